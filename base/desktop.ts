@@ -1,0 +1,53 @@
+/// What the desktop host offers the pages it serves, as the global `orvaneDesktop`. In an ordinary web
+/// page there is none, and a host need not have every member, so callers ask for each one.
+
+import type { Dispose } from './dispose';
+
+export interface DirEntry {
+  name: string;
+  dir: boolean;
+  size?: number; // bytes, of a file
+  modified?: number; // ms since 1970
+}
+
+/// A kind of file in a dialog: "IFC models", [".ifc", ".ifczip"].
+export interface FileKind {
+  description?: string;
+  extensions: string[];
+}
+
+export interface Place {
+  kind: 'home' | 'desktop' | 'documents' | 'downloads' | 'store' | 'drive';
+  path: string;
+}
+
+export interface OrvaneDesktop {
+  /// The whole file. Paths below "wj-doc:/" lie in the suite's own document folder, here and everywhere.
+  readFile?(path: string): Promise<Uint8Array>;
+  /// Completes when the file is safely on the disk; until then the old one stays whole.
+  writeFile?(path: string, bytes: Uint8Array): Promise<void>;
+  /// The entries of one folder, or null when it can't be listed.
+  listDir?(path: string): Promise<DirEntry[] | null>;
+  exists?(path: string): Promise<boolean>;
+  /// In bytes, or null when there is no such file.
+  fileSize?(path: string): Promise<number | null>;
+  makeDir?(path: string): Promise<void>;
+  /// Where a file dialog can start.
+  places?(): Promise<Place[]>;
+
+  openFolderDialog?(options: { title?: string }): Promise<string | null>;
+  openFileDialog?(options: { title?: string; types?: FileKind[]; several?: boolean }): Promise<string[]>;
+  saveFileDialog?(options: { title?: string; types?: FileKind[]; name?: string }): Promise<string | null>;
+
+  /// Called with the paths each time the person opens files into this window.
+  onOpenFiles?(callback: (paths: string[]) => void): Dispose | void;
+  /// The paths that this window was started with. Each is given once.
+  launchFiles?(): Promise<string[]>;
+
+  /// There when the host keeps the person's picture in the page's storage, under "orvane.tarsel.avatar".
+  windows?: object;
+}
+
+declare global {
+  var orvaneDesktop: OrvaneDesktop | undefined;
+}

@@ -1,0 +1,153 @@
+/// The start screen: open, begin, go on. It knows no file format and no storage; whoever mounts it hands
+/// in what its buttons do, and a button without an action isn't shown.
+
+import { dispose, type Dispose } from '../../../base/dispose';
+import { sizeText } from '../../../shell/files/file-browser';
+import { icon, iconNames } from '../../../shell/icons/icon';
+import { h } from '../../../shell/look/h';
+import { formatLocale, t } from '../../../shell/texts/i18n';
+import { dayText, folderText, type RecentFile } from './start';
+import './start.css';
+
+export interface StartActions<F extends RecentFile> {
+  open(): unknown;
+  /// Files dropped on the page. The data is gone after the event, so it is read at once.
+  drop(data: DataTransfer): unknown;
+  newBuilding?: () => unknown;
+  sampleHouse?: () => unknown;
+  recent?: { list(): Promise<F[]>; open(file: F): unknown; forget(file: F): unknown };
+  settings?: () => unknown;
+  help?: () => unknown;
+}
+
+export interface StartScreen {
+  element: HTMLElement;
+  /// A place under the buttons for what needs the person first, such as copies to recover.
+  notices: HTMLElement;
+  /// Asks for the actions and the recent files again.
+  refresh(): Promise<void>;
+  dispose: Dispose;
+}
+
+// pictures of the sample house, one for each colour space
+const pictures = import.meta.glob<string>('./sample-house-*.{webp,png}', { eager: true, query: '?url', import: 'default' });
+
+export function mountStart<F extends RecentFile>(place: HTMLElement, actions: () => StartActions<F>): StartScreen {
+  const tools = h('div', { class: 'line' });
+  const buttons = h('div', { class: 'actions' });
+  const notices = h('div', { class: 'notices' });
+  const recent = h('div');
+  const picture = h('figure', { hidden: true });
+  const lead = h('div', null, h('h1', null, t('home.title')), h('p', { class: 'how' }, t('home.how')), buttons, notices, recent);
+  const bar = h('header', { class: 'bar' }, h('span', { class: 'mark' }, icon('building')), h('span', { class: 'name' }, 'Halvyn'), tools);
+  const element = h('div', { class: 'start' }, bar, h('main', null, lead, picture));
+  if (window.__wjShellFlags?.mobile === true && /Android/.test(navigator.userAgent)) element.classList.add('spl-flat');
+
+  const refresh = async () => {
+    const { open, newBuilding, sampleHouse, settings, help, recent: files } = actions();
+    buttons.replaceChildren(
+      ...[
+        button('folder-open', t('home.open'), open, 'primary'),
+        button('new-building', t('home.new'), newBuilding),
+        button('home', t('home.sample'), sampleHouse),
+      ].flat(),
+    );
+    tools.replaceChildren(...[tool('settings', t('home.settings'), settings), tool('help-circle', t('home.help'), help)].flat());
+    showSample(picture, sampleHouse);
+    const list = files && (await files.list());
+    recent.replaceChildren(...(files && list ? [h('h2', null, t('home.recent')), recentList(list, files, refresh)] : []));
+  };
+  place.append(element);
+  const undrop = takeDrops(element, (data) => actions().drop(data));
+  void refresh();
+  return { element, notices, refresh, dispose: dispose(() => element.remove(), undrop) };
+}
+
+iconNames('folder-open', 'new-building', 'home', 'settings', 'help-circle');
+
+const button = (symbol: string, label: string, run?: () => unknown, kind = '') =>
+  run ? [h('button', { type: 'button', class: `button large ${kind}`, onclick: () => void run() }, icon(symbol), label)] : [];
+
+const tool = (symbol: string, label: string, run?: () => unknown) =>
+  run
+    ? [h('button', { type: 'button', class: 'icon-button', 'aria-label': label, 'data-tip': label, onclick: () => void run() }, icon(symbol))]
+    : [];
+
+function recentList<F extends RecentFile>(list: F[], files: NonNullable<StartActions<F>['recent']>, refresh: () => unknown): HTMLElement {
+  if (!list.length) return h('p', { class: 'muted' }, t('home.recent.none'));
+  const locale = formatLocale();
+  const now = Date.now();
+  const forget = async (file: F) => {
+    await files.forget(file);
+    await refresh();
+  };
+  return h(
+    'ul',
+    { class: 'recent' },
+    list.map((file) => {
+      const label = t('home.recent.forget', { name: file.name });
+      return h(
+        'li',
+        null,
+        h(
+          'button',
+          { type: 'button', class: 'file', onclick: () => void files.open(file) },
+          icon(symbolOf(file.name)),
+          h('span', null, h('b', null, file.name), h('span', null, folderText(file.path))),
+          h('span', null, file.size === null ? '' : sizeText(file.size, locale)),
+          h('time', { dateTime: new Date(file.at).toISOString() }, dayText(file.at, now, locale)),
+        ),
+        h('button', { type: 'button', class: 'icon-button small forget', 'aria-label': label, 'data-tip': label, onclick: () => void forget(file) }, icon('x', 'small')),
+      );
+    }),
+  );
+}
+
+iconNames('building', 'file-vector', 'file');
+
+function symbolOf(name: string): string {
+  if (/\.(ifc|ifczip|ifcxml|ifcx)$/i.test(name)) return 'building';
+  return /\.(dwg|dxf)$/i.test(name) ? 'file-vector' : 'file';
+}
+
+function showSample(figure: HTMLElement, open?: () => unknown): void {
+  const files = Object.entries(pictures);
+  const pictureOf = (space: string) => (files.find(([name]) => name.includes(`-${space}.`)) ?? files[0])?.[1];
+  figure.hidden = !open || !files.length;
+  if (figure.hidden) return;
+  figure.replaceChildren(
+    h(
+      'button',
+      { type: 'button', 'aria-label': t('home.sample'), onclick: () => void open?.() },
+      ['paper', 'model'].map((space) => h('img', { class: space, loading: 'lazy', src: pictureOf(space), alt: '' })),
+    ),
+    h('figcaption', null, t('home.sample.about')),
+  );
+}
+
+/// Takes files dropped anywhere on the page. Other dragged things, such as text, go their own way.
+function takeDrops(element: HTMLElement, take: (data: DataTransfer) => unknown): Dispose {
+  const stop = new AbortController();
+  const { signal } = stop;
+  const sign = h('div', { class: 'drop', hidden: true }, icon('file-download', 'large'), t('home.drop'));
+  element.append(sign);
+  const withFiles = (event: DragEvent) => event.dataTransfer?.types.includes('Files') ?? false;
+  const over = (event: DragEvent) => {
+    if (!withFiles(event)) return;
+    event.preventDefault();
+    sign.hidden = false;
+  };
+  const leave = (event: DragEvent) => {
+    if (event.relatedTarget === null) sign.hidden = true;
+  };
+  const drop = (event: DragEvent) => {
+    if (!withFiles(event) || !event.dataTransfer) return;
+    event.preventDefault();
+    sign.hidden = true;
+    void take(event.dataTransfer);
+  };
+  addEventListener('dragover', over, { signal });
+  addEventListener('dragleave', leave, { signal });
+  addEventListener('drop', drop, { signal });
+  return () => stop.abort();
+}

@@ -1,0 +1,268 @@
+/// The mesh of one representation item: swept solids, boundary representations, face sets, primitives and
+/// what booleans make of them. Items that only place or gather others, and colours, are the product's affair.
+/// Closed solids come out with their triangles facing outward, whichever way the file has them.
+
+import { boolean, hasBooleanKernel, type BooleanOp } from './booleans';
+import type { GeoCtx, Value } from './context';
+import { creased, type Welded } from './crease';
+import { arcSegments } from './curves';
+import { addFace, addSurface, chordError } from './faces';
+import { Facets } from './facets';
+import { halfSpaceCut } from './half-space';
+import { I4 } from './math';
+import { boxMesh, Mesh } from './mesh';
+import { outward } from './outward';
+import { circle } from './profiles';
+import { surfaceOf } from './surfaces';
+import { extrudeShapes, sweptSolid } from './sweeps';
+
+const DEEPEST = 256; // booleans inside booleans: roofs clip long walls many times over
+
+/// The mesh of an item, or undefined for kinds that have no surface of their own.
+export function itemMesh(g: GeoCtx, id: number, depth = 0): Mesh | undefined {
+  if (depth > DEEPEST) return undefined;
+  switch (g.t(id)) {
+    case 'IFCBOOLEANRESULT':
+    case 'IFCBOOLEANCLIPPINGRESULT':
+      return booleanResult(g, id, depth);
+    case 'IFCCSGSOLID': {
+      const root = g.r(id, 'TreeRootExpression');
+      return root === undefined ? undefined : itemMesh(g, root, depth + 1);
+    }
+    case 'IFCFACETEDBREP':
+    case 'IFCFACETEDBREPWITHVOIDS':
+    case 'IFCADVANCEDBREP':
+    case 'IFCADVANCEDBREPWITHVOIDS':
+      return brep(g, id);
+    case 'IFCSHELLBASEDSURFACEMODEL':
+      return surfaceModel(g, g.refs(g.a(id, 'SbsmBoundary')));
+    case 'IFCFACEBASEDSURFACEMODEL':
+      return surfaceModel(g, g.refs(g.a(id, 'FbsmFaces')));
+    case 'IFCCLOSEDSHELL':
+    case 'IFCOPENSHELL':
+    case 'IFCCONNECTEDFACESET':
+      return surfaceModel(g, [id]);
+    case 'IFCTRIANGULATEDFACESET':
+    case 'IFCTRIANGULATEDIRREGULARNETWORK':
+    case 'IFCPOLYGONALFACESET':
+      return faceSet(g, id).mesh;
+    case 'IFCBLOCK':
+    case 'IFCRECTANGULARPYRAMID':
+    case 'IFCRIGHTCIRCULARCONE':
+    case 'IFCRIGHTCIRCULARCYLINDER':
+    case 'IFCSPHERE':
+      return primitive(g, id);
+    case 'IFCFACE':
+    case 'IFCFACESURFACE':
+    case 'IFCADVANCEDFACE': {
+      const mesh = new Mesh();
+      addFace(g, id, mesh);
+      return mesh;
+    }
+    default:
+      return sweptSolid(g, id) ?? surfaceItem(g, id);
+  }
+}
+
+/// Several shells together often close a solid, so only then it is asked which way they face.
+function surfaceModel(g: GeoCtx, shells: readonly number[]): Mesh {
+  const mesh = new Mesh();
+  for (const shell of shells) mesh.append(shellMesh(g, shell));
+  return outward(mesh);
+}
+
+/// The mesh of an IfcBooleanResult or IfcBooleanClippingResult.
+export function booleanResult(g: GeoCtx, id: number, depth = 0): Mesh {
+  const op = (g.enm(g.a(id, 'Operator')) ?? 'DIFFERENCE') as BooleanOp;
+  const operand = (name: string): Mesh => {
+    const at = g.r(id, name);
+    return (at === undefined ? undefined : itemMesh(g, at, depth + 1)) ?? new Mesh();
+  };
+  const a = operand('FirstOperand');
+  const second = g.r(id, 'SecondOperand');
+  if (second !== undefined && g.is(second, 'IFCHALFSPACESOLID')) {
+    if (op === 'DIFFERENCE') return halfSpaceCut(g, a, second);
+    g.note('Only differences with half-spaces are cut');
+    return a;
+  }
+  const b = operand('SecondOperand');
+  const made = boolean(op, a, b, g);
+  if (made) return made;
+  g.note(
+    hasBooleanKernel()
+      ? 'A boolean was left uncut (an operand is not a closed solid)'
+      : 'Booleans are not cut (no boolean engine loaded)',
+  );
+  return op === 'UNION' ? a.copy().append(b) : a;
+}
+
+function brep(g: GeoCtx, id: number): Mesh {
+  const outer = g.r(id, 'Outer');
+  const mesh = outer === undefined ? new Mesh() : outward(shellMesh(g, outer));
+  // the faces of a hollow look into it
+  for (const hollow of g.refs(g.a(id, 'Voids'))) mesh.append(outward(shellMesh(g, hollow)).flip());
+  return mesh;
+}
+
+function shellMesh(g: GeoCtx, shell: number): Mesh {
+  const facets = new Facets();
+  const places = new Map<number, number>();
+  const place = (point: number): number => {
+    let at = places.get(point);
+    if (at === undefined) {
+      const p = g.point(point);
+      at = facets.point(p[0], p[1], p[2] ?? 0);
+      places.set(point, at);
+    }
+    return at;
+  };
+  const others: number[] = [];
+  for (const face of g.refs(g.a(shell, 'CfsFaces'))) if (!flatFace(g, face, facets, place)) others.push(face);
+  const mesh = creased(facets.faces);
+  for (const face of others) addFace(g, face, mesh);
+  return mesh;
+}
+
+/// Adds a flat face bounded by polygons; gives false for any other.
+function flatFace(g: GeoCtx, face: number, facets: Facets, place: (point: number) => number): boolean {
+  if (g.t(face) !== 'IFCFACE') return false;
+  let outer: number[] | undefined;
+  const holes: number[][] = [];
+  for (const bound of g.refs(g.a(face, 'Bounds'))) {
+    const loop = g.r(bound, 'Bound');
+    if (g.t(loop) !== 'IFCPOLYLOOP') return false;
+    const ring = g.refs(g.a(loop, 'Polygon')).map(place);
+    if (ring.length < 3) continue;
+    if (!g.bool(g.a(bound, 'Orientation'), true)) ring.reverse();
+    if (!outer && g.t(bound) === 'IFCFACEOUTERBOUND') outer = ring;
+    else holes.push(ring);
+  }
+  outer ??= holes.shift();
+  if (outer) facets.polygon(outer, holes);
+  return true;
+}
+
+/// A tessellated item, and how many triangles each of its faces gave: colours are stated face by face.
+export function faceSet(g: GeoCtx, id: number): { mesh: Mesh; faces: Welded; counts: number[] } {
+  const facets = new Facets();
+  const rows = g.a(g.r(id, 'Coordinates'), 'CoordList');
+  const list = Array.isArray(rows) ? rows : [];
+  for (const row of list) {
+    const p = Array.isArray(row) ? row : [];
+    facets.point(g.num(p[0], 0), g.num(p[1], 0), g.num(p[2], 0));
+  }
+  const through = g.a(id, 'PnIndex');
+  const at = (v: Value): number => {
+    const i = g.num(v, 0) - 1;
+    return Array.isArray(through) && through.length ? g.num(through[i], 0) - 1 : i;
+  };
+  const ringOf = (v: Value): number[] => (Array.isArray(v) ? v.map(at).filter((i) => i >= 0 && i < list.length) : []);
+  const counts: number[] = [];
+  const add = (ring: number[], holes: number[][]): void => {
+    const before = facets.triangleCount;
+    if (ring.length > 2) facets.polygon(ring, holes);
+    counts.push(facets.triangleCount - before);
+  };
+  if (g.t(id) === 'IFCPOLYGONALFACESET') {
+    for (const face of g.refs(g.a(id, 'Faces'))) {
+      const inner = g.a(face, 'InnerCoordIndices');
+      add(ringOf(g.a(face, 'CoordIndex')), Array.isArray(inner) ? inner.map(ringOf).filter((ring) => ring.length > 2) : []);
+    }
+  } else {
+    const triangles = g.a(id, 'CoordIndex');
+    for (const triangle of Array.isArray(triangles) ? triangles : []) add(ringOf(triangle), []);
+  }
+  const { faces } = facets;
+  const mesh = creased(faces);
+  if (g.bool(g.a(id, 'Closed')) !== false && mesh.volume < 0 && isClosed(faces)) {
+    mesh.flip();
+    for (let k = 0; k < faces.idx.length; k += 3) [faces.idx[k], faces.idx[k + 1]] = [faces.idx[k + 1], faces.idx[k]];
+  }
+  return { mesh, faces, counts };
+}
+
+/// Whether every edge is met as often one way as the other.
+function isClosed({ idx, pos }: Welded): boolean {
+  const span = pos.length / 3;
+  const open = new Map<number, number>();
+  for (let k = 0; k < idx.length; k++) {
+    const a = idx[k];
+    const b = idx[k % 3 === 2 ? k - 2 : k + 1];
+    const key = a < b ? a * span + b : b * span + a;
+    const left = (open.get(key) ?? 0) + (a < b ? 1 : -1);
+    if (left) open.set(key, left);
+    else open.delete(key);
+  }
+  return open.size === 0;
+}
+
+/// The primitives of constructive solids, from their placement's origin: blocks and pyramids stand with a
+/// corner there, the round ones with their centre.
+function primitive(g: GeoCtx, id: number): Mesh {
+  const n = (name: string): number => Math.abs(g.n(id, name, 0));
+  const position = g.axis2(g.r(id, 'Position'));
+  const mesh = plainPrimitive(g, g.t(id), n);
+  return position === I4 ? mesh : mesh.transform(position);
+}
+
+function plainPrimitive(g: GeoCtx, type: string | undefined, n: (name: string) => number): Mesh {
+  switch (type) {
+    case 'IFCBLOCK':
+      return boxMesh([0, 0, 0], [n('XLength'), n('YLength'), n('ZLength')]);
+    case 'IFCRECTANGULARPYRAMID': {
+      const [x, y] = [n('XLength'), n('YLength')];
+      return spire([[0, 0], [x, 0], [x, y], [0, y]], [x / 2, y / 2, n('Height')]);
+    }
+    case 'IFCRIGHTCIRCULARCONE':
+      return spire(circle(n('BottomRadius'), undefined, g), [0, 0, n('Height')]);
+    case 'IFCRIGHTCIRCULARCYLINDER':
+      return extrudeShapes([{ outer: circle(n('Radius'), undefined, g), holes: [] }], [0, 0, 1], n('Height'));
+    default:
+      return sphere(n('Radius'), arcSegments(2 * Math.PI, n('Radius'), g));
+  }
+}
+
+/// A flat ground with a point over it.
+function spire(ring: readonly (readonly [number, number])[], [x, y, z]: readonly [number, number, number]): Mesh {
+  const facets = new Facets();
+  const ground = ring.map((p) => facets.point(p[0], p[1], 0));
+  const tip = facets.point(x, y, z);
+  facets.polygon([...ground].reverse());
+  ground.forEach((a, i) => facets.triangle(a, ground[(i + 1) % ground.length], tip));
+  return creased(facets.faces);
+}
+
+function sphere(r: number, around: number): Mesh {
+  const facets = new Facets();
+  const rings = Math.max(2, Math.round(around / 2));
+  const south = facets.point(0, 0, -r);
+  const rows: number[][] = [];
+  for (let j = 1; j < rings; j++) {
+    const lat = -Math.PI / 2 + (Math.PI * j) / rings;
+    rows.push(row(facets, r * Math.cos(lat), r * Math.sin(lat), around));
+  }
+  const north = facets.point(0, 0, r);
+  for (let i = 0; i < around; i++) {
+    const k = (i + 1) % around;
+    facets.triangle(south, rows[0][k], rows[0][i]);
+    for (let j = 1; j < rows.length; j++) facets.polygon([rows[j - 1][i], rows[j - 1][k], rows[j][k], rows[j][i]]);
+    facets.triangle(rows[rows.length - 1][i], rows[rows.length - 1][k], north);
+  }
+  return creased(facets.faces);
+}
+
+function row(facets: Facets, r: number, z: number, around: number): number[] {
+  return Array.from({ length: around }, (_, i) => {
+    const angle = (2 * Math.PI * i) / around;
+    return facets.point(r * Math.cos(angle), r * Math.sin(angle), z);
+  });
+}
+
+/// A bounded surface that is an item by itself, drawn as an open sheet.
+function surfaceItem(g: GeoCtx, id: number): Mesh | undefined {
+  const surface = surfaceOf(g, id);
+  if (!surface?.domain) return undefined;
+  const mesh = new Mesh();
+  addSurface(surface, mesh, chordError(g));
+  return mesh;
+}

@@ -1,0 +1,582 @@
+/// The line model of one IFC file: the bytes as read with their scan index, and over them the lines written
+/// and removed since. A record is parsed when somebody asks for it. Saving copies every untouched record
+/// byte for byte.
+
+import { schemaFor, type Schema, type SchemaKey } from './schema';
+import { formatValue, parseComplex, parseParams, scanStep, type ComplexPart, type ScanIndex, type ScanProblem, type StepHeader } from './step';
+import type { StepValue } from './types';
+
+export interface WrittenLine {
+  type: string; // upper case
+  params: StepValue[];
+}
+
+export interface SaveOptions {
+  stamp?: string; // FILE_NAME's time stamp; the time of saving when absent
+  chunk?: number; // bytes gathered for one write
+}
+
+/// Who refers to a line. Lists hold a line once for every reference it makes.
+export interface RefIndex {
+  get(id: number): readonly number[] | undefined;
+  has(id: number): boolean;
+}
+
+const MOST_CACHED = 100_000;
+
+export class IfcFile {
+  readonly header: StepHeader;
+  readonly schema: Schema;
+  readonly schemaName: SchemaKey;
+  readonly fileSchema: string;
+  readonly errors: ScanProblem[];
+  maxId: number;
+  readonly edits = new Map<number, WrittenLine>();
+  readonly gone = new Set<number>();
+  readonly cache = new Map<number, StepValue[]>();
+  version = 0;
+
+  private readonly slots: Int32Array | Map<number, number>;
+  private types: Map<string, number[]> | undefined;
+  private refs: References | undefined;
+  private readonly inverses = new Map<string, Inverse>();
+  /// Scanned ids that never fall, so that a type's ids are in rising order as they stand.
+  private rising: boolean | undefined;
+
+  constructor(
+    readonly bytes: Uint8Array,
+    readonly ix: ScanIndex = scanStep(bytes),
+  ) {
+    this.header = ix.header;
+    this.schema = schemaFor(ix.schema);
+    this.schemaName = this.schema.name;
+    this.fileSchema = ix.schema;
+    this.errors = ix.errors ?? [];
+    this.maxId = ix.maxId;
+    // dense ids are looked up in a table, sparse ones in a map; the later of two records of one id counts
+    if (ix.maxId <= 4 * ix.count + 1_000_000) {
+      const slots = new Int32Array(ix.maxId + 1).fill(-1);
+      for (let i = 0; i < ix.count; i++) slots[ix.ids[i]] = i;
+      this.slots = slots;
+    } else {
+      const slots = new Map<number, number>();
+      for (let i = 0; i < ix.count; i++) slots.set(ix.ids[i], i);
+      this.slots = slots;
+    }
+  }
+
+  /// The index of a line's scanned record, or -1.
+  record(id: number): number {
+    if (this.slots instanceof Map) return this.slots.get(id) ?? -1;
+    return this.slots[id] ?? -1;
+  }
+
+  has(id: number): boolean {
+    return this.edits.has(id) || (this.record(id) >= 0 && !this.gone.has(id));
+  }
+
+  type(id: number): string | undefined {
+    const written = this.edits.get(id);
+    if (written) return written.type;
+    const at = this.record(id);
+    return at < 0 || this.gone.has(id) ? undefined : this.ix.names[this.ix.types[at]];
+  }
+
+  params(id: number): StepValue[] | null {
+    const written = this.edits.get(id);
+    if (written) return written.params;
+    const cached = this.cache.get(id);
+    if (cached) return cached;
+    const at = this.record(id);
+    if (at < 0 || this.gone.has(id) || this.ix.types[at] === 0) return null;
+    const params = parseParams(this.bytes, this.ix.starts[at], this.ix.ends[at]);
+    if (this.cache.size >= MOST_CACHED) this.cache.clear();
+    this.cache.set(id, params);
+    return params;
+  }
+
+  complex(id: number): ComplexPart[] | null {
+    const at = this.record(id);
+    if (at < 0 || this.gone.has(id) || this.edits.has(id) || this.ix.types[at] !== 0) return null;
+    return parseComplex(this.bytes, this.ix.starts[at], this.ix.ends[at]);
+  }
+
+  /// The value of an attribute by name: null when unset, undefined when there is no such line or attribute.
+  attr(id: number, name: string): StepValue | undefined {
+    const type = this.type(id);
+    const place = type ? this.schema.entity(type)?.index[name] : undefined;
+    if (place === undefined) return undefined;
+    return this.params(id)?.[place] ?? null;
+  }
+
+  ids(): number[] {
+    const ids: number[] = [];
+    this.eachScanned((id) => ids.push(id));
+    for (const id of this.edits.keys()) ids.push(id);
+    return ids;
+  }
+
+  /// Scanned ids of one type, in file order.
+  private get byType(): Map<string, number[]> {
+    if (!this.types) {
+      const { count, ids, types, names } = this.ix;
+      const lists = names.map(() => [] as number[]);
+      for (let i = 0; i < count; i++) if (this.record(ids[i]) === i) lists[types[i]].push(ids[i]);
+      this.types = new Map(names.map((name, i) => [name, lists[i]]));
+    }
+    return this.types;
+  }
+
+  ofType(type: string, inherited = false): number[] {
+    const wanted = inherited ? this.schema.subtypes(type) : [type];
+    const ids: number[] = [];
+    const touched = this.edits.size > 0 || this.gone.size > 0;
+    for (const one of wanted) {
+      const scanned = this.byType.get(one);
+      if (!scanned) continue;
+      if (touched) for (const id of scanned) !this.gone.has(id) && !this.edits.has(id) && ids.push(id);
+      else for (const id of scanned) ids.push(id);
+    }
+    if (this.edits.size) {
+      const set = wanted.length > 4 ? new Set(wanted) : null;
+      for (const [id, line] of this.edits) if (set ? set.has(line.type) : wanted.includes(line.type)) ids.push(id);
+    }
+    if (wanted.length > 1 || this.edits.size) ids.sort((a, b) => a - b);
+    return ids;
+  }
+
+  typesPresent(): Map<string, number> {
+    const present = new Map<string, number>();
+    for (const [type, ids] of this.byType) {
+      if (!type) continue;
+      let count = ids.length;
+      if (this.edits.size || this.gone.size) count = ids.reduce((sum, id) => sum + (this.gone.has(id) || this.edits.has(id) ? 0 : 1), 0);
+      if (count) present.set(type, count);
+    }
+    for (const line of this.edits.values()) present.set(line.type, (present.get(line.type) ?? 0) + 1);
+    return present;
+  }
+
+  /// Who refers to whom. Built once, then kept up to date by every write.
+  refIndex(): RefIndex {
+    return (this.refs ??= new References(this));
+  }
+
+  /// Target id to the relations whose attribute points at it. Built once for each attribute, then kept up to
+  /// date by every write: the answer is always what building it afresh would give.
+  inverse(relation: string, name: string, inherited = true): Map<number, number[]> {
+    const key = `${relation}.${name}${inherited ? '+' : ''}`;
+    let found = this.inverses.get(key);
+    if (!found) {
+      found = new Inverse(new Set(inherited ? this.schema.subtypes(relation) : [relation]), name);
+      for (const id of this.ofType(relation, inherited)) found.add(this, id);
+      this.inverses.set(key, found);
+    }
+    return found.map;
+  }
+
+  /// The same map, built in slices so that the page stays answerable.
+  async inverseAsync(relation: string, name: string, { yieldFn, sliceMs = 12 }: { yieldFn?: () => Promise<unknown>; sliceMs?: number } = {}): Promise<Map<number, number[]>> {
+    const key = `${relation}.${name}+`;
+    if (!this.inverses.has(key)) {
+      const building = new Inverse(new Set(this.schema.subtypes(relation)), name);
+      const started = this.version;
+      let slice = performance.now();
+      for (const id of this.ofType(relation, true)) {
+        building.add(this, id);
+        if (performance.now() - slice < sliceMs) continue;
+        await (yieldFn?.() ?? new Promise((resolve) => setTimeout(resolve)));
+        if (this.version !== started) return this.inverse(relation, name);
+        slice = performance.now();
+      }
+      if (!this.inverses.has(key)) this.inverses.set(key, building);
+    }
+    return this.inverse(relation, name);
+  }
+
+  set(id: number | string, type: string, params: StepValue[]): number {
+    const line = Number(id);
+    if (!Number.isInteger(line) || line <= 0) throw new Error('A line id must be a positive whole number.');
+    this.change(line, () => {
+      this.gone.delete(line);
+      this.edits.set(line, { type: type.toUpperCase(), params });
+      this.cache.delete(line);
+      if (line > this.maxId) this.maxId = line;
+    });
+    return line;
+  }
+
+  remove(id: number): void {
+    this.change(id, () => {
+      this.gone.add(id);
+      this.edits.delete(id);
+      this.cache.delete(id);
+    });
+  }
+
+  /// Takes the line out of the derived indexes as it was, and puts it in again as it is.
+  private change(id: number, write: () => void): void {
+    const touched = [...this.inverses.values()];
+    // the first edit turns file order into id order; a file whose ids do not rise is indexed anew
+    if (!this.edits.size && !this.isRising()) this.inverses.clear();
+    for (const inverse of touched) inverse.drop(this, id);
+    this.refs?.drop(this, id);
+    write();
+    this.version++;
+    for (const inverse of touched) inverse.add(this, id);
+    this.refs?.add(this, id);
+  }
+
+  private isRising(): boolean {
+    if (this.rising === undefined) {
+      const { ids, count } = this.ix;
+      let i = 1;
+      while (i < count && ids[i] > ids[i - 1]) i++;
+      this.rising = i >= count;
+    }
+    return this.rising;
+  }
+
+  private eachScanned(visit: (id: number, record: number) => void): void {
+    const { ids, count } = this.ix;
+    const untouched = !this.edits.size && !this.gone.size;
+    for (let i = 0; i < count; i++) {
+      const id = ids[i];
+      if (this.record(id) === i && (untouched || (!this.gone.has(id) && !this.edits.has(id)))) visit(id, i);
+    }
+  }
+
+  headerText(stamp?: string): string {
+    const entries: Record<string, StepValue[]> = {
+      FILE_DESCRIPTION: [['ViewDefinition [CoordinationView]'], '2;1'],
+      FILE_NAME: ['', '', [''], [''], '', '', ''],
+      FILE_SCHEMA: [[this.fileSchema || this.schemaName]],
+      ...this.header.raw,
+    };
+    if (stamp !== undefined) {
+      entries.FILE_NAME = [...entries.FILE_NAME];
+      entries.FILE_NAME[1] = stamp;
+    }
+    return Object.entries(entries)
+      .map(([keyword, params]) => `${keyword}(${params.map((one) => formatValue(one)).join(',')});\n`)
+      .join('');
+  }
+
+  /// The header as it is saved: an entry that nobody changed keeps its spelling, but for the time stamp.
+  private savedHeader(stamp: string): string {
+    const { text = {}, raw } = this.header;
+    const spelt = (keyword: string, params: StepValue[]): string | null => {
+      const old = text[keyword];
+      if (!old || !/^[\t-~]*$/.test(old)) return null;
+      const read = new TextEncoder().encode(old);
+      const same = parseParams(read, old.indexOf('('), read.length - 1).map((one) => formatValue(one)).join() === params.map((one) => formatValue(one)).join();
+      return same ? old : null;
+    };
+    const lines = this.headerText(stamp).split(/(?<=;\n)(?=[A-Z_]+\()/);
+    const at = Object.keys({ FILE_DESCRIPTION: 0, FILE_NAME: 0, FILE_SCHEMA: 0, ...raw });
+    return at
+      .map((keyword, i) => {
+        const old = raw[keyword] && spelt(keyword, raw[keyword]);
+        if (!old) return lines[i];
+        if (keyword !== 'FILE_NAME') return `${old}\n`;
+        const stamped = old.replace(/^(FILE_NAME\s*\(\s*'(?:[^']|'')*'\s*,\s*)'(?:[^']|'')*'/i, `$1'${stamp}'`);
+        return stamped === old && !old.includes(`'${stamp}'`) ? lines[i] : `${stamped}\n`;
+      })
+      .join('');
+  }
+
+  save(options: SaveOptions = {}): Uint8Array {
+    const parts = [...this.parts(options)];
+    const out = new Uint8Array(parts.reduce((sum, part) => sum + part.length, 0));
+    let at = 0;
+    for (const part of parts) {
+      out.set(part, at);
+      at += part.length;
+    }
+    return out;
+  }
+
+  /// Writes the file piece by piece; no buffer ever holds the whole of it.
+  async saveTo(write: (bytes: Uint8Array) => unknown, options: SaveOptions = {}): Promise<number> {
+    const chunk = options.chunk ?? 8 * 1024 * 1024;
+    let waiting: Uint8Array[] = [];
+    let size = 0;
+    let total = 0;
+    const flush = async () => {
+      if (!size) return;
+      const joined = new Uint8Array(size);
+      let at = 0;
+      for (const part of waiting) {
+        joined.set(part, at);
+        at += part.length;
+      }
+      waiting = [];
+      size = 0;
+      await write(joined);
+    };
+    for (const part of this.parts(options)) {
+      total += part.length;
+      if (part.length >= chunk) {
+        await flush();
+        await write(part.slice());
+        continue;
+      }
+      waiting.push(part);
+      size += part.length;
+      if (size >= chunk) await flush();
+    }
+    await flush();
+    return total;
+  }
+
+  /// The file in pieces. Runs of untouched records in the usual form are views of the bytes as read.
+  private *parts(options: SaveOptions): Generator<Uint8Array> {
+    const text = new Gathered();
+    text.add(`ISO-10303-21;\nHEADER;\n${this.savedHeader(options.stamp ?? now())}ENDSEC;\nDATA;\n`);
+    const { bytes, ix } = this;
+    const untouched = !this.edits.size && !this.gone.size;
+    let from = -1; // the run of bytes being copied
+    let to = -1;
+    for (let i = 0; i < ix.count; i++) {
+      const id = ix.ids[i];
+      if (this.record(id) !== i) continue;
+      if (!untouched) {
+        if (this.gone.has(id)) continue;
+        const written = this.edits.get(id);
+        if (written) {
+          if (from >= 0) {
+            yield* text.flush();
+            yield bytes.subarray(from, to);
+            from = -1;
+          }
+          text.add(this.lineText(id, written));
+          if (text.full) yield* text.flush();
+          continue;
+        }
+      }
+      const begin = this.exactFrom(i);
+      if (begin >= 0) {
+        if (from >= 0 && begin !== to) {
+          yield* text.flush();
+          yield bytes.subarray(from, to);
+          from = -1;
+        }
+        if (from < 0) from = begin;
+        to = ix.ends[i] + 2;
+        continue;
+      }
+      if (from >= 0) {
+        yield* text.flush();
+        yield bytes.subarray(from, to);
+        from = -1;
+      }
+      text.add(`#${id}=${ix.names[ix.types[i]]}`);
+      text.copy(bytes.subarray(ix.starts[i], ix.ends[i] + 1));
+      text.add('\n');
+      if (text.full) yield* text.flush();
+    }
+    if (from >= 0) {
+      yield* text.flush();
+      yield bytes.subarray(from, to);
+    }
+    for (const [id, line] of this.edits) {
+      if (this.record(id) >= 0) continue;
+      text.add(this.lineText(id, line));
+      if (text.full) yield* text.flush();
+    }
+    text.add('ENDSEC;\nEND-ISO-10303-21;\n');
+    yield* text.flush();
+  }
+
+  private lineText(id: number, { type, params }: WrittenLine): string {
+    const attrs = this.schema.entity(type)?.attrs;
+    const realType = (name: string) => isReal(this.schema.typeCode(name));
+    const texts = params.map((value, i) => {
+      const real = isReal(attrs?.[i]?.t.base);
+      return formatValue(value, () => real, realType);
+    });
+    return `#${id}=${type}(${texts.join(',')});\n`;
+  }
+
+  /// Where a record in the usual form begins, or -1: "#12=IFCX(" without spaces and a line feed after its ";".
+  private exactFrom(i: number): number {
+    const { bytes, ix } = this;
+    if (bytes[ix.ends[i] + 1] !== 10) return -1;
+    let at = ix.starts[i] - 1;
+    const name = ix.names[ix.types[i]];
+    for (let k = name.length - 1; k >= 0; k--, at--) if (bytes[at] !== name.charCodeAt(k)) return -1;
+    if (bytes[at--] !== 61) return -1;
+    for (let id = ix.ids[i]; id > 0; id = Math.floor(id / 10), at--) if (bytes[at] !== 48 + (id % 10)) return -1;
+    return bytes[at] === 35 && bytes[at - 1] !== 35 ? at : -1;
+  }
+}
+
+const isReal = (code: string | undefined): boolean => {
+  const base = code?.[code.length - 1];
+  return base === 'r' || base === 'n';
+};
+
+function now(): string {
+  const at = new Date();
+  const two = (value: number) => String(value).padStart(2, '0');
+  return `${at.getFullYear()}-${two(at.getMonth() + 1)}-${two(at.getDate())}T${two(at.getHours())}:${two(at.getMinutes())}:${two(at.getSeconds())}`;
+}
+
+/// Short pieces of text and bytes, joined before they are handed on.
+class Gathered {
+  private readonly encoder = new TextEncoder();
+  private data = new Uint8Array(64 * 1024);
+  private size = 0;
+  private room(more: number): void {
+    if (this.size + more <= this.data.length) return;
+    const wider = new Uint8Array(Math.max(this.data.length * 2, this.size + more));
+    wider.set(this.data.subarray(0, this.size));
+    this.data = wider;
+  }
+  add(text: string): void {
+    this.room(text.length * 3);
+    this.size += this.encoder.encodeInto(text, this.data.subarray(this.size)).written;
+  }
+  copy(bytes: Uint8Array): void {
+    this.room(bytes.length);
+    this.data.set(bytes, this.size);
+    this.size += bytes.length;
+  }
+  get full(): boolean {
+    return this.size > 1024 * 1024;
+  }
+  *flush(): Generator<Uint8Array> {
+    if (!this.size) return;
+    yield this.data.slice(0, this.size);
+    this.size = 0;
+  }
+}
+
+class Inverse {
+  readonly map = new Map<number, number[]>();
+  constructor(
+    private readonly types: Set<string>,
+    private readonly name: string,
+  ) {}
+
+  private targets(file: IfcFile, id: number): StepValue | undefined {
+    const type = file.type(id);
+    return type && this.types.has(type) ? file.attr(id, this.name) : undefined;
+  }
+
+  add(file: IfcFile, id: number): void {
+    const value = this.targets(file, id);
+    for (const one of Array.isArray(value) ? value : [value]) {
+      const target = refOf(one);
+      if (target === undefined) continue;
+      const list = this.map.get(target);
+      if (!list) this.map.set(target, [id]);
+      else if (list[list.length - 1] <= id || !file.edits.size) list.push(id);
+      else list.splice(placeIn(list, id), 0, id);
+    }
+  }
+
+  drop(file: IfcFile, id: number): void {
+    const value = this.targets(file, id);
+    for (const one of Array.isArray(value) ? value : [value]) {
+      const target = refOf(one);
+      const list = target === undefined ? undefined : this.map.get(target);
+      if (!list) continue;
+      const at = placeIn(list, id) - 1;
+      if (list[at] === id) list.splice(at, 1);
+      if (!list.length) this.map.delete(target!);
+    }
+  }
+}
+
+const refOf = (value: StepValue | undefined): number | undefined =>
+  value !== null && typeof value === 'object' && 'ref' in value ? value.ref : undefined;
+
+/// Where a number goes in a rising list, after those equal to it.
+function placeIn(list: readonly number[], id: number): number {
+  let low = 0;
+  let high = list.length;
+  while (low < high) {
+    const middle = (low + high) >> 1;
+    if (list[middle] <= id) low = middle + 1;
+    else high = middle;
+  }
+  return low;
+}
+
+/// References as scanned lie in two flat arrays, found without parsing; what was written since lies over them.
+class References implements RefIndex {
+  private readonly starts: Uint32Array;
+  private readonly from: Uint32Array;
+  private readonly changed = new Map<number, number[]>();
+
+  constructor(file: IfcFile) {
+    const { bytes, ix } = file;
+    const starts = new Uint32Array(ix.maxId + 2);
+    const live = (i: number) => file.record(ix.ids[i]) === i && !file.gone.has(ix.ids[i]) && !file.edits.has(ix.ids[i]);
+    for (let i = 0; i < ix.count; i++) if (live(i)) eachRef(bytes, ix.starts[i], ix.ends[i], (to) => to <= ix.maxId && starts[to + 1]++);
+    for (let i = 1; i < starts.length; i++) starts[i] += starts[i - 1];
+    const from = new Uint32Array(starts[starts.length - 1]);
+    const next = starts.slice();
+    for (let i = 0; i < ix.count; i++) if (live(i)) eachRef(bytes, ix.starts[i], ix.ends[i], (to) => to <= ix.maxId && (from[next[to]++] = ix.ids[i]));
+    this.starts = starts;
+    this.from = from;
+    for (const [id, line] of file.edits) this.each(line.params, (to) => this.list(to).push(id));
+  }
+
+  get(id: number): readonly number[] | undefined {
+    const list = this.changed.get(id) ?? this.scanned(id);
+    return list.length ? list : undefined;
+  }
+  has(id: number): boolean {
+    return this.get(id) !== undefined;
+  }
+
+  private scanned(id: number): number[] {
+    return id + 1 < this.starts.length ? Array.from(this.from.subarray(this.starts[id], this.starts[id + 1])) : [];
+  }
+  private list(id: number): number[] {
+    let list = this.changed.get(id);
+    if (!list) this.changed.set(id, (list = this.scanned(id)));
+    return list;
+  }
+
+  add(file: IfcFile, id: number): void {
+    this.each(valuesOf(file, id), (to) => this.list(to).push(id));
+  }
+  drop(file: IfcFile, id: number): void {
+    this.each(valuesOf(file, id), (to) => {
+      const list = this.list(to);
+      const at = list.lastIndexOf(id);
+      if (at >= 0) list.splice(at, 1);
+    });
+  }
+
+  private each(value: StepValue, visit: (to: number) => void): void {
+    if (Array.isArray(value)) for (const one of value) this.each(one, visit);
+    else if (value && typeof value === 'object') {
+      if ('ref' in value) visit(value.ref);
+      else if ('typed' in value) this.each(value.value, visit);
+    }
+  }
+}
+
+const valuesOf = (file: IfcFile, id: number): StepValue[] => file.params(id) ?? file.complex(id)?.map((part) => part.params) ?? [];
+
+function eachRef(bytes: Uint8Array, from: number, to: number, visit: (id: number) => void): void {
+  for (let at = from; at < to; at++) {
+    const c = bytes[at];
+    if (c === 39 || c === 34) {
+      for (at++; at < to && bytes[at] !== c; at++);
+    } else if (c === 47 && bytes[at + 1] === 42) {
+      for (at += 2; at < to && !(bytes[at] === 42 && bytes[at + 1] === 47); at++);
+      at++;
+    } else if (c === 35) {
+      let id = 0;
+      for (at++; bytes[at] >= 48 && bytes[at] <= 57; at++) id = id * 10 + bytes[at] - 48;
+      at--;
+      visit(id);
+    }
+  }
+}
+

@@ -1,0 +1,223 @@
+/// Feature edges of elements: where two faces meet at more than a crease angle, or a face ends. They are
+/// the thin lines over the shaded model. Triangles of one element are joined by where their corners lie,
+/// since every face has corners of its own for its normals.
+
+import { Grow } from './batches';
+import type { ModelBatch } from './types';
+
+export interface BatchEdges {
+  positions: Float32Array; // six numbers per segment: its two ends
+  ids: Uint32Array; // element key of each run
+  s0: Uint32Array; // its first segment
+  sn: Uint32Array; // its segment count, never 0
+}
+
+const CREASE = 30; // degrees
+
+export function batchEdges(batch: ModelBatch, angle = CREASE): BatchEdges {
+  const finder = new EdgeFinder(batch, angle);
+  for (let run = 0; run < batch.elems.ids.length; run++) finder.add(run);
+  return finder.done();
+}
+
+export interface SliceOptions {
+  sliceMs?: number;
+  yieldFn?: () => unknown; // a pause; without it nothing ever waits
+  alive?: () => boolean; // asked after each pause
+}
+
+/// The same in slices, so that the page never waits longer than one of them. Gives nothing once `alive`
+/// answers false.
+export async function batchEdgesAsync(
+  batch: ModelBatch,
+  angle = CREASE,
+  { sliceMs = 12, yieldFn, alive = () => true }: SliceOptions = {},
+): Promise<BatchEdges | undefined> {
+  const finder = new EdgeFinder(batch, angle);
+  let start = performance.now();
+  for (let run = 0; run < batch.elems.ids.length; run++) {
+    finder.add(run);
+    if (!yieldFn || performance.now() - start < sliceMs) continue;
+    await yieldFn();
+    if (!alive()) return undefined;
+    start = performance.now();
+  }
+  return finder.done();
+}
+
+const CELL = 1 / 8192; // m: corners this close are one
+const NONE = 0xffffffff;
+
+// an edge is open until a second face meets it, and once creased it stays so
+const OPEN = 0;
+const FLAT = 1;
+const CREASED = 2;
+
+class EdgeFinder {
+  private readonly out = new Grow<Float32Array>((length) => new Float32Array(length));
+  private readonly ids: number[] = [];
+  private readonly s0: number[] = [];
+  private readonly sn: number[] = [];
+  private readonly flat: number;
+
+  constructor(
+    private readonly batch: ModelBatch,
+    angle: number,
+  ) {
+    // rounding must not turn the sides of a twelve-sided column into edges
+    this.flat = Math.cos((angle * Math.PI) / 180) - 1e-4;
+  }
+
+  add(run: number): void {
+    const { positions, indices, elems } = this.batch;
+    const first = elems.t0[run] * 3;
+    const end = first + elems.tn[run] * 3;
+    const before = this.out.n;
+    const work = room(elems.tn[run] * 3);
+    for (let at = first; at < end; at += 3) {
+      const a = corner(work, positions, indices[at]);
+      const b = corner(work, positions, indices[at + 1]);
+      const c = corner(work, positions, indices[at + 2]);
+      if (a === b || b === c || c === a) continue;
+      if (!faceNormal(positions, indices[at] * 3, indices[at + 1] * 3, indices[at + 2] * 3)) continue;
+      this.meet(work, a, b);
+      this.meet(work, b, c);
+      this.meet(work, c, a);
+    }
+    for (let edge = 0; edge < work.edges; edge++) {
+      if (work.state[edge] === FLAT) continue;
+      const data = this.out.room(6);
+      const from = work.vertex[work.from[edge]] * 3;
+      const to = work.vertex[work.to[edge]] * 3;
+      for (let axis = 0; axis < 3; axis++) {
+        data[this.out.n + axis] = positions[from + axis];
+        data[this.out.n + 3 + axis] = positions[to + axis];
+      }
+      this.out.n += 6;
+    }
+    if (this.out.n === before) return;
+    this.ids.push(elems.ids[run]);
+    this.s0.push(before / 6);
+    this.sn.push((this.out.n - before) / 6);
+  }
+
+  done(): BatchEdges {
+    return {
+      positions: this.out.done(),
+      ids: Uint32Array.from(this.ids),
+      s0: Uint32Array.from(this.s0),
+      sn: Uint32Array.from(this.sn),
+    };
+  }
+
+  /// Notes that the face whose normal was just taken has an edge from corner `a` to corner `b`.
+  private meet(work: Work, a: number, b: number): void {
+    let slot = hash(Math.min(a, b), Math.max(a, b), 0) & work.mask;
+    for (; work.edgeAt[slot] !== NONE; slot = (slot + 1) & work.mask) {
+      const edge = work.edgeAt[slot];
+      const sameWay = work.from[edge] === a && work.to[edge] === b;
+      if (!sameWay && !(work.from[edge] === b && work.to[edge] === a)) continue;
+      const at = edge * 3;
+      const cosine = work.normal[at] * normal[0] + work.normal[at + 1] * normal[1] + work.normal[at + 2] * normal[2];
+      // faces that run along their edge the same way are turned inside out to one another
+      const flat = (sameWay ? -cosine : cosine) >= this.flat;
+      work.state[edge] = flat && work.state[edge] !== CREASED ? FLAT : CREASED;
+      return;
+    }
+    const edge = work.edges++;
+    work.edgeAt[slot] = edge;
+    work.from[edge] = a;
+    work.to[edge] = b;
+    work.state[edge] = OPEN;
+    work.normal.set(normal, edge * 3);
+  }
+}
+
+/// Tables that every run uses again. They only grow.
+interface Work {
+  mask: number;
+  cornerAt: Uint32Array; // hash slot → corner
+  edgeAt: Uint32Array; // hash slot → edge
+  corners: number;
+  edges: number;
+  vertex: Uint32Array; // corner → one vertex that lies there
+  cell: Int32Array; // corner → its cell, three numbers
+  from: Uint32Array; // edge → corners
+  to: Uint32Array;
+  state: Uint8Array;
+  normal: Float32Array; // edge → normal of the first face
+}
+
+let shared: Work | undefined;
+const normal = new Float32Array(3);
+
+function room(corners: number): Work {
+  let size = 256;
+  while (size < corners * 2) size *= 2;
+  if (!shared || shared.cornerAt.length < size) {
+    const half = size / 2;
+    shared = {
+      mask: 0,
+      cornerAt: new Uint32Array(size),
+      edgeAt: new Uint32Array(size),
+      corners: 0,
+      edges: 0,
+      vertex: new Uint32Array(half),
+      cell: new Int32Array(half * 3),
+      from: new Uint32Array(half),
+      to: new Uint32Array(half),
+      state: new Uint8Array(half),
+      normal: new Float32Array(half * 3),
+    };
+  }
+  // a small element clears and uses only the beginning of the tables
+  shared.mask = size - 1;
+  shared.corners = 0;
+  shared.edges = 0;
+  shared.cornerAt.fill(NONE, 0, size);
+  shared.edgeAt.fill(NONE, 0, size);
+  return shared;
+}
+
+function corner(work: Work, positions: Float32Array, vertex: number): number {
+  const x = Math.round(positions[vertex * 3] / CELL) | 0;
+  const y = Math.round(positions[vertex * 3 + 1] / CELL) | 0;
+  const z = Math.round(positions[vertex * 3 + 2] / CELL) | 0;
+  let slot = hash(x, y, z) & work.mask;
+  for (; work.cornerAt[slot] !== NONE; slot = (slot + 1) & work.mask) {
+    const found = work.cornerAt[slot];
+    if (work.cell[found * 3] === x && work.cell[found * 3 + 1] === y && work.cell[found * 3 + 2] === z) return found;
+  }
+  const made = work.corners++;
+  work.cornerAt[slot] = made;
+  work.vertex[made] = vertex;
+  work.cell[made * 3] = x;
+  work.cell[made * 3 + 1] = y;
+  work.cell[made * 3 + 2] = z;
+  return made;
+}
+
+function hash(a: number, b: number, c: number): number {
+  let mixed = Math.imul(a, 0x9e3779b1) ^ Math.imul(b, 0x85ebca6b) ^ Math.imul(c, 0xc2b2ae35);
+  mixed = Math.imul(mixed ^ (mixed >>> 15), 0x2c1b3c6d);
+  return (mixed ^ (mixed >>> 13)) >>> 0;
+}
+
+/// Puts the unit normal of a triangle into `normal`; false when it has no area.
+function faceNormal(p: Float32Array, a: number, b: number, c: number): boolean {
+  const ux = p[b] - p[a];
+  const uy = p[b + 1] - p[a + 1];
+  const uz = p[b + 2] - p[a + 2];
+  const vx = p[c] - p[a];
+  const vy = p[c + 1] - p[a + 1];
+  const vz = p[c + 2] - p[a + 2];
+  const x = uy * vz - uz * vy;
+  const y = uz * vx - ux * vz;
+  const z = ux * vy - uy * vx;
+  const length = Math.hypot(x, y, z);
+  if (length < 1e-12) return false;
+  normal[0] = x / length;
+  normal[1] = y / length;
+  normal[2] = z / length;
+  return true;
+}

@@ -1,0 +1,535 @@
+/// The editable form of one open model. Every change passes through it and becomes one step that can be
+/// taken back exactly and done again. A redo runs the same work once more: new lines get new numbers, which
+/// `now` follows, and the GlobalIds of the first run.
+
+import { Refusal } from '../../base/refusal';
+import { t } from '../../shell/texts/i18n';
+import type { IfcAPI } from '../ifc/api';
+import type { LineObject, LineScalar, LineValue, ValueRecord } from '../ifc/types';
+import { GuidTape } from '../write/global-id';
+import { addJournal, atomic, openJournal, undoJournal, type Journal } from '../write/journal';
+import type { LibraryItem } from '../write/library-item';
+import type { EngineModule } from '../write/line-writer';
+import { refsOf, val, type Plain } from '../write/lines';
+import { IfcPlacer, type ItemOptions, type Placed, type PlaceOptions, type Swapped } from '../write/placer';
+import { ModelWriter } from '../write/writer';
+import { numberCreated } from './element-numbers';
+import { IfcElements, type ElementsSnapshot, type PasteOptions, type Refused } from './elements';
+import { pinGuard } from './pins';
+import { restoreDrawnClasses, withReportedClasses } from './report-as';
+
+/// What the editor needs of an open model.
+export interface EditedModel {
+  api: IfcAPI;
+  modelID?: number | null; // absent while the model is closed
+}
+
+/// Who made a step; absent for the person's own.
+export interface Maker {
+  kind: string;
+  name?: string;
+  id?: string;
+}
+
+export interface PropertyRef {
+  psetId: number;
+  propId: number;
+  fromType?: boolean; // the set comes from the element's type
+  setName: string;
+  propName: string;
+  single?: boolean; // it has one value
+}
+
+export interface EditorChange {
+  kind: string; // "attr", "prop", "place", "swap", "remove", "paste", "model", "group", or what a swap's caller says
+  label: string;
+  verb?: string;
+  by?: Maker;
+  id?: number | null;
+  ids?: number[];
+  /// What undo replays backwards. A group has an empty list; attribute and property edits have none.
+  journal?: Journal | readonly never[];
+  attr?: string;
+  ref?: PropertyRef;
+  propName?: string;
+  old?: Plain;
+  value?: Plain;
+  again?: unknown; // what the step was given
+  children?: EditorChange[]; // of a group, oldest first
+}
+
+export const EDITABLE_ATTRS = ['Name', 'Description', 'ObjectType', 'Tag'] as const;
+
+export const ATTR_TYPE: Record<string, string | undefined> = {
+  Name: 'IFCLABEL',
+  Description: 'IFCTEXT',
+  ObjectType: 'IFCLABEL',
+  Tag: 'IFCIDENTIFIER',
+};
+
+interface Result {
+  journal: Journal;
+  id?: number | null;
+  ids?: number[];
+}
+
+/// What the editor keeps of a step beside its record.
+interface Step {
+  journal: Journal;
+  again: () => Result;
+  state: number;
+}
+
+interface RecordOption {
+  record?: boolean;
+}
+
+export class IfcEditor {
+  readonly changes: EditorChange[] = [];
+  readonly undone: EditorChange[] = []; // newest last
+  readonly moved = new Map<number, number>(); // element id to the id that a redo gave it
+  propRefs?: Map<number, number>; // property to the number of sets that list it
+  relsByPset?: Map<number, number[]>; // property set to the relations that give it
+  lock?: string; // why the model can't be edited now, in words
+  /// Rises with every recorded change, undo, redo and fold. Caches add it to their key: the lengths of the
+  /// two lists come back to earlier values.
+  revision = 0;
+
+  private steps = new WeakMap<EditorChange, Step>();
+  private states = 0; // given out so far; the model as it was opened is state 0
+  private savedState = 0;
+  private highest = 0; // line number given out so far, also across a reload of the model
+
+  constructor(
+    readonly W: EngineModule,
+    readonly model: EditedModel,
+  ) {
+    try {
+      if (this.mid !== null) restoreDrawnClasses(W, this.api, this.mid);
+    } catch {
+      // such elements keep the class that the file says
+    }
+  }
+
+  get api(): IfcAPI {
+    return this.model.api;
+  }
+
+  get mid(): number | null {
+    return this.model.modelID ?? null;
+  }
+
+  // Saving
+
+  /// Names the present contents: undo gives back the state of before, redo that of after.
+  get state(): number {
+    const last = this.changes.at(-1);
+    return last ? (this.steps.get(last)?.state ?? -1) : 0;
+  }
+
+  /// Whether the model differs from the file as opened or last saved.
+  get dirty(): boolean {
+    return this.state !== this.savedState;
+  }
+
+  /// The whole file. Once the bytes are safely written, `saved` is told so.
+  save(): Uint8Array {
+    const mid = this.openModel();
+    return withReportedClasses(this.W, this.api, mid, () => this.api.file(mid).save());
+  }
+
+  /// Takes the contents of a state as saved: that of the moment when the bytes were taken.
+  saved(state = this.state): void {
+    this.savedState = state;
+  }
+
+  // Access
+
+  assertOpen(): void {
+    this.openModel();
+  }
+
+  private openModel(): number {
+    if (this.lock) throw new Error(this.lock);
+    if (this.mid === null) throw worded('ifcedit.err.closed');
+    const file = this.api.file(this.mid);
+    // a model that was reloaded must not hand out the numbers of undone lines again
+    if (file.maxId < this.highest) file.maxId = this.highest;
+    return this.mid;
+  }
+
+  private writer(): ModelWriter {
+    return new ModelWriter(this.W, this.api, this.openModel());
+  }
+
+  placer(): IfcPlacer {
+    return this.writer();
+  }
+
+  elements(): IfcElements {
+    return new IfcElements(this.writer());
+  }
+
+  /// The id that an element has now, from any id it had before a redo.
+  now(id: number): number {
+    let at = id;
+    for (let next = this.moved.get(at); next !== undefined; next = this.moved.get(at)) at = next;
+    return at;
+  }
+
+  /// Builds `propRefs` and `relsByPset`, once until `reindex`.
+  index(): void {
+    if (this.propRefs && this.relsByPset) return;
+    const w = this.writer();
+    this.propRefs = new Map();
+    this.relsByPset = new Map();
+    for (const set of w.index.ofType('IFCPROPERTYSET')) {
+      for (const prop of w.read.refs(w.read.a(set, 'HasProperties'))) this.propRefs.set(prop, (this.propRefs.get(prop) ?? 0) + 1);
+    }
+    for (const relation of w.index.ofType('IFCRELDEFINESBYPROPERTIES')) {
+      const set = w.read.r(relation, 'RelatingPropertyDefinition');
+      if (set !== undefined) this.relsByPset.set(set, [...(this.relsByPset.get(set) ?? []), relation]);
+    }
+  }
+
+  reindex(): void {
+    this.propRefs = undefined;
+    this.relsByPset = undefined;
+  }
+
+  // Steps
+
+  /// Does some work as one step. The work may run again, so it reads everything from the model each time.
+  private step<R extends Result>(work: () => R, describe: (result: R) => Omit<EditorChange, 'journal'> | null, { record = true }: RecordOption = {}): R {
+    const mid = this.openModel();
+    const guids = new GuidTape();
+    let result!: R;
+    const run = () =>
+      atomic(this.api, () => {
+        result = guids.play(this.api, work);
+        // all runs of the change, also those that the result does not tell of
+        const journal = openJournal();
+        for (const each of this.api.wjTxn ?? []) if (each.mid === (this.mid ?? mid)) addJournal(journal, each.journal);
+        addJournal(journal, result.journal);
+        return { id: result.id, ids: result.ids, journal };
+      });
+    const { journal } = run();
+    this.reindex();
+    this.remember();
+    const change = record ? describe(result) : null;
+    if (change) {
+      // without a journal of its own, a change tells the application that its views still stand
+      const quiet = change.kind === 'attr' || change.kind === 'prop';
+      this.push(quiet ? change : { ...change, journal }, { journal, again: run, state: ++this.states });
+    }
+    return result;
+  }
+
+  private push(change: EditorChange, step: Step): void {
+    this.steps.set(change, step);
+    this.changes.push(change);
+    this.undone.length = 0;
+    this.revision++;
+  }
+
+  private remember(): void {
+    if (this.mid !== null) this.highest = Math.max(this.highest, this.api.file(this.mid).maxId);
+  }
+
+  /// Commits an operation as one step and gives its result. A refusal records nothing and leaves nothing written.
+  modelChange<R extends object>(
+    operation: (editor: IfcEditor) => R,
+    { label = '', verb = '', by }: { label?: string; verb?: string; by?: Maker } = {},
+  ): R {
+    let given!: R;
+    this.step(
+      () => {
+        given = operation(this);
+        const { journal, id = null, ids = [] } = given as Partial<Result>;
+        return { journal: journal ?? openJournal(), id, ids };
+      },
+      ({ id, ids }) => ({ kind: 'model', id, ids, label, verb, ...(by ? { by } : {}) }),
+    );
+    return given;
+  }
+
+  /// Folds the steps since a mark, an earlier length of `changes`, into one.
+  group(mark: number, label: string): EditorChange | undefined {
+    const children = this.changes.splice(mark);
+    if (children.length < 2) {
+      this.changes.push(...children);
+      return children[0];
+    }
+    const group: EditorChange = { kind: 'group', label, verb: '', journal: [], children };
+    const state = this.steps.get(children[children.length - 1])?.state ?? ++this.states;
+    this.steps.set(group, { journal: openJournal(), again: () => ({ journal: openJournal() }), state });
+    this.changes.push(group);
+    this.revision++;
+    return group;
+  }
+
+  /// Takes the newest step back. When that fails the model and the lists are as before.
+  undo(): EditorChange | undefined {
+    const change = this.changes.at(-1);
+    if (!change) return undefined;
+    this.takeBack(change);
+    this.changes.pop();
+    this.undone.push(change);
+    this.reindex();
+    this.revision++;
+    return change;
+  }
+
+  /// Undoes one step, and gives what takes that back again.
+  private takeBack(change: EditorChange): () => void {
+    const mid = this.openModel();
+    if (!change.children) return undoJournal(this.api, mid, this.stepOf(change).journal);
+    const restore: (() => void)[] = [];
+    try {
+      for (const child of change.children.toReversed()) restore.unshift(this.takeBack(child));
+    } catch (error) {
+      for (const again of restore) again();
+      throw error;
+    }
+    return () => restore.forEach((again) => again());
+  }
+
+  /// Does the newest undone step again. When that fails the model and the lists are as before.
+  redo(): EditorChange | undefined {
+    const change = this.undone.at(-1);
+    if (!change) return undefined;
+    this.assertOpen();
+    const moved = new Map(this.moved);
+    try {
+      atomic(this.api, () => this.doAgain(change));
+    } catch (error) {
+      this.moved.clear();
+      for (const [from, to] of moved) this.moved.set(from, to);
+      throw error;
+    }
+    this.undone.pop();
+    this.changes.push(change);
+    this.reindex();
+    this.remember();
+    this.revision++;
+    return change;
+  }
+
+  private doAgain(change: EditorChange): void {
+    if (change.children) return change.children.forEach((child) => this.doAgain(child));
+    const step = this.stepOf(change);
+    const before = step.journal.created;
+    const { journal, id, ids } = step.again();
+    this.follow(before, journal.created);
+    step.journal = journal;
+    if (change.journal) change.journal = journal;
+    if (id !== undefined) change.id = id;
+    if (ids !== undefined) change.ids = ids;
+  }
+
+  /// The same work on the same model makes the same lines in the same order.
+  private follow(before: readonly number[], after: readonly number[]): void {
+    if (before.length !== after.length || this.mid === null) return;
+    const { read } = new ModelWriter(this.W, this.api, this.mid);
+    before.forEach((id, i) => {
+      if (id !== after[i] && read.is(after[i], 'IFCROOT')) this.moved.set(id, after[i]);
+    });
+  }
+
+  private stepOf(change: EditorChange): Step {
+    const step = this.steps.get(change);
+    if (!step) throw new Error(`The step "${change.label}" was not made by this editor.`);
+    return step;
+  }
+
+  // Attributes and properties
+
+  /// Sets one of the editable attributes; a blank value clears it. False when it was so already.
+  setAttribute(id: number, attribute: string, value: string | null | undefined, options: RecordOption = {}): boolean {
+    const type = Object.hasOwn(ATTR_TYPE, attribute) ? ATTR_TYPE[attribute] : undefined;
+    if (!type) throw new Error(`${attribute} cannot be edited.`);
+    const next = value === null || value === undefined || !String(value).trim() ? null : String(value);
+    const { read } = this.writer();
+    const old = read.str(read.a(this.now(id), attribute)) ?? null;
+    if (old === next) return false;
+    this.step(
+      () => this.writer().run((w) => {
+        const line = w.touch(this.now(id));
+        if (!(attribute in line)) throw new Error(`${attribute} cannot be edited.`);
+        line[attribute] = next === null ? null : w.T(type, next);
+        w.write(line);
+      }),
+      () => ({ kind: 'attr', id, attr: attribute, label: attribute, old, value: next }),
+      options,
+    );
+    return true;
+  }
+
+  /// Sets one property value. A set that others use too becomes the element's own first.
+  setProperty(id: number, ref: PropertyRef, text: string, options: RecordOption = {}): boolean {
+    let old: Plain = null;
+    let value: Plain = null;
+    const current = this.writer().propsOf(this.setOf(id, ref))[ref.propName];
+    if (current) {
+      const line = this.api.GetLine(this.openModel(), current.id);
+      old = current.value;
+      value = val(this.typedValue(line?.NominalValue, text));
+      if (old === value) return false;
+    }
+    this.step(
+      () => this.writer().run((w) => {
+        const element = this.now(id);
+        const own = this.ownSet(w, element, ref);
+        const prop = refsOf(own.line.HasProperties).find((each) => w.psetName(each) === ref.propName);
+        const line = prop === undefined ? null : w.touch(prop);
+        if (!line || !('NominalValue' in line)) throw worded('ifcedit.err.property');
+        line.NominalValue = this.typedValue(line.NominalValue, text);
+        w.write(line);
+      }),
+      () => ({ kind: 'prop', id, ref, propName: ref.propName, label: ref.propName, old, value }),
+      options,
+    );
+    return true;
+  }
+
+  /// The set that a reference names, or the element's own copy of it made since.
+  private setOf(id: number, ref: PropertyRef): number {
+    const own = this.writer().defNamed(this.now(id), ref.setName);
+    return own?.def ?? ref.psetId;
+  }
+
+  private ownSet(w: ModelWriter, id: number, ref: PropertyRef): { def: number; line: LineObject } {
+    const own = w.own(id, ref.setName);
+    if (own) return own;
+    if (!w.file.has(ref.psetId)) throw worded('ifcedit.err.property');
+    w.relate(id, w.copySet(ref.psetId));
+    return w.defNamed(id, ref.setName) ?? fail('A copied property set must be found by its name.');
+  }
+
+  /// A new value of the type that the current one has, from typed text.
+  typedValue(current: LineValue, text: string): ValueRecord | null {
+    const mid = this.openModel();
+    const name = typeof current === 'object' && current !== null && 'name' in current && typeof current.name === 'string' ? current.name : 'IFCLABEL';
+    const base = this.api.file(mid).schema.typeCode(name) ?? 's';
+    return this.api.CreateIfcType(mid, this.api.GetTypeCodeFromName(name), parse(base, name, text));
+  }
+
+  // Elements
+
+  placeItem(item: LibraryItem, options: PlaceOptions & ItemOptions, record: RecordOption = {}): Placed {
+    return this.place((w, storey) => w.place(item, { ...options, storey }), item.name, options, { item, options }, record);
+  }
+
+  /// Another placement with the type and library data of a placed element.
+  placeLike(sourceId: number, options: PlaceOptions, { label, ...record }: RecordOption & { label?: string } = {}) {
+    const name = label ?? t('ifcedit.copy.label', { id: sourceId });
+    return this.place((w, storey) => w.placeLike(this.now(sourceId), { ...options, storey }), name, options, { id: sourceId, options }, record);
+  }
+
+  private place<R extends { id: number; journal: Journal }>(
+    place: (w: ModelWriter, storey: number) => R,
+    name: string,
+    { storey, itemNumber }: PlaceOptions,
+    again: unknown,
+    record: RecordOption,
+  ): R {
+    return this.step(
+      () => this.writer().run((w) => {
+        const placed = place(w, this.now(storey));
+        numberCreated(w, placed.journal);
+        return placed;
+      }),
+      ({ id }) => ({
+        kind: 'place',
+        id,
+        label: itemNumber ? t('ifcedit.change.item', { label: name, item: itemNumber }) : name,
+        value: name,
+        again,
+      }),
+      record,
+    );
+  }
+
+  swapItem(id: number, item: LibraryItem, options: ItemOptions & { oldName?: string } = {}, { what = 'swap', ...record }: RecordOption & { what?: string } = {}): Swapped {
+    return this.step(
+      () => this.writer().run((w) => {
+        pinGuard(w, this.now(id));
+        return w.swap(this.now(id), item, options);
+      }),
+      () => ({
+        kind: what,
+        id,
+        label: item.name,
+        old: options.oldName ?? null,
+        value: item.version === undefined ? item.name : `${item.name} v${item.version}`,
+        again: { item, options, what },
+      }),
+      record,
+    );
+  }
+
+  /// Removes elements with their parts, openings and what fills these. A pinned one refuses the whole removal.
+  removeElements(ids: readonly number[], { label, ...record }: RecordOption & { label?: string } = {}): { removed: number[]; refused: Refused[]; journal: Journal } {
+    return this.step(
+      () => this.writer().run((w) => {
+        const now = ids.map((id) => this.now(id));
+        for (const id of now) pinGuard(w, id);
+        return new IfcElements(w).remove(now);
+      }),
+      ({ removed }) => (removed.length ? { kind: 'remove', id: removed[0], ids: removed, label: label ?? `#${removed[0]}`, again: ids } : null),
+      record,
+    );
+  }
+
+  /// What Copy and Cut keep of elements.
+  snapshot(ids: readonly number[]): ElementsSnapshot {
+    const w = this.writer();
+    const snapshot = new IfcElements(w).snapshot(ids.map((id) => this.now(id)));
+    try {
+      const storey = w.info().storeys.find(({ id }) => id === snapshot.storey);
+      return { ...snapshot, frame: w.elementsFrame(snapshot, { zBase: storey?.elevation ?? 0 }) };
+    } catch {
+      return snapshot; // without a shape there is no frame
+    }
+  }
+
+  pasteElements(snapshot: ElementsSnapshot, options: PasteOptions, { label, ...record }: RecordOption & { label?: string } = {}): { ids: number[]; journal: Journal } {
+    return this.step(
+      () => this.writer().run((w) => {
+        const pasted = new IfcElements(w).paste(snapshot, { ...options, storey: this.now(options.storey) });
+        numberCreated(w, pasted.journal);
+        return pasted;
+      }),
+      ({ ids }) => ({ kind: 'paste', id: ids[0], ids, label: label ?? t('ifcedit.pasted'), again: { snapshot, options } }),
+      record,
+    );
+  }
+}
+
+function parse(base: string, name: string, text: string): LineScalar {
+  const typed = text.trim().toLowerCase();
+  if (base.startsWith('[')) throw worded('ifcedit.err.list');
+  if (base === 'b' || base === 'l') {
+    if (['yes', 'true', 't', '1'].includes(typed)) return true;
+    if (['no', 'false', 'f', '0'].includes(typed)) return false;
+    throw worded('ifcedit.err.yesno');
+  }
+  if (base === 'r' || base === 'n' || base === 'i') {
+    const number = Number(typed);
+    if (!typed || !Number.isFinite(number)) throw worded('ifcedit.err.number');
+    // a count may be any number by its base type, but counts things
+    if ((base === 'i' || name.includes('COUNT')) && !Number.isInteger(number)) throw worded('ifcedit.err.whole');
+    return number;
+  }
+  return text;
+}
+
+/// A refusal whose message is its text, for callers that show the message.
+function worded(key: string): Refusal {
+  return Object.assign(new Refusal(key), { message: t(key) });
+}
+
+function fail(message: string): never {
+  throw new Error(message);
+}
+

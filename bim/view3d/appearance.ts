@@ -1,0 +1,193 @@
+/// How the models are dressed: the selection, colours laid over elements, see-through models, display modes
+/// and looks. A colour set for an element lies over the look; the selection lies over both.
+
+import { BufferAttribute, Color, type MeshLambertMaterial, SRGBColorSpace } from 'three';
+import { eachRun } from '../model/bounds';
+import { KEY_SPAN, type LoadedModel, type ModelBatch } from '../model/types';
+import { Highlight } from './highlight';
+import type { BatchMesh, ModelLayer } from './layers';
+import { cleanLook, type Look, PASS_LOOKS } from './looks3d';
+import { LookPass } from './look-pass';
+import type { DisplayMode } from './models';
+import { PreviewStage } from './preview';
+
+const CLAY = new Color().setRGB(0.86, 0.83, 0.78, SRGBColorSpace);
+
+/// A moving view draws the looks of the pass only up to this many triangles.
+export const TRI_BUDGET = 3_000_000;
+
+export class LookStage extends PreviewStage {
+  readonly selection = new Set<number>();
+  colorMap: ReadonlyMap<number, string> | null = null;
+  look: Look = 'shaded';
+  lookDrawn: Look = 'shaded';
+  pass: LookPass | null = null;
+
+  onLookChange?: () => void;
+  onLookFail?: () => void;
+
+  protected readonly lit = new Highlight((material) => this.clipped(material));
+  private also: number[] = [];
+
+  constructor(host: HTMLElement) {
+    super(host);
+    this.scene.add(this.lit.group);
+  }
+
+  /// The object that draws the selection.
+  get highlight(): Highlight['group'] {
+    return this.lit.group;
+  }
+
+  /// The one selected element, when it is one.
+  get selected(): number | null {
+    return this.selection.size === 1 ? [...this.selection][0] : null;
+  }
+
+  /// Selects elements. `also` are drawn with them without being selected: an element's parts.
+  select(keys: Iterable<number> | number | null | undefined, also: Iterable<number> = []): void {
+    this.selection.clear();
+    for (const key of typeof keys === 'number' ? [keys] : (keys ?? [])) this.selection.add(key);
+    this.also = [...also];
+    this.showSelection();
+    this.render();
+  }
+
+  protected showSelection(): void {
+    const keys = this.also.length ? new Set([...this.selection, ...this.also]) : this.selection;
+    this.lit.show(keys, this.vis, [...this.meshes, ...this.markers], this.edges);
+  }
+
+  override previewStart(): void {
+    this.selection.clear();
+    this.also = [];
+    super.previewStart();
+  }
+
+  override removeModel(mi: number): void {
+    if (!this.layers.has(mi)) return;
+    const stays = (key: number) => Math.floor(key / KEY_SPAN) !== mi;
+    this.select([...this.selection].filter(stays), this.also.filter(stays));
+    super.removeModel(mi);
+  }
+
+  override setModel(model: LoadedModel, mi?: number, markers?: ModelBatch[]): ModelLayer {
+    const layer = super.setModel(model, mi, markers);
+    for (const mesh of layer.meshes) this.paintMesh(mesh);
+    return layer;
+  }
+
+  protected override applyDisplayMode(): void {
+    super.applyDisplayMode();
+    this.showSelection();
+  }
+
+  override applyVisibility(draw = true): void {
+    super.applyVisibility(false);
+    this.showSelection();
+    if (draw) this.render();
+  }
+
+  override applyTheme(): void {
+    super.applyTheme();
+    this.lit.paint(this.colors.pick);
+  }
+
+  /// Colours elements, by a map from element key to a colour as the page's styles write it.
+  setColors(map: ReadonlyMap<number, string> | null | undefined): void {
+    this.colorMap = map?.size ? map : null;
+    for (const mesh of this.meshes) this.paintMesh(mesh);
+    this.render();
+  }
+
+  /// Draws a model so many per cent see-through; 0 gives it back its own look.
+  setModelSeeThrough(mi: number, share: unknown): void {
+    const layer = this.layers.get(mi);
+    if (!layer) return;
+    layer.seeThrough = Math.min(100, Math.max(0, Number(share) || 0)) / 100;
+    this.dress(layer);
+    this.render();
+  }
+
+  setDisplayMode(mode: DisplayMode | string): void {
+    if (mode !== 'shaded' && mode !== 'edges' && mode !== 'wireframe') return;
+    this.displayMode = mode;
+    if (this.look !== 'shaded') {
+      this.look = 'shaded';
+      this.applyClay();
+      this.applyLight();
+    }
+    this.applyDisplayMode();
+    this.render();
+    this.onLookChange?.();
+  }
+
+  setLook(name: unknown): void {
+    const look = cleanLook(name);
+    const wire = look === 'wireframe';
+    this.look = wire ? 'shaded' : look;
+    if (wire) this.displayMode = 'wireframe';
+    else if (PASS_LOOKS.includes(look) && this.displayMode === 'wireframe') this.displayMode = 'shaded';
+    this.applyClay();
+    this.applyDisplayMode();
+    this.applyLight();
+    this.onLookChange?.();
+  }
+
+  /// Paints what is solid in one matte colour, or gives the models back their own.
+  applyClay(): void {
+    for (const mesh of this.meshes) this.paintMesh(mesh);
+  }
+
+  /// Draws the look, or plainly while a large model moves. `force` is for a picture, which always gets the look.
+  protected override paint(force: boolean): void {
+    const triangles = () => this.meshes.reduce((sum, mesh) => sum + mesh.userData.nSolid, 0);
+    if (PASS_LOOKS.includes(this.look) && (force || !this.moving || triangles() <= TRI_BUDGET)) {
+      this.pass ??= new LookPass(this.renderer);
+      if (this.pass.render(this.scene, this.camera, this.look)) {
+        this.lookDrawn = this.look;
+        return;
+      }
+      this.look = 'shaded';
+      this.applyDisplayMode();
+      this.onLookFail?.();
+    }
+    this.lookDrawn = 'shaded';
+    super.paint(force);
+  }
+
+  /// Gives a batch its colour: one for all, or one per corner when some of its elements have their own.
+  private paintMesh(mesh: BatchMesh): void {
+    const { geometry, userData } = mesh;
+    const { batch } = userData;
+    const material = mesh.material[0] as MeshLambertMaterial;
+    const base = new Color().setRGB(batch.color[0], batch.color[1], batch.color[2], SRGBColorSpace);
+    if (this.look === 'clay' && batch.color[3] >= 0.999) base.copy(CLAY);
+
+    let colors: Uint16Array | undefined;
+    const own = new Color();
+    if (this.colorMap && !batch.space) {
+      const { v0, vn } = batch.elems;
+      eachRun(batch.elems.ids, new Set(this.colorMap.keys()), (run, key) => {
+        colors ??= filled(new Uint16Array(batch.positions.length), base);
+        own.setStyle(this.colorMap!.get(key)!, SRGBColorSpace);
+        filled(colors.subarray(v0[run] * 3, (v0[run] + vn[run]) * 3), own);
+      });
+    }
+    if (material.vertexColors !== !!colors) material.needsUpdate = true;
+    material.vertexColors = !!colors;
+    if (colors) {
+      material.color.setRGB(1, 1, 1);
+      geometry.setAttribute('color', new BufferAttribute(colors, 3, true));
+    } else {
+      if (!batch.space) material.color.copy(base);
+      geometry.deleteAttribute('color');
+    }
+  }
+}
+
+function filled(colors: Uint16Array, { r, g, b }: Color): Uint16Array {
+  const parts = [r * 65535, g * 65535, b * 65535];
+  for (let i = 0; i < colors.length; i++) colors[i] = parts[i % 3];
+  return colors;
+}

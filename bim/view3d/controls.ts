@@ -1,0 +1,269 @@
+/// Moving the camera by hand. It turns about what lies under the pointer, slides so that this point
+/// stays under the pointer, and zooms towards it. The camera never rolls: it looks from `camera.position`
+/// to `target`, with up on top.
+///
+/// Left button (or one finger): turn. Right or middle button, or Shift with the left: slide. Wheel or two
+/// fingers: zoom. Whoever takes a press for something else stops the event in the capturing phase.
+
+import { type Box3, EventDispatcher, type PerspectiveCamera, Vector3 } from 'three';
+import { dispose, type Dispose } from '../../base/dispose';
+
+export interface ControlsWorld {
+  /// The point of the model under a page point, or null when there is none.
+  pointAt(x: number, y: number): Vector3 | null;
+  /// What the camera must never lose.
+  box: Box3;
+}
+
+/// What the person set for mouse and trackpad.
+export interface InputProfile {
+  panButton?: number; // a further button that slides
+  wheelFactor?: number; // how much nearer one step of the wheel brings the model
+  isPad?(event: WheelEvent): boolean; // a two-finger swipe, which slides instead of zooming
+}
+
+interface Events {
+  start: object; // the person begins to move the camera
+  change: object;
+  end: object;
+}
+
+type Act = 'turn' | 'slide';
+
+const SLACK = 3; // px a press may shake before it moves anything
+const STEEPEST = Math.PI / 2 - 1e-3; // looking straight down leaves no sideways
+const WHEEL_REST = 180; // ms without a wheel step that end a zoom
+const ZOOM = 0.82;
+const up = new Vector3(0, 1, 0);
+
+export class ViewControls extends EventDispatcher<Events> {
+  enabled = true;
+  readonly target = new Vector3();
+  profile: InputProfile = {};
+  /// True while the last move was a jump (a wheel step) that the eye follows better when it is eased.
+  jumped = false;
+
+  private readonly fingers = new Map<number, { x: number; y: number }>();
+  private press: { x: number; y: number; act: Act; moved: boolean } | null = null;
+  private anchor = new Vector3(); // what was under the pointer when the move began
+  private wheelEnd: ReturnType<typeof setTimeout> | undefined;
+  private wheelAt = { x: 0, y: 0 };
+  private readonly stop: Dispose;
+
+  constructor(
+    private readonly camera: PerspectiveCamera,
+    private readonly element: HTMLElement,
+    private readonly world: ControlsWorld,
+  ) {
+    super();
+    const on = <K extends keyof HTMLElementEventMap>(name: K, run: (event: HTMLElementEventMap[K]) => void) => {
+      element.addEventListener(name, run, { passive: false });
+      return () => element.removeEventListener(name, run);
+    };
+    this.stop = dispose(
+      on('pointerdown', (event) => this.down(event)),
+      on('pointermove', (event) => this.move(event)),
+      on('pointerup', (event) => this.up(event)),
+      on('pointercancel', (event) => this.up(event)),
+      on('wheel', (event) => this.wheel(event)),
+      // a right button that slid the model opens no menu
+      on('contextmenu', (event) => this.press?.moved && event.preventDefault()),
+    );
+  }
+
+  dispose(): void {
+    clearTimeout(this.wheelEnd);
+    this.stop();
+  }
+
+  /// Looks at the target again, after camera or target were set.
+  update(): void {
+    this.camera.lookAt(this.target);
+    this.camera.updateMatrixWorld();
+    this.dispatchEvent({ type: 'change' });
+  }
+
+  /// Turns the view about a point by two angles: round the vertical, and up or down.
+  turn(around: number, over: number, pivot: Vector3): void {
+    const away = this.camera.position.clone().sub(this.target);
+    const steepness = Math.asin(Math.min(1, Math.max(-1, away.y / (away.length() || 1))));
+    const lift = Math.min(STEEPEST, Math.max(-STEEPEST, steepness + over)) - steepness;
+    const side = new Vector3(1, 0, 0).applyQuaternion(this.camera.quaternion);
+    for (const point of [this.camera.position, this.target]) {
+      point.sub(pivot).applyAxisAngle(side, -lift).applyAxisAngle(up, around).add(pivot);
+    }
+    this.update();
+  }
+
+  /// Brings the camera nearer to a point by a factor, or away from it when the factor is above 1. Near a
+  /// surface it goes on through it instead of creeping.
+  zoom(factor: number, to: Vector3): void {
+    const { position } = this.camera;
+    const size = this.size();
+    const way = to.clone().sub(position);
+    const far = way.length() || 1;
+    const step = factor < 1 ? Math.max(far * (1 - factor), size * 0.003) : far * (1 - factor);
+    const deep = Math.max(position.distanceTo(this.target) * factor, size * 0.005);
+    position.addScaledVector(way, step / far);
+    const ahead = this.ahead();
+    this.target.copy(position).addScaledVector(ahead, deep);
+    this.hold();
+    this.update();
+  }
+
+  private down(event: PointerEvent): void {
+    if (!this.enabled) return;
+    this.fingers.set(event.pointerId, { x: event.clientX, y: event.clientY });
+    this.element.setPointerCapture(event.pointerId);
+    if (this.fingers.size > 1) return this.begin('slide', ...this.middle());
+    const slides = event.button === 1 || event.button === 2 || event.shiftKey || event.button === this.profile.panButton;
+    if (event.button > 2 && !slides) return;
+    if (event.button === 1) event.preventDefault();
+    this.press = { x: event.clientX, y: event.clientY, act: slides ? 'slide' : 'turn', moved: false };
+  }
+
+  private move(event: PointerEvent): void {
+    const finger = this.fingers.get(event.pointerId);
+    if (!finger || !this.press || !this.enabled) return;
+    const spread = this.spread();
+    finger.x = event.clientX;
+    finger.y = event.clientY;
+    const [x, y] = this.middle();
+    const { press } = this;
+    const dx = x - press.x;
+    const dy = y - press.y;
+    if (!press.moved) {
+      if (Math.hypot(dx, dy) < SLACK) return;
+      this.begin(press.act, press.x, press.y);
+    }
+    press.x = x;
+    press.y = y;
+    this.jumped = false;
+    const height = this.element.clientHeight || 1;
+    if (press.act === 'turn') {
+      this.turn((-dx / height) * 1.6 * Math.PI, (dy / height) * 1.6 * Math.PI, this.anchor);
+      return;
+    }
+    if (this.fingers.size > 1 && spread > 0) this.zoom(spread / (this.spread() || spread), this.anchor);
+    this.slide(dx, dy);
+  }
+
+  private up(event: PointerEvent): void {
+    if (!this.fingers.delete(event.pointerId)) return;
+    const { press } = this;
+    if (this.fingers.size) {
+      // the finger that stays goes on from where it is
+      if (press) [press.x, press.y] = this.middle();
+      return;
+    }
+    if (press?.moved) this.dispatchEvent({ type: 'end' });
+    // the menu event of the right button comes after its lift
+    setTimeout(() => {
+      if (this.press === press) this.press = null;
+    });
+  }
+
+  private wheel(event: WheelEvent): void {
+    if (!this.enabled) return;
+    event.preventDefault();
+    const { clientX: x, clientY: y } = event;
+    const ongoing = this.wheelEnd !== undefined;
+    if (!ongoing || Math.hypot(x - this.wheelAt.x, y - this.wheelAt.y) > SLACK) this.aim(x, y);
+    this.wheelAt = { x, y };
+    if (!ongoing) this.dispatchEvent({ type: 'start' });
+    clearTimeout(this.wheelEnd);
+    this.wheelEnd = setTimeout(() => {
+      this.wheelEnd = undefined;
+      this.dispatchEvent({ type: 'end' });
+    }, WHEEL_REST);
+
+    const lines = event.deltaMode === 1 ? 33 : event.deltaMode === 2 ? 100 : 1;
+    if (!event.ctrlKey && this.profile.isPad?.(event)) {
+      this.jumped = false;
+      this.slide(-event.deltaX, -event.deltaY);
+      return;
+    }
+    // a pinch arrives as a wheel with Ctrl, in much smaller steps
+    const steps = Math.max(-3, Math.min(3, (event.deltaY * lines * (event.ctrlKey ? 8 : 1)) / 100));
+    this.jumped = Math.abs(steps) > 0.3;
+    this.zoom((this.profile.wheelFactor ?? ZOOM) ** -steps, this.anchor);
+  }
+
+  private begin(act: Act, x: number, y: number): void {
+    const moving = this.press?.moved;
+    this.press = { x, y, act, moved: true };
+    this.aim(x, y);
+    if (!moving) this.dispatchEvent({ type: 'start' });
+  }
+
+  /// Takes the point under the pointer as anchor and brings the target to its depth, so that how fast the
+  /// view slides and how near it may come follow what the person looks at.
+  private aim(x: number, y: number): void {
+    const { position } = this.camera;
+    const ahead = this.ahead();
+    const found = this.world.pointAt(x, y);
+    const { box } = this.world;
+    if (found) this.anchor.copy(found);
+    else if (this.press?.act === 'turn' && !box.isEmpty()) box.getCenter(this.anchor);
+    else this.anchor.copy(this.at(x, y, position.distanceTo(this.target)));
+    const depth = this.anchor.clone().sub(position).dot(ahead);
+    if (depth > 0) this.target.copy(position).addScaledVector(ahead, depth);
+  }
+
+  /// Moves the view so that the anchor follows the pointer.
+  private slide(dx: number, dy: number): void {
+    const depth = Math.max(this.anchor.clone().sub(this.camera.position).dot(this.ahead()), this.camera.near);
+    const metres = (2 * depth * Math.tan((this.camera.fov * Math.PI) / 360)) / (this.element.clientHeight || 1);
+    const by = new Vector3(-dx * metres, dy * metres, 0).applyQuaternion(this.camera.quaternion);
+    this.camera.position.add(by);
+    this.target.add(by);
+    this.hold();
+    this.update();
+  }
+
+  /// Keeps the model within reach: the target stays near its box, and the camera within some lengths of it.
+  private hold(): void {
+    const { box } = this.world;
+    if (box.isEmpty()) return;
+    const size = this.size();
+    const near = box.clone().expandByScalar(size);
+    const back = near.clampPoint(this.target, new Vector3()).sub(this.target);
+    this.target.add(back);
+    this.camera.position.add(back);
+    const away = this.camera.position.clone().sub(this.target);
+    if (away.length() > size * 12) this.camera.position.copy(this.target).add(away.setLength(size * 12));
+  }
+
+  private size(): number {
+    const { box } = this.world;
+    return box.isEmpty() ? 10 : Math.max(box.getSize(new Vector3()).length(), 0.5);
+  }
+
+  private ahead(): Vector3 {
+    return new Vector3(0, 0, -1).applyQuaternion(this.camera.quaternion);
+  }
+
+  /// The point under a page point at a depth.
+  private at(x: number, y: number, depth: number): Vector3 {
+    const { left, top, width, height } = this.element.getBoundingClientRect();
+    const half = Math.tan((this.camera.fov * Math.PI) / 360);
+    const right = (((x - left) / (width || 1)) * 2 - 1) * half * this.camera.aspect;
+    const high = (1 - ((y - top) / (height || 1)) * 2) * half;
+    return new Vector3(right * depth, high * depth, -depth).applyQuaternion(this.camera.quaternion).add(this.camera.position);
+  }
+
+  private middle(): [number, number] {
+    let x = 0;
+    let y = 0;
+    for (const finger of this.fingers.values()) {
+      x += finger.x / this.fingers.size;
+      y += finger.y / this.fingers.size;
+    }
+    return [x, y];
+  }
+
+  private spread(): number {
+    const [a, b] = [...this.fingers.values()];
+    return b ? Math.hypot(a.x - b.x, a.y - b.y) : 0;
+  }
+}

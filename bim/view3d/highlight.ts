@@ -1,0 +1,152 @@
+/// What is selected, drawn in the accent over the model: a tint on the faces that can be seen, and thin
+/// lines where something stands in front. It borrows the corners of the batches and costs what is selected.
+
+import {
+  BufferAttribute,
+  BufferGeometry,
+  type Color,
+  DoubleSide,
+  GreaterDepth,
+  Group,
+  LineBasicMaterial,
+  LineSegments,
+  type Material,
+  Matrix4,
+  Mesh,
+  MeshLambertMaterial,
+  NotEqualStencilFunc,
+  ReplaceStencilOp,
+} from 'three';
+import { eachRun } from '../model/bounds';
+import { HIDDEN, type States } from '../model/visibility';
+import type { BatchMesh, EdgeLines } from './layers';
+
+/// The bit of the stencil that marks the selected faces, where no line from behind may show.
+const FACES = 0x80;
+
+/// Outlines behind other things help to find a few elements; for very many they are noise.
+const MOST_OUTLINES = 200_000; // segments
+
+export class Highlight {
+  readonly group = new Group();
+  private readonly faces: MeshLambertMaterial;
+  private readonly behind: LineBasicMaterial;
+
+  constructor(clipped: <T extends Material>(material: T) => T) {
+    this.group.name = 'highlight';
+    this.faces = clipped(
+      new MeshLambertMaterial({
+        side: DoubleSide,
+        transparent: true,
+        opacity: 0.78,
+        emissiveIntensity: 0.35, // stays the accent in the shade
+        depthWrite: false,
+        forceSinglePass: true,
+        polygonOffset: true,
+        polygonOffsetFactor: 0.5,
+        polygonOffsetUnits: 1,
+        stencilWrite: true,
+        stencilWriteMask: FACES,
+        stencilRef: FACES,
+        stencilZPass: ReplaceStencilOp,
+      }),
+    );
+    this.behind = clipped(
+      new LineBasicMaterial({
+        transparent: true,
+        opacity: 0.45,
+        depthWrite: false,
+        depthFunc: GreaterDepth,
+        stencilWrite: true,
+        stencilWriteMask: 0,
+        stencilFunc: NotEqualStencilFunc,
+        stencilFuncMask: FACES,
+        stencilRef: FACES,
+      }),
+    );
+  }
+
+  paint(color: Color): void {
+    this.faces.color.copy(color);
+    this.faces.emissive.copy(color);
+    this.behind.color.copy(color);
+  }
+
+  show(keys: ReadonlySet<number>, vis: States, meshes: BatchMesh[], edges: EdgeLines[]): void {
+    this.clear();
+    if (!keys.size) return;
+    const shown = (key: number) => vis.state(key) !== HIDDEN;
+    for (const mesh of meshes) {
+      if (!mesh.visible || !mesh.parent?.visible) continue;
+      const { batch } = mesh.userData;
+      const parts: Uint32Array[] = [];
+      eachRun(batch.elems.ids, keys, (run, key) => {
+        const start = batch.elems.t0[run] * 3;
+        if (shown(key)) parts.push(batch.indices.subarray(start, start + batch.elems.tn[run] * 3));
+      });
+      if (!parts.length) continue;
+      const geometry = new BufferGeometry();
+      geometry.setAttribute('position', mesh.geometry.attributes.position).setAttribute('normal', mesh.geometry.attributes.normal);
+      geometry.setIndex(new BufferAttribute(joined(parts, Uint32Array), 1));
+      geometry.boundingSphere = mesh.geometry.boundingSphere;
+      this.add(new Mesh(geometry, this.faces), mesh);
+    }
+
+    let segments = 0;
+    for (const lines of edges) {
+      const found = lines.userData.edges;
+      if (!found || !lines.parent?.visible) continue;
+      const parts: Float32Array[] = [];
+      eachRun(found.ids, keys, (run, key) => {
+        segments += found.sn[run];
+        if (shown(key)) parts.push(found.positions.subarray(found.s0[run] * 6, (found.s0[run] + found.sn[run]) * 6));
+      });
+      if (segments > MOST_OUTLINES) return;
+      if (!parts.length) continue;
+      const geometry = new BufferGeometry();
+      geometry.setAttribute('position', new BufferAttribute(joined(parts, Float32Array), 3));
+      geometry.boundingSphere = lines.geometry.boundingSphere;
+      this.add(new LineSegments(geometry, this.behind), lines);
+    }
+  }
+
+  /// The section changed its test.
+  renew(): void {
+    this.faces.needsUpdate = this.behind.needsUpdate = true;
+  }
+
+  clear(): void {
+    for (const { geometry } of this.group.children as Mesh[]) {
+      // the corners belong to the batch and stay on the graphics card
+      if (geometry.index) geometry.deleteAttribute('position').deleteAttribute('normal');
+      geometry.dispose();
+    }
+    this.group.clear();
+  }
+
+  dispose(): void {
+    this.clear();
+    this.faces.dispose();
+    this.behind.dispose();
+  }
+
+  private add(object: Mesh | LineSegments, at: { matrixWorld: Matrix4 }): void {
+    object.matrixAutoUpdate = false;
+    object.matrix.copy(at.matrixWorld);
+    // after the edge lines' faces, before what is clear
+    object.renderOrder = 0.5;
+    this.group.add(object);
+  }
+}
+
+function joined<T extends Uint32Array | Float32Array>(parts: T[], Type: new (length: number) => T): T {
+  let length = 0;
+  for (const part of parts) length += part.length;
+  const all = new Type(length);
+  let at = 0;
+  for (const part of parts) {
+    all.set(part, at);
+    at += part.length;
+  }
+  return all;
+}

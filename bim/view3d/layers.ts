@@ -1,0 +1,197 @@
+/// One open model in the scene: a mesh and an edge-line object per display batch. What is hidden costs what
+/// is hidden: as long as nothing is ghosted or isolated, a batch keeps its index, and the triangles of
+/// hidden elements are blanked in place.
+
+import { Box3, BufferAttribute, BufferGeometry, Group, LineSegments, type Material, Mesh, Sphere, Vector3 } from 'three';
+import type { MeshBVH } from 'three-mesh-bvh';
+import { eachRun } from '../model/bounds';
+import type { BatchEdges } from '../model/edges';
+import type { ModelBatch } from '../model/types';
+import { batchIndex, edgeIndex, GHOST, SOLID, type States } from '../model/visibility';
+import { spansOf } from './materials';
+
+export interface BatchData {
+  batch: ModelBatch;
+  triIds: Uint32Array; // element key per drawn triangle
+  nSolid: number; // triangles drawn solid; ghosted ones follow
+  space: boolean;
+  marker: boolean;
+  boxes?: Float32Array; // of each element run, made by the first ray that asks
+  treeWant?: Uint32Array; // the index a picking tree was asked for
+  fullTree?: MeshBVH; // over the batch's own index, so it outlives every change of visibility
+  dead?: boolean; // the layer was freed
+}
+
+export type BatchMesh = Mesh<BufferGeometry, Material[]> & { userData: BatchData };
+export type EdgeLines = LineSegments<BufferGeometry, Material[]> & { userData: { batch: ModelBatch; edges?: BatchEdges; blanks?: boolean } };
+
+export interface ModelLayer {
+  mi: number;
+  group: Group; // its matrix is the model's placement
+  meshes: BatchMesh[];
+  edges: EdgeLines[];
+  spaceMeshes: BatchMesh[];
+  batches: ModelBatch[];
+  markers: BatchMesh[];
+  markerLines: EdgeLines[];
+  box: Box3; // of the elements, in the group's own space
+  edgeJobs: { lines: EdgeLines; b: ModelBatch }[] | null;
+  edgesReady: boolean;
+  seeThrough: number; // 0 to 1
+  hiddenStoreys: Set<number>;
+}
+
+export function batchMesh(batch: ModelBatch, materials: Material[], marker = false): BatchMesh {
+  const geometry = new BufferGeometry();
+  geometry.setAttribute('position', new BufferAttribute(batch.positions, 3));
+  geometry.setAttribute('normal', new BufferAttribute(batch.normals, 3));
+  geometry.setIndex(new BufferAttribute(batch.indices, 1));
+  setBounds(geometry, batch.positions);
+  const data: BatchData = { batch, triIds: batch.triIds, nSolid: batch.triIds.length, space: batch.space, marker };
+  const mesh = new Mesh(geometry, materials) as BatchMesh;
+  mesh.userData = data;
+  mesh.matrixAutoUpdate = false;
+  setRuns(geometry, data.nSolid * 3, 0);
+  // ghosted elements cast no shadow
+  mesh.onBeforeShadow = () => geometry.setDrawRange(0, data.nSolid * 3);
+  mesh.onAfterShadow = () => geometry.setDrawRange(0, data.triIds.length * 3);
+  return mesh;
+}
+
+/// Lines without segments yet; `fillLines` brings them.
+export function edgeLines(batch: ModelBatch, materials: Material[]): EdgeLines {
+  const lines = new LineSegments(new BufferGeometry(), materials) as unknown as EdgeLines;
+  lines.userData = { batch };
+  lines.matrixAutoUpdate = false;
+  lines.visible = false;
+  return lines;
+}
+
+export function fillLines(lines: EdgeLines, edges: BatchEdges): void {
+  const { geometry } = lines;
+  geometry.setAttribute('position', new BufferAttribute(edges.positions, 3));
+  geometry.setAttribute('span', new BufferAttribute(spansOf(edges.positions), 1, true));
+  setBounds(geometry, edges.positions);
+  setRuns(geometry, edges.positions.length / 3, 0);
+  lines.userData.edges = edges;
+}
+
+/// The box and bounding sphere of a geometry, in one pass over its raw positions. The sphere is the box's
+/// own: it only decides what a ray or the camera may skip.
+export function setBounds(geometry: BufferGeometry, positions: ArrayLike<number>): void {
+  let [x0, y0, z0, x1, y1, z1] = [Infinity, Infinity, Infinity, -Infinity, -Infinity, -Infinity];
+  for (let i = 0; i < positions.length; i += 3) {
+    const x = positions[i];
+    const y = positions[i + 1];
+    const z = positions[i + 2];
+    if (x < x0) x0 = x;
+    if (x > x1) x1 = x;
+    if (y < y0) y0 = y;
+    if (y > y1) y1 = y;
+    if (z < z0) z0 = z;
+    if (z > z1) z1 = z;
+  }
+  const box = new Box3(new Vector3(x0, y0, z0), new Vector3(x1, y1, z1));
+  geometry.boundingBox = box;
+  geometry.boundingSphere = box.isEmpty() ? new Sphere() : new Sphere(box.getCenter(new Vector3()), box.min.distanceTo(box.max) / 2);
+}
+
+/// Brings what a batch draws in line with the visibility, given the keys whose state changed.
+export function showBatch(mesh: BatchMesh, vis: States, changed: ReadonlySet<number> | 'all'): void {
+  const { geometry, userData: data } = mesh;
+  const { batch } = data;
+  const index = geometry.index!;
+  const inPlace = data.triIds === batch.triIds;
+  if (changed !== 'all') {
+    const runs = runsOf(batch.elems.ids, changed);
+    if (!runs.length) return;
+    if (inPlace && canBlank(batch.elems.ids, runs, vis)) {
+      // the graphics card holds the same values as the copy, so only the runs travel
+      if (index.array === batch.indices) index.array = batch.indices.slice();
+      for (const run of runs) {
+        const start = batch.elems.t0[run] * 3;
+        const end = start + batch.elems.tn[run] * 3;
+        if (vis.state(batch.elems.ids[run]) === SOLID) (index.array as Uint32Array).set(batch.indices.subarray(start, end), start);
+        else index.array.fill(0, start, end);
+        index.addUpdateRange(start, end - start);
+      }
+      index.needsUpdate = true;
+      return;
+    }
+  }
+  const drawn = batchIndex(batch, vis);
+  if (index.array === drawn.index) return;
+  if (inPlace && drawn.index === batch.indices) {
+    index.array = batch.indices;
+    index.clearUpdateRanges();
+    index.needsUpdate = true;
+    return;
+  }
+  geometry.setIndex(new BufferAttribute(drawn.index, 1));
+  data.triIds = drawn.triIds;
+  data.nSolid = drawn.nSolid;
+  setRuns(geometry, drawn.nSolid * 3, drawn.nGhost * 3);
+}
+
+/// The same for a batch's edge lines. A segment with a span of 0 is not drawn.
+export function showLines(lines: EdgeLines, vis: States, changed: ReadonlySet<number> | 'all'): void {
+  const { geometry, userData: data } = lines;
+  const { edges } = data;
+  if (!edges) return;
+  const span = geometry.attributes.span as BufferAttribute;
+  if (changed !== 'all') {
+    const runs = runsOf(edges.ids, changed);
+    if (!runs.length) return;
+    if (!geometry.index && canBlank(edges.ids, runs, vis)) {
+      for (const run of runs) {
+        const start = edges.s0[run] * 2;
+        const end = start + edges.sn[run] * 2;
+        if (vis.state(edges.ids[run]) === SOLID) (span.array as Uint8Array).set(spansOf(edges.positions.subarray(start * 3, end * 3)), start);
+        else span.array.fill(0, start, end);
+        span.addUpdateRange(start, end - start);
+      }
+      span.needsUpdate = true;
+      data.blanks = true;
+      return;
+    }
+  }
+  if (data.blanks) {
+    span.array = spansOf(edges.positions);
+    span.clearUpdateRanges();
+    span.needsUpdate = true;
+    data.blanks = false;
+  }
+  const drawn = vis.plain ? null : edgeIndex(edges, vis);
+  const whole = !drawn || drawn.nSolid === drawn.all;
+  geometry.setIndex(whole ? null : new BufferAttribute(drawn.index, 1));
+  if (whole) setRuns(geometry, edges.positions.length / 3, 0);
+  else setRuns(geometry, drawn.nSolid * 2, drawn.nGhost * 2);
+}
+
+/// Above this many runs, one new index is cheaper than many small changes.
+const MOST_BLANKS = 256;
+
+function runsOf(ids: Uint32Array, keys: ReadonlySet<number>): number[] {
+  const runs: number[] = [];
+  eachRun(ids, keys, (run) => runs.push(run));
+  return runs;
+}
+
+function canBlank(ids: Uint32Array, runs: number[], vis: States): boolean {
+  return runs.length <= MOST_BLANKS && runs.every((run) => vis.state(ids[run]) !== GHOST);
+}
+
+/// Solid things are drawn with the first material, ghosted ones with the second.
+function setRuns(geometry: BufferGeometry, solid: number, ghost: number): void {
+  geometry.clearGroups();
+  if (solid) geometry.addGroup(0, solid, 0);
+  if (ghost) geometry.addGroup(solid, ghost, 1);
+  // without groups the whole index would be drawn
+  geometry.setDrawRange(0, solid + ghost);
+}
+
+/// Gives back what a mesh or line object holds on the graphics card.
+export function freeObject(object: BatchMesh | EdgeLines): void {
+  object.geometry.dispose();
+  for (const material of object.material) material.dispose();
+}

@@ -1,0 +1,108 @@
+/// The materials of the 3D view. Faces are matt and pushed a little back, so that the edge lines on them
+/// never flicker. Edge lines fade where they would crowd: a segment of a few pixels turns pale, so that a
+/// distant railing stays a railing.
+
+import {
+  Color,
+  DoubleSide,
+  LineBasicMaterial,
+  type Material,
+  MeshLambertMaterial,
+  SRGBColorSpace,
+  type WebGLProgramParametersWithUniforms,
+} from 'three';
+import type { Rgba } from '../model/types';
+
+type Shader = WebGLProgramParametersWithUniforms;
+
+interface Patch {
+  key(): string;
+  apply(shader: Shader): void;
+}
+
+const patches = new WeakMap<Material, Patch[]>();
+
+/// Changes a built-in shader. Several changes of one material add up; `key` tells apart what they make.
+export function patchShader(material: Material, patch: Patch): void {
+  const list = patches.get(material) ?? [];
+  if (!list.length) {
+    patches.set(material, list);
+    material.onBeforeCompile = (shader) => {
+      for (const each of list) each.apply(shader);
+    };
+    material.customProgramCacheKey = () => list.map((each) => each.key()).join();
+  }
+  list.push(patch);
+}
+
+export const GHOSTED = 0.1; // opacity of ghosted faces
+
+/// Rooms are drawn as a hint of volume.
+export const SPACE: Rgba = [0.42, 0.6, 0.84, 0.16];
+
+export function faceMaterial([r, g, b, a]: Rgba): MeshLambertMaterial {
+  const clear = a < 0.999;
+  const material = new MeshLambertMaterial({
+    color: new Color().setRGB(r, g, b, SRGBColorSpace),
+    side: DoubleSide,
+    transparent: clear,
+    opacity: clear ? Math.max(a, 0.08) : 1,
+    depthWrite: !clear,
+    forceSinglePass: true,
+    polygonOffset: true,
+    polygonOffsetFactor: 1,
+    polygonOffsetUnits: 2,
+  });
+  return material;
+}
+
+export function ghostMaterial(color: Color): MeshLambertMaterial {
+  return new MeshLambertMaterial({
+    color,
+    side: DoubleSide,
+    transparent: true,
+    opacity: GHOSTED,
+    depthWrite: false,
+    forceSinglePass: true,
+    polygonOffset: true,
+    polygonOffsetFactor: 1,
+    polygonOffsetUnits: 2,
+  });
+}
+
+/// The longest segment whose length the lines still tell apart, in metres.
+const LONGEST = 4;
+
+/// How long each segment is, for both its ends, in one byte.
+export function spansOf(positions: Float32Array): Uint8Array {
+  const spans = new Uint8Array(positions.length / 3);
+  for (let at = 0, vertex = 0; at < positions.length; at += 6, vertex += 2) {
+    const length = Math.hypot(positions[at] - positions[at + 3], positions[at + 1] - positions[at + 4], positions[at + 2] - positions[at + 5]);
+    spans[vertex] = spans[vertex + 1] = Math.max(1, Math.round(Math.sqrt(Math.min(1, length / LONGEST)) * 255));
+  }
+  return spans;
+}
+
+/// `pixels` is shared by all edge lines: how many device pixels one metre takes at a depth of one metre.
+export function edgeMaterial(color: Color, opacity: number, pixels: { value: number }): LineBasicMaterial {
+  const material = new LineBasicMaterial({ color, transparent: true, opacity, depthWrite: false });
+  patchShader(material, {
+    key: () => 'edge',
+    apply(shader) {
+      shader.uniforms.edgePixels = pixels;
+      shader.vertexShader = shader.vertexShader
+        .replace('#include <common>', '#include <common>\nattribute float span;\nuniform float edgePixels;\nvarying float vFade;')
+        .replace(
+          '#include <project_vertex>',
+          `#include <project_vertex>
+          float edgeLength = span * span * ${LONGEST.toFixed(1)} * edgePixels / max( gl_Position.w, 1e-4 );
+          vFade = smoothstep( 0.5, 7.0, edgeLength );
+          if ( span == 0.0 ) gl_Position = vec4( 2.0, 2.0, 2.0, 1.0 );`,
+        );
+      shader.fragmentShader = shader.fragmentShader
+        .replace('#include <common>', '#include <common>\nvarying float vFade;')
+        .replace('#include <opaque_fragment>', 'diffuseColor.a *= mix( 0.12, 1.0, vFade );\n#include <opaque_fragment>');
+    },
+  });
+  return material;
+}

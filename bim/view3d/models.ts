@@ -1,0 +1,346 @@
+/// The open models in the scene: one layer each, made from its display batches, and what of them is shown.
+/// Edge lines are filled in once a model is up, batch by batch, between frames.
+
+import { Box3, Color, DoubleSide, Group, type Material, Matrix4, type Mesh, MeshDepthMaterial, Vector3 } from 'three';
+import { boundsMapOf, boundsOf, type Box } from '../model/bounds';
+import { batchEdgesAsync } from '../model/edges';
+import { KEY_SPAN, type LoadedModel, type ModelBatch } from '../model/types';
+import { Visibility } from '../model/visibility';
+import { ClipStage } from './clipping';
+import { type BatchMesh, batchMesh, type EdgeLines, edgeLines, fillLines, freeObject, type ModelLayer, showBatch, showLines } from './layers';
+import { edgeMaterial, faceMaterial, ghostMaterial, SPACE } from './materials';
+
+export type DisplayMode = 'shaded' | 'edges' | 'wireframe';
+
+const EDGE_FRAME = 250; // ms until a first frame shows the edges that have come; each next one waits twice as long
+const WIRE_FACES = 0.05; // what "wireframe" leaves of the faces, so that nothing is empty before its edges come
+
+export class ModelStage extends ClipStage {
+  readonly layers = new Map<number, ModelLayer>();
+  readonly matrices = new Map<number, Matrix4>();
+  readonly hiddenModels = new Set<number>();
+  readonly vis = new Visibility();
+  /// How far the exploded view moves a batch, in its model's own space.
+  readonly shifts = new Map<ModelBatch, [number, number, number]>();
+
+  // over all layers; `relist` renews them
+  meshes: BatchMesh[] = [];
+  edges: EdgeLines[] = [];
+  spaceMeshes: BatchMesh[] = [];
+  batches: ModelBatch[] = [];
+  markers: BatchMesh[] = [];
+  markerLines: EdgeLines[] = [];
+  edgesAvailable = false;
+
+  displayMode: DisplayMode = 'edges';
+  spacesOn = false;
+  /// Changes when another document takes the place of the one shown; 0 without any.
+  docTag = 0;
+
+  onEdgesReady?: (layer: ModelLayer) => void;
+
+  protected readonly shadowMaterial = this.clipped(new MeshDepthMaterial({ side: DoubleSide }));
+  private documents = 0;
+
+  get edgesOn(): boolean {
+    return this.displayMode === 'edges';
+  }
+
+  /// Shows a loaded model in place of the one that had its index. `markers` are weld markers.
+  setModel(model: LoadedModel, mi = Math.floor(model.keyBase / KEY_SPAN), markers: ModelBatch[] = []): ModelLayer {
+    const before = this.layers.get(mi);
+    if (!this.layers.size) this.docTag = ++this.documents;
+    if (before) this.disposeLayer(before);
+    const layer = this.makeLayer(model.batches, mi, markers);
+    if (before) layer.hiddenStoreys = before.hiddenStoreys;
+    this.layers.set(mi, layer);
+    this.root.add(layer.group);
+    for (const mesh of [...layer.meshes, ...layer.markers]) showBatch(mesh, this.vis, 'all');
+    this.relist();
+    this.renewShadows();
+    void this.fillEdges(layer);
+    return layer;
+  }
+
+  /// Takes one model out of the scene.
+  removeModel(mi: number): void {
+    const layer = this.layers.get(mi);
+    if (!layer) return;
+    this.disposeLayer(layer);
+    this.layers.delete(mi);
+    this.matrices.delete(mi);
+    this.hiddenModels.delete(mi);
+    if (!this.layers.size) this.docTag = 0;
+    this.relist();
+    this.renewShadows();
+  }
+
+  private makeLayer(batches: ModelBatch[], mi: number, markerBatches: ModelBatch[]): ModelLayer {
+    const group = new Group();
+    group.name = `model ${mi}`;
+    group.matrixAutoUpdate = false;
+    const matrix = this.matrices.get(mi);
+    if (matrix) group.matrix.copy(matrix);
+    group.visible = !this.hiddenModels.has(mi);
+
+    const ghost = this.clipped(ghostMaterial(this.colors.cap));
+    const lineMaterials = [0.8, 0.16].map((opacity) => this.clipped(edgeMaterial(this.colors.edge, opacity, this.edgePixels)));
+    const jobs: ModelLayer['edgeJobs'] = [];
+    const meshOf = (marker: boolean) => (batch: ModelBatch) => {
+      const color = batch.space ? SPACE : batch.color;
+      const mesh = batchMesh(batch, [this.clipped(faceMaterial(color)), ghost], marker);
+      const clear = color[3] < 0.999;
+      mesh.castShadow = !clear;
+      mesh.receiveShadow = !batch.space;
+      mesh.customDepthMaterial = this.shadowMaterial;
+      // edge lines come between what is solid and what is clear, so that they are seen through glass
+      mesh.renderOrder = clear ? 2 : 0;
+      group.add(mesh);
+      return mesh;
+    };
+    const linesOf = (b: ModelBatch) => {
+      const lines = edgeLines(b, lineMaterials);
+      lines.renderOrder = 1;
+      jobs.push({ lines, b });
+      group.add(lines);
+      return lines;
+    };
+    const meshes = batches.map(meshOf(false));
+    const markers = markerBatches.map(meshOf(true));
+    const box = new Box3();
+    for (const mesh of meshes) if (!mesh.userData.space) box.union(mesh.geometry.boundingBox!);
+    group.updateMatrixWorld(true);
+    return {
+      mi,
+      group,
+      meshes,
+      edges: batches.map(linesOf),
+      spaceMeshes: meshes.filter((mesh) => mesh.userData.space),
+      batches,
+      markers,
+      markerLines: markerBatches.map(linesOf),
+      box,
+      edgeJobs: jobs,
+      edgesReady: false,
+      seeThrough: 0,
+      hiddenStoreys: new Set(),
+    };
+  }
+
+  /// Frees a layer. Late edges and picking trees find that it is no longer in `layers`, or its meshes dead.
+  disposeLayer(layer: ModelLayer): void {
+    for (const mesh of [...layer.meshes, ...layer.markers]) {
+      mesh.userData.dead = true;
+      mesh.userData.treeWant = undefined;
+      mesh.userData.fullTree = undefined;
+    }
+    for (const object of [...layer.meshes, ...layer.edges, ...layer.markers, ...layer.markerLines]) freeObject(object);
+    layer.group.removeFromParent();
+  }
+
+  /// Renews the lists over all layers, what is shown of them, and the scene box.
+  relist(): void {
+    const layers = [...this.layers.values()];
+    this.meshes = layers.flatMap((layer) => layer.meshes);
+    this.edges = layers.flatMap((layer) => layer.edges);
+    this.spaceMeshes = layers.flatMap((layer) => layer.spaceMeshes);
+    this.batches = layers.flatMap((layer) => layer.batches);
+    this.markers = layers.flatMap((layer) => layer.markers);
+    this.markerLines = layers.flatMap((layer) => layer.markerLines);
+    this.edgesAvailable = this.edges.length > 0;
+    this.applyDisplayMode();
+
+    const shown = layers.filter((layer) => layer.group.visible);
+    this.box.makeEmpty();
+    const add = (box: Box3 | null | undefined, matrix: Matrix4) => {
+      if (box && !box.isEmpty()) this.box.union(box.clone().applyMatrix4(matrix));
+    };
+    for (const layer of shown) add(layer.box, layer.group.matrix);
+    if (this.box.isEmpty()) {
+      for (const layer of shown) {
+        for (const mesh of [...layer.spaceMeshes, ...layer.markers]) add(mesh.geometry.boundingBox, layer.group.matrix);
+      }
+    }
+    for (const extra of this.extraBoxes) add(extra(), new Matrix4());
+    this.ground.fit(this.box);
+    this.aimSun();
+  }
+
+  async fillEdges(layer: ModelLayer): Promise<void> {
+    const jobs = layer.edgeJobs;
+    layer.edgeJobs = null;
+    if (!jobs) return;
+    const alive = () => this.layers.get(layer.mi) === layer;
+    layer.edgesReady = false;
+    let nextFrame = performance.now() + EDGE_FRAME;
+    let pause = EDGE_FRAME;
+    for (const { lines, b } of jobs) {
+      await turn();
+      if (!alive()) return;
+      const edges = await batchEdgesAsync(b, 30, { yieldFn: turn, alive });
+      if (!edges || !alive()) return;
+      fillLines(lines, edges);
+      showLines(lines, this.vis, 'all');
+      if (performance.now() < nextFrame) continue;
+      pause *= 2;
+      nextFrame = performance.now() + pause;
+      this.applyDisplayMode();
+      this.render();
+    }
+    layer.edgesReady = true;
+    this.applyDisplayMode();
+    this.applyVisibility(false);
+    this.render();
+    this.onEdgesReady?.(layer);
+  }
+
+  /// Shows the visibility state `vis`. What did not change since the last call costs nothing.
+  applyVisibility(draw = true): void {
+    const changed = this.vis.takeChanged();
+    if (changed === 'all' || changed.size) {
+      for (const mesh of this.meshes) showBatch(mesh, this.vis, changed);
+      for (const mesh of this.markers) showBatch(mesh, this.vis, changed);
+      for (const lines of this.edges) showLines(lines, this.vis, changed);
+      for (const lines of this.markerLines) showLines(lines, this.vis, changed);
+      this.renewShadows();
+    }
+    if (draw) this.render();
+  }
+
+  setModelVisible(mi: number, shown: boolean): void {
+    if (shown) this.hiddenModels.delete(mi);
+    else this.hiddenModels.add(mi);
+    const layer = this.layers.get(mi);
+    if (!layer || layer.group.visible === shown) return;
+    layer.group.visible = shown;
+    this.relist();
+  }
+
+  setStoreyVisible(storey: number, shown: boolean, mi = 0): void {
+    const layer = this.layers.get(mi);
+    if (!layer) return;
+    if (shown) layer.hiddenStoreys.delete(storey);
+    else layer.hiddenStoreys.add(storey);
+    this.applyDisplayMode();
+    this.renewShadows();
+  }
+
+  setSpacesVisible(on: boolean): void {
+    this.spacesOn = on;
+    this.applyDisplayMode();
+    this.render();
+  }
+
+  /// Where a model is drawn: 16 numbers column by column, or nothing when it was not moved.
+  modelMatrix(mi: number): number[] | undefined {
+    return this.matrices.get(mi)?.toArray();
+  }
+
+  placeModel(mi: number, matrix: Matrix4 | readonly number[] | null): void {
+    const made = matrix && (matrix instanceof Matrix4 ? matrix.clone() : new Matrix4().fromArray(matrix));
+    if (made) this.matrices.set(mi, made);
+    else this.matrices.delete(mi);
+    const layer = this.layers.get(mi);
+    if (!layer) return;
+    layer.group.matrix.copy(made ?? new Matrix4());
+    layer.group.updateMatrixWorld(true);
+    this.relist();
+  }
+
+  /// Brings what is drawn of each object in line with display mode, storeys and spaces.
+  protected applyDisplayMode(): void {
+    for (const layer of this.layers.values()) {
+      const shown = (batch: ModelBatch) => !layer.hiddenStoreys.has(batch.storey) && (!batch.space || this.spacesOn);
+      for (const mesh of [...layer.meshes, ...layer.markers]) mesh.visible = shown(mesh.userData.batch);
+      for (const lines of [...layer.edges, ...layer.markerLines]) {
+        lines.visible = this.displayMode !== 'shaded' && !!lines.userData.edges && shown(lines.userData.batch);
+      }
+      this.dress(layer);
+    }
+  }
+
+  /// Gives the materials of a layer the opacity that its see-through share and the display mode ask for.
+  protected dress(layer: ModelLayer): void {
+    const faces = this.displayMode === 'wireframe' ? WIRE_FACES : 1;
+    layer.group.traverse((object) => {
+      const { material, isMesh } = object as Mesh;
+      if (!material) return;
+      for (const each of Array.isArray(material) ? material : [material]) {
+        const own = ownOf(each);
+        const share = (1 - layer.seeThrough) * (isMesh ? faces : 1);
+        const transparent = own.transparent || share < 1;
+        if (each.transparent !== transparent) each.needsUpdate = true;
+        each.transparent = transparent;
+        each.opacity = own.opacity * share;
+        each.depthWrite = own.depthWrite && share === 1;
+      }
+    });
+  }
+
+  override applyTheme(): void {
+    super.applyTheme();
+    for (const lines of [...this.edges, ...this.markerLines]) {
+      for (const material of lines.material) (material as Material & { color: Color }).color.copy(this.colors.edge);
+    }
+    for (const mesh of [...this.meshes, ...this.markers]) (mesh.material[1] as Material & { color: Color }).color.copy(this.colors.cap);
+  }
+
+  allKeys(): number[] {
+    const keys = new Set<number>();
+    for (const batch of this.batches) for (const key of batch.elems.ids) keys.add(key);
+    return [...keys];
+  }
+
+  /// The box round elements where they are drawn, over all models.
+  keyBounds(keys: Iterable<number>): Box | null {
+    const wanted = new Set(keys);
+    const all = new Box3();
+    this.eachBatch((batch, carry) => {
+      const box = boundsOf([batch], wanted);
+      if (box) all.union(carry(box));
+    });
+    return all.isEmpty() ? null : plainBox(all);
+  }
+
+  keyBoundsMap(keys: Iterable<number>): Map<number, Box> {
+    const wanted = new Set(keys);
+    const boxes = new Map<number, Box3>();
+    this.eachBatch((batch, carry) => {
+      for (const [key, box] of boundsMapOf([batch], wanted)) {
+        const carried = carry(box);
+        boxes.set(key, boxes.get(key)?.union(carried) ?? carried);
+      }
+    });
+    return new Map([...boxes].map(([key, box]) => [key, plainBox(box)]));
+  }
+
+  frameKeys(keys: Iterable<number>): boolean {
+    return this.frameBounds(this.keyBounds(keys));
+  }
+
+  private eachBatch(visit: (batch: ModelBatch, carry: (box: Box) => Box3) => void): void {
+    for (const layer of this.layers.values()) {
+      for (const batch of [...layer.batches, ...layer.markers.map((mesh) => mesh.userData.batch)]) {
+        const shift = new Vector3().fromArray(this.shifts.get(batch) ?? [0, 0, 0]);
+        visit(batch, ({ min, max }) =>
+          new Box3(new Vector3().fromArray(min), new Vector3().fromArray(max)).translate(shift).applyMatrix4(layer.group.matrix),
+        );
+      }
+    }
+  }
+}
+
+/// A material's own drawing, as it was before anything made it see-through.
+function ownOf(material: Material): Pick<Material, 'opacity' | 'transparent' | 'depthWrite'> {
+  material.userData.own ??= { opacity: material.opacity, transparent: material.transparent, depthWrite: material.depthWrite };
+  return material.userData.own;
+}
+
+function plainBox({ min, max }: Box3): Box {
+  return { min: min.toArray(), max: max.toArray() };
+}
+
+/// A pause for the page. A page that draws no frames has nothing to wait for.
+function turn(): Promise<void> | void {
+  if (!document.hidden) return new Promise((resolve) => setTimeout(resolve));
+}

@@ -1,0 +1,135 @@
+/// A file appears while it opens: the pieces that the geometry workers send are merged into one mesh a
+/// frame, and the camera keeps what has arrived in view until the person moves it.
+
+import { Box3, BufferAttribute, BufferGeometry, Color, DoubleSide, Group, Mesh, MeshLambertMaterial, SRGBColorSpace, Vector3 } from 'three';
+import type { LoadedModel, ModelBatch, Piece } from '../model/types';
+import { setBounds, type ModelLayer } from './layers';
+import { ModelStage } from './models';
+
+export interface PreviewState {
+  group: Group;
+  mat: MeshLambertMaterial;
+  box: Box3; // of what has arrived
+  fitted: Box3; // what the camera was last fitted to
+  moved: boolean; // the person moved the camera
+  queue: Piece[][];
+  raf: number;
+}
+
+export class PreviewStage extends ModelStage {
+  preview: PreviewState | null = null;
+  /// Elements shown so far.
+  previewCount = 0;
+
+  private readonly previewMoved = () => {
+    if (this.preview) this.preview.moved = true;
+  };
+
+  /// Clears the scene for a file that takes its place.
+  previewStart(): void {
+    this.previewEnd();
+    for (const layer of this.layers.values()) this.disposeLayer(layer);
+    this.layers.clear();
+    this.matrices.clear();
+    this.hiddenModels.clear();
+    this.docTag = 0;
+    this.relist();
+    const group = new Group();
+    group.name = 'preview';
+    this.root.add(group);
+    const mat = this.clipped(new MeshLambertMaterial({ vertexColors: true, side: DoubleSide }));
+    this.preview = { group, mat, box: new Box3(), fitted: new Box3(), moved: false, queue: [], raf: 0 };
+    this.previewCount = 0;
+    this.controls.addEventListener('start', this.previewMoved);
+    this.render();
+  }
+
+  previewPieces(pieces: Piece[]): void {
+    const { preview } = this;
+    if (!preview) return;
+    preview.queue.push(pieces);
+    preview.raf ||= requestAnimationFrame(() => this.mergePieces(preview));
+  }
+
+  previewEnd(): void {
+    const { preview } = this;
+    if (!preview) return;
+    this.preview = null;
+    cancelAnimationFrame(preview.raf);
+    this.controls.removeEventListener('start', this.previewMoved);
+    for (const mesh of preview.group.children as Mesh[]) mesh.geometry.dispose();
+    preview.mat.dispose();
+    preview.group.removeFromParent();
+  }
+
+  override setModel(model: LoadedModel, mi?: number, markers?: ModelBatch[]): ModelLayer {
+    const { preview } = this;
+    const first = !this.layers.size;
+    const layer = super.setModel(model, mi, markers);
+    this.previewEnd();
+    // a first model is framed, unless the person already found a place to look from
+    if (first && !preview?.moved) this.view('iso');
+    return layer;
+  }
+
+  private mergePieces(preview: PreviewState): void {
+    preview.raf = 0;
+    // spaces are hidden at first, so they are not shown here either
+    const pieces = preview.queue.flat().filter((piece) => piece.pass === 0 && piece.idx.length > 0);
+    preview.queue = [];
+    if (this.preview !== preview || !pieces.length) return;
+
+    let vertices = 0;
+    let corners = 0;
+    for (const { pos, idx } of pieces) {
+      vertices += pos.length / 3;
+      corners += idx.length;
+    }
+    const positions = new Float32Array(vertices * 3);
+    const normals = new Float32Array(vertices * 3);
+    const colors = new Uint16Array(vertices * 3);
+    const index = new Uint32Array(corners);
+    const tint = new Color();
+    let vertex = 0;
+    let corner = 0;
+    for (const { color, pos, nrm, idx } of pieces) {
+      positions.set(pos, vertex * 3);
+      normals.set(nrm, vertex * 3);
+      tint.setRGB(color[0], color[1], color[2], SRGBColorSpace);
+      const rgb = [tint.r * 65535, tint.g * 65535, tint.b * 65535];
+      for (let i = 0; i < pos.length; i++) colors[vertex * 3 + i] = rgb[i % 3];
+      for (let i = 0; i < idx.length; i++) index[corner + i] = idx[i] + vertex;
+      vertex += pos.length / 3;
+      corner += idx.length;
+    }
+    const geometry = new BufferGeometry();
+    setBounds(geometry, positions);
+    const attributes = [new BufferAttribute(positions, 3), new BufferAttribute(normals, 3), new BufferAttribute(colors, 3, true), new BufferAttribute(index, 1)];
+    geometry.setAttribute('position', attributes[0]).setAttribute('normal', attributes[1]).setAttribute('color', attributes[2]).setIndex(attributes[3]);
+    // the graphics card has its own copy by then
+    for (const attribute of attributes) attribute.onUpload(release);
+
+    const mesh = new Mesh(geometry, preview.mat);
+    mesh.matrixAutoUpdate = false;
+    preview.group.add(mesh);
+    preview.box.union(geometry.boundingBox!);
+    this.previewCount = Math.max(this.previewCount, ...pieces.map((piece) => piece.index + 1));
+    this.followPreview(preview);
+    this.render();
+  }
+
+  /// Fits the camera when what has arrived outgrew what it was last fitted to by a tenth.
+  private followPreview({ box, fitted, moved }: PreviewState): void {
+    this.box.copy(box);
+    const size = (of: Box3) => (of.isEmpty() ? 0 : of.getSize(new Vector3()).length());
+    if (moved || size(box) < size(fitted) * 1.1) return;
+    fitted.copy(box);
+    this.ground.fit(box);
+    this.aimSun();
+    this.view('iso');
+  }
+}
+
+function release(this: BufferAttribute): void {
+  (this as { array: unknown }).array = null;
+}

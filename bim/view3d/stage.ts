@@ -1,0 +1,466 @@
+/// The ground floor of the 3D view: canvas, camera, light, colours of the page, and frames that are drawn
+/// only when something changed. `Viewer3D` is one object in several files, each building on the one
+/// before: stage, clipping, models, picking, section, walk, viewer.
+///
+/// Viewer space is metres with Y up; the IFC model's north (+Y) looks along -Z.
+
+import {
+  Box3,
+  Color,
+  DirectionalLight,
+  Group,
+  HemisphereLight,
+  PCFShadowMap,
+  PerspectiveCamera,
+  Plane,
+  Raycaster,
+  Scene,
+  SRGBColorSpace,
+  Vector2,
+  Vector3,
+  WebGLRenderer,
+} from 'three';
+import { dispose, type Dispose } from '../../base/dispose';
+import { ViewControls } from './controls';
+import { Ground } from './ground';
+import { cleanTime, DEFAULT_TIME, moodLight, type MoodLight, type SitePlace } from './looks3d';
+import { levelHit, type PlaneHit } from './plane-pick';
+
+export interface ThemeColors {
+  bg: Color;
+  edge: Color;
+  pick: Color;
+  cap: Color;
+}
+
+export interface Bounds {
+  min: readonly number[];
+  max: readonly number[];
+}
+
+/// Where each standard view looks from. "side" is the right one, by its section's name.
+const VIEWS: Record<string, [number, number, number]> = {
+  iso: [0.64, 0.36, 0.86],
+  top: [0, 1, 0],
+  bottom: [0, -1, 0],
+  front: [0, 0, 1],
+  back: [0, 0, -1],
+  right: [1, 0, 0],
+  side: [1, 0, 0],
+  left: [-1, 0, 0],
+};
+export type StandardView = 'iso' | 'top' | 'bottom' | 'front' | 'back' | 'right' | 'side' | 'left';
+
+const FOV = 36; // degrees
+const EASE = 55; // ms in which an eased move covers two thirds of the rest of its way
+const SHADOW_TEXELS = 2048;
+
+export class Stage {
+  readonly canvas: HTMLCanvasElement & { viewer?: Stage };
+  readonly renderer: WebGLRenderer;
+  readonly scene = new Scene();
+  /// Holds everything that stands in viewer space; others hang their own groups here.
+  readonly root = new Group();
+  readonly camera = new PerspectiveCamera(FOV, 1, 0.1, 2000);
+  readonly controls: ViewControls;
+  /// Round all shown models and what `extraBoxes` add.
+  readonly box = new Box3();
+  readonly extraBoxes: (() => Box3 | null | undefined)[] = [];
+  colors: ThemeColors = { bg: new Color(), edge: new Color(), pick: new Color(), cap: new Color() };
+  time = DEFAULT_TIME;
+  moodBg: Color | null = null;
+  /// Where the model stands on the map, when it does.
+  place: SitePlace | null = null;
+  moving = false;
+
+  onUserMove?: () => void;
+  onRender?: () => void;
+
+  protected readonly ground = new Ground();
+  protected readonly edgePixels = { value: 1 };
+  protected readonly sun = new DirectionalLight();
+  private readonly sky = new HemisphereLight();
+  private readonly cleanUp: Dispose;
+  private frame = 0;
+  private shadowsOld = true;
+  private shown: Pose | null = null; // what the last frame showed, while a move is eased
+  private lastFrame = 0;
+
+  constructor(protected readonly host: HTMLElement) {
+    this.renderer = new WebGLRenderer({ antialias: true, stencil: true, powerPreference: 'high-performance' });
+    this.canvas = this.renderer.domElement;
+    this.canvas.viewer = this;
+    this.canvas.tabIndex = 0;
+    this.canvas.style.cssText = 'position:absolute;inset:0;width:100%;height:100%;display:block;touch-action:none;outline:none';
+    host.append(this.canvas);
+
+    this.renderer.localClippingEnabled = true;
+    this.renderer.shadowMap.enabled = true;
+    this.renderer.shadowMap.type = PCFShadowMap;
+    this.renderer.shadowMap.autoUpdate = false;
+    this.sun.castShadow = true;
+    this.sun.shadow.mapSize.set(SHADOW_TEXELS, SHADOW_TEXELS);
+    this.sun.shadow.radius = 2.5;
+    this.sun.shadow.intensity = 0.75;
+    this.scene.add(this.root, this.sky, this.sun, this.sun.target, this.ground.group);
+
+    this.camera.position.fromArray(VIEWS.iso).multiplyScalar(20);
+    this.controls = new ViewControls(this.camera, this.canvas, {
+      pointAt: (x, y) => this.pointAt(x, y),
+      box: this.box,
+    });
+    this.controls.update();
+    this.controls.addEventListener('start', () => {
+      this.moving = true;
+      this.onUserMove?.();
+    });
+    this.controls.addEventListener('change', () => {
+      if (this.controls.jumped) this.ease();
+      else this.shown = null;
+      this.render();
+    });
+    this.controls.addEventListener('end', () => {
+      this.moving = false;
+      this.render();
+    });
+
+    const size = new ResizeObserver(() => this.resize());
+    size.observe(host);
+    // the colour space of the page stands in an attribute of its root
+    const theme = new MutationObserver(() => this.applyTheme());
+    theme.observe(document.documentElement, { attributes: true, attributeFilter: ['data-space', 'class', 'style'] });
+    const restored = () => this.renewShadows();
+    this.canvas.addEventListener('webglcontextrestored', restored);
+    this.cleanUp = dispose(
+      () => size.disconnect(),
+      () => theme.disconnect(),
+      () => this.canvas.removeEventListener('webglcontextrestored', restored),
+    );
+  }
+
+  dispose(): void {
+    cancelAnimationFrame(this.frame);
+    this.cleanUp();
+    this.controls.dispose();
+    this.ground.dispose();
+    this.sun.dispose();
+    this.canvas.viewer = undefined;
+    this.canvas.remove();
+    this.renderer.dispose();
+    this.renderer.forceContextLoss();
+  }
+
+  /// Asks for a frame. However often it is asked for, one is drawn.
+  render(): void {
+    this.frame ||= requestAnimationFrame((now) => {
+      this.frame = 0;
+      const restore = this.easeCamera(now);
+      this.draw();
+      this.onRender?.();
+      restore?.();
+    });
+  }
+
+  /// Draws one frame now. `force` is for a picture, which gets all that a resting view would show.
+  draw(force = false): void {
+    if (this.shadowsOld) {
+      this.shadowsOld = false;
+      this.renderer.shadowMap.needsUpdate = true;
+    }
+    const height = this.renderer.getDrawingBufferSize(new Vector2()).y;
+    this.edgePixels.value = height / (2 * Math.tan((this.camera.fov * Math.PI) / 360));
+    const { near, far } = this.camera;
+    this.tightenDepth();
+    this.paint(force);
+    setDepth(this.camera, near, far);
+  }
+
+  protected paint(_force: boolean): void {
+    this.renderer.render(this.scene, this.camera);
+  }
+
+  /// Draws with a depth range as tight as the view allows: the edge lines rely on it.
+  private tightenDepth(): void {
+    if (this.box.isEmpty()) return;
+    const { camera } = this;
+    camera.updateMatrixWorld();
+    const ahead = camera.getWorldDirection(new Vector3());
+    let first = Infinity;
+    let last = 0;
+    for (const corner of corners(this.box)) {
+      const depth = corner.sub(camera.position).dot(ahead);
+      first = Math.min(first, depth);
+      last = Math.max(last, depth);
+    }
+    const ground = this.box.getSize(new Vector3()).length() * 3;
+    const closest = Math.max(0.01, Math.min(camera.near, camera.position.distanceTo(this.controls.target) / 50));
+    setDepth(camera, Math.max(closest, first * 0.8), Math.max(last * 1.1, 1) + ground);
+  }
+
+  /// Something that casts a shadow changed.
+  protected renewShadows(): void {
+    this.shadowsOld = true;
+    this.render();
+  }
+
+  resize(): void {
+    const width = Math.max(1, this.host.clientWidth);
+    const height = Math.max(1, this.host.clientHeight);
+    this.renderer.setPixelRatio(Math.min(devicePixelRatio || 1, 2));
+    this.renderer.setSize(width, height, false);
+    this.camera.aspect = width / height;
+    this.camera.updateProjectionMatrix();
+    // the browser clears a resized canvas, so it is drawn before it can be seen
+    this.draw();
+    this.onRender?.();
+  }
+
+  /// Reads the page's colours and repaints.
+  applyTheme(): void {
+    const style = getComputedStyle(document.documentElement);
+    const read = (fallback: string, ...names: string[]) => {
+      const text = names.map((name) => style.getPropertyValue(name).trim()).find((value) => value);
+      return new Color().setStyle(text ?? fallback, SRGBColorSpace);
+    };
+    const bg = read('#f3f6f8', '--sheet', '--stage');
+    const ink = read('#1d232b', '--ink');
+    // lines are dark on a dark page too: light ones would outshine the model
+    const edge = luminance(ink) < luminance(bg) ? ink : bg.clone().multiplyScalar(0.4);
+    this.colors = { bg, edge, pick: read('#2f6fd6', '--layer-blue', '--accent'), cap: read('#4a5562', '--ink-2') };
+    this.ground.paint(ink, luminance(bg) < 0.2);
+    this.applyLight();
+    this.render();
+  }
+
+  /// Lights the scene for an hour of the day.
+  setTime(hour: unknown): void {
+    this.time = cleanTime(hour);
+    this.applyLight();
+    this.render();
+  }
+
+  /// The sun as the view lights it.
+  sunInfo(): { elevation: number; azimuth: number; placed: boolean; lat: number } {
+    const { elevation, azimuth } = this.mood();
+    return { elevation, azimuth, placed: !!this.place, lat: this.place?.lat ?? 48 };
+  }
+
+  private mood(): MoodLight {
+    return moodLight(this.time, this.place?.lat, undefined, this.place?.turn);
+  }
+
+  protected applyLight(): void {
+    const mood = this.mood();
+    this.moodBg = this.time === DEFAULT_TIME ? null : new Color().setRGB(...mood.background, SRGBColorSpace);
+    const background = this.moodBg ?? this.colors.bg;
+    this.scene.background = background;
+    // a dark page dims the daylight, so that the model doesn't glare on it
+    const dim = this.moodBg || luminance(background) > 0.2 ? 1 : 0.42;
+    this.sky.color.setRGB(...mood.sky);
+    this.sky.groundColor.setRGB(...mood.ground);
+    this.sky.intensity = mood.hemi * dim;
+    this.sun.color.setRGB(...mood.color);
+    this.sun.intensity = mood.intensity * dim;
+    this.aimSun();
+  }
+
+  /// Puts the sun in its place over the models, with a shadow that just covers them.
+  protected aimSun(): void {
+    const { elevation, azimuth, moon } = this.mood();
+    const height = ((moon?.elevation ?? elevation) * Math.PI) / 180;
+    const round = ((moon?.azimuth ?? azimuth) * Math.PI) / 180;
+    const radius = this.box.isEmpty() ? 10 : this.box.getSize(new Vector3()).length() / 2;
+    const { sun } = this;
+    this.box.getCenter(sun.target.position);
+    sun.position
+      .set(Math.sin(round) * Math.cos(height), Math.sin(height), -Math.cos(round) * Math.cos(height))
+      .multiplyScalar(radius * 2)
+      .add(sun.target.position);
+    sun.target.updateMatrixWorld();
+    const { camera } = sun.shadow;
+    camera.left = camera.bottom = -radius;
+    camera.right = camera.top = radius;
+    camera.near = radius * 0.5;
+    camera.far = radius * 4;
+    camera.updateProjectionMatrix();
+    sun.shadow.normalBias = (radius * 4) / SHADOW_TEXELS;
+    sun.shadow.bias = -2e-4;
+    this.renewShadows();
+  }
+
+  /// Moves the camera to a standard view of the whole scene.
+  view(name: StandardView | string): void {
+    if (!Object.hasOwn(VIEWS, name)) return;
+    const { position, target } = this.fitted(name as StandardView, this.camera.aspect);
+    this.onUserMove?.();
+    this.ease();
+    this.camera.position.copy(position);
+    this.controls.target.copy(target);
+    this.controls.jumped = true;
+    this.controls.update();
+  }
+
+  /// The camera place from which a standard view just shows the scene.
+  fitted(name: StandardView, aspect: number): { position: Vector3; target: Vector3 } {
+    const back = new Vector3().fromArray(VIEWS[name]).normalize();
+    if (this.box.isEmpty()) return { position: back.multiplyScalar(20), target: new Vector3() };
+    const side = back.x || back.z ? new Vector3(back.z, 0, -back.x).normalize() : new Vector3(1, 0, 0);
+    const over = back.clone().cross(side);
+    const high = Math.tan((this.camera.fov * Math.PI) / 360) * 0.86;
+    // each side of the view is a plane that some corner touches; the eye is where opposite ones meet
+    const touch = (axis: Vector3, slope: number) => {
+      const reach = (sign: number) => Math.max(...corners(this.box).map((corner) => sign * corner.dot(axis) + slope * corner.dot(back)));
+      const [most, least] = [reach(1), reach(-1)];
+      return { at: (most - least) / 2, depth: (most + least) / (2 * slope) };
+    };
+    const across = touch(side, high * aspect);
+    const up = touch(over, high);
+    const middle = this.box.getCenter(new Vector3()).dot(back);
+    const depth = Math.max(across.depth, up.depth, middle + 0.5);
+    const target = side.multiplyScalar(across.at).addScaledVector(over, up.at).addScaledVector(back, middle);
+    return { position: target.clone().addScaledVector(back, depth - middle), target };
+  }
+
+  /// Moves the camera so that a box in viewer space fills the view; it keeps looking the same way.
+  frameBounds(bounds: Bounds | null | undefined): boolean {
+    if (!bounds) return false;
+    this.onUserMove?.();
+    const { camera, controls } = this;
+    const box = new Box3(new Vector3().fromArray(bounds.min), new Vector3().fromArray(bounds.max));
+    const centre = box.getCenter(new Vector3());
+    const radius = Math.max(box.getSize(new Vector3()).length() / 2, 0.25);
+    // a view narrower than tall is filled sideways first
+    const upright = (camera.fov * Math.PI) / 360;
+    const half = Math.min(upright, Math.atan(Math.tan(upright) * camera.aspect));
+    const distance = (radius / Math.sin(half)) * 1.1;
+    const away = camera.position.clone().sub(controls.target);
+    if (!away.length()) away.fromArray(VIEWS.iso);
+    this.ease();
+    camera.position.copy(centre).add(away.setLength(distance));
+    controls.target.copy(centre);
+    setDepth(camera, Math.max(distance / 1000, 0.01), Math.max(camera.far, distance * 20));
+    controls.jumped = true;
+    controls.update();
+    return true;
+  }
+
+  /// The page point of a point in viewer space, or null when it lies behind the camera.
+  project(point: readonly number[] | Vector3): { x: number; y: number } | null {
+    const at = point instanceof Vector3 ? point.clone() : new Vector3().fromArray(point);
+    at.applyMatrix4(this.camera.matrixWorldInverse);
+    if (at.z >= 0) return null;
+    at.applyMatrix4(this.camera.projectionMatrix);
+    if (!Number.isFinite(at.x) || !Number.isFinite(at.y)) return null;
+    const { left, top, width, height } = this.canvas.getBoundingClientRect();
+    return { x: left + ((at.x + 1) / 2) * width, y: top + ((1 - at.y) / 2) * height };
+  }
+
+  sceneRay(x: number, y: number): { o: [number, number, number]; d: [number, number, number] } {
+    this.camera.updateMatrixWorld();
+    const { origin, direction } = this.rayAt(x, y).ray;
+    return { o: origin.toArray(), d: direction.toArray() };
+  }
+
+  /// Where the pointer meets the level plane at a height.
+  planePoint(x: number, y: number, height: number): Vector3 | null {
+    return this.rayAt(x, y).ray.intersectPlane(new Plane(new Vector3(0, 1, 0), -height), new Vector3());
+  }
+
+  planeHit(x: number, y: number, height: number): PlaneHit {
+    const { origin, direction } = this.rayAt(x, y).ray;
+    return levelHit(origin.toArray(), direction.toArray(), height);
+  }
+
+  protected rayAt(x: number, y: number, caster = new Raycaster()): Raycaster {
+    const { left, top, width, height } = this.canvas.getBoundingClientRect();
+    caster.setFromCamera(new Vector2(((x - left) / width) * 2 - 1, -((y - top) / height) * 2 + 1), this.camera);
+    return caster;
+  }
+
+  /// What the camera turns about; the floors above know the models.
+  protected pointAt(_x: number, _y: number): Vector3 | null {
+    return null;
+  }
+
+  /// The next change of the camera is shown as a short move. The camera itself is there at once.
+  protected ease(): void {
+    if (matchMedia('(prefers-reduced-motion: reduce)').matches) return;
+    this.shown ??= poseOf(this.camera, this.controls.target);
+  }
+
+  /// Puts the camera on its eased way for this frame; gives what puts it back.
+  private easeCamera(now: number): (() => void) | undefined {
+    const elapsed = Math.min(now - this.lastFrame, 50);
+    this.lastFrame = now;
+    if (!this.shown) return undefined;
+    const end = poseOf(this.camera, this.controls.target);
+    this.shown = between(this.shown, end, 1 - Math.exp(-elapsed / EASE));
+    if (closeTo(this.shown, end)) {
+      this.shown = null;
+      return undefined;
+    }
+    const position = this.camera.position.clone();
+    const quaternion = this.camera.quaternion.clone();
+    place(this.camera, this.shown);
+    this.render();
+    return () => {
+      this.camera.position.copy(position);
+      this.camera.quaternion.copy(quaternion);
+      this.camera.updateMatrixWorld();
+    };
+  }
+}
+
+/// A camera that never rolls.
+interface Pose {
+  target: Vector3;
+  distance: number;
+  round: number; // radians
+  steep: number;
+}
+
+function poseOf(camera: PerspectiveCamera, target: Vector3): Pose {
+  const ahead = new Vector3(0, 0, -1).applyQuaternion(camera.quaternion);
+  const side = new Vector3(1, 0, 0).applyQuaternion(camera.quaternion);
+  return {
+    target: target.clone(),
+    distance: camera.position.distanceTo(target),
+    round: Math.atan2(-side.z, side.x), // holds when looking straight down, too
+    steep: Math.asin(Math.max(-1, Math.min(1, -ahead.y))),
+  };
+}
+
+function between(a: Pose, b: Pose, f: number): Pose {
+  const turn = Math.atan2(Math.sin(b.round - a.round), Math.cos(b.round - a.round));
+  return {
+    target: a.target.clone().lerp(b.target, f),
+    distance: a.distance + (b.distance - a.distance) * f,
+    round: a.round + turn * f,
+    steep: a.steep + (b.steep - a.steep) * f,
+  };
+}
+
+function closeTo(a: Pose, b: Pose): boolean {
+  const turn = Math.abs(Math.sin((b.round - a.round) / 2)) + Math.abs(b.steep - a.steep);
+  return turn < 1e-3 && a.target.distanceTo(b.target) + Math.abs(a.distance - b.distance) < 1e-3 * b.distance;
+}
+
+function place(camera: PerspectiveCamera, { target, distance, round, steep }: Pose): void {
+  camera.rotation.set(-steep, round, 0, 'YXZ');
+  camera.position.set(0, 0, distance).applyQuaternion(camera.quaternion).add(target);
+  camera.updateMatrixWorld();
+}
+
+function setDepth(camera: PerspectiveCamera, near: number, far: number): void {
+  camera.near = near;
+  camera.far = far;
+  camera.updateProjectionMatrix();
+}
+
+function luminance({ r, g, b }: Color): number {
+  return 0.2126 * r + 0.7152 * g + 0.0722 * b;
+}
+
+export function corners({ min, max }: Box3): Vector3[] {
+  return Array.from({ length: 8 }, (_, i) => new Vector3(i & 1 ? max.x : min.x, i & 2 ? max.y : min.y, i & 4 ? max.z : min.z));
+}

@@ -1,0 +1,13 @@
+/// The 3D view of the open models. One object, in files by subject, each building on the one before:
+/// stage (camera, light, frames), clipping, models, preview, appearance, picking, section.
+
+import { SectionStage } from './sectioning';
+
+export class Viewer3D extends SectionStage {
+  constructor(host: HTMLElement) {
+    super(host);
+    this.applyTheme();
+    this.relist();
+    this.resize();
+  }
+}

@@ -1,0 +1,393 @@
+/// Who refers to a line, and which lines carry a GlobalId: what an edit must know so that its cost grows
+/// with the change and not with the file. One index serves a file for its whole life. What the file held
+/// when it was read is indexed once, in typed arrays, since those bytes never change; the lines written
+/// since lie over it and follow every write. Writes that reach the file by another road are noticed by its
+/// version and caught up with on the next question.
+
+import type { IfcFile } from '../ifc/model';
+import { parseParams } from '../ifc/step';
+import type { StepValue } from '../ifc/types';
+
+const indexes = new WeakMap<IfcFile, LineIndex>();
+
+export function lineIndex(file: IfcFile): LineIndex {
+  let index = indexes.get(file);
+  if (!index) indexes.set(file, (index = new LineIndex(file)));
+  return index;
+}
+
+/// Builds the index ahead, in slices, so that the first edit of a large model does not wait for it.
+export async function prepareLineIndex(file: IfcFile, giveBack: () => Promise<unknown>, sliceMs = 12): Promise<void> {
+  let until = performance.now() + sliceMs;
+  for (const _ of lineIndex(file).build()) {
+    if (performance.now() < until) continue;
+    await giveBack();
+    until = performance.now() + sliceMs;
+  }
+}
+
+/// What the index keeps of one written line.
+interface Written {
+  type: string;
+  params: StepValue[]; // the list in the file's edits, by which a later write is recognised
+  refs: number[]; // in the order they stand, one entry for each place
+  guid: string | null;
+}
+
+const SLICE = 2048; // records between two looks at the clock
+
+export class LineIndex {
+  private seen = -1; // the file's version that `written` belongs to
+  private written = new Map<number, Written>();
+  private namedBy = new Map<number, Map<number, number>>(); // line to the written lines that refer to it, and how often
+  private writtenOf = new Map<string, Set<number>>(); // by class
+  private guids = new Map<string, Set<number>>(); // of written lines
+  private records = new Map<string, Uint32Array>(); // of the file as read, by class
+  private texts = new Map<string, Uint32Array>(); // records that may hold a text that was asked for
+  private references: ScannedReferences | null = null;
+  private scannedGuids: ScannedGuids | null = null;
+  private stamps = new Map<string, number>(); // class to the count of changes to its lines
+  private kept = new Map<string, { stamp: string; value: unknown }>();
+  private strays = 0; // catch-ups that could not tell which classes had changed
+
+  constructor(readonly file: IfcFile) {}
+
+  /// The live lines that refer to a line, each once, in rising order.
+  users(id: number): number[] {
+    return [...new Set(this.eachUser(id))].sort((a, b) => a - b);
+  }
+
+  /// Whether some live line that refers to a line passes a test. It stops at the first.
+  someUser(id: number, test: (user: number) => boolean): boolean {
+    for (const user of this.eachUser(id)) if (test(user)) return true;
+    return false;
+  }
+
+  private *eachUser(id: number): Generator<number> {
+    this.catchUp();
+    const { edits, gone, ix } = this.file;
+    // lines made since the file was read are named by others of their kind only
+    if (id <= ix.maxId) {
+      this.references ??= finish(new ScannedReferences(this.file));
+      for (const user of this.references.users(id)) if (!edits.has(user) && !gone.has(user)) yield user;
+    }
+    const written = this.namedBy.get(id);
+    if (written) yield* written.keys();
+  }
+
+  /// The live lines with a GlobalId, in rising order. Files may hold one twice.
+  withGuid(guid: string): number[] {
+    this.catchUp();
+    this.scannedGuids ??= finish(new ScannedGuids(this.file));
+    const { edits, gone } = this.file;
+    const scanned = this.scannedGuids.find(guid).filter((id) => !edits.has(id) && !gone.has(id));
+    return [...scanned, ...(this.guids.get(guid) ?? [])].sort((a, b) => a - b);
+  }
+
+  /// The live lines of one class, subtypes left out: first those that the file was read with, in its order.
+  ofType(type: string): number[] {
+    this.catchUp();
+    return [...this.untouched(this.recordsOf(type)), ...(this.writtenOf.get(type) ?? [])];
+  }
+
+  /// The live lines of one class that have a text in an attribute, in the same order.
+  withText(type: string, attribute: string, text: string): number[] {
+    this.catchUp();
+    const at = this.file.schema.entity(type)?.index[attribute];
+    if (at === undefined) return [];
+    const key = `${type}.${attribute}=${text}`;
+    let records = this.texts.get(key);
+    if (!records) {
+      // the bytes answer for nearly all lines; only those that hold the text somewhere are parsed
+      const { bytes, ix } = this.file;
+      const has = (record: number) => textOf(parseParams(bytes, ix.starts[record], ix.ends[record])[at]) === text;
+      records = this.recordsOf(type).filter((record) => mayHold(this.file, record, text) && has(record));
+      this.texts.set(key, records);
+    }
+    const written = [...(this.writtenOf.get(type) ?? [])].filter((id) => textOf(this.file.params(id)?.[at]) === text);
+    return [...this.untouched(records), ...written];
+  }
+
+  /// The lines of some scanned records that stand as they were read.
+  private untouched(records: Uint32Array): number[] {
+    const { edits, gone, ix } = this.file;
+    const found: number[] = [];
+    for (const record of records) {
+      const id = ix.ids[record];
+      if (!edits.has(id) && !gone.has(id)) found.push(id);
+    }
+    return found;
+  }
+
+  private recordsOf(type: string): Uint32Array {
+    let records = this.records.get(type);
+    if (!records) {
+      const { names, types, count, ids } = this.file.ix;
+      const wanted = names.indexOf(type);
+      const found: number[] = [];
+      if (wanted > 0) {
+        for (let record = 0; record < count; record++) if (types[record] === wanted && this.file.record(ids[record]) === record) found.push(record);
+      }
+      this.records.set(type, (records = Uint32Array.from(found)));
+    }
+    return records;
+  }
+
+  /// Something worked out from all lines of some classes, kept until a line of one of them changes. Names
+  /// are upper case and matched as they are: subtypes are classes of their own.
+  derive<T>(name: string, classes: readonly string[], work: () => T): T {
+    this.catchUp();
+    const stamp = this.stampOf(classes);
+    const kept = this.kept.get(name);
+    if (kept?.stamp === stamp) return kept.value as T; // the name stands for one type of answer
+    const value = work();
+    this.kept.set(name, { stamp, value });
+    return value;
+  }
+
+  private stampOf(classes: readonly string[]): string {
+    return [this.strays, ...classes.map((type) => this.stamps.get(type) ?? 0)].join();
+  }
+
+  /// Tells the index of a write: the lines, the class that the first had before, and the file's version then.
+  wrote(ids: number[], wasType: string | undefined, wasVersion: number): void {
+    if (this.seen !== wasVersion) return; // something else came before it; the next question catches up
+    if (wasType) this.stamp(wasType);
+    for (const id of ids) this.follow(id);
+    this.seen = this.file.version;
+  }
+
+  /// Builds what is not there yet, in short steps.
+  *build(): Generator<void> {
+    if (!this.references) {
+      const references = new ScannedReferences(this.file);
+      yield* references.build();
+      this.references = references;
+    }
+    if (!this.scannedGuids) {
+      const guids = new ScannedGuids(this.file);
+      yield* guids.build();
+      this.scannedGuids = guids;
+    }
+  }
+
+  private catchUp(): void {
+    if (this.seen === this.file.version) return;
+    for (const id of this.written.keys()) if (!this.file.edits.has(id)) this.follow(id);
+    for (const [id, line] of this.file.edits) if (this.written.get(id)?.params !== line.params) this.follow(id);
+    this.strays++; // scanned lines may have been removed, which leaves no trace by class
+    this.seen = this.file.version;
+  }
+
+  /// Brings what is kept of one line in step with the file.
+  private follow(id: number): void {
+    const old = this.written.get(id);
+    const line = this.file.edits.get(id);
+    if (old) this.stamp(old.type);
+    if (line) this.stamp(line.type);
+    if (old?.type !== line?.type) {
+      if (old) this.writtenOf.get(old.type)?.delete(id);
+      if (line) this.writtenOf.set(line.type, (this.writtenOf.get(line.type) ?? new Set()).add(id));
+    }
+    const refs = line ? referencesOf(line.params) : [];
+    const guid = line && isRooted(this.file, line.type) && typeof line.params[0] === 'string' ? line.params[0] : null;
+
+    // long lists mostly change at their end
+    const before = old?.refs ?? [];
+    let same = 0;
+    while (same < before.length && before[same] === refs[same]) same++;
+    for (let i = same; i < before.length; i++) this.count(before[i], id, -1);
+    for (let i = same; i < refs.length; i++) this.count(refs[i], id, 1);
+
+    if (old?.guid !== guid) {
+      if (old?.guid) this.guids.get(old.guid)?.delete(id);
+      if (guid) {
+        const ids = this.guids.get(guid) ?? new Set();
+        this.guids.set(guid, ids.add(id));
+      }
+    }
+    if (line) this.written.set(id, { type: line.type, params: line.params, refs, guid });
+    else this.written.delete(id);
+  }
+
+  private count(target: number, user: number, step: 1 | -1): void {
+    let users = this.namedBy.get(target);
+    if (!users) this.namedBy.set(target, (users = new Map()));
+    const places = (users.get(user) ?? 0) + step;
+    if (places) users.set(user, places);
+    else users.delete(user);
+    if (!users.size) this.namedBy.delete(target);
+  }
+
+  private stamp(type: string): void {
+    this.stamps.set(type, (this.stamps.get(type) ?? 0) + 1);
+  }
+}
+
+function textOf(value: StepValue | undefined): string | null {
+  if (typeof value === 'object' && value !== null && 'typed' in value) return textOf(value.value);
+  return typeof value === 'string' ? value : null;
+}
+
+/// Whether the bytes of a record hold a text. One that is not written as it stands may be anywhere.
+function mayHold(file: IfcFile, record: number, text: string): boolean {
+  const length = text.length;
+  for (let i = 0; i < length; i++) if (!isPlain(text.charCodeAt(i))) return true;
+  const { bytes, ix } = file;
+  const first = text.charCodeAt(0);
+  const last = ix.ends[record] - length;
+  for (let at = ix.starts[record]; at <= last; at++) {
+    if (bytes[at] !== first) continue;
+    let same = 1;
+    while (same < length && bytes[at + same] === text.charCodeAt(same)) same++;
+    if (same >= length) return true;
+  }
+  return length === 0;
+}
+
+/// Every reference in some parameters, lists and typed values included.
+export function referencesOf(params: readonly StepValue[], found: number[] = []): number[] {
+  for (const value of params) {
+    if (value === null || typeof value !== 'object') continue;
+    if (Array.isArray(value)) referencesOf(value, found);
+    else if ('ref' in value) found.push(value.ref);
+    else if ('typed' in value) referencesOf([value.value], found);
+  }
+  return found;
+}
+
+function isRooted(file: IfcFile, type: string): boolean {
+  return file.schema.entity(type)?.attrs[0]?.name === 'GlobalId';
+}
+
+function finish<T extends { build(): Iterator<void> }>(part: T): T {
+  const steps = part.build();
+  while (!steps.next().done);
+  return part;
+}
+
+const HASH = 35; // #
+const QUOTE = 39; // '
+const DOUBLE_QUOTE = 34;
+const SLASH = 47;
+const STAR = 42;
+
+/// The references of the file as read, read straight from its bytes: for each record, the lines that name it.
+class ScannedReferences {
+  private first: Uint32Array; // where a record's users begin; they end where the next one's begin
+  private user = new Uint32Array(0);
+
+  constructor(private file: IfcFile) {
+    this.first = new Uint32Array(file.ix.count + 2);
+  }
+
+  users(id: number): Uint32Array {
+    const record = this.file.record(id);
+    return record < 0 ? this.user.subarray(0, 0) : this.user.subarray(this.first[record], this.first[record + 1]);
+  }
+
+  *build(): Generator<void> {
+    const { file, first } = this;
+    // counted two places ahead and summed up; filling then moves each start one place back
+    yield* this.walk((_user, target) => {
+      const record = file.record(target);
+      if (record >= 0) first[record + 2]++;
+    });
+    for (let i = 1; i < first.length; i++) first[i] += first[i - 1];
+    const users = new Uint32Array(first[first.length - 1]);
+    yield* this.walk((user, target) => {
+      const record = file.record(target);
+      if (record >= 0) users[first[record + 1]++] = user;
+    });
+    this.user = users;
+  }
+
+  private *walk(visit: (user: number, target: number) => void): Generator<void> {
+    const { bytes, ix } = this.file;
+    for (let record = 0; record < ix.count; record++) {
+      if (record % SLICE === SLICE - 1) yield;
+      const user = ix.ids[record];
+      if (this.file.record(user) !== record) continue; // a later record of the same number counts
+      const end = ix.ends[record];
+      for (let at = ix.starts[record]; at < end; at++) {
+        const byte = bytes[at];
+        if (byte === HASH) {
+          let id = 0;
+          for (let digit = bytes[at + 1] - 48; digit >= 0 && digit <= 9; digit = bytes[++at + 1] - 48) id = id * 10 + digit;
+          visit(user, id);
+        } else if (byte === QUOTE || byte === DOUBLE_QUOTE) {
+          // a doubled quote ends one text and begins the next, which comes to the same
+          for (at++; at < end && bytes[at] !== byte; at++);
+        } else if (byte === SLASH && bytes[at + 1] === STAR) {
+          for (at += 2; at < end && !(bytes[at] === STAR && bytes[at + 1] === SLASH); at++);
+          at++;
+        }
+      }
+    }
+  }
+}
+
+/// The GlobalIds of the file as read, in a hash table of record numbers; the texts stay in the bytes.
+class ScannedGuids {
+  private slots = new Int32Array(2); // record number + 1, or 0
+  private unusual = new Map<string, number[]>(); // those not written as plain text
+
+  constructor(private file: IfcFile) {}
+
+  find(guid: string): number[] {
+    const { bytes, ix } = this.file;
+    const found = [...(this.unusual.get(guid) ?? [])];
+    const code = Uint8Array.from(guid, (letter) => letter.charCodeAt(0));
+    const mask = this.slots.length - 1;
+    for (let slot = hash(code, 0, code.length) & mask; this.slots[slot]; slot = (slot + 1) & mask) {
+      const record = this.slots[slot] - 1;
+      const start = ix.starts[record] + 2;
+      if (bytes[start + code.length] === QUOTE && code.every((byte, i) => byte === bytes[start + i])) found.push(ix.ids[record]);
+    }
+    return found;
+  }
+
+  *build(): Generator<void> {
+    const { bytes, ix } = this.file;
+    const rooted = ix.names.map((type) => type !== '' && isRooted(this.file, type));
+    let count = 0;
+    for (let record = 0; record < ix.count; record++) if (rooted[ix.types[record]]) count++;
+    const slots = new Int32Array(2 ** Math.ceil(Math.log2(2 * count + 2)));
+    const mask = slots.length - 1;
+    for (let record = 0; record < ix.count; record++) {
+      if (record % SLICE === SLICE - 1) yield;
+      if (!rooted[ix.types[record]]) continue;
+      const start = ix.starts[record] + 2;
+      let end = start;
+      while (isPlain(bytes[end])) end++;
+      if (bytes[start - 1] === QUOTE && bytes[end] === QUOTE && bytes[end + 1] !== QUOTE) {
+        let slot = hash(bytes, start, end) & mask;
+        while (slots[slot]) slot = (slot + 1) & mask;
+        slots[slot] = record + 1;
+      } else {
+        this.addUnusual(ix.ids[record]);
+      }
+    }
+    this.slots = slots;
+  }
+
+  private addUnusual(id: number): void {
+    let guid: StepValue | undefined;
+    try {
+      guid = this.file.params(id)?.[0];
+    } catch {
+      return; // a line that does not read has no GlobalId
+    }
+    if (typeof guid === 'string') this.unusual.set(guid, [...(this.unusual.get(guid) ?? []), id]);
+  }
+}
+
+/// The characters of GlobalIds, and all others that stand for themselves in a STEP text.
+const isPlain = (byte: number) => byte >= 32 && byte < 127 && byte !== QUOTE && byte !== 92;
+
+/// FNV-1a.
+function hash(bytes: Uint8Array, start: number, end: number): number {
+  let value = 0x811c9dc5;
+  for (let i = start; i < end; i++) value = Math.imul(value ^ bytes[i], 0x01000193);
+  return value >>> 0;
+}

@@ -1,0 +1,213 @@
+/// The files of this machine, as the desktop host reads and writes them. A file is replaced only by one
+/// that is complete: the bytes go into a new file beside it, are flushed to the disk, and take its name.
+
+import { randomUUID } from 'node:crypto';
+import { constants, createReadStream, type ReadStream, type Stats } from 'node:fs';
+import { access, chmod, chown, mkdir, open, readdir, readlink, realpath, rename, rm, stat } from 'node:fs/promises';
+import { homedir } from 'node:os';
+import { basename, dirname, isAbsolute, join, normalize, resolve } from 'node:path';
+import { pipeline } from 'node:stream/promises';
+import type { DirEntry, Place } from '../base/desktop';
+
+const storeRoot = 'wj-doc:/';
+const UNFINISHED = '.unfinished'; // ending of a file that is still being written
+const ABANDONED = 60 * 60_000; // ms without a write after which such a file is left over from a crash
+
+export const documentStore = join(homedir(), 'Documents', 'Orvane');
+
+/// The path as this machine knows it. Refuses what is relative or leaves the document store.
+export function diskPath(path: string): string {
+  if (!path || path.includes('\0')) throw new Error(`${JSON.stringify(path)} is not a file path.`);
+  if (path.startsWith(storeRoot)) {
+    const parts = path.slice(storeRoot.length).split(/[\\/]+/).filter((part) => part && part !== '.');
+    if (parts.includes('..')) throw new Error(`${path} leaves the document folder.`);
+    return join(documentStore, ...parts);
+  }
+  if (/^[A-Za-z]:$/.test(path)) path += '\\'; // "C:" means the drive's root, not its current folder
+  if (!isAbsolute(path)) throw new Error(`${path} is not a full path.`);
+  return normalize(path);
+}
+
+export async function readStream(path: string): Promise<{ size: number; stream: ReadStream }> {
+  const file = diskPath(path);
+  const { size } = await regularFile(file);
+  return { size, stream: createReadStream(file, { highWaterMark: 1 << 20 }) };
+}
+
+export async function exists(path: string): Promise<boolean> {
+  return (await statOf(diskPath(path))) !== null;
+}
+
+export async function fileSize(path: string): Promise<number | null> {
+  return (await statOf(diskPath(path)))?.size ?? null;
+}
+
+export async function makeDir(path: string): Promise<void> {
+  await mkdir(diskPath(path));
+}
+
+export async function listDir(path: string): Promise<DirEntry[] | null> {
+  const folder = diskPath(path);
+  const names = await readdir(folder).catch(() => null);
+  if (!names) return null;
+  const entries = await Promise.all(
+    names
+      .filter((name) => !name.endsWith(UNFINISHED))
+      .map(async (name): Promise<DirEntry | null> => {
+        const found = await statOf(join(folder, name)); // follows links; one that leads nowhere is left out
+        if (!found) return null;
+        const modified = Math.round(found.mtimeMs);
+        return found.isDirectory() ? { name, dir: true, modified } : { name, dir: false, size: found.size, modified };
+      }),
+  );
+  return entries.filter((entry) => entry !== null);
+}
+
+export async function places(): Promise<Place[]> {
+  const home = homedir();
+  const candidates: Place[] = [
+    { kind: 'home', path: home },
+    { kind: 'desktop', path: join(home, 'Desktop') },
+    { kind: 'documents', path: join(home, 'Documents') },
+    { kind: 'downloads', path: join(home, 'Downloads') },
+    { kind: 'store', path: documentStore },
+  ];
+  if (process.platform === 'win32') {
+    for (const letter of 'CDEFGHIJKLMNOPQRSTUVWXYZ') candidates.push({ kind: 'drive', path: `${letter}:\\` });
+  } else {
+    candidates.push({ kind: 'drive', path: '/' });
+  }
+  const there = await Promise.all(candidates.map(({ path }) => statOf(path)));
+  return candidates.filter((_, index) => there[index]?.isDirectory());
+}
+
+const writing = new Map<string, Promise<void>>(); // the last write to each file, so that they keep their order
+
+/// Replaces the file, or makes it, with the bytes of the stream. When fewer or more than `size` bytes
+/// come, the file stays as it was.
+export async function writeFile(path: string, size: number, bytes: AsyncIterable<Uint8Array>): Promise<void> {
+  const file = diskPath(path);
+  const earlier = writing.get(file);
+  const write = (async () => {
+    await earlier?.catch(() => {});
+    if (path.startsWith(storeRoot)) await mkdir(dirname(file), { recursive: true });
+    await replace(await linkTarget(file), size, bytes);
+  })();
+  writing.set(file, write);
+  try {
+    await write;
+  } finally {
+    if (writing.get(file) === write) writing.delete(file);
+  }
+}
+
+async function replace(file: string, size: number, bytes: AsyncIterable<Uint8Array>): Promise<void> {
+  const old = await statOf(file);
+  if (old) {
+    await regularFile(file);
+    await access(file, constants.W_OK); // a renamed file would slip past a write protection
+  }
+  const folder = dirname(file);
+  await sweep(folder, basename(file));
+  const fresh = join(folder, `${unfinishedStem(basename(file))}${randomUUID().slice(0, 8)}${UNFINISHED}`);
+  const handle = await open(fresh, 'wx', old ? old.mode & 0o777 : 0o666);
+  try {
+    try {
+      const stream = handle.createWriteStream({ autoClose: false, highWaterMark: 4 << 20 });
+      await pipeline(bytes, stream);
+      if (stream.bytesWritten !== size) throw new Error(`${stream.bytesWritten} of ${size} bytes arrived.`);
+      await handle.sync();
+    } finally {
+      await handle.close();
+    }
+    if (old) await keepRights(fresh, old);
+    await takeName(fresh, file);
+  } catch (error) {
+    await rm(fresh, { force: true });
+    throw error;
+  }
+  await syncFolder(folder);
+}
+
+/// How the names of a file's unfinished successors begin; cut, because a name has an end somewhere.
+const unfinishedStem = (name: string): string => `.${name.slice(0, 40)}.`;
+
+async function keepRights(fresh: string, old: Stats): Promise<void> {
+  if (process.platform === 'win32') return;
+  // only an administrator may give files away; others keep at least the group where they belong to it
+  await chown(fresh, old.uid, old.gid).catch(() => chown(fresh, -1, old.gid).catch(() => {}));
+  await chmod(fresh, old.mode & 0o7777);
+}
+
+/// On Windows a virus scanner or a viewer may hold the old file for a moment.
+async function takeName(fresh: string, file: string): Promise<void> {
+  for (let wait = 50; ; wait *= 2) {
+    try {
+      return await rename(fresh, file);
+    } catch (error) {
+      const held = process.platform === 'win32' && ['EPERM', 'EBUSY', 'EACCES'].includes(codeOf(error));
+      if (!held || wait > 1000) throw error;
+      await new Promise((done) => setTimeout(done, wait));
+    }
+  }
+}
+
+/// Makes the new name itself last through a power failure, where the system offers that.
+async function syncFolder(folder: string): Promise<void> {
+  const handle = await open(folder, 'r').catch(() => null);
+  await handle?.sync().catch(() => {});
+  await handle?.close();
+}
+
+/// Removes what a crash left beside this file. Never fails: it is only tidying.
+async function sweep(folder: string, name: string): Promise<void> {
+  for (const other of await readdir(folder).catch(() => [])) {
+    if (!other.startsWith(unfinishedStem(name)) || !other.endsWith(UNFINISHED)) continue;
+    const left = await statOf(join(folder, other));
+    if (left && Date.now() - left.mtimeMs > ABANDONED) await rm(join(folder, other), { force: true }).catch(() => {});
+  }
+}
+
+/// The file that a write means: a link is followed, so that it still links afterwards.
+async function linkTarget(file: string): Promise<string> {
+  for (let hops = 0; hops < 40; hops++) {
+    const real = await realpath(file).catch(() => null);
+    if (real) return real;
+    const next = await readlink(file).catch(() => null); // a link whose file is not there yet
+    if (next === null) {
+      const folder = await realpath(dirname(file)).catch(() => dirname(file));
+      return join(folder, basename(file));
+    }
+    file = resolve(dirname(file), next);
+  }
+  throw new Error(`${file} links in a circle.`);
+}
+
+async function regularFile(file: string): Promise<Stats> {
+  const found = await stat(file);
+  if (!found.isFile()) throw new Error(`${file} is not a file.`);
+  return found;
+}
+
+const statOf = (file: string): Promise<Stats | null> => stat(file).catch(() => null);
+
+const codeOf = (error: unknown): string => (error as NodeJS.ErrnoException).code ?? '';
+
+/// A failure as the person reads it: what went wrong and where, without the system's call names.
+export function plainFailure(error: unknown, path: string): string {
+  const reasons: Record<string, string> = {
+    ENOENT: 'there is no such file or folder',
+    EACCES: 'this user may not do that',
+    EPERM: 'this user may not do that',
+    EROFS: 'the disk can only be read',
+    ENOSPC: 'the disk is full',
+    EDQUOT: 'the disk is full',
+    EISDIR: 'this is a folder',
+    ENOTDIR: 'a part of the path is not a folder',
+    EEXIST: 'there is already something of that name',
+    ENAMETOOLONG: 'the name is too long',
+    EBUSY: 'another program is using the file',
+  };
+  const reason = reasons[codeOf(error)];
+  return reason ? `${path}: ${reason}.` : error instanceof Error ? error.message : String(error);
+}

@@ -1,0 +1,6 @@
+/// The page's one module: Halvyn and the look that all applications share.
+
+import '../shell/look/look.css';
+import { init } from '../bim/app/halvyn';
+
+init();

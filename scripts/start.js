@@ -1,0 +1,111 @@
+/// `npm start [-- FILE …]`: installs and builds what is missing, starts the desktop host and opens the
+/// application in a window. When it runs already, the files go to its window.
+
+import { spawn } from 'node:child_process';
+import { readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { join, resolve } from 'node:path';
+import { findBrowser } from './browser.js';
+import { buildAll, isStale } from './build.js';
+import { installPackages, main, root } from './tools.js';
+
+// Settings and recovered work are stored by address, so the port stays the same wherever it can.
+const firstPort = 47350;
+const portsTried = 20;
+// Where the running host is found. Only this user may read it, because it holds the host's secret.
+const record = join(root, 'host/dist/running.json');
+
+const calledFrom = process.env.INIT_CWD ?? process.cwd(); // npm itself moves to the project's folder
+
+main(async () => {
+  const files = process.argv.slice(2).map((path) => resolve(calledFrom, path));
+  for (const file of files) {
+    if (!statSync(file, { throwIfNoEntry: false })?.isFile()) throw new Error(`There is no file ${file}.`);
+  }
+  await installPackages();
+  if (isStale()) {
+    console.log('Building …');
+    await buildAll();
+  }
+
+  const last = lastHost();
+  const running = last?.secret && (await handOver(last, files));
+  if (running) {
+    console.log(`Already running at ${running.address}`);
+    if (!running.shown) openWindow(running.ticket);
+    return;
+  }
+
+  const { startHost } = await import('../host/dist/server.js');
+  const ports = Array.from({ length: portsTried }, (_, index) => firstPort + index);
+  const host = await startHost({
+    pages: join(root, 'dist'),
+    bridge: join(root, 'host/dist/bridge.js'),
+    ports: last ? [last.port, ...ports.filter((port) => port !== last.port)] : ports,
+    files,
+  });
+  const address = host.entry(true);
+  const port = Number(new URL(host.origin).port);
+  remember({ port, secret: host.secret, address });
+  console.log(`Halvyn runs at ${address}`);
+  console.log('Ctrl+C ends it.');
+  openWindow(host.entry());
+
+  for (const signal of ['SIGINT', 'SIGTERM']) {
+    process.once(signal, async () => {
+      remember({ port });
+      await host.close();
+      process.exit(0);
+    });
+  }
+});
+
+function lastHost() {
+  try {
+    return JSON.parse(readFileSync(record, 'utf8'));
+  } catch {
+    return null;
+  }
+}
+
+function remember(host) {
+  try {
+    rmSync(record, { force: true }); // a mode is set only on a new file
+    writeFileSync(record, JSON.stringify(host), { mode: 0o600 });
+  } catch {
+    // another user's clone: the next start takes a window of its own
+  }
+}
+
+/// Gives the files to the host that was started last, or null when it runs no more.
+async function handOver({ port, secret, address }, files) {
+  const origin = `http://127.0.0.1:${port}`;
+  try {
+    const response = await fetch(`${origin}/orvane/call/open`, {
+      method: 'POST',
+      headers: { origin, 'x-orvane-secret': secret, 'content-type': 'application/json' },
+      body: JSON.stringify(files),
+      signal: AbortSignal.timeout(3000),
+    });
+    return response.ok ? { address, ...(await response.json()) } : null;
+  } catch {
+    return null;
+  }
+}
+
+/// An application window where a Chromium is installed, else a tab of the default browser. Root has no
+/// business in a browser, and without a display there is none to open.
+function openWindow(address) {
+  const { platform, env } = process;
+  const display = platform === 'darwin' || platform === 'win32' || env.DISPLAY || env.WAYLAND_DISPLAY;
+  if (process.getuid?.() === 0 || !display) return;
+  const browser = findBrowser();
+  const [program, ...args] = browser
+    ? [browser, `--app=${address}`]
+    : platform === 'darwin'
+      ? ['open', address]
+      : platform === 'win32'
+        ? ['rundll32', 'url.dll,FileProtocolHandler', address]
+        : ['xdg-open', address];
+  // a window that doesn't open is no reason to stop: the address is printed
+  spawn(program, args, { detached: true, stdio: 'ignore' }).on('error', () => {}).unref();
+}

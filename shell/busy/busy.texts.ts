@@ -1,0 +1,6 @@
+import { texts } from '../../base/texts';
+
+export default texts({
+  'busy.hide': 'Hide',
+  'busy.cancelling': 'Cancelling …',
+});

@@ -1,0 +1,124 @@
+/// Modal dialogs. The page's own dialog element keeps the focus inside, closes on Escape and gives the
+/// focus back; this adds the frame that all dialogs share: heading, content, buttons.
+///
+///   const answer = await openDialog({ title: t('save.title'), content: form, buttons: [{ id: 'save', label: t('save.go') }] }).closed;
+
+import { icon } from '../icons/icon';
+import { h, type Child } from '../look/h';
+import { t } from '../texts/i18n';
+
+export interface DialogButton {
+  id: string;
+  label: string; // words, not a key
+  kind?: 'primary' | 'danger' | 'plain'; // the last button is primary unless it says otherwise
+}
+
+export interface DialogOptions {
+  title: string;
+  content?: Child;
+  buttons?: DialogButton[];
+  note?: string; // a quiet line beside the buttons
+  size?: 'small' | 'wide';
+  class?: string;
+  /// Asked before a button closes the dialog; false keeps it open, for instance to show what is missing.
+  accept?: (button: string) => boolean | Promise<boolean>;
+}
+
+export interface Dialog {
+  element: HTMLDialogElement;
+  content: HTMLElement;
+  close(answer?: string): void;
+  /// The id of the button, or null when the dialog was closed without one.
+  closed: Promise<string | null>;
+}
+
+let made = 0;
+
+export function openDialog(options: DialogOptions): Dialog {
+  let answer: string | null = null;
+  const close = (given?: string) => {
+    answer = given ?? null;
+    element.close();
+  };
+  const press = async (button: DialogButton) => {
+    if (!options.accept || (await options.accept(button.id))) close(button.id);
+  };
+  const { buttons = [], note } = options;
+  const footer =
+    buttons.length > 0 &&
+    h(
+      'footer',
+      null,
+      note && h('span', { class: 'note' }, note),
+      buttons.map((button, at) => {
+        const kind = button.kind ?? (at === buttons.length - 1 ? 'primary' : 'plain');
+        const type = kind === 'primary' ? 'submit' : 'button'; // so that Enter in a field presses it
+        return h('button', { type, class: `button ${kind}`, onclick: () => void press(button) }, button.label);
+      }),
+    );
+  const content = h('div', { class: 'content' }, options.content);
+  const element = frame(options.title, [options.size, options.class], content, footer);
+  const closed = new Promise<string | null>((resolve) => {
+    element.addEventListener('close', () => {
+      element.remove();
+      resolve(answer);
+    });
+  });
+  document.body.append(element);
+  show(element);
+  return { element, content, close, closed };
+}
+
+/// The frame of a dialog that stays in the page when it is closed. `show` opens it.
+export function frame(title: string, look: (string | undefined)[], ...parts: Child[]): HTMLDialogElement {
+  const id = `dialog-${++made}`;
+  const form = h('form', { noValidate: true, onsubmit: (event) => event.preventDefault() }, parts);
+  const close = h('button', { type: 'button', class: 'icon-button', 'aria-label': t('shell.close'), 'data-tip': t('shell.close') }, icon('x'));
+  close.dataset.tipKeys = 'Esc';
+  close.onclick = () => element.close();
+  const element = h(
+    'dialog',
+    { class: ['dialog', ...look].filter(Boolean).join(' '), 'aria-labelledby': id, 'aria-modal': 'true' },
+    h('header', null, h('h2', { id }, title), close),
+    form,
+  );
+  element.addEventListener('keydown', keepFocus);
+  return element;
+}
+
+/// Opens a dialog with the focus on what the person will want first, not on its close button.
+export function show(element: HTMLDialogElement): void {
+  if (element.open) return;
+  element.showModal();
+  const first =
+    element.querySelector<HTMLElement>('[autofocus]') ??
+    element.querySelector<HTMLElement>('.content')?.querySelector<HTMLElement>(FOCUSABLE) ??
+    element.querySelector<HTMLElement>('form > footer > .primary');
+  first?.focus();
+  if (first instanceof HTMLInputElement && first.type === 'text') first.select();
+}
+
+/// A question in words. Gives the id of the button, or null when it was closed without an answer.
+export function ask(title: string, text: string, buttons: DialogButton[]): Promise<string | null> {
+  return openDialog({ title, content: h('p', null, text), buttons, size: 'small' }).closed;
+}
+
+/// Whether a dialog has the person's attention. Applications hold back their own keys meanwhile.
+export function dialogIsOpen(): boolean {
+  return document.querySelector(OPEN_DIALOG) !== null;
+}
+
+const OPEN_DIALOG = 'dialog[open], [role="dialog"]:not([hidden], dialog), [role="alertdialog"]:not([hidden], dialog)';
+
+const FOCUSABLE =
+  'a[href], button:not(:disabled, [tabindex="-1"]), input:not(:disabled, [type="hidden"]), select:not(:disabled), textarea:not(:disabled), summary, [tabindex="0"]';
+
+/// Tab goes round inside the dialog instead of out to the browser's own controls.
+function keepFocus(this: HTMLDialogElement, event: KeyboardEvent): void {
+  if (event.key !== 'Tab' || event.defaultPrevented) return;
+  const stops = [...this.querySelectorAll<HTMLElement>(FOCUSABLE)].filter((stop) => stop.checkVisibility());
+  const end = event.shiftKey ? stops[0] : stops.at(-1);
+  if (!end || (document.activeElement !== end && document.activeElement !== this)) return;
+  event.preventDefault();
+  (event.shiftKey ? stops.at(-1) : stops[0])?.focus();
+}

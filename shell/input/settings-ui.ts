@@ -1,0 +1,52 @@
+/// The page "Mouse and keys" of the settings dialog.
+
+import { dispose, type Dispose } from '../../base/dispose';
+import type { Commands } from '../commands/commands';
+import { createKeysEditor } from '../commands/keys-ui';
+import { settingsSection, type SettingsDialog } from '../dialogs/settings-ui';
+import { iconNames } from '../icons/icon';
+import { h } from '../look/h';
+import { t } from '../texts/i18n';
+import { changeInput, inputSettings, resetInput, type Button, type InputSettings } from './profile';
+import './settings.css';
+
+const [mousePicture] = iconNames('mouse');
+
+export function installInputSettings({ element, addPage }: SettingsDialog, commands: Commands): Dispose {
+  const keys = createKeysEditor(commands);
+  const choice = (label: string, field: 'turn' | 'pan', buttons: Button[]) => {
+    const select = h('select', { class: 'select', 'data-input': field, onchange: () => changeInput({ [field]: select.value }) }, buttons.map((button) => new Option(t(`input.${button}`), button)));
+    return h('label', { class: 'field row' }, h('span', null, label), select);
+  };
+  const toggle = (label: string, field: 'wheelZooms' | 'dragPicks') => {
+    const box = h('input', { type: 'checkbox', role: 'switch', class: 'switch', 'data-input': field, onchange: () => changeInput({ [field]: box.checked }) });
+    return h('label', { class: 'field check' }, box, h('span', null, label));
+  };
+  const speed = h('input', { type: 'range', min: '0.5', max: '2', step: '0.25', 'data-input': 'speed', oninput: () => changeInput({ speed: speed.valueAsNumber }) });
+  const mouse = settingsSection(
+    t('input.mouse'),
+    choice(t('input.turn'), 'turn', ['left', 'middle', 'right']),
+    choice(t('input.pan'), 'pan', ['middle', 'right']),
+    h('label', { class: 'field row' }, h('span', null, t('input.speed')), speed),
+    toggle(t('input.wheel'), 'wheelZooms'),
+    toggle(t('input.drag'), 'dragPicks'),
+  );
+  addPage('input', t('input.page'), mousePicture, mouse, settingsSection(t('keys.title'), keys.element));
+
+  const show = () => {
+    const settings = inputSettings();
+    for (const control of mouse.querySelectorAll<HTMLInputElement | HTMLSelectElement>('[data-input]')) {
+      const value = settings[control.dataset.input as keyof InputSettings];
+      if (control instanceof HTMLInputElement && control.type === 'checkbox') control.checked = value === true;
+      else control.value = String(value);
+    }
+  };
+  const reset = () => {
+    resetInput();
+    for (const id of commands.ids()) if (commands.hasOwnKeys(id)) commands.setKeys(id, null);
+    show();
+  };
+  show();
+  element.addEventListener('wj-settings-reset', reset);
+  return dispose(keys.dispose, () => element.removeEventListener('wj-settings-reset', reset));
+}

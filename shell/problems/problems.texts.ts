@@ -1,0 +1,25 @@
+import { texts } from '../../base/texts';
+
+export default texts({
+  'problems.title': 'Problems',
+  'problems.flag': { '=0': 'No problems', one: '{n} problem', other: '{n} problems' },
+  'problems.all': 'All',
+  'problems.error': 'Errors',
+  'problems.warning': 'Warnings',
+  'problems.info': 'Notes',
+  'problems.kind.error': 'Error',
+  'problems.kind.warning': 'Warning',
+  'problems.kind.info': 'Note',
+  'problems.search': 'Filter by words',
+  'problems.source': 'Where they come from',
+  'problems.source.all': 'All checks',
+  'problems.accepted': 'Also show what was accepted',
+  'problems.accept': 'Accept: take it out of view',
+  'problems.restore': 'Back into view',
+  'problems.show': 'Show in the model',
+  'problems.more': { one: '{name} and {n} more', other: '{name} and {n} more' },
+  'problems.empty': 'Nothing to mend. Checks put what they find here, with the elements that it is about.',
+  'problems.empty.filter': 'No problem matches the filter.',
+  'problems.empty.reset': 'Show all',
+  'problems.fixed': 'Done: {name}.',
+});

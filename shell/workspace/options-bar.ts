@@ -1,0 +1,69 @@
+/// The bar below the ribbon: what is in hand, its fields, and what to do next. The fields belong to the
+/// application, which lends them to the places here; so the places are made once and never drawn anew.
+
+import { words } from '../commands/words';
+import { icon } from '../icons/icon';
+import { h } from '../look/h';
+import { t } from '../texts/i18n';
+import { createLender } from './lending';
+import type { OptionsRecord, WorkspacePlaces } from './types';
+
+type OptionsPlaces = Pick<WorkspacePlaces, 'defaults' | 'options' | 'units' | 'toolOptions'>;
+
+export interface OptionsBar {
+  element: HTMLElement;
+  places: OptionsPlaces;
+  refresh(record: OptionsRecord, toolOptions: HTMLElement | null | undefined): void;
+  /// Gives a lent element back.
+  leave(): void;
+}
+
+export function createOptionsBar(): OptionsBar {
+  const place = (name: string) => h('div', { class: `ws-${name}`, [`data-ws-${name}`]: '' });
+  const places: OptionsPlaces = { defaults: place('defaults'), options: place('options'), units: place('units'), toolOptions: place('tool-options') };
+  const title = h('b', { class: 'ws-title' });
+  const hint = h('span', { class: 'ws-hint' });
+  const element = h(
+    'div',
+    { class: 'options-bar', role: 'group', 'aria-label': t('ws.options') },
+    title,
+    places.defaults,
+    places.options,
+    places.units,
+    places.toolOptions,
+    hint,
+  );
+  // more fields than the window has room for: the bar scrolls sideways
+  element.addEventListener('wheel', (event) => void (element.scrollLeft += event.deltaY), { passive: true });
+  new ResizeObserver(() => (hint.dataset.tip = hint.scrollWidth > hint.clientWidth ? (hint.textContent ?? '') : '')).observe(hint);
+  const lender = createLender();
+  let classes: string[] = [];
+  let drawn = '';
+
+  return {
+    element,
+    places,
+    refresh(record, toolOptions) {
+      const now = [record.title, record.text, record.icon].join('\n');
+      if (now !== drawn) {
+        drawn = now;
+        title.replaceChildren(...(record.icon ? [icon(record.icon, 'small')] : []), words(record.title));
+        hint.replaceChildren(...withKeys(words(record.text)));
+      }
+      element.classList.remove(...classes);
+      classes = (record.cls ?? '').split(/\s+/).filter(Boolean);
+      element.classList.add(...classes);
+
+      const inside = places.toolOptions.firstElementChild;
+      if (toolOptions === inside || (!toolOptions && !inside)) return;
+      lender.giveAllBack();
+      if (toolOptions) lender.lend(toolOptions, places.toolOptions);
+    },
+    leave: () => lender.giveAllBack(),
+  };
+}
+
+/// "[Esc] ends the wall." shows Esc as a key.
+function withKeys(text: string): (Node | string)[] {
+  return text.split(/\[([^\]]+)\]/).map((part, at) => (at % 2 ? h('kbd', { class: 'kbd' }, part) : part));
+}

@@ -1,0 +1,85 @@
+/// What stands in the ribbon, as data: tabs of groups of command ids. The application lays out its tabs;
+/// features add their commands to a group by its id, and take them away again.
+
+import type { Dispose } from '../../base/dispose';
+
+export interface RibbonTool {
+  id: string; // command id
+  big?: boolean; // a tall button; the others stand in columns of three
+}
+
+export interface RibbonGroup {
+  id: string;
+  label: string; // text key
+  tools: RibbonTool[];
+  more: string[]; // command ids behind the group's name
+}
+
+export interface RibbonTab {
+  id: string;
+  label: string; // text key
+  first?: boolean; // in front until the person chooses another
+  groups: RibbonGroup[];
+}
+
+/// Tabs as they are written down: a tool's id with a star is a big one, "wall.draw*".
+export interface RibbonPlan {
+  id: string;
+  label: string;
+  first?: boolean;
+  groups: { id: string; label: string; tools: string[]; more?: string[] }[];
+}
+
+export interface RibbonAddition {
+  id: string;
+  group: string; // in every tab that has a group of this id
+  big?: boolean;
+  after?: string; // the tool it follows; else it stands last
+  more?: boolean; // behind the group's name
+}
+
+export interface Ribbon {
+  tabs: readonly RibbonTab[];
+  add(tool: RibbonAddition): Dispose;
+  onChange(listener: () => void): Dispose;
+}
+
+export function createRibbon(plan: RibbonPlan[]): Ribbon {
+  const listeners = new Set<() => void>();
+  const changed = () => {
+    for (const listener of [...listeners]) listener();
+  };
+  const tabs = plan.map((tab): RibbonTab => ({
+    ...tab,
+    groups: tab.groups.map((group) => ({ ...group, tools: group.tools.map(readTool), more: [...(group.more ?? [])] })),
+  }));
+  return {
+    tabs,
+    add({ id, group: name, big, after, more }) {
+      const groups = tabs.flatMap((tab) => tab.groups).filter((group) => group.id === name);
+      if (!groups.length) throw new Error(`The ribbon has no group "${name}" for "${id}".`);
+      const tool: RibbonTool = { id, big };
+      for (const group of groups) {
+        const at = group.tools.findIndex((other) => other.id === after);
+        if (more) group.more.push(id);
+        else group.tools.splice(at < 0 ? group.tools.length : at + 1, 0, tool);
+      }
+      changed();
+      return () => {
+        for (const group of groups) {
+          group.tools = group.tools.filter((other) => other !== tool);
+          if (more) group.more = group.more.filter((other) => other !== id);
+        }
+        changed();
+      };
+    },
+    onChange(listener) {
+      listeners.add(listener);
+      return () => listeners.delete(listener);
+    },
+  };
+}
+
+function readTool(text: string): RibbonTool {
+  return text.endsWith('*') ? { id: text.slice(0, -1), big: true } : { id: text };
+}

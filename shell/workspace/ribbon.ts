@@ -1,0 +1,161 @@
+/// Draws the ribbon: its tabs, which stand in the title bar, and below them the groups of the tab in front.
+/// Where the window is too narrow, groups fold into one button each, from the right; nothing is cut off.
+
+import { words } from '../commands/words';
+import { menu, place } from '../dialogs/menu';
+import { icon } from '../icons/icon';
+import { h } from '../look/h';
+import { t } from '../texts/i18n';
+import { fitRow } from './fit';
+import type { Ribbon, RibbonGroup } from './ribbon-content';
+import { rove } from './roving';
+import type { ToolButton, Tools } from './tools';
+
+export interface RibbonView {
+  tabs: HTMLElement; // for the title bar
+  panel: HTMLElement;
+  front: string; // id of the tab
+  show(tab: string): void;
+  /// Brings the buttons up to date with the adapter.
+  refresh(): void;
+  /// After tools were added or taken away.
+  rebuild(): void;
+}
+
+export function createRibbonView(ribbon: Ribbon, tools: Tools, first: string | undefined, chosen: (tab: string) => void): RibbonView {
+  let buttons: ToolButton[] = [];
+  let front = (ribbon.tabs.find((tab) => tab.id === first) ?? ribbon.tabs.find((tab) => tab.first) ?? ribbon.tabs[0])?.id ?? '';
+
+  const tabButtons = ribbon.tabs.map((tab) =>
+    h('button', { type: 'button', role: 'tab', id: `ws-ribbon-${tab.id}`, 'aria-controls': 'ws-ribbon', onclick: () => show(tab.id) }, words(tab.label)),
+  );
+  const list = h('div', { class: 'tabs', role: 'tablist', 'aria-label': t('ws.ribbon') }, tabButtons);
+  const rest = h(
+    'button',
+    {
+      type: 'button',
+      class: 'icon-button small',
+      hidden: true,
+      'aria-label': t('ws.ribbon.more'),
+      'data-tip': t('ws.ribbon.more'),
+      onclick: () =>
+        void menu(
+          rest,
+          '',
+          ribbon.tabs.filter((_, at) => tabButtons[at].hidden).map((tab) => ({ label: words(tab.label), action: () => show(tab.id) })),
+        ),
+    },
+    icon('chevron-down', 'small'),
+  );
+  const tabs = h('div', { class: 'ribbon-tabs' }, list, rest);
+  const bar = h('div', { class: 'ribbon', role: 'toolbar', 'data-toolbar': 'ribbon' });
+  const panel = h('div', { class: 'ribbon-panel', role: 'tabpanel', id: 'ws-ribbon' }, bar);
+  const tabRoving = rove(list, '[role="tab"]', true);
+  const barRoving = rove(bar);
+
+  const rebuild = () => {
+    const tab = ribbon.tabs.find(({ id }) => id === front);
+    buttons = [];
+    bar.replaceChildren(...(tab?.groups ?? []).filter((group) => group.tools.length || group.more.length).map(drawGroup));
+    bar.setAttribute('aria-label', tab ? words(tab.label) : '');
+    panel.setAttribute('aria-labelledby', `ws-ribbon-${front}`);
+    tabButtons.forEach((button, at) => button.setAttribute('aria-selected', String(ribbon.tabs[at].id === front)));
+    fitTabs();
+    fold();
+  };
+  const drawGroup = (group: RibbonGroup) => {
+    const name = words(group.label);
+    const members = group.tools.map(({ id, big }) => tools.button(id, 'ribbon', big ? 'tool big' : 'tool'));
+    buttons.push(...members);
+    const more = (event: MouseEvent) => tools.menu(event.currentTarget as Element, name, group.more, 'ribbon');
+    const box = h(
+      'div',
+      { class: 'ribbon-tools' },
+      members.map(({ element }) => element),
+      // in a folded group the name is the button that opens it
+      group.more.length > 0 && h('button', { type: 'button', class: 'tool rest', 'aria-haspopup': 'menu', onclick: more }, icon('dots', 'small'), h('span', null, t('ws.ribbon.rest'))),
+    );
+    const face = members[0]?.element.querySelector('.icon')?.cloneNode(true) as SVGElement | undefined;
+    face?.setAttribute('class', 'icon large');
+    const opener: HTMLButtonElement = h(
+      'button',
+      { type: 'button', class: 'tool big opener', hidden: true, 'aria-expanded': 'false', onclick: () => open(opener, box) },
+      face,
+      h('span', null, name, icon('chevron-down', 'small')),
+    );
+    const caption = group.more.length
+      ? h('button', { type: 'button', class: 'ribbon-name', 'aria-haspopup': 'menu', onclick: more }, name, icon('chevron-down', 'small'))
+      : h('span', { class: 'ribbon-name', 'aria-hidden': 'true' }, name);
+    return h('div', { class: 'ribbon-group', role: 'group', 'aria-label': name, 'data-group': group.id }, box, opener, caption);
+  };
+
+  /// Folded groups show their tools in a box below their button.
+  const open = (opener: HTMLButtonElement, box: HTMLElement) => {
+    box.showPopover();
+    place(box, opener);
+    opener.setAttribute('aria-expanded', 'true');
+    box.querySelector('button')?.focus({ preventScroll: true });
+    const stop = new AbortController();
+    const close = () => box.matches(':popover-open') && box.hidePopover();
+    box.addEventListener('click', (event) => (event.target as Element).closest('.tool:not(.rest)') && close(), { signal: stop.signal });
+    box.addEventListener(
+      'toggle',
+      () => {
+        if (box.matches(':popover-open')) return;
+        opener.setAttribute('aria-expanded', 'false');
+        stop.abort();
+      },
+      { signal: stop.signal },
+    );
+  };
+
+  const setFolded = (group: HTMLElement, folded: boolean) => {
+    const [box, opener, caption] = group.children as HTMLCollectionOf<HTMLElement>;
+    group.classList.toggle('folded', folded);
+    box.popover = folded ? 'auto' : null;
+    opener.hidden = !folded;
+    caption.hidden = folded;
+  };
+  const fold = () => {
+    const groups = [...bar.children] as HTMLElement[];
+    for (const group of groups) setFolded(group, false);
+    if (bar.clientWidth === 0) return;
+    for (const group of groups.reverse()) {
+      if (bar.scrollWidth <= bar.clientWidth) break;
+      // a group of one button gains nothing
+      if (group.querySelectorAll('.ribbon-tools > .tool:not(.rest)').length > 1) setFolded(group, true);
+    }
+    barRoving.update();
+  };
+  const fitTabs = () => {
+    fitRow(tabs, tabButtons, (button) => button.getAttribute('aria-selected') === 'true', rest);
+    tabRoving.update();
+  };
+
+  const show = (tab: string) => {
+    if (tab === front || !ribbon.tabs.some(({ id }) => id === tab)) return;
+    front = tab;
+    rebuild();
+    chosen(tab);
+  };
+
+  new ResizeObserver(fold).observe(bar);
+  new ResizeObserver(fitTabs).observe(tabs);
+  void document.fonts?.ready.then(() => {
+    fitTabs();
+    fold();
+  });
+  rebuild();
+  return {
+    tabs,
+    panel,
+    get front() {
+      return front;
+    },
+    show,
+    refresh() {
+      for (const button of buttons) button.update();
+    },
+    rebuild,
+  };
+}

@@ -1,0 +1,36 @@
+import { texts } from '../../base/texts';
+
+export default texts({
+  'ws.title': 'Title bar',
+  'ws.unsaved': 'Not saved yet',
+  'ws.busy': 'Working …',
+  'ws.ribbon': 'Ribbon',
+  'ws.ribbon.more': 'More tabs',
+  'ws.ribbon.rest': 'More …',
+  'ws.toolbox': 'Toolbox',
+  'ws.toolbox.more': 'More in {name}',
+  'ws.options': 'Options',
+  'ws.views': 'Views',
+  'ws.views.more': 'Open another view',
+  'ws.detail': 'Level of detail',
+  'ws.scale': 'Scale',
+  'ws.stage': 'Drawing area',
+  'ws.stage.split': 'Share of the plan',
+  'ws.status': 'Status bar',
+  'ws.status.toggles': 'Drawing aids',
+
+  'ws.dock.left': 'Palettes at the left',
+  'ws.dock.right': 'Palettes at the right',
+  'ws.dock.bottom': 'Lists below the drawing',
+  'ws.dock.width': 'Width of the palettes',
+  'ws.dock.height': 'Height of the palette',
+  'ws.dock.tabs': 'Palettes in this place',
+  'ws.dock.pin': 'Keep beside the drawing',
+  'ws.dock.unpin': 'Hide while not in use',
+
+  'ws.layout': 'Workspace',
+  'ws.layout.ribbon': 'Ribbon and palettes',
+  'ws.layout.toolbox': 'Toolbox and palettes',
+  'ws.layout.own': "The application's own",
+  'ws.layout.reset': 'Put everything back in its place',
+});

@@ -1,0 +1,141 @@
+/// A page test opens the built application as a person would: served by the desktop host, in a Chromium
+/// without a screen. Everything it opens is closed when the test ends, and an error in the page's console
+/// fails the test.
+///
+///   test('the start screen offers to open a file', async () => {
+///     const app = await openApp({ files: ['/path/of/house.ifc'] });
+///     await app.page.getByRole('button', { name: 'Open' }).click();
+///     await app.look('start');   // test-results/start-paper.png and start-model.png
+///   });
+///
+/// `app.page` is the page object of playwright-core, whose documentation lists all that it can do.
+
+import { existsSync, readdirSync } from 'node:fs';
+import { mkdir, mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { chromium, type Browser, type BrowserContext, type Page } from 'playwright-core';
+import { build } from 'vite';
+import { afterAll, onTestFinished } from 'vitest';
+import { startHost, type DesktopHost } from '../../host/server';
+import { findBrowser } from '../../scripts/browser';
+import { icons } from '../../shell/icons/gather';
+import { catalogue } from '../../shell/texts/gather';
+
+const root = fileURLToPath(new URL('../../', import.meta.url));
+const builtPages = join(root, 'dist');
+const bridge = join(root, 'host/dist/bridge.js');
+
+export interface AppOptions {
+  path?: string; // what stands behind the address: "?sample=house"
+  files?: string[]; // paths on the disk that the window is started with
+  desktop?: boolean; // false: as a plain web page, without the desktop host's files
+  space?: 'paper' | 'model';
+  size?: [width: number, height: number];
+  toy?: string; // instead of the application, the page of toys/NAME.html, which is built for the test
+  prepare?: (page: Page) => Promise<unknown>; // before the page loads: routes, stored settings
+}
+
+export interface AppPage {
+  page: Page;
+  context: BrowserContext;
+  host: DesktopHost;
+  /// What the page's console reported as errors, and what it threw. Empty it when they were meant.
+  errors: string[];
+  /// Pictures of the page as it is, in both colour spaces, under test-results/.
+  look(name: string): Promise<void>;
+}
+
+let browser: Promise<Browser> | null = null;
+let toys: Promise<string> | null = null;
+
+afterAll(async () => {
+  await (await browser)?.close();
+  if (toys) await rm(await toys, { recursive: true, force: true });
+  browser = toys = null;
+});
+
+export async function openApp(options: AppOptions = {}): Promise<AppPage> {
+  const { path = '', files = [], desktop = true, space = 'paper', size = [1440, 900], toy } = options;
+  const pages = toy ? await (toys ??= buildToys()) : builtPages;
+  if (!existsSync(pages)) throw new Error('There is no built page yet: npm run build');
+
+  const host = await startHost({ pages, bridge, files });
+  onTestFinished(() => host.close());
+  const context = await (await launch()).newContext({
+    viewport: { width: size[0], height: size[1] },
+    colorScheme: space === 'model' ? 'dark' : 'light',
+    reducedMotion: 'reduce',
+  });
+  onTestFinished(() => context.close());
+  const page = await context.newPage();
+  const errors: string[] = [];
+  page.on('console', (message) => {
+    if (message.type() === 'error') errors.push(`${message.text()} (${message.location().url})`);
+  });
+  page.on('pageerror', (error) => errors.push(error.stack ?? error.message));
+  onTestFinished(() => {
+    if (errors.length) throw new Error(`The page reported errors:\n${errors.join('\n')}`);
+  });
+
+  await options.prepare?.(page);
+  if (desktop) {
+    // takes the secret as a person's browser does, without loading the application twice
+    await context.route(`${host.origin}/`, (route) => route.fulfill({ contentType: 'text/html', body: '<link rel="icon" href="data:,">' }));
+    await page.goto(host.entry());
+    await page.waitForURL(`${host.origin}/`);
+    await context.unroute(`${host.origin}/`);
+  }
+  await page.goto(`${host.origin}/${toy ? `${toy}.html` : ''}${path}`);
+
+  return {
+    page,
+    context,
+    host,
+    errors,
+    async look(name) {
+      await mkdir(join(root, 'test-results'), { recursive: true });
+      const rootData = (value: string | null) =>
+        page.evaluate((to) => {
+          const { dataset } = document.documentElement;
+          const before = dataset.space ?? null;
+          if (to) dataset.space = to;
+          return before;
+        }, value);
+      const before = await rootData(null);
+      for (const each of ['paper', 'model']) {
+        await rootData(each);
+        await page.screenshot({ path: join(root, 'test-results', `${name}-${each}.png`) });
+      }
+      await rootData(before);
+    },
+  };
+}
+
+/// Small pages that show one part of the shell alone, with the application's texts and icons.
+async function buildToys(): Promise<string> {
+  const folder = await mkdtemp(join(tmpdir(), 'toys-'));
+  const source = join(root, 'tests/page/toys');
+  const pages = readdirSync(source).filter((file) => file.endsWith('.html'));
+  // the catalogue is told that this is development: all texts stand in the page, and one that another
+  // feature still lacks doesn't matter here
+  const texts = catalogue(root);
+  const { configResolved } = texts as unknown as { configResolved: (config: { command: 'serve' }) => void };
+  await build({
+    root: source,
+    configFile: false,
+    publicDir: false,
+    logLevel: 'error',
+    plugins: [{ ...texts, configResolved: () => configResolved({ command: 'serve' }) }, icons(root)],
+    build: { outDir: folder, target: 'es2023', minify: false, rolldownOptions: { input: pages.map((file) => join(source, file)) } },
+  });
+  return folder;
+}
+
+function launch(): Promise<Browser> {
+  const executablePath = findBrowser();
+  if (!executablePath) throw new Error('Page tests need Chromium or Chrome: install one, or name its program in CHROMIUM.');
+  browser ??= chromium.launch({ executablePath });
+  return browser;
+}

@@ -1,0 +1,36 @@
+/// Builds the pages of `page/` into `dist/`, with relative addresses, so that any server and any folder
+/// can hold it. Scripts stand under `assets/apps/halvyn/VERSION/`; the start guard relies on that.
+
+import { join } from 'node:path';
+import { defineConfig } from 'vite';
+import about from './package.json' with { type: 'json' };
+import { inlineScripts } from './page/inline.ts';
+import { icons } from './shell/icons/gather.ts';
+import { catalogue } from './shell/texts/gather.ts';
+
+const root = import.meta.dirname;
+const pages = join(root, 'page');
+const scripts = `assets/apps/halvyn/${about.version}/[name]-[hash].js`;
+
+export default defineConfig({
+  base: './',
+  plugins: [
+    // the pages' folder is the root also for callers that start from the project's
+    { name: 'halvyn:root', config: () => ({ root: pages }) },
+    catalogue(root),
+    icons(root),
+    inlineScripts(root),
+  ],
+  server: { fs: { allow: [root] } },
+  worker: { format: 'es', rolldownOptions: { output: { entryFileNames: scripts, chunkFileNames: scripts } } },
+  build: {
+    outDir: join(root, 'dist'),
+    emptyOutDir: true,
+    target: 'es2023',
+    chunkSizeWarningLimit: 1500,
+    rolldownOptions: {
+      input: { halvyn: join(pages, 'index.html') },
+      output: { entryFileNames: scripts, chunkFileNames: scripts, assetFileNames: 'assets/[name]-[hash][extname]' },
+    },
+  },
+});
