@@ -23,7 +23,6 @@ interface OpenModel {
   toOrigin: boolean;
   C?: number[]; // coordination matrix, column-major
   geo?: Geometry;
-  geoVersion: number; // of the file when `geo` was made
 }
 
 export interface HeaderLine {
@@ -70,7 +69,7 @@ export class IfcAPI {
     const id = this.nextModel++;
     const given = settings.COORDINATION_MATRIX && Array.from(settings.COORDINATION_MATRIX);
     const C = given?.length === 16 && given.every(Number.isFinite) ? given : undefined;
-    this.models.set(id, { file, toOrigin: settings.COORDINATE_TO_ORIGIN === true, C, geoVersion: 0 });
+    this.models.set(id, { file, toOrigin: settings.COORDINATE_TO_ORIGIN === true, C });
     return id;
   }
 
@@ -89,14 +88,10 @@ export class IfcAPI {
     return this.open(mid).file;
   }
 
-  /// The model's geometry. After an edit it is made afresh, since shapes and placements may have changed.
+  /// The model's geometry. It drops what an edit made stale by itself.
   geometry(mid: number): Geometry {
     const model = this.open(mid);
-    if (!model.geo || model.geoVersion !== model.file.version) {
-      model.geo = new Geometry(model.file);
-      model.geoVersion = model.file.version;
-    }
-    return model.geo;
+    return (model.geo ??= new Geometry(model.file));
   }
 
   GetModelSchema(mid: number): string {

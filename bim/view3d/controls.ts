@@ -2,11 +2,13 @@
 /// stays under the pointer, and zooms towards it. The camera never rolls: it looks from `camera.position`
 /// to `target`, with up on top.
 ///
-/// Left button (or one finger): turn. Right or middle button, or Shift with the left: slide. Wheel or two
-/// fingers: zoom. Whoever takes a press for something else stops the event in the capturing phase.
+/// Which button does what is the person's setting; one finger turns, two slide and zoom. Whoever takes a
+/// press for something else stops the event in the capturing phase.
 
 import { type Box3, EventDispatcher, type PerspectiveCamera, Vector3 } from 'three';
 import { dispose, type Dispose } from '../../base/dispose';
+import { PadDetector } from '../../shell/input/pad-detector';
+import { action3d, type Action3d, wheelAlwaysZoom, wheelFactor } from '../../shell/input/profile';
 
 export interface ControlsWorld {
   /// The point of the model under a page point, or null when there is none.
@@ -15,39 +17,30 @@ export interface ControlsWorld {
   box: Box3;
 }
 
-/// What the person set for mouse and trackpad.
-export interface InputProfile {
-  panButton?: number; // a further button that slides
-  wheelFactor?: number; // how much nearer one step of the wheel brings the model
-  isPad?(event: WheelEvent): boolean; // a two-finger swipe, which slides instead of zooming
-}
-
 interface Events {
   start: object; // the person begins to move the camera
   change: object;
   end: object;
 }
 
-type Act = 'turn' | 'slide';
-
 const SLACK = 3; // px a press may shake before it moves anything
 const STEEPEST = Math.PI / 2 - 1e-3; // looking straight down leaves no sideways
 const WHEEL_REST = 180; // ms without a wheel step that end a zoom
-const ZOOM = 0.82;
+const DRAG_ZOOM = 1.01; // by one pixel
 const up = new Vector3(0, 1, 0);
 
 export class ViewControls extends EventDispatcher<Events> {
   enabled = true;
   readonly target = new Vector3();
-  profile: InputProfile = {};
   /// True while the last move was a jump (a wheel step) that the eye follows better when it is eased.
   jumped = false;
 
   private readonly fingers = new Map<number, { x: number; y: number }>();
-  private press: { x: number; y: number; act: Act; moved: boolean } | null = null;
+  private press: { x: number; y: number; act: Action3d; moved: boolean } | null = null;
   private anchor = new Vector3(); // what was under the pointer when the move began
   private wheelEnd: ReturnType<typeof setTimeout> | undefined;
   private wheelAt = { x: 0, y: 0 };
+  private readonly pad = new PadDetector();
   private readonly stop: Dispose;
 
   constructor(
@@ -115,11 +108,11 @@ export class ViewControls extends EventDispatcher<Events> {
     if (!this.enabled) return;
     this.fingers.set(event.pointerId, { x: event.clientX, y: event.clientY });
     this.element.setPointerCapture(event.pointerId);
-    if (this.fingers.size > 1) return this.begin('slide', ...this.middle());
-    const slides = event.button === 1 || event.button === 2 || event.shiftKey || event.button === this.profile.panButton;
-    if (event.button > 2 && !slides) return;
-    if (event.button === 1) event.preventDefault();
-    this.press = { x: event.clientX, y: event.clientY, act: slides ? 'slide' : 'turn', moved: false };
+    if (this.fingers.size > 1) return this.begin('pan', ...this.middle());
+    const act = event.pointerType === 'touch' ? 'turn' : action3d(event);
+    if (!act) return;
+    if (event.button === 1) event.preventDefault(); // no scrolling mark
+    this.press = { x: event.clientX, y: event.clientY, act, moved: false };
   }
 
   private move(event: PointerEvent): void {
@@ -142,6 +135,10 @@ export class ViewControls extends EventDispatcher<Events> {
     const height = this.element.clientHeight || 1;
     if (press.act === 'turn') {
       this.turn((-dx / height) * 1.6 * Math.PI, (dy / height) * 1.6 * Math.PI, this.anchor);
+      return;
+    }
+    if (press.act === 'zoom') {
+      this.zoom(DRAG_ZOOM ** dy, this.anchor);
       return;
     }
     if (this.fingers.size > 1 && spread > 0) this.zoom(spread / (this.spread() || spread), this.anchor);
@@ -178,7 +175,7 @@ export class ViewControls extends EventDispatcher<Events> {
     }, WHEEL_REST);
 
     const lines = event.deltaMode === 1 ? 33 : event.deltaMode === 2 ? 100 : 1;
-    if (!event.ctrlKey && this.profile.isPad?.(event)) {
+    if (this.pad.isSwipe(event) && !wheelAlwaysZoom()) {
       this.jumped = false;
       this.slide(-event.deltaX, -event.deltaY);
       return;
@@ -186,10 +183,10 @@ export class ViewControls extends EventDispatcher<Events> {
     // a pinch arrives as a wheel with Ctrl, in much smaller steps
     const steps = Math.max(-3, Math.min(3, (event.deltaY * lines * (event.ctrlKey ? 8 : 1)) / 100));
     this.jumped = Math.abs(steps) > 0.3;
-    this.zoom((this.profile.wheelFactor ?? ZOOM) ** -steps, this.anchor);
+    this.zoom(wheelFactor() ** steps, this.anchor);
   }
 
-  private begin(act: Act, x: number, y: number): void {
+  private begin(act: Action3d, x: number, y: number): void {
     const moving = this.press?.moved;
     this.press = { x, y, act, moved: true };
     this.aim(x, y);

@@ -7,6 +7,7 @@ import { arcSegments, curvePoints, curveStretch } from './curves';
 import {
   add,
   apply,
+  area2,
   cross,
   dot,
   I4,
@@ -210,7 +211,7 @@ export function revolved(g: GeoCtx, id: number): Mesh {
   if (angle === 0) return new Mesh();
   const closed = Math.abs(angle) > full - 1e-9 && !ends;
   const off = (p: Vec): number => len(cross(sub(to3(p), o), along));
-  const radius = Math.max(0, ...shapes.flatMap((s) => s.outer.map((p) => off([p[0], p[1], 0]))));
+  const radius = shapes.reduce((most, s) => s.outer.reduce((r, p) => Math.max(r, off(p)), most), 0);
   const n = Math.max(closed ? 3 : 1, arcSegments(angle, radius, g));
   const turns = Array.from({ length: n + 1 }, (_, k) => rotation(along, closed && k === n ? 0 : (angle * k) / n));
   const fitted = shapes.map((shape, s) => fitting(shape, ends?.[s]));
@@ -224,7 +225,7 @@ export function revolved(g: GeoCtx, id: number): Mesh {
         const py = y + ((end[i][1] - y) * k) / n;
         const arm = sub([px, py, 0], o);
         // a point on the axis stays exactly where it is, so that the faces about it close
-        const p = off([px, py, 0]) <= radius * 1e-9 ? arm : apply(turns[k], arm[0], arm[1], arm[2]);
+        const p = off([px, py]) <= radius * 1e-9 ? arm : apply(turns[k], arm[0], arm[1], arm[2]);
         out[at + i * 3] = p[0] + o[0];
         out[at + i * 3 + 1] = p[1] + o[1];
         out[at + i * 3 + 2] = p[2] + o[2];
@@ -238,8 +239,8 @@ export function revolved(g: GeoCtx, id: number): Mesh {
 
 /// A round bar or pipe along its directrix, which is always swept whole.
 export function sweptDisk(g: GeoCtx, id: number): Mesh {
-  const path = dedupe(curvePoints(g, g.r(id, 'Directrix')).map(to3));
   const r = g.n(id, 'Radius', 0);
+  const path = dedupe(curvePoints(g, g.r(id, 'Directrix')).map(to3), r * 1e-3);
   const inner = g.n(id, 'InnerRadius', 0);
   const bend = g.n(id, 'FilletRadius', 0);
   if (!(r > 0)) return new Mesh();
@@ -247,10 +248,11 @@ export function sweptDisk(g: GeoCtx, id: number): Mesh {
   return sweepRings(bend > 0 && path.length > 2 ? filletPath(path, bend, g) : path, [shape]);
 }
 
-/// A path without points that repeat the one before.
-export function dedupe(path: readonly Vec3[]): Vec3[] {
+/// A path without points that repeat the one before. Pieces of a curve may miss one another by a hair,
+/// which would turn the section any way: `hair` is what counts as one point.
+export function dedupe(path: readonly Vec3[], hair = 0): Vec3[] {
   const out: Vec3[] = [];
-  for (const p of path) if (!out.length || len(sub(p, out[out.length - 1])) > 1e-9) out.push(p);
+  for (const p of path) if (!out.length || len(sub(p, out[out.length - 1])) > Math.max(hair, 1e-9)) out.push(p);
   return out;
 }
 
@@ -354,11 +356,13 @@ export function sweepFramed(fr: readonly Frame[], shapes: readonly Shape[]): Mes
 
 /// A profile along a directrix, its x axis held toward a fixed direction or the normal of a surface.
 export function directrixSwept(g: GeoCtx, id: number): Mesh {
-  const path = dedupe(directrixPoints(g, id));
+  const shapes = profileShapes(g, g.r(id, 'SweptArea'));
+  const width = Math.sqrt(shapes.reduce((sum, s) => sum + area2(s.outer), 0));
+  const path = dedupe(directrixPoints(g, id), width * 1e-3);
   const surface = g.r(id, 'ReferenceSurface');
   const fixed = g.dir(g.r(id, 'FixedReference'));
   const reference = surface === undefined ? () => fixed : surfaceNormal(g, surface);
-  return placedBy(g, id, sweepFramed(frames(path, reference), profileShapes(g, g.r(id, 'SweptArea'))));
+  return placedBy(g, id, sweepFramed(frames(path, reference), shapes));
 }
 
 const isLength = (v: Value): boolean => v !== null && typeof v === 'object' && 'typed' in v && v.typed.endsWith('LENGTHMEASURE');

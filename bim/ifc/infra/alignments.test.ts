@@ -4,7 +4,9 @@ import { GeoCtx } from '../geometry/context';
 import { curveStations } from '../geometry/alignment';
 import { IfcFile } from '../model';
 import { scaled, type AlignmentModel, type HorizontalKind, type HorizontalSegment } from './alignment-model';
+import { quantitiesFile } from './quantities-file';
 import { densified, layoutToPvis, pisOf, readAlignments, readFrame, type LayoutSegment } from './read-alignments';
+import { read43 } from './read43';
 import { writeAlignments } from './write-alignments';
 
 const gradient = (d0: number, len: number, z0: number, g0: number): LayoutSegment => ({ kind: 'CONSTANTGRADIENT', d0, len, z0, g0, g1: g0 });
@@ -106,6 +108,10 @@ describe('an alignment written and read again', () => {
     expect(again.cant!.curves).toMatchObject([{ sc: 1160, cs: 1260, cant: 80 }]);
     expect(again.superEvents).toMatchObject([near(MODEL.superEvents[0])]);
     expect([again.start, again.end, again.design]).toEqual([1000, expect.closeTo(1370, 6), MODEL.design]);
+  });
+
+  it('shows its count and length in the quantities file', () => {
+    expect(quantitiesFile(read43(file)).items.map(({ name, unit, qty }) => [name, qty, unit])).toEqual([['Alignment: count', 1, 'EA'], ['Alignment: length', 370, 'm']]);
   });
 
   it('has a curve that follows its segments', () => {

@@ -1,11 +1,14 @@
 import { fileURLToPath } from 'node:url';
 import { defineConfig } from 'vite';
+import { dataFolder } from '../../corpus/data.ts';
+
+const root = fileURLToPath(new URL('../../../', import.meta.url));
 
 export default defineConfig({
-  root: fileURLToPath(new URL('../../../', import.meta.url)),
+  root,
   appType: 'mpa',
   worker: { format: 'es' },
-  server: { host: '127.0.0.1', port: 5183 },
+  server: { host: '127.0.0.1', port: 5183, fs: { allow: [root, dataFolder] } },
   optimizeDeps: { entries: ['tests/page/view3d/index.html'] },
   cacheDir: 'node_modules/.vite-view3d',
 });

@@ -1,0 +1,209 @@
+/// One open IFC model on an engine: it opens a file's bytes into display batches and answers what the file
+/// says about its project, its storeys and its classes. Several open models share one engine.
+
+import type { IfcAPI } from '../ifc/api';
+import type * as Engine from '../ifc/engine';
+import { openIfcAsync, streamPieces } from '../ifc/worker/open-async';
+import type { LineValue, SpatialNode, ValueRecord } from '../ifc/types';
+import { BatchBuilder } from './batches';
+import { KEY_SPAN, type LoadedModel, type Piece, type Storey } from './types';
+
+export type EngineModule = typeof Engine;
+export { KEY_SPAN };
+
+export interface ProjectNames {
+  name?: string;
+  longName?: string;
+  phase?: string;
+  application?: string;
+  author?: string;
+  timestamp?: string;
+}
+
+export interface Spatial {
+  storeys: Storey[];
+  storeyOf: Map<number, number>;
+  tree?: SpatialNode;
+}
+
+export interface LoadOptions {
+  keyBase?: number;
+  /// Kept over a reload, so that the model doesn't jump when its first element changed.
+  coordination?: ArrayLike<number>;
+  /// The caller's bytes may be moved away.
+  transfer?: boolean;
+  onProgress?: (done: number, total: number) => void;
+  onPieces?: (pieces: Piece[], keyBase: number) => void;
+  onNotes?: (notes: string[]) => void;
+}
+
+export class IfcModel {
+  modelID: number | undefined;
+
+  private constructor(
+    readonly IfcEngine: EngineModule,
+    readonly api: IfcAPI,
+  ) {}
+
+  static async create(engine: EngineModule, path?: string, options?: Parameters<IfcAPI['Init']>[0]): Promise<IfcModel> {
+    const api = new engine.IfcAPI();
+    if (path) api.SetWasmPath(path, true);
+    await api.Init(options);
+    return new IfcModel(engine, api);
+  }
+
+  static sharing(other: IfcModel): IfcModel {
+    return new IfcModel(other.IfcEngine, other.api);
+  }
+
+  /// The id of the open model. Asking without one is a mistake of the caller.
+  get mid(): number {
+    if (this.modelID === undefined) throw new Error('No model is open');
+    return this.modelID;
+  }
+
+  close(): void {
+    if (this.modelID === undefined) return;
+    try {
+      this.api.CloseModel(this.modelID);
+    } catch {
+      // closed already
+    }
+    this.modelID = undefined;
+  }
+
+  async load(bytes: Uint8Array, { keyBase = 0, coordination, transfer, onProgress, onPieces, onNotes }: LoadOptions = {}): Promise<LoadedModel> {
+    const file = await openIfcAsync(bytes, { transfer });
+    if (file.maxId >= KEY_SPAN) throw new Error(`The file numbers its lines up to ${file.maxId}, which is more than can be told apart`);
+    const mid = this.api.AdoptModel(file, coordination ? { COORDINATION_MATRIX: coordination } : { COORDINATE_TO_ORIGIN: true });
+    this.modelID = mid;
+    const { storeys, storeyOf } = await this.spatial();
+    const builder = new BatchBuilder(keyBase, storeyOf);
+    let seen = -1;
+    await streamPieces(this.api, mid, {
+      live: () => this.modelID === mid && this.api.models.has(mid),
+      onNotes,
+      onPieces: (pieces) => {
+        for (const piece of pieces) {
+          builder.add(piece);
+          if (piece.pass !== 0 || piece.index === seen) continue;
+          seen = piece.index;
+          if (seen % 200 === 0) onProgress?.(seen + 1, piece.total);
+        }
+        onPieces?.(pieces, keyBase);
+      },
+    });
+    const { classOf, types } = this.classes();
+    return { modelID: mid, keyBase, storeys, storeyOf, batches: builder.finish(), classOf, types };
+  }
+
+  /// Every element and space with its class, and how many there are of each.
+  private classes(): Pick<LoadedModel, 'classOf' | 'types'> {
+    const file = this.api.file(this.mid);
+    const classOf = new Map<number, string>();
+    const counts = new Map<string, number>();
+    for (const top of ['IFCELEMENT', 'IFCSPACE']) {
+      for (const id of file.ofType(top, true)) {
+        const name = file.schema.entity(file.type(id)!)!.name;
+        // openings are holes, not things
+        if (file.schema.isA(name.toUpperCase(), 'IFCFEATUREELEMENTSUBTRACTION')) continue;
+        classOf.set(id, name);
+        counts.set(name, (counts.get(name) ?? 0) + 1);
+      }
+    }
+    const types = [...counts].map(([name, count]) => ({ name, count })).sort((a, b) => b.count - a.count || (a.name < b.name ? -1 : 1));
+    return { classOf, types };
+  }
+
+  projectInfo(): ProjectNames {
+    const { api, mid, IfcEngine: W } = this;
+    const info: ProjectNames = {};
+    const projects = api.GetLineIDsWithType(mid, W.IFCPROJECT);
+    const project = projects.size() ? api.GetLine(mid, projects.get(0)) : null;
+    if (project) {
+      info.name = textOf(project.Name);
+      info.longName = textOf(project.LongName);
+      info.phase = textOf(project.Phase);
+    }
+    const header = api.GetHeaderLine(mid, W.FILE_NAME)?.arguments;
+    if (header) {
+      info.timestamp = textOf(header[1]);
+      info.author = textOf(header[2]);
+      info.application = [...new Set([textOf(header[4]), textOf(header[5])].filter(Boolean))].join(', ') || undefined;
+    }
+    return info;
+  }
+
+  /// Storeys from the lowest up, and which storey every element lies in.
+  async spatial(): Promise<Spatial> {
+    const storeys: Storey[] = [];
+    const storeyOf = new Map<number, number>();
+    let tree: SpatialNode | undefined;
+    try {
+      tree = await this.api.properties.getSpatialStructure(this.mid, false);
+    } catch {
+      return { storeys, storeyOf };
+    }
+    const open = tree ? [{ node: tree, storey: 0 }] : [];
+    while (open.length) {
+      const { node, storey } = open.pop()!;
+      let under = storey;
+      if (node.type.toUpperCase() === 'IFCBUILDINGSTOREY') {
+        under = node.expressID;
+        storeys.push(this.storey(under));
+        storeyOf.set(under, under);
+      } else if (storey) storeyOf.set(node.expressID, storey);
+      for (let i = node.children.length - 1; i >= 0; i--) open.push({ node: node.children[i], storey: under });
+    }
+    storeys.sort((a, b) => (a.elevation ?? 0) - (b.elevation ?? 0));
+    return { storeys, storeyOf, tree };
+  }
+
+  private storey(id: number): Storey {
+    const line = this.api.GetLine(this.mid, id);
+    const elevation = plain(line?.Elevation);
+    return {
+      id,
+      name: textOf(line?.Name) || textOf(line?.LongName) || `Storey ${id}`,
+      ...(typeof elevation === 'number' ? { elevation } : {}),
+    };
+  }
+
+  className(id: number): string {
+    try {
+      const file = this.api.file(this.mid);
+      const type = file.type(id);
+      return (type && file.schema.entity(type)?.name) || 'Unknown';
+    } catch {
+      return 'Unknown';
+    }
+  }
+
+  fmt(value: LineValue): string {
+    return fmt(value);
+  }
+}
+
+/// A value as people read it.
+export function fmt(value: LineValue): string {
+  if (Array.isArray(value)) return value.map(fmt).join(', ');
+  const inner = plain(value);
+  if (inner === null || inner === undefined) return '';
+  // a text that reads "T" is a text; only truth values become words
+  if (typeof inner === 'boolean') return inner ? 'Yes' : 'No';
+  if (typeof inner === 'number') return String(Number.isInteger(inner) ? inner : Math.round(inner * 1e4) / 1e4);
+  return Array.isArray(inner) ? inner.map((one) => fmt(one)).join(', ') : String(inner);
+}
+
+function plain(value: LineValue): ValueRecord['value'] {
+  if (value === null || value === undefined) return null;
+  if (typeof value !== 'object') return value;
+  if (Array.isArray(value)) return value.map((one) => plain(one) as string);
+  return 'expressID' in value ? value.expressID : value.value;
+}
+
+function textOf(value: LineValue): string | undefined {
+  const inner = plain(value);
+  const text = Array.isArray(inner) ? inner.filter((one) => one !== null && one !== '').join(', ') : inner;
+  return text === null || text === undefined || text === '' ? undefined : String(text);
+}
