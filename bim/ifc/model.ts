@@ -134,8 +134,7 @@ export class IfcFile {
     for (const one of wanted) {
       const scanned = this.byType.get(one);
       if (!scanned) continue;
-      if (touched) for (const id of scanned) !this.gone.has(id) && !this.edits.has(id) && ids.push(id);
-      else for (const id of scanned) ids.push(id);
+      for (const id of scanned) if (!touched || (!this.gone.has(id) && !this.edits.has(id))) ids.push(id);
     }
     if (this.edits.size) {
       const set = wanted.length > 4 ? new Set(wanted) : null;
@@ -402,12 +401,16 @@ export class IfcFile {
   private exactFrom(i: number): number {
     const { bytes, ix } = this;
     if (bytes[ix.ends[i] + 1] !== 10) return -1;
-    let at = ix.starts[i] - 1;
+    const id = ix.ids[i];
+    let digits = 1;
+    for (let power = 10; id >= power; power *= 10) digits++;
     const name = ix.names[ix.types[i]];
-    for (let k = name.length - 1; k >= 0; k--, at--) if (bytes[at] !== name.charCodeAt(k)) return -1;
-    if (bytes[at--] !== 61) return -1;
-    for (let id = ix.ids[i]; id > 0; id = Math.floor(id / 10), at--) if (bytes[at] !== 48 + (id % 10)) return -1;
-    return bytes[at] === 35 && bytes[at - 1] !== 35 ? at : -1;
+    const start = ix.starts[i];
+    const from = start - name.length - digits - 2;
+    // id, "=" and keyword all stand between here and the "(", so nothing else has room
+    if (bytes[from] !== 35 || bytes[from - 1] === 35 || bytes[start - name.length - 1] !== 61) return -1;
+    if (ix.lower) for (let k = 0; k < name.length; k++) if (bytes[start - name.length + k] !== name.charCodeAt(k)) return -1;
+    return from;
   }
 }
 

@@ -38,6 +38,7 @@ export interface ScanIndex {
   schema: string;
   errors: ScanProblem[];
   maxId: number;
+  lower: boolean; // some keyword is not in upper case
 }
 
 const TAB = 9;
@@ -86,7 +87,10 @@ function commentEnd(bytes: Uint8Array, at: number, end: number): number {
 /// The offset of the `;` that ends the statement continuing at `at`, or -1. One inside a string, a binary
 /// or a comment ends nothing.
 export function statementEnd(bytes: Uint8Array, at: number, end: number): number {
+  const last = end - 4;
   for (;;) {
+    // four bytes a step: most of a file is passed over here
+    while (at < last && (STOP[bytes[at]] | STOP[bytes[at + 1]] | STOP[bytes[at + 2]] | STOP[bytes[at + 3]]) === 0) at += 4;
     while (at < end && STOP[bytes[at]] === 0) at++;
     if (at >= end) return -1;
     const c = bytes[at];
@@ -145,45 +149,20 @@ export function readHeader(bytes: Uint8Array, at: number, end: number, header: S
   }
 }
 
-/// Grows as records arrive and is cut to size at the end.
-class Records {
-  count = 0;
-  private size: number;
-  ids: Uint32Array;
-  starts: Uint32Array;
-  ends: Uint32Array;
-  types: Uint16Array;
-  constructor(size: number) {
-    this.size = size;
-    this.ids = new Uint32Array(size);
-    this.starts = new Uint32Array(size);
-    this.ends = new Uint32Array(size);
-    this.types = new Uint16Array(size);
-  }
-  grow(): void {
-    this.size = Math.ceil(this.size * 1.5) + 1024;
-    const wider = <T extends Uint32Array | Uint16Array>(from: T, to: T): T => (to.set(from), to);
-    this.ids = wider(this.ids, new Uint32Array(this.size));
-    this.starts = wider(this.starts, new Uint32Array(this.size));
-    this.ends = wider(this.ends, new Uint32Array(this.size));
-    this.types = wider(this.types, new Uint16Array(this.size));
-  }
-  get full(): boolean {
-    return this.count === this.size;
-  }
-}
-
 /// Gives every keyword a small number without making a text of it each time.
 class Keywords {
   readonly names = [''];
+  lower = false;
   private readonly slots = new Uint16Array(1 << 14);
   private readonly spelt: Uint8Array[] = [new Uint8Array(0)];
 
   of(bytes: Uint8Array, from: number, to: number): number {
-    let hash = to - from;
-    for (let i = from; i < to; i++) hash = (Math.imul(hash, 31) + UPPER[bytes[i]]) | 0;
+    // a few bytes tell most keywords apart; the comparison settles the rest
+    const middle = (from + to) >> 1;
+    const hash =
+      Math.imul(to - from, 0x9e3779b1) ^ Math.imul(UPPER[bytes[from + 3]] | (UPPER[bytes[middle]] << 8) | (UPPER[bytes[to - 2]] << 16) | (UPPER[bytes[to - 1]] << 24), 0x85ebca6b);
     const mask = this.slots.length - 1;
-    for (let slot = (hash ^ (hash >>> 15)) & mask; ; slot = (slot + 1) & mask) {
+    for (let slot = (hash >>> 17) & mask; ; slot = (slot + 1) & mask) {
       const found = this.slots[slot];
       if (found === 0) return this.add(bytes, from, to, slot);
       if (this.same(found, bytes, from, to)) return found;
@@ -192,14 +171,20 @@ class Keywords {
   private same(found: number, bytes: Uint8Array, from: number, to: number): boolean {
     const spelt = this.spelt[found];
     if (spelt.length !== to - from) return false;
-    for (let i = 0; i < spelt.length; i++) if (spelt[i] !== UPPER[bytes[from + i]]) return false;
+    for (let i = 0; i < spelt.length; i++) {
+      if (spelt[i] === bytes[from + i]) continue;
+      if (spelt[i] !== UPPER[bytes[from + i]]) return false;
+      this.lower = true;
+    }
     return true;
   }
   private add(bytes: Uint8Array, from: number, to: number, slot: number): number {
     // a file of nonsense keywords must not fill the table
     if (this.names.length > this.slots.length / 2) throw new StepError('The file has too many different keywords');
     this.names.push(ascii(bytes, from, to).toUpperCase());
-    this.spelt.push(bytes.slice(from, to).map((c) => UPPER[c]));
+    const spelt = bytes.slice(from, to).map((c) => UPPER[c]);
+    this.spelt.push(spelt);
+    this.lower ||= spelt.some((c, i) => c !== bytes[from + i]);
     return (this.slots[slot] = this.names.length - 1);
   }
 }
@@ -217,7 +202,20 @@ export function scanStep(bytes: Uint8Array): ScanIndex {
     readHeader(bytes, at, end, header);
   } else at = 0;
 
-  const records = new Records(Math.ceil(end / 48) + 16);
+  let size = Math.ceil(end / 48) + 16;
+  let ids = new Uint32Array(size);
+  let starts = new Uint32Array(size);
+  let ends = new Uint32Array(size);
+  let types = new Uint16Array(size);
+  const grow = () => {
+    size = Math.ceil(size * 1.5);
+    const wider = <T extends Uint32Array | Uint16Array>(from: T, to: T): T => (to.set(from), to);
+    ids = wider(ids, new Uint32Array(size));
+    starts = wider(starts, new Uint32Array(size));
+    ends = wider(ends, new Uint32Array(size));
+    types = wider(types, new Uint16Array(size));
+  };
+  let count = 0;
   const keywords = new Keywords();
   let maxId = 0;
   // other programs may write several DATA sections; their records share one numbering
@@ -226,7 +224,8 @@ export function scanStep(bytes: Uint8Array): ScanIndex {
     if (first < 0) break;
     at = first + 1;
     for (;;) {
-      at = skip(bytes, at, end);
+      if (bytes[at] === 10) at++;
+      if (bytes[at] !== HASH) at = skip(bytes, at, end);
       if (at >= end) break;
       const begin = at;
       if (bytes[at] !== HASH) {
@@ -257,28 +256,28 @@ export function scanStep(bytes: Uint8Array): ScanIndex {
         at = semi < 0 ? end : semi + 1;
         continue;
       }
-      if (records.full) records.grow();
-      const i = records.count++;
-      records.ids[i] = id;
-      records.starts[i] = at;
-      records.ends[i] = semi;
-      records.types[i] = type;
+      if (count === size) grow();
+      ids[count] = id;
+      starts[count] = at;
+      ends[count] = semi;
+      types[count] = type;
+      count++;
       if (id > maxId) maxId = id;
       at = semi + 1;
     }
   }
-  const { count } = records;
   return {
     count,
-    ids: records.ids.slice(0, count),
-    starts: records.starts.slice(0, count),
-    ends: records.ends.slice(0, count),
-    types: records.types.slice(0, count),
+    ids: ids.slice(0, count),
+    starts: starts.slice(0, count),
+    ends: ends.slice(0, count),
+    types: types.slice(0, count),
     names: keywords.names,
     header,
     schema: header.schema?.[0] ?? '',
     errors,
     maxId,
+    lower: keywords.lower,
   };
 }
 

@@ -76,6 +76,7 @@ export function contentsOf(file: IfcFile, known: Map<string, number>): number[] 
   const rooted = (type: string) => file.schema.entity(type)?.attrs[0]?.name === 'GlobalId';
   const write = (value: StepValue): unknown => {
     if (Array.isArray(value)) return value.map(write);
+    if (typeof value === 'boolean') return { enum: value ? 'T' : 'F' };
     if (typeof value !== 'object' || value === null) return value;
     if ('typed' in value) return [value.typed, write(value.value)];
     if (!('ref' in value)) return value;

@@ -54,6 +54,7 @@ export type StandardView = 'iso' | 'top' | 'bottom' | 'front' | 'back' | 'right'
 const FOV = 36; // degrees
 const EASE = 55; // ms in which an eased move covers two thirds of the rest of its way
 const SHADOW_TEXELS = 2048;
+const DAYLIGHT = 0.84; // of the mood's light: a white wall in full sun just stays below the white of the page
 
 export class Stage {
   readonly canvas: HTMLCanvasElement & { viewer?: Stage };
@@ -155,8 +156,7 @@ export class Stage {
     this.frame ||= requestAnimationFrame((now) => {
       this.frame = 0;
       const restore = this.easeCamera(now);
-      this.draw();
-      this.onRender?.();
+      this.showFrame();
       restore?.();
     });
   }
@@ -211,8 +211,7 @@ export class Stage {
     this.camera.aspect = width / height;
     this.camera.updateProjectionMatrix();
     // the browser clears a resized canvas, so it is drawn before it can be seen
-    this.draw();
-    this.onRender?.();
+    this.showFrame();
   }
 
   /// Reads the page's colours and repaints.
@@ -255,7 +254,7 @@ export class Stage {
     const background = this.moodBg ?? this.colors.bg;
     this.scene.background = background;
     // a dark page dims the daylight, so that the model doesn't glare on it
-    const dim = this.moodBg || luminance(background) > 0.2 ? 1 : 0.42;
+    const dim = this.moodBg || luminance(background) > 0.2 ? DAYLIGHT : DAYLIGHT * 0.48;
     this.sky.color.setRGB(...mood.sky);
     this.sky.groundColor.setRGB(...mood.ground);
     this.sky.intensity = mood.hemi * dim;
@@ -286,6 +285,26 @@ export class Stage {
     sun.shadow.normalBias = (radius * 4) / SHADOW_TEXELS;
     sun.shadow.bias = -2e-4;
     this.renewShadows();
+  }
+
+  /// Called after each frame with the camera as it was shown.
+  readonly afterFrame = new Set<() => void>();
+
+  private showFrame(): void {
+    this.draw();
+    for (const each of this.afterFrame) each();
+    this.onRender?.();
+  }
+
+  /// Looks from a direction at what the camera looks at now.
+  lookFrom(direction: readonly number[]): void {
+    this.onUserMove?.();
+    this.ease();
+    const { camera, controls } = this;
+    const distance = camera.position.distanceTo(controls.target);
+    camera.position.fromArray(direction).setLength(distance).add(controls.target);
+    controls.jumped = true;
+    controls.update();
   }
 
   /// Moves the camera to a standard view of the whole scene.

@@ -41,7 +41,9 @@ export function dropTrees(w: LineWriter, roots: Iterable<number>): void {
   const given = new Set(open);
   for (let id = open.pop(); id !== undefined; id = open.pop()) {
     if (under.has(id)) continue;
-    const next = [...namedBy(w, id), ...hangersOf(w, id)].filter((other) => {
+    // an aspect has representations of its own, which show the same items
+    const aspects = file.type(id) === 'IFCPRODUCTDEFINITIONSHAPE' ? hangersOf(w, id) : [];
+    const next = [...namedBy(w, id), ...aspects].filter((other) => {
       const type = file.type(other);
       return type !== undefined && !KEEP.test(type) && (given.has(other) || !isRootObject(w, type));
     });
@@ -59,8 +61,13 @@ export function dropTrees(w: LineWriter, roots: Iterable<number>): void {
   }
 
   const gone = new Set(under.keys());
+  const hangers = new Set<number>();
+  for (const id of gone) for (const hanger of hangersOf(w, id)) if (!gone.has(hanger)) hangers.add(hanger);
+  const theirs = [...hangers].flatMap((id) => namedBy(w, id)).filter((id) => !gone.has(id));
+  for (const id of hangers) gone.add(id);
   release(file, gone, (id) => w.remember(id)); // out of the lists
   for (const id of gone) w.remove(id);
+  if (theirs.length) dropTrees(w, theirs);
 }
 
 /// Deletes rooted lines (elements, types, ports, groups, property sets) with their openings, placements,
@@ -130,20 +137,24 @@ function namedBy(w: LineWriter, id: number): number[] {
   return referencesOf(w.file.params(id) ?? []);
 }
 
-/// The styled items, aspects and maps that hang on a line.
+/// The styled items, aspects and maps that hang on a line. Points, directions and placements have none, and
+/// may have very many users.
 export function hangersOf(w: LineWriter, id: number): number[] {
   const type = w.file.type(id) ?? '';
-  // styles and maps hang on representation items, aspects on whole shapes: nothing else need be asked
+  if (/^IFC(CARTESIANPOINT|DIRECTION|VECTOR|AXIS\dPLACEMENT.*)$/.test(type)) return [];
   if (type !== 'IFCPRODUCTDEFINITIONSHAPE' && !w.file.schema.isA(type, 'IFCREPRESENTATIONITEM')) return [];
-  return w.index.users(id).filter((user) => {
-    const name = HANGERS[w.file.type(user) ?? ''];
-    return name !== undefined && refs(w, user, name).includes(id);
-  });
+  return w.index.users(id).filter((user) => hangsOn(w, user, id));
 }
 
-/// Whether a line outside the trees refers to one in them. Lists that own nothing do not count.
+function hangsOn(w: LineWriter, user: number, id: number): boolean {
+  const name = HANGERS[w.file.type(user) ?? ''];
+  return name !== undefined && refs(w, user, name).includes(id);
+}
+
+/// Whether a line outside the trees refers to one in them. Lists that own nothing do not count, nor do lines
+/// that hang on it.
 function usedElsewhere(w: LineWriter, id: number, trees: ReadonlyMap<number, unknown>): boolean {
-  return w.index.someUser(id, (user) => !trees.has(user) && !LISTERS.has(w.file.type(user) ?? ''));
+  return w.index.someUser(id, (user) => !trees.has(user) && !LISTERS.has(w.file.type(user) ?? '') && !hangsOn(w, user, id));
 }
 
 /// Property definitions belong to what is dropped; every other object with a GlobalId stands for itself.

@@ -71,8 +71,8 @@ export class LineWriter {
   protected change<T>(work: () => T): { result: T; journal: Journal } {
     const stack = underWay.get(this.file) ?? [];
     underWay.set(this.file, stack);
-    const outer = stack.at(-1);
     const aside = this.journal;
+    const outer = aside ? this : stack.at(-1);
     const opened = openJournal();
     this.journal = opened;
     stack.push(this);

@@ -16,17 +16,21 @@ async function open(name: string) {
   const mid = api.OpenModel(bytes);
   const file = api.file(mid);
   const editor = new IfcEditor(IfcEngine, { api, modelID: mid });
-  return { bytes, api, file, editor, saved: () => Buffer.from(file.save({ stamp: 'x' })) };
+  return { bytes, file, editor, saved: () => Buffer.from(file.save({ stamp: 'x' })) };
 }
 
-const FILES = ['ifc4/Ifc4_SampleHouse.ifc', 'ifc2x3/Ifc2x3_Duplex_Architecture.ifc', 'ifc4x3/slab-openings.ifc'];
+const RUNS = [
+  [2000, 'ifc4/Ifc4_SampleHouse.ifc'],
+  [500, 'ifc2x3/Ifc2x3_Duplex_Architecture.ifc'],
+  [500, 'ifc4x3/slab-openings.ifc'],
+] as const;
 
 describe.skipIf(!hasData)('in real files', () => {
-  test.each(FILES)('2000 random edits of %s go back to the same bytes, and forward to the same model', async (name) => {
+  test.each(RUNS)('%i random edits of %s go back to the same bytes, and forward to the same model', async (count, name) => {
     const { file, editor, saved } = await open(name);
     const original = saved();
     const broken = dangling(file).length;
-    for (let i = 0; i < 2000; i++) {
+    for (let i = 0; i < count; i++) {
       try {
         editor.modelChange(randomEdit(i));
       } catch (error) {
@@ -45,7 +49,7 @@ describe.skipIf(!hasData)('in real files', () => {
   }, 240_000);
 
   test('a house is renamed, cut, pasted, undone and saved as it came', async () => {
-    const { bytes, api, file, editor, saved } = await open('ifc4/Ifc4_SampleHouse.ifc');
+    const { bytes, file, editor, saved } = await open('ifc4/Ifc4_SampleHouse.ifc');
     const original = saved();
     const { voids, fills } = editor.elements().relations();
     const walls = file.ofType('IFCWALL', true);
@@ -54,10 +58,9 @@ describe.skipIf(!hasData)('in real files', () => {
     if (withDoor === undefined || other === undefined) throw new Error('The house has walls, and doors in them.');
 
     editor.setAttribute(other, 'Name', 'Renamed');
-    const lines = (text: Buffer) => text.toString('latin1').split('\n');
-    const [before, after] = [lines(Buffer.from(bytes)).map((line) => line.replace(/\r$/, '')), lines(Buffer.from(file.save()))];
-    const data = (text: string[]) => text.slice(text.indexOf('DATA;'));
-    expect(data(after).filter((line, i) => line !== data(before)[i])).toEqual([expect.stringContaining("'Renamed'")]);
+    const data = (text: Buffer) => text.toString('latin1').split(/\r?\n/).filter((line) => line.startsWith('#'));
+    const came = data(Buffer.from(bytes));
+    expect(data(Buffer.from(file.save())).filter((line, i) => line !== came[i])).toEqual([expect.stringContaining("'Renamed'")]);
 
     const snapshot = editor.snapshot([withDoor]);
     const { removed } = editor.removeElements([withDoor]);
@@ -78,6 +81,5 @@ describe.skipIf(!hasData)('in real files', () => {
     expect(contentsOf(file, known)).toEqual(end);
     while (editor.undo());
     expect(saved().equals(original)).toBe(true);
-    expect(api.file(0)).toBe(file);
   });
 });

@@ -80,35 +80,28 @@ function subtractExactly(base: Mesh, cutters: readonly Mesh[], g?: GeoCtx): { me
   if (cut && !cut.rest.length) return { mesh: cut.mesh.transform(back), left: [] };
   const rest = cut ? cut.rest : parts.map((_, i) => i);
   const solid = toKernelSolid(cut ? cut.mesh.welded(size * WELD) : body);
-  if (!solid) return { mesh: cut ? cut.mesh.transform(back) : base, left: rest.map((i) => near[i]) };
+  if (!solid || !kernel) return { mesh: cut ? cut.mesh.transform(back) : base, left: rest.map((i) => near[i]) };
 
   const left: Mesh[] = [];
-  let running = solid;
+  const solids = [solid];
   try {
     for (const i of rest) {
       const cutter = toKernelSolid(parts[i]);
-      if (!cutter) {
-        left.push(near[i]);
-        continue;
-      }
-      const next = running.subtract(cutter);
-      cutter.delete();
-      if (next.status() === 'NoError') {
-        running.delete();
-        running = next;
-      } else {
-        next.delete();
-        left.push(near[i]);
-      }
+      if (cutter) solids.push(cutter);
+      else left.push(near[i]);
     }
-    if (left.length === near.length) return { mesh: base, left };
-    return { mesh: fromKernelSolid(running).transform(back), left };
+    if (solids.length === 1) return { mesh: cut ? cut.mesh.transform(back) : base, left };
+    // one operation for all cutters works through the body once
+    const result = kernel.Manifold.difference(solids);
+    solids.push(result);
+    if (result.status() === 'NoError') return { mesh: fromKernelSolid(result).transform(back), left };
   } catch {
-    g?.note(FAILED);
-    return { mesh: base, left: near };
+    // the note below says it
   } finally {
-    running.delete();
+    for (const one of solids) one.delete();
   }
+  g?.note(FAILED);
+  return { mesh: base, left: near };
 }
 
 function overlap(a: Bounds | undefined, b: Bounds | undefined, tol: number): boolean {

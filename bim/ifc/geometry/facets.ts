@@ -12,8 +12,15 @@ export class Facets {
   private points = 0;
   private corners = 0;
 
+  /// Makes room for the next item; what `faces` gave is lost.
+  clear(): this {
+    this.points = this.corners = 0;
+    return this;
+  }
+
+  /// A window on what was added, good until more is.
   get faces(): Welded {
-    return { pos: this.p.slice(0, this.points * 3), idx: this.i.slice(0, this.corners) };
+    return { pos: this.p.subarray(0, this.points * 3), idx: this.i.subarray(0, this.corners) };
   }
 
   get triangleCount(): number {
@@ -49,16 +56,16 @@ export class Facets {
   }
 
   /// A flat polygon of known points, facing the side from which its outer ring runs counter-clockwise.
-  polygon(ring: readonly number[], holes: readonly (readonly number[])[] = []): void {
-    if (!holes.length) {
+  polygon(ring: readonly number[], holes?: readonly (readonly number[])[]): void {
+    if (!holes?.length) {
       if (ring.length === 3) {
         this.triangle(ring[0], ring[1], ring[2]);
         return;
       }
       if (ring.length === 4 && this.quad(ring[0], ring[1], ring[2], ring[3])) return;
     }
-    const at = holes.length ? [ring, ...holes] : [ring];
-    const order = holes.length ? at.flat() : ring;
+    const at = holes?.length ? [ring, ...holes] : [ring];
+    const order = holes?.length ? at.flat() : ring;
     const place = (v: number): Vec => [this.p[v * 3], this.p[v * 3 + 1], this.p[v * 3 + 2]];
     const triangles = planeTriangulate(at.map((r) => r.map(place)));
     for (let k = 0; k < triangles.length; k += 3) this.triangle(order[triangles[k]], order[triangles[k + 1]], order[triangles[k + 2]]);

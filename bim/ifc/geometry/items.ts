@@ -3,8 +3,8 @@
 /// Closed solids come out with their triangles facing outward, whichever way the file has them.
 
 import { boolean, hasBooleanKernel, type BooleanOp } from './booleans';
-import type { GeoCtx, Value } from './context';
-import { creased, type Welded } from './crease';
+import type { GeoCtx } from './context';
+import { creased } from './crease';
 import { arcSegments } from './curves';
 import { addFace, addSurface, chordError } from './faces';
 import { Facets } from './facets';
@@ -13,6 +13,7 @@ import { I4 } from './math';
 import { boxMesh, Mesh } from './mesh';
 import { outward } from './outward';
 import { circle } from './profiles';
+import { rowsOf, type Rows } from './rows';
 import { surfaceOf } from './surfaces';
 import { extrudeShapes, sweptSolid } from './sweeps';
 
@@ -35,13 +36,13 @@ export function itemMesh(g: GeoCtx, id: number, depth = 0): Mesh | undefined {
     case 'IFCADVANCEDBREPWITHVOIDS':
       return brep(g, id);
     case 'IFCSHELLBASEDSURFACEMODEL':
-      return surfaceModel(g, g.refs(g.a(id, 'SbsmBoundary')));
+      return shellMesh(g, g.refs(g.a(id, 'SbsmBoundary')));
     case 'IFCFACEBASEDSURFACEMODEL':
-      return surfaceModel(g, g.refs(g.a(id, 'FbsmFaces')));
+      return shellMesh(g, g.refs(g.a(id, 'FbsmFaces')));
     case 'IFCCLOSEDSHELL':
     case 'IFCOPENSHELL':
     case 'IFCCONNECTEDFACESET':
-      return surfaceModel(g, [id]);
+      return shellMesh(g, [id]);
     case 'IFCTRIANGULATEDFACESET':
     case 'IFCTRIANGULATEDIRREGULARNETWORK':
     case 'IFCPOLYGONALFACESET':
@@ -64,12 +65,6 @@ export function itemMesh(g: GeoCtx, id: number, depth = 0): Mesh | undefined {
   }
 }
 
-/// Several shells together often close a solid, so only then it is asked which way they face.
-function surfaceModel(g: GeoCtx, shells: readonly number[]): Mesh {
-  const mesh = new Mesh();
-  for (const shell of shells) mesh.append(shellMesh(g, shell));
-  return outward(mesh);
-}
 
 /// The mesh of an IfcBooleanResult or IfcBooleanClippingResult.
 export function booleanResult(g: GeoCtx, id: number, depth = 0): Mesh {
@@ -98,102 +93,96 @@ export function booleanResult(g: GeoCtx, id: number, depth = 0): Mesh {
 
 function brep(g: GeoCtx, id: number): Mesh {
   const outer = g.r(id, 'Outer');
-  const mesh = outer === undefined ? new Mesh() : outward(shellMesh(g, outer));
+  const mesh = outer === undefined ? new Mesh() : shellMesh(g, [outer]);
   // the faces of a hollow look into it
-  for (const hollow of g.refs(g.a(id, 'Voids'))) mesh.append(outward(shellMesh(g, hollow)).flip());
+  for (const hollow of g.refs(g.a(id, 'Voids'))) mesh.append(shellMesh(g, [hollow]).flip());
   return mesh;
 }
 
-function shellMesh(g: GeoCtx, shell: number): Mesh {
-  const facets = new Facets();
+// One for all items: each is done with it before the next begins.
+const facets = new Facets();
+
+/// The faces of one or more shells. Several together often close a solid, so they are turned as one.
+function shellMesh(g: GeoCtx, shells: readonly number[]): Mesh {
+  const rows = rowsOf(g);
+  facets.clear();
   const places = new Map<number, number>();
   const place = (point: number): number => {
     let at = places.get(point);
     if (at === undefined) {
-      const p = g.point(point);
-      at = facets.point(p[0], p[1], p[2] ?? 0);
+      rows.point(point);
+      at = facets.point(rows.x, rows.y, rows.z);
       places.set(point, at);
     }
     return at;
   };
   const others: number[] = [];
-  for (const face of g.refs(g.a(shell, 'CfsFaces'))) if (!flatFace(g, face, facets, place)) others.push(face);
+  for (const shell of shells) for (const face of rows.refs(shell, [])) if (!flatFace(g, rows, face, place)) others.push(face);
   const mesh = creased(facets.faces);
   for (const face of others) addFace(g, face, mesh);
-  return mesh;
+  return outward(mesh);
 }
 
+const bounds: number[] = [];
+
 /// Adds a flat face bounded by polygons; gives false for any other.
-function flatFace(g: GeoCtx, face: number, facets: Facets, place: (point: number) => number): boolean {
+function flatFace(g: GeoCtx, rows: Rows, face: number, place: (point: number) => number): boolean {
   if (g.t(face) !== 'IFCFACE') return false;
   let outer: number[] | undefined;
-  const holes: number[][] = [];
-  for (const bound of g.refs(g.a(face, 'Bounds'))) {
-    const loop = g.r(bound, 'Bound');
+  let holes: number[][] | undefined;
+  for (const bound of rows.refs(face, bounds)) {
+    const way = rows.bound(bound);
+    const loop = Math.abs(way);
     if (g.t(loop) !== 'IFCPOLYLOOP') return false;
-    const ring = g.refs(g.a(loop, 'Polygon')).map(place);
+    const ring = rows.refs(loop, []);
     if (ring.length < 3) continue;
-    if (!g.bool(g.a(bound, 'Orientation'), true)) ring.reverse();
+    for (let i = 0; i < ring.length; i++) ring[i] = place(ring[i]);
+    if (way < 0) ring.reverse();
     if (!outer && g.t(bound) === 'IFCFACEOUTERBOUND') outer = ring;
-    else holes.push(ring);
+    else (holes ??= []).push(ring);
   }
-  outer ??= holes.shift();
+  outer ??= holes?.shift();
   if (outer) facets.polygon(outer, holes);
   return true;
 }
 
-/// A tessellated item, and how many triangles each of its faces gave: colours are stated face by face.
-export function faceSet(g: GeoCtx, id: number): { mesh: Mesh; faces: Welded; counts: number[] } {
-  const facets = new Facets();
-  const rows = g.a(g.r(id, 'Coordinates'), 'CoordList');
-  const list = Array.isArray(rows) ? rows : [];
-  for (const row of list) {
-    const p = Array.isArray(row) ? row : [];
-    facets.point(g.num(p[0], 0), g.num(p[1], 0), g.num(p[2], 0));
-  }
-  const through = g.a(id, 'PnIndex');
-  const at = (v: Value): number => {
-    const i = g.num(v, 0) - 1;
-    return Array.isArray(through) && through.length ? g.num(through[i], 0) - 1 : i;
-  };
-  const ringOf = (v: Value): number[] => (Array.isArray(v) ? v.map(at).filter((i) => i >= 0 && i < list.length) : []);
+/// A tessellated item, and how many triangles each of its faces gave, in order: colours are stated face by
+/// face.
+export function faceSet(g: GeoCtx, id: number): { mesh: Mesh; counts: number[] } {
+  facets.clear();
+  const rows = rowsOf(g);
+  const place = (name: string): number => g.s.entity(g.t(id) ?? '')?.index[name] ?? -1;
+  const list = g.r(id, 'Coordinates');
+  const coordinates = list === undefined ? [] : rows.numbers(list, 0, []);
+  for (let k = 0; k + 2 < coordinates.length; k += 3) facets.point(coordinates[k], coordinates[k + 1], coordinates[k + 2]);
+  const count = Math.floor(coordinates.length / 3);
+  // indexes count from 1, and may go through a table of their own
+  const through = rows.numbers(id, place('PnIndex'), []);
+  const at = (i: number): number => (through.length ? through[i - 1] : i) - 1;
   const counts: number[] = [];
-  const add = (ring: number[], holes: number[][]): void => {
+  const add = (ring: number[], holes?: number[][]): void => {
     const before = facets.triangleCount;
-    if (ring.length > 2) facets.polygon(ring, holes);
+    if (ring.length > 2 && ring.every((v) => v >= 0 && v < count)) facets.polygon(ring, holes);
     counts.push(facets.triangleCount - before);
   };
   if (g.t(id) === 'IFCPOLYGONALFACESET') {
+    const ring: number[] = [];
     for (const face of g.refs(g.a(id, 'Faces'))) {
-      const inner = g.a(face, 'InnerCoordIndices');
-      add(ringOf(g.a(face, 'CoordIndex')), Array.isArray(inner) ? inner.map(ringOf).filter((ring) => ring.length > 2) : []);
+      const inner = g.t(face) === 'IFCINDEXEDPOLYGONALFACEWITHVOIDS' ? g.a(face, 'InnerCoordIndices') : undefined;
+      const holes = Array.isArray(inner) ? inner.map((hole) => (Array.isArray(hole) ? hole.map((v) => at(g.num(v, 0))) : [])) : undefined;
+      rows.numbers(face, 0, ring);
+      for (let i = 0; i < ring.length; i++) ring[i] = at(ring[i]);
+      add(ring, holes?.filter((hole) => hole.length > 2 && hole.every((v) => v >= 0 && v < count)));
     }
   } else {
-    const triangles = g.a(id, 'CoordIndex');
-    for (const triangle of Array.isArray(triangles) ? triangles : []) add(ringOf(triangle), []);
+    const corners = rows.numbers(id, place('CoordIndex'), []);
+    const ring = [0, 0, 0];
+    for (let k = 0; k + 2 < corners.length; k += 3) {
+      for (let i = 0; i < 3; i++) ring[i] = at(corners[k + i]);
+      add(ring);
+    }
   }
-  const { faces } = facets;
-  const mesh = creased(faces);
-  if (g.bool(g.a(id, 'Closed')) !== false && mesh.volume < 0 && isClosed(faces)) {
-    mesh.flip();
-    for (let k = 0; k < faces.idx.length; k += 3) [faces.idx[k], faces.idx[k + 1]] = [faces.idx[k + 1], faces.idx[k]];
-  }
-  return { mesh, faces, counts };
-}
-
-/// Whether every edge is met as often one way as the other.
-function isClosed({ idx, pos }: Welded): boolean {
-  const span = pos.length / 3;
-  const open = new Map<number, number>();
-  for (let k = 0; k < idx.length; k++) {
-    const a = idx[k];
-    const b = idx[k % 3 === 2 ? k - 2 : k + 1];
-    const key = a < b ? a * span + b : b * span + a;
-    const left = (open.get(key) ?? 0) + (a < b ? 1 : -1);
-    if (left) open.set(key, left);
-    else open.delete(key);
-  }
-  return open.size === 0;
+  return { mesh: outward(creased(facets.faces)), counts };
 }
 
 /// The primitives of constructive solids, from their placement's origin: blocks and pyramids stand with a
@@ -224,7 +213,7 @@ function plainPrimitive(g: GeoCtx, type: string | undefined, n: (name: string) =
 
 /// A flat ground with a point over it.
 function spire(ring: readonly (readonly [number, number])[], [x, y, z]: readonly [number, number, number]): Mesh {
-  const facets = new Facets();
+  facets.clear();
   const ground = ring.map((p) => facets.point(p[0], p[1], 0));
   const tip = facets.point(x, y, z);
   facets.polygon([...ground].reverse());
@@ -233,13 +222,13 @@ function spire(ring: readonly (readonly [number, number])[], [x, y, z]: readonly
 }
 
 function sphere(r: number, around: number): Mesh {
-  const facets = new Facets();
+  facets.clear();
   const rings = Math.max(2, Math.round(around / 2));
   const south = facets.point(0, 0, -r);
   const rows: number[][] = [];
   for (let j = 1; j < rings; j++) {
     const lat = -Math.PI / 2 + (Math.PI * j) / rings;
-    rows.push(row(facets, r * Math.cos(lat), r * Math.sin(lat), around));
+    rows.push(row(r * Math.cos(lat), r * Math.sin(lat), around));
   }
   const north = facets.point(0, 0, r);
   for (let i = 0; i < around; i++) {
@@ -251,7 +240,7 @@ function sphere(r: number, around: number): Mesh {
   return creased(facets.faces);
 }
 
-function row(facets: Facets, r: number, z: number, around: number): number[] {
+function row(r: number, z: number, around: number): number[] {
   return Array.from({ length: around }, (_, i) => {
     const angle = (2 * Math.PI * i) / around;
     return facets.point(r * Math.cos(angle), r * Math.sin(angle), z);

@@ -9,12 +9,35 @@ export function outward(mesh: Mesh): Mesh {
   const sound = soundVolume(mesh);
   if (sound !== undefined) return sound < 0 ? mesh.flip() : mesh;
   const { pos, nrm, idx } = mesh;
+  const count = idx.length / 3;
+  const twin = twinsOf(idx, placesOf(pos, mesh.bounds));
+  const order = new Int32Array(count); // triangles, each piece of the surface in one run
+  const seen = new Uint8Array(count);
+  const against = new Uint8Array(count); // runs against the first triangle of its piece
   const turned = new Uint8Array(mesh.vertexCount);
-  for (const { triangles, against } of pieces(mesh)) {
-    const flip = faceInward(pos, idx, triangles, against);
-    for (const t of triangles) {
-      if (against.has(t) === flip) continue;
-      const k = t * 3;
+  let end = 0;
+  for (let first = 0; first < count; first++) {
+    if (seen[first]) continue;
+    const start = end;
+    order[end++] = first;
+    seen[first] = 1;
+    for (let at = start; at < end; at++) {
+      const t = order[at];
+      for (let h = t * 3; h < t * 3 + 3; h++) {
+        const other = twin[h];
+        if (other === NONE) continue;
+        const edge = other < 0 ? -other - 1 : other;
+        const n = (edge - (edge % 3)) / 3;
+        if (seen[n]) continue;
+        seen[n] = 1;
+        against[n] = other < 0 ? 1 - against[t] : against[t];
+        order[end++] = n;
+      }
+    }
+    const flip = facesInward(pos, idx, order, start, end, against) ? 1 : 0;
+    for (let at = start; at < end; at++) {
+      const k = order[at] * 3;
+      if (against[order[at]] === flip) continue;
       const b = idx[k + 1];
       idx[k + 1] = idx[k + 2];
       idx[k + 2] = b;
@@ -62,57 +85,43 @@ function soundVolume({ pos, idx }: Mesh): number | undefined {
   return Math.abs(vx - vy) + Math.abs(vy - vz) > most * 1e-3 ? undefined : vx / 6;
 }
 
-/// Triangles that hang together, and those of them that run against the first.
-interface Piece {
-  triangles: number[];
-  against: Set<number>;
-}
+const NONE = 2 ** 31 - 1;
 
-function pieces({ pos, idx, bounds }: Mesh): Piece[] {
-  const place = placesOf(pos, bounds);
-  const corner = idx.map((v) => place[v]);
-  const span = pos.length / 3;
-  // every edge with the triangles along it, a triangle counted from -1 down where it runs backward
-  const edges = new Map<number, number[]>();
-  const edgeOf = (t: number, i: number): { key: number; forward: boolean } => {
-    const a = corner[t * 3 + i];
-    const b = corner[t * 3 + ((i + 1) % 3)];
-    return a < b ? { key: a * span + b, forward: true } : { key: b * span + a, forward: false };
-  };
-  const count = idx.length / 3;
-  for (let t = 0; t < count; t++) {
-    for (let i = 0; i < 3; i++) {
-      const { key, forward } = edgeOf(t, i);
-      const along = edges.get(key);
-      if (along) along.push(forward ? t : -t - 1);
-      else edges.set(key, [forward ? t : -t - 1]);
-    }
-  }
-  const out: Piece[] = [];
-  const seen = new Uint8Array(count);
-  for (let start = 0; start < count; start++) {
-    if (seen[start]) continue;
-    seen[start] = 1;
-    const piece: Piece = { triangles: [start], against: new Set() };
-    for (let at = 0; at < piece.triangles.length; at++) {
-      const t = piece.triangles[at];
-      for (let i = 0; i < 3; i++) {
-        const { key, forward } = edgeOf(t, i);
-        const along = edges.get(key) ?? [];
-        if (along.length !== 2) continue;
-        for (const other of along) {
-          const n = other < 0 ? -other - 1 : other;
-          if (seen[n]) continue;
-          seen[n] = 1;
-          piece.triangles.push(n);
-          // neighbours agree when they run along their edge in opposite ways
-          if (other >= 0 === forward !== piece.against.has(t)) piece.against.add(n);
-        }
+/// For each edge of each triangle the same edge of its only neighbour there: h when the two run opposite
+/// ways, as neighbours should, and -h - 1 when they run alike. `NONE` at borders and where more meet.
+function twinsOf(idx: Uint32Array, place: Int32Array): Int32Array {
+  const count = idx.length;
+  let slots = 16;
+  while (slots < count * 2) slots *= 2;
+  const table = new Int32Array(slots).fill(-1);
+  const twin = new Int32Array(count).fill(NONE);
+  const more = new Uint8Array(count);
+  for (let h = 0; h < count; h++) {
+    const a = place[idx[h]];
+    const b = place[idx[h % 3 === 2 ? h - 2 : h + 1]];
+    const hash = Math.imul(Math.min(a, b), 73856093) ^ Math.imul(Math.max(a, b), 19349663);
+    for (let slot = (hash ^ (hash >>> 15)) & (slots - 1); ; slot = (slot + 1) & (slots - 1)) {
+      const other = table[slot];
+      if (other < 0) {
+        table[slot] = h;
+        break;
       }
+      const c = place[idx[other]];
+      const d = place[idx[other % 3 === 2 ? other - 2 : other + 1]];
+      const alike = a === c && b === d;
+      if (!alike && !(a === d && b === c)) continue;
+      if (more[other]) {
+        if (twin[other] !== NONE) twin[twin[other] < 0 ? -twin[other] - 1 : twin[other]] = NONE;
+        twin[other] = NONE;
+      } else {
+        more[other] = 1;
+        twin[other] = alike ? -h - 1 : h;
+        twin[h] = alike ? -other - 1 : other;
+      }
+      break;
     }
-    out.push(piece);
   }
-  return out;
+  return twin;
 }
 
 /// For each vertex the first one in its place, to a millionth of the size. Points that faces share are the
@@ -144,23 +153,31 @@ function placesOf(pos: Float64Array, bounds: Bounds | undefined): Int32Array {
 }
 
 /// Whether a piece, once its triangles agree, looks inward; for an open one, whether most of it is turned.
-function faceInward(pos: Float64Array, idx: Uint32Array, triangles: readonly number[], against: ReadonlySet<number>): boolean {
-  const o = idx[triangles[0] * 3] * 3;
-  const sum = [0, 0, 0];
+function facesInward(pos: Float64Array, idx: Uint32Array, order: Int32Array, start: number, end: number, against: Uint8Array): boolean {
+  const o = idx[order[start] * 3] * 3;
+  const [ox, oy, oz] = [pos[o], pos[o + 1], pos[o + 2]];
+  let [sx, sy, sz] = [0, 0, 0];
   let [volume, area, left] = [0, 0, 0];
-  for (const t of triangles) {
-    const [a, b, c] = [0, 1, 2].map((i) => [0, 1, 2].map((k) => pos[idx[t * 3 + i] * 3 + k] - pos[o + k]));
-    const u = b.map((v, k) => v - a[k]);
-    const w = c.map((v, k) => v - a[k]);
-    const n = [u[1] * w[2] - u[2] * w[1], u[2] * w[0] - u[0] * w[2], u[0] * w[1] - u[1] * w[0]];
-    const sign = against.has(t) ? -1 : 1;
-    const size = Math.hypot(n[0], n[1], n[2]);
+  for (let at = start; at < end; at++) {
+    const k = order[at] * 3;
+    const [a, b, c] = [idx[k] * 3, idx[k + 1] * 3, idx[k + 2] * 3];
+    const ux = pos[b] - pos[a];
+    const uy = pos[b + 1] - pos[a + 1];
+    const uz = pos[b + 2] - pos[a + 2];
+    const vx = pos[c] - pos[a];
+    const vy = pos[c + 1] - pos[a + 1];
+    const vz = pos[c + 2] - pos[a + 2];
+    const sign = against[order[at]] ? -1 : 1;
+    const nx = (uy * vz - uz * vy) * sign;
+    const ny = (uz * vx - ux * vz) * sign;
+    const nz = (ux * vy - uy * vx) * sign;
+    const size = Math.sqrt(nx * nx + ny * ny + nz * nz);
     area += size;
     left += size * sign;
-    for (let k = 0; k < 3; k++) {
-      sum[k] += n[k] * sign;
-      volume += n[k] * sign * a[k];
-    }
+    sx += nx;
+    sy += ny;
+    sz += nz;
+    volume += nx * (pos[a] - ox) + ny * (pos[a + 1] - oy) + nz * (pos[a + 2] - oz);
   }
-  return Math.hypot(sum[0], sum[1], sum[2]) <= area * 1e-3 ? volume < 0 : left < 0;
+  return Math.hypot(sx, sy, sz) <= area * 1e-3 ? volume < 0 : left < 0;
 }

@@ -7,7 +7,6 @@ import type { IfcFile } from '../model';
 import type { Colour } from '../types';
 import { subtractAll } from './booleans';
 import { GeoCtx } from './context';
-import { creased } from './crease';
 import { booleanResult, faceSet, itemMesh } from './items';
 import { determinant, I4, invert, mul, translation, type Matrix, type Vec3 } from './math';
 import { Mesh } from './mesh';
@@ -28,7 +27,16 @@ export interface ItemPiece {
   color?: Colour;
 }
 
-/// What an item gives however often it is used.
+/// How an item is used: where, with the colour handed down to it, and how deep inside others.
+interface Use {
+  matrix: Matrix; // to the product's placement
+  color?: Colour;
+  depth: number;
+  mapped: boolean; // placed by a map, so that others may use it too
+  opening: boolean; // openings need no colours
+}
+
+/// What a mapped item gives however often it is used.
 interface Shared {
   geomId: number;
   centre: Vec3;
@@ -38,8 +46,15 @@ interface Shared {
 const GEOM_ID_BASE = 1;
 const DEEPEST = 12; // mapped items inside mapped items
 
-/// Holes are no products of their own, and the rest has no body.
-export const DEFAULT_EXCLUDE = ['IFCFEATUREELEMENTSUBTRACTION', 'IFCVIRTUALELEMENT', 'IFCANNOTATION', 'IFCGRID'];
+/// Holes are no products of their own, zones would hide what lies in them, and the rest has no body.
+export const DEFAULT_EXCLUDE = [
+  'IFCFEATUREELEMENTSUBTRACTION',
+  'IFCSPATIALZONE',
+  'IFCEXTERNALSPATIALSTRUCTUREELEMENT',
+  'IFCVIRTUALELEMENT',
+  'IFCANNOTATION',
+  'IFCGRID',
+];
 const BODY_IDS = new Set(['BODY']);
 const SKIP_IDS = new Set([
   'ANNOTATION',
@@ -181,7 +196,7 @@ export class Geometry {
     const { g } = this;
     const out: ItemPiece[] = [];
     for (const rep of this.bodyReps(pid)) {
-      for (const item of g.refs(g.a(rep, 'Items'))) this.addItem(out, item, I4, undefined, 0, opening);
+      for (const item of g.refs(g.a(rep, 'Items'))) this.addItem(out, item, { matrix: I4, depth: 0, mapped: false, opening });
     }
     return out;
   }
@@ -207,40 +222,41 @@ export class Geometry {
   }
 
   /// The pieces of one representation item. `color` is handed down from the item that places this one, and
-  /// holds where the item has none of its own. Openings need no colours.
+  /// holds where the item has none of its own.
   item(id: number, matrix: Matrix = I4, color?: Colour, depth = 0, opening = false): ItemPiece[] {
     this.refresh();
     const out: ItemPiece[] = [];
-    this.addItem(out, id, matrix, color, depth, opening);
+    this.addItem(out, id, { matrix, color, depth, mapped: depth > 0, opening });
     return out;
   }
 
-  private addItem(out: ItemPiece[], id: number, matrix: Matrix, color: Colour | undefined, depth: number, opening: boolean): void {
+  private addItem(out: ItemPiece[], id: number, use: Use): void {
     const { g } = this;
-    if (depth > DEEPEST) return;
+    const { matrix, color, opening } = use;
+    if (use.depth > DEEPEST) return;
+    const within = { ...use, depth: use.depth + 1 };
     switch (g.t(id)) {
       case 'IFCMAPPEDITEM': {
-        const own = opening ? undefined : (this.st.itemColor(id) ?? color);
         const source = g.r(id, 'MappingSource');
         const origin = g.axis2(g.r(source, 'MappingOrigin'));
         const target = mul(matrix, g.operator(g.r(id, 'MappingTarget')));
-        const place = origin === I4 ? target : mul(target, invert(origin) ?? I4);
-        const items = g.refs(g.a(g.r(source, 'MappedRepresentation'), 'Items'));
-        for (const item of items) this.addItem(out, item, place, own, depth + 1, opening);
+        within.matrix = origin === I4 ? target : mul(target, invert(origin) ?? I4);
+        within.color = opening ? undefined : (this.st.itemColor(id) ?? color);
+        within.mapped = true;
+        for (const item of g.refs(g.a(g.r(source, 'MappedRepresentation'), 'Items'))) this.addItem(out, item, within);
         return;
       }
       case 'IFCGEOMETRICSET':
-        for (const item of g.refs(g.a(id, 'Elements'))) this.addItem(out, item, matrix, color, depth + 1, opening);
+        for (const item of g.refs(g.a(id, 'Elements'))) this.addItem(out, item, within);
         return;
     }
-    // only what a map places can be used again
-    if (depth === 0) {
-      for (const { mesh, color: own } of this.meshesOf(id, opening)) out.push({ mesh, matrix, color: own ?? color });
+    if (!use.mapped) {
+      for (const made of this.meshesOf(id, opening)) out.push({ mesh: made.mesh, matrix, color: made.color ?? color });
       return;
     }
     let shared = this.itemGeom.get(id);
     if (!shared) {
-      shared = this.meshesOf(id, opening).map((made) => {
+      shared = this.meshesOf(id, false).map((made) => {
         const centre = moveToCentre(made.mesh);
         return { geomId: this.share(made.mesh), centre, color: made.color };
       });
@@ -270,7 +286,7 @@ export class Geometry {
   /// An item's meshes that are not empty, one for each of its colours.
   private meshesOf(id: number, opening: boolean): { mesh: Mesh; color?: Colour }[] {
     const parts = opening ? undefined : this.byFaceColour(id);
-    if (parts) return parts;
+    if (parts) return parts.filter((part) => !part.mesh.isEmpty);
     const mesh = itemMesh(this.g, id);
     if (!mesh || mesh.isEmpty) return [];
     return [{ mesh, color: opening ? undefined : this.solidColour(id) }];
@@ -293,21 +309,20 @@ export class Geometry {
     const list = g.a(g.r(map, 'Colours'), 'ColourList');
     const chosen = g.a(map, 'ColourIndex');
     if (!Array.isArray(list) || !Array.isArray(chosen) || !chosen.length) return undefined;
-    const { faces, counts } = faceSet(g, id);
-    const byColour = new Map<number, number[]>();
-    let from = 0;
+    const { mesh, counts } = faceSet(g, id);
+    const parts = new Map<number, Mesh>();
+    let triangle = 0;
     counts.forEach((count, face) => {
       const colour = g.num(chosen[Math.min(face, chosen.length - 1)], 1) - 1;
-      const idx = byColour.get(colour) ?? [];
-      for (let k = from * 3; k < (from + count) * 3; k++) idx.push(faces.idx[k]);
-      byColour.set(colour, idx);
-      from += count;
+      let part = parts.get(colour);
+      if (!part) parts.set(colour, (part = new Mesh()));
+      for (const end = triangle + count; triangle < end; triangle++) copyTriangle(mesh, triangle, part);
     });
     const w = g.n(map, 'Opacity', 1);
-    return [...byColour].map(([colour, idx]) => {
+    return [...parts].map(([colour, part]) => {
       const rgb = list[colour];
       const [x, y, z] = [0, 1, 2].map((k) => g.num(Array.isArray(rgb) ? rgb[k] : null, 0.8));
-      return { mesh: creased({ pos: faces.pos, idx: Uint32Array.from(idx) }), color: { x, y, z, w } };
+      return { mesh: part, color: { x, y, z, w } };
     });
   }
 
@@ -341,6 +356,14 @@ export class Geometry {
     for (const id of this.passing) this.store.delete(id);
     this.passing.length = 0;
   }
+}
+
+function copyTriangle({ pos, nrm, idx }: Mesh, triangle: number, to: Mesh): void {
+  const [a, b, c] = [0, 1, 2].map((i) => {
+    const v = idx[triangle * 3 + i] * 3;
+    return to.put(pos[v], pos[v + 1], pos[v + 2], nrm[v], nrm[v + 1], nrm[v + 2]);
+  });
+  to.triangle(a, b, c);
 }
 
 /// Moves a mesh's centre to the origin and gives where it was.

@@ -45,6 +45,10 @@ describe('triangulate', () => {
     ['holes in a row that hide one another', [box(0, 0, 10, 3), box(1, 1, 2, 2), box(3, 1, 4, 2), box(5, 1, 6, 2)], 27, 20],
     ['a hole that touches the outline with a corner', [box(0, 0, 6, 6), [[6, 3], [4, 4], [4, 2]]], 36 - 2, 6],
     ['two holes that share a corner', [box(0, 0, 6, 6), box(1, 1, 3, 3), box(3, 3, 5, 5)], 36 - 8, 12],
+    ['holes side by side', [box(0, 0, 6, 6), box(1, 1, 3, 3), box(3, 1, 5, 3)], 36 - 8, 10],
+    ['holes of unlike height side by side', [box(0, 0, 6, 6), box(1, 1, 3, 5), box(3, 2, 5, 4)], 36 - 12, 12],
+    ['a ring of holes round an island', [box(0, 0, 5, 5), box(1, 1, 4, 2), box(1, 3, 4, 4), box(1, 2, 2, 3), box(3, 2, 4, 3)], 25 - 8, 14],
+    ['a hole from side to side', [box(0, 0, 4, 4), box(0, 1, 4, 2)], 12, 4],
     ['a comb', [[[0, 0], [7, 0], [7, 5], [6, 5], [6, 1], [5, 1], [5, 5], [4, 5], [4, 1], [3, 1], [3, 5], [0, 5]]], 7 + 4 + 4 + 12, 10],
   ];
   it.each(cases)('covers %s exactly', (_name, rings, area, count) => {

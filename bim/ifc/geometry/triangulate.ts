@@ -1,7 +1,8 @@
 /// Triangulates polygons with holes by ear clipping: holes are joined to the outer ring by bridges, then
 /// ears are cut off until nothing is left. Every corner of the rings stays a corner of some triangle, also
 /// where it lies on a straight edge, since a neighbouring face shares it and the solid has to stay closed.
-/// Orientations are exact, so no tolerance decides what is inside; bad input gives fewer triangles.
+/// Orientations are exact, so no tolerance decides what is inside; bad input gives fewer triangles. Rings that
+/// touch are first linked anew where they meet, since bridges and ears need rings that keep apart.
 
 import { orient2d } from 'robust-predicates';
 import { newell, type Vec } from './math';
@@ -36,9 +37,9 @@ let later = new Int32Array(256); // the next node in the same cell
 
 // Nodes whose corner does not turn left, sorted into square cells: only these can lie inside an ear.
 let first = new Int32Array(1);
-let across = 1; // cells on a side
-let left = 0;
-let low = 0;
+let cells = 1; // on a side
+let originX = 0;
+let originY = 0;
 let perUnit = 0; // cells to a unit of length
 
 function node(x: number, y: number, index: number): number {
@@ -65,24 +66,24 @@ function triangulateBy(rings: readonly (readonly Vec[])[], cx: number, cy: numbe
   const out: number[] = [];
   if (rings[0].length < 3) return out;
   used = 0;
-  let start = ring(rings[0], 0, true, cx, cy);
-  if (start < 0) return out;
-  const holes: number[] = [];
+  const outer = ring(rings[0], 0, true, cx, cy);
+  if (outer < 0) return out;
+  let holes: number[] = [];
   let offset = rings[0].length;
   for (let i = 1; i < rings.length; i++) {
     const first = rings[i].length < 3 ? -1 : ring(rings[i], offset, false, cx, cy);
-    if (first >= 0) holes.push(rightmost(first));
+    if (first >= 0) holes.push(first);
     offset += rings[i].length;
   }
-  if (holes.length) {
-    for (const hole of holes) splitTouched(start, hole);
-    holes.sort((a, b) => X[b] - X[a]);
-    for (const hole of holes) {
-      const joined = bridgeHole(hole, start);
-      if (joined >= 0) start = joined;
-    }
+  let areas = [outer];
+  if (holes.length && findContacts([outer, ...holes])) [areas, holes] = regroup();
+  const order = holes.map(rightmost).sort((a, b) => X[b] - X[a]);
+  for (const hole of order) {
+    const i = areas.length > 1 ? areas.findIndex((area) => holds(area, hole)) : 0;
+    const joined = i < 0 ? -1 : bridgeHole(hole, areas[i]);
+    if (joined >= 0) areas[i] = joined;
   }
-  clip(start, out);
+  for (const area of areas) clip(area, out);
   return out;
 }
 
@@ -143,27 +144,143 @@ function remove(e: number): void {
   point[e] = -1;
 }
 
-/// Where a hole's corner lies exactly on an edge of the outer ring, the edge gets a node there: ears are
-/// judged by nodes alone and would otherwise overlap the hole.
-function splitTouched(outer: number, hole: number): void {
-  let p = hole;
+interface Extent {
+  x0: number;
+  x1: number;
+  y0: number;
+  y1: number;
+}
+
+function extentOf(start: number): Extent {
+  const out = { x0: Infinity, x1: -Infinity, y0: Infinity, y1: -Infinity };
+  let p = start;
   do {
-    for (let a = outer; ; ) {
-      const b = next[a];
-      const apart =
-        (X[p] < X[a] && X[p] < X[b]) || (X[p] > X[a] && X[p] > X[b]) || (Y[p] < Y[a] && Y[p] < Y[b]) || (Y[p] > Y[a] && Y[p] > Y[b]);
-      if (!apart && !same(p, a) && !same(p, b) && cross(a, b, p) === 0) {
-        const at = node(X[p], Y[p], point[p]);
-        prev[at] = a;
-        next[at] = b;
-        next[a] = at;
-        prev[b] = at;
-      }
-      a = b;
-      if (a === outer) break;
-    }
+    out.x0 = Math.min(out.x0, X[p]);
+    out.x1 = Math.max(out.x1, X[p]);
+    out.y0 = Math.min(out.y0, Y[p]);
+    out.y1 = Math.max(out.y1, Y[p]);
     p = next[p];
-  } while (p !== hole);
+  } while (p !== start);
+  return out;
+}
+
+/// Finds whether rings touch one another, as holes side by side do. Where a corner of one lies on an edge of
+/// another, that edge gets a node there.
+function findContacts(starts: readonly number[]): boolean {
+  const extents = starts.map(extentOf);
+  const size = Math.max(extents[0].x1 - extents[0].x0, extents[0].y1 - extents[0].y0);
+  const hair = size * 1e-12; // what rounding leaves between a corner and a slanting edge it was put on
+  let found = false;
+  for (let i = 0; i < starts.length; i++) {
+    for (let j = i + 1; j < starts.length; j++) {
+      const [a, b] = [extents[i], extents[j]];
+      if (a.x0 > b.x1 + hair || b.x0 > a.x1 + hair || a.y0 > b.y1 + hair || b.y0 > a.y1 + hair) continue;
+      if (splitTouched(starts[i], starts[j], b, hair)) found = true;
+      if (splitTouched(starts[j], starts[i], a, hair)) found = true;
+    }
+  }
+  return found;
+}
+
+/// Gives the edges of one ring a node wherever a node of the `other` lies on them.
+function splitTouched(start: number, other: number, { x0, x1, y0, y1 }: Extent, hair: number): boolean {
+  let found = false;
+  for (let a = start; ; ) {
+    const b = next[a];
+    const low = Math.min(X[a], X[b]) - hair;
+    const high = Math.max(X[a], X[b]) + hair;
+    const bottom = Math.min(Y[a], Y[b]) - hair;
+    const top = Math.max(Y[a], Y[b]) + hair;
+    if (low <= x1 && high >= x0 && bottom <= y1 && top >= y0) {
+      const reach = hair * Math.hypot(X[b] - X[a], Y[b] - Y[a]);
+      let p = other;
+      do {
+        if (X[p] >= low && X[p] <= high && Y[p] >= bottom && Y[p] <= top) {
+          // an edge already split ends at its first new node: the rest is looked at as an edge of its own
+          const end = next[a];
+          if (same(p, a) || same(p, end)) found = true;
+          else if (Math.abs(cross(a, end, p)) <= reach && isWithin(a, p, end)) {
+            const at = node(X[p], Y[p], point[p]);
+            prev[at] = a;
+            next[at] = end;
+            next[a] = at;
+            prev[end] = at;
+            found = true;
+          }
+        }
+        p = next[p];
+      } while (p !== other);
+    }
+    a = next[a];
+    if (a === start) return found;
+  }
+}
+
+/// Whether `p`, which lies on the line from a to b, lies between them.
+function isWithin(a: number, p: number, b: number): boolean {
+  const [x, y] = [X[b] - X[a], Y[b] - Y[a]];
+  const along = (X[p] - X[a]) * x + (Y[p] - Y[a]) * y;
+  return along > 0 && along < x * x + y * y;
+}
+
+/// Links the nodes in one place anew, so that no ring crosses or touches another: holes side by side become
+/// one, a hole on the outline becomes part of it, and holes that part the area in two leave two outlines.
+/// Gives the outlines and the holes.
+function regroup(): [areas: number[], holes: number[]] {
+  const places = Array.from({ length: used }, (_, i) => i).sort((a, b) => X[a] - X[b] || Y[a] - Y[b]);
+  for (let from = 0, to = 1; from < places.length; from = to++) {
+    while (to < places.length && same(places[from], places[to])) to++;
+    if (to - from > 1) relink(places.slice(from, to));
+  }
+  const areas: number[] = [];
+  const holes: number[] = [];
+  const seen = new Uint8Array(used);
+  for (let start = 0; start < used; start++) {
+    if (seen[start]) continue;
+    let count = 0;
+    let area = 0;
+    let p = start;
+    do {
+      seen[p] = 1;
+      area += (X[p] - X[start]) * (Y[next[p]] - Y[start]) - (X[next[p]] - X[start]) * (Y[p] - Y[start]);
+      count++;
+      p = next[p];
+    } while (p !== start);
+    if (count > 2) (area > 0 ? areas : holes).push(start);
+  }
+  return [areas, holes];
+}
+
+/// The area lies to the left of every ring: about a point, from an edge that leaves it counter-clockwise to
+/// the next one that arrives. Those two belong together.
+function relink(nodes: readonly number[]): void {
+  const ends = nodes.flatMap((p) => [{ p, to: next[p], leaves: true }, { p, to: prev[p], leaves: false }]);
+  const centre = nodes[0];
+  const lower = (q: number): boolean => Y[q] < Y[centre] || (Y[q] === Y[centre] && X[q] < X[centre]);
+  ends.sort((a, b) => {
+    const half = Number(lower(a.to)) - Number(lower(b.to));
+    // of two in one direction the leaving one comes first: between them lies nothing
+    return half || -cross(centre, a.to, b.to) || Number(b.leaves) - Number(a.leaves);
+  });
+  if (ends.some((end, i) => end.leaves === ends[(i + 1) % ends.length].leaves)) return;
+  ends.forEach((end, i) => {
+    if (!end.leaves) return;
+    const { p } = ends[(i + 1) % ends.length];
+    next[p] = end.to;
+    prev[end.to] = p;
+  });
+}
+
+/// Whether a point lies inside a ring.
+function holds(start: number, q: number): boolean {
+  let inside = false;
+  let p = start;
+  do {
+    const n = next[p];
+    if (Y[p] > Y[q] !== Y[n] > Y[q] && cross(p, n, q) > 0 === Y[n] > Y[p]) inside = !inside;
+    p = n;
+  } while (p !== start);
+  return inside;
 }
 
 /// Joins a hole to the outer ring by a cut from its rightmost node to the nearest node that it sees on its
@@ -181,7 +298,7 @@ function bridgeHole(hole: number, outer: number): number {
       let p = outer;
       do {
         const dx = X[p] - X[hole];
-        if (dx > 0 || (dx === 0 && (!strict || Y[p] === Y[hole]))) {
+        if (dx > 0 || (dx === 0 && !strict)) {
           const dy = Y[p] - Y[hole];
           const d = dx * dx + dy * dy;
           if (d < bestDistance && (d > triedDistance || (d === triedDistance && place > triedPlace))) {
@@ -194,7 +311,7 @@ function bridgeHole(hole: number, outer: number): number {
         p = next[p];
       } while (p !== outer);
       if (best < 0) break;
-      if (opensTo(best, same(best, hole) ? next[hole] : hole, strict) && sees(hole, best, outer) && sees(hole, best, hole)) {
+      if (opensTo(best, hole, strict) && sees(hole, best, outer) && sees(hole, best, hole)) {
         return link(best, hole);
       }
       triedDistance = bestDistance;
@@ -251,30 +368,22 @@ function link(p: number, h: number): number {
 
 /// Empties the cells and lays them over a ring of `count` nodes.
 function layCells(start: number, count: number): void {
-  let right = -Infinity;
-  let high = -Infinity;
-  left = low = Infinity;
-  let p = start;
-  do {
-    left = Math.min(left, X[p]);
-    right = Math.max(right, X[p]);
-    low = Math.min(low, Y[p]);
-    high = Math.max(high, Y[p]);
-    p = next[p];
-  } while (p !== start);
-  across = Math.min(256, Math.ceil(Math.sqrt(count / 16)));
-  perUnit = across / (Math.max(right - left, high - low) || 1);
-  if (first.length < across * across) first = new Int32Array(across * across);
-  first.fill(-1, 0, across * across);
+  const { x0, x1, y0, y1 } = extentOf(start);
+  originX = x0;
+  originY = y0;
+  cells = Math.min(256, Math.ceil(Math.sqrt(count / 16)));
+  perUnit = cells / (Math.max(x1 - x0, y1 - y0) || 1);
+  if (first.length < cells * cells) first = new Int32Array(cells * cells);
+  first.fill(-1, 0, cells * cells);
 }
 
-const column = (x: number): number => Math.min(across - 1, Math.floor((x - left) * perUnit));
-const line = (y: number): number => Math.min(across - 1, Math.floor((y - low) * perUnit));
+const column = (x: number): number => Math.min(cells - 1, Math.floor((x - originX) * perUnit));
+const line = (y: number): number => Math.min(cells - 1, Math.floor((y - originY) * perUnit));
 
 function noteBend(e: number): void {
   if (blunt[e] || cross(prev[e], e, next[e]) > 0) return;
   blunt[e] = 1;
-  const cell = line(Y[e]) * across + column(X[e]);
+  const cell = line(Y[e]) * cells + column(X[e]);
   later[e] = first[cell];
   first[cell] = e;
 }
@@ -290,7 +399,7 @@ function isEar(a: number, e: number, c: number): boolean {
   const lastColumn = column(x1);
   const lastLine = line(y1);
   for (let row = line(y0); row <= lastLine; row++) {
-    for (let cell = row * across + column(x0); cell <= row * across + lastColumn; cell++) {
+    for (let cell = row * cells + column(x0); cell <= row * cells + lastColumn; cell++) {
       let before = -1;
       for (let p = first[cell]; p >= 0; p = later[p]) {
         if (point[p] < 0) {

@@ -2,13 +2,30 @@
 /// `npx vite --config tests/page/view3d/vite.config.ts`, then ?model=house, ?model=50000 for so many boxes, or
 /// ?file=ADDRESS of an IFC file that the server can reach.
 
+import type { State } from '../../../bim/app/state';
+import { toggleSection } from '../../../bim/view3d/section-cut';
+import { mountSectionPanel } from '../../../bim/view3d/section-ui';
+import { mountViewCube } from '../../../bim/view3d/view-cube-ui';
 import { Viewer3D } from '../../../bim/view3d/viewer';
+import { english } from '../../../shell/texts/english';
+import { init, t } from '../../../shell/texts/i18n';
+import { fmtLen, lenMark } from '../../../shell/units/display';
 import { boxes, house, modelOf } from './house';
 import { openIfc } from './open';
 
+init('en', undefined, english);
 const query = new URLSearchParams(location.search);
 document.documentElement.dataset.space = query.get('space') ?? 'paper';
-const viewer = new Viewer3D(document.getElementById('stage')!);
+const stage = document.getElementById('stage')!;
+const viewer = new Viewer3D(stage);
+mountViewCube(viewer, stage, t);
+
+const said = document.getElementById('said')!;
+const ST = { viewer, mode: 'ifc' } as State;
+const app = { ST, t, status: (text: string) => (said.textContent = text) };
+const metres = { text: (mm: number) => lenMark(mm, 'm'), num: (mm: number) => fmtLen(mm, 'm'), parse: (text: string) => parseFloat(text.replace(',', '.')) * 1000 };
+const section = mountSectionPanel(app, stage, { lengths: metres, buildingTurn: () => Number(query.get('turn') ?? 0), boxMargin: () => 300 });
+addEventListener('keydown', (event) => event.shiftKey && event.code === 'KeyX' && section.boxRoundPick());
 viewer.onEdgesReady = () => (document.body.dataset.edges = 'ready');
 const file = query.get('file');
 const wanted = query.get('model') ?? 'house';
@@ -21,7 +38,7 @@ async function open(address: string): Promise<void> {
   viewer.setModel(modelOf(await openIfc(bytes, (pieces) => viewer.previewPieces(pieces))));
 }
 
-const tools = { viewer, boxes, house, modelOf, open };
+const tools = { ST, section, toggleSection: () => toggleSection(ST), viewer, boxes, house, modelOf, open };
 declare global {
   var view3d: typeof tools;
 }
