@@ -2,7 +2,11 @@ import { defineConfig } from 'vitest/config';
 
 export default defineConfig({
   test: {
-    include: ['{base,formats,engines,shell,host,bim,page}/**/*.test.ts', 'tests/corpus/**/*.test.ts'],
+    include: [
+      '{base,formats,engines,shell,host,bim,drafting,page}/**/*.test.ts',
+      'scripts/*.test.js',
+      'tests/corpus/**/*.test.ts',
+    ],
     testTimeout: 20_000,
   },
 });

@@ -6,11 +6,11 @@ import { constants, createReadStream, type ReadStream, type Stats } from 'node:f
 import { access, chmod, chown, mkdir, open, readdir, readlink, realpath, rename, rm, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, dirname, isAbsolute, join, normalize, resolve } from 'node:path';
-import { pipeline } from 'node:stream/promises';
 import type { DirEntry, Place } from '../base/desktop';
 
 const storeRoot = 'wj-doc:/';
 const UNFINISHED = '.unfinished'; // ending of a file that is still being written
+const PART = 2 << 20; // bytes written at once
 const ABANDONED = 60 * 60_000; // ms without a write after which such a file is left over from a crash
 
 export const documentStore = join(homedir(), 'Documents', 'Orvane');
@@ -113,9 +113,12 @@ async function replace(file: string, size: number, bytes: AsyncIterable<Uint8Arr
   const handle = await open(fresh, 'wx', old ? old.mode & 0o777 : 0o666);
   try {
     try {
-      const stream = handle.createWriteStream({ autoClose: false, highWaterMark: 4 << 20 });
-      await pipeline(bytes, stream);
-      if (stream.bytesWritten !== size) throw new Error(`${stream.bytesWritten} of ${size} bytes arrived.`);
+      let written = 0;
+      for await (const part of inParts(bytes)) {
+        await handle.writeFile(part);
+        written += part.byteLength;
+      }
+      if (written !== size) throw new Error(`Only ${written} of ${size} bytes arrived.`);
       await handle.sync();
     } finally {
       await handle.close();
@@ -131,6 +134,21 @@ async function replace(file: string, size: number, bytes: AsyncIterable<Uint8Arr
 
 /// How the names of a file's unfinished successors begin; cut, because a name has an end somewhere.
 const unfinishedStem = (name: string): string => `.${name.slice(0, 40)}.`;
+
+/// A network hands over small pieces; the disk is faster with larger ones.
+async function* inParts(bytes: AsyncIterable<Uint8Array>): AsyncGenerator<Uint8Array> {
+  let held: Uint8Array[] = [];
+  let size = 0;
+  for await (const piece of bytes) {
+    held.push(piece);
+    size += piece.byteLength;
+    if (size < PART) continue;
+    yield Buffer.concat(held);
+    held = [];
+    size = 0;
+  }
+  if (size) yield Buffer.concat(held);
+}
 
 async function keepRights(fresh: string, old: Stats): Promise<void> {
   if (process.platform === 'win32') return;

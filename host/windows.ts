@@ -56,7 +56,7 @@ export function connectWindows(
     open(paths: string[]): boolean {
       const window = open.at(-1);
       if (window) send(window, { open: paths });
-      else waiting.push(...paths);
+      else waiting = [...new Set([...waiting, ...paths])];
       return window !== undefined;
     },
     close(): void {

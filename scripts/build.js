@@ -8,7 +8,7 @@ import { installPackages, main, root } from './tools.js';
 const hostFolder = join(root, 'host/dist');
 const stamp = join(hostFolder, 'built'); // its time says how new the sources were that the last build took
 
-export async function buildAll() {
+export async function buildAll(logLevel = 'warn') {
   const { build } = await import('vite');
   const began = new Date();
   // The page is built aside and moved into place whole: a running host never serves half a build.
@@ -16,7 +16,7 @@ export async function buildAll() {
   const old = `${fresh}-old`;
   try {
     await Promise.all([
-      build({ logLevel: 'warn', build: { outDir: fresh, emptyOutDir: true } }),
+      build({ logLevel, build: { outDir: fresh, emptyOutDir: true } }),
       buildHost(build),
     ]);
     if (existsSync(join(root, 'dist'))) await rename(join(root, 'dist'), old);

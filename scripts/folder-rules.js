@@ -25,15 +25,17 @@ export function brokenRules(files = readSources()) {
   for (const [file, source] of files) {
     const needed = new Set();
     graph.set(file, needed);
-    for (const { specifier, typeOnly, line } of importsOf(source)) {
+    for (const { specifier, typeOnly, worker, line } of importsOf(source)) {
       const target = resolve(file, specifier, files);
       if (!target) continue;
-      if (!typeOnly) needed.add(target);
+      if (!typeOnly && !worker) needed.add(target); // a worker is started, not imported
       const fault = faultOf(file, target, typeOnly);
       if (fault) messages.push(`${file}:${line} imports ${target}: ${fault}`);
     }
   }
-  for (const circle of circles(graph)) messages.push(`Imports run in a circle: ${[...circle, circle[0]].join(' → ')}`);
+  for (const circle of circles(graph)) {
+    messages.push(`Imports run in a circle: ${[...circle, circle[0]].join(' → ')} (types don't count when they come by "import type")`);
+  }
   return messages;
 }
 
@@ -81,7 +83,8 @@ function importsOf(source) {
   const code = source.replace(/(^|\s)\/\/.*$|\/\*[^]*?\*\//gm, (comment) => comment.replace(/[^\n]/g, ' '));
   return [...code.matchAll(importForm)].map((match) => ({
     specifier: match[2] ?? match[3] ?? match[4],
-    typeOnly: match[1] !== undefined,
+    typeOnly: match[1] !== undefined || /\{(\s*type\s[^,}]+,?)+\s*\}/.test(match[0]),
+    worker: match[4] !== undefined,
     line: code.slice(0, match.index + match[0].search(/\S/)).split('\n').length,
   }));
 }

@@ -24,7 +24,7 @@ main(async () => {
   await installPackages();
   if (isStale()) {
     console.log('Building …');
-    await buildAll();
+    await buildAll('error');
   }
 
   const last = lastHost();

@@ -81,6 +81,11 @@ describe('properties', () => {
     expect([w.psetsOf(30).Costs.props.Cost.value, w.typePsets(62).Costs.props.Cost.value, w.psetsOf(35).Costs]).toEqual([7, 5, undefined]);
     editor.undo();
     expect(text()).toBe(original);
+    // an own set of that name takes the property in
+    editor.modelChange(op((each) => void each.upsertPset(30, 'Costs', [['Other', 'IFCREAL', 1]])));
+    editor.setProperty(30, { psetId: 61, propId: 60, setName: 'Costs', propName: 'Cost', fromType: true }, '8');
+    expect(editor.placer().psetsOf(30).Costs.props).toMatchObject({ Other: { value: 1 }, Cost: { value: 8 } });
+    expect(() => editor.setProperty(30, prop(53, 'Status'), 'NEW')).toThrow(t('ifcedit.err.property'));
   });
 
   test.each([
@@ -183,6 +188,7 @@ describe('steps', () => {
     ];
     editor.lock = 'Exploded';
     for (const edit of edits) expect(edit).toThrow('Exploded');
+    expect(editor.save().length).toBeGreaterThan(0);
     editor.lock = undefined;
     editor.model.modelID = undefined;
     for (const edit of edits) expect(edit).toThrow(t('ifcedit.err.closed'));
@@ -200,6 +206,26 @@ describe('steps', () => {
     fails = true;
     expect(() => editor.redo()).toThrow();
     expect([text(), editor.changes.length, editor.undone.length]).toEqual([original, 0, 1]);
+  });
+
+  test('steps can be undone and done again after the model was read anew', () => {
+    const known = new Map<string, number>();
+    const start = contentsOf(file(), known);
+    for (let i = 0; i < 100; i++) {
+      try {
+        editor.modelChange(randomEdit(i));
+      } catch {
+        // refused on purpose
+      }
+    }
+    const end = contentsOf(file(), known);
+    const reload = () => (editor.model.modelID = model.mid = model.api.OpenModel(file().save()));
+    reload();
+    while (editor.undo());
+    expect(contentsOf(file(), known)).toEqual(start);
+    reload();
+    while (editor.redo());
+    expect(contentsOf(file(), known)).toEqual(end);
   });
 
   test('numbers of lines stay used after the model was read anew', async () => {

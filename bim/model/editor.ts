@@ -5,12 +5,12 @@
 import { Refusal } from '../../base/refusal';
 import { t } from '../../shell/texts/i18n';
 import type { IfcAPI } from '../ifc/api';
-import type { LineObject, LineScalar, LineValue, ValueRecord } from '../ifc/types';
+import type { LineScalar, LineValue, ValueRecord } from '../ifc/types';
 import { GuidTape } from '../write/global-id';
 import { addJournal, atomic, openJournal, undoJournal, type Journal } from '../write/journal';
 import type { LibraryItem } from '../write/library-item';
 import type { EngineModule } from '../write/line-writer';
-import { refsOf, val, type Plain } from '../write/lines';
+import { val, type Plain } from '../write/lines';
 import { IfcPlacer, type ItemOptions, type Placed, type PlaceOptions, type Swapped } from '../write/placer';
 import { ModelWriter } from '../write/writer';
 import { numberCreated } from './element-numbers';
@@ -145,12 +145,13 @@ export class IfcEditor {
 
   // Access
 
+  /// Refuses when the model may not be edited.
   assertOpen(): void {
+    if (this.lock) throw new Error(this.lock);
     this.openModel();
   }
 
   private openModel(): number {
-    if (this.lock) throw new Error(this.lock);
     if (this.mid === null) throw worded('ifcedit.err.closed');
     const file = this.api.file(this.mid);
     // a model that was reloaded must not hand out the numbers of undone lines again
@@ -201,6 +202,7 @@ export class IfcEditor {
 
   /// Does some work as one step. The work may run again, so it reads everything from the model each time.
   private step<R extends Result>(work: () => R, describe: (result: R) => Omit<EditorChange, 'journal'> | null, { record = true }: RecordOption = {}): R {
+    this.assertOpen();
     const mid = this.openModel();
     const guids = new GuidTape();
     let result!: R;
@@ -272,6 +274,7 @@ export class IfcEditor {
   undo(): EditorChange | undefined {
     const change = this.changes.at(-1);
     if (!change) return undefined;
+    this.assertOpen();
     this.takeBack(change);
     this.changes.pop();
     this.undone.push(change);
@@ -299,14 +302,7 @@ export class IfcEditor {
     const change = this.undone.at(-1);
     if (!change) return undefined;
     this.assertOpen();
-    const moved = new Map(this.moved);
-    try {
-      atomic(this.api, () => this.doAgain(change));
-    } catch (error) {
-      this.moved.clear();
-      for (const [from, to] of moved) this.moved.set(from, to);
-      throw error;
-    }
+    atomic(this.api, () => this.doAgain(change));
     this.undone.pop();
     this.changes.push(change);
     this.reindex();
@@ -367,43 +363,28 @@ export class IfcEditor {
 
   /// Sets one property value. A set that others use too becomes the element's own first.
   setProperty(id: number, ref: PropertyRef, text: string, options: RecordOption = {}): boolean {
-    let old: Plain = null;
-    let value: Plain = null;
-    const current = this.writer().propsOf(this.setOf(id, ref))[ref.propName];
-    if (current) {
-      const line = this.api.GetLine(this.openModel(), current.id);
-      old = current.value;
-      value = val(this.typedValue(line?.NominalValue, text));
-      if (old === value) return false;
-    }
+    const w = this.writer();
+    const known = w.file.has(ref.psetId) ? w.propsOf(ref.psetId)[ref.propName] : undefined;
+    const current = w.psetsOf(this.now(id))[ref.setName]?.props[ref.propName] ?? known;
+    const line = current && this.api.GetLine(this.openModel(), current.id);
+    if (!current || !line || !('NominalValue' in line)) throw worded('ifcedit.err.property');
+    const value = val(this.typedValue(line.NominalValue, text));
+    if (current.value === value) return false;
     this.step(
-      () => this.writer().run((w) => {
-        const element = this.now(id);
-        const own = this.ownSet(w, element, ref);
-        const prop = refsOf(own.line.HasProperties).find((each) => w.psetName(each) === ref.propName);
-        const line = prop === undefined ? null : w.touch(prop);
-        if (!line || !('NominalValue' in line)) throw worded('ifcedit.err.property');
-        line.NominalValue = this.typedValue(line.NominalValue, text);
-        w.write(line);
-      }),
-      () => ({ kind: 'prop', id, ref, propName: ref.propName, label: ref.propName, old, value }),
+      () => this.writer().run((run) => this.writeProperty(run, this.now(id), ref, text)),
+      () => ({ kind: 'prop', id, ref, propName: ref.propName, label: ref.propName, old: current.value, value }),
       options,
     );
     return true;
   }
 
-  /// The set that a reference names, or the element's own copy of it made since.
-  private setOf(id: number, ref: PropertyRef): number {
-    const own = this.writer().defNamed(this.now(id), ref.setName);
-    return own?.def ?? ref.psetId;
-  }
-
-  private ownSet(w: ModelWriter, id: number, ref: PropertyRef): { def: number; line: LineObject } {
-    const own = w.own(id, ref.setName);
-    if (own) return own;
-    if (!w.file.has(ref.psetId)) throw worded('ifcedit.err.property');
-    w.relate(id, w.copySet(ref.psetId));
-    return w.defNamed(id, ref.setName) ?? fail('A copied property set must be found by its name.');
+  private writeProperty(w: ModelWriter, id: number, ref: PropertyRef, text: string): void {
+    // a set that comes from the type is copied to the element, as a whole or for the property it lacks
+    const set = w.own(id, ref.setName)?.def ?? w.copySet(ref.psetId);
+    if (!w.defs(id).some(({ def }) => def === set)) w.relate(id, set);
+    if (!w.propsOf(set)[ref.propName]) w.append(set, 'HasProperties', w.copyLine(ref.propId));
+    const line = w.touch(w.propsOf(set)[ref.propName].id);
+    w.write({ ...line, NominalValue: this.typedValue(line.NominalValue, text) });
   }
 
   /// A new value of the type that the current one has, from typed text.
@@ -452,10 +433,7 @@ export class IfcEditor {
 
   swapItem(id: number, item: LibraryItem, options: ItemOptions & { oldName?: string } = {}, { what = 'swap', ...record }: RecordOption & { what?: string } = {}): Swapped {
     return this.step(
-      () => this.writer().run((w) => {
-        pinGuard(w, this.now(id));
-        return w.swap(this.now(id), item, options);
-      }),
+      () => this.writer().run((w) => w.swap(this.now(id), item, options)),
       () => ({
         kind: what,
         id,
@@ -528,8 +506,3 @@ function parse(base: string, name: string, text: string): LineScalar {
 function worded(key: string): Refusal {
   return Object.assign(new Refusal(key), { message: t(key) });
 }
-
-function fail(message: string): never {
-  throw new Error(message);
-}
-

@@ -28,10 +28,17 @@ export class LookStage extends PreviewStage {
 
   protected readonly lit = new Highlight((material) => this.clipped(material));
   private also: number[] = [];
+  private colored: ReadonlySet<number> = new Set();
 
   constructor(host: HTMLElement) {
     super(host);
     this.scene.add(this.lit.group);
+  }
+
+  override dispose(): void {
+    this.lit.dispose();
+    this.pass?.dispose();
+    super.dispose();
   }
 
   /// The object that draws the selection.
@@ -96,6 +103,7 @@ export class LookStage extends PreviewStage {
   /// Colours elements, by a map from element key to a colour as the page's styles write it.
   setColors(map: ReadonlyMap<number, string> | null | undefined): void {
     this.colorMap = map?.size ? map : null;
+    this.colored = new Set(map?.keys());
     for (const mesh of this.meshes) this.paintMesh(mesh);
     this.render();
   }
@@ -134,6 +142,10 @@ export class LookStage extends PreviewStage {
     this.onLookChange?.();
   }
 
+  protected override get fullLight(): boolean {
+    return this.look === 'ink';
+  }
+
   /// Paints what is solid in one matte colour, or gives the models back their own.
   applyClay(): void {
     for (const mesh of this.meshes) this.paintMesh(mesh);
@@ -144,6 +156,7 @@ export class LookStage extends PreviewStage {
     const triangles = () => this.meshes.reduce((sum, mesh) => sum + mesh.userData.nSolid, 0);
     if (PASS_LOOKS.includes(this.look) && (force || !this.moving || triangles() <= TRI_BUDGET)) {
       this.pass ??= new LookPass(this.renderer);
+      this.pass.paint(this.colors.bg, this.colors.ink);
       if (this.pass.render(this.scene, this.camera, this.look)) {
         this.lookDrawn = this.look;
         return;
@@ -162,13 +175,16 @@ export class LookStage extends PreviewStage {
     const { batch } = userData;
     const material = mesh.material[0] as MeshLambertMaterial;
     const base = new Color().setRGB(batch.color[0], batch.color[1], batch.color[2], SRGBColorSpace);
-    if (this.look === 'clay' && batch.color[3] >= 0.999) base.copy(CLAY);
+    if (batch.color[3] >= 0.999) {
+      if (this.look === 'clay') base.copy(CLAY);
+      if (this.look === 'ink') base.setRGB(1, 1, 1);
+    }
 
     let colors: Uint16Array | undefined;
     const own = new Color();
     if (this.colorMap && !batch.space) {
       const { v0, vn } = batch.elems;
-      eachRun(batch.elems.ids, new Set(this.colorMap.keys()), (run, key) => {
+      eachRun(batch.elems.ids, this.colored, (run, key) => {
         colors ??= filled(new Uint16Array(batch.positions.length), base);
         own.setStyle(this.colorMap!.get(key)!, SRGBColorSpace);
         filled(colors.subarray(v0[run] * 3, (v0[run] + vn[run]) * 3), own);

@@ -3,7 +3,7 @@
 /// it. The style sheet places it between the workspace's bars, whatever their size.
 
 import { dispose, type Dispose } from '../../base/dispose';
-import { icon } from '../../shell/icons/icon';
+import { icon, iconNames } from '../../shell/icons/icon';
 import { h } from '../../shell/look/h';
 import type { HalvynContext } from '../app/state';
 import { FACES, type Face, MAX_CELLS, MAX_PLANES, MAX_TILT, type SectionCell } from './section';
@@ -31,6 +31,9 @@ export interface SectionPanel {
   dispose: Dispose;
 }
 
+const ICONS = iconNames('adjustments-horizontal', 'contrast', 'flip-vertical', 'focus-2', 'plus', 'rotate-2', 'trash', 'x');
+type IconName = (typeof ICONS)[number];
+
 const AXES = ['box', 'top', 'front', 'side'] as const;
 const TURNED = 0.5; // degrees below which a building counts as straight
 const DRAWING_VIEW = { top: 'iso', front: 'front', side: 'right' };
@@ -43,7 +46,7 @@ export function mountSectionPanel(app: App, host: HTMLElement, around: SectionSu
   let face: Face = 'x1';
   let detailed = false;
 
-  const tool = (name: string, label: string, run: () => void) =>
+  const tool = (name: IconName, label: string, run: () => void) =>
     h('button', { class: 'icon-button', type: 'button', 'aria-label': label, 'data-tip': label, onclick: run }, icon(name));
   /// Says a refusal or runs a change of the cut, when there is one.
   const edit = (change: (cut: SectionCut) => void) => () => ST.cut && change(ST.cut);
@@ -168,7 +171,7 @@ export function mountSectionPanel(app: App, host: HTMLElement, around: SectionSu
     const input = h('input', { class: 'input', 'aria-label': label, 'data-tip': label, value, onchange: () => change(input.value) });
     return input;
   };
-  const small = (name: string, label: string, run: () => void) => {
+  const small = (name: IconName, label: string, run: () => void) => {
     const button = tool(name, label, run);
     button.classList.add('small');
     return button;

@@ -31,6 +31,7 @@ export interface ThemeColors {
   edge: Color;
   pick: Color;
   cap: Color;
+  ink: Color; // as the page writes
 }
 
 export interface Bounds {
@@ -67,7 +68,7 @@ export class Stage {
   /// Round all shown models and what `extraBoxes` add.
   readonly box = new Box3();
   readonly extraBoxes: (() => Box3 | null | undefined)[] = [];
-  colors: ThemeColors = { bg: new Color(), edge: new Color(), pick: new Color(), cap: new Color() };
+  colors: ThemeColors = { bg: new Color(), edge: new Color(), pick: new Color(), cap: new Color(), ink: new Color() };
   time = DEFAULT_TIME;
   moodBg: Color | null = null;
   /// Where the model stands on the map, when it does.
@@ -225,7 +226,7 @@ export class Stage {
     const ink = read('#1d232b', '--ink');
     // lines are dark on a dark page too: light ones would outshine the model
     const edge = luminance(ink) < luminance(bg) ? ink : bg.clone().multiplyScalar(0.4);
-    this.colors = { bg, edge, pick: read('#2f6fd6', '--layer-blue', '--accent'), cap: read('#4a5562', '--ink-2') };
+    this.colors = { bg, edge, pick: read('#2f6fd6', '--layer-blue', '--accent'), cap: read('#4a5562', '--ink-2'), ink };
     this.ground.paint(ink, luminance(bg) < 0.2);
     this.applyLight();
     this.render();
@@ -244,6 +245,11 @@ export class Stage {
     return { elevation, azimuth, placed: !!this.place, lat: this.place?.lat ?? 48 };
   }
 
+  /// Some looks need the daylight whole, whatever the page.
+  protected get fullLight(): boolean {
+    return false;
+  }
+
   private mood(): MoodLight {
     return moodLight(this.time, this.place?.lat, undefined, this.place?.turn);
   }
@@ -254,7 +260,7 @@ export class Stage {
     const background = this.moodBg ?? this.colors.bg;
     this.scene.background = background;
     // a dark page dims the daylight, so that the model doesn't glare on it
-    const dim = this.moodBg || luminance(background) > 0.2 ? DAYLIGHT : DAYLIGHT * 0.48;
+    const dim = this.moodBg || this.fullLight || luminance(background) > 0.2 ? DAYLIGHT : DAYLIGHT * 0.48;
     this.sky.color.setRGB(...mood.sky);
     this.sky.groundColor.setRGB(...mood.ground);
     this.sky.intensity = mood.hemi * dim;

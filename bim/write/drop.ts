@@ -88,7 +88,7 @@ export function dropRooted(w: LineWriter, ids: Iterable<number>): void {
 
   const named = new Map<number, { type: string; others: number[] }>();
   for (const id of gone) {
-    for (const user of index.users(id)) named.set(user, { type: file.type(user) ?? '', others: namedBy(w, user) });
+    for (const user of index.users(id)) if (!named.has(user)) named.set(user, { type: file.type(user) ?? '', others: namedBy(w, user) });
   }
   for (const relation of release(file, gone, (id) => w.remember(id))) {
     const { type, others } = named.get(relation) ?? { type: '', others: [] };

@@ -3,13 +3,25 @@
 const DIGITS = '0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz_$';
 
 export function newGlobalId(): string {
-  const bytes = crypto.getRandomValues(new Uint8Array(16));
+  const bytes = randomBytes();
   // the bits of a random UUID (version 4, variant 1), so that it can be turned into one
   bytes[6] = (bytes[6] & 0x0f) | 0x40;
   bytes[8] = (bytes[8] & 0x3f) | 0x80;
   let text = digits(bytes[0], 2);
   for (let i = 1; i < 16; i += 3) text += digits((bytes[i] << 16) | (bytes[i + 1] << 8) | bytes[i + 2], 4);
   return text;
+}
+
+/// Asking for random bytes costs more than making them, so they are drawn for many ids at once.
+const pool = new Uint8Array(16 * 256);
+let used = pool.length;
+
+function randomBytes(): Uint8Array {
+  if (used === pool.length) {
+    crypto.getRandomValues(pool);
+    used = 0;
+  }
+  return pool.subarray(used, (used += 16));
 }
 
 function digits(value: number, count: number): string {

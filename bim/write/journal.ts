@@ -94,7 +94,8 @@ export function undoJournal(api: IfcAPI, mid: number, journal: Journal): () => v
     for (const [id, line] of journal.before) {
       keep(id);
       const known = exact.get(line);
-      if (known && known.file.deref() === file) putBack(file, id, known.state);
+      // a model that was read anew has other bytes, but the same lines
+      if (known && (known.state || known.file.deref() === file)) putBack(file, id, known.state);
       else writeLine(api, mid, { ...line, expressID: id });
       gone.delete(id);
     }

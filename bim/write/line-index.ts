@@ -4,6 +4,7 @@
 /// since lie over it and follow every write. Writes that reach the file by another road are noticed by its
 /// version and caught up with on the next question.
 
+import { GeoCtx } from '../ifc/geometry/context';
 import type { IfcFile } from '../ifc/model';
 import { parseParams } from '../ifc/step';
 import type { StepValue } from '../ifc/types';
@@ -30,9 +31,11 @@ export async function prepareLineIndex(file: IfcFile, giveBack: () => Promise<un
 interface Written {
   type: string;
   params: StepValue[]; // the list in the file's edits, by which a later write is recognised
-  refs: number[]; // in the order they stand, one entry for each place
   guid: string | null;
 }
+
+/// What a file's units are read from.
+const UNIT_CLASSES = new Set(['IFCPROJECT', 'IFCUNITASSIGNMENT', 'IFCSIUNIT', 'IFCCONVERSIONBASEDUNIT', 'IFCMEASUREWITHUNIT']);
 
 const SLICE = 2048; // records between two looks at the clock
 
@@ -47,10 +50,17 @@ export class LineIndex {
   private references: ScannedReferences | null = null;
   private scannedGuids: ScannedGuids | null = null;
   private stamps = new Map<string, number>(); // class to the count of changes to its lines
-  private kept = new Map<string, { stamp: string; value: unknown }>();
+  private kept = new Map<string, { stamp: number; value: unknown }>();
+  private reader: GeoCtx | null = null;
   private strays = 0; // catch-ups that could not tell which classes had changed
 
   constructor(readonly file: IfcFile) {}
+
+  /// Reads attributes of lines by name, placements and units.
+  get read(): GeoCtx {
+    this.catchUp();
+    return (this.reader ??= new GeoCtx(this.file));
+  }
 
   /// The live lines that refer to a line, each once, in rising order.
   users(id: number): number[] {
@@ -145,8 +155,11 @@ export class LineIndex {
     return value;
   }
 
-  private stampOf(classes: readonly string[]): string {
-    return [this.strays, ...classes.map((type) => this.stamps.get(type) ?? 0)].join();
+  /// Counts only rise, so the same sum means that none has changed.
+  private stampOf(classes: readonly string[]): number {
+    let sum = this.strays;
+    for (const type of classes) sum += this.stamps.get(type) ?? 0;
+    return sum;
   }
 
   /// Tells the index of a write: the lines, the class that the first had before, and the file's version then.
@@ -175,6 +188,7 @@ export class LineIndex {
     if (this.seen === this.file.version) return;
     for (const id of this.written.keys()) if (!this.file.edits.has(id)) this.follow(id);
     for (const [id, line] of this.file.edits) if (this.written.get(id)?.params !== line.params) this.follow(id);
+    this.reader = null;
     this.strays++; // scanned lines may have been removed, which leaves no trace by class
     this.seen = this.file.version;
   }
@@ -189,15 +203,9 @@ export class LineIndex {
       if (old) this.writtenOf.get(old.type)?.delete(id);
       if (line) this.writtenOf.set(line.type, (this.writtenOf.get(line.type) ?? new Set()).add(id));
     }
-    const refs = line ? referencesOf(line.params) : [];
     const guid = line && isRooted(this.file, line.type) && typeof line.params[0] === 'string' ? line.params[0] : null;
 
-    // long lists mostly change at their end
-    const before = old?.refs ?? [];
-    let same = 0;
-    while (same < before.length && before[same] === refs[same]) same++;
-    for (let i = same; i < before.length; i++) this.count(before[i], id, -1);
-    for (let i = same; i < refs.length; i++) this.count(refs[i], id, 1);
+    this.recount(id, old?.params ?? [], line?.params ?? []);
 
     if (old?.guid !== guid) {
       if (old?.guid) this.guids.get(old.guid)?.delete(id);
@@ -206,8 +214,32 @@ export class LineIndex {
         this.guids.set(guid, ids.add(id));
       }
     }
-    if (line) this.written.set(id, { type: line.type, params: line.params, refs, guid });
+    if (line) this.written.set(id, { type: line.type, params: line.params, guid });
     else this.written.delete(id);
+  }
+
+  /// Counts the references that a list of values lost and won. Long lists mostly change at their end, and
+  /// keep their other members.
+  private recount(user: number, before: readonly StepValue[], after: readonly StepValue[]): void {
+    const most = Math.max(before.length, after.length);
+    for (let i = 0; i < most; i++) {
+      const old = before[i];
+      const value = after[i];
+      if (old === value) continue;
+      if (Array.isArray(old) && Array.isArray(value)) {
+        this.recount(user, old, value);
+      } else {
+        this.tally(user, old, -1);
+        this.tally(user, value, 1);
+      }
+    }
+  }
+
+  private tally(user: number, value: StepValue | undefined, step: 1 | -1): void {
+    if (typeof value !== 'object' || value === null) return;
+    if (Array.isArray(value)) for (const member of value) this.tally(user, member, step);
+    else if ('ref' in value) this.count(value.ref, user, step);
+    else if ('typed' in value) this.tally(user, value.value, step);
   }
 
   private count(target: number, user: number, step: 1 | -1): void {
@@ -221,6 +253,7 @@ export class LineIndex {
 
   private stamp(type: string): void {
     this.stamps.set(type, (this.stamps.get(type) ?? 0) + 1);
+    if (UNIT_CLASSES.has(type)) this.reader = null;
   }
 }
 

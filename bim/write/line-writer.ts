@@ -5,7 +5,7 @@
 import { refuse } from '../../base/refusal';
 import type { IfcAPI } from '../ifc/api';
 import * as IfcEngine from '../ifc/engine';
-import { GeoCtx } from '../ifc/geometry/context';
+import type { GeoCtx } from '../ifc/geometry/context';
 import type { IfcFile } from '../ifc/model';
 import type { Handle, LineObject, LineScalar, LineValue, StepValue, ValueRecord } from '../ifc/types';
 import { newGlobalId } from './global-id';
@@ -17,9 +17,6 @@ export type EngineModule = typeof IfcEngine;
 
 /// One property: its name, the IFC type of its value in upper case, the value. Lengths are in file units.
 export type Row = readonly [name: string, type: string, value: LineScalar];
-
-/// What the file's units are read from.
-const UNIT_CLASSES = ['IFCPROJECT', 'IFCUNITASSIGNMENT', 'IFCSIUNIT', 'IFCCONVERSIONBASEDUNIT', 'IFCMEASUREWITHUNIT'];
 
 /// The writers with a change under way, by file, the outermost first.
 const underWay = new WeakMap<IfcFile, LineWriter[]>();
@@ -49,7 +46,7 @@ export class LineWriter {
 
   /// Reads attributes of lines by name, placements and units.
   get read(): GeoCtx {
-    return this.index.derive('read', UNIT_CLASSES, () => new GeoCtx(this.file));
+    return this.index.read;
   }
 
   get unitMm(): number {

@@ -4,7 +4,7 @@
 import { t } from '../../shell/texts/i18n';
 import { refuse } from '../../base/refusal';
 import { apply, invert, mul, type Matrix } from '../ifc/geometry/math';
-import type { LineValue } from '../ifc/types';
+import type { LineObject, LineValue } from '../ifc/types';
 import { dropTrees } from './drop';
 import type { Journal } from './journal';
 import { classesFor, enumeration, isPredefinedType, KNOWN_OCC, type ItemClasses } from './item-classes';
@@ -423,14 +423,14 @@ export class IfcPlacer extends LineWriter {
 
   // Placements
 
-  storeyLine(id: number): { id: number; placement: number | null } {
-    if (!this.file.has(id)) refuse('place.err.nolevel');
-    return { id, placement: this.read.r(id, 'ObjectPlacement') ?? null };
+  storeyLine(id: number): LineObject {
+    return this.api.GetLine(this.mid, id) ?? refuse('place.err.nolevel');
   }
 
   /// A placement relative to a storey from a place in the model's own axes.
-  localPlacement(storey: { placement: number | null }, { x, y, z = 0, rot = 0 }: Pick<PlaceOptions, 'x' | 'y' | 'z' | 'rot'>): number {
-    const world = this.read.placement(storey.placement ?? undefined);
+  localPlacement(storey: LineObject, { x, y, z = 0, rot = 0 }: Pick<PlaceOptions, 'x' | 'y' | 'z' | 'rot'>): number {
+    const parent = refOf(storey.ObjectPlacement);
+    const world = this.read.placement(parent ?? undefined);
     const inverse = invert(world) ?? world;
     const [px, py] = apply(inverse, this.u(x), this.u(y), world[14]);
     const turn = (rot * Math.PI) / 180;
@@ -438,7 +438,7 @@ export class IfcPlacer extends LineWriter {
     const location = this.point3(px, py, z ? this.u(z) : 0);
     const x1 = this.dir(inverse[0] * cos + inverse[4] * sin, inverse[1] * cos + inverse[5] * sin, 0);
     const axis = this.make('IFCAXIS2PLACEMENT3D', this.H(location), this.H(this.dir(0, 0, 1)), this.H(x1));
-    return this.make('IFCLOCALPLACEMENT', storey.placement === null ? null : this.H(storey.placement), this.H(axis));
+    return this.make('IFCLOCALPLACEMENT', parent === null ? null : this.H(parent), this.H(axis));
   }
 
   // Relations
@@ -466,7 +466,8 @@ export class IfcPlacer extends LineWriter {
     return this.index.users(id).filter((user) => {
       if (this.file.type(user) !== className) return false;
       const value = this.read.a(user, attribute);
-      return this.read.ref(value) === id || this.read.refs(value).includes(id);
+      // lists may be long, and what is asked for is mostly new
+      return Array.isArray(value) ? value.findLastIndex((member) => this.read.ref(member) === id) >= 0 : this.read.ref(value) === id;
     });
   }
 

@@ -275,7 +275,7 @@ export class ModelWriter extends IfcPlacer {
     const found = this.defNamed(id, name);
     if (!found) return null;
     const { def, rel } = found;
-    const givers = this.index.users(def).filter((user) => this.read.is(user, 'IFCRELDEFINES') || this.read.is(user, 'IFCTYPEOBJECT'));
+    const givers = this.index.users(def).filter((user) => this.file.type(user) === 'IFCRELDEFINESBYPROPERTIES' || this.read.is(user, 'IFCTYPEOBJECT'));
     const shared = givers.length > 1 || (rel !== id && this.read.refs(this.read.a(rel, 'RelatedObjects')).length > 1);
     if (shared) {
       const copy = this.copySet(def);
@@ -311,7 +311,8 @@ export class ModelWriter extends IfcPlacer {
       const current = line?.NominalValue;
       return val(current) !== value || (typeof current === 'object' && current !== null && 'name' in current && current.name) !== type;
     };
-    if (!given.some((row) => differs(row, this.linesByName(found.line).get(row[0])))) return found.def;
+    const before = this.linesByName(found.line);
+    if (!given.some((row) => differs(row, before.get(row[0])))) return found.def;
 
     const own = this.own(id, name) ?? found;
     const lines = this.linesByName(own.line);

@@ -77,10 +77,8 @@ export function createDock(side: Palette['side'], palettes: Palette[], kept: Doc
   const roving = rove(strip);
 
   const body = h('div', { class: 'dock-body' });
-  frames.forEach((frame, at) => {
-    if (at) body.append(betweenFrames(frames[at - 1], frame).element);
-    body.append(frame.element);
-  });
+  const lines = frames.slice(1).map((frame, at) => betweenFrames(frames[at], frame));
+  frames.forEach((frame, at) => body.append(...(at ? [lines[at - 1].element] : []), frame.element));
   const element = h(below ? 'section' : 'aside', { class: `dock ws-${side}`, role: 'region', 'aria-label': t(`ws.dock.${side}`) }, strip, body, splitter.element);
   frames[0]?.tools.append(below ? shut : pin);
 
@@ -101,6 +99,7 @@ export function createDock(side: Palette['side'], palettes: Palette[], kept: Doc
     for (const name of names) name.setAttribute('aria-expanded', String(over && isShown(name.dataset.wsStrip ?? '')));
     roving.update();
     for (const frame of frames) frame.element.style.flexGrow = String(kept.shares?.[frame.id] ?? 1);
+    for (const each of lines) each.update();
   };
   const setPinned = (pinned: boolean) => {
     kept.unpinned = !pinned;

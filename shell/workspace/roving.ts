@@ -69,7 +69,8 @@ function next(items: HTMLElement[], from: HTMLElement, direction: [number, numbe
     if (item === from || ahead < 0) continue;
     const aside = dx ? Math.max(0, Math.abs(y - here.y) - here.box.height / 4) : Math.max(0, Math.abs(x - here.x) - here.box.width / 4);
     const far = ahead + 3 * aside;
-    if (far < least) {
+    // what lies far off to the side is not in that direction at all
+    if (far < least && aside <= 2 * ahead + 8) {
       least = far;
       best = item;
     }

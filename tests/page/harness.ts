@@ -10,7 +10,7 @@
 ///
 /// `app.page` is the page object of playwright-core, whose documentation lists all that it can do.
 
-import { existsSync, readdirSync } from 'node:fs';
+import { existsSync } from 'node:fs';
 import { mkdir, mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -33,6 +33,7 @@ export interface AppOptions {
   desktop?: boolean; // false: as a plain web page, without the desktop host's files
   space?: 'paper' | 'model';
   size?: [width: number, height: number];
+  pages?: string; // another folder than dist/
   toy?: string; // instead of the application, the page of toys/NAME.html, which is built for the test
   prepare?: (page: Page) => Promise<unknown>; // before the page loads: routes, stored settings
 }
@@ -48,17 +49,19 @@ export interface AppPage {
 }
 
 let browser: Promise<Browser> | null = null;
-let toys: Promise<string> | null = null;
+const toys = new Map<string, Promise<string>>(); // name to the folder it was built into
 
 afterAll(async () => {
   await (await browser)?.close();
-  if (toys) await rm(await toys, { recursive: true, force: true });
-  browser = toys = null;
+  browser = null;
+  for (const folder of toys.values()) await rm(await folder, { recursive: true, force: true });
+  toys.clear();
 });
 
 export async function openApp(options: AppOptions = {}): Promise<AppPage> {
   const { path = '', files = [], desktop = true, space = 'paper', size = [1440, 900], toy } = options;
-  const pages = toy ? await (toys ??= buildToys()) : builtPages;
+  if (toy && !toys.has(toy)) toys.set(toy, buildToy(toy));
+  const pages = (toy && (await toys.get(toy))) || options.pages || builtPages;
   if (!existsSync(pages)) throw new Error('There is no built page yet: npm run build');
 
   const host = await startHost({ pages, bridge, files });
@@ -113,11 +116,10 @@ export async function openApp(options: AppOptions = {}): Promise<AppPage> {
   };
 }
 
-/// Small pages that show one part of the shell alone, with the application's texts and icons.
-async function buildToys(): Promise<string> {
-  const folder = await mkdtemp(join(tmpdir(), 'toys-'));
+/// A small page that shows one part of the shell alone, with the application's texts and icons.
+async function buildToy(name: string): Promise<string> {
+  const folder = await mkdtemp(join(tmpdir(), 'toy-'));
   const source = join(root, 'tests/page/toys');
-  const pages = readdirSync(source).filter((file) => file.endsWith('.html'));
   // the catalogue is told that this is development: all texts stand in the page, and one that another
   // feature still lacks doesn't matter here
   const texts = catalogue(root);
@@ -128,7 +130,7 @@ async function buildToys(): Promise<string> {
     publicDir: false,
     logLevel: 'error',
     plugins: [{ ...texts, configResolved: () => configResolved({ command: 'serve' }) }, icons(root)],
-    build: { outDir: folder, target: 'es2023', minify: false, rolldownOptions: { input: pages.map((file) => join(source, file)) } },
+    build: { outDir: folder, target: 'es2023', minify: false, rolldownOptions: { input: join(source, `${name}.html`) } },
   });
   return folder;
 }

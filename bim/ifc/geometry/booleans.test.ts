@@ -54,6 +54,22 @@ describe('openings', () => {
     }
   });
 
+  const tube = subtractAll(boxMesh([0, 0, 0], [1, 1, 4]), [boxMesh([0.1, 0.1, -1], [0.9, 0.9, 5])]);
+  const mitred = cutByPlane(wall, [Math.SQRT1_2, -Math.SQRT1_2, 0], 0.1);
+  it.each([
+    ['windows in a wall with a mitred end', mitred, [boxMesh([1, 0, 1], [2, 0.2, 2]), boxMesh([3, -1, 1], [4, 1, 2])], 0.4],
+    ['a hole through both walls of a tube', tube, [boxMesh([-1, 0.4, 1], [2, 0.6, 1.2])], 2 * 0.1 * 0.2 * 0.2],
+    ['holes from two sides of it', tube, [boxMesh([-1, 0.4, 1], [0.5, 0.6, 1.2]), boxMesh([0.4, 0.5, 3], [0.6, 2, 3.2])], 2 * 0.1 * 0.2 * 0.2],
+  ])('cuts %s without a kernel, and closes them', (_, body, cutters, volume) => {
+    setBooleanKernel(undefined);
+    for (const place of [translation(0, 0, 0), far]) {
+      const placed = (mesh: Mesh): Mesh => mesh.copy().transform(place);
+      const cut = subtractAll(placed(body), cutters.map(placed));
+      expect(cut.volume).toBeCloseTo(body.volume - volume, 5);
+      expect(isClosed(cut)).toBe(true);
+    }
+  });
+
   it('cuts through a turned wall without leaving a skin, whatever the angle', () => {
     for (let i = 0; i < 60; i++) {
       const turn = mul(rotation([0, 0, 1], i * 0.107), translation(i * 1.3, 0, 0));
@@ -62,9 +78,12 @@ describe('openings', () => {
       const window = boxMesh([1, 0, 1], [2, 0.2, 2]).transform(turn);
       const cut = subtractAll(gable, [window]);
       expect(cut.volume).toBeCloseTo(gable.volume - 0.2, 4);
-      // the middle of the window is open: no triangle is left there
+      // the middle of the window is open: no triangle is left there, not even without a kernel
       const [x, y] = [turn[0] * 1.5 + turn[12], turn[1] * 1.5 + turn[13]];
       expect(nearest(cut, [x, y, 1.5])).toBeGreaterThan(0.4);
+      setBooleanKernel(undefined);
+      expect(nearest(subtractAll(gable, [window]), [x, y, 1.5])).toBeGreaterThan(0.4);
+      setBooleanKernel(kernel);
     }
   });
 

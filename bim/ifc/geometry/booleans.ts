@@ -8,6 +8,7 @@ import type { GeoCtx } from './context';
 import { creased, type Welded } from './crease';
 import { dot, len, scale, sub, translation, type Vec3 } from './math';
 import { Mesh, type Bounds } from './mesh';
+import { pierce } from './pierce';
 import { scaleOf, WELD } from './plane-cut';
 import { cutThrough } from './prism-cut';
 
@@ -34,7 +35,7 @@ export function boolean(op: BooleanOp, a: Mesh, b: Mesh, g?: GeoCtx): Mesh | und
   if (b.isEmpty) return op === 'INTERSECTION' ? new Mesh(0, 0) : a;
   if (a.isEmpty) return a;
   if (op === 'DIFFERENCE') {
-    const { mesh, left } = subtractExactly(a, [b], g);
+    const { mesh, left } = subtractSolids(a, [b], g);
     return left.length ? undefined : mesh;
   }
   if (!kernel) return undefined;
@@ -61,12 +62,12 @@ const FAILED = 'A boolean could not be computed';
 
 /// `base` without every cutter. Cutters that no exact way can take are cut by their face planes.
 export function subtractAll(base: Mesh, cutters: readonly Mesh[], g?: GeoCtx): Mesh {
-  const { mesh, left } = subtractExactly(base, cutters, g);
+  const { mesh, left } = subtractSolids(base, cutters, g);
   return left.reduce((rest, cutter) => convexCut(rest, cutter, g), mesh);
 }
 
 /// The base without the cutters that can be cut exactly, closed again, and the cutters left over.
-function subtractExactly(base: Mesh, cutters: readonly Mesh[], g?: GeoCtx): { mesh: Mesh; left: readonly Mesh[] } {
+export function subtractSolids(base: Mesh, cutters: readonly Mesh[], g?: GeoCtx): { mesh: Mesh; left: readonly Mesh[] } {
   const size = scaleOf(base);
   const { bounds } = base;
   const near = base.isEmpty ? [] : cutters.filter((cutter) => overlap(bounds, cutter.bounds, size * WELD));
@@ -76,21 +77,27 @@ function subtractExactly(base: Mesh, cutters: readonly Mesh[], g?: GeoCtx): { me
   const parts = near.map((cutter) => widened(weldedAbout(cutter, centre), body, size));
   const back = translation(...centre);
 
-  const cut = cutThrough(body, parts, size * WELD);
-  if (cut && !cut.rest.length) return { mesh: cut.mesh.transform(back), left: [] };
-  const rest = cut ? cut.rest : parts.map((_, i) => i);
-  const solid = toKernelSolid(cut ? cut.mesh.welded(size * WELD) : body);
-  if (!solid || !kernel) return { mesh: cut ? cut.mesh.transform(back) : base, left: rest.map((i) => near[i]) };
+  const tol = size * WELD;
+  const through = cutThrough(body, parts, tol);
+  if (through && !through.rest.length) return { mesh: through.mesh.transform(back), left: [] };
+  const pierced = through ? undefined : pierce(body, parts, tol);
+  const rest = (through ?? pierced)?.rest ?? parts.map((_, i) => i);
+  // what has been cut so far, if anything
+  const soFar = (): Mesh => (through ? through.mesh.transform(back) : pierced ? creased(pierced.body).transform(back) : base);
+  if (!rest.length) return { mesh: soFar(), left: [] };
 
+  const again = (i: number): Mesh => creased(parts[i]).transform(back);
+  const solid = toKernelSolid(through ? through.mesh.welded(tol) : (pierced?.body ?? body));
+  if (!solid || !kernel) return { mesh: soFar(), left: rest.map(again) };
   const left: Mesh[] = [];
   const solids = [solid];
   try {
     for (const i of rest) {
       const cutter = toKernelSolid(parts[i]);
       if (cutter) solids.push(cutter);
-      else left.push(near[i]);
+      else left.push(again(i));
     }
-    if (solids.length === 1) return { mesh: cut ? cut.mesh.transform(back) : base, left };
+    if (solids.length === 1) return { mesh: soFar(), left };
     // one operation for all cutters works through the body once
     const result = kernel.Manifold.difference(solids);
     solids.push(result);
@@ -101,7 +108,7 @@ function subtractExactly(base: Mesh, cutters: readonly Mesh[], g?: GeoCtx): { me
     for (const one of solids) one.delete();
   }
   g?.note(FAILED);
-  return { mesh: base, left: near };
+  return { mesh: soFar(), left: rest.map(again) };
 }
 
 function overlap(a: Bounds | undefined, b: Bounds | undefined, tol: number): boolean {

@@ -2,7 +2,7 @@
 /// what booleans make of them. Items that only place or gather others, and colours, are the product's affair.
 /// Closed solids come out with their triangles facing outward, whichever way the file has them.
 
-import { boolean, hasBooleanKernel, type BooleanOp } from './booleans';
+import { boolean, hasBooleanKernel, subtractSolids, type BooleanOp } from './booleans';
 import type { GeoCtx } from './context';
 import { creased } from './crease';
 import { arcSegments } from './curves';
@@ -66,29 +66,49 @@ export function itemMesh(g: GeoCtx, id: number, depth = 0): Mesh | undefined {
 }
 
 
+const UNCUT = 'A boolean was left uncut (an operand is not a closed solid)';
+const NO_KERNEL = 'Booleans are not cut (no boolean engine loaded)';
+
 /// The mesh of an IfcBooleanResult or IfcBooleanClippingResult.
 export function booleanResult(g: GeoCtx, id: number, depth = 0): Mesh {
-  const op = (g.enm(g.a(id, 'Operator')) ?? 'DIFFERENCE') as BooleanOp;
-  const operand = (name: string): Mesh => {
-    const at = g.r(id, name);
-    return (at === undefined ? undefined : itemMesh(g, at, depth + 1)) ?? new Mesh();
-  };
-  const a = operand('FirstOperand');
+  const op = operatorOf(g, id);
+  if (op === 'DIFFERENCE') return difference(g, id, depth);
+  const a = operand(g, g.r(id, 'FirstOperand'), depth);
   const second = g.r(id, 'SecondOperand');
-  if (second !== undefined && g.is(second, 'IFCHALFSPACESOLID')) {
-    if (op === 'DIFFERENCE') return halfSpaceCut(g, a, second);
+  if (g.is(second, 'IFCHALFSPACESOLID')) {
     g.note('Only differences with half-spaces are cut');
     return a;
   }
-  const b = operand('SecondOperand');
+  const b = operand(g, second, depth);
   const made = boolean(op, a, b, g);
   if (made) return made;
-  g.note(
-    hasBooleanKernel()
-      ? 'A boolean was left uncut (an operand is not a closed solid)'
-      : 'Booleans are not cut (no boolean engine loaded)',
-  );
+  g.note(hasBooleanKernel() ? UNCUT : NO_KERNEL);
   return op === 'UNION' ? a.copy().append(b) : a;
+}
+
+const operatorOf = (g: GeoCtx, id: number): BooleanOp => (g.enm(g.a(id, 'Operator')) ?? 'DIFFERENCE') as BooleanOp;
+
+const operand = (g: GeoCtx, id: number | undefined, depth: number): Mesh =>
+  (id === undefined ? undefined : itemMesh(g, id, depth + 1)) ?? new Mesh();
+
+/// Steel has its bolt holes as differences inside differences. A whole chain is taken as one cut.
+function difference(g: GeoCtx, id: number, depth: number): Mesh {
+  const cutters: Mesh[] = [];
+  const halfSpaces: number[] = [];
+  const seen = new Set<number>();
+  let at: number | undefined = id;
+  while (at !== undefined && !seen.has(at) && g.is(at, 'IFCBOOLEANRESULT') && operatorOf(g, at) === 'DIFFERENCE') {
+    seen.add(at);
+    const second = g.r(at, 'SecondOperand');
+    if (second !== undefined && g.is(second, 'IFCHALFSPACESOLID')) halfSpaces.push(second);
+    else cutters.push(operand(g, second, depth));
+    at = g.r(at, 'FirstOperand');
+  }
+  let mesh = operand(g, at !== undefined && seen.has(at) ? undefined : at, depth);
+  for (const halfSpace of halfSpaces.reverse()) mesh = halfSpaceCut(g, mesh, halfSpace);
+  const cut = subtractSolids(mesh, cutters.filter((cutter) => !cutter.isEmpty), g);
+  if (cut.left.length) g.note(hasBooleanKernel() ? UNCUT : NO_KERNEL);
+  return cut.mesh;
 }
 
 function brep(g: GeoCtx, id: number): Mesh {

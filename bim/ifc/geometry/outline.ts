@@ -1,6 +1,8 @@
 /// The outline of triangles that lie in one plane: loose directed edges become closed rings, and holes find
 /// the ring around them. The inside lies to the left of every edge, so outer rings run counter-clockwise.
 
+import { triangulate } from './triangulate';
+
 /// A vertex's place in the plane.
 export interface Plan {
   x: ArrayLike<number>;
@@ -80,6 +82,17 @@ export function polygonsOf(rings: readonly number[][], plan: Plan): number[][][]
     around?.polygon.push(hole);
   }
   return outers.map((o) => o.polygon);
+}
+
+/// Triangles over the inside of rings, counter-clockwise, as vertex indexes.
+export function trianglesOf(rings: readonly number[][], plan: Plan): number[] {
+  const out: number[] = [];
+  for (const polygon of polygonsOf(rings, plan)) {
+    const corners = polygon.flat();
+    const [outer, ...holes] = polygon.map((ring) => ring.map((i) => [plan.x[i], plan.y[i]]));
+    for (const corner of triangulate(outer, holes)) out.push(corners[corner]);
+  }
+  return out;
 }
 
 export function ringArea(ring: readonly number[], { x, y }: Plan): number {

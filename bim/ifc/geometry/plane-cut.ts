@@ -5,8 +5,7 @@
 import { creased } from './crease';
 import { cross, dot, len, norm, perp, type Vec, type Vec3 } from './math';
 import { Mesh } from './mesh';
-import { polygonsOf, ringsOf } from './outline';
-import { triangulate } from './triangulate';
+import { ringsOf, trianglesOf } from './outline';
 
 /// The longest side of a mesh's bounds: what its tolerances are measured by.
 export function scaleOf(mesh: Mesh): number {
@@ -144,11 +143,7 @@ function fill(pos: Float64Array, edges: readonly number[], n: Vec, plan: Flat, s
   }
   let rings = ringsOf(edges, plan);
   if (skip?.size) rings = rings.map((ring) => ring.filter((i) => !skip.has(i))).filter((ring) => ring.length > 2);
-  for (const polygon of polygonsOf(rings, plan)) {
-    const flat = polygon.flat();
-    const [outer, ...holes] = polygon.map((ring) => ring.map((i) => [x[i], y[i]]));
-    for (const corner of triangulate(outer, holes)) out.push(flat[corner]);
-  }
+  for (const corner of trianglesOf(rings, plan)) out.push(corner);
 }
 
 interface Flat {

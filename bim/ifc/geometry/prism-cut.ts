@@ -6,12 +6,11 @@ import { Clipper64, ClipType, FillRule, type Path64, type Paths64 } from 'clippe
 import { creased, type Welded } from './crease';
 import { cross, norm, perp, type Vec3 } from './math';
 import type { Mesh } from './mesh';
-import { polygonsOf, ringArea, ringsOf } from './outline';
-import { triangulate } from './triangulate';
+import { ringArea, ringsOf, trianglesOf } from './outline';
 
 /// A prism between two planes across `axis`: its outline's corners, and the rings over them, outer rings
 /// counter-clockwise.
-interface Prism {
+export interface Prism {
   low: number; // along the axis
   high: number;
   x: Float64Array;
@@ -19,10 +18,16 @@ interface Prism {
   rings: number[][];
 }
 
-interface Across {
+/// A direction and the plane across it.
+export interface Across {
   axis: Vec3;
   u: Vec3;
   v: Vec3;
+}
+
+export function acrossOf(axis: Vec3): Across {
+  const u = perp(axis);
+  return { axis, u, v: norm(cross(axis, u)) };
 }
 
 const MOST_DIRECTIONS = 24;
@@ -30,8 +35,7 @@ const MOST_DIRECTIONS = 24;
 /// The base without every cutter that runs through it, and the cutters left over. Undefined when none does.
 export function cutThrough(base: Welded, cutters: readonly Welded[], tol: number): { mesh: Mesh; rest: number[] } | undefined {
   for (const axis of directions(base, tol)) {
-    const u = perp(axis);
-    const across = { axis, u, v: norm(cross(axis, u)) };
+    const across = acrossOf(axis);
     const levels = levelsOf(base, axis, tol);
     if (!levels) continue;
     const [low, high] = levels;
@@ -52,7 +56,7 @@ export function cutThrough(base: Welded, cutters: readonly Welded[], tol: number
 }
 
 /// The directions in which a solid could be a prism: its faces' normals, each once.
-function* directions({ pos, idx }: Welded, tol: number): Generator<Vec3> {
+export function* directions({ pos, idx }: Welded, tol: number): Generator<Vec3> {
   const seen: Vec3[] = [];
   for (let k = 0; k < idx.length && seen.length < MOST_DIRECTIONS; k += 3) {
     const a = idx[k] * 3;
@@ -77,7 +81,7 @@ function* directions({ pos, idx }: Welded, tol: number): Generator<Vec3> {
 }
 
 /// The two heights along `n` between which a solid stands, when every vertex lies at one of them.
-function levelsOf({ pos }: Welded, n: Vec3, tol: number): [low: number, high: number] | undefined {
+export function levelsOf({ pos }: Welded, n: Vec3, tol: number): [low: number, high: number] | undefined {
   const [nx, ny, nz] = n;
   let a = 0;
   let b = 0;
@@ -97,7 +101,7 @@ function levelsOf({ pos }: Welded, n: Vec3, tol: number): [low: number, high: nu
 
 /// Reads a prism's outline from its upper end. Its volume must be that of outline and height, else the
 /// solid is something else that happens to have its vertices on two planes.
-function prismOf({ pos, idx }: Welded, { axis, u, v }: Across, [low, high]: [number, number], tol: number): Prism | undefined {
+export function prismOf({ pos, idx }: Welded, { axis, u, v }: Across, [low, high]: [number, number], tol: number): Prism | undefined {
   const count = pos.length / 3;
   const x = new Float64Array(count);
   const y = new Float64Array(count);
@@ -188,14 +192,10 @@ function difference(body: Prism, holes: readonly Prism[], { axis, u, v }: Across
       idx.push(a + count, b + count, b, a + count, b, a);
     }
   }
-  for (const polygon of polygonsOf(rings, { x, y })) {
-    const flat = polygon.flat();
-    const [outer, ...inner] = polygon.map((ring) => ring.map((i) => [x[i], y[i]]));
-    const cap = triangulate(outer, inner);
-    for (let k = 0; k < cap.length; k += 3) {
-      const [a, b, c] = [flat[cap[k]], flat[cap[k + 1]], flat[cap[k + 2]]];
-      idx.push(a, b, c, c + count, b + count, a + count);
-    }
+  const cap = trianglesOf(rings, { x, y });
+  for (let k = 0; k < cap.length; k += 3) {
+    const [a, b, c] = [cap[k], cap[k + 1], cap[k + 2]];
+    idx.push(a, b, c, c + count, b + count, a + count);
   }
   return creased({ pos, idx: Uint32Array.from(idx) });
 }

@@ -2,6 +2,9 @@
 /// `npx vite --config tests/page/view3d/vite.config.ts`, then ?model=house, ?model=50000 for so many boxes, or
 /// ?file=ADDRESS of an IFC file that the server can reach.
 
+import * as engine from '../../../bim/ifc/engine';
+import { IfcModel } from '../../../bim/model/ifc-model';
+import type { LoadedModel } from '../../../bim/model/types';
 import type { State } from '../../../bim/app/state';
 import { toggleSection } from '../../../bim/view3d/section-cut';
 import { mountSectionPanel } from '../../../bim/view3d/section-ui';
@@ -11,7 +14,6 @@ import { english } from '../../../shell/texts/english';
 import { init, t } from '../../../shell/texts/i18n';
 import { fmtLen, lenMark } from '../../../shell/units/display';
 import { boxes, house, modelOf } from './house';
-import { openIfc } from './open';
 
 init('en', undefined, english);
 const query = new URLSearchParams(location.search);
@@ -32,10 +34,13 @@ const wanted = query.get('model') ?? 'house';
 if (file) void open(file);
 else if (wanted !== 'none') viewer.setModel(modelOf(Number(wanted) ? boxes(Number(wanted)) : house()));
 
-async function open(address: string): Promise<void> {
+async function open(address: string): Promise<LoadedModel> {
   const bytes = new Uint8Array(await (await fetch(address)).arrayBuffer());
+  const ifc = await IfcModel.create(engine);
   viewer.previewStart();
-  viewer.setModel(modelOf(await openIfc(bytes, (pieces) => viewer.previewPieces(pieces))));
+  const model = await ifc.load(bytes, { onPieces: (pieces) => viewer.previewPieces(pieces) });
+  viewer.setModel(model);
+  return model;
 }
 
 const tools = { ST, section, toggleSection: () => toggleSection(ST), viewer, boxes, house, modelOf, open };

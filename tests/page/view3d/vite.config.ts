@@ -10,7 +10,8 @@ export default defineConfig({
   appType: 'mpa',
   plugins: [icons(root)],
   worker: { format: 'es' },
-  server: { host: '127.0.0.1', port: 5183, fs: { allow: [root, dataFolder] } },
+  // many files of the tree are part of this page; a change elsewhere must not reload it under a test
+  server: { hmr: false, host: '127.0.0.1', port: 5183, fs: { allow: [root, dataFolder, process.env.VIEW3D_FILES ?? root] } },
   optimizeDeps: { entries: ['tests/page/view3d/index.html'] },
   cacheDir: 'node_modules/.vite-view3d',
 });

@@ -1,0 +1,74 @@
+/// Answers the shared workspace for Halvyn: what is open, which tool is in hand, what a command is called
+/// and whether it can run.
+
+import { t } from '../../shell/texts/i18n';
+import type { ToolboxGroup, WorkspaceAdapter, WorkspaceContext } from '../../shell/workspace/types';
+import type { Core } from './context';
+import { KEY_SPAN } from '../model/types';
+import { shortClass } from './class-names';
+import { unsaved } from './saving';
+
+/// Groups of the toolbox layout; each shows the commands that exist.
+const TOOLBOX: [id: string, commands: RegExp, more?: RegExp][] = [
+  ['file', /^file\.(open|new|save)$/, /^file\./],
+  ['build', /^(wall|door|window|opening|floor|slab|roof|stair|room|column|beam|building|place)\./],
+  ['modify', /^(modify|edit)\./],
+  ['view', /^(view|section|show)\./],
+];
+
+export function createAdapter({ app, viewSources }: Core): WorkspaceAdapter {
+  const { ST, commands } = app;
+  let context: WorkspaceContext | null = null;
+
+  return {
+    state() {
+      const { active } = ST;
+      const keys = [...ST.viewer.selection];
+      const kinds = new Set(keys.map((key) => shortClass(app.entryOf(key)?.model.classOf.get(key % KEY_SPAN) ?? '').toLowerCase()));
+      return {
+        document: active?.editor,
+        name: active?.name ?? t('ws.noifc'),
+        dirty: app.models.some(unsaved),
+        busy: ST.busy,
+        selection: keys,
+        kinds: [...kinds].filter(Boolean),
+        tool: app.tool?.id ?? 'select',
+        toolLabel: app.tool?.label ?? '',
+        mode: !active ? '' : app.stage.layout === '3d' ? '3d' : 'plan',
+        views: active ? viewSources.map((source) => source.current?.()).filter((key) => typeof key === 'string') : [],
+      };
+    },
+    toolbox: () =>
+      TOOLBOX.flatMap(([id, first, rest]): ToolboxGroup[] => {
+        const usable = commands.ids().filter((each) => !commands.get(each)?.keyOnly);
+        const tools = usable.filter((each) => first.test(each));
+        const more = rest ? usable.filter((each) => rest.test(each) && !tools.includes(each)) : [];
+        return tools.length ? [{ id, label: `toolbox.${id}`, tools: tools.slice(0, 12), more: [...tools.slice(12), ...more] }] : [];
+      }),
+    tool(id) {
+      const command = commands.get(id);
+      if (!command) return { label: id, icon: 'point', built: false };
+      return { label: t(command.label), icon: command.icon ?? 'point', tip: command.tip && t(command.tip), built: true, pressed: command.pressed?.() };
+    },
+    can: (id) => commands.describe(id),
+    options(state) {
+      if (app.tool) return { title: app.tool.label, icon: app.tool.icon, text: app.tool.hint ?? '', cls: 'ws-placing' };
+      const text = state.busy ? 'ws.opt.busy' : state.document ? 'ws.opt.select' : 'ws.opt.open';
+      return { title: 'ws.modify', icon: 'pointer', text };
+    },
+    toolOptions: () => app.tool?.options ?? null,
+    escape() {
+      if (!app.tool || !context?.has('palettes')) return false;
+      app.take(null);
+      return true;
+    },
+    entered(next) {
+      context = next;
+    },
+    showView(key) {
+      for (const source of viewSources) if (source.list().some((view) => view.key === key)) return void source.show(key);
+    },
+    workspaceCancel: () => app.take(null),
+    workspaceTyped: (character) => app.tool?.typed?.(character) ?? false,
+  };
+}

@@ -1,0 +1,194 @@
+/// Makes the context that all features share: the central state, the list of open models, the one guarded
+/// way in which the person's actions run, and the events by which features keep in step.
+
+import { Refusal } from '../../base/refusal';
+import { say } from '../../shell/dialogs/message';
+import type { Commands } from '../../shell/commands/commands';
+import type { Host } from '../../shell/files/host';
+import { createProblems, publishProblems } from '../../shell/problems/problems';
+import { t } from '../../shell/texts/i18n';
+import type { Ribbon } from '../../shell/workspace/ribbon-content';
+import type { Stage } from '../../shell/workspace/stage';
+import type { Palette, ViewRecord } from '../../shell/workspace/types';
+import { KEY_SPAN } from '../model/types';
+import type { Viewer3D } from '../view3d/viewer';
+import { createEvents, type Events } from './events';
+import { nameOfKey } from './names';
+import type { HalvynContext, HalvynEvents, ModelEntry, PropertySection, State, Tool, Views } from './state';
+
+/// The context, and what only the application itself may do with it.
+export interface Core {
+  app: HalvynContext;
+  events: Events<HalvynEvents>;
+  sections: PropertySection[]; // in their order
+  palettes: Palette[];
+  viewSources: Parameters<Views['add']>[0][];
+  listViews(): ViewRecord[];
+  /// Puts an entry's fields into the state, or empties them.
+  mirror(entry: ModelEntry | null): void;
+}
+
+export interface CoreParts {
+  root: HTMLElement;
+  host: Host;
+  commands: Commands;
+  stage: Stage;
+  ribbon: Ribbon;
+  viewer: Viewer3D;
+  /// Brings the 3D view in step with what changed in the model.
+  rebuild(entry: ModelEntry): Promise<void>;
+  openIfc: HalvynContext['openIfc'];
+}
+
+export function createCore({ root, host, commands, stage, ribbon, viewer, rebuild, openIfc }: CoreParts): Core {
+  const events = createEvents<HalvynEvents>();
+  const problems = createProblems('halvyn');
+  publishProblems(problems);
+  const models: ModelEntry[] = [];
+  const sections: PropertySection[] = [];
+  const palettes: Palette[] = [];
+  const viewSources: Core['viewSources'] = [];
+  let tool: Tool | null = null;
+
+  const ST: State = {
+    viewer,
+    mode: null,
+    active: null,
+    ifc: null,
+    model: null,
+    editor: null,
+    ifcName: '',
+    modelTag: '',
+    busy: false,
+    leaving: false,
+    selected: null,
+    pickToken: 0,
+    tree: null,
+    workspace: null,
+  };
+
+  const app: HalvynContext = {
+    root,
+    t,
+    ST,
+    models,
+    host,
+    commands,
+    problems,
+    stage,
+    ribbon,
+    properties: {
+      section(section) {
+        sections.push(section);
+        sections.sort((a, b) => a.order - b.order);
+        return () => void sections.splice(sections.indexOf(section), 1);
+      },
+      refresh: () => void events.emit('selection', { keys: viewer.selection }),
+    },
+    palettes: {
+      add(palette) {
+        if (ST.workspace) throw new Error(`The palette "${palette.id}" comes too late: the places are fixed.`);
+        palettes.push(palette);
+        return () => {};
+      },
+    },
+    views: {
+      add(source) {
+        viewSources.push(source);
+        ST.workspace?.refresh();
+        return () => {
+          viewSources.splice(viewSources.indexOf(source), 1);
+          ST.workspace?.refresh();
+        };
+      },
+    },
+
+    cur: () => ST.active,
+    entryOf: (key) => models.find((entry) => entry.mi === Math.floor(key / KEY_SPAN)) ?? null,
+    nameOf: (key) => nameOfKey(app, key),
+    on: events.on,
+    status: (text, isError, finished) => say(text, isError ? 'bad' : finished ? 'done' : 'info'),
+
+    async guard(task) {
+      if (ST.busy) return app.status(t('busy.wait'));
+      ST.busy = true;
+      try {
+        await task();
+      } catch (error) {
+        app.status(wordsOf(error), true);
+        if (!meant(error)) console.error(error);
+      } finally {
+        ST.busy = false;
+        ST.workspace?.refresh();
+      }
+    },
+
+    select(keys, { frame = false } = {}) {
+      const all = [...keys];
+      viewer.select(all);
+      if (frame && all.length) viewer.frameKeys(all);
+      ST.selected = viewer.selected;
+      void events.emit('selection', { keys: viewer.selection });
+    },
+    get tool() {
+      return tool;
+    },
+    take(next) {
+      if (next === tool) return;
+      const before = tool;
+      tool = next;
+      before?.end(false);
+      void events.emit('tool', next);
+      ST.workspace?.refresh();
+    },
+
+    edit: (work) =>
+      app.guard(async () => {
+        const { editor } = ST;
+        if (!editor) throw new Refusal('app.why.nomodel');
+        const before = editor.revision;
+        try {
+          await work(editor);
+        } finally {
+          // what was done before a failure is shown, too
+          if (editor.revision !== before) await app.afterEdit();
+        }
+      }),
+    async afterEdit(how = 'done', change = ST.editor?.changes.at(-1)) {
+      const entry = ST.active;
+      if (!entry) return;
+      // a change without a journal of its own leaves every shape as it is
+      if (!change || change.journal) await rebuild(entry);
+      await events.emit('edit', { entry, change, how });
+      ST.workspace?.refresh();
+    },
+    openIfc,
+  };
+
+  return {
+    app,
+    events,
+    sections,
+    palettes,
+    viewSources,
+    listViews: () => viewSources.flatMap((source) => source.list()),
+    mirror(entry) {
+      ST.active = entry;
+      ST.mode = entry ? 'ifc' : null;
+      ST.ifc = entry?.ifc ?? null;
+      ST.model = entry?.model ?? null;
+      ST.editor = entry?.editor ?? null;
+      ST.ifcName = entry?.name ?? '';
+      ST.modelTag = entry?.tag ?? '';
+    },
+  };
+}
+
+/// What an error says to the person.
+export function wordsOf(error: unknown): string {
+  if (error instanceof Refusal) return error.message === error.key ? t(error.key, error.fill) : error.message;
+  return error instanceof Error ? error.message : String(error);
+}
+
+/// Refusals are meant for the person and no fault of the program.
+const meant = (error: unknown) => error instanceof Refusal || (error as { userFacing?: unknown } | null)?.userFacing === true;

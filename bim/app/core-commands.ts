@@ -1,0 +1,91 @@
+/// The commands that every model needs: undo and redo, saving and closing, selecting, and what the 3D view
+/// shows. All others come with their features.
+
+import { dispose, type Dispose } from '../../base/dispose';
+import { t } from '../../shell/texts/i18n';
+import type { Core } from './context';
+import { keepEdits, saveEntry, unsaved } from './saving';
+
+export function installCoreCommands(core: Core, close: () => Promise<void>): Dispose {
+  const { app, events } = core;
+  const { ST, commands, ribbon } = app;
+  const { viewer } = ST;
+  const model = () => (app.cur() ? '' : t('app.why.nomodel'));
+  const picked = () => model() || (viewer.selection.size ? '' : t('app.why.noselection'));
+  const visible = () => {
+    viewer.applyVisibility();
+    void events.emit('visibility', null);
+  };
+  const step = (how: 'undone' | 'redone') => () =>
+    app.guard(async () => {
+      const editor = ST.editor!;
+      const change = how === 'undone' ? editor.undo() : editor.redo();
+      if (!change) return;
+      await app.afterEdit(how, change);
+      app.status(t(`edit.${how}`, { what: change.label }), false, true);
+    });
+  const list = () => ST.editor;
+
+  const parts: Dispose[] = [
+    commands.add({ id: 'edit.undo', label: 'edit.undo', icon: 'arrow-back-up', keys: 'Ctrl+Z', run: step('undone'), why: () => model() || (list()?.changes.length ? '' : t('edit.undo.none')) }),
+    commands.add({ id: 'edit.redo', label: 'edit.redo', icon: 'arrow-forward-up', keys: ['Ctrl+Y', 'Ctrl+Shift+Z'], run: step('redone'), why: () => model() || (list()?.undone.length ? '' : t('edit.redo.none')) }),
+    commands.add({
+      id: 'file.save',
+      label: 'file.save',
+      icon: 'device-floppy',
+      keys: 'Ctrl+S',
+      run: () => app.guard(() => saveEntry(core, app.cur()!)),
+      why: () => model() || (unsaved(app.cur()!) ? '' : t('save.why.saved')),
+    }),
+    commands.add({ id: 'file.saveas', label: 'file.saveas', icon: 'file-export', keys: 'Ctrl+Shift+S', run: () => app.guard(() => saveEntry(core, app.cur()!, { as: true })), why: model }),
+    commands.add({ id: 'file.close', label: 'file.close', icon: 'x', run: () => app.guard(close), why: model }),
+
+    commands.add({ id: 'clear', label: 'select.clear', icon: 'deselect', run: () => app.select([]), why: picked }),
+    commands.add({ id: 'edit.select-all', label: 'select.all', icon: 'select-all', keys: 'Ctrl+A', run: () => app.select(shownKeys()), why: model }),
+    commands.add({ id: 'view.fit', label: 'view.fit', icon: 'maximize', keys: 'Shift+F', run: () => viewer.view('iso'), why: model }),
+    commands.add({ id: 'view.zoom', label: 'view.zoom', icon: 'zoom-in-area', keys: 'Shift+Z', run: () => viewer.frameKeys(viewer.selection), why: picked }),
+
+    commands.add({ id: 'show.hide', label: 'show.hide', icon: 'eye-off', keys: 'Shift+H', why: picked, run: () => (viewer.vis.hide(viewer.selection), visible()) }),
+    commands.add({ id: 'show.isolate', label: 'show.isolate', icon: 'eye-check', keys: 'Shift+I', why: picked, run: () => (viewer.vis.isolate(viewer.selection), visible()) }),
+    commands.add({ id: 'show.ghost', label: 'show.ghost', icon: 'ghost', keys: 'Shift+G', why: picked, run: () => (viewer.vis.isolate(viewer.selection, { ghost: true }), visible()) }),
+    commands.add({ id: 'show.all', label: 'show.all', icon: 'eye', keys: 'Shift+A', why: () => model() || (viewer.vis.plain ? t('show.all.none') : ''), run: () => (viewer.vis.showAll(), visible()) }),
+    commands.add({
+      id: 'show.rooms',
+      label: 'show.rooms',
+      icon: 'room',
+      why: () => model() || (viewer.spaceMeshes.length ? '' : t('show.rooms.none')),
+      pressed: () => viewer.spacesOn,
+      run: () => (viewer.setSpacesVisible(!viewer.spacesOn), visible()),
+    }),
+  ];
+  const shownKeys = () => viewer.allKeys().filter((key) => !viewer.vis.isHidden(key) && (viewer.spacesOn || !/^IfcSpace$/.test(classOf(key))));
+  const classOf = (key: number) => {
+    const entry = app.entryOf(key);
+    return entry?.model.classOf.get(key - entry.model.keyBase) ?? '';
+  };
+
+  for (const [group, ids] of Object.entries({
+    file: ['file.open*', 'file.save*', 'file.saveas', 'file.close'],
+    select: ['edit.select-all', 'clear', 'view.zoom'],
+    show: ['show.hide', 'show.isolate', 'show.ghost', 'show.all', 'show.rooms'],
+    views: ['view.fit*'],
+  })) {
+    for (const id of ids) parts.push(ribbon.add({ id: id.replace('*', ''), group, big: id.endsWith('*') }));
+  }
+  return dispose(...parts);
+}
+
+/// Closes every model and gives the person a clean page. Nothing happens when they go on editing.
+export async function closeModels(core: Core, closeDocuments: () => unknown): Promise<void> {
+  const { app } = core;
+  if (!app.models.length || !(await keepEdits(core))) return;
+  await Promise.resolve(closeDocuments()).catch(() => {});
+  app.ST.leaving = true;
+  app.status(t('close.going'));
+  const address = new URL(location.href);
+  for (const name of ['open', 'handoff', 'live', 'sample']) address.searchParams.delete(name);
+  address.hash = '';
+  // a download that a save has just started needs a moment to get away
+  if (!app.models.some(unsaved)) await new Promise((resolve) => setTimeout(resolve, 800));
+  location.replace(address);
+}

@@ -1,0 +1,61 @@
+/// Several open models in one view. One of them is active: edits, tree and panels work on it. A linked
+/// model is only read and never becomes active.
+
+import { t } from '../../shell/texts/i18n';
+import { KEY_SPAN } from '../model/types';
+import type { Core } from './context';
+import type { ModelEntry } from './state';
+
+export interface Federation {
+  setActive(entry: ModelEntry | null): void;
+  removeModel(entry: ModelEntry): Promise<void>;
+  setVisible(entry: ModelEntry, visible: boolean): void;
+}
+
+export interface FederationParts {
+  /// Asks about unsaved edits of one model. False when the person goes on editing.
+  keepEdits(entry: ModelEntry): Promise<boolean>;
+  /// Closes what belongs to an entry beside its model: its autosave document.
+  closeDocument(entry: ModelEntry): unknown;
+  /// Closes everything, when nothing is left that could be active.
+  closeAll(): Promise<void>;
+}
+
+export function createFederation({ app, events, mirror }: Core, { keepEdits, closeDocument, closeAll }: FederationParts): Federation {
+  const { ST, models } = app;
+  const self: Federation = {
+    setActive(entry) {
+      if (!entry || entry === ST.active || entry.link) return;
+      app.take(null);
+      mirror(entry);
+      ST.pickToken++;
+      app.select([]);
+      void events.emit('active', entry);
+      if (models.length > 1) app.status(t('fed.active', { file: entry.name }));
+    },
+    async removeModel(entry) {
+      if (models.length < 2 || !models.includes(entry)) return;
+      const next = models.find((other) => other !== entry && !other.link);
+      // with only links left there is nothing to work on: that is closing
+      if (!next) return closeAll();
+      if (!(await keepEdits(entry))) return;
+      if (entry === ST.active) self.setActive(next);
+      models.splice(models.indexOf(entry), 1);
+      ST.viewer.removeModel(entry.mi);
+      ST.viewer.vis.prune((key) => Math.floor(key / KEY_SPAN) === entry.mi);
+      ST.viewer.applyVisibility();
+      entry.ifc.close();
+      await closeDocument(entry);
+      await events.emit('models', models);
+      await events.emit('selection', { keys: ST.viewer.selection });
+      app.status(t('fed.removed', { file: entry.name }), false, true);
+    },
+    setVisible(entry, visible) {
+      entry.visible = visible;
+      ST.viewer.setModelVisible(entry.mi, visible);
+      ST.viewer.render();
+      void events.emit('models', models);
+    },
+  };
+  return self;
+}

@@ -1,0 +1,101 @@
+/// Opens IFC files: asks for the length unit of a file that states none, reads it while the 3D view already
+/// shows what has arrived, and adds it to the list of open models.
+
+import { Refusal } from '../../base/refusal';
+import { busy } from '../../shell/busy/busy';
+import { resolveUnit } from '../../shell/dialogs/unit-question';
+import { freshId, type HostFile } from '../../shell/files/host-file';
+import { t } from '../../shell/texts/i18n';
+import { unitName } from '../../shell/units/table';
+import * as engine from '../ifc/engine';
+import { IfcEditor } from '../model/editor';
+import { IfcModel } from '../model/ifc-model';
+import { KEY_SPAN } from '../model/types';
+import { hasLengthUnit, lengthUnitOf, stateLengthUnit } from './length-unit';
+import type { HalvynContext, ModelEntry } from './state';
+
+const MOST_MODELS = 16; // element keys have room for so many
+
+export interface OpenSource {
+  name: string;
+  file?: HostFile | null;
+  recovered?: boolean;
+  link?: boolean;
+}
+
+/// Gives nothing when the person declined or stopped the opening.
+export async function openIfcModel(app: HalvynContext, given: Uint8Array, source: OpenSource): Promise<ModelEntry | null> {
+  const { ST, models } = app;
+  const { name, file = null, recovered, link } = source;
+  const mi = Array.from({ length: MOST_MODELS }, (_, at) => at).find((at) => !models.some((entry) => entry.mi === at));
+  if (mi === undefined) throw new Refusal('open.toomany', { n: MOST_MODELS });
+  const asked = await withUnits(given, name);
+  if (!asked) {
+    app.status(t('ifc.units.notgiven', { file: name }), true);
+    return null;
+  }
+
+  const { viewer } = ST;
+  const first = !models.length;
+  const ifc = models.length ? IfcModel.sharing(models[0].ifc) : await IfcModel.create(engine);
+  const size = asked.bytes.length;
+  const opened = await busy({ title: t('open.reading', { file: name }), cancel: true }, async ({ signal, progress }) => {
+    if (first) viewer.previewStart();
+    try {
+      return await ifc.load(asked.bytes, {
+        keyBase: mi * KEY_SPAN,
+        transfer: true,
+        onProgress: (done, total) => progress(done / total, t('open.elements', { n: done, total })),
+        onPieces: (pieces) => {
+          if (signal.aborted) return ifc.close();
+          if (first) viewer.previewPieces(pieces);
+        },
+      });
+    } catch (error) {
+      ifc.close();
+      viewer.previewEnd();
+      if (signal.aborted) return null;
+      throw error;
+    }
+  });
+  if (!opened) {
+    app.status(t('open.stopped', { file: name }));
+    return null;
+  }
+
+  const entry: ModelEntry = { mi, name, size, tag: freshId(), ifc, model: opened, editor: new IfcEditor(engine, ifc), file };
+  if (recovered) entry.recovered = true;
+  if (link) entry.link = true;
+  viewer.setModel(opened, mi);
+  models.push(entry);
+  app.status(t('open.done', { file: name }) + (asked.said ?? unitsSaid(entry)), false, true);
+  return entry;
+}
+
+/// The bytes to open, with a length unit when the person gave one, and what to say of it.
+async function withUnits(bytes: Uint8Array, file: string): Promise<{ bytes: Uint8Array; said?: string } | null> {
+  if (hasLengthUnit(bytes)) return { bytes };
+  const answer = await resolveUnit({ file, format: 'IFC', stated: null, choices: ['mm', 'cm', 'm', 'in', 'ft'], suggest: 'm' });
+  if (!answer) return null;
+  try {
+    return { bytes: stateLengthUnit(bytes, answer.unit), said: ` ${answer.text}` };
+  } catch {
+    // without a project nothing can hold the unit, and the standard then means metres
+    return { bytes, said: ` ${t('ifc.units.none', { file })}` };
+  }
+}
+
+const NAMED: Record<number, string> = { 1: 'mm', 10: 'cm', 1000: 'm', 25.4: 'in', 304.8: 'ft' };
+
+/// What follows the opening message: the unit that the model's lengths are in.
+export function unitsSaid({ ifc, name }: Pick<ModelEntry, 'ifc' | 'name'>): string {
+  try {
+    const { stated, mm } = lengthUnitOf(ifc.api, ifc.mid);
+    if (!stated) return ` ${t('ifc.units.none', { file: name })}`;
+    const id = NAMED[Number(mm.toFixed(6))];
+    const unit = id ? unitName(id) : t('ifc.units.mm', { mm: Number(mm.toPrecision(8)) });
+    return ` ${t('ifc.units.stated', { unit })}`;
+  } catch {
+    return '';
+  }
+}
