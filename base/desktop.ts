@@ -1,5 +1,6 @@
 /// What the desktop host offers the pages it serves, as the global `orvaneDesktop`. In an ordinary web
-/// page there is none, and a host need not have every member, so callers ask for each one.
+/// page there is none, and a host need not have every member, so callers ask for each one. A feature that
+/// needs more of the host declares it beside its code, through interface merging.
 
 import type { Dispose } from './dispose';
 

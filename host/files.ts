@@ -223,6 +223,7 @@ export function plainFailure(error: unknown, path: string): string {
     EISDIR: 'this is a folder',
     ENOTDIR: 'a part of the path is not a folder',
     EEXIST: 'there is already something of that name',
+    EFBIG: 'the file is too large for this disk',
     ENAMETOOLONG: 'the name is too long',
     EBUSY: 'another program is using the file',
   };

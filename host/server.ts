@@ -103,7 +103,9 @@ export async function startHost({ pages, bridge, ports = [0], files = [] }: Host
         return await pipeline(stream, response);
       }
       if (name === 'write') {
-        await writeFile(path, Number(request.headers['content-length']), request);
+        // a failure must leave the request open, or the page would never hear of it
+        const bytes = request.iterator({ destroyOnReturn: false });
+        await writeFile(path, Number(request.headers['content-length']), bytes);
         return sendJson(response, null);
       }
       if (name === 'open') {

@@ -11,7 +11,7 @@ export async function check() {
   };
   const results = await Promise.all([
     command('types', 'tsc', ['--noEmit', '-p', '.']),
-    command('lint', 'oxlint', ['--quiet']),
+    command('lint', 'oxlint', ['--quiet', '--format=unix']),
     folderRules(),
   ]);
   for (const { name, ok, output } of results) {

@@ -13,6 +13,7 @@ import type { Palette, ViewRecord } from '../../shell/workspace/types';
 import { KEY_SPAN } from '../model/types';
 import type { Viewer3D } from '../view3d/viewer';
 import { createEvents, type Events } from './events';
+import { followEdit } from './follow';
 import { nameOfKey } from './names';
 import type { HalvynContext, HalvynEvents, ModelEntry, PropertySection, State, Tool, Views } from './state';
 
@@ -35,12 +36,10 @@ export interface CoreParts {
   stage: Stage;
   ribbon: Ribbon;
   viewer: Viewer3D;
-  /// Brings the 3D view in step with what changed in the model.
-  rebuild(entry: ModelEntry): Promise<void>;
   openIfc: HalvynContext['openIfc'];
 }
 
-export function createCore({ root, host, commands, stage, ribbon, viewer, rebuild, openIfc }: CoreParts): Core {
+export function createCore({ root, host, commands, stage, ribbon, viewer, openIfc }: CoreParts): Core {
   const events = createEvents<HalvynEvents>();
   const problems = createProblems('halvyn');
   publishProblems(problems);
@@ -157,9 +156,8 @@ export function createCore({ root, host, commands, stage, ribbon, viewer, rebuil
     async afterEdit(how = 'done', change = ST.editor?.changes.at(-1)) {
       const entry = ST.active;
       if (!entry) return;
-      // a change without a journal of its own leaves every shape as it is
-      if (!change || change.journal) await rebuild(entry);
-      await events.emit('edit', { entry, change, how });
+      const touched = await followEdit(viewer, entry, change);
+      await events.emit('edit', { entry, change, how, touched });
       ST.workspace?.refresh();
     },
     openIfc,

@@ -22,6 +22,7 @@ import { createPropertiesPanel } from './properties-ui';
 import { ribbonPlan } from './ribbon-plan';
 import { loadRooms } from './rooms';
 import { keepEdits, unsaved } from './saving';
+import type { HalvynContext } from './state';
 import './app.css';
 
 export interface Application {
@@ -44,7 +45,6 @@ export async function installApplication({ root, host, commands }: { root: HTMLE
     stage,
     ribbon,
     viewer,
-    rebuild: async () => {},
     async openIfc(bytes, source) {
       const entry = await openIfcModel(app, bytes, source);
       if (!entry) return null;
@@ -98,6 +98,7 @@ export async function installApplication({ root, host, commands }: { root: HTMLE
     if (!ST.leaving && app.models.some(unsaved)) event.preventDefault();
   });
 
+  globalThis.halvynApp = app;
   return {
     async open(files) {
       for (const file of files) {
@@ -118,4 +119,9 @@ export async function installApplication({ root, host, commands }: { root: HTMLE
 function withoutEmptyTabs(ribbon: Ribbon): Ribbon {
   const used = ribbon.tabs.filter((tab) => tab.groups.some((group) => group.tools.length || group.more.length));
   return { ...ribbon, tabs: used };
+}
+
+declare global {
+  /// The running application, for its page tests and for a look at it from the browser's console.
+  var halvynApp: HalvynContext;
 }

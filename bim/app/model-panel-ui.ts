@@ -207,10 +207,17 @@ export function createModelPanel({ app, events }: Core, federation: Federation):
     await fillTree();
   });
   app.on('models', fillModels);
-  app.on('edit', async () => {
+  const refill = soon(() => {
     fillStoreys();
     fillClasses();
-    await fillTree(true);
+    void fillTree(true);
+  });
+  app.on('edit', ({ entry, change, touched }) => {
+    if (touched.drawn.size || touched.gone.size || touched.moved.size || touched.storeys) return refill();
+    for (const { id } of change ? [change, ...(change.children ?? [])] : []) {
+      const node = id === null || id === undefined ? undefined : ST.tree?.byKey.get(entry.model.keyBase + id);
+      if (node) view.rerow(node);
+    }
   });
   return { element, lists, fillTree };
 }
@@ -219,7 +226,8 @@ const MOST_CLASSES = 30;
 
 /// Puts the tree in the order in which people look for things: the top storey first, and a storey's rooms
 /// together like its other elements.
-function arranged(tree: ModelTree, { model }: ModelEntry): ModelTree {
+function arranged(tree: ModelTree, { model, ifc }: ModelEntry): ModelTree {
+  for (const node of tree.byKey.values()) if (node.kind === 'spatial') node.cls = ifc.className(node.id!);
   const height = new Map(model.storeys.map(({ id }, at) => [id, at]));
   for (const node of [...tree.byKey.values()]) {
     if (node.kind !== 'spatial') continue;

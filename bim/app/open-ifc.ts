@@ -7,10 +7,12 @@ import { resolveUnit } from '../../shell/dialogs/unit-question';
 import { freshId, type HostFile } from '../../shell/files/host-file';
 import { t } from '../../shell/texts/i18n';
 import { unitName } from '../../shell/units/table';
+import { nextTurn } from '../ifc/api';
 import * as engine from '../ifc/engine';
 import { IfcEditor } from '../model/editor';
 import { IfcModel } from '../model/ifc-model';
 import { KEY_SPAN } from '../model/types';
+import { prepareLineIndex } from '../write/line-index';
 import { hasLengthUnit, lengthUnitOf, stateLengthUnit } from './length-unit';
 import type { HalvynContext, ModelEntry } from './state';
 
@@ -44,6 +46,8 @@ export async function openIfcModel(app: HalvynContext, given: Uint8Array, source
     try {
       return await ifc.load(asked.bytes, {
         keyBase: mi * KEY_SPAN,
+        // models of one building share their coordinates
+        coordination: first ? undefined : models[0].ifc.api.GetCoordinationMatrix(models[0].ifc.mid),
         transfer: true,
         onProgress: (done, total) => progress(done / total, t('open.elements', { n: done, total })),
         onPieces: (pieces) => {
@@ -68,8 +72,15 @@ export async function openIfcModel(app: HalvynContext, given: Uint8Array, source
   if (link) entry.link = true;
   viewer.setModel(opened, mi);
   models.push(entry);
+  void prepare(entry);
   app.status(t('open.done', { file: name }) + (asked.said ?? unitsSaid(entry)), false, true);
   return entry;
+}
+
+/// Builds ahead what the first click and the first edit ask for.
+async function prepare({ ifc }: ModelEntry): Promise<void> {
+  const { mid, api } = ifc;
+  if (await api.PrepareInverses(mid)) await prepareLineIndex(api.file(mid), nextTurn);
 }
 
 /// The bytes to open, with a length unit when the person gave one, and what to say of it.

@@ -37,6 +37,7 @@ import type { IfcModel } from '../model/ifc-model';
 import type { ModelTree } from '../model/tree';
 import type { LoadedModel } from '../model/types';
 import type { Viewer3D } from '../view3d/viewer';
+import type { Touched } from './touched';
 
 /// One open model. `mi` is the lowest index that no other open entry holds; it never changes while the
 /// model is open, because every element key is built on it.
@@ -74,8 +75,9 @@ export interface State {
 
 /// What the application tells its features. Listeners run in the order in which they came.
 export interface HalvynEvents {
-  /// The active model was edited, or an edit undone or done again; the 3D view shows it already.
-  edit: { entry: ModelEntry; change: EditorChange | undefined; how: 'done' | 'undone' | 'redone' };
+  /// The active model was edited, or an edit undone or done again; the 3D view shows it already. `touched`
+  /// names what was drawn anew, so that others need not look at the whole model either.
+  edit: { entry: ModelEntry; change: EditorChange | undefined; how: 'done' | 'undone' | 'redone'; touched: Touched };
   /// Other elements are selected. `picked(app)` tells what is known of them.
   selection: { keys: ReadonlySet<number> };
   /// Elements were shown, hidden or isolated.

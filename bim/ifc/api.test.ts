@@ -73,8 +73,12 @@ describe('lines', () => {
     const stranger = { expressID: -1, type: 5 } as LineObject;
     const set = api.CreateIfcEntity(mid, W.IFCPROPERTYSET, 'g', null, 'New', null, [stranger]);
     expect(() => api.WriteLine(mid, set)).toThrow('Cannot write a line of unknown type');
-    expect(data()).toBe(before);
     expect(set.expressID).toBe(-1);
+    const wall = api.GetLine(mid, 12)!;
+    wall.OwnerHistory = stranger;
+    expect(() => api.WriteLine(mid, wall)).toThrow();
+    expect(data()).toBe(before);
+    expect(api.file(mid).edits.size).toBe(0);
   });
 });
 

@@ -5,7 +5,7 @@ import { setBooleanKernel } from './geometry/booleans';
 import { mul, scaling } from './geometry/math';
 import { Geometry } from './geometry/products';
 import { ENUM, INTEGER, REAL, REF, STRING, UNKNOWN } from './kinds';
-import { IfcFile } from './model';
+import { IfcFile, type WrittenLine } from './model';
 import { nameOfCode, parseAttrCode, schemaOf, typeCode, type AttrCode, type Schema } from './schema';
 import { DERIVED } from './step';
 import type { Colour, FlatMesh, GeometryData, Handle, LineObject, LineScalar, LineValue, SpatialNode, StepValue, ValueRecord, Vector } from './types';
@@ -394,8 +394,9 @@ const isLine = (value: object): value is LineObject => 'expressID' in value;
 
 class LineWriting {
   private readonly writing = new Map<LineObject, number>();
-  /// Lines of this call in their former state, to go back to when a later one fails.
-  private readonly before = new Map<number, { type: string; params: StepValue[] } | null>();
+  private readonly fresh: LineObject[] = []; // those that got their id here
+  /// Lines as they stood before this call, to go back to when a later one fails.
+  private readonly before = new Map<number, { written?: WrittenLine; gone: boolean }>();
 
   constructor(private readonly file: IfcFile) {}
 
@@ -403,11 +404,12 @@ class LineWriting {
     try {
       return this.line(line);
     } catch (error) {
-      for (const [id, former] of [...this.before].reverse()) {
-        if (former) this.file.set(id, former.type, former.params);
-        else this.file.remove(id);
+      for (const [id, { written, gone }] of this.before) {
+        if (written) this.file.set(id, written.type, written.params);
+        else if (gone) this.file.remove(id);
+        else this.file.restore(id);
       }
-      for (const [made, id] of this.writing) if (this.before.get(id) === null) made.expressID = -1;
+      for (const made of this.fresh) made.expressID = -1;
       throw error;
     }
   }
@@ -419,17 +421,15 @@ class LineWriting {
     const keyword = nameOfCode(line.type) ?? line.constructor.name.toUpperCase();
     const entity = file.schema.entity(keyword);
     if (!entity) throw new Error(`Cannot write a line of unknown type ${keyword}`);
-    if (!(line.expressID > 0)) line.expressID = file.maxId + 1;
+    if (!(line.expressID > 0)) {
+      line.expressID = file.maxId + 1;
+      this.fresh.push(line);
+    }
     const id = line.expressID;
     this.writing.set(line, id);
-    if (!file.has(id)) {
-      this.before.set(id, null);
-      // reserved first, so that new lines inside this one take the ids after it
-      file.set(id, keyword, []);
-    } else if (!this.before.has(id)) {
-      const params = file.params(id);
-      if (params) this.before.set(id, { type: file.type(id)!, params });
-    }
+    if (!this.before.has(id)) this.before.set(id, { written: file.edits.get(id), gone: file.gone.has(id) });
+    // reserved first, so that new lines inside this one take the ids after it
+    if (!file.has(id)) file.set(id, keyword, []);
     const params = entity.attrs.map((attr) => this.value(line[attr.name], attr.t));
     return file.set(id, keyword, params);
   }

@@ -2,6 +2,7 @@ import { describe, expect, it } from 'vitest';
 import { IfcFile } from './model';
 import { schemaFor, typeCode } from './schema';
 import { DERIVED, decodeString, findToken, formatReal, formatString, formatValue, parseParams, scanStep, statementEnd, stepString } from './step';
+import type { StepValue } from './types';
 
 const bytes = (text: string) => new TextEncoder().encode(text);
 const whole = (data: string, header = "FILE_NAME('a','t',(''),(''),'','','');\nFILE_SCHEMA(('IFC4'));\n") =>
@@ -122,9 +123,40 @@ describe('the line model', () => {
     expect(file.inverse('IFCRELVOIDSELEMENT', 'RelatingBuildingElement').get(2)).toEqual([5]);
   });
 
+  it('stays in step with lines written while an index is being built', async () => {
+    const relations = [10, 20, 30].map((id) => `#${id}=IFCRELVOIDSELEMENT('r',$,$,$,#2,#4);\n`).join('');
+    const file = new IfcFile(whole(data + relations));
+    const relation = (element: number): StepValue[] => ['s', null, null, null, { ref: element }, { ref: 4 }];
+    let turn = 0;
+    const yieldFn = async () => {
+      if (++turn === 2) {
+        file.set(3, 'IFCRELVOIDSELEMENT', relation(7)); // passed already
+        file.set(30, 'IFCRELVOIDSELEMENT', relation(7)); // still to come
+        file.set(25, 'IFCRELVOIDSELEMENT', relation(2)); // new
+        file.remove(20);
+      }
+    };
+    const found = await file.inverseAsync('IFCRELVOIDSELEMENT', 'RelatingBuildingElement', { yieldFn, sliceMs: 0 });
+    expect([...found].sort()).toEqual([[2, [10, 25]], [7, [3, 30]]]);
+    expect(file.inverse('IFCRELVOIDSELEMENT', 'RelatingBuildingElement')).toBe(found);
+  });
+
+  it('lets a line that does not read be replaced', () => {
+    const file = new IfcFile(whole(`${data}#5=IFCRELVOIDSELEMENT('r',$,,#2);\n`));
+    expect(() => file.params(5)).toThrow();
+    expect(file.inverse('IFCRELVOIDSELEMENT', 'RelatingBuildingElement').get(2)).toEqual([3]);
+    file.refIndex();
+    file.set(5, 'IFCWALL', ['whole again']);
+    expect(file.refIndex().get(2)).toEqual([3]);
+    file.restore(5);
+    expect(file.refIndex().get(2)).toEqual([3, 5]);
+    expect(dataOf(file.save())).toContain("#5=IFCRELVOIDSELEMENT('r',$,,#2);\n");
+  });
+
   it('answers the same with dense and with sparse ids', () => {
-    const file = new IfcFile(whole("#4000000000=IFCWALL('far');\n#2=IFCWALL('near');\n"));
+    const file = new IfcFile(whole("#4000000000=IFCWALL('far');\n#2=IFCWALL('near',#4000000000,#9);\n"));
     expect(file.params(4000000000)).toEqual(['far']);
+    expect([file.refIndex().get(4000000000), file.refIndex().get(9)]).toEqual([[2], [2]]);
     expect(file.ofType('IFCWALL')).toEqual([4000000000, 2]);
     expect(() => file.set(2.5, 'IFCWALL', [])).toThrow('A line id must be a positive whole number.');
   });

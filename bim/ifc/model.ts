@@ -40,6 +40,7 @@ export class IfcFile {
   private types: Map<string, number[]> | undefined;
   private refs: References | undefined;
   private readonly inverses = new Map<string, Inverse>();
+  private readonly building = new Set<Inverse>();
   /// Scanned ids that never fall, so that a type's ids are in rising order as they stand.
   private rising: boolean | undefined;
 
@@ -82,6 +83,7 @@ export class IfcFile {
     return at < 0 || this.gone.has(id) ? undefined : this.ix.names[this.ix.types[at]];
   }
 
+  /// The list is the model's own: whoever changes a line writes a new one.
   params(id: number): StepValue[] | null {
     const written = this.edits.get(id);
     if (written) return written.params;
@@ -174,21 +176,24 @@ export class IfcFile {
     return found.map;
   }
 
-  /// The same map, built in slices so that the page stays answerable.
+  /// The same map, built in slices so that the page stays answerable. Lines may be written meanwhile.
   async inverseAsync(relation: string, name: string, { yieldFn, sliceMs = 12 }: { yieldFn?: () => Promise<unknown>; sliceMs?: number } = {}): Promise<Map<number, number[]>> {
     const key = `${relation}.${name}+`;
     if (!this.inverses.has(key)) {
       const building = new Inverse(new Set(this.schema.subtypes(relation)), name);
-      const started = this.version;
-      let slice = performance.now();
-      for (const id of this.ofType(relation, true)) {
-        building.add(this, id);
-        if (performance.now() - slice < sliceMs) continue;
-        await (yieldFn?.() ?? new Promise((resolve) => setTimeout(resolve)));
-        if (this.version !== started) return this.inverse(relation, name);
-        slice = performance.now();
+      this.building.add(building);
+      try {
+        let slice = performance.now();
+        for (const id of this.ofType(relation, true)) {
+          if (!building.written.has(id)) building.add(this, id);
+          if (performance.now() - slice < sliceMs) continue;
+          await (yieldFn?.() ?? new Promise((resolve) => setTimeout(resolve)));
+          slice = performance.now();
+        }
+        if (this.building.has(building) && !this.inverses.has(key)) this.inverses.set(key, building);
+      } finally {
+        this.building.delete(building);
       }
-      if (!this.inverses.has(key)) this.inverses.set(key, building);
     }
     return this.inverse(relation, name);
   }
@@ -213,16 +218,29 @@ export class IfcFile {
     });
   }
 
+  /// Gives a line back as it was read, so that saving copies its own bytes again. One that was not read goes.
+  restore(id: number): void {
+    this.change(id, () => {
+      this.edits.delete(id);
+      this.gone.delete(id);
+      this.cache.delete(id);
+    });
+  }
+
   /// Takes the line out of the derived indexes as it was, and puts it in again as it is.
   private change(id: number, write: () => void): void {
-    const touched = [...this.inverses.values()];
     // the first edit turns file order into id order; a file whose ids do not rise is indexed anew
-    if (!this.edits.size && !this.isRising()) this.inverses.clear();
+    if (!this.edits.size && !this.isRising()) {
+      this.inverses.clear();
+      this.building.clear();
+    }
+    const touched = [...this.inverses.values(), ...this.building];
     for (const inverse of touched) inverse.drop(this, id);
     this.refs?.drop(this, id);
     write();
     this.version++;
     for (const inverse of touched) inverse.add(this, id);
+    for (const inverse of this.building) inverse.written.add(id);
     this.refs?.add(this, id);
   }
 
@@ -457,6 +475,7 @@ class Gathered {
 
 class Inverse {
   readonly map = new Map<number, number[]>();
+  readonly written = new Set<number>(); // lines that changed while the index was being built, and are in it
   constructor(
     private readonly types: Set<string>,
     private readonly name: string,
@@ -464,7 +483,12 @@ class Inverse {
 
   private targets(file: IfcFile, id: number): StepValue | undefined {
     const type = file.type(id);
-    return type && this.types.has(type) ? file.attr(id, this.name) : undefined;
+    if (!type || !this.types.has(type)) return undefined;
+    try {
+      return file.attr(id, this.name);
+    } catch {
+      return undefined; // a relation that does not read relates nothing
+    }
   }
 
   add(file: IfcFile, id: number): void {
@@ -509,22 +533,32 @@ function placeIn(list: readonly number[], id: number): number {
 
 /// References as scanned lie in two flat arrays, found without parsing; what was written since lies over them.
 class References implements RefIndex {
-  private readonly starts: Uint32Array;
+  private readonly starts: Uint32Array; // by record: where those who refer to it begin in `from`
   private readonly from: Uint32Array;
   private readonly changed = new Map<number, number[]>();
 
-  constructor(file: IfcFile) {
-    const { bytes, ix } = file;
-    const starts = new Uint32Array(ix.maxId + 2);
-    const live = (i: number) => file.record(ix.ids[i]) === i && !file.gone.has(ix.ids[i]) && !file.edits.has(ix.ids[i]);
-    for (let i = 0; i < ix.count; i++) if (live(i)) eachRef(bytes, ix.starts[i], ix.ends[i], (to) => to <= ix.maxId && starts[to + 1]++);
+  constructor(private readonly file: IfcFile) {
+    const { ix } = file;
+    const starts = new Uint32Array(ix.count + 1);
+    this.eachScanned((_, to) => to >= 0 && starts[to + 1]++);
     for (let i = 1; i < starts.length; i++) starts[i] += starts[i - 1];
-    const from = new Uint32Array(starts[starts.length - 1]);
-    const next = starts.slice();
-    for (let i = 0; i < ix.count; i++) if (live(i)) eachRef(bytes, ix.starts[i], ix.ends[i], (to) => to <= ix.maxId && (from[next[to]++] = ix.ids[i]));
     this.starts = starts;
-    this.from = from;
-    for (const [id, line] of file.edits) this.each(line.params, (to) => this.list(to).push(id));
+    this.from = new Uint32Array(starts[ix.count]);
+    const next = starts.slice();
+    this.eachScanned((id, to, target) => {
+      if (to >= 0) this.from[next[to]++] = id;
+      else this.list(target).push(id); // a line that isn't there, or not yet
+    });
+    for (const id of file.edits.keys()) this.add(file, id);
+  }
+
+  private eachScanned(visit: (id: number, to: number, target: number) => void): void {
+    const { bytes, ix, gone, edits } = this.file;
+    for (let i = 0; i < ix.count; i++) {
+      const id = ix.ids[i];
+      if (this.file.record(id) !== i || gone.has(id) || edits.has(id)) continue;
+      eachRef(bytes, ix.starts[i], ix.ends[i], (target) => visit(id, this.file.record(target), target));
+    }
   }
 
   get(id: number): readonly number[] | undefined {
@@ -536,7 +570,8 @@ class References implements RefIndex {
   }
 
   private scanned(id: number): number[] {
-    return id + 1 < this.starts.length ? Array.from(this.from.subarray(this.starts[id], this.starts[id + 1])) : [];
+    const record = this.file.record(id);
+    return record < 0 ? [] : Array.from(this.from.subarray(this.starts[record], this.starts[record + 1]));
   }
   private list(id: number): number[] {
     let list = this.changed.get(id);
@@ -545,26 +580,31 @@ class References implements RefIndex {
   }
 
   add(file: IfcFile, id: number): void {
-    this.each(valuesOf(file, id), (to) => this.list(to).push(id));
+    this.each(file, id, (to) => this.list(to).push(id));
   }
   drop(file: IfcFile, id: number): void {
-    this.each(valuesOf(file, id), (to) => {
+    this.each(file, id, (to) => {
       const list = this.list(to);
       const at = list.lastIndexOf(id);
       if (at >= 0) list.splice(at, 1);
     });
   }
 
-  private each(value: StepValue, visit: (to: number) => void): void {
-    if (Array.isArray(value)) for (const one of value) this.each(one, visit);
-    else if (value && typeof value === 'object') {
-      if ('ref' in value) visit(value.ref);
-      else if ('typed' in value) this.each(value.value, visit);
-    }
+  private each(file: IfcFile, id: number, visit: (to: number) => void): void {
+    const written = file.edits.get(id);
+    const record = file.record(id);
+    if (written) refsIn(written.params, visit);
+    else if (record >= 0 && !file.gone.has(id)) eachRef(file.bytes, file.ix.starts[record], file.ix.ends[record], visit);
   }
 }
 
-const valuesOf = (file: IfcFile, id: number): StepValue[] => file.params(id) ?? file.complex(id)?.map((part) => part.params) ?? [];
+function refsIn(value: StepValue, visit: (to: number) => void): void {
+  if (Array.isArray(value)) for (const one of value) refsIn(one, visit);
+  else if (value && typeof value === 'object') {
+    if ('ref' in value) visit(value.ref);
+    else if ('typed' in value) refsIn(value.value, visit);
+  }
+}
 
 function eachRef(bytes: Uint8Array, from: number, to: number, visit: (id: number) => void): void {
   for (let at = from; at < to; at++) {

@@ -180,7 +180,7 @@ class Keywords {
   }
   private add(bytes: Uint8Array, from: number, to: number, slot: number): number {
     // a file of nonsense keywords must not fill the table
-    if (this.names.length > this.slots.length / 2) throw new StepError('The file has too many different keywords');
+    if (this.names.length > this.slots.length / 2) return -1;
     this.names.push(ascii(bytes, from, to).toUpperCase());
     const spelt = bytes.slice(from, to).map((c) => UPPER[c]);
     this.spelt.push(spelt);

@@ -58,6 +58,10 @@ export class Ground {
     this.group.add(this.shade, this.grid);
   }
 
+  get level(): number {
+    return this.group.position.y;
+  }
+
   /// Lies down under a box, with a grid in steps that suit its size.
   fit(box: Box3): void {
     this.group.visible = !box.isEmpty();

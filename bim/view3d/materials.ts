@@ -96,7 +96,7 @@ export function edgeMaterial(color: Color, opacity: number, pixels: { value: num
           '#include <project_vertex>',
           `#include <project_vertex>
           float edgeLength = span * span * ${LONGEST.toFixed(1)} * edgePixels / max( gl_Position.w, 1e-4 );
-          vFade = smoothstep( 0.5, 7.0, edgeLength );
+          vFade = smoothstep( 0.5, 12.0, edgeLength );
           if ( span == 0.0 ) gl_Position = vec4( 2.0, 2.0, 2.0, 1.0 );`,
         );
       shader.fragmentShader = shader.fragmentShader

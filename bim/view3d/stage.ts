@@ -193,6 +193,10 @@ export class Stage {
       first = Math.min(first, depth);
       last = Math.max(last, depth);
     }
+    // the ground at the lower edge of the view is often nearer than the model
+    const edge = new Vector3(0, -Math.tan((camera.fov * Math.PI) / 360), -1).applyQuaternion(camera.quaternion);
+    const height = camera.position.y - this.ground.level;
+    if (height > 0 && edge.y < 0) first = Math.min(first, height / -edge.y);
     const ground = this.box.getSize(new Vector3()).length() * 3;
     const closest = Math.max(0.01, Math.min(camera.near, camera.position.distanceTo(this.controls.target) / 50));
     setDepth(camera, Math.max(closest, first * 0.8), Math.max(last * 1.1, 1) + ground);
@@ -332,17 +336,28 @@ export class Stage {
     const side = back.x || back.z ? new Vector3(back.z, 0, -back.x).normalize() : new Vector3(1, 0, 0);
     const over = back.clone().cross(side);
     const high = Math.tan((this.camera.fov * Math.PI) / 360) * 0.86;
+    const points = corners(this.box);
     // each side of the view is a plane that some corner touches; the eye is where opposite ones meet
-    const touch = (axis: Vector3, slope: number) => {
-      const reach = (sign: number) => Math.max(...corners(this.box).map((corner) => sign * corner.dot(axis) + slope * corner.dot(back)));
-      const [most, least] = [reach(1), reach(-1)];
-      return { at: (most - least) / 2, depth: (most + least) / (2 * slope) };
+    const least = (axis: Vector3, slope: number) => {
+      const reach = (sign: number) => Math.max(...points.map((point) => sign * point.dot(axis) + slope * point.dot(back)));
+      return (reach(1) + reach(-1)) / (2 * slope);
     };
-    const across = touch(side, high * aspect);
-    const up = touch(over, high);
     const middle = this.box.getCenter(new Vector3()).dot(back);
-    const depth = Math.max(across.depth, up.depth, middle + 0.5);
-    const target = side.multiplyScalar(across.at).addScaledVector(over, up.at).addScaledVector(back, middle);
+    const depth = Math.max(least(side, high * aspect), least(over, high), middle + 0.5);
+    // and from there both margins are as wide
+    const centred = (axis: Vector3) => {
+      const slopes = (at: number) => points.map((point) => (point.dot(axis) - at) / (depth - point.dot(back)));
+      let low = Math.min(...points.map((point) => point.dot(axis)));
+      let most = Math.max(...points.map((point) => point.dot(axis)));
+      for (let step = 0; step < 30; step++) {
+        const at = (low + most) / 2;
+        const seen = slopes(at);
+        if (Math.max(...seen) + Math.min(...seen) > 0) low = at;
+        else most = at;
+      }
+      return (low + most) / 2;
+    };
+    const target = back.clone().multiplyScalar(middle).addScaledVector(side, centred(side)).addScaledVector(over, centred(over));
     return { position: target.clone().addScaledVector(back, depth - middle), target };
   }
 

@@ -5,7 +5,6 @@ export default texts({
   'ws.why.nothere': 'This is not part of what is open now.',
   'ws.why.notbuilt': 'This is not part of the application.',
 
-  'keys.title': 'Keyboard shortcuts',
   'keys.search': 'Search commands or keys',
   'keys.none': 'No command has this name or these keys.',
   'keys.change': 'Change the keys of {name}',
@@ -14,6 +13,4 @@ export default texts({
   'keys.hint': 'Click the keys of a command and press the new ones. Backspace leaves the command without keys, Esc keeps the old ones.',
   'keys.taken': '{keys} belonged to {name}, which has no keys now.',
   'keys.reset': 'Reset',
-  'keys.resetall': 'Reset all',
-  'keys.done': 'Done',
 });

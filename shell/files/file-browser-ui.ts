@@ -232,8 +232,8 @@ export async function browseFiles(desktop: OrvaneDesktop, options: BrowseOptions
     const file = withEnding(wanted, extensions());
     if (await desktop.exists?.(file)) {
       const answer = await ask(t('files.overwrite.title'), t('files.overwrite', { name: stepsTo(file).at(-1)!.name }), [
-        { id: 'cancel', label: t('shell.cancel') },
-        { id: 'go', label: t('files.overwrite.go') },
+        { id: 'go', label: t('files.overwrite.go'), kind: 'danger' },
+        { id: 'cancel', label: t('shell.cancel') }, // a second Enter must not replace the file
       ]);
       if (answer !== 'go') return false;
     }

@@ -31,11 +31,12 @@ export function normTypes(types: unknown): FileType[] {
     .filter(({ extensions }) => extensions.length > 0);
 }
 
+/// The types for a browser's picker, which refuses to open when an ending has another sign than these.
 export function pickerTypes(types: FileType[]): PickerType[] {
-  return types.map(({ description, extensions, mime }) => ({
-    description,
-    accept: { [mime ?? 'application/octet-stream']: extensions },
-  }));
+  return types
+    .map((type) => ({ ...type, extensions: type.extensions.filter((ending) => /^\.[a-z0-9]+$/.test(ending)) }))
+    .filter(({ extensions }) => extensions.length > 0)
+    .map(({ description, extensions, mime }) => ({ description, accept: { [mime ?? 'application/octet-stream']: extensions } }));
 }
 
 /// The kind of a file that is known only by its name.

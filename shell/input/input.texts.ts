@@ -1,7 +1,7 @@
 import { texts } from '../../base/texts';
 
 export default texts({
-  'input.page': 'Mouse and keys',
+  'input.page': 'Mouse',
   'input.mouse': 'Mouse and trackpad',
   'input.turn': 'Turns the 3D view',
   'input.pan': 'Pans plans and the 3D view',

@@ -1,8 +1,7 @@
-/// The page "Mouse and keys" of the settings dialog.
+/// The page "Mouse" of the settings dialog.
 
-import { dispose, type Dispose } from '../../base/dispose';
+import type { Dispose } from '../../base/dispose';
 import type { Commands } from '../commands/commands';
-import { createKeysEditor } from '../commands/keys-ui';
 import { settingsSection, type SettingsDialog } from '../dialogs/settings-ui';
 import { iconNames } from '../icons/icon';
 import { h } from '../look/h';
@@ -12,8 +11,8 @@ import './settings.css';
 
 const [mousePicture] = iconNames('mouse');
 
+/// Resetting the settings also gives the commands their own keys back.
 export function installInputSettings({ element, addPage }: SettingsDialog, commands: Commands): Dispose {
-  const keys = createKeysEditor(commands);
   const choice = (label: string, field: 'turn' | 'pan', buttons: Button[]) => {
     const select = h('select', { class: 'select', 'data-input': field, onchange: () => changeInput({ [field]: select.value }) }, buttons.map((button) => new Option(t(`input.${button}`), button)));
     return h('label', { class: 'field row' }, h('span', null, label), select);
@@ -31,7 +30,7 @@ export function installInputSettings({ element, addPage }: SettingsDialog, comma
     toggle(t('input.wheel'), 'wheelZooms'),
     toggle(t('input.drag'), 'dragPicks'),
   );
-  addPage('input', t('input.page'), mousePicture, mouse, settingsSection(t('keys.title'), keys.element));
+  addPage('input', t('input.page'), mousePicture, mouse);
 
   const show = () => {
     const settings = inputSettings();
@@ -48,5 +47,5 @@ export function installInputSettings({ element, addPage }: SettingsDialog, comma
   };
   show();
   element.addEventListener('wj-settings-reset', reset);
-  return dispose(keys.dispose, () => element.removeEventListener('wj-settings-reset', reset));
+  return () => element.removeEventListener('wj-settings-reset', reset);
 }

@@ -62,7 +62,7 @@ export function createDock(side: Palette['side'], palettes: Palette[], kept: Doc
     done: changed,
   });
 
-  const pin = h('button', { type: 'button', class: 'icon-button small', onclick: () => setPinned(!!kept.unpinned || narrow) }, icon('pin', 'small'));
+  const pin = h('button', { type: 'button', class: 'icon-button small', onclick: () => setPinned(!!kept.unpinned) }, icon('pin', 'small'));
   const shut = h(
     'button',
     { type: 'button', class: 'icon-button small', 'aria-label': t('shell.close'), 'data-tip': t('shell.close'), onclick: () => close() },
@@ -93,6 +93,7 @@ export function createDock(side: Palette['side'], palettes: Palette[], kept: Doc
     splitter.element.hidden = body.hidden;
     splitter.update();
     const label = t(loose ? 'ws.dock.pin' : 'ws.dock.unpin');
+    pin.hidden = narrow;
     pin.setAttribute('aria-label', label);
     pin.dataset.tip = label;
     pin.replaceChildren(icon(loose ? loosePin : fixedPin, 'small'));
@@ -103,7 +104,7 @@ export function createDock(side: Palette['side'], palettes: Palette[], kept: Doc
   };
   const setPinned = (pinned: boolean) => {
     kept.unpinned = !pinned;
-    over = narrow && pinned;
+    over = false;
     show();
     changed();
     if (!pinned) names[0]?.focus({ preventScroll: true });
@@ -113,6 +114,7 @@ export function createDock(side: Palette['side'], palettes: Palette[], kept: Doc
     const back = body.contains(document.activeElement) ? names.find((name) => name.getAttribute('aria-expanded') === 'true') : null;
     over = false;
     show();
+    changed();
     back?.focus({ preventScroll: true });
   };
   const close = () => {

@@ -17,7 +17,8 @@ export function rove(bar: HTMLElement, selector = 'button', choose = false): Rov
   const all = () => [...bar.querySelectorAll<HTMLElement>(selector)].filter((each) => each.checkVisibility());
   const update = () => {
     const items = all();
-    const first = items.find((item) => item.getAttribute('aria-selected') === 'true') ?? items[0];
+    // a bar that is not on the page yet has no visible buttons, but needs its stop all the same
+    const first = items.find((item) => item.getAttribute('aria-selected') === 'true') ?? items[0] ?? bar.querySelector<HTMLElement>(selector);
     if (!stop || !items.includes(stop) || (choose && stop !== document.activeElement)) stop = first ?? null;
     for (const item of bar.querySelectorAll<HTMLElement>(selector)) item.tabIndex = item === stop ? 0 : -1;
   };

@@ -28,9 +28,10 @@ export interface ToolsOptions {
   state(): WorkspaceState;
   keys(id: string): string; // as the keyboard names them
   after(): void; // when an action has ended
+  release(): void; // gives the focus to the stage
 }
 
-export function createTools({ adapter, dispatch, state, keys, after }: ToolsOptions): Tools {
+export function createTools({ adapter, dispatch, state, keys, after, release }: ToolsOptions): Tools {
   const pressed = new Map<string, boolean>();
   const isPressed = (id: string, own?: boolean) => pressed.get(id) ?? own ?? (state().tool === id ? true : undefined);
 
@@ -53,7 +54,12 @@ export function createTools({ adapter, dispatch, state, keys, after }: ToolsOpti
       after();
     },
     button(id, block, look) {
-      const element = h('button', { type: 'button', class: look, 'data-tool': id, onclick: () => void run(id, block) });
+      const press = (event: MouseEvent) => {
+        // after a click the next keys are meant for the drawing; who chose by key stays in the bar
+        if (event.detail) release();
+        void run(id, block);
+      };
+      const element = h('button', { type: 'button', class: look, 'data-tool': id, onclick: press });
       let drawn = '';
       const update = () => {
         const { label, icon: name, tip = '', pressed: own } = adapter.tool(id, block);

@@ -79,7 +79,8 @@ export function mountWorkspaces(adapter: WorkspaceAdapter, listViews: ListViews,
   let layout: LayoutName = layouts.find((name) => name === kept.layout) ?? 'ribbon';
   let state = adapter.state();
   let view = '';
-  let docks: Partial<Record<Palette['side'], Dock>> = {};
+  const { title } = document;
+  let docks: Dock[] = []; // at the left, at the right, below
 
   // ---- the parts ----
 
@@ -89,6 +90,7 @@ export function mountWorkspaces(adapter: WorkspaceAdapter, listViews: ListViews,
     state: () => state,
     keys: (id) => keysLabel(commands.keys(id)[0] ?? ''),
     after: () => refresh(),
+    release: () => stage.element.focus({ preventScroll: true }),
   });
   const buttons = (ids: string[] | undefined, block: string, look: 'icon-button' | 'toggle'): ToolButton[] =>
     (ids ?? []).map((id) => tools.button(id, block, look));
@@ -136,10 +138,7 @@ export function mountWorkspaces(adapter: WorkspaceAdapter, listViews: ListViews,
   // ---- layouts ----
 
   const lender = createLender();
-  const palettes: Palette[] = [
-    ...page.palettes,
-    { id: 'problems', label: 'problems.title', icon: 'alert-triangle', side: 'bottom', element: problemsPanel.element, actions: [problemsPanel.filter] },
-  ];
+  const problemsPalette: Palette = { id: 'problems', label: 'problems.title', side: 'bottom', element: problemsPanel.element, actions: [problemsPanel.filter] };
   const context: WorkspaceContext = {
     has: (part) => layout !== 'own' && (part === 'palettes' || part === layout),
     get tracks() {
@@ -158,49 +157,54 @@ export function mountWorkspaces(adapter: WorkspaceAdapter, listViews: ListViews,
       refresh();
     },
     places: { ...options.places, detail: views.detail, scale: views.scale, viewBar: views.viewBar, status },
-    palette: (id) => Object.values(docks).map((dock) => dock.slot(id)).find(Boolean) ?? null,
+    palette: (id) => docks.map((dock) => dock.slot(id)).find(Boolean) ?? null,
   };
   const nothing: WorkspaceContext = { has: () => false, tracks: true, view: '', tabs: 'all', open: context.open, places: context.places, palette: () => null };
 
   const build = () => {
-    root.classList.toggle('ws-active', layout !== 'own');
+    const own = layout === 'own';
+    root.classList.toggle('ws-active', !own);
     root.dataset.layout = layout;
     ribbon.tabs.hidden = layout !== 'ribbon';
-    flag.hidden = layoutButton.hidden = false;
-    if (layout === 'own') {
-      main.replaceChildren(page.own ?? stage.element);
-    } else {
-      const dock = (side: Palette['side']) =>
-        createDock(side, palettes.filter((palette) => palette.side === side), kept[side], () => {
-          keep();
-          arrange();
-        });
-      docks = { left: dock('left'), right: dock('right'), bottom: dock('bottom') };
-      main.replaceChildren(
-        ...(layout === 'ribbon' ? [ribbon.panel] : []),
-        options.element,
-        ...(layout === 'toolbox' ? [toolbox.element] : []),
-        docks.left!.element,
-        centre,
-        docks.right!.element,
-      );
-      centre.replaceChildren(views.element, docks.bottom!.element);
+
+    // in the application's own layout only the list of problems is ours
+    const palettes = own ? [problemsPalette] : [...page.palettes, problemsPalette];
+    const dock = (side: Palette['side']) =>
+      createDock(side, palettes.filter((palette) => palette.side === side), kept[side], () => {
+        keep();
+        arrange();
+      });
+    const [left, right, bottom] = [dock('left'), dock('right'), dock('bottom')];
+    docks = [left, right, bottom];
+    centre.replaceChildren(...(own ? [] : [views.element]), bottom.element);
+    if (own && page.own) centre.prepend(page.own);
+    else {
       lender.lend(stage.element, centre);
-      views.element.after(stage.element);
-      for (const palette of palettes) if (palette.element) lender.lend(palette.element, context.palette(palette.id)!);
+      bottom.element.before(stage.element);
     }
+    main.replaceChildren(
+      ...(layout === 'ribbon' ? [ribbon.panel] : []),
+      ...(layout === 'toolbox' ? [toolbox.element] : []),
+      ...(own ? [] : [options.element]),
+      left.element,
+      centre,
+      right.element,
+    );
+    // The application's own controls stay on the page: commands press them, also while they are out of view.
+    if (page.own) page.own.hidden = !own;
+    if (page.own && !own) main.append(page.own);
+    for (const palette of palettes) if (palette.element) lender.lend(palette.element, context.palette(palette.id)!);
+
     refresh();
     arrange();
     adapter.entered(context);
     refresh();
   };
   const leave = () => {
-    if (layout === 'own') return;
     options.leave();
-    adapter.entered(nothing);
+    if (layout !== 'own') adapter.entered(nothing);
     lender.giveAllBack();
-    for (const dock of Object.values(docks)) dock.dispose();
-    docks = {};
+    for (const dock of docks.splice(0)) dock.dispose();
   };
   const setLayout = (next: LayoutName) => {
     if (next === layout || !layouts.includes(next)) return;
@@ -221,25 +225,21 @@ export function mountWorkspaces(adapter: WorkspaceAdapter, listViews: ListViews,
     menu(layoutButton, t('ws.layout'), [...choices, { label: t('ws.layout.reset'), icon: 'refresh', line: true, action: reset }]);
   };
   const toggleProblems = () => {
-    if (layout === 'own') setLayout('ribbon');
-    if (docks.bottom?.isShown('problems')) docks.bottom.close();
-    else docks.bottom?.reveal('problems');
-    flag.setAttribute('aria-expanded', String(docks.bottom?.isShown('problems') ?? false));
+    const below = docks[2];
+    if (below.isShown('problems')) below.close();
+    else below.reveal('problems');
   };
 
   /// After sizes changed: tells the stage how far bars lie over it.
   const arrange = () => {
     const rem = parseFloat(getComputedStyle(document.documentElement).fontSize);
-    for (const dock of Object.values(docks)) dock.setNarrow(main.clientWidth > 0 && main.clientWidth < NARROW * rem);
+    for (const dock of docks) dock.setNarrow(main.clientWidth > 0 && main.clientWidth < NARROW * rem);
     const area = stage.view3d.getBoundingClientRect();
-    const over = (side: 'left' | 'right') => {
-      const box = docks[side]?.element.querySelector('.dock-body')?.getBoundingClientRect();
-      if (!box?.width || !area.width) return 0;
-      return Math.round(Math.max(0, side === 'left' ? box.right - area.left : area.right - box.left));
-    };
-    const covered = { sl: over('left'), sr: over('right'), st: 0, sb: 0, vt: 0, vb: 0 };
+    const [left, right] = docks.map(({ element }) => element.querySelector('.dock-body')!.getBoundingClientRect());
+    const over = (box: DOMRect, px: number) => (box.width && area.width ? Math.round(Math.max(0, px)) : 0);
+    const covered = { sl: over(left, left.right - area.left), sr: over(right, area.right - right.left), st: 0, sb: 0, vt: 0, vb: 0 };
     for (const [side, px] of Object.entries(covered)) stage.element.style.setProperty(`--ws-${side}`, `${px}px`);
-    flag.setAttribute('aria-expanded', String(docks.bottom?.isShown('problems') ?? false));
+    flag.setAttribute('aria-expanded', String(docks[2].isShown('problems')));
   };
 
   // ---- keeping in step ----
@@ -250,7 +250,8 @@ export function mountWorkspaces(adapter: WorkspaceAdapter, listViews: ListViews,
     name.textContent = state.name;
     name.title = state.name;
     dot.hidden = !state.dirty;
-    root.setAttribute('aria-busy', String(state.busy));
+    document.title = state.document ? `${state.dirty ? '• ' : ''}${state.name} – ${title}` : title;
+    root.toggleAttribute('data-busy', state.busy);
     for (const button of [...quick, ...corner, ...toggles]) button.update();
     if (layout === 'own') return;
 
@@ -265,8 +266,8 @@ export function mountWorkspaces(adapter: WorkspaceAdapter, listViews: ListViews,
   // ---- keys ----
 
   const regions = () =>
-    [quickBar, ribbon.panel, toolbox.element, options.element, docks.left?.element, views.element, stage.element, docks.bottom?.element, docks.right?.element, aids].filter(
-      (region): region is HTMLElement => !!region?.isConnected && region.checkVisibility(),
+    [header, ribbon.panel, toolbox.element, options.element, docks[0].element, views.element, stage.element, docks[2].element, docks[1].element, aids].filter(
+      (region) => region.isConnected && region.checkVisibility(),
     );
   const lastFocus = new WeakMap<HTMLElement, HTMLElement>();
   const goToRegion = (way: number) => {
@@ -289,7 +290,7 @@ export function mountWorkspaces(adapter: WorkspaceAdapter, listViews: ListViews,
     if (event.key === 'F6') return () => goToRegion(event.shiftKey ? -1 : 1);
     const running = !!state.tool && state.tool !== 'select';
     const typing = commands.isTextEntry(event.target);
-    if (event.key === 'Escape') return typing || document.querySelector(':popover-open') ? null : escape;
+    if (event.key === 'Escape') return typing || document.querySelector('.ribbon-tools:popover-open') ? null : escape;
     if (running && !typing && !event.ctrlKey && !event.metaKey && !event.altKey && TYPED.test(event.key) && adapter.workspaceTyped?.(event.key)) {
       return () => {};
     }
@@ -350,7 +351,7 @@ export function mountWorkspaces(adapter: WorkspaceAdapter, listViews: ListViews,
     },
     setLayout,
     reveal(palette) {
-      for (const dock of Object.values(docks)) {
+      for (const dock of docks) {
         const slot = dock.reveal(palette);
         if (slot) return slot;
       }
@@ -369,7 +370,12 @@ export function mountWorkspaces(adapter: WorkspaceAdapter, listViews: ListViews,
 /// Characters that begin a typed length, point or angle.
 const TYPED = /^[\d@'"<.,\-/]$/;
 
+/// Where the focus goes in a region; in a palette to what it holds, not to its heading.
 function focusable(region: HTMLElement): HTMLElement | null {
+  for (const slot of region.querySelectorAll<HTMLElement>('.palette-slot')) {
+    const inside = focusable(slot);
+    if (inside) return inside;
+  }
   const all = region.querySelectorAll<HTMLElement>('button, input, select, textarea, a[href], canvas[tabindex], [tabindex="0"]');
   return [...all].find((each) => each.tabIndex >= 0 && !each.matches(':disabled, .splitter') && each.checkVisibility()) ?? null;
 }

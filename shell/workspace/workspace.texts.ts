@@ -1,9 +1,8 @@
 import { texts } from '../../base/texts';
 
 export default texts({
-  'ws.title': 'Title bar',
+  'ws.title': 'Undo and save',
   'ws.unsaved': 'Not saved yet',
-  'ws.busy': 'Working …',
   'ws.ribbon': 'Ribbon',
   'ws.ribbon.more': 'More tabs',
   'ws.ribbon.rest': 'More …',

@@ -213,13 +213,13 @@ test('everything can be reached from the keyboard', async () => {
   // F6 goes round the regions and comes back to where it left
   await page.keyboard.press('ArrowRight');
   const regions = [];
-  do {
+  const region = () => page.evaluate(() => document.activeElement?.closest('.ws-left, .ws-right, .view-tabs, .stage, .title-bar, .status-bar, .ribbon')?.classList[0]);
+  for (let i = 0; i < 7; i++) {
     await page.keyboard.press('F6');
-    regions.push(await focused());
-  } while (regions.at(-1) !== 'window' && regions.length < 12);
-  expect(regions).toContain('stage');
-  expect(regions.length).toBeGreaterThan(5);
-  expect(regions.length).toBeLessThan(12);
+    regions.push(await region());
+  }
+  expect(regions).toEqual(['dock', 'view-tabs', 'stage', 'dock', 'status-bar', 'title-bar', 'ribbon']);
+  expect(await focused()).toBe('window');
 
   await page.keyboard.press('Shift+F');
   expect((await state()).log).toContain('fit');
@@ -228,7 +228,7 @@ test('everything can be reached from the keyboard', async () => {
 test('the person gives a command other keys', async () => {
   const { page, state } = await openToy();
   await page.getByRole('button', { name: 'Settings' }).click();
-  await page.getByRole('tab', { name: 'Mouse and keys' }).click();
+  await page.getByRole('tab', { name: 'Keyboard' }).click();
   await page.getByRole('searchbox', { name: 'Search commands or keys' }).fill('door');
   await page.locator('[data-keys-of="door"]').click();
   await page.keyboard.press('w');

@@ -5,12 +5,13 @@
 
 import type { Manifold, ManifoldToplevel } from 'manifold-3d';
 import type { GeoCtx } from './context';
-import { creased, type Welded } from './crease';
+import { creased } from './crease';
 import { dot, len, scale, sub, translation, type Vec3 } from './math';
 import { Mesh, type Bounds } from './mesh';
 import { pierce } from './pierce';
 import { scaleOf, WELD } from './plane-cut';
 import { cutThrough } from './prism-cut';
+import { normalOf, volumeOf, type Welded } from './welded';
 
 export type BooleanOp = 'DIFFERENCE' | 'UNION' | 'INTERSECTION';
 
@@ -152,12 +153,13 @@ function widened(cutter: Welded, body: Welded, size: number): Welded {
 const MOST_PLANES = 64;
 
 /// Whether the body has a face in a plane, looking along its normal, where the cutter has one.
-function hasFaceIn({ pos, idx }: Welded, cutter: Welded, n: Vec3, d: number, tol: number): boolean {
+function hasFaceIn(body: Welded, cutter: Welded, n: Vec3, d: number, tol: number): boolean {
+  const { pos, idx } = body;
   const off = (p: Float64Array, v: number): boolean => Math.abs(n[0] * p[v * 3] + n[1] * p[v * 3 + 1] + n[2] * p[v * 3 + 2] - d) > tol;
   let face: { low: number[]; high: number[] } | undefined;
   for (let k = 0; k < idx.length; k += 3) {
     if (off(pos, idx[k]) || off(pos, idx[k + 1]) || off(pos, idx[k + 2])) continue;
-    if (dot(triangleNormal(pos, idx, k), n) <= 0) continue;
+    if (dot(normalOf(body, k), n) <= 0) continue;
     if (!face) {
       face = { low: [Infinity, Infinity, Infinity], high: [-Infinity, -Infinity, -Infinity] };
       for (let v = 0; v * 3 < cutter.pos.length; v++) {
@@ -178,25 +180,12 @@ function hasFaceIn({ pos, idx }: Welded, cutter: Welded, n: Vec3, d: number, tol
   return false;
 }
 
-/// Across a triangle, as long as twice its area.
-function triangleNormal(pos: Float64Array, idx: Uint32Array, k: number): Vec3 {
-  const a = idx[k] * 3;
-  const b = idx[k + 1] * 3;
-  const c = idx[k + 2] * 3;
-  const ux = pos[b] - pos[a];
-  const uy = pos[b + 1] - pos[a + 1];
-  const uz = pos[b + 2] - pos[a + 2];
-  const vx = pos[c] - pos[a];
-  const vy = pos[c + 1] - pos[a + 1];
-  const vz = pos[c + 2] - pos[a + 2];
-  return [uy * vz - uz * vy, uz * vx - ux * vz, ux * vy - uy * vx];
-}
-
 /// The planes that a mesh's triangles lie in, each once, in the order they are met.
-function* planesOf({ pos, idx }: { pos: Float64Array; idx: Uint32Array }, eps: number): Generator<Plane> {
+function* planesOf(faces: Welded, eps: number): Generator<Plane> {
+  const { pos, idx } = faces;
   const found: Plane[] = [];
   for (let k = 0; k < idx.length; k += 3) {
-    const normal = triangleNormal(pos, idx, k);
+    const normal = normalOf(faces, k);
     const l = len(normal);
     if (!(l >= eps * eps)) continue;
     const n = scale(normal, 1 / l);
@@ -219,12 +208,13 @@ function facePlanes(faces: Welded, eps: number, most: number): Plane[] {
 }
 
 /// A solid of the kernel, or undefined when the mesh is empty or not closed. The caller deletes it.
-export function toKernelSolid({ pos, idx }: Welded): Manifold | undefined {
+export function toKernelSolid(faces: Welded): Manifold | undefined {
+  const { pos, idx } = faces;
   if (!kernel || !idx.length) return undefined;
   const mesh = new kernel.Mesh({
     numProp: 3,
     vertProperties: Float32Array.from(pos),
-    triVerts: signedVolume(pos, idx) < 0 ? turnedRound(idx) : idx,
+    triVerts: volumeOf(faces) < 0 ? turnedRound(idx) : idx,
   });
   try {
     mesh.merge();
@@ -235,16 +225,6 @@ export function toKernelSolid({ pos, idx }: Welded): Manifold | undefined {
     // not a closed solid
   }
   return undefined;
-}
-
-function signedVolume(pos: Float64Array, idx: Uint32Array): number {
-  let sum = 0;
-  for (let k = 0; k < idx.length; k += 3) {
-    const a = idx[k] * 3;
-    const n = triangleNormal(pos, idx, k);
-    sum += pos[a] * n[0] + pos[a + 1] * n[1] + pos[a + 2] * n[2];
-  }
-  return sum;
 }
 
 function turnedRound(idx: Uint32Array): Uint32Array {

@@ -3,12 +3,7 @@
 /// of its own.
 
 import { Mesh } from './mesh';
-
-/// Triangles over vertices that are shared by place, one vertex for each.
-export interface Welded {
-  pos: Float64Array;
-  idx: Uint32Array;
-}
+import type { Welded } from './welded';
 
 /// Circles have twelve segments or more, so their neighbouring faces meet at 30 degrees at most.
 const ROUND = Math.cos((31 * Math.PI) / 180);

@@ -2,9 +2,9 @@
 /// They are the bulk of many files, so triangles and convex quadrilaterals skip the triangulator, and
 /// vertices are shared between faces by their number instead of being found by place.
 
-import type { Welded } from './crease';
 import type { Vec } from './math';
 import { planeTriangulate } from './triangulate';
+import type { Welded } from './welded';
 
 export class Facets {
   private p = new Float64Array(256 * 3);

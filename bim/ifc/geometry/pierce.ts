@@ -2,10 +2,10 @@
 /// with mitred ends. The faces get the hole's outline, a wall joins them, and the rest of the body is not
 /// touched. Where a hole meets anything else it is left to the boolean kernel.
 
-import type { Welded } from './crease';
 import { dot, type Vec3 } from './math';
 import { isInside, ringsOf, trianglesOf, type Plan } from './outline';
 import { acrossOf, directions, levelsOf, prismOf, type Across, type Prism } from './prism-cut';
+import type { Welded } from './welded';
 
 /// The body's faces across one direction, with the plane places and heights of all its vertices.
 interface Stack extends Across {

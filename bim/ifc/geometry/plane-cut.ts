@@ -3,9 +3,10 @@
 /// nearly on the plane count as on it, which leaves no slivers beside it.
 
 import { creased } from './crease';
-import { cross, dot, len, norm, perp, type Vec, type Vec3 } from './math';
+import { cross, dot, len, norm, perp, type Vec } from './math';
 import { Mesh } from './mesh';
 import { ringsOf, trianglesOf } from './outline';
+import { normalOf, type Welded } from './welded';
 
 /// The longest side of a mesh's bounds: what its tolerances are measured by.
 export function scaleOf(mesh: Mesh): number {
@@ -26,7 +27,8 @@ export function cutByPlane(mesh: Mesh, n: Vec, d: number): Mesh {
   if (side.behind === 0) return mesh;
   if (side.ahead === 0) return new Mesh(0, 0);
 
-  const { pos, idx } = mesh.welded(tol);
+  const faces = mesh.welded(tol);
+  const { pos, idx } = faces;
   const known = pos.length / 3;
   const dist = new Float64Array(known);
   for (let v = 0; v < known; v++) {
@@ -44,7 +46,7 @@ export function cutByPlane(mesh: Mesh, n: Vec, d: number): Mesh {
     const key = low * known + high;
     const met = crossings.get(key);
     if (met) {
-      if (coplanar(pos, idx, met.triangle, triangle)) {
+      if (coplanar(faces, met.triangle, triangle)) {
         met.inner = true;
         groups.join(met.triangle, triangle);
       }
@@ -65,7 +67,7 @@ export function cutByPlane(mesh: Mesh, n: Vec, d: number): Mesh {
     const behind = (dist[a] < 0 ? 1 : 0) + (dist[b] < 0 ? 1 : 0) + (dist[c] < 0 ? 1 : 0);
     if (ahead === 0) {
       // a face lying in the plane stays when what it closes lies on the kept side
-      if (behind === 0 && dot(normalOf(pos, idx, k), n) < 0) out.push(a, b, c);
+      if (behind === 0 && dot(normalOf(faces, k), n) < 0) out.push(a, b, c);
       continue;
     }
     if (behind === 0) {
@@ -92,7 +94,7 @@ export function cutByPlane(mesh: Mesh, n: Vec, d: number): Mesh {
     if (!run) edges.set(group, (run = []));
     for (let i = 0; i < ring.length; i++) run.push(ring[i], ring[(i + 1) % ring.length]);
   }
-  for (const [triangle, run] of edges) fill(all, run, norm(normalOf(pos, idx, triangle)), plan, inner, out);
+  for (const [triangle, run] of edges) fill(all, run, norm(normalOf(faces, triangle)), plan, inner, out);
 
   // the cap runs against the edges of the kept faces that lie on the plane
   const border: number[] = [];
@@ -170,26 +172,14 @@ export function sidesOf(
   return { ahead, behind };
 }
 
-/// Across a triangle, as long as twice its area.
-function normalOf(pos: Float64Array, idx: Uint32Array, k: number): Vec3 {
-  const [a, b, c] = [idx[k] * 3, idx[k + 1] * 3, idx[k + 2] * 3];
-  const ux = pos[b] - pos[a];
-  const uy = pos[b + 1] - pos[a + 1];
-  const uz = pos[b + 2] - pos[a + 2];
-  const vx = pos[c] - pos[a];
-  const vy = pos[c + 1] - pos[a + 1];
-  const vz = pos[c + 2] - pos[a + 2];
-  return [uy * vz - uz * vy, uz * vx - ux * vz, ux * vy - uy * vx];
-}
-
-function coplanar(pos: Float64Array, idx: Uint32Array, a: number, b: number): boolean {
-  const p = normalOf(pos, idx, a);
-  const q = normalOf(pos, idx, b);
+function coplanar(faces: Welded, a: number, b: number): boolean {
+  const p = normalOf(faces, a);
+  const q = normalOf(faces, b);
   return dot(p, q) >= (1 - 1e-10) * len(p) * len(q);
 }
 
 /// Only the vertices that triangles use.
-function compact(pos: Float64Array, idx: readonly number[]): { pos: Float64Array; idx: Uint32Array } {
+function compact(pos: Float64Array, idx: readonly number[]): Welded {
   const place = new Int32Array(pos.length / 3).fill(-1);
   const kept = new Float64Array(pos.length);
   const out = new Uint32Array(idx.length);

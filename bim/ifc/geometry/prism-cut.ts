@@ -3,10 +3,11 @@
 /// exact, closed, and tens of times cheaper than a general boolean.
 
 import { Clipper64, ClipType, FillRule, type Path64, type Paths64 } from 'clipper2-ts';
-import { creased, type Welded } from './crease';
-import { cross, norm, perp, type Vec3 } from './math';
+import { creased } from './crease';
+import { cross, dot, len, norm, perp, scale, type Vec3 } from './math';
 import type { Mesh } from './mesh';
 import { ringArea, ringsOf, trianglesOf } from './outline';
+import { normalOf, volumeOf, type Welded } from './welded';
 
 /// A prism between two planes across `axis`: its outline's corners, and the rings over them, outer rings
 /// counter-clockwise.
@@ -56,25 +57,14 @@ export function cutThrough(base: Welded, cutters: readonly Welded[], tol: number
 }
 
 /// The directions in which a solid could be a prism: its faces' normals, each once.
-export function* directions({ pos, idx }: Welded, tol: number): Generator<Vec3> {
+export function* directions(solid: Welded, tol: number): Generator<Vec3> {
   const seen: Vec3[] = [];
-  for (let k = 0; k < idx.length && seen.length < MOST_DIRECTIONS; k += 3) {
-    const a = idx[k] * 3;
-    const b = idx[k + 1] * 3;
-    const c = idx[k + 2] * 3;
-    const ux = pos[b] - pos[a];
-    const uy = pos[b + 1] - pos[a + 1];
-    const uz = pos[b + 2] - pos[a + 2];
-    const vx = pos[c] - pos[a];
-    const vy = pos[c + 1] - pos[a + 1];
-    const vz = pos[c + 2] - pos[a + 2];
-    const x = uy * vz - uz * vy;
-    const y = uz * vx - ux * vz;
-    const z = ux * vy - uy * vx;
-    const l = Math.sqrt(x * x + y * y + z * z);
+  for (let k = 0; k < solid.idx.length && seen.length < MOST_DIRECTIONS; k += 3) {
+    const across = normalOf(solid, k);
+    const l = len(across);
     if (!(l > tol * tol)) continue;
-    if (seen.some((n) => Math.abs(n[0] * x + n[1] * y + n[2] * z) > l * (1 - 1e-9))) continue;
-    const n: Vec3 = [x / l, y / l, z / l];
+    if (seen.some((n) => Math.abs(dot(n, across)) > l * (1 - 1e-9))) continue;
+    const n = scale(across, 1 / l);
     seen.push(n);
     yield n;
   }
@@ -126,20 +116,6 @@ export function prismOf({ pos, idx }: Welded, { axis, u, v }: Across, [low, high
   const volume = volumeOf({ pos, idx });
   if (!(Math.abs(area * (high - low) - volume) <= Math.abs(volume) * 1e-4)) return undefined;
   return { low, high, x, y, rings };
-}
-
-function volumeOf({ pos, idx }: Welded): number {
-  let sum = 0;
-  for (let k = 0; k < idx.length; k += 3) {
-    const a = idx[k] * 3;
-    const b = idx[k + 1] * 3;
-    const c = idx[k + 2] * 3;
-    sum +=
-      pos[a] * (pos[b + 1] * pos[c + 2] - pos[b + 2] * pos[c + 1]) +
-      pos[a + 1] * (pos[b + 2] * pos[c] - pos[b] * pos[c + 2]) +
-      pos[a + 2] * (pos[b] * pos[c + 1] - pos[b + 1] * pos[c]);
-  }
-  return sum / 6;
 }
 
 /// Whole numbers up to this keep the clipper's products exact.

@@ -65,9 +65,14 @@ export function patchOver(rings: readonly Pair[][], points: readonly Vec3[], sur
   settle(Array.from({ length: idx.length }, (_, h) => h));
 
   const middle = (a: number, b: number): Pair => [(at[a][0] + at[b][0]) / 2, (at[a][1] + at[b][1]) / 2];
-  const offChord = (q: Vec3, corners: number[]): number => {
-    const m = [0, 1, 2].map((k) => corners.reduce((sum, i) => sum + p[i][k], 0) / corners.length);
-    return Math.hypot(q[0] - m[0], q[1] - m[1], q[2] - m[2]);
+  /// How far a surface point is from the middle of a chord, or of a triangle.
+  const offChord = (q: Vec3, a: number, b: number): number => {
+    const [m, n] = [p[a], p[b]];
+    return Math.hypot(q[0] - (m[0] + n[0]) / 2, q[1] - (m[1] + n[1]) / 2, q[2] - (m[2] + n[2]) / 2);
+  };
+  const offFace = (q: Vec3, a: number, b: number, c: number): number => {
+    const [l, m, n] = [p[a], p[b], p[c]];
+    return Math.hypot(q[0] - (l[0] + m[0] + n[0]) / 3, q[1] - (l[1] + m[1] + n[1]) / 3, q[2] - (l[2] + m[2] + n[2]) / 3);
   };
   const add = (uv: Pair, q: Vec3): number => {
     at.push(uv);
@@ -91,10 +96,10 @@ export function patchOver(rings: readonly Pair[][], points: readonly Vec3[], sur
     let given = 0; // how far an edge of the outline is off: no point inside can mend that
     let found: { uv: Pair; q: Vec3 } | undefined;
     for (let i = 0; i < 3; i++) {
-      const pair = [corners[i], corners[(i + 1) % 3]];
-      const uv = middle(pair[0], pair[1]);
+      const [a, b] = [corners[i], corners[(i + 1) % 3]];
+      const uv = middle(a, b);
       const q = surface(uv);
-      const off = offChord(q, pair);
+      const off = offChord(q, a, b);
       if (twin[t + i] < 0) given = Math.max(given, off);
       else if (off > worst) {
         worst = off;
@@ -103,12 +108,12 @@ export function patchOver(rings: readonly Pair[][], points: readonly Vec3[], sur
       }
     }
     if (!found) {
-      const uv: Pair = [0, 1].map((k) => (at[corners[0]][k] + at[corners[1]][k] + at[corners[2]][k]) / 3) as Pair;
+      const [a, b, c] = corners;
+      const uv: Pair = [(at[a][0] + at[b][0] + at[c][0]) / 3, (at[a][1] + at[b][1] + at[c][1]) / 3];
       const q = surface(uv);
-      if (offChord(q, corners) <= tol * 1.5 + given) continue;
+      if (offFace(q, a, b, c) <= tol * 1.5 + given) continue;
       // three triangles about the new point
       const v = add(uv, q);
-      const [a, b, c] = corners;
       const [bc, ca] = [twin[t + 1], twin[t + 2]];
       idx[t + 2] = v;
       const s = triangle(b, c, v);

@@ -55,11 +55,10 @@ const ST = {
   log: [] as string[], // what the tests look at
 };
 
-const { settings } = installDialogs('toy', 'Toy');
-
 // ---- commands -------------------------------------------------------------------------------------
 
 const commands = createCommands('toy');
+const { settings } = installDialogs('toy', 'Toy', commands);
 const problems = createProblems('toy');
 publishProblems(problems);
 

@@ -145,6 +145,20 @@ export function boxes(count: number): Made {
   return made;
 }
 
+/// The same model many times side by side, on a storey of its own each.
+export function repeat(made: Made, times: number, step: [number, number]): Made {
+  const all: Made = { pieces: [], classOf: new Map(), storeyOf: new Map() };
+  const span = Math.max(...made.classOf.keys()) + 1;
+  const row = Math.ceil(Math.sqrt(times));
+  for (let copy = 0; copy < times; copy++) {
+    const by = [(copy % row) * step[0], 0, Math.floor(copy / row) * step[1]];
+    for (const [id, cls] of made.classOf) all.classOf.set(id + copy * span, cls);
+    for (const [id, storey] of made.storeyOf) all.storeyOf.set(id + copy * span, storey < 0 ? storey : storey + copy * span);
+    for (const piece of made.pieces) all.pieces.push({ ...piece, id: piece.id + copy * span, pos: piece.pos.map((value, i) => value + by[i % 3]) });
+  }
+  return all;
+}
+
 export function modelOf({ pieces, classOf, storeyOf }: Made, mi = 0): LoadedModel {
   const builder = new BatchBuilder(mi * KEY_SPAN, storeyOf);
   for (const piece of pieces) builder.add(piece);

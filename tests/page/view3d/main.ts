@@ -1,5 +1,5 @@
 /// The 3D view alone on a page, for page tests and for looking at it while building it:
-/// `npx vite --config tests/page/view3d/vite.config.ts`, then ?model=house, ?model=50000 for so many boxes, or
+/// `npx vite --config tests/page/view3d/vite.config.ts`, then ?model=house, ?model=village, ?model=50000 for so many boxes, or
 /// ?file=ADDRESS of an IFC file that the server can reach.
 
 import * as engine from '../../../bim/ifc/engine';
@@ -13,7 +13,7 @@ import { Viewer3D } from '../../../bim/view3d/viewer';
 import { english } from '../../../shell/texts/english';
 import { init, t } from '../../../shell/texts/i18n';
 import { fmtLen, lenMark } from '../../../shell/units/display';
-import { boxes, house, modelOf } from './house';
+import { boxes, house, modelOf, repeat } from './house';
 
 init('en', undefined, english);
 const query = new URLSearchParams(location.search);
@@ -32,6 +32,7 @@ viewer.onEdgesReady = () => (document.body.dataset.edges = 'ready');
 const file = query.get('file');
 const wanted = query.get('model') ?? 'house';
 if (file) void open(file);
+else if (wanted === 'village') viewer.setModel(modelOf(repeat(house(), 100, [17, 16])));
 else if (wanted !== 'none') viewer.setModel(modelOf(Number(wanted) ? boxes(Number(wanted)) : house()));
 
 async function open(address: string): Promise<LoadedModel> {
@@ -43,7 +44,7 @@ async function open(address: string): Promise<LoadedModel> {
   return model;
 }
 
-const tools = { ST, section, toggleSection: () => toggleSection(ST), viewer, boxes, house, modelOf, open };
+const tools = { ST, section, toggleSection: () => toggleSection(ST), viewer, boxes, house, modelOf, repeat, open };
 declare global {
   var view3d: typeof tools;
 }

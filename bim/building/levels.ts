@@ -1,0 +1,95 @@
+/// The storeys of a model as levels: sorted from the lowest up, each with a height. Everything that is drawn
+/// stands on one. The list is read anew on every call, so a storey written earlier in the same run is in it.
+
+import { refuse } from '../../base/refusal';
+import type { ModelWriter } from '../write/writer';
+
+export interface Level {
+  id: number; // express id
+  guid: string;
+  name: string;
+  elevation: number; // mm, where the storey's placement really is; its Elevation attribute is not read
+  height: number; // mm, always above 0
+  own: boolean; // the storey carries the level property set
+}
+
+export interface LevelOptions {
+  name: string;
+  elevation: number; // mm, in the world
+  height?: number; // mm
+  guid?: string;
+}
+
+export const LEVEL_PSET = 'Orvane_Level';
+export const DEFAULT_HEIGHT = 3000; // mm
+
+/// The least height that follows from the gap to the next storey.
+const LEAST_GAP = 1000; // mm
+
+export function readLevels(w: ModelWriter): Level[] {
+  const levels = w.index.ofType('IFCBUILDINGSTOREY').map((id): Level => {
+    const text = (attribute: string) => w.read.str(w.read.a(id, attribute)) || undefined;
+    const set = w.readPset(id, LEVEL_PSET);
+    const height = set?.Height;
+    return {
+      id,
+      guid: text('GlobalId') ?? '',
+      name: text('Name') ?? text('LongName') ?? `#${id}`,
+      elevation: w.storeyWorld(id)[14],
+      height: typeof height === 'number' && height > 0 ? height * w.unitMm : 0,
+      own: set !== null,
+    };
+  });
+  levels.sort((a, b) => a.elevation - b.elevation || a.id - b.id);
+
+  levels.forEach((level, i) => {
+    if (level.height) return;
+    const next = levels[i + 1];
+    if (next) level.height = Math.max(LEAST_GAP, next.elevation - level.elevation);
+    else level.height = levels[i - 1]?.height ?? DEFAULT_HEIGHT;
+  });
+  return levels;
+}
+
+/// The level after one in the sorted list, or null.
+export function levelAbove(levels: readonly Level[], id: number): Level | null {
+  const at = levels.findIndex((level) => level.id === id);
+  return at < 0 ? null : (levels[at + 1] ?? null);
+}
+
+/// The next level that really lies higher: two storeys may share an elevation.
+export function levelHigher(levels: readonly Level[], id: number): Level | null {
+  const level = levels.find((each) => each.id === id);
+  return (level && levels.find(({ elevation }) => elevation > level.elevation)) ?? null;
+}
+
+/// Writes a storey under the building.
+export function addLevel(w: ModelWriter, { name, elevation, height = DEFAULT_HEIGHT, guid }: LevelOptions): { id: number; guid: string } {
+  const building = buildingOf(w) ?? refuse('model.err.nobuilding');
+  const parent = w.read.r(building.id, 'ObjectPlacement') ?? null;
+  const base = parent === null ? 0 : w.relWorldZ(parent);
+  const globalId = w.gid(guid);
+  const id = w.makeNamed('IFCBUILDINGSTOREY', {
+    GlobalId: globalId,
+    OwnerHistory: w.ownerHistory(),
+    Name: w.L(name),
+    ObjectPlacement: w.H(w.placeAt(parent, 0, 0, elevation - base)),
+    CompositionType: w.E('ELEMENT'),
+    Elevation: w.round(w.u(elevation)),
+  });
+  w.noteGuid(globalId, id);
+  if (building.rel !== null) w.append(building.rel, 'RelatedObjects', id);
+  else w.joinRelation('IFCRELAGGREGATES', 'RelatedObjects', id, 'RelatingObject', building.id);
+  w.upsertPset(id, LEVEL_PSET, [['Height', 'IFCPOSITIVELENGTHMEASURE', w.round(w.u(height))]]);
+  return { id, guid: w.guidOf(id) ?? '' };
+}
+
+/// The building that new storeys go under, with the relation that lists its storeys, or null.
+export function buildingOf(w: ModelWriter): { id: number; rel: number | null } | null {
+  for (const rel of w.index.ofType('IFCRELAGGREGATES')) {
+    const whole = w.read.r(rel, 'RelatingObject');
+    if (whole !== undefined && w.file.type(whole) === 'IFCBUILDING') return { id: whole, rel };
+  }
+  const [id] = w.index.ofType('IFCBUILDING');
+  return id === undefined ? null : { id, rel: null };
+}

@@ -1,0 +1,100 @@
+/// What the building tools keep on their elements: property sets of their own, with lengths in the file's
+/// unit. Readers here take whatever is stored and never throw; a value that does not read is as if missing.
+
+import type { Point, Polygon } from '../../base/plane';
+import type { Value } from '../ifc/geometry/context';
+import type { Row } from '../write/line-writer';
+import type { ModelWriter } from '../write/writer';
+
+export class OwnSet {
+  constructor(
+    private readonly values: ReadonlyMap<string, Value>,
+    private readonly w: ModelWriter,
+  ) {}
+
+  has(name: string): boolean {
+    return this.values.has(name);
+  }
+
+  text(name: string): string {
+    return this.w.read.str(this.values.get(name)) ?? '';
+  }
+
+  number(name: string): number | undefined;
+  number(name: string, missing: number): number;
+  number(name: string, missing?: number): number | undefined {
+    return this.w.read.num(this.values.get(name)) ?? missing;
+  }
+
+  /// A length in millimetres.
+  length(name: string): number | undefined;
+  length(name: string, missing: number): number;
+  length(name: string, missing?: number): number | undefined {
+    const value = this.w.read.num(this.values.get(name));
+    return value === undefined ? missing : value * this.w.unitMm;
+  }
+
+  /// True for the boolean, and for T, .T. and true as text.
+  yes(name: string): boolean {
+    const value = this.values.get(name);
+    return this.w.read.bool(value) ?? /^(\.?t\.?|true)$/i.test(this.w.read.str(value) ?? '');
+  }
+
+  point(x: string, y: string): Point {
+    return [this.length(x, 0), this.length(y, 0)];
+  }
+
+  /// Points written as "x,y;x,y". Entries that are not two numbers are left out.
+  points(name: string): Point[] {
+    return parsePoints(this.text(name), this.w.unitMm);
+  }
+}
+
+/// An element's set of a name, or null.
+export function ownSet(w: ModelWriter, id: number, name: string): OwnSet | null {
+  const { read } = w;
+  const found = w.defs(id).findLast(({ def }) => read.str(read.a(def, 'Name')) === name);
+  if (!found) return null;
+  const properties = read.refs(read.a(found.def, 'HasProperties'));
+  return new OwnSet(new Map(properties.map((id) => [read.str(read.a(id, 'Name')) ?? '', read.a(id, 'NominalValue')])), w);
+}
+
+export function parsePoints(text: string, unitMm: number): Point[] {
+  return text.split(';').flatMap((entry) => {
+    const numbers = entry.split(',').map((part) => (part.trim() ? Number(part) : NaN));
+    return numbers.length === 2 && numbers.every(Number.isFinite) ? [[numbers[0] * unitMm, numbers[1] * unitMm] as Point] : [];
+  });
+}
+
+export const pointsText = (w: ModelWriter, points: Polygon): string =>
+  points.map(([x, y]) => `${w.round(w.u(x))},${w.round(w.u(y))}`).join(';');
+
+// Rows, from millimetres
+
+export const lengthRow = (w: ModelWriter, name: string, mm: number): Row => [name, 'IFCLENGTHMEASURE', w.round(w.u(mm))];
+export const sizeRow = (w: ModelWriter, name: string, mm: number): Row => [name, 'IFCPOSITIVELENGTHMEASURE', w.round(w.u(mm))];
+export const textRow = (name: string, text: string): Row => [name, 'IFCTEXT', text];
+export const labelRow = (name: string, text: string): Row => [name, 'IFCLABEL', text];
+export const idRow = (name: string, text: string): Row => [name, 'IFCIDENTIFIER', text];
+export const numberRow = (w: ModelWriter, name: string, value: number, decimals = 4): Row => [name, 'IFCREAL', w.round(value, decimals)];
+export const booleanRow = (name: string, value: boolean): Row => [name, 'IFCBOOLEAN', value];
+
+// What an element was last written from
+
+/// Rounding to this step, with the steps' borders moved off the sizes that people use, so that the last digits
+/// of a calculation never change a key.
+const STEP = 0.01; // mm
+const BORDER = 0.00317;
+
+/// A short text that is equal when everything given is equal, lengths after rounding.
+export function shapeKey(...parts: unknown[]): string {
+  const text = JSON.stringify(parts, (_, value: unknown) => (typeof value === 'number' ? Math.floor((value + BORDER) / STEP) : value));
+  // two FNV-1a sums with different starts
+  let [a, b] = [0x811c9dc5, 0x9747b28c];
+  for (let i = 0; i < text.length; i++) {
+    const code = text.charCodeAt(i);
+    a = Math.imul(a ^ code, 0x01000193);
+    b = Math.imul(b ^ code, 0x01000193) ^ (b >>> 15);
+  }
+  return (a >>> 0).toString(36).padStart(7, '0') + (b >>> 0).toString(36).padStart(7, '0');
+}
