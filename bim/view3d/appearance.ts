@@ -1,17 +1,18 @@
 /// How the models are dressed: the selection, colours laid over elements, see-through models, display modes
 /// and looks. A colour set for an element lies over the look; the selection lies over both.
 
-import { BufferAttribute, Color, type MeshLambertMaterial, SRGBColorSpace } from 'three';
+import { BufferAttribute, Color, SRGBColorSpace } from 'three';
 import { eachRun } from '../model/bounds';
-import { KEY_SPAN, type LoadedModel, type ModelBatch } from '../model/types';
+import { KEY_SPAN, type LoadedModel, type ModelBatch, type Rgba } from '../model/types';
 import { Highlight } from './highlight';
-import type { BatchMesh, ModelLayer } from './layers';
+import type { ModelLayer } from './layers';
 import { cleanLook, type Look, PASS_LOOKS } from './looks3d';
 import { LookPass } from './look-pass';
 import type { DisplayMode } from './models';
 import { PreviewStage } from './preview';
 
-const CLAY = new Color().setRGB(0.86, 0.83, 0.78, SRGBColorSpace);
+/// What some looks paint everything solid with.
+const PAINTS: Partial<Record<Look, Rgba>> = { clay: [0.86, 0.83, 0.78, 1], ink: [1, 1, 1, 1] };
 
 /// A moving view draws the looks of the pass only up to this many triangles.
 export const TRI_BUDGET = 3_000_000;
@@ -80,7 +81,7 @@ export class LookStage extends PreviewStage {
 
   override setModel(model: LoadedModel, mi?: number, markers?: ModelBatch[]): ModelLayer {
     const layer = super.setModel(model, mi, markers);
-    for (const mesh of layer.meshes) this.paintMesh(mesh);
+    this.paintLayer(layer);
     return layer;
   }
 
@@ -104,7 +105,7 @@ export class LookStage extends PreviewStage {
   setColors(map: ReadonlyMap<number, string> | null | undefined): void {
     this.colorMap = map?.size ? map : null;
     this.colored = new Set(map?.keys());
-    for (const mesh of this.meshes) this.paintMesh(mesh);
+    for (const layer of this.layers.values()) this.paintLayer(layer);
     this.render();
   }
 
@@ -148,7 +149,7 @@ export class LookStage extends PreviewStage {
 
   /// Paints what is solid in one matte colour, or gives the models back their own.
   applyClay(): void {
-    for (const mesh of this.meshes) this.paintMesh(mesh);
+    for (const layer of this.layers.values()) this.paintLayer(layer);
   }
 
   /// Draws the look, or plainly while a large model moves. `force` is for a picture, which always gets the look.
@@ -169,36 +170,29 @@ export class LookStage extends PreviewStage {
     super.paint(force);
   }
 
-  /// Gives a batch its colour: one for all, or one per corner when some of its elements have their own.
-  private paintMesh(mesh: BatchMesh): void {
-    const { geometry, userData } = mesh;
-    const { batch } = userData;
-    const material = mesh.material[0] as MeshLambertMaterial;
-    const base = new Color().setRGB(batch.color[0], batch.color[1], batch.color[2], SRGBColorSpace);
-    if (batch.color[3] >= 0.999) {
-      if (this.look === 'clay') base.copy(CLAY);
-      if (this.look === 'ink') base.setRGB(1, 1, 1);
-    }
-
-    let colors: Uint16Array | undefined;
+  /// Gives the batches of a layer their colours: one for all, or one per corner where some elements have
+  /// their own.
+  private paintLayer(layer: ModelLayer): void {
     const own = new Color();
-    if (this.colorMap && !batch.space) {
-      const { v0, vn } = batch.elems;
-      eachRun(batch.elems.ids, this.colored, (run, key) => {
-        colors ??= filled(new Uint16Array(batch.positions.length), base);
-        own.setStyle(this.colorMap!.get(key)!, SRGBColorSpace);
-        filled(colors.subarray(v0[run] * 3, (v0[run] + vn[run]) * 3), own);
-      });
+    for (const mesh of layer.meshes) {
+      const { batch } = mesh.userData;
+      if (batch.space) continue;
+      const solid = batch.color[3] >= 0.999;
+      const color = (solid && PAINTS[this.look]) || batch.color;
+      let colors: Uint16Array | undefined;
+      if (this.colorMap) {
+        const { ids, v0, vn } = batch.elems;
+        eachRun(ids, this.colored, (run, key) => {
+          colors ??= filled(new Uint16Array(batch.positions.length), own.setRGB(color[0], color[1], color[2], SRGBColorSpace));
+          own.setStyle(this.colorMap!.get(key)!, SRGBColorSpace);
+          filled(colors.subarray(v0[run] * 3, (v0[run] + vn[run]) * 3), own);
+        });
+      }
+      mesh.material = [this.faceOf(layer.faces, color, !!colors), mesh.material[1]];
+      if (colors) mesh.geometry.setAttribute('color', new BufferAttribute(colors, 3, true));
+      else mesh.geometry.deleteAttribute('color');
     }
-    if (material.vertexColors !== !!colors) material.needsUpdate = true;
-    material.vertexColors = !!colors;
-    if (colors) {
-      material.color.setRGB(1, 1, 1);
-      geometry.setAttribute('color', new BufferAttribute(colors, 3, true));
-    } else {
-      if (!batch.space) material.color.copy(base);
-      geometry.deleteAttribute('color');
-    }
+    this.dress(layer);
   }
 }
 

@@ -2,7 +2,7 @@
 /// is hidden: as long as nothing is ghosted or isolated, a batch keeps its index, and the triangles of
 /// hidden elements are blanked in place.
 
-import { Box3, BufferAttribute, BufferGeometry, Group, LineSegments, type Material, Mesh, Sphere, Vector3 } from 'three';
+import { Box3, BufferAttribute, BufferGeometry, Group, LineSegments, type Material, Mesh, type MeshLambertMaterial, Sphere, Vector3 } from 'three';
 import type { MeshBVH } from 'three-mesh-bvh';
 import { eachRun } from '../model/bounds';
 import type { BatchEdges } from '../model/edges';
@@ -39,6 +39,7 @@ export interface ModelLayer {
   edgesReady: boolean;
   seeThrough: number; // 0 to 1
   hiddenStoreys: Set<number>;
+  faces: Map<string, MeshLambertMaterial>; // by colour: batches of one colour share theirs
 }
 
 export function batchMesh(batch: ModelBatch, materials: Material[], marker = false): BatchMesh {

@@ -40,10 +40,12 @@ export const GHOSTED = 0.1; // opacity of ghosted faces
 /// Rooms are drawn as a hint of volume.
 export const SPACE: Rgba = [0.42, 0.6, 0.84, 0.16];
 
-export function faceMaterial([r, g, b, a]: Rgba): MeshLambertMaterial {
+/// With `tinted`, the colour comes from the corners.
+export function faceMaterial([r, g, b, a]: Rgba, tinted = false): MeshLambertMaterial {
   const clear = a < 0.999;
-  const material = new MeshLambertMaterial({
-    color: new Color().setRGB(r, g, b, SRGBColorSpace),
+  return new MeshLambertMaterial({
+    color: tinted ? 0xffffff : new Color().setRGB(r, g, b, SRGBColorSpace),
+    vertexColors: tinted,
     side: DoubleSide,
     transparent: clear,
     opacity: clear ? Math.max(a, 0.08) : 1,
@@ -53,7 +55,6 @@ export function faceMaterial([r, g, b, a]: Rgba): MeshLambertMaterial {
     polygonOffsetFactor: 1,
     polygonOffsetUnits: 2,
   });
-  return material;
 }
 
 export function ghostMaterial(color: Color): MeshLambertMaterial {

@@ -1,10 +1,10 @@
 /// The open models in the scene: one layer each, made from its display batches, and what of them is shown.
 /// Edge lines are filled in once a model is up, batch by batch, between frames.
 
-import { Box3, Color, DoubleSide, Group, type Material, Matrix4, type Mesh, MeshDepthMaterial, Vector3 } from 'three';
+import { Box3, Color, DoubleSide, Group, type Material, Matrix4, type Mesh, MeshDepthMaterial, type MeshLambertMaterial, Vector3 } from 'three';
 import { boundsMapOf, boundsOf, type Box } from '../model/bounds';
 import { batchEdgesAsync } from '../model/edges';
-import { KEY_SPAN, type LoadedModel, type ModelBatch } from '../model/types';
+import { KEY_SPAN, type LoadedModel, type ModelBatch, type Rgba } from '../model/types';
 import { Visibility } from '../model/visibility';
 import { ClipStage } from './clipping';
 import { type BatchMesh, batchMesh, type EdgeLines, edgeLines, fillLines, freeObject, type ModelLayer, showBatch, showLines } from './layers';
@@ -86,9 +86,10 @@ export class ModelStage extends ClipStage {
     const ghost = this.clipped(ghostMaterial(this.colors.cap));
     const lineMaterials = [0.8, 0.16].map((opacity) => this.clipped(edgeMaterial(this.colors.edge, opacity, this.edgePixels)));
     const jobs: ModelLayer['edgeJobs'] = [];
+    const faces: ModelLayer['faces'] = new Map();
     const meshOf = (marker: boolean) => (batch: ModelBatch) => {
       const color = batch.space ? SPACE : batch.color;
-      const mesh = batchMesh(batch, [this.clipped(faceMaterial(color)), ghost], marker);
+      const mesh = batchMesh(batch, [this.faceOf(faces, color), ghost], marker);
       const clear = color[3] < 0.999;
       mesh.castShadow = !clear;
       mesh.receiveShadow = !batch.space;
@@ -124,7 +125,16 @@ export class ModelStage extends ClipStage {
       edgesReady: false,
       seeThrough: 0,
       hiddenStoreys: new Set(),
+      faces,
     };
+  }
+
+  /// Drawing many batches is quick when they share their material.
+  protected faceOf(faces: ModelLayer['faces'], color: Rgba, tinted = false): MeshLambertMaterial {
+    const name = tinted ? `tinted ${color[3]}` : color.join();
+    let face = faces.get(name);
+    if (!face) faces.set(name, (face = this.clipped(faceMaterial(color, tinted))));
+    return face;
   }
 
   /// Frees a layer. Late edges and picking trees find that it is no longer in `layers`, or its meshes dead.
@@ -135,6 +145,7 @@ export class ModelStage extends ClipStage {
       mesh.userData.fullTree = undefined;
     }
     for (const object of [...layer.meshes, ...layer.edges, ...layer.markers, ...layer.markerLines]) freeObject(object);
+    for (const face of layer.faces.values()) face.dispose();
     layer.group.removeFromParent();
   }
 

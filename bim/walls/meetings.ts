@@ -74,7 +74,9 @@ export function findMeetings(walls: readonly MeetingWall[], grid = bodyGrid(wall
     grid.near(p[0], p[1], p[0], p[1], (host) => {
       if (host === wallOfEnd(end) || cornerOf.get(end)?.some((other) => wallOfEnd(other) === host)) return;
       const place = onBody(walls[host], p);
-      if (place) found.push({ end, host, off: Math.abs(place.off), sine: Math.abs(cross(outward(walls, end), walls[host].g.tan(place.s))) });
+      // where two ends lie together, the other one being free leaves no join with its wall at all
+      const atFree = [2 * host, 2 * host + 1].some((other) => isFree(walls, other) && distance(p, endPoint(walls, other)) <= TOUCHING);
+      if (place && !atFree) found.push({ end, host, off: Math.abs(place.off), sine: Math.abs(cross(outward(walls, end), walls[host].g.tan(place.s))) });
     });
     if (found.length) stops.set(end, found);
   }

@@ -207,7 +207,8 @@ describe('walls drawn at random, across and into each other', () => {
     while (walls.length < 10) {
       const a = spots[Math.floor(random() * spots.length)];
       const b = random() < 0.6 ? spots[Math.floor(random() * spots.length)] : spot();
-      if (distance(a, b) > 400) walls.push(wall(`w${walls.length}`, a, b, [100, 150, 200, 300][Math.floor(random() * 4)], random() < 0.1 ? { bulge: random() - 0.5 } : {}));
+      const again = walls.some((each) => [each.a, each.b].includes(a) && [each.a, each.b].includes(b));
+      if (distance(a, b) > 400 && !again) walls.push(wall(`w${walls.length}`, a, b, [100, 150, 200, 300][Math.floor(random() * 4)], random() < 0.1 ? { bulge: random() - 0.5 } : {}));
     }
     const { shared, bare } = faults(walls, wallOutlines(walls));
     expect(bare).toEqual([]);

@@ -10,12 +10,12 @@ import type { PathPoint } from '../../base/arcs';
 import { BoxGrid } from '../../base/box-grid';
 import { subtractPolygons } from '../../base/overlay';
 import {
-  along, angleOf, boxOf, cross, direction, distance, dot, inPolygon, mix, mul, perimeterOf, polygonArea, segmentDistance, sub, TAU, unit,
+  along, angleOf, boxOf, cross, direction, distance, dot, inPolygon, meetLines, mix, mul, perimeterOf, polygonArea, segmentDistance, sub, TAU, unit,
   wholeTurn, type Point,
 } from '../../base/plane';
 import { clean, faceOf, meetFaces, prepare, type Face, type Prepared } from './faces';
 import {
-  bodyGrid, endPoint, findMeetings, firstOf, onBody, outward, wallOfEnd, type EndId, type Meetings, type MeetingWall,
+  bodyGrid, endPoint, findMeetings, firstOf, onBody, outward, TOUCHING, wallOfEnd, type EndId, type Meetings, type MeetingWall,
 } from './meetings';
 import { facesAt } from './taper';
 import type { Wall, WallJoin, WallPlan } from './wall';
@@ -43,6 +43,8 @@ const SHARP = 5.3;
 const BEND = 0.0087; // radians, half a degree
 /// Overlaps that are narrower do not count.
 const HAIR = 0.05; // mm
+/// Corners this close together are one where an outline is cut.
+const FINE = 0.01; // mm
 
 export function wallOutlines(list: readonly OutlineWall[]): Map<string, Outline> {
   const twins = stackTwins(list);
@@ -171,11 +173,22 @@ class Outlines {
     }
     const order = ends.map((end) => ({ end, at: wholeTurn(angleOf(outward(walls, end))) })).sort((p, q) => p.at - q.at);
     const sorted = order.map(({ end }) => end);
-    const hub = mul(ends.reduce<Point>((sum, end) => along(sum, endPoint(walls, end), 1), [0, 0]), 1 / ends.length);
+    const hub = this.middleOf(ends);
     const gapAfter = (i: number) => wholeTurn(order[(i + 1) % order.length].at - order[i].at) || TAU;
     const star = this.rough.has(ends) ? null : this.star(sorted, hub, gapAfter);
     const caps = star ?? (this.rough.add(ends), this.roughCorner(sorted, gapAfter));
     sorted.forEach((end, i) => (this.caps[end] = caps[i]));
+  }
+
+  /// The middle of a corner: where the axes of two walls meet, which need not be where they were drawn to.
+  private middleOf(ends: EndId[]): Point {
+    const [p, q] = ends.map((end) => endPoint(this.walls, end));
+    if (ends.length === 2 && distance(p, q) > TOUCHING) {
+      const [d, e] = ends.map((end) => outward(this.walls, end));
+      const meeting = Math.abs(cross(d, e)) > 0.1 ? meetLines(p, d, q, e) : null;
+      if (meeting) return meeting;
+    }
+    return mul(ends.reduce<Point>((sum, end) => along(sum, endPoint(this.walls, end), 1), [0, 0]), 1 / ends.length);
   }
 
   /// The walls round a corner share the lines from its middle to where their faces meet.
@@ -189,7 +202,9 @@ class Outlines {
     if (meets.some((each) => each === null)) return null;
     const sides = meets as { left: Arm; right: Arm; stepped: boolean }[];
     if (ends.length === 2) this.butt(ends, sides, gapAfter(0) < Math.PI ? 0 : 1);
-    const viaHub = ends.length > 2 || sides.some(({ stepped }) => stepped);
+    // the middle of two walls in line adds nothing to the line across them
+    const [p, q] = sides.map(({ left }) => sub(left[0], hub));
+    const viaHub = ends.length > 2 || (sides.some(({ stepped }) => stepped) && Math.abs(cross(p, q)) > 1e-6 * Math.hypot(...p) * Math.hypot(...q));
     return ends.map((_, i) => [...sides[(i + ends.length - 1) % ends.length].right.toReversed(), ...(viaHub ? [hub] : []), ...sides[i].left]);
   }
 
@@ -317,7 +332,7 @@ class Outlines {
     return this.polygonOf(i) ?? [start[0], end[1], end[0], start[1]];
   }
 
-  /// Gives what two outlines share to one of them. Most outlines have nothing to share.
+  /// Gives what outlines share to one of them. Most outlines have nothing to share.
   private apart(polygons: Outline[]): Outline[] {
     const boxes = new Float64Array(polygons.length * 4);
     polygons.forEach((polygon, i) => {
@@ -325,25 +340,30 @@ class Outlines {
       boxes.set([x0 + HAIR, y0 + HAIR, x1 - HAIR, y1 - HAIR], i * 4);
     });
     const grid = new BoxGrid(boxes);
-    const cutters = new Map<number, number[]>();
+    const cutters = new Map<number, Set<number>>(); // the walls that each one loses to
     polygons.forEach((polygon, i) => {
       grid.near(boxes[i * 4], boxes[i * 4 + 1], boxes[i * 4 + 2], boxes[i * 4 + 3], (j) => {
         if (j <= i || !overlaps(polygon, polygons[j])) return;
         const [cut, by] = this.runsThrough(i, j) ? [j, i] : [i, j];
         const list = cutters.get(cut);
-        if (list) list.push(by);
-        else cutters.set(cut, [by]);
+        if (list) list.add(by);
+        else cutters.set(cut, new Set([by]));
       });
     });
+    const loses = (i: number, to: number) => !!cutters.get(i)?.has(to);
     return polygons.map((polygon, i) => {
-      const others = cutters.get(i);
-      return others ? this.cut(i, polygon, others.map((j) => polygons[j])) : polygon;
+      const others = [...(cutters.get(i) ?? [])].flatMap((j) => {
+        // three walls may each lose to the next: what all of them share is then left to one
+        const next = [...(cutters.get(j) ?? [])].filter((k) => loses(k, i) && firstOf(this.walls, firstOf(this.walls, i, j), k) === i);
+        return next.length ? subtractPolygons(polygons[j], next.map((k) => polygons[k]), FINE).map(({ poly }) => poly) : [polygons[j]];
+      });
+      return others.length ? this.cut(i, polygon, others) : polygon;
     });
   }
 
-  private cut(i: number, polygon: Outline, others: Outline[]): Outline {
+  private cut(i: number, polygon: Outline, others: Point[][]): Outline {
     const { g } = this.walls[i];
-    const pieces = subtractPolygons(polygon, others, 0.01)
+    const pieces = subtractPolygons(polygon, others, FINE)
       .map(({ poly, holes }) => holes.reduce(link, poly))
       .filter((piece) => polygonArea(piece) > HAIR * perimeterOf(piece));
     // a wall that lies wholly in others still has its outline

@@ -20,6 +20,7 @@ async function copyOf(file: string): Promise<string> {
 test.skipIf(!hasData)('a storey is hidden, a wall renamed, undone, done again and saved as one changed line', async () => {
   const file = await copyOf(house);
   const { page } = await openApp({ files: [file] });
+  page.setDefaultTimeout(10_000);
   const tree = page.getByRole('tree', { name: 'Model' });
   const ground = tree.getByRole('treeitem', { name: /Ground Floor/ });
   await ground.waitFor();
