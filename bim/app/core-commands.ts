@@ -2,6 +2,7 @@
 /// shows. All others come with their features.
 
 import { dispose, type Dispose } from '../../base/dispose';
+import { Refusal } from '../../base/refusal';
 import { t } from '../../shell/texts/i18n';
 import type { Core } from './context';
 import { keepEdits, saveEntry, unsaved } from './saving';
@@ -73,6 +74,26 @@ export function installCoreCommands(core: Core, close: () => Promise<void>): Dis
     for (const id of ids) parts.push(ribbon.add({ id: id.replace('*', ''), group, big: id.endsWith('*') }));
   }
   return dispose(...parts);
+}
+
+/// Deleting, unless the editing tools have brought a fuller one.
+export function installDelete({ app }: Core): Dispose {
+  const { ST, commands, ribbon } = app;
+  if (commands.get('edit.delete')) return () => {};
+  const ids = () => [...ST.viewer.selection].filter((key) => app.entryOf(key) === app.cur()).map((key) => key - app.cur()!.model.keyBase);
+  const run = () =>
+    app.edit((editor) => {
+      const label = t('edit.deleted', { n: ids().length });
+      const { removed, refused } = editor.removeElements(ids(), { label });
+      if (removed.length) app.select([]);
+      if (refused.length && !removed.length) throw new Refusal(`edit.refused.${refused[0].why || 'not-element'}`);
+      app.status(label, false, true);
+    });
+  const why = () => (!app.cur() ? t('app.why.nomodel') : ids().length ? '' : t('app.why.noselection'));
+  return dispose(
+    commands.add({ id: 'edit.delete', label: 'edit.delete', icon: 'trash', keys: 'Delete', run, why }),
+    ribbon.add({ id: 'edit.delete', group: 'modify' }),
+  );
 }
 
 /// Closes every model and gives the person a clean page. Nothing happens when they go on editing.

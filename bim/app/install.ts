@@ -14,7 +14,7 @@ import { mountViewCube } from '../view3d/view-cube-ui';
 import { Viewer3D } from '../view3d/viewer';
 import { createAdapter } from './adapter';
 import { createCore, wordsOf } from './context';
-import { closeModels, installCoreCommands } from './core-commands';
+import { closeModels, installCoreCommands, installDelete } from './core-commands';
 import { createFederation } from './federation';
 import { createModelPanel } from './model-panel-ui';
 import { openIfcModel } from './open-ifc';
@@ -78,6 +78,7 @@ export async function installApplication({ root, host, commands }: { root: HTMLE
   app.palettes.add({ id: 'model', label: 'panel.model', icon: 'stack-2', side: 'left', element: model.element, actions: [add] });
   app.palettes.add({ id: 'panel', label: 'panel.properties', icon: 'list-details', side: 'right', element: properties.element });
   await installRooms(app);
+  installDelete(core);
   app.palettes.add({ id: 'lists', label: 'panel.lists', icon: 'list-check', side: 'left', element: model.lists, with: 'views' });
 
   ST.workspace = mountWorkspaces(createAdapter(core), core.listViews, (id, block) => commands.execute(id, { block }), {

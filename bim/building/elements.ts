@@ -71,3 +71,17 @@ export function rename(w: ModelWriter, id: number, name: string, objectType?: st
   if (objectType !== undefined) line.ObjectType = w.L(objectType);
   w.write(line);
 }
+
+/// The outline of an element's first solid in its own plan, in mm, when it stands upright on a polygon.
+export function bodyOutline(w: ModelWriter, id: number): Point[] {
+  const { read } = w;
+  const solid = w.bodyItemsOf(id)[0];
+  const profile = read.r(solid, 'SweptArea');
+  const curve = read.r(profile, 'OuterCurve');
+  if (w.file.type(curve ?? 0) !== 'IFCPOLYLINE') return [];
+  const points = read.refs(read.a(curve, 'Points')).map((point): Point => {
+    const [x, y] = read.point(point);
+    return [x * w.unitMm, y * w.unitMm];
+  });
+  return points.slice(0, -1); // closed
+}

@@ -69,15 +69,69 @@ export function parsePoints(text: string, unitMm: number): Point[] {
 export const pointsText = (w: ModelWriter, points: Polygon): string =>
   points.map(([x, y]) => `${w.round(w.u(x))},${w.round(w.u(y))}`).join(';');
 
-// Rows, from millimetres
+// Fields: how the values of a record stand in a set. One table of them reads and writes an element's settings.
 
-export const lengthRow = (w: ModelWriter, name: string, mm: number): Row => [name, 'IFCLENGTHMEASURE', w.round(w.u(mm))];
-export const sizeRow = (w: ModelWriter, name: string, mm: number): Row => [name, 'IFCPOSITIVELENGTHMEASURE', w.round(w.u(mm))];
-export const textRow = (name: string, text: string): Row => [name, 'IFCTEXT', text];
-export const labelRow = (name: string, text: string): Row => [name, 'IFCLABEL', text];
-export const idRow = (name: string, text: string): Row => [name, 'IFCIDENTIFIER', text];
-export const numberRow = (w: ModelWriter, name: string, value: number, decimals = 4): Row => [name, 'IFCREAL', w.round(value, decimals)];
-export const booleanRow = (name: string, value: boolean): Row => [name, 'IFCBOOLEAN', value];
+export interface Field<T> {
+  name: string; // of the property
+  type: string;
+  read: (set: OwnSet) => T;
+  write: (value: T, w: ModelWriter) => string | number | boolean;
+}
+
+export type Fields = Record<string, Field<never>>;
+export type ValuesOf<F> = { [K in keyof F]: F[K] extends Field<infer T> ? T : never };
+
+const lengths = (type: string) => <M extends number | null>(name: string, missing: M): Field<number | M> => ({
+  name,
+  type,
+  read: (set) => set.length(name) ?? missing,
+  write: (mm, w) => w.round(w.u(Number(mm))),
+});
+/// Lengths in millimetres.
+export const length = lengths('IFCLENGTHMEASURE');
+export const size = lengths('IFCPOSITIVELENGTHMEASURE');
+
+export const real = <M extends number | null = 0>(name: string, missing?: M, decimals = 4): Field<number | M> => ({
+  name,
+  type: 'IFCREAL',
+  read: (set) => set.number(name) ?? (missing === undefined ? (0 as M) : missing),
+  write: (value, w) => w.round(Number(value), decimals),
+});
+
+const words = (type: string) => (name: string): Field<string> => ({ name, type, read: (set) => set.text(name), write: (value) => value });
+export const text = words('IFCTEXT');
+export const label = words('IFCLABEL');
+export const identifier = words('IFCIDENTIFIER');
+
+/// One of a few words; the first stands for anything else.
+export const choice = <T extends string>(name: string, ...options: readonly [T, ...T[]]): Field<T> => ({
+  name,
+  type: 'IFCLABEL',
+  read: (set) => options.find((option) => option === set.text(name)) ?? options[0],
+  write: (value) => value,
+});
+
+export const flag = (name: string): Field<boolean> => ({ name, type: 'IFCBOOLEAN', read: (set) => set.yes(name), write: (value) => value });
+
+export const points = (name: string): Field<Point[]> => ({
+  name,
+  type: 'IFCTEXT',
+  read: (set) => set.points(name),
+  write: (value, w) => pointsText(w, value),
+});
+
+export function readFields<F extends object>(set: OwnSet, fields: F): ValuesOf<F> {
+  const read = Object.entries(fields as Fields).map(([key, field]) => [key, field.read(set)]);
+  return Object.fromEntries(read) as ValuesOf<F>; // each value is what its field reads
+}
+
+/// The rows of those fields that the record holds a value for.
+export function fieldRows<F extends object>(w: ModelWriter, fields: F, record: Partial<ValuesOf<F>>): Row[] {
+  const values = record as Record<string, unknown>;
+  return Object.entries(fields as Fields)
+    .filter(([key]) => values[key] !== undefined && values[key] !== null)
+    .map(([key, field]): Row => [field.name, field.type, field.write(values[key] as never, w)]);
+}
 
 // What an element was last written from
 

@@ -95,6 +95,21 @@ it('gives header lines, types by code and the spatial structure', async () => {
   });
 });
 
+it('draws the rest of a model in which one shape does not read', () => {
+  const shaped = text
+    .replace("#12=IFCWALL('w',$,'Wall 1',$,$,$,$", "#12=IFCWALL('w',$,'Wall 1',$,$,$,#40")
+    .replace('ENDSEC;\nEND', `#13=IFCWALL('v',$,$,$,$,$,#41,$,$);
+#40=IFCPRODUCTDEFINITIONSHAPE($,$,(#42,);
+#41=IFCPRODUCTDEFINITIONSHAPE($,$,(#42));
+#42=IFCSHAPEREPRESENTATION($,'Body','CSG',(#43));
+#43=IFCBLOCK(#44,1.,1.,1.);
+#44=IFCAXIS2PLACEMENT3D(#28,$,$);
+ENDSEC;\nEND`);
+  const drawn: number[] = [];
+  api.stream(api.OpenModel(new TextEncoder().encode(shaped)), null, (mesh) => drawn.push(mesh.expressID));
+  expect(drawn).toEqual([13]);
+});
+
 it('keeps a given coordination matrix only when it is whole', () => {
   const file = api.file(mid);
   const matrix = Array.from({ length: 16 }, (_, i) => i);

@@ -6,6 +6,7 @@ import { mul, scaling } from './geometry/math';
 import { Geometry } from './geometry/products';
 import { ENUM, INTEGER, REAL, REF, STRING, UNKNOWN } from './kinds';
 import { IfcFile, type WrittenLine } from './model';
+import { piecesOf } from './pieces';
 import { nameOfCode, parseAttrCode, schemaOf, typeCode, type AttrCode, type Schema } from './schema';
 import { DERIVED } from './step';
 import type { Colour, FlatMesh, GeometryData, Handle, LineObject, LineScalar, LineValue, SpatialNode, StepValue, ValueRecord, Vector } from './types';
@@ -162,7 +163,7 @@ export class IfcAPI {
   private firstToOrigin(mid: number): number[] {
     const geo = this.geometry(mid);
     for (const pid of geo.products()) {
-      const piece = geo.pieces(pid)[0];
+      const piece = piecesOf(geo, pid)[0];
       const bounds = piece && geo.mesh(piece.geomId)?.bounds;
       if (!bounds) continue;
       const m = mul(this.yUpMetres(geo), piece.matrix);
@@ -184,7 +185,7 @@ export class IfcAPI {
   GetFlatMesh(mid: number, pid: number): FlatMesh {
     const geo = this.geometry(mid);
     const toWorld = mul(this.GetCoordinationMatrix(mid), this.yUpMetres(geo));
-    const placed = geo.pieces(pid).map((piece) => ({
+    const placed = piecesOf(geo, pid).map((piece) => ({
       color: { ...piece.color } satisfies Colour,
       flatTransformation: mul(toWorld, piece.matrix),
       geometryExpressID: piece.geomId,

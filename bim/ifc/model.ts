@@ -37,7 +37,7 @@ export class IfcFile {
   version = 0;
 
   private readonly slots: Int32Array | Map<number, number>;
-  private types: Map<string, number[]> | undefined;
+  private types: Map<string, Uint32Array> | undefined;
   private refs: References | undefined;
   private readonly inverses = new Map<string, Inverse>();
   private readonly building = new Set<Inverse>();
@@ -118,13 +118,17 @@ export class IfcFile {
     return ids;
   }
 
-  /// Scanned ids of one type, in file order.
-  private get byType(): Map<string, number[]> {
+  /// Scanned ids of every type, in file order: views of one array.
+  private get byType(): Map<string, Uint32Array> {
     if (!this.types) {
       const { count, ids, types, names } = this.ix;
-      const lists = names.map(() => [] as number[]);
-      for (let i = 0; i < count; i++) if (this.record(ids[i]) === i) lists[types[i]].push(ids[i]);
-      this.types = new Map(names.map((name, i) => [name, lists[i]]));
+      const next = new Uint32Array(names.length + 1); // where the next id of a type goes
+      for (let i = 0; i < count; i++) if (this.record(ids[i]) === i) next[types[i] + 1]++;
+      for (let type = 0; type < names.length; type++) next[type + 1] += next[type];
+      const starts = next.slice();
+      const sorted = new Uint32Array(next[names.length]);
+      for (let i = 0; i < count; i++) if (this.record(ids[i]) === i) sorted[next[types[i]]++] = ids[i];
+      this.types = new Map(names.map((name, type) => [name, sorted.subarray(starts[type], starts[type + 1])]));
     }
     return this.types;
   }
@@ -151,7 +155,7 @@ export class IfcFile {
     for (const [type, ids] of this.byType) {
       if (!type) continue;
       let count = ids.length;
-      if (this.edits.size || this.gone.size) count = ids.reduce((sum, id) => sum + (this.gone.has(id) || this.edits.has(id) ? 0 : 1), 0);
+      if (this.edits.size || this.gone.size) count = ids.reduce((sum, id) => (this.gone.has(id) || this.edits.has(id) ? sum - 1 : sum), count);
       if (count) present.set(type, count);
     }
     for (const line of this.edits.values()) present.set(line.type, (present.get(line.type) ?? 0) + 1);

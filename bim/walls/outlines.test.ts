@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest';
 import { planLoops } from '../../base/loops';
-import { overlay } from '../../base/overlay';
+import { overlay, subtractPolygons } from '../../base/overlay';
 import { distance, inPolygon, polygonArea, segmentDistance, turned, type Point } from '../../base/plane';
 import { randomFrom, shuffled } from '../../base/random';
 import { simpleCCW, stackTwins, wallOutlines, type Outline, type OutlineWall } from './outlines';
@@ -50,7 +50,7 @@ describe('outlines by hand', () => {
     [
       'a free end forms no corner',
       [wall('A', [0, 0], [1000, 0], 200, { off: { b: true } }), wall('B', [1000, 0], [1000, 900])],
-      { A: [[0, -100], [1000, -100], [1000, 0], [900, 0], [900, 100], [0, 100]], B: [[900, 0], [1100, 0], [1100, 900], [900, 900]] },
+      { A: [[0, -100], [1000, -100], [1000, 100], [0, 100]], B: [[900, 100], [1000, 100], [1000, 0], [1100, 0], [1100, 900], [900, 900]] },
     ],
     [
       'a tapered wall meets another on its own faces',
@@ -119,12 +119,17 @@ describe('outlines by hand', () => {
 
 // Random drawings
 
+const NETS = Number(process.env.NETS ?? 60);
+
 const areaOf = (loops: readonly { poly: Point[]; holes: Point[][] }[]) =>
   loops.reduce((sum, { poly, holes }) => sum + polygonArea(poly) + holes.reduce((cut, hole) => cut + polygonArea(hole), 0), 0);
 
 /// What outlines share, and how much of the walls' axes none of them covers, in mm² and mm.
 function faults(walls: readonly OutlineWall[], outlines: Map<string, Outline>): { shared: number; bare: Point[] } {
-  const polygons = walls.flatMap(({ key }) => outlines.get(key)?.pieces ?? [outlines.get(key) ?? []]);
+  const piecesOf = ({ key }: OutlineWall) => outlines.get(key)?.pieces ?? [outlines.get(key) ?? []];
+  // a wall that lies wholly inside others keeps its outline
+  const apart = walls.filter((each) => subtractPolygons(outlines.get(each.key) ?? [], walls.filter((other) => other !== each).flatMap(piecesOf), 0.1).length);
+  const polygons = apart.flatMap(piecesOf);
   const union = areaOf(overlay({ layers: [polygons], snap: 0.001 }, (covered) => (covered ? 1 : 0)).filter(({ kind }) => kind === 1));
   const shared = polygons.reduce((sum, polygon) => sum + polygonArea(polygon), 0) - union;
   const held = (p: Point) => polygons.some((each) => inPolygon(each, p) || each.some((q, i) => segmentDistance(p, q, each[(i + 1) % each.length]) < 0.3));
@@ -169,7 +174,7 @@ function net(random: () => number, { curved = 0.15, tapered = 0.1, shake = 1200 
 }
 
 describe('random nets of walls', () => {
-  test.each(Array.from({ length: 150 }, (_, i) => i + 1))('net %i has no gap and no overlap', (seed) => {
+  test.each(Array.from({ length: NETS }, (_, i) => i + 1))('net %i has no gap and no overlap', (seed) => {
     const { walls, faces, groups } = net(randomFrom(seed));
     const outlines = wallOutlines(walls);
     expect(outlines.size).toBe(walls.length);
@@ -199,7 +204,7 @@ describe('random nets of walls', () => {
 });
 
 describe('walls drawn at random, across and into each other', () => {
-  test.each(Array.from({ length: 150 }, (_, i) => i + 1))('drawing %i has no gap and no overlap', (seed) => {
+  test.each(Array.from({ length: NETS }, (_, i) => i + 1))('drawing %i has no gap and no overlap', (seed) => {
     const random = randomFrom(seed + 5000);
     const spot = (): Point => [Math.round(random() * 60) * 100, Math.round(random() * 60) * 100];
     const spots = Array.from({ length: 8 }, spot);

@@ -24,6 +24,7 @@ export interface RibbonView {
 
 export function createRibbonView(ribbon: Ribbon, tools: Tools, first: string | undefined, chosen: (tab: string) => void): RibbonView {
   let buttons: ToolButton[] = [];
+  let filled: HTMLButtonElement[] = []; // tabs that have tools
   let front = (ribbon.tabs.find((tab) => tab.id === first) ?? ribbon.tabs.find((tab) => tab.first) ?? ribbon.tabs[0])?.id ?? '';
 
   const tabButtons = ribbon.tabs.map((tab) =>
@@ -42,7 +43,7 @@ export function createRibbonView(ribbon: Ribbon, tools: Tools, first: string | u
         void menu(
           rest,
           '',
-          ribbon.tabs.filter((_, at) => tabButtons[at].hidden).map((tab) => ({ label: words(tab.label), action: () => show(tab.id) })),
+          ribbon.tabs.filter((_, at) => tabButtons[at].hidden && filled.includes(tabButtons[at])).map((tab) => ({ label: words(tab.label), action: () => show(tab.id) })),
         ),
     },
     icon('chevron-down', 'small'),
@@ -54,7 +55,12 @@ export function createRibbonView(ribbon: Ribbon, tools: Tools, first: string | u
   const barRoving = rove(bar);
 
   const rebuild = () => {
-    const tab = ribbon.tabs.find(({ id }) => id === front);
+    // a tab in which no feature has put anything would be a door to an empty room
+    const used = ribbon.tabs.filter((each) => each.groups.some((group) => group.tools.length || group.more.length));
+    const tab = used.find(({ id }) => id === front) ?? used.find((each) => each.first) ?? used[0];
+    front = tab?.id ?? front;
+    filled = tabButtons.filter((_, at) => used.includes(ribbon.tabs[at]));
+    for (const button of tabButtons) button.hidden = !filled.includes(button);
     buttons = [];
     bar.replaceChildren(...(tab?.groups ?? []).filter((group) => group.tools.length || group.more.length).map(drawGroup));
     bar.setAttribute('aria-label', tab ? words(tab.label) : '');
@@ -128,15 +134,15 @@ export function createRibbonView(ribbon: Ribbon, tools: Tools, first: string | u
     barRoving.update();
   };
   const fitTabs = () => {
-    fitRow(tabs, tabButtons, (button) => button.getAttribute('aria-selected') === 'true', rest);
+    fitRow(tabs, filled, (button) => button.getAttribute('aria-selected') === 'true', rest);
     tabRoving.update();
   };
 
   const show = (tab: string) => {
-    if (tab === front || !ribbon.tabs.some(({ id }) => id === tab)) return;
+    if (tab === front) return;
     front = tab;
     rebuild();
-    chosen(tab);
+    if (front === tab) chosen(tab);
   };
 
   new ResizeObserver(fold).observe(bar);

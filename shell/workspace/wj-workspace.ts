@@ -10,7 +10,7 @@ import { keysLabel } from '../commands/keys';
 import type { Commands } from '../commands/commands';
 import { dialogIsOpen } from '../dialogs/dialog';
 import { menu } from '../dialogs/menu';
-import { mountMessages } from '../dialogs/message';
+import { mountMessages, say } from '../dialogs/message';
 import { icon } from '../icons/icon';
 import { h } from '../look/h';
 import { createProblemsFlag, createProblemsPanel } from '../problems/panel';
@@ -58,6 +58,8 @@ export interface Workspace {
   readonly context: WorkspaceContext;
   readonly layout: LayoutName;
   setLayout(layout: LayoutName): void;
+  /// Palettes of features that come later than the workspace.
+  addPalette(palette: Palette): Dispose;
   /// Brings a palette before the person and gives its inside.
   reveal(palette: string): HTMLElement | null;
   /// Shows a tool pressed wherever it stands.
@@ -138,6 +140,7 @@ export function mountWorkspaces(adapter: WorkspaceAdapter, listViews: ListViews,
   // ---- layouts ----
 
   const lender = createLender();
+  let brought = page.palettes;
   const problemsPalette: Palette = { id: 'problems', label: 'problems.title', side: 'bottom', element: problemsPanel.element, actions: [problemsPanel.filter] };
   const context: WorkspaceContext = {
     has: (part) => layout !== 'own' && (part === 'palettes' || part === layout),
@@ -168,7 +171,7 @@ export function mountWorkspaces(adapter: WorkspaceAdapter, listViews: ListViews,
     ribbon.tabs.hidden = layout !== 'ribbon';
 
     // in the application's own layout only the list of problems is ours
-    const palettes = own ? [problemsPalette] : [...page.palettes, problemsPalette];
+    const palettes = own ? [problemsPalette] : [...brought, problemsPalette];
     const dock = (side: Palette['side']) =>
       createDock(side, palettes.filter((palette) => palette.side === side), kept[side], () => {
         keep();
@@ -205,6 +208,11 @@ export function mountWorkspaces(adapter: WorkspaceAdapter, listViews: ListViews,
     if (layout !== 'own') adapter.entered(nothing);
     lender.giveAllBack();
     for (const dock of docks.splice(0)) dock.dispose();
+  };
+  const setPalettes = (next: Palette[]) => {
+    leave();
+    brought = next;
+    build();
   };
   const setLayout = (next: LayoutName) => {
     if (next === layout || !layouts.includes(next)) return;
@@ -317,6 +325,7 @@ export function mountWorkspaces(adapter: WorkspaceAdapter, listViews: ListViews,
   if (kept.plan) stage.setShare(kept.plan);
   build();
 
+  say(''); // what the page said before has no place in the new line
   const resized = new ResizeObserver(arrange);
   resized.observe(main);
   const stop = dispose(
@@ -350,6 +359,10 @@ export function mountWorkspaces(adapter: WorkspaceAdapter, listViews: ListViews,
       return layout;
     },
     setLayout,
+    addPalette(palette) {
+      setPalettes([...brought, palette]);
+      return () => setPalettes(brought.filter((each) => each !== palette));
+    },
     reveal(palette) {
       for (const dock of docks) {
         const slot = dock.reveal(palette);

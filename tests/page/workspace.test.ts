@@ -34,6 +34,8 @@ test('tools run, show that they are in hand, and say why they cannot run', async
   await tool(page, 'wall').click();
   expect((await state()).tool).toBe('wall');
   expect(await tool(page, 'wall').getAttribute('aria-pressed')).toBe('true');
+  await page.keyboard.press('Enter'); // is meant for the drawing, not for the button that was clicked
+  expect((await state()).tool).toBe('wall');
 
   // greyed out, with the reason as the tip; a click says it on the message line and runs nothing
   const undo = tool(page, 'edit.undo', '.title-bar');
@@ -158,6 +160,27 @@ test('a palette that is not kept beside the stage opens over it, and the stage k
   // whoever needs a palette brings it up by its key
   expect(await page.evaluate(() => toy.workspace.reveal('library')?.dataset.wsSlot)).toBe('library');
   expect(await page.locator('[data-ws-slot="library"]').isVisible()).toBe(true);
+});
+
+test('features bring tools and palettes while the workspace is on', async () => {
+  const { page, state } = await openToy();
+  const tab = page.getByRole('tab', { name: 'Extras' });
+  expect(await tab.isVisible()).toBe(false);
+  await page.evaluate(() => {
+    const panel = document.createElement('p');
+    panel.textContent = 'Late, but here.';
+    toy.remove = [toy.ribbon.add({ id: 'view.fit', group: 'extras', big: true }), toy.workspace.addPalette({ id: 'late', label: 'Late', side: 'right', with: 'panel', element: panel })];
+    toy.workspace.reveal('late');
+  });
+  expect(await page.getByText('Late, but here.').isVisible()).toBe(true);
+  await tab.click();
+  await tool(page, 'view.fit').click();
+  expect((await state()).log).toContain('fit');
+
+  await page.evaluate(() => toy.remove.forEach((each) => each()));
+  await tab.waitFor({ state: 'hidden' });
+  expect(await page.getByRole('tab', { selected: true, name: 'Build' }).isVisible()).toBe(true);
+  expect(await page.locator('.palette-tabs:visible').allInnerTexts()).toEqual(['Properties\nLibrary']);
 });
 
 test('the problems list shows, filters, accepts and mends', async () => {

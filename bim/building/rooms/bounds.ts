@@ -6,10 +6,9 @@ import { refuse } from '../../../base/refusal';
 import { t } from '../../../shell/texts/i18n';
 import { outlinesOf, type Outline } from '../../walls/outlines';
 import type { Wall } from '../../walls/wall';
-import type { Row } from '../../write/line-writer';
 import type { ModelWriter } from '../../write/writer';
 import { addElement, elementsOf } from '../elements';
-import { idRow, labelRow, lengthRow, ownSet } from '../own-sets';
+import { choice, fieldRows, identifier, label, length, ownSet, readFields, type ValuesOf } from '../own-sets';
 import { faceFromOutline, type Face } from './space-geometry';
 
 export type AreaScheme = 'gross' | 'rentable';
@@ -42,6 +41,16 @@ export interface NewBound {
 }
 
 export const BOUND_PSET = 'Orvane_RoomBoundary';
+const FIELDS = {
+  kind: choice('Kind', 'room', 'area'),
+  scheme: label('Scheme'),
+  wall: identifier('Wall'),
+  face: choice<Face>('Face', 'centre', 'left', 'right'),
+  ax: length('AX', 0),
+  ay: length('AY', 0),
+  bx: length('BX', 0),
+  by: length('BY', 0),
+};
 
 const LEAST = 1; // mm
 
@@ -53,16 +62,17 @@ export function readBounds(w: ModelWriter, storey: number | null = null): Bound[
   for (const id of elementsOf(w, 'IFCVIRTUALELEMENT', storey)) {
     const set = ownSet(w, id, BOUND_PSET);
     if (!set) continue;
+    const { kind, scheme, wall, face, ax, ay, bx, by } = readFields(set, FIELDS);
     found.push({
       id,
       guid: w.guidOf(id) ?? '',
       storey: storey ?? w.storeyOf(id),
-      kind: set.text('Kind') === 'area' ? 'area' : 'room',
-      scheme: cleanScheme(set.text('Scheme')),
-      a: set.point('AX', 'AY'),
-      b: set.point('BX', 'BY'),
-      wall: set.text('Wall'),
-      face: cleanFace(set.text('Face')),
+      kind,
+      scheme: cleanScheme(scheme),
+      a: [ax, ay],
+      b: [bx, by],
+      wall,
+      face,
     });
   }
   return found;
@@ -80,10 +90,11 @@ export function addBound(w: ModelWriter, spec: NewBound): { id: number; guid: st
     objectType: kind === 'area' ? 'AREABOUNDARY' : 'ROOMSEPARATOR',
     predefined: 'BOUNDARY',
   });
-  const rows: Row[] = [labelRow('Kind', kind)];
-  if (kind === 'area') rows.push(labelRow('Scheme', cleanScheme(spec.scheme) || 'gross'));
-  if (spec.wall) rows.push(idRow('Wall', spec.wall), labelRow('Face', cleanFace(spec.face)));
-  writeBoundShape(w, id, spec.a, spec.b, rows);
+  writeBoundShape(w, id, spec.a, spec.b, {
+    kind,
+    ...(kind === 'area' ? { scheme: cleanScheme(spec.scheme) || 'gross' } : {}),
+    ...(spec.wall ? { wall: spec.wall, face: cleanFace(spec.face) } : {}),
+  });
   return { id, guid };
 }
 
@@ -92,7 +103,7 @@ export function changeBound(w: ModelWriter, guid: string, { a, b }: { a?: Point;
   const bound = readBounds(w).find((each) => each.guid === guid) ?? refuse('model.err.gone');
   const ends = [a ?? bound.a, b ?? bound.b] as const;
   checkEnds(...ends);
-  writeBoundShape(w, bound.id, ...ends, bound.wall && (a || b) ? [idRow('Wall', LOOSE)] : []);
+  writeBoundShape(w, bound.id, ...ends, bound.wall && (a || b) ? { wall: LOOSE } : {});
   return bound;
 }
 
@@ -100,10 +111,9 @@ function checkEnds(a: Point, b: Point): void {
   if (![...a, ...b].every(Number.isFinite) || distance(a, b) < LEAST) refuse('spaces.err.short');
 }
 
-function writeBoundShape(w: ModelWriter, id: number, a: Point, b: Point, rows: readonly Row[] = []): void {
+function writeBoundShape(w: ModelWriter, id: number, a: Point, b: Point, changes: Partial<ValuesOf<typeof FIELDS>> = {}): void {
   w.setShape(id, [w.rep('foot', 'FootPrint', 'Curve2D', [w.polyline2([a, b])])]);
-  const at = (name: string, mm: number) => lengthRow(w, name, mm);
-  w.upsertPset(id, BOUND_PSET, [...rows, at('AX', a[0]), at('AY', a[1]), at('BX', b[0]), at('BY', b[1])]);
+  w.upsertPset(id, BOUND_PSET, fieldRows(w, FIELDS, { ...changes, ax: a[0], ay: a[1], bx: b[0], by: b[1] }));
 }
 
 /// The joined wall outlines of each storey, kept between calls.

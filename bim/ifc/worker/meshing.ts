@@ -5,6 +5,7 @@ import type { Piece, Rgba } from '../../model/types';
 import { mul, scaling } from '../geometry/math';
 import { Geometry } from '../geometry/products';
 import type { IfcFile } from '../model';
+import { piecesOf } from '../pieces';
 import { place } from './place';
 
 /// Several pieces in three arrays. Per piece `heads` has: express id, pass, index of the element, vertex
@@ -50,7 +51,7 @@ export class Mesher {
     geometry.tracking = true;
     for (let index = from; index < Math.min(to, products.length); index++) {
       const id = products[index];
-      for (const piece of geometry.pieces(id)) {
+      for (const piece of piecesOf(geometry, id)) {
         const mesh = geometry.mesh(piece.geomId)?.interleaved();
         if (!mesh?.indices.length) continue;
         const { pos, nrm } = place(mesh.vertices, mul(this.toWorld, piece.matrix));

@@ -55,7 +55,6 @@ test.skipIf(!hasData)('a storey is hidden, a wall renamed, undone, done again an
   await page.getByRole('treeitem', { name: /Garden wall/ }).waitFor();
   await page.getByRole('button', { name: 'Undo' }).first().click();
   await expect.poll(() => name.inputValue()).toBe(before);
-  await page.keyboard.press('Escape');
   await page.getByRole('button', { name: 'Redo' }).first().click();
   await expect.poll(() => name.inputValue()).toBe('Garden wall');
 

@@ -324,6 +324,7 @@ const ribbon = createRibbon([
       { id: 'underlay', label: 'Underlay', tools: ['underlay.trace*'] },
     ],
   },
+  { id: 'extras', label: 'Extras', groups: [{ id: 'extras', label: 'Extras', tools: [] }] }, // empty until a feature comes
   ...['Modify', 'Annotate', 'Views', 'Model', 'Check', 'Add-ons'].map((label) => ({
     id: label.toLowerCase(),
     label,
@@ -388,6 +389,6 @@ void checks.recheck();
 sync();
 
 declare global {
-  var toy: { ST: typeof ST; workspace: Workspace; commands: typeof commands; problems: typeof problems; sync: typeof sync };
+  var toy: { ST: typeof ST; workspace: Workspace; commands: typeof commands; problems: typeof problems; ribbon: typeof ribbon; sync: typeof sync; remove: (() => void)[] };
 }
-globalThis.toy = { ST, workspace, commands, problems, sync };
+globalThis.toy = { ST, workspace, commands, problems, ribbon, sync, remove: [] };

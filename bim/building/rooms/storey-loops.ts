@@ -1,0 +1,46 @@
+/// The closed loops of one storey's plan: its rooms, and the outlines of its buildings. They are found from the
+/// walls each time they are asked for and kept nowhere; what derives from them keeps a point inside its loop.
+
+import { planLoops, type PlanLoop, type PlanLoops } from '../../../base/loops';
+import type { Polygon } from '../../../base/plane';
+import { outlinesOf, type Outline } from '../../walls/outlines';
+import type { Wall } from '../../walls/wall';
+import type { ModelWriter } from '../../write/writer';
+import { readLevels, type Level } from '../levels';
+import { readBounds } from './bounds';
+import { buildingOutlines, readWalls, wallsThrough } from './walls-here';
+
+export interface StoreyLoops extends PlanLoops {
+  walls: Wall[]; // the storey's own, then those of other storeys that pass through its plan
+  wallPolys: Map<string, Outline>; // by the wall's GlobalId
+}
+
+/// The height above a storey at which its plan is cut.
+export const PLAN_CUT = 1200; // mm
+
+export function storeyLoops(w: ModelWriter, storey: number, levels: readonly Level[] = readLevels(w)): StoreyLoops {
+  const through = levels.length > 1 ? wallsThrough(readWalls(w), levels, storey, PLAN_CUT) : [];
+  const walls = [...readWalls(w, storey), ...through];
+  const wallPolys = outlinesOf(walls);
+  const bounding = walls.filter(closesRooms);
+  // joined among themselves, so that a half wall leaves no notch in the rooms beside it
+  const polygons: Polygon[] = [...(bounding.length < walls.length ? outlinesOf(bounding) : wallPolys).values()];
+  const lines = readBounds(w, storey).filter(({ kind }) => kind === 'room');
+  const loops = planLoops(polygons, { lines: lines.map(({ a, b }) => [a, b] as const) });
+  return { ...loops, walls, wallPolys, outlines: buildingOutlines(walls) };
+}
+
+/// Whether a wall bounds rooms; half-height walls may be set not to.
+export const closesRooms = (wall: Wall): boolean => wall.half?.bounds !== false;
+
+/// Finds a storey's loops once for several callers.
+export function loopReader(w: ModelWriter, levels: readonly Level[] = readLevels(w)): (storey: number) => StoreyLoops {
+  const known = new Map<number, StoreyLoops>();
+  return (storey) => {
+    let loops = known.get(storey);
+    if (!loops) known.set(storey, (loops = storeyLoops(w, storey, levels)));
+    return loops;
+  };
+}
+
+export type { PlanLoop };

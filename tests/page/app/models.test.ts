@@ -1,0 +1,64 @@
+/// Several models in one view: each keeps its own elements, whatever comes and goes beside it.
+
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { dataFolder, hasData } from '../../corpus/data';
+import { openApp, type AppPage } from '../harness';
+
+const file = (name: string) => join(dataFolder, 'models', name);
+
+async function openHouses(...names: string[]): Promise<AppPage> {
+  const app = await openApp({ files: names.map(file) });
+  app.page.setDefaultTimeout(20_000);
+  await expect.poll(() => app.page.evaluate(() => globalThis.halvynApp?.models.length), { timeout: 30_000 }).toBe(names.length);
+  return app;
+}
+
+test.skipIf(!hasData)('after a model in the middle was closed, a new one gets keys of its own', async () => {
+  const { page } = await openHouses('ifc4x3/wall-extruded-solid.ifc', 'ifc4x3/slab-extruded-solid.ifc');
+  await page.getByRole('button', { name: 'Close wall-extruded-solid.ifc' }).click();
+  await expect.poll(() => page.evaluate(() => halvynApp.models.map(({ name }) => name))).toEqual(['slab-extruded-solid.ifc']);
+  await page.evaluate(async (bytes) => {
+    await halvynApp.openIfc(Uint8Array.from(atob(bytes), (each) => each.charCodeAt(0)), { name: 'column.ifc' });
+  }, (await import('node:fs')).readFileSync(file('ifc4x3/column-extruded-solid.ifc')).toString('base64'));
+
+  // what is picked in each model shows that model's own name
+  const names = await page.evaluate(() =>
+    halvynApp.models.map(({ model, ifc, mi, name }) => {
+      const [id] = [...model.classOf].find(([, cls]) => cls !== 'IfcSpace')!;
+      return { mi, name, key: model.keyBase + id, own: ifc.fmt(ifc.api.GetLine(ifc.mid, id)!.Name) };
+    }),
+  );
+  expect(new Set(names.map(({ mi }) => mi)).size).toBe(2);
+  for (const { key, own } of names) {
+    await page.evaluate((each) => halvynApp.select([each]), key);
+    await expect.poll(() => page.locator('.properties .what b').innerText()).toContain(own);
+  }
+  // the other model's element can be read, and made the one to work on
+  await page.getByRole('button', { name: 'Make it active' }).click();
+  await page.getByLabel('Name', { exact: true }).waitFor();
+  expect(await page.evaluate(() => halvynApp.cur()!.name)).toBe('column.ifc');
+});
+
+test.skipIf(!hasData)('a deleted wall leaves the view with its window, and undo brings both back', async () => {
+  const { page } = await openHouses('ifc4/Ifc4_SampleHouse.ifc');
+  const seen = () =>
+    page.evaluate(() => {
+      const { viewer, model } = halvynApp.ST;
+      const triangles = model!.batches.reduce((sum, batch) => sum + batch.elems.tn.reduce((all, n) => all + n, 0), 0);
+      return { elements: viewer.allKeys().length, triangles, classes: model!.classOf.size };
+    });
+  const before = await seen();
+  await page.evaluate(() => {
+    const { model } = halvynApp.ST;
+    const wall = [...model!.classOf].find(([, cls]) => cls.startsWith('IfcWall'))![0];
+    halvynApp.select([model!.keyBase + wall]);
+  });
+  await page.keyboard.press('Delete');
+  await expect.poll(async () => (await seen()).elements).toBeLessThan(before.elements);
+  expect((await seen()).triangles).toBeLessThan(before.triangles);
+  await page.keyboard.press('Control+z');
+  await expect.poll(seen).toEqual(before);
+  await page.keyboard.press('Control+y');
+  await expect.poll(async () => (await seen()).classes).toBeLessThan(before.classes);
+});
