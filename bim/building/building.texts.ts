@@ -1,6 +1,8 @@
 import { texts } from '../../base/texts';
 
 export default texts({
+  'model.level.name': 'Level {n}',
+  'new.level.below': 'Basement {n}',
   'model.floor': 'Floor',
   'model.ceiling': 'Ceiling',
   'model.roof': 'Roof',

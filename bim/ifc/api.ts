@@ -353,7 +353,7 @@ function plainApi(value: StepValue, { base, tname }: AttrCode, schema: Schema): 
   if (typeof value === 'boolean') return { type: ENUM, name: tname ?? 'IFCBOOLEAN', value };
   if (value && typeof value === 'object') {
     if ('typed' in value) return typedApi(schema, value.typed, value.value);
-    if ('bin' in value) return { type: STRING, name: tname ?? 'IFCBINARY', value: value.bin };
+    if ('bin' in value) return { type: STRING, name: 'IFCBINARY', value: value.bin };
     if ('enum' in value) {
       if (base === 'b' || base === 'l') return { type: ENUM, name: tname ?? (base === 'b' ? 'IFCBOOLEAN' : 'IFCLOGICAL'), value: truth(value.enum) };
       return { type: ENUM, value: value.enum };
@@ -444,6 +444,8 @@ class LineWriting {
     if (value.type === REF && typeof value.value === 'number') return { ref: value.value };
     if ((value as ValueRecord).derived) return DERIVED;
     const { name, value: inner } = value as ValueRecord;
+    // one schema declares a texture's picture as a truth value
+    if (name === 'IFCBINARY' && typeof inner === 'string' && code.base !== 'S') return { bin: inner };
     if (code.base !== 'S' || !name) return this.bare(inner, code.base, value.type);
     const typed = codeOfType(this.file.schema, name);
     return { typed: name, value: this.bare(inner, parseAttrCode(typed).base, value.type) };

@@ -43,6 +43,7 @@ interface EntityRow {
 export interface SchemaTable {
   ent: Record<string, EntityRow>;
   typ: Record<string, TypeRow>;
+  sel: Record<string, string>; // members of a select joined by ";"
 }
 
 export function parseAttrCode(code: string): AttrCode {
@@ -84,10 +85,13 @@ export function nameOfCode(code: number): string | null {
   return names.get(code) ?? null;
 }
 
+const NONE: ReadonlySet<string> = new Set();
+
 export class Schema {
   guessed?: true;
   private readonly entities = new Map<string, Entity | null>();
   private readonly below = new Map<string, string[]>();
+  private readonly lists = new Map<string, ReadonlySet<string>>();
   private children: Map<string, string[]> | undefined;
 
   constructor(
@@ -159,6 +163,27 @@ export class Schema {
   pretty(upper: string): string | undefined {
     return Object.hasOwn(this.table.typ, upper) ? this.table.typ[upper][0] : undefined;
   }
+
+  /// The items of an enumeration.
+  items(upper: string | undefined): ReadonlySet<string> {
+    return this.listed(upper, (name) => this.table.typ[name]?.[2]);
+  }
+
+  /// What a select may hold: defined types and entities, upper case. Selects inside it are resolved.
+  members(upper: string | undefined): ReadonlySet<string> {
+    return this.listed(upper, (name) => this.table.sel[name]);
+  }
+
+  private listed(upper: string | undefined, of: (name: string) => string | undefined): ReadonlySet<string> {
+    if (upper === undefined) return NONE;
+    let found = this.lists.get(upper);
+    if (!found) {
+      const names = of(upper)?.split(';') ?? [];
+      found = new Set(names.flatMap((name) => (Object.hasOwn(this.table.sel, name.toUpperCase()) ? [...this.members(name.toUpperCase())] : [name.toUpperCase()])));
+      this.lists.set(upper, found);
+    }
+    return found;
+  }
 }
 
 const SOURCES = { IFC2X3, IFC4, IFC4X3 };
@@ -168,7 +193,7 @@ export function schemaOf(key: SchemaKey): Schema {
   let schema = schemas.get(key);
   if (!schema) {
     const { entities, types } = SOURCES[key];
-    const table: SchemaTable = { ent: {}, typ: {} };
+    const table: SchemaTable = { ent: {}, typ: {}, sel: {} };
     for (const line of entities.split('\n')) {
       const [name, parent = '', abstract = '', attrs = '', derived = ''] = line.split('|');
       table.ent[name.toUpperCase()] = { name, parent, abstract: abstract === 'a', attrs, derived };
@@ -176,6 +201,7 @@ export function schemaOf(key: SchemaKey): Schema {
     for (const line of types.split('\n')) {
       const [name, code, items] = line.split('|');
       table.typ[name.toUpperCase()] = code === 'e' ? [name, code, items] : [name, code];
+      if (code === 'S') table.sel[name.toUpperCase()] = items;
     }
     schema = new Schema(key, table);
     schemas.set(key, schema);

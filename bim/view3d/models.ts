@@ -89,7 +89,7 @@ export class ModelStage extends ClipStage {
     const faces: ModelLayer['faces'] = new Map();
     const meshOf = (marker: boolean) => (batch: ModelBatch) => {
       const color = batch.space ? SPACE : batch.color;
-      const mesh = batchMesh(batch, [this.faceOf(faces, color), ghost], marker);
+      const mesh = batchMesh(batch, [this.paintOf(faces, color), ghost], marker);
       const clear = color[3] < 0.999;
       mesh.castShadow = !clear;
       mesh.receiveShadow = !batch.space;
@@ -130,7 +130,7 @@ export class ModelStage extends ClipStage {
   }
 
   /// Drawing many batches is quick when they share their material.
-  protected faceOf(faces: ModelLayer['faces'], color: Rgba, tinted = false): MeshLambertMaterial {
+  protected paintOf(faces: ModelLayer['faces'], color: Rgba, tinted = false): MeshLambertMaterial {
     const name = tinted ? `tinted ${color[3]}` : color.join();
     let face = faces.get(name);
     if (!face) faces.set(name, (face = this.clipped(faceMaterial(color, tinted))));

@@ -8,7 +8,7 @@
 
 import type { PathPoint } from '../../base/arcs';
 import { BoxGrid } from '../../base/box-grid';
-import { subtractPolygons } from '../../base/overlay';
+import { overlay, subtractPolygons, type Region } from '../../base/overlay';
 import {
   along, angleOf, boxOf, cross, direction, distance, dot, inPolygon, meetLines, mix, mul, perimeterOf, polygonArea, segmentDistance, sub, TAU, unit,
   wholeTurn, type Point,
@@ -350,29 +350,36 @@ class Outlines {
         else cutters.set(cut, new Set([by]));
       });
     });
-    const loses = (i: number, to: number) => !!cutters.get(i)?.has(to);
-    return polygons.map((polygon, i) => {
-      const others = [...(cutters.get(i) ?? [])].flatMap((j) => {
-        // three walls may each lose to the next: what all of them share is then left to one
-        const next = [...(cutters.get(j) ?? [])].filter((k) => loses(k, i) && firstOf(this.walls, firstOf(this.walls, i, j), k) === i);
-        return next.length ? subtractPolygons(polygons[j], next.map((k) => polygons[k]), FINE).map(({ poly }) => poly) : [polygons[j]];
-      });
-      return others.length ? this.cut(i, polygon, others) : polygon;
+    const pieces = polygons.map((polygon, i) => {
+      const others = cutters.get(i);
+      return others ? wide(subtractPolygons(polygon, [...others].map((j) => polygons[j]), FINE)) : [polygon];
     });
+    this.handBack(polygons, pieces, cutters);
+    return polygons.map((polygon, i) => (cutters.has(i) ? this.joined(i, polygon, pieces[i]) : polygon));
   }
 
-  private cut(i: number, polygon: Outline, others: Point[][]): Outline {
+  /// Several walls may each lose to the next, so that nobody keeps what all of them share: the first one does.
+  private handBack(polygons: Outline[], pieces: Point[][][], cutters: Map<number, Set<number>>): void {
+    const winners = [...cutters.keys()].filter((i) => [...cutters.get(i)!].some((j) => cutters.has(j)));
+    winners.sort((i, j) => (firstOf(this.walls, i, j) === i ? -1 : 1));
+    for (const i of winners) {
+      const near = new Set([i, ...cutters.get(i)!]);
+      for (const [j, others] of cutters) if (others.has(i) || [...near].some((k) => others.has(k))) near.add(j);
+      const rest = wide(subtractPolygons(polygons[i], [...near].flatMap((j) => pieces[j]), FINE));
+      if (!rest.length) continue;
+      const whole = overlay({ layers: [[...pieces[i], ...rest]], snap: FINE }, (covered) => (covered ? 1 : 0));
+      pieces[i] = wide(whole.filter(({ kind }) => kind === 1));
+    }
+  }
+
+  /// The outline of a wall from what it keeps. A wall that lies wholly in others still has its own.
+  private joined(i: number, polygon: Outline, pieces: Point[][]): Outline {
+    if (pieces.length < 2) return pieces[0] ?? polygon;
     const { g } = this.walls[i];
-    const pieces = subtractPolygons(polygon, others, FINE)
-      .map(({ poly, holes }) => holes.reduce(link, poly))
-      .filter((piece) => polygonArea(piece) > HAIR * perimeterOf(piece));
-    // a wall that lies wholly in others still has its outline
-    if (!pieces.length) return polygon;
-    if (pieces.length === 1) return pieces[0];
     const first = (piece: Point[]) => Math.min(...piece.map((p) => g.param(p).s));
-    pieces.sort((p, q) => first(p) - first(q));
-    const outline: Outline = pieces.slice(1).reduce(link, pieces[0]);
-    outline.pieces = pieces;
+    const order = pieces.toSorted((p, q) => first(p) - first(q));
+    const outline: Outline = order.slice(1).reduce(link, order[0]);
+    outline.pieces = order;
     return outline;
   }
 
@@ -390,6 +397,11 @@ class Outlines {
 
 /// How far a curved face may stand off the polygon that is drawn for it.
 const SAG = 0.25; // mm
+
+/// Regions as polygons, without those that are hardly wider than a hair.
+function wide(regions: readonly Region[]): Point[][] {
+  return regions.map(({ poly, holes }) => holes.reduce(link, poly)).filter((piece) => polygonArea(piece) > HAIR * perimeterOf(piece));
+}
 
 function withoutDoubles(polygon: readonly Point[]): Point[] {
   return polygon.filter((p, i) => distance(p, polygon[(i + 1) % polygon.length]) > 1e-6);

@@ -130,6 +130,7 @@ export function createViewTabs(open: (key: string) => void): ViewTabs {
       shown = nextShown;
       mode = nextMode;
       element.hidden = !views.length;
+      more.hidden = views.length < 2;
       draw();
     },
   };

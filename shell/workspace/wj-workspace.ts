@@ -56,6 +56,8 @@ export interface Workspace {
   readonly active: boolean; // a layout with palettes is on
   readonly state: WorkspaceState; // the adapter's last answer
   readonly context: WorkspaceContext;
+  /// Whether the person has saved the open document here, for lessons that ask for it.
+  readonly saved: boolean;
   readonly layout: LayoutName;
   setLayout(layout: LayoutName): void;
   /// Palettes of features that come later than the workspace.
@@ -86,9 +88,14 @@ export function mountWorkspaces(adapter: WorkspaceAdapter, listViews: ListViews,
 
   // ---- the parts ----
 
+  let savedDocument: unknown;
   const tools = createTools({
     adapter,
-    dispatch,
+    async dispatch(id, block) {
+      await dispatch(id, block);
+      const { document: open, dirty } = adapter.state();
+      if (id.startsWith('file.save') && !dirty) savedDocument = open;
+    },
     state: () => state,
     keys: (id) => keysLabel(commands.keys(id)[0] ?? ''),
     after: () => refresh(),
@@ -353,6 +360,9 @@ export function mountWorkspaces(adapter: WorkspaceAdapter, listViews: ListViews,
     },
     get state() {
       return state;
+    },
+    get saved() {
+      return !!state.document && savedDocument === state.document;
     },
     context,
     get layout() {

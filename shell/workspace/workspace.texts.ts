@@ -32,4 +32,10 @@ export default texts({
   'ws.layout.toolbox': 'Toolbox and palettes',
   'ws.layout.own': "The application's own",
   'ws.layout.reset': 'Put everything back in its place',
+
+  'lesson.badge': 'Done. You have earned “{name}”.',
+
+  'whatcan.empty': 'Select something to see what can be done with it.',
+  'whatcan.selected': 'Selected',
+  'whatcan.actions': 'What can be done',
 });

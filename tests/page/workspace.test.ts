@@ -78,7 +78,7 @@ test('lent fields keep what was typed and go home with the layout', async () => 
   expect(await page.locator('.ws-options input').inputValue()).toBe('120');
 
   await layout(page, "The application's own");
-  expect(await home()).toEqual(['icon-button', 'ws-field', 'line', 'line', 'tree', 'tree', 'properties', 'empty']);
+  expect(await home()).toEqual(['icon-button', 'ws-field', 'line', 'line', 'tree', 'tree', 'properties', 'empty', 'what-can']);
   expect(await page.locator('.own-tools').getByLabel('Type').inputValue()).toBe('175 block');
   expect(await page.locator('.own-tools').getByLabel('Width').inputValue()).toBe('1010');
   expect(await page.locator('.own .stage .pane').count()).toBe(2);
@@ -180,7 +180,7 @@ test('features bring tools and palettes while the workspace is on', async () => 
   await page.evaluate(() => toy.remove.forEach((each) => each()));
   await tab.waitFor({ state: 'hidden' });
   expect(await page.getByRole('tab', { selected: true, name: 'Build' }).isVisible()).toBe(true);
-  expect(await page.locator('.palette-tabs:visible').allInnerTexts()).toEqual(['Properties\nLibrary']);
+  expect(await page.locator('.palette-tabs:visible').allInnerTexts()).toEqual(['Properties\nLibrary\nWhat now']);
 });
 
 test('the problems list shows, filters, accepts and mends', async () => {
@@ -220,6 +220,27 @@ test('ten thousand problems are a short list of rows', async () => {
   expect(await page.locator('.problem').count()).toBeLessThan(60);
   await page.locator('.problems').evaluate((list) => list.scrollTo(0, list.scrollHeight));
   await page.getByText('Number 9999', { exact: true }).waitFor();
+});
+
+test('a lesson ticks what the person has done, and the links know the selection', async () => {
+  const { page, state } = await openToy();
+  await page.keyboard.press('F1');
+  const steps = page.locator('.lesson li');
+  const ticked = () => steps.evaluateAll((all) => all.map((each) => each.className));
+  expect(await page.locator('.lesson [aria-current="step"]').innerText()).toContain('It stands in the tree');
+
+  await page.getByRole('tab', { name: 'What now' }).click();
+  const links = page.locator('.what-can');
+  expect(await links.innerText()).toMatch(/Wall\s+1\s+Delete\s+Join/);
+  await page.getByRole('treeitem', { name: 'Roof' }).last().click();
+  await steps.and(page.locator('.done')).waitFor();
+  await links.getByRole('button', { name: 'Delete' }).click();
+  expect((await state()).things).toHaveLength(5);
+  await steps.and(page.locator('.done')).nth(1).waitFor();
+  await page.keyboard.press('Control+s');
+  await page.getByText('You have earned “House mover”').waitFor();
+  expect(await ticked()).toEqual(['done', 'done', 'done']);
+  expect(await links.innerText()).toContain('Select something');
 });
 
 test('everything can be reached from the keyboard', async () => {

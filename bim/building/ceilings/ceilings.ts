@@ -56,6 +56,7 @@ export interface NewCeiling extends CeilingChanges {
 }
 
 const LEAST_AREA = 10_000; // mm²
+export const CEILING_THICKNESS = 12.5; // mm, of a new ceiling without one
 
 export function readCeilings(w: ModelWriter, storey: number | null = null): Ceiling[] {
   const found: Ceiling[] = [];
@@ -75,8 +76,9 @@ export function addCeiling(w: ModelWriter, { storey, guid, seed, ...fields }: Ne
   const problem = mode === 'outline' ? outlineProblem(fields.points) : null;
   if (problem) refuse(problem);
   const [x, y] = seed ?? (fields.points ? labelPoint(fields.points) : [0, 0]);
+  const thickness = fields.thickness || CEILING_THICKNESS;
   const made = addElement(w, { className: 'IFCCOVERING', storey, guid, name: t('model.ceiling'), predefined: 'CEILING' });
-  w.upsertPset(made.id, CEILING_PSET, fieldRows(w, FIELDS, { ...fields, mode, x, y }));
+  w.upsertPset(made.id, CEILING_PSET, fieldRows(w, FIELDS, { ...fields, mode, thickness, x, y }));
   return made;
 }
 

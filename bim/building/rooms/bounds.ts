@@ -128,11 +128,14 @@ export function wallFaceLine(walls: readonly Wall[], wall: Wall, face: Face, cac
 }
 
 /// Moves the boundaries that follow a wall with it, and gives those that moved. The ones whose wall is gone stay.
-export function followWalls(w: ModelWriter, bounds: readonly Bound[], walls: readonly Wall[]): Bound[] {
+export function followWalls(w: ModelWriter, bounds: readonly Bound[], read: () => readonly Wall[]): Bound[] {
+  const following = bounds.filter(({ wall }) => wall && wall !== LOOSE);
+  if (!following.length) return [];
+  const walls = read();
   const byGuid = new Map(walls.map((wall) => [wall.guid, wall]));
   const cache: OutlineCache = new Map();
   const moved: Bound[] = [];
-  for (const bound of bounds) {
+  for (const bound of following) {
     const wall = byGuid.get(bound.wall);
     if (!wall) continue;
     const [a, b] = wallFaceLine(walls, wall, bound.face, cache);

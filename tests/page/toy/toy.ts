@@ -12,9 +12,11 @@ import { installInputSettings } from '../../../shell/input/settings-ui';
 import { createProblems, publishProblems } from '../../../shell/problems/problems';
 import { makeUndoReporter } from '../../../shell/undo/reporter';
 import { createLender } from '../../../shell/workspace/lending';
+import { startLesson } from '../../../shell/workspace/lessons';
 import { createRibbon } from '../../../shell/workspace/ribbon-content';
 import { createStage } from '../../../shell/workspace/stage';
 import type { ViewRecord, WorkspaceAdapter } from '../../../shell/workspace/types';
+import { createWhatCan } from '../../../shell/workspace/what-can';
 import { mountWorkspaces, type Workspace } from '../../../shell/workspace/wj-workspace';
 import { planDrawing, viewDrawing } from './drawings';
 import './toy.css';
@@ -147,7 +149,7 @@ for (const [id, label, name] of [
 add('underlay.trace', 'Trace', 'photo', { why: () => 'Lay a picture under the plan first.' });
 add('app.settings', 'Settings', 'settings', { why: () => '', run: () => settings.open() });
 installInputSettings(settings, commands);
-add('app.help', 'Help', 'help', { keys: 'F1', why: () => '' });
+add('app.help', 'First steps', 'help', { keys: 'F1', why: () => '', run: () => void startLesson(lesson, stage.element) });
 for (const [id, label, name] of [
   ['snap.object', 'Snap', 'magnet'],
   ['snap.straight', 'Straight', 'angle'],
@@ -186,7 +188,33 @@ const row = (label: string, depth: number, name: string, more: { count?: number;
     more.count && h('em', null, String(more.count)),
   );
 
+const whatCan = createWhatCan(
+  () => ['wall', 'door', 'window', 'roof'].map((kind) => ({ kind: commands.get(kind)?.label ?? kind, ifc: `Ifc${kind}`, count: ST.things.filter((thing) => thing.kind === kind && ST.selected.includes(thing.id)).length })),
+  (rows) => [
+    { label: 'Delete', icon: 'trash', run: () => run('edit.delete', 'links') },
+    { label: 'Join', icon: 'link', why: rows[0].count > 1 ? '' : 'Select two of them first.', run: () => say('Joined.', 'done') },
+  ],
+);
+const lesson = {
+  id: 'toy',
+  title: 'Your first change',
+  intro: 'A minute is enough.',
+  level: 'beginner',
+  badge: { title: 'House mover' },
+  steps: [
+    { id: 'pick', text: 'Select the roof.', hints: ['It stands in the tree at the left.'], done: 'picked' },
+    { id: 'delete', text: 'Take it away.', hints: ['Press Delete.'], done: 'deleted' },
+    { id: 'save', text: 'Save the house.', hints: ['Ctrl+S'], done: 'saved' },
+  ],
+  probes: {
+    picked: () => ST.selected.includes('r1'),
+    deleted: () => !ST.things.some(({ id }) => id === 'r1'),
+    saved: () => workspace.saved,
+  },
+};
+
 function drawPanels(): void {
+  whatCan.refresh();
   const storeys = [...new Set(ST.things.map(({ storey }) => storey))];
   tree.replaceChildren(
     row('Lindenhof 4', 0, 'building', { expanded: true }),
@@ -303,7 +331,7 @@ stage.plan.append(planDrawing());
 stage.view3d.append(viewDrawing());
 
 const left = h('aside', { class: 'own-left' }, tree, browser);
-const right = h('aside', { class: 'own-right' }, properties, library);
+const right = h('aside', { class: 'own-right' }, properties, library, whatCan.element);
 const own = h('div', { class: 'own' }, homes, h('div', { class: 'own-body' }, left, stage.element, right));
 
 const heading = (name: string, label: string, press: (event: Event) => void) =>
@@ -351,6 +379,7 @@ const workspace: Workspace = mountWorkspaces(adapter, () => (ST.open ? views : [
     { id: 'views', label: 'Views', icon: 'plan', side: 'left', element: browser },
     { id: 'panel', label: 'Properties', icon: 'list-details', side: 'right', element: properties },
     { id: 'library', label: 'Library', icon: 'books', side: 'right', element: library, with: 'panel' },
+    { id: 'whatcan', label: 'What now', icon: 'bulb', side: 'right', element: whatCan.element, with: 'panel' },
   ],
   commands,
   problems,

@@ -1,0 +1,108 @@
+/// Floors laid by room or by building: slabs that take their outline from the storey's loops and follow the
+/// walls. Floors with an outline of their own are in `drawn-floors.ts`.
+
+import { labelPoint, loopAt, type PlanLoop } from '../../../base/loops';
+import { polygonArea, type Point } from '../../../base/plane';
+import { refuse } from '../../../base/refusal';
+import { t } from '../../../shell/texts/i18n';
+import type { ModelWriter } from '../../write/writer';
+import { addElement, bodyOutline, elementsOf, setBody } from '../elements';
+import { loopOf } from '../loop-follower';
+import { choice, fieldRows, identifier, label, length, ownSet, readFields, shapeKey, size, type ValuesOf } from '../own-sets';
+import type { StoreyLoops } from '../rooms/storey-loops';
+import { floorSolids, readFrame, writeBB, writeFramePset, type FloorFrame } from './framing';
+
+export const FLOOR_PSET = 'Orvane_RoomFloor';
+const FIELDS = {
+  x: length('SeedX', 0),
+  y: length('SeedY', 0),
+  key: identifier('ShapeKey'),
+  mode: choice('Mode', 'room', 'building'),
+  kind: label('Kind'), // "concrete" or "wood"
+  thickness: size('Thickness', 0),
+  offset: length('Offset', 0), // of the top above the storey
+  typeKey: identifier('TypeKey'),
+};
+
+export interface LoopFloor extends Omit<ValuesOf<typeof FIELDS>, 'x' | 'y'> {
+  id: number;
+  guid: string;
+  storey: number | null;
+  seed: Point;
+  frame: FloorFrame | null;
+  parts: number[];
+}
+
+export type FloorChanges = Partial<Pick<LoopFloor, 'mode' | 'kind' | 'thickness' | 'offset' | 'typeKey' | 'frame'>>;
+
+export interface NewLoopFloor extends FloorChanges {
+  storey: number;
+  guid?: string;
+  seed: Point;
+}
+
+export const FLOOR_THICKNESS = 200; // mm, of a new floor without one
+
+export function readLoopFloors(w: ModelWriter, storey: number | null = null): LoopFloor[] {
+  const found: LoopFloor[] = [];
+  for (const id of elementsOf(w, 'IFCSLAB', storey)) {
+    const set = ownSet(w, id, FLOOR_PSET);
+    if (!set) continue;
+    const { x, y, ...fields } = readFields(set, FIELDS);
+    const frame = fields.typeKey ? null : readFrame(w, id);
+    found.push({ ...fields, frame, id, guid: w.guidOf(id) ?? '', storey: storey ?? w.storeyOf(id), seed: [x, y], parts: [] });
+  }
+  return found;
+}
+
+/// Makes a floor without a body; deriving the storey again gives it one.
+export function addFloor(w: ModelWriter, { storey, guid, seed: [x, y], frame, ...fields }: NewLoopFloor): { id: number; guid: string } {
+  if (!w.file.has(storey)) refuse('model.err.nolevel');
+  const made = addElement(w, { className: 'IFCSLAB', storey, guid, name: t('model.floor'), predefined: 'FLOOR' });
+  const thickness = fields.thickness || FLOOR_THICKNESS;
+  w.upsertPset(made.id, FLOOR_PSET, fieldRows(w, FIELDS, { kind: 'concrete', ...fields, thickness, x, y }));
+  if (frame) writeFramePset(w, made.id, frame);
+  return made;
+}
+
+export function changeLoopFloor(w: ModelWriter, floor: LoopFloor, { frame, ...changes }: FloorChanges): void {
+  w.upsertPset(floor.id, FLOOR_PSET, fieldRows(w, FIELDS, changes));
+  if (frame !== undefined) writeFramePset(w, floor.id, frame);
+}
+
+const loopsFor = (floor: Pick<LoopFloor, 'mode'>, loops: StoreyLoops) => (floor.mode === 'building' ? loops.outlines : loops.rooms);
+
+export const floorLoop = (floor: Pick<LoopFloor, 'mode' | 'seed'>, loops: StoreyLoops): PlanLoop | undefined => loopAt(loopsFor(floor, loops), floor.seed);
+
+/// The floor under a room: its own, else the building's.
+export function floorOf(loops: StoreyLoops, room: PlanLoop, floors: readonly LoopFloor[]): LoopFloor | null {
+  const own = floors.find((floor) => floor.mode === 'room' && floorLoop(floor, loops) === room);
+  if (own) return own;
+  const seed = labelPoint(room.poly, room.holes);
+  return floors.find((floor) => floor.mode === 'building' && loopAt([floorLoop(floor, loops)].filter((loop) => !!loop), seed)) ?? null;
+}
+
+/// Brings a floor in step with its loop and its settings.
+export function followFloor(w: ModelWriter, floor: LoopFloor, loops: StoreyLoops): boolean {
+  const key = (loop: PlanLoop) => shapeKey(loop.poly, loop.holes, floor.thickness, floor.offset, floor.frame);
+  let loop = floorLoop(floor, loops);
+  if (!loop || key(loop) !== floor.key) loop = loopOf(loopsFor(floor, loops), floor.seed, () => bodyOutline(w, floor.id));
+  if (!loop || key(loop) === floor.key) return false;
+
+  const { poly, holes, area } = loop;
+  const { id, thickness } = floor;
+  setBody(w, id, floorSolids(w, poly, holes, floor));
+  if (floor.frame?.construction === 'beamblock') writeBB(w, id, poly, holes, floor);
+  w.upsertQto(id, 'Qto_SlabBaseQuantities', [
+    ['Width', 'length', thickness],
+    ['Perimeter', 'length', loop.perimeter],
+    ['GrossArea', 'area', Math.abs(polygonArea(poly))],
+    ['NetArea', 'area', area],
+    ['GrossVolume', 'volume', Math.abs(polygonArea(poly)) * thickness],
+    ['NetVolume', 'volume', area * thickness],
+  ]);
+  const [x, y] = labelPoint(poly, holes);
+  w.upsertPset(id, FLOOR_PSET, fieldRows(w, FIELDS, { x, y, key: key(loop) }));
+  return true;
+}
+

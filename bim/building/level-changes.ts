@@ -1,0 +1,169 @@
+/// Moving and inserting levels. What stands on a level moves with it, also where another program placed it
+/// against something else; what reaches up to a level is made again by `regenAll`.
+
+import { refuse } from '../../base/refusal';
+import { t } from '../../shell/texts/i18n';
+import { applyDir, invert } from '../ifc/geometry/math';
+import { op } from '../write/operation';
+import type { ModelWriter } from '../write/writer';
+import { addLevel, DEFAULT_HEIGHT, LEVEL_PSET, levelAbove, readLevels, type Level } from './levels';
+import { regenAll } from './settle';
+
+export interface LevelChanges {
+  elevation?: number; // mm
+  height?: number; // mm
+  shiftAbove?: boolean; // the levels above keep their distance; so by default
+}
+
+/// Sets a level's elevation and height. It does not derive anything again.
+export function setLevel(w: ModelWriter, guid: string, { elevation, height, shiftAbove = true }: LevelChanges): void {
+  const levels = readLevels(w);
+  const level = levels.find((each) => each.guid === guid) ?? refuse('model.err.nolevel');
+  const to = elevation ?? level.elevation;
+  const high = height ?? level.height;
+  if (!Number.isFinite(to) || !(high > 0) || !Number.isFinite(high)) refuse('model.err.length');
+  const rise = to + high - (level.elevation + level.height);
+  // the list tells who is above before anything moves
+  if (shiftAbove && rise) for (const above of levels.slice(levels.indexOf(level) + 1)) lift(w, above, rise);
+  if (to !== level.elevation) lift(w, level, to - level.elevation);
+  if (height !== undefined) writeHeight(w, level.id, height);
+  keepStacked(w, levels, height === undefined ? [] : [level.id]);
+}
+
+const writeHeight = (w: ModelWriter, id: number, height: number) =>
+  w.upsertPset(id, LEVEL_PSET, [['Height', 'IFCPOSITIVELENGTHMEASURE', w.round(w.u(height))]]);
+
+/// A level whose stated height reached exactly to the next level still does so after levels moved or came between.
+function keepStacked(w: ModelWriter, before: readonly Level[], given: readonly number[]): void {
+  const now = readLevels(w);
+  for (const level of now) {
+    const old = before.find(({ id }) => id === level.id);
+    const next = old && levelAbove(before, old.id);
+    if (!old?.own || !next || given.includes(level.id) || Math.abs(next.elevation - old.elevation - old.height) > 0.5) continue;
+    const gap = (levelAbove(now, level.id)?.elevation ?? 0) - level.elevation;
+    if (gap > 1 && Math.abs(gap - level.height) > 0.5) writeHeight(w, level.id, gap);
+  }
+}
+
+/// Moves a storey up with everything that it contains.
+function lift(w: ModelWriter, { id, elevation }: Level, by: number): void {
+  const placement = w.read.r(id, 'ObjectPlacement');
+  const loose = elementsBeside(w, id, placement);
+  const line = w.touch(id);
+  if ('Elevation' in line) line.Elevation = w.round(w.u(elevation + by));
+  if (placement === undefined) line.ObjectPlacement = w.H(w.placeAt(null, 0, 0, by));
+  w.write(line);
+  if (placement !== undefined) liftPlacement(w, placement, by);
+  for (const each of loose) liftElements(w, each.placement, each.elements, by);
+}
+
+/// The elements of a storey whose placement does not hang on the storey's, by their topmost own placement.
+function elementsBeside(w: ModelWriter, storey: number, placement: number | undefined): { placement: number; elements: number[] }[] {
+  const { read } = w;
+  const related = (type: string, one: string, many: string) =>
+    w.relationsOf(storey, type, one).flatMap((relation) => read.refs(read.a(relation, many)));
+  const elements = [
+    ...related('IFCRELCONTAINEDINSPATIALSTRUCTURE', 'RelatingStructure', 'RelatedElements'),
+    ...related('IFCRELAGGREGATES', 'RelatingObject', 'RelatedObjects'),
+  ];
+  const placed = new Map<number, number[]>();
+  for (const element of elements) {
+    const own = read.r(element, 'ObjectPlacement');
+    if (own !== undefined) placed.set(own, [...(placed.get(own) ?? []), element]);
+  }
+  const carried = (from: number) => {
+    for (let at = read.r(from, 'PlacementRelTo'); at !== undefined; at = read.r(at, 'PlacementRelTo')) {
+      if (at === placement || placed.has(at)) return true;
+    }
+    return from === placement;
+  };
+  return [...placed].filter(([own]) => !carried(own)).map(([own, each]) => ({ placement: own, elements: each }));
+}
+
+function liftElements(w: ModelWriter, placement: number, elements: readonly number[], by: number): void {
+  const others = w.index.users(placement).some((user) => w.read.r(user, 'ObjectPlacement') === placement && !elements.includes(user));
+  if (!others) return liftPlacement(w, placement, by);
+  // other storeys use it too
+  const own = w.copyLine(placement);
+  liftPlacement(w, own, by);
+  for (const element of elements) w.write({ ...w.touch(element), ObjectPlacement: w.H(own) });
+}
+
+/// Moves a placement along the world's vertical; its turn stays.
+function liftPlacement(w: ModelWriter, placement: number, by: number): void {
+  const { read } = w;
+  const axis = read.r(placement, 'RelativePlacement');
+  if (axis === undefined || w.file.type(axis) !== 'IFCAXIS2PLACEMENT3D') return;
+  const toParent = invert(read.placement(read.r(placement, 'PlacementRelTo')));
+  const [dx, dy, dz] = toParent ? applyDir(toParent, [0, 0, w.u(by)]) : [0, 0, w.u(by)];
+  const [x, y, z = 0] = read.point(read.r(axis, 'Location'));
+  // points and axes are often shared, so the placement gets its own
+  const moved = w.copyLine(axis, { Location: w.H(w.point3(x + dx, y + dy, z + dz)) });
+  w.write({ ...w.touch(placement), RelativePlacement: w.H(moved) });
+  w.dropTree(axis);
+}
+
+// Operations
+
+export interface LevelSpec {
+  name: string;
+  elevation: number;
+  height?: number; // up to the next level when left out
+}
+
+export const newLevel = (spec: LevelSpec) =>
+  op((w) => {
+    const before = readLevels(w);
+    const next = before.find(({ elevation }) => elevation > spec.elevation);
+    // between two others, it reaches no further than the next
+    const height = Math.min(spec.height ?? Infinity, next ? next.elevation - spec.elevation : Infinity);
+    const { id } = addLevel(w, { ...spec, height: Number.isFinite(height) ? height : undefined });
+    keepStacked(w, before, [id]);
+    regenAll(w);
+    return { id, ids: [id] };
+  });
+
+export const newLevelBelow = ({ name, height }: { name?: string; height?: number } = {}) =>
+  op((w) => {
+    const levels = readLevels(w);
+    const high = height && height > 0 ? height : (levels[0]?.height ?? DEFAULT_HEIGHT);
+    const used = new Set(levels.map((level) => level.name));
+    let n = 1 + levels.filter(({ elevation }) => elevation < -0.5).length;
+    while (!name && used.has(t('new.level.below', { n }))) n++;
+    const { id } = addLevel(w, { name: name || t('new.level.below', { n }), elevation: (levels[0]?.elevation ?? 0) - high, height: high });
+    regenAll(w);
+    return { id, ids: [id] };
+  });
+
+/// Changes a level's name, elevation or height, with everything that stands on it or reaches up to it.
+export const changeLevel = (guid: string, { name, ...changes }: LevelChanges & { name?: string }) =>
+  op((w) => {
+    const id = w.byGuid(guid) ?? refuse('model.err.nolevel');
+    if (name?.trim()) w.write({ ...w.touch(id), Name: w.L(name.trim()) });
+    if (changes.elevation !== undefined || changes.height !== undefined) {
+      setLevel(w, guid, changes);
+      regenAll(w);
+    }
+    return { id, ids: [id] };
+  });
+
+/// The level that many places above another, or null.
+export function levelUp(levels: readonly Level[], id: number, count: number): Level | null {
+  const at = levels.findIndex((level) => level.id === id);
+  return at < 0 ? null : (levels[at + count] ?? null);
+}
+
+/// The levels above a storey, the next one first.
+export function topLevelChoices(levels: readonly Level[], storey: number): Level[] {
+  const at = levels.findIndex(({ id }) => id === storey);
+  return at < 0 ? [] : levels.slice(at + 1);
+}
+
+/// A name for the n-th level from the ground that no level has yet.
+export function levelName(levels: readonly Level[], n: number): string {
+  const used = new Set(levels.map(({ name }) => name));
+  for (let at = n; ; at++) {
+    const name = t('model.level.name', { n: at });
+    if (!used.has(name)) return name;
+  }
+}

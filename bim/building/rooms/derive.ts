@@ -1,0 +1,163 @@
+/// Keeps what follows the walls of a storey in step: its rooms, and the floors, ceilings and roofs laid by room
+/// or by building. Each is written again only when what it was written from has changed.
+
+import { loopAt, type PlanLoop } from '../../../base/loops';
+import type { Point } from '../../../base/plane';
+import { refuse } from '../../../base/refusal';
+import type { ModelWriter } from '../../write/writer';
+import { changeCeiling, followCeiling, readCeilings, type Ceiling, type CeilingChanges } from '../ceilings/ceilings';
+import { bodyOutline } from '../elements';
+import { changeLoopFloor, followFloor, readLoopFloors, type FloorChanges, type LoopFloor } from '../floors/loop-floors';
+import { levelHigher, readLevels, type Level } from '../levels';
+import { loopOf } from '../loop-follower';
+import { areaLoops, readAreas, writeArea } from './areas';
+import { followWalls, readBounds, SCHEMES } from './bounds';
+import { foreignRoomAt } from './foreign-rooms';
+import { nameSpace } from './space-line';
+import { addSpace, openSpace, readRooms, roomContext, spaceFacts, writeSpace, type LevelPair, type Room, type RoomContext } from './spaces';
+import { storeyLoops } from './storey-loops';
+import { readTags, targetsOf, writeTag } from './tags';
+import { readWalls } from './walls-here';
+
+export interface DerivedElements {
+  spaces: Room[];
+  floors: LoopFloor[];
+  ceilings: Ceiling[];
+}
+
+export function readDerived(w: ModelWriter, storey: number | null = null): DerivedElements {
+  return { spaces: readRooms(w, storey), floors: readLoopFloors(w, storey), ceilings: readCeilings(w, storey) };
+}
+
+export const levelPair = (levels: readonly Level[], storey: number): LevelPair => ({
+  level: levels.find(({ id }) => id === storey) ?? refuse('model.err.nolevel'),
+  above: levelHigher(levels, storey),
+});
+
+/// Derives a storey again after something that its loops or its rooms hang on has changed: walls, separators,
+/// floors, ceilings, levels.
+export function syncDerived(w: ModelWriter, storey: number, levels = readLevels(w)): void {
+  // first of all, since separators divide the rooms
+  followWalls(w, readBounds(w, storey), () => readWalls(w, storey));
+  const loops = storeyLoops(w, storey, levels);
+  for (const ceiling of readCeilings(w, storey)) followCeiling(w, ceiling, loops);
+  for (const floor of readLoopFloors(w, storey)) followFloor(w, floor, loops);
+  // read again, since their seeds moved with their loops
+  const context = roomContext(loops, readLoopFloors(w, storey), readCeilings(w, storey));
+  syncRooms(w, storey, levelPair(levels, storey), context);
+  syncAreas(w, storey);
+}
+
+/// Measures the areas of a storey again after its boundary lines changed.
+export function syncAreas(w: ModelWriter, storey: number): void {
+  measureAreas(w, storey);
+  syncTags(w, storey);
+}
+
+function measureAreas(w: ModelWriter, storey: number): void {
+  const areas = readAreas(w, storey);
+  if (!areas.length) return;
+  const bounds = readBounds(w, storey);
+  for (const scheme of SCHEMES) {
+    const own = areas.filter((area) => area.scheme === scheme);
+    if (!own.length) continue;
+    const loops = areaLoops(bounds, scheme);
+    for (const { id, seed } of own) writeArea(w, id, loopAt(loops, seed) ?? null, seed);
+  }
+}
+
+/// Draws the tags of a storey again whose room or area reads otherwise now. Those that label nothing any more go.
+export function syncTags(w: ModelWriter, storey: number): void {
+  const tags = readTags(w, storey);
+  if (!tags.length) return;
+  const targets = targetsOf(w, storey);
+  for (const tag of tags) {
+    const target = targets.get(tag.target);
+    if (target) writeTag(w, tag, target);
+  }
+  const stray = tags.filter(({ target }) => !targets.has(target) && w.byGuid(target) === null);
+  if (stray.length) w.dropProduct(stray.map(({ id }) => id));
+}
+
+function syncRooms(w: ModelWriter, storey: number, levels: LevelPair, context: RoomContext): void {
+  const { rooms } = context.loops;
+  const facts = new Map<PlanLoop, string>();
+  const keyOf = (loop: PlanLoop) => {
+    let key = facts.get(loop);
+    if (key === undefined) facts.set(loop, (key = spaceFacts(loop, levels, context).key));
+    return key;
+  };
+
+  const claims = new Map<PlanLoop, Room[]>();
+  const open: Room[] = [];
+  for (const room of readRooms(w, storey)) {
+    let loop = loopAt(rooms, room.seed);
+    if (room.key && (!loop || keyOf(loop) !== room.key)) loop = loopOf(rooms, room.seed, () => bodyOutline(w, room.id));
+    if (loop) claims.set(loop, [...(claims.get(loop) ?? []), room]);
+    else open.push(room);
+  }
+  for (const [loop, claimants] of claims) {
+    const [kept, ...others] = claimants.toSorted((a, b) => rank(b) - rank(a) || a.id - b.id);
+    if (keyOf(loop) !== kept.key) writeSpace(w, kept.id, loop, levels, context);
+    open.push(...others);
+  }
+  // a room that somebody named is kept for when its walls close again; the others were only found
+  const gone = open.filter(({ name }) => !name);
+  if (gone.length) w.dropProduct(gone.map(({ id }) => id));
+  for (const room of open) if (room.name && room.key) openSpace(w, room.id);
+
+  const unclaimed = rooms.filter((loop) => !claims.has(loop));
+  if (!unclaimed.length) return;
+  let next = highestNumber(w);
+  for (const loop of unclaimed) if (!foreignRoomAt(w, storey, loop)) addSpace(w, storey, loop, levels, String(++next), '', context);
+}
+
+/// Of two rooms that became one, the one that somebody named stays, else the one that still stands.
+const rank = ({ name, key }: Room) => (name ? 2 : 0) + (key ? 1 : 0);
+
+function highestNumber(w: ModelWriter): number {
+  const numbers = w.index.ofType('IFCSPACE').map((id) => w.read.str(w.read.a(id, 'Name')) ?? '');
+  return Math.max(0, ...numbers.filter((number) => /^\d{1,6}$/.test(number)).map(Number));
+}
+
+/// The loop at a picked point: a room's, or a building's outline.
+export function pickLoop(w: ModelWriter, storey: number, seed: Point, mode: 'room' | 'building' = 'room'): PlanLoop {
+  const loops = storeyLoops(w, storey);
+  if (mode === 'building') return loopAt(loops.outlines, seed) ?? refuse('model.err.nobuilding2');
+  return loopAt(loops.rooms, seed) ?? refuse('model.err.noroom');
+}
+
+/// Deletes rooms, floors, ceilings and roofs with their parts. It gives the storeys whose rooms are found again:
+/// a room under a deleted ceiling grows back.
+export function deleteDerived(w: ModelWriter, guids: Iterable<string>): Set<number> {
+  const wanted = new Set(guids);
+  const { spaces, floors, ceilings } = readDerived(w);
+  const chosen = <T extends { guid: string }>(all: readonly T[]) => all.filter(({ guid }) => wanted.has(guid));
+  const bounding = [...chosen(floors), ...chosen(ceilings)];
+  const ids = [...chosen(spaces), ...bounding].flatMap(({ id, parts }) => [id, ...parts]);
+  if (ids.length) w.dropProduct(ids);
+  return new Set(bounding.flatMap(({ storey }) => (storey === null ? [] : [storey])));
+}
+
+export type DerivedChanges = FloorChanges & CeilingChanges & { number?: string; name?: string };
+
+/// Changes a derived element's settings and gives its storey, which is then derived again.
+export function updateDerived(w: ModelWriter, guid: string, changes: DerivedChanges): { id: number; storey: number | null } {
+  const { spaces, floors, ceilings } = readDerived(w);
+  const named = ({ guid: own }: { guid: string }) => own === guid;
+  const room = spaces.find(named);
+  const floor = floors.find(named);
+  const ceiling = ceilings.find(named);
+  if (room) renameRoom(w, room.id, changes);
+  else if (floor) changeLoopFloor(w, floor, changes as FloorChanges);
+  else if (ceiling) changeCeiling(w, ceiling, changes);
+  const found = room ?? floor ?? ceiling ?? refuse('model.err.gone');
+  return { id: found.id, storey: found.storey };
+}
+
+export function renameRoom(w: ModelWriter, id: number, changes: { number?: string; name?: string }): void {
+  nameSpace(w, id, changes);
+  const number = changes.number?.trim();
+  if (number) w.upsertPset(id, 'Pset_SpaceCommon', [['Reference', 'IFCIDENTIFIER', number]]);
+}
+

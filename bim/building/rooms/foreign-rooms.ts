@@ -1,0 +1,42 @@
+/// Rooms that came with the file from another program. The application measures and tags them, and makes no
+/// room of its own where one of them stands.
+
+import { labelPoint, type PlanLoop } from '../../../base/loops';
+import { inPolygon, type Point } from '../../../base/plane';
+import { itemMesh } from '../../ifc/geometry/items';
+import { apply } from '../../ifc/geometry/math';
+import type { ModelWriter } from '../../write/writer';
+import { AREA_PSET } from './areas';
+import { spacesOf } from './space-line';
+import { ROOM_PSET } from './spaces';
+
+/// Whether a space of another program covers the middle of a loop.
+export function foreignRoomAt(w: ModelWriter, storey: number, loop: PlanLoop): boolean {
+  const at = labelPoint(loop.poly, loop.holes);
+  return foreignSpaces(w, storey).some((space) => trianglesFromAbove(w, storey, space).some((triangle) => inPolygon(triangle, at)));
+}
+
+function foreignSpaces(w: ModelWriter, storey: number): number[] {
+  const own = new Set([ROOM_PSET, AREA_PSET]);
+  return spacesOf(w, storey)
+    .map(({ id }) => id)
+    .filter((id) => w.read.r(id, 'Representation') !== undefined && !w.defs(id).some(({ def }) => own.has(w.psetName(def))));
+}
+
+/// A space's faces in the storey's plan.
+function trianglesFromAbove(w: ModelWriter, storey: number, space: number): Point[][] {
+  const { read } = w;
+  const [from, to] = [read.r(storey, 'ObjectPlacement'), read.r(space, 'ObjectPlacement')];
+  if (from === undefined || to === undefined) return [];
+  const place = w.relMatrix(from, to);
+  return w.bodyItemsOf(space).flatMap((item) => {
+    const mesh = itemMesh(read, item);
+    if (!mesh) return [];
+    const corner = (i: number): Point => {
+      const at = 3 * mesh.idx[i];
+      const [x, y, z] = [0, 1, 2].map((axis) => mesh.pos[at + axis] * w.unitMm);
+      return apply(place, x, y, z).slice(0, 2) as Point;
+    };
+    return Array.from({ length: mesh.idx.length / 3 }, (_, i) => [corner(3 * i), corner(3 * i + 1), corner(3 * i + 2)]);
+  });
+}

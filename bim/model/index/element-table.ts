@@ -1,0 +1,311 @@
+/// What a file says about its elements, read once and kept up to date: the one table behind every property
+/// index of that file. Property sets are kept once, however many elements share them.
+///
+/// The table notices writes by the file's version and looks only at the lines that changed since. From each
+/// it goes up to the elements that the line speaks of, so an edit costs what it touches.
+
+import type { IfcFile, WrittenLine } from '../../ifc/model';
+import { parseParams } from '../../ifc/step';
+import type { StepValue } from '../../ifc/types';
+import { lineIndex } from '../../write/line-index';
+import { materialName } from './material-name';
+import { type IndexValue, indexText, indexValue, refsOf, type ValueKind } from './values';
+
+export interface PropertyField {
+  id: string; // "p:", the set's name, a point and the property's name
+  group: string; // the set
+  label: string; // the property
+  uses: Record<ValueKind, number>; // sets in use that hold it, by the kind of its value
+}
+
+export interface ElementRow {
+  cls: string; // "IfcWall"
+  space: boolean;
+  name?: string;
+  guid?: string;
+  objtype?: string;
+  tag?: string;
+  type?: string;
+  material?: string;
+  sets: readonly PropertySet[]; // its own first, then those of its type
+}
+
+interface PropertySet {
+  fields: PropertyField[];
+  values: IndexValue[];
+  kinds: ValueKind[];
+  uses: number; // elements that have it
+}
+
+interface TypeObject {
+  name?: string;
+  material?: string;
+  sets: PropertySet[];
+}
+
+const tables = new WeakMap<IfcFile, ElementTable>();
+
+export function elementTable(file: IfcFile): ElementTable {
+  let table = tables.get(file);
+  if (!table) tables.set(file, (table = new ElementTable(file)));
+  return table;
+}
+
+/// Builds a file's table ahead, in slices. A caller that cannot wait finishes it in between.
+export async function prepareElementTable(file: IfcFile, giveBack: () => Promise<unknown>, sliceMs = 12): Promise<void> {
+  for (const relation of RELATIONS) await file.inverseAsync(relation, 'RelatedObjects', { yieldFn: giveBack, sliceMs });
+  const table = elementTable(file);
+  let until = performance.now() + sliceMs;
+  while (!table.step()) {
+    if (performance.now() < until) continue;
+    await giveBack();
+    until = performance.now() + sliceMs;
+  }
+}
+
+const RELATIONS = ['IFCRELDEFINESBYPROPERTIES', 'IFCRELDEFINESBYTYPE', 'IFCRELASSOCIATESMATERIAL'] as const;
+
+/// Lines that only say something through those that refer to them.
+const PART = /^IFC(PROPERTY|COMPLEXPROPERTY|QUANTITY|PHYSICAL|ELEMENTQUANTITY|MATERIAL)/;
+
+export class ElementTable {
+  readonly fields = new Map<string, PropertyField>();
+  private readonly rows = new Map<number, ElementRow>();
+  private readonly sets = new Map<number, PropertySet | null>();
+  private readonly types = new Map<number, TypeObject>();
+  private readonly materials = new Map<number, string | undefined>();
+  private readonly targets = new Map<number, number[]>(); // what a relation relates its objects to
+  private readonly building: Iterator<void>;
+  private built = false;
+
+  // the file as it was when the table last looked
+  private version: number;
+  private edits: Map<number, WrittenLine>;
+  private gone: Set<number>;
+
+  private readonly followers = new Set<(changed: ReadonlySet<number>) => void>();
+
+  constructor(private readonly file: IfcFile) {
+    this.version = file.version;
+    this.edits = new Map(file.edits);
+    this.gone = new Set(file.gone);
+    this.building = this.build();
+  }
+
+  /// The elements by line number, as the file has them now.
+  current(): ReadonlyMap<number, ElementRow> {
+    while (!this.step());
+    if (this.file.version !== this.version) this.catchUp();
+    return this.rows;
+  }
+
+  /// Builds a little further. True when the table is complete.
+  step(): boolean {
+    this.built ||= this.building.next().done === true;
+    return this.built;
+  }
+
+  /// Tells which elements an edit changed, whenever the table has caught up with one.
+  follow(listener: (changed: ReadonlySet<number>) => void): void {
+    this.followers.add(listener);
+  }
+
+  private *build(): Generator<void> {
+    for (const top of ['IFCELEMENT', 'IFCSPACE']) {
+      for (const [at, id] of this.file.ofType(top, true).entries()) {
+        if (at % 32 === 31) yield;
+        this.renew(id);
+      }
+    }
+    this.targets.clear();
+  }
+
+  // ---- following edits
+
+  private catchUp(): void {
+    const { file } = this;
+    const open: number[] = [];
+    const changed = (id: number, was: WrittenLine | undefined) => {
+      open.push(id);
+      // a relation that changed also speaks of what it related before
+      const before = was ?? scannedLine(file, id);
+      if (before && isRelation(before.type)) open.push(...refsOf(before.params[file.schema.entity(before.type)!.index.RelatedObjects]));
+    };
+    for (const [id, line] of this.edits) if (!file.edits.has(id)) changed(id, line);
+    for (const [id, line] of file.edits) if (this.edits.get(id) !== line) changed(id, this.edits.get(id));
+    for (const id of file.gone) if (!this.gone.has(id)) changed(id, this.edits.get(id));
+    for (const id of this.gone) if (!file.gone.has(id) && !file.edits.has(id)) changed(id, undefined);
+    this.version = file.version;
+    this.edits = new Map(file.edits);
+    this.gone = new Set(file.gone);
+
+    const elements = this.above(open);
+    this.targets.clear();
+    for (const id of elements) this.renew(id);
+    for (const listener of this.followers) listener(elements);
+  }
+
+  /// The elements that some lines speak of. What was kept of the lines on the way is forgotten.
+  private above(open: number[]): Set<number> {
+    const { file } = this;
+    const index = lineIndex(file);
+    const elements = new Set<number>();
+    const seen = new Set<number>();
+    while (open.length) {
+      const id = open.pop()!;
+      if (seen.has(id)) continue;
+      seen.add(id);
+      const type = file.type(id) ?? scannedLine(file, id)?.type ?? '';
+      if (this.rows.has(id) || isElement(file, type)) elements.add(id);
+      else if (isRelation(type)) open.push(...refsOf(file.attr(id, 'RelatedObjects')));
+      else if (PART.test(type) || this.types.has(id) || this.sets.has(id) || file.schema.isA(type, 'IFCTYPEOBJECT')) {
+        this.sets.delete(id);
+        this.types.delete(id);
+        this.materials.delete(id);
+        open.push(...index.users(id));
+      }
+    }
+    return elements;
+  }
+
+  /// Reads an element again, or forgets it when it is gone.
+  private renew(id: number): void {
+    const old = this.rows.get(id);
+    const type = this.file.type(id);
+    const row = type && isElement(this.file, type) ? this.read(id, type) : undefined;
+    for (const set of row?.sets ?? []) if (!set.uses++) count(set, 1);
+    for (const set of old?.sets ?? []) if (!--set.uses) count(set, -1);
+    if (row) this.rows.set(id, row);
+    else this.rows.delete(id);
+  }
+
+  // ---- reading
+
+  private read(id: number, type: string): ElementRow {
+    const { file } = this;
+    const typeId = this.related('IFCRELDEFINESBYTYPE', 'RelatingType', id)[0];
+    const typed = typeId === undefined ? undefined : this.typeObject(typeId);
+    const own = this.related('IFCRELDEFINESBYPROPERTIES', 'RelatingPropertyDefinition', id).flatMap((set) => this.propertySet(set) ?? []);
+    return {
+      cls: file.schema.entity(type)!.name,
+      space: type === 'IFCSPACE',
+      name: indexText(file.attr(id, 'Name')),
+      guid: indexText(file.attr(id, 'GlobalId')),
+      objtype: indexText(file.attr(id, 'ObjectType')),
+      tag: indexText(file.attr(id, 'Tag')),
+      type: typed?.name,
+      material: this.material(id) ?? typed?.material,
+      sets: typed?.sets.length ? [...own, ...typed.sets] : own,
+    };
+  }
+
+  /// What the relations of one class relate an object to.
+  private related(relation: (typeof RELATIONS)[number], attribute: string, id: number): number[] {
+    const found = this.file.inverse(relation, 'RelatedObjects').get(id) ?? [];
+    return found.flatMap((each) => {
+      let targets = this.targets.get(each);
+      if (!targets) this.targets.set(each, (targets = refsOf(this.file.attr(each, attribute))));
+      return targets;
+    });
+  }
+
+  private typeObject(id: number): TypeObject {
+    let type = this.types.get(id);
+    if (!type) {
+      const sets = refsOf(this.file.attr(id, 'HasPropertySets')).flatMap((set) => this.propertySet(set) ?? []);
+      this.types.set(id, (type = { name: indexText(this.file.attr(id, 'Name')), material: this.material(id), sets }));
+    }
+    return type;
+  }
+
+  private material(id: number): string | undefined {
+    const [definition] = this.related('IFCRELASSOCIATESMATERIAL', 'RelatingMaterial', id);
+    if (definition === undefined) return undefined;
+    if (!this.materials.has(definition)) this.materials.set(definition, materialName(this.file, definition));
+    return this.materials.get(definition);
+  }
+
+  private propertySet(id: number): PropertySet | null {
+    let set = this.sets.get(id);
+    if (set === undefined) this.sets.set(id, (set = this.readSet(id)));
+    return set;
+  }
+
+  private readSet(id: number): PropertySet | null {
+    const { file } = this;
+    const type = file.type(id);
+    const members = type === 'IFCPROPERTYSET' ? 'HasProperties' : type === 'IFCELEMENTQUANTITY' ? 'Quantities' : null;
+    if (!members) return null;
+    const group = indexText(file.attr(id, 'Name')) ?? 'Properties';
+    const set: PropertySet = { fields: [], values: [], kinds: [], uses: 0 };
+    for (const property of refsOf(file.attr(id, members))) {
+      const label = indexText(file.attr(property, 'Name'));
+      const found = label === undefined ? null : propertyValue(file, property);
+      if (label === undefined || !found) continue;
+      const field = this.field(group, label);
+      if (set.fields.includes(field)) continue; // the first of a name counts
+      set.fields.push(field);
+      set.values.push(found.value);
+      set.kinds.push(found.kind);
+    }
+    return set;
+  }
+
+  private field(group: string, label: string): PropertyField {
+    const id = `p:${group}.${label}`;
+    let field = this.fields.get(id);
+    if (!field) this.fields.set(id, (field = { id, group, label, uses: { text: 0, number: 0, length: 0, area: 0, volume: 0 } }));
+    return field;
+  }
+}
+
+function count({ fields, kinds }: PropertySet, step: 1 | -1): void {
+  for (const [at, field] of fields.entries()) field.uses[kinds[at]] += step;
+}
+
+const isRelation = (type: string): boolean => (RELATIONS as readonly string[]).includes(type) || type === 'IFCRELOVERRIDESPROPERTIES';
+
+/// Elements and spaces; openings are holes, not things.
+function isElement({ schema }: IfcFile, type: string): boolean {
+  return (schema.isA(type, 'IFCELEMENT') || schema.isA(type, 'IFCSPACE')) && !schema.isA(type, 'IFCFEATUREELEMENTSUBTRACTION');
+}
+
+/// A line as the file was read with it.
+function scannedLine(file: IfcFile, id: number): WrittenLine | undefined {
+  const { bytes, ix } = file;
+  const at = file.record(id);
+  return at < 0 || !ix.types[at] ? undefined : { type: ix.names[ix.types[at]], params: parseParams(bytes, ix.starts[at], ix.ends[at]) };
+}
+
+const QUANTITIES: [attribute: string, kind: ValueKind][] = [
+  ['LengthValue', 'length'],
+  ['AreaValue', 'area'],
+  ['VolumeValue', 'volume'],
+  ['CountValue', 'number'],
+  ['WeightValue', 'number'],
+  ['TimeValue', 'number'],
+  ['NumberValue', 'number'],
+];
+
+/// The value of a property or quantity, and what kind of value it is.
+function propertyValue(file: IfcFile, id: number): { value: IndexValue; kind: ValueKind } | null {
+  const params = file.params(id);
+  const places = file.schema.entity(file.type(id) ?? '')?.index;
+  if (!params || !places) return null;
+  const read = (attribute: string) => (attribute in places ? (params[places[attribute]] ?? null) : null);
+  const nominal = read('NominalValue');
+  const single = indexValue(nominal);
+  if (single !== undefined) return { value: single, kind: typeof single === 'string' ? 'text' : measure(nominal) };
+  for (const [attribute, kind] of QUANTITIES) {
+    const value = indexValue(read(attribute));
+    if (value !== undefined) return { value, kind: typeof value === 'string' ? 'text' : kind };
+  }
+  const listed = indexValue(read('EnumerationValues')) ?? indexValue(read('ListValues'));
+  return listed === undefined ? null : { value: listed, kind: typeof listed === 'string' ? 'text' : 'number' };
+}
+
+function measure(value: StepValue): ValueKind {
+  const type = typeof value === 'object' && value !== null && 'typed' in value ? value.typed : '';
+  if (/^IFC(POSITIVE|NONNEGATIVE)?LENGTHMEASURE$/.test(type)) return 'length';
+  return type === 'IFCAREAMEASURE' ? 'area' : type === 'IFCVOLUMEMEASURE' ? 'volume' : 'number';
+}

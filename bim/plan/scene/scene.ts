@@ -1,0 +1,125 @@
+/// The picture of one storey: what the plan canvas draws, and what plan export, sheets and underlays read.
+/// Lengths are plan millimetres in the storey's own axes. Records are never changed in place: one that looks
+/// different is a new record, by which the canvas knows what to draw anew.
+
+import type { PathPoint } from '../../../base/arcs';
+import type { Box, Point } from '../../../base/plane';
+
+/// How an item is subdued by the view's settings.
+export interface Marks {
+  ht?: boolean; // halftone
+  seeAlpha?: number; // opacity of a see-through fill, 0 to 1
+  faded?: boolean;
+  phase?: string;
+}
+
+/// A wall cut on this storey.
+export interface SceneWall extends Marks {
+  guid: string;
+  key: number;
+  poly: Point[]; // its joined outline
+  bulged?: PathPoint[]; // the same with arcs
+  pieces: Point[][]; // what of it is cut, without its openings
+  a: Point;
+  b: Point;
+  t: number;
+  z0: number; // base above the storey
+  typeKey?: string;
+}
+
+/// An element from its mesh. `segs` is flat, four numbers a segment.
+export interface SceneLines extends Marks {
+  key: number;
+  segs: number[];
+  loops?: number[][]; // closed outlines of what is cut, flat, the last point repeating the first
+  fine?: boolean; // no part of the building's fabric: drawn with thin lines
+  box?: Box;
+}
+
+export interface SceneArc {
+  c: Point;
+  r: number;
+  a0: number; // radians, anticlockwise to a1
+  a1: number;
+}
+
+/// A drawn symbol. `lines` and `thin` are lists of flat segment lists.
+export interface SceneSymbol extends Marks {
+  key: number | string;
+  guid?: string;
+  opening?: 'door' | 'window';
+  lines?: number[][];
+  thin?: number[][];
+  dashed?: number[][];
+  arcs?: SceneArc[];
+  fills?: Point[][]; // covered with the sheet's colour first
+  poly?: Point[]; // where it can be picked
+  roof?: boolean; // overhead, drawn dashed
+  color?: string; // a style token
+  pickLines?: number[][];
+  mark?: string;
+  callout?: string;
+}
+
+export interface SceneRoom {
+  key: number | string;
+  poly: Point[];
+  holes?: Point[][];
+  at: Point;
+  label: string[]; // the name first
+  callout?: string;
+}
+
+export interface SceneDimension {
+  key: number | string;
+  a: Point;
+  b: Point;
+  text: string;
+  anno?: boolean; // drawn by a person, not the model's own
+  wall?: string; // GlobalId of the wall whose length it is
+  overall?: boolean; // the whole wall's
+  offPx?: number; // how far off it stands, in screen pixels
+  from?: string;
+}
+
+export interface SceneGrid {
+  tag: string;
+  a: Point;
+  b: Point;
+  bubbles?: 'both' | 'start' | 'end' | 'none';
+  sel?: boolean;
+  key: number;
+}
+
+export interface PlanScene {
+  walls: SceneWall[];
+  wallEdges: number[]; // one outline round all walls shown, as segments; empty when walls have their own
+  through: SceneWall[]; // of other storeys
+  cut: SceneLines[];
+  below: SceneLines[];
+  above: SceneLines[];
+  symbols: SceneSymbol[];
+  rooms: SceneRoom[];
+  dims: SceneDimension[];
+  annos: { key: number | string; pick: number[] }[];
+  drafting: { key: number | string; lines: number[][]; closed?: boolean }[];
+  grids: SceneGrid[];
+  crop: readonly [x0: number, y0: number, x1: number, y1: number] | null;
+  cutZ: number; // above the storey
+  scale: number; // 1 : scale
+  detail: 'coarse' | 'medium' | 'fine';
+  turn: number; // of the view on the page, degrees
+  emptyBounds?: Box;
+  draftingView?: boolean;
+  annoOnly?: boolean;
+  cloud?: { xy: Float32Array; n: number };
+  north?: Point;
+  underlay?: { segs: number[]; level: number };
+}
+
+export function emptyScene(): PlanScene {
+  return {
+    walls: [], wallEdges: [], through: [], cut: [], below: [], above: [], symbols: [], rooms: [], dims: [], annos: [], drafting: [], grids: [],
+    crop: null, cutZ: 1200, scale: 100, detail: 'fine', turn: 0,
+  };
+}
