@@ -33,7 +33,7 @@ export interface CommandRegistry {
   describe(id: string): { enabled: boolean; reason: string };
 }
 
-export type Severity = 'error' | 'warning' | 'info' | 'note';
+export type Severity = 'error' | 'warning' | 'info';
 
 export interface Problem {
   id: string; // the source's id, a colon, and more

@@ -13,6 +13,9 @@ import { mountWorkspaces } from '../../shell/workspace/wj-workspace';
 import { mountViewCube } from '../view3d/view-cube-ui';
 import { Viewer3D } from '../view3d/viewer';
 import { createAdapter } from './adapter';
+import type { Copy } from './autosave/autosave';
+import type { Copies } from './autosave/install';
+import { keepCopies, recoverModel } from './autosave/model-copies';
 import { createCore, wordsOf } from './context';
 import { closeModels, installCoreCommands, installDelete } from './core-commands';
 import { createFederation } from './federation';
@@ -28,9 +31,18 @@ import './app.css';
 export interface Application {
   /// Opens files one after the other. False when nothing is open afterwards.
   open(files: HostFile[]): Promise<boolean>;
+  /// Opens a recovery copy. False when it is not open afterwards.
+  recover(copy: Copy): Promise<boolean>;
 }
 
-export async function installApplication({ root, host, commands }: { root: HTMLElement; host: Host; commands: Commands }): Promise<Application> {
+export interface ApplicationParts {
+  root: HTMLElement;
+  host: Host;
+  commands: Commands;
+  copies: Promise<Copies>;
+}
+
+export async function installApplication({ root, host, commands, copies }: ApplicationParts): Promise<Application> {
   const installRooms = await loadRooms();
   const element = h('div', { class: 'halvyn' });
   root.append(element);
@@ -58,8 +70,9 @@ export async function installApplication({ root, host, commands }: { root: HTMLE
   const { app, events } = core;
   const { ST } = app;
 
-  const closeAll = () => closeModels(core, () => {});
-  const federation = createFederation(core, { keepEdits: (entry) => keepEdits(core, entry), closeDocument: () => {}, closeAll });
+  void copies.then(({ autosave }) => keepCopies(app, autosave));
+  const closeAll = () => closeModels(core, () => Promise.all(app.models.map((entry) => entry.asDoc?.close())));
+  const federation = createFederation(core, { keepEdits: (entry) => keepEdits(core, entry), closeDocument: (entry) => entry.asDoc?.close(), closeAll });
   const model = createModelPanel(core, federation);
   const properties = createPropertiesPanel(app, core.sections, federation.setActive);
   viewer.onPick = () => {
@@ -112,6 +125,17 @@ export async function installApplication({ root, host, commands }: { root: HTMLE
         });
       }
       return app.models.length > 0;
+    },
+    async recover(copy) {
+      let open = false;
+      await app.guard(async () => {
+        try {
+          open = await recoverModel(app, (await copies).autosave, copy);
+        } catch (error) {
+          throw new Error(t('copies.failed', { why: wordsOf(error) }), { cause: error });
+        }
+      });
+      return open;
     },
   };
 }

@@ -129,7 +129,7 @@ export class ElementTable {
       open.push(id);
       // a relation that changed also speaks of what it related before
       const before = was ?? scannedLine(file, id);
-      if (before && isRelation(before.type)) open.push(...refsOf(before.params[file.schema.entity(before.type)!.index.RelatedObjects]));
+      if (false && before && isRelation(before.type)) open.push(...refsOf(before.params[file.schema.entity(before.type)!.index.RelatedObjects]));
     };
     for (const [id, line] of this.edits) if (!file.edits.has(id)) changed(id, line);
     for (const [id, line] of file.edits) if (this.edits.get(id) !== line) changed(id, this.edits.get(id));

@@ -1,6 +1,7 @@
 import { describe, expect, test } from 'vitest';
 import { Refusal } from '../../../base/refusal';
 import * as IfcEngine from '../../ifc/engine';
+import { op } from '../../write/operation';
 import { guid, HOUSE } from '../../write/sample-model';
 import { IfcEditor } from '../editor';
 import { randomEdit } from '../random-edits';
@@ -93,11 +94,12 @@ describe('after edits', () => {
     const { editor, index } = await open();
     const found = index();
     expect(found.values('material').get(35)).toBe('Brick');
-    editor.modelChange((e) => e.placer().run((w) => {
+    const rename = op((w) => {
       w.write({ ...w.touch(56), Name: w.L('Stone') });
       w.write({ ...w.touch(60), Name: w.L('Stone wall') });
       w.write({ ...w.touch(62), NominalValue: w.L('red') });
-    }));
+    });
+    editor.modelChange(rename);
     expect([...found.values('material').values()]).toEqual(['Stone', 'Stone']);
     expect([found.value('type', 30), found.value('p:Pset_WallCommon.Colour', 30)]).toEqual(['Stone wall', 'red']);
     editor.undo();
