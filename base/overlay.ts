@@ -4,7 +4,7 @@
 /// the first polygon that has them.
 
 import { BoxGrid } from './box-grid';
-import { cross, distance, polygonArea, sub, type Point, type Polygon } from './plane';
+import { cross, distance, lengthOf, polygonArea, sub, type Point, type Polygon } from './plane';
 
 export interface OverlayInput {
   /// Two layers of polygons, which may overlap within their layer; either may run either way round.
@@ -164,7 +164,7 @@ class Net {
 
   private offLine(v: number, a: number, b: number): number {
     const [dx, dy] = [this.x[b] - this.x[a], this.y[b] - this.y[a]];
-    return Math.abs(dx * (this.y[v] - this.y[a]) - dy * (this.x[v] - this.x[a])) / Math.hypot(dx, dy);
+    return Math.abs(dx * (this.y[v] - this.y[a]) - dy * (this.x[v] - this.x[a])) / Math.sqrt(dx * dx + dy * dy);
   }
 
   private findCuts(): Map<number, number[]> {
@@ -422,7 +422,7 @@ export function cleanLoop(loop: Polygon): Point[] {
     if (distance(q, next) < 1e-6) return true;
     if (!p) return false;
     const [d, e] = [sub(q, p), sub(next, q)];
-    return Math.abs(cross(d, e)) <= 1e-7 * Math.hypot(...d) * Math.hypot(...e);
+    return Math.abs(cross(d, e)) <= 1e-7 * lengthOf(d) * lengthOf(e);
   };
   for (const point of loop) {
     while (kept.length && idle(point)) kept.pop();
@@ -434,7 +434,7 @@ export function cleanLoop(loop: Polygon): Point[] {
     while (kept.length > 2 && idle(kept[0])) (kept.pop(), (changed = true));
     const [p, q, r] = [kept[kept.length - 1], kept[0], kept[1]];
     const [d, e] = [sub(q, p), sub(r, q)];
-    if (kept.length > 2 && Math.abs(cross(d, e)) <= 1e-7 * Math.hypot(...d) * Math.hypot(...e)) (kept.shift(), (changed = true));
+    if (kept.length > 2 && Math.abs(cross(d, e)) <= 1e-7 * lengthOf(d) * lengthOf(e)) (kept.shift(), (changed = true));
   }
   if (kept.length < 3) return [];
   const first = kept.reduce((best, point, i) => (before(point, kept[best]) < 0 ? i : best), 0);

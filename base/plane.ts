@@ -24,7 +24,8 @@ export const along = (p: Point, d: Point, k: number): Point => [p[0] + d[0] * k,
 export const mix = (p: Point, q: Point, t: number): Point => [p[0] + (q[0] - p[0]) * t, p[1] + (q[1] - p[1]) * t];
 /// A quarter turn anticlockwise.
 export const left = (d: Point): Point => [-d[1], d[0]];
-export const distance = (p: Point, q: Point): number => Math.hypot(p[0] - q[0], p[1] - q[1]);
+export const lengthOf = (p: Point): number => Math.sqrt(p[0] * p[0] + p[1] * p[1]); // many times faster than hypot
+export const distance = (p: Point, q: Point): number => Math.sqrt((p[0] - q[0]) * (p[0] - q[0]) + (p[1] - q[1]) * (p[1] - q[1]));
 export const angleOf = (d: Point): number => Math.atan2(d[1], d[0]);
 export const direction = (angle: number): Point => [Math.cos(angle), Math.sin(angle)];
 
@@ -35,7 +36,7 @@ export function turned([x, y]: Point, angle: number): Point {
 
 /// The unit vector, or null for a vector without length.
 export function unit(d: Point): Point | null {
-  const length = Math.hypot(d[0], d[1]);
+  const length = lengthOf(d);
   return length > 0 && Number.isFinite(length) ? [d[0] / length, d[1] / length] : null;
 }
 
@@ -51,7 +52,7 @@ export const TAU = 2 * Math.PI;
 /// Where two lines meet, each given by a point and a direction; null when they are parallel.
 export function meetLines(p: Point, d: Point, q: Point, e: Point): Point | null {
   const turn = cross(d, e);
-  if (Math.abs(turn) <= 1e-12 * Math.hypot(...d) * Math.hypot(...e)) return null;
+  if (Math.abs(turn) <= 1e-12 * lengthOf(d) * lengthOf(e)) return null;
   return along(p, d, cross(sub(q, p), e) / turn);
 }
 
@@ -252,7 +253,7 @@ export function segmentOutside([p, q]: readonly [Point, Point], convex: Polygon)
   for (let i = 0; i < edges.length; i++) {
     const a = edges[i];
     const e = sub(edges[(i + 1) % edges.length], a);
-    const length = Math.hypot(...e) || 1;
+    const length = lengthOf(e) || 1;
     const sp = cross(e, sub(p, a)) / length;
     const sd = cross(e, sub(q, p)) / length;
     if (Math.abs(sd) < 1e-12) {

@@ -1,7 +1,7 @@
 // Makes the compact schema tables from the published EXPRESS texts:
 //   node scripts/ifc-schema.mjs FOLDER
 // FOLDER holds IFC2X3_TC1.exp, IFC4_ADD2_TC1.exp and IFC4X3_ADD2.exp. The texts themselves are not kept here.
-// Writes bim/ifc/schema-tables.ts and bim/ifc/type-codes.ts.
+// Writes bim/ifc/schema-tables.ts, bim/ifc/type-codes.ts and bim/ifc/forms/inverse-attributes.ts.
 import { readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -47,6 +47,8 @@ function read(text) {
       if (!split || split[1].includes('\\')) continue; // a redeclared attribute keeps its place in the supertype
       for (const one of split[1].split(',')) attrs.push({ name: one.trim(), type: typeOf(split[2]) });
     }
+    const back = parts.indexOf('INVERSE');
+    const inverse = back < 0 ? [] : [...parts[back + 1].matchAll(/(\w+) *:[^;]*?(\w+) +FOR +(\w+) *;/g)].map(([, own, relation, attr]) => `${own}=${relation}.${attr}`);
     const at = parts.indexOf('DERIVE');
     const derived = at < 0 ? [] : [...parts[at + 1].matchAll(/SELF\\\w+\.(\w+) *:/g)].map((match) => match[1]);
     entities.set(name.toUpperCase(), {
@@ -55,6 +57,7 @@ function read(text) {
       abstract: /ABSTRACT/.test(head),
       attrs,
       derived,
+      inverse,
     });
   }
   /** The base letter of a named type, with the aggregation levels of the types it is defined by. */
@@ -82,7 +85,7 @@ function read(text) {
     const { agg, letter } = base(type.name);
     kinds.push([type.name, '['.repeat(agg) + letter, (type.items ?? type.select ?? []).join(';')].join('|').replace(/\|+$/, ''));
   }
-  return { entities: rows.sort(), types: kinds.sort() };
+  return { entities: rows.sort(), types: kinds.sort(), inverse: new Map([...entities.values()].map(({ name, inverse }) => [name, inverse])) };
 }
 
 const out = [
@@ -93,8 +96,14 @@ const out = [
   '',
 ];
 const names = new Set();
+const inverses = new Map(); // entity to its inverse attributes; what a later schema says otherwise is left out
 for (const [key, file] of Object.entries(sources)) {
-  const { entities, types } = read(clean(readFileSync(join(folder, file), 'latin1')));
+  const { entities, types, inverse } = read(clean(readFileSync(join(folder, file), 'latin1')));
+  for (const [entity, own] of key === 'IFC2X3' ? [] : inverse) {
+    const known = inverses.get(entity) ?? new Map();
+    for (const one of own) if (!known.has(one.split('=')[0])) known.set(one.split('=')[0], one);
+    if (known.size) inverses.set(entity, known);
+  }
   for (const row of [...entities, ...types]) names.add(row.split('|')[0].toUpperCase());
   out.push(`export const ${key} = {`, `  entities: \`${entities.join('\n')}\`,`, `  types: \`${types.join('\n')}\`,`, '};');
 }
@@ -105,4 +114,12 @@ const codes = [...names, 'FILE_DESCRIPTION', 'FILE_NAME', 'FILE_SCHEMA'].map((na
 writeFileSync(
   join(target, 'type-codes.ts'),
   `/// The type code of every entity and type of the three schemas, made by scripts/ifc-schema.mjs.\n\n${codes.join('\n')}\n`,
+);
+writeFileSync(
+  join(target, 'forms/inverse-attributes.ts'),
+  `/// Inverse attributes of IFC4 and later, made by scripts/ifc-schema.mjs. One row an entity:
+/// name|inverse attribute=entity that refers to it.its attribute;...
+
+export const INVERSES = \`${[...inverses].map(([entity, own]) => `${entity}|${[...own.values()].join(';')}`).sort().join('\n')}\`;
+`,
 );

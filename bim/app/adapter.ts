@@ -19,6 +19,16 @@ const TOOLBOX: [id: string, commands: RegExp, more?: RegExp][] = [
 export function createAdapter({ app, viewSources }: Core): WorkspaceAdapter {
   const { ST, commands } = app;
   let context: WorkspaceContext | null = null;
+  // of the views on the stage, the one that the person turned to last
+  let used = 'plan';
+  const turnTo = (pane: string) => {
+    if (used === pane) return;
+    used = pane;
+    ST.workspace?.refresh();
+  };
+  app.stage.plan.addEventListener('pointerdown', () => turnTo('plan'), true);
+  app.stage.view3d.addEventListener('pointerdown', () => turnTo('3d'), true);
+  const inUse = (key: string) => (key === '3d') === (used === '3d');
 
   return {
     state() {
@@ -35,7 +45,7 @@ export function createAdapter({ app, viewSources }: Core): WorkspaceAdapter {
         tool: app.tool?.id ?? 'select',
         toolLabel: app.tool?.label ?? '',
         mode: !active ? '' : app.stage.layout === '3d' ? '3d' : 'plan',
-        views: active ? viewSources.map((source) => source.current?.()).filter((key) => typeof key === 'string') : [],
+        views: active ? viewSources.map((source) => source.current?.()).filter((key) => typeof key === 'string').sort((a, b) => Number(inUse(b)) - Number(inUse(a))) : [],
       };
     },
     toolbox: () =>
@@ -66,6 +76,7 @@ export function createAdapter({ app, viewSources }: Core): WorkspaceAdapter {
       context = next;
     },
     showView(key) {
+      used = key === '3d' ? '3d' : 'plan';
       for (const source of viewSources) if (source.list().some((view) => view.key === key)) return void source.show(key);
     },
     workspaceCancel: () => app.take(null),

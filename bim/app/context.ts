@@ -2,7 +2,7 @@
 /// way in which the person's actions run, and the events by which features keep in step.
 
 import { Refusal } from '../../base/refusal';
-import { say } from '../../shell/dialogs/message';
+import { type MessageKind, say } from '../../shell/dialogs/message';
 import type { Commands } from '../../shell/commands/commands';
 import type { Host } from '../../shell/files/host';
 import { createProblems, publishProblems } from '../../shell/problems/problems';
@@ -25,6 +25,7 @@ export interface Core {
   palettes: Palette[];
   viewSources: Parameters<Views['add']>[0][];
   listViews(): ViewRecord[];
+  said: { text: string; kind: MessageKind } | null; // last on the status line
   /// Puts an entry's fields into the state, or empties them.
   mirror(entry: ModelEntry | null): void;
 }
@@ -106,7 +107,10 @@ export function createCore({ root, host, commands, stage, ribbon, viewer, openIf
     entryOf: (key) => models.find((entry) => entry.mi === Math.floor(key / KEY_SPAN)) ?? null,
     nameOf: (key) => nameOfKey(app, key),
     on: events.on,
-    status: (text, isError, finished) => say(text, isError ? 'bad' : finished ? 'done' : 'info'),
+    status(text, isError, finished) {
+      core.said = { text, kind: isError ? 'bad' : finished ? 'done' : 'info' };
+      say(text, core.said.kind);
+    },
 
     async guard(task) {
       if (ST.busy) return app.status(t('busy.wait'));
@@ -163,13 +167,14 @@ export function createCore({ root, host, commands, stage, ribbon, viewer, openIf
     openIfc,
   };
 
-  return {
+  const core: Core = {
     app,
     events,
+    said: null,
     sections,
     palettes,
     viewSources,
-    listViews: () => viewSources.flatMap((source) => source.list()),
+    listViews: () => viewSources.flatMap((source) => source.list()).sort((a, b) => placeOf(a) - placeOf(b)),
     mirror(entry) {
       ST.active = entry;
       ST.mode = entry ? 'ifc' : null;
@@ -180,7 +185,11 @@ export function createCore({ root, host, commands, stage, ribbon, viewer, openIf
       ST.modelTag = entry?.tag ?? '';
     },
   };
+  return core;
 }
+
+const KINDS = ['plan', '3d', 'elevation', 'section', 'sheet', 'rcp'];
+const placeOf = ({ kind }: ViewRecord) => (KINDS.indexOf(kind) + KINDS.length + 1) % (KINDS.length + 1);
 
 /// What an error says to the person.
 export function wordsOf(error: unknown): string {

@@ -36,7 +36,7 @@ export function installCoreCommands(core: Core, close: () => Promise<void>): Dis
       icon: 'device-floppy',
       keys: 'Ctrl+S',
       run: () => app.guard(() => saveEntry(core, app.cur()!)),
-      why: () => model() || (unsaved(app.cur()!) ? '' : t('save.why.saved')),
+      why: () => model() || (unsaved(app.cur()!) || !app.cur()!.file ? '' : t('save.why.saved')),
     }),
     commands.add({ id: 'file.saveas', label: 'file.saveas', icon: 'file-export', keys: 'Ctrl+Shift+S', run: () => app.guard(() => saveEntry(core, app.cur()!, { as: true })), why: model }),
     commands.add({ id: 'file.close', label: 'file.close', icon: 'x', run: () => app.guard(close), why: model }),
@@ -65,8 +65,9 @@ export function installCoreCommands(core: Core, close: () => Promise<void>): Dis
     return entry?.model.classOf.get(key - entry.model.keyBase) ?? '';
   };
 
+  if (commands.get('file.folder')) parts.push(ribbon.add({ id: 'file.folder', group: 'file', after: 'file.open' }));
   for (const [group, ids] of Object.entries({
-    file: ['file.open*', 'file.save*', 'file.saveas', 'file.close'],
+    file: ['file.new*', 'file.open*', 'file.save*', 'file.saveas', 'file.close'],
     select: ['edit.select-all', 'clear', 'view.zoom'],
     show: ['show.hide', 'show.isolate', 'show.ghost', 'show.all', 'show.rooms'],
     views: ['view.fit*'],

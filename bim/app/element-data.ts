@@ -4,6 +4,7 @@
 import type { IfcFile } from '../ifc/model';
 import type { StepValue } from '../ifc/types';
 import type { PropertyRef } from '../model/editor';
+import { NUMBER_PSET } from '../model/element-numbers';
 import type { ModelEntry } from './state';
 
 export type Measure = 'length' | 'area' | 'volume' | 'number' | 'yes' | 'text';
@@ -61,6 +62,18 @@ export function readElement(entry: ModelEntry, id: number): ElementData {
     materials: materialsOf(file, id) ?? (typeId === undefined ? null : materialsOf(file, typeId)) ?? [],
     sets: setsOf(file, id, typeId),
   };
+}
+
+/// The number that the application gave an element, or nothing.
+export function elementNumber(file: IfcFile, id: number): string {
+  for (const relation of file.inverse('IFCRELDEFINESBYPROPERTIES', 'RelatedObjects').get(id) ?? []) {
+    for (const set of refsOf(file.attr(relation, 'RelatingPropertyDefinition'))) {
+      if (words(file.attr(set, 'Name')) !== NUMBER_PSET) continue;
+      const number = refsOf(file.attr(set, 'HasProperties')).find((each) => words(file.attr(each, 'Name')) === 'Number');
+      return number === undefined ? '' : words(file.attr(number, 'NominalValue'));
+    }
+  }
+  return '';
 }
 
 // ---- property sets

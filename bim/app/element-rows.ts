@@ -133,10 +133,11 @@ function materialSection(data: ElementData[], units: FileUnits): SectionContent 
   const [{ materials }] = data;
   const text = JSON.stringify(materials);
   if (!materials.length || data.some((each) => JSON.stringify(each.materials) !== text)) return null;
-  const rows = materials.map(({ name, thickness }): PropertyRow =>
-    thickness === undefined ? { label: t('prop.material'), value: name } : { label: name || t('prop.material'), value: lenMark(thickness * units.length, displayUnit()) },
+  const layered = materials.some(({ thickness }) => thickness !== undefined);
+  const rows = materials.map(({ name, thickness }, at): PropertyRow =>
+    thickness === undefined ? { label: at ? '' : t('prop.name'), value: name } : { label: name || t('prop.material'), value: lenMark(thickness * units.length, displayUnit()) },
   );
-  return { id: 'materials', title: t(materials.length > 1 ? 'prop.materials' : 'prop.material'), rows };
+  return { id: 'materials', title: t(layered ? 'prop.layers' : materials.length > 1 ? 'prop.materials' : 'prop.material'), rows };
 }
 
 function sharedSets(data: ElementData[]): { first: DataSet; all: DataSet[] }[] {

@@ -10,6 +10,8 @@ export interface Federation {
   setActive(entry: ModelEntry | null): void;
   removeModel(entry: ModelEntry): Promise<void>;
   setVisible(entry: ModelEntry, visible: boolean): void;
+  /// Closes every model, without a question, for another document in their place.
+  clear(): Promise<void>;
 }
 
 export interface FederationParts {
@@ -49,6 +51,21 @@ export function createFederation({ app, events, mirror }: Core, { keepEdits, clo
       await events.emit('models', models);
       await events.emit('selection', { keys: ST.viewer.selection });
       app.status(t('fed.removed', { file: entry.name }), false, true);
+    },
+    async clear() {
+      app.take(null);
+      app.select([]);
+      const closing = models.splice(0);
+      mirror(null);
+      ST.pickToken++;
+      for (const entry of closing) {
+        ST.viewer.removeModel(entry.mi);
+        entry.ifc.close();
+        await closeDocument(entry);
+      }
+      ST.viewer.vis.showAll();
+      await events.emit('active', null);
+      await events.emit('models', models);
     },
     setVisible(entry, visible) {
       entry.visible = visible;

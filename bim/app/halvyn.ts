@@ -1,10 +1,13 @@
 /// Halvyn's start: what the page needs before anything is open. Everything about models is loaded when the
 /// first file comes.
 
+import type { Dispose } from '../../base/dispose';
+import { busy } from '../../shell/busy/busy';
 import { createCommands } from '../../shell/commands/commands';
 import { installDialogs } from '../../shell/dialogs/install';
-import { say } from '../../shell/dialogs/message';
+import { mountMessages, say } from '../../shell/dialogs/message';
 import { getHost } from '../../shell/files/host';
+import { fromFile } from '../../shell/files/host-file';
 import { installFiles } from '../../shell/files/install';
 import { preload, t } from '../../shell/texts/i18n';
 import { applyKeptLanguage } from '../../shell/texts/kept-language';
@@ -21,40 +24,59 @@ export function init(): void {
   const start = installStart({ root, host, commands, settings: () => settings.open() });
   commands.add({ id: 'app.settings', label: 'home.settings', icon: 'settings', run: () => settings.open() });
 
+  commands.add({
+    id: 'file.new',
+    label: 'home.new',
+    icon: 'new-building',
+    run: async () => {
+      const { askNewBuilding } = await import('./new/new-building-ui');
+      const building = await askNewBuilding();
+      if (building) await inApplication((app) => app.create(building));
+    },
+  });
+
   let application: Promise<Application> | null = null;
   const load = async () => {
-    say(t('open.loading'));
-    const [{ installApplication }] = await Promise.all([import('./install'), preload()]);
-    const made = await installApplication({ root, host, commands, copies });
+    const made = await busy({ title: t('open.loading'), sound: false }, async () => {
+      const [{ installApplication }] = await Promise.all([import('./install'), preload()]);
+      return installApplication({ root, host, commands, copies });
+    });
     // the workspace has keys of its own
     removeEventListener('keydown', press);
     return made;
   };
   /// Gives the page to the application while it works, and for good when something is open then.
-  const inApplication = async (work: (app: Application) => Promise<boolean>) => {
+  const inApplication = async <T>(work: (app: Application) => Promise<T>) => {
     application ??= load();
     try {
       const app = await application;
       show(true);
-      const open = await work(app);
-      show(open);
-      return open;
+      const result = await work(app);
+      show(app.isOpen());
+      const said = app.isOpen() ? null : app.said();
+      if (said) say(said.text, said.kind);
+      return result;
     } catch (error) {
       // a part that did not load is asked for again the next time
       application = null;
       say(error instanceof Error ? error.message : String(error), 'bad');
       console.error(error);
-      return false;
+      return undefined;
     }
   };
+  let messages: Dispose | null = null; // the workspace has a line of its own, which goes with it
   const show = (open: boolean) => {
-    start.element.hidden = open;
+    messages?.();
+    messages = open ? null : mountMessages();
+    // its sign for dropped files stays
+    start.element.classList.toggle('away', open);
     void copies.then((each) => each.toCorner(open));
   };
   // after the start screen is up
   const copies = new Promise((resolve) => setTimeout(resolve)).then(async () => {
-    const { installAutosave } = await import('./autosave/install');
-    return installAutosave(start.notices, (copy) => inApplication((app) => app.recover(copy)));
+    const [{ installAutosave }, { installFolders }] = await Promise.all([import('./autosave/install'), import('./folders/install')]);
+    installFolders(host, commands, start.element);
+    return installAutosave(start.notices, async (copy) => (await inApplication((app) => app.recover(copy))) === true);
   });
 
   const press = (event: KeyboardEvent) => {
@@ -66,6 +88,12 @@ export function init(): void {
   addEventListener('keydown', press);
   host.onOpenFiles((files) => inApplication((app) => app.open(files)));
   host.wireLaunch();
+  // a file that another application of the suite hands over
+  if (new URLSearchParams(location.search).has('handoff')) {
+    void import('../../shell/files/handoff').then(({ receiveHandoff }) =>
+      receiveHandoff(location.search, (file) => host.deliver([fromFile(file)]), (text, isError) => say(text, isError ? 'bad' : 'info')),
+    );
+  }
   void host.launchFiles().then((files) => host.deliver(files));
   void preload(); // the texts that the start didn't need
 }

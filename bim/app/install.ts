@@ -1,6 +1,8 @@
 /// Puts the application together when the first file comes: the stage with the 3D view, the panels, the
 /// rooms' features, and the workspace round them all.
 
+import { Box3, Vector3 } from 'three';
+import { Refusal } from '../../base/refusal';
 import type { Commands } from '../../shell/commands/commands';
 import type { Host } from '../../shell/files/host';
 import type { HostFile } from '../../shell/files/host-file';
@@ -10,29 +12,40 @@ import { t } from '../../shell/texts/i18n';
 import { createRibbon, type Ribbon } from '../../shell/workspace/ribbon-content';
 import { createStage } from '../../shell/workspace/stage';
 import { mountWorkspaces } from '../../shell/workspace/wj-workspace';
+import { isPinned } from '../model/pins';
 import { mountViewCube } from '../view3d/view-cube-ui';
 import { Viewer3D } from '../view3d/viewer';
+import { lineIndex } from '../write/line-index';
+import { ModelWriter } from '../write/writer';
 import { createAdapter } from './adapter';
 import type { Copy } from './autosave/autosave';
 import type { Copies } from './autosave/install';
 import { keepCopies, recoverModel } from './autosave/model-copies';
-import { createCore, wordsOf } from './context';
+import { type Core, createCore, wordsOf } from './context';
 import { closeModels, installCoreCommands, installDelete } from './core-commands';
+import { installRightClick } from './context-menu';
 import { createFederation } from './federation';
 import { createModelPanel } from './model-panel-ui';
+import { type NewBuilding, newBuilding } from './new/new-building';
 import { openIfcModel } from './open-ifc';
 import { createPropertiesPanel } from './properties-ui';
 import { ribbonPlan } from './ribbon-plan';
 import { loadRooms } from './rooms';
 import { keepEdits, unsaved } from './saving';
 import type { HalvynContext } from './state';
+import { mountUndoHook } from './undo-hook';
 import './app.css';
 
 export interface Application {
-  /// Opens files one after the other. False when nothing is open afterwards.
-  open(files: HostFile[]): Promise<boolean>;
+  /// Opens files one after the other.
+  open(files: HostFile[]): Promise<void>;
   /// Opens a recovery copy. False when it is not open afterwards.
   recover(copy: Copy): Promise<boolean>;
+  /// Puts a new building in the place of what is open, which the person was asked about.
+  create(building: NewBuilding): Promise<void>;
+  isOpen(): boolean;
+  /// What stands on the status line, for the start screen when nothing is open after all.
+  said(): Core['said'];
 }
 
 export interface ApplicationParts {
@@ -62,8 +75,8 @@ export async function installApplication({ root, host, commands, copies }: Appli
       if (!entry) return null;
       // the first model is the one to work on; further ones come beside it
       if (!app.cur() && !entry.link) core.mirror(entry);
-      await events.emit('active', app.cur());
-      await events.emit('models', app.models);
+      void events.emit('active', app.cur());
+      void events.emit('models', app.models);
       return entry;
     },
   });
@@ -80,6 +93,9 @@ export async function installApplication({ root, host, commands, copies }: Appli
     void events.emit('selection', { keys: viewer.selection });
   };
   mountViewCube(viewer, stage.view3d, t);
+  // a new building has nothing to look at yet: the view shows the ground where it will stand
+  const plot = new Box3(new Vector3(-6, 0, -6), new Vector3(6, 3, 6));
+  viewer.extraBoxes.push(() => (app.models.length && !viewer.batches.length ? plot : null));
   installCoreCommands(core, closeAll);
   app.views.add({
     list: () => (app.models.length ? [{ key: '3d', name: t('ws.view.3d'), kind: '3d' }] : []),
@@ -92,7 +108,12 @@ export async function installApplication({ root, host, commands, copies }: Appli
   app.palettes.add({ id: 'panel', label: 'panel.properties', icon: 'list-details', side: 'right', element: properties.element });
   await installRooms(app);
   installDelete(core);
-  app.palettes.add({ id: 'lists', label: 'panel.lists', icon: 'list-check', side: 'left', element: model.lists, with: 'views' });
+  installRightClick(app, (key) => {
+    const entry = app.entryOf(key);
+    return !!entry && isPinned(new ModelWriter(entry.editor.W, entry.ifc.api, entry.ifc.mid), key - entry.model.keyBase);
+  });
+  keepFitted(app);
+  app.palettes.add({ id: 'lists', label: 'panel.lists', icon: 'list-check', side: 'left', element: model.lists, with: 'model' });
 
   ST.workspace = mountWorkspaces(createAdapter(core), core.listViews, (id, block) => commands.execute(id, { block }), {
     root: element,
@@ -103,10 +124,13 @@ export async function installApplication({ root, host, commands, copies }: Appli
     palettes: core.palettes,
     commands,
     problems: app.problems,
-    showProblem: (about) => app.select(about.map(({ id }) => Number(id)).filter(Number.isFinite), { frame: true }),
+    showProblem: (about) => app.select(about.flatMap(({ id }) => keyOf(app, id) ?? []), { frame: true }),
     quick: ['edit.undo', 'edit.redo', 'file.save'],
     corner: ['app.settings', 'help'].filter((id) => commands.get(id)),
   });
+  const steps = mountUndoHook({ changes: () => ST.editor?.changes ?? [], undoOne: () => commands.execute('edit.undo'), win: window });
+  app.on('active', () => steps.settle());
+  app.on('edit', ({ how }) => ({ done: steps.settle, undone: steps.undone, redone: steps.redone })[how]());
   for (const event of ['selection', 'active', 'models', 'saved', 'visibility'] as const) app.on(event, () => ST.workspace?.refresh());
   addEventListener('beforeunload', (event) => {
     if (!ST.leaving && app.models.some(unsaved)) event.preventDefault();
@@ -120,12 +144,21 @@ export async function installApplication({ root, host, commands, copies }: Appli
           try {
             await app.openIfc(await file.bytes(), { name: file.name, file });
           } catch (error) {
+            if (error instanceof Refusal) throw error;
             throw new Error(t('open.failed', { file: file.name, why: wordsOf(error) }), { cause: error });
           }
         });
       }
-      return app.models.length > 0;
     },
+    create: (building) =>
+      app.guard(async () => {
+        if (!(await keepEdits(core))) return;
+        await federation.clear();
+        const bytes = new TextEncoder().encode(newBuilding(building));
+        if (await app.openIfc(bytes, { name: `${building.name}.ifc` })) app.status(t('new.done', { name: building.name }), false, true);
+      }),
+    isOpen: () => app.models.length > 0,
+    said: () => core.said,
     async recover(copy) {
       let open = false;
       await app.guard(async () => {
@@ -138,6 +171,30 @@ export async function installApplication({ root, host, commands, copies }: Appli
       return open;
     },
   };
+}
+
+/// A model that the person hasn't turned yet stays fitted while the 3D view changes its size.
+function keepFitted({ ST: { viewer }, stage, on }: HalvynContext): void {
+  let turned = false;
+  for (const event of ['pointerdown', 'wheel'] as const) stage.view3d.addEventListener(event, () => (turned = true), { capture: true, passive: true });
+  on('models', (models) => {
+    if (models.length < 2) turned = false;
+  });
+  stage.onChange(() =>
+    requestAnimationFrame(() => {
+      if (turned || !viewer.layers.size) return;
+      viewer.resize();
+      viewer.view('iso');
+    }),
+  );
+}
+
+/// The element that a problem is about, by its key or its GlobalId.
+function keyOf(app: HalvynContext, id: string | number): number | undefined {
+  if (typeof id === 'number' || /^\d{1,10}$/.test(id)) return Number(id);
+  const entry = app.cur();
+  const [line] = entry ? lineIndex(entry.ifc.api.file(entry.ifc.mid)).withGuid(id) : [];
+  return entry && line !== undefined ? entry.model.keyBase + line : undefined;
 }
 
 /// A tab in which no feature has put anything would be a door to an empty room.

@@ -10,12 +10,16 @@ import type { StepValue } from '../ifc/types';
 const MARK = '.LENGTHUNIT.';
 const PIECE = 4 * 1024 * 1024; // bytes looked through at once; units mostly stand in the first ones
 
-export function hasLengthUnit(bytes: Uint8Array): boolean {
+export const hasLengthUnit = (bytes: Uint8Array): boolean => some(bytes, (text) => text.includes(MARK));
+
+/// Whether there is any IFC record at all.
+export const hasRecords = (bytes: Uint8Array): boolean => some(bytes, (text) => /#\d+\s*=\s*\(?\s*IFC/i.test(text));
+
+function some(bytes: Uint8Array, test: (text: string) => boolean): boolean {
   const latin = new TextDecoder('latin1');
   for (let at = 0; at < bytes.length; at += PIECE) {
-    // each piece reaches a little into the next, so that no mark is cut in two
-    const piece = bytes.slice(at, at + PIECE + MARK.length);
-    if (latin.decode(piece).includes(MARK)) return true;
+    // each piece reaches a little into the next, so that nothing is cut in two
+    if (test(latin.decode(bytes.slice(at, at + PIECE + 64)))) return true;
   }
   return false;
 }

@@ -148,16 +148,24 @@ export function createModelPanel({ app, events }: Core, federation: Federation):
   const fillClasses = () => {
     const entry = app.cur();
     const welds = entry?.model.welds?.drawn ?? [];
-    const counts = (entry?.model.types ?? []).map(({ name, count }) => ({ name, count: name === 'IfcFastener' ? count - welds.length : count }));
-    const rows = counts.filter(({ count }) => count > 0).slice(0, MOST_CLASSES);
+    // classes that only differ in how they are stored are one row
+    const groups = new Map<string, { label: string; icon: string; classes: Set<string>; count: number }>();
+    for (const { name, count } of entry?.model.types ?? []) {
+      const label = classLabel(name, 2);
+      const group = groups.get(label) ?? { label, icon: classIcon(name), classes: new Set(), count: 0 };
+      groups.set(label, group);
+      group.classes.add(name);
+      group.count += name === 'IfcFastener' ? count - welds.length : count;
+    }
+    const rows = [...groups.values()].filter(({ count }) => count > 0).sort((a, b) => b.count - a.count).slice(0, MOST_CLASSES);
     const weldKeys = welds.map((id) => entry!.model.keyBase + id);
-    const pickClass = (name: string) => app.select([...entry!.model.classOf].flatMap(([id, cls]) => (cls === name ? [entry!.model.keyBase + id] : [])));
+    const pickAll = (names: ReadonlySet<string>) => app.select([...entry!.model.classOf].flatMap(([id, cls]) => (names.has(cls) ? [entry!.model.keyBase + id] : [])));
     classes.hidden = !rows.length && !welds.length;
     classes.replaceChildren(
       classes.firstElementChild!,
       ...(welds.length ? [check(!weldKeys.every((key) => ST.viewer.vis.hidden.has(key)), t('weld.classrow'), String(welds.length), (on) => show(weldKeys, on))] : []),
-      ...rows.map(({ name, count }) =>
-        h('button', { type: 'button', class: 'item', onclick: () => pickClass(name) }, icon(classIcon(name)), h('span', { title: name }, classLabel(name, count)), h('em', null, String(count))),
+      ...rows.map((row) =>
+        h('button', { type: 'button', class: 'item', onclick: () => pickAll(row.classes) }, icon(row.icon), h('span', { title: [...row.classes].join(', ') }, row.label), h('em', null, String(row.count))),
       ),
     );
   };
@@ -230,9 +238,23 @@ function arranged(tree: ModelTree, { model, ifc }: ModelEntry): ModelTree {
   for (const node of tree.byKey.values()) if (node.kind === 'spatial') node.cls = ifc.className(node.id!);
   const height = new Map(model.storeys.map(({ id }, at) => [id, at]));
   for (const node of [...tree.byKey.values()]) {
-    if (node.kind !== 'spatial') continue;
+    if (node.kind === 'group') continue;
     if (node.kids.some((kid) => height.has(kid.id ?? -1))) {
       node.kids.sort((a, b) => (height.get(b.id ?? -1) ?? -1) - (height.get(a.id ?? -1) ?? -1));
+    }
+    // classes that only differ in how they are stored read as one
+    const groups = new Map<string, TreeNode>();
+    for (const kid of node.kids.filter((each) => each.kind === 'group')) {
+      const label = classLabel(kid.cls, 2);
+      const same = groups.get(label);
+      if (!same) groups.set(label, kid);
+      else {
+        for (const each of kid.kids) each.parent = same;
+        same.kids.push(...kid.kids);
+        same.size += kid.size;
+        node.kids.splice(node.kids.indexOf(kid), 1);
+        tree.byKey.delete(kid.key);
+      }
     }
     const rooms = node.kids.filter((kid) => kid.kind === 'spatial' && /^IfcSpace$/i.test(kid.cls));
     if (!rooms.length) continue;

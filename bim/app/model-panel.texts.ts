@@ -16,7 +16,7 @@ export default texts({
   'storey.none': 'Not in a storey',
   'classes.title': 'Classes',
   'weld.classrow': 'Weld markers',
-  'panel.lists': 'Storeys and classes',
+  'panel.lists': 'Filter',
 
   'models.title': 'Open models',
   'models.add': 'Add a model',

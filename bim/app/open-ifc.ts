@@ -7,13 +7,15 @@ import { resolveUnit } from '../../shell/dialogs/unit-question';
 import { freshId, type HostFile } from '../../shell/files/host-file';
 import { t } from '../../shell/texts/i18n';
 import { unitName } from '../../shell/units/table';
+import type { Severity } from '../../shell/context';
 import { nextTurn } from '../ifc/api';
 import * as engine from '../ifc/engine';
+import type { XmlIssue } from '../ifc/forms/ifcxml';
 import { IfcEditor } from '../model/editor';
 import { IfcModel } from '../model/ifc-model';
 import { KEY_SPAN } from '../model/types';
 import { prepareLineIndex } from '../write/line-index';
-import { hasLengthUnit, lengthUnitOf, stateLengthUnit } from './length-unit';
+import { hasLengthUnit, hasRecords, lengthUnitOf, stateLengthUnit } from './length-unit';
 import type { HalvynContext, ModelEntry } from './state';
 
 const MOST_MODELS = 16; // element keys have room for so many
@@ -28,10 +30,13 @@ export interface OpenSource {
 /// Gives nothing when the person declined or stopped the opening.
 export async function openIfcModel(app: HalvynContext, given: Uint8Array, source: OpenSource): Promise<ModelEntry | null> {
   const { ST, models } = app;
-  const { name, file = null, recovered, link } = source;
+  const { recovered, link } = source;
+  const name = source.name.replace(/\.(ifczip|ifcxml|ifcx|zip|xml)$/i, '.ifc');
   const mi = Array.from({ length: MOST_MODELS }, (_, at) => at).find((at) => !models.some((entry) => entry.mi === at));
   if (mi === undefined) throw new Refusal('open.toomany', { n: MOST_MODELS });
-  const asked = await withUnits(given, name);
+  const step = await stepOf(given, name);
+  if (!hasRecords(step.bytes)) throw new Refusal('open.kind', { file: name });
+  const asked = await withUnits(step.bytes, name);
   if (!asked) {
     app.status(t('ifc.units.notgiven', { file: name }), true);
     return null;
@@ -67,14 +72,42 @@ export async function openIfcModel(app: HalvynContext, given: Uint8Array, source
     return null;
   }
 
-  const entry: ModelEntry = { mi, name, size, tag: freshId(), ifc, model: opened, editor: new IfcEditor(engine, ifc), file };
+  const entry: ModelEntry = { mi, name, size, tag: freshId(), ifc, model: opened, editor: new IfcEditor(engine, ifc), file: step.own ? source.file : null };
   if (recovered) entry.recovered = true;
   if (link) entry.link = true;
   viewer.setModel(opened, mi);
+  publishNotes(app, step.notes);
   models.push(entry);
   void prepare(entry);
   app.status(t('open.done', { file: name }) + (asked.said ?? unitsSaid(entry)), false, true);
   return entry;
+}
+
+interface Step {
+  bytes: Uint8Array;
+  own: boolean; // the file itself is STEP text, so that it can be saved back
+  notes: { level: Severity; text: string }[];
+}
+
+/// Other forms of IFC become STEP text first.
+async function stepOf(bytes: Uint8Array, name: string): Promise<Step> {
+  if (new TextDecoder('latin1').decode(bytes.subarray(0, 256)).includes('ISO-10303-21')) return { bytes, own: true, notes: [] };
+  const [{ asStep }, { ifcxIssueLines }] = await Promise.all([import('../ifc/forms/as-step'), import('./ifcx-issues')]);
+  const read = await busy({ title: t('open.converting', { file: name }) }, () => asStep(bytes));
+  const notes = read.form === 'ifcx' ? ifcxIssueLines(read.issues) : read.form === 'ifcxml' ? xmlNotes(read.issues) : [];
+  return { bytes: read.bytes, own: false, notes };
+}
+
+function xmlNotes(issues: readonly XmlIssue[]): Step['notes'] {
+  const texts = new Set(issues.map(({ code, attribute, entity }) => t(`open.xml.${code}`, { attribute, entity })));
+  return [...texts].map((text) => ({ level: 'warning', text }));
+}
+
+/// Puts what was read otherwise than the file says into the list of problems.
+function publishNotes({ problems }: HalvynContext, notes: Step['notes']): void {
+  if (!notes.length) return;
+  const id = `halvyn.read.${freshId()}`;
+  problems.source({ id, kind: 'import', label: t('open.notes') }).set(notes.map(({ level, text }) => ({ code: 'read', severity: level, text })));
 }
 
 /// Builds ahead what the first click and the first edit ask for.

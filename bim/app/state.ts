@@ -168,6 +168,8 @@ export interface HalvynContext extends AppContext {
   /// The name that the person knows an element by.
   nameOf(key: number): string;
 
+  /// After an edit the next action of the person waits for the promises that listeners give: give one only
+  /// where something in the model still follows, not for a redraw.
   on<K extends keyof HalvynEvents>(event: K, listener: (value: HalvynEvents[K]) => unknown): Dispose;
 
   /// Selects elements in all views. `frame` also brings them into sight.

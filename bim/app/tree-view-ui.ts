@@ -24,6 +24,15 @@ interface Row {
   node: TreeNode;
 }
 
+/// A long name keeps its end in sight: that is where names of one kind differ.
+function nameText(text: string): HTMLElement {
+  if (text.length <= 18) return h('span', { title: text }, text);
+  // "Family:Type:Number", as one program names everything: the family is what the branch says already
+  const start = /^[^:]+:(?=.+:\d+$)/.exec(text)?.[0].length ?? 0;
+  const end = Math.max(text.length - 9, text.lastIndexOf(':'));
+  return h('span', { class: 'long', title: text }, h('span', null, text.slice(start, end)), h('span', null, text.slice(end)));
+}
+
 const PAGE = 100;
 const [eye, eyeOff, eyeDotted] = iconNames('eye', 'eye-off', 'eye-dotted');
 const EYES = { on: eye, off: eyeOff, mixed: eyeDotted };
@@ -140,7 +149,7 @@ export class TreeView {
       { class: 'item', role: 'treeitem', tabIndex: -1, style: `--depth: ${depth}`, 'aria-level': depth + 1, 'aria-expanded': node.kids.length ? open : null },
       h('i', { class: 'fold' }, node.kids.length > 0 && icon('chevron-right')),
       icon(this.o.icon(node)),
-      h('span', { title: text }, text),
+      nameText(text),
       sub && h('em', null, sub),
       box,
     );

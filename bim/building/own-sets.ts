@@ -152,3 +152,7 @@ export function shapeKey(...parts: unknown[]): string {
   }
   return (a >>> 0).toString(36).padStart(7, '0') + (b >>> 0).toString(36).padStart(7, '0');
 }
+
+/// Whether any element has a set of a name. It answers without reading the elements.
+export const inUse = (w: ModelWriter, name: string): boolean =>
+  w.index.derive(`uses ${name}`, ['IFCPROPERTYSET'], () => w.index.withText('IFCPROPERTYSET', 'Name', name).length > 0);

@@ -3,6 +3,8 @@
 import type { ModelWriter } from '../write/writer';
 import { readLevels } from './levels';
 import { syncDerived } from './rooms/derive';
+import { syncBeamCuts, syncBeams } from './structure/beams';
+import { syncColumns } from './structure/columns';
 
 /// Settles storeys whose walls, or what stands in them, changed.
 export function settle(w: ModelWriter, storeys: Iterable<number>): void {
@@ -10,7 +12,10 @@ export function settle(w: ModelWriter, storeys: Iterable<number>): void {
   for (const storey of new Set(storeys)) if (levels.some(({ id }) => id === storey)) syncDerived(w, storey, levels);
 }
 
-/// Settles the whole model, after levels changed.
+/// Settles the whole model, after levels changed: what reaches up to a level follows it.
 export function regenAll(w: ModelWriter): void {
   settle(w, readLevels(w).map(({ id }) => id));
+  syncColumns(w);
+  syncBeams(w);
+  syncBeamCuts(w);
 }

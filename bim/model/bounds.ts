@@ -11,33 +11,43 @@ export interface Box {
 /// Calls `visit` for every run of the wanted keys; `ids` holds the element key of each run. A key has one
 /// run in a batch, or several when its pieces did not arrive one after another.
 export function eachRun(ids: Uint32Array, keys: ReadonlySet<number>, visit: (run: number, key: number) => void): void {
+  if (!ids.length) return;
   // below this share of wanted keys, finding each one is cheaper than asking every run
   if (keys.size * 32 > ids.length) {
     for (let run = 0; run < ids.length; run++) if (keys.has(ids[run])) visit(run, ids[run]);
     return;
   }
   const order = byKey(ids);
+  const run = (at: number) => (order ? order[at] : at);
+  const first = ids[run(0)];
+  const last = ids[run(ids.length - 1)];
   for (const key of keys) {
+    // most batches lie on another storey than the element, and so do their keys
+    if (key < first || key > last) continue;
     let low = 0;
-    let high = order.length;
+    let high = ids.length;
     while (low < high) {
       const middle = (low + high) >>> 1;
-      if (ids[order[middle]] < key) low = middle + 1;
+      if (ids[run(middle)] < key) low = middle + 1;
       else high = middle;
     }
-    for (; low < order.length && ids[order[low]] === key; low++) visit(order[low], key);
+    for (; low < ids.length && ids[run(low)] === key; low++) visit(run(low), key);
   }
 }
 
-const orders = new WeakMap<Uint32Array, Uint32Array>();
+const orders = new WeakMap<Uint32Array, Uint32Array | null>();
 
-/// The runs in the order of their keys.
-function byKey(ids: Uint32Array): Uint32Array {
+/// The runs in the order of their keys, or null when that is how they stand already. Asked for ahead, it
+/// spares the first look-up the sorting.
+export function byKey(ids: Uint32Array): Uint32Array | null {
   let order = orders.get(ids);
-  if (!order) {
-    // key and run in one number, since only plain numbers sort fast
-    const packed = Float64Array.from(ids, (key, run) => key * RUNS + run).sort();
-    order = Uint32Array.from(packed, (value) => value % RUNS);
+  if (order === undefined) {
+    order = null;
+    if (!ids.every((key, run) => !run || ids[run - 1] <= key)) {
+      // key and run in one number, since only plain numbers sort fast
+      const packed = Float64Array.from(ids, (key, at) => key * RUNS + at).sort();
+      order = Uint32Array.from(packed, (value) => value % RUNS);
+    }
     orders.set(ids, order);
   }
   return order;

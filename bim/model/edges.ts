@@ -45,6 +45,25 @@ export async function batchEdgesAsync(
   return finder.done();
 }
 
+/// The edges of several batches as one record. An element may then have several runs.
+export function joinEdges(list: readonly BatchEdges[]): BatchEdges {
+  if (list.length === 1) return list[0];
+  const sum = (length: (edges: BatchEdges) => number) => list.reduce((total, edges) => total + length(edges), 0);
+  const runs = sum((edges) => edges.ids.length);
+  const all = { positions: new Float32Array(sum((edges) => edges.positions.length)), ids: new Uint32Array(runs), s0: new Uint32Array(runs), sn: new Uint32Array(runs) };
+  let at = 0;
+  let run = 0;
+  for (const { positions, ids, s0, sn } of list) {
+    all.positions.set(positions, at);
+    all.ids.set(ids, run);
+    all.sn.set(sn, run);
+    for (let i = 0; i < s0.length; i++) all.s0[run + i] = s0[i] + at / 6;
+    at += positions.length;
+    run += ids.length;
+  }
+  return all;
+}
+
 const CELL = 1 / 8192; // m: corners this close are one
 const NONE = 0xffffffff;
 

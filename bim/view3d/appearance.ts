@@ -188,7 +188,7 @@ export class LookStage extends PreviewStage {
           filled(colors.subarray(v0[run] * 3, (v0[run] + vn[run]) * 3), own);
         });
       }
-      mesh.material = [this.paintOf(layer.faces, color, !!colors), mesh.material[1]];
+      mesh.material = [this.paintOf(layer.materials, color, !!colors), mesh.material[1]];
       if (colors) mesh.geometry.setAttribute('color', new BufferAttribute(colors, 3, true));
       else mesh.geometry.deleteAttribute('color');
     }

@@ -122,13 +122,13 @@ export class ViewControls extends EventDispatcher<Events> {
     finger.x = event.clientX;
     finger.y = event.clientY;
     const [x, y] = this.middle();
-    const { press } = this;
-    const dx = x - press.x;
-    const dy = y - press.y;
-    if (!press.moved) {
+    const dx = x - this.press.x;
+    const dy = y - this.press.y;
+    if (!this.press.moved) {
       if (Math.hypot(dx, dy) < SLACK) return;
-      this.begin(press.act, press.x, press.y);
+      this.begin(this.press.act, this.press.x, this.press.y);
     }
+    const { press } = this;
     press.x = x;
     press.y = y;
     this.jumped = false;

@@ -1,12 +1,12 @@
-/// One open model in the scene: a mesh and an edge-line object per display batch. What is hidden costs what
-/// is hidden: as long as nothing is ghosted or isolated, a batch keeps its index, and the triangles of
+/// One open model in the scene: a mesh per display batch, and the edge lines of a storey in one object. What
+/// is hidden costs what is hidden: as long as nothing is ghosted or isolated, a batch keeps its index, and the triangles of
 /// hidden elements are blanked in place.
 
-import { Box3, BufferAttribute, BufferGeometry, Group, LineSegments, type Material, Mesh, type MeshLambertMaterial, Sphere, Vector3 } from 'three';
+import { Box3, BufferAttribute, BufferGeometry, Group, LineSegments, type Material, Mesh, Sphere, Vector3 } from 'three';
 import type { MeshBVH } from 'three-mesh-bvh';
 import { eachRun } from '../model/bounds';
 import type { BatchEdges } from '../model/edges';
-import type { ModelBatch } from '../model/types';
+import type { ElementRuns, ModelBatch } from '../model/types';
 import { batchIndex, edgeIndex, GHOST, SOLID, type States } from '../model/visibility';
 import { spansOf } from './materials';
 
@@ -23,7 +23,22 @@ export interface BatchData {
 }
 
 export type BatchMesh = Mesh<BufferGeometry, Material[]> & { userData: BatchData };
-export type EdgeLines = LineSegments<BufferGeometry, Material[]> & { userData: { batch: ModelBatch; edges?: BatchEdges; blanks?: boolean } };
+
+export interface EdgeData {
+  batches: ModelBatch[]; // of one storey
+  edges?: BatchEdges; // of all of them, once they are found
+  parts: EdgePart[];
+  blanks?: boolean; // some are blanked in place
+}
+
+/// The runs of one batch among those of its storey, as its elements were when its edges were found.
+export interface EdgePart {
+  batch: ModelBatch;
+  elems: ElementRuns;
+  from: number;
+  to: number;
+}
+export type EdgeLines = LineSegments<BufferGeometry, Material[]> & { userData: EdgeData };
 
 export interface ModelLayer {
   mi: number;
@@ -35,11 +50,11 @@ export interface ModelLayer {
   markers: BatchMesh[];
   markerLines: EdgeLines[];
   box: Box3; // of the elements, in the group's own space
-  edgeJobs: { lines: EdgeLines; b: ModelBatch }[] | null;
+  edgeJobs: EdgeLines[] | null;
   edgesReady: boolean;
   seeThrough: number; // 0 to 1
   hiddenStoreys: Set<number>;
-  faces: Map<string, MeshLambertMaterial>; // by colour: batches of one colour share theirs
+  materials: Map<string, Material>; // by name: batches of one colour share theirs
 }
 
 export function batchMesh(batch: ModelBatch, materials: Material[], marker = false): BatchMesh {
@@ -60,21 +75,44 @@ export function batchMesh(batch: ModelBatch, materials: Material[], marker = fal
 }
 
 /// Lines without segments yet; `fillLines` brings them.
-export function edgeLines(batch: ModelBatch, materials: Material[]): EdgeLines {
+export function edgeLines(batches: ModelBatch[], materials: Material[]): EdgeLines {
   const lines = new LineSegments(new BufferGeometry(), materials) as unknown as EdgeLines;
-  lines.userData = { batch };
+  lines.userData = { batches, parts: [] };
   lines.matrixAutoUpdate = false;
   lines.visible = false;
   return lines;
 }
 
-export function fillLines(lines: EdgeLines, edges: BatchEdges): void {
+export function fillLines(lines: EdgeLines, edges: BatchEdges, parts: EdgePart[]): void {
   const { geometry } = lines;
   geometry.setAttribute('position', new BufferAttribute(edges.positions, 3));
   geometry.setAttribute('span', new BufferAttribute(spansOf(edges.positions), 1, true));
   setBounds(geometry, edges.positions);
   setRuns(geometry, edges.positions.length / 3, 0);
-  lines.userData.edges = edges;
+  Object.assign(lines.userData, { edges, parts });
+}
+
+/// Takes out the lines of elements that an edit took out of their batches, or of batches that are gone.
+export function trimLines(lines: EdgeLines, batches: ReadonlySet<ModelBatch>): void {
+  const { edges, parts } = lines.userData;
+  if (!edges) return;
+  const position = lines.geometry.attributes.position as BufferAttribute;
+  for (const part of parts) {
+    const elems = batches.has(part.batch) ? part.batch.elems : undefined;
+    if (elems === part.elems) continue;
+    const left = new Set(elems?.ids);
+    for (let run = part.from; run < part.to; run++) {
+      if (!edges.sn[run] || left.has(edges.ids[run])) continue;
+      const start = edges.s0[run] * 6;
+      const count = edges.sn[run] * 6;
+      edges.positions.fill(0, start, start + count);
+      edges.sn[run] = 0;
+      position.addUpdateRange(start, count);
+      position.needsUpdate = true;
+    }
+    if (elems) part.elems = elems;
+  }
+  lines.userData.parts = parts.filter(({ batch }) => batches.has(batch));
 }
 
 /// The box and bounding sphere of a geometry, in one pass over its raw positions. The sphere is the box's
@@ -134,7 +172,7 @@ export function showBatch(mesh: BatchMesh, vis: States, changed: ReadonlySet<num
   setRuns(geometry, drawn.nSolid * 3, drawn.nGhost * 3);
 }
 
-/// The same for a batch's edge lines. A segment with a span of 0 is not drawn.
+/// The same for edge lines. A segment with a span of 0 is not drawn.
 export function showLines(lines: EdgeLines, vis: States, changed: ReadonlySet<number> | 'all'): void {
   const { geometry, userData: data } = lines;
   const { edges } = data;
@@ -191,8 +229,7 @@ function setRuns(geometry: BufferGeometry, solid: number, ghost: number): void {
   geometry.setDrawRange(0, solid + ghost);
 }
 
-/// Gives back what a mesh or line object holds on the graphics card.
+/// Gives back what a mesh or line object holds on the graphics card. Its materials belong to the layer.
 export function freeObject(object: BatchMesh | EdgeLines): void {
   object.geometry.dispose();
-  for (const material of object.material) material.dispose();
 }

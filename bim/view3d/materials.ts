@@ -8,6 +8,7 @@ import {
   LineBasicMaterial,
   type Material,
   MeshLambertMaterial,
+  PointsMaterial,
   SRGBColorSpace,
   type WebGLProgramParametersWithUniforms,
 } from 'three';
@@ -103,6 +104,31 @@ export function edgeMaterial(color: Color, opacity: number, pixels: { value: num
       shader.fragmentShader = shader.fragmentShader
         .replace('#include <common>', '#include <common>\nvarying float vFade;')
         .replace('#include <opaque_fragment>', 'diffuseColor.a *= mix( 0.12, 1.0, vFade );\n#include <opaque_fragment>');
+    },
+  });
+  return material;
+}
+
+/// Round marks of a constant size on the screen, over everything: white with a ring in their colour. The
+/// attribute `dotSize` gives their width in pixels.
+export function dotMaterial(): PointsMaterial {
+  const material = new PointsMaterial({ size: 1, sizeAttenuation: false, transparent: true, depthTest: false, depthWrite: false });
+  patchShader(material, {
+    key: () => 'dot',
+    apply(shader) {
+      shader.vertexShader = shader.vertexShader
+        .replace('#include <common>', '#include <common>\nattribute float dotSize;\nvarying float vDot;')
+        .replace('gl_PointSize = size;', 'gl_PointSize = dotSize * size;\nvDot = gl_PointSize;');
+      shader.fragmentShader = shader.fragmentShader
+        .replace('#include <common>', '#include <common>\nvarying float vDot;')
+        .replace(
+          '#include <opaque_fragment>',
+          `float dotAt = length( gl_PointCoord - 0.5 ) * vDot;
+          float dotEdge = vDot * 0.5 - 0.5;
+          outgoingLight = mix( vec3( 1.0 ), outgoingLight, smoothstep( 0.0, 1.0, dotAt - dotEdge * 0.62 ) );
+          diffuseColor.a *= 1.0 - smoothstep( -0.5, 0.5, dotAt - dotEdge );
+          #include <opaque_fragment>`,
+        );
     },
   });
   return material;

@@ -1,5 +1,7 @@
 /// The points a measurement snaps to, and its numbers. Points are in viewer space (metres, Y up).
 
+import { fmtM2, getDisplayUnits, lenMark } from '../plan/units/lengths';
+
 export type Point3 = [number, number, number];
 export interface ScreenPoint {
   x: number;
@@ -105,4 +107,13 @@ export function distance(a: Point3, b: Point3): number {
 /// The way from one point to the other along the model's axes (Z up).
 export function ifcDelta(a: Point3, b: Point3): Point3 {
   return [b[0] - a[0], a[2] - b[2], b[1] - a[1]];
+}
+
+/// Metres as the person reads lengths.
+export function fmtLength(metres: number): string {
+  return lenMark(metres * 1000, getDisplayUnits());
+}
+
+export function fmtArea(m2: number): string {
+  return fmtM2(m2, getDisplayUnits());
 }

@@ -1,18 +1,19 @@
 /// The open models in the scene: one layer each, made from its display batches, and what of them is shown.
 /// Edge lines are filled in once a model is up, batch by batch, between frames.
 
-import { Box3, Color, DoubleSide, Group, type Material, Matrix4, type Mesh, MeshDepthMaterial, type MeshLambertMaterial, Vector3 } from 'three';
-import { boundsMapOf, boundsOf, type Box } from '../model/bounds';
-import { batchEdgesAsync } from '../model/edges';
+import { Box3, Color, DoubleSide, Group, type Material, Matrix4, type Mesh, MeshDepthMaterial, Vector3 } from 'three';
+import { boundsMapOf, boundsOf, type Box, byKey } from '../model/bounds';
+import { type BatchEdges, batchEdgesAsync, joinEdges } from '../model/edges';
 import { KEY_SPAN, type LoadedModel, type ModelBatch, type Rgba } from '../model/types';
 import { Visibility } from '../model/visibility';
 import { ClipStage } from './clipping';
-import { type BatchMesh, batchMesh, type EdgeLines, edgeLines, fillLines, freeObject, type ModelLayer, showBatch, showLines } from './layers';
+import { type BatchMesh, batchMesh, type EdgeLines, edgeLines, type EdgePart, fillLines, freeObject, type ModelLayer, showBatch, showLines, trimLines } from './layers';
 import { edgeMaterial, faceMaterial, ghostMaterial, SPACE } from './materials';
 
 export type DisplayMode = 'shaded' | 'edges' | 'wireframe';
 
 const EDGE_FRAME = 250; // ms until a first frame shows the edges that have come; each next one waits twice as long
+const SLICE = 12; // ms of work between two pauses
 const WIRE_FACES = 0.05; // what "wireframe" leaves of the faces, so that nothing is empty before its edges come
 
 export class ModelStage extends ClipStage {
@@ -51,6 +52,7 @@ export class ModelStage extends ClipStage {
     const before = this.layers.get(mi);
     if (!this.layers.size) this.docTag = ++this.documents;
     if (before) this.disposeLayer(before);
+    this.layers.delete(mi);
     const layer = this.makeLayer(model.batches, mi, markers);
     if (before) layer.hiddenStoreys = before.hiddenStoreys;
     this.layers.set(mi, layer);
@@ -75,7 +77,9 @@ export class ModelStage extends ClipStage {
     this.renewShadows();
   }
 
-  private makeLayer(batches: ModelBatch[], mi: number, markerBatches: ModelBatch[]): ModelLayer {
+  /// Makes a layer, or more of the one that is there: an edit's new batches share its materials. Whoever
+  /// changes the batches of a layer calls `relist` afterwards.
+  protected makeLayer(batches: ModelBatch[], mi: number, markerBatches: ModelBatch[]): ModelLayer {
     const group = new Group();
     group.name = `model ${mi}`;
     group.matrixAutoUpdate = false;
@@ -83,13 +87,13 @@ export class ModelStage extends ClipStage {
     if (matrix) group.matrix.copy(matrix);
     group.visible = !this.hiddenModels.has(mi);
 
-    const ghost = this.clipped(ghostMaterial(this.colors.cap));
-    const lineMaterials = [0.8, 0.16].map((opacity) => this.clipped(edgeMaterial(this.colors.edge, opacity, this.edgePixels)));
+    const materials: ModelLayer['materials'] = this.layers.get(mi)?.materials ?? new Map();
+    const ghost = this.shared(materials, 'ghost', () => ghostMaterial(this.colors.cap));
+    const lineMaterials = [0.8, 0.16].map((opacity) => this.shared(materials, `edge ${opacity}`, () => edgeMaterial(this.colors.edge, opacity, this.edgePixels)));
     const jobs: ModelLayer['edgeJobs'] = [];
-    const faces: ModelLayer['faces'] = new Map();
     const meshOf = (marker: boolean) => (batch: ModelBatch) => {
       const color = batch.space ? SPACE : batch.color;
-      const mesh = batchMesh(batch, [this.paintOf(faces, color), ghost], marker);
+      const mesh = batchMesh(batch, [this.paintOf(materials, color), ghost], marker);
       const clear = color[3] < 0.999;
       mesh.castShadow = !clear;
       mesh.receiveShadow = !batch.space;
@@ -99,15 +103,22 @@ export class ModelStage extends ClipStage {
       group.add(mesh);
       return mesh;
     };
-    const linesOf = (b: ModelBatch) => {
-      const lines = edgeLines(b, lineMaterials);
+    const linesOf = (list: ModelBatch[]) => {
+      const lines = edgeLines(list, lineMaterials);
       lines.renderOrder = 1;
-      jobs.push({ lines, b });
+      jobs.push(lines);
       group.add(lines);
       return lines;
     };
     const meshes = batches.map(meshOf(false));
     const markers = markerBatches.map(meshOf(true));
+    const storeys = new Map<string, ModelBatch[]>();
+    for (const batch of batches) {
+      const name = `${batch.storey} ${batch.space}`;
+      const list = storeys.get(name);
+      if (list) list.push(batch);
+      else storeys.set(name, [batch]);
+    }
     const box = new Box3();
     for (const mesh of meshes) if (!mesh.userData.space) box.union(mesh.geometry.boundingBox!);
     group.updateMatrixWorld(true);
@@ -115,26 +126,29 @@ export class ModelStage extends ClipStage {
       mi,
       group,
       meshes,
-      edges: batches.map(linesOf),
+      edges: [...storeys.values()].map(linesOf),
       spaceMeshes: meshes.filter((mesh) => mesh.userData.space),
       batches,
       markers,
-      markerLines: markerBatches.map(linesOf),
+      markerLines: markerBatches.length ? [linesOf(markerBatches)] : [],
       box,
       edgeJobs: jobs,
       edgesReady: false,
       seeThrough: 0,
       hiddenStoreys: new Set(),
-      faces,
+      materials,
     };
   }
 
   /// Drawing many batches is quick when they share their material.
-  protected paintOf(faces: ModelLayer['faces'], color: Rgba, tinted = false): MeshLambertMaterial {
-    const name = tinted ? `tinted ${color[3]}` : color.join();
-    let face = faces.get(name);
-    if (!face) faces.set(name, (face = this.clipped(faceMaterial(color, tinted))));
-    return face;
+  protected paintOf(materials: ModelLayer['materials'], color: Rgba, tinted = false): Material {
+    return this.shared(materials, tinted ? `tinted ${color[3]}` : color.join(), () => faceMaterial(color, tinted));
+  }
+
+  private shared(materials: ModelLayer['materials'], name: string, make: () => Material): Material {
+    let material = materials.get(name);
+    if (!material) materials.set(name, (material = this.clipped(make())));
+    return material;
   }
 
   /// Frees a layer. Late edges and picking trees find that it is no longer in `layers`, or its meshes dead.
@@ -145,7 +159,7 @@ export class ModelStage extends ClipStage {
       mesh.userData.fullTree = undefined;
     }
     for (const object of [...layer.meshes, ...layer.edges, ...layer.markers, ...layer.markerLines]) freeObject(object);
-    for (const face of layer.faces.values()) face.dispose();
+    for (const material of layer.materials.values()) material.dispose();
     layer.group.removeFromParent();
   }
 
@@ -159,6 +173,10 @@ export class ModelStage extends ClipStage {
     this.markers = layers.flatMap((layer) => layer.markers);
     this.markerLines = layers.flatMap((layer) => layer.markerLines);
     this.edgesAvailable = this.edges.length > 0;
+    for (const layer of layers) {
+      const batches = new Set(layer.batches);
+      for (const lines of layer.edges) trimLines(lines, batches);
+    }
     this.applyDisplayMode();
 
     const shown = layers.filter((layer) => layer.group.visible);
@@ -183,18 +201,36 @@ export class ModelStage extends ClipStage {
     if (!jobs) return;
     const alive = () => this.layers.get(layer.mi) === layer;
     layer.edgesReady = false;
+    await turn();
     let nextFrame = performance.now() + EDGE_FRAME;
-    let pause = EDGE_FRAME;
-    for (const { lines, b } of jobs) {
+    let wait = EDGE_FRAME;
+    let slice = performance.now();
+    const pause = async () => {
       await turn();
-      if (!alive()) return;
-      const edges = await batchEdgesAsync(b, 30, { yieldFn: turn, alive });
-      if (!edges || !alive()) return;
-      fillLines(lines, edges);
+      slice = performance.now();
+    };
+    for (const lines of jobs) {
+      const found: BatchEdges[] = [];
+      const parts: EdgePart[] = [];
+      let runs = 0;
+      for (const batch of lines.userData.batches) {
+        const { elems } = batch;
+        // many small batches share a slice
+        if (performance.now() - slice > SLICE) await pause();
+        if (!alive()) return;
+        const edges = await batchEdgesAsync(batch, 30, { sliceMs: SLICE, yieldFn: pause, alive });
+        if (!edges || !alive()) return;
+        found.push(edges);
+        parts.push({ batch, elems, from: runs, to: (runs += edges.ids.length) });
+      }
+      const edges = joinEdges(found);
+      byKey(edges.ids);
+      fillLines(lines, edges, parts);
+      trimLines(lines, new Set([...layer.batches, ...layer.markers.map((mesh) => mesh.userData.batch)]));
       showLines(lines, this.vis, 'all');
       if (performance.now() < nextFrame) continue;
-      pause *= 2;
-      nextFrame = performance.now() + pause;
+      wait *= 2;
+      nextFrame = performance.now() + wait;
       this.applyDisplayMode();
       this.render();
     }
@@ -264,7 +300,7 @@ export class ModelStage extends ClipStage {
       const shown = (batch: ModelBatch) => !layer.hiddenStoreys.has(batch.storey) && (!batch.space || this.spacesOn);
       for (const mesh of [...layer.meshes, ...layer.markers]) mesh.visible = shown(mesh.userData.batch);
       for (const lines of [...layer.edges, ...layer.markerLines]) {
-        lines.visible = this.displayMode !== 'shaded' && !!lines.userData.edges && shown(lines.userData.batch);
+        lines.visible = this.displayMode !== 'shaded' && !!lines.userData.edges && shown(lines.userData.batches[0]);
       }
       this.dress(layer);
     }

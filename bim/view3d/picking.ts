@@ -11,6 +11,7 @@ import { BvhWorkers, TREE_OPTIONS } from './bvh-workers';
 import { flatFace, outlineOf } from './faces';
 import type { BatchMesh, ModelLayer } from './layers';
 import { type Point3, snapTo } from './measure';
+import { type Marks, Overlay } from './overlay';
 import { hitBatch } from './ray-batch';
 
 export interface Hit {
@@ -67,6 +68,7 @@ export class PickStage extends LookStage {
 
   onPick?: (selection: ReadonlySet<number>, info: PickInfo) => void;
 
+  private readonly overlay = new Overlay();
   private readonly workers = new BvhWorkers();
   private readonly pageTrees: { mesh: BatchMesh; wanted: () => boolean }[] = [];
   private pageTimer: ReturnType<typeof setTimeout> | undefined;
@@ -78,6 +80,7 @@ export class PickStage extends LookStage {
 
   constructor(host: HTMLElement) {
     super(host);
+    this.scene.add(this.overlay.group);
     const { canvas } = this;
     canvas.addEventListener('pointerdown', (event) => this.pressed(event));
     canvas.addEventListener('pointermove', (event) => this.moved(event));
@@ -92,7 +95,25 @@ export class PickStage extends LookStage {
     this.forgetPress();
     clearTimeout(this.pageTimer);
     this.workers.dispose();
+    this.overlay.dispose();
     super.dispose();
+  }
+
+  override applyTheme(): void {
+    super.applyTheme();
+    this.overlay.paint(this.colors.pick);
+  }
+
+  /// Draws measuring marks over the model until the next call.
+  setMeasureOverlay(marks: Marks): void {
+    this.overlay.show(marks);
+    this.render();
+  }
+
+  /// Outlines what is being placed, by the eight corners of its box, or takes the outline away.
+  setGhost(corners: readonly (readonly number[])[] | null): void {
+    this.overlay.showGhost(corners);
+    this.render();
   }
 
   /// The element under a page point.
@@ -119,7 +140,7 @@ export class PickStage extends LookStage {
       if (!meetsBox(geometry, o, d, nearest())) continue;
       const { triIds } = userData.batch;
       const hit = hitBatch(userData, o, d, nearest(), (tri, t) => {
-        return this.vis.state(triIds[tri]) === SOLID && this.keeps(direction.clone().multiplyScalar(t).add(origin));
+        return this.vis.state(triIds[tri]) === SOLID && !this.standsOpen(triIds[tri]) && this.keeps(direction.clone().multiplyScalar(t).add(origin));
       });
       if (hit) best = { mesh, tri: hit.tri, t: hit.t, point: direction.clone().multiplyScalar(hit.t).add(origin) };
     }
@@ -253,6 +274,11 @@ export class PickStage extends LookStage {
 
   treeArrived(mesh: BatchMesh, tree: MeshBVH): void {
     mesh.userData.fullTree = tree;
+  }
+
+  /// Doors that a walker moves are drawn apart from their batches.
+  protected standsOpen(_key: number): boolean {
+    return false;
   }
 
   /// The floors above take the pointer while the person walks.

@@ -2,12 +2,12 @@
 /// Section boxes live in a space of their own: IFC axes in metres from the model's lowest corner, in a frame
 /// that can be turned about the vertical to stand square to the building.
 
-import { Box3, BufferAttribute, BufferGeometry, LineBasicMaterial, LineSegments, Matrix4, Plane, Points, PointsMaterial, Vector3 } from 'three';
+import { Box3, BufferAttribute, BufferGeometry, LineBasicMaterial, LineSegments, Matrix4, Plane, Points, Vector3 } from 'three';
 import { eachRun } from '../model/bounds';
 import type { LoadedModel, ModelBatch } from '../model/types';
 import { Caps } from './caps';
 import type { ModelLayer } from './layers';
-import { patchShader } from './materials';
+import { dotMaterial } from './materials';
 import { PickStage } from './picking';
 import { type BoxGrip, cellPlanes, type Plane as CutPlane, type SectionBox, type SectionCell, unionSpec, type Vec } from './section';
 
@@ -35,7 +35,7 @@ export class SectionStage extends PickStage {
 
   readonly caps = new Caps((material, spec) => this.clipped(material, spec));
   readonly sectionFrame = new LineSegments(new BufferGeometry(), new LineBasicMaterial({ transparent: true, opacity: 0.7 }));
-  private readonly gripDots = new Points(new BufferGeometry(), gripMaterial());
+  private readonly gripDots = new Points(new BufferGeometry(), dotMaterial());
   private turnedBox: { key: string; box: Box3 } | null = null;
   private gripping = false;
 
@@ -239,7 +239,7 @@ export class SectionStage extends PickStage {
       const points = grips.map((grip) => this.ifcPoint(grip.p));
       const sizes = grips.map((grip) => (grip.kind === 'face' ? 13 : 8));
       this.gripDots.geometry.setFromPoints(points);
-      this.gripDots.geometry.setAttribute('gripSize', new BufferAttribute(Float32Array.from(sizes), 1));
+      this.gripDots.geometry.setAttribute('dotSize', new BufferAttribute(Float32Array.from(sizes), 1));
       const corner = new Map(grips.filter((grip) => grip.kind === 'corner').map((grip, at) => [at, this.ifcPoint(grip.p)]));
       const edges = [0, 1, 2, 3, 4, 5, 6, 7].flatMap((a) => [1, 2, 4].filter((bit) => !(a & bit)).flatMap((bit) => [a, a | bit]));
       this.sectionFrame.geometry.setFromPoints(edges.map((at) => corner.get(at)!));
@@ -313,28 +313,4 @@ export class SectionStage extends PickStage {
     super.applyVisibility(draw);
     if (this.clip.length) this.updateCaps();
   }
-}
-
-/// Round grips of a constant size on the screen: white with a ring in the accent, over everything.
-function gripMaterial(): PointsMaterial {
-  const material = new PointsMaterial({ size: 1, sizeAttenuation: false, transparent: true, depthTest: false, depthWrite: false });
-  patchShader(material, {
-    key: () => 'grip',
-    apply(shader) {
-      shader.vertexShader = shader.vertexShader
-        .replace('#include <common>', '#include <common>\nattribute float gripSize;\nvarying float vGrip;')
-        .replace('gl_PointSize = size;', 'gl_PointSize = gripSize * size;\nvGrip = gl_PointSize;');
-      shader.fragmentShader = shader.fragmentShader
-        .replace('#include <common>', '#include <common>\nvarying float vGrip;')
-        .replace(
-          '#include <opaque_fragment>',
-          `float gripAt = length( gl_PointCoord - 0.5 ) * vGrip;
-          float gripEdge = vGrip * 0.5 - 0.5;
-          outgoingLight = mix( vec3( 1.0 ), outgoingLight, smoothstep( 0.0, 1.0, gripAt - gripEdge * 0.62 ) );
-          diffuseColor.a *= 1.0 - smoothstep( -0.5, 0.5, gripAt - gripEdge );
-          #include <opaque_fragment>`,
-        );
-    },
-  });
-  return material;
 }

@@ -19,6 +19,7 @@ import {
   Vector2,
   Vector3,
   WebGLRenderer,
+  type WebGLRenderTarget,
 } from 'three';
 import { dispose, type Dispose } from '../../base/dispose';
 import { ViewControls } from './controls';
@@ -53,6 +54,7 @@ const VIEWS: Record<string, [number, number, number]> = {
 export type StandardView = 'iso' | 'top' | 'bottom' | 'front' | 'back' | 'right' | 'side' | 'left';
 
 const FOV = 36; // degrees
+const SLOW = 50; // ms for one frame
 const EASE = 55; // ms in which an eased move covers two thirds of the rest of its way
 const SHADOW_TEXELS = 2048;
 const DAYLIGHT = 0.84; // of the mood's light: a white wall in full sun just stays below the white of the page
@@ -85,10 +87,14 @@ export class Stage {
   private readonly cleanUp: Dispose;
   private frame = 0;
   private shadowsOld = true;
+  private coarse = false;
+  private slow = 0; // frames in a row that took too long
   private shown: Pose | null = null; // what the last frame showed, while a move is eased
   private lastFrame = 0;
 
-  constructor(protected readonly host: HTMLElement) {
+  private readonly sizes = new ResizeObserver(() => this.resize());
+
+  constructor(protected host: HTMLElement) {
     this.renderer = new WebGLRenderer({ antialias: true, stencil: true, powerPreference: 'high-performance' });
     this.canvas = this.renderer.domElement;
     this.canvas.viewer = this;
@@ -123,18 +129,19 @@ export class Stage {
     });
     this.controls.addEventListener('end', () => {
       this.moving = false;
+      this.slow = 0;
+      if (this.coarse) this.setCoarse(false);
       this.render();
     });
 
-    const size = new ResizeObserver(() => this.resize());
-    size.observe(host);
+    this.sizes.observe(host);
     // the colour space of the page stands in an attribute of its root
     const theme = new MutationObserver(() => this.applyTheme());
     theme.observe(document.documentElement, { attributes: true, attributeFilter: ['data-space', 'class', 'style'] });
     const restored = () => this.renewShadows();
     this.canvas.addEventListener('webglcontextrestored', restored);
     this.cleanUp = dispose(
-      () => size.disconnect(),
+      () => this.sizes.disconnect(),
       () => theme.disconnect(),
       () => this.canvas.removeEventListener('webglcontextrestored', restored),
     );
@@ -168,12 +175,24 @@ export class Stage {
       this.shadowsOld = false;
       this.renderer.shadowMap.needsUpdate = true;
     }
-    const height = this.renderer.getDrawingBufferSize(new Vector2()).y;
-    this.edgePixels.value = height / (2 * Math.tan((this.camera.fov * Math.PI) / 360));
-    const { near, far } = this.camera;
-    this.tightenDepth();
-    this.paint(force);
-    setDepth(this.camera, near, far);
+    const { camera } = this;
+    this.withCamera(camera, this.renderer.getDrawingBufferSize(new Vector2()).y, () => this.paint(force));
+  }
+
+  /// Draws the scene from another camera into a target, plainly.
+  drawFrom(camera: PerspectiveCamera, target: WebGLRenderTarget): void {
+    const before = this.renderer.getRenderTarget();
+    this.renderer.setRenderTarget(target);
+    this.withCamera(camera, target.height, () => this.renderer.render(this.scene, camera));
+    this.renderer.setRenderTarget(before);
+  }
+
+  private withCamera(camera: PerspectiveCamera, height: number, paint: () => void): void {
+    this.edgePixels.value = height / (2 * Math.tan((camera.fov * Math.PI) / 360));
+    const { near, far } = camera;
+    this.tightenDepth(camera);
+    paint();
+    setDepth(camera, near, far);
   }
 
   protected paint(_force: boolean): void {
@@ -181,9 +200,8 @@ export class Stage {
   }
 
   /// Draws with a depth range as tight as the view allows: the edge lines rely on it.
-  private tightenDepth(): void {
+  private tightenDepth(camera: PerspectiveCamera): void {
     if (this.box.isEmpty()) return;
-    const { camera } = this;
     camera.updateMatrixWorld();
     const ahead = camera.getWorldDirection(new Vector3());
     let first = Infinity;
@@ -208,10 +226,19 @@ export class Stage {
     this.render();
   }
 
+  /// Puts the view into another element.
+  moveTo(host: HTMLElement): void {
+    this.sizes.disconnect();
+    this.host = host;
+    host.append(this.canvas);
+    this.sizes.observe(host);
+    this.resize();
+  }
+
   resize(): void {
     const width = Math.max(1, this.host.clientWidth);
     const height = Math.max(1, this.host.clientHeight);
-    this.renderer.setPixelRatio(Math.min(devicePixelRatio || 1, 2));
+    this.renderer.setPixelRatio(Math.min(devicePixelRatio || 1, 2) * (this.coarse ? 0.5 : 1));
     this.renderer.setSize(width, height, false);
     this.camera.aspect = width / height;
     this.camera.updateProjectionMatrix();
@@ -301,9 +328,24 @@ export class Stage {
   readonly afterFrame = new Set<() => void>();
 
   private showFrame(): void {
+    if (this.moving && !this.coarse) this.timeFrame();
     this.draw();
     for (const each of this.afterFrame) each();
     this.onRender?.();
+  }
+
+  /// A view that moves in steps is drawn in fewer pixels until it rests.
+  private timeFrame(): void {
+    const start = performance.now();
+    requestAnimationFrame(() => {
+      this.slow = performance.now() - start > SLOW ? this.slow + 1 : 0;
+      if (this.slow >= 3 && this.moving && !this.coarse) this.setCoarse(true);
+    });
+  }
+
+  private setCoarse(coarse: boolean): void {
+    this.coarse = coarse;
+    this.resize();
   }
 
   /// Looks from a direction at what the camera looks at now.

@@ -74,8 +74,11 @@ export function mountViewCube(view: Stage, host: HTMLElement, t: Translate): Dis
     return { ...each, group, square, label, cells };
   });
 
+  const home = h('button', { class: 'icon-button small view-cube-home', type: 'button', 'data-tip': t('view3d.home'), 'aria-label': t('view3d.home'), onclick: () => view.view('iso') }, icon('home'));
   const shown = new Quaternion(0, 0, 0, 0);
   const turn = () => {
+    // a walk has the camera to itself
+    frame.style.display = home.style.display = view.controls.enabled ? '' : 'none';
     if (shown.equals(view.camera.quaternion)) return;
     shown.copy(view.camera.quaternion);
     const back = shown.clone().invert();
@@ -90,7 +93,6 @@ export function mountViewCube(view: Stage, host: HTMLElement, t: Translate): Dis
       for (const cell of cells) cell.node.setAttribute('points', quad(ends[cell.u + 1], ends[cell.v + 1], ends[cell.u + 2], ends[cell.v + 2]));
     }
   };
-  const home = h('button', { class: 'icon-button small view-cube-home', type: 'button', 'data-tip': t('view3d.home'), 'aria-label': t('view3d.home'), onclick: () => view.view('iso') }, icon('home'));
   host.append(frame, home);
   view.afterFrame.add(turn);
   turn();

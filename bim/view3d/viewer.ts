@@ -1,9 +1,9 @@
 /// The 3D view of the open models. One object, in files by subject, each building on the one before:
-/// stage (camera, light, frames), clipping, models, preview, appearance, picking, section.
+/// stage (camera, light, frames), clipping, models, preview, appearance, picking, section, walking.
 
-import { SectionStage } from './sectioning';
+import { WalkStage } from './walking';
 
-export class Viewer3D extends SectionStage {
+export class Viewer3D extends WalkStage {
   constructor(host: HTMLElement) {
     super(host);
     this.applyTheme();

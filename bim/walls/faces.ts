@@ -1,6 +1,6 @@
 /// The faces of walls as lines and circles, and where they meet.
 
-import { along, cross, distance, dot, left, meetLines, sub, unit, type Point } from '../../base/plane';
+import { along, cross, distance, lengthOf, dot, left, meetLines, sub, unit, type Point } from '../../base/plane';
 import { taperFaces, taperOf, type Faces } from './taper';
 import type { WallPlan } from './wall';
 import { wallGeom, type WallGeom } from './wall-geometry';
@@ -61,7 +61,7 @@ export function meetFaces(f: Face, g: Face, near: Point): Point | null {
   const nearest = (p: Point, q: Point) => (distance(p, near) <= distance(q, near) ? p : q);
   if ('c' in f && 'c' in g) {
     const between = sub(g.c, f.c);
-    const dd = Math.hypot(...between);
+    const dd = lengthOf(between);
     if (dd < 1e-6 || dd > f.r + g.r || dd < Math.abs(f.r - g.r)) return null;
     const x = (dd * dd + f.r * f.r - g.r * g.r) / (2 * dd);
     const y = Math.sqrt(Math.max(0, f.r * f.r - x * x));
@@ -86,7 +86,7 @@ export function clean(polygon: readonly Point[]): Point[] {
   for (let i = 0; i < kept.length && kept.length > 3; ) {
     const [p, q, r] = [kept.at(i - 1) ?? kept[0], kept[i], kept[(i + 1) % kept.length]];
     const [u, v] = [sub(q, p), sub(r, q)];
-    if (Math.abs(cross(u, v)) <= 1e-6 * (Math.hypot(...u) * Math.hypot(...v) + 1e-12) && dot(u, v) >= 0) {
+    if (Math.abs(cross(u, v)) <= 1e-6 * (lengthOf(u) * lengthOf(v) + 1e-12) && dot(u, v) >= 0) {
       kept.splice(i, 1);
       i = 0;
     } else i++;

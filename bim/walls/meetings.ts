@@ -10,6 +10,7 @@ import type { End, WallPlan } from './wall';
 
 export interface MeetingWall extends WallPlan, Prepared {
   off?: { a?: boolean; b?: boolean } | null; // ends kept free of joins
+  fixed?: boolean; // the wall's body stays as it is, so it forms no corners
 }
 
 /// An end of a wall, numbered: twice the wall's place in the list, plus 1 for its end b.
@@ -34,7 +35,7 @@ export function outward(walls: readonly MeetingWall[], end: EndId): Point {
   return end & 1 ? mul(g.tan(L), -1) : g.tan(0);
 }
 
-export const isFree = (walls: readonly MeetingWall[], end: EndId): boolean => !!walls[end >> 1].off?.[endName(end)];
+export const isFree = (walls: readonly MeetingWall[], end: EndId): boolean => !!walls[end >> 1].fixed || !!walls[end >> 1].off?.[endName(end)];
 
 /// Where a point lies on a wall's body, or null when it lies beside it.
 export function onBody(wall: MeetingWall, p: Point, tolerance = TOUCHING): { s: number; off: number } | null {

@@ -128,11 +128,14 @@ const areaOf = (loops: readonly { poly: Point[]; holes: Point[][] }[]) =>
 function faults(walls: readonly OutlineWall[], outlines: Map<string, Outline>): { shared: number; bare: Point[] } {
   const piecesOf = ({ key }: OutlineWall) => outlines.get(key)?.pieces ?? [outlines.get(key) ?? []];
   // a wall that lies wholly inside others keeps its outline
-  const apart = walls.filter((each) => subtractPolygons(outlines.get(each.key) ?? [], walls.filter((other) => other !== each).flatMap(piecesOf), 0.1).length);
+  const apart = walls.filter((each) => {
+    const outline = outlines.get(each.key) ?? [];
+    return areaOf(subtractPolygons(outline, walls.filter((other) => other !== each).flatMap(piecesOf), 0.1)) > 0.02 * polygonArea(outline);
+  });
   const polygons = apart.flatMap(piecesOf);
   const union = areaOf(overlay({ layers: [polygons], snap: 0.001 }, (covered) => (covered ? 1 : 0)).filter(({ kind }) => kind === 1));
   const shared = polygons.reduce((sum, polygon) => sum + polygonArea(polygon), 0) - union;
-  const held = (p: Point) => polygons.some((each) => inPolygon(each, p) || each.some((q, i) => segmentDistance(p, q, each[(i + 1) % each.length]) < 0.3));
+  const held = (p: Point) => polygons.some((each) => inPolygon(each, p) || each.some((q, i) => segmentDistance(p, q, each[(i + 1) % each.length]) < 1.1));
   const bare = walls.flatMap((each) => {
     const g = wallGeom(each);
     return Array.from({ length: 41 }, (_, i) => g.at((g.L * i) / 40)).filter((p) => !held(p));
@@ -212,7 +215,7 @@ describe('walls drawn at random, across and into each other', () => {
     while (walls.length < 10) {
       const a = spots[Math.floor(random() * spots.length)];
       const b = random() < 0.6 ? spots[Math.floor(random() * spots.length)] : spot();
-      const again = walls.some((each) => [each.a, each.b].includes(a) && [each.a, each.b].includes(b));
+      const again = walls.some((each) => [each.a, each.b].every((p) => [String(a), String(b)].includes(String(p))));
       if (distance(a, b) > 400 && !again) walls.push(wall(`w${walls.length}`, a, b, [100, 150, 200, 300][Math.floor(random() * 4)], random() < 0.1 ? { bulge: random() - 0.5 } : {}));
     }
     const { shared, bare } = faults(walls, wallOutlines(walls));

@@ -10,7 +10,7 @@ import type { PathPoint } from '../../base/arcs';
 import { BoxGrid } from '../../base/box-grid';
 import { overlay, subtractPolygons, type Region } from '../../base/overlay';
 import {
-  along, angleOf, boxOf, cross, direction, distance, dot, inPolygon, meetLines, mix, mul, perimeterOf, polygonArea, segmentDistance, sub, TAU, unit,
+  along, angleOf, boxOf, cross, direction, distance, lengthOf, dot, inPolygon, meetLines, mix, mul, perimeterOf, polygonArea, segmentDistance, sub, TAU, unit,
   wholeTurn, type Point,
 } from '../../base/plane';
 import { clean, faceOf, meetFaces, prepare, type Face, type Prepared } from './faces';
@@ -23,6 +23,7 @@ import type { Wall, WallJoin, WallPlan } from './wall';
 export interface OutlineWall extends WallPlan {
   key: string;
   off?: { a?: boolean; b?: boolean } | null; // the wall's `joinOff`
+  fixed?: boolean; // its outline stays a plain one, and the others give way
   /// The person's choices at corners and crossings; `other` and `through` are keys.
   joins?: readonly Pick<WallJoin, 'other' | 'pos' | 'otherPos' | 'kind' | 'style' | 'through'>[];
 }
@@ -39,6 +40,8 @@ type Working = OutlineWall & Prepared & MeetingWall;
 /// would otherwise run along one of the walls, and at sharp ones, where it is cut off.
 const BLUNT = 1.7;
 const SHARP = 5.3;
+/// Below this angle walls of different thickness are not mitred.
+const STEEP = 0.7; // radians, 40 degrees
 /// Walls that bend less than this go on straight.
 const BEND = 0.0087; // radians, half a degree
 /// Overlaps that are narrower do not count.
@@ -149,8 +152,8 @@ class Outlines {
     return (host !== undefined && this.capOn(end, host)) || this.square(end);
   }
 
-  /// The cap on the near face of a wall that goes on at both sides.
-  private capOn(end: EndId, host: number): Point[] | null {
+  /// The cap on the near face of a wall, or of two walls in line: the host up to its end `to` and the wall there.
+  private capOn(end: EndId, host: number, to?: { end: EndId; length: number }): Point[] | null {
     const { walls } = this;
     const wall = walls[host];
     const p = endPoint(walls, end);
@@ -158,8 +161,14 @@ class Outlines {
     // a curved face is cut out later; until then the wall reaches to the other one's axis
     const near: Face = wall.g.arc ? { c: wall.g.arc.C, r: wall.g.arc.R } : faceOf(wall, side);
     const cap = ([-1, 1] as const).map((each) => meetFaces(this.face(end, each), near, p));
-    const reach = SHARP * Math.max(wall.h, walls[wallOfEnd(end)].h) * 2;
-    return cap.every((point) => point !== null && distance(point, p) < reach) ? (cap as Point[]) : null;
+    // the face must be there where the cap lies: beside the wall's end there is nothing to stop on
+    const own = walls[wallOfEnd(end)].h + 1;
+    const [from, until] = [to && !(to.end & 1) ? -to.length : 0, wall.L + (to && to.end & 1 ? to.length : 0)];
+    const rests = (point: Point | null) => {
+      const s = point && wall.g.param(point).s;
+      return s !== null && s > from - own && s < until + own;
+    };
+    return cap.every(rests) ? (cap as Point[]) : null;
   }
 
   // Corners
@@ -195,7 +204,8 @@ class Outlines {
   private star(ends: EndId[], hub: Point, gapAfter: (i: number) => number): Point[][] | null {
     const through = ends.length > 2 ? this.throughPair(ends) : null;
     if (through) {
-      const caps = ends.map((end) => (through.includes(end) ? this.square(end) : this.capOn(end, wallOfEnd(through[0]))));
+      const to = { end: through[0], length: this.walls[wallOfEnd(through[1])].L };
+      const caps = ends.map((end) => (through.includes(end) ? this.square(end) : this.capOn(end, wallOfEnd(through[0]), to)));
       return caps.every((cap) => cap !== null) ? caps : null;
     }
     const meets = ends.map((end, i) => this.meet(end, ends[(i + 1) % ends.length], hub, gapAfter(i)));
@@ -204,7 +214,7 @@ class Outlines {
     if (ends.length === 2) this.butt(ends, sides, gapAfter(0) < Math.PI ? 0 : 1);
     // the middle of two walls in line adds nothing to the line across them
     const [p, q] = sides.map(({ left }) => sub(left[0], hub));
-    const viaHub = ends.length > 2 || (sides.some(({ stepped }) => stepped) && Math.abs(cross(p, q)) > 1e-6 * Math.hypot(...p) * Math.hypot(...q));
+    const viaHub = ends.length > 2 || (sides.some(({ stepped }) => stepped) && Math.abs(cross(p, q)) > 1e-6 * lengthOf(p) * lengthOf(q));
     return ends.map((_, i) => [...sides[(i + ends.length - 1) % ends.length].right.toReversed(), ...(viaHub ? [hub] : []), ...sides[i].left]);
   }
 
@@ -216,7 +226,12 @@ class Outlines {
     const middle = direction(angleOf(outward(walls, end)) + gap / 2);
     const corner = Math.abs(gap - Math.PI) < BEND ? null : meetFaces(f, g, along(hub, middle, Math.min(h / Math.abs(Math.sin(gap / 2)), SHARP * h)));
     const reach = corner ? distance(corner, hub) : Infinity;
-    if (gap < Math.PI / 2) return corner && { left: [corner], right: [corner], stepped: false };
+    if (gap < Math.PI / 2) {
+      // at a sharp corner a mitre would take a piece off the thicker wall that the thinner one does not cover
+      const thin = Math.min(walls[wallOfEnd(end)].h, walls[wallOfEnd(next)].h);
+      const whole = gap > STEEP || h * Math.cos(gap) <= thin;
+      return corner && whole ? { left: [corner], right: [corner], stepped: false } : null;
+    }
     if (gap <= 1.5 * Math.PI) {
       if (corner && reach <= BLUNT * h) return { left: [corner], right: [corner], stepped: false };
       // nearly in line: both end on the line between them, which leaves a step when one is thicker
@@ -278,7 +293,7 @@ class Outlines {
     const caps = ends.map((end) => this.square(end));
     ends.forEach((end, i) => {
       const gap = gapAfter(i);
-      if (gap <= Math.PI + BEND) return;
+      if (gap <= Math.PI + BEND || gap > TAU - BEND) return;
       // the outer corner belongs to the wall before it
       const next = ends[(i + 1) % ends.length];
       const [p, far, near] = [endPoint(walls, end), caps[(i + 1) % ends.length][0], caps[i][1]];
@@ -304,7 +319,7 @@ class Outlines {
     const opening = [...start.toReversed()];
     if (!arc) {
       const polygon = clean([start[0], ...closing, ...opening.slice(0, -1)]);
-      return simpleCCW(polygon) ? polygon : null;
+      return simpleCCW(polygon, HAIR) ? polygon : null;
     }
     // both faces are cut at the same stations, whatever the caps
     const pieces = Math.ceil(Math.abs(arc.theta) / (2 * Math.acos(1 - Math.min(0.5, SAG / (arc.R + wall.h)))));
@@ -386,6 +401,7 @@ class Outlines {
   /// Whether the first of two overlapping walls keeps what they share.
   private runsThrough(i: number, j: number): boolean {
     const { walls } = this;
+    if (!walls[i].fixed !== !walls[j].fixed) return !!walls[i].fixed;
     const stops = (on: number, wall: number) =>
       [2 * wall, 2 * wall + 1].some((end) => !this.cornerOf.get(end)?.some((other) => wallOfEnd(other) === on) && onBody(walls[on], endPoint(walls, end)));
     const [mine, theirs] = [stops(i, j), stops(j, i)];
@@ -432,24 +448,22 @@ function overlaps(one: readonly Point[], other: readonly Point[]): boolean {
   });
 }
 
-function crossDeeply(a: Point, b: Point, c: Point, d: Point): boolean {
+/// Whether two segments cross with their ends farther than a tolerance from each other's line.
+function crossDeeply(a: Point, b: Point, c: Point, d: Point, tolerance = HAIR): boolean {
   const off = (p: Point, q: Point, r: Point) => cross(sub(q, p), sub(r, p)) / (distance(p, q) || 1);
-  const apart = (s: number, t: number) => (s > HAIR && t < -HAIR) || (s < -HAIR && t > HAIR);
+  const apart = (s: number, t: number) => (s > tolerance && t < -tolerance) || (s < -tolerance && t > tolerance);
   return apart(off(a, b, c), off(a, b, d)) && apart(off(c, d, a), off(c, d, b));
 }
 
-/// Whether a polygon runs anticlockwise and no two of its edges cross.
-export function simpleCCW(polygon: readonly Point[]): boolean {
+/// Whether a polygon runs anticlockwise and no two of its edges cross, or cross by more than a tolerance.
+export function simpleCCW(polygon: readonly Point[], tolerance = 0): boolean {
   if (polygon.length < 3 || polygonArea(polygon) <= 1e-6) return false;
-  const side = (p: Point, q: Point, r: Point) => Math.sign(cross(sub(q, p), sub(r, p)));
   for (let i = 0; i < polygon.length; i++) {
     const [a, b] = [polygon[i], polygon[(i + 1) % polygon.length]];
     for (let j = i + 2; j < polygon.length; j++) {
       if (i === 0 && j === polygon.length - 1) continue;
-      const [c, d] = [polygon[j], polygon[(j + 1) % polygon.length]];
-      if (side(a, b, c) * side(a, b, d) < 0 && side(c, d, a) * side(c, d, b) < 0) return false;
+      if (crossDeeply(a, b, polygon[j], polygon[(j + 1) % polygon.length], tolerance)) return false;
     }
   }
   return true;
 }
-

@@ -1,7 +1,7 @@
 /// Places along walls, straight or curved: stations are distances along the axis from the wall's start, offsets
 /// are measured square to it, positive to the left. Also how openings stand in their wall.
 
-import { arcOf, type Arc } from '../../base/arcs';
+import { arcOf, type Arc, type PathPoint } from '../../base/arcs';
 import { add, along, angleOf, cross, distance, dot, left, sub, TAU, turned, unit, wholeTurn, type Point } from '../../base/plane';
 import { facesAt, taperOf } from './taper';
 import type { WallPlan } from './wall';
@@ -134,7 +134,7 @@ export function openingCut(wall: WallPlan, { offset, width }: { offset: number; 
 }
 
 /// Plan points in a wall's own axes. A bulge that a point carries stays as it is.
-export function toLocal<P extends readonly number[]>({ a, b }: Axis, points: readonly P[]): P[] {
-  const { toLocal: local } = wallAxes({ a, b });
-  return points.map((point) => [...local([point[0], point[1]]), ...point.slice(2)] as unknown as P);
+export function toLocal({ a, b }: Axis, points: readonly PathPoint[]): PathPoint[] {
+  const axes = wallAxes({ a, b });
+  return points.map(([x, y, ...bulge]) => [...axes.toLocal([x, y]), ...bulge]);
 }

@@ -102,6 +102,7 @@ export interface Wall extends WallPlan {
   holes?: WallOpening[]; // only in the model snapshot
   half?: HalfWall;
   referenceIssue?: string;
+  foreign?: true; // made by another program and never changed here: its body stays as it is
 }
 
 export type HeadKind = 'flat' | 'arch' | 'halfround' | 'rounded' | 'circle';

@@ -8,7 +8,7 @@ import type { ModelWriter } from '../../write/writer';
 import { addElement, bodyOutline, elementsOf, setBody } from '../elements';
 import { loopOf } from '../loop-follower';
 import {
-  choice, fieldRows, identifier, label, length, ownSet, points, readFields, real, shapeKey, size, type ValuesOf,
+  choice, fieldRows, identifier, inUse, label, length, ownSet, points, readFields, real, shapeKey, size, type ValuesOf,
 } from '../own-sets';
 import { crossesItself, overlapArea } from '../rooms/space-geometry';
 import type { StoreyLoops } from '../rooms/storey-loops';
@@ -59,6 +59,7 @@ const LEAST_AREA = 10_000; // mm²
 export const CEILING_THICKNESS = 12.5; // mm, of a new ceiling without one
 
 export function readCeilings(w: ModelWriter, storey: number | null = null): Ceiling[] {
+  if (!inUse(w, CEILING_PSET)) return [];
   const found: Ceiling[] = [];
   for (const id of elementsOf(w, 'IFCCOVERING', storey)) {
     const set = ownSet(w, id, CEILING_PSET);
@@ -105,11 +106,11 @@ export function covers(ceiling: Ceiling, loops: StoreyLoops, room: PlanLoop): bo
   return loop !== undefined && (loop === room || (ceiling.mode === 'outline' && overlapArea(loop, room) > room.area / 2));
 }
 
-/// Brings a ceiling in step with its loop.
-export function followCeiling(w: ModelWriter, ceiling: Ceiling, loops: StoreyLoops): boolean {
+/// Brings a ceiling in step with its loop. `moved` tells where the room went that held a point before.
+export function followCeiling(w: ModelWriter, ceiling: Ceiling, loops: StoreyLoops, moved: (p: Point) => PlanLoop | undefined = () => undefined): boolean {
   let loop = ceilingLoop(ceiling, loops);
   if (ceiling.mode === 'room' && (!loop || keyOf(ceiling, loop) !== ceiling.key)) {
-    loop = loopOf(loops.rooms, ceiling.seed, () => bodyOutline(w, ceiling.id));
+    loop = moved(ceiling.seed) ?? loopOf(loops.rooms, ceiling.seed, bodyOutline(w, ceiling.id));
   }
   return loop !== undefined && writeCeiling(w, ceiling, loop);
 }

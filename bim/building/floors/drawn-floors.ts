@@ -1,12 +1,13 @@
 /// Floors with an outline of their own, which do not follow the walls. They may have openings drawn into them,
 /// falls to drains, a frame of joists or beams, and areas that stand higher or lower than the rest.
 
-import { anticlockwise, perimeterOf, polygonArea, type Point, type Polygon } from '../../../base/plane';
+import { angleOf, anticlockwise, direction, perimeterOf, polygonArea, sub, type Point, type Polygon } from '../../../base/plane';
 import { refuse } from '../../../base/refusal';
 import { t } from '../../../shell/texts/i18n';
 import type { ModelWriter } from '../../write/writer';
 import { addElement, elementsOf, predefinedType, setBody } from '../elements';
-import { choice, fieldRows, identifier, label, length, ownSet, points, readFields, size } from '../own-sets';
+import { choice, fieldRows, identifier, inUse, label, length, ownSet, points, readFields, size } from '../own-sets';
+import { halfTurn } from './beam-block';
 import { edgeItems, readAreaSettings, type FloorAreaSettings } from './floor-area-shape';
 import { floorSolids, readFrame, writeBB, writeFramePset, type FloorFrame } from './framing';
 
@@ -51,6 +52,7 @@ const PROUD = 10; // mm
 export const useOf = (value: unknown): FloorUse => (value === 'landing' || value === 'roof' || value === 'area' ? value : 'floor');
 
 export function readDrawnFloors(w: ModelWriter, storey: number | null = null): DrawnFloor[] {
+  if (!inUse(w, DRAWN_PSET)) return [];
   const found: DrawnFloor[] = [];
   for (const id of elementsOf(w, 'IFCSLAB', storey)) {
     const set = ownSet(w, id, DRAWN_PSET);
@@ -186,7 +188,15 @@ export function xformDrawnFloor(w: ModelWriter, floor: DrawnFloor, map: (p: Poin
     setBody(w, opening.id, [w.extrude(w.profile(opening.points), floor.offset - floor.thickness - PROUD, floor.thickness + 2 * PROUD)]);
     w.upsertPset(opening.id, OPENING_PSET, [['Points', 'IFCTEXT', points('Points').write(opening.points, w)]]);
   }
-  writeFloorShape(w, { ...floor, points: outline, openings });
+  const frame = floor.frame && { ...floor.frame, direction: turnedBy(map, floor.frame.direction) };
+  if (frame) writeFramePset(w, floor.id, frame);
+  writeFloorShape(w, { ...floor, points: outline, openings, frame });
+}
+
+/// Where a direction in degrees points after the map.
+function turnedBy(map: (p: Point) => Point, degrees: number): number {
+  const d = sub(map(direction((degrees * Math.PI) / 180)), map([0, 0]));
+  return halfTurn((angleOf(d) * 180) / Math.PI);
 }
 
 export const shiftDrawnFloor = (w: ModelWriter, floor: DrawnFloor, dx: number, dy: number): void =>

@@ -14,4 +14,13 @@ export default texts({
   'model.err.fl.hole': 'An opening must lie inside its floor and clear of the other openings.',
   'model.err.fa.step': 'Type a step of 1 mm to 10 m.',
   'model.err.fa.nohost': 'A raised or sunk area must lie inside a floor of this level.',
+  'model.fl.chk.parallel': 'Edges {a} and {b} run side by side and do not meet.',
+  'model.fl.chk.far': 'Edges {a} and {b} meet too far from their ends.',
+  'model.fl.chk.short': 'Edge {a} has no length.',
+  'model.fl.chk.cross': 'Edges {a} and {b} cross.',
+  'model.fl.chk.overlap': 'Edges {a} and {b} lie on each other.',
+  'model.fl.chk.more': { one: 'There is one more kind of problem.', other: 'There are {n} more kinds of problems.' },
+  'model.fl.pick.nowall': 'There is no wall here.',
+  'model.fl.pick.curved': 'A floor can follow straight walls only.',
+  'model.fl.pick.have': 'This wall is part of the outline already.',
 });

@@ -8,7 +8,7 @@ import { t } from '../../../shell/texts/i18n';
 import type { ModelWriter } from '../../write/writer';
 import { addElement, bodyOutline, elementsOf, setBody } from '../elements';
 import { loopOf } from '../loop-follower';
-import { choice, fieldRows, identifier, label, length, ownSet, readFields, shapeKey, size, type ValuesOf } from '../own-sets';
+import { choice, fieldRows, identifier, inUse, label, length, ownSet, readFields, shapeKey, size, type ValuesOf } from '../own-sets';
 import type { StoreyLoops } from '../rooms/storey-loops';
 import { floorSolids, readFrame, writeBB, writeFramePset, type FloorFrame } from './framing';
 
@@ -44,6 +44,7 @@ export interface NewLoopFloor extends FloorChanges {
 export const FLOOR_THICKNESS = 200; // mm, of a new floor without one
 
 export function readLoopFloors(w: ModelWriter, storey: number | null = null): LoopFloor[] {
+  if (!inUse(w, FLOOR_PSET)) return [];
   const found: LoopFloor[] = [];
   for (const id of elementsOf(w, 'IFCSLAB', storey)) {
     const set = ownSet(w, id, FLOOR_PSET);
@@ -82,11 +83,14 @@ export function floorOf(loops: StoreyLoops, room: PlanLoop, floors: readonly Loo
   return floors.find((floor) => floor.mode === 'building' && loopAt([floorLoop(floor, loops)].filter((loop) => !!loop), seed)) ?? null;
 }
 
-/// Brings a floor in step with its loop and its settings.
-export function followFloor(w: ModelWriter, floor: LoopFloor, loops: StoreyLoops): boolean {
+/// Brings a floor in step with its loop and its settings. `moved` tells where the room went that held a point before.
+export function followFloor(w: ModelWriter, floor: LoopFloor, loops: StoreyLoops, moved: (p: Point) => PlanLoop | undefined = () => undefined): boolean {
   const key = (loop: PlanLoop) => shapeKey(loop.poly, loop.holes, floor.thickness, floor.offset, floor.frame);
   let loop = floorLoop(floor, loops);
-  if (!loop || key(loop) !== floor.key) loop = loopOf(loopsFor(floor, loops), floor.seed, () => bodyOutline(w, floor.id));
+  if (!loop || key(loop) !== floor.key) {
+    const room = floor.mode === 'room' ? moved(floor.seed) : undefined;
+    loop = room ?? loopOf(loopsFor(floor, loops), floor.seed, bodyOutline(w, floor.id));
+  }
   if (!loop || key(loop) === floor.key) return false;
 
   const { poly, holes, area } = loop;

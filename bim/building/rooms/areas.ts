@@ -5,7 +5,7 @@ import { loopAt, labelPoint, planLoops, type PlanLoop } from '../../../base/loop
 import type { Point } from '../../../base/plane';
 import { refuse } from '../../../base/refusal';
 import type { ModelWriter } from '../../write/writer';
-import { fieldRows, flag, label, length, ownSet, readFields } from '../own-sets';
+import { fieldRows, flag, inUse, label, length, ownSet, readFields } from '../own-sets';
 import { quantity } from '../quantities';
 import { cleanScheme, type AreaScheme, type Bound } from './bounds';
 import { addSpaceLine, nameSpace, spacesOf } from './space-line';
@@ -38,6 +38,7 @@ const QTO = 'Qto_SpaceBaseQuantities';
 const MEET = 1; // mm
 
 export function readAreas(w: ModelWriter, onStorey: number | null = null): Area[] {
+  if (!inUse(w, AREA_PSET)) return [];
   const found: Area[] = [];
   for (const { id, storey } of spacesOf(w, onStorey)) {
     const set = ownSet(w, id, AREA_PSET);

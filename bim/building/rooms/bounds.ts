@@ -8,7 +8,7 @@ import { outlinesOf, type Outline } from '../../walls/outlines';
 import type { Wall } from '../../walls/wall';
 import type { ModelWriter } from '../../write/writer';
 import { addElement, elementsOf } from '../elements';
-import { choice, fieldRows, identifier, label, length, ownSet, readFields, type ValuesOf } from '../own-sets';
+import { choice, fieldRows, identifier, inUse, label, length, ownSet, readFields, type ValuesOf } from '../own-sets';
 import { faceFromOutline, type Face } from './space-geometry';
 
 export type AreaScheme = 'gross' | 'rentable';
@@ -58,6 +58,7 @@ export const cleanScheme = (value: unknown): AreaScheme | '' => SCHEMES.find((sc
 const cleanFace = (value: unknown): Face => (value === 'left' || value === 'right' ? value : 'centre');
 
 export function readBounds(w: ModelWriter, storey: number | null = null): Bound[] {
+  if (!inUse(w, BOUND_PSET)) return [];
   const found: Bound[] = [];
   for (const id of elementsOf(w, 'IFCVIRTUALELEMENT', storey)) {
     const set = ownSet(w, id, BOUND_PSET);

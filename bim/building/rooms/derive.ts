@@ -2,17 +2,18 @@
 /// or by building. Each is written again only when what it was written from has changed.
 
 import { loopAt, type PlanLoop } from '../../../base/loops';
-import type { Point } from '../../../base/plane';
+import { inPolygon, type Point } from '../../../base/plane';
 import { refuse } from '../../../base/refusal';
 import type { ModelWriter } from '../../write/writer';
 import { changeCeiling, followCeiling, readCeilings, type Ceiling, type CeilingChanges } from '../ceilings/ceilings';
 import { bodyOutline } from '../elements';
 import { changeLoopFloor, followFloor, readLoopFloors, type FloorChanges, type LoopFloor } from '../floors/loop-floors';
 import { levelHigher, readLevels, type Level } from '../levels';
-import { loopOf } from '../loop-follower';
+import { changeRoof, followRoof, readRoofs, roofsOver, type Roof, type RoofChanges } from '../roofs/roofs';
+import { matchLoops } from '../loop-follower';
 import { areaLoops, readAreas, writeArea } from './areas';
 import { followWalls, readBounds, SCHEMES } from './bounds';
-import { foreignRoomAt } from './foreign-rooms';
+import { foreignRooms } from './foreign-rooms';
 import { nameSpace } from './space-line';
 import { addSpace, openSpace, readRooms, roomContext, spaceFacts, writeSpace, type LevelPair, type Room, type RoomContext } from './spaces';
 import { storeyLoops } from './storey-loops';
@@ -23,10 +24,11 @@ export interface DerivedElements {
   spaces: Room[];
   floors: LoopFloor[];
   ceilings: Ceiling[];
+  roofs: Roof[];
 }
 
 export function readDerived(w: ModelWriter, storey: number | null = null): DerivedElements {
-  return { spaces: readRooms(w, storey), floors: readLoopFloors(w, storey), ceilings: readCeilings(w, storey) };
+  return { spaces: readRooms(w, storey), floors: readLoopFloors(w, storey), ceilings: readCeilings(w, storey), roofs: readRoofs(w, storey) };
 }
 
 export const levelPair = (levels: readonly Level[], storey: number): LevelPair => ({
@@ -40,11 +42,19 @@ export function syncDerived(w: ModelWriter, storey: number, levels = readLevels(
   // first of all, since separators divide the rooms
   followWalls(w, readBounds(w, storey), () => readWalls(w, storey));
   const loops = storeyLoops(w, storey, levels);
-  for (const ceiling of readCeilings(w, storey)) followCeiling(w, ceiling, loops);
-  for (const floor of readLoopFloors(w, storey)) followFloor(w, floor, loops);
+  const rooms = readRooms(w, storey).map((room) => ({ ...room, before: bodyOutline(w, room.id) }));
+  const loopsOfRooms = matchLoops(loops.rooms, rooms);
+  // what is laid by room goes where its room went
+  const moved = (p: Point) => {
+    const room = rooms.find(({ before }) => before.length && inPolygon(before, p));
+    return room && loopsOfRooms.get(room);
+  };
+  for (const ceiling of readCeilings(w, storey)) followCeiling(w, ceiling, loops, moved);
+  for (const floor of readLoopFloors(w, storey)) followFloor(w, floor, loops, moved);
   // read again, since their seeds moved with their loops
   const context = roomContext(loops, readLoopFloors(w, storey), readCeilings(w, storey));
-  syncRooms(w, storey, levelPair(levels, storey), context);
+  syncRooms(w, storey, levelPair(levels, storey), context, rooms, loopsOfRooms);
+  for (const roof of roofsOver(w, storey, levels)) followRoof(w, roof, levels, () => loops);
   syncAreas(w, storey);
 }
 
@@ -79,41 +89,28 @@ export function syncTags(w: ModelWriter, storey: number): void {
   if (stray.length) w.dropProduct(stray.map(({ id }) => id));
 }
 
-function syncRooms(w: ModelWriter, storey: number, levels: LevelPair, context: RoomContext): void {
-  const { rooms } = context.loops;
-  const facts = new Map<PlanLoop, string>();
-  const keyOf = (loop: PlanLoop) => {
-    let key = facts.get(loop);
-    if (key === undefined) facts.set(loop, (key = spaceFacts(loop, levels, context).key));
-    return key;
-  };
-
-  const claims = new Map<PlanLoop, Room[]>();
-  const open: Room[] = [];
-  for (const room of readRooms(w, storey)) {
-    let loop = loopAt(rooms, room.seed);
-    if (room.key && (!loop || keyOf(loop) !== room.key)) loop = loopOf(rooms, room.seed, () => bodyOutline(w, room.id));
-    if (loop) claims.set(loop, [...(claims.get(loop) ?? []), room]);
-    else open.push(room);
-  }
-  for (const [loop, claimants] of claims) {
-    const [kept, ...others] = claimants.toSorted((a, b) => rank(b) - rank(a) || a.id - b.id);
-    if (keyOf(loop) !== kept.key) writeSpace(w, kept.id, loop, levels, context);
-    open.push(...others);
-  }
+function syncRooms(
+  w: ModelWriter,
+  storey: number,
+  levels: LevelPair,
+  context: RoomContext,
+  rooms: readonly Room[],
+  loopsOfRooms: ReadonlyMap<Room, PlanLoop>,
+): void {
+  for (const [room, loop] of loopsOfRooms) if (spaceFacts(loop, levels, context).key !== room.key) writeSpace(w, room.id, loop, levels, context);
   // a room that somebody named is kept for when its walls close again; the others were only found
+  const open = rooms.filter((room) => !loopsOfRooms.has(room));
   const gone = open.filter(({ name }) => !name);
   if (gone.length) w.dropProduct(gone.map(({ id }) => id));
   for (const room of open) if (room.name && room.key) openSpace(w, room.id);
 
-  const unclaimed = rooms.filter((loop) => !claims.has(loop));
+  const taken = new Set(loopsOfRooms.values());
+  const unclaimed = context.loops.rooms.filter((loop) => !taken.has(loop));
   if (!unclaimed.length) return;
   let next = highestNumber(w);
-  for (const loop of unclaimed) if (!foreignRoomAt(w, storey, loop)) addSpace(w, storey, loop, levels, String(++next), '', context);
+  const isForeign = foreignRooms(w, storey);
+  for (const loop of unclaimed) if (!isForeign(loop)) addSpace(w, storey, loop, levels, String(++next), '', context);
 }
-
-/// Of two rooms that became one, the one that somebody named stays, else the one that still stands.
-const rank = ({ name, key }: Room) => (name ? 2 : 0) + (key ? 1 : 0);
 
 function highestNumber(w: ModelWriter): number {
   const numbers = w.index.ofType('IFCSPACE').map((id) => w.read.str(w.read.a(id, 'Name')) ?? '');
@@ -131,28 +128,31 @@ export function pickLoop(w: ModelWriter, storey: number, seed: Point, mode: 'roo
 /// a room under a deleted ceiling grows back.
 export function deleteDerived(w: ModelWriter, guids: Iterable<string>): Set<number> {
   const wanted = new Set(guids);
-  const { spaces, floors, ceilings } = readDerived(w);
+  const { spaces, floors, ceilings, roofs } = readDerived(w);
   const chosen = <T extends { guid: string }>(all: readonly T[]) => all.filter(({ guid }) => wanted.has(guid));
   const bounding = [...chosen(floors), ...chosen(ceilings)];
-  const ids = [...chosen(spaces), ...bounding].flatMap(({ id, parts }) => [id, ...parts]);
+  const ids = [...chosen(spaces), ...bounding, ...chosen(roofs)].flatMap(({ id, parts }) => [id, ...parts]);
   if (ids.length) w.dropProduct(ids);
   return new Set(bounding.flatMap(({ storey }) => (storey === null ? [] : [storey])));
 }
 
-export type DerivedChanges = FloorChanges & CeilingChanges & { number?: string; name?: string };
+export type DerivedChanges = FloorChanges & CeilingChanges & RoofChanges & { number?: string; name?: string };
 
 /// Changes a derived element's settings and gives its storey, which is then derived again.
 export function updateDerived(w: ModelWriter, guid: string, changes: DerivedChanges): { id: number; storey: number | null } {
-  const { spaces, floors, ceilings } = readDerived(w);
+  const { spaces, floors, ceilings, roofs } = readDerived(w);
   const named = ({ guid: own }: { guid: string }) => own === guid;
   const room = spaces.find(named);
   const floor = floors.find(named);
   const ceiling = ceilings.find(named);
+  const roof = roofs.find(named);
   if (room) renameRoom(w, room.id, changes);
   else if (floor) changeLoopFloor(w, floor, changes as FloorChanges);
   else if (ceiling) changeCeiling(w, ceiling, changes);
-  const found = room ?? floor ?? ceiling ?? refuse('model.err.gone');
-  return { id: found.id, storey: found.storey };
+  else if (roof) changeRoof(w, roof, changes);
+  const found = room ?? floor ?? ceiling ?? roof ?? refuse('model.err.gone');
+  // a roof is derived with the walls that carry it
+  return { id: found.id, storey: roof ? w.byGuid(roof.walls) : found.storey };
 }
 
 export function renameRoom(w: ModelWriter, id: number, changes: { number?: string; name?: string }): void {

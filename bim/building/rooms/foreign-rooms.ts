@@ -10,10 +10,14 @@ import { AREA_PSET } from './areas';
 import { spacesOf } from './space-line';
 import { ROOM_PSET } from './spaces';
 
-/// Whether a space of another program covers the middle of a loop.
-export function foreignRoomAt(w: ModelWriter, storey: number, loop: PlanLoop): boolean {
-  const at = labelPoint(loop.poly, loop.holes);
-  return foreignSpaces(w, storey).some((space) => trianglesFromAbove(w, storey, space).some((triangle) => inPolygon(triangle, at)));
+/// Tells of a loop whether a space of another program covers its middle. The spaces are read once, when asked.
+export function foreignRooms(w: ModelWriter, storey: number): (loop: PlanLoop) => boolean {
+  let triangles: Point[][] | null = null;
+  return (loop) => {
+    triangles ??= foreignSpaces(w, storey).flatMap((space) => trianglesFromAbove(w, storey, space));
+    const at = labelPoint(loop.poly, loop.holes);
+    return triangles.some((triangle) => inPolygon(triangle, at));
+  };
 }
 
 function foreignSpaces(w: ModelWriter, storey: number): number[] {

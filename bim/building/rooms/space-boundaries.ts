@@ -104,7 +104,7 @@ function facesOutside(loops: StoreyLoops, guid: string): boolean {
   let found = known.get(guid);
   if (found === undefined) {
     const outline = loops.wallPolys.get(guid) ?? [];
-    found = loops.outlines.some(({ poly }) => shareEdge(outline, poly));
+    found = loops.shells.some(({ poly }) => shareEdge(outline, poly));
     known.set(guid, found);
   }
   return found;

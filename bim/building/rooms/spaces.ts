@@ -8,7 +8,7 @@ import { covers, type Ceiling } from '../ceilings/ceilings';
 import { setBody } from '../elements';
 import { floorOf, type LoopFloor } from '../floors/loop-floors';
 import type { Level } from '../levels';
-import { fieldRows, identifier, length, ownSet, readFields, shapeKey } from '../own-sets';
+import { fieldRows, identifier, inUse, length, ownSet, readFields, shapeKey } from '../own-sets';
 import { writeBoundaries } from './space-boundaries';
 import { addSpaceLine, spacesOf } from './space-line';
 import type { StoreyLoops } from './storey-loops';
@@ -65,6 +65,7 @@ export interface SpaceFacts {
 }
 
 export function readRooms(w: ModelWriter, onStorey: number | null = null): Room[] {
+  if (!inUse(w, ROOM_PSET)) return [];
   const found: Room[] = [];
   for (const { id, storey } of spacesOf(w, onStorey)) {
     const set = ownSet(w, id, ROOM_PSET);
@@ -95,7 +96,7 @@ export function spaceHeight(
 
 export function spaceFacts(room: PlanLoop, levels: LevelPair, context: RoomContext | null): SpaceFacts {
   if (!context) {
-    const { h, full } = spaceHeight(levels, room, { rooms: [], outlines: [], walls: [], wallPolys: new Map() }, []);
+    const { h, full } = spaceHeight(levels, room, { rooms: [], outlines: [], shells: [], walls: [], wallPolys: new Map() }, []);
     return { h, full, ceiling: null, floor: null, key: shapeKey(room.poly, room.holes, h) };
   }
   const { h, full, ceiling } = spaceHeight(levels, room, context.loops, context.ceilings(room));

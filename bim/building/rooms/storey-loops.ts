@@ -11,6 +11,8 @@ import { readBounds } from './bounds';
 import { buildingOutlines, readWalls, wallsThrough } from './walls-here';
 
 export interface StoreyLoops extends PlanLoops {
+  /// The outlines round all walls that close rooms; `outlines` are those of the buildings.
+  shells: PlanLoop[];
   walls: Wall[]; // the storey's own, then those of other storeys that pass through its plan
   wallPolys: Map<string, Outline>; // by the wall's GlobalId
 }
@@ -26,8 +28,18 @@ export function storeyLoops(w: ModelWriter, storey: number, levels: readonly Lev
   // joined among themselves, so that a half wall leaves no notch in the rooms beside it
   const polygons: Polygon[] = [...(bounding.length < walls.length ? outlinesOf(bounding) : wallPolys).values()];
   const lines = readBounds(w, storey).filter(({ kind }) => kind === 'room');
-  const loops = planLoops(polygons, { lines: lines.map(({ a, b }) => [a, b] as const) });
-  return { ...loops, walls, wallPolys, outlines: buildingOutlines(walls) };
+  const { outlines: shells, ...loops } = planLoops(polygons, { lines: lines.map(({ a, b }) => [a, b] as const) });
+  let outlines: PlanLoop[] | null = null;
+  return {
+    ...loops,
+    walls,
+    wallPolys,
+    shells,
+    // few ask for them, and they take as long as the rooms
+    get outlines() {
+      return (outlines ??= buildingOutlines(walls));
+    },
+  };
 }
 
 /// Whether a wall bounds rooms; half-height walls may be set not to.

@@ -7,7 +7,7 @@ import { fmtArea, fmtLen } from '../../../shell/units/display';
 import { t } from '../../../shell/texts/i18n';
 import type { ModelWriter } from '../../write/writer';
 import { addElement, bodyOutline, elementsOf } from '../elements';
-import { fieldRows, identifier, label, length, ownSet, readFields, real, shapeKey, text } from '../own-sets';
+import { fieldRows, identifier, inUse, label, length, ownSet, readFields, real, shapeKey, text } from '../own-sets';
 import { quantity } from '../quantities';
 import { readAreas } from './areas';
 import { roomSize } from './space-geometry';
@@ -72,6 +72,7 @@ const FIELDS = {
 export const tagFormulas: { result: (w: ModelWriter, formula: string, target: TagTarget) => string } = { result: () => '' };
 
 export function readTags(w: ModelWriter, storey: number | null = null): Tag[] {
+  if (!inUse(w, TAG_PSET)) return [];
   const found: Tag[] = [];
   for (const id of elementsOf(w, 'IFCANNOTATION', storey)) {
     const set = ownSet(w, id, TAG_PSET);

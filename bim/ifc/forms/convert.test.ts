@@ -2,7 +2,6 @@ import { describe, expect, it } from 'vitest';
 import { IfcFile } from '../model';
 import { choicesFor, convertForSave, convertIfc, exportInSchema } from './convert';
 import { schemaFaults } from './schema-check';
-import { guid } from './seeded-guid';
 import { tidyForExport } from './tidy';
 
 const text = (schema: string, data: string) => `ISO-10303-21;\nHEADER;\nFILE_DESCRIPTION((''),'2;1');\nFILE_NAME('','',(''),(''),'','','');\nFILE_SCHEMA(('${schema}'));\nENDSEC;\nDATA;\n${data}ENDSEC;\nEND-ISO-10303-21;\n`;
@@ -76,8 +75,4 @@ it('takes typed values out of places that want bare ones', () => {
   expect(tidyForExport(untouched).bytes).toBe(untouched);
   const tidied = tidyForExport(bytes('IFC4', `${fine}#3=IFCWALL('w',$,IFCLABEL('It''s'),$,$,$,$,$,$);\n#4=IFCPERSON($,$,$,(IFCLABEL('a'),'b'),$,$,$,$);\n`)).bytes;
   expect(dataOf(tidied)).toBe(`${fine}#3=IFCWALL('w',$,'It''s',$,$,$,$,$,$);\n#4=IFCPERSON($,$,$,('a','b'),$,$,$,$);\n`);
-});
-
-it('makes the same GlobalId from the same text', () => {
-  expect([guid('abc'), guid('')]).toEqual(['1HcJDtp5$UHZiI7oVO0sB2', '00dhbBi$7bY5LavaDIq53V']);
 });

@@ -6,6 +6,7 @@ import { schemaFor, type SchemaKey } from '../schema';
 import { problem, type ConvertProblem } from './fit';
 import { upgradeToIfc4 } from './to-ifc4';
 import { upgradeToIfc43 } from './to-ifc43';
+import { apart } from './worker-call';
 
 export interface Conversion {
   converted: boolean;
@@ -89,15 +90,10 @@ export async function convertForSave(bytes: Uint8Array, key: string): Promise<Sa
   return { ok: converted, bytes: out, problems };
 }
 
-/// Converts in a worker, so that the page stays answerable; on this thread where there is none.
-function convertApart(bytes: Uint8Array, target: string): Promise<Conversion> {
-  if (typeof Worker === 'undefined' || typeof window === 'undefined' || schemaFor(target).name === schemaOfHead(bytes)) return Promise.resolve().then(() => convertIfc(bytes, target));
-  const worker = new Worker(new URL('./convert.worker.ts', import.meta.url), { type: 'module' });
-  return new Promise<Conversion>((resolve, reject) => {
-    worker.onmessage = ({ data }: MessageEvent<Conversion | { failed: string }>) => ('failed' in data ? reject(new Error(data.failed)) : resolve(data));
-    worker.onerror = ({ message }) => reject(new Error(message || 'The conversion stopped'));
-    worker.postMessage({ bytes, target });
-  }).finally(() => worker.terminate());
+/// Converts off the page's thread, but for a file that is in the schema already.
+async function convertApart(bytes: Uint8Array, target: string): Promise<Conversion> {
+  const here = () => convertIfc(bytes, target);
+  return schemaFor(target).name === schemaOfHead(bytes) ? here() : apart('convert', { bytes, target }, here);
 }
 
 /// The family that the first part of a file states, without reading the rest.

@@ -36,6 +36,7 @@ it('a predefined type is one the schema knows, else NOTDEFINED', () => {
 it('a seed always gives the same GlobalId, and another seed another', () => {
   const ids = ['', 'a', 'b', 'ab', 'ba', 'Straße'].map(guid);
   expect(new Set(ids).size).toBe(6);
-  for (const id of ids) expect(id).toMatch(/^0[0-3][0-9A-Za-z_$]{20}$/);
-  expect(guid('Straße')).toBe(ids[5]);
+  for (const id of ids) expect(id).toMatch(/^[0-3][0-9A-Za-z_$]{21}$/);
+  // files written earlier must keep their ids
+  expect([guid('abc'), guid('')]).toEqual(['1HcJDtp5$UHZiI7oVO0sB2', '00dhbBi$7bY5LavaDIq53V']);
 });

@@ -77,24 +77,29 @@ export function PREDEF(schema: Schema, cls: string, value: string | null | undef
 
 const ALPHABET = '0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz_$';
 
-/// A GlobalId that is always the same for the same seed.
+/// A GlobalId that is always the same for the same seed: the cyrb128 hash in 22 characters.
 export function guid(seed: string): string {
-  const words = [0x811c9dc5, 0x01000193, 0xdeadbeef, 0x9e3779b9];
+  let [a, b, c, d] = [1779033703, 3144134277, 1013904242, 2773480762];
   for (let i = 0; i < seed.length; i++) {
-    const c = seed.charCodeAt(i);
-    for (let k = 0; k < 4; k++) {
-      words[k] = Math.imul(words[k] ^ (c + k), 0x01000193 + 2 * k) >>> 0;
-      const next = (k + 1) % 4;
-      words[next] = (words[next] ^ (words[k] >>> 13)) >>> 0;
-    }
+    const k = seed.charCodeAt(i);
+    a = b ^ Math.imul(a ^ k, 597399067);
+    b = c ^ Math.imul(b ^ k, 2869860233);
+    c = d ^ Math.imul(c ^ k, 951274213);
+    d = a ^ Math.imul(d ^ k, 2716044179);
   }
-  // of the first byte only two bits stay
-  words[0] &= 0x03ffffff;
-  let rest = words.reduce((sum, word) => (sum << 32n) | BigInt(word), 0n);
-  let out = '';
-  for (let i = 0; i < 22; i++) {
-    out = ALPHABET[Number(rest & 63n)] + out;
-    rest >>= 6n;
-  }
-  return out;
+  a = Math.imul(c ^ (a >>> 18), 597399067);
+  b = Math.imul(d ^ (b >>> 22), 2869860233);
+  c = Math.imul(a ^ (c >>> 17), 951274213);
+  d = Math.imul(b ^ (d >>> 19), 2716044179);
+  a ^= b ^ c ^ d;
+  b ^= a;
+  c ^= a;
+  d ^= a;
+  let bits = [a, b, c, d].reduce((all, word) => (all << 32n) | BigInt(word >>> 0), 0n);
+  // the standard's form keeps 2 bits in the first character; here they are the lowest
+  const first = ALPHABET[Number(bits & 3n)];
+  bits >>= 2n;
+  let rest = '';
+  for (let i = 0; i < 21; i++, bits >>= 6n) rest = ALPHABET[Number(bits & 63n)] + rest;
+  return first + rest;
 }

@@ -25,14 +25,12 @@ const Z_UP_TO_Y_UP = [1, 0, 0, 0, 0, 0, -1, 0, 0, 1, 0, 0, 0, 0, 0, 1];
 export class Mesher {
   readonly products: number[];
   private readonly firstSpace: number;
-  private readonly geometry: Geometry;
-  private readonly toWorld: number[];
   private told = 0;
 
-  /// `coordination` carries metres with Y up into the model's frame.
-  constructor(file: IfcFile, coordination: readonly number[], geometry = new Geometry(file)) {
-    this.geometry = geometry;
-    this.toWorld = mul(coordination, mul(Z_UP_TO_Y_UP, scaling(geometry.g.lengthUnit)));
+  constructor(
+    file: IfcFile,
+    readonly geometry = new Geometry(file),
+  ) {
     const spaces = new Set(file.ofType('IFCSPACE', true));
     const all = geometry.products();
     const others = all.filter((id) => !spaces.has(id));
@@ -40,8 +38,10 @@ export class Mesher {
     this.products = others.concat(all.filter((id) => spaces.has(id)));
   }
 
-  range(from: number, to: number): PieceGroup {
+  /// `coordination` carries metres with Y up into the model's frame.
+  range(from: number, to: number, coordination: readonly number[]): PieceGroup {
     const { geometry, products } = this;
+    const toWorld = mul(coordination, mul(Z_UP_TO_Y_UP, scaling(geometry.g.lengthUnit)));
     const heads: number[] = [];
     const colors: number[] = [];
     const placed: { pos: Float32Array; nrm: Float32Array; idx: Uint32Array }[] = [];
@@ -54,7 +54,7 @@ export class Mesher {
       for (const piece of piecesOf(geometry, id)) {
         const mesh = geometry.mesh(piece.geomId)?.interleaved();
         if (!mesh?.indices.length) continue;
-        const { pos, nrm } = place(mesh.vertices, mul(this.toWorld, piece.matrix));
+        const { pos, nrm } = place(mesh.vertices, mul(toWorld, piece.matrix));
         heads.push(id, index < this.firstSpace ? 0 : 1, index, pos.length / 3, mesh.indices.length);
         colors.push(piece.color.x, piece.color.y, piece.color.z, piece.color.w);
         placed.push({ pos, nrm, idx: mesh.indices });

@@ -4,10 +4,11 @@
 /// The table notices writes by the file's version and looks only at the lines that changed since. From each
 /// it goes up to the elements that the line speaks of, so an edit costs what it touches.
 
+import { runInSlices, runThrough } from '../../../base/slices';
 import type { IfcFile, WrittenLine } from '../../ifc/model';
-import { parseParams } from '../../ifc/step';
 import type { StepValue } from '../../ifc/types';
 import { lineIndex } from '../../write/line-index';
+import { attributes, scannedLine } from './attributes';
 import { materialName } from './material-name';
 import { type IndexValue, indexText, indexValue, refsOf, type ValueKind } from './values';
 
@@ -15,7 +16,35 @@ export interface PropertyField {
   id: string; // "p:", the set's name, a point and the property's name
   group: string; // the set
   label: string; // the property
-  uses: Record<ValueKind, number>; // sets in use that hold it, by the kind of its value
+}
+
+/// Which properties a set has, in their order. Most sets of a file were made alike and share one layout.
+export class Layout {
+  uses = 0; // by elements
+  private readonly longer = new Map<string, Layout>();
+
+  constructor(
+    readonly fields: readonly PropertyField[] = [],
+    readonly kinds: readonly ValueKind[] = [],
+    readonly places: ReadonlyMap<string, number> = new Map(), // field id to its place
+  ) {}
+
+  with(field: PropertyField, kind: ValueKind): Layout {
+    const key = `${kind} ${field.id}`;
+    let next = this.longer.get(key);
+    if (!next) {
+      next = new Layout([...this.fields, field], [...this.kinds, kind], new Map([...this.places, [field.id, this.fields.length]]));
+      this.longer.set(key, next);
+    }
+    return next;
+  }
+
+  /// This layout and all that begin with it.
+  all(): Layout[] {
+    const found: Layout[] = [this];
+    for (const layout of found) found.push(...layout.longer.values());
+    return found;
+  }
 }
 
 export interface ElementRow {
@@ -30,11 +59,9 @@ export interface ElementRow {
   sets: readonly PropertySet[]; // its own first, then those of its type
 }
 
-interface PropertySet {
-  fields: PropertyField[];
-  values: IndexValue[];
-  kinds: ValueKind[];
-  uses: number; // elements that have it
+export interface PropertySet {
+  layout: Layout;
+  values: readonly IndexValue[];
 }
 
 interface TypeObject {
@@ -54,13 +81,7 @@ export function elementTable(file: IfcFile): ElementTable {
 /// Builds a file's table ahead, in slices. A caller that cannot wait finishes it in between.
 export async function prepareElementTable(file: IfcFile, giveBack: () => Promise<unknown>, sliceMs = 12): Promise<void> {
   for (const relation of RELATIONS) await file.inverseAsync(relation, 'RelatedObjects', { yieldFn: giveBack, sliceMs });
-  const table = elementTable(file);
-  let until = performance.now() + sliceMs;
-  while (!table.step()) {
-    if (performance.now() < until) continue;
-    await giveBack();
-    until = performance.now() + sliceMs;
-  }
+  await runInSlices(elementTable(file).pending(), giveBack, sliceMs);
 }
 
 const RELATIONS = ['IFCRELDEFINESBYPROPERTIES', 'IFCRELDEFINESBYTYPE', 'IFCRELASSOCIATESMATERIAL'] as const;
@@ -69,7 +90,8 @@ const RELATIONS = ['IFCRELDEFINESBYPROPERTIES', 'IFCRELDEFINESBYTYPE', 'IFCRELAS
 const PART = /^IFC(PROPERTY|COMPLEXPROPERTY|QUANTITY|PHYSICAL|ELEMENTQUANTITY|MATERIAL)/;
 
 export class ElementTable {
-  readonly fields = new Map<string, PropertyField>();
+  private readonly fields = new Map<string, PropertyField>();
+  private readonly layouts = new Layout();
   private readonly rows = new Map<number, ElementRow>();
   private readonly sets = new Map<number, PropertySet | null>();
   private readonly types = new Map<number, TypeObject>();
@@ -94,15 +116,31 @@ export class ElementTable {
 
   /// The elements by line number, as the file has them now.
   current(): ReadonlyMap<number, ElementRow> {
-    while (!this.step());
+    runThrough(this.pending());
     if (this.file.version !== this.version) this.catchUp();
     return this.rows;
   }
 
-  /// Builds a little further. True when the table is complete.
-  step(): boolean {
-    this.built ||= this.building.next().done === true;
-    return this.built;
+  /// The properties that some element has, with the kinds of their values and how many elements have them.
+  properties(): Map<PropertyField, { kinds: Set<ValueKind>; uses: number }> {
+    this.current();
+    const found = new Map<PropertyField, { kinds: Set<ValueKind>; uses: number }>();
+    for (const { uses, fields, kinds } of this.layouts.all()) {
+      if (!uses) continue;
+      for (const [at, field] of fields.entries()) {
+        const known = found.get(field);
+        found.set(field, { kinds: (known?.kinds ?? new Set()).add(kinds[at]), uses: (known?.uses ?? 0) + uses });
+      }
+    }
+    return found;
+  }
+
+  /// Builds what is missing, step by step. Several may do so by turns.
+  *pending(): Generator<void, void> {
+    while (!this.built) {
+      this.built = this.building.next().done === true;
+      yield;
+    }
   }
 
   /// Tells which elements an edit changed, whenever the table has caught up with one.
@@ -113,7 +151,7 @@ export class ElementTable {
   private *build(): Generator<void> {
     for (const top of ['IFCELEMENT', 'IFCSPACE']) {
       for (const [at, id] of this.file.ofType(top, true).entries()) {
-        if (at % 32 === 31) yield;
+        if (at % 8 === 7) yield;
         this.renew(id);
       }
     }
@@ -129,7 +167,7 @@ export class ElementTable {
       open.push(id);
       // a relation that changed also speaks of what it related before
       const before = was ?? scannedLine(file, id);
-      if (false && before && isRelation(before.type)) open.push(...refsOf(before.params[file.schema.entity(before.type)!.index.RelatedObjects]));
+      if (before && isRelation(before.type)) open.push(...refsOf(before.params[file.schema.entity(before.type)!.index.RelatedObjects]));
     };
     for (const [id, line] of this.edits) if (!file.edits.has(id)) changed(id, line);
     for (const [id, line] of file.edits) if (this.edits.get(id) !== line) changed(id, this.edits.get(id));
@@ -173,8 +211,8 @@ export class ElementTable {
     const old = this.rows.get(id);
     const type = this.file.type(id);
     const row = type && isElement(this.file, type) ? this.read(id, type) : undefined;
-    for (const set of row?.sets ?? []) if (!set.uses++) count(set, 1);
-    for (const set of old?.sets ?? []) if (!--set.uses) count(set, -1);
+    for (const { layout } of row?.sets ?? []) layout.uses++;
+    for (const { layout } of old?.sets ?? []) layout.uses--;
     if (row) this.rows.set(id, row);
     else this.rows.delete(id);
   }
@@ -183,16 +221,17 @@ export class ElementTable {
 
   private read(id: number, type: string): ElementRow {
     const { file } = this;
-    const typeId = this.related('IFCRELDEFINESBYTYPE', 'RelatingType', id)[0];
+    const [typeId] = this.related('IFCRELDEFINESBYTYPE', 'RelatingType', id);
     const typed = typeId === undefined ? undefined : this.typeObject(typeId);
     const own = this.related('IFCRELDEFINESBYPROPERTIES', 'RelatingPropertyDefinition', id).flatMap((set) => this.propertySet(set) ?? []);
+    const value = attributes(file, id);
     return {
       cls: file.schema.entity(type)!.name,
       space: type === 'IFCSPACE',
-      name: indexText(file.attr(id, 'Name')),
-      guid: indexText(file.attr(id, 'GlobalId')),
-      objtype: indexText(file.attr(id, 'ObjectType')),
-      tag: indexText(file.attr(id, 'Tag')),
+      name: indexText(value('Name')),
+      guid: indexText(value('GlobalId')),
+      objtype: indexText(value('ObjectType')),
+      tag: indexText(value('Tag')),
       type: typed?.name,
       material: this.material(id) ?? typed?.material,
       sets: typed?.sets.length ? [...own, ...typed.sets] : own,
@@ -201,10 +240,11 @@ export class ElementTable {
 
   /// What the relations of one class relate an object to.
   private related(relation: (typeof RELATIONS)[number], attribute: string, id: number): number[] {
-    const found = this.file.inverse(relation, 'RelatedObjects').get(id) ?? [];
+    const found = this.file.inverse(relation, 'RelatedObjects').get(id);
+    if (!found) return [];
     return found.flatMap((each) => {
       let targets = this.targets.get(each);
-      if (!targets) this.targets.set(each, (targets = refsOf(this.file.attr(each, attribute))));
+      if (!targets) this.targets.set(each, (targets = refsOf(attributes(this.file, each)(attribute))));
       return targets;
     });
   }
@@ -212,8 +252,9 @@ export class ElementTable {
   private typeObject(id: number): TypeObject {
     let type = this.types.get(id);
     if (!type) {
-      const sets = refsOf(this.file.attr(id, 'HasPropertySets')).flatMap((set) => this.propertySet(set) ?? []);
-      this.types.set(id, (type = { name: indexText(this.file.attr(id, 'Name')), material: this.material(id), sets }));
+      const value = attributes(this.file, id);
+      const sets = refsOf(value('HasPropertySets')).flatMap((set) => this.propertySet(set) ?? []);
+      this.types.set(id, (type = { name: indexText(value('Name')), material: this.material(id), sets }));
     }
     return type;
   }
@@ -232,35 +273,32 @@ export class ElementTable {
   }
 
   private readSet(id: number): PropertySet | null {
-    const { file } = this;
-    const type = file.type(id);
+    const type = this.file.type(id);
     const members = type === 'IFCPROPERTYSET' ? 'HasProperties' : type === 'IFCELEMENTQUANTITY' ? 'Quantities' : null;
     if (!members) return null;
-    const group = indexText(file.attr(id, 'Name')) ?? 'Properties';
-    const set: PropertySet = { fields: [], values: [], kinds: [], uses: 0 };
-    for (const property of refsOf(file.attr(id, members))) {
-      const label = indexText(file.attr(property, 'Name'));
-      const found = label === undefined ? null : propertyValue(file, property);
+    const value = attributes(this.file, id);
+    const group = indexText(value('Name')) ?? 'Properties';
+    const values: IndexValue[] = [];
+    let layout = this.layouts;
+    for (const property of refsOf(value(members))) {
+      const read = attributes(this.file, property);
+      const label = indexText(read('Name'));
+      const found = label === undefined ? null : propertyValue(read);
       if (label === undefined || !found) continue;
       const field = this.field(group, label);
-      if (set.fields.includes(field)) continue; // the first of a name counts
-      set.fields.push(field);
-      set.values.push(found.value);
-      set.kinds.push(found.kind);
+      if (layout.places.has(field.id)) continue; // the first of a name counts
+      layout = layout.with(field, found.kind);
+      values.push(found.value);
     }
-    return set;
+    return { layout, values };
   }
 
   private field(group: string, label: string): PropertyField {
     const id = `p:${group}.${label}`;
     let field = this.fields.get(id);
-    if (!field) this.fields.set(id, (field = { id, group, label, uses: { text: 0, number: 0, length: 0, area: 0, volume: 0 } }));
+    if (!field) this.fields.set(id, (field = { id, group, label }));
     return field;
   }
-}
-
-function count({ fields, kinds }: PropertySet, step: 1 | -1): void {
-  for (const [at, field] of fields.entries()) field.uses[kinds[at]] += step;
 }
 
 const isRelation = (type: string): boolean => (RELATIONS as readonly string[]).includes(type) || type === 'IFCRELOVERRIDESPROPERTIES';
@@ -268,13 +306,6 @@ const isRelation = (type: string): boolean => (RELATIONS as readonly string[]).i
 /// Elements and spaces; openings are holes, not things.
 function isElement({ schema }: IfcFile, type: string): boolean {
   return (schema.isA(type, 'IFCELEMENT') || schema.isA(type, 'IFCSPACE')) && !schema.isA(type, 'IFCFEATUREELEMENTSUBTRACTION');
-}
-
-/// A line as the file was read with it.
-function scannedLine(file: IfcFile, id: number): WrittenLine | undefined {
-  const { bytes, ix } = file;
-  const at = file.record(id);
-  return at < 0 || !ix.types[at] ? undefined : { type: ix.names[ix.types[at]], params: parseParams(bytes, ix.starts[at], ix.ends[at]) };
 }
 
 const QUANTITIES: [attribute: string, kind: ValueKind][] = [
@@ -288,11 +319,7 @@ const QUANTITIES: [attribute: string, kind: ValueKind][] = [
 ];
 
 /// The value of a property or quantity, and what kind of value it is.
-function propertyValue(file: IfcFile, id: number): { value: IndexValue; kind: ValueKind } | null {
-  const params = file.params(id);
-  const places = file.schema.entity(file.type(id) ?? '')?.index;
-  if (!params || !places) return null;
-  const read = (attribute: string) => (attribute in places ? (params[places[attribute]] ?? null) : null);
+function propertyValue(read: (attribute: string) => StepValue): { value: IndexValue; kind: ValueKind } | null {
   const nominal = read('NominalValue');
   const single = indexValue(nominal);
   if (single !== undefined) return { value: single, kind: typeof single === 'string' ? 'text' : measure(nominal) };

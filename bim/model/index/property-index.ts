@@ -18,6 +18,7 @@ export interface Field {
   label: string; // of a property; an element's own field is named by `fieldLabel`
   group?: string; // the property set
   kind?: ValueKind; // text when absent
+  uses?: number; // elements that have the property, by their own sets or their type's
 }
 
 export const ELEMENT_FIELDS = ['cls', 'name', 'guid', 'type', 'storey', 'objtype', 'tag', 'material'] as const;
@@ -78,11 +79,9 @@ export class PropertyIndex {
 
   /// The fields that some element has: its own first, then those of property sets in the sets' order.
   get fields(): Field[] {
-    this.table.current();
-    const found = [...this.table.fields.values()].flatMap(({ id, group, label, uses }): Field[] => {
-      const kinds = (Object.keys(uses) as ValueKind[]).filter((kind) => uses[kind] > 0);
-      if (!kinds.length) return [];
-      return [{ id, label, group, kind: kinds.length === 1 ? kinds[0] : kinds.includes('text') ? 'text' : 'number' }];
+    const found = [...this.table.properties()].map(([{ id, group, label }, { kinds, uses }]): Field => {
+      const kind = kinds.size === 1 ? [...kinds][0] : kinds.has('text') ? 'text' : 'number';
+      return { id, label, group, kind, uses };
     });
     const order = (a: Field, b: Field) => collator.compare(a.group!, b.group!) || collator.compare(a.label, b.label);
     return [...ELEMENT_FIELDS.map((id) => ({ id, label: id })), ...found.sort(order)];
@@ -109,6 +108,21 @@ export class PropertyIndex {
     return row && (this.spaces || !row.space) ? this.reader(field)(row, id) : undefined;
   }
 
+  /// All that is known of an element, by field.
+  valuesOf(id: number): Map<string, IndexValue> {
+    const found = new Map<string, IndexValue>();
+    if (!this.has(id)) return found;
+    const row = this.table.current().get(id)!;
+    for (const field of ELEMENT_FIELDS) {
+      const value = this.reader(field)(row, id);
+      if (value !== undefined) found.set(field, value);
+    }
+    for (const { layout, values } of row.sets) {
+      for (const [at, { id: field }] of layout.fields.entries()) if (!found.has(field)) found.set(field, values[at]);
+    }
+    return found;
+  }
+
   private reader(field: string): (row: ElementRow, id: number) => IndexValue | undefined {
     if (field === 'storey') {
       const { storeys, storeyOf } = this.model;
@@ -118,12 +132,10 @@ export class PropertyIndex {
       return (_, id) => names.get(storeyOf.get(id) ?? -1);
     }
     if (isElementField(field)) return (row) => row[field];
-    const wanted = this.table.fields.get(field);
-    if (!wanted) return () => undefined;
     return ({ sets }) => {
-      for (const { fields, values } of sets) {
-        const at = fields.indexOf(wanted);
-        if (at >= 0) return values[at];
+      for (const { layout, values } of sets) {
+        const at = layout.places.get(field);
+        if (at !== undefined) return values[at];
       }
       return undefined;
     };

@@ -3,10 +3,10 @@
 /// again, and only what lies round them is looked through for hidden lines.
 
 import type { Box } from '../../../base/plane';
-import { eachRun } from '../../model/bounds';
-import type { LoadedModel, ModelBatch } from '../../model/types';
+import type { LoadedModel } from '../../model/types';
 import type { Matrix } from '../../ifc/geometry/math';
 import { DepthMap } from './depth';
+import { addRun, heightsOf, meshOf, runsOf, type PlanMesh, type Run } from './element-mesh';
 import { chainLoops, triCut } from './plane-cut';
 import { TopEdges } from './top-edges';
 
@@ -31,12 +31,7 @@ export interface CutRange {
 }
 
 interface Entry extends ElementCut {
-  edges: Float64Array;
-}
-
-interface Run {
-  batch: ModelBatch;
-  run: number;
+  edges: Float64Array | null; // found when the element is laid under the others
 }
 
 const CELL = 20; // mm
@@ -55,8 +50,9 @@ export class StoreyCut {
     private readonly leaveOut: (key: number) => boolean,
   ) {}
 
-  /// Cuts the whole storey. `pause` gives the page its turn. Gives false when the work was dropped.
-  async build(pause: () => Promise<unknown>): Promise<boolean> {
+  /// Cuts the whole storey. `pause` gives the page its turn; `half` is told when all cuts are there and only
+  /// the lines below are missing. Gives false when the work was dropped.
+  async build(pause: () => Promise<unknown>, half?: () => void): Promise<boolean> {
     const runs = this.runsInReach();
     let start = performance.now();
     const turn = async () => {
@@ -64,18 +60,21 @@ export class StoreyCut {
       await pause();
       start = performance.now();
     };
+    // the cut comes first, since it is quick and shows the building
     for (const [key, own] of runs) {
-      const mesh = this.meshOf(own);
-      const entry = this.cutMesh(key, own, mesh);
-      if (entry) {
-        this.elements.set(key, entry);
-        this.lay(entry, mesh, entry.box);
-      }
+      const entry = this.cutMesh(key, own, meshOf(own, this.range.toPlan));
+      if (entry) this.elements.set(key, entry);
       await turn();
       if (!this.alive) return false;
     }
-    for (const entry of this.elements.values()) {
-      entry.below = this.depth.seen((entry as Entry).edges);
+    half?.();
+    for (const [key, entry] of this.elements) {
+      this.lay(entry as Entry, meshOf(runs.get(key)!, this.range.toPlan), entry.box);
+      await turn();
+      if (!this.alive) return false;
+    }
+    for (const [key, entry] of this.elements) {
+      this.elements.set(key, { ...entry, below: this.depth.seen((entry as Entry).edges!) } as Entry);
       await turn();
       if (!this.alive) return false;
     }
@@ -91,8 +90,8 @@ export class StoreyCut {
       if (before) boxes.push(before.box);
       if (this.elements.delete(key)) touched.add(key);
     }
-    for (const [key, own] of this.runsOf(changed)) {
-      const entry = this.cutMesh(key, own, this.meshOf(own));
+    for (const [key, own] of runsOf(this.model, changed)) {
+      const entry = this.wanted(key) ? this.cutMesh(key, own, meshOf(own, this.range.toPlan)) : null;
       if (!entry) continue;
       boxes.push(entry.box);
       this.elements.set(key, entry);
@@ -105,10 +104,10 @@ export class StoreyCut {
     const near = new Set<number>();
     for (const [key, { box }] of this.elements) if (renewed.some((each) => overlap(each, box))) near.add(key);
     const all = renewed.reduce(around);
-    for (const [key, own] of this.runsOf(near)) this.lay(this.elements.get(key) as Entry, this.meshOf(own), all);
+    for (const [key, own] of runsOf(this.model, near)) this.lay(this.elements.get(key) as Entry, meshOf(own, this.range.toPlan), all);
     for (const key of near) {
       const entry = this.elements.get(key) as Entry;
-      const below = this.depth.seen(entry.edges);
+      const below = this.depth.seen(entry.edges!);
       if (!touched.has(key) && same(below, entry.below)) continue;
       this.elements.set(key, { ...entry, below } as Entry);
       touched.add(key);
@@ -136,55 +135,13 @@ export class StoreyCut {
         // storeys stand upright, so the viewer's height is the plan's up to a shift
         const [low, high] = [heights[run * 2] * m[6] + m[14], heights[run * 2 + 1] * m[6] + m[14]];
         if (high < bottom || low > cut || !this.wanted(ids[run])) continue;
-        const own = found.get(ids[run]);
-        if (own) own.push({ batch, run });
-        else found.set(ids[run], [{ batch, run }]);
+        addRun(found, ids[run], { batch, run });
       }
     }
     return found;
   }
 
-  private runsOf(keys: ReadonlySet<number>): Map<number, Run[]> {
-    const found = new Map<number, Run[]>();
-    if (!keys.size) return found;
-    for (const batch of this.model.batches) {
-      if (batch.space) continue;
-      eachRun(batch.elems.ids, keys, (run, key) => {
-        if (!this.wanted(key)) return;
-        const own = found.get(key);
-        if (own) own.push({ batch, run });
-        else found.set(key, [{ batch, run }]);
-      });
-    }
-    return found;
-  }
-
-  /// The triangles of some runs in the plan's coordinates.
-  private meshOf(runs: readonly Run[]): Mesh {
-    const { toPlan: m } = this.range;
-    const vertices = runs.reduce((sum, { batch, run }) => sum + batch.elems.vn[run], 0);
-    const corners = runs.reduce((sum, { batch, run }) => sum + batch.elems.tn[run], 0) * 3;
-    const mesh: Mesh = { X: new Float64Array(vertices), Y: new Float64Array(vertices), Z: new Float64Array(vertices), triangles: new Uint32Array(corners), parts: [] };
-    let [v, t] = [0, 0];
-    for (const { batch, run } of runs) {
-      const { positions: p, indices, elems } = batch;
-      const [first, count] = [elems.v0[run], elems.vn[run]];
-      for (let i = 0; i < count; i++) {
-        const at = (first + i) * 3;
-        mesh.X[v + i] = m[0] * p[at] + m[4] * p[at + 1] + m[8] * p[at + 2] + m[12];
-        mesh.Y[v + i] = m[1] * p[at] + m[5] * p[at + 1] + m[9] * p[at + 2] + m[13];
-        mesh.Z[v + i] = m[2] * p[at] + m[6] * p[at + 1] + m[10] * p[at + 2] + m[14];
-      }
-      const [from, to] = [elems.t0[run] * 3, (elems.t0[run] + elems.tn[run]) * 3];
-      const start = t;
-      for (let i = from; i < to; i++) mesh.triangles[t++] = indices[i] - first + v;
-      mesh.parts.push([start, t]);
-      v += count;
-    }
-    return mesh;
-  }
-
-  private cutMesh(key: number, runs: readonly Run[], { X, Y, Z, triangles, parts }: Mesh): Entry | null {
+  private cutMesh(key: number, runs: readonly Run[], { X, Y, Z, triangles, parts }: PlanMesh): Entry | null {
     const { cut: height, bottom } = this.range;
     const box: Box = { x0: Infinity, y0: Infinity, x1: -Infinity, y1: -Infinity };
     let [low, high] = [Infinity, -Infinity];
@@ -208,47 +165,18 @@ export class StoreyCut {
       loops.push(...oriented(chainLoops(own)));
     }
     const glass = runs.every(({ batch }) => batch.color[3] < 0.5);
-    return { key, box, low, high, cut, loops, glass, below: [], edges: this.finder.find(X, Y, Z, triangles, height) };
+    return { key, box, low, high, cut, loops, glass, below: [], edges: null };
   }
 
-  private lay(entry: Entry, { X, Y, Z, triangles }: Mesh, within: Box): void {
+  private lay(entry: Entry, { X, Y, Z, triangles }: PlanMesh, within: Box): void {
+    entry.edges ??= this.finder.find(X, Y, Z, triangles, this.range.cut);
     this.depth.cover(X, Y, Z, triangles, this.range.cut, within);
     if (entry.loops.length) this.depth.coverLoops(entry.loops, this.range.cut, within);
   }
 }
 
-interface Mesh {
-  X: Float64Array;
-  Y: Float64Array;
-  Z: Float64Array;
-  triangles: Uint32Array;
-  parts: [from: number, to: number][]; // the triangles of each colour, as places in the list
-}
-
-/// Lowest and highest point of each run of a batch, in the viewer's metres.
-function heightsOf(batch: ModelBatch): Float32Array {
-  let known = heights.get(batch.elems);
-  if (known) return known;
-  const { positions, elems } = batch;
-  known = new Float32Array(elems.ids.length * 2);
-  for (let run = 0; run < elems.ids.length; run++) {
-    let [low, high] = [Infinity, -Infinity];
-    const end = (elems.v0[run] + elems.vn[run]) * 3;
-    for (let at = elems.v0[run] * 3 + 1; at < end; at += 3) {
-      const y = positions[at];
-      if (y < low) low = y;
-      if (y > high) high = y;
-    }
-    known[run * 2] = low;
-    known[run * 2 + 1] = high;
-  }
-  heights.set(batch.elems, known);
-  return known;
-}
-const heights = new WeakMap<ModelBatch['elems'], Float32Array>();
-
 /// Loops turned so that a loop inside another one runs the other way round: filled together, holes stay open.
-function oriented(loops: number[][]): number[][] {
+export function oriented(loops: number[][]): number[][] {
   return loops.map((loop) => {
     const depth = loops.reduce((sum, other) => sum + (other !== loop && holds(other, loop[0], loop[1]) ? 1 : 0), 0);
     return areaOf(loop) > 0 === (depth % 2 === 0) ? loop : reversed(loop);

@@ -1,0 +1,17 @@
+import { texts } from '../../../base/texts';
+
+export default texts({
+  'copies.title': 'Work that was not saved',
+  'copies.name': '{name} was not saved',
+  'copies.unnamed': 'A new model',
+  'copies.about': 'A copy from {when}, {size}',
+  'copies.about.changes': { one: 'A copy from {when} with {n} change, {size}', other: 'A copy from {when} with {n} changes, {size}' },
+  'copies.recover': 'Recover',
+  'copies.discard': 'Discard',
+  'copies.recover.name': 'Recover {name}',
+  'copies.discard.name': 'Discard the copy of {name}',
+  'copies.failed': 'The copy could not be opened. It is kept: {why}',
+  'shell.autosave.err.quota': 'There is no room left for recovery copies. Save your work now.',
+  'shell.autosave.err.unavailable': 'This browser keeps no recovery copies. Save your work often.',
+  'shell.autosave.err.write': 'A recovery copy could not be written. Save your work now.',
+});

@@ -1,0 +1,89 @@
+/// Offers recovery copies back: a row for each, with Recover and Discard. The rows stand on the start screen,
+/// or on a card in a corner of the page while a model is open. They take no focus and hold nothing up, and
+/// leave at the first edit.
+
+import { icon } from '../../../shell/icons/icon';
+import { h } from '../../../shell/look/h';
+import { formatLocale, t } from '../../../shell/texts/i18n';
+import type { Autosave, Copy } from './autosave';
+import type { CopyRecord } from './store';
+import { sizeText, whenText } from './words';
+import './offer.css';
+
+export interface OfferOptions {
+  list?: CopyRecord[];
+  /// Opens a copy. Gives whether it is open now; otherwise its row stays.
+  onRecover: (copy: Copy) => Promise<boolean>;
+  place: HTMLElement;
+}
+
+export interface OfferResult {
+  recovered: number;
+  discarded: number;
+  kept: number;
+}
+
+export interface Offer {
+  element: HTMLElement;
+  done: Promise<OfferResult>;
+}
+
+const QUIET = 3000; // ms in which a model that was just recovered may settle without ending the offer
+
+export async function offerCopies(autosave: Autosave, { list, onRecover, place }: OfferOptions): Promise<Offer | null> {
+  const copies = list ?? (await autosave.orphans());
+  if (!copies.length) return null;
+  const result: OfferResult = { recovered: 0, discarded: 0, kept: copies.length };
+  const offering = { busy: 0, quietUntil: 0 };
+  const element = h('div', { class: 'copies', role: 'group', 'aria-label': t('copies.title') });
+  let end!: (result: OfferResult) => void;
+  const done = new Promise<OfferResult>((resolve) => (end = resolve));
+  const leave = () => {
+    element.remove();
+    autosave.onWork = undefined;
+    end(result);
+  };
+  const drop = (row: HTMLElement, count: 'recovered' | 'discarded') => {
+    result[count]++;
+    result.kept--;
+    row.remove();
+    if (!result.kept) leave();
+  };
+
+  const rowOf = (copy: CopyRecord): HTMLElement => {
+    const now = autosave.now();
+    const changes = Number(copy.meta.changes) || 0;
+    const about = t(changes ? 'copies.about.changes' : 'copies.about', { when: whenText(copy.savedAt, now, formatLocale()), size: sizeText(copy.size, formatLocale()), n: changes });
+    const name = copy.name || t('copies.unnamed');
+    const run = (task: () => Promise<unknown>) => async () => {
+      for (const button of [recover, discard]) button.disabled = true;
+      offering.busy++;
+      try {
+        await task();
+      } finally {
+        offering.busy--;
+        offering.quietUntil = Date.now() + QUIET;
+        for (const button of [recover, discard]) button.disabled = false;
+      }
+    };
+    const recover = h('button', { type: 'button', class: 'button primary', 'aria-label': t('copies.recover.name', { name }), onclick: run(async () => {
+      const loaded = await autosave.load(copy);
+      // another page took it meanwhile
+      if (!loaded) return drop(row, 'discarded');
+      if (await onRecover(loaded)) drop(row, 'recovered');
+    }) }, t('copies.recover'));
+    const discard = h('button', { type: 'button', class: 'button', 'aria-label': t('copies.discard.name', { name }), onclick: run(async () => {
+      await autosave.discard(copy.key);
+      drop(row, 'discarded');
+    }) }, t('copies.discard'));
+    const row: HTMLElement = h('div', { class: 'notice' }, icon('history'), h('div', null, h('b', null, t('copies.name', { name })), h('span', null, about)), recover, discard);
+    return row;
+  };
+
+  element.append(...copies.map(rowOf));
+  place.append(element);
+  autosave.onWork = () => {
+    if (!offering.busy && Date.now() > offering.quietUntil) leave();
+  };
+  return { element, done };
+}

@@ -1,0 +1,81 @@
+/// Brings project folders to the start screen and the File tab: opened by a command or a drop, remembered where
+/// the browser lets a page keep a folder.
+
+import { busy } from '../../../shell/busy/busy';
+import type { Commands } from '../../../shell/commands/commands';
+import { say } from '../../../shell/dialogs/message';
+import type { Host } from '../../../shell/files/host';
+import { icon } from '../../../shell/icons/icon';
+import { h } from '../../../shell/look/h';
+import { t } from '../../../shell/texts/i18n';
+import { dropEntries, type FolderListing, fromDesktop, fromDropEntries, fromHandle } from './listing';
+import { forgetFolder, recentFolders, rememberFolder, reopenFolder } from './recent-folders';
+
+export function installFolders(host: Host, commands: Commands, start: HTMLElement): void {
+  const show = async (name: string, read: () => Promise<FolderListing | null>) => {
+    try {
+      const listing = await busy({ title: t('folder.reading', { name }), sound: false }, read);
+      if (!listing) return say(t('folder.recent.denied', { name }), 'bad');
+      await rememberFolder(listing.handle);
+      void draw();
+      const { chooseFromFolder } = await import('./folder-ui');
+      const file = await chooseFromFolder(listing);
+      if (file) await host.deliver([file]);
+    } catch (error) {
+      say(error instanceof Error ? error.message : String(error), 'bad');
+    }
+  };
+  if (host.desktop?.openFolderDialog || host.win?.showDirectoryPicker) {
+    commands.add({
+      id: 'file.folder',
+      label: 'file.folder',
+      icon: 'folders',
+      run: async () => {
+        const folder = await host.pickFolder(false, 'halvyn-project');
+        if (folder) await show(folder.name, () => (folder.handle ? fromHandle(folder.handle) : fromDesktop(folder, host.desktop!)));
+      },
+    });
+  }
+
+  // a dropped folder is no file, so it is taken before the files are
+  addEventListener(
+    'drop',
+    (event) => {
+      const { entries, handles } = dropEntries(event.dataTransfer);
+      const folder = entries.find((entry) => entry.isDirectory);
+      if (!folder) return;
+      event.preventDefault();
+      event.stopImmediatePropagation();
+      dispatchEvent(new DragEvent('dragleave'));
+      void show(folder.name, async () => {
+        const handle = (await Promise.all(handles)).find((each) => each?.kind === 'directory');
+        return handle ? fromHandle(handle as FileSystemDirectoryHandle) : fromDropEntries(entries);
+      });
+    },
+    { capture: true },
+  );
+
+  const section = h('section', { class: 'folders-recent', hidden: true });
+  start.querySelector('.notices')?.parentElement?.append(section);
+  const draw = async () => {
+    const list = await recentFolders();
+    section.hidden = !list.length;
+    section.replaceChildren(
+      h('h2', null, t('folder.recent')),
+      h(
+        'ul',
+        null,
+        list.map((entry, at) => {
+          const forget = t('folder.recent.forget', { name: entry.name });
+          return h(
+            'li',
+            null,
+            h('button', { type: 'button', class: 'item', 'aria-label': t('folder.recent.reopen', { name: entry.name }), onclick: () => void show(entry.name, () => reopenFolder(entry, fromHandle)) }, icon('folder'), h('span', null, entry.name)),
+            h('button', { type: 'button', class: 'icon-button small', 'aria-label': forget, 'data-tip': forget, onclick: () => void forgetFolder(at).then(draw) }, icon('x', 'small')),
+          );
+        }),
+      ),
+    );
+  };
+  void draw();
+}

@@ -1,0 +1,193 @@
+/// The building of an open IFC model as the record that IFCX files are written from. Shapes come from the
+/// engine as the viewer gets them and are turned back into metres with Z up.
+
+import type { IfcAPI } from '../../api';
+import { mul } from '../../geometry/math';
+import type { IfcFile } from '../../model';
+import type { SpatialNode, StepValue } from '../../types';
+import { uuidOf } from '../id-text';
+import type { Described, IfcxBuilding, IfcxModel, IfcxSite, IfcxStorey, PlacedMesh, PropertyValue, ValueSet } from './model';
+import { IDENTITY, inverse, moved, times, type Rows } from './rows';
+
+/// The inverse of a column-major matrix that turns, moves and scales alike in all directions.
+export function rigidInverse(m: ArrayLike<number>): number[] {
+  const s2 = m[0] * m[0] + m[1] * m[1] + m[2] * m[2] || 1;
+  const r = [m[0], m[4], m[8], 0, m[1], m[5], m[9], 0, m[2], m[6], m[10], 0].map((one) => one / s2);
+  const back = [0, 1, 2].map((k) => -(r[k] * m[12] + r[k + 4] * m[13] + r[k + 8] * m[14]));
+  return [...r, ...back, 1];
+}
+
+export async function ifcxModelOf(api: IfcAPI, mid: number): Promise<IfcxModel> {
+  const reading = new Reading(api, mid);
+  await reading.shape();
+  const tree = await api.properties.getSpatialStructure(mid);
+  if (tree) reading.visit(tree, {});
+  return reading.model;
+}
+
+interface Place {
+  site?: IfcxSite;
+  building?: IfcxBuilding;
+  storey?: IfcxStorey;
+  host?: string;
+}
+
+const nameless = (id: string, name: string, ifcClass: string): Described => ({ id, key: name, name, nameSource: 'key', ifcClass, extra: {}, raw: [] });
+
+class Reading {
+  readonly model: IfcxModel = { project: nameless('project', 'Project', 'IfcProject'), sites: [], elements: 0, rawNodes: 0 };
+  private readonly file: IfcFile;
+  private readonly shapes = new Map<number, PlacedMesh[]>();
+  private readonly sets: Map<number, Sets>;
+  private readonly materials: Map<number, string>;
+
+  constructor(
+    private readonly api: IfcAPI,
+    private readonly mid: number,
+  ) {
+    this.file = api.file(mid);
+    this.sets = setsOf(this.file);
+    this.materials = materialsOf(this.file);
+  }
+
+  async shape(): Promise<void> {
+    const { api, mid } = this;
+    const toWorld = mul(Y_UP_TO_Z_UP, rigidInverse(api.GetCoordinationMatrix(mid)));
+    await api.streamAsync(mid, null, ({ expressID, geometries }) => {
+      const home = inverse(this.world(expressID));
+      const meshes = Array.from({ length: geometries.size() }, (_, i): PlacedMesh => {
+        const { color, flatTransformation, geometryExpressID } = geometries.get(i);
+        const data = api.GetGeometry(mid, geometryExpressID);
+        const vertices = data.GetVertexData();
+        const indices = data.GetIndexData();
+        const matrix = times(rowsOf(mul(toWorld, flatTransformation)), home);
+        // a thousandth of a millimetre is exact enough, and keeps the text short
+        const points = Array.from({ length: vertices.length / 6 }, (__, v) => moved(vertices.subarray(v * 6, v * 6 + 3), matrix).map((one) => Math.round(one * 1e6) / 1e6));
+        const faces = Array.from({ length: indices.length / 3 }, (__, f) => [...indices.subarray(f * 3, f * 3 + 3)]);
+        return { points, faces, matrix: IDENTITY, color: [color.x, color.y, color.z], opacity: color.w };
+      });
+      this.shapes.set(expressID, meshes);
+    });
+  }
+
+  visit(node: SpatialNode, place: Place): void {
+    const inside = this.take(node.expressID, node.type, place);
+    for (const child of node.children) this.visit(child, inside);
+  }
+
+  private take(id: number, type: string, place: Place): Place {
+    const { model } = this;
+    switch (type) {
+      case 'IFCPROJECT':
+        model.project = this.described(id);
+        return place;
+      case 'IFCSITE': {
+        const site: IfcxSite = { ...this.described(id), buildings: [], elements: [] };
+        model.sites.push(site);
+        return { site };
+      }
+      case 'IFCBUILDING': {
+        const building: IfcxBuilding = { ...this.described(id), storeys: [], elements: [] };
+        const site = this.site(place);
+        site.buildings.push(building);
+        return { site, building };
+      }
+      case 'IFCBUILDINGSTOREY': {
+        if (!place.building) break;
+        const placement = this.world(id);
+        const storey: IfcxStorey = { ...this.described(id), elevation: placement[3][2], placement, elements: [] };
+        place.building.storeys.push(storey);
+        return { ...place, storey };
+      }
+    }
+    const described = this.described(id);
+    const material = this.materials.get(id);
+    (place.storey ?? place.building ?? this.site(place)).elements.push({
+      ...described,
+      ...(place.host ? { host: place.host } : {}),
+      placement: this.world(id),
+      props: this.sets.get(id)?.props ?? [],
+      quantities: this.sets.get(id)?.quantities ?? [],
+      classifications: [],
+      ...(material ? { material } : {}),
+      meshes: this.shapes.get(id) ?? [],
+    });
+    model.elements++;
+    return { ...place, host: described.id };
+  }
+
+  private site({ site }: Place): IfcxSite {
+    if (site) return site;
+    const { sites } = this.model;
+    if (!sites.length) sites.push({ ...nameless('site', 'Site', 'IfcSite'), buildings: [], elements: [] });
+    return sites[0];
+  }
+
+  private described(id: number): Described {
+    const { file } = this;
+    const ifcClass = file.schema.entity(file.type(id)!)?.name ?? 'IfcBuildingElementProxy';
+    const name = textOf(file.attr(id, 'Name'));
+    const description = textOf(file.attr(id, 'Description'));
+    const path = uuidOf(textOf(file.attr(id, 'GlobalId')) ?? '') ?? `line-${id}`;
+    return { ...nameless(path, name || ifcClass, ifcClass), nameSource: name ? 'prop' : 'key', ...(description ? { description } : {}) };
+  }
+
+  /// A thing's placement in metres.
+  private world(id: number): Rows {
+    const placement = refOf(this.file.attr(id, 'ObjectPlacement'));
+    if (placement === undefined) return IDENTITY;
+    const { lengthUnit } = this.api.geometry(this.mid).g;
+    return rowsOf(this.api.GetWorldTransformMatrix(this.mid, placement).map((one, i) => (i >= 12 && i < 15 ? one * lengthUnit : one)));
+  }
+}
+
+const Y_UP_TO_Z_UP = [1, 0, 0, 0, 0, 0, 1, 0, 0, -1, 0, 0, 0, 0, 0, 1];
+const rowsOf = (m: ArrayLike<number>): Rows => [0, 4, 8, 12].map((at) => [m[at], m[at + 1], m[at + 2], m[at + 3]]);
+
+const refOf = (value: StepValue | undefined): number | undefined => (value && typeof value === 'object' && 'ref' in value ? value.ref : undefined);
+const refsOf = (value: StepValue | undefined): number[] => (Array.isArray(value) ? value.map(refOf).filter((one) => one !== undefined) : []);
+const textOf = (value: StepValue | undefined): string | undefined => (typeof value === 'string' ? value : undefined);
+
+function plain(value: StepValue | undefined): PropertyValue | undefined {
+  if (typeof value === 'string' || typeof value === 'number' || typeof value === 'boolean') return value;
+  if (!value || typeof value !== 'object') return undefined;
+  if ('typed' in value) return plain(value.value);
+  return 'enum' in value && (value.enum === 'T' || value.enum === 'F') ? value.enum === 'T' : undefined;
+}
+
+interface Sets {
+  props: ValueSet[];
+  quantities: ValueSet[];
+}
+
+function setsOf(file: IfcFile): Map<number, Sets> {
+  const found = new Map<number, Sets>();
+  for (const relation of file.ofType('IFCRELDEFINESBYPROPERTIES', true)) {
+    const set = refOf(file.attr(relation, 'RelatingPropertyDefinition')) ?? 0;
+    const counted = file.type(set) === 'IFCELEMENTQUANTITY';
+    if (!counted && file.type(set) !== 'IFCPROPERTYSET') continue;
+    const values: Record<string, PropertyValue> = {};
+    for (const id of refsOf(file.attr(set, counted ? 'Quantities' : 'HasProperties'))) {
+      const name = textOf(file.attr(id, 'Name'));
+      const value = plain(counted ? file.params(id)?.[3] : file.attr(id, 'NominalValue'));
+      if (name && value !== undefined) values[name] = value;
+    }
+    for (const id of refsOf(file.attr(relation, 'RelatedObjects'))) {
+      let sets = found.get(id);
+      if (!sets) found.set(id, (sets = { props: [], quantities: [] }));
+      (counted ? sets.quantities : sets.props).push({ name: textOf(file.attr(set, 'Name')) ?? '', values });
+    }
+  }
+  return found;
+}
+
+/// The name of the one material that a thing is made of.
+function materialsOf(file: IfcFile): Map<number, string> {
+  const found = new Map<number, string>();
+  for (const relation of file.ofType('IFCRELASSOCIATESMATERIAL')) {
+    const material = refOf(file.attr(relation, 'RelatingMaterial')) ?? 0;
+    const name = file.type(material) === 'IFCMATERIAL' ? textOf(file.attr(material, 'Name')) : undefined;
+    if (name) for (const id of refsOf(file.attr(relation, 'RelatedObjects'))) found.set(id, name);
+  }
+  return found;
+}

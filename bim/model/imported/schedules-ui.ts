@@ -1,0 +1,88 @@
+/// The schedules of an opened model, one at a time. A row selects its elements.
+
+import { csvText } from '../../../base/csv';
+import { dispose, type Dispose } from '../../../base/dispose';
+import { icon } from '../../../shell/icons/icon';
+import { h } from '../../../shell/look/h';
+import { fmtArea } from '../../../shell/units/display';
+import { onUnitsChange } from '../../../shell/units/preferences';
+import { soon } from '../../../shell/workspace/soon';
+import { unitsOfModel } from '../../app/length-unit';
+import { displayUnit, lengths } from '../../app/lengths';
+import type { HalvynContext } from '../../app/state';
+import { indexOf, readyIndex } from '../index/entry-index';
+import { watchSight } from '../watch-sight';
+import { importedSchedules, type ScheduleKey, type Schedules } from './schedules';
+
+const KINDS: ScheduleKey[] = ['doors', 'windows', 'walls', 'rooms'];
+
+export function installSchedules(app: HalvynContext): Dispose {
+  const { t } = app;
+  let shown: Schedules | null = null; // of the active model, until it changes
+
+  const choice = h('select', { class: 'select small', 'aria-label': t('sched.kind') }, KINDS.map((kind) => h('option', { value: kind }, t(`model.sch.${kind}`))));
+  const download = h('button', { type: 'button', class: 'icon-button small', 'aria-label': t('sched.download'), 'data-tip': t('sched.download') }, icon('download', 'small'));
+  const table = h('table', { class: 'table' });
+  const empty = h('div', { class: 'empty' }, icon('table'), h('p', null, t('sched.empty')));
+  const element = h('div', { class: 'quantities' }, table, empty);
+  const kind = () => choice.value as ScheduleKey;
+
+  const draw = () => {
+    const entry = app.cur();
+    if (!entry || !element.checkVisibility()) return;
+    const { api, mid } = entry.ifc;
+    shown ??= importedSchedules({ api, mid, model: entry.model, index: indexOf(entry, { spaces: true }), units: unitsOfModel(api, mid), t, fmtLen: lengths.text, fmtArea: (mm2) => fmtArea(mm2, displayUnit()) });
+    const schedule = shown[kind()];
+    table.hidden = !schedule?.rows.length;
+    empty.hidden = !table.hidden;
+    if (!schedule) return;
+    const { head, rows, ids, total } = schedule;
+    const pick = (row: number) => app.select(ids[row].map((id) => entry.model.keyBase + id));
+    table.replaceChildren(
+      h('thead', null, h('tr', null, head.map((title) => h('th', null, title)))),
+      h(
+        'tbody',
+        null,
+        rows.map(([first, ...rest], at) =>
+          h('tr', null, h('td', null, h('button', { type: 'button', 'data-tip': t('sched.row.tip'), onclick: () => pick(at) }, first || '–')), rest.map((text) => h('td', null, text))),
+        ),
+      ),
+      h('tfoot', null, h('tr', null, total.map((text, at) => h('td', { colSpan: total.length === 1 && !at ? head.length : 1 }, text)))),
+    );
+  };
+  const refresh = soon(() => {
+    shown = null;
+    draw();
+  });
+  const redraw = soon(draw);
+  choice.onchange = redraw;
+  download.onclick = () =>
+    void app.guard(async () => {
+      const schedule = shown?.[kind()];
+      const entry = app.cur();
+      if (!schedule || !entry) return;
+      const name = t('sched.file', { model: entry.name.replace(/\.ifc$/i, ''), schedule: schedule.title.toLowerCase() });
+      const text = csvText([schedule.head, ...schedule.rows, schedule.total]);
+      if (await app.host.download(`\ufeff${text}`, name, 'text/csv;charset=utf-8')) app.status(t('qto.downloaded', { name }), false, true);
+    });
+
+  return dispose(
+    app.palettes.add({ id: 'schedules', label: 'sched.title', icon: 'table', side: 'bottom', with: 'problems', element, actions: [h('div', { class: 'quantities-bar' }, choice), download] }),
+    app.commands.add({
+      id: 'model.schedules',
+      label: 'sched.title',
+      tip: 'sched.open.tip',
+      icon: 'table',
+      why: () => (app.cur() ? '' : t('app.why.nomodel')),
+      run: () => app.ST.workspace?.reveal('schedules'),
+    }),
+    app.ribbon.add({ id: 'model.schedules', group: 'quantities' }),
+    app.on('active', async (entry) => {
+      if (entry) await readyIndex(entry);
+      refresh();
+    }),
+    app.on('edit', refresh),
+    onUnitsChange(refresh),
+    watchSight(element, redraw),
+  );
+}

@@ -1,0 +1,312 @@
+/// Draws a plan scene. What is cut is heavy with a light fill, all below it is thin, text and dimensions are
+/// quiet. Lines keep their width at every scale.
+
+import type { Box, Point } from '../../../base/plane';
+import type { PlanScene, SceneArc, SceneDimension, SceneLines, SceneRoom, SceneSymbol, SceneWall } from '../scene/scene';
+import type { PlanColours } from './colours';
+import type { PlanFrame } from './frame';
+import { drawCloud, drawCrop, drawGridLine, drawNorth } from './marks';
+import { boxOfNumbers, PathLayer, traceLoop, tracePolygon, traceSegments, type Shape } from './paths';
+
+const WIDTH = { cut: 1.7, fine: 0.9, below: 0.7, symbol: 0.9, dim: 0.7 }; // px
+const HATCH = 5; // px between the lines of the hatch
+
+const polygonBox = (polygons: readonly (readonly Point[])[]): Box => boxOfNumbers(...polygons.map((polygon) => polygon.flat()));
+
+const segments = ({ segs }: SceneLines): Shape | null =>
+  segs.length ? { box: boxOfNumbers(segs), trace: (path, ox, oy) => traceSegments(path, segs, ox, oy) } : null;
+
+const loopsOf = ({ loops = [] }: SceneLines): Shape | null =>
+  loops.length ? { box: boxOfNumbers(...loops), trace: (path, ox, oy) => loops.forEach((loop) => traceLoop(path, loop, ox, oy)) } : null;
+
+const piecesOf = ({ pieces }: SceneWall): Shape | null =>
+  pieces.length ? { box: polygonBox(pieces), trace: (path, ox, oy) => pieces.forEach((piece) => tracePolygon(path, piece, ox, oy)) } : null;
+
+const fabric = (record: SceneLines) => !record.fine;
+
+export class Painter {
+  private readonly layers = {
+    below: new PathLayer(segments),
+    wallFills: new PathLayer(piecesOf),
+    fills: new PathLayer(loopsOf), // cut parts of the building's fabric
+    seams: new PathLayer(segments), // the lines between the layers and elements of it
+    fineFills: new PathLayer(loopsOf),
+    fine: new PathLayer(segments),
+    above: new PathLayer(segments),
+  };
+  private origin: Point = [0, 0];
+  private scene: PlanScene | null = null;
+
+  setScene(scene: PlanScene, near: Point): void {
+    if (Math.hypot(near[0] - this.origin[0], near[1] - this.origin[1]) > 2e6) {
+      this.origin = [Math.round(near[0]), Math.round(near[1])];
+      for (const layer of Object.values(this.layers)) layer.renew();
+    }
+    this.scene = scene;
+    const { layers } = this;
+    layers.below.set(scene.below);
+    layers.wallFills.set([...scene.walls, ...scene.through]);
+    layers.fills.set(scene.cut.filter(fabric));
+    layers.seams.set(scene.cut.filter(fabric));
+    layers.fineFills.set(scene.cut.filter((record) => !fabric(record)));
+    layers.fine.set(scene.cut.filter((record) => !fabric(record)));
+    layers.above.set(scene.above);
+  }
+
+  draw(ctx: CanvasRenderingContext2D, frame: PlanFrame, dpr: number, colours: PlanColours, gridUnit: number): void {
+    const { scene } = this;
+    ctx.setTransform(dpr, 0, 0, dpr, 0, 0);
+    ctx.fillStyle = colours.sheet;
+    ctx.fillRect(0, 0, frame.w, frame.h2);
+    if (gridUnit) drawGrid(ctx, frame, gridUnit, colours.grid);
+    if (!scene) return;
+
+    this.toPlan(ctx, frame, dpr);
+    ctx.lineJoin = 'miter';
+    ctx.miterLimit = 4;
+    ctx.lineCap = 'butt';
+    const { layers, origin } = this;
+    const view = frame.shown();
+    const px = 1 / frame.scale;
+    const each = (layer: PathLayer, use: (path: Path2D) => void) => {
+      for (const path of layer.in(view, frame.scale, origin)) use(path);
+    };
+
+    ctx.strokeStyle = colours.ink3;
+    ctx.lineWidth = WIDTH.below * px;
+    each(layers.below, (path) => ctx.stroke(path));
+
+    // windows, doors and furniture
+    ctx.fillStyle = colours.sheet;
+    each(layers.fineFills, (path) => ctx.fill(path));
+
+    // an outline of twice the width under the fill leaves one line round all that touch
+    ctx.strokeStyle = colours.ink;
+    ctx.lineWidth = WIDTH.cut * 2 * px;
+    each(layers.fills, (path) => ctx.stroke(path));
+    each(layers.wallFills, (path) => ctx.stroke(path));
+    ctx.fillStyle = colours.cutFill;
+    each(layers.fills, (path) => ctx.fill(path));
+    each(layers.wallFills, (path) => ctx.fill(path));
+    const hatch = hatchOf(ctx, colours.hatch, dpr);
+    if (hatch) {
+      hatch.setTransform(new DOMMatrix([px / dpr, 0, 0, -px / dpr, 0, 0]));
+      ctx.fillStyle = hatch;
+      each(layers.fills, (path) => ctx.fill(path));
+      each(layers.wallFills, (path) => ctx.fill(path));
+    }
+    ctx.strokeStyle = colours.ink3;
+    ctx.lineWidth = WIDTH.below * px;
+    each(layers.seams, (path) => ctx.stroke(path));
+
+    ctx.strokeStyle = colours.ink;
+    ctx.lineWidth = WIDTH.fine * px;
+    each(layers.fine, (path) => ctx.stroke(path));
+
+    ctx.strokeStyle = colours.ink3;
+    ctx.lineWidth = WIDTH.below * px;
+    ctx.setLineDash([6 * px, 4 * px]);
+    each(layers.above, (path) => ctx.stroke(path));
+    ctx.setLineDash([]);
+
+    for (const symbol of scene.symbols) this.symbol(ctx, symbol, px, colours);
+
+    ctx.setTransform(dpr, 0, 0, dpr, 0, 0);
+    for (const room of scene.rooms) drawRoom(ctx, frame, room, colours);
+    for (const dim of scene.dims) drawDimension(ctx, frame, dim, colours);
+    for (const grid of scene.grids) drawGridLine(ctx, frame, grid, !!grid.sel, colours);
+    if (scene.cloud) drawCloud(ctx, frame, scene.cloud, colours);
+    if (scene.crop) drawCrop(ctx, frame, scene.crop, colours);
+    if (scene.north) drawNorth(ctx, frame, scene.north, colours);
+  }
+
+  /// Plan millimetres, relative to the origin of the paths.
+  toPlan(ctx: CanvasRenderingContext2D, frame: PlanFrame, dpr: number): void {
+    const angle = (frame.turn * Math.PI) / 180;
+    const k = frame.scale * dpr;
+    const [c, s] = [Math.cos(angle) * k, Math.sin(angle) * k];
+    const [x, y] = frame.toScreen(this.origin);
+    ctx.setTransform(c, -s, -s, -c, x * dpr, y * dpr);
+  }
+
+  symbol(ctx: CanvasRenderingContext2D, symbol: SceneSymbol, px: number, colours: PlanColours): void {
+    const [ox, oy] = this.origin;
+    const path = new Path2D();
+    const thin = new Path2D();
+    if (symbol.fills) {
+      const cover = new Path2D();
+      for (const polygon of symbol.fills) tracePolygon(cover, polygon, ox, oy);
+      ctx.fillStyle = colours.sheet;
+      ctx.fill(cover);
+    }
+    for (const segs of symbol.lines ?? []) traceSegments(path, segs, ox, oy);
+    for (const segs of symbol.thin ?? []) traceSegments(thin, segs, ox, oy);
+    for (const arc of symbol.arcs ?? []) traceArc(thin, arc, ox, oy);
+    ctx.strokeStyle = colours.ink;
+    ctx.lineWidth = WIDTH.symbol * px;
+    if (symbol.roof) ctx.setLineDash([6 * px, 4 * px]);
+    ctx.stroke(path);
+    ctx.strokeStyle = colours.ink2;
+    ctx.lineWidth = WIDTH.below * px;
+    ctx.stroke(thin);
+    if (symbol.dashed?.length) {
+      const dashed = new Path2D();
+      for (const segs of symbol.dashed) traceSegments(dashed, segs, ox, oy);
+      ctx.setLineDash([6 * px, 4 * px]);
+      ctx.stroke(dashed);
+    }
+    ctx.setLineDash([]);
+  }
+
+  /// Everything of some elements, tinted as selected.
+  tint(ctx: CanvasRenderingContext2D, frame: PlanFrame, dpr: number, keys: ReadonlySet<number | string>, colours: PlanColours, soft = false): void {
+    const { scene } = this;
+    if (!scene || !keys.size) return;
+    this.toPlan(ctx, frame, dpr);
+    const [ox, oy] = this.origin;
+    const px = 1 / frame.scale;
+    const fill = new Path2D();
+    const lines = new Path2D();
+    for (const { key, pieces } of [...scene.walls, ...scene.through]) {
+      if (!keys.has(key)) continue;
+      for (const piece of pieces) tracePolygon(fill, piece, ox, oy), tracePolygon(lines, piece, ox, oy);
+    }
+    for (const { key, segs, loops = [] } of scene.cut) {
+      if (!keys.has(key)) continue;
+      for (const loop of loops) traceLoop(fill, loop, ox, oy);
+      traceSegments(lines, segs, ox, oy);
+    }
+    for (const { key, segs } of scene.below) if (keys.has(key)) traceSegments(lines, segs, ox, oy);
+    for (const { key, poly, holes = [] } of scene.rooms) if (keys.has(key)) for (const ring of [poly, ...holes]) tracePolygon(fill, ring, ox, oy);
+    for (const symbol of scene.symbols) {
+      if (!keys.has(symbol.key)) continue;
+      for (const segs of [...(symbol.lines ?? []), ...(symbol.thin ?? [])]) traceSegments(lines, segs, ox, oy);
+      for (const arc of symbol.arcs ?? []) traceArc(lines, arc, ox, oy);
+    }
+    ctx.fillStyle = colours.actionSoft;
+    ctx.fill(fill);
+    ctx.strokeStyle = colours.action;
+    ctx.globalAlpha = soft ? 0.6 : 1;
+    ctx.lineWidth = (soft ? 1 : 1.5) * px;
+    ctx.lineJoin = 'round';
+    ctx.stroke(lines);
+    ctx.globalAlpha = 1;
+    ctx.setTransform(dpr, 0, 0, dpr, 0, 0);
+  }
+}
+
+function traceArc(path: Path2D, { c, r, a0, a1 }: SceneArc, ox: number, oy: number): void {
+  path.moveTo(c[0] - ox + r * Math.cos(a0), c[1] - oy + r * Math.sin(a0));
+  path.arc(c[0] - ox, c[1] - oy, r, a0, a1);
+}
+
+/// Lines at every step of the plan's own axes, as long as they don't run together.
+function drawGrid(ctx: CanvasRenderingContext2D, frame: PlanFrame, step: number, colour: string): void {
+  if (step * frame.scale < 12) return;
+  const view = frame.shown();
+  const sharp = frame.turn % 90 === 0;
+  const at = (p: Point): Point => {
+    const [x, y] = frame.toScreen(p);
+    return sharp ? [Math.floor(x) + 0.5, Math.floor(y) + 0.5] : [x, y];
+  };
+  const path = new Path2D();
+  const line = (a: Point, b: Point) => {
+    path.moveTo(...at(a));
+    path.lineTo(...at(b));
+  };
+  for (let x = Math.floor(view.x0 / step) * step; x <= view.x1 + step; x += step) line([x, view.y0 - step], [x, view.y1 + step]);
+  for (let y = Math.floor(view.y0 / step) * step; y <= view.y1 + step; y += step) line([view.x0 - step, y], [view.x1 + step, y]);
+  ctx.strokeStyle = colour;
+  ctx.globalAlpha = 0.5;
+  ctx.lineWidth = 1;
+  ctx.stroke(path);
+  ctx.globalAlpha = 1;
+}
+
+const hatches = new Map<string, CanvasPattern | null>();
+
+/// Diagonal lines, a fixed number of pixels apart.
+function hatchOf(ctx: CanvasRenderingContext2D, colour: string, dpr: number): CanvasPattern | null {
+  const name = `${colour}|${dpr}`;
+  const known = hatches.get(name);
+  if (known !== undefined) return known;
+  const side = Math.round(HATCH * dpr);
+  const tile = new OffscreenCanvas(side, side);
+  const pen = tile.getContext('2d');
+  if (pen) {
+    pen.strokeStyle = colour;
+    pen.lineWidth = 0.75 * dpr;
+    pen.beginPath();
+    for (const shift of [-side, 0, side]) {
+      pen.moveTo(shift - 1, side + 1);
+      pen.lineTo(shift + side + 1, -1);
+    }
+    pen.stroke();
+  }
+  const made = ctx.createPattern(tile, 'repeat');
+  hatches.set(name, made);
+  return made;
+}
+
+function drawRoom(ctx: CanvasRenderingContext2D, frame: PlanFrame, { at, label, poly }: SceneRoom, colours: PlanColours): void {
+  const [name, ...more] = label;
+  const [x, y] = frame.toScreen(at);
+  if (!name || x < -100 || y < -30 || x > frame.w + 100 || y > frame.h2 + 30) return;
+  const box = boxOfNumbers(poly.flat());
+  ctx.textAlign = 'center';
+  ctx.textBaseline = 'middle';
+  ctx.font = `600 11.5px ${colours.font}`;
+  const room = Math.max(box.x1 - box.x0, box.y1 - box.y0) * frame.scale;
+  if (room < Math.min(46, ctx.measureText(name).width)) return;
+  writeOver(ctx, name, x, y - (more.length ? 6 : 0), colours.ink, colours);
+  ctx.font = `400 10px ${colours.font}`;
+  more.forEach((text, i) => writeOver(ctx, text, x, y + 7 + i * 12, colours.ink2, colours));
+}
+
+/// Text that stays readable where it stands on lines.
+function writeOver(ctx: CanvasRenderingContext2D, text: string, x: number, y: number, colour: string, colours: PlanColours): void {
+  ctx.lineJoin = 'round';
+  ctx.lineWidth = 3;
+  ctx.strokeStyle = colours.sheet;
+  ctx.strokeText(text, x, y);
+  ctx.fillStyle = colour;
+  ctx.fillText(text, x, y);
+}
+
+/// A dimension line with its ends ticked and its text above the line.
+export function drawDimension(ctx: CanvasRenderingContext2D, frame: PlanFrame, { a, b, text, offPx = 0 }: SceneDimension, colours: PlanColours): void {
+  let [p, q] = [frame.toScreen(a), frame.toScreen(b)];
+  const length = Math.hypot(q[0] - p[0], q[1] - p[1]);
+  if (length < 1) return;
+  const [ux, uy] = [(q[0] - p[0]) / length, (q[1] - p[1]) / length];
+  const shift = ([x, y]: Point, by: number): Point => [x + uy * by, y - ux * by];
+  ctx.strokeStyle = colours.ink2;
+  ctx.lineWidth = WIDTH.dim;
+  ctx.beginPath();
+  if (offPx) {
+    for (const end of [p, q]) {
+      ctx.moveTo(...shift(end, Math.sign(offPx) * 4));
+      ctx.lineTo(...shift(end, offPx + Math.sign(offPx) * 4));
+    }
+  }
+  [p, q] = [shift(p, offPx), shift(q, offPx)];
+  ctx.moveTo(...p);
+  ctx.lineTo(...q);
+  for (const [x, y] of [p, q]) {
+    ctx.moveTo(x - (ux + uy) * 3.5, y - (uy - ux) * 3.5);
+    ctx.lineTo(x + (ux + uy) * 3.5, y + (uy - ux) * 3.5);
+  }
+  ctx.stroke();
+  ctx.font = `500 10.5px ${colours.font}`;
+  const wide = ctx.measureText(text).width;
+  if (wide + 6 > length && !offPx) return;
+  ctx.save();
+  ctx.translate((p[0] + q[0]) / 2, (p[1] + q[1]) / 2);
+  let angle = Math.atan2(uy, ux);
+  if (angle > Math.PI / 2 + 1e-6 || angle <= -Math.PI / 2 + 1e-6) angle += Math.PI;
+  ctx.rotate(angle);
+  ctx.textAlign = 'center';
+  ctx.textBaseline = 'alphabetic';
+  writeOver(ctx, text, 0, -4, colours.ink2, colours);
+  ctx.restore();
+}

@@ -1,0 +1,180 @@
+/// The canvas of the plan. It draws the scene of the view shown and, on a canvas above it, what follows the
+/// pointer, so that moving the mouse never draws the plan again. It knows nothing of tools: they hang their
+/// previews into `overlays` and take the pointer through `draw/pointer.ts`.
+
+import type { Box, Point } from '../../../base/plane';
+import { onSpaceChange } from '../../../shell/look/space';
+import { emptyScene, type PlanScene } from '../scene/scene';
+import { readColours, type PlanColours } from './colours';
+import { PlanFrame } from './frame';
+import { HitTest } from './hit';
+import { drawGridLine, drawMarker, type Marker } from './marks';
+import { Painter } from './painter';
+import { boxOfNumbers } from './paths';
+
+/// Draws over the plan, in page pixels.
+export type Overlay = (ctx: CanvasRenderingContext2D, view: PlanView, colours: PlanColours) => void;
+
+export class PlanView extends PlanFrame {
+  readonly element = document.createElement('div');
+  readonly canvas = document.createElement('canvas');
+  readonly over = document.createElement('canvas');
+  dpr = 1;
+  gridUnit = 1000;
+  gridShown = true;
+  scene: PlanScene = emptyScene();
+  selection: ReadonlySet<number | string> = new Set();
+  hovered: number | string | null = null;
+  markers: Marker[] = [];
+  readonly overlays: Overlay[] = [];
+  lastPaint = 0; // ms that the page itself took for the newest frame
+
+  private readonly painter = new Painter();
+  private readonly hits = new HitTest();
+  private colours: PlanColours | null = null;
+  private frame = 0;
+  private stale = { scene: true, over: true };
+
+  constructor(host: HTMLElement) {
+    super();
+    this.element.className = 'plan-view';
+    this.element.append(this.canvas, this.over);
+    host.append(this.element);
+    new ResizeObserver(() => this.resize()).observe(this.element);
+    onSpaceChange(() => {
+      this.colours = null;
+      this.render();
+    });
+  }
+
+  get looks(): PlanColours {
+    return (this.colours ??= readColours(this.element));
+  }
+
+  resize(): void {
+    const { clientWidth: w, clientHeight: h } = this.element;
+    const dpr = devicePixelRatio || 1;
+    if (w === this.w && h === this.h2 && dpr === this.dpr) return;
+    this.w = w;
+    this.h2 = h;
+    this.dpr = dpr;
+    for (const canvas of [this.canvas, this.over]) {
+      canvas.width = Math.max(1, Math.round(w * dpr));
+      canvas.height = Math.max(1, Math.round(h * dpr));
+    }
+    if (!this.fitted && w > 0 && this.bounds()) this.fitTo(this.bounds());
+    // a canvas loses its picture with its size
+    this.stale.scene = true;
+    this.draw();
+  }
+
+  /// Asks for a frame of everything, or of what lies over the plan only.
+  render(): void {
+    this.stale.scene = true;
+    this.renderOver();
+  }
+
+  renderOver(): void {
+    this.stale.over = true;
+    this.frame ||= requestAnimationFrame(() => this.draw());
+  }
+
+  /// Draws what changed now.
+  draw(): void {
+    cancelAnimationFrame(this.frame);
+    this.frame = 0;
+    if (!this.w || !this.h2) return;
+    const start = performance.now();
+    if (this.stale.scene) this.painter.draw(this.canvas.getContext('2d', { alpha: false })!, this, this.dpr, this.looks, this.gridShown ? this.gridUnit : 0);
+    const ctx = this.over.getContext('2d')!;
+    ctx.setTransform(this.dpr, 0, 0, this.dpr, 0, 0);
+    ctx.clearRect(0, 0, this.w, this.h2);
+    if (this.hovered !== null && !this.selection.has(this.hovered)) this.painter.tint(ctx, this, this.dpr, new Set([this.hovered]), this.looks, true);
+    this.painter.tint(ctx, this, this.dpr, this.selection, this.looks);
+    for (const grid of this.scene.grids) if (this.selection.has(grid.key)) drawGridLine(ctx, this, grid, true, this.looks);
+    for (const marker of this.markers) drawMarker(ctx, this, marker, this.looks);
+    for (const overlay of this.overlays) {
+      ctx.save();
+      overlay(ctx, this, this.looks);
+      ctx.restore();
+    }
+    this.stale = { scene: false, over: false };
+    this.lastPaint = performance.now() - start;
+  }
+
+  setScene(scene: PlanScene): void {
+    this.scene = scene;
+    this.turn = scene.turn;
+    const box = this.drawingBox();
+    this.painter.setScene(scene, box ? [(box.x0 + box.x1) / 2, (box.y0 + box.y1) / 2] : [0, 0]);
+    this.hits.setScene(scene);
+    if (this.fitNext || (!this.fitted && this.w > 0 && box)) {
+      this.fitNext = false;
+      this.fit();
+    }
+    this.render();
+  }
+
+  setSelection(keys: Iterable<number | string>): void {
+    this.selection = new Set(keys);
+    this.renderOver();
+  }
+
+  // Fitting
+
+  /// The drawing's bounds in page axes, or null when there is none.
+  bounds(): Box | null {
+    const box = this.drawingBox();
+    return box && this.pageBox(box);
+  }
+
+  /// The same in plan axes.
+  private drawingBox(): Box | null {
+    const { walls, through, cut, below, symbols, rooms, drafting, grids, emptyBounds } = this.scene;
+    const numbers = [
+      ...[...walls, ...through].map(({ poly }) => poly.flat()),
+      ...cut.map(({ segs }) => segs),
+      ...below.map(({ segs }) => segs),
+      ...rooms.map(({ poly }) => poly.flat()),
+      ...symbols.flatMap(({ lines = [], thin = [] }) => [...lines, ...thin]),
+      ...drafting.flatMap(({ lines }) => lines),
+      ...grids.map(({ a, b }) => [...a, ...b]),
+    ];
+    const box = boxOfNumbers(...numbers);
+    return box.x0 <= box.x1 ? box : (emptyBounds ?? null);
+  }
+
+  fit(box?: Box | null): void {
+    this.fitTo(box ? this.pageBox(box) : this.bounds());
+    this.render();
+  }
+
+  fitPage(box: Box): void {
+    this.fitTo(box);
+    this.render();
+  }
+
+  outsideView(margin?: number): boolean {
+    return this.outside(this.bounds(), margin);
+  }
+
+  // Places on the page
+
+  private local(clientX: number, clientY: number): Point {
+    const { left, top } = this.element.getBoundingClientRect();
+    return [clientX - left, clientY - top];
+  }
+
+  toPlan(clientX: number, clientY: number): Point {
+    return this.fromCanvas(...this.local(clientX, clientY));
+  }
+
+  hit(clientX: number, clientY: number): number | string | null {
+    return this.hits.at(this.toPlan(clientX, clientY), this.pxToMm(5));
+  }
+
+  /// The keys of what a box in plan axes holds, or touches.
+  inside(box: Box, touching: boolean): (number | string)[] {
+    return this.hits.inside(box, touching);
+  }
+}

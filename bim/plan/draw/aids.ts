@@ -1,0 +1,77 @@
+/// The drawing aids that the person switches: catching points, drawing straight, tracking, the background grid.
+/// They are remembered from visit to visit.
+
+import { iconNames } from '../../../shell/icons/icon';
+import type { Aid } from './status-ui';
+
+export interface AidState {
+  snap: boolean;
+  straight: boolean;
+  grid: boolean;
+}
+
+const KEY = 'halvyn.plan.aids';
+const TRACK = 'halvyn.otrack';
+const [magnet, angle, route, dots] = iconNames('magnet', 'angle', 'route-2', 'grid-dots');
+
+export function readAids(): AidState {
+  const kept: Partial<Record<keyof AidState, unknown>> = parsed(stored(KEY));
+  const flag = (value: unknown, otherwise: boolean) => (typeof value === 'boolean' ? value : otherwise);
+  return { snap: flag(kept.snap, true), straight: flag(kept.straight, false), grid: flag(kept.grid, true) };
+}
+
+export const trackingKept = (): boolean => stored(TRACK) !== '0';
+
+export function keepTracking(on: boolean): void {
+  store(TRACK, on ? '1' : '0');
+}
+
+export interface AidParts {
+  state: AidState;
+  tracking: { on: boolean };
+  setTrack(on: boolean, say: boolean): void;
+  changed(): void;
+  t(key: string): string;
+}
+
+export function listAids({ state, tracking, setTrack, changed, t }: AidParts): Aid[] {
+  const own = (name: keyof AidState, icon: string): Aid => ({
+    id: name,
+    label: t(`plan.aid.${name}`),
+    tip: t(`plan.aid.${name}.tip`),
+    icon,
+    pressed: () => state[name],
+    toggle: () => {
+      state[name] = !state[name];
+      store(KEY, JSON.stringify(state));
+      changed();
+    },
+  });
+  const track: Aid = { id: 'track', label: t('plan.aid.track'), tip: t('plan.aid.track.tip'), icon: route, pressed: () => tracking.on, toggle: () => setTrack(!tracking.on, true) };
+  return [own('snap', magnet), own('straight', angle), track, own('grid', dots)];
+}
+
+function stored(key: string): string | null {
+  try {
+    return localStorage.getItem(key);
+  } catch {
+    return null;
+  }
+}
+
+function store(key: string, value: string): void {
+  try {
+    localStorage.setItem(key, value);
+  } catch {
+    // it then holds until the page closes
+  }
+}
+
+function parsed(text: string | null): Record<string, unknown> {
+  try {
+    const value: unknown = JSON.parse(text ?? 'null');
+    return typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : {};
+  } catch {
+    return {};
+  }
+}

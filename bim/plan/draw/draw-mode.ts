@@ -1,0 +1,555 @@
+/// The plan editor: it keeps the plan of the storey shown in step with the model, lets tool modules plug in, and
+/// writes their changes, each as one undo step. What tools may rely on stands in `kit.ts`.
+
+import { dispose, type Dispose } from '../../../base/dispose';
+import { boxOf, type Box, type Point } from '../../../base/plane';
+import { onUnitsChange } from '../../../shell/units/preferences';
+import { say } from '../../../shell/dialogs/message';
+import { wordsOf } from '../../app/context';
+import type { HalvynContext, ModelEntry, Tool } from '../../app/state';
+import type { Touched } from '../../app/touched';
+import { levelAbove, readLevels, type Level } from '../../building/levels';
+import type { StoreyLoops } from '../../building/rooms/storey-loops';
+import { nextTurn } from '../../ifc/api';
+import type { EditorChange, IfcEditor } from '../../model/editor';
+import { mergeJournals, type Journal } from '../../write/journal';
+import type { OpResult } from '../../write/operation';
+import { PlanView } from '../canvas/plan-view';
+import { emptyScene, type PlanScene } from '../scene/scene';
+import { StoreyPlans } from '../scene/storey-plans';
+import { WallPictures } from '../scene/wall-pictures';
+import { defaultRange, type ViewRange } from '../scene/view-range';
+import { gatherSchedules } from '../schedules/schedules';
+import { liveSnapshot } from '../snapshot/snapshot';
+import { WallRecords } from '../snapshot/wall-records';
+import { snapPoint, SnapIndex, type SnapContext, type SnapResult } from '../snap/snap';
+import { Tracker } from '../snap/tracker';
+import { getDisplayUnits, isMetric } from '../units/lengths';
+import { keepTracking, listAids, readAids, trackingKept } from './aids';
+import type { CommitMeta, DrawExtension, DrawKit, DrawState, ModelUi, PickedRecord, ToolFace } from './kit';
+import { drawOverlayRecord, emptyOverlay } from './overlay';
+import { followPointer } from './pointer';
+import { createPlanStatus } from './status-ui';
+
+const REACH = 9; // px that the pointer is caught from
+
+export interface DrawMode extends ModelUi {
+  dispose: Dispose;
+}
+
+export function createDrawMode(app: HalvynContext): DrawMode {
+  const { ST, stage } = app;
+  const view = new PlanView(stage.plan);
+  view.element.tabIndex = 0;
+  view.element.setAttribute('role', 'application');
+  view.element.setAttribute('aria-label', app.t('plan.canvas'));
+  const extensions: DrawExtension[] = [];
+  const tracker = new Tracker();
+  tracker.on = trackingKept();
+  const aids = readAids();
+  view.gridShown = aids.grid;
+  let entry: ModelEntry | null = null;
+  let plans: StoreyPlans | null = null;
+  let records: WallRecords | null = null;
+  const pictures = new Map<number, WallPictures>(); // by storey
+  let snaps: SnapIndex | null = null;
+  let tool: Tool | null = null;
+  let box: { from: Point; to: Point } | null = null;
+  let ghost: Parameters<ModelUi['setDropGhost']>[0] = null;
+
+  const S: DrawState = {
+    on: false, layout: 'split', tool: 'select', level: 0, kind: 'plan', callout: '', data: null, loops: null, planM: null,
+    cut: { cut: [], below: [], above: [] }, units: getDisplayUnits(), busy: false, reloading: false, chain: [], last: null, raw: null,
+    hover: null, drag: null, dims: false, outlines: new Map(), reselect: null,
+  };
+
+  // Extensions
+
+  const has = <K extends string>(name: K) => extensions.filter((each): each is DrawExtension & Record<K, (...args: unknown[]) => unknown> => typeof each[name] === 'function');
+  const owner = () => extensions.find(({ tools }) => tools.includes(S.tool)) ?? null;
+  const first = (name: string, ...args: unknown[]): unknown => {
+    for (const each of has(name)) {
+      const answer = each[name](...args);
+      if (answer) return answer;
+    }
+    return undefined;
+  };
+
+  // The model
+
+  const levelOf = (id: number): Level | null => S.data?.levels.find((level) => level.id === id) ?? null;
+  const rangeOf = (level: number, kind: 'plan' | 'rcp', callout: string): ViewRange =>
+    (first('viewRange', level, kind, callout) as ViewRange | undefined) ?? defaultRange(kind, levelOf(level));
+  const ownKeys = (): Set<number> => {
+    const keys = new Set<number>();
+    for (const { id, foreign } of records?.all ?? []) if (!foreign) keys.add(kit.kb + id);
+    for (const each of has('ownKeys')) each.ownKeys!(keys, kit.kb);
+    return keys;
+  };
+
+  const sceneOf = (level: number, kind: 'plan' | 'rcp', callout: string, more: () => void): PlanScene => {
+    const shown = levelOf(level);
+    const range = rangeOf(level, kind, callout);
+    const scene = emptyScene();
+    if (!shown || !plans) return scene;
+    const { ready: _, ...meshes } = plans.scene(shown, range, ownKeys(), S.units, more);
+    let walls = pictures.get(level);
+    if (!walls) pictures.set(level, (walls = new WallPictures()));
+    walls.update(records?.on(level) ?? []);
+    scene.walls = walls.draw(kit.kb, range.cut, () => []);
+    Object.assign(scene, meshes, { cutZ: range.cut, crop: range.crop ?? null, scale: range.scale ?? 100, detail: range.detail ?? 'fine', turn: range.turn ?? 0 });
+    for (const each of has('scene')) each.scene!(scene);
+    return scene;
+  };
+
+  /// Parts of the drawing that took longer have come.
+  const more = () => {
+    buildScene();
+    if (!view.userMoved) view.fit();
+  };
+  const buildScene = () => {
+    if (!S.on || !entry) return;
+    const scene = sceneOf(S.level, S.kind, S.callout, more);
+    S.cut = { cut: scene.cut, below: scene.below, above: scene.above };
+    snaps = null;
+    whenIdle(() => snapIndex().prepare());
+    view.gridUnit = isMetric(S.units) ? 1000 : 304.8;
+    view.setScene(scene);
+    view.setSelection(ST.viewer.selection);
+    redrawOverlay();
+  };
+
+  const wallsCame = () => {
+    for (const each of has('refresh')) each.refresh!();
+    buildScene();
+  };
+
+  /// Reads the model again. With what an edit touched, everything that it did not touch stays.
+  const refresh = async (touched?: Touched, change?: EditorChange) => {
+    const now = app.cur();
+    let known = true; // all walls are
+    if (now !== entry) {
+      plans?.drop();
+      entry = now;
+      plans = now && new StoreyPlans(now);
+      records = now && new WallRecords(now);
+      pictures.clear();
+      known = false;
+      S.level = 0;
+      S.data = null;
+      view.fitted = false;
+    } else if (touched) {
+      plans?.changed(touched);
+      known = records?.change(touched, change) ?? true;
+    }
+    ST.workspace?.context.places.status.replaceChildren(...(entry && S.on ? [status.element] : []));
+    if (!entry || !S.on) return;
+    S.data = liveSnapshot(entry.editor, { walls: () => records?.all ?? [] });
+    const { levels } = S.data;
+    if (!levels.length) {
+      view.setScene(emptyScene());
+      return app.status(app.t('model.err.nolevels'), true);
+    }
+    if (!levelOf(S.level)) S.level = (levels.find(({ elevation }) => Math.abs(elevation) <= 1) ?? levels[0]).id;
+    if (!known) void records!.load(S.level, nextTurn, wallsCame);
+    S.planM = plans!.writer().storeyWorld(S.level);
+    S.units = getDisplayUnits();
+    for (const each of has('refresh')) each.refresh!();
+    buildScene();
+    if (view.fitted && !view.userMoved && view.outsideView()) view.fit();
+  };
+
+  const commit = <R extends OpResult & { journal: Journal }>(operation: (editor: IfcEditor) => R, meta: CommitMeta = {}): R | null => {
+    const { editor } = ST;
+    const refused = (error: unknown) => {
+      const text = wordsOf(error);
+      if (meta.onError) meta.onError(error, text);
+      else app.status(text, true);
+      return null;
+    };
+    if (!editor || !entry) return refused(new Error(app.t('app.why.nomodel')));
+    if (ST.busy && !S.reloading) return refused(new Error(app.t('busy.wait')));
+    let result: R;
+    try {
+      result = editor.modelChange(operation, { label: meta.label, verb: meta.verb, by: meta.by });
+    } catch (error) {
+      return refused(error);
+    }
+    follow(editor.changes.at(-1)!, meta.select);
+    return result;
+  };
+
+  /// The views follow changes one after the other, while the person already draws on.
+  const waiting: { change: IfcEditor['changes'][number]; select?: Iterable<number> }[] = [];
+  const follow = (change: IfcEditor['changes'][number], select?: Iterable<number>) => {
+    waiting.push({ change, select });
+    if (S.reloading) return;
+    S.reloading = true;
+    void app.guard(async () => {
+      try {
+        while (waiting.length) {
+          const { change: next, select: keys } = waiting.shift()!;
+          await app.afterEdit('done', next);
+          if (keys) app.select(keys);
+        }
+      } finally {
+        S.reloading = false;
+      }
+      if (S.reselect) app.select(S.reselect());
+      S.reselect = null;
+      for (const each of has('settled')) each.settled!();
+    });
+  };
+
+  // Tools
+
+  const setTool = (name: string) => {
+    if (name === S.tool) return;
+    if (name === 'select') return app.take(null);
+    const own = extensions.find(({ tools }) => tools.includes(name));
+    if (!own) return;
+    if (!S.on) show(true);
+    const face = (): ToolFace => own.face?.(name) ?? { label: name };
+    const next: Tool = {
+      id: name,
+      get label() {
+        return face().label;
+      },
+      get icon() {
+        return face().icon;
+      },
+      get hint() {
+        return face().hint;
+      },
+      get options() {
+        return face().options;
+      },
+      end: () => changeTool('select'),
+      typed: (character) => own.typed?.(character),
+    };
+    tool = next;
+    app.take(next);
+    changeTool(name);
+  };
+  const changeTool = (name: string) => {
+    S.tool = name;
+    S.chain = [];
+    if (name === 'select') tool = null;
+    tracker.clear();
+    view.hovered = null;
+    view.element.style.cursor = name === 'select' ? '' : 'crosshair';
+    for (const each of has('toolChanged')) each.toolChanged!(name);
+    redrawOverlay();
+  };
+
+  // Snapping
+
+  const snapIndex = () => (snaps ??= new SnapIndex(records?.on(S.level), S.cut.cut.map(({ segs }) => segs)));
+  const snapCtx = (): SnapContext => {
+    const context: SnapContext = { index: snapIndex(), lines: [], points: [...S.chain], anchors: [...S.chain] };
+    for (const each of has('snapCtx')) each.snapCtx!(context);
+    return context;
+  };
+  const snapWith = (p: Point, event: Pick<MouseEvent, 'shiftKey'>, from: Point | null, trackBase?: Point): SnapResult => {
+    const tol = view.pxToMm(REACH);
+    const ortho = event.shiftKey !== aids.straight;
+    const options = { tol, from, ortho, round: from ? kit.round : 0, align: S.tool === 'wall', turn: view.turn };
+    if (!aids.snap) return snapPoint(p, { index: new SnapIndex(), lines: [], points: [], anchors: [] }, options);
+    return tracker.snap(p, snapPoint(p, snapCtx(), options), { from: trackBase ?? from, tol, shift: ortho, turn: view.turn });
+  };
+
+  const setTrack = (on: boolean, say = false) => {
+    tracker.set(on);
+    keepTracking(on);
+    status.refresh();
+    if (say) app.status(app.t(on ? 'model.otrack.on' : 'model.otrack.off'), false, true);
+    if (S.on) redrawOverlay();
+  };
+  const status = createPlanStatus(
+    listAids({
+      state: aids,
+      tracking: tracker,
+      setTrack,
+      changed() {
+        view.gridShown = aids.grid;
+        view.render();
+      },
+      t: app.t,
+    }),
+  );
+
+  // Drawing over the plan
+
+  const redrawOverlay = () => view.renderOver();
+  view.overlays.push((ctx, _, colours) => {
+    const overlay = emptyOverlay();
+    for (const each of has('overlay')) each.overlay!(overlay);
+    if (ghost) {
+      const { at: [x, y], poly = [[x - 150, y - 150], [x + 150, y - 150], [x + 150, y + 150], [x - 150, y + 150]] as Point[], text } = ghost;
+      overlay.walls.push(poly);
+      overlay.hud = { p: ghost.at, text };
+    }
+    drawOverlayRecord(ctx, view, colours, overlay);
+    if (box) drawPickBox(ctx, view, box, colours);
+  });
+
+  // The pointer
+
+  const hoverAt = (event: MouseEvent) => {
+    const key = S.tool === 'select' ? view.hit(event.clientX, event.clientY) : null;
+    if (key === view.hovered) return;
+    view.hovered = key;
+    redrawOverlay();
+  };
+  const tell = (p: Point) => {
+    S.last = p;
+    status.show(p, S.units);
+  };
+  const pickKeys = (keys: (number | string)[], event: MouseEvent) => {
+    const found = keys.filter((key): key is number => typeof key === 'number');
+    const picked = new Set(ST.viewer.selection);
+    if (!event.shiftKey && !event.ctrlKey && !event.metaKey) return app.select(found);
+    for (const key of found) if (!picked.delete(key) || found.length > 1) picked.add(key);
+    app.select(picked);
+  };
+  const pointer = followPointer(view, {
+    move(p, event) {
+      tell(p);
+      hoverAt(event);
+      for (const each of has('move')) if (S.tool === 'select' || each.tools.includes(S.tool)) each.move!(p, event);
+    },
+    down: (p, event) => {
+      const taken = has('down').find((each) => each.down!(p, event) === true);
+      S.drag = taken ? { kind: 'ext', x: taken } : null;
+      return !!taken;
+    },
+    drag(p, event) {
+      tell(p);
+      (S.drag as { x: DrawExtension } | null)?.x.move?.(p, event);
+      redrawOverlay();
+    },
+    up(p, event, end) {
+      const { x } = S.drag as { x: DrawExtension };
+      S.drag = null;
+      tracker.clear();
+      x.up?.(p, event, end);
+      redrawOverlay();
+    },
+    click(p, event) {
+      if (S.tool !== 'select') owner()?.click?.(p, event);
+      else if (!first('selectClick', p, event)) {
+        const key = view.hit(event.clientX, event.clientY);
+        pickKeys(key === null ? [] : [key], event);
+      }
+      redrawOverlay();
+    },
+    double: () => owner()?.dbl?.(),
+    context: () => {},
+    leave() {
+      view.hovered = null;
+      status.show(null, S.units);
+      redrawOverlay();
+    },
+    picks: () => S.tool === 'select',
+    boxing(from, to) {
+      box = from && { from, to };
+      redrawOverlay();
+    },
+    pickBox(from, to, event) {
+      // drawn towards the left, the box takes what it touches
+      pickKeys(view.inside(boxOf([from, to]), view.toScreen(to)[0] < view.toScreen(from)[0]), event);
+    },
+  });
+
+  // Keys: Enter, Backspace and Escape belong to the tool before anybody else
+
+  const press = (event: KeyboardEvent) => {
+    if (!S.on || event.defaultPrevented || event.altKey || event.ctrlKey || event.metaKey || event.isComposing) return;
+    if (event.key !== 'Enter' && event.key !== 'Backspace' && event.key !== 'Escape') return;
+    const target = event.target as Element;
+    if (document.querySelector('dialog[open]') || target.closest?.('input, textarea, select, [contenteditable], dialog')) return;
+    const own = owner();
+    const taken = event.key === 'Escape' ? (own ? own.escape?.() : first('escape')) : own?.key?.(event, event.key.toLowerCase());
+    if (!taken) return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+    redrawOverlay();
+  };
+  addEventListener('keydown', press, true);
+
+  // Showing
+
+  const show = (on: boolean) => {
+    stage.show(on ? S.layout : '3d');
+  };
+  const staged = () => {
+    const on = stage.layout !== '3d';
+    if (stage.layout !== '3d') S.layout = stage.layout;
+    if (on === S.on) return;
+    S.on = on;
+    if (on) void refresh();
+    else if (tool) app.take(null);
+  };
+  const showKind = (level: number, kind: 'plan' | 'rcp' = 'plan', callout = '') => {
+    const turned = kind !== S.kind || callout !== S.callout;
+    Object.assign(S, { level, kind, callout });
+    if (turned) view.fitNext = true;
+    if (!S.on) show(true);
+    else {
+      S.planM = plans?.writer().storeyWorld(level) ?? null;
+      for (const each of has('refresh')) each.refresh!();
+      buildScene();
+    }
+    ST.workspace?.refresh();
+  };
+
+  const picked = (): PickedRecord => {
+    const keys = kit.selectedKeys();
+    const record: PickedRecord = { walls: [], openings: [], derived: [], ext: [], count: keys.length, label: keys.length === 1 ? app.nameOf(keys[0]) : '' };
+    const { data } = S;
+    for (const key of keys) {
+      const id = key - kit.kb;
+      const wall = data?.walls.find((each) => each.id === id);
+      const opening = data?.openings.find((each) => each.id === id);
+      if (wall) record.walls.push(wall.guid);
+      else if (opening) record.openings.push(opening.guid);
+      else {
+        for (const x of has('pick')) {
+          const it = x.pick!(key);
+          if (!it) continue;
+          record.ext.push({ x, it });
+          break;
+        }
+      }
+    }
+    return record;
+  };
+
+  const kit: DrawKit = {
+    S,
+    get ed() {
+      return ST.editor;
+    },
+    pv: view,
+    get kb() {
+      return entry?.model.keyBase ?? 0;
+    },
+    get units() {
+      return S.units;
+    },
+    get level() {
+      return levelOf(S.level);
+    },
+    get levelAbove() {
+      return S.data && levelAbove(S.data.levels, S.level);
+    },
+    get wallsHere() {
+      return kit.wallsOn(S.level);
+    },
+    get viewRange() {
+      return rangeOf(S.level, S.kind, S.callout);
+    },
+    tracker,
+    get round() {
+      return roundingStep(view.scale, isMetric(S.units));
+    },
+    get annoKey() {
+      return S.callout || `${S.kind}:${levelOf(S.level)?.guid ?? ''}`;
+    },
+    commit,
+    mergeJournals,
+    writer: () => plans!.writer(),
+    status: (text, isError) => (isError ? app.status(text, true) : say(text)),
+    t: app.t,
+    select: (keys) => app.select(keys),
+    selectedKeys: () => [...ST.viewer.selection].filter((key) => app.entryOf(key) === entry),
+    pickedElements: picked,
+    wallsOn: (level) => records?.on(level) ?? [],
+    loopsOf: (level) => (level === S.level ? S.loops : null) as StoreyLoops | null,
+    storeyMatrix: (level) => plans?.writer().storeyWorld(level) ?? null,
+    async sceneFor(level, kind = 'plan', callout = '') {
+      if (!S.data) await refresh();
+      const shown = levelOf(level);
+      if (shown) await plans?.whole(shown, rangeOf(level, kind, callout), ownKeys());
+      return sceneOf(level, kind, callout, () => {});
+    },
+    buildScene,
+    refresh: () => refresh(),
+    drawOverlay: () => view.draw(),
+    redrawOverlay,
+    setTool,
+    faceChanged: () => ST.workspace?.refresh(),
+    undo: () => void app.commands.execute('edit.undo'),
+    showKind,
+    fitPlan: () => view.fit(),
+    snapCtx,
+    snapAt: (p, event, trackBase) => snapWith(p, event, S.chain.at(-1) ?? null, trackBase),
+    snapFrom: (p, event, from) => snapWith(p, event, from),
+    schedules() {
+      if (!entry || !plans) return null;
+      const levels = (S.on && S.data?.levels) || readLevels(plans.writer());
+      const rooms = (level: Level) => plans!.rooms(level, defaultRange('plan', level).cut);
+      return gatherSchedules({ entry, levels, units: getDisplayUnits(), rooms, t: app.t }, extensions);
+    },
+    ask: (question, ...args) => first(question, ...args),
+  };
+
+  const stop = dispose(
+    pointer,
+    () => removeEventListener('keydown', press, true),
+    stage.onChange(staged),
+    app.on('active', () => void refresh()),
+    app.on('edit', ({ touched, change }) => refresh(touched, change)),
+    app.on('selection', ({ keys }) => view.setSelection(keys)),
+    onUnitsChange(() => void refresh()),
+  );
+  staged();
+
+  return {
+    kit,
+    extend(extension) {
+      extensions.push(extension);
+      return kit;
+    },
+    show,
+    get level() {
+      return S.level;
+    },
+    planPoint: (x, y) => (S.on ? view.toPlan(x, y) : null),
+    planRect: () => view.element.getBoundingClientRect(),
+    setDropGhost(next) {
+      ghost = next ?? null;
+      redrawOverlay();
+    },
+    redrawOverlay,
+    ensure3d: () => stage.layout === 'plan' && stage.show('split'),
+    need3d: () => stage.layout === 'plan' && stage.show('split'),
+    wallsPicked: () => picked().walls,
+    pickedElements: picked,
+    edit: () => false,
+    dispose: stop,
+  };
+}
+
+/// Work that the next question of the person will need, done before it comes.
+function whenIdle(work: () => void): void {
+  if (typeof requestIdleCallback === 'function') requestIdleCallback(work, { timeout: 1000 });
+  else setTimeout(work, 50);
+}
+
+/// A step that is a few pixels wide, so that free lengths come out round at every scale.
+export function roundingStep(scale: number, metric: boolean): number {
+  const steps = metric ? [1, 5, 10, 50, 100, 500] : [1, 2, 4, 8, 12, 24, 48, 96, 192].map((sixteenths) => (sixteenths * 25.4) / 16);
+  return steps.find((step) => step * scale >= 1.5) ?? steps.at(-1)!;
+}
+
+function drawPickBox(ctx: CanvasRenderingContext2D, view: PlanView, { from, to }: { from: Point; to: Point }, colours: { action: string; actionSoft: string }): void {
+  const [p, q] = [view.toScreen(from), view.toScreen(to)];
+  const { x0, y0, x1, y1 }: Box = boxOf([p, q]);
+  ctx.fillStyle = colours.actionSoft;
+  ctx.fillRect(x0, y0, x1 - x0, y1 - y0);
+  ctx.strokeStyle = colours.action;
+  ctx.lineWidth = 1;
+  ctx.setLineDash(q[0] < p[0] ? [5, 4] : []);
+  ctx.strokeRect(x0 + 0.5, y0 + 0.5, x1 - x0, y1 - y0);
+}

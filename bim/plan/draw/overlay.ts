@@ -1,0 +1,127 @@
+/// Draws what tools show over the plan: previews, grips, the snap mark and the readout beside the pointer.
+
+import { boxOf, type Point } from '../../../base/plane';
+import type { PlanColours } from '../canvas/colours';
+import { drawDimension } from '../canvas/painter';
+import type { PlanView } from '../canvas/plan-view';
+import type { SnapKind } from '../snap/snap';
+import type { OverlayRecord } from './kit';
+
+export const emptyOverlay = (): OverlayRecord => ({ lines: [], dashed: [], points: [], grips: [], walls: [], symbols: [], dims: [] });
+
+export function drawOverlayRecord(ctx: CanvasRenderingContext2D, view: PlanView, colours: PlanColours, overlay: OverlayRecord): void {
+  const at = view.toScreen;
+  const accent = overlay.bad ? colours.red : colours.action;
+  const polygon = (points: readonly Point[]) => {
+    points.forEach((p, i) => (i ? ctx.lineTo(...at(p)) : ctx.moveTo(...at(p))));
+    ctx.closePath();
+  };
+  const segments = (list: readonly number[][]) => {
+    ctx.beginPath();
+    for (const line of list) {
+      for (let i = 0; i + 3 < line.length; i += 4) {
+        ctx.moveTo(...at([line[i], line[i + 1]]));
+        ctx.lineTo(...at([line[i + 2], line[i + 3]]));
+      }
+    }
+    ctx.stroke();
+  };
+  ctx.lineJoin = 'round';
+  ctx.strokeStyle = accent;
+
+  if (overlay.walls.length) {
+    ctx.beginPath();
+    for (const wall of overlay.walls) polygon(wall);
+    ctx.fillStyle = accent;
+    ctx.globalAlpha = 0.14;
+    ctx.fill();
+    ctx.globalAlpha = 1;
+    ctx.lineWidth = 1.4;
+    ctx.stroke();
+  }
+  for (const symbol of overlay.symbols) {
+    ctx.lineWidth = 1.2;
+    segments([...(symbol.lines ?? []), ...(symbol.thin ?? [])]);
+    for (const { c, r, a0, a1 } of symbol.arcs ?? []) {
+      const steps = 16;
+      ctx.beginPath();
+      for (let i = 0; i <= steps; i++) {
+        const angle = a0 + ((a1 - a0) * i) / steps;
+        ctx.lineTo(...at([c[0] + r * Math.cos(angle), c[1] + r * Math.sin(angle)]));
+      }
+      ctx.stroke();
+    }
+  }
+  ctx.lineWidth = 1.2;
+  segments(overlay.lines);
+  ctx.lineWidth = 1;
+  ctx.setLineDash([4, 4]);
+  segments(overlay.dashed);
+  ctx.setLineDash([]);
+  for (const dim of overlay.dims) drawDimension(ctx, view, { key: '', ...dim }, colours);
+
+  for (const p of overlay.points) {
+    ctx.beginPath();
+    ctx.arc(...at(p), 2.5, 0, 7);
+    ctx.fillStyle = accent;
+    ctx.fill();
+  }
+  for (const grip of overlay.grips) drawGrip(ctx, at(grip.p), grip.kind ?? 'end', !!grip.hot, colours);
+  if (overlay.snap) drawSnap(ctx, at(overlay.snap.p), overlay.snap.kind, accent);
+  if (overlay.hud) drawHud(ctx, view, at(overlay.hud.p), overlay.hud.text, colours);
+}
+
+function drawGrip(ctx: CanvasRenderingContext2D, [x, y]: Point, kind: string, hot: boolean, colours: PlanColours): void {
+  ctx.beginPath();
+  if (kind === 'end') ctx.arc(x, y, hot ? 5.5 : 4.5, 0, 7);
+  else ctx.roundRect(x - 4, y - 4, 8, 8, 2);
+  ctx.fillStyle = hot ? colours.action : colours.cutFill;
+  ctx.fill();
+  ctx.strokeStyle = colours.action;
+  ctx.lineWidth = 1.6;
+  ctx.stroke();
+}
+
+/// Each kind of catch has its own mark, as drafting programs have them.
+function drawSnap(ctx: CanvasRenderingContext2D, [x, y]: Point, kind: SnapKind, colour: string): void {
+  if (kind === 'free') return;
+  ctx.strokeStyle = colour;
+  ctx.lineWidth = 1.6;
+  ctx.beginPath();
+  if (kind === 'end') ctx.rect(x - 5, y - 5, 10, 10);
+  else if (kind === 'mid') {
+    ctx.moveTo(x, y - 6);
+    ctx.lineTo(x + 6, y + 4.5);
+    ctx.lineTo(x - 6, y + 4.5);
+    ctx.closePath();
+  } else if (kind === 'on' || kind === 'grid') {
+    ctx.moveTo(x - 4.5, y - 4.5);
+    ctx.lineTo(x + 4.5, y + 4.5);
+    ctx.moveTo(x + 4.5, y - 4.5);
+    ctx.lineTo(x - 4.5, y + 4.5);
+  } else ctx.arc(x, y, 3.5, 0, 7);
+  ctx.stroke();
+}
+
+function drawHud(ctx: CanvasRenderingContext2D, view: PlanView, [x, y]: Point, text: string, colours: PlanColours): void {
+  const lines = text.split('\n');
+  ctx.font = `500 11.5px ${colours.font}`;
+  ctx.textBaseline = 'middle';
+  ctx.textAlign = 'left';
+  const w = Math.max(...lines.map((line) => ctx.measureText(line).width)) + 14;
+  const h = lines.length * 16 + 6;
+  const left = Math.min(Math.max(4, x + 16), view.w - w - 4);
+  const top = Math.min(Math.max(4, y + 16), view.h2 - h - 4);
+  ctx.fillStyle = colours.cutFill;
+  ctx.strokeStyle = colours.line;
+  ctx.lineWidth = 1;
+  ctx.beginPath();
+  ctx.roundRect(left, top, w, h, 5);
+  ctx.fill();
+  ctx.stroke();
+  ctx.fillStyle = colours.ink;
+  lines.forEach((line, i) => ctx.fillText(line, left + 7, top + 11 + i * 16));
+}
+
+/// The box round some points on the canvas.
+export const screenBox = (view: PlanView, points: readonly Point[]) => boxOf(points.map(view.toScreen));

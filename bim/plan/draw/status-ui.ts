@@ -1,0 +1,42 @@
+/// The plan's part of the status bar: the drawing aids that stay on or off, and where the pointer is.
+
+import type { Point } from '../../../base/plane';
+import { icon } from '../../../shell/icons/icon';
+import { h } from '../../../shell/look/h';
+import { unitMark } from '../../../shell/units/display';
+import { fmtLen } from '../units/lengths';
+
+export interface Aid {
+  id: string;
+  label: string; // words
+  tip: string;
+  icon: string;
+  pressed(): boolean;
+  toggle(): void;
+}
+
+export interface PlanStatus {
+  element: HTMLElement;
+  show(p: Point | null, unit: string): void;
+  refresh(): void;
+}
+
+export function createPlanStatus(aids: readonly Aid[]): PlanStatus {
+  const buttons = aids.map((aid) => {
+    const press = () => {
+      aid.toggle();
+      refresh();
+    };
+    return h('button', { type: 'button', class: 'toggle', 'data-tip': aid.tip, onclick: press }, icon(aid.icon, 'small'), h('span', null, aid.label));
+  });
+  const refresh = (): void => buttons.forEach((button, at) => button.setAttribute('aria-pressed', String(aids[at].pressed())));
+  const place = h('output', { class: 'plan-place' });
+  refresh();
+  return {
+    element: h('div', { class: 'plan-status' }, buttons, place),
+    show(p, unit) {
+      place.textContent = p ? `x ${fmtLen(p[0], unit)}  y ${fmtLen(p[1], unit)}${unit === 'ftin' ? '' : ` ${unitMark(unit)}`}` : '';
+    },
+    refresh,
+  };
+}

@@ -1,0 +1,49 @@
+/// The open model as the plan editor reads it: levels, walls with what sits in them, and the elements laid by
+/// room, all in millimetres. Nothing in it refers back to the writer.
+
+import { readDerived, type DerivedElements } from '../../building/rooms/derive';
+import { readLevels, type Level } from '../../building/levels';
+import type { Niche, Opening, Wall } from '../../walls/wall';
+import { readWalls } from '../../walls/wall-model';
+import { ModelWriter } from '../../write/writer';
+import type { ModelHandle } from '../../write/operation';
+
+export interface ModelSnapshot {
+  levels: Level[]; // from the lowest up
+  walls: readonly Wall[];
+  openings: readonly Opening[];
+  niches: readonly Niche[];
+  derived: DerivedElements;
+  unitMm: number;
+  v4: boolean; // IFC4 or later
+}
+
+/// Reads the whole model at once.
+export function snapshotModel(editor: ModelHandle): ModelSnapshot {
+  const w = writerOf(editor);
+  return { levels: readLevels(w), walls: readWalls(w), openings: [], niches: [], derived: readDerived(w), unitMm: w.unitMm, v4: w.v4 };
+}
+
+/// The same from records that are kept up to date already. What is seldom asked for is read when it is.
+export function liveSnapshot(editor: ModelHandle, { walls }: { walls: () => readonly Wall[] }): ModelSnapshot {
+  const w = writerOf(editor);
+  let derived: DerivedElements | null = null;
+  return {
+    levels: readLevels(w),
+    get walls() {
+      return walls();
+    },
+    openings: [],
+    niches: [],
+    get derived() {
+      return (derived ??= readDerived(w));
+    },
+    unitMm: w.unitMm,
+    v4: w.v4,
+  };
+}
+
+function writerOf({ W, api, mid }: ModelHandle): ModelWriter {
+  if (mid === null) throw new Error('No model is open.');
+  return new ModelWriter(W, api, mid);
+}

@@ -1,0 +1,94 @@
+/// The wall records of one open model, kept from edit to edit: only walls that a change touched are read again.
+/// The first reading is done in slices, the storey shown first.
+
+import type { ModelEntry } from '../../app/state';
+import type { Touched } from '../../app/touched';
+import type { EditorChange } from '../../model/editor';
+import type { Wall } from '../../walls/wall';
+import { readWalls, WALL_CLASSES } from '../../walls/wall-model';
+import { ModelWriter } from '../../write/writer';
+
+const SLICE = 60; // walls read without giving the page its turn
+
+export class WallRecords {
+  private readonly records = new Map<number, Wall>(); // by line id
+  private lists: { all: Wall[]; byStorey: Map<number, Wall[]> } | null = null;
+  private run = 0;
+
+  constructor(private readonly entry: ModelEntry) {}
+
+  get all(): readonly Wall[] {
+    return this.listed().all;
+  }
+
+  on(storey: number): readonly Wall[] {
+    return this.listed().byStorey.get(storey) ?? [];
+  }
+
+  private listed() {
+    if (this.lists) return this.lists;
+    const all = [...this.records.values()].sort((a, b) => a.id - b.id);
+    const byStorey = new Map<number, Wall[]>();
+    for (const wall of all) {
+      const there = byStorey.get(wall.storey);
+      if (there) there.push(wall);
+      else byStorey.set(wall.storey, [wall]);
+    }
+    return (this.lists = { all, byStorey });
+  }
+
+  /// Reads everything. `more` is called when a storey's walls are complete: that of `first` before all others.
+  async load(first: number, pause: () => Promise<unknown>, more: () => void): Promise<void> {
+    const run = ++this.run;
+    this.records.clear();
+    this.lists = null;
+    const { storeyOf } = this.entry.model;
+    const ids = WALL_CLASSES.flatMap((name) => this.writer().index.ofType(name));
+    const shown = ids.filter((id) => storeyOf.get(id) === first);
+    const rest = ids.filter((id) => storeyOf.get(id) !== first);
+    for (const part of [shown, rest]) {
+      for (let at = 0; at < part.length; at += SLICE) {
+        this.read(part.slice(at, at + SLICE));
+        await pause();
+        if (run !== this.run) return;
+      }
+      more();
+    }
+  }
+
+  /// After an edit. False when so much changed that all must be read again.
+  change({ drawn, gone, moved, storeys, everything }: Touched, change: EditorChange | undefined): boolean {
+    if (storeys || everything || !change) return false;
+    const ids = new Set([...drawn, ...gone, ...moved, ...idsOf(change)]);
+    const file = this.entry.ifc.api.file(this.entry.ifc.mid);
+    const walls = [...ids].filter((id) => this.records.has(id) || WALL_CLASSES.includes(file.type(id) ?? ''));
+    if (!walls.length) return true;
+    for (const id of walls) this.records.delete(id);
+    this.read(walls.filter((id) => file.has(id)));
+    return true;
+  }
+
+  private read(ids: readonly number[]): void {
+    if (!ids.length) return;
+    for (const wall of readWalls(seeingOnly(this.writer(), new Set(ids)))) this.records.set(wall.id, wall);
+    this.lists = null;
+  }
+
+  private writer(): ModelWriter {
+    return new ModelWriter(this.entry.editor.W, this.entry.ifc.api, this.entry.ifc.mid);
+  }
+}
+
+function idsOf({ id, ids = [], children = [] }: EditorChange): number[] {
+  return [...(typeof id === 'number' ? [id] : []), ...ids, ...children.flatMap(idsOf)];
+}
+
+/// A writer for reading that knows of some walls only, so that the common reader reads just them.
+function seeingOnly(w: ModelWriter, ids: ReadonlySet<number>): ModelWriter {
+  const { index } = w;
+  const ofType = (type: string) => {
+    if (!WALL_CLASSES.includes(type)) return index.ofType(type);
+    return [...ids].filter((id) => w.file.type(id) === type);
+  };
+  return Object.create(w, { index: { value: Object.create(index, { ofType: { value: ofType } }) } }) as ModelWriter;
+}

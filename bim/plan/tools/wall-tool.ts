@@ -1,0 +1,232 @@
+/// Drawing walls: click after click, or by typed lengths, each segment a wall at once and an undo step of its own.
+/// The person draws a line of the wall, such as its outer face; the walls stand beside it and meet at the corners.
+
+import { angleOf, direction, distance, along, sub, turned, type Point } from '../../../base/plane';
+import { iconNames } from '../../../shell/icons/icon';
+import { h } from '../../../shell/look/h';
+import type { Level } from '../../building/levels';
+import type { Side } from '../../walls/wall';
+import { placementReference, typeName, wallType, wallTypes } from '../../walls/wall-types';
+import { lengthInput, optionField, selectInput } from '../draw/fields';
+import type { DrawExtension, DrawKit, OverlayRecord } from '../draw/kit';
+import { createTypedBox, type TypedBox } from '../draw/typed-box';
+import type { SnapResult } from '../snap/snap';
+import { drawWallPath } from '../ops/wall-ops';
+import { wallPath, type PathReference } from '../snap/wall-path';
+import { previewOutlines, type DrawnWall } from '../snap/wall-preview';
+import type { TypedPoint } from '../units/lengths';
+
+export interface WallSettings {
+  typeKey: string;
+  reference: PathReference;
+  side: Side; // the exterior one, seen along the line drawn
+  top: string; // "level", "level:" and a GlobalId, or "fixed"
+  height: number; // mm, for "fixed"
+  baseOffset: number;
+}
+
+const [wallIcon] = iconNames('wall');
+const DEFAULT_HEIGHT = 2438.4; // mm
+const CLOSE = 1; // mm
+
+/// The top of walls being drawn: a level, or a height.
+export function drawTop(settings: Pick<WallSettings, 'top' | 'height'>, above: readonly Level[], height: number | undefined): { topLevel: string; height: number } {
+  const further = above.find(({ guid }) => settings.top === `level:${guid}`);
+  if (further) return { topLevel: further.guid, height: 0 };
+  if (settings.top !== 'fixed' && above.length) return { topLevel: above[0].guid, height: 0 };
+  return { topLevel: '', height: (settings.top === 'fixed' && settings.height) || height || DEFAULT_HEIGHT };
+}
+
+export function wallTool(kit: () => DrawKit, settings: WallSettings): DrawExtension {
+  let guids: (string | undefined)[] = []; // of the chain's walls
+  let snap: SnapResult | null = null;
+  let options: HTMLElement | null = null;
+  let typed: TypedBox | null = null;
+
+  const box = () =>
+    (typed ??= createTypedBox({
+      view: kit().pv,
+      label: kit().t('plan.typed.length'),
+      angleLabel: kit().t('plan.typed.angle'),
+      changed: () => kit().redrawOverlay(),
+      accept: (point) => {
+        const to = point && typedTo(point);
+        if (!to) {
+          kit().status(kit().t('model.err.length'), true);
+          return false;
+        }
+        place(to);
+        return true;
+      },
+    }));
+
+  const above = () => {
+    const { S } = kit();
+    const levels = S.data?.levels ?? [];
+    return levels.slice(levels.findIndex(({ id }) => id === S.level) + 1);
+  };
+
+  /// Where the pointer's line ends when its length or angle is typed.
+  const aimed = (): Point | null => {
+    const from = kit().S.chain.at(-1);
+    if (!snap || !from || !typed?.typing) return snap?.p ?? null;
+    const angle = typed.angle === null ? angleOf(sub(snap.p, from)) : pageAngle(typed.angle);
+    return along(from, direction(angle), typed.length ?? distance(from, snap.p));
+  };
+  const pageAngle = (degrees: number) => ((degrees - kit().pv.turn) * Math.PI) / 180;
+
+  const typedTo = (point: TypedPoint): Point | null => {
+    const from = kit().S.chain.at(-1);
+    if (point.kind === 'abs') return [point.x, point.y];
+    if (!from) return null;
+    if (point.kind === 'rel') return [from[0] + point.dx, from[1] + point.dy];
+    const angle = point.kind === 'polar' ? pageAngle(point.angle) : snap ? angleOf(sub(snap.p, from)) : 0;
+    return along(from, direction(angle), point.len);
+  };
+
+  const place = (p: Point) => {
+    const { S } = kit();
+    const chain = S.chain;
+    if (!chain.length) {
+      S.chain = [p];
+      guids = [];
+      return kit().faceChanged();
+    }
+    if (distance(p, chain[chain.length - 1]) < CLOSE) return;
+    const closes = chain.length > 2 && distance(p, chain[0]) < CLOSE;
+    const points = [...chain, closes ? chain[0] : p];
+    if (!write(points)) return;
+    S.chain = points;
+    if (closes) end();
+    kit().faceChanged();
+  };
+
+  const write = (points: Point[]): boolean => {
+    const { level, commit, t } = kit();
+    if (!level) return false;
+    const top = drawTop(settings, above(), level.height);
+    const { typeKey, reference, side: extSide, baseOffset } = settings;
+    const path = { storey: level.guid, points, guids: [...guids], typeKey, reference, extSide, baseOffset, ...top };
+    const result = commit(drawWallPath(path), { label: t('wall'), verb: t('model.verb.drew') });
+    if (!result) return false;
+    guids[points.length - 2] = [...result.made].find(([, id]) => id === result.id)?.[0];
+    return true;
+  };
+
+  const end = () => {
+    kit().S.chain = [];
+    guids = [];
+    typed?.hide();
+    kit().tracker.clear();
+    kit().faceChanged();
+  };
+
+  const fill = () => {
+    const { t, level } = kit();
+    options ??= h('div', { class: 'ws-fields' });
+    const redraw = () => {
+      fill();
+      kit().redrawOverlay();
+    };
+    const types = wallTypes(kit().writer());
+    if (!types.some(({ key }) => key === settings.typeKey)) settings.typeKey = types[0].key;
+    const refused = () => kit().status(t('model.err.length'), true);
+    const tops: [string, string][] = [
+      ...(above().length ? [['level', above()[0].name] as [string, string]] : [['level', t('model.wall.top.storey')] as [string, string]]),
+      ...above().slice(1).map(({ guid, name }): [string, string] => [`level:${guid}`, t('model.wall.top.upto', { level: name })]),
+      ['fixed', t('model.wall.top.fixed')],
+    ];
+    if (!tops.some(([value]) => value === settings.top)) settings.top = 'level';
+    const references: PathReference[] = ['outside', 'center', 'inside'];
+    options.replaceChildren(
+      optionField(t('wall.type'), selectInput(types.map((type) => [type.key, typeName(type)]), settings.typeKey, 'type', (key) => ((settings.typeKey = key), redraw()))),
+      optionField(t('wall.line'), selectInput(references.map((each) => [each, t(`wall.line.${each}`)]), settings.reference, 'just', (value) => ((settings.reference = value as PathReference), redraw()))),
+      optionField(t('wall.height'), selectInput(tops, settings.top, 'top', (value) => ((settings.top = value), redraw()))),
+      ...(settings.top === 'fixed'
+        ? [optionField('', lengthInput(settings.height || level?.height || DEFAULT_HEIGHT, 'height', (mm) => ((settings.height = mm), redraw()), { refused }))]
+        : []),
+      optionField(t('wall.offset'), lengthInput(settings.baseOffset, 'base', (mm) => ((settings.baseOffset = mm), redraw()), { any: true, refused })),
+    );
+    return options;
+  };
+
+  return {
+    tools: ['wall'],
+    face() {
+      const { S, t } = kit();
+      return { label: t('wall'), icon: wallIcon, options: options ?? fill(), hint: t(S.chain.length > 2 ? 'wall.hint.close' : S.chain.length ? 'wall.hint.next' : 'wall.hint.first') };
+    },
+    toolChanged(name) {
+      if (name === 'wall') fill();
+      else typed?.hide();
+      guids = [];
+      snap = null;
+    },
+    refresh() {
+      if (options) fill();
+      // an undo may have taken the newest walls of the chain
+      const { S } = kit();
+      const standing = new Set(S.data?.walls.map(({ guid }) => guid));
+      while (guids.length && guids.at(-1) && !standing.has(guids.at(-1)!)) {
+        guids.pop();
+        S.chain = S.chain.slice(0, -1);
+      }
+    },
+    move(p, event) {
+      snap = kit().snapAt(p, event);
+      kit().redrawOverlay();
+    },
+    click(p, event) {
+      snap = kit().snapAt(p, event);
+      place(aimed() ?? snap.p);
+      typed?.stop();
+    },
+    dbl: end,
+    typed(character) {
+      // a place can be typed before there is a first point
+      box().start(character);
+      return true;
+    },
+    key(_, key) {
+      if (key === ' ') {
+        settings.side = settings.side === 'left' ? 'right' : 'left';
+        return true;
+      }
+      const { S } = kit();
+      if (!S.chain.length) return false;
+      if (key === 'enter') end();
+      if (key === 'backspace') {
+        if (S.chain.length === 1) end();
+        else kit().undo();
+      }
+      return true;
+    },
+    escape() {
+      if (!kit().S.chain.length) return false;
+      end();
+      return true;
+    },
+    overlay(overlay: OverlayRecord) {
+      const { S, pv, wallsHere } = kit();
+      if (S.tool !== 'wall' || !snap) return;
+      const from = S.chain.at(-1);
+      const to = aimed()!;
+      overlay.snap = snap;
+      overlay.dashed.push(...snap.guides);
+      if (!from) return;
+      const length = distance(from, to);
+      const turn = (angleOf(turned(sub(to, from), (pv.turn * Math.PI) / 180)) * 180) / Math.PI;
+      box().show(pv.toScreen(to), length, turn);
+      if (length < CLOSE) return;
+      const { typeKey, reference, side } = settings;
+      const { thickness, axisOffset } = placementReference(reference, wallType(typeKey, kit().writer()), side);
+      const closes = S.chain.length > 2 && distance(to, S.chain[0]) < CLOSE;
+      const path = wallPath([...S.chain, closes ? S.chain[0] : to], thickness, reference, side, axisOffset);
+      const drawn: DrawnWall[] = path.slice(-1).map((segment) => ({ ...segment, t: thickness }));
+      // walls of this chain that the model does not show yet, or that this one moves
+      const chain = path.slice(0, -1).map((segment) => ({ ...segment, t: thickness }));
+      const others = wallsHere.filter(({ guid }) => !guids.includes(guid));
+      overlay.walls.push(previewOutlines([...drawn, ...chain], others).own[0]);
+    },
+  };
+}

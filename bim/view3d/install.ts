@@ -1,0 +1,69 @@
+/// Brings the 3D view's tools into the application: section, looks, measuring and walking.
+
+import { dispose, type Dispose } from '../../base/dispose';
+import { iconNames } from '../../shell/icons/icon';
+import type { HalvynContext } from '../app/state';
+import { getDisplayUnits, lengthHooks } from '../plan/units/lengths';
+import { mountMeasuring } from './measure-ui';
+import { toggleSection } from './section-cut';
+import { mountSectionPanel } from './section-ui';
+import { FourViewports } from './viewports-ui';
+import { mountWalking } from './walk-ui';
+
+const ICONS = iconNames('cube', 'box-model-2', 'cube-3d-sphere', 'shadow', 'paint', 'pencil');
+const LOOKS = (['edges', 'shaded', 'wireframe', 'soft', 'clay', 'ink'] as const).map((name, at) => [name, ICONS[at]] as const);
+const MARGIN = 300; // mm round a selection that the section box leaves
+
+export function install(app: HalvynContext): Dispose {
+  const { ST, t, commands, ribbon, stage } = app;
+  const { viewer } = ST;
+  const none = () => (app.cur() ? '' : t('app.why.nomodel'));
+  const section = mountSectionPanel(app, stage.view3d, { lengths: lengthHooks(getDisplayUnits), buildingTurn: () => 0, boxMargin: () => MARGIN });
+  const measuring = mountMeasuring(app);
+  const walking = mountWalking(app);
+  const four = new FourViewports(stage.view3d, () => viewer, t);
+  viewer.onLookFail = () => app.status(t('look.failed'), true);
+
+  const looks = LOOKS.map(([name, icon]) =>
+    commands.add({
+      id: `look.${name}`,
+      label: `look.${name}`,
+      icon,
+      why: none,
+      pressed: () => (viewer.look === 'shaded' ? viewer.displayMode : viewer.look) === name,
+      run: () => (name === 'edges' || name === 'shaded' ? viewer.setDisplayMode(name) : viewer.setLook(name)),
+    }),
+  );
+  const parts = [
+    commands.add({
+      id: 'view.section',
+      label: 'view.section',
+      icon: 'section',
+      why: none,
+      pressed: () => !!ST.cut,
+      run: () => toggleSection(ST),
+    }),
+    commands.add({
+      id: 'view.section.around',
+      label: 'view.section.around',
+      icon: 'box',
+      keys: 'Shift+X',
+      why: () => none() || (viewer.selection.size ? '' : t('sec.box.nopick')),
+      run: () => section.boxRoundPick(),
+    }),
+    commands.add({ id: 'view.measure', label: 'view.measure', icon: 'ruler-measure', keys: 'Shift+M', why: none, pressed: () => ST.meas?.mode === 'distance', run: () => measuring.measureOn('distance') }),
+    commands.add({ id: 'view.measure.area', label: 'view.measure.area', icon: 'dimensions', why: none, pressed: () => ST.meas?.mode === 'area', run: () => measuring.measureOn('area') }),
+    commands.add({ id: 'view.walk', label: 'view.walk', icon: 'walk', why: none, pressed: () => !!ST.walking, run: () => walking.walkOn() }),
+    commands.add({ id: 'view.four', label: 'view.four', icon: 'layout-grid', why: none, pressed: () => four.wanted === 'four', run: () => four.set(four.wanted === 'four' ? 'single' : 'four') }),
+    ribbon.add({ id: 'view.four', group: 'views' }),
+    ribbon.add({ id: 'view.section', group: 'section', big: true }),
+    ribbon.add({ id: 'view.section.around', group: 'section' }),
+    ...LOOKS.map(([name]) => ribbon.add({ id: `look.${name}`, group: 'look', big: name === 'edges' })),
+    ribbon.add({ id: 'view.measure', group: 'measure', big: true }),
+    ribbon.add({ id: 'view.measure.area', group: 'measure' }),
+    ribbon.add({ id: 'view.walk', group: 'walk', big: true }),
+    // the section follows edits: its caps and its measures of the model
+    app.on('active', () => section.syncTurn()),
+  ];
+  return dispose(...looks, ...parts, section.dispose, measuring.dispose, () => four.set('single'));
+}

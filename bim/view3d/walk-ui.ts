@@ -1,0 +1,64 @@
+/// Starts a walk through the model: the person picks a floor, sets the eye's height and goes.
+
+import { h } from '../../shell/look/h';
+import type { HalvynContext, Tool } from '../app/state';
+import { getDisplayUnits, lengthHooks } from '../plan/units/lengths';
+import { readAllDoors } from './walk-doors';
+
+const EYE = 1650; // mm
+const HIGHEST = 10_000; // mm
+
+declare module '../app/state' {
+  interface State {
+    walking?: boolean;
+  }
+}
+
+export interface WalkTools {
+  walkOn(): void;
+}
+
+export function mountWalking(app: Pick<HalvynContext, 'ST' | 't' | 'status' | 'take' | 'models' | 'cur'>): WalkTools {
+  const { ST, t } = app;
+  const { viewer } = ST;
+  const lengths = lengthHooks(getDisplayUnits);
+  const plain = (text: string) => text.replace(/[[\]]/g, '');
+  const height = h('input', { class: 'input', style: 'width:9rem', value: lengths.text(EYE) });
+  const bar = h('label', { class: 'field check' }, h('span', null, t('walk.height')), height);
+
+  const tool = (hint: string): Tool => ({
+    id: 'walk',
+    label: t('walk.title'),
+    icon: 'walk',
+    hint,
+    options: bar,
+    end() {
+      ST.walking = false;
+      viewer.stopWalk();
+    },
+  });
+
+  function walkOn(): void {
+    if (!viewer || ST.mode !== 'ifc') return;
+    // whatever held the pointer ends, measuring and placing among it
+    const walk = tool(t('walk.pick'));
+    app.take(walk);
+    ST.walking = true;
+    viewer.walkPick = (point) => {
+      if (!point) return app.status(t('walk.nofloor'), true);
+      const eye = lengths.parse(height.value);
+      if (!(eye > 0 && eye < HIGHEST)) return app.status(t('walk.badheight'), true);
+      viewer.walkPick = null;
+      const open = app.models.length ? app.models : [app.cur()].filter((entry) => !!entry);
+      viewer.walkDoorList = () => readAllDoors(open);
+      viewer.onWalkNote = (kind) => app.status(t(`walk.${kind}`));
+      const hint = t(matchMedia('(pointer: coarse)').matches ? 'walk.on.touch' : 'walk.on');
+      app.status(plain(hint));
+      walk.hint = hint;
+      ST.workspace?.refresh();
+      viewer.startWalk(point, { height: eye / 1000 });
+    };
+  }
+
+  return { walkOn };
+}

@@ -1,0 +1,59 @@
+/// The outlines of a building, from the walls that close round something.
+
+import { BoxGrid } from '../../base/box-grid';
+import { planLoops, type PlanLoop } from '../../base/loops';
+import { distance } from '../../base/plane';
+import { prepare } from './faces';
+import { bodyGrid, endPoint, onBody } from './meetings';
+import { outlinesOf } from './outlines';
+import type { Wall, WallPlan } from './wall';
+import { wallType } from './wall-types';
+
+/// Whether a wall closes rooms; half-height walls may be set not to.
+export const closesRooms = (wall: Pick<Wall, 'half'>): boolean => wall.half?.bounds !== false;
+
+/// The walls that are left when those with an end in the open are taken away, again and again.
+export function enclosingWalls<W extends WallPlan>(walls: readonly W[], { tol = 1 }: { tol?: number } = {}): W[] {
+  const list = prepare(walls.map((wall, at) => ({ ...wall, at })));
+  const grid: BoxGrid = bodyGrid(list);
+  // what holds each end, and the ends that each wall holds
+  const holders: Set<number>[] = [];
+  const held: number[][] = list.map(() => []);
+  for (let end = 0; end < list.length * 2; end++) {
+    const p = endPoint(list, end);
+    const near = new Set<number>();
+    grid.near(p[0] - tol, p[1] - tol, p[0] + tol, p[1] + tol, (i) => {
+      if (i === end >> 1) return;
+      const meets = onBody(list[i], p, tol) || distance(p, list[i].a) <= tol || distance(p, list[i].b) <= tol;
+      if (!meets) return;
+      near.add(i);
+      held[i].push(end);
+    });
+    holders.push(near);
+  }
+  const gone = new Set<number>();
+  const free = holders.flatMap((near, end) => (near.size ? [] : [end >> 1]));
+  for (let wall = free.pop(); wall !== undefined; wall = free.pop()) {
+    if (gone.has(wall)) continue;
+    gone.add(wall);
+    for (const end of held[wall]) {
+      holders[end].delete(wall);
+      if (!holders[end].size) free.push(end >> 1);
+    }
+  }
+  return list.flatMap(({ at }, i) => (gone.has(i) ? [] : [walls[at]]));
+}
+
+/// The building's outer outlines: round its exterior walls where these close, else round all that do.
+export function buildingOutlines(walls: readonly Wall[]): PlanLoop[] {
+  const bounding = walls.filter(closesRooms);
+  const exterior = bounding.filter(({ assembly, typeKey }) => (assembly ?? wallType(typeKey))?.exterior);
+  for (const list of [enclosingWalls(exterior), enclosingWalls(bounding)]) {
+    const outlines = list.length ? outlinesRound(list) : [];
+    if (outlines.length) return outlines;
+  }
+  return outlinesRound(bounding);
+}
+
+const outlinesRound = (walls: readonly Wall[]): PlanLoop[] =>
+  planLoops([...outlinesOf(walls).values()].flatMap((outline) => outline.pieces ?? [outline])).outlines.filter(({ area }) => area > 1);

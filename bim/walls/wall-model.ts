@@ -1,0 +1,295 @@
+/// Walls in the model: reading them as records, and writing what a record says. An own wall stands on its
+/// storey at its start, turned along its chord, and keeps in a property set what no IFC attribute holds.
+/// Bodies and joins follow from the records: `regen.ts` writes them.
+
+import { arcLength } from '../../base/arcs';
+import { angleOf, direction, along, distance, sub, type Point } from '../../base/plane';
+import { refuse } from '../../base/refusal';
+import { elementsOf, predefinedType } from '../building/elements';
+import { readLevels, type Level } from '../building/levels';
+import { ownSet, type OwnSet } from '../building/own-sets';
+import { pinGuard } from '../model/pins';
+import type { Row } from '../write/line-writer';
+import type { ModelWriter } from '../write/writer';
+import { foreignPlan } from './foreign-walls';
+import { readJoins } from './join-records';
+import { isLocationLine, typeThickness } from './location-line';
+import { hasShape, parseShape } from './shape';
+import type { Taper } from './taper';
+import type { End, LocationLine, Side, Wall, WallShape } from './wall';
+import { assemblyOf, readTypeLine, setUsage, wallTypeLine, type TypeLine } from './wall-types';
+
+export const WALL_PSET = 'Orvane_Wall';
+export const WALL_CLASSES = ['IFCWALL', 'IFCWALLSTANDARDCASE', 'IFCWALLELEMENTEDCASE'];
+export const DEFAULT_WALL_HEIGHT = 2438.4; // mm
+
+// Heights
+
+/// The height of a wall: up to the level that its top is bound to, else the height asked for.
+export function wallHeight(
+  wall: Pick<Wall, 'storey' | 'baseOffset' | 'topLevel' | 'topOffset' | 'fixedHeight'>,
+  levels: readonly Level[],
+  base = levels.find(({ id }) => id === wall.storey),
+): number {
+  const top = wall.topLevel ? levels.find(({ guid }) => guid === wall.topLevel) : undefined;
+  const height = base && top ? top.elevation + wall.topOffset - (base.elevation + wall.baseOffset) : 0;
+  if (height > 1) return height;
+  return wall.fixedHeight > 0 ? wall.fixedHeight : DEFAULT_WALL_HEIGHT;
+}
+
+/// The walls of other storeys that a level's plan cuts, at a height above the level.
+export function wallsThrough(walls: readonly Wall[], levels: readonly Level[], storey: number, cutHeight: number): Wall[] {
+  const elevations = new Map(levels.map(({ id, elevation }) => [id, elevation]));
+  const level = elevations.get(storey);
+  if (level === undefined) return [];
+  const cut = level + cutHeight;
+  return walls.filter((wall) => {
+    const base = (elevations.get(wall.storey) ?? Number.NaN) + wall.baseOffset;
+    return wall.storey !== storey && base + 1 < cut && cut < base + wall.height - 1;
+  });
+}
+
+// Reading
+
+/// The walls of a storey, or of the model, in the order in which they were made.
+export function readWalls(w: ModelWriter, storey: number | null = null): Wall[] {
+  const levels = readLevels(w);
+  const storeys = w.storeyOf();
+  const joins = readJoins(w);
+  const types = new Map<number, TypeLine>();
+  const typeOf = (id: number): TypeLine | null => {
+    const line = w.typeOf(id);
+    if (line === null) return null;
+    let known = types.get(line);
+    if (!known) types.set(line, (known = readTypeLine(w, line)));
+    return known;
+  };
+  const ids = WALL_CLASSES.flatMap((name) => elementsOf(w, name, storey));
+  return ids
+    .sort((a, b) => a - b)
+    .flatMap((id): Wall[] => {
+      const at = storeys.get(id);
+      const level = levels.find((each) => each.id === at);
+      const lp = w.read.r(id, 'ObjectPlacement');
+      if (!level || lp === undefined) return [];
+      const set = ownSet(w, id, WALL_PSET);
+      const wall = set ? ownWall(w, id, level, lp, set, typeOf(id)) : foreignWall(w, id, level, lp, typeOf(id));
+      if (!wall) return [];
+      wall.height = set || !wall.height ? wallHeight(wall, levels, level) : wall.height;
+      const own = joins.get(wall.guid);
+      if (own) wall.joins = own;
+      return [wall];
+    });
+}
+
+/// What every wall has, whoever made it.
+function basics(w: ModelWriter, id: number, level: Level, lp: number, type: TypeLine | null) {
+  const text = (name: string) => w.read.str(w.read.a(id, name)) ?? '';
+  return { id, guid: text('GlobalId'), storey: level.id, name: text('Name'), mark: text('Tag'), typeKey: type?.key ?? '', typeName: type?.name ?? '', lp };
+}
+
+function ownWall(w: ModelWriter, id: number, level: Level, lp: number, set: OwnSet, type: TypeLine | null): Wall {
+  const place = placeOf(w, level.id, lp);
+  const len = set.length('Length', 0);
+  const bulge = set.number('Bulge', 0);
+  const half = 2 * Math.atan(bulge); // half the arc's angle
+  const chord = bulge ? (len * Math.sin(half)) / half : len;
+  const assembly = type ? assemblyOf(type) : undefined;
+  const [ts, te] = [set.length('TaperStart', 0), set.length('TaperEnd', 0)];
+  const taper = ts > 0 && te > 0 && !bulge ? ({ ts, te, fix: set.text('TaperFixed') === 'right' ? 'right' : 'left' } satisfies Taper) : null;
+  const justification = set.text('LocationLine');
+  const off = { a: set.yes('FreeStart'), b: set.yes('FreeEnd') };
+  const shape = readShape(set);
+  return {
+    ...basics(w, id, level, lp, type),
+    a: place.at,
+    b: along(place.at, direction(place.angle), chord),
+    bulge,
+    len,
+    t: taper ? (ts + te) / 2 : (type?.thickness ?? 0) || set.length('Thickness', 200),
+    ...taper,
+    ...(assembly && { assembly }),
+    extSide: set.text('Exterior') === 'right' ? 'right' : 'left',
+    justification: isLocationLine(justification) ? justification : 'center',
+    ...((off.a || off.b) && { joinOff: off }),
+    baseOffset: place.z,
+    topLevel: set.text('TopLevel'),
+    topOffset: set.length('TopOffset', 0),
+    fixedHeight: set.length('FixedHeight', 0),
+    height: 0,
+    ...(hasShape(shape) && { shape }),
+  };
+}
+
+/// The profile row holds the lines alone, in millimetres whatever the file's unit.
+function readShape(set: OwnSet): WallShape {
+  const part = (name: string) => set.text(name) || 'null';
+  const attached = { attachTop: set.text('AttachTop'), attachBase: set.text('AttachBase') };
+  return { ...parseShape(`{"profile":${part('Profile')},"slant":${part('Slant')}}`), ...attached };
+}
+
+function foreignWall(w: ModelWriter, id: number, level: Level, lp: number, type: TypeLine | null): Wall | null {
+  const plan = foreignPlan(w, id);
+  if (!plan || !(plan.t > 0)) return null;
+  const { at, angle, z } = placeOf(w, level.id, lp);
+  const place = ([x, y]: Point): Point => along(along(at, direction(angle), x), direction(angle + Math.PI / 2), y);
+  const [a, b] = [place(plan.a), place(plan.b)];
+  return {
+    ...basics(w, id, level, lp, type),
+    a,
+    b,
+    bulge: plan.bulge,
+    len: arcLength(a, b, plan.bulge),
+    t: plan.t,
+    extSide: 'left',
+    justification: 'center',
+    baseOffset: z + plan.base,
+    topLevel: '',
+    topOffset: 0,
+    fixedHeight: plan.height,
+    height: plan.height,
+    foreign: true,
+  };
+}
+
+/// Where a placement stands in its storey's plan.
+function placeOf(w: ModelWriter, storey: number, lp: number): { at: Point; z: number; angle: number } {
+  const { read, unitMm } = w;
+  const parent = read.r(storey, 'ObjectPlacement');
+  if (parent !== undefined && read.r(lp, 'PlacementRelTo') === parent) {
+    const axis = read.r(lp, 'RelativePlacement');
+    const up = read.r(axis, 'Axis');
+    if (up === undefined || read.dir(up, [0, 0, 1])[2] > 1 - 1e-12) {
+      const [x, y, z = 0] = read.point(read.r(axis, 'Location'));
+      const [dx, dy] = read.dir(read.r(axis, 'RefDirection'), [1, 0, 0]);
+      return { at: [x * unitMm, y * unitMm], z: z * unitMm, angle: Math.atan2(dy, dx) };
+    }
+  }
+  const m = parent === undefined ? w.relMatrix(lp, lp) : w.relMatrix(parent, lp);
+  return { at: [m[12], m[13]], z: m[14], angle: Math.atan2(m[1], m[0]) };
+}
+
+// Writing
+
+export interface WallSpec {
+  storey: number; // express id
+  a: Point;
+  b: Point;
+  typeKey: string;
+  bulge?: number;
+  baseOffset?: number;
+  topLevel?: string;
+  topOffset?: number;
+  height?: number;
+  extSide?: Side;
+  justification?: LocationLine;
+  guid?: string;
+}
+
+export function addWall(w: ModelWriter, spec: WallSpec): { id: number; guid: string } {
+  const { storey, a, b, bulge = 0, baseOffset = 0, extSide = 'left' } = spec;
+  if (!(arcLength(a, b, bulge) >= 1)) refuse('walls.err.small');
+  const type = wallTypeLine(w, spec.typeKey);
+  const guid = w.gid(spec.guid);
+  const angle = (angleOf(sub(b, a)) * 180) / Math.PI;
+  const id = w.makeNamed('IFCWALL', {
+    GlobalId: guid,
+    OwnerHistory: w.ownerHistory(),
+    ObjectPlacement: w.H(w.placeAt(w.read.r(storey, 'ObjectPlacement') ?? null, a[0], a[1], baseOffset, angle)),
+    PredefinedType: predefinedType(w, 'IFCWALL', 'STANDARD'),
+  });
+  w.noteGuid(guid, id);
+  w.contain(id, storey);
+  w.relateType(id, type.id);
+  writeSet(w, id, {
+    length: arcLength(a, b, bulge),
+    bulge,
+    extSide,
+    justification: spec.justification,
+    topLevel: spec.topLevel,
+    topOffset: spec.topOffset,
+    fixedHeight: spec.height,
+  });
+  setUsage(w, id, type.set, typeThickness(type.type), extSide);
+  return { id, guid: w.guidOf(id) ?? '' };
+}
+
+export interface WallSettings {
+  length?: number;
+  bulge?: number;
+  extSide?: Side;
+  justification?: LocationLine;
+  topLevel?: string;
+  topOffset?: number;
+  fixedHeight?: number;
+  free?: Partial<Record<End, boolean>>;
+  taper?: Taper | null;
+}
+
+/// Writes the wall's own set. What has its usual value is written only where it had another one.
+function writeSet(w: ModelWriter, id: number, values: WallSettings): void {
+  const known = ownSet(w, id, WALL_PSET);
+  const rows: Row[] = [];
+  const row = (name: string, type: string, value: string | number | boolean | undefined, usual?: string | number | boolean) => {
+    if (value !== undefined && (value !== usual || known?.has(name))) rows.push([name, type, value]);
+  };
+  const length = (mm: number | undefined) => (mm === undefined ? undefined : w.round(w.u(mm)));
+  const { taper, free } = values;
+  row('Length', 'IFCPOSITIVELENGTHMEASURE', length(values.length));
+  row('Bulge', 'IFCREAL', values.bulge === undefined ? undefined : w.round(values.bulge, 9), 0);
+  row('Exterior', 'IFCLABEL', values.extSide, 'left');
+  row('LocationLine', 'IFCLABEL', values.justification, 'center');
+  row('TopLevel', 'IFCIDENTIFIER', values.topLevel, '');
+  row('TopOffset', 'IFCLENGTHMEASURE', length(values.topOffset), 0);
+  row('FixedHeight', 'IFCLENGTHMEASURE', length(values.fixedHeight), 0);
+  row('FreeStart', 'IFCBOOLEAN', free?.a, false);
+  row('FreeEnd', 'IFCBOOLEAN', free?.b, false);
+  if (taper !== undefined) {
+    row('TaperStart', 'IFCLENGTHMEASURE', length(taper?.ts ?? 0), 0);
+    row('TaperEnd', 'IFCLENGTHMEASURE', length(taper?.te ?? 0), 0);
+    row('TaperFixed', 'IFCLABEL', taper?.fix ?? 'left', 'left');
+  }
+  if (rows.length) w.upsertPset(id, WALL_PSET, rows);
+}
+
+/// Writes what a wall is told beyond its place.
+export function writeSettings(w: ModelWriter, wall: Wall, values: WallSettings): void {
+  if (Object.values(values).every((value) => value === undefined)) return;
+  takeOver(w, wall);
+  writeSet(w, wall.id, values);
+}
+
+/// Moves a wall to new ends. Its height above the storey stays, unless its base was lifted.
+export function setGeom(w: ModelWriter, wall: Wall, a: Point, b: Point, bulge = wall.bulge, lifted = false): void {
+  pinGuard(w, wall.id);
+  if (!(arcLength(a, b, bulge) >= 1)) refuse('walls.err.small');
+  takeOver(w, wall);
+  if (lifted || distance(a, wall.a) > 1e-4 || distance(b, wall.b) > 1e-4) {
+    w.movePlacement(wall.lp, a[0], a[1], wall.baseOffset, (angleOf(sub(b, a)) * 180) / Math.PI);
+  }
+  writeSet(w, wall.id, { length: arcLength(a, b, bulge), bulge });
+}
+
+/// A wall of another program that is changed here becomes an own one, on a placement of its own.
+function takeOver(w: ModelWriter, wall: Wall): void {
+  if (!wall.foreign) return;
+  const parent = w.read.r(wall.storey, 'ObjectPlacement') ?? null;
+  const { a, b } = wall;
+  const placement = w.placeAt(parent, a[0], a[1], wall.baseOffset, (angleOf(sub(b, a)) * 180) / Math.PI);
+  // what stands in the wall stays where it is
+  for (const opening of w.hostIndex().voids.get(wall.id) ?? []) {
+    const lp = w.read.r(opening, 'ObjectPlacement');
+    if (lp === undefined || w.read.r(lp, 'PlacementRelTo') !== wall.lp) continue;
+    const m = w.relMatrix(placement, lp);
+    const line = w.touch(lp);
+    w.write({ ...line, PlacementRelTo: w.H(placement), RelativePlacement: w.H(w.axis3(m[12], m[13], m[14], (Math.atan2(m[1], m[0]) * 180) / Math.PI)) });
+  }
+  w.write({ ...w.touch(wall.id), ObjectPlacement: w.H(placement) });
+  wall.lp = placement;
+  delete wall.foreign;
+  w.upsertPset(wall.id, WALL_PSET, [
+    ['Length', 'IFCPOSITIVELENGTHMEASURE', w.round(w.u(wall.len))],
+    ['Thickness', 'IFCPOSITIVELENGTHMEASURE', w.round(w.u(wall.t))],
+    ['FixedHeight', 'IFCLENGTHMEASURE', w.round(w.u(wall.height))],
+  ]);
+}

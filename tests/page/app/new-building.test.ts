@@ -1,0 +1,38 @@
+/// A building begins in a dialog, gets a file, and comes back through the start screen's Open file.
+
+import { mkdtemp, readFile, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { openApp } from '../harness';
+
+test('a new building with three levels is saved and opened again', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'new-'));
+  onTestFinished(() => rm(folder, { recursive: true, force: true }));
+  const { page } = await openApp();
+  page.setDefaultTimeout(20_000);
+  await page.evaluate((to) => localStorage.setItem('orvane.folders', JSON.stringify([to])), folder);
+
+  await page.getByRole('button', { name: 'New building' }).click();
+  await page.getByLabel('Name', { exact: true }).fill('Mill house');
+  await page.getByLabel('Levels', { exact: true }).fill('3');
+  await page.getByLabel('Height of each').fill('2.8 m');
+  expect(await page.getByRole('list', { name: 'Levels from the top' }).getByRole('listitem').count()).toBe(3);
+  await page.getByRole('button', { name: 'Create' }).click();
+  await page.getByRole('treeitem', { name: /^Ground floor/ }).waitFor();
+  expect(await page.getByRole('treeitem', { name: /Level \d/ }).allInnerTexts()).toEqual(['Level 2', 'Level 1']);
+
+  await page.keyboard.press('Control+s');
+  const name = page.getByRole('dialog').getByRole('textbox', { name: 'Name' });
+  expect(await name.inputValue()).toMatch(/^Mill house/);
+  await name.press('Enter');
+  await page.getByRole('status').filter({ hasText: 'is saved' }).first().waitFor();
+  const text = await readFile(join(folder, 'Mill house.ifc'), 'utf8');
+  expect(text.match(/IFCBUILDINGSTOREY\(.*,(\d+\.)\);/g)?.map((line) => /,(\d+)\.\);$/.exec(line)![1])).toEqual(['0', '2800', '5600']);
+
+  await page.reload();
+  await page.getByRole('button', { name: 'Open file' }).click();
+  await page.getByRole('option', { name: /Mill house/ }).dblclick();
+  await page.getByRole('treeitem', { name: /^Level 2/ }).waitFor();
+  expect(await page.getByRole('heading', { level: 1 }).innerText()).toBe('Mill house.ifc');
+});

@@ -1,0 +1,53 @@
+/// A page that dies during an edit: the next start gives the work back.
+
+import { copyFile, mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { dataFolder, hasData } from '../../corpus/data';
+import { openApp } from '../harness';
+
+test.skipIf(!hasData)('an edit survives the end of its page, and counts as unsaved until it is saved', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'copies-'));
+  onTestFinished(() => rm(folder, { recursive: true, force: true }));
+  const file = join(folder, 'house.ifc');
+  await copyFile(join(dataFolder, 'models/ifc4/Ifc4_SampleHouse.ifc'), file);
+  const { page, context, host } = await openApp({
+    files: [file],
+    prepare: (to) => to.addInitScript(() => localStorage.setItem('wj-settings-global', JSON.stringify({ asDelay: 1 }))),
+  });
+  page.setDefaultTimeout(20_000);
+  const rename = (to: string) =>
+    page.evaluate(async (name) => {
+      const { model } = halvynApp.ST;
+      const wall = [...model!.classOf].find(([, cls]) => cls.startsWith('IfcWall'))![0];
+      await halvynApp.edit((editor) => editor.setAttribute(wall, 'Name', name));
+    }, to);
+  await page.getByRole('treeitem', { name: /Ground Floor/ }).waitFor();
+  await rename('First');
+  const copied = (segments: number) => expect.poll(() => page.evaluate(() => halvynApp.cur()!.asDoc!.dirty || !halvynApp.cur()!.asDoc!.savedAt), { message: `segment ${segments}`, timeout: 10_000 }).toBe(false);
+  await copied(0);
+  await rename('Second');
+  await copied(1);
+  await page.close({ runBeforeUnload: false });
+
+  const next = await context.newPage();
+  next.setDefaultTimeout(20_000);
+  await next.goto(`${host.origin}/`);
+  await next.getByRole('button', { name: 'Recover house.ifc' }).click();
+  await next.getByRole('treeitem', { name: /Ground Floor/ }).waitFor();
+  const walls = () => next.evaluate(() => [...halvynApp.ST.model!.classOf].filter(([, cls]) => cls.startsWith('IfcWall')).map(([id]) => halvynApp.nameOf(halvynApp.ST.model!.keyBase + id)));
+  expect(await walls()).toContain('Second');
+  expect(await next.getByRole('img', { name: 'Not saved yet' }).isVisible()).toBe(true);
+
+  // closing asks, and a save ends it: nothing is left to recover
+  await next.getByRole('tab', { name: 'File' }).click();
+  await next.getByRole('button', { name: 'Close', exact: true }).click();
+  await next.getByRole('button', { name: 'Save', exact: true }).last().click();
+  await next.getByRole('heading', { name: 'Open a model or start a building' }).waitFor();
+  await expect.poll(() => next.getByRole('button', { name: /^Recover/ }).count()).toBe(0);
+  const third = await context.newPage();
+  await third.goto(`${host.origin}/?open`);
+  await third.waitForTimeout(1000);
+  expect(await third.getByRole('button', { name: /^Recover/ }).count()).toBe(0);
+});

@@ -1,0 +1,10 @@
+/// The IFC engine with its workers, without an application around it.
+
+import * as engine from '../../../bim/ifc/engine';
+import { ifcWorkerState, openIfcAsync, streamPieces } from '../../../bim/ifc/worker/open-async';
+
+const tools = { engine, ifcWorkerState, openIfcAsync, streamPieces };
+declare global {
+  var ifc: typeof tools;
+}
+globalThis.ifc = tools;

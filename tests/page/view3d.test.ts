@@ -1,0 +1,124 @@
+/// The 3D view in the application, on real files.
+
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { dataFolder, hasData } from '../corpus/data';
+import { openApp, type AppPage } from './harness';
+
+const duplex = join(dataFolder, 'models/ifc2x3/Ifc2x3_Duplex_Architecture.ifc');
+
+/// The page with the file open, all edge lines drawn and the 3D view alone on the stage.
+async function openModel(): Promise<AppPage> {
+  const app = await openApp({
+    files: [duplex],
+    prepare: (page) =>
+      page.addInitScript(() => {
+        const watch = () => {
+          const viewer = globalThis.halvynApp?.ST.viewer;
+          if (viewer?.preview && viewer.previewCount) document.documentElement.dataset.preview = String(viewer.previewCount);
+          if (!viewer?.layers.size) setTimeout(watch, 5);
+        };
+        watch();
+      }),
+  });
+  await app.page.waitForFunction(() => [...(globalThis.halvynApp?.ST.viewer.layers.values() ?? [])].some((layer) => layer.edgesReady));
+  await app.page.evaluate(() => halvynApp.stage.show('3d'));
+  await app.page.waitForTimeout(300);
+  return app;
+}
+
+test.runIf(hasData)('a file shows while it opens, and a click finds what can be seen, with picking trees and without', async () => {
+  const { page, look } = await openModel();
+  expect(Number(await page.evaluate(() => document.documentElement.dataset.preview))).toBeGreaterThan(0);
+  await look('view3d');
+
+  // the wall in front is ghosted: a click on it selects what stands behind
+  const picked = await page.evaluate(() => {
+    const { viewer } = halvynApp.ST;
+    const { left, top, width, height } = viewer.canvas.getBoundingClientRect();
+    const grid = Array.from({ length: 400 }, (_, i) => [left + (width * ((i % 20) + 0.5)) / 20, top + (height * (Math.floor(i / 20) + 0.5)) / 20]);
+    const all = () => grid.map(([x, y]) => viewer.hitAt(x, y)?.id ?? 0);
+    const front = all().find((id) => id)!;
+    const place = grid[all().indexOf(front)];
+    const others = viewer.allKeys().filter((key) => key !== front);
+    viewer.vis.isolate(others, { ghost: true });
+    viewer.applyVisibility();
+    const withTrees = all();
+    for (const mesh of viewer.meshes) mesh.userData.fullTree = undefined;
+    return { front, place, withTrees, without: all() };
+  });
+  expect(picked.withTrees).not.toContain(picked.front);
+  expect(picked.without).toEqual(picked.withTrees);
+  await page.mouse.click(picked.place[0], picked.place[1]);
+  const selected = await page.evaluate(() => halvynApp.ST.viewer.selected);
+  expect(selected).not.toBe(picked.front);
+});
+
+test.runIf(hasData)('a section box goes round a wall, follows its grips, grows by a cell, and a click finds only what is left', async () => {
+  const { page, look } = await openModel();
+  const wall = await page.evaluate(() => {
+    const { viewer } = halvynApp.ST;
+    const { classOf, keyBase } = halvynApp.cur()!.model;
+    const walls = [...classOf].filter(([, cls]) => /^IfcWall/.test(cls)).map(([id]) => keyBase + id);
+    const size = (key: number) => {
+      const box = viewer.keyBounds([key]);
+      return box ? (box.max[0] - box.min[0]) * (box.max[1] - box.min[1]) : 0;
+    };
+    const largest = walls.sort((a, b) => size(b) - size(a))[0];
+    halvynApp.select([largest]);
+    return largest;
+  });
+  await page.keyboard.press('Shift+X');
+  await page.waitForFunction(() => halvynApp.ST.cut?.cells?.length === 1);
+
+  const grip = await page.evaluate(() => {
+    const { viewer } = halvynApp.ST;
+    const face = viewer.grips!.findIndex(({ id }) => id === 'x1');
+    return { at: viewer.project(viewer.ifcPoint(viewer.grips![face].p))!, box: halvynApp.ST.cut!.box! };
+  });
+  await page.mouse.move(grip.at.x, grip.at.y);
+  await page.mouse.down();
+  await page.mouse.move(grip.at.x - 150, grip.at.y - 20, { steps: 5 });
+  await page.mouse.up();
+  const dragged = await page.evaluate(() => halvynApp.ST.cut!.box!);
+  expect(dragged.max[0]).toBeLessThan(grip.box.max[0] - 0.2);
+  expect({ ...dragged, max: [grip.box.max[0], dragged.max[1], dragged.max[2]] }).toEqual(grip.box);
+
+  await page.getByRole('button', { name: 'Size and planes of the box' }).click();
+  await page.getByRole('button', { name: 'Add a cell' }).click();
+  await look('view3d-section');
+  const found = await page.evaluate((key) => {
+    const { viewer, cut } = halvynApp.ST;
+    const { left, top, width, height } = viewer.canvas.getBoundingClientRect();
+    const hits = Array.from({ length: 900 }, (_, i) => viewer.hitAt(left + (width * ((i % 30) + 0.5)) / 30, top + (height * (Math.floor(i / 30) + 0.5)) / 30)).filter((hit) => hit);
+    const caps = viewer.caps.group.children.filter((child) => child.userData.cap).length;
+    return { cells: cut!.cells!.length, hits: hits.length, wall: hits.some((hit) => hit!.id === key), cutAway: hits.filter((hit) => !viewer.keeps(hit!.point)).length, caps };
+  }, wall);
+  expect(found).toMatchObject({ cells: 2, wall: true, cutAway: 0 });
+  expect(found.caps).toBeGreaterThan(0);
+});
+
+test.runIf(hasData)('closing a model gives back its memory', async () => {
+  const { page, context } = await openModel();
+  const session = await context.newCDPSession(page);
+  const heap = async () => {
+    await session.send('HeapProfiler.collectGarbage');
+    return (await session.send('Runtime.getHeapUsage')).usedSize / 2 ** 20;
+  };
+  const again = (times: number) =>
+    page.evaluate(async (count) => {
+      const { viewer } = halvynApp.ST;
+      const { model } = halvynApp.cur()!;
+      for (let i = 0; i < count; i++) {
+        viewer.removeModel(0);
+        const layer = viewer.setModel(model);
+        while (!layer.edgesReady || viewer.hitsPending) await new Promise((resolve) => setTimeout(resolve, 20));
+        viewer.draw();
+      }
+      return { ...viewer.renderer.info.memory };
+    }, times);
+  const first = await again(2);
+  const before = await heap();
+  expect(await again(10)).toEqual(first);
+  expect((await heap()) - before).toBeLessThan(5);
+});
