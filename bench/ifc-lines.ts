@@ -22,34 +22,41 @@ function sample(megabytes: number): Uint8Array {
   );
 }
 
+/// How much longer one thing takes than another. Both run in turns, so that what else the machine does
+/// disturbs them alike.
+function ratio(work: () => unknown, against: () => unknown, rounds = 7): number {
+  let [a, b] = [Infinity, Infinity];
+  for (let i = 0; i < rounds; i++) {
+    a = Math.min(a, timed(work, 1));
+    b = Math.min(b, timed(against, 1));
+  }
+  return a / b;
+}
+
 export default function measure(): Record<string, number> {
   const bytes = sample(40);
   const small = bytes.slice(0, 4e6);
-  const bare = timed(() => {
+  const bare = () => {
     let count = 0;
     for (let i = 0; i < bytes.length; i++) if (bytes[i] === 59) count++;
     return count;
-  });
-  const scan = timed(() => scanStep(bytes));
-  const scanSmall = timed(() => scanStep(small));
+  };
   const file = new IfcFile(bytes);
-  const copy = timed(() => bytes.slice());
-  const save = timed(() => file.save());
   const { ix } = file;
   const held = bytes.length + ix.ids.byteLength * 2 + ix.starts.byteLength + ix.ends.byteLength + ix.types.byteLength;
 
   const [wall] = file.ofType('IFCWALLSTANDARDCASE');
-  const first = timed(() => new IfcFile(bytes, ix).inverse('IFCFACE', 'Bounds'));
-  file.inverse('IFCFACE', 'Bounds');
-  const after = timed(() => {
-    file.set(wall, 'IFCWALLSTANDARDCASE', file.params(wall)!);
-    file.inverse('IFCFACE', 'Bounds');
-  });
+  const look = (of: IfcFile) => of.inverse('IFCFACE', 'Bounds').get(wall);
+  look(file);
+  const edited = () => {
+    file.set(wall, 'IFCWALLSTANDARDCASE', [...file.params(wall)!]);
+    look(file);
+  };
   return {
-    'scan, against a bare loop over the bytes': scan / bare,
-    'scan per MB, 40 MB against 4 MB': scan / 10 / scanSmall,
-    'save untouched, against a copy': save / copy,
+    'scan, against a bare loop over the bytes': ratio(() => scanStep(bytes), bare),
+    'scan per MB, 40 MB against 4 MB': ratio(() => scanStep(bytes), () => scanStep(small)) / 10,
+    'save untouched, against a copy': ratio(() => file.save(), () => bytes.slice()),
     'memory after opening, against the file': held / bytes.length,
-    'relation look-up after an edit, against the first': after / first,
+    'relation look-up after an edit, against the first': ratio(edited, () => look(new IfcFile(bytes, ix)), 3),
   };
 }

@@ -15,7 +15,10 @@ import type { Viewer3D } from '../view3d/viewer';
 import { createEvents, type Events } from './events';
 import { followEdit } from './follow';
 import { nameOfKey } from './names';
+import { wordsOf } from './words-of';
 import type { HalvynContext, HalvynEvents, ModelEntry, PropertySection, State, Tool, Views } from './state';
+
+export { wordsOf };
 
 /// The context, and what only the application itself may do with it.
 export interface Core {
@@ -190,12 +193,6 @@ export function createCore({ root, host, commands, stage, ribbon, viewer, openIf
 
 const KINDS = ['plan', '3d', 'elevation', 'section', 'sheet', 'rcp'];
 const placeOf = ({ kind }: ViewRecord) => (KINDS.indexOf(kind) + KINDS.length + 1) % (KINDS.length + 1);
-
-/// What an error says to the person.
-export function wordsOf(error: unknown): string {
-  if (error instanceof Refusal) return error.message === error.key ? t(error.key, error.fill) : error.message;
-  return error instanceof Error ? error.message : String(error);
-}
 
 /// Refusals are meant for the person and no fault of the program.
 const meant = (error: unknown) => error instanceof Refusal || (error as { userFacing?: unknown } | null)?.userFacing === true;

@@ -65,9 +65,8 @@ export function installCoreCommands(core: Core, close: () => Promise<void>): Dis
     return entry?.model.classOf.get(key - entry.model.keyBase) ?? '';
   };
 
-  if (commands.get('file.folder')) parts.push(ribbon.add({ id: 'file.folder', group: 'file', after: 'file.open' }));
   for (const [group, ids] of Object.entries({
-    file: ['file.new*', 'file.open*', 'file.save*', 'file.saveas', 'file.close'],
+    file: ['file.new*', 'file.open*', 'file.save*', 'file.saveas', ...(commands.get('file.folder') ? ['file.folder'] : []), 'file.close'],
     select: ['edit.select-all', 'clear', 'view.zoom'],
     show: ['show.hide', 'show.isolate', 'show.ghost', 'show.all', 'show.rooms'],
     views: ['view.fit*'],

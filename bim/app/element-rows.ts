@@ -11,7 +11,7 @@ import { displayUnit, lengths } from './lengths';
 import { type FileUnits, unitsOfModel } from './length-unit';
 import type { HalvynContext, Picked, PropertyRow, SectionContent } from './state';
 
-export const MOST_READ = 500; // elements whose properties are compared
+export const MOST_READ = 200; // elements whose properties are compared
 
 /// Marks of measures that the file gives in SI units.
 const MARKS: Record<string, string> = {

@@ -29,11 +29,14 @@ export function init(): void {
     label: 'home.new',
     icon: 'new-building',
     run: async () => {
-      const { askNewBuilding } = await import('./new/new-building-ui');
+      const { askNewBuilding } = await import('./new/install');
       const building = await askNewBuilding();
       if (building) await inApplication((app) => app.create(building));
     },
   });
+  if (host.desktop?.openFolderDialog || host.win?.showDirectoryPicker) {
+    commands.add({ id: 'file.folder', label: 'file.folder', icon: 'folders', run: async () => (await import('./folders/install')).openFolder(host) });
+  }
 
   let application: Promise<Application> | null = null;
   const load = async () => {
@@ -75,7 +78,7 @@ export function init(): void {
   // after the start screen is up
   const copies = new Promise((resolve) => setTimeout(resolve)).then(async () => {
     const [{ installAutosave }, { installFolders }] = await Promise.all([import('./autosave/install'), import('./folders/install')]);
-    installFolders(host, commands, start.element);
+    installFolders(host, start.element);
     return installAutosave(start.notices, async (copy) => (await inApplication((app) => app.recover(copy))) === true);
   });
 

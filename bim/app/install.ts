@@ -21,7 +21,7 @@ import { createAdapter } from './adapter';
 import type { Copy } from './autosave/autosave';
 import type { Copies } from './autosave/install';
 import { keepCopies, recoverModel } from './autosave/model-copies';
-import { type Core, createCore, wordsOf } from './context';
+import { type Core, createCore } from './context';
 import { closeModels, installCoreCommands, installDelete } from './core-commands';
 import { installRightClick } from './context-menu';
 import { createFederation } from './federation';
@@ -34,6 +34,8 @@ import { loadRooms } from './rooms';
 import { keepEdits, unsaved } from './saving';
 import type { HalvynContext } from './state';
 import { mountUndoHook } from './undo-hook';
+import { createUnitChoice } from './unit-choice-ui';
+import { wordsOf } from './words-of';
 import './app.css';
 
 export interface Application {
@@ -128,6 +130,7 @@ export async function installApplication({ root, host, commands, copies }: Appli
     quick: ['edit.undo', 'edit.redo', 'file.save'],
     corner: ['app.settings', 'help'].filter((id) => commands.get(id)),
   });
+  ST.workspace.context.places.status.after(createUnitChoice());
   const steps = mountUndoHook({ changes: () => ST.editor?.changes ?? [], undoOne: () => commands.execute('edit.undo'), win: window });
   app.on('active', () => steps.settle());
   app.on('edit', ({ how }) => ({ done: steps.settle, undone: steps.undone, redone: steps.redone })[how]());
@@ -173,20 +176,25 @@ export async function installApplication({ root, host, commands, copies }: Appli
   };
 }
 
-/// A model that the person hasn't turned yet stays fitted while the 3D view changes its size.
+/// A model that the person hasn't turned yet stays fitted while the 3D view changes its size, and while the
+/// first walls of a new building are drawn in the plan.
 function keepFitted({ ST: { viewer }, stage, on }: HalvynContext): void {
   let turned = false;
+  let fitted = 0;
+  const size = () => viewer.box.getSize(new Vector3()).length();
+  const fit = () => {
+    if (turned || !viewer.layers.size) return;
+    fitted = size();
+    viewer.resize();
+    viewer.view('iso');
+  };
   for (const event of ['pointerdown', 'wheel'] as const) stage.view3d.addEventListener(event, () => (turned = true), { capture: true, passive: true });
   on('models', (models) => {
     if (models.length < 2) turned = false;
+    fitted = size();
   });
-  stage.onChange(() =>
-    requestAnimationFrame(() => {
-      if (turned || !viewer.layers.size) return;
-      viewer.resize();
-      viewer.view('iso');
-    }),
-  );
+  on('edit', () => void (Math.abs(size() - fitted) > fitted * 0.05 && fit()));
+  stage.onChange(() => requestAnimationFrame(fit));
 }
 
 /// The element that a problem is about, by its key or its GlobalId.

@@ -41,8 +41,8 @@ export class IfcFile {
   private refs: References | undefined;
   private readonly inverses = new Map<string, Inverse>();
   private readonly building = new Set<Inverse>();
-  /// Scanned ids that never fall, so that a type's ids are in rising order as they stand.
-  private rising: boolean | undefined;
+  /// Whether every scanned id is above the one before, as most programs write them: none stands twice then.
+  private readonly rising: boolean;
 
   constructor(
     readonly bytes: Uint8Array,
@@ -54,6 +54,9 @@ export class IfcFile {
     this.fileSchema = ix.schema;
     this.errors = ix.errors ?? [];
     this.maxId = ix.maxId;
+    let rising = true;
+    for (let i = 1; rising && i < ix.count; i++) rising = ix.ids[i] > ix.ids[i - 1];
+    this.rising = rising;
     // dense ids are looked up in a table, sparse ones in a map; the later of two records of one id counts
     if (ix.maxId <= 4 * ix.count + 1_000_000) {
       const slots = new Int32Array(ix.maxId + 1).fill(-1);
@@ -70,6 +73,11 @@ export class IfcFile {
   record(id: number): number {
     if (this.slots instanceof Map) return this.slots.get(id) ?? -1;
     return this.slots[id] ?? -1;
+  }
+
+  /// Whether a record counts, or a later one of the same id does.
+  private counts(i: number): boolean {
+    return this.rising || this.record(this.ix.ids[i]) === i;
   }
 
   has(id: number): boolean {
@@ -123,11 +131,11 @@ export class IfcFile {
     if (!this.types) {
       const { count, ids, types, names } = this.ix;
       const next = new Uint32Array(names.length + 1); // where the next id of a type goes
-      for (let i = 0; i < count; i++) if (this.record(ids[i]) === i) next[types[i] + 1]++;
+      for (let i = 0; i < count; i++) if (this.counts(i)) next[types[i] + 1]++;
       for (let type = 0; type < names.length; type++) next[type + 1] += next[type];
       const starts = next.slice();
       const sorted = new Uint32Array(next[names.length]);
-      for (let i = 0; i < count; i++) if (this.record(ids[i]) === i) sorted[next[types[i]]++] = ids[i];
+      for (let i = 0; i < count; i++) if (this.counts(i)) sorted[next[types[i]]++] = ids[i];
       this.types = new Map(names.map((name, type) => [name, sorted.subarray(starts[type], starts[type + 1])]));
     }
     return this.types;
@@ -234,7 +242,7 @@ export class IfcFile {
   /// Takes the line out of the derived indexes as it was, and puts it in again as it is.
   private change(id: number, write: () => void): void {
     // the first edit turns file order into id order; a file whose ids do not rise is indexed anew
-    if (!this.edits.size && !this.isRising()) {
+    if (!this.edits.size && !this.rising) {
       this.inverses.clear();
       this.building.clear();
     }
@@ -248,22 +256,12 @@ export class IfcFile {
     this.refs?.add(this, id);
   }
 
-  private isRising(): boolean {
-    if (this.rising === undefined) {
-      const { ids, count } = this.ix;
-      let i = 1;
-      while (i < count && ids[i] > ids[i - 1]) i++;
-      this.rising = i >= count;
-    }
-    return this.rising;
-  }
-
   private eachScanned(visit: (id: number, record: number) => void): void {
     const { ids, count } = this.ix;
     const untouched = !this.edits.size && !this.gone.size;
     for (let i = 0; i < count; i++) {
       const id = ids[i];
-      if (this.record(id) === i && (untouched || (!this.gone.has(id) && !this.edits.has(id)))) visit(id, i);
+      if (this.counts(i) && (untouched || (!this.gone.has(id) && !this.edits.has(id)))) visit(id, i);
     }
   }
 
@@ -360,7 +358,7 @@ export class IfcFile {
     let to = -1;
     for (let i = 0; i < ix.count; i++) {
       const id = ix.ids[i];
-      if (this.record(id) !== i) continue;
+      if (!this.counts(i)) continue;
       if (!untouched) {
         if (this.gone.has(id)) continue;
         const written = this.edits.get(id);

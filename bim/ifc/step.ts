@@ -154,7 +154,7 @@ class Keywords {
   readonly names = [''];
   lower = false;
   private readonly slots = new Uint16Array(1 << 14);
-  private readonly spelt: Uint8Array[] = [new Uint8Array(0)];
+  readonly spelt: Uint8Array[] = [new Uint8Array(0)];
 
   of(bytes: Uint8Array, from: number, to: number): number {
     // a few bytes tell most keywords apart; the comparison settles the rest
@@ -217,6 +217,10 @@ export function scanStep(bytes: Uint8Array): ScanIndex {
   };
   let count = 0;
   const keywords = new Keywords();
+  // programs write records in patterns, so a keyword is mostly the one that followed the last one before
+  const next = new Uint16Array(1 << 14);
+  const { spelt } = keywords;
+  let last = 0;
   let maxId = 0;
   // other programs may write several DATA sections; their records share one numbering
   for (at = findToken(bytes, 'DATA', at, end); at >= 0; at = findToken(bytes, 'DATA', at, end)) {
@@ -243,12 +247,23 @@ export function scanStep(bytes: Uint8Array): ScanIndex {
       let type = -1;
       if (bytes[at] === EQUALS && id > 0 && id <= 0xffffffff) {
         at++;
-        if (WORD[bytes[at]] === 0) at = skip(bytes, at, end);
-        const word = at;
-        while (WORD[bytes[at]] === 1) at++;
-        type = at > word ? keywords.of(bytes, word, at) : 0;
-        if (bytes[at] !== OPEN) at = skip(bytes, at, end);
-        if (bytes[at] !== OPEN) type = -1;
+        const likely = next[last];
+        const guess = spelt[likely];
+        let same = 0;
+        while (same < guess.length && guess[same] === bytes[at + same]) same++;
+        if (same > 0 && same === guess.length && bytes[at + same] === OPEN) {
+          type = likely;
+          last = likely;
+          at += same;
+        } else {
+          if (WORD[bytes[at]] === 0) at = skip(bytes, at, end);
+          const word = at;
+          while (WORD[bytes[at]] === 1) at++;
+          type = at > word ? keywords.of(bytes, word, at) : 0;
+          if (type > 0) last = next[last] = type;
+          if (bytes[at] !== OPEN) at = skip(bytes, at, end);
+          if (bytes[at] !== OPEN) type = -1;
+        }
       }
       const semi = statementEnd(bytes, at, end);
       if (type < 0 || semi < 0) {

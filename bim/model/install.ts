@@ -2,7 +2,8 @@
 
 import { dispose, type Dispose } from '../../base/dispose';
 import type { HalvynContext } from '../app/state';
-import { installColors } from './colors/colors-ui';
+import { createColorPanel, installColors } from './colors/colors-ui';
+import { installCompare } from './compare/compare-ui';
 import { installFind } from './find/find-ui';
 import { installPropSearch } from './find/props-search-ui';
 import { installSchedules } from './imported/schedules-ui';
@@ -10,7 +11,20 @@ import { installProjectData } from './project-data';
 import { installQuantities } from './quantities/quantities-ui';
 import { installReceipt } from './receipt/receipt-ui';
 import { installRoundTrip } from './roundtrip/roundtrip-ui';
+import { installSolids } from './solids/solids-ui';
 
 export function install(app: HalvynContext): Dispose {
-  return dispose(installProjectData(app), installColors(app), installFind(app), installPropSearch(app), installQuantities(app), installSchedules(app), installReceipt(app), installRoundTrip(app));
+  const colors = createColorPanel(app);
+  return dispose(
+    installProjectData(app),
+    installColors(app, colors),
+    installFind(app),
+    installPropSearch(app),
+    installQuantities(app),
+    installSchedules(app),
+    installReceipt(app),
+    installCompare(app, () => colors.colorOff(true)),
+    installRoundTrip(app),
+    installSolids(app),
+  );
 }

@@ -228,7 +228,7 @@ export class ViewControls extends EventDispatcher<Events> {
     this.target.add(back);
     this.camera.position.add(back);
     const away = this.camera.position.clone().sub(this.target);
-    if (away.length() > size * 12) this.camera.position.copy(this.target).add(away.setLength(size * 12));
+    if (away.length() > size * 8) this.camera.position.copy(this.target).add(away.setLength(size * 8));
   }
 
   private size(): number {

@@ -7,6 +7,7 @@ import { getDisplayUnits, lengthHooks } from '../plan/units/lengths';
 import { mountMeasuring } from './measure-ui';
 import { toggleSection } from './section-cut';
 import { mountSectionPanel } from './section-ui';
+import { mountSun } from './sun-ui';
 import { FourViewports } from './viewports-ui';
 import { mountWalking } from './walk-ui';
 
@@ -21,6 +22,7 @@ export function install(app: HalvynContext): Dispose {
   const section = mountSectionPanel(app, stage.view3d, { lengths: lengthHooks(getDisplayUnits), buildingTurn: () => 0, boxMargin: () => MARGIN });
   const measuring = mountMeasuring(app);
   const walking = mountWalking(app);
+  const sun = mountSun(app);
   const four = new FourViewports(stage.view3d, () => viewer, t);
   viewer.onLookFail = () => app.status(t('look.failed'), true);
 
@@ -54,6 +56,8 @@ export function install(app: HalvynContext): Dispose {
     commands.add({ id: 'view.measure', label: 'view.measure', icon: 'ruler-measure', keys: 'Shift+M', why: none, pressed: () => ST.meas?.mode === 'distance', run: () => measuring.measureOn('distance') }),
     commands.add({ id: 'view.measure.area', label: 'view.measure.area', icon: 'dimensions', why: none, pressed: () => ST.meas?.mode === 'area', run: () => measuring.measureOn('area') }),
     commands.add({ id: 'view.walk', label: 'view.walk', icon: 'walk', why: none, pressed: () => !!ST.walking, run: () => walking.walkOn() }),
+    commands.add({ id: 'view.sun', label: 'view.sun', icon: 'sun', why: none, pressed: () => app.tool?.id === 'view.sun', run: () => sun.open() }),
+    ribbon.add({ id: 'view.sun', group: 'look' }),
     commands.add({ id: 'view.four', label: 'view.four', icon: 'layout-grid', why: none, pressed: () => four.wanted === 'four', run: () => four.set(four.wanted === 'four' ? 'single' : 'four') }),
     ribbon.add({ id: 'view.four', group: 'views' }),
     ribbon.add({ id: 'view.section', group: 'section', big: true }),
@@ -62,8 +66,10 @@ export function install(app: HalvynContext): Dispose {
     ribbon.add({ id: 'view.measure', group: 'measure', big: true }),
     ribbon.add({ id: 'view.measure.area', group: 'measure' }),
     ribbon.add({ id: 'view.walk', group: 'walk', big: true }),
-    // the section follows edits: its caps and its measures of the model
-    app.on('active', () => section.syncTurn()),
+    app.on('active', () => {
+      section.syncTurn();
+      sun.follow();
+    }),
   ];
   return dispose(...looks, ...parts, section.dispose, measuring.dispose, () => four.set('single'));
 }

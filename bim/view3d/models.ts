@@ -166,6 +166,7 @@ export class ModelStage extends ClipStage {
   /// Renews the lists over all layers, what is shown of them, and the scene box.
   relist(): void {
     const layers = [...this.layers.values()];
+    for (const layer of layers) this.trimEdges(layer);
     this.meshes = layers.flatMap((layer) => layer.meshes);
     this.edges = layers.flatMap((layer) => layer.edges);
     this.spaceMeshes = layers.flatMap((layer) => layer.spaceMeshes);
@@ -173,10 +174,6 @@ export class ModelStage extends ClipStage {
     this.markers = layers.flatMap((layer) => layer.markers);
     this.markerLines = layers.flatMap((layer) => layer.markerLines);
     this.edgesAvailable = this.edges.length > 0;
-    for (const layer of layers) {
-      const batches = new Set(layer.batches);
-      for (const lines of layer.edges) trimLines(lines, batches);
-    }
     this.applyDisplayMode();
 
     const shown = layers.filter((layer) => layer.group.visible);
@@ -195,6 +192,18 @@ export class ModelStage extends ClipStage {
     this.aimSun();
   }
 
+  /// Edge lines follow the batches that an edit changed or took away.
+  private trimEdges(layer: ModelLayer): void {
+    const batches = new Set(layer.batches);
+    layer.edges = layer.edges.filter((lines) => {
+      trimLines(lines, batches);
+      if (lines.userData.batches.some((batch) => batches.has(batch))) return true;
+      freeObject(lines);
+      lines.removeFromParent();
+      return false;
+    });
+  }
+
   async fillEdges(layer: ModelLayer): Promise<void> {
     const jobs = layer.edgeJobs;
     layer.edgeJobs = null;
@@ -210,6 +219,7 @@ export class ModelStage extends ClipStage {
       slice = performance.now();
     };
     for (const lines of jobs) {
+      if (!lines.parent) continue;
       const found: BatchEdges[] = [];
       const parts: EdgePart[] = [];
       let runs = 0;

@@ -55,6 +55,7 @@ export type StandardView = 'iso' | 'top' | 'bottom' | 'front' | 'back' | 'right'
 
 const FOV = 36; // degrees
 const SLOW = 50; // ms for one frame
+const PLAIN: Partial<MoodLight> = { color: [1, 1, 1], intensity: 1.6, sky: [1, 1, 1], hemi: 2.2 };
 const EASE = 55; // ms in which an eased move covers two thirds of the rest of its way
 const SHADOW_TEXELS = 2048;
 const DAYLIGHT = 0.84; // of the mood's light: a white wall in full sun just stays below the white of the page
@@ -87,6 +88,7 @@ export class Stage {
   private readonly cleanUp: Dispose;
   private frame = 0;
   private shadowsOld = true;
+  private standing: StandardView | null = null; // the standard view that the camera still has
   private coarse = false;
   private slow = 0; // frames in a row that took too long
   private shown: Pose | null = null; // what the last frame showed, while a move is eased
@@ -123,6 +125,7 @@ export class Stage {
       this.onUserMove?.();
     });
     this.controls.addEventListener('change', () => {
+      this.standing = null;
       if (this.controls.jumped) this.ease();
       else this.shown = null;
       this.render();
@@ -240,8 +243,17 @@ export class Stage {
     const height = Math.max(1, this.host.clientHeight);
     this.renderer.setPixelRatio(Math.min(devicePixelRatio || 1, 2) * (this.coarse ? 0.5 : 1));
     this.renderer.setSize(width, height, false);
+    const { aspect } = this.camera;
     this.camera.aspect = width / height;
     this.camera.updateProjectionMatrix();
+    // the model stays framed until the person moves the camera
+    if (this.standing && Math.abs(aspect - this.camera.aspect) > 0.01) {
+      const { position, target } = this.fitted(this.standing, this.camera.aspect);
+      this.camera.position.copy(position);
+      this.controls.target.copy(target);
+      this.camera.lookAt(target);
+      this.shown = null;
+    }
     // the browser clears a resized canvas, so it is drawn before it can be seen
     this.showFrame();
   }
@@ -282,16 +294,21 @@ export class Stage {
   }
 
   private mood(): MoodLight {
-    return moodLight(this.time, this.place?.lat, undefined, this.place?.turn);
+    const mood = moodLight(this.time, this.place?.lat, undefined, this.place?.turn);
+    // the plain view is lit plainly wherever the building stands
+    return this.time === DEFAULT_TIME ? { ...mood, ...PLAIN } : mood;
   }
 
   protected applyLight(): void {
     const mood = this.mood();
+    const dark = luminance(this.colors.bg) < 0.2;
     this.moodBg = this.time === DEFAULT_TIME ? null : new Color().setRGB(...mood.background, SRGBColorSpace);
+    // the page takes the sky's tint; on a dark one a bright sky would glare
+    this.moodBg?.lerp(this.colors.bg, dark ? (mood.night ? 0.4 : 0.88) : mood.night ? 0 : 0.45);
     const background = this.moodBg ?? this.colors.bg;
     this.scene.background = background;
-    // a dark page dims the daylight, so that the model doesn't glare on it
-    const dim = this.moodBg || this.fullLight || luminance(background) > 0.2 ? DAYLIGHT : DAYLIGHT * 0.48;
+    // and dims the daylight, so that the model doesn't glare on it either
+    const dim = this.fullLight || mood.night || !dark ? DAYLIGHT : DAYLIGHT * 0.48;
     this.sky.color.setRGB(...mood.sky);
     this.sky.groundColor.setRGB(...mood.ground);
     this.sky.intensity = mood.hemi * dim;
@@ -369,6 +386,7 @@ export class Stage {
     this.controls.target.copy(target);
     this.controls.jumped = true;
     this.controls.update();
+    this.standing = name as StandardView;
   }
 
   /// The camera place from which a standard view just shows the scene.

@@ -13,6 +13,13 @@ export default texts({
   'view.measure': 'Distance',
   'view.measure.area': 'Area',
   'view.walk': 'Walk',
+  'view.sun': 'Time of day',
+  'view.sun.out': 'Sun {el}° high, at {az}° from north',
+  'view.sun.placed': 'latitude {lat}° {ns}',
+  'view.sun.default': 'no place in the file, 48° N assumed',
+  'sun.hour': 'Hour of the day',
+  'sun.hint': 'Drag to light the model for another hour. [Esc] ends.',
+  'sun.default': 'Usual light',
   'view.four': 'Four views',
   'ui.vp.activate': 'Work in this view: {view}',
 });

@@ -56,14 +56,17 @@ export function readJoinRecords(w: ModelWriter): JoinRecord[] {
 }
 
 /// The joins of each wall as it sees them, by GlobalId.
-export function readJoins(w: ModelWriter): Map<string, WallJoin[]> {
-  const found = new Map<string, WallJoin[]>();
-  for (const { a, b, kind, style, through } of readJoinRecords(w)) {
-    for (const [own, other] of [[a, b], [b, a]]) {
-      const list = found.get(own.guid) ?? [];
-      list.push({ other: other.guid, pos: own.pos, otherPos: other.pos, kind, style, through });
-      found.set(own.guid, list);
+export function readJoins(w: ModelWriter): ReadonlyMap<string, WallJoin[]> {
+  return w.index.derive('joins of walls', [RELATION], () => {
+    const found = new Map<string, WallJoin[]>();
+    for (const { a, b, kind, style, through } of readJoinRecords(w)) {
+      for (const [own, other] of [[a, b], [b, a]]) {
+        const list = found.get(own.guid);
+        const join = { other: other.guid, pos: own.pos, otherPos: other.pos, kind, style, through };
+        if (list) list.push(join);
+        else found.set(own.guid, [join]);
+      }
     }
-  }
-  return found;
+    return found;
+  });
 }

@@ -6,7 +6,7 @@ import { readJoins } from './join-records';
 import { syncJoins } from './joins';
 import { wallOutlines, type Outline } from './outlines';
 import { hasShape } from './shape';
-import type { Wall, WallOpening } from './wall';
+import type { Wall } from './wall';
 import { bodyFits, writeBody } from './wall-body';
 import { readWalls } from './wall-model';
 
@@ -18,14 +18,6 @@ export interface WallShapeHooks {
   regenCurtains?: (w: ModelWriter) => number;
 }
 export const wallShapeHooks: WallShapeHooks = {};
-
-/// What holes in walls need after their walls changed. The feature that makes them fills it.
-export interface WallOpeningHooks {
-  openings?: (w: ModelWriter, walls: readonly Wall[]) => WallOpening[];
-  afterMove?: (w: ModelWriter, before: readonly Wall[], after: readonly Wall[], changed: readonly string[]) => void;
-  followThickness?: (w: ModelWriter, walls: readonly Wall[]) => void;
-}
-export const wallOpeningHooks: WallOpeningHooks = {};
 
 /// The outlines of a storey's walls. Walls of other programs keep their bodies, so the own ones give way.
 const bodyOutlines = (walls: readonly Wall[]): Map<string, Outline> =>
@@ -49,7 +41,6 @@ export function regenWalls(w: ModelWriter, storey: number, guids?: Iterable<stri
       count++;
     }
   }
-  wallOpeningHooks.followThickness?.(w, walls);
   return { walls: count };
 }
 

@@ -9,6 +9,8 @@ import { elementsOf, predefinedType } from '../building/elements';
 import { readLevels, type Level } from '../building/levels';
 import { ownSet, type OwnSet } from '../building/own-sets';
 import { pinGuard } from '../model/pins';
+import type { IfcFile } from '../ifc/model';
+import { referencesOf } from '../write/line-index';
 import type { Row } from '../write/line-writer';
 import type { ModelWriter } from '../write/writer';
 import { foreignPlan } from './foreign-walls';
@@ -56,40 +58,91 @@ export function readWalls(w: ModelWriter, storey: number | null = null): Wall[] 
   const levels = readLevels(w);
   const storeys = w.storeyOf();
   const joins = readJoins(w);
+  const lines = typesOfElements(w);
   const types = new Map<number, TypeLine>();
   const typeOf = (id: number): TypeLine | null => {
-    const line = w.typeOf(id);
-    if (line === null) return null;
+    const line = lines.get(id);
+    if (line === undefined) return null;
     let known = types.get(line);
     if (!known) types.set(line, (known = readTypeLine(w, line)));
     return known;
   };
-  const ids = WALL_CLASSES.flatMap((name) => elementsOf(w, name, storey));
-  return ids
-    .sort((a, b) => a - b)
-    .flatMap((id): Wall[] => {
-      const at = storeys.get(id);
-      const level = levels.find((each) => each.id === at);
-      const lp = w.read.r(id, 'ObjectPlacement');
-      if (!level || lp === undefined) return [];
-      const set = ownSet(w, id, WALL_PSET);
-      const wall = set ? ownWall(w, id, level, lp, set, typeOf(id)) : foreignWall(w, id, level, lp, typeOf(id));
-      if (!wall) return [];
-      wall.height = set || !wall.height ? wallHeight(wall, levels, level) : wall.height;
-      const own = joins.get(wall.guid);
-      if (own) wall.joins = own;
-      return [wall];
-    });
+  const found: Wall[] = [];
+  for (const id of WALL_CLASSES.flatMap((name) => elementsOf(w, name, storey)).sort((a, b) => a - b)) {
+    const at = storeys.get(id);
+    const level = levels.find((each) => each.id === at);
+    const kept = level && readWall(w, id, level.id, typeOf(id));
+    if (!kept) continue;
+    const wall = { ...kept };
+    if (!wall.height) wall.height = wallHeight(wall, levels, level);
+    const own = joins.get(wall.guid);
+    if (own) wall.joins = own;
+    found.push(wall);
+  }
+  return found;
 }
+
+/// A wall as it was last read, with the lines that it was read from. Most walls are the same from one edit to the
+/// next, and reading thousands of them again would take longer than the edit.
+interface Kept {
+  wall: Wall | null;
+  storey: number;
+  type: string;
+  lines: number[];
+  states: unknown[];
+}
+const kept = new WeakMap<IfcFile, Map<number, Kept>>();
+
+function readWall(w: ModelWriter, id: number, storey: number, type: TypeLine | null): Wall | null {
+  const { file } = w;
+  let known = kept.get(file);
+  if (!known) kept.set(file, (known = new Map()));
+  const stateOf = (line: number) => file.edits.get(line) ?? file.gone.has(line);
+  const typeKey = type ? `${type.id} ${type.key} ${type.name} ${type.thickness} ${type.recipe}` : '';
+  const old = known.get(id);
+  if (old && old.storey === storey && old.type === typeKey && old.lines.every((line, i) => stateOf(line) === old.states[i])) return old.wall;
+
+  const lp = w.read.r(id, 'ObjectPlacement');
+  const def = w.defs(id).findLast((each) => w.read.str(w.read.a(each.def, 'Name')) === WALL_PSET)?.def;
+  const set = def === undefined ? null : ownSet(w, id, WALL_PSET);
+  const wall = lp === undefined ? null : set ? ownWall(w, id, storey, lp, set, type) : foreignWall(w, id, storey, lp, type);
+  const roots = [id, lp, def, set ? undefined : w.read.r(id, 'Representation'), set ? undefined : w.materialRel(id)?.rel];
+  const lines = under(w, roots.filter((line) => line !== undefined), set ? 2 : 4);
+  known.set(id, { wall, storey, type: typeKey, lines, states: lines.map(stateOf) });
+  return wall;
+}
+
+/// Lines with what they lead to, so many levels down.
+function under(w: ModelWriter, roots: readonly number[], levels: number): number[] {
+  const found = new Set(roots);
+  let open = [...roots];
+  for (let level = 0; level < levels; level++) {
+    const next = open.flatMap((id) => referencesOf(w.file.params(id) ?? [])).filter((id) => !found.has(id));
+    for (const id of next) found.add(id);
+    open = next;
+  }
+  return [...found];
+}
+
+/// The IFC type of each element that has one. Asking element by element would walk through long lists each time.
+export const typesOfElements = (w: ModelWriter): ReadonlyMap<number, number> =>
+  w.index.derive('types of elements', ['IFCRELDEFINESBYTYPE'], () => {
+    const found = new Map<number, number>();
+    for (const relation of w.index.ofType('IFCRELDEFINESBYTYPE')) {
+      const type = w.read.r(relation, 'RelatingType');
+      if (type !== undefined) for (const id of w.read.refs(w.read.a(relation, 'RelatedObjects'))) found.set(id, type);
+    }
+    return found;
+  });
 
 /// What every wall has, whoever made it.
-function basics(w: ModelWriter, id: number, level: Level, lp: number, type: TypeLine | null) {
+function basics(w: ModelWriter, id: number, storey: number, lp: number, type: TypeLine | null) {
   const text = (name: string) => w.read.str(w.read.a(id, name)) ?? '';
-  return { id, guid: text('GlobalId'), storey: level.id, name: text('Name'), mark: text('Tag'), typeKey: type?.key ?? '', typeName: type?.name ?? '', lp };
+  return { id, guid: text('GlobalId'), storey, name: text('Name'), mark: text('Tag'), typeKey: type?.key ?? '', typeName: type?.name ?? '', lp };
 }
 
-function ownWall(w: ModelWriter, id: number, level: Level, lp: number, set: OwnSet, type: TypeLine | null): Wall {
-  const place = placeOf(w, level.id, lp);
+function ownWall(w: ModelWriter, id: number, storey: number, lp: number, set: OwnSet, type: TypeLine | null): Wall {
+  const place = placeOf(w, storey, lp);
   const len = set.length('Length', 0);
   const bulge = set.number('Bulge', 0);
   const half = 2 * Math.atan(bulge); // half the arc's angle
@@ -101,7 +154,7 @@ function ownWall(w: ModelWriter, id: number, level: Level, lp: number, set: OwnS
   const off = { a: set.yes('FreeStart'), b: set.yes('FreeEnd') };
   const shape = readShape(set);
   return {
-    ...basics(w, id, level, lp, type),
+    ...basics(w, id, storey, lp, type),
     a: place.at,
     b: along(place.at, direction(place.angle), chord),
     bulge,
@@ -122,20 +175,21 @@ function ownWall(w: ModelWriter, id: number, level: Level, lp: number, set: OwnS
 }
 
 /// The profile row holds the lines alone, in millimetres whatever the file's unit.
-function readShape(set: OwnSet): WallShape {
+function readShape(set: OwnSet): WallShape | null {
+  if (!['Profile', 'Slant', 'AttachTop', 'AttachBase'].some((name) => set.has(name))) return null;
   const part = (name: string) => set.text(name) || 'null';
   const attached = { attachTop: set.text('AttachTop'), attachBase: set.text('AttachBase') };
   return { ...parseShape(`{"profile":${part('Profile')},"slant":${part('Slant')}}`), ...attached };
 }
 
-function foreignWall(w: ModelWriter, id: number, level: Level, lp: number, type: TypeLine | null): Wall | null {
+function foreignWall(w: ModelWriter, id: number, storey: number, lp: number, type: TypeLine | null): Wall | null {
   const plan = foreignPlan(w, id);
   if (!plan || !(plan.t > 0)) return null;
-  const { at, angle, z } = placeOf(w, level.id, lp);
+  const { at, angle, z } = placeOf(w, storey, lp);
   const place = ([x, y]: Point): Point => along(along(at, direction(angle), x), direction(angle + Math.PI / 2), y);
   const [a, b] = [place(plan.a), place(plan.b)];
   return {
-    ...basics(w, id, level, lp, type),
+    ...basics(w, id, storey, lp, type),
     a,
     b,
     bulge: plan.bulge,
@@ -191,11 +245,10 @@ export function addWall(w: ModelWriter, spec: WallSpec): { id: number; guid: str
   if (!(arcLength(a, b, bulge) >= 1)) refuse('walls.err.small');
   const type = wallTypeLine(w, spec.typeKey);
   const guid = w.gid(spec.guid);
-  const angle = (angleOf(sub(b, a)) * 180) / Math.PI;
   const id = w.makeNamed('IFCWALL', {
     GlobalId: guid,
     OwnerHistory: w.ownerHistory(),
-    ObjectPlacement: w.H(w.placeAt(w.read.r(storey, 'ObjectPlacement') ?? null, a[0], a[1], baseOffset, angle)),
+    ObjectPlacement: w.H(w.placeAt(w.read.r(storey, 'ObjectPlacement') ?? null, a[0], a[1], baseOffset, turnOf(a, b))),
     PredefinedType: predefinedType(w, 'IFCWALL', 'STANDARD'),
   });
   w.noteGuid(guid, id);
@@ -263,33 +316,34 @@ export function writeSettings(w: ModelWriter, wall: Wall, values: WallSettings):
 export function setGeom(w: ModelWriter, wall: Wall, a: Point, b: Point, bulge = wall.bulge, lifted = false): void {
   pinGuard(w, wall.id);
   if (!(arcLength(a, b, bulge) >= 1)) refuse('walls.err.small');
-  takeOver(w, wall);
-  if (lifted || distance(a, wall.a) > 1e-4 || distance(b, wall.b) > 1e-4) {
-    w.movePlacement(wall.lp, a[0], a[1], wall.baseOffset, (angleOf(sub(b, a)) * 180) / Math.PI);
-  }
+  const lp = takeOver(w, wall);
+  if (lifted || distance(a, wall.a) > 1e-4 || distance(b, wall.b) > 1e-4) w.movePlacement(lp, a[0], a[1], wall.baseOffset, turnOf(a, b));
   writeSet(w, wall.id, { length: arcLength(a, b, bulge), bulge });
 }
 
-/// A wall of another program that is changed here becomes an own one, on a placement of its own.
-function takeOver(w: ModelWriter, wall: Wall): void {
-  if (!wall.foreign) return;
+/// The placement of a wall that is being changed. A wall of another program becomes an own one on a placement
+/// of its own; what stands in it stays where it is.
+function takeOver(w: ModelWriter, wall: Wall): number {
+  if (!wall.foreign) return wall.lp;
+  if (ownSet(w, wall.id, WALL_PSET)) return w.read.r(wall.id, 'ObjectPlacement') ?? wall.lp;
   const parent = w.read.r(wall.storey, 'ObjectPlacement') ?? null;
-  const { a, b } = wall;
-  const placement = w.placeAt(parent, a[0], a[1], wall.baseOffset, (angleOf(sub(b, a)) * 180) / Math.PI);
-  // what stands in the wall stays where it is
+  const placement = w.placeAt(parent, wall.a[0], wall.a[1], wall.baseOffset, turnOf(wall.a, wall.b));
   for (const opening of w.hostIndex().voids.get(wall.id) ?? []) {
     const lp = w.read.r(opening, 'ObjectPlacement');
     if (lp === undefined || w.read.r(lp, 'PlacementRelTo') !== wall.lp) continue;
     const m = w.relMatrix(placement, lp);
-    const line = w.touch(lp);
-    w.write({ ...line, PlacementRelTo: w.H(placement), RelativePlacement: w.H(w.axis3(m[12], m[13], m[14], (Math.atan2(m[1], m[0]) * 180) / Math.PI)) });
+    const place = w.axis3(m[12], m[13], m[14], (Math.atan2(m[1], m[0]) * 180) / Math.PI);
+    w.write({ ...w.touch(lp), PlacementRelTo: w.H(placement), RelativePlacement: w.H(place) });
   }
   w.write({ ...w.touch(wall.id), ObjectPlacement: w.H(placement) });
-  wall.lp = placement;
-  delete wall.foreign;
+  const length = (mm: number) => w.round(w.u(mm));
   w.upsertPset(wall.id, WALL_PSET, [
-    ['Length', 'IFCPOSITIVELENGTHMEASURE', w.round(w.u(wall.len))],
-    ['Thickness', 'IFCPOSITIVELENGTHMEASURE', w.round(w.u(wall.t))],
-    ['FixedHeight', 'IFCLENGTHMEASURE', w.round(w.u(wall.height))],
+    ['Length', 'IFCPOSITIVELENGTHMEASURE', length(wall.len)],
+    ['Bulge', 'IFCREAL', wall.bulge || null],
+    ['Thickness', 'IFCPOSITIVELENGTHMEASURE', length(wall.t)],
+    ['FixedHeight', 'IFCLENGTHMEASURE', length(wall.height)],
   ]);
+  return placement;
 }
+
+const turnOf = (a: Point, b: Point): number => (angleOf(sub(b, a)) * 180) / Math.PI;

@@ -196,6 +196,7 @@ export interface Opening {
   sizeName: string;
   library: LibraryRecord | null;
   head?: Head;
+  foreign?: true; // made by another program and never changed here
 }
 
 /// A recess in one face of a wall.

@@ -2,41 +2,40 @@
 /// the browser lets a page keep a folder.
 
 import { busy } from '../../../shell/busy/busy';
-import type { Commands } from '../../../shell/commands/commands';
 import { say } from '../../../shell/dialogs/message';
 import type { Host } from '../../../shell/files/host';
 import { icon } from '../../../shell/icons/icon';
 import { h } from '../../../shell/look/h';
 import { t } from '../../../shell/texts/i18n';
 import { dropEntries, type FolderListing, fromDesktop, fromDropEntries, fromHandle } from './listing';
+import { wordsOf } from '../words-of';
 import { forgetFolder, recentFolders, rememberFolder, reopenFolder } from './recent-folders';
 
-export function installFolders(host: Host, commands: Commands, start: HTMLElement): void {
-  const show = async (name: string, read: () => Promise<FolderListing | null>) => {
-    try {
-      const listing = await busy({ title: t('folder.reading', { name }), sound: false }, read);
-      if (!listing) return say(t('folder.recent.denied', { name }), 'bad');
-      await rememberFolder(listing.handle);
-      void draw();
-      const { chooseFromFolder } = await import('./folder-ui');
-      const file = await chooseFromFolder(listing);
-      if (file) await host.deliver([file]);
-    } catch (error) {
-      say(error instanceof Error ? error.message : String(error), 'bad');
-    }
-  };
-  if (host.desktop?.openFolderDialog || host.win?.showDirectoryPicker) {
-    commands.add({
-      id: 'file.folder',
-      label: 'file.folder',
-      icon: 'folders',
-      run: async () => {
-        const folder = await host.pickFolder(false, 'halvyn-project');
-        if (folder) await show(folder.name, () => (folder.handle ? fromHandle(folder.handle) : fromDesktop(folder, host.desktop!)));
-      },
-    });
-  }
+/// Called after a folder was opened.
+const listeners = new Set<() => void>();
 
+/// Lets the person choose a folder, and a model in it.
+export async function openFolder(host: Host): Promise<void> {
+  const folder = await host.pickFolder(false, 'halvyn-project');
+  if (folder) await show(host, folder.name, () => (folder.handle ? fromHandle(folder.handle) : fromDesktop(folder, host.desktop!)));
+}
+
+async function show(host: Host, name: string, read: () => Promise<FolderListing | null>): Promise<void> {
+  try {
+    const listing = await busy({ title: t('folder.reading', { name }), sound: false }, read);
+    if (!listing) return say(t('folder.recent.denied', { name }), 'bad');
+    await rememberFolder(listing.handle);
+    for (const listener of listeners) listener();
+    const { chooseFromFolder } = await import('./folder-ui');
+    const file = await chooseFromFolder(listing);
+    if (file) await host.deliver([file]);
+  } catch (error) {
+    say(wordsOf(error), 'bad');
+  }
+}
+
+/// Takes dropped folders, and lists the remembered ones on the start screen.
+export function installFolders(host: Host, start: HTMLElement): void {
   // a dropped folder is no file, so it is taken before the files are
   addEventListener(
     'drop',
@@ -47,7 +46,7 @@ export function installFolders(host: Host, commands: Commands, start: HTMLElemen
       event.preventDefault();
       event.stopImmediatePropagation();
       dispatchEvent(new DragEvent('dragleave'));
-      void show(folder.name, async () => {
+      void show(host, folder.name, async () => {
         const handle = (await Promise.all(handles)).find((each) => each?.kind === 'directory');
         return handle ? fromHandle(handle as FileSystemDirectoryHandle) : fromDropEntries(entries);
       });
@@ -70,12 +69,13 @@ export function installFolders(host: Host, commands: Commands, start: HTMLElemen
           return h(
             'li',
             null,
-            h('button', { type: 'button', class: 'item', 'aria-label': t('folder.recent.reopen', { name: entry.name }), onclick: () => void show(entry.name, () => reopenFolder(entry, fromHandle)) }, icon('folder'), h('span', null, entry.name)),
+            h('button', { type: 'button', class: 'item', 'aria-label': t('folder.recent.reopen', { name: entry.name }), onclick: () => void show(host, entry.name, () => reopenFolder(entry, fromHandle)) }, icon('folder'), h('span', null, entry.name)),
             h('button', { type: 'button', class: 'icon-button small', 'aria-label': forget, 'data-tip': forget, onclick: () => void forgetFolder(at).then(draw) }, icon('x', 'small')),
           );
         }),
       ),
     );
   };
+  listeners.add(() => void draw());
   void draw();
 }

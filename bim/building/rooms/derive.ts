@@ -4,6 +4,7 @@
 import { loopAt, type PlanLoop } from '../../../base/loops';
 import { inPolygon, type Point } from '../../../base/plane';
 import { refuse } from '../../../base/refusal';
+import { readWalls } from '../../walls/wall-model';
 import type { ModelWriter } from '../../write/writer';
 import { changeCeiling, followCeiling, readCeilings, type Ceiling, type CeilingChanges } from '../ceilings/ceilings';
 import { bodyOutline } from '../elements';
@@ -18,7 +19,6 @@ import { nameSpace } from './space-line';
 import { addSpace, openSpace, readRooms, roomContext, spaceFacts, writeSpace, type LevelPair, type Room, type RoomContext } from './spaces';
 import { storeyLoops } from './storey-loops';
 import { readTags, targetsOf, writeTag } from './tags';
-import { readWalls } from './walls-here';
 
 export interface DerivedElements {
   spaces: Room[];

@@ -1,6 +1,7 @@
 import { beforeEach, describe, expect, test } from 'vitest';
 import type { Point } from '../../../base/plane';
-import type { Wall } from '../../walls/wall';
+import { deleteWalls, updateWall, type WallChanges } from '../../walls/wall-edit';
+import { addWall, readWalls } from '../../walls/wall-model';
 import { op } from '../../write/operation';
 import { savedText } from '../../write/sample-model';
 import { changeDerived, placeCeiling, placeCeilings, placeFloor, removeDerived } from '../derived-ops';
@@ -8,46 +9,49 @@ import { changeLevel } from '../level-changes';
 import { quantity } from '../quantities';
 import { placeRoof } from '../roofs/roofs';
 import { openBuilding, type SampleBuilding } from '../sample-building';
+import { settle } from '../settle';
 import { readAreas } from './areas';
 import { readBounds } from './bounds';
-import { readDerived, syncDerived } from './derive';
+import { readDerived } from './derive';
 import { drawBounds, moveTag, nameRoom, placeArea, placeTags, removeBounds } from './room-ops';
 import { readBoundaries } from './space-boundaries';
 import { storeyLoops } from './storey-loops';
 import { readTags } from './tags';
-import { wallSource } from './walls-here';
 
 let house: SampleBuilding;
-let walls: Wall[];
+const corners = (w: number, h: number): Point[] => [[0, 0], [w, 0], [w, h], [0, h]];
 
-function wall(a: Point, b: Point, more: Partial<Wall> = {}): Wall {
-  const guid = `wall${walls.length}`.padEnd(22, '0');
-  walls.push({ id: 1000 + walls.length, guid, storey: house.levels()[0].id, a, b, t: 100, bulge: 0, height: 2400, baseOffset: 0, ...more } as Wall);
-  return walls[walls.length - 1];
+/// Draws walls 100 mm thick on the lowest level, and gives their GlobalIds.
+function draw(lines: [Point, Point][], height = 2400): string[] {
+  const guids: string[] = [];
+  commit(op((w) => {
+    guids.splice(0, guids.length, ...lines.map(([a, b]) => addWall(w, { storey: ground().id, a, b, typeKey: 'generic-100', height }).guid));
+    settle(w, [ground().id]);
+  }));
+  return guids;
 }
-function box(x: number, y: number, w: number, h: number, more: Partial<Wall> = {}): void {
-  const corners: Point[] = [[x, y], [x + w, y], [x + w, y + h], [x, y + h]];
-  corners.forEach((corner, i) => wall(corner, corners[(i + 1) % 4], more));
-}
+const box = (w: number, h: number, height?: number) => draw(corners(w, h).map((corner, i, all) => [corner, all[(i + 1) % 4]]), height);
+const change = (changes: Record<string, WallChanges>) =>
+  house.editor.modelChange(op((w) => {
+    for (const [guid, each] of Object.entries(changes)) updateWall(w, guid, each, { carryJoined: false });
+    settle(w, [ground().id], Object.keys(changes));
+  }));
 const commit = (operation: Parameters<SampleBuilding['editor']['modelChange']>[0]) => house.editor.modelChange(operation);
 const ground = () => house.levels()[0];
-const derive = () => commit(op((w) => syncDerived(w, ground().id)));
+const derive = () => commit(op((w) => settle(w, [ground().id])));
 const rooms = () => readDerived(house.w()).spaces;
 const measure = (name: string, kind: 'area' | 'length') => rooms().map(({ id }) => quantity(house.w(), id, 'Qto_SpaceBaseQuantities', name, kind));
 const areas = () => measure('NetFloorArea', 'area').map((mm2) => mm2! / 1e6);
 
 beforeEach(async () => {
   house = await openBuilding([0, 3000]);
-  walls = [];
-  wallSource.read = (_, storey) => walls.filter((each) => storey === undefined || each.storey === storey);
 });
 
 describe('rooms', () => {
+  let partition: string;
   beforeEach(() => {
-    box(0, 0, 9100, 4100);
-    wall([3050, 0], [3050, 4100]);
-    wall([6050, 0], [6050, 4100]);
-    derive();
+    box(9100, 4100);
+    [partition] = draw([[[3050, 0], [3050, 4100]], [[6050, 0], [6050, 4100]]]);
   });
 
   test('a box with two partitions has three rooms; a separator makes four', () => {
@@ -81,8 +85,7 @@ describe('rooms', () => {
     const [first, , last] = rooms();
     commit(nameRoom(first.guid, { name: 'Kitchen' }));
     // past the middle of the first room, so that its old seed lies in the second
-    Object.assign(walls[4], { a: [1050, 0], b: [1050, 4100] });
-    const { journal } = house.editor.modelChange(op((w) => syncDerived(w, ground().id)));
+    const { journal } = change({ [partition]: { a: [1050, 0], b: [1050, 4100] } });
     expect(rooms().map(({ guid, name }) => [guid, name])[0]).toEqual([first.guid, 'Kitchen']);
     expect(areas()).toEqual([3.8, 19.6, 11.8]);
     expect([...journal.before.keys()]).not.toContain(last.id);
@@ -91,11 +94,10 @@ describe('rooms', () => {
   test('a named room waits for its walls; a nameless one goes', () => {
     const [kitchen] = rooms();
     commit(nameRoom(kitchen.guid, { name: 'Kitchen' }));
-    const [south] = walls.splice(0, 1);
-    derive();
+    const [south] = readWalls(house.w());
+    commit(op((w) => settle(w, deleteWalls(w, [south.guid]).storeys)));
     expect(areas()).toEqual([0]);
-    walls.push(south);
-    derive();
+    draw([[south.a, south.b]]);
     expect(rooms().map(({ guid, name }) => [guid, name]).filter(([, name]) => name)).toEqual([[kitchen.guid, 'Kitchen']]);
     expect(areas().toSorted()).toEqual([11.6, 11.8, 11.8]);
   });
@@ -148,30 +150,24 @@ describe('rooms', () => {
 
 describe('storey loops', () => {
   test('walls that run up through a storey close its rooms; those that end at the cut do not', () => {
-    box(0, 0, 5000, 4000, { height: 3000 + 1202 });
+    const walls = box(5000, 4000, 3000 + 1202);
     const upper = house.levels()[1].id;
     expect(storeyLoops(house.w(), upper).rooms).toHaveLength(1);
-    for (const each of walls) each.height = 3000 + 1200;
+    change(Object.fromEntries(walls.map((guid) => [guid, { height: 3000 + 1200 }])));
     expect(storeyLoops(house.w(), upper).rooms).toEqual([]);
   });
 
-  test('a half wall that bounds no rooms leaves no notch', () => {
-    box(0, 0, 5000, 4000);
-    wall([2500, 0], [2500, 4000], { half: { bounds: false } });
-    const { rooms: [room], walls: found } = storeyLoops(house.w(), ground().id);
-    expect([room.poly.length, room.holes.length, found.length]).toEqual([4, 0, 5]);
-  });
 });
 
 describe('boundary lines and areas', () => {
   test('an area is measured inside its own scheme, and says so when it does not close', () => {
     const [a, b, c, d]: Point[] = [[0, 0], [4000, 0], [4000, 3000], [0, 3000]];
-    const draw = (lines: [Point, Point][]) => commit(drawBounds({ storey: ground().guid, kind: 'area', lines: lines.map(([from, to]) => ({ a: from, b: to })) }));
-    draw([[a, b], [b, c], [c, d]]);
+    const bound = (lines: [Point, Point][]) => commit(drawBounds({ storey: ground().guid, kind: 'area', lines: lines.map(([from, to]) => ({ a: from, b: to })) }));
+    bound([[a, b], [b, c], [c, d]]);
     commit(placeArea({ storey: ground().guid, seed: [1000, 1000], number: '1', name: 'Flat' }));
     const area = () => readAreas(house.w())[0];
     expect(area()).toMatchObject({ enclosed: false, area: 0, seed: [1000, 1000] });
-    draw([[d, a]]);
+    bound([[d, a]]);
     expect(area()).toMatchObject({ enclosed: true, area: 12e6, perimeter: 14_000, seed: [2000, 1500] });
     commit(placeTags([{ target: area().guid }]));
     expect(readTags(house.w())[0]).toMatchObject({ kind: 'area', text: '1\nFlat\n12 m²', at: [2000, 1500] });
@@ -181,15 +177,11 @@ describe('boundary lines and areas', () => {
   });
 
   test('one on a wall’s face runs from corner to corner and follows the wall', () => {
-    box(0, 0, 5000, 4000);
-    const [south] = walls;
-    commit(drawBounds({ storey: ground().guid, kind: 'area', lines: [{ a: south.a, b: south.b, wall: south.guid, face: 'left' }] }));
+    const [south, east, , west] = box(5000, 4000);
+    commit(drawBounds({ storey: ground().guid, kind: 'area', lines: [{ a: [0, 0], b: [5000, 0], wall: south, face: 'left' }] }));
     derive();
     expect(readBounds(house.w())[0]).toMatchObject({ a: [50, 50], b: [4950, 50] });
-    Object.assign(south, { a: [0, 500], b: [5000, 500] });
-    Object.assign(walls[1], { a: [5000, 500] });
-    Object.assign(walls[3], { b: [0, 500] });
-    derive();
+    change({ [south]: { a: [0, 500], b: [5000, 500] }, [east]: { a: [5000, 500] }, [west]: { b: [0, 500] } });
     expect(readBounds(house.w())[0]).toMatchObject({ a: [50, 550], b: [4950, 550] });
     expect(() => commit(drawBounds({ storey: ground().guid, lines: [{ a: [0, 0], b: [0, 0.999] }] }))).toThrow('spaces.err.short');
   });

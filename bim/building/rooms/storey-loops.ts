@@ -3,12 +3,13 @@
 
 import { planLoops, type PlanLoop, type PlanLoops } from '../../../base/loops';
 import type { Polygon } from '../../../base/plane';
+import { buildingOutlines, closesRooms } from '../../walls/enclosing';
 import { outlinesOf, type Outline } from '../../walls/outlines';
 import type { Wall } from '../../walls/wall';
+import { readWalls, wallsThrough } from '../../walls/wall-model';
 import type { ModelWriter } from '../../write/writer';
 import { readLevels, type Level } from '../levels';
 import { readBounds } from './bounds';
-import { buildingOutlines, readWalls, wallsThrough } from './walls-here';
 
 export interface StoreyLoops extends PlanLoops {
   /// The outlines round all walls that close rooms; `outlines` are those of the buildings.
@@ -26,7 +27,8 @@ export function storeyLoops(w: ModelWriter, storey: number, levels: readonly Lev
   const wallPolys = outlinesOf(walls);
   const bounding = walls.filter(closesRooms);
   // joined among themselves, so that a half wall leaves no notch in the rooms beside it
-  const polygons: Polygon[] = [...(bounding.length < walls.length ? outlinesOf(bounding) : wallPolys).values()];
+  const joined = bounding.length < walls.length ? outlinesOf(bounding) : wallPolys;
+  const polygons = [...joined.values()].flatMap((outline): Polygon[] => outline.pieces ?? [outline]);
   const lines = readBounds(w, storey).filter(({ kind }) => kind === 'room');
   const { outlines: shells, ...loops } = planLoops(polygons, { lines: lines.map(({ a, b }) => [a, b] as const) });
   let outlines: PlanLoop[] | null = null;
@@ -41,9 +43,6 @@ export function storeyLoops(w: ModelWriter, storey: number, levels: readonly Lev
     },
   };
 }
-
-/// Whether a wall bounds rooms; half-height walls may be set not to.
-export const closesRooms = (wall: Wall): boolean => wall.half?.bounds !== false;
 
 /// Finds a storey's loops once for several callers.
 export function loopReader(w: ModelWriter, levels: readonly Level[] = readLevels(w)): (storey: number) => StoreyLoops {

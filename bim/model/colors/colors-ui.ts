@@ -265,8 +265,7 @@ function sameColors(a: Legend | null | undefined, b: Legend | null): boolean {
   return true;
 }
 
-export function installColors(app: HalvynContext): Dispose {
-  const panel = createColorPanel(app);
+export function installColors(app: HalvynContext, panel: ColorPanel): Dispose {
   const model = () => (app.cur() ? '' : app.t('app.why.nomodel'));
   return dispose(
     panel.dispose,

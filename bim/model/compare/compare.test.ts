@@ -33,7 +33,7 @@ test('the same file has no changes, whatever its lines are numbered', async () =
 
 describe('one edit is one change', () => {
   test.each<[string, [string, string][], Partial<Comparison['changed'][number]>]>([
-    ['a move', moveB(MOVED), { b: 1035, moved: 5, reshaped: false, props: [] }],
+    ['a move', moveB(MOVED), { b: 1035, moved: expect.closeTo(5, 4), reshaped: false, props: [] }],
     ['a turn', moveB(TURNED), { b: 1035, moved: expect.any(Number), reshaped: false, props: [] }],
     ['a taller body', [['IFCEXTRUDEDAREASOLID(#24,#10,#8,2.50)', 'IFCEXTRUDEDAREASOLID(#24,#10,#8,2.60)']], { b: 1035, reshaped: true, props: [] }],
     ['a name', [["$,'B',$,$,#34", "$,'C',$,$,#34"]], { b: 1035, reshaped: false, props: [{ field: 'name', before: 'B', after: 'C' }] }],

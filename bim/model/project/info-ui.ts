@@ -8,6 +8,7 @@ import { h } from '../../../shell/look/h';
 import { t } from '../../../shell/texts/i18n';
 import { wordsOf } from '../../app/context';
 import type { HalvynContext } from '../../app/state';
+import { nextTurn } from '../../ifc/api';
 import { ModelWriter } from '../../write/writer';
 import type { IfcEditor } from '../editor';
 import { clearValuesOp, INFO_KINDS, isCore, limitOf, LIMITS, readProjectInfo, saveInfoOp, type InfoField, type InfoGroup, type InfoKind, type ProjectInfo } from './info';
@@ -60,6 +61,7 @@ export function openProjectInfo(app: HalvynContext): Dialog {
   /// Runs a change of the model and shows what the model says then.
   const change = async (work: (editor: IfcEditor) => unknown): Promise<boolean> => {
     let problem = t('busy.wait');
+    await nextTurn(); // a field tells of its change before the focus goes on
     await app.edit((editor) => {
       try {
         work(editor);

@@ -11,6 +11,7 @@ import { rove } from '../../../shell/workspace/roving';
 import { wordsOf } from '../../app/context';
 import { lengths } from '../../app/lengths';
 import type { HalvynContext } from '../../app/state';
+import { nextTurn } from '../../ifc/api';
 import { op } from '../../write/operation';
 import { ModelWriter } from '../../write/writer';
 import { keepTyping } from './keep-typing';
@@ -56,6 +57,7 @@ export async function openMaterialLibrary(app: HalvynContext, { pick = false, ch
   };
   const commit = async (label: string, verb: string, work: (w: ModelWriter) => void) => {
     let problem = t('busy.wait');
+    await nextTurn(); // a field tells of its change before the focus goes on
     await app.edit((editor) => {
       try {
         editor.modelChange(op(work), { label, verb: t(verb) });

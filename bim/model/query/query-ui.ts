@@ -210,24 +210,19 @@ export function createQueryPanel(app: HalvynContext): QueryPanel {
   };
   const drawReports = () => {
     const list = savedReports();
+    reports.hidden = !list.length;
     reports.replaceChildren(
       h('h3', null, t('query.reports')),
-      ...(list.length
-        ? list.map(({ name: label, text }) =>
-            h(
-              'div',
-              { class: `item${sameName(label, fresh) ? ' fresh' : ''}`, 'aria-current': sameName(label, current) },
-              h('button', { type: 'button', class: 'grow', 'data-tip': text, onclick: () => void openReport(label, text) }, label),
-              button('query.report.remove', removeIcon, () => void removeReport(label)),
-            ),
-          )
-        : [h('p', { class: 'muted' }, t('query.reports.none'))]),
+      ...list.map(({ name: label, text }) => {
+        const gone = t('query.report.remove', { name: label });
+        return h(
+          'div',
+          { class: `item${sameName(label, fresh) ? ' fresh' : ''}`, 'aria-current': sameName(label, current) },
+          h('button', { type: 'button', class: 'grow', 'data-tip': text, onclick: () => void openReport(label, text) }, label),
+          h('button', { type: 'button', class: 'icon-button small', 'aria-label': gone, 'data-tip': gone, onclick: () => void removeReport(label) }, icon(removeIcon, 'small')),
+        );
+      }),
     );
-    for (const [at, { name: label }] of list.entries()) {
-      const remove = reports.querySelectorAll('.item > .icon-button')[at] as HTMLElement;
-      remove.setAttribute('aria-label', t('query.report.remove', { name: label }));
-      remove.dataset.tip = t('query.report.remove', { name: label });
-    }
   };
   const openReport = (label: string, text: string) => {
     current = label;

@@ -22,8 +22,7 @@ export default texts({
   'query.csv.done': '{name} is saved.',
 
   'query.reports': 'Saved',
-  'query.reports.none': 'Saved queries stay with the project.',
-  'query.report.save': 'Save query',
+  'query.report.save': 'Save query in the project',
   'query.report.name': 'Name of the query',
   'query.report.saved': '{name} is saved in the project.',
   'query.report.many': 'A project keeps up to {n} queries.',

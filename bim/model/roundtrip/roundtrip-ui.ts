@@ -6,6 +6,7 @@ import { busy } from '../../../shell/busy/busy';
 import { openDialog } from '../../../shell/dialogs/dialog';
 import { icon } from '../../../shell/icons/icon';
 import { h } from '../../../shell/look/h';
+import { formatLocale } from '../../../shell/texts/i18n';
 import type { HalvynContext, ModelEntry, PropertyRow } from '../../app/state';
 import { choicesFor, convertForSave, LABEL_KEY } from '../../ifc/forms/convert';
 import { IfcModel } from '../ifc-model';
@@ -51,6 +52,7 @@ async function openRoundTrip(app: HalvynContext): Promise<void> {
   let report: RoundTripReport | null = null;
   const fieldOf = (row: RoundTripRow) => shownField({ id: row.field, label: row.label ?? row.field, group: row.group || undefined });
 
+  const number = (value: number) => new Intl.NumberFormat(formatLocale()).format(value);
   const show = () => {
     if (!report) return result.replaceChildren();
     const sum = (of: (row: RoundTripRow) => number) => report!.props.reduce((total, row) => total + of(row), 0);
@@ -61,7 +63,7 @@ async function openRoundTrip(app: HalvynContext): Promise<void> {
       h('tr', null, h('td', null, row.group || t('color.group.element')), h('td', null, fieldOf(row)), COUNTS.map((each) => h('td', { class: 'number' }, String(row[each] || '')))),
     );
     result.replaceChildren(
-      h('div', { class: n ? 'notice warn' : 'notice good' }, icon(n ? 'alert-triangle' : 'circle-check'), h('div', null, n ? t('trip.different', { n, all: sum((row) => row.before) }) : t('trip.same', { n: sum((row) => row.before) }))),
+      h('div', { class: n ? 'notice warn' : 'notice good' }, icon(n ? 'alert-triangle' : 'circle-check'), h('div', null, n ? t('trip.different', { n, all: number(sum((row) => row.before)) }) : t('trip.same', { n: number(sum((row) => row.before)) }))),
       ...(touched.length ? [h('table', { class: 'table' }, h('thead', null, head), h('tbody', null, body))] : []),
     );
   };
@@ -73,7 +75,7 @@ async function openRoundTrip(app: HalvynContext): Promise<void> {
   };
   await openDialog({
     title: t('trip.open'),
-    content: [h('p', { class: 'muted' }, t('trip.open.tip')), h('label', { class: 'field row' }, h('span', null, t('trip.schema')), schema), result],
+    content: h('div', { class: 'stack trip' }, h('p', { class: 'muted' }, t('trip.open.tip')), h('label', { class: 'field row' }, h('span', null, t('trip.schema')), schema), result),
     buttons: [
       { id: 'download', label: t('trip.download'), kind: 'plain' },
       { id: 'run', label: t('trip.run') },
@@ -81,9 +83,11 @@ async function openRoundTrip(app: HalvynContext): Promise<void> {
     size: 'wide',
     async accept(button) {
       await app.guard(async () => {
-        if (button === 'run') report = await busy({ title: t('trip.running') }, () => tripOf(app, entry, schema.value));
-        if (button === 'run') show();
-        else await download();
+        if (button === 'run' || !report) {
+          report = await busy({ title: t('trip.running') }, () => tripOf(app, entry, schema.value));
+          show();
+        }
+        if (button === 'download') await download();
       });
       return false;
     },

@@ -62,8 +62,7 @@ export class Painter {
     if (!scene) return;
 
     this.toPlan(ctx, frame, dpr);
-    ctx.lineJoin = 'miter';
-    ctx.miterLimit = 4;
+    ctx.lineJoin = 'round'; // walls meet in sharp tips, from which mitred lines would stick out
     ctx.lineCap = 'butt';
     const { layers, origin } = this;
     const view = frame.shown();

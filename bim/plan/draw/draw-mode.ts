@@ -2,33 +2,37 @@
 /// writes their changes, each as one undo step. What tools may rely on stands in `kit.ts`.
 
 import { dispose, type Dispose } from '../../../base/dispose';
-import { boxOf, type Box, type Point } from '../../../base/plane';
+import { boxOf, distance, type Box, type Point } from '../../../base/plane';
 import { onUnitsChange } from '../../../shell/units/preferences';
 import { say } from '../../../shell/dialogs/message';
-import { wordsOf } from '../../app/context';
+import { wordsOf } from '../../app/words-of';
 import type { HalvynContext, ModelEntry, Tool } from '../../app/state';
 import type { Touched } from '../../app/touched';
 import { levelAbove, readLevels, type Level } from '../../building/levels';
-import type { StoreyLoops } from '../../building/rooms/storey-loops';
+import { followed } from '../../building/rederive';
 import { nextTurn } from '../../ifc/api';
 import type { EditorChange, IfcEditor } from '../../model/editor';
+import type { Wall } from '../../walls/wall';
 import { mergeJournals, type Journal } from '../../write/journal';
-import type { OpResult } from '../../write/operation';
+import type { Operation, OpResult } from '../../write/operation';
 import { PlanView } from '../canvas/plan-view';
 import { emptyScene, type PlanScene } from '../scene/scene';
+import { openingPicture } from '../scene/opening-pictures';
 import { StoreyPlans } from '../scene/storey-plans';
 import { WallPictures } from '../scene/wall-pictures';
 import { defaultRange, type ViewRange } from '../scene/view-range';
 import { gatherSchedules } from '../schedules/schedules';
+import { loopsOf } from '../snapshot/loops';
 import { liveSnapshot } from '../snapshot/snapshot';
 import { WallRecords } from '../snapshot/wall-records';
-import { snapPoint, SnapIndex, type SnapContext, type SnapResult } from '../snap/snap';
+import { snapPoint, SnapIndex, snapWalls, type SnapContext, type SnapResult } from '../snap/snap';
 import { Tracker } from '../snap/tracker';
 import { getDisplayUnits, isMetric } from '../units/lengths';
 import { keepTracking, listAids, readAids, trackingKept } from './aids';
-import type { CommitMeta, DrawExtension, DrawKit, DrawState, ModelUi, PickedRecord, ToolFace } from './kit';
+import type { CommitMeta, DrawExtension, DrawKit, DrawState, ModelUi, ToolFace } from './kit';
 import { drawOverlayRecord, emptyOverlay } from './overlay';
 import { followPointer } from './pointer';
+import { deletePicked, pickedRecord } from './picking';
 import { createPlanStatus } from './status-ui';
 
 const REACH = 9; // px that the pointer is caught from
@@ -51,6 +55,8 @@ export function createDrawMode(app: HalvynContext): DrawMode {
   let entry: ModelEntry | null = null;
   let plans: StoreyPlans | null = null;
   let records: WallRecords | null = null;
+  let growing = false; // the model began empty, and the 3D view keeps it in sight until the person turns it
+  let known = true; // the records have all walls, or are being read
   const pictures = new Map<number, WallPictures>(); // by storey
   let snaps: SnapIndex | null = null;
   let tool: Tool | null = null;
@@ -58,9 +64,12 @@ export function createDrawMode(app: HalvynContext): DrawMode {
   let ghost: Parameters<ModelUi['setDropGhost']>[0] = null;
 
   const S: DrawState = {
-    on: false, layout: 'split', tool: 'select', level: 0, kind: 'plan', callout: '', data: null, loops: null, planM: null,
+    on: false, layout: 'split', tool: 'select', level: 0, kind: 'plan', callout: '', data: null, planM: null,
     cut: { cut: [], below: [], above: [] }, units: getDisplayUnits(), busy: false, reloading: false, chain: [], last: null, raw: null,
     hover: null, drag: null, dims: false, outlines: new Map(), reselect: null,
+    get loops() {
+      return kit.loopsOf(S.level);
+    },
   };
 
   // Extensions
@@ -82,7 +91,7 @@ export function createDrawMode(app: HalvynContext): DrawMode {
     (first('viewRange', level, kind, callout) as ViewRange | undefined) ?? defaultRange(kind, levelOf(level));
   const ownKeys = (): Set<number> => {
     const keys = new Set<number>();
-    for (const { id, foreign } of records?.all ?? []) if (!foreign) keys.add(kit.kb + id);
+    for (const { id, foreign } of [...(records?.all ?? []), ...(records?.openings ?? [])]) if (!foreign) keys.add(kit.kb + id);
     for (const each of has('ownKeys')) each.ownKeys!(keys, kit.kb);
     return keys;
   };
@@ -96,8 +105,12 @@ export function createDrawMode(app: HalvynContext): DrawMode {
     let walls = pictures.get(level);
     if (!walls) pictures.set(level, (walls = new WallPictures()));
     walls.update(records?.on(level) ?? []);
-    scene.walls = walls.draw(kit.kb, range.cut, () => []);
+    if (level === S.level) S.outlines = walls.outlines;
+    scene.walls = walls.draw(kit.kb, range.cut, (wall) => records?.openingsIn(wall) ?? []);
     Object.assign(scene, meshes, { cutZ: range.cut, crop: range.crop ?? null, scale: range.scale ?? 100, detail: range.detail ?? 'fine', turn: range.turn ?? 0 });
+    for (const wall of records?.on(level) ?? []) {
+      for (const opening of records!.openingsIn(wall)) if (!opening.foreign) scene.symbols.push(openingPicture(opening, wall, kit.kb));
+    }
     for (const each of has('scene')) each.scene!(scene);
     return scene;
   };
@@ -105,7 +118,7 @@ export function createDrawMode(app: HalvynContext): DrawMode {
   /// Parts of the drawing that took longer have come.
   const more = () => {
     buildScene();
-    if (!view.userMoved) view.fit();
+    if (!view.userMoved && S.tool === 'select') view.fit();
   };
   const buildScene = () => {
     if (!S.on || !entry) return;
@@ -120,6 +133,7 @@ export function createDrawMode(app: HalvynContext): DrawMode {
   };
 
   const wallsCame = () => {
+    if (!S.on) return;
     for (const each of has('refresh')) each.refresh!();
     buildScene();
   };
@@ -127,36 +141,40 @@ export function createDrawMode(app: HalvynContext): DrawMode {
   /// Reads the model again. With what an edit touched, everything that it did not touch stays.
   const refresh = async (touched?: Touched, change?: EditorChange) => {
     const now = app.cur();
-    let known = true; // all walls are
     if (now !== entry) {
       plans?.drop();
       entry = now;
       plans = now && new StoreyPlans(now);
       records = now && new WallRecords(now);
       pictures.clear();
+      growing = !!now && !now.model.batches.length;
       known = false;
       S.level = 0;
       S.data = null;
       view.fitted = false;
     } else if (touched) {
       plans?.changed(touched);
-      known = records?.change(touched, change) ?? true;
+      if (!records?.change(touched, change)) known = false;
     }
     ST.workspace?.context.places.status.replaceChildren(...(entry && S.on ? [status.element] : []));
-    if (!entry || !S.on) return;
-    S.data = liveSnapshot(entry.editor, { walls: () => records?.all ?? [] });
+    if (!entry) return;
+    S.data = liveSnapshot(entry.editor, records!);
     const { levels } = S.data;
+    if (!levels.length && !S.on) return;
     if (!levels.length) {
       view.setScene(emptyScene());
       return app.status(app.t('model.err.nolevels'), true);
     }
     if (!levelOf(S.level)) S.level = (levels.find(({ elevation }) => Math.abs(elevation) <= 1) ?? levels[0]).id;
     if (!known) void records!.load(S.level, nextTurn, wallsCame);
+    known = true;
+    if (!S.on) return;
     S.planM = plans!.writer().storeyWorld(S.level);
     S.units = getDisplayUnits();
     for (const each of has('refresh')) each.refresh!();
     buildScene();
-    if (view.fitted && !view.userMoved && view.outsideView()) view.fit();
+    // while something is drawn, the plan stays where it is
+    if (S.tool === 'select' && view.fitted && !view.userMoved && view.outsideView()) view.fit();
   };
 
   const commit = <R extends OpResult & { journal: Journal }>(operation: (editor: IfcEditor) => R, meta: CommitMeta = {}): R | null => {
@@ -171,7 +189,7 @@ export function createDrawMode(app: HalvynContext): DrawMode {
     if (ST.busy && !S.reloading) return refused(new Error(app.t('busy.wait')));
     let result: R;
     try {
-      result = editor.modelChange(operation, { label: meta.label, verb: meta.verb, by: meta.by });
+      result = editor.modelChange(followed(operation as Operation<R>), { label: meta.label, verb: meta.verb, by: meta.by });
     } catch (error) {
       return refused(error);
     }
@@ -197,6 +215,7 @@ export function createDrawMode(app: HalvynContext): DrawMode {
       }
       if (S.reselect) app.select(S.reselect());
       S.reselect = null;
+      if (growing) ST.viewer.view('iso');
       for (const each of has('settled')) each.settled!();
     });
   };
@@ -403,27 +422,7 @@ export function createDrawMode(app: HalvynContext): DrawMode {
     ST.workspace?.refresh();
   };
 
-  const picked = (): PickedRecord => {
-    const keys = kit.selectedKeys();
-    const record: PickedRecord = { walls: [], openings: [], derived: [], ext: [], count: keys.length, label: keys.length === 1 ? app.nameOf(keys[0]) : '' };
-    const { data } = S;
-    for (const key of keys) {
-      const id = key - kit.kb;
-      const wall = data?.walls.find((each) => each.id === id);
-      const opening = data?.openings.find((each) => each.id === id);
-      if (wall) record.walls.push(wall.guid);
-      else if (opening) record.openings.push(opening.guid);
-      else {
-        for (const x of has('pick')) {
-          const it = x.pick!(key);
-          if (!it) continue;
-          record.ext.push({ x, it });
-          break;
-        }
-      }
-    }
-    return record;
-  };
+  const picked = () => pickedRecord(kit, extensions, app.nameOf);
 
   const kit: DrawKit = {
     S,
@@ -464,8 +463,9 @@ export function createDrawMode(app: HalvynContext): DrawMode {
     select: (keys) => app.select(keys),
     selectedKeys: () => [...ST.viewer.selection].filter((key) => app.entryOf(key) === entry),
     pickedElements: picked,
+    openingsIn: (wall) => records?.openingsIn(wall) ?? [],
     wallsOn: (level) => records?.on(level) ?? [],
-    loopsOf: (level) => (level === S.level ? S.loops : null) as StoreyLoops | null,
+    loopsOf: (level) => (entry && levelOf(level) ? loopsOf(entry.editor, level) : null),
     storeyMatrix: (level) => plans?.writer().storeyWorld(level) ?? null,
     async sceneFor(level, kind = 'plan', callout = '') {
       if (!S.data) await refresh();
@@ -485,6 +485,14 @@ export function createDrawMode(app: HalvynContext): DrawMode {
     snapCtx,
     snapAt: (p, event, trackBase) => snapWith(p, event, S.chain.at(-1) ?? null, trackBase),
     snapFrom: (p, event, from) => snapWith(p, event, from),
+    snapBeside(p, event, wall) {
+      const ends = [wall.a, wall.b];
+      const joined = ({ a, b }: Wall) => [a, b].some((end) => ends.some((own) => distance(own, end) <= 1));
+      const others = kit.wallsHere.filter((each) => each.guid !== wall.guid && !joined(each));
+      const tol = view.pxToMm(REACH);
+      const result = snapPoint(p, snapWalls(others), { tol, turn: view.turn });
+      return tracker.snap(p, result, { tol, shift: event.shiftKey, turn: view.turn });
+    },
     schedules() {
       if (!entry || !plans) return null;
       const levels = (S.on && S.data?.levels) || readLevels(plans.writer());
@@ -493,6 +501,8 @@ export function createDrawMode(app: HalvynContext): DrawMode {
     },
     ask: (question, ...args) => first(question, ...args),
   };
+
+  ST.viewer.controls.addEventListener('start', () => (growing = false));
 
   const stop = dispose(
     pointer,
@@ -526,7 +536,11 @@ export function createDrawMode(app: HalvynContext): DrawMode {
     need3d: () => stage.layout === 'plan' && stage.show('split'),
     wallsPicked: () => picked().walls,
     pickedElements: picked,
-    edit: () => false,
+    edit(command) {
+      if (command !== 'delete' || !ST.viewer.selection.size) return false;
+      deletePicked(kit, picked());
+      return true;
+    },
     dispose: stop,
   };
 }

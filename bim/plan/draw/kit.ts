@@ -9,7 +9,7 @@ import type { StoreyLoops } from '../../building/rooms/storey-loops';
 import type { Matrix } from '../../ifc/geometry/math';
 import type { EditorChange, IfcEditor, Maker } from '../../model/editor';
 import type { Outline } from '../../walls/outlines';
-import type { Wall } from '../../walls/wall';
+import type { Opening, Wall } from '../../walls/wall';
 import type { Journal } from '../../write/journal';
 import type { Operation, OpResult } from '../../write/operation';
 import type { ModelWriter } from '../../write/writer';
@@ -31,7 +31,7 @@ export interface DrawState {
   kind: 'plan' | 'rcp';
   callout: string; // id of the callout, view copy or drafting view shown
   data: ModelSnapshot | null;
-  loops: StoreyLoops | null; // of the storey shown
+  readonly loops: StoreyLoops | null; // of the storey shown
   planM: Matrix | null; // its place in the world, mm
   cut: Pick<PlanScene, 'cut' | 'below' | 'above'>;
   units: DisplayUnit;
@@ -146,6 +146,7 @@ export interface DrawKit {
   pickedElements(): PickedRecord;
 
   wallsOn(level: number): readonly Wall[];
+  openingsIn(wall: Wall): readonly Opening[];
   loopsOf(level: number): StoreyLoops | null;
   storeyMatrix(level: number): Matrix | null;
   sceneFor(level: number, kind?: 'plan' | 'rcp', callout?: string): Promise<PlanScene>;
@@ -163,6 +164,8 @@ export interface DrawKit {
   snapCtx(): SnapContext;
   snapAt(p: Point, event: Pick<MouseEvent, 'shiftKey'>, trackBase?: Point): SnapResult;
   snapFrom(p: Point, event: Pick<MouseEvent, 'shiftKey'>, from: Point): SnapResult;
+  /// For moving a wall: neither it nor what is joined to it catches.
+  snapBeside(p: Point, event: Pick<MouseEvent, 'shiftKey'>, wall: Wall): SnapResult;
   schedules(): Schedules | null;
   ask(question: string, ...args: unknown[]): unknown;
 }

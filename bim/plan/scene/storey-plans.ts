@@ -133,7 +133,8 @@ export class StoreyPlans {
       cut: new StoreyCut(this.entry.model, { cut: range.cut, bottom: range.bottom - range.depth, toPlan }, (key) => kept.left.has(key)),
       matrix, left, stale: new Set(), ready: false, building: Promise.resolve(false), swings: new Map(),
     };
-    kept.building = kept.cut.build(nextTurn, more).then((whole) => {
+    // not before the storey is kept: an empty one is cut at once
+    kept.building = nextTurn().then(() => kept.cut.build(nextTurn, more)).then((whole) => {
       kept.ready = whole;
       if (whole) more();
       return whole;

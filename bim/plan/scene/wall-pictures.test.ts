@@ -28,10 +28,14 @@ test('a wall stands open where a door is, as long as the cut passes through it',
 
 test('after changes the outlines are those of all walls joined anew, and walls far away keep their records', () => {
   const random = randomFrom(11);
-  const corner = (): Point => [Math.floor(random() * 12) * 3000, Math.floor(random() * 12) * 3000];
+  const free = new Set<string>();
+  for (let i = 0; i < 12; i++) for (let j = 0; j < 12; j++) free.add(`${i},${j},0`).add(`${i},${j},1`);
+  /// A wall between two neighbouring corners of a grid where none stands yet.
   const make = () => {
-    const [a, b] = [corner(), corner()];
-    return wall(a, random() < 0.5 ? [a[0] + 3000, a[1]] : [a[0], a[1] + 3000], { t: 100 + Math.floor(random() * 3) * 100, ...(b[0] > 30_000 ? { baseOffset: 0 } : {}) });
+    const place = [...free][Math.floor(random() * free.size)];
+    free.delete(place);
+    const [i, j, upright] = place.split(',').map(Number);
+    return wall([i * 3000, j * 3000], upright ? [i * 3000, j * 3000 + 3000] : [i * 3000 + 3000, j * 3000], { t: 100 + Math.floor(random() * 3) * 100 });
   };
   let walls = Array.from({ length: 120 }, make);
   const pictures = new WallPictures();
@@ -42,7 +46,7 @@ test('after changes the outlines are those of all walls joined anew, and walls f
     const at = Math.floor(random() * walls.length);
     if (random() < 0.3) walls = walls.filter((_, j) => j !== at);
     else if (random() < 0.5) walls = [...walls, make()];
-    else walls = walls.with(at, { ...walls[at], b: corner() });
+    else walls = walls.with(at, { ...walls[at], t: 360 });
     pictures.update(walls);
     const whole = outlinesOf(walls);
     expect(new Set(pictures.outlines.keys())).toEqual(new Set(whole.keys()));

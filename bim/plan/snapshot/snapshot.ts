@@ -4,6 +4,7 @@
 import { readDerived, type DerivedElements } from '../../building/rooms/derive';
 import { readLevels, type Level } from '../../building/levels';
 import type { Niche, Opening, Wall } from '../../walls/wall';
+import { readOpenings } from '../../walls/openings/opening-records';
 import { readWalls } from '../../walls/wall-model';
 import { ModelWriter } from '../../write/writer';
 import type { ModelHandle } from '../../write/operation';
@@ -21,19 +22,22 @@ export interface ModelSnapshot {
 /// Reads the whole model at once.
 export function snapshotModel(editor: ModelHandle): ModelSnapshot {
   const w = writerOf(editor);
-  return { levels: readLevels(w), walls: readWalls(w), openings: [], niches: [], derived: readDerived(w), unitMm: w.unitMm, v4: w.v4 };
+  const walls = readWalls(w);
+  return { levels: readLevels(w), walls, openings: readOpenings(w, null, walls), niches: [], derived: readDerived(w), unitMm: w.unitMm, v4: w.v4 };
 }
 
 /// The same from records that are kept up to date already. What is seldom asked for is read when it is.
-export function liveSnapshot(editor: ModelHandle, { walls }: { walls: () => readonly Wall[] }): ModelSnapshot {
+export function liveSnapshot(editor: ModelHandle, records: { all: readonly Wall[]; openings: readonly Opening[] }): ModelSnapshot {
   const w = writerOf(editor);
   let derived: DerivedElements | null = null;
   return {
     levels: readLevels(w),
     get walls() {
-      return walls();
+      return records.all;
     },
-    openings: [],
+    get openings() {
+      return records.openings;
+    },
     niches: [],
     get derived() {
       return (derived ??= readDerived(w));

@@ -1,10 +1,12 @@
-/// The wall records of one open model, kept from edit to edit: only walls that a change touched are read again.
+/// The walls of one open model with their doors and windows, kept from edit to edit: only walls that a change
+/// touched are read again.
 /// The first reading is done in slices, the storey shown first.
 
 import type { ModelEntry } from '../../app/state';
 import type { Touched } from '../../app/touched';
 import type { EditorChange } from '../../model/editor';
-import type { Wall } from '../../walls/wall';
+import { readOpenings } from '../../walls/openings/opening-records';
+import type { Opening, Wall } from '../../walls/wall';
 import { readWalls, WALL_CLASSES } from '../../walls/wall-model';
 import { ModelWriter } from '../../write/writer';
 
@@ -12,6 +14,7 @@ const SLICE = 60; // walls read without giving the page its turn
 
 export class WallRecords {
   private readonly records = new Map<number, Wall>(); // by line id
+  private readonly holes = new Map<number, readonly Opening[]>(); // by the wall's line id
   private lists: { all: Wall[]; byStorey: Map<number, Wall[]> } | null = null;
   private run = 0;
 
@@ -23,6 +26,14 @@ export class WallRecords {
 
   on(storey: number): readonly Wall[] {
     return this.listed().byStorey.get(storey) ?? [];
+  }
+
+  openingsIn(wall: Wall): readonly Opening[] {
+    return this.holes.get(wall.id) ?? [];
+  }
+
+  get openings(): readonly Opening[] {
+    return this.all.flatMap((wall) => this.openingsIn(wall));
   }
 
   private listed() {
@@ -41,6 +52,7 @@ export class WallRecords {
   async load(first: number, pause: () => Promise<unknown>, more: () => void): Promise<void> {
     const run = ++this.run;
     this.records.clear();
+    this.holes.clear();
     this.lists = null;
     const { storeyOf } = this.entry.model;
     const ids = WALL_CLASSES.flatMap((name) => this.writer().index.ofType(name));
@@ -60,17 +72,26 @@ export class WallRecords {
   change({ drawn, gone, moved, storeys, everything }: Touched, change: EditorChange | undefined): boolean {
     if (storeys || everything || !change) return false;
     const ids = new Set([...drawn, ...gone, ...moved, ...idsOf(change)]);
+    // a door that went to another wall leaves one that nothing else tells of
+    for (const [wall, openings] of this.holes) if (openings.some(({ id }) => ids.has(id))) ids.add(wall);
     const file = this.entry.ifc.api.file(this.entry.ifc.mid);
     const walls = [...ids].filter((id) => this.records.has(id) || WALL_CLASSES.includes(file.type(id) ?? ''));
     if (!walls.length) return true;
-    for (const id of walls) this.records.delete(id);
+    this.lists = null;
+    for (const id of walls) {
+      this.records.delete(id);
+      this.holes.delete(id);
+    }
     this.read(walls.filter((id) => file.has(id)));
     return true;
   }
 
   private read(ids: readonly number[]): void {
     if (!ids.length) return;
-    for (const wall of readWalls(seeingOnly(this.writer(), new Set(ids)))) this.records.set(wall.id, wall);
+    const w = this.writer();
+    const walls = readWalls(seeingOnly(w, new Set(ids)));
+    for (const wall of walls) this.records.set(wall.id, wall);
+    for (const opening of readOpenings(w, null, walls)) this.holes.set(opening.wall, [...(this.holes.get(opening.wall) ?? []), opening]);
     this.lists = null;
   }
 

@@ -1,7 +1,7 @@
 /// Drawing walls: click after click, or by typed lengths, each segment a wall at once and an undo step of its own.
 /// The person draws a line of the wall, such as its outer face; the walls stand beside it and meet at the corners.
 
-import { angleOf, direction, distance, along, sub, turned, type Point } from '../../../base/plane';
+import { along, angleOf, direction, distance, polygonArea, sub, turned, type Point } from '../../../base/plane';
 import { iconNames } from '../../../shell/icons/icon';
 import { h } from '../../../shell/look/h';
 import type { Level } from '../../building/levels';
@@ -11,7 +11,7 @@ import { lengthInput, optionField, selectInput } from '../draw/fields';
 import type { DrawExtension, DrawKit, OverlayRecord } from '../draw/kit';
 import { createTypedBox, type TypedBox } from '../draw/typed-box';
 import type { SnapResult } from '../snap/snap';
-import { drawWallPath } from '../ops/wall-ops';
+import { drawWallPath } from '../ops/draw-path';
 import { wallPath, type PathReference } from '../snap/wall-path';
 import { previewOutlines, type DrawnWall } from '../snap/wall-preview';
 import type { TypedPoint } from '../units/lengths';
@@ -19,7 +19,7 @@ import type { TypedPoint } from '../units/lengths';
 export interface WallSettings {
   typeKey: string;
   reference: PathReference;
-  side: Side; // the exterior one, seen along the line drawn
+  side: Side; // the exterior one of a wall that stands alone, seen along the line drawn
   top: string; // "level", "level:" and a GlobalId, or "fixed"
   height: number; // mm, for "fixed"
   baseOffset: number;
@@ -28,6 +28,12 @@ export interface WallSettings {
 const [wallIcon] = iconNames('wall');
 const DEFAULT_HEIGHT = 2438.4; // mm
 const CLOSE = 1; // mm
+
+/// The exterior side of a chain: the one that it bends away from. A straight one takes what was set.
+export function exteriorOf(points: readonly Point[], set: Side): Side {
+  const area = polygonArea(points);
+  return Math.abs(area) < 1 ? set : area > 0 ? 'right' : 'left';
+}
 
 /// The top of walls being drawn: a level, or a height.
 export function drawTop(settings: Pick<WallSettings, 'top' | 'height'>, above: readonly Level[], height: number | undefined): { topLevel: string; height: number } {
@@ -39,6 +45,7 @@ export function drawTop(settings: Pick<WallSettings, 'top' | 'height'>, above: r
 
 export function wallTool(kit: () => DrawKit, settings: WallSettings): DrawExtension {
   let guids: (string | undefined)[] = []; // of the chain's walls
+  let turnedOver = false; // the person turned the chain's exterior side by hand
   let snap: SnapResult | null = null;
   let options: HTMLElement | null = null;
   let typed: TypedBox | null = null;
@@ -105,17 +112,20 @@ export function wallTool(kit: () => DrawKit, settings: WallSettings): DrawExtens
     const { level, commit, t } = kit();
     if (!level) return false;
     const top = drawTop(settings, above(), level.height);
-    const { typeKey, reference, side: extSide, baseOffset } = settings;
-    const path = { storey: level.guid, points, guids: [...guids], typeKey, reference, extSide, baseOffset, ...top };
+    const { typeKey, reference, baseOffset } = settings;
+    const path = { storey: level.guid, points, guids: [...guids], typeKey, reference, extSide: sideOf(points), baseOffset, ...top };
     const result = commit(drawWallPath(path), { label: t('wall'), verb: t('model.verb.drew') });
     if (!result) return false;
     guids[points.length - 2] = [...result.made].find(([, id]) => id === result.id)?.[0];
     return true;
   };
 
+  const sideOf = (points: readonly Point[]): Side => (turnedOver ? settings.side : exteriorOf(points, settings.side));
+
   const end = () => {
     kit().S.chain = [];
     guids = [];
+    turnedOver = false;
     typed?.hide();
     kit().tracker.clear();
     kit().faceChanged();
@@ -123,7 +133,7 @@ export function wallTool(kit: () => DrawKit, settings: WallSettings): DrawExtens
 
   const fill = () => {
     const { t, level } = kit();
-    options ??= h('div', { class: 'ws-fields' });
+    options ??= h('div', { class: 'plan-options' });
     const redraw = () => {
       fill();
       kit().redrawOverlay();
@@ -178,6 +188,9 @@ export function wallTool(kit: () => DrawKit, settings: WallSettings): DrawExtens
     },
     click(p, event) {
       snap = kit().snapAt(p, event);
+      const { S, round } = kit();
+      // a first corner that nothing catches begins at a round place
+      if (!S.chain.length && snap.kind === 'free') snap.p = [Math.round(p[0] / round) * round, Math.round(p[1] / round) * round];
       place(aimed() ?? snap.p);
       typed?.stop();
     },
@@ -189,7 +202,8 @@ export function wallTool(kit: () => DrawKit, settings: WallSettings): DrawExtens
     },
     key(_, key) {
       if (key === ' ') {
-        settings.side = settings.side === 'left' ? 'right' : 'left';
+        settings.side = sideOf([...kit().S.chain, ...(snap ? [snap.p] : [])]) === 'left' ? 'right' : 'left';
+        turnedOver = true;
         return true;
       }
       const { S } = kit();
@@ -218,10 +232,12 @@ export function wallTool(kit: () => DrawKit, settings: WallSettings): DrawExtens
       const turn = (angleOf(turned(sub(to, from), (pv.turn * Math.PI) / 180)) * 180) / Math.PI;
       box().show(pv.toScreen(to), length, turn);
       if (length < CLOSE) return;
-      const { typeKey, reference, side } = settings;
-      const { thickness, axisOffset } = placementReference(reference, wallType(typeKey, kit().writer()), side);
+      const { typeKey, reference } = settings;
       const closes = S.chain.length > 2 && distance(to, S.chain[0]) < CLOSE;
-      const path = wallPath([...S.chain, closes ? S.chain[0] : to], thickness, reference, side, axisOffset);
+      const points = [...S.chain, closes ? S.chain[0] : to];
+      const side = sideOf(points);
+      const { thickness, axisOffset } = placementReference(reference, wallType(typeKey, kit().writer()), side);
+      const path = wallPath(points, thickness, reference, side, axisOffset);
       const drawn: DrawnWall[] = path.slice(-1).map((segment) => ({ ...segment, t: thickness }));
       // walls of this chain that the model does not show yet, or that this one moves
       const chain = path.slice(0, -1).map((segment) => ({ ...segment, t: thickness }));

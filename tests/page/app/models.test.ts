@@ -3,13 +3,13 @@
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { dataFolder, hasData } from '../../corpus/data';
-import { openApp, type AppPage } from '../harness';
+import type { AppPage } from '../harness';
+import { start } from './start';
 
 const file = (name: string) => join(dataFolder, 'models', name);
 
 async function openHouses(...names: string[]): Promise<AppPage> {
-  const app = await openApp({ files: names.map(file) });
-  app.page.setDefaultTimeout(20_000);
+  const app = await start({ files: names.map(file) });
   await expect.poll(() => app.page.evaluate(() => globalThis.halvynApp?.models.length), { timeout: 30_000 }).toBe(names.length);
   return app;
 }

@@ -4,13 +4,12 @@ import { mkdtemp, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
-import { openApp } from '../harness';
+import { start } from './start';
 
 test('a new building with three levels is saved and opened again', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'new-'));
   onTestFinished(() => rm(folder, { recursive: true, force: true }));
-  const { page } = await openApp();
-  page.setDefaultTimeout(20_000);
+  const { page } = await start();
   await page.evaluate((to) => localStorage.setItem('orvane.folders', JSON.stringify([to])), folder);
 
   await page.getByRole('button', { name: 'New building' }).click();

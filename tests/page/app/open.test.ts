@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { dataFolder, hasData } from '../../corpus/data';
-import { openApp } from '../harness';
+import { start } from './start';
 
 const house = join(dataFolder, 'models/ifc4/Ifc4_SampleHouse.ifc');
 
@@ -19,8 +19,7 @@ async function copyOf(file: string): Promise<string> {
 
 test.skipIf(!hasData)('a storey is hidden, a wall renamed, undone, done again and saved as one changed line', async () => {
   const file = await copyOf(house);
-  const { page } = await openApp({ files: [file] });
-  page.setDefaultTimeout(10_000);
+  const { page } = await start({ files: [file] });
   const tree = page.getByRole('tree', { name: 'Model' });
   const ground = tree.getByRole('treeitem', { name: /Ground Floor/ });
   await ground.waitFor();

@@ -5,18 +5,17 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { dataFolder, hasData } from '../../corpus/data';
-import { openApp } from '../harness';
+import { start } from './start';
 
 test.skipIf(!hasData)('an edit survives the end of its page, and counts as unsaved until it is saved', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'copies-'));
   onTestFinished(() => rm(folder, { recursive: true, force: true }));
   const file = join(folder, 'house.ifc');
   await copyFile(join(dataFolder, 'models/ifc4/Ifc4_SampleHouse.ifc'), file);
-  const { page, context, host } = await openApp({
+  const { page, context, host } = await start({
     files: [file],
     prepare: (to) => to.addInitScript(() => localStorage.setItem('wj-settings-global', JSON.stringify({ asDelay: 1 }))),
   });
-  page.setDefaultTimeout(20_000);
   const rename = (to: string) =>
     page.evaluate(async (name) => {
       const { model } = halvynApp.ST;

@@ -1,0 +1,3 @@
+/// The New building dialog, for the start screen and the File tab.
+
+export { askNewBuilding } from './new-building-ui';

@@ -1,0 +1,26 @@
+import { texts } from '../../../base/texts';
+
+export default texts({
+  'layers.sch.title': 'Layers',
+  'layers.sch.element': 'Element',
+  'layers.sch.type': 'Type',
+  'layers.sch.layer': 'Layer',
+  'layers.sch.material': 'Material',
+  'layers.sch.function': 'Function',
+  'layers.sch.count': 'Elements',
+  'layers.sch.volume': 'Volume',
+  'layers.sch.note': 'Areas are net of openings; the total volume leaves air out.',
+  'layers.el.wall': 'Wall',
+  'layers.el.floor': 'Floor',
+  'layers.el.roof': 'Roof',
+  'layers.el.ceiling': 'Ceiling',
+  'layers.air': 'Air',
+  'typeswap.sch.lod': 'Level of development',
+  'model.prop.thickness': 'Thickness',
+  'assembly.function.structure': 'Structure',
+  'assembly.function.substrate': 'Substrate',
+  'assembly.function.insulation': 'Insulation',
+  'assembly.function.cavity': 'Cavity',
+  'assembly.function.membrane': 'Membrane',
+  'assembly.function.finish': 'Finish',
+});

@@ -1,0 +1,302 @@
+/// Making and changing doors and windows inside a run. Each fills an opening element that voids its wall; the two
+/// are always made, moved and deleted together.
+
+import { dot, sub, unit, type Point } from '../../../base/plane';
+import { refuse } from '../../../base/refusal';
+import { ownSet } from '../../building/own-sets';
+import { pinGuard } from '../../model/pins';
+import type { Row } from '../../write/line-writer';
+import { refsOf } from '../../write/lines';
+import type { ModelWriter } from '../../write/writer';
+import { retype } from '../retype';
+import { hasShape } from '../shape';
+import { facesAt } from '../taper';
+import type { LibraryRecord, Opening, OpeningDetail, Wall } from '../wall';
+import { lintelOf } from '../wall-edit';
+import { readWalls } from '../wall-model';
+import { openingParts } from './bodies';
+import { makeOpening, placeOpening, voidWall, writeCut } from './cuts';
+import { cleanDetail } from './kinds';
+import { clampDepth, fitNiche, readNiches, writeNiche } from './niches';
+import {
+  DETAIL_PSET, DETAIL_ROWS, FILL_KIND, FILL_PSET, libraryOf, nextMark, PROJECT_PSET, readOpenings, SHADE_PSET,
+} from './opening-records';
+import { DOOR_TYPES, openingType, openingTypeName, WINDOW_TYPES, type OpeningType } from './opening-types';
+import { solidItems } from './solids';
+import { openingTypeLine, operationAttributes, turnsLeft } from './type-lines';
+
+export interface OpeningSpec extends Pick<Opening, 'typeKey' | 'offset' | 'width' | 'height' | 'sill'> {
+  wall: string; // GlobalId
+  face?: Opening['face'];
+  hand?: Opening['hand'];
+  family?: string;
+  values?: Record<string, unknown>;
+  instance?: Record<string, unknown>;
+  sizeName?: string;
+  detail?: OpeningDetail | null;
+  style?: string | null;
+  library?: { typeId: number } | null;
+  guid?: string;
+  openingGuid?: string;
+}
+
+export interface OpeningChanges extends Partial<Pick<Opening, 'offset' | 'face' | 'hand' | 'sill' | 'width' | 'height' | 'typeKey' | 'family' | 'values' | 'sizeName' | 'shade' | 'project'>> {
+  wall?: string; // another host's GlobalId
+  style?: string | null;
+  detail?: OpeningDetail | null; // merged into what it has
+}
+
+/// Refuses an opening that stands out of its wall.
+function checkFit(opening: Pick<Opening, 'offset' | 'width' | 'height' | 'sill'>, wall: Wall): void {
+  const { offset, width, height, sill } = opening;
+  if (!(width >= 50 && height >= 50) || !Number.isFinite(offset + sill) || offset < -0.5 || offset + width > wall.len + 0.5) refuse('model.err.nofit');
+  if (!hasShape(wall.shape) && sill - wall.baseOffset + height > wall.height + 0.5) refuse('model.err.tootall');
+}
+
+const wallOf = (w: ModelWriter, guid: string): Wall => {
+  const id = w.byGuid(guid);
+  const storey = id === null ? null : w.storeyOf(id);
+  return (storey === null ? [] : readWalls(w, storey)).find((wall) => wall.guid === guid) ?? refuse('model.err.nowall');
+};
+
+export function addOpening(w: ModelWriter, spec: OpeningSpec): { id: number; guid: string; opening: string } {
+  const wall = wallOf(w, spec.wall);
+  checkFit(spec, wall);
+  const library = spec.library ? libraryOf(w, spec.library.typeId) : null;
+  const type = openingType(spec.typeKey) ?? (library?.kind === 'window' || spec.typeKey.startsWith('win') ? WINDOW_TYPES[0] : DOOR_TYPES[0]);
+  const kind = library?.kind ?? type.kind;
+  const opening = makeOpening(w, wall, spec, { guid: spec.openingGuid, name: openingTypeName(type) });
+  const className = kind === 'door' ? 'IFCDOOR' : 'IFCWINDOW';
+  const guid = w.gid(spec.guid);
+  const mark = nextMark(w, kind === 'door');
+  const id = w.makeNamed(className, {
+    GlobalId: guid,
+    OwnerHistory: w.ownerHistory(),
+    Name: w.L(library?.name ?? openingTypeName(type)),
+    ObjectPlacement: w.H(w.placeAt(w.read.r(opening, 'ObjectPlacement') ?? null, 0, 0, 0)),
+    Tag: { type: 1, name: 'IFCIDENTIFIER', value: mark },
+  });
+  w.noteGuid(guid, id);
+  w.contain(id, wall.storey);
+  w.makeNamed('IFCRELFILLSELEMENT', {
+    GlobalId: w.guid(),
+    OwnerHistory: w.ownerHistory(),
+    RelatingOpeningElement: w.H(opening),
+    RelatedBuildingElement: w.H(id),
+  });
+  const record: Opening = {
+    ...spec,
+    id,
+    guid: w.guidOf(id) ?? '',
+    openingId: opening,
+    wall: wall.id,
+    wallGuid: wall.guid,
+    storey: wall.storey,
+    kind,
+    typeKey: type.key,
+    typeName: '',
+    typeId: library?.typeId ?? null,
+    name: '',
+    mark,
+    face: spec.face ?? 'left',
+    hand: spec.hand ?? 'a',
+    style: spec.style ?? '',
+    detail: cleanDetail(type, spec.detail, true),
+    shade: null,
+    project: null,
+    family: spec.family ?? '',
+    values: spec.values ?? {},
+    instance: spec.instance ?? {},
+    sizeName: spec.sizeName ?? '',
+    library,
+  };
+  writeOpening(w, { id, opening }, record, wall);
+  return { id, guid: record.guid, opening: w.guidOf(opening) ?? '' };
+}
+
+/// Changes a door or window and gives its host walls, the old one too when it moved to another.
+export function updateOpening(w: ModelWriter, guid: string, changes: OpeningChanges): { walls: string[] } {
+  const id = w.byGuid(guid);
+  const opening = id === null ? undefined : w.hostIndex().filledBy.get(id);
+  const host = opening === undefined ? undefined : w.hostIndex().voidHost.get(opening);
+  const from = host === undefined ? refuse('model.err.noopening') : wallOf(w, w.guidOf(host) ?? '');
+  const old = readOpenings(w, null, [from]).find((each) => each.guid === guid) ?? refuse('model.err.noopening');
+  pinGuard(w, old.id);
+  const to = changes.wall && changes.wall !== from.guid ? wallOf(w, changes.wall) : from;
+  const { wall: _, style, detail, ...rest } = changes;
+  const next: Opening = { ...old, ...defined(rest), wall: to.id, wallGuid: to.guid, ...(style !== undefined && { style: style ?? '' }) };
+  const type = openingType(next.typeKey) ?? fallback(next);
+  next.detail = cleanDetail(type, { ...(next.typeKey === old.typeKey ? old.detail : null), ...detail });
+  checkFit(next, to);
+  if (to !== from) moveToWall(w, next, to);
+  writeOpening(w, { id: next.id, opening: next.openingId }, next, to, old.foreign && !remade(changes) ? 'place' : 'whole');
+  return { walls: [...new Set([from.guid, to.guid])] };
+}
+
+/// Whether a change asks for another shape than the one that another program made.
+const remade = (changes: OpeningChanges): boolean => Object.keys(changes).some((name) => !['offset', 'sill', 'wall', 'style'].includes(name));
+
+const defined = <T extends object>(changes: T): Partial<T> => Object.fromEntries(Object.entries(changes).filter(([, value]) => value !== undefined)) as Partial<T>;
+
+const fallback = (opening: Pick<Opening, 'kind'>): OpeningType => (opening.kind === 'window' ? WINDOW_TYPES[0] : DOOR_TYPES[0]);
+
+function moveToWall(w: ModelWriter, opening: Opening, wall: Wall): void {
+  for (const relation of w.relationsOf(opening.openingId, 'IFCRELVOIDSELEMENT', 'RelatedOpeningElement')) w.remove(relation);
+  voidWall(w, wall.id, opening.openingId);
+  if (w.storeyOf(opening.id) !== wall.storey) moveContainment(w, opening.id, wall.storey);
+}
+
+/// Contains an element in one storey only.
+export function moveContainment(w: ModelWriter, id: number, storey: number): void {
+  for (const relation of w.relationsOf(id, 'IFCRELCONTAINEDINSPATIALSTRUCTURE', 'RelatedElements')) {
+    const line = w.touch(relation);
+    const rest = refsOf(line.RelatedElements).filter((each) => each !== id);
+    if (rest.length) w.write({ ...line, RelatedElements: rest.map((each) => w.H(each)) });
+    else w.remove(relation);
+  }
+  w.contain(id, storey);
+}
+
+/// Writes a door or window and its opening element as a record has them on a wall: only their place, or the whole.
+export function writeOpening(w: ModelWriter, { id, opening }: { id: number; opening: number }, record: Opening, wall: Wall, how: 'place' | 'whole' = 'whole'): void {
+  placeOpening(w, opening, wall, record);
+  if (how === 'place') return;
+  writeCut(w, opening, wall, record, FILL_KIND);
+
+  const type = openingType(record.typeKey) ?? fallback(record);
+  const left = turnsLeft(record.hand, record.face);
+  const library = record.library;
+  const line = w.touch(id);
+  const length = (mm: number) => w.round(w.u(mm));
+  const className = w.file.type(id) ?? '';
+  w.write({
+    ...line,
+    OverallHeight: length(record.height),
+    OverallWidth: length(record.width),
+    ...operationAttributes(w, className, type, left),
+  });
+  const t = thicknessAt(wall, record);
+  const body = library ? libraryShape(w, library, record) : null;
+  w.setShape(id, body ?? [w.rep('body', 'Body', 'SweptSolid', solidItems(w, openingParts(type, record, t)))]);
+  writeSets(w, id, record, type);
+  retype(w, id, library?.typeId ?? openingTypeLine(w, type, record.hand, record.face));
+}
+
+function thicknessAt(wall: Wall, { offset, width }: Opening): number {
+  const { yl, yr } = facesAt(wall, offset + width / 2);
+  return yl - yr;
+}
+
+/// A library item's shape, stretched to the opening along the axes that its type names.
+function libraryShape(w: ModelWriter, { typeId, frame }: LibraryRecord, { width, height }: Opening): number[] | null {
+  const maps = w.read.refs(w.read.a(typeId, 'RepresentationMaps'));
+  if (!maps.length) return null;
+  const scale = { x: frame.stretch.includes('x') ? width / frame.width : 1, y: 1, z: frame.stretch.includes('z') ? height / frame.height : 1 };
+  const turned = frame.turn === 90;
+  const [a1, a2] = turned ? [w.dir(0, 1, 0), w.dir(-1, 0, 0)] : [w.dir(1, 0, 0), w.dir(0, 1, 0)];
+  const origin = w.point3(w.u(frame.dx * scale.x), w.u(frame.dy * scale.y), w.u(frame.dz * scale.z));
+  // the scales belong to the item's own axes, which a quarter turn swaps
+  const [s1, s2] = turned ? [scale.y, scale.x] : [scale.x, scale.y];
+  return maps.map((map) => {
+    const operator = w.makeNamed('IFCCARTESIANTRANSFORMATIONOPERATOR3DNONUNIFORM', {
+      Axis1: w.H(a1), Axis2: w.H(a2), LocalOrigin: w.H(origin), Scale: s1, Axis3: w.H(w.dir(0, 0, 1)), Scale2: s2, Scale3: scale.z,
+    });
+    const shown = w.read.r(map, 'MappedRepresentation');
+    const identifier = w.read.str(w.read.a(shown, 'RepresentationIdentifier')) ?? 'Body';
+    return w.rep(identifier === 'FootPrint' ? 'foot' : 'body', identifier, 'MappedRepresentation', [w.make('IFCMAPPEDITEM', w.H(map), w.H(operator))]);
+  });
+}
+
+/// The rows of a door's or window's own set. What is as usual is written only where it was otherwise.
+function writeSets(w: ModelWriter, id: number, record: Opening, type: OpeningType): void {
+  const known = ownSet(w, id, FILL_PSET);
+  const json = (value: Record<string, unknown>) => (Object.keys(value).length ? JSON.stringify(value) : '');
+  const rows: Row[] = [
+    ['TypeKey', 'IFCIDENTIFIER', type.key],
+    ['Face', 'IFCLABEL', record.face],
+    ['Hand', 'IFCLABEL', record.hand],
+    ['Library', 'IFCLABEL', record.library?.key ?? ''],
+    ['Style', 'IFCIDENTIFIER', record.style],
+    ['Family', 'IFCIDENTIFIER', record.family],
+    ['SizeName', 'IFCLABEL', record.sizeName],
+    ['Values', 'IFCTEXT', json(record.values)],
+    ['Instance', 'IFCTEXT', json(record.instance)],
+  ];
+  w.upsertPset(id, FILL_PSET, rows.filter(([name, , value]) => value !== '' || known?.has(name)));
+  writeDetail(w, id, record.detail);
+  for (const [pset, value] of [[SHADE_PSET, record.shade], [PROJECT_PSET, record.project]] as const) {
+    if (value || ownSet(w, id, pset)) w.upsertPset(id, pset, [['Record', 'IFCTEXT', value ? JSON.stringify(value) : '']]);
+  }
+}
+
+export function writeDetail(w: ModelWriter, id: number, detail: OpeningDetail | null): void {
+  const known = w.defNamed(id, DETAIL_PSET);
+  const rows = DETAIL_ROWS.flatMap(([field, name, kind]): Row[] => {
+    const value = detail?.[field];
+    if (value === undefined) return [];
+    if (kind === 'length') return [[name, 'IFCLENGTHMEASURE', w.round(w.u(Number(value)))]];
+    return [[name, kind === 'label' ? 'IFCLABEL' : 'IFCREAL', value]];
+  });
+  const stored = ownSet(w, id, DETAIL_PSET);
+  const stale = DETAIL_ROWS.some(([, name]) => stored?.has(name) && !rows.some((row) => row[0] === name));
+  if (known && (stale || !rows.length)) w.dropProduct([known.def]);
+  if (rows.length) w.upsertPset(id, DETAIL_PSET, rows);
+}
+
+/// Deletes doors and windows with their opening elements and gives their walls.
+export function deleteOpenings(w: ModelWriter, guids: Iterable<string>): { walls: string[] } {
+  const { filledBy, voidHost } = w.hostIndex();
+  const gone: number[] = [];
+  const walls = new Set<string>();
+  for (const guid of new Set(guids)) {
+    const id = w.byGuid(guid);
+    const opening = id === null ? undefined : filledBy.get(id);
+    const wall = opening === undefined ? undefined : voidHost.get(opening);
+    if (id === null || opening === undefined || wall === undefined) continue;
+    pinGuard(w, id);
+    gone.push(id, opening);
+    const lintel = lintelOf(w, opening);
+    if (lintel !== null) gone.push(lintel);
+    walls.add(w.guidOf(wall) ?? '');
+  }
+  if (gone.length) w.dropProduct(gone);
+  return { walls: [...walls] };
+}
+
+/// Writes what stands in a wall again, after the wall's faces changed. It gives how many.
+export function regenOpenings(w: ModelWriter, wall: Wall, openings: readonly Opening[] = readOpenings(w, null, [wall])): number {
+  let count = 0;
+  for (const record of openings) {
+    if (record.wall !== wall.id) continue;
+    writeOpening(w, { id: record.id, opening: record.openingId }, record, wall, record.foreign ? 'place' : 'whole');
+    count++;
+  }
+  for (const niche of readNiches(w, null, [wall])) {
+    if (niche.foreign) continue;
+    try {
+      writeNiche(w, niche.id, { ...niche, depth: clampDepth(wall.t, niche.depth).depth }, wall);
+      count++;
+    } catch {
+      // too thin for it now: it stays as it was
+    }
+  }
+  return count;
+}
+
+/// Where an opening goes along a wall when the pointer wants it somewhere: clear of the others at its height, else
+/// as near as the wall's ends allow.
+export function fitOffset(
+  opening: Pick<Opening, 'width' | 'height' | 'sill'>,
+  wall: Pick<Wall, 'len'>,
+  wanted: number,
+  others: readonly Pick<Opening, 'offset' | 'width' | 'height' | 'sill'>[] = [],
+): number {
+  const { width, height, sill } = opening;
+  return fitNiche(wall, width, height, sill, wanted, others) ?? Math.max(0, Math.min(wanted, wall.len - width));
+}
+
+/// How far a wall's start moved along its old line: what an opening's offset loses to stay in place.
+export function keepPlaceOnMove(before: Pick<Wall, 'a' | 'b'>, start: Point): number {
+  return dot(sub(start, before.a), unit(sub(before.b, before.a)) ?? [1, 0]);
+}
+

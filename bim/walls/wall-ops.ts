@@ -1,0 +1,169 @@
+/// The operations that draw and change walls, each one undo step. Redone, they make the same GlobalIds again.
+
+import type { Segment } from '../../base/arcs';
+import type { Point } from '../../base/plane';
+import { refuse, Refusal } from '../../base/refusal';
+import { storeyId } from '../building/elements';
+import { op, type Operation, type OpResult } from '../write/operation';
+import type { ModelWriter } from '../write/writer';
+import { joinName, JOIN_STYLES, readJoinRecords, type JoinRecord } from './join-records';
+import { regenWalls } from './regen';
+import { afterWallMove } from './openings/keep-place';
+import { settleFor } from './settle';
+import type { JoinStyle, LocationLine, Side, Wall } from './wall';
+import { deleteWalls, updateWall, type UpdateOptions, type WallChanges } from './wall-edit';
+import { addWall, readWalls, setGeom } from './wall-model';
+import { wallType, writeAssembly } from './wall-types';
+import { validateAssembly } from './assemblies';
+import { rejoinCorners } from './rejoin';
+
+type Made = Operation<OpResult & Required<Pick<OpResult, 'made'>>>;
+
+export interface DrawSegment extends Pick<Segment, 'a' | 'b'> {
+  bulge?: number;
+  typeKey?: string;
+  extSide?: Side;
+  guid?: string;
+  justification?: LocationLine;
+}
+
+export interface DrawSpec {
+  storey: string; // GlobalId
+  segs: readonly DrawSegment[];
+  typeKey: string;
+  baseOffset?: number;
+  topLevel?: string;
+  topOffset?: number;
+  height?: number;
+  extSide?: Side;
+}
+
+export function drawWalls({ storey, segs, typeKey, extSide = 'left', ...common }: DrawSpec): Made {
+  const drawn = segs.map((seg) => ({ ...seg }));
+  return op((w) => {
+    const level = storeyId(w, storey);
+    const ids = drawn.map((seg) => addWall(w, { typeKey, extSide, ...common, ...seg, storey: level }).id);
+    settleFor(w, [level]);
+    return { id: ids.at(-1) ?? null, ids };
+  });
+}
+
+/// Changes a wall. What was joined to it follows, and what stands in it stays in place.
+export function changeWall(guid: string, changes: WallChanges, options: UpdateOptions = {}): Operation {
+  return op((w) => {
+    const { wall, walls } = wallWithStorey(w, guid);
+    change(w, walls, () => updateWall(w, guid, changes, options).guids, remakes(changes));
+    return { id: wall.id, ids: [wall.id] };
+  });
+}
+
+const remakes = (changes: WallChanges): boolean => changes.typeKey !== undefined || changes.taper !== undefined || changes.refreshType === true;
+
+/// Runs a change of walls, which gives those that changed, and brings everything up to date that follows them.
+function change(w: ModelWriter, before: readonly Wall[], work: () => string[], rethick = false): void {
+  const changed = new Set(work());
+  afterWallMove(w, before, null, changed, rethick);
+  settleFor(w, new Set(before.filter(({ guid }) => changed.has(guid)).map(({ storey }) => storey)), changed);
+}
+
+/// A wall by GlobalId with all of its storey.
+function wallWithStorey(w: ModelWriter, guid: string): { wall: Wall; walls: Wall[] } {
+  const id = w.byGuid(guid);
+  const storey = id === null ? null : w.storeyOf(id);
+  const walls = storey === null ? [] : readWalls(w, storey);
+  return { wall: walls.find((each) => each.guid === guid) ?? refuse('model.err.nowall'), walls };
+}
+
+/// How many walls the last `changeWalls` left out because they are pinned.
+export const pinnedLeftOut = { n: 0 };
+
+export function changeWalls(guids: readonly string[], changes: WallChanges): Operation {
+  return op((w) => {
+    const walls = readWalls(w).filter(({ guid }) => guids.includes(guid));
+    let pinned: Refusal | null = null;
+    let left = 0;
+    const work = () =>
+      walls.flatMap(({ guid }) => {
+        try {
+          return w.attempt(() => updateWall(w, guid, changes, { carryJoined: false }).guids);
+        } catch (error) {
+          if (!(error instanceof Refusal) || error.key !== 'model.pin.err.prop') throw error;
+          pinned = error;
+          left++;
+          return [];
+        }
+      });
+    change(w, walls, work, remakes(changes));
+    if (pinned && left === walls.length) throw pinned;
+    pinnedLeftOut.n = left;
+    return { id: walls[0]?.id ?? null, ids: walls.map(({ id }) => id) };
+  });
+}
+
+/// Gives walls a type inside another operation's run. Their corners follow, and what stands in them is remade.
+export function retypeWallsIn(w: ModelWriter, guids: readonly string[], typeKey: string): { id: number | null; ids: number[] } {
+  const walls = readWalls(w);
+  const given = walls.filter(({ guid }) => guids.includes(guid));
+  change(w, walls, () => given.flatMap(({ guid }) => updateWall(w, guid, { typeKey }).guids), true);
+  return { id: given[0]?.id ?? null, ids: given.map(({ id }) => id) };
+}
+
+/// Saves an assembly as the wall type of its key. Walls that have it, and those assigned to it, follow.
+export function saveWallAssembly(input: unknown, assign: readonly string[] = []): Operation<OpResult & { made: Map<string, number>; typeId: number }> {
+  const recipe = validateAssembly(input);
+  return op((w) => {
+    const previousType = wallType(recipe.key, w);
+    const walls = readWalls(w);
+    const affected = walls.filter(({ guid, typeKey }) => typeKey === recipe.key || assign.includes(guid));
+    const { id: typeId } = writeAssembly(w, recipe);
+    const changes = { typeKey: recipe.key, refreshType: true };
+    const before = (wall: Wall) => (wall.typeKey === recipe.key ? previousType : (wall.assembly ?? wallType(wall.typeKey, w)));
+    const work = () => {
+      const changed = affected.flatMap((wall) => updateWall(w, wall.guid, changes, { carryJoined: false, previousType: before(wall) }).guids);
+      return [...new Set([...changed, ...rejoinCorners(w, walls, changed)])];
+    };
+    change(w, walls, work, true);
+    return { typeId, id: affected[0]?.id ?? null, ids: affected.map(({ id }) => id) };
+  });
+}
+
+export type MovePlan = Map<string, { a: Point; b: Point }>;
+
+/// Moves walls as a plan says, from one wall on.
+export function changeWallsBy(guid: string, plan: (walls: readonly Wall[]) => MovePlan): Operation {
+  return op((w) => {
+    const walls = readWalls(w);
+    const wall = walls.find((each) => each.guid === guid) ?? refuse('model.err.nowall');
+    const moves = plan(walls);
+    const moved = walls.filter((each) => moves.has(each.guid));
+    change(w, moved, () => {
+      for (const each of moved) setGeom(w, each, moves.get(each.guid)!.a, moves.get(each.guid)!.b);
+      return moved.map((each) => each.guid);
+    });
+    return { id: wall.id, ids: [wall.id] };
+  });
+}
+
+export function removeWalls(guids: readonly string[]): Operation {
+  return op((w) => {
+    settleFor(w, deleteWalls(w, guids).storeys);
+    return { id: null, ids: [] };
+  });
+}
+
+/// Chooses how a corner is formed, or which of two crossing walls runs through.
+export function setJoinStyle(key: string, { style = 'mitre', through = null }: { style?: JoinStyle; through?: string | null }): Operation {
+  return op((w) => {
+    const [first, second] = key.split('|').map((half) => half.slice(0, half.lastIndexOf(':')));
+    const id = w.byGuid(first) ?? refuse('model.err.nojoin');
+    const storey = w.storeyOf(id) ?? refuse('model.err.nojoin');
+    const find = (): JoinRecord | undefined => readJoinRecords(w).find((join) => join.key === key);
+    if (!find()) regenWalls(w, storey); // a model from before there were records
+    const join = find() ?? refuse('model.err.nojoin');
+    const known = JOIN_STYLES.includes(style) ? style : 'mitre';
+    if (join.kind === 'T' && known !== 'mitre') refuse('walls.err.tjoin');
+    w.write({ ...w.touch(join.relId), Name: w.L(joinName(join.kind, known, through === join.b.guid ? 2 : 1)) });
+    settleFor(w, [storey], [first, second]);
+    return { id, ids: [id, w.byGuid(second)].filter((each) => each !== null) };
+  });
+}

@@ -1,0 +1,132 @@
+/// Draws in the running application as a person does: the pointer goes to places of the plan in millimetres.
+
+import { mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { onTestFinished } from 'vitest';
+import { openApp, type AppOptions, type AppPage } from '../harness';
+
+export interface Drawing extends AppPage {
+  file: string;
+  to(x: number, y: number): Promise<void>;
+  click(x: number, y: number): Promise<void>;
+  drag(from: [x: number, y: number], to: [x: number, y: number]): Promise<void>;
+  /// Types a length beside the pointer.
+  type(text: string): Promise<void>;
+  press(keys: string): Promise<void>;
+  tool(name: string): Promise<void>;
+  /// What plan, 3D view and room schedule say at this moment.
+  said(): Promise<Said>;
+}
+
+export interface Said {
+  walls: number;
+  openings: string[]; // their marks
+  plan: string[]; // room labels, sorted
+  schedule: string[]; // the rooms of the schedule in the same words
+  solid: number; // elements that the 3D view draws, rooms apart
+}
+
+const EMPTY = `ISO-10303-21;
+HEADER;
+FILE_DESCRIPTION((''),'2;1');
+FILE_NAME('','',(''),(''),'','','');
+FILE_SCHEMA(('IFC4'));
+ENDSEC;
+DATA;
+#1=IFCPROJECT('0000000000000000000001',$,'Lindenhof',$,$,$,$,(#2),#4);
+#2=IFCGEOMETRICREPRESENTATIONCONTEXT($,'Model',3,1.E-05,#10,$);
+#4=IFCUNITASSIGNMENT((#5,#6,#7));
+#5=IFCSIUNIT(*,.LENGTHUNIT.,.MILLI.,.METRE.);
+#6=IFCSIUNIT(*,.AREAUNIT.,$,.SQUARE_METRE.);
+#7=IFCSIUNIT(*,.VOLUMEUNIT.,$,.CUBIC_METRE.);
+#8=IFCCARTESIANPOINT((0.,0.,0.));
+#9=IFCCARTESIANPOINT((0.,0.,2800.));
+#10=IFCAXIS2PLACEMENT3D(#8,$,$);
+#11=IFCAXIS2PLACEMENT3D(#9,$,$);
+#12=IFCLOCALPLACEMENT($,#10);
+#13=IFCLOCALPLACEMENT(#12,#10);
+#14=IFCLOCALPLACEMENT(#12,#11);
+#15=IFCBUILDING('0000000000000000000002',$,'House',$,$,#12,$,$,.ELEMENT.,$,$,$);
+#16=IFCBUILDINGSTOREY('0000000000000000000003',$,'Ground floor',$,$,#13,$,$,.ELEMENT.,0.);
+#17=IFCBUILDINGSTOREY('0000000000000000000004',$,'Upper floor',$,$,#14,$,$,.ELEMENT.,2800.);
+#18=IFCRELAGGREGATES('0000000000000000000005',$,$,$,#1,(#15));
+#19=IFCRELAGGREGATES('0000000000000000000006',$,$,$,#15,(#16,#17));
+ENDSEC;
+END-ISO-10303-21;
+`;
+
+export async function emptyHouse(): Promise<string> {
+  const folder = await mkdtemp(join(tmpdir(), 'plan-'));
+  onTestFinished(() => rm(folder, { recursive: true, force: true }));
+  const file = join(folder, 'house.ifc');
+  await writeFile(file, EMPTY);
+  return file;
+}
+
+/// Opens a file and waits until its plan is there.
+export async function draw(file: string, options: AppOptions = {}): Promise<Drawing> {
+  const app = await openApp({ ...options, files: [file] });
+  const { page } = app;
+  page.setDefaultTimeout(15_000);
+  await page.waitForFunction(() => globalThis.halvynApp?.ST.modelUi?.kit.S.level && !halvynApp.ST.busy);
+
+  const at = (x: number, y: number) =>
+    page.evaluate(([px, py]) => {
+      const { pv } = halvynApp.ST.modelUi!.kit;
+      const { left, top } = pv.element.getBoundingClientRect();
+      const [sx, sy] = pv.toScreen([px, py]);
+      return [left + sx, top + sy] as const;
+    }, [x, y] as const);
+  const idle = async () => {
+    await page.waitForFunction(() => !halvynApp.ST.busy && !halvynApp.ST.modelUi!.kit.S.reloading);
+    // the frame that shows it
+    await page.evaluate(() => new Promise((resolve) => requestAnimationFrame(resolve)));
+  };
+  const to = async (x: number, y: number, steps = 1) => page.mouse.move(...(await at(x, y)), { steps });
+  const press = async (keys: string) => {
+    await page.keyboard.press(keys);
+    await idle();
+  };
+
+  await to(0, 0);
+  return {
+    ...app,
+    file,
+    to,
+    press,
+    async click(x, y) {
+      await to(x, y);
+      await page.mouse.click(...(await at(x, y)));
+      await idle();
+    },
+    async drag(from, target) {
+      await to(...from);
+      await page.mouse.down();
+      await to(...target, 6);
+      await page.mouse.up();
+      await idle();
+    },
+    async type(text) {
+      await page.keyboard.type(text);
+      await press('Enter');
+    },
+    async tool(name) {
+      await page.getByRole('button', { name, exact: true }).first().click();
+    },
+    said: () =>
+      page.evaluate(() => {
+        const { kit } = halvynApp.ST.modelUi!;
+        const { model, viewer } = halvynApp.ST;
+        const rooms = kit.schedules()!.rooms;
+        const drawn = new Set(model!.batches.flatMap((batch) => (batch.space ? [] : [...batch.elems.ids])));
+        return {
+          walls: kit.wallsHere.length,
+          openings: kit.S.data!.openings.map(({ mark }) => mark).sort(),
+          plan: kit.pv.scene.rooms.map(({ label }) => label.join(' ')).sort(),
+          schedule: rooms.rows.map(([number, name, , area]) => `${name || number} ${area}`).sort(),
+          solid: [...drawn].filter((key) => !viewer.vis.isHidden(key)).length,
+        };
+      }),
+  };
+}
