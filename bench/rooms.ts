@@ -5,7 +5,7 @@ import type { Point } from '../base/plane';
 import { followed } from '../bim/building/rederive';
 import { readRooms } from '../bim/building/rooms/spaces';
 import { openBuilding, type SampleBuilding } from '../bim/building/sample-building';
-import { settle } from '../bim/building/settle';
+import { settleFor } from '../bim/walls/settle';
 import { updateWall } from '../bim/walls/wall-edit';
 import { addWall } from '../bim/walls/wall-model';
 import { op } from '../bim/write/operation';
@@ -51,7 +51,7 @@ async function build(count: number): Promise<Built> {
             add([j * SIZE, i * SIZE], [(j + 1) * SIZE, i * SIZE]);
           }
         }
-        settle(w, [storey]);
+        settleFor(w, [storey]);
       }),
     );
   }
@@ -66,7 +66,7 @@ function moveWall({ house, storey, walls }: Built, round: number): Iterable<numb
     followed(
       op((w) => {
         updateWall(w, guid, { a: moved(a), b: moved(b) }, { carryJoined: false });
-        settle(w, [storey], [guid]);
+        settleFor(w, [storey], [guid]);
       }),
     ),
   );

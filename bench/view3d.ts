@@ -6,10 +6,10 @@ import { MeshBVH } from 'three-mesh-bvh';
 import { batchEdges } from '../bim/model/edges';
 import type { ModelBatch } from '../bim/model/types';
 import { Visibility } from '../bim/model/visibility';
-import { TREE_OPTIONS } from '../bim/view3d/bvh-workers';
+import { TREE_OPTIONS } from '../bim/view3d/pick/bvh-workers';
 import { batchMesh, edgeLines, fillLines, showBatch, showLines } from '../bim/view3d/layers';
-import { hitBatch, type Rayed, runBoxes } from '../bim/view3d/ray-batch';
-import { newSlice, sliceBatch } from '../bim/view3d/slice';
+import { hitBatch, type Rayed, runBoxes } from '../bim/view3d/pick/ray-batch';
+import { newSlice, sliceBatch } from '../bim/view3d/section/slice';
 import { boxes, modelOf } from '../tests/page/view3d/house';
 import { timed } from './tools/timed';
 

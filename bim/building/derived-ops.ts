@@ -3,6 +3,7 @@
 import { labelPoint, loopAt } from '../../base/loops';
 import { refuse } from '../../base/refusal';
 import { pinGuard } from '../model/pins';
+import { regenAttached } from '../walls/regen';
 import { op } from '../write/operation';
 import type { ModelWriter } from '../write/writer';
 import { addCeiling, ceilingLoop, readCeilings, type NewCeiling } from './ceilings/ceilings';
@@ -69,11 +70,13 @@ export const changeDerived = (guids: string | readonly string[], changes: Derive
       return id;
     });
     for (const storey of storeys) syncDerived(w, storey);
+    regenAttached(w);
     return { id: ids[0] ?? null, ids };
   });
 
 export const removeDerived = (guids: readonly string[]) =>
   op((w) => {
     for (const storey of deleteDerived(w, guids)) syncDerived(w, storey);
+    regenAttached(w);
     return { id: null, ids: [] };
   });

@@ -7,7 +7,7 @@ import { applyDir, invert } from '../ifc/geometry/math';
 import { op } from '../write/operation';
 import type { ModelWriter } from '../write/writer';
 import { addLevel, DEFAULT_HEIGHT, LEVEL_PSET, levelAbove, readLevels, type Level } from './levels';
-import { regenAll } from './settle';
+import { regenAll } from './regen-all';
 
 export interface LevelChanges {
   elevation?: number; // mm

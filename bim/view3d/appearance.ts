@@ -6,8 +6,8 @@ import { eachRun } from '../model/bounds';
 import { KEY_SPAN, type LoadedModel, type ModelBatch, type Rgba } from '../model/types';
 import { Highlight } from './highlight';
 import type { ModelLayer } from './layers';
-import { cleanLook, type Look, PASS_LOOKS } from './looks3d';
-import { LookPass } from './look-pass';
+import { cleanLook, type Look, PASS_LOOKS } from './look/looks3d';
+import { LookPass } from './look/look-pass';
 import type { DisplayMode } from './models';
 import { PreviewStage } from './preview';
 

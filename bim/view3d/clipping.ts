@@ -3,7 +3,7 @@
 
 import { type Material, Plane, Vector3 } from 'three';
 import { patchShader } from './materials';
-import { type ClipSpec, clipGlsl, specKey } from './section';
+import { type ClipSpec, clipGlsl, specKey } from './section/section';
 import { Stage } from './stage';
 
 /// What the section keeps: the side of one plane, what lies inside all planes, or what lies inside every

@@ -4,12 +4,12 @@ import { dispose, type Dispose } from '../../base/dispose';
 import { iconNames } from '../../shell/icons/icon';
 import type { HalvynContext } from '../app/state';
 import { getDisplayUnits, lengthHooks } from '../plan/units/lengths';
-import { mountMeasuring } from './measure-ui';
-import { toggleSection } from './section-cut';
-import { mountSectionPanel } from './section-ui';
-import { mountSun } from './sun-ui';
-import { FourViewports } from './viewports-ui';
-import { mountWalking } from './walk-ui';
+import { mountMeasuring } from './measure/measure-ui';
+import { toggleSection } from './section/section-cut';
+import { mountSectionPanel } from './section/section-ui';
+import { mountSun } from './look/sun-ui';
+import { FourViewports } from './panes/viewports-ui';
+import { mountWalking } from './walk/walk-ui';
 
 const ICONS = iconNames('cube', 'box-model-2', 'cube-3d-sphere', 'shadow', 'paint', 'pencil');
 const LOOKS = (['edges', 'shaded', 'wireframe', 'soft', 'clay', 'ink'] as const).map((name, at) => [name, ICONS[at]] as const);

@@ -103,7 +103,13 @@ export function edgeMaterial(color: Color, opacity: number, pixels: { value: num
         );
       shader.fragmentShader = shader.fragmentShader
         .replace('#include <common>', '#include <common>\nvarying float vFade;')
-        .replace('#include <opaque_fragment>', 'diffuseColor.a *= mix( 0.12, 1.0, vFade );\n#include <opaque_fragment>');
+        .replace(
+          '#include <opaque_fragment>',
+          // a line of next to no length gets a depth of its own, and would shine through what hides it
+          `if ( vFade <= 0.0 ) discard;
+          diffuseColor.a *= mix( 0.12, 1.0, vFade );
+          #include <opaque_fragment>`,
+        );
     },
   });
   return material;

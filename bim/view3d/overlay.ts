@@ -2,7 +2,7 @@
 
 import { BufferAttribute, BufferGeometry, type Color, DoubleSide, Group, LineBasicMaterial, LineSegments, Mesh, MeshBasicMaterial, Points, Vector3 } from 'three';
 import { dotMaterial } from './materials';
-import type { Point3 } from './measure';
+import type { Point3 } from './measure/measure';
 
 export interface Marks {
   lines?: readonly (readonly [Point3, Point3])[];

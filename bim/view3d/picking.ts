@@ -7,12 +7,12 @@ import type { MeshBVH } from 'three-mesh-bvh';
 import type { LoadedModel, ModelBatch } from '../model/types';
 import { SOLID } from '../model/visibility';
 import { LookStage } from './appearance';
-import { BvhWorkers, TREE_OPTIONS } from './bvh-workers';
-import { flatFace, outlineOf } from './faces';
+import { BvhWorkers, TREE_OPTIONS } from './pick/bvh-workers';
+import { flatFace, outlineOf } from './pick/faces';
 import type { BatchMesh, ModelLayer } from './layers';
-import { type Point3, snapTo } from './measure';
+import { type Point3, snapTo } from './measure/measure';
 import { type Marks, Overlay } from './overlay';
-import { hitBatch } from './ray-batch';
+import { hitBatch } from './pick/ray-batch';
 
 export interface Hit {
   id: number; // element key

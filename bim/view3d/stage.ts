@@ -1,15 +1,13 @@
 /// The ground floor of the 3D view: canvas, camera, light, colours of the page, and frames that are drawn
 /// only when something changed. `Viewer3D` is one object in several files, each building on the one
-/// before: stage, clipping, models, picking, section, walk, viewer.
+/// before: stage, clipping, models, preview, appearance, picking, sectioning, walking, viewer.
 ///
 /// Viewer space is metres with Y up; the IFC model's north (+Y) looks along -Z.
 
 import {
   Box3,
   Color,
-  DirectionalLight,
   Group,
-  HemisphereLight,
   PCFShadowMap,
   PerspectiveCamera,
   Plane,
@@ -24,16 +22,11 @@ import {
 import { dispose, type Dispose } from '../../base/dispose';
 import { ViewControls } from './controls';
 import { Ground } from './ground';
-import { cleanTime, DEFAULT_TIME, moodLight, type MoodLight, type SitePlace } from './looks3d';
-import { levelHit, type PlaneHit } from './plane-pick';
-
-export interface ThemeColors {
-  bg: Color;
-  edge: Color;
-  pick: Color;
-  cap: Color;
-  ink: Color; // as the page writes
-}
+import { Daylight } from './look/daylight';
+import { cleanTime, DEFAULT_TIME, moodLight, type MoodLight, type SitePlace } from './look/looks3d';
+import { levelHit, type PlaneHit } from './pick/plane-pick';
+import { between, closeTo, place, type Pose, poseOf } from './pose';
+import { isDark, readTheme } from './theme';
 
 export interface Bounds {
   min: readonly number[];
@@ -57,7 +50,6 @@ const FOV = 36; // degrees
 const SLOW = 50; // ms for one frame
 const PLAIN: Partial<MoodLight> = { color: [1, 1, 1], intensity: 1.6, sky: [1, 1, 1], hemi: 2.2 };
 const EASE = 55; // ms in which an eased move covers two thirds of the rest of its way
-const SHADOW_TEXELS = 2048;
 const DAYLIGHT = 0.84; // of the mood's light: a white wall in full sun just stays below the white of the page
 
 export class Stage {
@@ -71,7 +63,7 @@ export class Stage {
   /// Round all shown models and what `extraBoxes` add.
   readonly box = new Box3();
   readonly extraBoxes: (() => Box3 | null | undefined)[] = [];
-  colors: ThemeColors = { bg: new Color(), edge: new Color(), pick: new Color(), cap: new Color(), ink: new Color() };
+  colors = readTheme();
   time = DEFAULT_TIME;
   moodBg: Color | null = null;
   /// Where the model stands on the map, when it does.
@@ -83,8 +75,7 @@ export class Stage {
 
   protected readonly ground = new Ground();
   protected readonly edgePixels = { value: 1 };
-  protected readonly sun = new DirectionalLight();
-  private readonly sky = new HemisphereLight();
+  private readonly daylight = new Daylight();
   private readonly cleanUp: Dispose;
   private frame = 0;
   private shadowsOld = true;
@@ -108,11 +99,7 @@ export class Stage {
     this.renderer.shadowMap.enabled = true;
     this.renderer.shadowMap.type = PCFShadowMap;
     this.renderer.shadowMap.autoUpdate = false;
-    this.sun.castShadow = true;
-    this.sun.shadow.mapSize.set(SHADOW_TEXELS, SHADOW_TEXELS);
-    this.sun.shadow.radius = 2.5;
-    this.sun.shadow.intensity = 0.75;
-    this.scene.add(this.root, this.sky, this.sun, this.sun.target, this.ground.group);
+    this.scene.add(this.root, ...this.daylight.objects, this.ground.group);
 
     this.camera.position.fromArray(VIEWS.iso).multiplyScalar(20);
     this.controls = new ViewControls(this.camera, this.canvas, {
@@ -155,7 +142,7 @@ export class Stage {
     this.cleanUp();
     this.controls.dispose();
     this.ground.dispose();
-    this.sun.dispose();
+    this.daylight.dispose();
     this.canvas.viewer = undefined;
     this.canvas.remove();
     this.renderer.dispose();
@@ -260,17 +247,8 @@ export class Stage {
 
   /// Reads the page's colours and repaints.
   applyTheme(): void {
-    const style = getComputedStyle(document.documentElement);
-    const read = (fallback: string, ...names: string[]) => {
-      const text = names.map((name) => style.getPropertyValue(name).trim()).find((value) => value);
-      return new Color().setStyle(text ?? fallback, SRGBColorSpace);
-    };
-    const bg = read('#f3f6f8', '--sheet', '--stage');
-    const ink = read('#1d232b', '--ink');
-    // lines are dark on a dark page too: light ones would outshine the model
-    const edge = luminance(ink) < luminance(bg) ? ink : bg.clone().multiplyScalar(0.4);
-    this.colors = { bg, edge, pick: read('#2f6fd6', '--layer-blue', '--accent'), cap: read('#4a5562', '--ink-2'), ink };
-    this.ground.paint(ink, luminance(bg) < 0.2);
+    this.colors = readTheme();
+    this.ground.paint(this.colors.ink, isDark(this.colors));
     this.applyLight();
     this.render();
   }
@@ -301,43 +279,18 @@ export class Stage {
 
   protected applyLight(): void {
     const mood = this.mood();
-    const dark = luminance(this.colors.bg) < 0.2;
+    const dark = isDark(this.colors);
     this.moodBg = this.time === DEFAULT_TIME ? null : new Color().setRGB(...mood.background, SRGBColorSpace);
     // the page takes the sky's tint; on a dark one a bright sky would glare
     this.moodBg?.lerp(this.colors.bg, dark ? (mood.night ? 0.4 : 0.88) : mood.night ? 0 : 0.45);
-    const background = this.moodBg ?? this.colors.bg;
-    this.scene.background = background;
+    this.scene.background = this.moodBg ?? this.colors.bg;
     // and dims the daylight, so that the model doesn't glare on it either
-    const dim = this.fullLight || mood.night || !dark ? DAYLIGHT : DAYLIGHT * 0.48;
-    this.sky.color.setRGB(...mood.sky);
-    this.sky.groundColor.setRGB(...mood.ground);
-    this.sky.intensity = mood.hemi * dim;
-    this.sun.color.setRGB(...mood.color);
-    this.sun.intensity = mood.intensity * dim;
+    this.daylight.shine(mood, this.fullLight || mood.night || !dark ? DAYLIGHT : DAYLIGHT * 0.48);
     this.aimSun();
   }
 
-  /// Puts the sun in its place over the models, with a shadow that just covers them.
   protected aimSun(): void {
-    const { elevation, azimuth, moon } = this.mood();
-    const height = ((moon?.elevation ?? elevation) * Math.PI) / 180;
-    const round = ((moon?.azimuth ?? azimuth) * Math.PI) / 180;
-    const radius = this.box.isEmpty() ? 10 : this.box.getSize(new Vector3()).length() / 2;
-    const { sun } = this;
-    this.box.getCenter(sun.target.position);
-    sun.position
-      .set(Math.sin(round) * Math.cos(height), Math.sin(height), -Math.cos(round) * Math.cos(height))
-      .multiplyScalar(radius * 2)
-      .add(sun.target.position);
-    sun.target.updateMatrixWorld();
-    const { camera } = sun.shadow;
-    camera.left = camera.bottom = -radius;
-    camera.right = camera.top = radius;
-    camera.near = radius * 0.5;
-    camera.far = radius * 4;
-    camera.updateProjectionMatrix();
-    sun.shadow.normalBias = (radius * 4) / SHADOW_TEXELS;
-    sun.shadow.bias = -2e-4;
+    this.daylight.aim(this.mood(), this.box);
     this.renewShadows();
   }
 
@@ -511,54 +464,10 @@ export class Stage {
   }
 }
 
-/// A camera that never rolls.
-interface Pose {
-  target: Vector3;
-  distance: number;
-  round: number; // radians
-  steep: number;
-}
-
-function poseOf(camera: PerspectiveCamera, target: Vector3): Pose {
-  const ahead = new Vector3(0, 0, -1).applyQuaternion(camera.quaternion);
-  const side = new Vector3(1, 0, 0).applyQuaternion(camera.quaternion);
-  return {
-    target: target.clone(),
-    distance: camera.position.distanceTo(target),
-    round: Math.atan2(-side.z, side.x), // holds when looking straight down, too
-    steep: Math.asin(Math.max(-1, Math.min(1, -ahead.y))),
-  };
-}
-
-function between(a: Pose, b: Pose, f: number): Pose {
-  const turn = Math.atan2(Math.sin(b.round - a.round), Math.cos(b.round - a.round));
-  return {
-    target: a.target.clone().lerp(b.target, f),
-    distance: a.distance + (b.distance - a.distance) * f,
-    round: a.round + turn * f,
-    steep: a.steep + (b.steep - a.steep) * f,
-  };
-}
-
-function closeTo(a: Pose, b: Pose): boolean {
-  const turn = Math.abs(Math.sin((b.round - a.round) / 2)) + Math.abs(b.steep - a.steep);
-  return turn < 1e-3 && a.target.distanceTo(b.target) + Math.abs(a.distance - b.distance) < 1e-3 * b.distance;
-}
-
-function place(camera: PerspectiveCamera, { target, distance, round, steep }: Pose): void {
-  camera.rotation.set(-steep, round, 0, 'YXZ');
-  camera.position.set(0, 0, distance).applyQuaternion(camera.quaternion).add(target);
-  camera.updateMatrixWorld();
-}
-
 function setDepth(camera: PerspectiveCamera, near: number, far: number): void {
   camera.near = near;
   camera.far = far;
   camera.updateProjectionMatrix();
-}
-
-function luminance({ r, g, b }: Color): number {
-  return 0.2126 * r + 0.7152 * g + 0.0722 * b;
 }
 
 export function corners({ min, max }: Box3): Vector3[] {

@@ -1,7 +1,7 @@
 /// The 3D view of the open models. One object, in files by subject, each building on the one before:
 /// stage (camera, light, frames), clipping, models, preview, appearance, picking, section, walking.
 
-import { WalkStage } from './walking';
+import { WalkStage } from './walk/walking';
 
 export class Viewer3D extends WalkStage {
   constructor(host: HTMLElement) {

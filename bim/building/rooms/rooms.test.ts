@@ -1,5 +1,6 @@
 import { beforeEach, describe, expect, test } from 'vitest';
 import type { Point } from '../../../base/plane';
+import { settleFor } from '../../walls/settle';
 import { deleteWalls, updateWall, type WallChanges } from '../../walls/wall-edit';
 import { addWall, readWalls } from '../../walls/wall-model';
 import { op } from '../../write/operation';
@@ -9,7 +10,6 @@ import { changeLevel } from '../level-changes';
 import { quantity } from '../quantities';
 import { placeRoof } from '../roofs/roofs';
 import { openBuilding, type SampleBuilding } from '../sample-building';
-import { settle } from '../settle';
 import { readAreas } from './areas';
 import { readBounds } from './bounds';
 import { readDerived } from './derive';
@@ -26,7 +26,7 @@ function draw(lines: [Point, Point][], height = 2400): string[] {
   const guids: string[] = [];
   commit(op((w) => {
     guids.splice(0, guids.length, ...lines.map(([a, b]) => addWall(w, { storey: ground().id, a, b, typeKey: 'generic-100', height }).guid));
-    settle(w, [ground().id]);
+    settleFor(w, [ground().id]);
   }));
   return guids;
 }
@@ -34,11 +34,11 @@ const box = (w: number, h: number, height?: number) => draw(corners(w, h).map((c
 const change = (changes: Record<string, WallChanges>) =>
   house.editor.modelChange(op((w) => {
     for (const [guid, each] of Object.entries(changes)) updateWall(w, guid, each, { carryJoined: false });
-    settle(w, [ground().id], Object.keys(changes));
+    settleFor(w, [ground().id], Object.keys(changes));
   }));
 const commit = (operation: Parameters<SampleBuilding['editor']['modelChange']>[0]) => house.editor.modelChange(operation);
 const ground = () => house.levels()[0];
-const derive = () => commit(op((w) => settle(w, [ground().id])));
+const derive = () => commit(op((w) => settleFor(w, [ground().id])));
 const rooms = () => readDerived(house.w()).spaces;
 const measure = (name: string, kind: 'area' | 'length') => rooms().map(({ id }) => quantity(house.w(), id, 'Qto_SpaceBaseQuantities', name, kind));
 const areas = () => measure('NetFloorArea', 'area').map((mm2) => mm2! / 1e6);
@@ -95,7 +95,7 @@ describe('rooms', () => {
     const [kitchen] = rooms();
     commit(nameRoom(kitchen.guid, { name: 'Kitchen' }));
     const [south] = readWalls(house.w());
-    commit(op((w) => settle(w, deleteWalls(w, [south.guid]).storeys)));
+    commit(op((w) => settleFor(w, deleteWalls(w, [south.guid]).storeys)));
     expect(areas()).toEqual([0]);
     draw([[south.a, south.b]]);
     expect(rooms().map(({ guid, name }) => [guid, name]).filter(([, name]) => name)).toEqual([[kitchen.guid, 'Kitchen']]);

@@ -4,35 +4,56 @@ import { csvText } from '../../../base/csv';
 import { dispose, type Dispose } from '../../../base/dispose';
 import { icon } from '../../../shell/icons/icon';
 import { h } from '../../../shell/look/h';
-import { fmtArea } from '../../../shell/units/display';
+import { fmtArea, isMetric } from '../../../shell/units/display';
 import { onUnitsChange } from '../../../shell/units/preferences';
 import { soon } from '../../../shell/workspace/soon';
 import { unitsOfModel } from '../../app/length-unit';
 import { displayUnit, lengths } from '../../app/lengths';
-import type { HalvynContext } from '../../app/state';
+import type { HalvynContext, ModelEntry } from '../../app/state';
+import { loopReader } from '../../building/rooms/storey-loops';
+import { snapshotModel } from '../../plan/snapshot/snapshot';
+import { ModelWriter } from '../../write/writer';
 import { indexOf, readyIndex } from '../index/entry-index';
 import { watchSight } from '../watch-sight';
-import { importedSchedules, type ScheduleKey, type Schedules } from './schedules';
+import { layerInputs, layerQuantities, layerSchedule } from '../quantities/layers';
+import { importedSchedules, type Schedule } from './schedules';
 
-const KINDS: ScheduleKey[] = ['doors', 'windows', 'walls', 'rooms'];
+const KINDS = ['doors', 'windows', 'walls', 'rooms', 'layers'] as const;
 
 export function installSchedules(app: HalvynContext): Dispose {
   const { t } = app;
-  let shown: Schedules | null = null; // of the active model, until it changes
+  const shown = new Map<string, Schedule>(); // of the active model, until it changes
 
-  const choice = h('select', { class: 'select small', 'aria-label': t('sched.kind') }, KINDS.map((kind) => h('option', { value: kind }, t(`model.sch.${kind}`))));
+  const choice = h('select', { class: 'select small', 'aria-label': t('sched.kind') }, KINDS.map((kind) => h('option', { value: kind }, t(kind === 'layers' ? 'layers.sch.title' : `model.sch.${kind}`))));
   const download = h('button', { type: 'button', class: 'icon-button small', 'aria-label': t('sched.download'), 'data-tip': t('sched.download') }, icon('download', 'small'));
   const table = h('table', { class: 'table' });
   const empty = h('div', { class: 'empty' }, icon('table'), h('p', null, t('sched.empty')));
   const element = h('div', { class: 'quantities' }, table, empty);
-  const kind = () => choice.value as ScheduleKey;
+
+  /// Everything in the model, whoever drew it.
+  const elements = (entry: ModelEntry) => {
+    const { api, mid } = entry.ifc;
+    const index = indexOf(entry, { spaces: true });
+    return importedSchedules({ api, mid, model: entry.model, index, units: unitsOfModel(api, mid), skip: new Set(), t, fmtLen: lengths.text, fmtArea: (mm2) => fmtArea(mm2, displayUnit()) });
+  };
+  /// The layers of the types that are used in the model.
+  const layers = (entry: ModelEntry): Schedule => {
+    const w = new ModelWriter(entry.editor.W, entry.ifc.api, entry.ifc.mid);
+    const snap = snapshotModel(entry.editor);
+    const loops = loopReader(w, snap.levels);
+    const rows = layerQuantities(snap, { ...layerInputs(w, snap, loops), t });
+    const unit = displayUnit();
+    return layerSchedule(rows, { fmtLen: lengths.num, fmtArea: (mm2) => fmtArea(mm2, unit), t, unit: lengths.mark(), metric: isMetric(unit) });
+  };
 
   const draw = () => {
     const entry = app.cur();
     if (!entry || !element.checkVisibility()) return;
-    const { api, mid } = entry.ifc;
-    shown ??= importedSchedules({ api, mid, model: entry.model, index: indexOf(entry, { spaces: true }), units: unitsOfModel(api, mid), t, fmtLen: lengths.text, fmtArea: (mm2) => fmtArea(mm2, displayUnit()) });
-    const schedule = shown[kind()];
+    if (!shown.has(choice.value)) {
+      const found = choice.value === 'layers' ? { layers: layers(entry) } : elements(entry);
+      for (const [key, schedule] of Object.entries(found)) shown.set(key, schedule);
+    }
+    const schedule = shown.get(choice.value);
     table.hidden = !schedule?.rows.length;
     empty.hidden = !table.hidden;
     if (!schedule) return;
@@ -51,14 +72,14 @@ export function installSchedules(app: HalvynContext): Dispose {
     );
   };
   const refresh = soon(() => {
-    shown = null;
+    shown.clear();
     draw();
   });
   const redraw = soon(draw);
   choice.onchange = redraw;
   download.onclick = () =>
     void app.guard(async () => {
-      const schedule = shown?.[kind()];
+      const schedule = shown.get(choice.value);
       const entry = app.cur();
       if (!schedule || !entry) return;
       const name = t('sched.file', { model: entry.name.replace(/\.ifc$/i, ''), schedule: schedule.title.toLowerCase() });

@@ -2,9 +2,9 @@ import { texts } from '../../../base/texts';
 
 export default texts({
   'sched.title': 'Schedules',
-  'sched.open.tip': 'Lists the doors, windows, walls and rooms of the opened model.',
+  'sched.open.tip': 'Lists the doors, windows, walls, rooms and layers of the model.',
   'sched.kind': 'Schedule',
-  'sched.empty': 'The opened model has none of these.',
+  'sched.empty': 'The model has none of these.',
   'sched.download': 'Download as CSV',
   'sched.file': '{model} {schedule}.csv',
   'sched.row.tip': 'Selects the elements of this row',

@@ -43,12 +43,13 @@ export interface ImportedSchedulesOptions extends ScheduleWords {
   model: LoadedModel;
   index: PropertyIndex;
   units: FileUnits;
+  /// Elements that are left out: the suite's own, which the drawn schedules list, when absent.
+  skip?: ReadonlySet<number>;
 }
 
-export function importedSchedules({ api, mid, model, index, units, t = (key) => key, fmtLen = String, fmtArea = String }: ImportedSchedulesOptions): Schedules {
+export function importedSchedules({ api, mid, model, index, units, skip = orvaneIds(api, mid), t = (key) => key, fmtLen = String, fmtArea = String }: ImportedSchedulesOptions): Schedules {
   const file = api.file(mid);
-  const own = orvaneIds(api, mid);
-  const foreign = (type: string) => listOf(api, mid, model, type).filter((id) => !own.has(id));
+  const foreign = (type: string) => listOf(api, mid, model, type).filter((id) => !skip.has(id));
   const types = typeNames(api, mid);
   const hosts = hostsOf(api, mid);
   const storeyNames = new Map(model.storeys.map(({ id, name }) => [id, name]));
@@ -100,7 +101,7 @@ export function importedSchedules({ api, mid, model, index, units, t = (key) => 
 
   const rooms = (): Schedule => {
     const qto = quantityIndex(api, mid);
-    const found = model.storeys.flatMap(({ id }) => importedRooms({ model, api, mid, M: meshToPlan(api, mid, id), storey: id, skip: own, areaMm2: units.area * 1e6, qto }));
+    const found = model.storeys.flatMap(({ id }) => importedRooms({ model, api, mid, M: meshToPlan(api, mid, id), storey: id, skip, areaMm2: units.area * 1e6, qto }));
     return finish('rooms', words, {
       title: t('model.sch.rooms'),
       head: ['number', 'name', 'level', 'area', 'perimeter'].map((each) => t(`model.sch.${each === 'number' ? 'roomnumber' : each}`)),

@@ -61,12 +61,12 @@ export function layerInputs(w: ModelWriter, { derived }: Pick<ModelSnapshot, 'de
     return types.get(key);
   };
   const covered: Covered[] = [];
-  const add = (kind: ElementKind, set: string, elements: readonly { id: number; typeKey: string; storey: number | null; seed?: [number, number] }[]) => {
-    for (const { id, typeKey, storey, seed } of elements) {
+  const add = (kind: ElementKind, set: string, elements: readonly { id: number; typeKey: string; storey: number | null; seed?: [number, number]; area?: number }[]) => {
+    for (const { id, typeKey, storey, seed, area: drawn } of elements) {
       const type = typeKey ? typeOf(kind, typeKey) : null;
       if (!type) continue;
       const room = () => (storey !== null && seed ? loopAt(loopsOf(storey)?.rooms ?? [], seed)?.area : undefined);
-      covered.push({ kind, id, type, area: quantity(w, id, set, 'NetArea', 'area') ?? room() ?? 0 });
+      covered.push({ kind, id, type, area: quantity(w, id, set, 'NetArea', 'area') ?? drawn ?? room() ?? 0 });
     }
   };
   add('floor', 'Qto_SlabBaseQuantities', derived.floors);

@@ -28,7 +28,7 @@ const MORE = `
 #80=IFCMATERIALLAYER(#56,0.2,$,$,$,$,$);
 #81=IFCMATERIALLAYERSET((#80),$,$);
 #82=IFCWALLTYPE('${guid('type')}',$,'T',$,$,$,$,$,$,.STANDARD.);
-#83=IFCRELDEFINESBYTYPE('${guid('typed')}',$,$,$,(#67),#82);
+#83=IFCRELDEFINESBYTYPE('${guid('typed')}',$,$,$,(#67,#69),#82);
 #84=IFCRELASSOCIATESMATERIAL('${guid('layers')}',$,$,$,(#82),#81);
 #85=IFCMATERIALLAYER(#56,0.,$,$,$,$,$);
 #86=IFCMATERIALLAYERSET((#85),$,$);
@@ -45,9 +45,9 @@ beforeAll(async () => {
 test('walls are counted by what can be edited of them, and why not', () => {
   const { walls, foreign } = found;
   expect(walls.ids).toEqual([30, 35, 67, 69, 73, 74]);
-  expect(walls.groups).toEqual({ editable: [67, 69], shapeOnly: [30, 35, 73], noShape: [74] });
-  expect(walls.why).toMatchObject({ noAxis: [30, 35], notExtruded: [73], parts: [74] });
-  expect([walls.layered, walls.curved, foreign]).toEqual([[67], [69], true]);
+  expect(walls.groups).toEqual({ editable: [30, 35, 67, 69], shapeOnly: [73], noShape: [74] });
+  expect(walls.why).toMatchObject({ notExtruded: [73], parts: [74] });
+  expect([walls.layered, walls.curved, foreign]).toEqual([[67, 69], [69], true]);
 });
 
 test('openings select what fills them, or what they cut', () => {
@@ -86,7 +86,7 @@ describe('shapes', () => {
 test('as text and as table', () => {
   expect([wordKey('hostNoShape'), groupKey('wall', 'shapeOnly'), groupKey('door', undefined)]).toEqual(['host-no-shape', 'rcpt.w.shape-only', '']);
   const text = receiptText(found, (key) => key, { file: 'a.ifc' }).split('\n');
-  expect(text.slice(0, 8)).toEqual(['rcpt.title — a.ifc', '', 'rcpt.walls: 6', '  rcpt.w.editable: 2', '  rcpt.w.shape-only: 3', '    rcpt.why.no-axis: 2', '    rcpt.why.not-extruded: 1', '  rcpt.w.no-shape: 1']);
+  expect(text.slice(0, 8)).toEqual(['rcpt.title — a.ifc', '', 'rcpt.walls: 6', '  rcpt.w.editable: 4', '  rcpt.w.shape-only: 1', '    rcpt.why.not-extruded: 1', '  rcpt.w.no-shape: 1', '    rcpt.why.parts: 1']);
   expect(text.slice(-3)).toEqual(['', 'rcpt.note', '']);
   const rows = receiptCsv(found).split('\r\n');
   expect(rows[0]).toBe('rcpt.csv.id,rcpt.csv.guid,rcpt.csv.name,rcpt.csv.kind,rcpt.csv.group');

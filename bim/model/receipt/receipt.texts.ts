@@ -17,11 +17,10 @@ export default texts({
   'rcpt.w.editable': 'ready for the wall tools',
   'rcpt.w.shape-only': 'keep their shape',
   'rcpt.w.no-shape': 'without a shape of their own',
-  'rcpt.w.editable.means': 'A centre line and an upright body: they can be stretched, joined and given another type.',
+  'rcpt.w.editable.means': 'They have a centre line or an upright body, as the walls drawn here.',
   'rcpt.w.shape-only.means': 'They can be moved, copied and deleted, but not redrawn.',
-  'rcpt.why.no-axis': 'no centre line',
   'rcpt.why.not-extruded': 'a body of single faces',
-  'rcpt.why.several': 'several bodies',
+  'rcpt.why.compact': 'as thick as they are long',
   'rcpt.why.leaning': 'leaning',
   'rcpt.why.parts': 'made up of other elements',
 

@@ -5,7 +5,8 @@ import { csvText } from '../../../base/csv';
 import { runInSlices, runThrough } from '../../../base/slices';
 import type { Translate } from '../../../base/texts';
 import type { IfcAPI } from '../../ifc/api';
-import { lineIndex } from '../../write/line-index';
+import { foreignPlan } from '../../walls/foreign-walls';
+import { ModelWriter } from '../../write/writer';
 import { listOf } from '../imported/classes';
 import { orvaneIds } from '../imported/own-elements';
 import { attributes } from '../index/attributes';
@@ -15,10 +16,10 @@ import { bends, findLayered, layeredSet, representations } from './shapes';
 
 export { listOf, bends, layeredSet, representations };
 
-/// "editable" walls have the form that the wall tools work with; "shapeOnly" have a body in another form.
+/// "editable" walls are those that the wall tools can read; "shapeOnly" have a body in another form.
 export const WALL_GROUPS = ['editable', 'shapeOnly', 'noShape'] as const;
 /// Why a wall is held back. "parts" is for walls that are only made up of other elements.
-export const WALL_WHY = ['noAxis', 'notExtruded', 'several', 'leaning', 'parts'] as const;
+export const WALL_WHY = ['notExtruded', 'leaning', 'compact', 'parts'] as const;
 export const OPENING_GROUPS = ['filled', 'empty', 'inOther', 'loose'] as const;
 export const FILL_GROUPS = ['inWall', 'inOther', 'free'] as const;
 
@@ -77,6 +78,7 @@ function* wallReceipt(api: IfcAPI, mid: number, model: LoadedModel, own: Readonl
   const groups = groupsOf(WALL_GROUPS);
   const why = groupsOf(WALL_WHY);
   const curved: number[] = [];
+  const w = new ModelWriter(null, api, mid);
   for (const id of ids) {
     yield;
     const shapes = representations(api, mid, id);
@@ -88,7 +90,7 @@ function* wallReceipt(api: IfcAPI, mid: number, model: LoadedModel, own: Readonl
       if (hasParts(api, mid, id)) why.parts.push(id);
       continue;
     }
-    const reason = own.has(id) ? null : heldBack(api, mid, body.items, !!axis?.items.length);
+    const reason = own.has(id) ? null : heldBack(w, id, body.items[0]);
     groups[reason ? 'shapeOnly' : 'editable'].push(id);
     if (reason) why[reason].push(id);
   }
@@ -96,19 +98,18 @@ function* wallReceipt(api: IfcAPI, mid: number, model: LoadedModel, own: Readonl
   return { ids, total: ids.length, own: ids.filter((id) => own.has(id)), groups, why, layered: ids.filter((id) => layered.has(id)), curved };
 }
 
-/// Why the wall tools can't take a wall over: they need a centre line and one upright extrusion, cut or not.
-function heldBack(api: IfcAPI, mid: number, items: readonly number[], axis: boolean): (typeof WALL_WHY)[number] | null {
-  const { read } = lineIndex(api.file(mid));
-  if (items.length > 1) return 'several';
-  let solid: number | undefined = items[0];
+/// Why the wall tools can't read a wall as one of theirs, or null when they can.
+function heldBack(w: ModelWriter, wall: number, body: number): (typeof WALL_WHY)[number] | null {
+  if (foreignPlan(w, wall)) return null;
+  const { read } = w;
+  let solid: number | undefined = body;
   while (read.is(solid, 'IFCBOOLEANRESULT')) solid = read.r(solid, 'FirstOperand');
   if (!read.is(solid, 'IFCEXTRUDEDAREASOLID')) return 'notExtruded';
-  if (!axis) return 'noAxis';
   const upright = (direction: number | undefined) => {
     const ratios = read.a(direction, 'DirectionRatios');
     return !Array.isArray(ratios) || Math.abs(Number(ratios[2])) > 0.999 * Math.hypot(...ratios.map(Number));
   };
-  return upright(read.r(solid, 'ExtrudedDirection')) && upright(read.r(read.r(solid, 'Position'), 'Axis')) ? null : 'leaning';
+  return upright(read.r(solid, 'ExtrudedDirection')) && upright(read.r(read.r(solid, 'Position'), 'Axis')) ? 'compact' : 'leaning';
 }
 
 function hasParts(api: IfcAPI, mid: number, id: number): boolean {

@@ -1,7 +1,7 @@
 /// The section that the application has on: kept once in the central state, and applied to the 3D view in
 /// use. The panel and the grips change the record and apply it again.
 
-import type { HalvynContext, State } from '../app/state';
+import type { HalvynContext, State } from '../../app/state';
 import { type BoxGrip, boxGrips, cleanCell, dragBox, dragDelta, LEAST, type SectionBox, type SectionCell } from './section';
 import type { GripPhase, SectionAxis, SectionSpec } from './sectioning';
 
@@ -22,7 +22,7 @@ export interface DrawingView {
   units: string;
 }
 
-declare module '../app/state' {
+declare module '../../app/state' {
   interface State {
     cut?: SectionCut | null;
     gripDrag?: { grip: BoxGrip; box: SectionBox } | null;

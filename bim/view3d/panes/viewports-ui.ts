@@ -3,9 +3,9 @@
 /// frames, but no faster than they can be afforded.
 
 import { PerspectiveCamera, SRGBColorSpace, Vector3, WebGLRenderTarget } from 'three';
-import type { Translate } from '../../base/texts';
-import { h } from '../../shell/look/h';
-import type { Stage, StandardView } from './stage';
+import type { Translate } from '../../../base/texts';
+import { h } from '../../../shell/look/h';
+import type { Stage, StandardView } from '../stage';
 import './viewports.css';
 
 const PANES: StandardView[] = ['top', 'iso', 'front', 'right'];

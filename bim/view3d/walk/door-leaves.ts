@@ -3,7 +3,7 @@
 /// opening.
 
 import { BufferAttribute, BufferGeometry, type Matrix4, Vector3 } from 'three';
-import type { ModelBatch } from '../model/types';
+import type { ModelBatch } from '../../model/types';
 import type { WalkDoor } from './walk-doors';
 
 /// `leaf` is the number of the leaf that a part is, or -1 for the frame.

@@ -3,11 +3,11 @@
 /// moves.
 
 import { EdgesGeometry, Group, LineBasicMaterial, LineSegments, Matrix4, Mesh, Vector3 } from 'three';
-import { eachRun } from '../model/bounds';
-import { HIDDEN, type States } from '../model/visibility';
+import { eachRun } from '../../model/bounds';
+import { HIDDEN, type States } from '../../model/visibility';
 import { doorParts } from './door-leaves';
-import { type BatchMesh, showBatch, showLines } from './layers';
-import { SectionStage } from './sectioning';
+import { type BatchMesh, showBatch, showLines } from '../layers';
+import { SectionStage } from '../section/sectioning';
 import { buildDoor, type DoorFacts, doorState, type Eye, facing, footprintOf, leafMatrix, levelWith, motionOf, PASS, planDistance, type WalkDoor } from './walk-doors';
 
 export interface WalkOptions {

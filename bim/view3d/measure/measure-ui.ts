@@ -2,14 +2,14 @@
 /// ends of pipe and duct runs. It holds the view's pointer until it ends; the values stand beside what was
 /// measured and follow the camera.
 
-import { dispose, type Dispose } from '../../base/dispose';
-import { icon, iconNames } from '../../shell/icons/icon';
-import { h } from '../../shell/look/h';
-import type { HalvynContext, Tool } from '../app/state';
-import type { IfcEditor } from '../model/editor';
-import { getDisplayUnits, lenMark } from '../plan/units/lengths';
+import { dispose, type Dispose } from '../../../base/dispose';
+import { icon, iconNames } from '../../../shell/icons/icon';
+import { h } from '../../../shell/look/h';
+import type { HalvynContext, Tool } from '../../app/state';
+import type { IfcEditor } from '../../model/editor';
+import { getDisplayUnits, lenMark } from '../../plan/units/lengths';
 import { axisSnap, distance, fmtArea, fmtLength, ifcDelta, orthoPoint, type Point3, type ScreenPoint } from './measure';
-import type { MeasureHit } from './picking';
+import type { MeasureHit } from '../picking';
 import './measure.css';
 
 export type MeasureMode = 'distance' | 'area' | 'runends';
@@ -55,7 +55,7 @@ export interface RunEndSource {
   systemLabel(kind: string, system: string): string;
 }
 
-declare module '../app/state' {
+declare module '../../app/state' {
   interface State {
     meas?: Measuring | null;
     measOrtho?: boolean;

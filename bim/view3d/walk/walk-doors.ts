@@ -2,8 +2,8 @@
 /// and when they let the walker pass. Nothing of it reaches the model. Plan positions are [x, z] in viewer
 /// space, in metres; a door's left side lies to the left of somebody who looks along its width direction.
 
-import type { IfcModel } from '../model/ifc-model';
-import type { LoadedModel } from '../model/types';
+import type { IfcModel } from '../../model/ifc-model';
+import type { LoadedModel } from '../../model/types';
 
 /// What a door's file says of it.
 export interface DoorFacts {

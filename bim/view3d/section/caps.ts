@@ -25,9 +25,9 @@ import {
   Vector3,
   type WebGLRenderer,
 } from 'three';
-import { SOLID, type States } from '../model/visibility';
-import type { BatchMesh } from './layers';
-import { runBoxes } from './ray-batch';
+import { SOLID, type States } from '../../model/visibility';
+import type { BatchMesh } from '../layers';
+import { runBoxes } from '../pick/ray-batch';
 import { capSpec, type ClipSpec } from './section';
 import { newSlice, sliceBatch } from './slice';
 

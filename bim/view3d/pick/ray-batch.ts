@@ -4,7 +4,7 @@
 
 import { DoubleSide, Ray, Vector3 } from 'three';
 import type { MeshBVH } from 'three-mesh-bvh';
-import type { ModelBatch } from '../model/types';
+import type { ModelBatch } from '../../model/types';
 
 export interface Rayed {
   batch: ModelBatch;

@@ -1,7 +1,7 @@
 /// The flat face that a triangle is part of: the triangles of its element that lie in one plane and hang
 /// together. Measuring takes its corners, its outline and its area.
 
-import type { ModelBatch } from '../model/types';
+import type { ModelBatch } from '../../model/types';
 
 export interface FlatFace {
   tris: number[]; // triangle indices in the batch

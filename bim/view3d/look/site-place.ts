@@ -1,7 +1,7 @@
 /// Where a model's file says that the building stands: the site's latitude and the direction of true north.
 
-import type { StepValue } from '../ifc/types';
-import type { IfcModel } from '../model/ifc-model';
+import type { StepValue } from '../../ifc/types';
+import type { IfcModel } from '../../model/ifc-model';
 
 export interface SiteRecord {
   lat: number | null; // degrees

@@ -2,10 +2,10 @@
 /// planes. It keeps nothing of its own; every control changes the section in the central state and applies
 /// it. The style sheet places it between the workspace's bars, whatever their size.
 
-import { dispose, type Dispose } from '../../base/dispose';
-import { icon, iconNames } from '../../shell/icons/icon';
-import { h } from '../../shell/look/h';
-import type { HalvynContext } from '../app/state';
+import { dispose, type Dispose } from '../../../base/dispose';
+import { icon, iconNames } from '../../../shell/icons/icon';
+import { h } from '../../../shell/look/h';
+import type { HalvynContext } from '../../app/state';
 import { FACES, type Face, MAX_CELLS, MAX_PLANES, MAX_TILT, type SectionCell } from './section';
 import { applyBox, applySection, besideBox, drawingView, newCut, onBoxGrip, type SectionCut, sectionOff, typedBound } from './section-cut';
 import type { SectionAxis } from './sectioning';

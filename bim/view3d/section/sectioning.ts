@@ -3,12 +3,12 @@
 /// that can be turned about the vertical to stand square to the building.
 
 import { Box3, BufferAttribute, BufferGeometry, LineBasicMaterial, LineSegments, Matrix4, Plane, Points, Vector3 } from 'three';
-import { eachRun } from '../model/bounds';
-import type { LoadedModel, ModelBatch } from '../model/types';
+import { eachRun } from '../../model/bounds';
+import type { LoadedModel, ModelBatch } from '../../model/types';
 import { Caps } from './caps';
-import type { ModelLayer } from './layers';
-import { dotMaterial } from './materials';
-import { PickStage } from './picking';
+import type { ModelLayer } from '../layers';
+import { dotMaterial } from '../materials';
+import { PickStage } from '../picking';
 import { type BoxGrip, cellPlanes, type Plane as CutPlane, type SectionBox, type SectionCell, unionSpec, type Vec } from './section';
 
 export type SectionAxis = 'top' | 'front' | 'side';

@@ -3,8 +3,8 @@
 /// whose segments close the triangles that fill them: a fan from one of its points, whose turns add up to
 /// 0 outside the solid. The stencil does that adding up.
 
-import { Grow } from '../model/batches';
-import type { ModelBatch } from '../model/types';
+import { Grow } from '../../model/batches';
+import type { ModelBatch } from '../../model/types';
 
 export interface Slice {
   lines: Grow<Float32Array>; // six numbers a segment

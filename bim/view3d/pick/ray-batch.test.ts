@@ -1,10 +1,10 @@
 import { BufferAttribute, BufferGeometry, Vector3 } from 'three';
 import { MeshBVH } from 'three-mesh-bvh';
 import { expect, test } from 'vitest';
-import { boxes, modelOf } from '../../tests/page/view3d/house';
+import { boxes, modelOf } from '../../../tests/page/view3d/house';
 import { TREE_OPTIONS } from './bvh-workers';
 import { hitBatch, runBoxes } from './ray-batch';
-import { newSlice, sliceBatch } from './slice';
+import { newSlice, sliceBatch } from '../section/slice';
 
 // 27 boxes of 0.7 m, one metre apart; all in one batch
 const made = boxes(27);
