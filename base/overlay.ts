@@ -196,10 +196,11 @@ class Net {
       grid.near(boxes[e * 4], boxes[e * 4 + 1], boxes[e * 4 + 2], boxes[e * 4 + 3], (f) => {
         if (f === e || (this.fresh[f] && f < e)) return; // a pair of fresh ones is met once
         const [a, b, c, d] = [from[e], to[e], from[f], to[f]];
-        let touching = false;
-        for (const v of [c, d]) if (touches(v, e)) (cut(e, v), (touching = true));
-        for (const v of [a, b]) if (touches(v, f)) (cut(f, v), (touching = true));
-        if (touching || a === c || a === d || b === c || b === d) return;
+        const onE = [c, d].filter((v) => touches(v, e));
+        const onF = [a, b].filter((v) => touches(v, f));
+        for (const v of onE) cut(e, v);
+        for (const v of onF) cut(f, v);
+        if (onE.length || onF.length || a === c || a === d || b === c || b === d) return;
         const [dx, dy, ex, ey] = [x[b] - x[a], y[b] - y[a], x[d] - x[c], y[d] - y[c]];
         const turn = dx * ey - dy * ex;
         if (!turn) return;
@@ -218,13 +219,16 @@ class Net {
   merge(): void {
     const { from, to, delta, line, fresh } = this;
     this.clear();
-    const known = new Map<number, number>();
+    // the edges that start at each corner, as chains
+    const heads = new Int32Array(this.x.length).fill(-1);
+    const next: number[] = [];
     for (let e = 0; e < from.length; e++) {
       const [a, b, sense] = from[e] < to[e] ? [from[e], to[e], 1] : [to[e], from[e], -1];
-      const key = a * this.x.length + b;
-      const at = known.get(key);
-      if (at === undefined) {
-        known.set(key, this.count);
+      let at = heads[a];
+      while (at >= 0 && this.to[at] !== b) at = next[at];
+      if (at < 0) {
+        next.push(heads[a]);
+        heads[a] = this.count;
         this.addEdge(a, b, delta[0][e] * sense, delta[1][e] * sense, line[e], fresh[e]);
         continue;
       }
@@ -429,12 +433,12 @@ export function cleanLoop(loop: Polygon): Point[] {
     kept.push(point);
   }
   // the seam, where the end meets the start
-  for (let changed = true; changed && kept.length > 2; ) {
-    changed = false;
-    while (kept.length > 2 && idle(kept[0])) (kept.pop(), (changed = true));
+  for (let count = 0; count !== kept.length && kept.length > 2; ) {
+    count = kept.length;
+    while (kept.length > 2 && idle(kept[0])) kept.pop();
     const [p, q, r] = [kept[kept.length - 1], kept[0], kept[1]];
     const [d, e] = [sub(q, p), sub(r, q)];
-    if (kept.length > 2 && Math.abs(cross(d, e)) <= 1e-7 * lengthOf(d) * lengthOf(e)) (kept.shift(), (changed = true));
+    if (kept.length > 2 && Math.abs(cross(d, e)) <= 1e-7 * lengthOf(d) * lengthOf(e)) kept.shift();
   }
   if (kept.length < 3) return [];
   const first = kept.reduce((best, point, i) => (before(point, kept[best]) < 0 ? i : best), 0);

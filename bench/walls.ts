@@ -3,11 +3,64 @@
 import { planLoops } from '../base/loops';
 import type { Point } from '../base/plane';
 import { randomFrom } from '../base/random';
+import { addLevel } from '../bim/building/levels';
+import { emptyBuilding } from '../bim/building/sample-building';
+import * as IfcEngine from '../bim/ifc/engine';
 import { wallOutlines, type OutlineWall } from '../bim/walls/outlines';
+import { regenWalls } from '../bim/walls/regen';
+import { addWall, readWalls } from '../bim/walls/wall-model';
+import { changeWall } from '../bim/walls/wall-ops';
+import { ifcText } from '../bim/write/sample-model';
+import { ModelWriter } from '../bim/write/writer';
 
 const ROUNDS = 9;
+const PER_STOREY = 500;
 
-export default function walls(): Record<string, number> {
+export default async function walls(): Promise<Record<string, number>> {
+  return { ...drawing(), ...(await moving()) };
+}
+
+/// Moves the same wall in one storey alone and in one of ten.
+async function moving(): Promise<Record<string, number>> {
+  const models = [await model(1), await model(10)];
+  const times: number[][] = [[], []];
+  const written = [0, 0];
+  for (let round = 0; round < ROUNDS; round++) {
+    models.forEach(({ handle, guid, a, b }, i) => {
+      const by = 10 * (1 + (round % 2));
+      const start = performance.now();
+      const { journal } = changeWall(guid, { a: [a[0] + by, a[1]], b: [b[0] + by, b[1]] })(handle);
+      times[i].push(performance.now() - start);
+      written[i] = journal.created.length + journal.before.size;
+    });
+  }
+  const [small, large] = times.map(median);
+  return {
+    'lines written by moving a wall, of 5,000 against 500': written[1] / written[0],
+    'time of moving a wall, of 5,000 against 500': large / small,
+  };
+}
+
+async function model(storeys: number) {
+  const api = new IfcEngine.IfcAPI();
+  await api.Init({ booleanKernel: false });
+  const mid = api.OpenModel(new TextEncoder().encode(ifcText(emptyBuilding(), 'IFC4')));
+  const w = new ModelWriter(IfcEngine, api, mid);
+  const plan = storey(PER_STOREY);
+  for (let i = 0; i < storeys; i++) {
+    w.run((run) => {
+      const { id } = addLevel(run, { name: `${i}`, elevation: i * 3000 });
+      for (const { a, b } of plan) addWall(run, { storey: id, a, b, typeKey: 'generic-200' });
+      regenWalls(run, id);
+    });
+  }
+  const { guid, a, b } = readWalls(w)[PER_STOREY >> 1];
+  return { handle: { W: IfcEngine, api, mid }, guid, a, b };
+}
+
+const median = (list: readonly number[]) => list.toSorted((a, b) => a - b)[list.length >> 1];
+
+function drawing(): Record<string, number> {
   const storeys = [1000, 2000, 4000].map(storey);
   const outlines = storeys.map((list) => [...wallOutlines(list).values()]);
   const joining = storeys.map((list) => () => wallOutlines(list));
@@ -20,7 +73,7 @@ export default function walls(): Record<string, number> {
       times[i].push(performance.now() - start);
     });
   }
-  const [a, b, c, d, e, f] = times.map((list) => list.toSorted((p, q) => p - q)[ROUNDS >> 1]);
+  const [a, b, c, d, e, f] = times.map(median);
   return {
     'joining 2,000 walls against 1,000': b / a,
     'joining 4,000 walls against 2,000': c / b,

@@ -13,9 +13,11 @@ export default texts({
   'open.toomany': 'No more than {n} models can be open at once.',
   'open.kind': '{file} holds no building model that can be opened here.',
   'open.converting': 'Converting {file}',
+  'open.broken': 'Part of the file can’t be read: {text}',
   'open.notes': 'Opening',
   'open.xml.unknown': 'The value {attribute} of {entity} is not part of the schema and was left out.',
   'open.xml.reference': '{attribute} of {entity} refers to something that is not in the file.',
+  'ui.hint.trysample.fail': 'The sample house could not be opened: {why}',
   'open.loading': 'Starting …',
   'ifc.units.notgiven': '{file} was not opened, because its length unit is not known.',
   'ifc.units.none': '{file} states no length unit and was read in metres.',
@@ -31,4 +33,5 @@ export default texts({
 
   'panel.model': 'Model',
   'panel.properties': 'Properties',
+  'panel.actions': 'Actions',
 });

@@ -34,6 +34,20 @@ export function init(): void {
       if (building) await inApplication((app) => app.create(building));
     },
   });
+  commands.add({
+    id: 'file.sample',
+    label: 'home.sample',
+    icon: 'home',
+    run: async () => {
+      try {
+        const answer = await fetch(new URL('./sample/sample-house.ifc', import.meta.url));
+        if (!answer.ok) throw new Error(`HTTP ${answer.status}`);
+        await inApplication(async (app) => app.open([fromFile(new File([await answer.blob()], 'sample-house.ifc', { type: 'application/octet-stream' }))]));
+      } catch (error) {
+        say(t('ui.hint.trysample.fail', { why: error instanceof Error ? error.message : String(error) }), 'bad');
+      }
+    },
+  });
   if (host.desktop?.openFolderDialog || host.win?.showDirectoryPicker) {
     commands.add({ id: 'file.folder', label: 'file.folder', icon: 'folders', run: async () => (await import('./folders/install')).openFolder(host) });
   }
@@ -98,5 +112,6 @@ export function init(): void {
     );
   }
   void host.launchFiles().then((files) => host.deliver(files));
+  if (new URLSearchParams(location.search).has('sample')) void commands.execute('file.sample');
   void preload(); // the texts that the start didn't need
 }

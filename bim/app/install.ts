@@ -17,6 +17,7 @@ import { mountViewCube } from '../view3d/view-cube-ui';
 import { Viewer3D } from '../view3d/viewer';
 import { lineIndex } from '../write/line-index';
 import { ModelWriter } from '../write/writer';
+import { createActions } from './actions-ui';
 import { createAdapter } from './adapter';
 import type { Copy } from './autosave/autosave';
 import type { Copies } from './autosave/install';
@@ -25,9 +26,10 @@ import { type Core, createCore } from './context';
 import { closeModels, installCoreCommands, installDelete } from './core-commands';
 import { installRightClick } from './context-menu';
 import { createFederation } from './federation';
+import { installInfraFile } from './infra-file';
 import { createModelPanel } from './model-panel-ui';
 import { type NewBuilding, newBuilding } from './new/new-building';
-import { openIfcModel } from './open-ifc';
+import { installNotes, openIfcModel } from './open-ifc';
 import { createPropertiesPanel } from './properties-ui';
 import { ribbonPlan } from './ribbon-plan';
 import { loadRooms } from './rooms';
@@ -110,11 +112,14 @@ export async function installApplication({ root, host, commands, copies }: Appli
   app.palettes.add({ id: 'panel', label: 'panel.properties', icon: 'list-details', side: 'right', element: properties.element });
   await installRooms(app);
   installDelete(core);
+  installNotes(app);
+  installInfraFile(app);
   installRightClick(app, (key) => {
     const entry = app.entryOf(key);
     return !!entry && isPinned(new ModelWriter(entry.editor.W, entry.ifc.api, entry.ifc.mid), key - entry.model.keyBase);
   });
   keepFitted(app);
+  app.palettes.add({ id: 'actions', label: 'panel.actions', icon: 'bolt', side: 'right', element: createActions(app), with: 'panel' });
   app.palettes.add({ id: 'lists', label: 'panel.lists', icon: 'list-check', side: 'left', element: model.lists, with: 'model' });
 
   ST.workspace = mountWorkspaces(createAdapter(core), core.listViews, (id, block) => commands.execute(id, { block }), {

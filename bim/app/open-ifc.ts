@@ -1,6 +1,7 @@
 /// Opens IFC files: asks for the length unit of a file that states none, reads it while the 3D view already
 /// shows what has arrived, and adds it to the list of open models.
 
+import { dispose, type Dispose } from '../../base/dispose';
 import { Refusal } from '../../base/refusal';
 import { busy } from '../../shell/busy/busy';
 import { resolveUnit } from '../../shell/dialogs/unit-question';
@@ -18,6 +19,7 @@ import { prepareLineIndex } from '../write/line-index';
 import { hasLengthUnit, hasRecords, lengthUnitOf, stateLengthUnit } from './length-unit';
 import type { HalvynContext, ModelEntry } from './state';
 
+const MOST_NOTES = 50;
 const MOST_MODELS = 16; // element keys have room for so many
 
 export interface OpenSource {
@@ -46,6 +48,7 @@ export async function openIfcModel(app: HalvynContext, given: Uint8Array, source
   const first = !models.length;
   const ifc = models.length ? IfcModel.sharing(models[0].ifc) : await IfcModel.create(engine);
   const size = asked.bytes.length;
+  const drawn = new Set<string>(); // what the shapes have to say of themselves
   const opened = await busy({ title: t('open.reading', { file: name }), cancel: true }, async ({ signal, progress }) => {
     if (first) viewer.previewStart();
     try {
@@ -55,6 +58,7 @@ export async function openIfcModel(app: HalvynContext, given: Uint8Array, source
         coordination: first ? undefined : models[0].ifc.api.GetCoordinationMatrix(models[0].ifc.mid),
         transfer: true,
         onProgress: (done, total) => progress(done / total, t('open.elements', { n: done, total })),
+        onNotes: (notes) => notes.forEach((text) => drawn.add(text)),
         onPieces: (pieces) => {
           if (signal.aborted) return ifc.close();
           if (first) viewer.previewPieces(pieces);
@@ -73,20 +77,43 @@ export async function openIfcModel(app: HalvynContext, given: Uint8Array, source
   }
 
   const entry: ModelEntry = { mi, name, size, tag: freshId(), ifc, model: opened, editor: new IfcEditor(engine, ifc), file: step.own ? source.file : null };
+  const broken = ifc.api.file(ifc.mid).errors.slice(0, MOST_NOTES).map(({ text }): Note => ({ level: 'warning', text: t('open.broken', { text }) }));
+  entry.notes = [...step.notes, ...broken, ...[...drawn].map((text): Note => ({ level: 'info', text }))];
   if (recovered) entry.recovered = true;
   if (link) entry.link = true;
   viewer.setModel(opened, mi);
-  publishNotes(app, step.notes);
   models.push(entry);
   void prepare(entry);
   app.status(t('open.done', { file: name }) + (asked.said ?? unitsSaid(entry)), false, true);
   return entry;
 }
 
+interface Note {
+  level: Severity;
+  text: string;
+}
+
+declare module './state' {
+  interface ModelEntry {
+    notes?: Note[]; // what was read or is drawn otherwise than the file says
+  }
+}
+
+/// Lists what the open files were read differently in, for as long as they are open.
+export function installNotes({ models, problems, on }: HalvynContext): Dispose {
+  const source = problems.source({
+    id: 'halvyn.open',
+    kind: 'import',
+    label: t('open.notes'),
+    run: () => models.flatMap(({ name, notes = [] }) => notes.map(({ level, text }) => ({ code: 'read', severity: level, text: models.length > 1 ? `${name}: ${text}` : text }))),
+  });
+  return dispose(source.dispose, on('models', () => source.invalidate()));
+}
+
 interface Step {
   bytes: Uint8Array;
   own: boolean; // the file itself is STEP text, so that it can be saved back
-  notes: { level: Severity; text: string }[];
+  notes: Note[];
 }
 
 /// Other forms of IFC become STEP text first.
@@ -101,13 +128,6 @@ async function stepOf(bytes: Uint8Array, name: string): Promise<Step> {
 function xmlNotes(issues: readonly XmlIssue[]): Step['notes'] {
   const texts = new Set(issues.map(({ code, attribute, entity }) => t(`open.xml.${code}`, { attribute, entity })));
   return [...texts].map((text) => ({ level: 'warning', text }));
-}
-
-/// Puts what was read otherwise than the file says into the list of problems.
-function publishNotes({ problems }: HalvynContext, notes: Step['notes']): void {
-  if (!notes.length) return;
-  const id = `halvyn.read.${freshId()}`;
-  problems.source({ id, kind: 'import', label: t('open.notes') }).set(notes.map(({ level, text }) => ({ code: 'read', severity: level, text })));
 }
 
 /// Builds ahead what the first click and the first edit ask for.

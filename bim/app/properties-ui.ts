@@ -63,12 +63,15 @@ export function createPropertiesPanel(app: HalvynContext, sections: readonly Pro
       const under = [classLabel(first.cls), first.storey?.name].filter(Boolean).join(' · ');
       return what(classIcon(first.cls), app.nameOf(keys[0]), under);
     }
-    const counts = new Map<string, number>();
+    // classes that only differ in how they are stored are one kind
+    const counts = new Map<string, { each: string; n: number }>();
     for (const key of keys) {
-      const each = app.entryOf(key)?.model.classOf.get(key - (app.entryOf(key)?.model.keyBase ?? 0)) ?? '';
-      counts.set(each, (counts.get(each) ?? 0) + 1);
+      const entry = app.entryOf(key);
+      const each = entry?.model.classOf.get(key - entry.model.keyBase) ?? '';
+      const label = classLabel(each);
+      counts.set(label, { each, n: (counts.get(label)?.n ?? 0) + 1 });
     }
-    const kinds = [...counts].sort((a, b) => b[1] - a[1]).map(([each, n]) => `${n} ${classLabel(each, n).toLowerCase()}`);
+    const kinds = [...counts.values()].sort((x, y) => y.n - x.n).map(({ each, n }) => `${n} ${classLabel(each, n).toLowerCase()}`);
     const rest = kinds.length > 3 ? ', …' : '';
     return what(cls ? classIcon(cls) : manyIcon, t('prop.several', { n: ids.length }), kinds.slice(0, 3).join(', ') + rest);
   };

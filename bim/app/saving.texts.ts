@@ -3,7 +3,7 @@ import { texts } from '../../base/texts';
 export default texts({
   'file.save': 'Save',
   'file.saveas': 'Save as',
-  'file.close': 'Close',
+  'file.close': 'Close model',
   'save.done': '{file} is saved.',
   'save.downloaded': '{file} was downloaded.',
   'save.why.saved': 'Everything is saved.',

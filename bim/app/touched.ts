@@ -53,8 +53,8 @@ export function touchedBy(api: IfcAPI, mid: number, change: EditorChange): Touch
         for (const member of [...was, ...now]) if (was.has(member) !== now.has(member)) touched.moved.add(member);
       }
       if (type === 'IFCBUILDINGSTOREY') touched.storeys = true;
-      if (/^IFCREL(VOIDSELEMENT|ASSOCIATESMATERIAL|DEFINESBYTYPE)$/.test(type)) visit(targetsOf(line));
-      if (type === 'IFCSTYLEDITEM') visit(refsOf(line.Item));
+      if (/^IFCREL(VOIDSELEMENT|PROJECTSELEMENT|ASSOCIATESMATERIAL|DEFINESBYTYPE)$/.test(type)) visit(targetsOf(line));
+      if (type === 'IFCSTYLEDITEM') visit(refsOf([line.Item]));
     }
   }
 
@@ -90,4 +90,4 @@ function journalsOf({ journal, children }: EditorChange): Journal[] {
   return [...(journal && 'created' in journal ? [journal] : []), ...(children ?? []).flatMap(journalsOf)];
 }
 
-const targetsOf = (line: LineObject): number[] => ['RelatingBuildingElement', 'RelatedObjects'].flatMap((name) => (name in line ? refsOf(line[name]) : []));
+const targetsOf = (line: LineObject): number[] => ['RelatingBuildingElement', 'RelatingElement', 'RelatedObjects'].flatMap((name) => refsOf([line[name]].flat()));

@@ -7,6 +7,11 @@ export default texts({
   'model.ceiling': 'Ceiling',
   'model.roof': 'Roof',
   'model.err.nolevel': 'This level is not in the model any more.',
+  'model.err.level.full': {
+    one: '{name} still holds one element. Move or delete it first.',
+    other: '{name} still holds {n} elements. Move or delete them first.',
+  },
+  'model.err.level.last': 'A building needs at least one level.',
   'model.err.nobuilding': 'This file has no building that a level could be added to.',
   'model.err.nobuilding2': 'There is no closed building outline here.',
   'model.err.noroom': 'There is no closed room here.',

@@ -37,6 +37,7 @@ export function addElement(w: ModelWriter, spec: NewElement): { id: number; guid
     ObjectPlacement: w.H(placement),
     Tag: w.L(tag),
     PredefinedType: predefinedType(w, className, predefined),
+    ShapeType: predefinedType(w, className, predefined, 'ShapeType'), // of roofs, stairs and ramps in IFC2X3
   });
   w.noteGuid(guid, id);
   w.contain(id, storey);
@@ -44,8 +45,8 @@ export function addElement(w: ModelWriter, spec: NewElement): { id: number; guid
 }
 
 /// The predefined type where the class has one: the wanted one, else NOTDEFINED.
-export function predefinedType(w: ModelWriter, className: string, wanted = 'NOTDEFINED') {
-  const attr = w.file.schema.entity(className)?.attrs.find(({ name }) => name === 'PredefinedType');
+export function predefinedType(w: ModelWriter, className: string, wanted = 'NOTDEFINED', attribute = 'PredefinedType') {
+  const attr = w.file.schema.entity(className)?.attrs.find(({ name }) => name === attribute);
   if (!attr) return null;
   const items = enumeration(w.file.schema, attr.t.tname);
   const word = [wanted, 'NOTDEFINED'].find((each) => items.includes(each));

@@ -8,6 +8,7 @@ import { op } from '../write/operation';
 import type { ModelWriter } from '../write/writer';
 import { addLevel, DEFAULT_HEIGHT, LEVEL_PSET, levelAbove, readLevels, type Level } from './levels';
 import { regenAll } from './regen-all';
+import { readRooms } from './rooms/spaces';
 
 export interface LevelChanges {
   elevation?: number; // mm
@@ -57,15 +58,20 @@ function lift(w: ModelWriter, { id, elevation }: Level, by: number): void {
   for (const each of loose) liftElements(w, each.placement, each.elements, by);
 }
 
-/// The elements of a storey whose placement does not hang on the storey's, by their topmost own placement.
-function elementsBeside(w: ModelWriter, storey: number, placement: number | undefined): { placement: number; elements: number[] }[] {
-  const { read } = w;
+/// What a storey contains and what it is divided into.
+function partsOf(w: ModelWriter, storey: number): number[] {
   const related = (type: string, one: string, many: string) =>
-    w.relationsOf(storey, type, one).flatMap((relation) => read.refs(read.a(relation, many)));
-  const elements = [
+    w.relationsOf(storey, type, one).flatMap((relation) => w.read.refs(w.read.a(relation, many)));
+  return [
     ...related('IFCRELCONTAINEDINSPATIALSTRUCTURE', 'RelatingStructure', 'RelatedElements'),
     ...related('IFCRELAGGREGATES', 'RelatingObject', 'RelatedObjects'),
   ];
+}
+
+/// The elements of a storey whose placement does not hang on the storey's, by their topmost own placement.
+function elementsBeside(w: ModelWriter, storey: number, placement: number | undefined): { placement: number; elements: number[] }[] {
+  const { read } = w;
+  const elements = partsOf(w, storey);
   const placed = new Map<number, number[]>();
   for (const element of elements) {
     const own = read.r(element, 'ObjectPlacement');
@@ -167,3 +173,19 @@ export function levelName(levels: readonly Level[], n: number): string {
     if (!used.has(name)) return name;
   }
 }
+
+/// Removes a level that nothing stands on any more. Rooms that were only found in it go with it.
+export const removeLevel = (guid: string) =>
+  op((w) => {
+    const levels = readLevels(w);
+    const level = levels.find((each) => each.guid === guid) ?? refuse('model.err.nolevel');
+    if (levels.length === 1) refuse('model.err.level.last');
+    const rooms = readRooms(w, level.id).filter(({ name }) => !name);
+    const found = new Set(rooms.map(({ id }) => id));
+    const n = partsOf(w, level.id).filter((id) => !found.has(id)).length;
+    if (n) refuse('model.err.level.full', { name: level.name, n });
+    w.dropProduct([...found, level.id]);
+    keepStacked(w, levels, []);
+    regenAll(w);
+    return { id: null, ids: [] };
+  });

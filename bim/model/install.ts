@@ -7,7 +7,8 @@ import { installCompare } from './compare/compare-ui';
 import { installFind } from './find/find-ui';
 import { installPropSearch } from './find/props-search-ui';
 import { installSchedules } from './imported/schedules-ui';
-import { installProjectData } from './project-data';
+import { installProjectData } from './project/install';
+import { installIndex } from './index/entry-index';
 import { installQuantities } from './quantities/quantities-ui';
 import { installReceipt } from './receipt/receipt-ui';
 import { installRoundTrip } from './roundtrip/roundtrip-ui';
@@ -16,6 +17,7 @@ import { installSolids } from './solids/solids-ui';
 export function install(app: HalvynContext): Dispose {
   const colors = createColorPanel(app);
   return dispose(
+    installIndex(app),
     installProjectData(app),
     installColors(app, colors),
     installFind(app),

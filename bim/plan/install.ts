@@ -2,12 +2,20 @@
 
 import { dispose, type Dispose } from '../../base/dispose';
 import type { HalvynContext } from '../app/state';
+import { boxOfNumbers } from './canvas/paths';
 import { createDrawMode } from './draw/draw-mode';
-import { pickedSizes } from './draw/picked-sizes';
+import type { DrawKit } from './draw/kit';
+import { planSections } from './draw/properties';
+import { alignTool } from './tools/align-tool';
+import { boxTool } from './tools/box-tool';
 import { floorTool } from './tools/floor-tool';
+import { offsetTool } from './tools/offset-tool';
 import { openingGrips } from './tools/opening-grips';
 import { openingSettings, openingTool } from './tools/opening-tool';
+import { pickedSizes } from './tools/picked-sizes';
+import { splitTool } from './tools/split-tool';
 import { wallGrips } from './tools/wall-grips';
+import { readWallChoices } from './tools/wall-settings';
 import { wallTool } from './tools/wall-tool';
 import './plan.css';
 
@@ -28,11 +36,16 @@ export function install(app: HalvynContext): Dispose {
   mode.extend(wallTool(() => mode.kit, { typeKey: '', reference: 'outside', side: 'left', top: 'level', height: 0, baseOffset: 0 }));
   for (const kind of ['door', 'window'] as const) mode.extend(openingTool(() => mode.kit, kind, openingSettings(kind)));
   mode.extend(floorTool(() => mode.kit, { mode: 'building', kind: 'concrete', thickness: 200, offset: 0 }));
+  mode.extend(offsetTool(() => mode.kit, { distance: 1000, copy: false }));
+  mode.extend(splitTool(() => mode.kit, { free: readWallChoices().split === 'free' }));
+  mode.extend(boxTool(() => mode.kit));
+  mode.extend(alignTool(() => mode.kit));
   mode.extend(wallGrips(() => mode.kit));
   mode.extend(openingGrips(() => mode.kit));
   let opened = false;
   return dispose(
     mode.dispose,
+    app.properties.section({ id: 'plan', order: 10, content: planSections(app, () => mode.kit) }),
     app.on('active', (entry) => {
       if (entry && !opened) mode.show(true);
       opened = !!entry;
@@ -41,6 +54,11 @@ export function install(app: HalvynContext): Dispose {
     ...tool('door', 'door.place', 'door', 'door', 'walls', 'D'),
     ...tool('window', 'window.place', 'window', 'window', 'walls', 'N'),
     ...tool('floor', 'floor.place', 'floor', 'floor', 'building', undefined, true),
+    ...tool('woffset', 'modify.offset', 'walls.tool.offset', 'arrows-split-2', 'modify', 'Shift+O'),
+    ...tool('wsplit', 'modify.split', 'walls.tool.split', 'scissors', 'modify', 'Shift+S'),
+    ...tool('walign', 'wall.align', 'walls.tool.align', 'align-box-left-middle', 'modify'),
+    ...tool('wbox', 'wall.stretch', 'walls.tool.box', 'resize', 'modify'),
+    ...levels(app, mode.kit),
     app.commands.add({
       id: 'edit.delete',
       label: 'plan.delete',
@@ -59,6 +77,33 @@ export function install(app: HalvynContext): Dispose {
       current: () => (S.on && S.level ? `plan:${guidOf(app, S.level)}` : null),
     }),
   );
+}
+
+/// Looking at the plan: all of it, what is picked, the next storey up or down.
+function levels(app: HalvynContext, kit: DrawKit): Dispose[] {
+  const { S, pv } = kit;
+  const open = () => (app.cur() ? '' : app.t('app.why.nomodel'));
+  const picked = () => {
+    const keys = new Set(kit.selectedKeys());
+    const { cut, below, walls, symbols } = pv.scene;
+    const numbers = [...cut, ...below].flatMap((each) => (keys.has(each.key) ? [each.segs] : []));
+    const outlines = [...walls, ...symbols].flatMap((each) => (keys.has(Number(each.key)) && each.poly ? [each.poly.flat()] : []));
+    return [...numbers, ...outlines];
+  };
+  const go = (way: number) => {
+    const all = S.data?.levels ?? [];
+    const next = all[all.findIndex(({ id }) => id === S.level) + way];
+    if (next) kit.showKind(next.id, S.kind);
+  };
+  return [
+    app.commands.add({ id: 'plan.fit', label: 'plan.fit', icon: 'maximize', keys: 'F', run: () => pv.fit(), why: open }),
+    app.commands.add({ id: 'plan.zoom', label: 'plan.zoom', icon: 'zoom-in-area', keys: 'Z', run: () => pv.fit(boxOfNumbers(...picked())), why: () => open() || (picked().length ? '' : app.t('app.why.noselection')) }),
+    app.commands.add({ id: 'plan.up', label: 'plan.up', icon: 'chevron-up', keys: 'PageUp', run: () => go(1), why: open }),
+    app.commands.add({ id: 'plan.down', label: 'plan.down', icon: 'chevron-down', keys: 'PageDown', run: () => go(-1), why: open }),
+    app.ribbon.add({ id: 'plan.fit', group: 'views' }),
+    app.ribbon.add({ id: 'plan.up', group: 'views' }),
+    app.ribbon.add({ id: 'plan.down', group: 'views' }),
+  ];
 }
 
 function guidOf(app: HalvynContext, id: number): string {

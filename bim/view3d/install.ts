@@ -5,7 +5,7 @@ import { iconNames } from '../../shell/icons/icon';
 import type { HalvynContext } from '../app/state';
 import { getDisplayUnits, lengthHooks } from '../plan/units/lengths';
 import { mountMeasuring } from './measure/measure-ui';
-import { toggleSection } from './section/section-cut';
+import { applySection, toggleSection } from './section/section-cut';
 import { mountSectionPanel } from './section/section-ui';
 import { mountSun } from './look/sun-ui';
 import { FourViewports } from './panes/viewports-ui';
@@ -66,6 +66,8 @@ export function install(app: HalvynContext): Dispose {
     ribbon.add({ id: 'view.measure', group: 'measure', big: true }),
     ribbon.add({ id: 'view.measure.area', group: 'measure' }),
     ribbon.add({ id: 'view.walk', group: 'walk', big: true }),
+    // the model may have grown, and the section counts from its corner
+    app.on('edit', () => ST.cut && applySection(ST)),
     app.on('active', () => {
       section.syncTurn();
       sun.follow();

@@ -1,11 +1,12 @@
 /// The operations that draw and change walls, each one undo step. Redone, they make the same GlobalIds again.
 
 import type { Segment } from '../../base/arcs';
-import type { Point } from '../../base/plane';
+import type { MovePlan } from './square';
 import { refuse, Refusal } from '../../base/refusal';
 import { storeyId } from '../building/elements';
 import { op, type Operation, type OpResult } from '../write/operation';
 import type { ModelWriter } from '../write/writer';
+import { followHolds, holdPlan } from './wall-holds';
 import { joinName, JOIN_STYLES, readJoinRecords, type JoinRecord } from './join-records';
 import { regenWalls } from './regen';
 import { afterWallMove } from './openings/keep-place';
@@ -52,16 +53,18 @@ export function drawWalls({ storey, segs, typeKey, extSide = 'left', ...common }
 export function changeWall(guid: string, changes: WallChanges, options: UpdateOptions = {}): Operation {
   return op((w) => {
     const { wall, walls } = wallWithStorey(w, guid);
-    change(w, walls, () => updateWall(w, guid, changes, options).guids, remakes(changes));
+    change(w, walls, [guid], () => updateWall(w, guid, changes, options).guids, remakes(changes));
     return { id: wall.id, ids: [wall.id] };
   });
 }
 
 const remakes = (changes: WallChanges): boolean => changes.typeKey !== undefined || changes.taper !== undefined || changes.refreshType === true;
 
-/// Runs a change of walls, which gives those that changed, and brings everything up to date that follows them.
-function change(w: ModelWriter, before: readonly Wall[], work: () => string[], rethick = false): void {
+/// Runs a change of walls, which gives those that changed, and brings everything up to date that follows them: the
+/// walls held to them, what stands in them, joins, bodies and rooms.
+function change(w: ModelWriter, before: readonly Wall[], driven: readonly string[], work: () => string[], rethick = false): void {
   const changed = new Set(work());
+  for (const guid of followHolds(w, before, [...changed], driven)) changed.add(guid);
   afterWallMove(w, before, null, changed, rethick);
   settleFor(w, new Set(before.filter(({ guid }) => changed.has(guid)).map(({ storey }) => storey)), changed);
 }
@@ -93,7 +96,7 @@ export function changeWalls(guids: readonly string[], changes: WallChanges): Ope
           return [];
         }
       });
-    change(w, walls, work, remakes(changes));
+    change(w, walls, guids, work, remakes(changes));
     if (pinned && left === walls.length) throw pinned;
     pinnedLeftOut.n = left;
     return { id: walls[0]?.id ?? null, ids: walls.map(({ id }) => id) };
@@ -104,7 +107,7 @@ export function changeWalls(guids: readonly string[], changes: WallChanges): Ope
 export function retypeWallsIn(w: ModelWriter, guids: readonly string[], typeKey: string): { id: number | null; ids: number[] } {
   const walls = readWalls(w);
   const given = walls.filter(({ guid }) => guids.includes(guid));
-  change(w, walls, () => given.flatMap(({ guid }) => updateWall(w, guid, { typeKey }).guids), true);
+  change(w, walls, guids, () => given.flatMap(({ guid }) => updateWall(w, guid, { typeKey }).guids), true);
   return { id: given[0]?.id ?? null, ids: given.map(({ id }) => id) };
 }
 
@@ -122,21 +125,19 @@ export function saveWallAssembly(input: unknown, assign: readonly string[] = [])
       const changed = affected.flatMap((wall) => updateWall(w, wall.guid, changes, { carryJoined: false, previousType: before(wall) }).guids);
       return [...new Set([...changed, ...rejoinCorners(w, walls, changed)])];
     };
-    change(w, walls, work, true);
+    change(w, walls, affected.map(({ guid }) => guid), work, true);
     return { typeId, id: affected[0]?.id ?? null, ids: affected.map(({ id }) => id) };
   });
 }
-
-export type MovePlan = Map<string, { a: Point; b: Point }>;
 
 /// Moves walls as a plan says, from one wall on.
 export function changeWallsBy(guid: string, plan: (walls: readonly Wall[]) => MovePlan): Operation {
   return op((w) => {
     const walls = readWalls(w);
     const wall = walls.find((each) => each.guid === guid) ?? refuse('model.err.nowall');
-    const moves = plan(walls);
+    const moves = holdPlan(w, walls, plan(walls), [guid]);
     const moved = walls.filter((each) => moves.has(each.guid));
-    change(w, moved, () => {
+    change(w, moved, moved.map((each) => each.guid), () => {
       for (const each of moved) setGeom(w, each, moves.get(each.guid)!.a, moves.get(each.guid)!.b);
       return moved.map((each) => each.guid);
     });

@@ -9,9 +9,11 @@ import { setPinned } from '../model/pins';
 import type { Operation, OpResult } from '../write/operation';
 import { guid, HOUSE, openIfc, savedText } from '../write/sample-model';
 import { ModelWriter } from '../write/writer';
+import { deleteWallSegment, divideWall, rejoinPieces, splitWall } from './cut-ops';
 import { buildingOutlines, enclosingWalls } from './enclosing';
 import { readJoinRecords } from './joins';
 import { locationOffset, placementReference } from './location-line';
+import { placeOpening } from './openings/opening-ops';
 import { outlinesOf } from './outlines';
 import { regenWalls, staleWallStoreys } from './regen';
 import type { Wall, WallType } from './wall';
@@ -66,13 +68,13 @@ test('a rectangle and a partition: joins and rooms are there after saving, a cor
 
 describe('random drawings', () => {
   const types = WALL_TYPES.map(({ key }) => key);
-  test.each(Array.from({ length: 25 }, (_, i) => i + 1))('drawing %i is the same after saving, and undoing it gives the original bytes', async (seed) => {
+  test.each(Array.from({ length: Number(process.env.NETS ?? 25) }, (_, i) => i + 1))('drawing %i is the same after saving, and undoing it gives the original bytes', async (seed) => {
     const random = randomFrom(seed);
     const any = <T>(list: readonly T[]) => list[Math.floor(random() * list.length)];
     const spot = (): Point => [Math.round(random() * 20) * 400, Math.round(random() * 20) * 400 + (random() < 0.2 ? 37.5 : 0)];
     const before = text();
     draw(rectangle);
-    for (let i = 0; i < 14; i++) {
+    for (let i = 0; i < 20; i++) {
       const list = walls();
       const wall = any(list);
       const joins = readJoinRecords(house.w());
@@ -85,6 +87,11 @@ describe('random drawings', () => {
         () => changeWall(wall.guid, { taper: { ts: 150, te: 300, fix: any(['left', 'right']) } }),
         () => changeWalls([wall.guid], { justification: 'exterior', extSide: any(['left', 'right']) }),
         () => removeWalls([wall.guid]),
+        () => splitWall(wall.guid, { s: wall.len * random(), free: random() < 0.3 }),
+        () => deleteWallSegment(wall.guid, wall.len * random(), wall.len * random()),
+        () => divideWall(wall.guid, { mode: 'count', n: 3 }),
+        () => rejoinPieces([wall.guid, any(list).guid]),
+        () => placeOpening({ wall: wall.guid, typeKey: 'door-single', offset: wall.len * random(), width: 800, height: 2100, sill: 0 }),
         () => setJoinStyle(any(joins)?.key ?? 'none:start|none:end', { style: 'butt', through: wall.guid }),
       ];
       try {

@@ -1,16 +1,20 @@
 /// The 3D view in the application, on real files.
 
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { dataFolder, hasData } from '../corpus/data';
 import { openApp, type AppPage } from './harness';
 
 const duplex = join(dataFolder, 'models/ifc2x3/Ifc2x3_Duplex_Architecture.ifc');
 
+// drawing without a graphics card takes its time
+vi.setConfig({ testTimeout: 180_000 });
+
 /// The page with the file open, all edge lines drawn and the 3D view alone on the stage.
 async function openModel(): Promise<AppPage> {
   const app = await openApp({
     files: [duplex],
+    size: [1200, 800],
     prepare: (page) =>
       page.addInitScript(() => {
         const watch = () => {
@@ -21,8 +25,11 @@ async function openModel(): Promise<AppPage> {
         watch();
       }),
   });
-  await app.page.waitForFunction(() => [...(globalThis.halvynApp?.ST.viewer.layers.values() ?? [])].some((layer) => layer.edgesReady));
+  await app.page.waitForFunction(() => [...(globalThis.halvynApp?.ST.viewer.layers.values() ?? [])].some((layer) => layer.edgesReady), null, { timeout: 60_000 });
   await app.page.evaluate(() => halvynApp.stage.show('3d'));
+  // what the file holds is told over the view
+  const told = app.page.locator('.receipt button').first();
+  if (await told.isVisible()) await told.click();
   await app.page.waitForTimeout(300);
   return app;
 }

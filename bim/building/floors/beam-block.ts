@@ -3,7 +3,7 @@
 /// follow a block's length apart.
 
 import { boxOf, polygonArea, turned, type Point, type Polygon } from '../../../base/plane';
-import { clipLine, commonStretches, type Stretch } from './line-clip';
+import { clipLine, commonStretches, joinStretches, type Stretch } from './line-clip';
 
 export interface BeamBlock {
   construction: 'beamblock';
@@ -113,7 +113,8 @@ export function bbLayout(poly: Polygon, holes: readonly Polygon[], frame: BeamBl
     const clear = to - from;
     if (clear < 1) return;
     const kind = clear < frame.blockLength * LEAST_BLOCK ? 'fill' : 'blocks';
-    for (const [x0, x1] of stretches((from + to) / 2)) {
+    // a strip is laid wherever any of its width is floor; what stands in an opening is cut off
+    for (const [x0, x1] of joinStretches([from + 0.01, (from + to) / 2, to - 0.01].flatMap(stretches))) {
       layout.bays.push({ poly: [back(x0, from), back(x1, from), back(x1, to), back(x0, to)], kind, clear, ...(beam ? { beam } : {}) });
       if (kind === 'blocks') countBlocks(layout, x1 - x0, clear, frame);
     }

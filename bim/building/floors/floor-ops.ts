@@ -3,7 +3,13 @@
 import type { Point, Polygon } from '../../../base/plane';
 import { refuse } from '../../../base/refusal';
 import { pinGuard } from '../../model/pins';
+import { readOpenings } from '../../walls/openings/opening-records';
+import { deleteOpenings } from '../../walls/openings/opening-writer';
+import { settleFor } from '../../walls/settle';
+import { deleteWalls } from '../../walls/wall-edit';
+import { readWalls } from '../../walls/wall-model';
 import { op } from '../../write/operation';
+import type { ModelWriter } from '../../write/writer';
 import { storeyId } from '../elements';
 import { assignType, thicknessOf } from '../types/element-types';
 import { overlapArea, polyProblem } from '../rooms/space-geometry';
@@ -25,8 +31,25 @@ export const changeDrawnFloor = (guid: string, changes: DrawnFloorChanges) => op
 
 export const removeDrawnFloors = (guids: readonly string[]) =>
   op((w) => {
-    const gone = readDrawnFloors(w).filter(({ guid }) => guids.includes(guid));
-    if (gone.length) w.dropProduct(gone.flatMap(({ id, openings }) => [id, ...openings.map((opening) => opening.id)]));
+    dropFloors(w, guids);
+    return { id: null, ids: [] };
+  });
+
+function dropFloors(w: ModelWriter, guids: readonly string[]): void {
+  const gone = readDrawnFloors(w).filter(({ guid }) => guids.includes(guid));
+  if (gone.length) w.dropProduct(gone.flatMap(({ id, openings }) => [id, ...openings.map((opening) => opening.id)]));
+}
+
+/// Removes drawn floors, walls, and doors and windows, whichever of them the GlobalIds name.
+export const removeDrawn = (guids: readonly string[]) =>
+  op((w) => {
+    dropFloors(w, guids);
+    const walls = readWalls(w).filter(({ guid }) => guids.includes(guid));
+    const openings = readOpenings(w).filter(({ guid, wallGuid }) => guids.includes(guid) && !guids.includes(wallGuid));
+    const hosts = deleteOpenings(w, openings.map(({ guid }) => guid)).walls;
+    const storeys = new Set(deleteWalls(w, walls.map(({ guid }) => guid)).storeys);
+    for (const { storey, wallGuid } of openings) if (hosts.includes(wallGuid)) storeys.add(storey);
+    settleFor(w, storeys, hosts);
     return { id: null, ids: [] };
   });
 

@@ -37,3 +37,14 @@ export function commonStretches(first: readonly Stretch[], second: readonly Stre
   }
   return found;
 }
+
+/// Stretches that overlap or touch, as one.
+export function joinStretches(stretches: readonly Stretch[]): Stretch[] {
+  const joined: Stretch[] = [];
+  for (const [from, to] of stretches.toSorted((a, b) => a[0] - b[0])) {
+    const last = joined.at(-1);
+    if (last && from <= last[1] + 1e-6) last[1] = Math.max(last[1], to);
+    else joined.push([from, to]);
+  }
+  return joined;
+}

@@ -3,6 +3,10 @@
 
 import { distance, type Point } from '../../../base/plane';
 import { refuse } from '../../../base/refusal';
+import { afterWallMove } from '../../walls/openings/keep-place';
+import { settleFor } from '../../walls/settle';
+import { updateWall } from '../../walls/wall-edit';
+import { readWalls } from '../../walls/wall-model';
 import { op } from '../../write/operation';
 import type { ModelWriter } from '../../write/writer';
 import { readLevels } from '../levels';
@@ -41,6 +45,22 @@ const ends = (pts: readonly PathPoint[]): [Point, Point] => {
   const [a, b] = [pts[0], pts[pts.length - 1]];
   if (!a || !b || !(distance([a[0], a[1]], [b[0], b[1]]) >= 1)) refuse('spaces.err.short');
   return [[a[0], a[1]], [b[0], b[1]]];
+};
+
+const walls: LineKind = {
+  kind: 'wall',
+  read: (w, level) => readWalls(w, level).map(({ id, guid, a, b, t, bulge }) => ({ id, guid, pts: [a, b], t, parts: [], ...(bulge ? { bulge } : {}) })),
+  set: (w, changes) => {
+    for (const level of new Set(changes.map(({ el }) => el.level))) {
+      const before = readWalls(w, level);
+      const changed = changes.filter(({ el }) => el.level === level).flatMap(({ el, pts }) => {
+        const [a, b] = ends(pts);
+        return updateWall(w, el.guid, { a, b }, { carryJoined: false }).guids;
+      });
+      afterWallMove(w, before, null, changed);
+      settleFor(w, [level], changed);
+    }
+  },
 };
 
 const beams: LineKind = {
@@ -93,8 +113,8 @@ const gridLines: LineKind = {
   },
 };
 
-/// The kinds there are. Walls, pipes, railings and others put theirs here.
-export const lineKinds: LineKind[] = [beams, separators, gridLines];
+/// The kinds there are. Pipes, railings and others put theirs here.
+export const lineKinds: LineKind[] = [walls, beams, separators, gridLines];
 
 export const readLineElements = (w: ModelWriter, level: number): LineElement[] =>
   lineKinds.flatMap(({ kind, read }) => read(w, level).map((element) => ({ ...element, kind, level })));

@@ -15,6 +15,7 @@ import { matchLoops } from '../loop-follower';
 import { areaLoops, readAreas, writeArea } from './areas';
 import { followWalls, readBounds, SCHEMES } from './bounds';
 import { foreignRooms } from './foreign-rooms';
+import { wallsAround } from './space-boundaries';
 import { nameSpace } from './space-line';
 import { addSpace, openSpace, readRooms, roomContext, spaceFacts, writeSpace, type LevelPair, type Room, type RoomContext } from './spaces';
 import { storeyLoops } from './storey-loops';
@@ -109,7 +110,9 @@ function syncRooms(
   if (!unclaimed.length) return;
   let next = highestNumber(w);
   const isForeign = foreignRooms(w, storey);
-  for (const loop of unclaimed) if (!isForeign(loop)) addSpace(w, storey, loop, levels, String(++next), '', context);
+  // a file of another program gets no rooms of its own between walls that nobody touched
+  const isOurs = (loop: PlanLoop) => wallsAround(context.loops, loop).some((wall) => !wall.foreign);
+  for (const loop of unclaimed) if (isOurs(loop) && !isForeign(loop)) addSpace(w, storey, loop, levels, String(++next), '', context);
 }
 
 function highestNumber(w: ModelWriter): number {

@@ -4,6 +4,7 @@
 import type { PlanLoop } from '../../../base/loops';
 import { boxOf, cross, dot, sub, unit, type Box, type Point, type Polygon } from '../../../base/plane';
 import type { ModelWriter } from '../../write/writer';
+import type { Wall } from '../../walls/wall';
 import type { StoreyLoops } from './storey-loops';
 
 export interface SpaceBoundary {
@@ -86,7 +87,7 @@ function dropRelation(w: ModelWriter, relation: number): void {
 }
 
 /// The walls whose outline shares a stretch with a room's.
-function wallsAround(loops: StoreyLoops, { poly, holes }: PlanLoop): { id: number; guid: string }[] {
+export function wallsAround(loops: StoreyLoops, { poly, holes }: PlanLoop): Wall[] {
   const rings = [poly, ...holes];
   const box = boxOf(poly);
   return loops.walls.filter(({ guid }) => {

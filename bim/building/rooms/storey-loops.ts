@@ -22,8 +22,9 @@ export interface StoreyLoops extends PlanLoops {
 export const PLAN_CUT = 1200; // mm
 
 export function storeyLoops(w: ModelWriter, storey: number, levels: readonly Level[] = readLevels(w)): StoreyLoops {
-  const through = levels.length > 1 ? wallsThrough(readWalls(w), levels, storey, PLAN_CUT) : [];
-  const walls = [...readWalls(w, storey), ...through];
+  // walls of other storeys may pass through this one's plan
+  const all = readWalls(w, levels.length > 1 ? null : storey);
+  const walls = [...all.filter((wall) => wall.storey === storey), ...wallsThrough(all, levels, storey, PLAN_CUT)];
   const wallPolys = outlinesOf(walls);
   const bounding = walls.filter(closesRooms);
   // joined among themselves, so that a half wall leaves no notch in the rooms beside it

@@ -11,6 +11,7 @@ import { indexOf, readyIndex } from '../index/entry-index';
 import { fieldOptions, shownValue } from '../index/fields-ui';
 import type { Field } from '../index/property-index';
 import { showOnly } from '../show-only';
+import { watchSight } from '../watch-sight';
 import { applyScheme, colorByValue, readScheme, schemeOf, type ValueScheme } from './by-value';
 import { colorsOf, type Legend, type LegendRow } from './legend';
 import { applyLookScheme, lookBy, type LookScheme, lookSchemeOf } from './looks';
@@ -191,10 +192,12 @@ export function createColorPanel(app: HalvynContext): ColorPanel {
   );
   const element = h('div', { class: 'colors' }, h('div', { class: 'by' }, choice, picker), glassRow, list, empty);
 
-  const fillChoice = () => {
+  const fillChoice = async () => {
     const entry = app.cur();
+    const fields = entry ? (await readyIndex(entry)).fields : [];
+    if (entry !== app.cur()) return;
     const chosen = ST.colorField ?? '';
-    const known = entry ? indexOf(entry).fields.filter(({ id }) => id !== 'guid') : [];
+    const known = fields.filter(({ id }) => id !== 'guid');
     const looks = LOOKS.map((name) => h('option', { value: `look:${name}`, selected: chosen === `look:${name}` }, t(`color.look.${name}`)));
     choice.replaceChildren(
       h('option', { value: '', selected: !chosen }, t('color.nothing')),
@@ -205,7 +208,7 @@ export function createColorPanel(app: HalvynContext): ColorPanel {
   const draw = () => {
     const { colorLegend: legend } = ST;
     const focused = document.activeElement instanceof HTMLElement && list.contains(document.activeElement) ? document.activeElement.dataset.row : undefined;
-    if (choice.value !== (ST.colorField ?? '')) fillChoice();
+    if (choice.value !== (ST.colorField ?? '')) void fillChoice();
     for (const button of [off, save]) button.hidden = !legend;
     empty.hidden = !!legend;
     glassRow.hidden = legend?.look !== 'white';
@@ -247,12 +250,11 @@ export function createColorPanel(app: HalvynContext): ColorPanel {
     openScheme,
     colorOff,
     dispose: dispose(
-      app.on('active', async (entry) => {
+      app.on('active', () => {
         colorOff(true);
-        if (!entry) return fillChoice();
-        await readyIndex(entry);
-        if (entry === app.cur()) fillChoice();
+        if (element.checkVisibility()) void fillChoice();
       }),
+      watchSight(element, () => void fillChoice()),
       app.on('edit', follow),
       onSpaceChange(follow),
     ),

@@ -230,10 +230,14 @@ export function createFindPanel(app: HalvynContext): FindPanel {
       ...(saved.length ? [h('div', { class: 'sets', role: 'group', 'aria-label': t('find.sets') }, saved)] : []),
     );
   };
+  const refreshRules = async () => {
+    const entry = app.cur();
+    if (withRules && entry) await readyIndex(entry);
+    drawRules();
+  };
   const toggle = button(rulesIcon, t('find.rules'), () => {
     withRules = !withRules;
-    if (withRules && app.cur()) void readyIndex(app.cur()!).then(drawRules);
-    else drawRules();
+    void refreshRules();
   });
   const element = h('div', { class: 'find' }, rules, h('div', { class: 'results' }, rows, empty));
   drawRules();
@@ -248,7 +252,7 @@ export function createFindPanel(app: HalvynContext): FindPanel {
       () => clearTimeout(typing),
       app.on('active', () => {
         list(null);
-        drawRules();
+        void refreshRules();
       }),
     ),
   };

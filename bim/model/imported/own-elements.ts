@@ -1,6 +1,7 @@
 /// Tells the elements that the suite's applications drew from those that another program wrote: theirs carry
 /// the suite's own property sets.
 
+import { runThrough } from '../../../base/slices';
 import type { IfcAPI } from '../../ifc/api';
 import type { IfcFile } from '../../ifc/model';
 import { lineIndex } from '../../write/line-index';
@@ -13,12 +14,14 @@ const DOME = 'Orvane_Dome';
 /// The line numbers of the suite's own elements.
 export function orvaneIds(api: IfcAPI, mid: number): ReadonlySet<number> {
   const file = api.file(mid);
-  return lineIndex(file).derive('elements of the suite', ['IFCPROPERTYSET', 'IFCRELDEFINESBYPROPERTIES'], () => find(file));
+  return lineIndex(file).derive('elements of the suite', ['IFCPROPERTYSET', 'IFCRELDEFINESBYPROPERTIES'], () => runThrough(findOwn(file)));
 }
 
-function find(file: IfcFile): ReadonlySet<number> {
+/// The same search in steps, for files whose size would hold up the page.
+export function* findOwn(file: IfcFile): Generator<void, ReadonlySet<number>> {
   const sets = new Map<number, string>();
   for (const id of file.ofType('IFCPROPERTYSET')) {
+    yield;
     if (!mayName(file, id)) continue;
     const name = indexText(attributes(file, id)('Name')) ?? '';
     if (name.startsWith(PREFIX)) sets.set(id, name);
@@ -27,6 +30,7 @@ function find(file: IfcFile): ReadonlySet<number> {
   if (!sets.size) return own;
   const domes = new Set<number>();
   for (const relation of file.ofType('IFCRELDEFINESBYPROPERTIES')) {
+    yield;
     const value = attributes(file, relation);
     const names = refsOf(value('RelatingPropertyDefinition')).flatMap((set) => sets.get(set) ?? []);
     for (const name of names) for (const id of refsOf(value('RelatedObjects'))) (name === DOME ? domes : own).add(id);

@@ -27,7 +27,8 @@ export function installSchedules(app: HalvynContext): Dispose {
   const choice = h('select', { class: 'select small', 'aria-label': t('sched.kind') }, KINDS.map((kind) => h('option', { value: kind }, t(kind === 'layers' ? 'layers.sch.title' : `model.sch.${kind}`))));
   const download = h('button', { type: 'button', class: 'icon-button small', 'aria-label': t('sched.download'), 'data-tip': t('sched.download') }, icon('download', 'small'));
   const table = h('table', { class: 'table' });
-  const empty = h('div', { class: 'empty' }, icon('table'), h('p', null, t('sched.empty')));
+  const why = h('p');
+  const empty = h('div', { class: 'empty' }, icon('table'), why);
   const element = h('div', { class: 'quantities' }, table, empty);
 
   /// Everything in the model, whoever drew it.
@@ -46,9 +47,11 @@ export function installSchedules(app: HalvynContext): Dispose {
     return layerSchedule(rows, { fmtLen: lengths.num, fmtArea: (mm2) => fmtArea(mm2, unit), t, unit: lengths.mark(), metric: isMetric(unit) });
   };
 
-  const draw = () => {
+  const draw = async () => {
     const entry = app.cur();
     if (!entry || !element.checkVisibility()) return;
+    await readyIndex(entry);
+    if (entry !== app.cur()) return;
     if (!shown.has(choice.value)) {
       const found = choice.value === 'layers' ? { layers: layers(entry) } : elements(entry);
       for (const [key, schedule] of Object.entries(found)) shown.set(key, schedule);
@@ -56,6 +59,7 @@ export function installSchedules(app: HalvynContext): Dispose {
     const schedule = shown.get(choice.value);
     table.hidden = !schedule?.rows.length;
     empty.hidden = !table.hidden;
+    why.textContent = t(choice.value === 'layers' ? 'layers.none' : 'sched.empty');
     if (!schedule) return;
     const { head, rows, ids, total } = schedule;
     const pick = (row: number) => app.select(ids[row].map((id) => entry.model.keyBase + id));
@@ -73,9 +77,9 @@ export function installSchedules(app: HalvynContext): Dispose {
   };
   const refresh = soon(() => {
     shown.clear();
-    draw();
+    void draw();
   });
-  const redraw = soon(draw);
+  const redraw = soon(() => void draw());
   choice.onchange = redraw;
   download.onclick = () =>
     void app.guard(async () => {
@@ -98,10 +102,7 @@ export function installSchedules(app: HalvynContext): Dispose {
       run: () => app.ST.workspace?.reveal('schedules'),
     }),
     app.ribbon.add({ id: 'model.schedules', group: 'quantities' }),
-    app.on('active', async (entry) => {
-      if (entry) await readyIndex(entry);
-      refresh();
-    }),
+    app.on('active', refresh),
     app.on('edit', refresh),
     onUnitsChange(refresh),
     watchSight(element, redraw),

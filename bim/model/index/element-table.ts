@@ -78,8 +78,16 @@ export function elementTable(file: IfcFile): ElementTable {
   return table;
 }
 
-/// Builds a file's table ahead, in slices. A caller that cannot wait finishes it in between.
-export async function prepareElementTable(file: IfcFile, giveBack: () => Promise<unknown>, sliceMs = 12): Promise<void> {
+const preparing = new WeakMap<IfcFile, Promise<void>>();
+
+/// Builds a file's table in slices, once for all who ask. A caller that cannot wait finishes it in between.
+export function prepareElementTable(file: IfcFile, giveBack: () => Promise<unknown>, sliceMs = 12): Promise<void> {
+  let running = preparing.get(file);
+  if (!running) preparing.set(file, (running = prepare(file, giveBack, sliceMs)));
+  return running;
+}
+
+async function prepare(file: IfcFile, giveBack: () => Promise<unknown>, sliceMs: number): Promise<void> {
   for (const relation of RELATIONS) await file.inverseAsync(relation, 'RelatedObjects', { yieldFn: giveBack, sliceMs });
   await runInSlices(elementTable(file).pending(), giveBack, sliceMs);
 }

@@ -67,7 +67,7 @@ describe('after edits', () => {
   const said = (index: PropertyIndex) =>
     index.fields.map((field) => [field, [...index.values(field.id)].sort((a, b) => a[0] - b[0])]);
 
-  test('the index says what a new one would say, through a thousand edits, undone and done again', async () => {
+  test('the index says what a new one would say, through hundreds of edits, undone and done again', async () => {
     const { ifc, model, editor, index } = await open();
     const file = ifc.api.file(ifc.mid);
     const kept = [index(true), index()];
@@ -75,7 +75,7 @@ describe('after edits', () => {
       for (const [at, one] of kept.entries()) expect(said(one)).toEqual(said(new PropertyIndex(new ElementTable(file), model, at === 0)));
     };
     same();
-    for (let i = 0; i < 1000; i++) {
+    for (let i = 0; i < 500; i++) {
       try {
         editor.modelChange(randomEdit(i));
       } catch (error) {

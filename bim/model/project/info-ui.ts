@@ -13,7 +13,7 @@ import { ModelWriter } from '../../write/writer';
 import type { IfcEditor } from '../editor';
 import { clearValuesOp, INFO_KINDS, isCore, limitOf, LIMITS, readProjectInfo, saveInfoOp, type InfoField, type InfoGroup, type InfoKind, type ProjectInfo } from './info';
 import { addField, infoCsv, moveField, readInfoCsv, readValue, removeField, stepField, withValue } from './info-table';
-import { keepTyping } from './keep-typing';
+import { inTurn, keepTyping } from './keep-typing';
 import './info.css';
 
 const [undoIcon, redoIcon, addIcon, moreIcon, gripIcon] = iconNames('arrow-back-up', 'arrow-forward-up', 'plus', 'dots', 'grip-vertical');
@@ -23,6 +23,7 @@ const MOST_BYTES = 5e6; // of a table
 
 export function openProjectInfo(app: HalvynContext): Dialog {
   let info: ProjectInfo = { groups: [] };
+  const turn = inTurn();
   let focusKey = ''; // field that gets the focus with the next drawing, when no other has it
   const list = h('div', { class: 'info-groups' });
   const step = (id: string, name: string) =>
@@ -78,20 +79,22 @@ export function openProjectInfo(app: HalvynContext): Dialog {
   };
   const commit = (next: ProjectInfo, verb: string) => change((editor) => editor.modelChange(saveInfoOp(next), { label: t('pi.label'), verb: t(verb) }));
   /// The same for a table that is worked out first, which may refuse. Without one nothing happens.
-  const attempt = async (verb: string, work: () => ProjectInfo | null): Promise<void> => {
-    try {
-      const next = work();
-      if (next && next !== info) await commit(next, verb);
-    } catch (error) {
-      say(wordsOf(error), true);
-    }
-  };
-  const run = async (id: string) => {
-    await app.commands.execute(id);
-    read();
-    say('');
-    render();
-  };
+  const attempt = (verb: string, work: () => ProjectInfo | null): Promise<void> =>
+    turn(async () => {
+      try {
+        const changed = work();
+        if (changed && changed !== info) await commit(changed, verb);
+      } catch (error) {
+        say(wordsOf(error), true);
+      }
+    });
+  const run = (id: string) =>
+    turn(async () => {
+      await app.commands.execute(id);
+      read();
+      say('');
+      render();
+    });
   const move = (key: string, group: string, index?: number) => {
     focusKey = key;
     return attempt('pi.verb.move', () => moveField(info, key, group, index));
@@ -218,7 +221,7 @@ export function openProjectInfo(app: HalvynContext): Dialog {
 
   const clear = async () => {
     const answer = await ask(t('pi.clear.ask'), t('pi.clear.text'), [{ id: 'no', label: t('shell.cancel') , kind: 'plain' }, { id: 'clear', label: t('pi.clear.go'), kind: 'danger' }]);
-    if (answer === 'clear') await change((editor) => editor.modelChange(clearValuesOp(), { label: t('pi.label'), verb: t('pi.verb.clear') }));
+    if (answer === 'clear') await turn(() => change((editor) => editor.modelChange(clearValuesOp(), { label: t('pi.label'), verb: t('pi.verb.clear') })));
   };
 
   const csvOut = async () => {
@@ -231,7 +234,7 @@ export function openProjectInfo(app: HalvynContext): Dialog {
       const { info: next, changed, errors } = readInfoCsv(await file.text(), info);
       const [first] = errors.map(wordsOf);
       if (!changed) return say(first ?? t('pi.csv.none'), !!first);
-      if (await commit(next, 'pi.verb.csv')) say([t('pi.csv.done', { n: changed }), first].filter(Boolean).join(' '), !!first);
+      if (await turn(() => commit(next, 'pi.verb.csv'))) say([t('pi.csv.done', { n: changed }), first].filter(Boolean).join(' '), !!first);
     } catch (error) {
       say(wordsOf(error), true);
     }
@@ -274,7 +277,7 @@ export function openProjectInfo(app: HalvynContext): Dialog {
     if (!made) return;
     const { info: next, key } = made as { info: ProjectInfo; key: string };
     focusKey = key;
-    await commit(next, 'pi.verb.add');
+    await turn(() => commit(next, 'pi.verb.add'));
     list.querySelector(`[data-field="${key}"]`)?.scrollIntoView({ block: 'nearest' });
   };
 

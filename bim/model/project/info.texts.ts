@@ -17,7 +17,6 @@ export default texts({
   'pi.csv.done': { one: '{n} value changed.', other: '{n} values changed.' },
   'pi.csv.in': 'Read table…',
   'pi.csv.out': 'Save table…',
-  'pi.csv.type': 'Table (CSV)',
   'pi.csv.file': 'project information',
   'pi.clear': 'Empty all values',
   'pi.clear.ask': 'Empty every value?',

@@ -1,4 +1,5 @@
-/// A form that is drawn anew after each change must not take the field away in which the person types already.
+/// Forms that write each change at once and are drawn anew after it. The person types on meanwhile, and loses
+/// neither the field nor a change.
 
 type Control = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement;
 
@@ -16,5 +17,15 @@ export function keepTyping(form: HTMLElement, otherwise = ''): () => void {
     if (!control || control instanceof HTMLSelectElement) return;
     if (typed !== null && typed !== control.value) control.value = typed;
     if (caret !== null && control.selectionStart !== null) control.setSelectionRange(caret, caret);
+  };
+}
+
+/// Changes one after the other, each when the one before is written and shown.
+export function inTurn(): <T>(change: () => T | Promise<T>) => Promise<T> {
+  let last: Promise<unknown> = Promise.resolve();
+  return (change) => {
+    const next = last.then(change);
+    last = next.catch(() => {});
+    return next;
   };
 }

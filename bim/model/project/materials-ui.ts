@@ -14,7 +14,7 @@ import type { HalvynContext } from '../../app/state';
 import { nextTurn } from '../../ifc/api';
 import { op } from '../../write/operation';
 import { ModelWriter } from '../../write/writer';
-import { keepTyping } from './keep-typing';
+import { inTurn, keepTyping } from './keep-typing';
 import { FILLS, materialBackground, type Fill, type ProjectMaterial } from './material';
 import { EXTRA_MATERIALS, readMaterials, removeMaterial, saveMaterial, STARTER_MATERIALS } from './materials';
 import './materials.css';
@@ -30,17 +30,18 @@ export interface LibraryOptions {
 export async function openMaterialLibrary(app: HalvynContext, { pick = false, chosen = '' }: LibraryOptions = {}): Promise<ProjectMaterial | null> {
   let materials: ProjectMaterial[] = [];
   let current = chosen;
+  const turn = inTurn();
   const search = h('input', { class: 'input', type: 'search', placeholder: t('mat.search'), 'aria-label': t('mat.search'), oninput: () => draw() });
   const list = h('div', { class: 'list', role: 'listbox', 'aria-label': t('mat.title') });
   const form = h('div', { class: 'material-form' });
   const step = (id: string, name: string) => h('button', { type: 'button', class: 'icon-button', 'aria-label': t(id), 'data-tip': t(id), onclick: () => void run(id) }, icon(name, 'small'));
   const [undo, redo] = [step('edit.undo', undoIcon), step('edit.redo', redoIcon)];
-  const add = h('button', { type: 'button', class: 'button', 'aria-haspopup': 'menu', onclick: () => void addMenu() }, icon(addIcon, 'small'), t('mat.new'));
+  const addButton = h('button', { type: 'button', class: 'button', 'aria-haspopup': 'menu', onclick: () => void addMenu() }, icon(addIcon, 'small'), t('mat.new'));
   const dialog = openDialog({
     title: t('mat.title'),
     size: 'wide',
     class: 'materials',
-    content: h('div', { class: 'material-library' }, h('div', { class: 'material-list' }, search, list, add), form),
+    content: h('div', { class: 'material-library' }, h('div', { class: 'material-list' }, search, list, addButton), form),
     buttons: [{ id: 'close', label: t(pick ? 'shell.cancel' : 'shell.close'), kind: 'plain' }, ...(pick ? [{ id: 'use', label: t('mat.use') }] : [])],
     note: ' ',
   });
@@ -70,14 +71,16 @@ export async function openMaterialLibrary(app: HalvynContext, { pick = false, ch
     refresh();
     say(problem);
   };
-  const save = (material: ProjectMaterial, verb = 'mat.verb') => {
+  const save = (material: ProjectMaterial, verb = 'mat.verb') => commit(material.name, verb, (w) => void saveMaterial(w, material));
+  const run = (id: string) =>
+    turn(async () => {
+      await app.commands.execute(id);
+      say('');
+      refresh();
+    });
+  const add = (material: ProjectMaterial) => {
     current = material.id;
-    return commit(material.name, verb, (w) => void saveMaterial(w, material));
-  };
-  const run = async (id: string) => {
-    await app.commands.execute(id);
-    say('');
-    refresh();
+    return turn(() => save(material, 'mat.verb.added'));
   };
 
   // ---- the list
@@ -131,7 +134,11 @@ export async function openMaterialLibrary(app: HalvynContext, { pick = false, ch
     restore();
   };
   const partsOf = (material: ProjectMaterial) => {
-    const set = (change: Partial<ProjectMaterial>) => void save({ ...material, ...change });
+    const set = (change: Partial<ProjectMaterial>) =>
+      void turn(() => {
+        const now = materials.find(({ id }) => id === material.id);
+        return now && save({ ...now, ...change });
+      });
     const text = (name: 'name' | 'category' | 'notes', control: HTMLInputElement | HTMLTextAreaElement) => {
       Object.assign(control, { className: 'input', defaultValue: material[name], onchange: () => set({ [name]: control.value }) });
       return field(name, control);
@@ -163,22 +170,22 @@ export async function openMaterialLibrary(app: HalvynContext, { pick = false, ch
       h('div', { class: 'fields three' }, field('fill', fill), material.fill !== 'none' && colour('color'), !['none', 'solid'].includes(material.fill) && colour('fillColor')),
       text('notes', h('textarea', { rows: 3, maxLength: 2000 })),
       categories,
-      h('button', { type: 'button', class: 'button quiet danger', onclick: () => void commit(material.name, 'mat.verb.removed', (w) => removeMaterial(w, material.id)) }, icon(removeIcon, 'small'), t('mat.remove')),
+      h('button', { type: 'button', class: 'button quiet danger', onclick: () => void turn(() => commit(material.name, 'mat.verb.removed', (w) => removeMaterial(w, material.id))) }, icon(removeIcon, 'small'), t('mat.remove')),
     ];
   };
 
   const addMenu = () => {
     const ready = [...STARTER_MATERIALS, ...EXTRA_MATERIALS].filter(({ id, name }) => !materials.some((other) => other.id === id || other.name.toLowerCase() === name.toLowerCase()));
-    menu(add, '', [
+    menu(addButton, '', [
       { label: t('mat.new'), icon: addIcon, action: () => addNew() },
-      ...ready.map((material, at) => ({ label: material.name, line: !at, action: () => save(material, 'mat.verb.added') })),
+      ...ready.map((material, at) => ({ label: material.name, line: !at, action: () => add(material) })),
     ]);
   };
   const addNew = async () => {
     let name = t('mat.new');
     for (let n = 2; materials.some((other) => other.name.toLowerCase() === name.toLowerCase()); n++) name = `${t('mat.new')} ${n}`;
     search.value = '';
-    await save({ id: `material-${freshId()}`, name, legacyName: name, category: '', defaultThickness: 100, color: '#c8c8c8', fill: 'solid', fillColor: '#808080', notes: '' }, 'mat.verb.added');
+    await add({ id: `material-${freshId()}`, name, legacyName: name, category: '', defaultThickness: 100, color: '#c8c8c8', fill: 'solid', fillColor: '#808080', notes: '' });
     const field = form.querySelector<HTMLInputElement>('[data-field="name"]');
     field?.focus();
     field?.select();

@@ -16,7 +16,6 @@ export default texts({
   'mat.search': 'Search materials',
   'mat.none': 'No material is called that.',
   'mat.new': 'New material',
-  'mat.ready': 'Add a ready-made one…',
   'mat.remove': 'Remove',
   'mat.name': 'Name',
   'mat.category': 'Category',

@@ -40,7 +40,7 @@ function createQuantitiesPanel(app: HalvynContext): QuantitiesPanel {
   const only = button(selectionIcon, t('qto.selection'), () => {
     selected = !selected;
     only.setAttribute('aria-pressed', String(selected));
-    draw();
+    void draw();
   });
   only.setAttribute('aria-pressed', 'false');
   const download = button(downloadIcon, t('qto.download'), () => void app.guard(save));
@@ -68,8 +68,7 @@ function createQuantitiesPanel(app: HalvynContext): QuantitiesPanel {
       select.onchange = () => {
         const next = [...groupBy.slice(0, at), select.value, ...groupBy.slice(at + 1)];
         groupBy = next.filter((field, place) => field && next.indexOf(field) === place);
-        draw();
-        bar.querySelectorAll('select')[at]?.focus();
+        void draw().then(() => bar.querySelectorAll('select')[at]?.focus());
       };
       return select;
     });
@@ -78,17 +77,18 @@ function createQuantitiesPanel(app: HalvynContext): QuantitiesPanel {
     add.value = '';
     add.onchange = () => {
       sum = [...(sum ?? []), add.value];
-      draw();
+      void draw();
     };
     bar.replaceChildren(...selects, add);
   };
 
   const number = (value: number) => new Intl.NumberFormat(formatLocale(), { maximumFractionDigits: 2 }).format(value);
 
-  const draw = () => {
+  const draw = async () => {
     const entry = app.cur();
     if (!entry || !element.checkVisibility()) return;
-    const index = indexOf(entry);
+    const index = await readyIndex(entry);
+    if (entry !== app.cur()) return;
     sum ??= offered(index);
     fillBar(index);
     const fields = fieldsById(index);
@@ -113,7 +113,7 @@ function createQuantitiesPanel(app: HalvynContext): QuantitiesPanel {
     const heading = (id: string) => {
       const remove = button(removeIcon, t('qto.remove', { name: shownField(field(id)) }), () => {
         sum = sum!.filter((each) => each !== id);
-        draw();
+        void draw();
       });
       const { mark } = unitOf(id);
       return h('th', { class: 'number', 'data-tip': shownFieldName(field(id)) }, shownField(field(id)), mark && h('i', null, ` ${mark}`), remove);
@@ -148,15 +148,14 @@ function createQuantitiesPanel(app: HalvynContext): QuantitiesPanel {
     if (await app.host.download(`\ufeff${text}`, name, 'text/csv;charset=utf-8')) app.status(t('qto.downloaded', { name }), false, true);
   };
 
-  const refresh = soon(draw);
+  const refresh = soon(() => void draw());
   return {
     element,
     actions: [bar, only, download],
     refresh,
     dispose: dispose(
-      app.on('active', async (entry) => {
+      app.on('active', () => {
         sum = null;
-        if (entry) await readyIndex(entry);
         refresh();
       }),
       app.on('edit', refresh),

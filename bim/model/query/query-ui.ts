@@ -319,13 +319,16 @@ export function createQueryPanel(app: HalvynContext): QueryPanel {
   line.onblur = closeOffers;
   line.onkeydown = (event) => {
     const open = options.length > 0;
-    const handled = () => (event.preventDefault(), event.stopPropagation());
-    if (event.key === 'ArrowDown' && !open) void showOffers();
-    else if ((event.key === 'ArrowDown' || event.key === 'ArrowUp') && open) (handled(), mark(marked < 0 && event.key === 'ArrowUp' ? options.length - 1 : marked + (event.key === 'ArrowDown' ? 1 : -1)));
-    else if (event.key === 'Tab' && open && !event.shiftKey) (handled(), take(Math.max(0, marked)));
-    else if (event.key === 'Enter' && marked >= 0) (handled(), take(marked));
-    else if (event.key === 'Enter') void go();
-    else if (event.key === 'Escape' && open) (handled(), closeOffers());
+    const down = event.key === 'ArrowDown';
+    if (event.key === 'Enter' && marked < 0) return void go();
+    if (down && !open) return void showOffers();
+    if (!open || event.shiftKey) return;
+    if (down || event.key === 'ArrowUp') mark(marked < 0 && !down ? options.length - 1 : marked + (down ? 1 : -1));
+    else if (event.key === 'Tab' || event.key === 'Enter') take(Math.max(0, marked));
+    else if (event.key === 'Escape') closeOffers();
+    else return;
+    event.preventDefault();
+    event.stopPropagation();
   };
 
   // ---- in step with the model

@@ -263,7 +263,10 @@ function fieldOf(name: string, { ix, scales, extra, spaces }: QueryContext): Fie
   }
   const wanted = plain(name);
   const whole = all.filter(({ group, label }) => plain(`${group}.${label}`) === wanted);
-  const fields = whole.length ? whole : all.filter(({ label }) => plain(label) === wanted);
+  const named = whole.length ? whole : all.filter(({ label }) => plain(label) === wanted);
+  // an area is asked for in square metres, so plain numbers of that name only serve where nothing better does
+  const measured = named.filter(({ kind }) => kind === quantity?.kind);
+  const fields = measured.length ? measured : named;
   if (!fields.length) return quantity && column([], units[quantity.kind]);
   const kinds = new Set(fields.map(({ kind = 'text' }) => kind));
   const unit = kinds.size === 1 ? units[[...kinds][0]] : '';

@@ -8,7 +8,7 @@ import type { IfcAPI } from '../../ifc/api';
 import { foreignPlan } from '../../walls/foreign-walls';
 import { ModelWriter } from '../../write/writer';
 import { listOf } from '../imported/classes';
-import { orvaneIds } from '../imported/own-elements';
+import { findOwn } from '../imported/own-elements';
 import { attributes } from '../index/attributes';
 import { indexText, refOf } from '../index/values';
 import type { LoadedModel } from '../types';
@@ -57,7 +57,7 @@ export const receiptInSlices = (api: IfcAPI, mid: number, model: LoadedModel, gi
   runInSlices(count(api, mid, model), giveBack);
 
 function* count(api: IfcAPI, mid: number, model: LoadedModel): Generator<void, Receipt> {
-  const own = orvaneIds(api, mid);
+  const own = yield* findOwn(api.file(mid));
   const walls = yield* wallReceipt(api, mid, model, own);
   const { openings, doors, windows } = yield* openingReceipt(api, mid, model, new Set(walls.ids));
   const file = api.file(mid);

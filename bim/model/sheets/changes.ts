@@ -1,8 +1,9 @@
 /// Bringing a table back into the model: first a plan of what would change, then the changes as one step.
 /// A cell that says what the model says already is no change, however a spreadsheet wrote it.
 
-import { refuse } from '../../../base/refusal';
 import type { Cell } from '../../../base/csv';
+import { refuse } from '../../../base/refusal';
+import { runThrough } from '../../../base/slices';
 import { op } from '../../write/operation';
 import { ModelWriter } from '../../write/writer';
 import type { IfcEditor } from '../editor';
@@ -38,7 +39,9 @@ export interface ChangePlan {
   skipped: SkippedCell[];
 }
 
-export function planChanges(editor: IfcEditor, table: PropsTable): ChangePlan {
+export const planChanges = (editor: IfcEditor, table: PropsTable): ChangePlan => runThrough(planSteps(editor, table));
+
+export function* planSteps(editor: IfcEditor, table: PropsTable): Generator<void, ChangePlan> {
   const { head, guidCol, rows, delimiter } = table;
   const { mid } = editor;
   if (guidCol < 0 || mid === null) throw new SheetError('noguid');
@@ -47,13 +50,16 @@ export function planChanges(editor: IfcEditor, table: PropsTable): ChangePlan {
   const plan: ChangePlan = { changes: [], same: 0, skipped: [] };
   const planned = new Map<string, FactValue>(); // by element and column
 
-  const elements = rows.map((row) => {
+  const elements: { guid: string; row: Cell[]; facts: Facts[] }[] = [];
+  for (const row of rows) {
     const guid = cellText(row[guidCol]).trim();
     const ids = guid ? w.index.withGuid(guid).filter((id) => w.read.is(id, 'IFCPRODUCT')) : [];
-    return { guid, row, facts: ids.map(read) };
-  });
+    elements.push({ guid, row, facts: ids.map(read) });
+    yield;
+  }
   const types = columnTypes(table, elements.flatMap(({ facts }) => facts));
   for (const { guid, row, facts } of elements) {
+    yield;
     if (!guid) continue; // a row of a model that isn't this one, or no row at all
     const [own] = facts;
     const name = cellText(own?.get('Name')?.value ?? '');

@@ -1,6 +1,9 @@
 /// Properties of elements out to a spreadsheet and back: which elements to save, and what a table that comes
 /// back would change, to look through before it is taken.
 
+import { refuse, Refusal } from '../../../base/refusal';
+import { runInSlices } from '../../../base/slices';
+import { busy } from '../../../shell/busy/busy';
 import { openDialog } from '../../../shell/dialogs/dialog';
 import type { HostFile } from '../../../shell/files/host-file';
 import { icon, iconNames } from '../../../shell/icons/icon';
@@ -10,9 +13,10 @@ import { classIcon, classLabel } from '../../app/class-names';
 import { wordsOf } from '../../app/context';
 import type { HalvynContext } from '../../app/state';
 import { nextTurn } from '../../ifc/api';
-import { applyChanges, planChanges, type ChangePlan } from './changes';
+import { prepareLineIndex } from '../../write/line-index';
+import { applyChanges, planSteps, type ChangePlan } from './changes';
 import { noteText, reportCsv, valueText, whyText } from './report';
-import { elementsTable, kindsOf, LIMITS, readPropsTable, SheetError, tableToCsv, tableToXlsx } from './table';
+import { elementsTableSteps, kindsOf, LIMITS, readPropsTable, tableToCsv, tableToXlsx } from './table';
 import './sheets.css';
 
 const [pickedIcon, downIcon] = iconNames('pointer', 'download');
@@ -62,9 +66,11 @@ export async function saveSheet(app: HalvynContext): Promise<void> {
   const { label, guids } = choices[Number(chosen('sheet-kind'))];
   const ending = chosen('sheet-format') as keyof typeof TYPES;
   await app.guard(async () => {
-    await nextTurn(); // the dialog is gone before the work begins
-    const table = elementsTable(entry.editor, guids);
-    const data = ending === 'xlsx' ? await tableToXlsx(table) : tableToCsv(table);
+    const { table, data } = await busy({ title: t('propsheet.out.busy') }, async () => {
+      await prepareLineIndex(entry.ifc.api.file(entry.ifc.mid), nextTurn);
+      const made = await runInSlices(elementsTableSteps(entry.editor, guids), nextTurn);
+      return { table: made, data: ending === 'xlsx' ? await tableToXlsx(made) : tableToCsv(made) };
+    });
     const name = `${entry.name.replace(/\.(ifc|ifczip|ifcxml)$/i, '')} ${label.toLowerCase()}.${ending}`;
     if (await app.host.download(data, name, TYPES[ending])) app.status(t('propsheet.out.done', { file: name, n: table.rows.length }), false, true);
   });
@@ -81,16 +87,33 @@ export async function openSheet(app: HalvynContext): Promise<void> {
 export async function importFile(app: HalvynContext, file: HostFile): Promise<void> {
   const { editor } = app.ST;
   if (!editor) return app.status(t('app.why.nomodel'), true);
-  if ((file.size ?? 0) > LIMITS.bytes) return app.status(t('propsheet.in.toobig', { n: LIMITS.bytes / 1e6 }), true);
-  try {
+  const checkSize = (bytes: number | null) => {
+    if ((bytes ?? 0) > LIMITS.bytes) refuse('propsheet.in.toobig', { n: LIMITS.bytes / 1e6 });
+  };
+  const read = async () => {
+    checkSize(file.size);
     const bytes = await file.bytes();
-    if (bytes.length > LIMITS.bytes) return app.status(t('propsheet.in.toobig', { n: LIMITS.bytes / 1e6 }), true);
-    const plan = planChanges(editor, await readPropsTable(bytes, file.name));
-    await review(app, plan, file.name);
-  } catch (error) {
-    if (!(error instanceof SheetError)) console.warn('[sheets] The table could not be read.', error);
-    app.status(error instanceof SheetError ? t(error.key) : t('propsheet.in.unread', { why: wordsOf(error) }), true);
-  }
+    checkSize(bytes.length);
+    const table = await readPropsTable(bytes, file.name);
+    await prepareLineIndex(editor.api.file(editor.mid!), nextTurn);
+    return runInSlices(planSteps(editor, table), nextTurn);
+  };
+  const found: { plan?: ChangePlan } = {};
+  await app.guard(async () => {
+    try {
+      found.plan = await busy({ title: t('propsheet.in.busy') }, read);
+    } catch (error) {
+      if (!(error instanceof Refusal)) console.warn('[sheets] The table could not be read.', error);
+      app.status(error instanceof Refusal ? wordsOf(error) : t('propsheet.in.unread', { why: wordsOf(error) }), true);
+    }
+  });
+  if (found.plan) await review(app, found.plan, file.name);
+}
+
+/// The property, with its set below it.
+function titleOf(column: string): HTMLElement {
+  const [, set, property] = /^([^.]+)\.(.+)$/.exec(column) ?? [];
+  return h('span', { class: 'title' }, property ?? column, set && h('small', { class: 'muted' }, set));
 }
 
 async function review(app: HalvynContext, plan: ChangePlan, fileName: string): Promise<void> {
@@ -111,7 +134,7 @@ async function review(app: HalvynContext, plan: ChangePlan, fileName: string): P
         changes.slice(0, SHOWN).map((each) => {
           const note = noteText(each);
           const value = valueText(each.value);
-          return [each.name || each.guid, each.column, old(valueText(each.old)), h('span', null, value || old(''), note && h('small', { class: 'muted' }, ` ${note}`))];
+          return [each.name || each.guid, titleOf(each.column), old(valueText(each.old)), h('span', null, value || old(''), note && h('small', { class: 'muted' }, ` ${note}`))];
         }),
         changes.length,
       ),
@@ -122,7 +145,7 @@ async function review(app: HalvynContext, plan: ChangePlan, fileName: string): P
         h('summary', null, t('propsheet.in.skipped', { n: skipped.length })),
         table(
           ['propsheet.col.element', 'propsheet.col.property', 'propsheet.col.cell', 'propsheet.col.why'],
-          skipped.slice(0, SHOWN).map((each) => [each.name || each.guid, each.column, each.value, whyText(each)]),
+          skipped.slice(0, SHOWN).map((each) => [each.name || each.guid, titleOf(each.column), each.value, whyText(each)]),
           skipped.length,
         ),
       ),

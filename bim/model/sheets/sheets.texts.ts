@@ -16,9 +16,11 @@ export default texts({
   'propsheet.out.xlsx': 'Workbook (XLSX)',
   'propsheet.out.csv': 'Text (CSV)',
   'propsheet.out.save': 'Save',
+  'propsheet.out.busy': 'Gathering properties',
   'propsheet.out.done': { one: '{file} is saved with one element.', other: '{file} is saved with {n} elements.' },
 
   'propsheet.in.files': 'Tables',
+  'propsheet.in.busy': 'Comparing with the model',
   'propsheet.in.title': 'Changes from {file}',
   'propsheet.in.changes': { one: 'One value changes.', other: '{n} values change, in {elements} elements.' },
   'propsheet.in.nothing': 'Nothing changes.',

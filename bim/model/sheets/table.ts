@@ -4,14 +4,16 @@
 
 import { csvText, parseCsv, readCsvCell, separatorOf, type Cell } from '../../../base/csv';
 import { Refusal } from '../../../base/refusal';
+import { runThrough } from '../../../base/slices';
 import { readXlsx } from '../../../formats/xlsx/read';
 import { MAX_CELL, writeXlsx } from '../../../formats/xlsx/write';
+import { t } from '../../../shell/texts/i18n';
 import { nextTurn } from '../../ifc/api';
 import { ids as linesOf } from '../../write/lines';
 import { ModelWriter } from '../../write/writer';
 import { EDITABLE_ATTRS, type IfcEditor } from '../editor';
 import { kindOfType } from './cell-values';
-import { factReader, READ_ONLY, type Fact, type FactValue } from './facts';
+import { factReader, READ_ONLY, type Fact, type Facts, type FactValue } from './facts';
 
 export interface ElementKind {
   cls: string; // "IfcDoor"
@@ -58,15 +60,19 @@ export function kindsOf(editor: IfcEditor): ElementKind[] {
 
 // ---- the table of some elements
 
-export function elementsTable(editor: IfcEditor, guids: Iterable<string>): PropsTable {
+export const elementsTable = (editor: IfcEditor, guids: Iterable<string>): PropsTable => runThrough(elementsTableSteps(editor, guids));
+
+export function* elementsTableSteps(editor: IfcEditor, guids: Iterable<string>): Generator<void, PropsTable> {
   const { api, mid } = editor;
   if (mid === null) return { head: ['GlobalId'], kinds: [READ_ONLY_KIND], rows: [], guidCol: 0, delimiter: '' };
   const w = new ModelWriter(editor.W, api, mid);
   const factsOf = factReader(w);
-  const elements = [...new Set(guids)].flatMap((guid) => {
+  const elements: { guid: string; facts: Facts }[] = [];
+  for (const guid of new Set(guids)) {
     const id = w.productByGuid(guid);
-    return id === null ? [] : [{ guid, facts: factsOf(id) }];
-  });
+    if (id !== null) elements.push({ guid, facts: factsOf(id) });
+    yield;
+  }
 
   const fixed: string[] = [...READ_ONLY, ...EDITABLE_ATTRS];
   const titles = new Map<string, Fact>(); // with a fact that tells the column's kind
@@ -130,6 +136,7 @@ export class SheetError extends Refusal {
 
   constructor(code: 'noguid' | 'format') {
     super(`propsheet.in.${code}`);
+    this.message = t(this.key); // for callers that show the message
     this.code = code;
   }
 }

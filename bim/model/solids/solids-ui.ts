@@ -36,7 +36,13 @@ function sharing(file: IfcFile, line: number, element: number): number {
   const found = new Set<number>();
   for (const id of open) {
     if (file.schema.isA(file.type(id) ?? '', 'IFCPRODUCT')) found.add(id);
-    else for (const user of index.users(id)) if (!seen.has(user) && seen.size < MOST_USERS) seen.add(user) && open.push(user);
+    else {
+      for (const user of index.users(id)) {
+        if (seen.has(user) || seen.size >= MOST_USERS) continue;
+        seen.add(user);
+        open.push(user);
+      }
+    }
   }
   found.delete(element);
   return found.size;

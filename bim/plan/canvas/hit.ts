@@ -1,7 +1,7 @@
 /// What lies under the pointer, and what a box holds. Small things win over large ones, lines over areas and
 /// what is cut over what lies below.
 
-import { nearestOn, type Box, type Point } from '../../../base/plane';
+import { cross, nearestOn, sub, type Box, type Point } from '../../../base/plane';
 import { holds } from '../cut/storey-cut';
 import type { PlanScene } from '../scene/scene';
 import { boxOfNumbers } from './paths';
@@ -50,7 +50,7 @@ export class HitTest {
     for (const each of scene.symbols) target(each, 1, () => (each.poly ? [flat(each.poly)] : []), () => [...(each.lines ?? []), ...(each.thin ?? []), ...(each.pickLines ?? [])]);
     for (const each of scene.cut) target(each, each.fine ? 1 : 2, () => each.loops ?? [], () => [each.segs]);
     for (const each of [...scene.walls, ...scene.through]) target(each, 2, () => each.pieces.map(flat), () => []);
-    for (const each of scene.below) target(each, 3, () => [], () => [each.segs]);
+    for (const each of scene.below) target(each, 3, () => hullOf(each.segs), () => [each.segs]);
     for (const each of scene.rooms) target(each, 5, () => [flat(each.poly), ...(each.holes ?? []).map(flat)], () => []);
 
     this.cells = new Map();
@@ -104,6 +104,24 @@ export class HitTest {
     }
     return [...whole].flatMap(([key, taken]) => (taken ? [key] : []));
   }
+}
+
+const FURNITURE = 4000; // mm; larger things are picked by their lines
+
+/// What small things cover, so that a click on a table picks it.
+function hullOf(segs: readonly number[]): number[][] {
+  const { x0, y0, x1, y1 } = boxOfNumbers(segs);
+  if (!(Math.max(x1 - x0, y1 - y0) < FURNITURE)) return [];
+  const points = Array.from({ length: segs.length / 2 }, (_, i): Point => [segs[2 * i], segs[2 * i + 1]]).sort((p, q) => p[0] - q[0] || p[1] - q[1]);
+  const half = (list: readonly Point[]) => {
+    const chain: Point[] = [];
+    for (const p of list) {
+      while (chain.length > 1 && cross(sub(chain[chain.length - 1], chain[chain.length - 2]), sub(p, chain[chain.length - 2])) <= 0) chain.pop();
+      chain.push(p);
+    }
+    return chain.slice(0, -1);
+  };
+  return [flat([...half(points), ...half(points.toReversed())])];
 }
 
 function distanceTo({ loops, segs }: Target, p: Point): number {

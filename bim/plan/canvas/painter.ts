@@ -183,6 +183,7 @@ export class Painter {
       for (const arc of symbol.arcs ?? []) traceArc(lines, arc, ox, oy);
     }
     ctx.fillStyle = colours.actionSoft;
+    ctx.globalAlpha = soft ? 0.5 : 1;
     ctx.fill(fill);
     ctx.strokeStyle = colours.action;
     ctx.globalAlpha = soft ? 0.6 : 1;
@@ -272,40 +273,52 @@ function writeOver(ctx: CanvasRenderingContext2D, text: string, x: number, y: nu
   ctx.fillText(text, x, y);
 }
 
-/// A dimension line with its ends ticked and its text above the line.
-export function drawDimension(ctx: CanvasRenderingContext2D, frame: PlanFrame, { a, b, text, offPx = 0 }: SceneDimension, colours: PlanColours): void {
-  let [p, q] = [frame.toScreen(a), frame.toScreen(b)];
+/// Where a dimension stands on the canvas: its line, and the middle of its text.
+export function dimensionLine(frame: PlanFrame, { a, b, offPx = 0 }: Pick<SceneDimension, 'a' | 'b' | 'offPx'>): { p: Point; q: Point; text: Point; length: number } | null {
+  const [p, q] = [frame.toScreen(a), frame.toScreen(b)];
   const length = Math.hypot(q[0] - p[0], q[1] - p[1]);
-  if (length < 1) return;
+  if (length < 1) return null;
   const [ux, uy] = [(q[0] - p[0]) / length, (q[1] - p[1]) / length];
-  const shift = ([x, y]: Point, by: number): Point => [x + uy * by, y - ux * by];
-  ctx.strokeStyle = colours.ink2;
+  const shift = ([x, y]: Point): Point => [x + uy * offPx, y - ux * offPx];
+  const [from, to] = [shift(p), shift(q)];
+  // text reads from the left or from below, and stands above its line
+  const up = readable(ux, uy);
+  const above: Point = [up[1] * 8, -up[0] * 8];
+  return { p: from, q: to, text: [(from[0] + to[0]) / 2 + above[0], (from[1] + to[1]) / 2 + above[1]], length };
+}
+
+const readable = (ux: number, uy: number): Point => (ux < -1e-6 || (Math.abs(ux) <= 1e-6 && uy > 0) ? [-ux, -uy] : [ux, uy]);
+
+/// A dimension line with its ends ticked and its text above the line.
+export function drawDimension(ctx: CanvasRenderingContext2D, frame: PlanFrame, dim: SceneDimension, colours: PlanColours, hot = false): void {
+  const line = dimensionLine(frame, dim);
+  if (!line) return;
+  const { p, q, length } = line;
+  const [ux, uy] = [(q[0] - p[0]) / length, (q[1] - p[1]) / length];
+  const { offPx = 0 } = dim;
+  ctx.strokeStyle = hot ? colours.action : colours.ink2;
   ctx.lineWidth = WIDTH.dim;
   ctx.beginPath();
-  if (offPx) {
-    for (const end of [p, q]) {
-      ctx.moveTo(...shift(end, Math.sign(offPx) * 4));
-      ctx.lineTo(...shift(end, offPx + Math.sign(offPx) * 4));
-    }
-  }
-  [p, q] = [shift(p, offPx), shift(q, offPx)];
-  ctx.moveTo(...p);
-  ctx.lineTo(...q);
   for (const [x, y] of [p, q]) {
+    if (offPx) {
+      const by = Math.sign(offPx) * 4;
+      ctx.moveTo(x + uy * by, y - ux * by);
+      ctx.lineTo(x - uy * (offPx - by), y + ux * (offPx - by));
+    }
     ctx.moveTo(x - (ux + uy) * 3.5, y - (uy - ux) * 3.5);
     ctx.lineTo(x + (ux + uy) * 3.5, y + (uy - ux) * 3.5);
   }
+  ctx.moveTo(...p);
+  ctx.lineTo(...q);
   ctx.stroke();
   ctx.font = `500 10.5px ${colours.font}`;
-  const wide = ctx.measureText(text).width;
-  if (wide + 6 > length && !offPx) return;
+  if (ctx.measureText(dim.text).width + 6 > length && !offPx) return;
   ctx.save();
-  ctx.translate((p[0] + q[0]) / 2, (p[1] + q[1]) / 2);
-  let angle = Math.atan2(uy, ux);
-  if (angle > Math.PI / 2 + 1e-6 || angle <= -Math.PI / 2 + 1e-6) angle += Math.PI;
-  ctx.rotate(angle);
+  ctx.translate(...line.text);
+  const [rx, ry] = readable(ux, uy);
+  ctx.rotate(Math.atan2(ry, rx));
   ctx.textAlign = 'center';
-  ctx.textBaseline = 'alphabetic';
-  writeOver(ctx, text, 0, -4, colours.ink2, colours);
+  ctx.textBaseline = 'middle';
+  writeOver(ctx, dim.text, 0, 0, hot ? colours.action : colours.ink2, colours);
   ctx.restore();
 }

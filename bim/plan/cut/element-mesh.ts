@@ -1,6 +1,6 @@
 /// The triangles of elements, read out of the display batches into the plan of a storey.
 
-import type { Matrix } from '../../ifc/geometry/math';
+import { determinant, type Matrix } from '../../ifc/geometry/math';
 import { eachRun } from '../../model/bounds';
 import type { LoadedModel, ModelBatch } from '../../model/types';
 
@@ -32,11 +32,13 @@ export function runsOf(model: LoadedModel, keys: ReadonlySet<number>, spaces = f
   return found;
 }
 
-/// `toPlan` takes the viewer's coordinates, in which the batches are, into the storey's plan.
+/// `toPlan` takes the viewer's coordinates, in which the batches are, into the storey's plan. One that mirrors, for
+/// a look upwards, turns the triangles over, so that their faces still look outwards.
 export function meshOf(runs: readonly Run[], m: Matrix): PlanMesh {
   const vertices = runs.reduce((sum, { batch, run }) => sum + batch.elems.vn[run], 0);
   const corners = runs.reduce((sum, { batch, run }) => sum + batch.elems.tn[run], 0) * 3;
   const mesh: PlanMesh = { X: new Float64Array(vertices), Y: new Float64Array(vertices), Z: new Float64Array(vertices), triangles: new Uint32Array(corners), parts: [] };
+  const mirrored = determinant(m) < 0;
   let [v, t] = [0, 0];
   for (const { batch, run } of runs) {
     const { positions: p, indices, elems } = batch;
@@ -49,7 +51,11 @@ export function meshOf(runs: readonly Run[], m: Matrix): PlanMesh {
     }
     const [from, to] = [elems.t0[run] * 3, (elems.t0[run] + elems.tn[run]) * 3];
     const start = t;
-    for (let i = from; i < to; i++) mesh.triangles[t++] = indices[i] - first + v;
+    for (let i = from; i < to; i += 3, t += 3) {
+      mesh.triangles[t] = indices[i] - first + v;
+      mesh.triangles[t + 1] = indices[i + (mirrored ? 2 : 1)] - first + v;
+      mesh.triangles[t + 2] = indices[i + (mirrored ? 1 : 2)] - first + v;
+    }
     mesh.parts.push([start, t]);
     v += count;
   }

@@ -133,7 +133,8 @@ export class StoreyCut {
       const heights = heightsOf(batch);
       for (let run = 0; run < ids.length; run++) {
         // storeys stand upright, so the viewer's height is the plan's up to a shift
-        const [low, high] = [heights[run * 2] * m[6] + m[14], heights[run * 2 + 1] * m[6] + m[14]];
+        const [p, q] = [heights[run * 2] * m[6] + m[14], heights[run * 2 + 1] * m[6] + m[14]];
+        const [low, high] = p < q ? [p, q] : [q, p];
         if (high < bottom || low > cut || !this.wanted(ids[run])) continue;
         addRun(found, ids[run], { batch, run });
       }

@@ -12,7 +12,7 @@ export interface AidState {
 
 const KEY = 'halvyn.plan.aids';
 const TRACK = 'halvyn.otrack';
-const [magnet, angle, route, dots] = iconNames('magnet', 'angle', 'route-2', 'grid-dots');
+const [magnet, angle, route, ruler, dots] = iconNames('magnet', 'angle', 'route-2', 'ruler-measure', 'grid-dots');
 
 export function readAids(): AidState {
   const kept: Partial<Record<keyof AidState, unknown>> = parsed(stored(KEY));
@@ -29,12 +29,13 @@ export function keepTracking(on: boolean): void {
 export interface AidParts {
   state: AidState;
   tracking: { on: boolean };
+  dims: { on: boolean };
   setTrack(on: boolean, say: boolean): void;
   changed(): void;
   t(key: string): string;
 }
 
-export function listAids({ state, tracking, setTrack, changed, t }: AidParts): Aid[] {
+export function listAids({ state, tracking, dims, setTrack, changed, t }: AidParts): Aid[] {
   const own = (name: keyof AidState, icon: string): Aid => ({
     id: name,
     label: t(`plan.aid.${name}`),
@@ -48,7 +49,8 @@ export function listAids({ state, tracking, setTrack, changed, t }: AidParts): A
     },
   });
   const track: Aid = { id: 'track', label: t('plan.aid.track'), tip: t('plan.aid.track.tip'), icon: route, pressed: () => tracking.on, toggle: () => setTrack(!tracking.on, true) };
-  return [own('snap', magnet), own('straight', angle), track, own('grid', dots)];
+  const lengths: Aid = { id: 'dims', label: t('plan.aid.dims'), tip: t('plan.aid.dims.tip'), icon: ruler, pressed: () => dims.on, toggle: () => void (dims.on = !dims.on) };
+  return [own('snap', magnet), own('straight', angle), track, lengths, own('grid', dots)];
 }
 
 function stored(key: string): string | null {

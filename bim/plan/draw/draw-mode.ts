@@ -19,6 +19,7 @@ import { PlanView } from '../canvas/plan-view';
 import { emptyScene, type PlanScene } from '../scene/scene';
 import { openingPicture } from '../scene/opening-pictures';
 import { StoreyPlans } from '../scene/storey-plans';
+import { wallDimensions } from '../scene/wall-dimensions';
 import { WallPictures } from '../scene/wall-pictures';
 import { defaultRange, type ViewRange } from '../scene/view-range';
 import { gatherSchedules } from '../schedules/schedules';
@@ -27,14 +28,17 @@ import { liveSnapshot } from '../snapshot/snapshot';
 import { WallRecords } from '../snapshot/wall-records';
 import { snapPoint, SnapIndex, snapWalls, type SnapContext, type SnapResult } from '../snap/snap';
 import { Tracker } from '../snap/tracker';
+import { keepWallChoices, readWallChoices } from '../tools/wall-settings';
 import { getDisplayUnits, isMetric } from '../units/lengths';
 import { keepTracking, listAids, readAids, trackingKept } from './aids';
 import type { CommitMeta, DrawExtension, DrawKit, DrawState, ModelUi, ToolFace } from './kit';
+import { openContextMenu } from './context-menu';
 import { drawOverlayRecord, emptyOverlay } from './overlay';
 import { followPointer } from './pointer';
 import { deletePicked, pickedRecord } from './picking';
 import { createPlanStatus } from './status-ui';
 
+const TYPED = /^[\d."'-]$/; // begins a length
 const REACH = 9; // px that the pointer is caught from
 
 export interface DrawMode extends ModelUi {
@@ -47,6 +51,7 @@ export function createDrawMode(app: HalvynContext): DrawMode {
   view.element.tabIndex = 0;
   view.element.setAttribute('role', 'application');
   view.element.setAttribute('aria-label', app.t('plan.canvas'));
+  const choices = readWallChoices();
   const extensions: DrawExtension[] = [];
   const tracker = new Tracker();
   tracker.on = trackingKept();
@@ -66,7 +71,7 @@ export function createDrawMode(app: HalvynContext): DrawMode {
   const S: DrawState = {
     on: false, layout: 'split', tool: 'select', level: 0, kind: 'plan', callout: '', data: null, planM: null,
     cut: { cut: [], below: [], above: [] }, units: getDisplayUnits(), busy: false, reloading: false, chain: [], last: null, raw: null,
-    hover: null, drag: null, dims: false, outlines: new Map(), reselect: null,
+    hover: null, drag: null, wallFrom: choices.from, dims: choices.dims === 'all', outlines: new Map(), reselect: null,
     get loops() {
       return kit.loopsOf(S.level);
     },
@@ -109,8 +114,11 @@ export function createDrawMode(app: HalvynContext): DrawMode {
     scene.walls = walls.draw(kit.kb, range.cut, (wall) => records?.openingsIn(wall) ?? []);
     Object.assign(scene, meshes, { cutZ: range.cut, crop: range.crop ?? null, scale: range.scale ?? 100, detail: range.detail ?? 'fine', turn: range.turn ?? 0 });
     for (const wall of records?.on(level) ?? []) {
-      for (const opening of records!.openingsIn(wall)) if (!opening.foreign) scene.symbols.push(openingPicture(opening, wall, kit.kb));
+      for (const opening of records!.openingsIn(wall)) {
+        if (!opening.foreign) scene.symbols.push(...openingPicture(opening, wall, kit.kb, range.cut));
+      }
     }
+    if (S.dims) scene.dims.push(...wallDimensions(records?.on(level) ?? [], S.wallFrom, S.units));
     for (const each of has('scene')) each.scene!(scene);
     return scene;
   };
@@ -256,7 +264,7 @@ export function createDrawMode(app: HalvynContext): DrawMode {
     if (name === 'select') tool = null;
     tracker.clear();
     view.hovered = null;
-    view.element.style.cursor = name === 'select' ? '' : 'crosshair';
+    view.element.classList.toggle('draws', name !== 'select');
     for (const each of has('toolChanged')) each.toolChanged!(name);
     redrawOverlay();
   };
@@ -292,6 +300,16 @@ export function createDrawMode(app: HalvynContext): DrawMode {
       changed() {
         view.gridShown = aids.grid;
         view.render();
+      },
+      dims: {
+        get on() {
+          return S.dims;
+        },
+        set on(on) {
+          S.dims = on;
+          keepWallChoices({ dims: on ? 'all' : 'selected' });
+          buildScene();
+        },
       },
       t: app.t,
     }),
@@ -363,10 +381,20 @@ export function createDrawMode(app: HalvynContext): DrawMode {
       redrawOverlay();
     },
     double: () => owner()?.dbl?.(),
-    context: () => {},
+    context(_, event) {
+      if (S.tool !== 'select') return app.take(null);
+      const key = view.hit(event.clientX, event.clientY);
+      if (typeof key === 'number' && !ST.viewer.selection.has(key)) app.select([key]);
+      const extra = typeof key === 'number' ? has('rclick').flatMap((each) => each.rclick!(key)) : [];
+      openContextMenu(app, { x: event.clientX, y: event.clientY }, key !== null, extra);
+    },
     leave() {
       view.hovered = null;
       status.show(null, S.units);
+      redrawOverlay();
+    },
+    space(event) {
+      owner()?.key?.(event, ' ');
       redrawOverlay();
     },
     picks: () => S.tool === 'select',
@@ -384,12 +412,15 @@ export function createDrawMode(app: HalvynContext): DrawMode {
 
   const press = (event: KeyboardEvent) => {
     if (!S.on || event.defaultPrevented || event.altKey || event.ctrlKey || event.metaKey || event.isComposing) return;
-    if (event.key !== 'Enter' && event.key !== 'Backspace' && event.key !== 'Escape') return;
     const target = event.target as Element;
     if (document.querySelector('dialog[open]') || target.closest?.('input, textarea, select, [contenteditable], dialog')) return;
+    const dragged = (S.drag as { x: DrawExtension } | null)?.x;
+    if (dragged && TYPED.test(event.key) && dragged.typed?.(event.key)) return taken(event);
+    if (event.key !== 'Enter' && event.key !== 'Backspace' && event.key !== 'Escape') return;
     const own = owner();
-    const taken = event.key === 'Escape' ? (own ? own.escape?.() : first('escape')) : own?.key?.(event, event.key.toLowerCase());
-    if (!taken) return;
+    if (event.key === 'Escape' ? (own ? own.escape?.() : first('escape')) : own?.key?.(event, event.key.toLowerCase())) taken(event);
+  };
+  const taken = (event: KeyboardEvent) => {
     event.preventDefault();
     event.stopImmediatePropagation();
     redrawOverlay();

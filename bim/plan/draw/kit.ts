@@ -9,6 +9,7 @@ import type { StoreyLoops } from '../../building/rooms/storey-loops';
 import type { Matrix } from '../../ifc/geometry/math';
 import type { EditorChange, IfcEditor, Maker } from '../../model/editor';
 import type { Outline } from '../../walls/outlines';
+import type { MeasureLine } from '../../walls/square';
 import type { Opening, Wall } from '../../walls/wall';
 import type { Journal } from '../../write/journal';
 import type { Operation, OpResult } from '../../write/operation';
@@ -42,6 +43,7 @@ export interface DrawState {
   raw: Point | null;
   hover: unknown;
   drag: unknown;
+  wallFrom: MeasureLine; // where lengths of walls are measured
   dims: boolean; // every wall shows its dimensions, not only the picked one
   outlines: Map<string, Outline>; // of the storey's walls, by GlobalId
   reselect: (() => Iterable<number>) | null; // gives what to pick once the views follow
@@ -63,7 +65,7 @@ export interface OverlayRecord {
   grips: { p: Point; kind?: 'end' | 'side' | 'arrow'; hot?: boolean }[];
   walls: Point[][]; // outlines of what is about to be made
   symbols: SceneSymbol[];
-  dims: { a: Point; b: Point; text: string; offPx?: number }[];
+  dims: { a: Point; b: Point; text: string; offPx?: number; hot?: boolean }[];
   bad?: boolean; // the preview can't be placed here
   snap?: { p: Point; kind: SnapResult['kind'] };
   hud?: { p: Point; text: string }; // a readout beside the pointer

@@ -58,7 +58,7 @@ export function drawOverlayRecord(ctx: CanvasRenderingContext2D, view: PlanView,
   ctx.setLineDash([4, 4]);
   segments(overlay.dashed);
   ctx.setLineDash([]);
-  for (const dim of overlay.dims) drawDimension(ctx, view, { key: '', ...dim }, colours);
+  for (const dim of overlay.dims) drawDimension(ctx, view, { key: '', ...dim }, colours, dim.hot);
 
   for (const p of overlay.points) {
     ctx.beginPath();

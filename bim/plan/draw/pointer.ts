@@ -19,6 +19,8 @@ export interface PointerHooks {
   double(): void;
   context(p: Point, event: MouseEvent): void;
   leave(): void;
+  /// The space bar was pressed without panning.
+  space(event: KeyboardEvent): void;
   /// Whether a drag over empty plan picks by window now.
   picks(): boolean;
   pickBox(from: Point, to: Point, event: MouseEvent): void;
@@ -33,6 +35,7 @@ export function followPointer(view: PlanView, hooks: PointerHooks): Dispose {
   let latest: MouseEvent | null = null;
   let pinch: { distance: number; scale: number; page: Point } | null = null;
   let space = false;
+  let panned = false; // while the space bar was down
 
   const place = (event: MouseEvent): Point => {
     const { left, top } = element.getBoundingClientRect();
@@ -62,7 +65,10 @@ export function followPointer(view: PlanView, hooks: PointerHooks): Dispose {
     const p = plan(event);
     const start = { id: event.pointerId, x: event.clientX, y: event.clientY, p, moved: 0, last: [event.clientX, event.clientY] as Point };
     const pans = event.button === panButton() || (event.button === 0 && space) || event.button === 1;
-    if (pans) press = { ...start, what: 'pan' };
+    if (pans) {
+      panned = true;
+      press = { ...start, what: 'pan' };
+    }
     else if (event.button === 0) {
       const taken = hooks.down(p, event);
       press = { ...start, what: taken ? 'tool' : 'click' };
@@ -89,7 +95,7 @@ export function followPointer(view: PlanView, hooks: PointerHooks): Dispose {
     if (press.what === 'pan') {
       view.pan(event.clientX - press.last[0], event.clientY - press.last[1]);
       view.render();
-      element.style.cursor = 'grabbing';
+      element.classList.add('panning');
     } else if (press.what === 'tool') hooks.drag(p, event);
     else if (press.what === 'box') hooks.boxing(press.p, p);
     else hooks.move(p, event);
@@ -106,7 +112,7 @@ export function followPointer(view: PlanView, hooks: PointerHooks): Dispose {
     const { what, moved, p: from } = press;
     press = null;
     const p = plan(event);
-    if (what === 'pan') element.style.cursor = '';
+    if (what === 'pan') element.classList.remove('panning');
     else if (what === 'tool') hooks.up(p, event, { moved, cancel });
     else if (what === 'box') {
       hooks.boxing(null, p);
@@ -135,8 +141,10 @@ export function followPointer(view: PlanView, hooks: PointerHooks): Dispose {
   };
   const key = (event: KeyboardEvent) => {
     if (event.key === ' ' && document.activeElement === element) {
+      if (event.type === 'keydown' && !event.repeat) panned = false;
       space = event.type === 'keydown';
-      element.style.cursor = space ? 'grab' : '';
+      element.classList.toggle('pans', space);
+      if (!space && !panned) hooks.space(event);
       event.preventDefault();
     }
     if (event.key === 'Escape' && event.type === 'keydown' && press?.what === 'tool') {

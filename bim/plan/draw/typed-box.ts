@@ -14,6 +14,8 @@ export interface TypedBox {
   /// Shows what the pointer draws. An angle of null leaves its field out.
   show(at: Point, length: number, angle: number | null): void;
   start(character: string): void;
+  /// Offers a length to be typed over.
+  edit(at: Point, mm: number): void;
   hide(): void;
   stop(): void;
 }
@@ -37,12 +39,21 @@ export function createTypedBox({ view, label, angleLabel, changed, accept }: Typ
   let typing = false;
   let turned = false; // the angle was typed too
 
+  const open = (text: string) => {
+    typing = true;
+    element.hidden = false;
+    element.classList.add('on');
+    length.value = text;
+    length.focus();
+    changed();
+  };
   const number = (text: string) => (text.trim() && Number.isFinite(Number(text.replace(',', '.'))) ? Number(text.replace(',', '.')) : null);
   const stop = () => {
     if (!typing) return;
     typing = false;
     turned = false;
     element.classList.remove('on');
+    element.hidden = true; // whoever draws on shows it again
     if (element.contains(document.activeElement)) view.element.focus({ preventScroll: true });
     changed();
   };
@@ -100,13 +111,13 @@ export function createTypedBox({ view, label, angleLabel, changed, accept }: Typ
       element.style.translate = `${Math.round(left)}px ${Math.round(top)}px`;
     },
     start(character) {
-      typing = true;
-      element.hidden = false;
-      element.classList.add('on');
-      length.value = character;
-      length.focus();
+      open(character);
       length.setSelectionRange(character.length, character.length);
-      changed();
+    },
+    edit(at, mm) {
+      this.show(at, mm, null);
+      open(length.value);
+      length.select();
     },
     hide() {
       stop();

@@ -3,7 +3,9 @@
 
 import type { ModelEntry } from '../../app/state';
 import type { Touched } from '../../app/touched';
+import { spacesOf } from '../../building/rooms/space-line';
 import type { Matrix } from '../../ifc/geometry/math';
+import type { ModelWriter } from '../../write/writer';
 import { cutSpaces, type RoomOutline } from '../cut/rooms-cut';
 
 export class RoomOutlines {
@@ -16,22 +18,19 @@ export class RoomOutlines {
     if (everything || storeys) return this.storeys.clear();
     const { model } = this.entry;
     for (const id of [...drawn, ...gone]) {
-      for (const rooms of this.storeys.values()) rooms.delete(model.keyBase + id);
-      const storey = model.storeyOf.get(id);
-      if (storey !== undefined && model.classOf.get(id) === 'IfcSpace') this.stale.add(storey);
+      let known = model.classOf.get(id) === 'IfcSpace';
+      for (const rooms of this.storeys.values()) known = rooms.delete(model.keyBase + id) || known;
+      if (known) for (const storey of this.storeys.keys()) this.stale.add(storey);
     }
   }
 
   /// `toPlan` leads from the viewer's coordinates into the storey's plan.
-  of(storey: number, toPlan: Matrix, cut: number): ReadonlyMap<number, RoomOutline> {
+  of(w: ModelWriter, storey: number, toPlan: Matrix, cut: number): ReadonlyMap<number, RoomOutline> {
     const known = this.storeys.get(storey);
     if (known && !this.stale.delete(storey)) return known;
     const rooms = known ?? new Map<number, RoomOutline>();
     const { model } = this.entry;
-    const missing = new Set<number>();
-    for (const [id, cls] of model.classOf) {
-      if (cls === 'IfcSpace' && model.storeyOf.get(id) === storey && !rooms.has(model.keyBase + id)) missing.add(model.keyBase + id);
-    }
+    const missing = new Set(spacesOf(w, storey).map(({ id }) => model.keyBase + id).filter((key) => !rooms.has(key)));
     for (const [key, outline] of cutSpaces(model, missing, toPlan, cut)) rooms.set(key, outline);
     this.storeys.set(storey, rooms);
     return rooms;

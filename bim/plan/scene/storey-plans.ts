@@ -100,7 +100,7 @@ export class StoreyPlans {
   /// The outlines of a storey's rooms by their element keys.
   rooms(level: Level, cut: number): ReadonlyMap<number, RoomOutline> {
     const w = this.writer();
-    return this.outlines.of(level.id, viewerToPlan(this.conversion(w.unitMm), w.storeyWorld(level.id)), cut);
+    return this.outlines.of(w, level.id, viewerToPlan(this.conversion(w.unitMm), w.storeyWorld(level.id)), cut);
   }
 
   /// Completes when the storey is cut.
@@ -111,7 +111,7 @@ export class StoreyPlans {
   private storey(level: Level, range: ViewRange, own: ReadonlySet<number>, more: () => void): Kept {
     const left = new Set(own);
     if (range.hiddenClasses.size || range.hiddenGuids.size) this.hidden(range, left);
-    const name = [level.id, range.cut, range.bottom - range.depth].join('|');
+    const name = [level.id, range.kind ?? 'plan', range.cut, range.bottom - range.depth, range.top].join('|');
     let kept = this.kept.get(name);
     this.kept.delete(name);
     if (!kept) kept = this.begin(level, range, left, more);
@@ -128,9 +128,13 @@ export class StoreyPlans {
   private begin(level: Level, range: ViewRange, left: Set<number>, more: () => void): Kept {
     const w = this.writer();
     const matrix = w.storeyWorld(level.id);
-    const toPlan = viewerToPlan(this.conversion(w.unitMm), matrix);
+    const down = viewerToPlan(this.conversion(w.unitMm), matrix);
+    // a ceiling plan is a plan of the storey standing on its head
+    const cut = range.kind === 'rcp'
+      ? { cut: -range.cut, bottom: -(range.top ?? level.height), toPlan: mul(scaling(1, 1, -1), down) }
+      : { cut: range.cut, bottom: range.bottom - range.depth, toPlan: down };
     const kept: Kept = {
-      cut: new StoreyCut(this.entry.model, { cut: range.cut, bottom: range.bottom - range.depth, toPlan }, (key) => kept.left.has(key)),
+      cut: new StoreyCut(this.entry.model, cut, (key) => kept.left.has(key)),
       matrix, left, stale: new Set(), ready: false, building: Promise.resolve(false), swings: new Map(),
     };
     // not before the storey is kept: an empty one is cut at once

@@ -31,7 +31,7 @@ export function placeOpeningAt(p: Point, size: OpeningSize, walls: readonly Wall
   const found = wallAt(p, walls, options.reach);
   if (!found) return null;
   const { wall, s, off } = found;
-  const span = freeSpan(wall, s, options);
+  const span = spanAt(s, options.openings(wall), options.ends(wall));
   const free = span[1] - span[0] - size.width;
   const wanted = s - size.width / 2;
   const middle = span[0] + free / 2;
@@ -65,9 +65,10 @@ export function wallAt(p: Point, walls: readonly Wall[], reach: number): { wall:
   return best;
 }
 
-function freeSpan(wall: Wall, s: number, { openings, ends }: PlaceOptions): [number, number] {
-  let [from, to] = ends(wall);
-  for (const { offset, width } of openings(wall)) {
+/// The stretch of a wall round a station that no other opening takes.
+export function spanAt(s: number, openings: readonly Pick<Opening, 'offset' | 'width'>[], [start, end]: [from: number, to: number]): [from: number, to: number] {
+  let [from, to] = [start, end];
+  for (const { offset, width } of openings) {
     if (offset + width / 2 < s) from = Math.max(from, offset + width);
     else to = Math.min(to, offset);
   }

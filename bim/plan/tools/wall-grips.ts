@@ -3,11 +3,13 @@
 
 import { along, distance, dot, left, mix, sub, unit, type Point } from '../../../base/plane';
 import type { End, Wall } from '../../walls/wall';
-import { changeWall } from '../../walls/wall-ops';
+import { endDrag } from '../../walls/reline';
+import { applyPlan, squareMove, type MovePlan } from '../../walls/square';
+import { changeWallsBy } from '../../walls/wall-ops';
 import type { DrawExtension, DrawKit, OverlayRecord } from '../draw/kit';
+import { createTypedBox, type TypedBox } from '../draw/typed-box';
 import { parallel, type SnapResult } from '../snap/snap';
 import { previewOutlines } from '../snap/wall-preview';
-import { lenMark } from '../units/lengths';
 
 type Grip = End | 'middle';
 
@@ -16,23 +18,36 @@ interface Drag {
   grip: Grip;
   start: Point;
   result: GripResult | null;
+  typed: number | null; // a length that takes the pointer's place
 }
 
 interface GripResult {
-  a: Point;
-  b: Point;
+  plan(walls: readonly Wall[]): MovePlan;
   snap: SnapResult | null;
-  text: string;
+  mm: number; // what the readout says
+  by: number; // square to the wall, for its middle grip
 }
 
 const REACH = 8; // px round a grip
-const JOINED = 1; // mm
 
 const gripsOf = ({ a, b, bulge }: Wall): [Grip, Point][] => (bulge ? [['a', a], ['b', b]] : [['a', a], ['b', b], ['middle', mix(a, b, 0.5)]]);
 
 export function wallGrips(kit: () => DrawKit): DrawExtension {
   let drag: Drag | null = null;
   let hot: { wall: Wall; grip: Grip } | null = null;
+  let typed: TypedBox | null = null;
+
+  const box = () =>
+    (typed ??= createTypedBox({
+      view: kit().pv,
+      label: kit().t('plan.typed.length'),
+      angleLabel: '',
+      changed() {
+        if (drag && typed?.typing) drag.typed = typed.length;
+        kit().redrawOverlay();
+      },
+      accept: (point) => point?.kind === 'len',
+    }));
 
   const picked = (): Wall[] => {
     const keys = new Set(kit().selectedKeys());
@@ -45,14 +60,23 @@ export function wallGrips(kit: () => DrawKit): DrawExtension {
     return null;
   };
 
+  /// The drag with the length that was typed, in the direction of the pointer.
+  const result = (): GripResult | null => {
+    if (!drag?.result || drag.typed === null) return drag?.result ?? null;
+    const { wall, grip, typed: length } = drag;
+    if (grip === 'middle') return { ...drag.result, plan: (walls) => squareMove(walls, wall.guid, Math.sign(drag!.result!.by || 1) * length) };
+    const fixed = grip === 'a' ? wall.b : wall.a;
+    const u = unit(sub(drag.result.snap?.p ?? wall[grip], fixed)) ?? [1, 0];
+    return { ...drag.result, plan: (walls) => endDrag(walls, wall.guid, grip, along(fixed, u, length)) };
+  };
+
   const dragged = (p: Point, event: MouseEvent): GripResult => {
     const { wall, grip, start } = drag!;
-    const { snapFrom, units } = kit();
+    const { snapFrom } = kit();
     if (grip === 'middle') return gripSquare(kit(), wall, start, p, event);
     const other = grip === 'a' ? wall.b : wall.a;
     const snap = snapFrom(p, event, other);
-    const ends = grip === 'a' ? { a: snap.p, b: wall.b } : { a: wall.a, b: snap.p };
-    return { ...ends, snap, text: lenMark(distance(snap.p, other), units) };
+    return { plan: (walls) => endDrag(walls, wall.guid, grip, snap.p), snap, mm: distance(snap.p, other), by: 0 };
   };
 
   return {
@@ -60,7 +84,7 @@ export function wallGrips(kit: () => DrawKit): DrawExtension {
     down(p) {
       if (kit().S.tool !== 'select') return false;
       const found = gripAt(p);
-      drag = found && { ...found, start: p, result: null };
+      drag = found && { ...found, start: p, result: null, typed: null };
       return !!drag;
     },
     move(p, event) {
@@ -71,32 +95,52 @@ export function wallGrips(kit: () => DrawKit): DrawExtension {
         hot = found;
       }
     },
+    typed(character) {
+      if (!drag) return false;
+      box().start(character);
+      return true;
+    },
     up(_, __, { moved, cancel }) {
-      const { wall, result } = drag!;
+      const { wall, typed: length } = drag!;
+      const done = result();
       drag = null;
-      if (cancel || moved <= 4 || !result) return;
+      typed?.hide();
+      if (cancel || !done || (moved <= 4 && length === null)) return;
       const { commit, t, kb } = kit();
-      commit(changeWall(wall.guid, { a: result.a, b: result.b }), { label: wall.name || t('wall'), verb: t('model.verb.moved'), select: [kb + wall.id] });
+      commit(changeWallsBy(wall.guid, done.plan), { label: wall.name || t('wall'), verb: t('model.verb.moved'), select: [kb + wall.id] });
     },
     overlay(overlay: OverlayRecord) {
-      const { S, wallsHere, pv } = kit();
+      const { S, wallsHere } = kit();
       if (S.tool !== 'select') return;
       if (!drag?.result) {
         for (const wall of picked()) for (const [grip, p] of gripsOf(wall)) overlay.grips.push({ p, kind: grip === 'middle' ? 'side' : 'end', hot: hot?.wall === wall && hot.grip === grip });
         return;
       }
-      const { wall, result } = drag;
-      const moved = movedWalls(wall, result, wallsHere);
-      const rest = wallsHere.filter((each) => !moved.some(({ guid }) => guid === each.guid));
+      const { wall } = drag;
+      const now = result()!;
+      const moves = planned(now, wallsHere);
+      if (!moves) overlay.bad = true;
+      const moved = applyPlan(wallsHere, moves ?? new Map()).filter(({ guid }) => moves?.has(guid));
+      const rest = wallsHere.filter(({ guid }) => !moves?.has(guid));
       overlay.walls.push(...previewOutlines(moved, rest).own);
-      if (result.snap) {
-        overlay.snap = result.snap;
-        overlay.dashed.push(...result.snap.guides);
+      if (now.snap && drag.typed === null) {
+        overlay.snap = now.snap;
+        overlay.dashed.push(...now.snap.guides);
       }
-      for (const [, p] of gripsOf({ ...wall, ...result })) overlay.grips.push({ p });
-      overlay.hud = { p: pv.fromCanvas(...pv.toScreen(S.last ?? result.a)), text: result.text };
+      const own = moved.find(({ guid }) => guid === wall.guid) ?? wall;
+      for (const [, p] of gripsOf(own)) overlay.grips.push({ p });
+      if (S.last) box().show(kit().pv.toScreen(S.last), now.mm, null);
     },
   };
+}
+
+/// The moves that a drag would make now, or null when the walls can't go there.
+function planned({ plan }: GripResult, walls: readonly Wall[]): MovePlan | null {
+  try {
+    return plan(walls);
+  } catch {
+    return null;
+  }
 }
 
 /// A wall moved sideways with its middle grip. It catches other walls' ends and lines along it; in free space it
@@ -109,20 +153,5 @@ export function gripSquare(kit: DrawKit, wall: Wall, start: Point, p: Point, eve
   const caught = ['end', 'mid', 'grid', 'track'].includes(snap.kind) || along2;
   const raw = dot(sub(caught ? snap.p : p, start), n);
   const by = caught ? raw : Math.round(raw / kit.round) * kit.round;
-  return { a: along(wall.a, n, by), b: along(wall.b, n, by), snap: caught ? snap : null, text: lenMark(Math.abs(by), kit.units) };
+  return { plan: (walls) => squareMove(walls, wall.guid, by), snap: caught ? snap : null, mm: Math.abs(by), by };
 }
-
-/// A changed wall with those that follow it: their ends at its ends go along, on their own lines where they can.
-export function movedWalls(wall: Wall, to: { a: Point; b: Point }, walls: readonly Wall[]): Wall[] {
-  const moved: Wall[] = [{ ...wall, ...to }];
-  for (const other of walls) {
-    if (other.guid === wall.guid || other.foreign) continue;
-    const ends = { a: other.a, b: other.b };
-    for (const end of ['a', 'b'] as const) {
-      for (const own of ['a', 'b'] as const) if (distance(other[end], wall[own]) <= JOINED) ends[end] = to[own];
-    }
-    if (ends.a !== other.a || ends.b !== other.b) moved.push({ ...other, ...ends });
-  }
-  return moved;
-}
-

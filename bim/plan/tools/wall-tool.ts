@@ -175,9 +175,9 @@ export function wallTool(kit: () => DrawKit, settings: WallSettings): DrawExtens
     refresh() {
       if (options) fill();
       // an undo may have taken the newest walls of the chain
-      const { S } = kit();
-      const standing = new Set(S.data?.walls.map(({ guid }) => guid));
-      while (guids.length && guids.at(-1) && !standing.has(guids.at(-1)!)) {
+      const { S, writer } = kit();
+      const w = guids.length ? writer() : null;
+      while (w && guids.length && w.byGuid(guids.at(-1)) === null) {
         guids.pop();
         S.chain = S.chain.slice(0, -1);
       }

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { SectionBox } from './section';
-import { besideBox, typedBound } from './section-cut';
+import { besideBox, followOrigin, newCut, typedBound } from './section-cut';
 
 const box = (x0: number, x1: number): SectionBox => ({ min: [x0, 0, 0], max: [x1, 8, 3] });
 
@@ -18,4 +18,13 @@ test.each<[string, 'from' | 'to', number, number, number, number]>([
 test('a further cell stands half its width beside, on the side where the model goes on', () => {
   const [right, left, little] = [besideBox(box(2, 6), 10), besideBox(box(4, 10), 10), besideBox(box(1, 10), 10)].map(({ min, max }) => [min[0], max[0]]);
   expect([right, left, little]).toEqual([[4, 8], [1, 7], [0, 9]]);
+});
+
+test('the cut stays where it is when the model grows on its low side', () => {
+  const cut = { ...newCut('box'), box: box(2, 6), cells: [{ box: box(2, 6), tilt: {}, planes: [] }], origin: [10, 0, 0] as [number, number, number] };
+  followOrigin(cut, [7, 0, 0]);
+  expect([cut.box, cut.cells[0].box]).toEqual([box(5, 9), box(5, 9)]);
+  const side = { ...newCut('side'), offset: 4, origin: [10, 0, 0] as [number, number, number] };
+  followOrigin(side, [7, 0, 0]);
+  expect(side.offset).toBe(7);
 });

@@ -2,7 +2,7 @@
 /// use. The panel and the grips change the record and apply it again.
 
 import type { HalvynContext, State } from '../../app/state';
-import { type BoxGrip, boxGrips, cleanCell, dragBox, dragDelta, LEAST, type SectionBox, type SectionCell } from './section';
+import { type BoxGrip, boxGrips, cleanCell, dragBox, dragDelta, LEAST, type SectionBox, type SectionCell, type Vec } from './section';
 import type { GripPhase, SectionAxis, SectionSpec } from './sectioning';
 
 export interface SectionCut {
@@ -12,6 +12,7 @@ export interface SectionCut {
   box: SectionBox | null; // the edited cell's
   cells: SectionCell[] | null; // null before the box is applied
   cell: number; // the edited one
+  origin?: Vec; // where the model's lowest corner was when the figures were written
 }
 
 /// The 3D view of a drawing file: it knows only cuts across an axis, in drawing units.
@@ -50,10 +51,24 @@ export function newCut(axis: SectionCut['axis']): SectionCut {
   return { axis, offset: null, flip: false, box: null, cells: null, cell: 0 };
 }
 
+/// Keeps the cut where it is when the model grew or shrank: its figures count from the model's corner.
+export function followOrigin(cut: SectionCut, now: Vec): void {
+  const by = cut.origin?.map((was, axis) => was - now[axis]) ?? [0, 0, 0];
+  cut.origin = now;
+  if (!by.some((step) => Math.abs(step) > 1e-6)) return;
+  const moved = ({ min, max }: SectionBox): SectionBox => ({ min: add(min, by), max: add(max, by) });
+  for (const cell of cut.cells ?? []) cell.box = moved(cell.box);
+  cut.box &&= moved(cut.box);
+  if (cut.offset !== null && cut.axis !== 'box') cut.offset += by[{ top: 2, front: 1, side: 0 }[cut.axis]];
+}
+
+const add = (a: Vec, b: readonly number[]): Vec => [a[0] + b[0], a[1] + b[1], a[2] + b[2]];
+
 /// Applies the whole section to the 3D view in use.
 export function applySection(ST: State): void {
   const { cut, viewer } = ST;
   const drawing = drawingView(ST);
+  if (cut && !drawing && viewer) followOrigin(cut, viewer.sectionOrigin());
   if (drawing) {
     drawing.setSection(cut && cut.axis !== 'box' ? { axis: cut.axis, offset: cut.offset, flip: cut.flip } : null);
   } else if (cut?.axis === 'box') {
@@ -69,6 +84,7 @@ export function applySection(ST: State): void {
 export function applyBox(ST: State): void {
   const { cut, viewer } = ST;
   if (!cut || !viewer) return;
+  followOrigin(cut, viewer.sectionOrigin());
   const size = viewer.sizeIfc();
   const cells = (cut.cells ??= [cleanCell({ box: cut.box }, size)]);
   cut.cell = Math.min(Math.max(cut.cell, 0), cells.length - 1);

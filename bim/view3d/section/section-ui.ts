@@ -7,7 +7,7 @@ import { icon, iconNames } from '../../../shell/icons/icon';
 import { h } from '../../../shell/look/h';
 import type { HalvynContext } from '../../app/state';
 import { FACES, type Face, MAX_CELLS, MAX_PLANES, MAX_TILT, type SectionCell } from './section';
-import { applyBox, applySection, besideBox, drawingView, newCut, onBoxGrip, type SectionCut, sectionOff, typedBound } from './section-cut';
+import { applyBox, applySection, besideBox, drawingView, followOrigin, newCut, onBoxGrip, type SectionCut, sectionOff, typedBound } from './section-cut';
 import type { SectionAxis } from './sectioning';
 import './section.css';
 
@@ -127,6 +127,7 @@ export function mountSectionPanel(app: App, host: HTMLElement, around: SectionSu
     const box = viewer.boxAround(keys, margin / 1000);
     if (!box) return;
     const cut = (ST.cut ??= newCut('box'));
+    followOrigin(cut, viewer.sectionOrigin());
     cut.axis = 'box';
     cut.box = box;
     applySection(ST);
@@ -300,7 +301,7 @@ export function mountSectionPlaneWire({ ST, status, t }: App, button: HTMLElemen
     const on = !viewer.sectionTurn;
     viewer.setSectionTurn(on ? (degrees * Math.PI) / 180 : 0);
     // their numbers were in the other frame
-    Object.assign(cut, { offset: null, cells: null, box: null });
+    Object.assign(cut, { offset: null, cells: null, box: null, origin: undefined });
     applySection(ST);
     status(on ? t('sec.turn.on', { deg: Math.round(degrees * 10) / 10 }) : t('sec.turn.off'));
   };

@@ -172,6 +172,12 @@ export class SectionStage extends PickStage {
     return this.fromTurned(new Vector3(p[0] + min.x, p[2] + min.y, max.z - p[1]));
   }
 
+  /// The lowest corner that section box space is measured from, along its own axes.
+  sectionOrigin(): Vec {
+    const { min, max } = this.secBox();
+    return [min.x, -max.z, min.y];
+  }
+
   private toIfc(point: Vector3): Vec {
     const { min, max } = this.secBox();
     const { x, y, z } = this.toTurned(point);

@@ -140,9 +140,14 @@ const defined = <T extends object>(changes: T): Partial<T> => Object.fromEntries
 
 const fallback = (opening: Pick<Opening, 'kind'>): OpeningType => (opening.kind === 'window' ? WINDOW_TYPES[0] : DOOR_TYPES[0]);
 
+/// Lets an opening element void another wall instead of its own.
+export function rehost(w: ModelWriter, opening: number, wall: Wall): void {
+  for (const relation of w.relationsOf(opening, 'IFCRELVOIDSELEMENT', 'RelatedOpeningElement')) w.remove(relation);
+  voidWall(w, wall.id, opening);
+}
+
 function moveToWall(w: ModelWriter, opening: Opening, wall: Wall): void {
-  for (const relation of w.relationsOf(opening.openingId, 'IFCRELVOIDSELEMENT', 'RelatedOpeningElement')) w.remove(relation);
-  voidWall(w, wall.id, opening.openingId);
+  rehost(w, opening.openingId, wall);
   if (w.storeyOf(opening.id) !== wall.storey) moveContainment(w, opening.id, wall.storey);
 }
 

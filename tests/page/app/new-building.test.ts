@@ -35,3 +35,16 @@ test('a new building with three levels is saved and opened again', async () => {
   await page.getByRole('treeitem', { name: /^Level 2/ }).waitFor();
   expect(await page.getByRole('heading', { level: 1 }).innerText()).toBe('Mill house.ifc');
 });
+
+test('the sample house is one click away, and can be edited', async () => {
+  const { page } = await start();
+  await page.getByRole('button', { name: 'Sample house' }).first().click();
+  await page.getByRole('treeitem', { name: /^Upper floor/ }).waitFor();
+  const rooms = await page.evaluate(() => halvynApp.ST.model!.types.find(({ name }) => name === 'IfcSpace')?.count);
+  expect(rooms).toBe(10);
+  await page.keyboard.press('Control+a');
+  await page.keyboard.press('Delete');
+  await expect.poll(() => page.evaluate(() => halvynApp.ST.model!.types.some(({ name }) => name === 'IfcWall'))).toBe(false);
+  await page.keyboard.press('Control+z');
+  await expect.poll(() => page.evaluate(() => halvynApp.ST.model!.types.find(({ name }) => name === 'IfcWall')?.count)).toBe(16);
+});

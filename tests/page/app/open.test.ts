@@ -39,7 +39,8 @@ test.skipIf(!hasData)('a storey is hidden, a wall renamed, undone, done again an
   await ground.getByRole('checkbox').click();
   expect(await hidden()).toBe(0);
 
-  // a wall in the 3D view
+  // a wall in the 3D view, once the report of what the file holds is put away
+  await page.getByRole('region', { name: 'What this file holds' }).getByRole('button', { name: 'Close' }).click();
   const at = await page.evaluate(() => {
     const { viewer, model } = halvynApp.ST;
     const wall = [...model!.classOf].find(([, cls]) => cls.startsWith('IfcWall'))![0];

@@ -41,7 +41,7 @@ test.skipIf(!hasData)('an edit survives the end of its page, and counts as unsav
 
   // closing asks, and a save ends it: nothing is left to recover
   await next.getByRole('tab', { name: 'File' }).click();
-  await next.getByRole('button', { name: 'Close', exact: true }).click();
+  await next.getByRole('button', { name: 'Close model' }).click();
   await next.getByRole('button', { name: 'Save', exact: true }).last().click();
   await next.getByRole('heading', { name: 'Open a model or start a building' }).waitFor();
   await expect.poll(() => next.getByRole('button', { name: /^Recover/ }).count()).toBe(0);

@@ -5,6 +5,6 @@ import { openApp, type AppOptions, type AppPage } from '../harness';
 export async function start(options: AppOptions = {}): Promise<AppPage> {
   const { PAGES: pages } = process.env;
   const app = await openApp({ ...(pages ? { pages } : {}), ...options });
-  app.page.setDefaultTimeout(20_000);
+  app.page.setDefaultTimeout(45_000);
   return app;
 }

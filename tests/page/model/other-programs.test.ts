@@ -6,14 +6,14 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { parseCsv } from '../../../base/csv';
 import { dataFolder, hasData } from '../../corpus/data';
-import { openApp } from '../harness';
+import { start } from '../app/start';
 
 const NAME = 'Ifc2x3_Duplex_Architecture.ifc';
 const duplex = join(dataFolder, 'models/ifc2x3', NAME);
 const SLOW = 120_000; // ms
 
 async function openDuplex() {
-  const app = await openApp({ desktop: false, prepare: (page) => page.addInitScript('delete window.showSaveFilePicker; delete window.showOpenFilePicker') });
+  const app = await start({ desktop: false, prepare: (page) => page.addInitScript('delete window.showSaveFilePicker; delete window.showOpenFilePicker') });
   const { page } = app;
   page.setDefaultTimeout(SLOW / 2);
   const open = async (button: string, file: string | { name: string; mimeType: string; buffer: Buffer }) => {

@@ -1,0 +1,66 @@
+import { expect, test } from 'vitest';
+import type { Point } from '../../base/plane';
+import { removeDrawn, placeDrawnFloor } from './floors/floor-ops';
+import { drawWalls } from '../walls/wall-ops';
+import { readWalls } from '../walls/wall-model';
+import { savedText } from '../write/sample-model';
+import { placeFloor } from './derived-ops';
+import { changeLevel, newLevel, removeLevel } from './level-changes';
+import { quantity } from './quantities';
+import { followed } from './rederive';
+import { readDerived } from './rooms/derive';
+import { openBuilding } from './sample-building';
+
+const corners: Point[] = [[0, 0], [5000, 0], [5000, 4000], [0, 4000]];
+
+/// Two storeys of four walls each, bound to the level above, with a floor under each.
+async function house() {
+  const sample = await openBuilding([0, 3000, 6000]);
+  const commit = (operation: Parameters<typeof followed>[0]) => sample.editor.modelChange(followed(operation));
+  const lines = () => savedText(sample.w()).split('\n').sort();
+  const empty = lines();
+  const [ground, first, roof] = sample.levels();
+  for (const [level, above] of [[ground, first], [first, roof]]) {
+    const segs = corners.map((a, i) => ({ a, b: corners[(i + 1) % 4] }));
+    commit(drawWalls({ storey: level.guid, segs, typeKey: 'generic-200', topLevel: above.guid }));
+    commit(placeFloor({ storey: level.guid, seed: [2500, 2000], mode: 'building' }));
+  }
+  const walls = () => readWalls(sample.w()).map(({ storey, height }) => [sample.levels().findIndex(({ id }) => id === storey), height]);
+  const rooms = () => readDerived(sample.w()).spaces.map(({ id }) => quantity(sample.w(), id, 'Qto_SpaceBaseQuantities', 'Height', 'length'));
+  return { ...sample, commit, lines, empty, walls, rooms };
+}
+
+test('what stands on a raised level and what reaches up to it follow', async () => {
+  const { commit, levels, walls, rooms, editor, lines, empty } = await house();
+  expect([walls()[0], walls()[7], rooms()]).toEqual([[0, 3000], [1, 3000], [3000, 3000]]);
+  commit(changeLevel(levels()[1].guid, { elevation: 3500 }));
+  expect([walls()[0], walls()[7], rooms()]).toEqual([[0, 3500], [1, 3000], [3500, 3000]]);
+  commit(changeLevel(levels()[2].guid, { elevation: 6000 }));
+  expect([walls()[7], rooms()]).toEqual([[1, 2500], [3500, 2500]]);
+  while (editor.undo());
+  expect(lines()).toEqual(empty);
+});
+
+test('a level between two others takes its share of the height, and nothing is lost', async () => {
+  const { commit, levels, walls, rooms, w } = await house();
+  const floors = readDerived(w()).floors.map(({ guid }) => guid);
+  commit(newLevel({ name: 'Gallery', elevation: 1600 }));
+  expect(levels().map(({ name, height }) => [name, height]).slice(0, 3)).toEqual([['Level 0', 1600], ['Gallery', 1400], ['Level 1', 3000]]);
+  // the walls still reach the level that they are bound to, and close a room on the new one too
+  expect([walls()[0], walls()[7]]).toEqual([[0, 3000], [2, 3000]]);
+  expect(rooms().toSorted()).toEqual([1400, 1600, 3000]);
+  expect(readDerived(w()).floors.map(({ guid }) => guid)).toEqual(floors);
+  commit(removeLevel(levels()[1].guid));
+  expect([levels()[0].height, rooms()]).toEqual([3000, [3000, 3000]]);
+  expect(() => commit(removeLevel(levels()[0].guid))).toThrow('model.err.level.full');
+});
+
+test('floors and walls go in one step', async () => {
+  const { commit, levels, w } = await house();
+  commit(placeDrawnFloor({ storey: levels()[0].guid, points: corners }));
+  const [wall] = readWalls(w(), levels()[0].id);
+  const drawn = [...w().index.ofType('IFCSLAB')].at(-1)!;
+  commit(removeDrawn([wall.guid, w().guidOf(drawn)!]));
+  expect([readWalls(w(), levels()[0].id).length, readDerived(w(), levels()[0].id).spaces]).toEqual([3, []]);
+  expect(w().index.ofType('IFCSLAB')).toHaveLength(2);
+});

@@ -1,0 +1,195 @@
+/// The sizes of the element that is picked, drawn beside it. Those of walls, doors and windows can be clicked and
+/// typed anew; of other elements they are the rectangle round them, along their longest line.
+
+import { angleOf, dot, left, type Point } from '../../../base/plane';
+import type { Opening, Wall } from '../../walls/wall';
+import { changeOpenings } from '../../walls/openings/opening-ops';
+import { wallGeom } from '../../walls/wall-geometry';
+import { lengthOn, setLength } from '../../walls/square';
+import { changeWallsBy } from '../../walls/wall-ops';
+import { dimensionLine } from '../canvas/painter';
+import type { DrawExtension, DrawKit, OverlayRecord } from '../draw/kit';
+import { createTypedBox, type TypedBox } from '../draw/typed-box';
+import type { PlanScene } from '../scene/scene';
+import { lenMark } from '../units/lengths';
+import { clearEnds } from './face-ends';
+import { spanAt } from './opening-place';
+
+const OFF = 22; // px beside the element
+const LEAST = 14; // px; shorter sides get no figure
+
+interface Size {
+  a: Point;
+  b: Point;
+  mm: number;
+  offPx: number;
+  set?(mm: number): unknown; // absent when it can only be read
+}
+
+export interface Rectangle {
+  o: Point; // a corner
+  u: Point; // unit vector along it
+  length: number;
+  width: number;
+}
+
+/// The rectangle round some lines that lies along the longest of them.
+export function rectangleOf(lists: readonly (readonly number[])[]): Rectangle | null {
+  let longest = 0;
+  let u: Point = [1, 0];
+  for (const segs of lists) {
+    for (let i = 0; i + 3 < segs.length; i += 4) {
+      const [dx, dy] = [segs[i + 2] - segs[i], segs[i + 3] - segs[i + 1]];
+      const length = Math.hypot(dx, dy);
+      if (length > longest + 1e-6) [longest, u] = [length, [dx / length, dy / length]];
+    }
+  }
+  if (!longest) return null;
+  // the same whichever way the line was drawn
+  const angle = angleOf(u);
+  if (angle <= -Math.PI / 2 + 1e-6 || angle > Math.PI / 2 + 1e-6) u = [-u[0], -u[1]];
+  const n = left(u);
+  let [s0, s1, t0, t1] = [Infinity, -Infinity, Infinity, -Infinity];
+  for (const segs of lists) {
+    for (let i = 0; i + 1 < segs.length; i += 2) {
+      const [s, t] = [dot([segs[i], segs[i + 1]], u), dot([segs[i], segs[i + 1]], n)];
+      [s0, s1, t0, t1] = [Math.min(s0, s), Math.max(s1, s), Math.min(t0, t), Math.max(t1, t)];
+    }
+  }
+  return { o: [u[0] * s0 + n[0] * t0, u[1] * s0 + n[1] * t0], u, length: s1 - s0, width: t1 - t0 };
+}
+
+const linesOf = (scene: PlanScene, key: number): number[][] =>
+  [...scene.cut, ...scene.below].flatMap((each) => (each.key === key ? [each.segs] : []));
+
+export function pickedSizes(kit: () => DrawKit): DrawExtension {
+  let known: { scene: PlanScene; key: number; sizes: Size[] } | null = null;
+  let editing: Size | null = null;
+  let hot: Size | null = null;
+  let typed: TypedBox | null = null;
+
+  const box = () =>
+    (typed ??= createTypedBox({
+      view: kit().pv,
+      label: kit().t('plan.typed.length'),
+      angleLabel: '',
+      changed() {
+        if (!typed?.typing) {
+          typed?.hide();
+          editing = null;
+        }
+        kit().redrawOverlay();
+      },
+      accept(point) {
+        if (point?.kind !== 'len') {
+          kit().status(kit().t('model.err.length'), true);
+          return false;
+        }
+        return editing?.set?.(point.len) !== null;
+      },
+    }));
+
+  const sizes = (): Size[] => {
+    const { S, pv, selectedKeys } = kit();
+    const keys = selectedKeys();
+    if (S.tool !== 'select' || S.drag || keys.length !== 1) return [];
+    if (known?.scene !== pv.scene || known.key !== keys[0]) known = { scene: pv.scene, key: keys[0], sizes: sizesOf(keys[0]) };
+    return known.sizes;
+  };
+  const sizesOf = (key: number): Size[] => {
+    const { wallsHere, openingsIn, kb, pv } = kit();
+    for (const wall of wallsHere) {
+      if (wall.id === key - kb) return wallSizes(wall);
+      const opening = openingsIn(wall).find(({ id }) => id === key - kb);
+      if (opening) return openingSizes(opening, wall);
+    }
+    const rectangle = rectangleOf(linesOf(pv.scene, key));
+    return rectangle ? boxSizes(rectangle) : [];
+  };
+
+  /// Whether a place looks towards the rest of the drawing from a line, seen to the left of its direction.
+  const inside = (a: Point, u: Point): boolean => {
+    const { pv } = kit();
+    const page = pv.bounds();
+    const middle = page ? pv.fromPage([(page.x0 + page.x1) / 2, (page.y0 + page.y1) / 2]) : a;
+    return dot([middle[0] - a[0], middle[1] - a[1]], left(u)) > 0;
+  };
+
+  /// A wall's length, on the line that lengths are measured on.
+  const wallSizes = (wall: Wall): Size[] => {
+    const { commit, t, kb, wallsHere, S } = kit();
+    const g = wallGeom(wall);
+    const side = inside(wall.a, g.tan(0)) ? -1 : 1;
+    const at = (s: number) => g.at(s, (side * wall.t) / 2);
+    if (wall.bulge) return [{ a: at(0), b: at(wall.len), mm: wall.len, offPx: side * OFF }];
+    const mm = lengthOn(wallsHere, wall, S.wallFrom);
+    const spare = (mm - wall.len) / 2;
+    const set = (length: number) =>
+      commit(changeWallsBy(wall.guid, (walls) => setLength(walls, wall.guid, length, S.wallFrom)), { label: wall.name || t('wall'), verb: t('model.verb.changed'), select: [kb + wall.id] });
+    return [{ a: at(-spare), b: at(wall.len + spare), mm, offPx: side * OFF, set }];
+  };
+
+  /// How far it stands from what is beside it, on both sides.
+  const openingSizes = (opening: Opening, wall: Wall): Size[] => {
+    const { commit, openingsIn, S, t, kb } = kit();
+    const others = openingsIn(wall).filter(({ guid }) => guid !== opening.guid);
+    const [from, to] = spanAt(opening.offset + opening.width / 2, others, clearEnds(wall, S.outlines.get(wall.guid)));
+    const side = opening.face === 'left' ? -1 : 1;
+    const g = wallGeom(wall);
+    const at = (s: number) => g.at(s, (side * wall.t) / 2);
+    const put = (offset: number) => commit(changeOpenings([opening.guid], { offset }), { label: opening.typeName || opening.name, verb: t('model.verb.moved'), select: [kb + opening.id] });
+    const end = opening.offset + opening.width;
+    return [
+      { a: at(from), b: at(opening.offset), mm: opening.offset - from, offPx: side * OFF, set: (mm) => put(from + mm) },
+      { a: at(end), b: at(to), mm: to - end, offPx: side * OFF, set: (mm) => put(to - mm - opening.width) },
+    ];
+  };
+
+  const boxSizes = ({ o, u, length, width }: Rectangle): Size[] => {
+    const n = left(u);
+    const at = (s: number, r: number): Point => [o[0] + u[0] * s + n[0] * r, o[1] + u[1] * s + n[1] * r];
+    const below = inside(at(0, width / 2), u);
+    const before = !inside(at(length / 2, 0), n);
+    return [
+      below ? { a: at(0, 0), b: at(length, 0), mm: length, offPx: -OFF } : { a: at(0, width), b: at(length, width), mm: length, offPx: OFF },
+      before ? { a: at(0, 0), b: at(0, width), mm: width, offPx: OFF } : { a: at(length, 0), b: at(length, width), mm: width, offPx: -OFF },
+    ];
+  };
+
+  /// The size whose figure is under a place of the plan.
+  const figureAt = (p: Point): Size | null => {
+    const { pv } = kit();
+    const [x, y] = pv.toScreen(p);
+    return (
+      sizes().find((size) => {
+        const line = size.set && dimensionLine(pv, size);
+        return line && line.length >= LEAST && Math.abs(x - line.text[0]) < 22 && Math.abs(y - line.text[1]) < 22 && Math.hypot(x - line.text[0], y - line.text[1]) < 24;
+      }) ?? null
+    );
+  };
+
+  return {
+    tools: [],
+    move(p) {
+      const found = kit().S.tool === 'select' ? figureAt(p) : null;
+      if (found === hot) return;
+      hot = found;
+      kit().pv.element.classList.toggle('types', !!hot);
+      kit().redrawOverlay();
+    },
+    selectClick(p) {
+      const size = figureAt(p);
+      const line = size && dimensionLine(kit().pv, size);
+      if (!size || !line) return false;
+      editing = size;
+      box().edit([line.text[0] - 50, line.text[1] - 30], size.mm);
+      return true;
+    },
+    overlay(overlay: OverlayRecord) {
+      const { pv, units } = kit();
+      for (const size of sizes()) {
+        if (size.mm * pv.scale >= LEAST) overlay.dims.push({ ...size, text: lenMark(size.mm, units), hot: size === hot || size === editing });
+      }
+    },
+  };
+}
