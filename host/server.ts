@@ -171,6 +171,8 @@ export async function startHost({ pages, bridge, ports = [0], files = [] }: Host
 
 const guards = {
   'content-security-policy': "frame-ancestors 'self'",
+  // with the next, workers may share memory with the page: one copy of a large file is enough for all of them
+  'cross-origin-embedder-policy': 'credentialless',
   'cross-origin-opener-policy': 'same-origin',
   'cross-origin-resource-policy': 'same-origin',
   'referrer-policy': 'no-referrer',

@@ -11,6 +11,7 @@ import { fromFile } from '../../shell/files/host-file';
 import { installFiles } from '../../shell/files/install';
 import { preload, t } from '../../shell/texts/i18n';
 import { applyKeptLanguage } from '../../shell/texts/kept-language';
+import type { Copies } from './autosave/install';
 import type { Application } from './install';
 import { installStart } from './start/install';
 
@@ -53,7 +54,7 @@ export function init(): void {
   }
 
   let application: Promise<Application> | null = null;
-  const load = async () => {
+  const load = async (): Promise<Application> => {
     const made = await busy({ title: t('open.loading'), sound: false }, async () => {
       const [{ installApplication }] = await Promise.all([import('./install'), preload()]);
       return installApplication({ root, host, commands, copies });
@@ -63,23 +64,24 @@ export function init(): void {
     return made;
   };
   /// Gives the page to the application while it works, and for good when something is open then.
-  const inApplication = async <T>(work: (app: Application) => Promise<T>) => {
-    application ??= load();
-    try {
-      const app = await application;
-      show(true);
-      const result = await work(app);
-      show(app.isOpen());
-      const said = app.isOpen() ? null : app.said();
-      if (said) say(said.text, said.kind);
-      return result;
-    } catch (error) {
+  const inApplication = async <T>(work: (app: Application) => Promise<T>): Promise<T | void> => {
+    const app = await (application ??= load()).catch((error: unknown) => {
       // a part that did not load is asked for again the next time
       application = null;
-      say(error instanceof Error ? error.message : String(error), 'bad');
-      console.error(error);
-      return undefined;
-    }
+      failed(error);
+      return null;
+    });
+    if (!app) return undefined;
+    show(true);
+    const result = await work(app).catch(failed);
+    show(app.isOpen());
+    const said = app.isOpen() ? null : app.said();
+    if (said) say(said.text, said.kind);
+    return result;
+  };
+  const failed = (error: unknown) => {
+    say(error instanceof Error ? error.message : String(error), 'bad');
+    console.error(error);
   };
   let messages: Dispose | null = null; // the workspace has a line of its own, which goes with it
   const show = (open: boolean) => {
@@ -87,14 +89,19 @@ export function init(): void {
     messages = open ? null : mountMessages();
     // its sign for dropped files stays
     start.element.classList.toggle('away', open);
-    void copies.then((each) => each.toCorner(open));
+    void copies.then((each) => each?.toCorner(open));
   };
   // after the start screen is up
-  const copies = new Promise((resolve) => setTimeout(resolve)).then(async () => {
-    const [{ installAutosave }, { installFolders }] = await Promise.all([import('./autosave/install'), import('./folders/install')]);
-    installFolders(host, start.element);
-    return installAutosave(start.notices, async (copy) => (await inApplication((app) => app.recover(copy))) === true);
-  });
+  const copies: Promise<Copies | null> = new Promise((resolve) => setTimeout(resolve))
+    .then(async () => {
+      const [{ installAutosave }, { installFolders }] = await Promise.all([import('./autosave/install'), import('./folders/install')]);
+      installFolders(host, start.element);
+      return installAutosave(start.notices, async (copy) => (await inApplication((app) => app.recover(copy))) === true);
+    })
+    .catch((error: unknown) => {
+      console.error('There are no recovery copies.', error);
+      return null;
+    });
 
   const press = (event: KeyboardEvent) => {
     const id = commands.shortcutCommand(event);

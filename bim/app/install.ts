@@ -1,7 +1,6 @@
 /// Puts the application together when the first file comes: the stage with the 3D view, the panels, the
 /// rooms' features, and the workspace round them all.
 
-import { Box3, Vector3 } from 'three';
 import { Refusal } from '../../base/refusal';
 import type { Commands } from '../../shell/commands/commands';
 import type { Host } from '../../shell/files/host';
@@ -26,6 +25,7 @@ import { type Core, createCore } from './context';
 import { closeModels, installCoreCommands, installDelete } from './core-commands';
 import { installRightClick } from './context-menu';
 import { createFederation } from './federation';
+import { keepFitted } from './fitted';
 import { installInfraFile } from './infra-file';
 import { createModelPanel } from './model-panel-ui';
 import { type NewBuilding, newBuilding } from './new/new-building';
@@ -56,7 +56,7 @@ export interface ApplicationParts {
   root: HTMLElement;
   host: Host;
   commands: Commands;
-  copies: Promise<Copies>;
+  copies: Promise<Copies | null>; // nothing when they could not be loaded
 }
 
 export async function installApplication({ root, host, commands, copies }: ApplicationParts): Promise<Application> {
@@ -87,7 +87,7 @@ export async function installApplication({ root, host, commands, copies }: Appli
   const { app, events } = core;
   const { ST } = app;
 
-  void copies.then(({ autosave }) => keepCopies(app, autosave));
+  void copies.then((each) => each && keepCopies(app, each.autosave));
   const closeAll = () => closeModels(core, () => Promise.all(app.models.map((entry) => entry.asDoc?.close())));
   const federation = createFederation(core, { keepEdits: (entry) => keepEdits(core, entry), closeDocument: (entry) => entry.asDoc?.close(), closeAll });
   const model = createModelPanel(core, federation);
@@ -97,9 +97,6 @@ export async function installApplication({ root, host, commands, copies }: Appli
     void events.emit('selection', { keys: viewer.selection });
   };
   mountViewCube(viewer, stage.view3d, t);
-  // a new building has nothing to look at yet: the view shows the ground where it will stand
-  const plot = new Box3(new Vector3(-6, 0, -6), new Vector3(6, 3, 6));
-  viewer.extraBoxes.push(() => (app.models.length && !viewer.batches.length ? plot : null));
   installCoreCommands(core, closeAll);
   app.views.add({
     list: () => (app.models.length ? [{ key: '3d', name: t('ws.view.3d'), kind: '3d' }] : []),
@@ -171,7 +168,7 @@ export async function installApplication({ root, host, commands, copies }: Appli
       let open = false;
       await app.guard(async () => {
         try {
-          open = await recoverModel(app, (await copies).autosave, copy);
+          open = await recoverModel(app, (await copies)!.autosave, copy);
         } catch (error) {
           throw new Error(t('copies.failed', { why: wordsOf(error) }), { cause: error });
         }
@@ -179,27 +176,6 @@ export async function installApplication({ root, host, commands, copies }: Appli
       return open;
     },
   };
-}
-
-/// A model that the person hasn't turned yet stays fitted while the 3D view changes its size, and while the
-/// first walls of a new building are drawn in the plan.
-function keepFitted({ ST: { viewer }, stage, on }: HalvynContext): void {
-  let turned = false;
-  let fitted = 0;
-  const size = () => viewer.box.getSize(new Vector3()).length();
-  const fit = () => {
-    if (turned || !viewer.layers.size) return;
-    fitted = size();
-    viewer.resize();
-    viewer.view('iso');
-  };
-  for (const event of ['pointerdown', 'wheel'] as const) stage.view3d.addEventListener(event, () => (turned = true), { capture: true, passive: true });
-  on('models', (models) => {
-    if (models.length < 2) turned = false;
-    fitted = size();
-  });
-  on('edit', () => void (Math.abs(size() - fitted) > fitted * 0.05 && fit()));
-  stage.onChange(() => requestAnimationFrame(fit));
 }
 
 /// The element that a problem is about, by its key or its GlobalId.

@@ -40,10 +40,6 @@ export class OwnSet {
     return this.w.read.bool(value) ?? /^(\.?t\.?|true)$/i.test(this.w.read.str(value) ?? '');
   }
 
-  point(x: string, y: string): Point {
-    return [this.length(x, 0), this.length(y, 0)];
-  }
-
   /// Points written as "x,y;x,y". Entries that are not two numbers are left out.
   points(name: string): Point[] {
     return parsePoints(this.text(name), this.w.unitMm);

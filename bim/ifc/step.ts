@@ -492,7 +492,7 @@ export function decodeString(bytes: Uint8Array, from: number, to: number): strin
   if (seen < 128) text = ascii(bytes, from, to);
   else {
     try {
-      text = utf8.decode(bytes.subarray(from, to));
+      text = utf8.decode(bytes.slice(from, to)); // a copy, since shared memory is not decoded
     } catch {
       text = ascii(bytes, from, to);
     }

@@ -3,9 +3,9 @@
 
 import { bulgeThrough } from '../../base/arcs';
 import { along, boxOf, distance, dot, left, sub, unit, type Point } from '../../base/plane';
-import { curvePoints } from '../ifc/geometry/curves';
+import { curvePoints } from '../ifc/geometry/curves/curves';
 import { apply, type Matrix } from '../ifc/geometry/math';
-import { profileShapes } from '../ifc/geometry/profiles';
+import { profileShapes } from '../ifc/geometry/sweeps/profiles';
 import type { ModelWriter } from '../write/writer';
 
 /// In the wall's own axes, mm.

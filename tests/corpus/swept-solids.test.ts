@@ -4,7 +4,7 @@ import { describe, expect, it } from 'vitest';
 import { GeoCtx } from '../../bim/ifc/geometry/context';
 import { distance, invert, len, mul, sub } from '../../bim/ifc/geometry/math';
 import type { Mesh } from '../../bim/ifc/geometry/mesh';
-import { sweptSolid } from '../../bim/ifc/geometry/sweeps';
+import { sweptSolid } from '../../bim/ifc/geometry/sweeps/sweeps';
 import { readAlignments } from '../../bim/ifc/infra/read-alignments';
 import { read43 } from '../../bim/ifc/infra/read43';
 import { IfcFile } from '../../bim/ifc/model';

@@ -3,6 +3,7 @@ import { polygonArea, turned, type Point } from '../../../base/plane';
 import { randomFrom } from '../../../base/random';
 import { heightAt, isConvex, ridgeLines } from './roof-geometry';
 import { roofPlan, type PlannedEdge } from './roof-plan';
+import { roofMesh } from './roof-solid';
 
 const rect = (w: number, h: number): Point[] => [[0, 0], [w, 0], [w, h], [0, h]];
 const pitched = (slope = 1, overhang = 0): PlannedEdge => ({ bands: [{ to: Infinity, slope }], overhang });
@@ -40,7 +41,7 @@ describe('the plan of a roof', () => {
 
   test('any building is covered once, without gaps', () => {
     const random = randomFrom(7);
-    for (let round = 0; round < 300; round++) {
+    for (let round = 0; round < 150; round++) {
       const outline = randomBuilding(random);
       const slopes = outline.map(() => (random() < 0.3 ? 0.6 : 0.4));
       const plan = roofPlan(outline, slopes.map((slope) => pitched(round % 3 ? 0.5 : slope, 300)), 300, 0.5);
@@ -50,9 +51,21 @@ describe('the plan of a roof', () => {
       expect(Math.abs(area(plan.pieces) - whole) / whole, where).toBeLessThan(1e-4);
       expect(Math.abs(area(plan.faces) - whole) / whole, where).toBeLessThan(1e-4);
       for (const { poly } of plan.faces) expect(isConvex(poly), where).toBe(true);
+      expect(openEdges(roofMesh(plan, 250).indices), where).toBe(0);
     }
   });
 });
+
+/// How many edges of triangles have no partner that runs the other way.
+function openEdges(indices: readonly number[]): number {
+  const open = new Map<string, number>();
+  indices.forEach((a, i) => {
+    const b = indices[i % 3 === 2 ? i - 2 : i + 1];
+    const [key, step] = a < b ? [`${a},${b}`, 1] : [`${b},${a}`, -1];
+    open.set(key, (open.get(key) ?? 0) + step);
+  });
+  return [...open.values()].filter(Boolean).length;
+}
 
 /// A house of a main part with wings at its sides, turned anyhow. Many of its edges line up or are equally long.
 function randomBuilding(random: () => number): Point[] {

@@ -108,6 +108,15 @@ export function gridSnap(axes: readonly SnapLine[]): { lines: SnapLine[]; points
   return { lines: axes.map(({ a, b }) => ({ a, b })), points };
 }
 
+/// The crossings where no column stands yet, each once.
+export function freeCrossings(axes: readonly SnapLine[], columns: readonly { at: Point }[]): Point[] {
+  const free: Point[] = [];
+  for (const p of gridSnap(axes).points) {
+    if (![...columns.map(({ at }) => at), ...free].some((q) => distance(p, q) <= 1)) free.push(p);
+  }
+  return free;
+}
+
 /// The lines that a view along a plan direction shows, from left to right.
 export function gridsInView(axes: readonly GridAxis[], dir: Point): { tag: string; x: number }[] {
   const d = unit(dir);

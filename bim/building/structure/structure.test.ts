@@ -9,7 +9,7 @@ import { changeBeam, piecesOf, placeBeams, readBeams, setBeamCuts, shapeOf, topO
 import { changeColumn, placeColumns, removeColumns } from './column-ops';
 import { readColumns } from './columns';
 import { capSize, pileLayout, placeFootings, placePiles, readFootings, readPiles, removeFootings } from './footings';
-import { familyFor, gridLayout, gridSnap, gridSpacing, gridSpacingMove, nextTag, type GridAxis } from './grid-lines';
+import { familyFor, freeCrossings, gridLayout, gridSpacing, gridSpacingMove, nextTag, type GridAxis } from './grid-lines';
 import { changeGridAxis, moveGridAxes, placeGrid, readGrids, removeGridAxes, toPlan } from './grids';
 
 let house: SampleBuilding;
@@ -104,10 +104,10 @@ describe('the own grid', () => {
 describe('columns', () => {
   test('six stand at the crossings of a 3 by 2 grid and grow with the level above', () => {
     commit(placeGrid({ storey: level(0), axes: gridLayout({ u: { count: 3 }, v: { count: 2 } }) }));
-    const { points } = gridSnap(own()!.axes);
-    commit(placeColumns({ storey: level(0), points, topLevel: level(1) }));
     const columns = () => readColumns(house.w());
+    commit(placeColumns({ storey: level(0), points: freeCrossings(own()!.axes, columns()), topLevel: level(1) }));
     expect(columns()).toHaveLength(6);
+    expect(freeCrossings(own()!.axes, columns())).toEqual([]);
     expect(columns().map(({ id }) => bounds(id)[5])).toEqual(Array(6).fill(3000));
     expect(bounds(columns()[5].id)).toEqual([11_850, 5850, 0, 12_150, 6150, 3000]);
     commit(changeLevel(level(1), { elevation: 3600 }));

@@ -1,9 +1,9 @@
 import Module from 'manifold-3d';
 import { afterEach, beforeAll, describe, expect, it } from 'vitest';
 import { boolean, convexCut, convexPlanes, setBooleanKernel, splitPoly, subtractAll } from './booleans';
+import { cutByPlane } from './cuts/plane-cut';
 import { mul, rotation, translation, type Vec3 } from './math';
 import { boxMesh, Mesh } from './mesh';
-import { cutByPlane } from './plane-cut';
 
 type Kernel = Awaited<ReturnType<typeof Module>>;
 let kernel: Kernel;

@@ -5,13 +5,13 @@
 
 import type { Manifold, ManifoldToplevel } from 'manifold-3d';
 import type { GeoCtx } from './context';
-import { creased } from './crease';
+import { creased } from './cuts/crease';
+import { pierce } from './cuts/pierce';
+import { scaleOf, WELD } from './cuts/plane-cut';
+import { cutThrough } from './cuts/prism-cut';
+import { normalOf, volumeOf, type Welded } from './cuts/welded';
 import { dot, len, scale, sub, translation, type Vec3 } from './math';
 import { Mesh, type Bounds } from './mesh';
-import { pierce } from './pierce';
-import { scaleOf, WELD } from './plane-cut';
-import { cutThrough } from './prism-cut';
-import { normalOf, volumeOf, type Welded } from './welded';
 
 export type BooleanOp = 'DIFFERENCE' | 'UNION' | 'INTERSECTION';
 

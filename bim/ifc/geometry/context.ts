@@ -4,9 +4,9 @@
 
 import type { IfcFile } from '../model';
 import type { StepValue } from '../types';
-import { linearPlacement } from './alignment';
-import { curvePoints } from './curves';
-import { gridFrame, gridOf } from './grid';
+import { linearPlacement } from './curves/alignment';
+import { curvePoints } from './curves/curves';
+import { gridFrame, gridOf } from './curves/grid';
 import {
   cross,
   dot,

@@ -4,18 +4,18 @@
 
 import { boolean, hasBooleanKernel, subtractSolids, type BooleanOp } from './booleans';
 import type { GeoCtx } from './context';
-import { creased } from './crease';
-import { arcSegments } from './curves';
-import { addFace, addSurface, chordError } from './faces';
-import { Facets } from './facets';
-import { halfSpaceCut } from './half-space';
+import { arcSegments } from './curves/curves';
+import { creased } from './cuts/crease';
+import { halfSpaceCut } from './cuts/half-space';
+import { addFace, addSurface, chordError } from './faces/faces';
+import { Facets } from './faces/facets';
+import { outward } from './faces/outward';
+import { rowsOf, type Rows } from './faces/rows';
+import { surfaceOf } from './faces/surfaces';
 import { I4 } from './math';
 import { boxMesh, Mesh } from './mesh';
-import { outward } from './outward';
-import { circle } from './profiles';
-import { rowsOf, type Rows } from './rows';
-import { surfaceOf } from './surfaces';
-import { extrudeShapes, sweptSolid } from './sweeps';
+import { circle } from './sweeps/profiles';
+import { extrudeShapes, sweptSolid } from './sweeps/sweeps';
 
 const DEEPEST = 256; // booleans inside booleans: roofs clip long walls many times over
 

@@ -2,8 +2,8 @@
 /// run counter-clockwise seen from the side they face. Positions are 64-bit, since models lie far from the
 /// origin; nothing here makes an object per vertex except the calls that take points.
 
+import { planeTriangulate } from './faces/triangulate';
 import { newell, norm, normalMatrix, type Matrix, type Vec, type Vec3 } from './math';
-import { planeTriangulate } from './triangulate';
 
 export interface Bounds {
   min: Vec3;

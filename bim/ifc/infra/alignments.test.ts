@@ -1,7 +1,7 @@
 import { describe, expect, it } from 'vitest';
-import { ifcFile } from '../geometry/fixture';
 import { GeoCtx } from '../geometry/context';
-import { curveStations } from '../geometry/alignment';
+import { curveStations } from '../geometry/curves/alignment';
+import { ifcFile } from '../geometry/fixture';
 import { IfcFile } from '../model';
 import { scaled, type AlignmentModel, type HorizontalKind, type HorizontalSegment } from './alignment-model';
 import { quantitiesFile } from './quantities-file';

@@ -3,8 +3,8 @@
 /// densified line.
 
 import type { Translate } from '../../../base/texts';
-import { curveStations, integrated } from '../geometry/alignment';
 import { GeoCtx, type GeoReference } from '../geometry/context';
+import { curveStations, integrated } from '../geometry/curves/alignment';
 import { apply, type Matrix } from '../geometry/math';
 import type { IfcFile } from '../model';
 import {

@@ -3,7 +3,7 @@
 /// alignments. Reading never fails; what is missing reads as the defaults.
 
 import { GeoCtx } from '../geometry/context';
-import { measure } from '../geometry/alignment';
+import { measure } from '../geometry/curves/alignment';
 import type { IfcFile } from '../model';
 
 /// The SI value of one file unit of each kind.

@@ -1,7 +1,7 @@
 /// Writes alignment models as an IFC 4.3 file in metres: the layouts with their segments, and the curves
 /// that the segments make. Far coordinates are written from an origin of their own, which the site states.
 
-import { integrated } from '../geometry/alignment';
+import { integrated } from '../geometry/curves/alignment';
 import { formatReal, formatString } from '../step';
 import {
   curvature,

@@ -211,22 +211,23 @@ export function openProjectInfo(app: HalvynContext): Dialog {
 
   const moreMenu = () =>
     menu(more, '', [
-      { label: t('pi.csv.in'), icon: 'upload', action: async () => {
-        const [file] = await app.host.openFile([CSV]);
-        if (file) await csvIn(file);
-      } },
+      { label: t('pi.csv.in'), icon: 'upload', action: () => openCsv() },
       { label: t('pi.csv.out'), icon: 'download', action: () => csvOut() },
       { label: t('pi.clear'), line: true, icon: 'eraser', action: () => clear() },
     ]);
 
   const clear = async () => {
-    const answer = await ask(t('pi.clear.ask'), t('pi.clear.text'), [{ id: 'no', label: t('shell.cancel') , kind: 'plain' }, { id: 'clear', label: t('pi.clear.go'), kind: 'danger' }]);
+    const answer = await ask(t('pi.clear.ask'), t('pi.clear.text'), [{ id: 'no', label: t('shell.cancel'), kind: 'plain' }, { id: 'clear', label: t('pi.clear.go'), kind: 'danger' }]);
     if (answer === 'clear') await turn(() => change((editor) => editor.modelChange(clearValuesOp(), { label: t('pi.label'), verb: t('pi.verb.clear') })));
   };
 
   const csvOut = async () => {
     const name = `${app.cur()!.name.replace(/\.ifc$/i, '')} ${t('pi.csv.file')}.csv`;
     await app.host.download(`\ufeff${infoCsv(info)}`, name, 'text/csv;charset=utf-8').catch((error: unknown) => say(wordsOf(error), true));
+  };
+  const openCsv = async () => {
+    const [file] = await app.host.openFile([CSV]);
+    if (file) await csvIn(file);
   };
   const csvIn = async (file: { size: number | null; text(): Promise<string> }) => {
     try {

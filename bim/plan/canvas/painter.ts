@@ -16,6 +16,9 @@ const polygonBox = (polygons: readonly (readonly Point[])[]): Box => boxOfNumber
 const segments = ({ segs }: SceneLines): Shape | null =>
   segs.length ? { box: boxOfNumbers(segs), trace: (path, ox, oy) => traceSegments(path, segs, ox, oy) } : null;
 
+const innerLines = ({ inner = [] }: SceneLines): Shape | null =>
+  inner.length ? { box: boxOfNumbers(inner), trace: (path, ox, oy) => traceSegments(path, inner, ox, oy) } : null;
+
 const loopsOf = ({ loops = [] }: SceneLines): Shape | null =>
   loops.length ? { box: boxOfNumbers(...loops), trace: (path, ox, oy) => loops.forEach((loop) => traceLoop(path, loop, ox, oy)) } : null;
 
@@ -29,7 +32,7 @@ export class Painter {
     below: new PathLayer(segments),
     wallFills: new PathLayer(piecesOf),
     fills: new PathLayer(loopsOf), // cut parts of the building's fabric
-    seams: new PathLayer(segments), // the lines between the layers and elements of it
+    layers: new PathLayer(innerLines),
     fineFills: new PathLayer(loopsOf),
     fine: new PathLayer(segments),
     above: new PathLayer(segments),
@@ -47,7 +50,7 @@ export class Painter {
     layers.below.set(scene.below);
     layers.wallFills.set([...scene.walls, ...scene.through]);
     layers.fills.set(scene.cut.filter(fabric));
-    layers.seams.set(scene.cut.filter(fabric));
+    layers.layers.set(scene.cut.filter(fabric));
     layers.fineFills.set(scene.cut.filter((record) => !fabric(record)));
     layers.fine.set(scene.cut.filter((record) => !fabric(record)));
     layers.above.set(scene.above);
@@ -96,7 +99,7 @@ export class Painter {
     }
     ctx.strokeStyle = colours.ink3;
     ctx.lineWidth = WIDTH.below * px;
-    each(layers.seams, (path) => ctx.stroke(path));
+    each(layers.layers, (path) => ctx.stroke(path));
 
     ctx.strokeStyle = colours.ink;
     ctx.lineWidth = WIDTH.fine * px;

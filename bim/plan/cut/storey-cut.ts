@@ -7,6 +7,7 @@ import type { LoadedModel } from '../../model/types';
 import type { Matrix } from '../../ifc/geometry/math';
 import { DepthMap } from './depth';
 import { addRun, heightsOf, meshOf, runsOf, type PlanMesh, type Run } from './element-mesh';
+import { Places } from './places';
 import { chainLoops, triCut } from './plane-cut';
 import { TopEdges } from './top-edges';
 
@@ -18,6 +19,7 @@ export interface ElementCut {
   high: number;
   cut: number[];
   loops: number[][]; // the closed ones: outer ones anticlockwise, holes clockwise
+  inner: number[]; // lines between its layers
   glass: boolean; // it lets more than half of the light through
   below: number[];
 }
@@ -41,6 +43,7 @@ export class StoreyCut {
   readonly elements = new Map<number, ElementCut>();
   private readonly depth = new DepthMap(CELL);
   private readonly finder = new TopEdges();
+  private readonly places = new Places<number>();
   private alive = true;
 
   constructor(
@@ -63,7 +66,7 @@ export class StoreyCut {
     // the cut comes first, since it is quick and shows the building
     for (const [key, own] of runs) {
       const entry = this.cutMesh(key, own, meshOf(own, this.range.toPlan));
-      if (entry) this.elements.set(key, entry);
+      if (entry) this.put(entry);
       await turn();
       if (!this.alive) return false;
     }
@@ -89,20 +92,20 @@ export class StoreyCut {
       const before = this.elements.get(key);
       if (before) boxes.push(before.box);
       if (this.elements.delete(key)) touched.add(key);
+      this.places.delete(key);
     }
     for (const [key, own] of runsOf(this.model, changed)) {
       const entry = this.wanted(key) ? this.cutMesh(key, own, meshOf(own, this.range.toPlan)) : null;
       if (!entry) continue;
       boxes.push(entry.box);
-      this.elements.set(key, entry);
+      this.put(entry);
       touched.add(key);
     }
     if (!boxes.length) return touched;
 
     // tiles are renewed whole, so everything that reaches into one is laid in again
     const renewed = boxes.map((box) => this.depth.clear(box));
-    const near = new Set<number>();
-    for (const [key, { box }] of this.elements) if (renewed.some((each) => overlap(each, box))) near.add(key);
+    const near = this.places.near(renewed);
     const all = renewed.reduce(around);
     for (const [key, own] of runsOf(this.model, near)) this.lay(this.elements.get(key) as Entry, meshOf(own, this.range.toPlan), all);
     for (const key of near) {
@@ -113,6 +116,11 @@ export class StoreyCut {
       touched.add(key);
     }
     return touched;
+  }
+
+  private put(entry: Entry): void {
+    this.elements.set(entry.key, entry);
+    this.places.set(entry.key, entry.box);
   }
 
   drop(): void {
@@ -165,8 +173,9 @@ export class StoreyCut {
       for (const segment of own) cut.push(segment);
       loops.push(...oriented(chainLoops(own)));
     }
+    const inner = high > height && parts.length > 1 ? repeated(cut) : [];
     const glass = runs.every(({ batch }) => batch.color[3] < 0.5);
-    return { key, box, low, high, cut, loops, glass, below: [], edges: null };
+    return { key, box, low, high, cut, loops, inner, glass, below: [], edges: null };
   }
 
   private lay(entry: Entry, { X, Y, Z, triangles }: PlanMesh, within: Box): void {
@@ -174,6 +183,19 @@ export class StoreyCut {
     this.depth.cover(X, Y, Z, triangles, this.range.cut, within);
     if (entry.loops.length) this.depth.coverLoops(entry.loops, this.range.cut, within);
   }
+}
+
+/// The segments that are in a list twice, whichever way round: where two layers touch.
+function repeated(segs: readonly number[]): number[] {
+  const seen = new Set<string>();
+  const out: number[] = [];
+  for (let i = 0; i < segs.length; i += 4) {
+    const ends = [0, 2].map((k) => `${Math.round(segs[i + k])},${Math.round(segs[i + k + 1])}`);
+    const key = ends[0] < ends[1] ? ends.join('|') : ends.reverse().join('|');
+    if (seen.has(key)) out.push(segs[i], segs[i + 1], segs[i + 2], segs[i + 3]);
+    else seen.add(key);
+  }
+  return out;
 }
 
 /// Loops turned so that a loop inside another one runs the other way round: filled together, holes stay open.
@@ -205,6 +227,5 @@ function reversed(loop: readonly number[]): number[] {
   return out;
 }
 
-const overlap = (a: Box, b: Box) => a.x0 <= b.x1 && b.x0 <= a.x1 && a.y0 <= b.y1 && b.y0 <= a.y1;
 const around = (a: Box, b: Box): Box => ({ x0: Math.min(a.x0, b.x0), y0: Math.min(a.y0, b.y0), x1: Math.max(a.x1, b.x1), y1: Math.max(a.y1, b.y1) });
 const same = (a: readonly number[], b: readonly number[]) => a.length === b.length && a.every((value, i) => value === b[i]);

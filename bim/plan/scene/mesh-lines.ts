@@ -17,9 +17,9 @@ const made = new WeakMap<ElementCut, ElementLines>();
 export function linesOf(element: ElementCut, cls: string): ElementLines {
   let lines = made.get(element);
   if (!lines) {
-    const { key, box, cut, loops, below, glass } = element;
+    const { key, box, cut, loops, inner, below, glass } = element;
     lines = {
-      cut: cut.length ? { key, segs: cut, loops, box, ...(glass || !FABRIC.test(cls) ? { fine: true } : {}) } : null,
+      cut: cut.length ? { key, segs: cut, loops, inner, box, ...(glass || !FABRIC.test(cls) ? { fine: true } : {}) } : null,
       below: below.length ? { key, segs: below, box } : null,
     };
     made.set(element, lines);

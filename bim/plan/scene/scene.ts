@@ -32,6 +32,7 @@ export interface SceneLines extends Marks {
   key: number;
   segs: number[];
   loops?: number[][]; // closed outlines of what is cut, flat, the last point repeating the first
+  inner?: number[]; // lines between the layers of what is cut
   fine?: boolean; // no part of the building's fabric: drawn with thin lines
   box?: Box;
 }

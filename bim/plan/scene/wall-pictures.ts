@@ -6,6 +6,7 @@ import { subtractPolygons } from '../../../base/overlay';
 import { wallOutlines, type Outline } from '../../walls/outlines';
 import { wallGeom } from '../../walls/wall-geometry';
 import type { Opening, Wall, WallOpening } from '../../walls/wall';
+import { Places } from '../cut/places';
 import type { SceneWall } from './scene';
 
 type Hole = Pick<Opening | WallOpening, 'offset' | 'width' | 'height' | 'sill'>;
@@ -24,39 +25,56 @@ const REACH = 50; // mm beyond a wall's thickness within which others are joined
 
 export class WallPictures {
   outlines = new Map<string, Outline>(); // by GlobalId
-  private walls = new Map<string, Wall>();
+  private list: readonly Wall[] = [];
+  private readonly walls = new Map<string, Wall>();
+  private readonly places = new Places<Wall>();
   private pictures = new Map<string, Picture>();
 
   /// Joins the walls given. Records that are the same objects as before are known to be unchanged.
   update(walls: readonly Wall[]): void {
-    const next = new Map(walls.map((wall) => [wall.guid, wall]));
-    const changed: Wall[] = [];
-    for (const [guid, wall] of this.walls) if (next.get(guid) !== wall) changed.push(wall);
-    for (const [guid, wall] of next) if (this.walls.get(guid) !== wall) changed.push(wall);
-    this.walls = next;
-    if (!changed.length) return;
-    if (changed.length > walls.length / 4) {
+    const { gone, come } = this.differences(walls);
+    this.list = walls;
+    if (!gone.length && !come.length) return;
+    for (const wall of gone) {
+      this.places.delete(wall);
+      if (this.walls.get(wall.guid) === wall) this.walls.delete(wall.guid);
+    }
+    for (const wall of come) {
+      this.walls.set(wall.guid, wall);
+      this.places.set(wall, boxOfWall(wall));
+    }
+    if (come.length > walls.length / 4) {
       this.outlines = outlinesOf(walls);
       return;
     }
     // corners hang on the walls that meet there, and those on the walls at their other ends
-    const near = within(walls, changed);
-    const context = within(walls, near);
-    const joined = outlinesOf(context);
-    const outlines = new Map(this.outlines);
-    for (const { guid } of changed) if (!next.has(guid)) outlines.delete(guid);
+    const near = this.places.near([...gone, ...come].map(boxOfWall));
+    const joined = outlinesOf([...this.places.near([...near].map(boxOfWall))].sort((p, q) => p.id - q.id));
+    for (const { guid } of gone) this.outlines.delete(guid);
     for (const { guid } of near) {
       const outline = joined.get(guid);
-      if (outline) outlines.set(guid, outline);
-      else outlines.delete(guid);
+      if (outline) this.outlines.set(guid, outline);
+      else this.outlines.delete(guid);
     }
-    this.outlines = outlines;
+  }
+
+  private differences(walls: readonly Wall[]): { gone: Wall[]; come: Wall[] } {
+    const { list } = this;
+    if (list === walls) return { gone: [], come: [] };
+    if (list.length === walls.length) {
+      // mostly one record took the place of another
+      const other = walls.flatMap((wall, i) => (wall === list[i] ? [] : [i]));
+      if (other.length < 50) return { gone: other.map((i) => list[i]), come: other.map((i) => walls[i]) };
+    }
+    const [before, after] = [new Set(list), new Set(walls)];
+    return { gone: list.filter((wall) => !after.has(wall)), come: walls.filter((wall) => !before.has(wall)) };
   }
 
   /// The pictures at a height above the storey. A wall that looks the same keeps its record.
   draw(keyBase: number, cut: number, holesOf: (wall: Wall) => readonly Hole[]): SceneWall[] {
     const pictures = new Map<string, Picture>();
-    for (const [guid, wall] of this.walls) {
+    for (const wall of this.list) {
+      const { guid } = wall;
       const outline = this.outlines.get(guid);
       // the others are drawn from their own bodies
       if (wall.foreign || !outline || wall.baseOffset >= cut || wall.baseOffset + wall.height <= cut) continue;
@@ -103,15 +121,6 @@ function withoutHoles(piece: Point[], wall: Wall, open: readonly Hole[]): Point[
     if (start !== null) part = clipHalf(part, g.at(start, wide), g.at(start, -wide));
     if (end !== null) part = clipHalf(part, g.at(end, -wide), g.at(end, wide));
     return part.length >= 3 ? [part] : [];
-  });
-}
-
-/// The walls that come near one of some others, themselves included.
-function within(walls: readonly Wall[], others: readonly Wall[]): Wall[] {
-  const boxes = others.map(boxOfWall);
-  return walls.filter((wall) => {
-    const box = boxOfWall(wall);
-    return boxes.some((other) => box.x0 <= other.x1 && other.x0 <= box.x1 && box.y0 <= other.y1 && other.y0 <= box.y1);
   });
 }
 

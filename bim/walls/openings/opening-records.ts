@@ -4,7 +4,7 @@
 import { boxOf, type Point } from '../../../base/plane';
 import { ownSet, type OwnSet } from '../../building/own-sets';
 import { apply } from '../../ifc/geometry/math';
-import { profileShapes } from '../../ifc/geometry/profiles';
+import { profileShapes } from '../../ifc/geometry/sweeps/profiles';
 import { PSETS, typeFrame } from '../../write/placer';
 import type { ModelWriter } from '../../write/writer';
 import type { Head, LibraryRecord, Opening, OpeningDetail, Wall } from '../wall';

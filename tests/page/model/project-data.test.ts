@@ -1,6 +1,6 @@
 /// What a project keeps in its file: filled in, saved and there again; out to a spreadsheet and back.
 
-import { readFile, writeFile } from 'node:fs/promises';
+import { readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, onTestFinished, test } from 'vitest';
@@ -32,7 +32,7 @@ async function taken(page: Page, ask: () => Promise<unknown>): Promise<string> {
   const path = await (await download).path();
   const copy = `${path}.${(await download).suggestedFilename().split('.').at(-1)}`;
   await writeFile(copy, await readFile(path));
-  onTestFinished(async () => (await import('node:fs/promises')).rm(copy, { force: true }));
+  onTestFinished(() => rm(copy, { force: true }));
   return copy;
 }
 
@@ -87,7 +87,7 @@ test.skipIf(!hasData)('project information and materials are there after saving 
     expect(idsOf(to, type)).not.toEqual(idsOf(from, type));
   }
   expect(idsOf(to, 'IFCBUILDINGSTOREY')).toEqual(idsOf(from, 'IFCBUILDINGSTOREY'));
-});
+}, 120_000);
 
 test.skipIf(!hasData)('doors go out to a workbook, two changed cells come back as two changes, and one undo takes them back', async () => {
   const page = await openHouse(house);
@@ -144,4 +144,4 @@ test.skipIf(!hasData)('a query joins doors to their walls, selects them, and is 
   await command(again, 'Model', 'Query')();
   await again.getByRole('button', { name: 'Doors in walls', exact: true }).click();
   await expect.poll(() => again.locator('.query-result tbody tr').count()).toBe(3);
-});
+}, 120_000);

@@ -1,0 +1,28 @@
+/// A model that the person hasn't turned yet stays fitted while the 3D view changes its size, and while the
+/// first walls of a new building are drawn in the plan.
+
+import { Box3, Vector3 } from 'three';
+import type { HalvynContext } from './state';
+
+export function keepFitted({ ST: { viewer }, models: open, stage, on }: HalvynContext): void {
+  // a new building has nothing to look at yet: the view shows the ground where it will stand
+  const plot = new Box3(new Vector3(-6, 0, -6), new Vector3(6, 3, 6));
+  viewer.extraBoxes.push(() => (open.length && !viewer.batches.length ? plot : null));
+
+  let turned = false;
+  let fitted = 0;
+  const size = () => viewer.box.getSize(new Vector3()).length();
+  const fit = () => {
+    if (turned || !viewer.layers.size) return;
+    fitted = size();
+    viewer.resize();
+    viewer.view('iso');
+  };
+  for (const event of ['pointerdown', 'wheel'] as const) stage.view3d.addEventListener(event, () => (turned = true), { capture: true, passive: true });
+  on('models', (models) => {
+    if (models.length < 2) turned = false;
+    fitted = size();
+  });
+  on('edit', () => void (Math.abs(size() - fitted) > fitted * 0.05 && fit()));
+  stage.onChange(() => requestAnimationFrame(fit));
+}
