@@ -11,7 +11,7 @@ import { timed } from './tools/timed';
 export default async function measure(): Promise<Record<string, number>> {
   const ratio = async (cost: (count: number) => Promise<number> | number) => {
     await cost(100); // so that both meet warm code
-    const [l, s] = [await cost(4000), await cost(400)]; console.log(l.toFixed(3), s.toFixed(3)); return l / s;
+    return (await cost(4000)) / (await cost(400));
   };
   return {
     'cutting one changed element among 4,000 against among 400': await ratio(recut),

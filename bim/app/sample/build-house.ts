@@ -23,6 +23,8 @@ const WIDE = 9600;
 const DEEP = 7800;
 const HEIGHTS = [2800, 2600];
 const OUTER = 'ext-300';
+const THICK = 300;
+const PITCH = 38; // degrees
 const INNER = 'generic-100';
 /// Centre lines of the inner walls, the same on both storeys.
 const WEST = 5200;
@@ -154,8 +156,9 @@ export async function buildSampleHouse(): Promise<Uint8Array> {
   const hole: Point[] = [[STAIR.x, STAIR.y + 2 * GOING], [STAIR.x + STAIR.width + 50, STAIR.y + 2 * GOING], [STAIR.x + STAIR.width + 50, top], [STAIR.x, top]];
   run(addFloorOpening(readDrawnFloors(writer(), upper.id)[0].guid, hole));
   run(op((w) => stair(w, ground.id)));
-  run(placeRoof({ storey: upper.guid, seed: [WIDE / 2, DEEP / 2], preset: 'gable-short', pitch: 38, overhang: 600 }));
+  run(placeRoof({ storey: upper.guid, seed: [WIDE / 2, DEEP / 2], preset: 'gable-short', pitch: PITCH, overhang: 600 }));
 
+  for (const x of [0, WIDE - THICK]) run(op((w) => gable(w, levels[2].id, x)));
   run(op((w) => tree(w, ground.id, -2600, -1500)));
 
   for (const [at, level] of [ground, upper].entries()) {
@@ -198,6 +201,15 @@ function paintAll(w: ModelWriter) {
   for (const floor of readDrawnFloors(w)) paint(w, floor.id, floor.points.every(([, y]) => y <= 0) && floor.points.some(([x]) => x < 1000) ? WOOD : STONE);
   for (const id of w.index.ofType('IFCROOF')) paint(w, id, TILES);
   for (const id of w.index.ofType('IFCSTAIR')) paint(w, id, WOOD);
+}
+
+/// The triangle of wall under the roof at one of its ends.
+function gable(w: ModelWriter, storey: number, x: number) {
+  const rise = (DEEP / 2) * Math.tan((PITCH * Math.PI) / 180);
+  // drawn across the house: the profile's x runs along y, its y upwards
+  const frame = w.axisFrame([x, 0, 0], [1, 0, 0], [0, 1, 0]);
+  const solid = w.extrudeAt(w.profile([[0, 0], [DEEP, 0], [DEEP / 2, rise]]), frame, THICK);
+  return thing(w, storey, 'IFCWALL', 'Gable', PLASTER, [solid]);
 }
 
 function tree(w: ModelWriter, storey: number, x: number, y: number) {

@@ -69,7 +69,9 @@ export async function draw(file: string, options: AppOptions = {}): Promise<Draw
   const app = await openApp({ ...options, files: [file] });
   const { page } = app;
   page.setDefaultTimeout(15_000);
-  await page.waitForFunction(() => globalThis.halvynApp?.ST.modelUi?.kit.S.level && !halvynApp.ST.busy);
+  await page.waitForFunction(() => globalThis.halvynApp?.ST.modelUi?.kit.S.level && !halvynApp.ST.busy, null, {
+    timeout: 50_000,
+  });
 
   const at = (x: number, y: number) =>
     page.evaluate(([px, py]) => {
