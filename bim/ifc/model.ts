@@ -22,6 +22,41 @@ export interface RefIndex {
   has(id: number): boolean;
 }
 
+/// What makes the records of a scan quick to find, in flat arrays, so that one thread can make them for others.
+export interface LineTables {
+  /// Whether every id is above the one before, as most programs write them: none stands twice then.
+  rising: boolean;
+  slots?: Int32Array; // record by id, -1 where there is none; absent where ids are sparse
+  sorted: Uint32Array; // ids, type after type
+  typeStarts: Uint32Array; // where a type begins in `sorted`, and the end
+}
+
+export function tablesOf({ count, ids, types, names, maxId }: ScanIndex): LineTables {
+  let rising = true;
+  for (let i = 1; rising && i < count; i++) rising = ids[i] > ids[i - 1];
+  // the later of two records of one id counts
+  let slots: Int32Array | undefined;
+  if (maxId <= 4 * count + 1_000_000) {
+    slots = new Int32Array(maxId + 1).fill(-1);
+    for (let i = 0; i < count; i++) slots[ids[i]] = i;
+  }
+  const last = rising || slots ? undefined : sparseSlots(ids, count);
+  const counts = (i: number) => rising || (slots ? slots[ids[i]] : last!.get(ids[i])) === i;
+  const next = new Uint32Array(names.length + 1); // where the next id of a type goes
+  for (let i = 0; i < count; i++) if (counts(i)) next[types[i] + 1]++;
+  for (let type = 0; type < names.length; type++) next[type + 1] += next[type];
+  const typeStarts = next.slice();
+  const sorted = new Uint32Array(next[names.length]);
+  for (let i = 0; i < count; i++) if (counts(i)) sorted[next[types[i]]++] = ids[i];
+  return { rising, slots, sorted, typeStarts };
+}
+
+function sparseSlots(ids: Uint32Array, count: number): Map<number, number> {
+  const slots = new Map<number, number>();
+  for (let i = 0; i < count; i++) slots.set(ids[i], i);
+  return slots;
+}
+
 const MOST_CACHED = 100_000;
 
 export class IfcFile {
@@ -37,16 +72,17 @@ export class IfcFile {
   version = 0;
 
   private readonly slots: Int32Array | Map<number, number>;
-  private types: Map<string, Uint32Array> | undefined;
+  /// Scanned ids of every type, in file order: views of one array.
+  private readonly byType: Map<string, Uint32Array>;
   private refs: References | undefined;
   private readonly inverses = new Map<string, Inverse>();
   private readonly building = new Set<Inverse>();
-  /// Whether every scanned id is above the one before, as most programs write them: none stands twice then.
   private readonly rising: boolean;
 
   constructor(
     readonly bytes: Uint8Array,
     readonly ix: ScanIndex = scanStep(bytes),
+    readonly tables: LineTables = tablesOf(ix),
   ) {
     this.header = ix.header;
     this.schema = schemaFor(ix.schema);
@@ -54,19 +90,10 @@ export class IfcFile {
     this.fileSchema = ix.schema;
     this.errors = ix.errors ?? [];
     this.maxId = ix.maxId;
-    let rising = true;
-    for (let i = 1; rising && i < ix.count; i++) rising = ix.ids[i] > ix.ids[i - 1];
+    const { rising, slots, sorted, typeStarts } = tables;
     this.rising = rising;
-    // dense ids are looked up in a table, sparse ones in a map; the later of two records of one id counts
-    if (ix.maxId <= 4 * ix.count + 1_000_000) {
-      const slots = new Int32Array(ix.maxId + 1).fill(-1);
-      for (let i = 0; i < ix.count; i++) slots[ix.ids[i]] = i;
-      this.slots = slots;
-    } else {
-      const slots = new Map<number, number>();
-      for (let i = 0; i < ix.count; i++) slots.set(ix.ids[i], i);
-      this.slots = slots;
-    }
+    this.slots = slots ?? sparseSlots(ix.ids, ix.count);
+    this.byType = new Map(ix.names.map((name, type) => [name, sorted.subarray(typeStarts[type], typeStarts[type + 1])]));
   }
 
   /// The index of a line's scanned record, or -1.
@@ -124,21 +151,6 @@ export class IfcFile {
     this.eachScanned((id) => ids.push(id));
     for (const id of this.edits.keys()) ids.push(id);
     return ids;
-  }
-
-  /// Scanned ids of every type, in file order: views of one array.
-  private get byType(): Map<string, Uint32Array> {
-    if (!this.types) {
-      const { count, ids, types, names } = this.ix;
-      const next = new Uint32Array(names.length + 1); // where the next id of a type goes
-      for (let i = 0; i < count; i++) if (this.counts(i)) next[types[i] + 1]++;
-      for (let type = 0; type < names.length; type++) next[type + 1] += next[type];
-      const starts = next.slice();
-      const sorted = new Uint32Array(next[names.length]);
-      for (let i = 0; i < count; i++) if (this.counts(i)) sorted[next[types[i]]++] = ids[i];
-      this.types = new Map(names.map((name, type) => [name, sorted.subarray(starts[type], starts[type + 1])]));
-    }
-    return this.types;
   }
 
   ofType(type: string, inherited = false): number[] {

@@ -7,24 +7,16 @@ import { syncJoins } from './joins';
 import { wallOutlines, type Outline } from './outlines';
 import { hasShape } from './shape';
 import type { Wall } from './wall';
+import { writeShapedBody } from './shapes/shaped-body';
+import type { SurfaceCache } from './shapes/surfaces';
 import { bodyFits, writeBody } from './wall-body';
 import { readWalls } from './wall-model';
-
-/// What walls with shapes add to plain ones. The feature that gives walls their shapes fills it.
-export interface WallShapeHooks {
-  /// Writes the body of a shaped wall. False when it is as it should be.
-  writeBody?: (w: ModelWriter, wall: Wall, outline: Outline, changed: boolean) => boolean;
-  /// Cuts the curtain systems under roofs again and gives their number.
-  regenCurtains?: (w: ModelWriter) => number;
-}
-export const wallShapeHooks: WallShapeHooks = {};
 
 /// The outlines of a storey's walls. Walls of other programs keep their bodies, so the own ones give way.
 const bodyOutlines = (walls: readonly Wall[]): Map<string, Outline> =>
   wallOutlines(walls.map((wall) => ({ ...wall, key: wall.guid, off: wall.joinOff, fixed: !!wall.foreign })));
 
-export function regenWalls(w: ModelWriter, storey: number, guids?: Iterable<string>): { walls: number } {
-  const changed = new Set(guids);
+export function regenWalls(w: ModelWriter, storey: number, cache: SurfaceCache = {}): { walls: number } {
   const read = readWalls(w, storey);
   syncJoins(w, read);
   const joins = readJoins(w);
@@ -34,8 +26,8 @@ export function regenWalls(w: ModelWriter, storey: number, guids?: Iterable<stri
   for (const wall of walls) {
     const outline = outlines.get(wall.guid);
     if (!outline || wall.foreign) continue;
-    if (hasShape(wall.shape) && wallShapeHooks.writeBody) {
-      if (wallShapeHooks.writeBody(w, wall, outline, changed.has(wall.guid))) count++;
+    if (hasShape(wall.shape)) {
+      if (writeShapedBody(w, wall, outline, cache)) count++;
     } else if (!bodyFits(w, wall, outline)) {
       writeBody(w, wall, outline);
       count++;
@@ -46,11 +38,9 @@ export function regenWalls(w: ModelWriter, storey: number, guids?: Iterable<stri
 
 /// Makes the walls again whose top or base follows a roof, floor or ceiling, after one of these changed.
 export function regenAttached(w: ModelWriter): number {
-  if (!wallShapeHooks.writeBody) return 0;
   const attached = readWalls(w).filter(({ shape }) => shape?.attachTop || shape?.attachBase);
-  const storeys = new Set(attached.map(({ storey }) => storey));
-  const guids = attached.map(({ guid }) => guid);
-  return [...storeys].reduce((sum, storey) => sum + regenWalls(w, storey, guids).walls, wallShapeHooks.regenCurtains?.(w) ?? 0);
+  const cache: SurfaceCache = {};
+  return [...new Set(attached.map(({ storey }) => storey))].reduce((sum, storey) => sum + regenWalls(w, storey, cache).walls, 0);
 }
 
 /// The storeys whose stored bodies do not fit their walls any more, from the lowest up.
@@ -61,8 +51,7 @@ export function staleWallStoreys(w: ModelWriter): number[] {
       const outlines = bodyOutlines(walls);
       return walls.some((wall) => {
         const outline = outlines.get(wall.guid);
-        const shaped = hasShape(wall.shape) && wallShapeHooks.writeBody;
-        return outline && !wall.foreign && !shaped && w.bodyItemsOf(wall.id).length > 0 && !bodyFits(w, wall, outline);
+        return outline && !wall.foreign && !hasShape(wall.shape) && w.bodyItemsOf(wall.id).length > 0 && !bodyFits(w, wall, outline);
       });
     })
     .map(({ id }) => id);

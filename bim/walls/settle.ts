@@ -1,12 +1,14 @@
-/// What follows the walls of a storey: their joins and bodies first, then its rooms and all that is laid by them.
+/// What follows the walls of a storey: their joins and bodies first, then its rooms and all that is laid by them,
+/// and last the walls that go up to a roof or a floor which moved with the others.
 
 import { settle } from '../building/settle';
 import type { ModelWriter } from '../write/writer';
-import { regenWalls } from './regen';
+import { regenAttached, regenWalls } from './regen';
 
-export function settleFor(w: ModelWriter, storeys: Iterable<number>, guids?: Iterable<string>): void {
+/// Callers may name the walls that they changed. What to make again is told from the model itself.
+export const settleFor: (w: ModelWriter, storeys: Iterable<number>, changed?: Iterable<string>) => void = (w, storeys) => {
   const all = new Set(storeys);
-  const changed = [...(guids ?? [])];
-  for (const storey of all) regenWalls(w, storey, changed);
+  for (const storey of all) regenWalls(w, storey);
   settle(w, all);
-}
+  regenAttached(w);
+};

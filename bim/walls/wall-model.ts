@@ -277,6 +277,8 @@ export interface WallSettings {
   fixedHeight?: number;
   free?: Partial<Record<End, boolean>>;
   taper?: Taper | null;
+  shape?: WallShape;
+  ground?: { on: boolean; step: number }; // the base follows the ground, looked at in steps
 }
 
 /// Writes the wall's own set. What has its usual value is written only where it had another one.
@@ -287,7 +289,7 @@ function writeSet(w: ModelWriter, id: number, values: WallSettings): void {
     if (value !== undefined && (value !== usual || known?.has(name))) rows.push([name, type, value]);
   };
   const length = (mm: number | undefined) => (mm === undefined ? undefined : w.round(w.u(mm)));
-  const { taper, free } = values;
+  const { taper, free, shape, ground } = values;
   row('Length', 'IFCPOSITIVELENGTHMEASURE', length(values.length));
   row('Bulge', 'IFCREAL', values.bulge === undefined ? undefined : w.round(values.bulge, 9), 0);
   row('Exterior', 'IFCLABEL', values.extSide, 'left');
@@ -302,6 +304,17 @@ function writeSet(w: ModelWriter, id: number, values: WallSettings): void {
     row('TaperEnd', 'IFCLENGTHMEASURE', length(taper?.te ?? 0), 0);
     row('TaperFixed', 'IFCLABEL', taper?.fix ?? 'left', 'left');
   }
+  if (shape) {
+    const { profile, slant, attachTop, attachBase } = shape;
+    const lines = profile && { top: profile.top ?? undefined, bottom: profile.bottom ?? null };
+    row('Profile', 'IFCTEXT', lines ? JSON.stringify(lines) : '', '');
+    row('Slant', 'IFCTEXT', slant ? JSON.stringify(slant) : '', '');
+    row('AttachTop', 'IFCIDENTIFIER', attachTop, '');
+    row('AttachBase', 'IFCIDENTIFIER', attachBase, '');
+    row('ShapeKey', 'IFCIDENTIFIER', '', '');
+  }
+  row('GroundBase', 'IFCBOOLEAN', ground?.on, false);
+  row('GroundStep', 'IFCLENGTHMEASURE', length(ground?.step));
   if (rows.length) w.upsertPset(id, WALL_PSET, rows);
 }
 

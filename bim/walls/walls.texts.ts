@@ -76,6 +76,18 @@ export default texts({
   'typeswap.line.same': { one: '{n} wall had this type already', other: '{n} walls had this type already' },
   'typeswap.line.missing': { one: '{n} wall is gone', other: '{n} walls are gone' },
 
+  'walls.tool.corner': 'Corners',
+  'walls.corner': 'Corner',
+  'walls.hint.corner': 'Click a marked corner to change how its walls meet.',
+  'wall.attach.top': 'Go up to',
+  'wall.attach.base': 'Stand on',
+  'wall.attach.none': 'Nothing',
+  'wall.attach.why': 'Pick walls in the plan first.',
+  'model.floor.concrete': 'Concrete floor',
+  'model.floor.wood': 'Wood floor',
+  'wshape.err.curved': 'A curved wall can’t follow the ground.',
+  'wshape.err.noground': 'There is no ground under this wall. Load a terrain first.',
+  'wshape.err.step': 'The step must be between 20 and 5000 mm.',
   'wshape.err.profile': 'The line must run from the start of the wall to its end without turning back.',
   'sweep.err.file': 'The project’s profiles can’t be read. They stay as they are.',
 });

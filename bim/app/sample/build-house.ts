@@ -134,19 +134,21 @@ export async function buildSampleHouse(): Promise<Uint8Array> {
 
   const levels = readLevels(writer());
   const outline: Point[] = [[0, 0], [0, DEEP], [WIDE, DEEP], [WIDE, 0]]; // clockwise, so that outside is at the left
+  const axis = outline.map(([x, y]): Point => [x ? x - THICK / 2 : THICK / 2, y ? y - THICK / 2 : THICK / 2]);
   const [ground, upper] = levels;
   for (const [at, level] of [ground, upper].entries()) {
-    const segs = outline.map((a, i) => ({ a, b: outline[(i + 1) % 4], typeKey: OUTER, justification: 'exterior' as const }));
+    const segs = axis.map((a, i) => ({ a, b: axis[(i + 1) % 4] }));
     run(drawWalls({ storey: level.guid, typeKey: OUTER, segs, height: HEIGHTS[at] }));
     const lines: [Point, Point][] = [
-      [[WEST, 0], [WEST, DEEP]],
-      [[EAST, 0], [EAST, DEEP]],
-      [[0, ACROSS], [WEST, ACROSS]],
-      [[EAST, ACROSS], [WIDE, ACROSS]],
+      [[WEST, axis[0][1]], [WEST, axis[1][1]]],
+      [[EAST, axis[0][1]], [EAST, axis[1][1]]],
+      [[axis[0][0], ACROSS], [WEST, ACROSS]],
+      [[EAST, ACROSS], [axis[2][0], ACROSS]],
     ];
     run(drawWalls({ storey: level.guid, typeKey: INNER, segs: lines.map(([a, b]) => ({ a, b })), height: HEIGHTS[at] - 200 }));
     for (const hole of HOLES[at]) run(op((w) => ({ ids: [addOpening(w, placedIn(w, level.id, hole)).id] })));
-    run(placeDrawnFloor({ storey: level.guid, points: outline.toReversed(), thickness: 200 }));
+    // the upper floor ends inside the walls
+    run(placeDrawnFloor({ storey: level.guid, points: (at ? axis : outline).toReversed(), thickness: 200 }));
     for (const [name, colour, boxes] of FURNITURE[at]) run(op((w) => thing(w, level.id, 'IFCFURNITURE', name, colour, boxes.map((box) => w.box(...box)))));
   }
   run(placeDrawnFloor({ storey: ground.guid, points: [[300, -2600], [4900, -2600], [4900, 0], [300, 0]], thickness: 120, offset: -40 }));
@@ -205,10 +207,12 @@ function paintAll(w: ModelWriter) {
 
 /// The triangle of wall under the roof at one of its ends.
 function gable(w: ModelWriter, storey: number, x: number) {
-  const rise = (DEEP / 2) * Math.tan((PITCH * Math.PI) / 180);
+  const slope = Math.tan((PITCH * Math.PI) / 180);
+  const below = 170; // by which the roof's underside passes under the top outer edge of the walls
+  const eave = below / slope;
   // drawn across the house: the profile's x runs along y, its y upwards
   const frame = w.axisFrame([x, 0, 0], [1, 0, 0], [0, 1, 0]);
-  const solid = w.extrudeAt(w.profile([[0, 0], [DEEP, 0], [DEEP / 2, rise]]), frame, THICK);
+  const solid = w.extrudeAt(w.profile([[eave, 0], [DEEP - eave, 0], [DEEP / 2, (DEEP / 2) * slope - below]]), frame, THICK);
   return thing(w, storey, 'IFCWALL', 'Gable', PLASTER, [solid]);
 }
 

@@ -115,6 +115,15 @@ function syncRooms(
   for (const loop of unclaimed) if (isOurs(loop) && !isForeign(loop)) addSpace(w, storey, loop, levels, String(++next), '', context);
 }
 
+/// A room in the loop at a point, whoever drew the walls round it.
+export function makeRoom(w: ModelWriter, storey: number, seed: Point, { number, name }: { number?: string; name: string }): number {
+  const levels = readLevels(w);
+  const loops = storeyLoops(w, storey, levels);
+  const loop = loopAt(loops.rooms, seed) ?? refuse('model.err.noroom');
+  const context = roomContext(loops, readLoopFloors(w, storey), readCeilings(w, storey));
+  return addSpace(w, storey, loop, levelPair(levels, storey), number?.trim() || String(highestNumber(w) + 1), name.trim(), context);
+}
+
 function highestNumber(w: ModelWriter): number {
   const numbers = w.index.ofType('IFCSPACE').map((id) => w.read.str(w.read.a(id, 'Name')) ?? '');
   return Math.max(0, ...numbers.filter((number) => /^\d{1,6}$/.test(number)).map(Number));

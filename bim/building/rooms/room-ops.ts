@@ -9,7 +9,7 @@ import type { ModelWriter } from '../../write/writer';
 import { storeyId } from '../elements';
 import { addArea, areaLoops, readAreas } from './areas';
 import { addBound, cleanScheme, readBounds, type NewBound } from './bounds';
-import { renameRoom, syncAreas, syncDerived, syncTags } from './derive';
+import { makeRoom, renameRoom, syncAreas, syncDerived, syncTags } from './derive';
 import { addTag, changeTag, readTags, targetOf, type NewTag } from './tags';
 
 export interface DrawnBounds {
@@ -49,6 +49,10 @@ export const nameRoom = (guid: string, changes: { number?: string; name?: string
     if (room.storey !== null) syncTags(w, room.storey);
     return result([room.id]);
   });
+
+/// Makes a room where walls close one and none stands, as in files of other programs.
+export const placeRoom = ({ storey, seed, number, name = '' }: { storey: string; seed: Point; number?: string; name?: string }) =>
+  op((w) => result([makeRoom(w, storeyId(w, storey), seed, { number, name })]));
 
 export interface PlacedArea {
   storey: string; // GlobalId

@@ -25,7 +25,7 @@ export interface RoomMeasure {
   volume: number;
 }
 
-export const measureRoom = ({ area, perimeter }: PlanLoop, height: number): RoomMeasure => ({ area, perimeter, volume: area * height });
+export const measureRoom = ({ area, perimeter }: Pick<PlanLoop, 'area' | 'perimeter'>, height: number): RoomMeasure => ({ area, perimeter, volume: area * height });
 
 /// The number after a room's number: its last digits count up and keep their width.
 export function nextRoomNumber(number: string): string {

@@ -137,7 +137,7 @@ export function addTag(w: ModelWriter, spec: NewTag, target: TagTarget): number 
 
 /// Draws a tag's text at its place. A tag that shows the same at the same place already is left alone.
 export function writeTag(w: ModelWriter, tag: Pick<Tag, 'id' | 'offset' | 'paper' | 'lines'>, target: TagTarget): boolean {
-  const lines = linesOf(w, tag.lines, target);
+  const lines = tagTextOf(w, tag.lines, target);
   const at: Point = [target.seed[0] + tag.offset[0], target.seed[1] + tag.offset[1]];
   const key = shapeKey(lines, at, tag.paper);
   const set = ownSet(w, tag.id, TAG_PSET);
@@ -160,7 +160,7 @@ export function writeTag(w: ModelWriter, tag: Pick<Tag, 'id' | 'offset' | 'paper
 }
 
 /// What a tag says, with sizes as the file measures: metres, or feet and inches.
-function linesOf(w: ModelWriter, second: TagLines, target: TagTarget): string[] {
+export function tagTextOf(w: ModelWriter, second: TagLines, target: TagTarget): string[] {
   const metric = Math.abs(w.unitMm % 1) < 1e-9;
   const size = second === 'size' || second === 'both' ? roomSize(bodyOutline(w, target.id)) : null;
   const length = (mm: number) => fmtLen(mm, metric ? 'm' : 'ftin');

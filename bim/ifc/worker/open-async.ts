@@ -5,8 +5,8 @@ import { nextTurn, type IfcAPI } from '../api';
 import { IfcFile } from '../model';
 import { scanStep } from '../step';
 import type { Piece } from '../../model/types';
-import { Mesher, unpack, type PieceGroup } from './meshing';
-import { buffersOf } from './messages';
+import { Mesher, productsOf, unpack, type PieceGroup, type Products } from './meshing';
+import { buffersOf, shared } from './messages';
 import { Reader } from './reader';
 
 let scanner: Promise<Reader | null> | undefined;
@@ -22,16 +22,21 @@ async function startScanner(): Promise<Reader | null> {
 
 /// Where a worker still has a file that was scanned there, by the number of the scan. It keeps the last one.
 let holder: { of: WeakRef<IfcFile>; reader: Reader; scan: number } | undefined;
-/// Whether that worker is meshing; it has one file open at a time.
+/// Whether the scanning worker is meshing; it has one file open at a time.
 let lent = false;
 
 /// Workers that start while a large file is being scanned, to mesh it right after.
 let waiting: Promise<Reader | null>[] = [];
 const WAIT = 30_000; // ms
+const TRIAL = 4e6; // bytes that they get used to
 
-function startAhead(size: number): void {
+function startAhead(bytes: Uint8Array): void {
   if (waiting.length) return;
-  const started = Array.from({ length: crewSize(size) - 1 }, () => Reader.start());
+  const more = crewSize(bytes.length) - 1;
+  if (!more) return;
+  const trial = bytes.buffer instanceof ArrayBuffer ? bytes.slice(0, TRIAL) : bytes.subarray(0, TRIAL);
+  const started = Array.from({ length: more }, () => Reader.start());
+  for (const reader of started) void reader.then((one) => one?.tell({ kind: 'warm', bytes: trial }));
   waiting = started;
   setTimeout(() => {
     if (waiting !== started) return;
@@ -39,6 +44,8 @@ function startAhead(size: number): void {
     for (const reader of started) void reader.then((one) => one?.stop(new Error('closed')));
   }, WAIT);
 }
+
+const mayShare = (): boolean => typeof SharedArrayBuffer !== 'undefined' && globalThis.crossOriginIsolated === true;
 
 /// With `transfer`, the caller's own buffer moves to the worker and back, and the caller's array is empty
 /// afterwards. Where pages may share memory, the bytes are put where every worker can read them.
@@ -50,21 +57,18 @@ export async function openIfcAsync(input: Uint8Array | ArrayBuffer, { worker = t
     return new IfcFile(bytes, scanStep(bytes));
   }
   state = 'worker';
-  startAhead(bytes.length);
-  if (typeof SharedArrayBuffer !== 'undefined' && globalThis.crossOriginIsolated) {
-    const shared = bytes.buffer instanceof SharedArrayBuffer ? bytes : new Uint8Array(new SharedArrayBuffer(bytes.length));
-    if (shared !== bytes) shared.set(bytes);
-    const { id, index } = await reader.ask('scanned', (id) => ({ kind: 'scan', id, bytes: shared, giveBack: false }));
-    return held(new IfcFile(shared, index), reader, id);
+  if (mayShare()) {
+    const common = shared(bytes);
+    startAhead(common);
+    const { index, tables } = await reader.ask('scanned', (id) => ({ kind: 'scan', id, bytes: common, giveBack: false }));
+    return new IfcFile(common, index, tables);
   }
+  startAhead(bytes);
   const whole = transfer && bytes.byteOffset === 0 && bytes.byteLength === bytes.buffer.byteLength;
   const sent = whole ? bytes : bytes.slice();
-  const answer = await reader.ask('scanned', (id) => ({ kind: 'scan', id, bytes: sent, giveBack: whole }), buffersOf(sent));
-  return held(new IfcFile(answer.bytes ?? bytes, answer.index), reader, answer.id);
-}
-
-function held(file: IfcFile, reader: Reader, scan: number): IfcFile {
-  if (!holder || holder.reader !== reader || scan > holder.scan) holder = { of: new WeakRef(file), reader, scan };
+  const { id, index, tables, bytes: back } = await reader.ask('scanned', (id) => ({ kind: 'scan', id, bytes: sent, giveBack: whole }), buffersOf(sent));
+  const file = new IfcFile(back ?? bytes, index, tables);
+  if (!holder || holder.reader !== reader || id > holder.scan) holder = { of: new WeakRef(file), reader, scan: id };
   return file;
 }
 
@@ -79,6 +83,7 @@ export interface StreamOptions {
 /// Large enough that messages cost little, small enough that the first arrive at once and the last ones end together.
 const FIRST_CHUNK = 4;
 const MOST_CHUNK = 128;
+const AHEAD = 2; // chunks a worker has at a time, so that it never waits for a busy page
 const PER_WORKER = 12e6; // bytes of a file that are worth another worker
 /// What the copies of a file may take in all; where memory is shared there are none.
 const MOST_COPIED = 1e9;
@@ -91,9 +96,8 @@ export async function streamPieces(api: IfcAPI, mid: number, options: StreamOpti
   const { workers = Infinity } = options;
   const crew = file.edits.size || file.gone.size || !workers ? [] : await startCrew(file, workers);
   try {
-    // the first says where the model stands, which takes the shape of its first element
-    const origin = crew.length ? originFrom(api, mid, crew[0]) : undefined;
-    await Promise.all(crew.map((member) => work(member, origin!, queue)));
+    const begun = crew.length ? begin(api, mid, crew, queue) : undefined;
+    await Promise.all(crew.flatMap((member) => Array.from({ length: AHEAD }, () => work(member, begun!, queue))));
   } finally {
     for (const { reader, own } of crew) {
       if (own) reader.stop(new Error('closed'));
@@ -109,12 +113,16 @@ export async function streamPieces(api: IfcAPI, mid: number, options: StreamOpti
 interface Member {
   reader: Reader;
   own: boolean; // started for this stream
-  opened: Promise<{ products: number }>;
+  opened: Promise<unknown>;
 }
 
 async function startCrew(file: IfcFile, wanted: number): Promise<Member[]> {
-  const most = Math.min(wanted, crewSize(file.bytes.length, !(file.bytes.buffer instanceof ArrayBuffer)));
-  const known = !lent && holder?.of.deref() === file && holder.reader.alive ? holder : undefined;
+  const { bytes, ix: index, tables } = file;
+  const common = !(bytes.buffer instanceof ArrayBuffer);
+  const most = Math.min(wanted, crewSize(bytes.length, common));
+  const free = lent ? null : await scanner;
+  const held = !common && holder?.of.deref() === file && holder.reader === free ? holder : undefined;
+  const known = free?.alive && (common || held) ? free : undefined;
   if (known) {
     holder = undefined;
     lent = true;
@@ -126,45 +134,54 @@ async function startCrew(file: IfcFile, wanted: number): Promise<Member[]> {
   const running = started.filter((reader): reader is Reader => reader?.alive === true);
   const readers = running.slice(0, more);
   for (const reader of running.slice(more)) reader.stop(new Error('closed'));
-  const first = known?.reader ?? readers.shift();
+  const all = known ? [known, ...readers] : readers;
+  const member = (reader: Reader, opened: Promise<unknown>): Member => {
+    opened.catch(() => {}); // looked at later
+    return { reader, own: reader !== known, opened };
+  };
+  if (common) return all.map((reader) => member(reader, reader.ask('opened', (id) => ({ kind: 'open', id, file: { bytes, index, tables }, others: [] }))));
+
+  const [first, ...rest] = all;
   if (!first) return [];
-  const channels = readers.map(() => new MessageChannel());
+  const channels = rest.map(() => new MessageChannel());
   const others = channels.map(({ port1 }) => port1);
-  const opened = first.ask('opened', (id) => ({ kind: 'open', id, file: known?.scan ?? { bytes: file.bytes, index: file.ix }, others }), others);
-  const crew = [{ reader: first, own: !known, opened }, ...readers.map((reader, i) => ({ reader, own: true, opened: reader.ask('opened', (id) => ({ kind: 'take', id, from: channels[i].port2 }), [channels[i].port2]) }))];
-  for (const member of crew) member.opened.catch(() => {}); // looked at later
+  const opened = first.ask('opened', (id) => ({ kind: 'open', id, file: held?.scan ?? { bytes, index, tables }, others }), others);
   // without the first, the others would wait for the file in vain
-  opened.catch((error: Error) => readers.forEach((reader) => reader.stop(error)));
-  return crew;
+  opened.catch((error: Error) => rest.forEach((reader) => reader.stop(error)));
+  return [member(first, opened), ...rest.map((reader, i) => member(reader, reader.ask('opened', (id) => ({ kind: 'take', id, from: channels[i].port2 }), [channels[i].port2])))];
 }
 
-async function originFrom(api: IfcAPI, mid: number, { reader, opened }: Member): Promise<number[]> {
+/// Asks the worker that is ready first what there is to mesh, and where the model stands, which takes the shape
+/// of its first element. Gives the coordination matrix.
+async function begin(api: IfcAPI, mid: number, crew: Member[], queue: Queue): Promise<number[]> {
   const model = api.models.get(mid);
-  if (model?.toOrigin && !model.C) {
-    try {
-      await opened;
-      const { matrix } = await reader.ask('origin', (id) => ({ kind: 'origin', id }));
-      model.C ??= matrix;
-    } catch {
-      // found here then
-    }
+  try {
+    const { reader } = await Promise.any(crew.map((member) => member.opened.then(() => member)));
+    const [{ products, elements }, origin] = await Promise.all([
+      reader.ask('products', (id) => ({ kind: 'products', id })),
+      model?.toOrigin && !model.C ? reader.ask('origin', (id) => ({ kind: 'origin', id })) : undefined,
+    ]);
+    if (model && origin) model.C ??= origin.matrix;
+    queue.products = { ids: products, elements };
+  } catch {
+    // found here then
   }
   return api.GetCoordinationMatrix(mid);
 }
 
 /// One worker's share: chunk after chunk, until none is left or the worker dies.
-async function work({ reader, opened }: Member, origin: Promise<number[]>, queue: Queue): Promise<void> {
-  const coordination = await origin;
+async function work({ reader, opened }: Member, begun: Promise<number[]>, queue: Queue): Promise<void> {
+  const coordination = await begun;
   try {
-    queue.products = (await opened).products;
+    await opened;
   } catch {
     return;
   }
   for (let chunk = queue.next(); chunk; chunk = queue.next()) {
-    const { from, to } = chunk;
+    const { products } = chunk;
     let group: PieceGroup;
     try {
-      ({ group } = await reader.ask('meshed', (id) => ({ kind: 'mesh', id, from, to, coordination })));
+      ({ group } = await reader.ask('meshed', (id) => ({ kind: 'mesh', id, products, coordination })));
     } catch {
       queue.again(chunk);
       return;
@@ -176,12 +193,13 @@ async function work({ reader, opened }: Member, origin: Promise<number[]>, queue
 /// What is left when no worker is: everything, where none could be started.
 async function finishHere(api: IfcAPI, mid: number, queue: Queue): Promise<void> {
   if (queue.finished) return;
-  const mesher = new Mesher(api.file(mid), api.geometry(mid));
+  const geometry = api.geometry(mid);
+  const mesher = new Mesher(geometry);
   const coordination = api.GetCoordinationMatrix(mid);
-  queue.products = mesher.products.length;
+  queue.products ??= productsOf(geometry);
   let slice = performance.now();
   for (let chunk = queue.next(1); chunk; chunk = queue.next(1)) {
-    queue.done(chunk, mesher.range(chunk.from, chunk.to, coordination));
+    queue.done(chunk, mesher.group(chunk.products, coordination));
     if (performance.now() - slice < 12) continue;
     await nextTurn();
     slice = performance.now();
@@ -190,55 +208,56 @@ async function finishHere(api: IfcAPI, mid: number, queue: Queue): Promise<void>
 
 interface Chunk {
   number: number;
-  from: number;
-  to: number;
+  from: number; // place of its first product among all
+  products: Uint32Array;
 }
 
 /// Products still to be meshed, and groups that wait for an earlier one.
 class Queue {
-  products: number | undefined;
+  products: Products | undefined;
   private from = 0;
   private count = 0;
   private readonly left: Chunk[] = []; // given back by workers that died
-  private readonly waiting = new Map<number, PieceGroup>();
+  private readonly waiting = new Map<number, [Chunk, PieceGroup]>();
   private delivered = 0;
 
   constructor(private readonly options: StreamOptions) {}
 
   get finished(): boolean {
-    return this.products !== undefined && this.from >= this.products && !this.left.length;
+    return this.products !== undefined && this.from >= this.products.ids.length && !this.left.length;
   }
 
   next(most = Math.min(MOST_CHUNK, FIRST_CHUNK * (1 + (this.count >> 2)))): Chunk | undefined {
     const given = this.left.shift();
-    if (given || this.products === undefined || this.from >= this.products) return given;
+    const { products, from } = this;
+    if (given || !products || from >= products.ids.length) return given;
     // towards the end they get smaller again
-    const size = Math.max(1, Math.min(most, Math.ceil((this.products - this.from) / 16)));
-    const chunk = { number: this.count++, from: this.from, to: this.from + size };
+    const size = Math.max(1, Math.min(most, Math.ceil((products.ids.length - from) / 32)));
     this.from += size;
-    return chunk;
+    return { number: this.count++, from, products: products.ids.slice(from, from + size) };
   }
 
   again(chunk: Chunk): void {
     this.left.push(chunk);
   }
 
-  done({ number }: Chunk, group: PieceGroup): void {
-    this.waiting.set(number, group);
+  done(chunk: Chunk, group: PieceGroup): void {
+    this.waiting.set(chunk.number, [chunk, group]);
     const { live = () => true, onNotes, onPieces } = this.options;
     for (let ready = this.waiting.get(this.delivered); ready; ready = this.waiting.get(this.delivered)) {
       this.waiting.delete(this.delivered++);
       if (!live()) throw new Error('closed');
-      if (ready.notes.length) onNotes?.(ready.notes);
-      if (ready.heads.length) onPieces(unpack(ready));
+      const [{ from }, { notes, heads }] = ready;
+      if (notes.length) onNotes?.(notes);
+      if (heads.length) onPieces(unpack(ready[1], this.products!, from));
     }
   }
 }
 
 /// How many workers mesh a file: enough for its size, no more than there are cores beside the page's own,
 /// and as far as copies of the file fit in memory.
-function crewSize(size: number, shared = globalThis.crossOriginIsolated === true): number {
+function crewSize(size: number, common = mayShare()): number {
   const cores = Math.min(8, (globalThis.navigator?.hardwareConcurrency ?? 4) - 1);
-  const room = shared ? Infinity : Math.floor(MOST_COPIED / (size * 1.4 + 1));
+  const room = common ? Infinity : Math.floor(MOST_COPIED / (size * 1.6 + 1));
   return Math.max(1, Math.min(cores, room, Math.ceil(size / PER_WORKER)));
 }

@@ -1,17 +1,19 @@
 /// Scans files and meshes their products off the page's thread.
 
-import { IfcAPI } from '../api';
+import { IfcAPI, nextTurn } from '../api';
 import { setBooleanKernel } from '../geometry/booleans';
 import { loadBooleanKernel } from '../geometry/kernel';
-import { IfcFile } from '../model';
+import { Geometry } from '../geometry/products';
+import { IfcFile, tablesOf } from '../model';
 import { scanStep } from '../step';
-import { Mesher } from './meshing';
-import { arraysOf, buffersOf, type FromWorker, type Handed, type Scanned, type ToWorker } from './messages';
+import { Mesher, productsOf } from './meshing';
+import { arraysOf, buffersOf, copied, shared, type FromWorker, type Handed, type Scanned, type ToWorker } from './messages';
 
 const KEPT_FOR = 30_000; // ms that a scanned file waits here to be meshed
 
 let kept: { file: number; scanned: Scanned } | undefined;
 let mesher: Mesher | undefined;
+let asked = 0; // messages that are not done with
 /// Without it, convex openings are still cut. It loads while nobody waits for it yet.
 const kernel = loadBooleanKernel().then(setBooleanKernel, () => {});
 
@@ -19,15 +21,11 @@ const answer = (message: FromWorker, move: Transferable[] = []) => postMessage(m
 
 async function take(message: ToWorker): Promise<void> {
   switch (message.kind) {
-    case 'scan': {
-      const { id, bytes, giveBack } = message;
-      const index = scanStep(bytes);
-      const mine = { file: id, scanned: copyOf({ bytes, index }, !giveBack) };
-      kept = mine;
-      setTimeout(() => kept === mine && (kept = undefined), KEPT_FOR);
-      answer({ kind: 'scanned', id, index, ...(giveBack ? { bytes } : {}) }, buffersOf(...arraysOf(index), ...(giveBack ? [bytes] : [])));
-      return;
-    }
+    case 'scan':
+      return scan(message);
+    case 'warm':
+      await kernel;
+      return warm(message.bytes);
     case 'open': {
       const scanned = typeof message.file === 'number' ? found(message.file) : message.file;
       hand({ ...scanned, others: message.others });
@@ -39,20 +37,53 @@ async function take(message: ToWorker): Promise<void> {
       hand(handed);
       return open(message.id, handed);
     }
+    case 'products': {
+      const { ids, elements } = productsOf(opened().geometry);
+      answer({ kind: 'products', id: message.id, products: ids, elements }, buffersOf(ids));
+      return;
+    }
     case 'origin': {
+      const { geometry } = opened();
       const api = new IfcAPI();
-      const mid = api.AdoptModel(opened().geometry.f, { COORDINATE_TO_ORIGIN: true });
-      api.models.get(mid)!.geo = opened().geometry;
+      const mid = api.AdoptModel(geometry.f, { COORDINATE_TO_ORIGIN: true });
+      api.models.get(mid)!.geo = geometry;
       answer({ kind: 'origin', id: message.id, matrix: api.GetCoordinationMatrix(mid) });
       return;
     }
     case 'mesh': {
-      const group = opened().range(message.from, message.to, message.coordination);
+      const group = opened().group(message.products, message.coordination);
       answer({ kind: 'meshed', id: message.id, group }, buffersOf(group.heads, group.colors, group.floats, group.indices));
       return;
     }
     case 'close':
       mesher = undefined;
+  }
+}
+
+function scan({ id, bytes, giveBack }: Extract<ToWorker, { kind: 'scan' }>): void {
+  const index = scanStep(bytes);
+  const scanned = { bytes, index, tables: tablesOf(index) };
+  if (!(bytes.buffer instanceof ArrayBuffer)) {
+    const { index, tables } = copied(scanned, shared);
+    answer({ kind: 'scanned', id, index, tables });
+    return;
+  }
+  const mine = { file: id, scanned: copied(scanned, (array) => (array === bytes && !giveBack ? array : copyOf(array))) };
+  kept = mine;
+  setTimeout(() => kept === mine && (kept = undefined), KEPT_FOR);
+  const { tables } = scanned;
+  answer({ kind: 'scanned', id, index, tables, ...(giveBack ? { bytes } : {}) }, buffersOf(...arraysOf(scanned), ...(giveBack ? [bytes] : [])));
+}
+
+/// Code becomes fast only after it ran for a while. A worker that waits for a large file to be scanned runs on
+/// the beginning of it, until it is asked for something.
+async function warm(bytes: Uint8Array): Promise<void> {
+  const index = scanStep(bytes);
+  const trial = new Mesher(new Geometry(new IfcFile(bytes, index)));
+  for (const id of productsOf(trial.geometry).ids) {
+    await nextTurn();
+    if (asked > 1) return;
+    trial.group(Uint32Array.of(id), [1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1]);
   }
 }
 
@@ -68,35 +99,31 @@ function opened(): Mesher {
   return mesher;
 }
 
-async function open(id: number, { bytes, index }: Scanned): Promise<void> {
-  mesher = new Mesher(new IfcFile(bytes, index));
+async function open(id: number, { bytes, index, tables }: Scanned): Promise<void> {
+  mesher = new Mesher(new Geometry(new IfcFile(bytes, index, tables)));
   await kernel;
-  answer({ kind: 'opened', id, products: mesher.products.length });
+  answer({ kind: 'opened', id });
 }
 
-function copyOf({ bytes, index }: Scanned, sameBytes = false): Scanned {
-  const { ids, starts, ends, types } = index;
-  return {
-    bytes: sameBytes || !(bytes.buffer instanceof ArrayBuffer) ? bytes : bytes.slice(),
-    index: { ...index, ids: ids.slice(), starts: starts.slice(), ends: ends.slice(), types: types.slice() },
-  };
-}
+const copyOf = <T extends Uint8Array | Uint16Array | Uint32Array | Int32Array>(array: T): T => array.slice() as T;
 
 function hand({ others, ...scanned }: Handed): void {
   let waiting = others;
   while (waiting.length) {
     const [to, ...half] = waiting.slice(0, Math.ceil(waiting.length / 2));
     waiting = waiting.slice(half.length + 1);
-    const copy = copyOf(scanned);
-    to.postMessage({ ...copy, others: half } satisfies Handed, [...buffersOf(copy.bytes, ...arraysOf(copy.index)), ...half]);
+    const copy = copied(scanned, copyOf);
+    to.postMessage({ ...copy, others: half } satisfies Handed, [...buffersOf(copy.bytes, ...arraysOf(copy)), ...half]);
   }
 }
 
 // one message after the other: opening waits for the kernel, and meshing must wait for it
 let before = Promise.resolve();
 addEventListener('message', ({ data }: MessageEvent<ToWorker>) => {
+  asked++;
   before = before
     .then(() => take(data))
-    .catch((error: unknown) => answer({ kind: 'failed', id: 'id' in data ? data.id : 0, why: error instanceof Error ? error.message : String(error) }));
+    .catch((error: unknown) => answer({ kind: 'failed', id: 'id' in data ? data.id : 0, why: error instanceof Error ? error.message : String(error) }))
+    .finally(() => asked--);
 });
 answer({ kind: 'ready', id: 0 });

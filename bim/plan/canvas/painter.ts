@@ -171,7 +171,10 @@ export class Painter {
     const lines = new Path2D();
     for (const { key, pieces } of [...scene.walls, ...scene.through]) {
       if (!keys.has(key)) continue;
-      for (const piece of pieces) tracePolygon(fill, piece, ox, oy), tracePolygon(lines, piece, ox, oy);
+      for (const piece of pieces) {
+        tracePolygon(fill, piece, ox, oy);
+        tracePolygon(lines, piece, ox, oy);
+      }
     }
     for (const { key, segs, loops = [] } of scene.cut) {
       if (!keys.has(key)) continue;

@@ -60,7 +60,12 @@ export class DepthMap {
   coverLoops(loops: readonly ArrayLike<number>[], height: number, within: Box): void {
     const { cell } = this;
     let [low, high] = [Infinity, -Infinity];
-    for (const loop of loops) for (let i = 1; i < loop.length; i += 2) (low = Math.min(low, loop[i])), (high = Math.max(high, loop[i]));
+    for (const loop of loops) {
+      for (let i = 1; i < loop.length; i += 2) {
+        low = Math.min(low, loop[i]);
+        high = Math.max(high, loop[i]);
+      }
+    }
     const first = Math.max(Math.ceil(low / cell - 0.5), Math.floor(within.y0 / cell));
     const last = Math.min(Math.floor(high / cell - 0.5), Math.ceil(within.y1 / cell) - 1);
     for (let j = first; j <= last; j++) {

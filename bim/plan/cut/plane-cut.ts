@@ -91,7 +91,9 @@ export function planBounds(...lists: Bounded[]): Box | null {
   for (const list of lists) {
     if (!list) continue;
     if ('x0' in list) {
-      if (Number.isFinite(list.x0)) add(list.x0, list.y0), add(list.x1, list.y1);
+      if (!Number.isFinite(list.x0)) continue;
+      add(list.x0, list.y0);
+      add(list.x1, list.y1);
     } else for (const item of list) for (const [x, y] of isPoint(item) ? [item] : item) add(x, y);
   }
   return box.x0 === Infinity ? null : box;

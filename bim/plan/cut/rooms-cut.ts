@@ -27,7 +27,10 @@ export function cutSpaces(model: LoadedModel, keys: ReadonlySet<number>, toPlan:
 function cutSpace(runs: readonly Run[], toPlan: Matrix, height: number): RoomOutline | null {
   const { X, Y, Z, triangles } = meshOf(runs, toPlan);
   let [low, high] = [Infinity, -Infinity];
-  for (const z of Z) (low = Math.min(low, z)), (high = Math.max(high, z));
+  for (const z of Z) {
+    low = Math.min(low, z);
+    high = Math.max(high, z);
+  }
   // a room that ends below the cut, such as a crawl space, still shows its name
   const at = height > low && height < high ? height : (low + high) / 2;
   const segments: number[] = [];

@@ -2,7 +2,7 @@
 /// They are remembered from visit to visit.
 
 import { iconNames } from '../../../shell/icons/icon';
-import type { Aid } from './status-ui';
+import type { Aid } from './plan-status';
 
 export interface AidState {
   snap: boolean;

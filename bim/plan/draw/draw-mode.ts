@@ -36,7 +36,7 @@ import { openContextMenu } from './context-menu';
 import { drawOverlayRecord, emptyOverlay } from './overlay';
 import { followPointer } from './pointer';
 import { deletePicked, pickedRecord } from './picking';
-import { createPlanStatus } from './status-ui';
+import { createPlanStatus } from './plan-status';
 
 const TYPED = /^[\d."'-]$/; // begins a length
 const REACH = 9; // px that the pointer is caught from

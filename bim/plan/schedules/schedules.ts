@@ -107,6 +107,6 @@ export function scheduleCsv({ head, rows, total }: Schedule): string {
 /// "Block A doors.csv"
 export function csvName(file: string, title: string): string {
   // a title may come from the model, and a path separator in it would name another folder
-  const safe = (text: string) => text.replace(/[\\/:*?"<>|\u0000-\u001f]+/g, '-');
+  const safe = (text: string) => text.replace(/[\\/:*?"<>|\p{Cc}]+/gu, '-');
   return `${safe(file.replace(/\.ifc$/i, '') || 'model')} ${safe(title.toLowerCase())}.csv`;
 }

@@ -3,7 +3,6 @@
 
 import { FACTOR, fmtArea, fmtLen, INCH, isMetric, lenMark, unitMark, type DisplayUnit } from '../../../shell/units/display';
 import { choices, read } from '../../../shell/units/preferences';
-import { fillSelect } from '../../../shell/units/choice-ui';
 import { parseLength } from '../../write/library-item';
 
 export { FACTOR, fmtArea, fmtLen, INCH, isMetric, lenMark, unitMark, type DisplayUnit };
@@ -114,8 +113,11 @@ export function fillUnitSelect(select: HTMLSelectElement | null, current: string
   if (!select) return [];
   let labels = ownLabels.get(select);
   if (!labels) ownLabels.set(select, (labels = new Map(Array.from(select.options, ({ value, text }) => [value, text]))));
+  const shown = choices('length', { offer: Object.values(TABLE), keep: Object.keys(TABLE).includes(current) ? [TABLE[current as DisplayUnit]] : [] });
+  const units = UNITS.filter((unit) => shown.includes(TABLE[unit]));
+  select.replaceChildren(...units.map((unit) => new Option(labels.get(unit) ?? unit, unit)));
   select.value = current;
-  return fillSelect(select, 'length', { offer: UNITS.map((unit) => [unit, TABLE[unit]]), keep: [current], label: (_, value) => labels.get(value) ?? value });
+  return units;
 }
 
 /// How a tool shows and reads lengths, in the unit that is in force at each use.

@@ -48,6 +48,11 @@ export default texts({
   'model.err.nichethin': 'This wall is too thin for a niche.',
   'model.err.nichecurved': 'A niche needs a straight wall.',
   'niche.name': 'Niche',
+  'niche.depth': 'Depth',
+  'niche.hint.place': 'Click to cut the niche into this side of the wall.',
+  'hole.hint.place': 'Click to cut the opening.',
+  'wshape.lintel.yes': 'Yes',
+  'wshape.lintel.no': 'No',
 
   'model.level': 'Level',
   'wshape.opening': 'Wall opening',

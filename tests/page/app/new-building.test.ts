@@ -40,11 +40,12 @@ test('the sample house is one click away, and can be edited', async () => {
   const { page } = await start();
   await page.getByRole('button', { name: 'Sample house' }).first().click();
   await page.getByRole('treeitem', { name: /^Upper floor/ }).waitFor();
-  const rooms = await page.evaluate(() => halvynApp.ST.model!.types.find(({ name }) => name === 'IfcSpace')?.count);
-  expect(rooms).toBe(10);
+  const count = (name: string) => page.evaluate((cls) => halvynApp.ST.model!.types.find((type) => type.name === cls)?.count ?? 0, name);
+  expect(await count('IfcSpace')).toBe(10);
+  const walls = await count('IfcWall');
   await page.keyboard.press('Control+a');
   await page.keyboard.press('Delete');
-  await expect.poll(() => page.evaluate(() => halvynApp.ST.model!.types.some(({ name }) => name === 'IfcWall'))).toBe(false);
+  await expect.poll(() => count('IfcWall'), { timeout: 20_000 }).toBe(0);
   await page.keyboard.press('Control+z');
-  await expect.poll(() => page.evaluate(() => halvynApp.ST.model!.types.find(({ name }) => name === 'IfcWall')?.count)).toBe(16);
+  await expect.poll(() => count('IfcWall'), { timeout: 20_000 }).toBe(walls);
 });

@@ -1,0 +1,202 @@
+/// Tags on rooms and areas: placed and moved by a click, put on everything at once, or made after the example of
+/// one. A picked tag can be dragged.
+
+import { iconNames } from '../../../shell/icons/icon';
+import { add, sub, type Point } from '../../../base/plane';
+import type { DrawExtension, DrawKit, OverlayRecord } from '../../plan/draw/kit';
+import { fmtLen, lenMark } from '../../plan/units/lengths';
+import { createOptions, fieldsOf, type OptionField } from '../drawing/options-ui';
+import { spotTool } from '../drawing/spot-tool-ui';
+import { moveTag, placeTags, tagLikeOp } from './room-ops';
+import { areaTargetAt, tagAt, tagBox, untagged } from './room-tools';
+import { roomsHere, roomUnder, type RoomHere, type Spaces } from './rooms-here-ui';
+import { likeSpecs, planLike, type LikePlan } from './tag-like';
+import { TAG_PAPER, type TagLines } from './tag-text';
+import { tagTextOf, type NewTag, type Tag, type TagTarget } from './tags';
+
+const [tagIcon, tagsIcon, likeIcon] = iconNames('tag', 'tags', 'copy-plus');
+
+type Target = TagTarget & { guid: string };
+
+const outlineOf = ({ x0, y0, x1, y1 }: { x0: number; y0: number; x1: number; y1: number }): Point[] => [[x0, y0], [x1, y0], [x1, y1], [x0, y1]];
+const scaleOf = (kit: DrawKit) => kit.pv.scene.scale || 100;
+
+export interface TagSettings {
+  paper: number; // mm
+  lines: TagLines;
+}
+export const newTagSettings = (): TagSettings => ({ paper: TAG_PAPER, lines: 'area' });
+
+/// A tag's spec for a target. Rooms of other programs have nothing to follow, so the tag carries their middle.
+export const tagSpec = (target: Target & Partial<Pick<RoomHere, 'imported'>>, { paper, lines }: TagSettings, offset: Point = [0, 0]): NewTag => ({
+  target: target.guid,
+  offset,
+  paper,
+  ...(target.kind === 'room' ? { lines } : {}),
+  ...(target.imported ? { anchor: target.seed, area: target.area } : {}),
+});
+
+export function tagTool(kit: () => DrawKit, spaces: Spaces, kind: 'room' | 'area', settings: TagSettings): DrawExtension {
+  const { t } = kit();
+  const tool = `${kind}tag`;
+  const label = t(`spaces.${tool}`);
+
+  const tagAll = () => {
+    const { areas, tags } = spaces();
+    const all = kind === 'room' ? roomsHere(kit(), spaces()) : areas.filter(({ enclosed }) => enclosed).map((area): Target => ({ ...area, kind: 'area' }));
+    const free = untagged(all, tags);
+    if (!free.length) return kit().status(t('spaces.tag.none'));
+    const done = kit().commit(placeTags(free.map((each) => tagSpec(each, settings))), { label, verb: t('model.verb.placed') });
+    if (done) kit().status(t('spaces.tag.all', { n: free.length }));
+  };
+  const options = createOptions(kit, (): OptionField[] => [
+    ...(kind === 'room' ? [fieldsOf(settings).choice('lines', t('spaces.f.lines'), lineChoices(t, settings.lines))] : []),
+    fieldsOf(settings).number('paper', t('spaces.f.paper'), 0.5, 50, 'mm'),
+    { kind: 'button', id: 'all', label: t(`spaces.tag.all.${kind}`), icon: tagsIcon, run: tagAll },
+  ]);
+
+  const targetAt = (p: Point): Target | null => {
+    if (kind === 'room') return roomUnder(kit(), spaces(), p).room;
+    const { bounds, areas } = spaces();
+    const area = areaTargetAt(bounds, areas, p);
+    return area && { ...area, kind: 'area' };
+  };
+
+  return spotTool(kit, {
+    tool,
+    face: () => ({ label, icon: tagIcon, hint: t(`spaces.hint.${tool}`) }),
+    options,
+    click(p) {
+      const { status, commit, kb } = kit();
+      const target = targetAt(p);
+      if (!target) return status(t(kind === 'area' ? 'spaces.tag.noarea' : 'spaces.room.open'), true);
+      const offset = sub(p, target.seed);
+      const tag = spaces().tags.find((each) => each.target === target.guid);
+      if (tag) commit(moveTag(tag.guid, { offset, paper: settings.paper }), { label, verb: t('model.verb.moved'), select: [kb + tag.id] });
+      else commit(placeTags([tagSpec(target, settings, offset)]), { label, verb: t('model.verb.placed') });
+    },
+    show(overlay, p) {
+      const target = targetAt(p);
+      if (!target) return;
+      const text = tagTextOf(kit().writer(), kind === 'room' ? settings.lines : 'area', target);
+      overlay.walls.push(outlineOf(tagBox({ at: p, text: text.join('\n'), paper: settings.paper }, scaleOf(kit()))));
+      overlay.hud = { p, text: text.join('\n') };
+    },
+  });
+}
+
+export const lineChoices = (t: DrawKit['t'], now: string) => [
+  ...(['area', 'size', 'both', 'none'] as const).map((lines) => [lines, t(`spaces.lines.${lines}`)] as const),
+  ...(now.startsWith('f:') ? [[now, now.slice(2)] as const] : []),
+];
+
+/// Tags like one of them on all rooms or areas of the storey.
+export function likeTool(kit: () => DrawKit, spaces: Spaces): DrawExtension {
+  const { t } = kit();
+  const settings = { replace: false, nudge: true };
+  let example = ''; // GlobalId
+
+  const chosen = () => spaces().tags.find(({ guid }) => guid === example) ?? null;
+  let known: { key: string; tags: readonly Tag[]; plan: LikePlan } | null = null;
+  const plan = (): LikePlan | null => {
+    const tag = chosen();
+    if (!tag) return null;
+    const { tags, areas } = spaces();
+    const key = JSON.stringify([example, settings]);
+    if (known?.key === key && known.tags === tags) return known.plan;
+    const w = kit().writer();
+    const targets = (tag.kind === 'room' ? roomsHere(kit(), spaces()) : areas.filter(({ enclosed }) => enclosed).map((area): Target => ({ ...area, kind: 'area' }))).map((each) => ({
+      guid: each.guid,
+      seed: each.seed,
+      text: tagTextOf(w, 'area', each),
+      ...('imported' in each && each.imported ? { anchor: each.seed, area: each.area } : {}),
+    }));
+    const walls = [...kit().S.outlines.values()];
+    known = { key, tags, plan: planLike(tag, targets, tags, { scale: scaleOf(kit()), walls, ...settings }) };
+    return known.plan;
+  };
+  const info = (): string => {
+    const [tag, planned] = [chosen(), plan()];
+    if (!tag || !planned) return '';
+    const { items, clashes, left } = planned;
+    const made = items.filter((item) => !item.tag).length;
+    const words = [t('spaces.like.info', { n: made })];
+    if (items.length > made) words.push(t('spaces.like.moved', { n: items.length - made }));
+    if (left) words.push(t('spaces.like.left', { n: left }));
+    if (clashes.size) words.push(t('spaces.like.clash', { n: clashes.size }));
+    return words.join(' · ');
+  };
+  const apply = () => {
+    const [tag, planned] = [chosen(), plan()];
+    const { status, commit } = kit();
+    if (!tag || !planned) return status(t('spaces.like.pick'), true);
+    const n = planned.items.length;
+    if (!n) return status(t('spaces.like.none'));
+    if (commit(tagLikeOp(likeSpecs(tag, planned)), { label: t(`spaces.${tag.kind}tag`), verb: t('model.verb.placed') })) status(t('spaces.like.done', { n }));
+  };
+  const options = createOptions(kit, (): OptionField[] => [
+    fieldsOf(settings).flag('replace', t('spaces.like.replace')),
+    fieldsOf(settings).flag('nudge', t('spaces.like.nudge')),
+    ...(chosen() ? [{ kind: 'button' as const, id: 'apply', label: t('spaces.like.apply'), icon: likeIcon, run: apply }, { kind: 'note' as const, id: 'info', label: info() }] : []),
+  ]);
+
+  return spotTool(kit, {
+    tool: 'taglike',
+    face: () => ({ label: t('spaces.taglike'), icon: likeIcon, hint: t(chosen() ? 'spaces.like.picked' : 'spaces.hint.taglike') }),
+    options,
+    click(p) {
+      const { status, select, kb, faceChanged } = kit();
+      const tag = tagAt(spaces().tags, p, scaleOf(kit()));
+      if (!tag) return status(t('spaces.like.notag'), true);
+      example = tag.guid;
+      select([kb + tag.id]);
+      options.refresh();
+      faceChanged();
+    },
+    show(overlay) {
+      const planned = plan();
+      for (const { box, target } of planned?.items ?? []) {
+        if (planned!.clashes.has(target.guid)) overlay.lines.push(...edges(outlineOf(box)));
+        else overlay.walls.push(outlineOf(box));
+      }
+    },
+  });
+}
+
+const edges = (ring: readonly Point[]) => ring.map((p, i) => [...p, ...ring[(i + 1) % ring.length]]);
+
+/// Dragging the one picked tag.
+export function tagGrips(kit: () => DrawKit, spaces: Spaces): DrawExtension {
+  let drag: { tag: Tag; from: Point; by: Point } | null = null;
+  const picked = () => {
+    const { S, selectedKeys, kb } = kit();
+    const keys = S.tool === 'select' ? selectedKeys() : [];
+    return keys.length === 1 ? (spaces().tags.find(({ id }) => kb + id === keys[0]) ?? null) : null;
+  };
+  return {
+    tools: [],
+    down(p) {
+      const tag = picked();
+      drag = tag && tagAt([tag], p, scaleOf(kit())) ? { tag, from: p, by: [0, 0] } : null;
+      return !!drag;
+    },
+    move(p) {
+      if (drag) drag.by = sub(p, drag.from);
+    },
+    up(_, __, { moved, cancel }) {
+      const { tag, by } = drag!;
+      drag = null;
+      const { commit, kb, t } = kit();
+      if (!cancel && moved > 4) commit(moveTag(tag.guid, { offset: add(tag.offset, by) }), { label: t(`spaces.${tag.kind}tag`), verb: t('model.verb.moved'), select: [kb + tag.id] });
+    },
+    overlay(overlay: OverlayRecord) {
+      const tag = drag?.tag ?? picked();
+      if (!tag) return;
+      const box = outlineOf(tagBox({ ...tag, at: add(tag.at, drag?.by ?? [0, 0]) }, scaleOf(kit())));
+      overlay.walls.push(box);
+      if (!drag) return;
+      const { units } = kit();
+      overlay.hud = { p: add(tag.at, drag.by), text: `${fmtLen(drag.by[0], units)}, ${lenMark(drag.by[1], units)}` };
+    },
+  };
+}

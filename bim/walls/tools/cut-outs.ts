@@ -1,0 +1,183 @@
+/// Holes and niches in the plan: the walls are open where the plan cuts through them, and both can be picked,
+/// changed in the properties and deleted like other elements.
+
+import { subtractPolygons } from '../../../base/overlay';
+import type { Point } from '../../../base/plane';
+import type { HalvynContext, Picked, PropertyRow, SectionContent } from '../../app/state';
+import type { DrawExtension, DrawKit } from '../../plan/draw/kit';
+import { together } from '../../plan/ops/together';
+import type { SceneSymbol, SceneWall } from '../../plan/scene/scene';
+import { fmtLen, parseLen, unitMark } from '../../plan/units/lengths';
+import type { OpResult, Operation } from '../../write/operation';
+import { op } from '../../write/operation';
+import { HEAD_KINDS } from '../openings/heads';
+import { readWallOpenings } from '../openings/holes';
+import { changeNiche, deleteNiches, readNiches } from '../openings/niches';
+import { changeWallOpening, removeWallOpenings } from '../openings/opening-ops';
+import { nicheSymbol } from '../openings/symbols';
+import { facesAt } from '../taper';
+import type { Head, HeadKind, Niche, Wall, WallOpening } from '../wall';
+import { wallGeom } from '../wall-geometry';
+
+interface CutOuts {
+  holes: readonly WallOpening[];
+  niches: readonly Niche[];
+}
+
+const PROUD = 1; // mm by which a cut reaches over the face, so that nothing is left there
+const ARC_PARTS = 8;
+
+export function cutOuts(kit: () => DrawKit): DrawExtension & { read(): CutOuts } {
+  let known: CutOuts | null = null;
+  const cut = new WeakMap<SceneWall, { key: string; scene: SceneWall }>();
+
+  const read = (): CutOuts => {
+    if (!known) {
+      const { S, writer, wallsHere } = kit();
+      const w = S.data ? writer() : null;
+      known = w ? { holes: readWallOpenings(w, wallsHere), niches: readNiches(w, null, wallsHere) } : { holes: [], niches: [] };
+    }
+    return known;
+  };
+
+  return {
+    tools: [],
+    read,
+    refresh: () => void (known = null),
+    scene(scene) {
+      known = null; // another storey may be shown
+      const { holes, niches } = read();
+      if (!holes.length && !niches.length) return;
+      const { kb, wallsHere } = kit();
+      const walls = new Map(wallsHere.map((wall) => [wall.guid, wall]));
+      const shapes = new Map<string, { key: string; poly: Point[] }[]>();
+      const at = (z: number, height: number) => z < scene.cutZ && z + height > scene.cutZ;
+      const add = (wall: string, shape: { key: string; poly: Point[] }) => shapes.set(wall, [...(shapes.get(wall) ?? []), shape]);
+      for (const hole of holes) {
+        const wall = walls.get(hole.wallGuid);
+        if (!wall) continue;
+        const poly = across(wall, hole);
+        if (at(hole.sill, hole.height)) add(wall.guid, { key: `${hole.offset}:${hole.width}`, poly: across(wall, hole, PROUD) });
+        scene.symbols.push(holeSymbol(hole, poly, kb + hole.id, at(hole.sill, hole.height)));
+      }
+      for (const niche of niches) {
+        const wall = walls.get(niche.wallGuid);
+        if (!wall) continue;
+        const { poly, ...symbol } = nicheSymbol({ ...niche, cutZ: scene.cutZ }, wall);
+        const { offset, width, depth, face } = niche;
+        if (at(niche.sill, niche.height)) add(wall.guid, { key: `${offset}:${width}:${depth}:${face}`, poly: recess(wall, niche) });
+        scene.symbols.push({ key: kb + niche.id, guid: niche.guid, poly, ...symbol });
+      }
+      scene.walls = scene.walls.map((wall) => {
+        const own = shapes.get(wall.guid);
+        if (!own) return wall;
+        const key = own.map((each) => each.key).join();
+        let drawn = cut.get(wall);
+        if (drawn?.key !== key) {
+          const pieces = wall.pieces.flatMap((piece) => subtractPolygons(piece, own.map(({ poly }) => poly), 0.01).map(({ poly }) => poly));
+          cut.set(wall, (drawn = { key, scene: { ...wall, pieces } }));
+        }
+        return drawn.scene;
+      });
+    },
+    pick(key) {
+      const { holes, niches } = read();
+      const id = key - kit().kb;
+      const hole = holes.find((each) => each.id === id);
+      if (hole) return { kind: 'hole', guid: hole.guid, label: kit().t('wshape.opening') };
+      const niche = niches.find((each) => each.id === id);
+      return niche ? { kind: 'niche', guid: niche.guid, label: kit().t('niche.name') } : null;
+    },
+    remove(items) {
+      const of = (kind: string) => items.flatMap((item) => (item.kind === kind ? [item.guid] : []));
+      const dropNiches: Operation = op((w) => {
+        deleteNiches(w, of('niche'));
+        return { id: null };
+      });
+      return together([removeWallOpenings(of('hole')), dropNiches]);
+    },
+  };
+}
+
+/// The part of a wall that an opening takes, through its whole thickness.
+function across(wall: Wall, { offset, width }: { offset: number; width: number }, proud = 0): Point[] {
+  const g = wallGeom(wall);
+  const parts = g.arc ? ARC_PARTS : 1;
+  const side = (face: 'yl' | 'yr', out: number) =>
+    Array.from({ length: parts + 1 }, (_, i) => {
+      const s = offset + (width * i) / parts;
+      return g.at(s, facesAt(wall, s)[face] + out);
+    });
+  return [...side('yr', -proud), ...side('yl', proud).reverse()];
+}
+
+function recess(wall: Wall, { offset, width, depth, face }: Niche): Point[] {
+  const g = wallGeom(wall);
+  const outward = face === 'left' ? 1 : -1;
+  const at = (s: number) => facesAt(wall, s)[face === 'left' ? 'yl' : 'yr'];
+  const end = offset + width;
+  return [g.at(offset, at(offset) + outward * PROUD), g.at(end, at(end) + outward * PROUD), g.at(end, at(end) - outward * depth), g.at(offset, at(offset) - outward * depth)];
+}
+
+/// Its two faces, which are seen below the cut, or hang over it.
+function holeSymbol(hole: WallOpening, poly: Point[], key: number, isCut: boolean): SceneSymbol {
+  const half = poly.length / 2;
+  const faces = [poly.slice(0, half), poly.slice(half)].map((side) => side.slice(1).flatMap((p, i) => [...side[i], ...p]));
+  return { key, guid: hole.guid, poly, ...(isCut ? { thin: faces } : { dashed: faces }) };
+}
+
+/// The properties of picked holes and niches.
+export function cutOutSection(app: HalvynContext, kit: () => DrawKit, read: () => CutOuts): (picked: Picked) => SectionContent | null {
+  const { t } = app;
+  return ({ entry, ids, keys }) => {
+    if (entry !== app.cur() || ids.length !== 1) return null;
+    const { units, commit } = kit();
+    const hole = read().holes.find(({ id }) => id === ids[0]);
+    const niche = hole ? undefined : read().niches.find(({ id }) => id === ids[0]);
+    const each = hole ?? niche;
+    if (!each) return null;
+    const title = t(hole ? 'wshape.opening' : 'niche.name');
+    const change = (operation: Operation<OpResult>) => commit(operation, { label: title, verb: t('model.verb.changed'), select: keys });
+    const set = (changes: Partial<WallOpening & Niche>) => change(hole ? changeWallOpening(hole.guid, changes) : changeNiche(each.guid, changes));
+    const length = (label: string, value: number, edit: (mm: number) => unknown): PropertyRow => ({
+      label: t(label),
+      value: fmtLen(value, units),
+      unit: units === 'ftin' ? '' : unitMark(units),
+      edit(text) {
+        const mm = parseLen(text, units);
+        if (Number.isFinite(mm)) edit(mm);
+        else app.status(t('model.err.length'), true);
+      },
+    });
+    const rows = [
+      length('opening.width', each.width, (width) => set({ width })),
+      length('opening.height', each.height, (height) => set({ height })),
+      length('opening.sill', each.sill, (sill) => set({ sill })),
+      length('plan.offset', each.offset, (offset) => set({ offset })),
+    ];
+    if (niche) rows.push(length('niche.depth', niche.depth, (depth) => set({ depth })));
+    if (hole) {
+      rows.push({
+        label: t('wshape.head'),
+        value: hole.head?.kind ?? 'flat',
+        choices: HEAD_KINDS.map((value) => ({ value, label: t(`wshape.head.${value}`) })),
+        edit: (kind) => set({ head: headOf(kind as HeadKind, hole.width) }),
+      });
+      rows.push({
+        label: t('wshape.lintel'),
+        value: hole.lintel ? 'yes' : 'no',
+        choices: ['yes', 'no'].map((value) => ({ value, label: t(`wshape.lintel.${value}`) })),
+        edit: (value) => set({ lintel: value === 'yes' ? { ...USUAL_LINTEL, material: '', guid: '' } : null }),
+      });
+    }
+    return { id: hole ? 'Orvane_WallOpening' : 'Orvane_Niche', title, rows };
+  };
+}
+
+export const USUAL_LINTEL = { height: 200, bearing: 150 };
+
+/// A head of a kind in its usual form.
+export function headOf(kind: HeadKind, width: number): Head | null {
+  if (kind === 'flat') return null;
+  return { kind, ...(kind === 'arch' && { rise: Math.round(width / 5) }), ...(kind === 'rounded' && { radius: Math.round(Math.min(150, width / 4)) }) };
+}
