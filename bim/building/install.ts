@@ -3,12 +3,47 @@
 
 import { dispose, type Dispose } from '../../base/dispose';
 import type { HalvynContext } from '../app/state';
+import { ownedElements } from './drawing/owned-ui';
+import { floorsHere } from './floors/falls/drain-tool-ui';
+import { floorKinds } from './floors/floor-kinds-ui';
+import { floorSections } from './floors/floor-properties-ui';
+import { installFloors } from './floors/install';
 import { installLevels } from './levels-ui';
+import { lineGrips } from './lines/line-grips-ui';
+import { installRooms } from './rooms/install';
+import { roomSections } from './rooms/room-properties-ui';
+import { spacesHere } from './rooms/rooms-here-ui';
+import { roomKinds } from './rooms/rooms-picture-ui';
+import { installStructure } from './structure/install';
+import { structureHere } from './structure/structure-here-ui';
+import { structureKinds } from './structure/structure-picture-ui';
+import { structureSections } from './structure/structure-properties-ui';
 import './building.css';
+
+const MOST = 200; // picked elements whose properties are shown together
 
 export function install(app: HalvynContext): Dispose {
   const { modelUi } = app.ST;
   if (!modelUi) throw new Error('The building tools need the plan editor.');
   const kit = () => modelUi.kit;
-  return dispose(installLevels(app, kit));
+  const spaces = spacesHere(kit);
+  const structure = structureHere(kit);
+  const floors = floorsHere(kit);
+  modelUi.extend(ownedElements(kit, [...roomKinds, ...floorKinds, ...structureKinds]));
+  modelUi.extend(lineGrips(kit, spaces, structure));
+  return dispose(
+    installFloors(app, kit, floors),
+    installRooms(app, kit, spaces),
+    installStructure(app, kit, structure),
+    installLevels(app, kit),
+    app.properties.section({
+      id: 'building',
+      order: 10,
+      content({ entry, ids }) {
+        if (entry !== app.cur() || ids.length > MOST || !kit().S.data) return null;
+        const wanted = new Set(ids);
+        return structureSections(kit(), structure, wanted) ?? floorSections(kit(), floors(), wanted) ?? roomSections(kit(), spaces, wanted);
+      },
+    }),
+  );
 }

@@ -3,7 +3,7 @@
 /// byte for byte.
 
 import { schemaFor, type Schema, type SchemaKey } from './schema';
-import { formatValue, parseComplex, parseParams, scanStep, type ComplexPart, type ScanIndex, type ScanProblem, type StepHeader } from './step';
+import { formatValue, hasParameter, parseComplex, parseParams, scanStep, type ComplexPart, type ScanIndex, type ScanProblem, type StepHeader } from './step';
 import type { StepValue } from './types';
 
 export interface WrittenLine {
@@ -144,6 +144,14 @@ export class IfcFile {
     const place = type ? this.schema.entity(type)?.index[name] : undefined;
     if (place === undefined) return undefined;
     return this.params(id)?.[place] ?? null;
+  }
+
+  /// Whether an attribute has a value, without reading the line: for questions to very many lines.
+  isSet(id: number, name: string): boolean {
+    const at = this.edits.has(id) || this.gone.has(id) ? -1 : this.record(id);
+    if (at < 0) return (this.attr(id, name) ?? null) !== null;
+    const place = this.schema.entity(this.ix.names[this.ix.types[at]])?.index[name];
+    return place !== undefined && hasParameter(this.bytes, this.ix.starts[at], this.ix.ends[at], place);
   }
 
   ids(): number[] {

@@ -304,6 +304,22 @@ export function parseParams(bytes: Uint8Array, open: number, end: number): StepV
   return list;
 }
 
+/// Whether a record has a parameter at a place that isn't `$`, told without reading any of them.
+export function hasParameter(bytes: Uint8Array, open: number, end: number, place: number): boolean {
+  let at = open + 1;
+  let left = place;
+  for (let depth = 0; left > 0 && at < end; at++) {
+    const c = bytes[at];
+    if (c === COMMA && depth === 0) left--;
+    else if (c === OPEN) depth++;
+    else if (c === CLOSE) depth--;
+    else if (c === QUOTE || c === QUOTE2) for (at++; at < end && bytes[at] !== c; at++);
+    else if (c === SLASH && bytes[at + 1] === STAR) at = commentEnd(bytes, at, end) - 1;
+  }
+  const first = bytes[skip(bytes, at, end)];
+  return at < end && first !== DOLLAR && first !== CLOSE;
+}
+
 export interface ComplexPart {
   type: string;
   params: StepValue[];

@@ -6,11 +6,19 @@ import { iconNames } from '../../shell/icons/icon';
 import type { HalvynContext } from '../app/state';
 import { attachChoices } from './shapes/surfaces';
 import { setWallsShape } from './shapes/shape-ops';
+import { arcTool } from './tools/arc-tool';
 import { cornerTool } from './tools/corner-tool';
+import { curtainSection, curtainTool } from './tools/curtain-tool';
 import { cutOuts, cutOutSection } from './tools/cut-outs';
+import { divideTool, rejoinPicked } from './tools/divide-tool';
 import { holeTool } from './tools/hole-tool';
+import { moreProperties } from './tools/more-properties';
+import { roofWindowSection, roofWindowTool } from './tools/roof-window-tool';
+import { trimTool } from './tools/trim-tool';
 
-const [top, base, holeIcon, nicheIcon, cornerIcon] = iconNames('arrow-bar-to-up', 'arrow-bar-to-down', 'building-arch', 'box-model-2', 'border-corner-square');
+const [top, base, rejoinIcon] = iconNames('arrow-bar-to-up', 'arrow-bar-to-down', 'arrows-join');
+const [holeIcon, nicheIcon, cornerIcon, curtainIcon, roofWindowIcon] = iconNames('building-arch', 'box-model-2', 'border-corner-square', 'layout-grid', 'window-maximize');
+const [trimIcon, meetIcon, divideIcon, arcIcon] = iconNames('arrow-bar-to-right', 'corner-down-right', 'layout-columns', 'vector-bezier-arc');
 const attachIcons = { top, base };
 
 export function install(app: HalvynContext): Dispose {
@@ -23,6 +31,12 @@ export function install(app: HalvynContext): Dispose {
   ui.extend(holeTool(kit, 'hole'));
   ui.extend(holeTool(kit, 'niche'));
   ui.extend(cornerTool(kit));
+  ui.extend(arcTool(kit));
+  ui.extend(curtainTool(kit));
+  ui.extend(roofWindowTool(kit));
+  ui.extend(trimTool(kit, 'trim'));
+  ui.extend(trimTool(kit, 'corner'));
+  ui.extend(divideTool(kit));
   const tool = (name: string, id: string, label: string, icon: string, group: string) => [
     app.commands.add({
       id, label, icon,
@@ -57,10 +71,33 @@ export function install(app: HalvynContext): Dispose {
   ]);
 
   return dispose(
+    ...tool('warc', 'wall.arc', 'walls.tool.arc', arcIcon, 'walls'),
+    ...tool('curtain', 'wall.curtain', 'curtain.system', curtainIcon, 'walls'),
     ...tool('hole', 'wall.opening', 'wshape.opening', holeIcon, 'walls'),
     ...tool('niche', 'wall.niche', 'niche.name', nicheIcon, 'walls'),
-    ...tool('wcorner', 'wall.corner', 'walls.tool.corner', cornerIcon, 'modify'),
+    ...tool('roofwindow', 'roof.window', 'model.ot.win-roof', roofWindowIcon, 'building'),
+    ...tool('wcorner', 'wall.corner', 'walls.tool.corners', cornerIcon, 'modify'),
+    ...tool('trim', 'modify.trim', 'walls.tool.trim', trimIcon, 'modify'),
+    ...tool('corner', 'modify.corner', 'walls.tool.corner', meetIcon, 'modify'),
+    ...tool('wdivide', 'wall.divide', 'walls.tool.divide', divideIcon, 'modify'),
+    app.commands.add({
+      id: 'wall.rejoin',
+      label: 'walls.tool.rejoin',
+      icon: rejoinIcon,
+      run: () => rejoinPicked(kit()),
+      why: () => (!app.cur() ? t('app.why.nomodel') : ui.wallsPicked().length > 1 ? '' : t('wall.attach.why')),
+    }),
+    app.ribbon.add({ id: 'wall.rejoin', group: 'modify', more: true }),
     ...attaching,
+    app.commands.add({
+      id: 'wall.types', label: 'assembly.title', tip: 'assembly.tip', icon: 'stack-2',
+      run: async () => (await import('./types/assembly-ui')).openWallTypes(app, ui.wallsPicked()),
+      why: () => (app.cur() ? '' : t('app.why.nomodel')),
+    }),
+    app.ribbon.add({ id: 'wall.types', group: 'walls' }),
+    app.properties.section({ id: 'roof-window', order: 10, content: roofWindowSection(app, kit) }),
+    app.properties.section({ id: 'curtain', order: 10, content: curtainSection(app, kit) }),
+    app.properties.section({ id: 'wall-more', order: 25, content: moreProperties(app, kit) }),
     app.properties.section({ id: 'cut-outs', order: 10, content: cutOutSection(app, kit, holes.read) }),
   );
 }

@@ -2,8 +2,10 @@
 
 import { readLevels } from '../building/levels';
 import type { ModelWriter } from '../write/writer';
+import { regenCurtainRoofs } from './curtain/curtain-model';
 import { readJoins } from './join-records';
 import { syncJoins } from './joins';
+import { syncRoofWindows } from './openings/roof-windows';
 import { wallOutlines, type Outline } from './outlines';
 import { hasShape } from './shape';
 import type { Wall } from './wall';
@@ -36,11 +38,11 @@ export function regenWalls(w: ModelWriter, storey: number, cache: SurfaceCache =
   return { walls: count };
 }
 
-/// Makes the walls again whose top or base follows a roof, floor or ceiling, after one of these changed.
+/// Makes the walls, curtain systems and roof windows again that follow a roof, floor or ceiling, after one of these changed.
 export function regenAttached(w: ModelWriter): number {
   const attached = readWalls(w).filter(({ shape }) => shape?.attachTop || shape?.attachBase);
   const cache: SurfaceCache = {};
-  return [...new Set(attached.map(({ storey }) => storey))].reduce((sum, storey) => sum + regenWalls(w, storey, cache).walls, 0);
+  return [...new Set(attached.map(({ storey }) => storey))].reduce((sum, storey) => sum + regenWalls(w, storey, cache).walls, regenCurtainRoofs(w) + syncRoofWindows(w));
 }
 
 /// The storeys whose stored bodies do not fit their walls any more, from the lowest up.

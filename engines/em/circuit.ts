@@ -5,7 +5,7 @@ import { NODE_COUNT, type Element, type Kind, type State, type Values } from './
 import { msg } from './messages';
 import { problem, type Problem } from './problem';
 import { SparseSystem } from './sparse';
-import { indexOf, System, type Context, type Index, type Options, type Point } from './system';
+import { indexOf, System, type Context, type Index, type Options, type Solution } from './system';
 import { transient, type Transient, type TransientOptions } from './transient';
 import type { Wave } from './waves';
 
@@ -43,7 +43,7 @@ export class Circuit {
   elements: Element[] = [];
   names = new Set<string>();
   blocks: Block[] = [];
-  opts: Options = { maxIter: 100, reltol: 1e-3, vntol: 1e-6, abstol: 1e-12, gmin: 1e-12 };
+  opts: Options = { maxIter: 100, reltol: 1e-4, vntol: 1e-6, abstol: 1e-12, gmin: 1e-12 };
   /// The expanded elements that are being solved; who steps a circuit by hand sets them.
   _els: Element[] | null = null;
   #system: { elements: readonly Element[]; system: System } | null = null;
@@ -112,7 +112,7 @@ export class Circuit {
   dc(source: string, values: readonly number[]): Sweep {
     const swept = this.elements.find(({ name, kind }) => name === source && (kind === 'V' || kind === 'I'));
     const result: Sweep = { ok: true, sweep: [...values], v: {}, i: {}, problems: [] };
-    if (!swept) return { ...result, ok: false, problems: [problem('circuit.no-source', `No source named ${source}.`)] };
+    if (!swept) return { ...result, ok: false, problems: [problem('circuit.no-source', msg('wjem.circuit.no_source', { source }))] };
     const own = swept.p.wave;
     try {
       return this.#analyse((index) => {
@@ -126,7 +126,7 @@ export class Circuit {
           if (!point.ok) point = this.#settle(index, new Float64Array(index.size), { h: 0, gmin: 1e-9, state: (state = new Map()) });
           if (!point.ok) {
             result.ok = false;
-            result.problems.push(problem('circuit.no-convergence', `The sweep stopped at ${source} = ${value}: no convergence.`, { element: source }));
+            result.problems.push(problem('circuit.no-convergence', msg('wjem.circuit.sweep_stopped', { source, value }), { element: source }));
             break;
           }
           x = point.x;
@@ -166,7 +166,7 @@ export class Circuit {
           [system.values[slots[k][0]], system.values[slots[k][1]], system.values[slots[k][2]], system.values[slots[k][3]]] = [g, g, -b, b];
         });
         if (!system.factor()) {
-          result.problems.push(problem('circuit.singular', `The circuit has no single solution at ${freq} Hz.`));
+          result.problems.push(problem('circuit.singular', msg('wjem.circuit.singular_at', { freq })));
           return result;
         }
         const x = system.solve(right);
@@ -231,7 +231,7 @@ export class Circuit {
     return indexOf(this._els ?? this.elements);
   }
 
-  _newton(index: Index, start: ArrayLike<number>, context: Context): Point {
+  _newton(index: Index, start: ArrayLike<number>, context: Context): Solution {
     return this.#solver(index).newton(start, context, this.opts);
   }
 
@@ -265,35 +265,40 @@ export class Circuit {
   }
 
   /// One point at rest, solved again until no block changes anything any more.
-  #settle(index: Index, start: ArrayLike<number>, context: Context): Point {
+  #settle(index: Index, start: ArrayLike<number>, context: Context): Solution & { restless?: true } {
     let point = this._newton(index, start, context);
     const vf = (node: string) => (index.map.has(node) ? point.x[index.map.get(node)! - 1] : 0);
     const cf = (name: string) => (index.br.has(name) ? point.x[index.br.get(name)!] : 0);
-    for (let pass = 0; point.ok && pass < MOST_PASSES; pass++) {
+    for (let pass = 0; point.ok; pass++) {
       let changed = false;
       for (const block of this.blocks) if (block.settle(vf, cf, pass)) changed = true;
       if (!changed) break;
+      if (pass === MOST_PASSES) return { ...point, restless: true };
       point = this._newton(index, point.x, context);
     }
     return point;
   }
 
   /// The point at which a run starts from its initial conditions: over a step this short nothing stored moves.
-  #released(index: Index, state: State, start: ArrayLike<number>, tstep: number): Point & { problems: Problem[] } {
+  #released(index: Index, state: State, start: ArrayLike<number>, tstep: number): Solution & { problems: Problem[] } {
     for (const { name, kind, p } of this._els!) {
       if (kind === 'C') state.set(name, { v: p.ic ?? 0, i: 0 });
       if (kind === 'L') state.set(name, { v: 0, i: p.ic ?? 0 });
     }
     const point = this.#settle(index, start, { t: 0, h: tstep * 1e-9, gmin: this.opts.gmin, state });
     this._accept(index, point.x, { h: 0, state });
-    return { ...point, problems: point.ok ? [] : [problem('circuit.no-convergence', 'No start was found from the initial conditions.')] };
+    return { ...point, problems: point.ok ? [] : [problem('circuit.no-convergence', msg('wjem.circuit.no_start'))] };
   }
 
   /// The operating point with its histories. Where Newton's method fails from nothing, leaking junctions or
   /// sources turned up slowly lead the way.
-  #rest(index: Index, state: State, start: ArrayLike<number>): Point & { problems: Problem[] } {
+  #rest(index: Index, state: State, start: ArrayLike<number>): Solution & { problems: Problem[] } {
     const context = { h: 0, gmin: this.opts.gmin, state };
     let point = this.#settle(index, start, context);
+    if (point.restless) {
+      this._accept(index, point.x, { h: 0, state });
+      return { ...point, problems: [problem('circuit.restless', msg('wjem.circuit.restless'), { severity: 'warning' })] };
+    }
     if (!point.ok && !point.singular) {
       state.clear();
       point = this._newton(index, start, { ...context, gmin: 0.01 });
@@ -315,8 +320,8 @@ export class Circuit {
     this._accept(index, point.x, { h: 0, state });
     if (point.ok) return { ...point, problems: [] };
     const found = point.singular
-      ? problem('circuit.singular', 'The circuit has no single solution: a node without a way to ground, or a loop of sources.')
-      : problem('circuit.no-convergence', 'No operating point was found.');
+      ? problem('circuit.singular', msg('wjem.circuit.singular'))
+      : problem('circuit.no-convergence', msg('wjem.circuit.no_rest'));
     return { ...point, problems: [found] };
   }
 }

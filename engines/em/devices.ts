@@ -231,7 +231,7 @@ const fieldEffect: Device = {
     const gate = vds >= 0 ? vgs : vgs - vds;
     const back = body[vds >= 0 ? 0 : 1];
     const depth = back <= 0 ? Math.sqrt(phi - back) : Math.max(Math.sqrt(phi) - back / (2 * Math.sqrt(phi)), 0);
-    const over = gate - vto - gamma * (depth - Math.sqrt(phi));
+    const over = gate - polarity * vto - gamma * (depth - Math.sqrt(phi));
     if (over > 0) {
       const beta = (kp * w * (1 + lambda * high)) / l;
       const flat = high >= over;

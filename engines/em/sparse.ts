@@ -7,6 +7,8 @@ const CHOSEN = 1e-3;
 const KEPT = 1e-7;
 /// What is left of a row below this share of its first size is rounding: the system has no single solution.
 const NOTHING = 4e-16;
+/// Smaller numbers mean nothing and soon get so small that a processor takes many times longer over them.
+const TINY = 1e-100;
 
 export class SparseSystem {
   readonly size: number;
@@ -72,13 +74,14 @@ export class SparseSystem {
     for (let k = 0; k < this.size; k++) {
       let sum = right[this.#row[k]];
       for (let p = start[k]; p < diagonal[k]; p++) sum -= lu[p] * y[at[p]];
-      y[k] = sum;
+      y[k] = sum < TINY && sum > -TINY ? 0 : sum;
     }
     const solution = new Float64Array(this.size);
     for (let k = this.size - 1; k >= 0; k--) {
       let sum = y[k];
       for (let p = diagonal[k] + 1; p < start[k + 1]; p++) sum -= lu[p] * y[at[p]];
-      solution[this.#col[k]] = y[k] = sum * this.#inverse[k];
+      const value = sum * this.#inverse[k];
+      solution[this.#col[k]] = y[k] = value < TINY && value > -TINY ? 0 : value;
     }
     return solution;
   }

@@ -32,7 +32,7 @@ export interface Options {
   gmin: number;
 }
 
-export interface Point {
+export interface Solution {
   ok: boolean;
   x: Float64Array<ArrayBuffer>;
   iterations: number;
@@ -71,6 +71,8 @@ export class System {
   readonly #sums: Sums;
   readonly #linear: Linear[] = [];
   readonly #devices: { name: string; device: Device; cell: Cell }[] = [];
+  readonly #stores: Linear[]; // capacitors and inductors
+  readonly noise: Float64Array; // how much of each stored value is nothing
   readonly #g: Float64Array<ArrayBuffer>; // the linear elements' part
   readonly #c: Float64Array<ArrayBuffer>;
   readonly #right: Float64Array<ArrayBuffer>;
@@ -105,6 +107,9 @@ export class System {
       });
       this.#linear.push({ element, a, b, branch, slots, couplings });
     }
+    this.#stores = this.#linear.filter(({ element }) => element.kind === 'C' || element.kind === 'L');
+    const charges = this.#devices.flatMap(({ device, cell }) => device.charges(cell.p, () => 0));
+    this.noise = Float64Array.from([...this.#stores.map(({ element }) => (element.kind === 'L' ? 1e-9 : 1e-6)), ...charges.map(() => 1e-16)]);
     this.#matrix.values = new Float64Array(this.#matrix.slots);
     this.#sums = new Sums(this.#matrix.slots, index.size);
     this.#g = new Float64Array(this.#matrix.slots);
@@ -112,7 +117,7 @@ export class System {
     this.#right = new Float64Array(index.size + 1);
   }
 
-  newton(start: ArrayLike<number>, context: Context, options: Options): Point {
+  newton(start: ArrayLike<number>, context: Context, options: Options): Solution {
     this.#begin(context);
     this.flipped = false;
     let x = Float64Array.from(start);
@@ -226,8 +231,7 @@ export class System {
   accept(x: Float64Array, { h, trap = false, state }: Pick<Context, 'h' | 'trap' | 'state'>): void {
     const rate = h > 0 ? (trap ? 2 : 1) / h : 0;
     const voltage = (at: number) => (at === this.index.size ? 0 : x[at]);
-    for (const { element, a, b, branch } of this.#linear) {
-      if (element.kind !== 'C' && element.kind !== 'L') continue;
+    for (const { element, a, b, branch } of this.#stores) {
       let past = state.get(element.name);
       if (!past) state.set(element.name, (past = { v: 0, i: 0 }));
       const v = voltage(a) - voltage(b);
@@ -242,6 +246,18 @@ export class System {
       past.iq = q.map((charge, k) => (rate ? rate * (charge - (past.q?.[k] ?? charge)) - (trap ? (past.iq?.[k] ?? 0) : 0) : 0));
       past.q = q;
     }
+  }
+
+  /// What is stored at a solution, for judging steps: volts on capacitors, amperes in inductors, charges of devices.
+  stored(x: Float64Array): Float64Array<ArrayBuffer> {
+    const voltage = (at: number) => (at === this.index.size ? 0 : x[at]);
+    const values = new Float64Array(this.noise.length);
+    let k = 0;
+    for (const { a, b, branch, element } of this.#stores) values[k++] = element.kind === 'L' ? x[branch] : voltage(a) - voltage(b);
+    for (const { device, cell } of this.#devices) {
+      for (const q of device.charges(cell.p, (m, n) => voltage(cell.at[m]) - voltage(cell.at[n]))) values[k++] = q;
+    }
+    return values;
   }
 
   /// Copies of the devices' histories, to go back to when a step is given up.

@@ -3,8 +3,9 @@
 
 import type { Circuit } from './circuit';
 import type { State } from './elements';
+import { msg } from './messages';
 import { problem, type Problem } from './problem';
-import type { Index, Point, System } from './system';
+import type { Solution, System } from './system';
 import { nextBend } from './waves';
 
 export interface TransientOptions {
@@ -27,13 +28,13 @@ const LEAST_STEPS = 50;
 const STEPS_PER_PERIOD = 40;
 const MOST_SAMPLES = 10_000_000;
 
-export function transient(circuit: Circuit, system: System, options: TransientOptions, state: State, start: Point & { problems: Problem[] }): Transient {
+export function transient(circuit: Circuit, system: System, options: TransientOptions, state: State, start: Solution & { problems: Problem[] }): Transient {
   const { tstop, tstep } = options;
   const { index } = system;
   const { opts, blocks } = circuit;
   const result: Transient = { ok: false, t: [], v: {}, i: {}, problems: start.problems };
   const stop = (code: string, text: string) => ({ ...result, problems: [...result.problems, problem(code, text)] });
-  if (!(tstop > 0) || !(tstep > 0) || !(tstop / tstep < MOST_SAMPLES)) return stop('circuit.time', 'The run needs an end time and a step above 0.');
+  if (!(tstop > 0) || !(tstep > 0) || !(tstop / tstep < MOST_SAMPLES)) return stop('circuit.time', msg('wjem.power.time'));
   if (!start.ok) return result;
 
   const waves = circuit._els!.flatMap(({ p }) => (p.wave ? [p.wave] : []));
@@ -55,7 +56,7 @@ export function transient(circuit: Circuit, system: System, options: TransientOp
   };
   const nextBendAfter = (t: number) => waves.reduce((soonest, wave) => Math.min(soonest, nextBend(wave, t + together)), Infinity);
 
-  const error = new StepError(circuit, index, x);
+  const error = new StepError(system, 10 * opts.reltol, x);
   let t = 0;
   let h = longest / 100;
   let fresh = true; // no smooth past to build on
@@ -76,7 +77,7 @@ export function transient(circuit: Circuit, system: System, options: TransientOp
     if (!point.ok || late || (growth < 0.9 && step > shortest * 10)) {
       back();
       h = step * (point.ok && !late ? Math.max(growth, 0.1) : 0.125);
-      if (h < shortest) return stop('circuit.no-convergence', `The run stopped at ${t} s: no convergence.`);
+      if (h < shortest) return stop('circuit.no-convergence', msg('wjem.circuit.stopped', { t }));
       continue;
     }
     x = point.x;
@@ -99,59 +100,53 @@ export function transient(circuit: Circuit, system: System, options: TransientOp
   return { ...result, ok: true };
 }
 
-/// How far the voltages of capacitors and the currents of inductors go astray in a step, judged by how the last
-/// points bend: h³/12 · the third derivative for the trapezoidal rule (h²/2 · the second for backward Euler).
+/// How far what is stored in capacitors, inductors and devices goes astray in a step, judged by how the last points
+/// bend: h³/12 · the third derivative for the trapezoidal rule, h²/2 · the second for backward Euler.
 class StepError {
-  readonly #stores: { value: (x: Float64Array) => number; near: number; peak: number; past: number[]; now: number }[] = [];
-  #steps: number[] = []; // the last ones, newest first
+  readonly #system: System;
   readonly #reltol: number;
+  readonly #peaks: Float64Array;
+  #past: Float64Array[]; // the last points, newest first
+  #steps: number[] = []; // between them
+  #now: Float64Array;
 
-  constructor(circuit: Circuit, { map, br }: Index, start: Float64Array) {
-    this.#reltol = circuit.opts.reltol;
-    for (const { name, kind, nodes, p } of circuit._els!) {
-      const [a, b] = nodes.map((node) => (map.get(node) ?? 0) - 1);
-      const voltage = (x: Float64Array) => (a < 0 ? 0 : x[a]) - (b < 0 ? 0 : x[b]);
-      const current = br.get(name)!;
-      const value = kind === 'L' ? (x: Float64Array) => x[current] : kind === 'C' || (kind === 'D' && (p.cjo || p.tt)) ? voltage : null;
-      if (!value) continue;
-      const now = value(start);
-      this.#stores.push({ value, near: kind === 'L' ? 1e-9 : circuit.opts.vntol, peak: Math.abs(now), past: [now], now });
-    }
+  constructor(system: System, reltol: number, start: Float64Array) {
+    this.#system = system;
+    this.#reltol = reltol;
+    this.#now = system.stored(start);
+    this.#past = [this.#now];
+    this.#peaks = this.#now.map(Math.abs);
   }
 
   /// By how much the step might have been longer; below 1 it was too long, and Infinity says that nothing is known.
   growth(x: Float64Array, step: number, euler: boolean): number {
+    const now = (this.#now = this.#system.stored(x));
+    const { noise } = this.#system;
     const [h1, h2] = this.#steps;
-    const known = this.#steps.length;
+    const [p1, p2, p3] = this.#past;
+    if (!p2 || (!p3 && !euler)) return Infinity;
     let worst = 0;
-    for (const store of this.#stores) {
-      const now = store.value(x);
-      store.now = now;
-      if (known === 0 || (known === 1 && !euler)) continue;
-      const [p1, p2, p3] = store.past;
-      const first = (now - p1) / step;
-      const second = (first - (p1 - p2) / h1) / (step + h1); // half the second derivative
-      const allowed = this.#reltol * Math.max(store.peak, Math.abs(now)) + store.near;
-      if (euler) worst = Math.max(worst, (Math.abs(second) * step * step) / allowed);
-      else {
-        const before = ((p1 - p2) / h1 - (p2 - p3) / h2) / (h1 + h2);
-        const third = (second - before) / (step + h1 + h2); // a sixth of the third derivative
-        worst = Math.max(worst, (Math.abs(third) * step ** 3) / 2 / allowed);
+    for (let k = 0; k < now.length; k++) {
+      const allowed = this.#reltol * Math.max(this.#peaks[k], Math.abs(now[k])) + noise[k];
+      const slope = (p1[k] - p2[k]) / h1;
+      const second = ((now[k] - p1[k]) / step - slope) / (step + h1); // half the second derivative
+      let error = Math.abs(second) * step * step;
+      if (!euler) {
+        const third = (second - (slope - (p2[k] - p3[k]) / h2) / (h1 + h2)) / (step + h1 + h2); // a sixth of the third
+        error = (Math.abs(third) * step ** 3) / 2;
       }
+      if (error > worst * allowed) worst = error / allowed;
     }
     return worst === 0 ? Infinity : worst ** (euler ? -1 / 2 : -1 / 3);
   }
 
   accept(step: number): void {
-    this.#steps = [step, ...this.#steps.slice(0, 1)];
-    for (const store of this.#stores) {
-      store.past = [store.now, store.past[0], store.past[1]];
-      store.peak = Math.max(store.peak, Math.abs(store.now));
-    }
+    this.#steps = [step, this.#steps[0]];
+    this.#past = [this.#now, ...this.#past.slice(0, 2)];
+    for (let k = 0; k < this.#now.length; k++) this.#peaks[k] = Math.max(this.#peaks[k], Math.abs(this.#now[k]));
   }
 
   restart(): void {
-    this.#steps = [];
-    for (const store of this.#stores) store.past = [store.now];
+    this.#past.length = 1;
   }
 }

@@ -11,7 +11,7 @@ export interface Wave {
 /// Name, factor and divisor (dividing rounds once, so "2.2u" is the same number as 2.2e-6). Tried in this order,
 /// so "meg" and "mil" come before "m".
 const SUFFIXES: [string, number, number][] = [
-  ['t', 1e12, 1], ['g', 1e9, 1], ['meg', 1e6, 1], ['k', 1e3, 1], ['mil', 25.4, 1e6],
+  ['t', 1e12, 1], ['g', 1e9, 1], ['meg', 1e6, 1], ['k', 1e3, 1], ['mil', 254, 1e7],
   ['m', 1, 1e3], ['u', 1, 1e6], ['µ', 1, 1e6], ['n', 1, 1e9], ['p', 1, 1e12], ['f', 1, 1e15],
 ];
 

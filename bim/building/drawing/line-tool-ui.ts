@@ -11,18 +11,19 @@ export interface LineTool {
   face(drawing: boolean): Pick<ToolFace, 'label' | 'icon' | 'hint'>;
   options?: ToolOptions;
   single?: boolean; // every line stands alone; else the next one goes on from the last
-  least?: number; // mm; a click nearer than that is taken for an unsteady hand
+  least?: number; // mm; a click nearer than that is taken for an unsteady hand,
+  short?: string; // unless this text key says otherwise
   draw(a: Point, b: Point): boolean; // false when it was refused
   preview?(overlay: OverlayRecord, a: Point, b: Point): void;
 }
 
-export function lineTool(kit: () => DrawKit, { tool, face, options, single, least = 1, draw, preview }: LineTool): DrawExtension {
+export function lineTool(kit: () => DrawKit, { tool, face, options, single, least = 1, short, draw, preview }: LineTool): DrawExtension {
   const mine = () => kit().S.tool === tool;
   const pen = createPen(kit, (p) => {
-    const { S } = kit();
+    const { S, status, t } = kit();
     const from = S.chain.at(-1);
     if (!from) S.chain = [p];
-    else if (distance(from, p) < least) return;
+    else if (distance(from, p) < least) return short && status(t(short), true);
     else if (draw(from, p)) S.chain = single ? [] : [p];
     kit().faceChanged();
   });

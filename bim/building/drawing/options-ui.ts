@@ -142,7 +142,7 @@ function makeField(kit: () => DrawKit, first: OptionField, changed: () => void):
 function typedField(kit: () => DrawKit, field: () => OptionField, give: (value: unknown) => void): { input: HTMLInputElement; mark: HTMLElement | null; update: () => void } {
   const { kind } = field();
   const input = h('input', { class: kind === 'text' ? 'input' : '', autocomplete: 'off', spellcheck: false, inputMode: kind === 'text' ? 'text' : 'decimal' });
-  const mark = kind === 'text' ? null : h('i');
+  const mark = kind === 'text' ? null : h('i', { 'aria-hidden': true });
   let before = '';
   const text = () => {
     const now = field();

@@ -58,17 +58,29 @@ export function createPen(kit: () => DrawKit, place: (p: Point) => void, sizes =
     return along(from, direction(angle), box.length ?? distance(from, snap.p));
   };
 
+  /// The opposite corner of a rectangle lies anywhere, not on a line at a plain angle from the first.
+  const snapTo = (p: Point, event: MouseEvent): SnapResult => {
+    const { S, round } = kit();
+    const { chain } = S;
+    if (!chain.length || !sizes()) return kit().snapAt(p, event);
+    S.chain = [];
+    const found = kit().snapAt(p, event);
+    S.chain = chain;
+    const rounded = (axis: 0 | 1) => chain[0][axis] + Math.round((p[axis] - chain[0][axis]) / round) * round;
+    return found.kind === 'free' ? { ...found, p: [rounded(0), rounded(1)] } : found;
+  };
+
   return {
     get aim() {
       return aim();
     },
     move(p, event) {
-      snap = kit().snapAt(p, event);
+      snap = snapTo(p, event);
       kit().redrawOverlay();
     },
     click(p, event) {
       const { S, round } = kit();
-      snap = kit().snapAt(p, event);
+      snap = snapTo(p, event);
       // a first point that nothing catches stands at a round place
       if (!S.chain.length && snap.kind === 'free') snap.p = [Math.round(p[0] / round) * round, Math.round(p[1] / round) * round];
       place(aim() ?? snap.p);
@@ -86,6 +98,7 @@ export function createPen(kit: () => DrawKit, place: (p: Point) => void, sizes =
       overlay.snap = snap;
       overlay.dashed.push(...snap.guides);
       if (!from) return void (box?.typing || box?.hide());
+      if (sizes()) return void (box?.typing ? box.show(pv.toScreen(to), 0, null) : box?.hide());
       typedBox().show(pv.toScreen(to), distance(from, to), (angleOf(turned(sub(to, from), (pv.turn * Math.PI) / 180)) * 180) / Math.PI);
     },
     rest() {

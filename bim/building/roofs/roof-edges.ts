@@ -41,7 +41,8 @@ export function edgeWalls(outline: Polygon, walls: readonly EdgeWall[]): (string
   });
 }
 
-const edgeKey = (wall: string | null, i: number): string => `${wall ?? ''}.${i}`;
+/// Names an edge in a roof's settings.
+export const edgeKey = (wall: string | null, i: number): string => `${wall ?? ''}.${i}`;
 
 const LETTERS = { g: 'gable', n: 'none', p: 'pitch' } as const;
 

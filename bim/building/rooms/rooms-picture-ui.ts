@@ -5,6 +5,7 @@ import { loopAt } from '../../../base/loops';
 import type { Point } from '../../../base/plane';
 import type { DrawExtension, DrawKit } from '../../plan/draw/kit';
 import { fmtArea } from '../../plan/units/lengths';
+import { labelAt } from '../drawing/label-ui';
 import type { OwnKind } from '../drawing/owned-ui';
 import { AREA_PSET, areaLoops } from './areas';
 import { BOUND_PSET } from './bounds';
@@ -40,7 +41,7 @@ export function roomsPicture(kit: () => DrawKit, spaces: Spaces): DrawExtension 
       if (measured()) {
         for (const area of areas) {
           const loop = loopAt(areaLoops(bounds, area.scheme), area.seed);
-          scene.rooms.push({ key: kb + area.id, poly: loop?.poly ?? [], at: area.seed, label: [area.name || area.number || kit().t('spaces.area'), fmtArea(area.area, units)] });
+          scene.rooms.push({ key: kb + area.id, ...labelAt(area.seed), ...(loop && { poly: loop.poly }), label: [area.name || area.number || kit().t('spaces.area'), fmtArea(area.area, units)] });
         }
       }
       // a tag says what the plan's own label says

@@ -12,4 +12,9 @@ export default texts({
   'eltype.ceiling-fire': 'Plasterboard ceiling, two boards',
   'eltype.ceiling-panels': 'Wood panel ceiling',
   'model.err.eltype': 'This type is not made for this kind of element.',
+  'eltype.type': 'Type',
+  'eltype.none': 'No type',
+  'eltype.title.floor': 'Floor type',
+  'eltype.title.roof': 'Roof type',
+  'eltype.title.ceiling': 'Ceiling type',
 });

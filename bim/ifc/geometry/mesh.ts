@@ -284,8 +284,8 @@ export class Mesh {
     return { pos: out.slice(0, count * 3), idx: triangles.slice(0, at) };
   }
 
-  /// What leaves the kernel: x, y, z, nx, ny, nz per vertex as 32-bit floats, and the triangles.
-  interleaved(): { vertices: Float32Array; indices: Uint32Array } {
+  /// x, y, z, nx, ny, nz per vertex as 32-bit floats: the form in which vertices leave the kernel.
+  vertices(): Float32Array {
     const { p, n } = this;
     const vertices = new Float32Array(this.vertexCount * 6);
     for (let k = 0, o = 0; o < vertices.length; k += 3, o += 6) {
@@ -296,7 +296,11 @@ export class Mesh {
       vertices[o + 4] = n[k + 1];
       vertices[o + 5] = n[k + 2];
     }
-    return { vertices, indices: this.i.slice(0, this.indexCount) };
+    return vertices;
+  }
+
+  interleaved(): { vertices: Float32Array; indices: Uint32Array } {
+    return { vertices: this.vertices(), indices: this.i.slice(0, this.indexCount) };
   }
 }
 

@@ -130,7 +130,7 @@ export class Geometry {
       const index = s.entity(type)?.index;
       const at = index?.Representation;
       if (at === undefined || index?.ObjectPlacement === undefined) continue;
-      for (const id of this.f.ofType(type)) if (this.f.attr(id, 'Representation') !== null) out.push(id);
+      for (const id of this.f.ofType(type)) if (this.f.isSet(id, 'Representation')) out.push(id);
     }
     return out.sort((a, b) => a - b);
   }

@@ -2,7 +2,8 @@
 /// to the page without copying. Spaces come last, as pass 1.
 
 import type { Piece, Rgba } from '../../model/types';
-import { mul, scaling } from '../geometry/math';
+import { mul, scaling, type Matrix } from '../geometry/math';
+import type { Mesh } from '../geometry/mesh';
 import type { Geometry } from '../geometry/products';
 import { piecesOf } from '../pieces';
 import { place } from './place';
@@ -43,21 +44,20 @@ export class Mesher {
     const toWorld = mul(coordination, mul(Z_UP_TO_Y_UP, scaling(geometry.g.lengthUnit)));
     const heads: number[] = [];
     const colors: number[] = [];
-    const placed: { pos: Float32Array; nrm: Float32Array; idx: Uint32Array }[] = [];
+    const drawn: { mesh: Mesh; matrix: Matrix }[] = [];
     let floats = 0;
     let indices = 0;
     const tracked = geometry.tracking;
     geometry.tracking = true;
     for (const [at, id] of products.entries()) {
-      for (const piece of piecesOf(geometry, id)) {
-        const mesh = geometry.mesh(piece.geomId)?.interleaved();
-        if (!mesh?.indices.length) continue;
-        const { pos, nrm } = place(mesh.vertices, mul(toWorld, piece.matrix));
-        heads.push(at, pos.length / 3, mesh.indices.length);
-        colors.push(piece.color.x, piece.color.y, piece.color.z, piece.color.w);
-        placed.push({ pos, nrm, idx: mesh.indices });
-        floats += pos.length * 2;
-        indices += mesh.indices.length;
+      for (const { geomId, matrix, color } of piecesOf(geometry, id)) {
+        const mesh = geometry.mesh(geomId);
+        if (!mesh?.indexCount) continue;
+        drawn.push({ mesh, matrix: mul(toWorld, matrix) });
+        heads.push(at, mesh.vertexCount, mesh.indexCount);
+        colors.push(color.x, color.y, color.z, color.w);
+        floats += mesh.vertexCount * 6;
+        indices += mesh.indexCount;
       }
       geometry.sweep();
     }
@@ -74,12 +74,13 @@ export class Mesher {
     this.told = notes.length;
     let f = 0;
     let i = 0;
-    for (const { pos, nrm, idx } of placed) {
-      group.floats.set(pos, f);
-      group.floats.set(nrm, f + pos.length);
-      f += pos.length * 2;
-      group.indices.set(idx, i);
-      i += idx.length;
+    for (const { mesh, matrix } of drawn) {
+      const half = f + mesh.vertexCount * 3;
+      const end = half + mesh.vertexCount * 3;
+      place(mesh.vertices(), matrix, group.floats.subarray(f, half), group.floats.subarray(half, end));
+      group.indices.set(mesh.idx, i);
+      f = end;
+      i += mesh.indexCount;
     }
     return group;
   }

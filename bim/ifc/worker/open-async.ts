@@ -151,12 +151,14 @@ async function startCrew(file: IfcFile, wanted: number): Promise<Member[]> {
   return [member(first, opened), ...rest.map((reader, i) => member(reader, reader.ask('opened', (id) => ({ kind: 'take', id, from: channels[i].port2 }), [channels[i].port2])))];
 }
 
-/// Asks the worker that is ready first what there is to mesh, and where the model stands, which takes the shape
-/// of its first element. Gives the coordination matrix.
+/// Asks a worker what there is to mesh, and where the model stands, which takes the shape of its first element.
+/// Gives the coordination matrix.
 async function begin(api: IfcAPI, mid: number, crew: Member[], queue: Queue): Promise<number[]> {
   const model = api.models.get(mid);
   try {
-    const { reader } = await Promise.any(crew.map((member) => member.opened.then(() => member)));
+    // those that were started for it ran on a part of the file already, so they are the quicker ones
+    const fresh = crew.filter(({ own }) => own);
+    const { reader } = await Promise.any((fresh.length ? fresh : crew).map((member) => member.opened.then(() => member)));
     const [{ products, elements }, origin] = await Promise.all([
       reader.ask('products', (id) => ({ kind: 'products', id })),
       model?.toOrigin && !model.C ? reader.ask('origin', (id) => ({ kind: 'origin', id })) : undefined,

@@ -1,19 +1,21 @@
 /// Carries vertices into world space. The workers and the page place with this very function, so the 32-bit
 /// values are the same whichever side did it.
 
-import type { Mesh } from '../geometry/mesh';
-
 /// The length of a placed normal; the long way only where squares leave the range of numbers.
 function length(x: number, y: number, z: number): number {
   const square = x * x + y * y + z * z;
   return square > 1e-280 && square < 1e280 ? Math.sqrt(square) : Math.hypot(x, y, z) || 1;
 }
 
-/// `data` holds x, y, z, nx, ny, nz per vertex; `m` is a column-major 4 by 4 matrix.
-export function place(data: Float32Array, m: ArrayLike<number>): { pos: Float32Array; nrm: Float32Array } {
+/// `data` holds x, y, z, nx, ny, nz per vertex; `m` is a column-major 4 by 4 matrix. The result is written
+/// into `pos` and `nrm` where they are given.
+export function place(
+  data: Float32Array,
+  m: ArrayLike<number>,
+  pos: Float32Array = new Float32Array(data.length / 2),
+  nrm: Float32Array = new Float32Array(data.length / 2),
+): { pos: Float32Array; nrm: Float32Array } {
   const count = data.length / 6;
-  const pos = new Float32Array(count * 3);
-  const nrm = new Float32Array(count * 3);
   for (let i = 0, from = 0, to = 0; i < count; i++, from += 6, to += 3) {
     const x = data[from];
     const y = data[from + 1];
@@ -34,5 +36,3 @@ export function place(data: Float32Array, m: ArrayLike<number>): { pos: Float32A
   }
   return { pos, nrm };
 }
-
-export const placeMesh = (mesh: Mesh, m: ArrayLike<number>) => place(mesh.interleaved().vertices, m);

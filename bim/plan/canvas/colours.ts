@@ -4,6 +4,7 @@ const TOKENS = {
   ink: '--ink',
   ink2: '--ink-2',
   ink3: '--ink-3',
+  faint: '--faint',
   line: '--line',
   grid: '--grid',
   gridMinor: '--grid-minor',

@@ -2,14 +2,17 @@
 /// quiet. Lines keep their width at every scale.
 
 import type { Box, Point } from '../../../base/plane';
-import type { PlanScene, SceneArc, SceneDimension, SceneLines, SceneRoom, SceneSymbol, SceneWall } from '../scene/scene';
+import type { Marks, PlanScene, SceneArc, SceneDimension, SceneLines, SceneRoom, SceneSymbol, SceneWall } from '../scene/scene';
 import type { PlanColours } from './colours';
 import type { PlanFrame } from './frame';
 import { drawCloud, drawCrop, drawGridLine, drawNorth } from './marks';
 import { boxOfNumbers, PathLayer, traceLoop, tracePolygon, traceSegments, type Shape } from './paths';
+import { WallLayers } from './wall-layers';
 
 const WIDTH = { cut: 1.7, fine: 0.9, below: 0.7, symbol: 0.9, dim: 0.7 }; // px
 const HATCH = 5; // px between the lines of the hatch
+const LABEL = 11.5; // px, the height of room names
+const LAYERED = 0.07; // px per mm from which walls show their layers
 
 const polygonBox = (polygons: readonly (readonly Point[])[]): Box => boxOfNumbers(...polygons.map((polygon) => polygon.flat()));
 
@@ -27,37 +30,63 @@ const piecesOf = ({ pieces }: SceneWall): Shape | null =>
 
 const fabric = (record: SceneLines) => !record.fine;
 
+/// All that is drawn in one way: most of the scene, or what the view shows halftone or see-through.
+class Sheet {
+  readonly below = new PathLayer(segments);
+  readonly wallFills = new PathLayer(piecesOf);
+  readonly fills = new PathLayer(loopsOf); // cut parts of the building's fabric
+  readonly inner = new PathLayer(innerLines);
+  readonly fineFills = new PathLayer(loopsOf);
+  readonly fine = new PathLayer(segments);
+  readonly above = new PathLayer(segments);
+  readonly layers = [this.below, this.wallFills, this.fills, this.inner, this.fineFills, this.fine, this.above];
+
+  constructor(
+    readonly faint: boolean,
+    readonly alpha: number, // of the fills
+  ) {}
+
+  set(scene: Pick<PlanScene, 'walls' | 'through' | 'cut' | 'below' | 'above'>): void {
+    this.below.set(scene.below);
+    this.wallFills.set([...scene.walls, ...scene.through]);
+    this.fills.set(scene.cut.filter(fabric));
+    this.inner.set(scene.cut.filter(fabric));
+    this.fineFills.set(scene.cut.filter((record) => !fabric(record)));
+    this.fine.set(scene.cut.filter((record) => !fabric(record)));
+    this.above.set(scene.above);
+  }
+}
+
+const isFaint = ({ ht, faded }: Marks) => !!(ht || faded);
+const lookOf = (marks: Marks) => `${Number(isFaint(marks))}${marks.seeAlpha ?? 1}`;
+const PLAIN = lookOf({});
+
 export class Painter {
-  private readonly layers = {
-    below: new PathLayer(segments),
-    wallFills: new PathLayer(piecesOf),
-    fills: new PathLayer(loopsOf), // cut parts of the building's fabric
-    layers: new PathLayer(innerLines),
-    fineFills: new PathLayer(loopsOf),
-    fine: new PathLayer(segments),
-    above: new PathLayer(segments),
-  };
+  private readonly sheets = new Map([[PLAIN, new Sheet(false, 1)]]);
+  private readonly wallLayers = new WallLayers();
   private origin: Point = [0, 0];
   private scene: PlanScene | null = null;
 
   setScene(scene: PlanScene, near: Point): void {
     if (Math.hypot(near[0] - this.origin[0], near[1] - this.origin[1]) > 2e6) {
       this.origin = [Math.round(near[0]), Math.round(near[1])];
-      for (const layer of Object.values(this.layers)) layer.renew();
+      for (const sheet of this.sheets.values()) for (const layer of sheet.layers) layer.renew();
     }
+    this.wallLayers.use(scene.materials, this.origin);
     this.scene = scene;
-    const { layers } = this;
-    layers.below.set(scene.below);
-    layers.wallFills.set([...scene.walls, ...scene.through]);
-    layers.fills.set(scene.cut.filter(fabric));
-    layers.layers.set(scene.cut.filter(fabric));
-    layers.fineFills.set(scene.cut.filter((record) => !fabric(record)));
-    layers.fine.set(scene.cut.filter((record) => !fabric(record)));
-    layers.above.set(scene.above);
+    const { walls, through, cut, below, above } = scene;
+    for (const item of [...walls, ...through, ...cut, ...below, ...above]) {
+      const look = lookOf(item);
+      if (!this.sheets.has(look)) this.sheets.set(look, new Sheet(isFaint(item), item.seeAlpha ?? 1));
+    }
+    for (const [look, sheet] of this.sheets) {
+      const own = <T extends Marks>(items: T[]) => (this.sheets.size > 1 ? items.filter((item) => lookOf(item) === look) : items);
+      sheet.set({ walls: own(walls), through: own(through), cut: own(cut), below: own(below), above: own(above) });
+    }
   }
 
   draw(ctx: CanvasRenderingContext2D, frame: PlanFrame, dpr: number, colours: PlanColours, gridUnit: number): void {
-    const { scene } = this;
+    const { scene, origin } = this;
     ctx.setTransform(dpr, 0, 0, dpr, 0, 0);
     ctx.fillStyle = colours.sheet;
     ctx.fillRect(0, 0, frame.w, frame.h2);
@@ -67,56 +96,55 @@ export class Painter {
     this.toPlan(ctx, frame, dpr);
     ctx.lineJoin = 'round'; // walls meet in sharp tips, from which mitred lines would stick out
     ctx.lineCap = 'butt';
-    const { layers, origin } = this;
     const view = frame.shown();
     const px = 1 / frame.scale;
-    const each = (layer: PathLayer, use: (path: Path2D) => void) => {
-      for (const path of layer.in(view, frame.scale, origin)) use(path);
+    const fill = (style: string | CanvasPattern, ...layers: PathLayer[]) => {
+      ctx.fillStyle = style;
+      for (const layer of layers) for (const path of layer.in(view, frame.scale, origin)) ctx.fill(path);
     };
+    const stroke = (style: string, width: number, ...layers: PathLayer[]) => {
+      ctx.strokeStyle = style;
+      ctx.lineWidth = width * px;
+      for (const layer of layers) for (const path of layer.in(view, frame.scale, origin)) ctx.stroke(path);
+    };
+    const hatch = (crossing: boolean) => {
+      const pattern = hatchOf(ctx, colours.hatch, dpr, crossing);
+      pattern?.setTransform(new DOMMatrix([px / dpr, 0, 0, -px / dpr, 0, 0]));
+      return pattern ?? 'transparent';
+    };
+    // what is faint lies under the rest
+    const sheets = [...this.sheets.values()].sort((p, q) => Number(q.faint) - Number(p.faint));
 
-    ctx.strokeStyle = colours.ink3;
-    ctx.lineWidth = WIDTH.below * px;
-    each(layers.below, (path) => ctx.stroke(path));
-
-    // windows, doors and furniture
-    ctx.fillStyle = colours.sheet;
-    each(layers.fineFills, (path) => ctx.fill(path));
-
-    // an outline of twice the width under the fill leaves one line round all that touch
-    ctx.strokeStyle = colours.ink;
-    ctx.lineWidth = WIDTH.cut * 2 * px;
-    each(layers.fills, (path) => ctx.stroke(path));
-    each(layers.wallFills, (path) => ctx.stroke(path));
-    ctx.fillStyle = colours.cutFill;
-    each(layers.fills, (path) => ctx.fill(path));
-    each(layers.wallFills, (path) => ctx.fill(path));
-    const hatch = hatchOf(ctx, colours.hatch, dpr);
-    if (hatch) {
-      hatch.setTransform(new DOMMatrix([px / dpr, 0, 0, -px / dpr, 0, 0]));
-      ctx.fillStyle = hatch;
-      each(layers.fills, (path) => ctx.fill(path));
-      each(layers.wallFills, (path) => ctx.fill(path));
+    for (const { below, faint } of sheets) stroke(faint ? colours.faint : colours.ink3, WIDTH.below, below);
+    for (const { faint, alpha, fills, wallFills, fineFills, fine, inner } of sheets) {
+      const ink = faint ? colours.faint : colours.ink;
+      ctx.globalAlpha = alpha;
+      fill(colours.sheet, fineFills); // windows, doors and furniture
+      ctx.globalAlpha = 1;
+      // an outline of twice the width under the fill leaves one line round all that touch
+      if (alpha === 1) stroke(ink, WIDTH.cut * 2, fills, wallFills);
+      ctx.globalAlpha = alpha;
+      fill(colours.cutFill, fills, wallFills);
+      if (!faint) fill(hatch(false), fills, wallFills);
+      ctx.globalAlpha = 1;
+      if (alpha < 1) stroke(ink, WIDTH.cut, fills, wallFills);
+      stroke(faint ? colours.faint : colours.ink3, WIDTH.below, inner);
+      stroke(ink, WIDTH.fine, fine);
     }
-    ctx.strokeStyle = colours.ink3;
-    ctx.lineWidth = WIDTH.below * px;
-    each(layers.layers, (path) => ctx.stroke(path));
-
-    ctx.strokeStyle = colours.ink;
-    ctx.lineWidth = WIDTH.fine * px;
-    each(layers.fine, (path) => ctx.stroke(path));
-
-    ctx.strokeStyle = colours.ink3;
-    ctx.lineWidth = WIDTH.below * px;
+    if (scene.detail !== 'coarse' && frame.scale >= LAYERED) {
+      const shown = scene.walls.filter((wall) => lookOf(wall) === PLAIN);
+      this.wallLayers.draw(ctx, shown, view, px, colours, scene.detail === 'fine' ? null : hatch(true));
+    }
     ctx.setLineDash([6 * px, 4 * px]);
-    each(layers.above, (path) => ctx.stroke(path));
+    for (const { above, faint } of sheets) stroke(faint ? colours.faint : colours.ink3, WIDTH.below, above);
     ctx.setLineDash([]);
 
     for (const symbol of scene.symbols) this.symbol(ctx, symbol, px, colours);
 
     ctx.setTransform(dpr, 0, 0, dpr, 0, 0);
+    for (const grid of scene.grids) drawGridLine(ctx, frame, grid, !!grid.sel, colours);
     for (const room of scene.rooms) drawRoom(ctx, frame, room, colours);
     for (const dim of scene.dims) drawDimension(ctx, frame, dim, colours);
-    for (const grid of scene.grids) drawGridLine(ctx, frame, grid, !!grid.sel, colours);
     if (scene.cloud) drawCloud(ctx, frame, scene.cloud, colours);
     if (scene.crop) drawCrop(ctx, frame, scene.crop, colours);
     if (scene.north) drawNorth(ctx, frame, scene.north, colours);
@@ -135,6 +163,7 @@ export class Painter {
     const [ox, oy] = this.origin;
     const path = new Path2D();
     const thin = new Path2D();
+    const faint = isFaint(symbol);
     if (symbol.fills) {
       const cover = new Path2D();
       for (const polygon of symbol.fills) tracePolygon(cover, polygon, ox, oy);
@@ -144,11 +173,11 @@ export class Painter {
     for (const segs of symbol.lines ?? []) traceSegments(path, segs, ox, oy);
     for (const segs of symbol.thin ?? []) traceSegments(thin, segs, ox, oy);
     for (const arc of symbol.arcs ?? []) traceArc(thin, arc, ox, oy);
-    ctx.strokeStyle = colours.ink;
+    ctx.strokeStyle = faint ? colours.faint : colours.ink;
     ctx.lineWidth = WIDTH.symbol * px;
     if (symbol.roof) ctx.setLineDash([6 * px, 4 * px]);
     ctx.stroke(path);
-    ctx.strokeStyle = colours.ink2;
+    ctx.strokeStyle = faint ? colours.faint : colours.ink2;
     ctx.lineWidth = WIDTH.below * px;
     ctx.stroke(thin);
     if (symbol.dashed?.length) {
@@ -231,9 +260,9 @@ function drawGrid(ctx: CanvasRenderingContext2D, frame: PlanFrame, step: number,
 
 const hatches = new Map<string, CanvasPattern | null>();
 
-/// Diagonal lines, a fixed number of pixels apart.
-function hatchOf(ctx: CanvasRenderingContext2D, colour: string, dpr: number): CanvasPattern | null {
-  const name = `${colour}|${dpr}`;
+/// Diagonal lines, a fixed number of pixels apart, or those that cross them.
+function hatchOf(ctx: CanvasRenderingContext2D, colour: string, dpr: number, crossing = false): CanvasPattern | null {
+  const name = `${colour}|${dpr}|${crossing}`;
   const known = hatches.get(name);
   if (known !== undefined) return known;
   const side = Math.round(HATCH * dpr);
@@ -244,8 +273,8 @@ function hatchOf(ctx: CanvasRenderingContext2D, colour: string, dpr: number): Ca
     pen.lineWidth = 0.75 * dpr;
     pen.beginPath();
     for (const shift of [-side, 0, side]) {
-      pen.moveTo(shift - 1, side + 1);
-      pen.lineTo(shift + side + 1, -1);
+      pen.moveTo(shift - 1, crossing ? -1 : side + 1);
+      pen.lineTo(shift + side + 1, crossing ? side + 1 : -1);
     }
     pen.stroke();
   }
@@ -258,14 +287,16 @@ function drawRoom(ctx: CanvasRenderingContext2D, frame: PlanFrame, { at, label, 
   const [name, ...more] = label;
   const [x, y] = frame.toScreen(at);
   if (!name || x < -100 || y < -30 || x > frame.w + 100 || y > frame.h2 + 30) return;
-  const box = boxOfNumbers(poly.flat());
+  const box = frame.pageBox(boxOfNumbers(poly.flat()));
   ctx.textAlign = 'center';
   ctx.textBaseline = 'middle';
-  ctx.font = `600 11.5px ${colours.font}`;
-  const room = Math.max(box.x1 - box.x0, box.y1 - box.y0) * frame.scale;
-  if (room < Math.min(46, ctx.measureText(name).width)) return;
+  ctx.font = `600 ${LABEL}px ${colours.font}`;
+  // in a narrow room the name is smaller, and it is left out where it would be too small to read
+  const size = Math.min(LABEL, (LABEL * (box.x1 - box.x0) * frame.scale) / ctx.measureText(name).width);
+  if (size < 8.5 || (box.y1 - box.y0) * frame.scale < size) return;
+  ctx.font = `600 ${size}px ${colours.font}`;
   writeOver(ctx, name, x, y - (more.length ? 6 : 0), colours.ink, colours);
-  ctx.font = `400 10px ${colours.font}`;
+  ctx.font = `400 ${size * 0.87}px ${colours.font}`;
   more.forEach((text, i) => writeOver(ctx, text, x, y + 7 + i * 12, colours.ink2, colours));
 }
 

@@ -113,8 +113,12 @@ export function traceLoop(path: Path2D, loop: ArrayLike<number>, ox: number, oy:
 }
 
 export function tracePolygon(path: Path2D, polygon: readonly Point[], ox: number, oy: number): void {
-  polygon.forEach(([x, y], i) => (i ? path.lineTo(x - ox, y - oy) : path.moveTo(x - ox, y - oy)));
+  traceLine(path, polygon, ox, oy);
   if (polygon.length) path.closePath();
+}
+
+export function traceLine(path: Path2D, points: readonly Point[], ox: number, oy: number): void {
+  points.forEach(([x, y], i) => (i ? path.lineTo(x - ox, y - oy) : path.moveTo(x - ox, y - oy)));
 }
 
 export function boxOfNumbers(...lists: ArrayLike<number>[]): Box {

@@ -16,16 +16,12 @@ import type { Wall } from '../../walls/wall';
 import { mergeJournals, type Journal } from '../../write/journal';
 import type { Operation, OpResult } from '../../write/operation';
 import { PlanView } from '../canvas/plan-view';
+import { draftingScene, ModelPlans } from '../scene/model-plans';
 import { emptyScene, type PlanScene } from '../scene/scene';
-import { openingPicture } from '../scene/opening-pictures';
-import { StoreyPlans } from '../scene/storey-plans';
-import { wallDimensions } from '../scene/wall-dimensions';
-import { WallPictures } from '../scene/wall-pictures';
 import { defaultRange, type ViewRange } from '../scene/view-range';
 import { gatherSchedules } from '../schedules/schedules';
 import { loopsOf } from '../snapshot/loops';
 import { liveSnapshot } from '../snapshot/snapshot';
-import { WallRecords } from '../snapshot/wall-records';
 import { snapPoint, SnapIndex, snapWalls, type SnapContext, type SnapResult } from '../snap/snap';
 import { Tracker } from '../snap/tracker';
 import { keepWallChoices, readWallChoices } from '../tools/wall-settings';
@@ -58,11 +54,9 @@ export function createDrawMode(app: HalvynContext): DrawMode {
   const aids = readAids();
   view.gridShown = aids.grid;
   let entry: ModelEntry | null = null;
-  let plans: StoreyPlans | null = null;
-  let records: WallRecords | null = null;
+  let plans: ModelPlans | null = null;
   let growing = false; // the model began empty, and the 3D view keeps it in sight until the person turns it
   let known = true; // the records have all walls, or are being read
-  const pictures = new Map<number, WallPictures>(); // by storey
   let snaps: SnapIndex | null = null;
   let tool: Tool | null = null;
   let box: { from: Point; to: Point } | null = null;
@@ -80,6 +74,8 @@ export function createDrawMode(app: HalvynContext): DrawMode {
   // Extensions
 
   const has = <K extends string>(name: K) => extensions.filter((each): each is DrawExtension & Record<K, (...args: unknown[]) => unknown> => typeof each[name] === 'function');
+  /// In a view without the model, only tools that draw there take part.
+  const drawing = <K extends 'scene' | 'snapCtx'>({ drafting }: ViewRange, name: K) => has(name).filter((each) => !drafting || each.draftingViews);
   const owner = () => extensions.find(({ tools }) => tools.includes(S.tool)) ?? null;
   const first = (name: string, ...args: unknown[]): unknown => {
     for (const each of has(name)) {
@@ -96,31 +92,25 @@ export function createDrawMode(app: HalvynContext): DrawMode {
     (first('viewRange', level, kind, callout) as ViewRange | undefined) ?? defaultRange(kind, levelOf(level));
   const ownKeys = (): Set<number> => {
     const keys = new Set<number>();
-    for (const { id, foreign } of [...(records?.all ?? []), ...(records?.openings ?? [])]) if (!foreign) keys.add(kit.kb + id);
+    for (const { id, foreign } of [...(plans?.records.all ?? []), ...(plans?.records.openings ?? [])]) if (!foreign) keys.add(kit.kb + id);
     for (const each of has('ownKeys')) each.ownKeys!(keys, kit.kb);
     return keys;
   };
 
   const sceneOf = (level: number, kind: 'plan' | 'rcp', callout: string, more: () => void): PlanScene => {
-    const shown = levelOf(level);
     const range = rangeOf(level, kind, callout);
-    const scene = emptyScene();
-    if (!shown || !plans) return scene;
-    const { ready: _, ...meshes } = plans.scene(shown, range, ownKeys(), S.units, more);
-    let walls = pictures.get(level);
-    if (!walls) pictures.set(level, (walls = new WallPictures()));
-    walls.update(records?.on(level) ?? []);
-    if (level === S.level) S.outlines = walls.outlines;
-    scene.walls = walls.draw(kit.kb, range.cut, (wall) => records?.openingsIn(wall) ?? []);
-    Object.assign(scene, meshes, { cutZ: range.cut, crop: range.crop ?? null, scale: range.scale ?? 100, detail: range.detail ?? 'fine', turn: range.turn ?? 0 });
-    for (const wall of records?.on(level) ?? []) {
-      for (const opening of records!.openingsIn(wall)) {
-        if (!opening.foreign) scene.symbols.push(...openingPicture(opening, wall, kit.kb, range.cut));
-      }
+    const add = (scene: PlanScene) => {
+      if (level === S.level && plans) S.outlines = plans.outlines(level);
+      for (const each of drawing(range, 'scene')) each.scene!(scene);
+    };
+    if (range.drafting) {
+      const scene = draftingScene(range);
+      add(scene);
+      return scene;
     }
-    if (S.dims) scene.dims.push(...wallDimensions(records?.on(level) ?? [], S.wallFrom, S.units));
-    for (const each of has('scene')) each.scene!(scene);
-    return scene;
+    const shown = levelOf(level);
+    if (!shown || !plans) return emptyScene();
+    return plans.scene(shown, { range, own: ownKeys(), units: S.units, lengths: S.dims ? S.wallFrom : undefined, add, more });
   };
 
   /// Parts of the drawing that took longer have come.
@@ -150,23 +140,21 @@ export function createDrawMode(app: HalvynContext): DrawMode {
   const refresh = async (touched?: Touched, change?: EditorChange) => {
     const now = app.cur();
     if (now !== entry) {
-      plans?.drop();
+      plans?.meshes.drop();
       entry = now;
-      plans = now && new StoreyPlans(now);
-      records = now && new WallRecords(now);
-      pictures.clear();
+      plans = now && new ModelPlans(now);
       growing = !!now && !now.model.batches.length;
       known = false;
       S.level = 0;
       S.data = null;
       view.fitted = false;
     } else if (touched) {
-      plans?.changed(touched);
-      if (!records?.change(touched, change)) known = false;
+      plans?.meshes.changed(touched);
+      if (!plans?.records.change(touched, change)) known = false;
     }
     ST.workspace?.context.places.status.replaceChildren(...(entry && S.on ? [status.element] : []));
     if (!entry) return;
-    S.data = liveSnapshot(entry.editor, records!);
+    S.data = liveSnapshot(entry.editor, plans!.records);
     const { levels } = S.data;
     if (!levels.length && !S.on) return;
     if (!levels.length) {
@@ -174,10 +162,12 @@ export function createDrawMode(app: HalvynContext): DrawMode {
       return app.status(app.t('model.err.nolevels'), true);
     }
     if (!levelOf(S.level)) S.level = (levels.find(({ elevation }) => Math.abs(elevation) <= 1) ?? levels[0]).id;
-    if (!known) void records!.load(S.level, nextTurn, wallsCame);
+    if (!known) void plans!.records.load(S.level, nextTurn, wallsCame);
     known = true;
     if (!S.on) return;
-    S.planM = plans!.writer().storeyWorld(S.level);
+    const w = plans!.meshes.writer();
+    S.planM = w.storeyWorld(S.level);
+    plans!.materials.read(w);
     S.units = getDisplayUnits();
     for (const each of has('refresh')) each.refresh!();
     buildScene();
@@ -234,7 +224,7 @@ export function createDrawMode(app: HalvynContext): DrawMode {
     if (name === S.tool) return;
     if (name === 'select') return app.take(null);
     const own = extensions.find(({ tools }) => tools.includes(name));
-    if (!own) return;
+    if (!own || (kit.viewRange.drafting && !own.draftingViews)) return;
     if (!S.on) show(true);
     const face = (): ToolFace => own.face?.(name) ?? { label: name };
     const next: Tool = {
@@ -271,10 +261,10 @@ export function createDrawMode(app: HalvynContext): DrawMode {
 
   // Snapping
 
-  const snapIndex = () => (snaps ??= new SnapIndex(records?.on(S.level), S.cut.cut.map(({ segs }) => segs)));
+  const snapIndex = () => (snaps ??= new SnapIndex(plans?.records.on(S.level), S.cut.cut.map(({ segs }) => segs)));
   const snapCtx = (): SnapContext => {
     const context: SnapContext = { index: snapIndex(), lines: [], points: [...S.chain], anchors: [...S.chain] };
-    for (const each of has('snapCtx')) each.snapCtx!(context);
+    for (const each of drawing(kit.viewRange, 'snapCtx')) each.snapCtx!(context);
     return context;
   };
   const snapWith = (p: Point, event: Pick<MouseEvent, 'shiftKey'>, from: Point | null, trackBase?: Point): SnapResult => {
@@ -444,9 +434,10 @@ export function createDrawMode(app: HalvynContext): DrawMode {
     const turned = kind !== S.kind || callout !== S.callout;
     Object.assign(S, { level, kind, callout });
     if (turned) view.fitNext = true;
+    if (kit.viewRange.drafting && !owner()?.draftingViews) setTool('select');
     if (!S.on) show(true);
     else {
-      S.planM = plans?.writer().storeyWorld(level) ?? null;
+      S.planM = plans?.meshes.writer().storeyWorld(level) ?? null;
       for (const each of has('refresh')) each.refresh!();
       buildScene();
     }
@@ -488,20 +479,20 @@ export function createDrawMode(app: HalvynContext): DrawMode {
     },
     commit,
     mergeJournals,
-    writer: () => plans!.writer(),
+    writer: () => plans!.meshes.writer(),
     status: (text, isError) => (isError ? app.status(text, true) : say(text)),
     t: app.t,
     select: (keys) => app.select(keys),
     selectedKeys: () => [...ST.viewer.selection].filter((key) => app.entryOf(key) === entry),
     pickedElements: picked,
-    openingsIn: (wall) => records?.openingsIn(wall) ?? [],
-    wallsOn: (level) => records?.on(level) ?? [],
+    openingsIn: (wall) => plans?.records.openingsIn(wall) ?? [],
+    wallsOn: (level) => plans?.records.on(level) ?? [],
     loopsOf: (level) => (entry && levelOf(level) ? loopsOf(entry.editor, level) : null),
-    storeyMatrix: (level) => plans?.writer().storeyWorld(level) ?? null,
+    storeyMatrix: (level) => plans?.meshes.writer().storeyWorld(level) ?? null,
     async sceneFor(level, kind = 'plan', callout = '') {
       if (!S.data) await refresh();
       const shown = levelOf(level);
-      if (shown) await plans?.whole(shown, rangeOf(level, kind, callout), ownKeys());
+      if (shown) await plans?.meshes.whole(shown, rangeOf(level, kind, callout), ownKeys());
       return sceneOf(level, kind, callout, () => {});
     },
     buildScene,
@@ -526,8 +517,8 @@ export function createDrawMode(app: HalvynContext): DrawMode {
     },
     schedules() {
       if (!entry || !plans) return null;
-      const levels = (S.on && S.data?.levels) || readLevels(plans.writer());
-      const rooms = (level: Level) => plans!.rooms(level, defaultRange('plan', level).cut);
+      const levels = (S.on && S.data?.levels) || readLevels(plans.meshes.writer());
+      const rooms = (level: Level) => plans!.meshes.rooms(level, defaultRange('plan', level).cut);
       return gatherSchedules({ entry, levels, units: getDisplayUnits(), rooms, t: app.t }, extensions);
     },
     ask: (question, ...args) => first(question, ...args),

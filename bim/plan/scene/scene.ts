@@ -4,6 +4,8 @@
 
 import type { PathPoint } from '../../../base/arcs';
 import type { Box, Point } from '../../../base/plane';
+import type { ProjectMaterial } from '../../model/project/material';
+import type { Wall } from '../../walls/wall';
 
 /// How an item is subdued by the view's settings.
 export interface Marks {
@@ -25,6 +27,7 @@ export interface SceneWall extends Marks {
   t: number;
   z0: number; // base above the storey
   typeKey?: string;
+  record?: Wall; // of which its layers are read
 }
 
 /// An element from its mesh. `segs` is flat, four numbers a segment.
@@ -108,7 +111,8 @@ export interface PlanScene {
   crop: readonly [x0: number, y0: number, x1: number, y1: number] | null;
   cutZ: number; // above the storey
   scale: number; // 1 : scale
-  detail: 'coarse' | 'medium' | 'fine';
+  detail: 'coarse' | 'medium' | 'fine'; // walls show their layers in all but coarse ones
+  materials: readonly ProjectMaterial[];
   turn: number; // of the view on the page, degrees
   emptyBounds?: Box;
   draftingView?: boolean;
@@ -121,6 +125,6 @@ export interface PlanScene {
 export function emptyScene(): PlanScene {
   return {
     walls: [], wallEdges: [], through: [], cut: [], below: [], above: [], symbols: [], rooms: [], dims: [], annos: [], drafting: [], grids: [],
-    crop: null, cutZ: 1200, scale: 100, detail: 'fine', turn: 0,
+    crop: null, cutZ: 1200, scale: 100, detail: 'fine', materials: [], turn: 0,
   };
 }

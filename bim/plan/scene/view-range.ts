@@ -1,9 +1,11 @@
 /// What a view of a storey shows: how high it is cut, how far it sees, and what it leaves out.
 
 import type { Level } from '../../building/levels';
+import type { Display } from '../../views/records/display';
 
 export interface ViewRange {
   kind?: 'plan' | 'rcp';
+  drafting?: boolean; // a view of drawings only, without the model
   cut: number; // mm above the storey
   top: number | null; // null for up to the next storey
   bottom: number;
@@ -14,7 +16,7 @@ export interface ViewRange {
   crop?: readonly [x0: number, y0: number, x1: number, y1: number] | null;
   scale?: number;
   detail?: 'coarse' | 'medium' | 'fine';
-  display?: unknown;
+  display?: Display;
   turn?: number; // degrees
   stairs?: unknown;
 }

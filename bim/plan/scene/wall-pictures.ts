@@ -93,7 +93,7 @@ function pictureOf(wall: Wall, outline: Outline, open: readonly Hole[], keyBase:
   const { a, b, t, guid, id, baseOffset, typeKey } = wall;
   let pieces: Point[][] = outline.pieces ?? [[...outline]];
   if (open.length) pieces = pieces.flatMap((piece) => withoutHoles(piece, wall, open));
-  return { guid, key: keyBase + id, poly: [...outline], ...(outline.bulged ? { bulged: outline.bulged } : {}), pieces, a, b, t, z0: baseOffset, typeKey };
+  return { guid, key: keyBase + id, poly: [...outline], ...(outline.bulged ? { bulged: outline.bulged } : {}), pieces, a, b, t, z0: baseOffset, typeKey, record: wall };
 }
 
 function withoutHoles(piece: Point[], wall: Wall, open: readonly Hole[]): Point[][] {

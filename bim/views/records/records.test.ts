@@ -5,7 +5,7 @@ import * as engine from '../../ifc/engine';
 import { IfcEditor } from '../../model/editor';
 import { saveWallDimension } from '../../walls/dimensions';
 import type { Operation } from '../../write/operation';
-import { guid, HOUSE, ifcText, openIfc, savedText, type Opened } from '../../write/sample-model';
+import { guid, HOUSE, openIfc, savedText, type Opened } from '../../write/sample-model';
 import { ModelWriter } from '../../write/writer';
 import { changeSectionLine, placeElevationMarker, placeSectionLine, readSectionLines } from '../sections/section-lines';
 import { calloutRoot, deleteCallout, readCallouts, saveCallout, type Callout } from './callouts';
@@ -211,7 +211,7 @@ describe('sheets', () => {
     expect(readSheets(w()).map(({ ownNotes }) => ownNotes)).toEqual([undefined, [block('notes-3')]]);
     expect(readSheetPositions(w())).toEqual([{ id: 'pos-1', name: 'Corner', slots: [{ x: 1, y: 2, ratio: 0 }] }]);
     expect(run(saveNoteSet({ name: 'Again', text: '' })).noteSet).toBe('notes-2');
-    expect(readNoteSets(w()).map(({ id }) => id)).toEqual(['notes-2', 'notes-1', 'notes-3'].sort((a, b) => (a === 'notes-2' ? -1 : b === 'notes-2' ? 1 : a < b ? -1 : 1)));
+    expect(readNoteSets(w()).map(({ id }) => id)).toEqual(['notes-2', 'notes-1', 'notes-3']);
     expect(refusal(saveNoteSet({ name: ' ', text: '' }))).toBe('model.err.ns.name');
   });
 });
@@ -303,5 +303,4 @@ test('a file edited by hand gives what reads and nothing else', async () => {
   await open(`${HOUSE}\n${lines.join('\n')}\n#300=IFCPROPERTYSET('${guid('set')}',$,'Orvane_Callouts',$,(${refs}));\n#301=IFCRELDEFINESBYPROPERTIES('${guid('rel')}',$,$,$,(#1),#300);`);
   expect(readCallouts(w())).toEqual([{ id: 'callout-3', name: 'callout-3', parent: plan, crop: [0, 0, 900, 900], scale: 0 }]);
   expect(readCopies(w())).toMatchObject([{ id: 'callout-5', mode: 'own', range: { hiddenClasses: ['IfcWall'], scale: 123, cut: 1200 } }]);
-  expect(ifcText('', 'IFC4')).toContain('DATA');
 });

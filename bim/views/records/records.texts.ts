@@ -14,6 +14,8 @@ export default texts({
   'model.err.copy.linked': 'This view shows what its source shows. Give it settings of its own first.',
   'model.err.sh.gone': 'This sheet is not in the project any more.',
 
+  'model.err.priority': 'Type a cut priority of 0 to 100.',
+
   'model.err.ns.name': 'Type a name for the notes.',
   'model.err.ns.many': 'The project has as many sets of notes as it can hold.',
   'model.err.ns.gone': 'These notes are not in the project any more.',

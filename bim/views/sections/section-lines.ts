@@ -37,16 +37,18 @@ const SHORTEST = 100; // mm
 
 export function readSectionLines(w: ModelWriter): SectionLineRecord[] {
   try {
-    const storeys = w.storeyOf();
-    return w.index.ofType('IFCANNOTATION').flatMap((id): SectionLineRecord[] => {
-      const set = ownSet(w, id, SECTION_PSET);
+    // found by their sets: other annotations may be many
+    const relations = w.index.withText('IFCPROPERTYSET', 'Name', SECTION_PSET).flatMap((set) => w.index.users(set));
+    const ids = [...new Set(relations.flatMap((relation) => w.read.refs(w.read.a(relation, 'RelatedObjects'))))].sort((a, b) => a - b);
+    return ids.flatMap((id): SectionLineRecord[] => {
+      const set = w.file.type(id) === 'IFCANNOTATION' ? ownSet(w, id, SECTION_PSET) : null;
       if (!set) return [];
       const points = set.points('Points');
       return [
         {
           id,
           guid: w.guidOf(id) ?? '',
-          storey: storeys.get(id) ?? null,
+          storey: w.storeyOfId(id),
           level: set.text('Level'),
           name: set.text('Name') || 'A',
           a: [set.length('AX', 0), set.length('AY', 0)],

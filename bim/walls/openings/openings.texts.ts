@@ -28,6 +28,13 @@ export default texts({
   'model.style.glass': 'Glass',
   'model.style.metal': 'Metal',
 
+  'roofwin.err.noroof': 'This roof has no surface now.',
+  'roofwin.err.noface': 'There is no roof here.',
+  'roofwin.err.edge': 'The window would cross the edge of this side of the roof.',
+  'roofwin.err.clash': 'There is a roof window here already.',
+  'roofwin.hint.place': 'Click a side of a roof to set the window into it.',
+  'opening.details': 'Details',
+  'opening.err.count': 'Enter a whole number from {min} to {max}.',
   'okind.pivot': 'Pivot from edge',
   'okind.wings': 'Wings',
   'okind.blades': 'Blades',

@@ -21,7 +21,7 @@ export function cornerTool(kit: () => DrawKit): DrawExtension {
   };
   return {
     tools: ['wcorner'],
-    face: () => ({ label: kit().t('walls.tool.corner'), icon: cornerIcon, hint: kit().t('walls.hint.corner') }),
+    face: () => ({ label: kit().t('walls.tool.corners'), icon: cornerIcon, hint: kit().t('walls.hint.corners') }),
     toolChanged: () => void (hot = null),
     move(p) {
       hot = at(p);

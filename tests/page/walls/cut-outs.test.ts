@@ -54,3 +54,132 @@ test('an opening with an arch and a lintel, a niche, and a corner that one wall 
   await press('Control+z');
   expect(await styles()).toEqual(Array(8).fill('mitre'));
 });
+
+test('walls are brought to a corner and to an edge, divided and put together again', async () => {
+  const app = await draw(await emptyHouse(), { pages: process.env.PAGES });
+  const { click, press, page, to } = app;
+  const lengths = () => page.evaluate(() => halvynApp.ST.modelUi!.kit.wallsHere.map(({ len }) => Math.round(len / 100) * 100));
+  const run = (id: string) => page.evaluate((command) => halvynApp.commands.execute(command), id);
+  // the outer faces are drawn, the axes lie 100 mm beside them
+  const walls: [number, number][][] = [[[0, 0], [5000, 0]], [[6000, 1000], [6000, 4000]], [[2000, 1000], [2000, 3000]]];
+  for (const [from, end] of walls) {
+    await press('w');
+    await click(...from);
+    await click(...end);
+    await press('Escape');
+    await press('Escape');
+  }
+  expect(await lengths()).toEqual([5000, 3000, 2000]);
+  await run('modify.corner');
+  await click(1000, 50);
+  await to(5950, 3000);
+  await app.look('walls-meet');
+  await click(5950, 3000);
+  expect(await lengths()).toEqual([6100, 4100, 2000]);
+  await run('modify.trim');
+  await click(1000, 50);
+  await click(2000, 2500);
+  expect(await lengths()).toEqual([6100, 4100, 3100]);
+  await press('Escape');
+  await press('Escape');
+
+  await run('wall.divide');
+  await page.locator('[data-mp-divn]').fill('3');
+  await press('Enter');
+  await to(4000, 50);
+  await app.look('walls-divide');
+  await click(4000, 50);
+  expect(await lengths()).toEqual([2000, 4100, 3100, 2000, 2000]);
+  await press('Escape');
+  await page.evaluate(() => {
+    const { kit } = halvynApp.ST.modelUi!;
+    kit.select([0, 3, 4].map((i) => kit.kb + kit.wallsHere[i].id));
+  });
+  await run('wall.rejoin');
+  expect(await lengths()).toEqual([6100, 4100, 3100]);
+});
+
+test('a type with a layer more makes its walls thicker, and a new type is taken by the picked wall', async () => {
+  const app = await draw(await emptyHouse(), { pages: process.env.PAGES });
+  const { click, press, page, tool } = app;
+  const walls = () => page.evaluate(() => halvynApp.ST.modelUi!.kit.wallsHere.map(({ t, typeName }) => [typeName, t]));
+  await press('w');
+  for (const [x, y] of [[0, 0], [5000, 0], [5000, 4000]]) await click(x, y);
+  await press('Escape');
+  await press('Escape');
+  await tool('Wall types');
+  await page.getByRole('button', { name: 'Add a layer' }).click();
+  await page.locator('[data-mp-as-t-1]').locator('visible=true').fill('60 mm');
+  await press('Tab');
+  await app.look('walls-types');
+  await page.getByRole('button', { name: 'Save', exact: true }).last().click();
+  await page.locator('dialog.assembly').waitFor({ state: 'detached' });
+  expect(await walls()).toEqual([['Wall 200 mm', 260], ['Wall 200 mm', 260]]);
+
+  await click(3000, 50);
+  await tool('Wall types');
+  await page.locator('[data-mp-as-scope]').selectOption('new');
+  await page.getByRole('dialog').getByLabel('Name').fill('Party wall');
+  await page.getByRole('button', { name: 'Save', exact: true }).last().click();
+  await page.locator('dialog.assembly').waitFor({ state: 'detached' });
+  expect(await walls()).toEqual([['Party wall', 260], ['Wall 200 mm', 260]]);
+});
+
+test('a gable wall goes up to the roof over it, which takes a window', async () => {
+  const app = await draw(await emptyHouse(), { pages: process.env.PAGES });
+  const { click, press, page, tool, to } = app;
+  await press('w');
+  for (const [x, y] of [[0, 0], [6000, 0], [6000, 4000], [0, 4000], [0, 0]]) await click(x, y);
+  await press('Escape');
+  await press('Escape');
+  await tool('Roof');
+  await click(3000, 2000);
+  await press('Escape');
+  await press('Escape');
+  const body = (i: number) => page.evaluate((at) => {
+    const { kit } = halvynApp.ST.modelUi!;
+    return kit.writer().bodyItemsOf(kit.wallsHere[at].id).map((id) => kit.writer().file.type(id));
+  }, i);
+  expect(await body(1)).toEqual(['IFCEXTRUDEDAREASOLID']);
+  await click(5950, 1500);
+  await page.evaluate(() => halvynApp.commands.execute('wall.attach-top'));
+  await page.getByRole('menuitem').first().click();
+  expect(await body(1)).toEqual(['IFCTRIANGULATEDFACESET']);
+  await press('Escape');
+  await tool('Roof window');
+  await to(3000, 1000);
+  await app.look('walls-roof-window-tool');
+  await click(3000, 1000);
+  await press('Escape');
+  await app.look('walls-attached');
+  expect(await page.evaluate(() => halvynApp.ST.modelUi!.kit.writer().index.ofType('IFCWINDOW').length)).toBe(1);
+});
+
+test('a curved wall and a curtain wall', async () => {
+  const app = await draw(await emptyHouse(), { pages: process.env.PAGES });
+  const { click, press, page, tool, to } = app;
+  await tool('Curved wall');
+  await click(0, 0);
+  await click(6000, 0);
+  await to(3000, -1500);
+  await app.look('walls-arc');
+  await click(3000, -1500);
+  const [wall] = await page.evaluate(() => halvynApp.ST.modelUi!.kit.wallsHere.map(({ bulge, len }) => ({ bulge, len })));
+  expect(wall.bulge).toBeCloseTo(0.5, 1);
+  expect(wall.len).toBeGreaterThan(6500);
+  await press('Escape');
+
+  await tool('Curtain wall');
+  await click(0, 0);
+  await click(0, 4000);
+  await press('Escape');
+  await press('Escape');
+  await click(0, 2000);
+  await page.getByRole('textbox', { name: 'Transoms every' }).fill('1 m');
+  await press('Enter');
+  expect(await page.evaluate(() => {
+    const w = halvynApp.ST.modelUi!.kit.writer();
+    return w.index.ofType('IFCCURTAINWALL').map((id) => w.bodyItemsOf(id).length);
+  })).toEqual([4 * 3 + 3 + 4 * 2 + 4]);
+  await app.look('walls-curtain');
+});

@@ -1,0 +1,100 @@
+/// What the properties panel says of sketched floors, roofs, ceilings, hatches and shafts.
+
+import type { SectionContent } from '../../app/state';
+import { fmtPitch, parsePitch } from '../../plan/units/lengths';
+import type { DrawKit } from '../../plan/draw/kit';
+import type { Ceiling, CeilingChanges } from '../ceilings/ceilings';
+import { changeDerived } from '../derived-ops';
+import { rowsOf } from '../drawing/rows-ui';
+import type { Roof, RoofChanges } from '../roofs/roofs';
+import type { ElementKind } from '../types/element-types';
+import { swapElementType } from '../types/type-ops';
+import { typeChoices } from '../types/type-field-ui';
+import { changeFloorArea } from './floor-areas';
+import type { DrawnFloor, DrawnFloorChanges } from './drawn-floors';
+import { changeDrawnFloor } from './floor-ops';
+import type { FallsRecord } from './falls/falls';
+import { FALL_RANGE, setFalls } from './falls/falls';
+import { changeHatch, readHatches, type Hatch } from './hatches';
+
+export function floorSections(kit: DrawKit, { floors, falls }: { floors: readonly DrawnFloor[]; falls: readonly FallsRecord[] }, ids: ReadonlySet<number>): SectionContent[] | null {
+  const { t, S, units } = kit;
+  const all = <T extends { id: number }>(list: readonly T[]) => {
+    const found = list.filter(({ id }) => ids.has(id));
+    return found.length === ids.size ? found : [];
+  };
+  const typeRow = (kind: ElementKind, typed: readonly { id: number; guid: string; typeKey: string }[]) => {
+    const rows = rowsOf(kit, typed, t(`eltype.title.${kind}`), ({ guid }, key: string) => swapElementType([guid], key));
+    const choices = typeChoices(kit, kind);
+    // a type that the project has no more shows as what is left of it
+    const lost = typed.map(({ typeKey }) => typeKey).filter((key) => !choices.some(([known]) => known === key));
+    return rows.choice('eltype.type', ({ typeKey }) => typeKey, [...lost.map((key) => [key, key] as const), ...choices], (key) => key);
+  };
+  const free = (list: readonly { typeKey: string }[]) => list.every(({ typeKey }) => !typeKey);
+
+  const drawn = all(floors);
+  if (drawn.length) {
+    const rows = rowsOf<DrawnFloor, DrawnFloorChanges>(kit, drawn, t('model.fl.floor'), ({ guid }, changes) => changeDrawnFloor(guid, changes));
+    const area = rowsOf<DrawnFloor, { step: number }>(kit, drawn, t('model.fl.floor'), ({ guid }, changes) => changeFloorArea(guid, changes));
+    const thickness = rows.length('floor.thickness', (one) => one.thickness, free(drawn) ? (mm) => ({ thickness: mm }) : undefined);
+    const isArea = drawn.every(({ fa }) => fa);
+    const uses = (['floor', 'landing', 'roof'] as const).map((use) => [use, t(`model.fl.${use}`)] as const);
+    return [{
+      id: 'Orvane_Floor',
+      title: t('plan.size'),
+      rows: isArea
+        ? [area.length('floor.step', ({ fa }) => fa!.step, (step) => ({ step }), -Infinity), thickness]
+        : [typeRow('floor', drawn), thickness, rows.length('floor.offset', ({ offset }) => offset, (offset) => ({ offset }), -Infinity), rows.choice('floor.use', ({ use }) => use, uses, (use) => ({ use: use as DrawnFloor['use'] }))],
+    }];
+  }
+  const slopes = all(falls);
+  if (slopes.length === 1) {
+    const rows = rowsOf<FallsRecord, { fall?: number; least?: number; limit?: number }>(kit, slopes, t('model.falls'), (one, changes) => setFalls(one.host, { ...one.falls, ...changes }));
+    return [{
+      id: 'Orvane_FloorFalls',
+      title: t('model.falls'),
+      rows: [
+        rows.number('falls.fall', (one) => one.falls.fall * 100, (fall) => ({ fall: fall / 100 }), [FALL_RANGE[0] * 100, FALL_RANGE[1] * 100], '%'),
+        rows.length('falls.least', (one) => one.falls.least, (least) => ({ least })),
+        rows.length('falls.limit', (one) => one.falls.limit, (limit) => ({ limit })),
+      ],
+    }];
+  }
+
+  const { derived } = S.data!;
+  const roofs = all(derived.roofs);
+  if (roofs.length) {
+    const rows = rowsOf<Roof, RoofChanges>(kit, roofs, t('model.roof'), ({ guid }, changes) => changeDerived(guid, changes));
+    const pitch = { ...rows.text('roof.pitch', (one) => fmtPitch(one.pitch, units), (text) => ({ pitch: parsePitch(text) || 0 })) };
+    return [{
+      id: 'Orvane_Roof',
+      title: t('plan.size'),
+      rows: [
+        ...(roofs.every(({ shape }) => !shape) ? [pitch] : []),
+        rows.length('roof.overhang', ({ overhang }) => overhang, (overhang) => ({ overhang }), 0),
+        typeRow('roof', roofs),
+        rows.length('floor.thickness', ({ thickness }) => thickness, free(roofs) ? (thickness) => ({ thickness }) : undefined),
+        rows.length('roof.plate', ({ plate }) => plate, (plate) => ({ plate }), 0),
+      ],
+    }];
+  }
+  const ceilings = all(derived.ceilings);
+  if (ceilings.length) {
+    const rows = rowsOf<Ceiling, Pick<CeilingChanges, 'height' | 'thickness'>>(kit, ceilings, t('model.ceiling'), ({ guid }, changes) => changeDerived(guid, changes));
+    return [{
+      id: 'Orvane_Ceiling',
+      title: t('plan.size'),
+      rows: [rows.length('ceiling.height', ({ height }) => height, (height) => ({ height }), 500), typeRow('ceiling', ceilings), rows.length('floor.thickness', ({ thickness }) => thickness, free(ceilings) ? (thickness) => ({ thickness }) : undefined)],
+    }];
+  }
+  const hatches = all(readHatches(kit.writer()));
+  if (hatches.length) {
+    const rows = rowsOf<Hatch, Parameters<typeof changeHatch>[1]>(kit, hatches, t('model.hatch'), ({ guid }, changes) => changeHatch(guid, changes));
+    return [{
+      id: 'Orvane_Hatch',
+      title: t('plan.size'),
+      rows: [rows.length('struct.width', ({ width }) => width, (width) => ({ width })), rows.length('struct.length', (one) => one.length, (length) => ({ length })), rows.flag('hatch.ladder', ({ ladder }) => ladder, (ladder) => ({ ladder }))],
+    }];
+  }
+  return null;
+}

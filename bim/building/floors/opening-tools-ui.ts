@@ -1,0 +1,127 @@
+/// Cutting holes: shafts through all floors between two levels, openings in one floor, ceiling or roof, and hatches.
+
+import { centroidOf, inPolygon, type Point } from '../../../base/plane';
+import { iconNames } from '../../../shell/icons/icon';
+import type { DrawExtension, DrawKit } from '../../plan/draw/kit';
+import { createOptions, fieldsOf, type OptionField } from '../drawing/options-ui';
+import { outlineTool } from '../drawing/outline-tool-ui';
+import { reading } from '../drawing/reading-ui';
+import { spotTool } from '../drawing/spot-tool-ui';
+import { addFloorOpening } from './floor-ops';
+import { cornersOf, hostFor, placeHatch } from './hatches';
+import { hostsOf, type Host } from './hosts';
+import { placeShaft, readShafts, type Shaft } from './shafts';
+
+const [shaftIcon, openingIcon, hatchIcon] = iconNames('box-align-top', 'square-dashed', 'square-arrow-down');
+const WAYS = ['rect', 'corners'] as const;
+
+export function shaftTool(kit: () => DrawKit): DrawExtension {
+  const { t } = kit();
+  const settings = { way: 'rect' as (typeof WAYS)[number], name: '', base: '', top: '', baseOffset: 0, topOffset: 0 };
+  const options = createOptions(kit, () => {
+    const { choice, text, length } = fieldsOf(settings);
+    const { S, level, levelAbove } = kit();
+    const levels = (S.data?.levels ?? []).map(({ guid, name }) => [guid, name] as const);
+    // a shaft begins where it is drawn, until the person says otherwise
+    const from = { ...choice('base', t('shaft.from'), levels), value: settings.base || (level?.guid ?? '') } as OptionField;
+    const to = { ...choice('top', t('shaft.to'), levels), value: settings.top || (levelAbove?.guid ?? level?.guid ?? '') } as OptionField;
+    return [choice('way', t('floor.way'), WAYS.map((way) => [way, t(`floor.way.${way}`)])), text('name', t('room.name'), t('spaces.shaft')), from, length('baseOffset', t('struct.offset'), -Infinity), to, length('topOffset', t('struct.offset'), -Infinity)];
+  });
+  return outlineTool(kit, {
+    tool: 'shaft',
+    face: () => ({ label: t('spaces.shaft'), icon: shaftIcon }),
+    options,
+    rectangle: () => settings.way === 'rect',
+    finish(points) {
+      const { level, commit } = kit();
+      const { way: _, ...spec } = settings;
+      return !!level && !!commit(placeShaft({ storey: level.guid, points, ...spec }), { label: settings.name || t('spaces.shaft'), verb: t('model.verb.drew') });
+    },
+  });
+}
+
+/// What can be cut on the storey shown.
+const hostsHere = (kit: () => DrawKit) => reading(kit, (w, level): Host[] => hostsOf(w).filter(({ storey }) => storey === level), []);
+const HOSTS = ['floor', 'ceiling', 'roof'] as const;
+type HostKind = (typeof HOSTS)[number];
+const isKind = (host: Host, kind: HostKind) => host.kind === kind || (kind === 'floor' && host.kind === 'drawnfloor');
+
+export function openingTool(kit: () => DrawKit): DrawExtension {
+  const { t } = kit();
+  const hosts = hostsHere(kit);
+  const settings = { way: 'rect' as (typeof WAYS)[number], host: 'floor' as HostKind };
+  const options = createOptions(kit, () => {
+    const { choice } = fieldsOf(settings);
+    return [choice('way', t('floor.way'), WAYS.map((way) => [way, t(`floor.way.${way}`)])), choice('host', t('shaft.host'), HOSTS.map((kind) => [kind, t(`shaft.host.${kind}`)]))];
+  });
+  return outlineTool(kit, {
+    tool: 'vopening',
+    face: () => ({ label: t('spaces.vopening'), icon: openingIcon }),
+    options,
+    rectangle: () => settings.way === 'rect',
+    finish(points) {
+      const { level, commit, status } = kit();
+      const middle = centroidOf(points);
+      const host = hosts().find((each) => isKind(each, settings.host) && inPolygon(each.outline.poly, middle));
+      if (!level || !host) {
+        status(t('shaft.nohost'), true);
+        return false;
+      }
+      // a sketched floor keeps its openings itself, so that they move with it
+      const operation = host.kind === 'drawnfloor' ? addFloorOpening(host.guid, points) : placeShaft({ kind: 'vertical', storey: level.guid, points, host: host.guid });
+      return !!commit(operation, { label: t('spaces.vopening'), verb: t('building.verb.added') });
+    },
+  });
+}
+
+export function hatchTool(kit: () => DrawKit): DrawExtension {
+  const { t } = kit();
+  const hosts = hostsHere(kit);
+  const settings = { kind: 'ceiling' as 'floor' | 'ceiling', width: 700, length: 1200, angle: 0, ladder: true };
+  const options = createOptions(kit, (): OptionField[] => {
+    const { choice, length, number, flag } = fieldsOf(settings);
+    return [
+      choice('kind', t('shaft.host'), [['ceiling', t('shaft.host.ceiling')], ['floor', t('shaft.host.floor')]]),
+      length('width', t('struct.width'), 150),
+      length('length', t('struct.length'), 150),
+      number('angle', t('grid.angle'), -360, 360, '°'),
+      flag('ladder', t('hatch.ladder')),
+    ];
+  });
+  const rect = ([x, y]: Point) => ({ x, y, width: settings.width, length: settings.length, rot: settings.angle });
+  return spotTool(kit, {
+    tool: 'hatch',
+    snaps: true,
+    face: () => ({ label: t('model.hatch'), icon: hatchIcon, hint: t('hatch.hint') }),
+    options,
+    click(p) {
+      const { level, commit } = kit();
+      if (level) commit(placeHatch({ storey: level.guid, kind: settings.kind, ladder: settings.ladder, ...rect(p) }), { label: t('model.hatch'), verb: t('model.verb.placed') });
+    },
+    show(overlay, p) {
+      const points = cornersOf(rect(p));
+      overlay.walls.push(points);
+      overlay.bad = !hostFor(kit().writer(), { storey: kit().S.level, kind: settings.kind, points }, hosts());
+    },
+    turn: () => void (settings.angle = (settings.angle + 90) % 180),
+  });
+}
+
+/// Shafts and openings as architects draw them: a cross over the hole.
+export function openingsPicture(kit: () => DrawKit, shafts: () => readonly Shaft[]): DrawExtension {
+  return {
+    tools: [],
+    scene(scene) {
+      const { kb } = kit();
+      for (const { id, points } of shafts()) {
+        const ring = points.map((p, i) => [...p, ...points[(i + 1) % points.length]]);
+        const half = Math.floor(points.length / 2);
+        const cross = points.length === 4 ? [[...points[0], ...points[2]], [...points[1], ...points[3]]] : [[...points[0], ...points[half]]];
+        scene.symbols.push({ key: kb + id, thin: ring, dashed: cross, pickLines: cross });
+      }
+    },
+  };
+}
+
+/// The shafts and openings that a person sketched on the storey shown; hatches and areas look after theirs.
+export const shaftsHere = (kit: () => DrawKit) => reading(kit, (w, level): Shaft[] => readShafts(w).filter(({ owner, storey }) => !owner && w.byGuid(storey) === level), []);

@@ -1,0 +1,72 @@
+/// What the properties panel says of rooms beyond their names, and of areas, boundaries and tags.
+
+import type { SectionContent } from '../../app/state';
+import { op } from '../../write/operation';
+import type { DrawKit } from '../../plan/draw/kit';
+import { fmtArea, fmtVolMm3 } from '../../plan/units/lengths';
+import { rowsOf } from '../drawing/rows-ui';
+import { changeArea, type Area } from './areas';
+import { moveTag, placeTags } from './room-ops';
+import { measureRoom } from './room-tools';
+import { roomsHere, type Spaces } from './rooms-here-ui';
+import { lineChoices, newTagSettings, tagSpec } from './tag-tools-ui';
+import { TAG_PAPER } from './tag-text';
+import type { Tag } from './tags';
+
+const changeAreaOp = (guid: string, changes: Parameters<typeof changeArea>[2]) =>
+  op((w) => {
+    const { id } = changeArea(w, guid, changes);
+    return { id, ids: [id] };
+  });
+
+export function roomSections(kit: DrawKit, spaces: Spaces, ids: ReadonlySet<number>): SectionContent[] | null {
+  const { t, units, level, commit, kb } = kit;
+  const here = spaces();
+  const [id] = ids;
+  const tags = here.tags.filter((tag) => ids.has(tag.id));
+  if (tags.length && tags.length === ids.size) {
+    const rows = rowsOf<Tag, { paper?: number; lines?: string }>(kit, tags, t('spaces.roomtag'), ({ guid }, changes) => moveTag(guid, changes));
+    const room = tags.every(({ kind }) => kind === 'room');
+    return [{
+      id: 'Orvane_RoomTag',
+      title: t('spaces.roomtag'),
+      rows: [...(room ? [rows.choice('spaces.f.lines', ({ lines }) => lines, lineChoices(t, tags[0].lines), (lines) => ({ lines }))] : []), rows.number('spaces.f.paper', ({ paper }) => paper || TAG_PAPER, (paper) => ({ paper }), [0.5, 50], 'mm')],
+    }];
+  }
+  if (ids.size !== 1) return null;
+  const area = here.areas.find((each) => each.id === id);
+  if (area) {
+    const rows = rowsOf<Area, Parameters<typeof changeArea>[2]>(kit, [area], area.name || t('spaces.area'), ({ guid }, changes) => changeAreaOp(guid, changes));
+    return [{
+      id: 'Orvane_Area',
+      title: t('spaces.area'),
+      rows: [
+        rows.text('room.number', ({ number }) => number, (number) => ({ number })),
+        rows.text('room.name', ({ name }) => name, (name) => ({ name })),
+        rows.text('spaces.f.type', ({ type }) => type, (type) => ({ type })),
+        rows.text('spaces.f.scheme', ({ scheme }) => t(`spaces.scheme.${scheme}`)),
+        rows.text('spaces.f.area', (each) => (each.enclosed ? fmtArea(each.area, units) : t('spaces.area.notenclosed'))),
+      ],
+    }];
+  }
+  const room = roomsHere(kit, here).find((each) => each.id === id);
+  if (!room) return null;
+  const tag = here.tags.find(({ target }) => target === room.guid);
+  const words = [t('spaces.tag.has'), t('spaces.tag.without')];
+  return [{
+    id: 'room-size',
+    title: t('plan.size'),
+    rows: [
+      { label: t('spaces.f.area'), value: fmtArea(room.area, units) },
+      { label: t('spaces.f.volume'), value: fmtVolMm3(measureRoom(room.loop, level?.height ?? 0).volume, units) },
+      tag
+        ? { label: t('spaces.f.tag'), value: words[0] }
+        : {
+            label: t('spaces.f.tag'),
+            value: words[1],
+            choices: words.map((word) => ({ value: word, label: word })),
+            edit: () => commit(placeTags([tagSpec(room, newTagSettings())]), { label: t('spaces.roomtag'), verb: t('model.verb.placed'), select: [kb + room.id] }),
+          },
+    ],
+  }];
+}

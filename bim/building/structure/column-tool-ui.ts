@@ -1,0 +1,48 @@
+/// Placing columns: where the pointer is, or at every crossing of the grid.
+
+import { add, turned, type Point } from '../../../base/plane';
+import { iconNames } from '../../../shell/icons/icon';
+import type { DrawExtension, DrawKit } from '../../plan/draw/kit';
+import { createOptions, type OptionField } from '../drawing/options-ui';
+import { spotTool } from '../drawing/spot-tool-ui';
+import { placeColumns } from './column-ops';
+import { freeCrossings } from './grid-lines';
+import { memberFields, memberSpec, newMember } from './member-options-ui';
+import { sectionOutline } from './sections';
+import type { Structure } from './structure-here-ui';
+
+const [columnIcon, crossingIcon] = iconNames('column', 'grid');
+
+export function columnTool(kit: () => DrawKit, structure: Structure): { extension: DrawExtension; atCrossings: () => void } {
+  const { t } = kit();
+  const settings = { ...newMember(), angle: 0 };
+  const spec = () => ({ ...memberSpec(kit(), settings), angle: settings.angle });
+  const place = (points: readonly Point[], label: string) => {
+    const { level, commit } = kit();
+    if (level) commit(placeColumns({ storey: level.guid, points, ...spec() }), { label, verb: t('model.verb.placed') });
+  };
+  const atCrossings = () => {
+    const { grids, columns } = structure();
+    const axes = grids.flatMap((grid) => grid.axes);
+    const points = freeCrossings(axes, columns);
+    if (points.length) place(points, t('struct.columns', { n: points.length }));
+    else kit().status(t(axes.length ? 'struct.columns.allthere' : 'struct.columns.nogrid'), true);
+  };
+  const options = createOptions(kit, (): OptionField[] => [
+    ...memberFields(kit(), settings, true),
+    { kind: 'button', id: 'crossings', label: t('struct.crossings'), icon: crossingIcon, run: atCrossings },
+  ]);
+  const outlineAt = (p: Point): Point[] =>
+    sectionOutline(kit().writer(), { profileId: '', ...spec() }).map((corner) => add(p, turned(corner, (settings.angle * Math.PI) / 180)));
+
+  const extension = spotTool(kit, {
+    tool: 'column',
+    snaps: true,
+    face: () => ({ label: t('model.col'), icon: columnIcon, hint: t('struct.hint.column') }),
+    options,
+    click: (p) => place([p], t('model.col')),
+    show: (overlay, p) => void overlay.walls.push(outlineAt(p)),
+    turn: () => void (settings.angle = (settings.angle + 45) % 180),
+  });
+  return { extension, atCrossings };
+}

@@ -1,0 +1,70 @@
+/// The settings that new columns and beams share: their section, and how far up they reach.
+
+import type { DrawKit } from '../../plan/draw/kit';
+import { fieldsOf, type Choices, type OptionField } from '../drawing/options-ui';
+import { topLevelChoices } from '../level-changes';
+import { sectionFamilies, sectionNames } from './steel-sections';
+
+export interface MemberSettings {
+  shape: 'rect' | 'round' | 'steel';
+  width: number; // mm
+  depth: number;
+  family: string; // of steel sections
+  section: string;
+  material: string;
+  top: string; // GlobalId of a level, "next" for the one above, or "fixed"
+  height: number;
+}
+
+export const MATERIALS = ['concrete', 'timber', 'steel'] as const;
+
+export const newMember = (changes: Partial<MemberSettings> = {}): MemberSettings => ({
+  shape: 'rect', width: 300, depth: 300, family: 'HEA', section: 'HEA200', material: 'concrete', top: 'next', height: 3000, ...changes,
+});
+
+/// The heights that something on the storey shown can reach up to.
+export function topChoices({ S, t }: DrawKit): Choices {
+  const [next, ...further] = topLevelChoices(S.data?.levels ?? [], S.level);
+  return [...(next ? [['next', next.name] as const] : []), ...further.map(({ guid, name }) => [guid, name] as const), ['fixed', t('model.wall.top.fixed')]];
+}
+
+export function topOfSettings({ S }: DrawKit, { top, height }: Pick<MemberSettings, 'top' | 'height'>): { topLevel: string; height: number } {
+  const above = topLevelChoices(S.data?.levels ?? [], S.level);
+  const level = top === 'next' ? above[0] : above.find(({ guid }) => guid === top);
+  return { topLevel: level?.guid ?? '', height };
+}
+
+export function memberFields(kit: DrawKit, settings: MemberSettings, round: boolean): OptionField[] {
+  const { t } = kit;
+  const { choice, length } = fieldsOf(settings);
+  const shapes = (['rect', ...(round ? ['round'] : []), 'steel'] as const).map((shape) => [shape, t(`struct.shape.${shape}`)] as const);
+  const tops = topChoices(kit);
+  const names = sectionNames(settings.family);
+  if (!names.includes(settings.section)) settings.section = names[0];
+  const sizes =
+    settings.shape === 'steel'
+      ? [choice('family', t('struct.family'), sectionFamilies().map((each) => [each, each])), choice('section', t('struct.section'), names.map((each) => [each, each]))]
+      : settings.shape === 'round'
+        ? [length('width', t('struct.diameter'))]
+        : [length('width', t('struct.width')), length('depth', t('struct.depth'))];
+  const top = { ...choice('top', t('struct.top'), tops), value: tops.some(([value]) => value === settings.top) ? settings.top : tops[0][0] } as OptionField;
+  return [
+    choice('shape', t('struct.shape'), shapes),
+    ...sizes,
+    ...(settings.shape === 'steel' ? [] : [choice('material', t('struct.material'), materialChoices(t))]),
+    top,
+    ...(top.kind === 'choice' && top.value === 'fixed' ? [length('height', t('struct.height'))] : []),
+  ];
+}
+
+export const materialChoices = (t: DrawKit['t']): Choices => MATERIALS.map((material) => [material, t(`struct.material.${material}`)]);
+
+/// The settings as the operations take them.
+export const memberSpec = (kit: DrawKit, settings: MemberSettings) => ({
+  shape: settings.shape,
+  width: settings.width,
+  depth: settings.shape === 'round' ? settings.width : settings.depth,
+  section: settings.shape === 'steel' ? settings.section : '',
+  material: settings.shape === 'steel' ? 'steel' : settings.material,
+  ...topOfSettings(kit, settings),
+});

@@ -1,0 +1,84 @@
+/// What the properties panel says of columns, beams, foundations and grid lines.
+
+import type { SectionContent } from '../../app/state';
+import { sub, unit, left, along } from '../../../base/plane';
+import type { DrawKit } from '../../plan/draw/kit';
+import { rowsOf, type Rows } from '../drawing/rows-ui';
+import { topLevelChoices } from '../level-changes';
+import { changeBeam, readBeamCuts, type Beam, type BeamFields } from './beams';
+import { cutBeams } from './beam-tool-ui';
+import { changeColumn } from './column-ops';
+import type { Column, ColumnFields } from './columns';
+import { gridSpacing, gridSpacingMove } from './grid-lines';
+import { BUBBLES, changeGrid, changeGridAxis, type GridAxisChange, type PlacedAxis } from './grids';
+import { materialChoices } from './member-options-ui';
+import { findSection, sectionNames } from './steel-sections';
+import { ownGridOf, type Structure } from './structure-here-ui';
+
+export function structureSections(kit: DrawKit, structure: Structure, ids: ReadonlySet<number>): SectionContent[] | null {
+  const { t } = kit;
+  const here = structure();
+  const all = <T extends { id: number }>(list: readonly T[]) => {
+    const found = list.filter(({ id }) => ids.has(id));
+    return found.length === ids.size ? found : [];
+  };
+  const columns = all(here.columns);
+  if (columns.length) {
+    const rows = rowsOf<Column, Partial<ColumnFields>>(kit, columns, t('model.col'), ({ guid }, changes) => changeColumn(guid, changes));
+    return [
+      { id: 'Orvane_Column', title: t('plan.size'), rows: [...section(kit, columns, rows), ...height(kit, columns, rows), rows.length('struct.base', ({ baseOffset }) => baseOffset, (baseOffset) => ({ baseOffset }), -Infinity), rows.number('grid.angle', ({ angle }) => angle, (angle) => ({ angle }), [-360, 360], '°')] },
+    ];
+  }
+  const beams = all(here.beams);
+  if (beams.length) {
+    const rows = rowsOf<Beam, Partial<BeamFields>>(kit, beams, t('model.beam'), ({ guid }, changes) => changeBeam(guid, changes));
+    const { cut } = readBeamCuts(kit.writer());
+    const words = (on: boolean) => t(on ? 'prop.yes' : 'prop.no');
+    const cuts = { label: t('struct.cuts'), value: words(cut), tip: t('struct.cuts.tip'), choices: [true, false].map((on) => ({ value: words(on), label: words(on) })), edit: (text: string) => cutBeams(kit, text === words(true)) };
+    return [{ id: 'Orvane_Beam', title: t('plan.size'), rows: [...section(kit, beams, rows), ...height(kit, beams, rows), cuts] }];
+  }
+  const axes = all(ownGridOf(here)?.axes ?? []);
+  return axes.length === 1 ? [gridLine(kit, here, axes[0])] : null;
+}
+
+type Member = Column | Beam;
+
+function section<T extends Member>({ t }: DrawKit, all: readonly T[], rows: Rows<T, Partial<ColumnFields & BeamFields>>) {
+  const [{ shape }] = all;
+  if (all.some((each) => each.shape !== shape)) return [];
+  if (shape === 'steel') {
+    const names = sectionNames(findSection(all[0].section)?.family ?? 'HEA');
+    return [rows.choice('struct.section', (one) => one.section, names.map((name) => [name, name]), (name) => ({ section: name }))];
+  }
+  const size = shape === 'round' ? [rows.length('struct.diameter', ({ width }) => width, (width) => ({ width, depth: width }))] : [rows.length('struct.width', ({ width }) => width, (width) => ({ width })), rows.length('struct.depth', ({ depth }) => depth, (depth) => ({ depth }))];
+  return [...size, rows.choice('struct.material', ({ material }) => material, materialChoices(t), (material) => ({ material }))];
+}
+
+function height<T extends Member>({ t, S }: DrawKit, all: readonly T[], rows: Rows<T, Partial<ColumnFields & BeamFields>>) {
+  const above = topLevelChoices(S.data?.levels ?? [], all[0].storey ?? 0).map(({ guid, name }) => [guid, name] as const);
+  const topLevel = rows.choice('struct.top', (one) => one.topLevel, [...above, ['', t('model.wall.top.fixed')]], (guid) => ({ topLevel: guid }));
+  const fixed = all.every((one) => !one.topLevel);
+  return [topLevel, fixed ? rows.length('struct.height', (one) => one.height, (mm) => ({ height: mm })) : rows.length('struct.offset', ({ topOffset }) => topOffset, (topOffset) => ({ topOffset }), -Infinity)];
+}
+
+/// A grid line's name, its gap to the line before it, and how far to move it.
+function gridLine(kit: DrawKit, here: ReturnType<Structure>, axis: PlacedAxis): SectionContent {
+  const { t, level } = kit;
+  const grid = ownGridOf(here)!;
+  const storey = level?.guid;
+  const rows = rowsOf<PlacedAxis, GridAxisChange>(kit, [axis], t('grid.line', { tag: axis.tag }), ({ tag }, changes) => changeGridAxis(tag, { storey, ...changes }));
+  const all = rowsOf<PlacedAxis, Parameters<typeof changeGrid>[0]>(kit, [axis], t('model.grid'), (_, changes) => changeGrid(changes));
+  const gap = gridSpacing(grid.axes, axis.tag);
+  const n = left(unit(sub(axis.b, axis.a)) ?? [1, 0]);
+  return {
+    id: 'Orvane_Grid',
+    title: t('model.grid'),
+    rows: [
+      rows.text('room.name', ({ tag }) => tag, (tag) => ({ tag })),
+      ...(gap ? [{ ...rows.length('grid.gap', () => gap.gap, (mm) => gridSpacingMove(grid.axes, axis.tag, mm) ?? {}), label: t('grid.gap', { tag: gap.from }) }] : []),
+      { ...rows.length('grid.move', () => 0, (mm) => ({ a: along(axis.a, n, mm), b: along(axis.b, n, mm) }), -Infinity), value: '' },
+      all.choice('grid.bubbles', () => grid.bubbles, BUBBLES.map((each) => [each, t(`grid.bubbles.${each}`)]), (bubbles) => ({ bubbles })),
+      all.flag('grid.dims', () => grid.dims, (dims) => ({ dims })),
+    ],
+  };
+}

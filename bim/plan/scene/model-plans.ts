@@ -1,0 +1,96 @@
+/// All that is known of one open model for its plans, and the scenes made of it. What an edit doesn't touch stays
+/// as it is.
+
+import type { DisplayUnit } from '../../../shell/units/display';
+import type { ModelEntry } from '../../app/state';
+import type { Level } from '../../building/levels';
+import { applyDisplayToScene, type Shown } from '../../views/records/display';
+import { readTrueNorth } from '../../views/records/true-north';
+import type { Outline } from '../../walls/outlines';
+import type { MeasureLine } from '../../walls/square';
+import { Materials } from '../snapshot/materials';
+import { WallRecords } from '../snapshot/wall-records';
+import { openingPicture } from './opening-pictures';
+import { emptyScene, type PlanScene } from './scene';
+import { StoreyPlans } from './storey-plans';
+import type { ViewRange } from './view-range';
+import { wallDimensions } from './wall-dimensions';
+import { WallPictures } from './wall-pictures';
+
+export interface SceneWishes {
+  range: ViewRange;
+  own: ReadonlySet<number>; // keys that the plan draws itself
+  units: DisplayUnit;
+  lengths?: MeasureLine; // every wall's, measured there
+  add(scene: PlanScene): void;
+  more(): void; // parts that took longer have come
+}
+
+const DRAFTING_SCALE = 10;
+const SHEET = { x: 148.5, y: 105 }; // mm, half of what an empty drafting view shows
+
+export class ModelPlans {
+  readonly meshes: StoreyPlans;
+  readonly records: WallRecords;
+  readonly materials = new Materials();
+  private readonly pictures = new Map<number, WallPictures>(); // by storey
+
+  constructor(private readonly entry: ModelEntry) {
+    this.meshes = new StoreyPlans(entry);
+    this.records = new WallRecords(entry);
+  }
+
+  /// Of the walls of a storey that was drawn, by GlobalId.
+  outlines(level: number): Map<string, Outline> {
+    return this.pictures.get(level)?.outlines ?? new Map<string, Outline>();
+  }
+
+  scene(level: Level, { range, own, units, lengths, add, more }: SceneWishes): PlanScene {
+    const { cut, crop = null, scale = 100, detail = 'medium', turn = 0, display } = range;
+    const { records, meshes } = this;
+    const { keyBase } = this.entry.model;
+    const { ready: _, ...drawn } = meshes.scene(level, range, own, units, more);
+    const walls = records.on(level.id);
+    let pictures = this.pictures.get(level.id);
+    if (!pictures) this.pictures.set(level.id, (pictures = new WallPictures()));
+    pictures.update(walls);
+    const scene: PlanScene = {
+      ...emptyScene(), ...drawn, cutZ: cut, crop, scale, detail, turn,
+      walls: pictures.draw(keyBase, cut, (wall) => records.openingsIn(wall)),
+      materials: this.materials.list,
+    };
+    for (const wall of walls) {
+      for (const opening of records.openingsIn(wall)) {
+        if (!opening.foreign) scene.symbols.push(...openingPicture(opening, wall, keyBase, cut));
+      }
+    }
+    if (lengths) scene.dims.push(...wallDimensions(walls, lengths, units));
+    if (turn) scene.north = this.north(level.id);
+    add(scene);
+    return display ? applyDisplayToScene(scene, display, this.shownAs) : scene;
+  }
+
+  /// Where true north is in the axes of a storey.
+  private north(level: number): [number, number] {
+    const w = this.meshes.writer();
+    const [x, y] = readTrueNorth(w).north;
+    const m = w.storeyWorld(level);
+    return [m[0] * x + m[1] * y, m[4] * x + m[5] * y];
+  }
+
+  /// What an item of the scene stands for, by which the view's own display settings find it.
+  private readonly shownAs = (item: object): Shown | null => {
+    const { guid, opening, key } = item as { guid?: string; opening?: string; key?: unknown };
+    if (guid) return { guid, category: opening === 'door' ? 'IfcDoor' : opening === 'window' ? 'IfcWindow' : 'IfcWall' };
+    const { model, ifc } = this.entry;
+    const id = typeof key === 'number' ? key - model.keyBase : 0;
+    const name = model.classOf.get(id);
+    return name ? { guid: String(ifc.api.file(ifc.mid).attr(id, 'GlobalId')), category: name.replace(/(Standard|Elemented)Case$/, '') } : null;
+  };
+}
+
+/// A view that holds drawings only, and nothing of the model.
+export function draftingScene({ cut, scale = DRAFTING_SCALE }: ViewRange): PlanScene {
+  const [x, y] = [SHEET.x * scale, SHEET.y * scale];
+  return { ...emptyScene(), cutZ: cut, scale, detail: 'fine', draftingView: true, emptyBounds: { x0: -x, y0: -y, x1: x, y1: y } };
+}

@@ -1,0 +1,248 @@
+/// The Views palette: every plan, elevation, section, callout and copy of the project. A click opens a view, its menu
+/// copies, renames, files and deletes it.
+
+import { ask } from '../../../shell/dialogs/dialog';
+import { menu, type Anchor, type MenuItem } from '../../../shell/dialogs/menu';
+import { icon } from '../../../shell/icons/icon';
+import { h } from '../../../shell/look/h';
+import type { HalvynContext } from '../../app/state';
+import type { Operation } from '../../write/operation';
+import { parseViewKey, splitKey } from '../keys';
+import type { OpenViews } from '../open-views-ui';
+import type { PlanTarget, ViewTools } from '../plans/view-tools-ui';
+import type { RangeUi } from '../plans/range-ui';
+import type { ProjectViews } from '../project-views';
+import { calloutsInside, deleteCallout, markerRename } from '../records/callouts';
+import { deleteCopy, duplicateView, makeOwn, saveCopy } from '../records/copies';
+import { moveFolder, moveView } from '../records/folders';
+import { addReadyMade } from '../records/schemes';
+import { changeSectionLine, removeSectionLines } from '../sections/section-lines';
+import { createFolderUi, keepMode, keptMode, type Run } from './folders-ui';
+import { browserNodes, isStandard, rowAttribute, type BrowserNode, type Mode } from './nodes';
+import { createSchemeUi } from './schemes-ui';
+import { createTree } from './tree-ui';
+
+const SCHEME_KEY = 'halvyn.pb.scheme';
+
+export interface Browser {
+  element: HTMLElement;
+  actions: HTMLElement[];
+  render(): void;
+  /// Brings only the mark of the open view up to date.
+  mark(): void;
+  rowOfKey(key: string): HTMLElement | null;
+  askDeleteCallout(id: string): Promise<void>;
+  duplicate(key: string, mode: 'linked' | 'own'): void;
+}
+
+export function createBrowser(app: HalvynContext, views: ProjectViews, opened: OpenViews, run: Run, tools: () => ViewTools | undefined, range: RangeUi): Browser {
+  const { t } = app;
+  let mode: Mode = keptMode();
+  let schemeId = read(SCHEME_KEY);
+  const tell = (refusal: string | null) => refusal && app.status(refusal, true);
+  const folders = createFolderUi(app, views, run, opened);
+  const schemes = createSchemeUi(app, views, run, (id) => choose(id));
+
+  // What can be done with a view
+
+  const duplicate: Browser['duplicate'] = (key, how) => {
+    const name = views.freeName(t('model.copy.name', { name: views.anyName(key) }));
+    const refusal = run(duplicateView({ of: key, name, mode: how }), name, 'model.verb.made');
+    if (refusal) return void tell(refusal);
+    const made = views.now.copies.find((copy) => copy.name === name);
+    tree.open.add(key);
+    render();
+    if (made) opened.open(`callout:${made.id}`);
+  };
+
+  const askDeleteCallout = async (id: string) => {
+    const callout = views.now.callouts.find((each) => each.id === id);
+    if (!callout) return;
+    const n = calloutsInside(views.now.callouts, id).length;
+    const buttons = [{ id: '', label: t('model.gp.cancel') }, { id: 'yes', label: t('model.co.del.yes', { n: n + 1 }) }];
+    if (n && (await ask(t('model.co.del.title', { name: callout.name }), t('model.co.del.inside', { n }), buttons)) !== 'yes') return;
+    tell(run(deleteCallout(id), callout.name, 'model.verb.deleted'));
+  };
+
+  const rename = (node: BrowserNode) => {
+    const { folder, key } = node;
+    if (!folder && (!key || isStandard(key))) return;
+    const row = tree.row(node.id);
+    const label = row?.querySelector('span');
+    if (!row || !label) return;
+    const before = key?.startsWith('section:') ? (views.now.sections.find(({ guid }) => `section:${guid}` === key)?.name ?? '') : node.label;
+    const input = h('input', { class: 'input rename', value: before, maxLength: 80, 'aria-label': t('model.vf.rename.aria') });
+    let done = false;
+    const finish = (keep: boolean) => {
+      if (done) return;
+      done = true;
+      const name = input.value.trim();
+      render();
+      if (keep && name && name !== before) renamed(node, name);
+      tree.focus(node.id);
+    };
+    input.onkeydown = (event) => {
+      event.stopPropagation();
+      if (event.key === 'Enter' || event.key === 'Escape') finish(event.key === 'Enter');
+    };
+    input.onblur = () => finish(true);
+    label.replaceWith(input);
+    input.focus();
+    input.select();
+  };
+  const renamed = ({ folder, key }: BrowserNode, name: string) => {
+    if (folder) return folders.rename(folder, name);
+    const { kind, ref } = splitKey(key!)!;
+    const isCopy = views.now.copies.some(({ id }) => id === ref);
+    const operation: Operation<object> = kind === 'section' ? changeSectionLine(ref, { name }) : isCopy ? saveCopy(ref, { name }) : markerRename(ref, name);
+    tell(run(operation, name, 'model.verb.changed'));
+  };
+
+  const remove = (node: BrowserNode) => {
+    if (node.folder) return void folders.askDelete(node.folder);
+    const found = node.key && !isStandard(node.key) ? splitKey(node.key) : null;
+    if (!found) return;
+    if (found.kind === 'section') tell(run(removeSectionLines([found.ref]), node.label, 'model.verb.deleted'));
+    else if (views.now.copies.some(({ id }) => id === found.ref)) tell(run(deleteCopy(found.ref), node.label, 'model.verb.deleted'));
+    else void askDeleteCallout(found.ref);
+  };
+
+  /// The plan whose settings a view's commands change: not those of callouts, which take them from where they are drawn.
+  const planOf = (key: string): PlanTarget | null => {
+    const view = parseViewKey(key);
+    if (!view) return null;
+    if (view.kind !== 'callout') return { level: view.ref, kind: view.kind };
+    const copy = views.now.copies.find(({ id }) => id === view.ref);
+    const base = copy?.mode === 'own' ? parseViewKey(copy.base) : null;
+    return base && base.kind !== 'callout' ? { level: base.ref, kind: base.kind, copy: copy!.id } : null;
+  };
+
+  const viewMenu = (node: BrowserNode, at: Anchor) => {
+    const key = node.key!;
+    const target = planOf(key);
+    const settings = target && views.planSettings(key);
+    const ref = splitKey(key)?.ref ?? '';
+    const copy = views.now.copies.find(({ id }) => id === ref);
+    const callout = views.now.callouts.find(({ id }) => id === ref);
+    const plans: MenuItem[] = target
+      ? [
+          { label: t('model.pv.range'), icon: 'adjustments-horizontal', line: true, action: () => range.open(target) },
+          { label: t('model.pv.crop'), icon: 'crop', action: () => tools()?.startCrop(target) },
+          ...(settings?.crop ? [{ label: t('model.pv.crop.off'), action: () => void tools()?.change(target, { crop: null }) }] : []),
+          { label: t('model.pv.square'), icon: 'rotate-rectangle', action: () => tools()?.startSquare(target) },
+          ...(settings?.turnDeg ? [{ label: t('model.pv.turn.off'), action: () => void tools()?.change(target, { turnBy: '', turnDeg: 0 }) }] : []),
+        ]
+      : [];
+    menu(at, t('model.vf.menu.view'), [
+      { label: t('model.copy.own'), icon: 'copy', action: () => duplicate(key, 'own') },
+      { label: t('model.copy.linked'), icon: 'link', action: () => duplicate(key, 'linked') },
+      ...(copy?.mode === 'linked' ? [{ label: t('model.copy.makeown'), action: () => void tell(run(makeOwn(copy.id), copy.name, 'model.verb.changed')) }] : []),
+      ...(callout ? [{ label: t('model.co.redraw'), icon: 'capture', action: () => tools()?.startCallout(callout.id) }] : []),
+      ...plans,
+      { label: t('model.vf.menu.moveto.more'), icon: 'folder', line: true, action: () => folders.moveMenu(key, at) },
+      ...(folders.folderOf(key)
+        ? [
+            { label: t('model.vf.menu.up'), icon: 'chevron-up', action: () => folders.nudge({ key }, -1) },
+            { label: t('model.vf.menu.down'), icon: 'chevron-down', action: () => folders.nudge({ key }, 1) },
+          ]
+        : []),
+      ...schemes.menuExtra(key),
+      ...(isStandard(key)
+        ? []
+        : [
+            { label: t('model.vf.menu.rename'), keys: 'F2', line: true, action: () => rename(node) },
+            { label: t('model.pb.delete'), icon: 'trash', keys: 'Delete', action: () => remove(node) },
+          ]),
+    ]);
+  };
+
+  const tree = createTree(t('model.pb.title'), {
+    more: t('model.pb.more'),
+    open: ({ key }) => key && opened.open(key),
+    menu(node, at) {
+      if (node.key) viewMenu(node, at);
+      else if (node.folder) folders.folderMenu(node.folder, at, () => rename(node));
+      else if (node.sheet) menu(at, node.label, schemes.menuExtra(node.id));
+    },
+    rename,
+    remove,
+    attribute: ({ key, folder }) => (key ? rowAttribute(views, key) : folder ? ['data-pb-folder', folder] : null),
+    dragged: ({ key, folder }) => mode === 'folder' && !schemeId && !!(key || folder),
+    drop(what, on, before) {
+      const into = on.folder ?? (on.key ? folders.folderOf(on.key)?.id : null) ?? null;
+      const at = on.key && into ? views.now.folders.find(({ id }) => id === into)!.views.indexOf(on.key) : undefined;
+      if (what.key) return void tell(run(moveView(what.key, before && on.folder ? null : into, at), what.label, 'model.verb.moved'));
+      const beside = views.now.folders.find(({ id }) => id === on.folder);
+      tell(run(before && beside ? moveFolder(what.folder!, beside.parent, beside.order) : moveFolder(what.folder!, into), what.label, 'model.verb.moved'));
+    },
+  });
+  tree.open.add('plans');
+
+  // By kind, by folder, or by an arrangement
+
+  const arrange = h('button', { type: 'button', class: 'icon-button small', 'aria-haspopup': 'menu', 'aria-label': t('model.vf.mode'), 'data-tip': t('model.vf.mode') }, icon('adjustments-horizontal', 'small'));
+  const add = h('button', { type: 'button', class: 'icon-button small', 'aria-label': t('model.vf.new'), 'data-tip': t('model.vf.new'), onclick: () => folders.newFolder() }, icon('folder-plus', 'small'));
+  const setMode = (next: Mode) => {
+    mode = next;
+    keepMode(next);
+    choose(null);
+  };
+  const choose = (id: string | null) => {
+    schemeId = id;
+    keep(SCHEME_KEY, id);
+    render();
+  };
+  arrange.onclick = () => {
+    const { schemes: all } = views.now;
+    const current = all.find(({ id }) => id === schemeId);
+    menu(arrange, t('model.vf.mode'), [
+      { label: t('model.vf.mode.kind'), checked: !current && mode === 'kind', action: () => setMode('kind') },
+      { label: t('model.vf.mode.folder'), checked: !current && mode === 'folder', action: () => setMode('folder') },
+      ...all.map((scheme, i) => ({ label: scheme.name, checked: scheme === current, line: i === 0, action: () => choose(scheme.id) })),
+      ...(all.length ? [] : [{ label: t('model.vs.ready'), line: true, action: () => void tell(run(addReadyMade(), t('model.vs.bar'), 'model.verb.changed')) }]),
+      { label: t('model.vs.new.more'), icon: 'plus', line: true, action: () => schemes.edit(null) },
+      ...(current ? [{ label: t('model.vs.edit.more', { name: current.name }), icon: 'pencil', action: () => schemes.edit(current) }] : []),
+    ]);
+  };
+
+  const empty = h('p', { class: 'empty' }, t('model.pb.empty'));
+  const element = h('div', { class: 'views-panel', 'data-pb-sec': '' }, tree.element, empty);
+  const render = () => {
+    const scheme = views.now.schemes.find(({ id }) => id === schemeId) ?? null;
+    const nodes = app.cur() && views.now.levels.length ? browserNodes(views, mode, scheme) : [];
+    empty.hidden = !!nodes.length;
+    add.hidden = mode !== 'folder' || !!scheme;
+    for (const node of nodes) if (mode === 'folder' && !scheme && node.id === 'unfiled' && nodes.length === 1) tree.open.add(node.id);
+    tree.set(nodes, opened.shown());
+  };
+
+  return {
+    element,
+    actions: [add, arrange],
+    render,
+    mark: () => tree.mark(opened.shown()),
+    rowOfKey(key) {
+      const attribute = rowAttribute(views, key.replace(/["\\]/g, ''));
+      return attribute && element.querySelector<HTMLElement>(`[${attribute[0]}="${attribute[1]}"]`);
+    },
+    askDeleteCallout,
+    duplicate,
+  };
+}
+
+function read(key: string): string | null {
+  try {
+    return localStorage.getItem(key);
+  } catch {
+    return null;
+  }
+}
+
+function keep(key: string, value: string | null): void {
+  try {
+    if (value === null) localStorage.removeItem(key);
+    else localStorage.setItem(key, value);
+  } catch {
+    // then it holds for this page
+  }
+}

@@ -1,0 +1,300 @@
+/// The views' part of the plan editor: it answers what a view of a storey shows, draws callouts and the underlay, and
+/// brings three tools. Callout and Crop draw a rectangle on the page of the view, Square turns the view to a line.
+
+import { distance, segmentDistance, turned, type Box, type Point } from '../../../base/plane';
+import { iconNames } from '../../../shell/icons/icon';
+import type { HalvynContext } from '../../app/state';
+import { invert, mul } from '../../ifc/geometry/math';
+import type { PlanView } from '../../plan/canvas/plan-view';
+import type { PlanColours } from '../../plan/canvas/colours';
+import type { DrawExtension, DrawKit } from '../../plan/draw/kit';
+import type { PlanScene } from '../../plan/scene/scene';
+import type { ViewRange } from '../../plan/scene/view-range';
+import { lenMark } from '../../plan/units/lengths';
+import type { Operation } from '../../write/operation';
+import type { PlanKind } from '../keys';
+import type { ProjectViews } from '../project-views';
+import { saveCallout } from '../records/callouts';
+import { saveCopy } from '../records/copies';
+import { cropOf, type Crop, type PlanTurn } from '../records/plan-settings';
+import { setPlanView } from '../records/plan-views';
+import { sheetsOfView } from '../records/sheets';
+import { cropScene } from './crop-scene';
+import { cropOfPage, pageOfCrop, pageRect, planCorners, turnForLine } from './page-turn';
+import { underlaySegments } from './underlay';
+
+const [calloutIcon, cropIcon, squareIcon] = iconNames('capture', 'crop', 'rotate-rectangle');
+const BUBBLE = 4.5; // mm on paper, radius
+const NEW_SCALE = 50;
+const REACH = 10; // px
+const LEAST = 100; // mm each way
+
+/// A view that a tool works on: a level's plan, or an own copy of one.
+export interface PlanTarget {
+  level: string; // GlobalId
+  kind: PlanKind;
+  copy?: string; // id
+}
+
+export interface ViewTools extends DrawExtension {
+  startCallout(edit?: string): void;
+  startCrop(target: PlanTarget): void;
+  startSquare(target: PlanTarget): void;
+  /// Keeps a change of a plan's settings, with the view or with its copy. The refusal in words, or nothing.
+  change(target: PlanTarget, change: { crop?: Crop | null } & Partial<PlanTurn>): boolean;
+}
+
+export function viewTools(app: HalvynContext, views: ProjectViews, kit: () => DrawKit, open: (key: string) => unknown): ViewTools {
+  const { t } = app;
+  let edit: string | null = null; // the callout whose rectangle is drawn again
+  let target: PlanTarget | null = null;
+  let first: Point | null = null;
+  let at: Point | null = null;
+  let line: { a: Point; b: Point } | null = null;
+  let asked = ''; // key of the view whose scene is being built: its range is asked for first
+  const under = { data: null as unknown, key: '', segs: [] as number[], level: 0, busy: false };
+
+  const keyOf = (level: number, kind: PlanKind, callout: string): string => {
+    if (callout) return `callout:${callout}`;
+    const guid = views.now.levels.find(({ id }) => id === level)?.guid;
+    return guid ? `${kind}:${guid}` : '';
+  };
+  const shownKey = () => keyOf(kit().S.level, kit().S.kind, kit().S.callout);
+
+  const change: ViewTools['change'] = ({ level, kind, copy }, settings) => {
+    const name = views.levelOf(level)?.name ?? '';
+    const label = copy ? views.viewName(`callout:${copy}`) : 'crop' in settings ? t('model.pv.crop.what', { level: name }) : t(kind === 'rcp' ? 'model.pv.rcpwhat' : 'model.pv.what', { level: name });
+    const operation = copy ? saveCopy(copy, { range: settings }) : setPlanView(level, settings, kind);
+    return !!kit().commit(operation as Operation, { label, verb: t('model.verb.changed') });
+  };
+
+  const start = (tool: string, wanted: PlanTarget) => {
+    if (!views.levelOf(wanted.level)) return;
+    open(wanted.copy ? `callout:${wanted.copy}` : `${wanted.kind}:${wanted.level}`);
+    kit().setTool('select');
+    kit().setTool(tool);
+    target = wanted;
+  };
+  const done = () => kit().setTool('select');
+
+  const rectangle = (q: Point): { page: Box; crop: Crop } | null => {
+    const { turn } = kit().pv;
+    const page = pageRect(first!, q, turn);
+    if (page.x1 - page.x0 < LEAST || page.y1 - page.y0 < LEAST) {
+      kit().status(t('model.err.vr.crop'), true);
+      return null;
+    }
+    return { page, crop: cropOfPage(page, turn) };
+  };
+
+  const calloutClick = (p: Point) => {
+    if (!first) {
+      first = p;
+      return kit().faceChanged();
+    }
+    const found = rectangle(p);
+    if (!found) return;
+    const known = edit && views.now.callouts.find(({ id }) => id === edit);
+    const parent = shownKey();
+    done();
+    if (known) return void kit().commit(saveCallout({ id: known.id, crop: found.crop }), { label: known.name, verb: t('model.verb.changed') });
+    const name = views.freeName(t('model.co.new'));
+    const made = kit().commit(saveCallout({ name, parent, crop: found.crop, scale: NEW_SCALE }), { label: name, verb: t('model.verb.made') });
+    if (made) kit().status(t('model.co.made', { name }));
+  };
+  const cropClick = (p: Point) => {
+    if (!first) {
+      first = p;
+      return kit().faceChanged();
+    }
+    const found = rectangle(p);
+    const wanted = target;
+    if (!found || !wanted) return;
+    done();
+    change(wanted, { crop: found.crop });
+  };
+
+  /// The nearest straight line within reach: walls by their faces, then grid lines, then drafting lines.
+  const lineAt = (p: Point): { a: Point; b: Point } | null => {
+    const { pv, wallsHere, units: _ } = kit();
+    const shown = new Set(pv.scene.walls.map(({ guid }) => guid));
+    const lines = [
+      ...wallsHere.filter(({ guid, bulge }) => !bulge && shown.has(guid)).map(({ a, b, t: thick }) => ({ a, b, off: thick / 2 })),
+      ...pv.scene.grids.map(({ a, b }) => ({ a, b, off: 0 })),
+      ...pv.scene.drafting.flatMap((item) => segmentsOf(item)).map(({ a, b }) => ({ a, b, off: 0 })),
+    ];
+    let best: { a: Point; b: Point } | null = null;
+    let least = pv.pxToMm(REACH);
+    for (const { a, b, off } of lines) {
+      if (distance(a, b) < 1e-6) continue;
+      const away = Math.max(0, segmentDistance(p, a, b) - off);
+      if (away < least || (!best && away === least)) [best, least] = [{ a, b }, away];
+    }
+    return best;
+  };
+  const squareClick = (p: Point) => {
+    const found = lineAt(p);
+    const wanted = target;
+    if (!found || !wanted) return kit().status(t('model.pv.turn.noline'), true);
+    const turnDeg = turnForLine(found.a, found.b);
+    kit().pv.fitNext = true;
+    done();
+    if (change(wanted, { turnBy: 'wall', turnDeg })) kit().status(t('model.pv.turn.done', { a: Math.round(turnDeg * 100) / 100 }));
+  };
+
+  // The scene
+
+  const addCallouts = (scene: PlanScene, key: string) => {
+    const r = BUBBLE * (scene.scale || 100);
+    for (const { id, name, parent, crop } of key ? views.now.callouts : []) {
+      if (parent !== key || !views.rootOf(`callout:${id}`)) continue;
+      const page = pageOfCrop(crop, scene.turn);
+      const [p0, p1, p2, p3] = planCorners(page, scene.turn);
+      const back = (x: number, y: number): Point => turned([x, y], (-scene.turn * Math.PI) / 180);
+      const centre = back(page.x1 + 1.6 * r, page.y1 + 1.6 * r);
+      const end = back(page.x1 + 1.6 * r - r * Math.SQRT1_2, page.y1 + 1.6 * r - r * Math.SQRT1_2);
+      const sides = [[p0, p1], [p1, p2], [p2, p3], [p3, p0], [p2, end]].map(([a, b]) => [...a, ...b]);
+      const own = `callout:${id}`;
+      scene.symbols.push({ key: own, callout: id, lines: [], thin: sides, arcs: [{ c: centre, r, a0: 0, a1: 2 * Math.PI }], pickLines: sides });
+      const [placed] = sheetsOfView(views.now.sheets, own);
+      const corners: Point[] = [[-r, -r], [r, -r], [r, r], [-r, r]].map(([x, y]) => [centre[0] + x, centre[1] + y]);
+      scene.rooms.push({ key: own, callout: id, at: centre, poly: corners, label: [name, ...(placed ? [placed.number || placed.name] : [])] });
+    }
+  };
+
+  const addUnderlay = (scene: PlanScene, shown: string) => {
+    const { S } = kit();
+    const guid = views.planSettings(shown)?.underlay;
+    const level = guid ? views.levelOf(guid) : undefined;
+    if (under.busy || !level || level.id === S.level) return;
+    const key = `${level.id}:${S.level}`;
+    if (under.data === S.data && under.key === key) {
+      if (under.segs.length) scene.underlay = { segs: under.segs, level: level.id };
+      return;
+    }
+    const [from, to] = [kit().storeyMatrix(level.id), kit().storeyMatrix(S.level)];
+    const inverse = to && invert(to);
+    if (!from || !inverse) return;
+    under.busy = true;
+    const { data } = S;
+    // the other level is cut while this one shows already
+    void kit()
+      .sceneFor(level.id)
+      .then((other) => Object.assign(under, { data, key, segs: underlaySegments(other, mul(inverse, from)) }))
+      .catch((error: unknown) => console.warn('[views]', error))
+      .finally(() => {
+        under.busy = false;
+        if (under.key === key) kit().buildScene();
+      });
+  };
+
+  const tools: Record<string, { label: string; icon: string; hints: [string, string]; click(p: Point): void }> = {
+    callout: { label: 'model.co', icon: calloutIcon, hints: ['model.hint.callout', 'model.hint.callout2'], click: calloutClick },
+    crop: { label: 'model.pv.crop', icon: cropIcon, hints: ['model.hint.crop', 'model.hint.callout2'], click: cropClick },
+    turnline: { label: 'model.pv.square', icon: squareIcon, hints: ['model.hint.square', 'model.hint.square'], click: squareClick },
+  };
+
+  return {
+    tools: Object.keys(tools),
+    face: (name) => ({ label: t(tools[name].label), icon: tools[name].icon, hint: t(tools[name].hints[first ? 1 : 0]) }),
+
+    startCallout(id) {
+      const known = id && views.now.callouts.find((each) => each.id === id);
+      if (known) open(known.parent);
+      kit().setTool('select');
+      kit().setTool('callout');
+      edit = known ? known.id : null;
+    },
+    startCrop: (wanted) => start('crop', wanted),
+    startSquare: (wanted) => start('turnline', wanted),
+    change,
+
+    viewRange(level, kind, callout): ViewRange | null {
+      asked = keyOf(level, kind, callout);
+      const view = views.planSettings(asked);
+      return view && { ...view, scale: view.scale || undefined, turn: view.turnDeg };
+    },
+    scene(scene) {
+      const key = asked;
+      const crop = isCutOut(views, key) && scene.crop && cropOf([...scene.crop]);
+      if (crop) cropScene(scene, planCorners(pageOfCrop(crop, scene.turn), scene.turn));
+      addCallouts(scene, key);
+      if (key === shownKey()) addUnderlay(scene, key);
+    },
+    toolChanged() {
+      first = at = line = target = null;
+      edit = null;
+    },
+    move(p) {
+      if (!(kit().S.tool in tools)) return;
+      at = p;
+      line = kit().S.tool === 'turnline' ? lineAt(p) : null;
+      kit().redrawOverlay();
+    },
+    click: (p) => tools[kit().S.tool]?.click(p),
+    escape() {
+      if (!first) return false;
+      first = null;
+      kit().faceChanged();
+      return true;
+    },
+    overlay(overlay) {
+      const { S, pv, units } = kit();
+      if (S.tool === 'turnline' && line) overlay.lines.push([...line.a, ...line.b]);
+      if (!first || !at || !(S.tool === 'callout' || S.tool === 'crop')) return;
+      const page = pageRect(first, at, pv.turn);
+      const corners = planCorners(page, pv.turn);
+      const sides = corners.map((p, i) => [...p, ...corners[(i + 1) % 4]]);
+      (S.tool === 'crop' ? overlay.dashed : overlay.lines).push(...sides);
+      overlay.hud = { p: at, text: `${lenMark(page.x1 - page.x0, units)} × ${lenMark(page.y1 - page.y0, units)}` };
+    },
+  };
+}
+
+/// Whether a view shows only what lies in its crop: callouts do, and copies of them. Others veil the rest.
+export function isCutOut({ now }: ProjectViews, key: string): boolean {
+  let at = key;
+  for (let step = 0; step < 60; step++) {
+    const copy = now.copies.find(({ id }) => `callout:${id}` === at);
+    if (!copy) return at.startsWith('callout:');
+    at = copy.of;
+  }
+  return false;
+}
+
+function segmentsOf({ lines, closed }: PlanScene['drafting'][number]): { a: Point; b: Point }[] {
+  return lines.flatMap((segs) => {
+    const found = Array.from({ length: segs.length / 4 }, (_, i) => ({ a: [segs[i * 4], segs[i * 4 + 1]] as Point, b: [segs[i * 4 + 2], segs[i * 4 + 3]] as Point }));
+    return closed && found.length > 1 ? [...found, { a: found[found.length - 1].b, b: found[0].a }] : found;
+  });
+}
+
+/// What lies over the plan because the canvas does not draw it: the underlay, and the edge of what a callout shows.
+export function drawOverPlan(ctx: CanvasRenderingContext2D, view: PlanView, colours: PlanColours, callout: boolean): void {
+  const { underlay, crop, turn } = view.scene;
+  if (underlay) {
+    ctx.beginPath();
+    for (let i = 0; i + 3 < underlay.segs.length; i += 4) {
+      ctx.moveTo(...view.toScreen([underlay.segs[i], underlay.segs[i + 1]]));
+      ctx.lineTo(...view.toScreen([underlay.segs[i + 2], underlay.segs[i + 3]]));
+    }
+    ctx.strokeStyle = colours.blue;
+    ctx.globalAlpha = 0.4;
+    ctx.lineWidth = 0.8;
+    ctx.stroke();
+    ctx.globalAlpha = 1;
+  }
+  const kept = callout && crop ? cropOf([...crop]) : null;
+  if (!kept) return;
+  const { x0, y0, x1, y1 } = pageOfCrop(kept, turn);
+  const [[left, top], [right, bottom]] = [view.pageToScreen([x0, y1]), view.pageToScreen([x1, y0])];
+  ctx.beginPath();
+  ctx.rect(0, 0, view.w, view.h2);
+  ctx.rect(left, top, right - left, bottom - top);
+  ctx.fillStyle = colours.sheet;
+  ctx.fill('evenodd');
+  ctx.strokeStyle = colours.ink3;
+  ctx.lineWidth = 1;
+  ctx.strokeRect(left, top, right - left, bottom - top);
+}
+

@@ -1,0 +1,126 @@
+/// Dividing a wall into pieces or courses. The cuts are shown before they are made.
+
+import { iconNames } from '../../../shell/icons/icon';
+import { h } from '../../../shell/look/h';
+import { wordsOf } from '../../app/words-of';
+import { lengthInput, optionField, selectInput } from '../../plan/draw/fields';
+import type { DrawExtension, DrawKit } from '../../plan/draw/kit';
+import { wallAt } from '../../plan/tools/opening-place';
+import { lenMark } from '../../plan/units/lengths';
+import { courseWall, divideWall, rejoinPieces } from '../cut-ops';
+import { coursePlan, dividePlan, type DivideOptions } from '../divide';
+import { hostedOn, rejoinOrder } from '../pieces';
+import type { Wall } from '../wall';
+import { wallGeom } from '../wall-geometry';
+
+const [divideIcon] = iconNames('layout-columns');
+const PAD = 8; // px
+
+export function divideTool(kit: () => DrawKit): DrawExtension {
+  const options: Required<Omit<DivideOptions, 'free'>> = { mode: 'count', n: 2, panel: 1200, remainder: 'end', gap: 0, course: 600, stack: 'top' };
+  let wall: Wall | null = null;
+  let row: HTMLElement | null = null;
+
+  /// The cuts of a wall, and what to say of them.
+  const plan = (on: Wall): { cuts: number[]; words: string; fails?: boolean } => {
+    const { t, writer, units } = kit();
+    try {
+      if (options.mode === 'courses') {
+        const { courses } = coursePlan(on.height, options.course, options.stack);
+        const list = courses.map(({ z0, z1 }) => lenMark(z1 - z0, units)).join(' + ');
+        return courses.length < 2 ? { cuts: [], words: t('walls.err.div.nothing'), fails: true } : { cuts: [], words: t('walls.divide.courses.sum', { n: courses.length, list }) };
+      }
+      const { cuts, pieces, moved, merged } = dividePlan(on.len, options, hostedOn(writer(), on));
+      if (!cuts.length) return { cuts, words: t('walls.err.div.nothing'), fails: true };
+      const words = [t('walls.divide.sum', { n: pieces.length }), moved.length && t('walls.divide.moved', { n: moved.length }), merged && t('walls.divide.merged', { n: merged })];
+      return { cuts, words: words.filter(Boolean).join(' · ') };
+    } catch (error) {
+      return { cuts: [], words: wordsOf(error), fails: true };
+    }
+  };
+
+  const fill = () => {
+    const { t, status, redrawOverlay, faceChanged } = kit();
+    row ??= h('div', { class: 'plan-options' });
+    const changed = () => {
+      fill();
+      faceChanged();
+      redrawOverlay();
+    };
+    const refused = () => status(t('model.err.length'), true);
+    const choose = <K extends 'mode' | 'remainder' | 'stack'>(key: K, values: readonly Required<DivideOptions>[K][]) =>
+      optionField(t(`walls.divide.${key}`), selectInput(values.map((value) => [String(value), t(`walls.divide.${value}`)] as const), String(options[key]), `div${key}`, (value) => {
+        options[key] = value as (typeof options)[K];
+        changed();
+      }));
+    const length = (key: 'panel' | 'course' | 'gap', label: string) =>
+      optionField(t(label), lengthInput(options[key], `div${key}`, (mm) => {
+        options[key] = mm;
+        changed();
+      }, { zero: key === 'gap', refused }));
+    const count = () => {
+      const input = h('input', { value: String(options.n), inputMode: 'numeric', autocomplete: 'off', size: 3 });
+      input.setAttribute('data-mp-divn', '');
+      input.addEventListener('change', () => {
+        options.n = Number(input.value);
+        changed();
+      });
+      return optionField(t('walls.divide.pieces'), h('span', { class: 'unit-input' }, input));
+    };
+    const { mode } = options;
+    row.replaceChildren(
+      choose('mode', ['count', 'length', 'courses']),
+      ...(mode === 'count' ? [count(), length('gap', 'walls.divide.gap')] : []),
+      ...(mode === 'length' ? [length('panel', 'walls.divide.length'), choose('remainder', ['end', 'start', 'both', 'spread']), length('gap', 'walls.divide.gap')] : []),
+      ...(mode === 'courses' ? [length('course', 'walls.divide.course'), choose('stack', ['top', 'bottom'])] : []),
+    );
+    return row;
+  };
+
+  return {
+    tools: ['wdivide'],
+    face: () => ({ label: kit().t('walls.tool.divide'), icon: divideIcon, options: row ?? fill(), hint: wall ? plan(wall).words : kit().t('walls.divide.pick') }),
+    toolChanged(name) {
+      wall = null;
+      if (name === 'wdivide') fill();
+    },
+    refresh: () => void (wall = null),
+    move(p) {
+      const found = wallAt(p, kit().wallsHere, kit().pv.pxToMm(PAD))?.wall ?? null;
+      if (found !== wall) {
+        wall = found;
+        kit().faceChanged();
+      }
+      kit().redrawOverlay();
+    },
+    click(p) {
+      const { wallsHere, pv, commit, status, t } = kit();
+      const found = wallAt(p, wallsHere, pv.pxToMm(PAD))?.wall;
+      if (!found) return;
+      const { fails, words } = plan(found);
+      if (fails) return status(words, true);
+      const meta = { label: t('walls.tool.divide'), verb: t('walls.verb.divided'), select: [] };
+      if (options.mode === 'courses') commit(courseWall(found.guid, options), meta);
+      else commit(divideWall(found.guid, options), meta);
+      wall = null;
+    },
+    overlay(overlay) {
+      if (kit().S.tool !== 'wdivide' || !wall) return;
+      const g = wallGeom(wall);
+      const reach = wall.t / 2 + kit().pv.pxToMm(8);
+      const { cuts } = plan(wall);
+      for (const s of cuts) overlay.lines.push([...g.at(s, reach), ...g.at(s, -reach)]);
+      const ends = [0, ...cuts, wall.len];
+      if (cuts.length) for (const [i, s] of cuts.concat(wall.len).entries()) overlay.dims.push({ a: g.at(ends[i], wall.t / 2), b: g.at(s, wall.t / 2), text: lenMark(s - ends[i], kit().units), offPx: 16 });
+    },
+  };
+}
+
+/// Puts the picked walls back into one.
+export function rejoinPicked(kit: DrawKit): void {
+  const { wallsHere, commit, status, t } = kit;
+  const { walls: guids } = kit.pickedElements();
+  const walls = wallsHere.filter(({ guid }) => guids.includes(guid));
+  if (walls.length < 2 || walls.length !== guids.length || !rejoinOrder(walls)) return status(t('walls.err.div.rejoinall'), true);
+  commit(rejoinPieces(guids), { label: t('walls.tool.rejoin'), verb: t('model.verb.joined'), select: [] });
+}

@@ -1,0 +1,100 @@
+/// Further properties of one picked wall: its thickness at both ends, its lean and what it goes up to; and of one
+/// picked door or window: the settings that its kind has.
+
+import type { HalvynContext, Picked, PropertyRow, SectionContent } from '../../app/state';
+import type { DrawKit } from '../../plan/draw/kit';
+import { fmtLen, parseLen, unitMark } from '../../plan/units/lengths';
+import type { OpResult, Operation } from '../../write/operation';
+import { fieldsOf, type KindField } from '../openings/kinds';
+import { changeOpening } from '../openings/opening-ops';
+import { openingType } from '../openings/opening-types';
+import { setWallShape } from '../shapes/shape-ops';
+import { attachChoices } from '../shapes/surfaces';
+import { taperOf } from '../taper';
+import type { Opening, OpeningDetail, Wall } from '../wall';
+import { changeWall } from '../wall-ops';
+
+export function moreProperties(app: HalvynContext, kit: () => DrawKit): (picked: Picked) => SectionContent | null {
+  const { t } = app;
+
+  return ({ entry, ids, keys }) => {
+    if (entry !== app.cur() || ids.length !== 1) return null;
+    const { units, commit, wallsHere, openingsIn, writer } = kit();
+    const change = (label: string, operation: Operation<OpResult>) => commit(operation, { label: label || app.nameOf(keys[0]), verb: t('model.verb.changed'), select: keys });
+    const length = (label: string, value: number, edit: (mm: number) => unknown, least = 0): PropertyRow => ({
+      label: t(label),
+      value: fmtLen(value, units),
+      unit: units === 'ftin' ? '' : unitMark(units),
+      edit(text) {
+        const mm = parseLen(text, units);
+        if (mm >= least) edit(mm);
+        else app.status(t('model.err.length'), true);
+      },
+    });
+
+    const wallRows = (wall: Wall): SectionContent => {
+      const { guid, shape, bulge, t: thickness } = wall;
+      const { ts, te, fix } = taperOf(wall) ?? { ts: thickness, te: thickness, fix: 'left' };
+      const taper = (ends: { ts?: number; te?: number }) => change(wall.name, changeWall(guid, { taper: { ts, te, fix, ...ends } }));
+      const choices = attachChoices(writer());
+      const attach = (label: string, key: 'attachTop' | 'attachBase', end: 'top' | 'base'): PropertyRow => ({
+        label: t(label),
+        value: shape?.[key] ?? '',
+        choices: [{ value: '', label: t('wall.attach.none') }, ...choices.filter((choice) => choice[end]).map((choice) => ({ value: choice.guid, label: choice.label }))],
+        edit: (target) => change(wall.name, setWallShape(guid, { [key]: target })),
+      });
+      const lean: PropertyRow = {
+        label: t('wall.lean'),
+        value: String(shape?.slant?.[0] ?? 0),
+        unit: '°',
+        edit(text) {
+          const angle = Number(text.replace(',', '.'));
+          if (Math.abs(angle) < 60) change(wall.name, setWallShape(guid, { slant: [angle] }));
+          else app.status(t('wall.err.lean'), true);
+        },
+      };
+      return {
+        id: 'wall-shape',
+        title: t('wall.shape'),
+        folded: !shape && !taperOf(wall),
+        rows: [
+          ...(bulge ? [] : [length('wall.taper.start', ts, (mm) => taper({ ts: mm })), length('wall.taper.end', te, (mm) => taper({ te: mm }))]),
+          lean,
+          attach('wall.attach.top', 'attachTop', 'top'),
+          attach('wall.attach.base', 'attachBase', 'base'),
+        ],
+      };
+    };
+
+    const openingRows = (opening: Opening): SectionContent | null => {
+      const type = openingType(opening.typeKey);
+      const fields = type ? fieldsOf(type) : [];
+      if (!fields.length) return null;
+      const set = (key: keyof OpeningDetail, value: unknown) => change(opening.typeName, changeOpening(opening.guid, { detail: { ...opening.detail, [key]: value } }));
+      const row = ({ k, label, kind, start, min = 0, max = Infinity, options = [] }: KindField): PropertyRow => {
+        const value = opening.detail?.[k] ?? start;
+        if (kind === 'len') return length(label, Number(value), (mm) => set(k, mm), min);
+        if (kind === 'choice') {
+          const choices = options.map(([each, text]) => ({ value: each, label: t(text) }));
+          return { label: t(label), value: String(value), choices, edit: (text) => set(k, typeof start === 'number' ? Number(text) : text) };
+        }
+        return {
+          label: t(label),
+          value: String(value),
+          edit(text) {
+            const count = Number(text);
+            if (Number.isInteger(count) && count >= min && count <= max) set(k, count);
+            else app.status(t('opening.err.count', { min, max }), true);
+          },
+        };
+      };
+      return { id: 'opening-kind', title: t('opening.details'), rows: fields.map(row) };
+    };
+
+    const id = ids[0];
+    const wall = wallsHere.find((each) => each.id === id);
+    if (wall) return wall.foreign ? null : wallRows(wall);
+    const opening = wallsHere.flatMap((each) => openingsIn(each)).find((each) => each.id === id);
+    return opening && !opening.foreign ? openingRows(opening) : null;
+  };
+}

@@ -1,0 +1,28 @@
+import { texts } from '../../../base/texts';
+
+export default texts({
+  'assembly.title': 'Wall types',
+  'assembly.tip': 'The layers that walls are made of',
+  'assembly.type': 'Type',
+  'assembly.name': 'Name',
+  'assembly.exterior': 'For outer walls',
+  'assembly.save': 'Save',
+  'assembly.save.type': 'For all walls of this type',
+  'assembly.save.new': 'As a new type',
+  'assembly.go': 'Save',
+  'assembly.outside': 'Outside',
+  'assembly.inside': 'Inside',
+  'assembly.total': 'Total',
+  'assembly.core': 'Core',
+  'assembly.material': 'Material',
+  'assembly.use': 'Function',
+  'assembly.thickness': 'Thickness',
+  'assembly.cavity': 'Air cavity',
+  'assembly.add': 'Add a layer',
+  'assembly.up': 'Further out',
+  'assembly.down': 'Further in',
+  'assembly.remove': 'Remove the layer',
+  'assembly.effects.typewide': { one: '{n} wall of the type “{name}” changes.', other: '{n} walls of the type “{name}” change.' },
+  'assembly.effects.duplicate': { one: '{n} picked wall takes the new type. Others of the old one: {rest}.', other: '{n} picked walls take the new type. Others of the old one: {rest}.' },
+  'assembly.changed': 'Another model is open now. Nothing was saved.',
+});

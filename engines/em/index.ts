@@ -1,0 +1,26 @@
+export const VERSION = 1;
+
+export { MESSAGES, msg, setTranslator } from './messages';
+export { problem, type Problem, type Severity } from './problem';
+export { nextBend, parseValue, waveAt, type Wave } from './waves';
+export { MODEL_KEYS, NODE_COUNT, type Element, type History, type Kind, type ModelKey, type State, type Values } from './elements';
+export { Circuit, type Complex, type OperatingPoint, type Response, type Sweep } from './circuit';
+export type { Context, Index, Options, Solution } from './system';
+export type { Transient, TransientOptions } from './transient';
+export * as digital from './digital';
+export * from './cards';
+export * from './deck';
+export * from './models';
+export * as labparts from './labparts';
+export * from './spread';
+export * from './ibis';
+export { Converter, type ConverterElement, type ConverterOptions, type ConverterRun, type SimulateOptions, type SineSource } from './converter';
+export { gateAt, nextGateEdge, type Gate, type PulseTrain } from './gates';
+export { expm1, solveMat, type Matrix } from './matrix';
+export * from './stages';
+export * from './compensator';
+export * from './tables';
+export * from './drives';
+export { agmKE, annulusMesh, biotSavart, circleLoop, electrostatic2d, EPS0, gridMesh, maxwellForce, MU0, mutualInductance, solve2d } from './field';
+export type { CurrentSegment, Electrostatic, Mesh, Point, Solved2d, Vec } from './field';
+export { Antenna, segDist, type AntennaSpec, type Intensity, type Pattern, type Wire } from './antenna';

@@ -1,0 +1,224 @@
+/// The autorouter. All open nets are routed at once, over each other where need be; then those that came too near
+/// are routed again and again, at a rising price for the places that others want too, until none do. What still is
+/// in the way at the end gives way, and its net is reported.
+
+import { distance, onSegment, sub, cross, type Point } from '../geometry/plane';
+import type { Board, CopperObject } from '../board/board';
+import { islands, openNets, type Island } from '../board/connectivity';
+import { primitiveBox, type Primitive } from '../board/copper';
+import { fillPours } from '../board/pours';
+import { inArea, type Area } from '../geometry/areas';
+import { boxOf, inPolygon, toBoundary, segmentDistance } from '../geometry/plane';
+import { msg } from '../messages';
+import { problem, type Problem } from '../problem';
+import { Claims } from './claims';
+import { Maze } from './maze';
+import { FREE, Raster } from './raster';
+
+export interface Routing {
+  routed: string[];
+  failed: string[];
+  problems: Problem[];
+}
+
+const ROUNDS = 60;
+
+/// Routes the open nets. Tracks and vias that are there stay with `keep`; else only those drawn by hand do.
+export function route(board: Board, { keep = false }: { keep?: boolean } = {}): Routing {
+  if (!keep) {
+    board.tracks = board.tracks.filter(({ hand }) => hand);
+    board.vias = board.vias.filter(({ hand }) => hand);
+  }
+  const wanted = openNets(board);
+  const poured = new Set(board.zones.map(({ net }) => net));
+  connect(board, wanted.filter((net) => !poured.has(net)), []);
+  // zones fill what the tracks leave, so their nets come last; a new track may cut a zone again
+  let open = wanted.filter((net) => poured.has(net));
+  for (let round = 0; round < 3 && open.length; round++) {
+    connect(board, open, fillPours(board));
+    const still = new Set(openNets(board));
+    open = [...poured].filter((net) => still.has(net));
+  }
+  const failed = openNets(board);
+  const problems = failed.map((net) => problem('route.open', msg('vadizavir.m.route.open', { net }), { net }));
+  return { routed: wanted.filter((net) => !failed.includes(net)), failed, problems };
+}
+
+/// One net on its way: the pieces to join, and the ways found so far.
+interface Wire {
+  net: string;
+  number: number;
+  ends: End[];
+  paths: number[][];
+}
+
+/// A piece of copper that a wire has to reach: its nodes, and where on the copper a track from each one ends.
+interface End {
+  centre: Point;
+  wide: boolean; // a zone: better to search towards than from
+  nodes: Map<number, Point | null>;
+}
+
+function connect(board: Board, nets: readonly string[], pours: readonly Area[][]): void {
+  if (!nets.length) return;
+  const items = board.items();
+  const raster = new Raster(board, items);
+  const maze = new Maze(raster);
+  const claims = new Claims(maze, board.rules);
+  const pieces = islands(board, items, pours);
+  const wires = nets.map((net): Wire => {
+    const number = raster.numberOf(net);
+    const own = pieces.filter((island) => island.net === net && island.items.some((i) => items[i].kind === 'pad'));
+    return { net, number, ends: own.map((island) => endOf(island, items, raster, number)), paths: [] };
+  });
+  const spanOf = ({ ends }: Wire) => {
+    const [x0, y0, x1, y1] = boxOf(ends.map(({ centre }) => centre));
+    return x1 - x0 + y1 - y0;
+  };
+  wires.sort((a, b) => spanOf(a) - spanOf(b));
+
+  const again = (wire: Wire, price: number) => {
+    claims.drop(wire.number);
+    lay(wire, maze, claims, price);
+    claims.add(wire.number, wire.paths);
+  };
+  let dirty = wires;
+  for (let round = 0, price = 4; round < ROUNDS && dirty.length; round++, price *= 1.4) {
+    for (const wire of dirty) again(wire, price);
+    dirty = wires.filter(({ number, paths }) => claims.conflicts(number, paths, 4 + round) > 0);
+  }
+  // those that most others meet go first, until the rest stand alone
+  const out: Wire[] = [];
+  for (;;) {
+    const counts = wires.map(({ number, paths }) => claims.conflicts(number, paths, 0));
+    const most = Math.max(...counts);
+    if (!most) break;
+    const wire = wires[counts.indexOf(most)];
+    claims.drop(wire.number);
+    wire.paths = [];
+    out.push(wire);
+  }
+  maze.memory.fill(0);
+  for (const wire of out) again(wire, Infinity);
+  // once more without the detours of the bargaining
+  for (const wire of wires) {
+    const before = wire.paths;
+    again(wire, Infinity);
+    if (wire.paths.length >= before.length) continue;
+    claims.drop(wire.number);
+    wire.paths = before;
+    claims.add(wire.number, before);
+  }
+  for (const wire of wires) for (const path of wire.paths) draw(board, raster, wire, path);
+}
+
+/// Joins the ends of a wire one by one, always the nearest next.
+function lay(wire: Wire, maze: Maze, claims: Claims, price: number): void {
+  wire.paths = [];
+  const waiting = wire.ends.slice(1);
+  const joined = [wire.ends[0]];
+  const tree = new Set(wire.ends[0].nodes.keys());
+  const vias: number[] = [];
+  while (waiting.length) {
+    const far = waiting.map(({ centre }) => Math.min(...joined.map((end) => distance(end.centre, centre))));
+    const [next] = waiting.splice(far.indexOf(Math.min(...far)), 1);
+    const [sources, targets] = joined.some(({ wide }) => wide) && !next.wide ? [next.nodes.keys(), tree] : [tree, next.nodes.keys()];
+    const path = find([...sources], [...targets]);
+    if (!path) continue;
+    wire.paths.push(path);
+    vias.push(...claims.viasOf(path));
+    joined.push(next);
+    for (const node of [...next.nodes.keys(), ...path]) tree.add(node);
+  }
+
+  /// A way whose vias are not too near each other either.
+  function find(sources: number[], targets: number[]): number[] | null {
+    const avoid = new Set<number>();
+    for (let round = 0; round < 5; round++) {
+      const path = maze.search(wire.number, sources, targets, price, (cell) => avoid.has(cell) || vias.some((via) => claims.tooNear(via, cell)));
+      const own = path ? claims.viasOf(path) : [];
+      const bad = own.find((via, i) => own.slice(0, i).some((other) => claims.tooNear(via, other)));
+      if (bad === undefined) return path;
+      avoid.add(bad);
+    }
+    return null;
+  }
+}
+
+/// The cells from which a track reaches a piece of copper: those far enough inside it that the track stays on it.
+function endOf({ items: members, areas }: Island, items: readonly CopperObject[], raster: Raster, number: number): End {
+  const { board, pitch, Wc, Hc } = raster;
+  const { trackWidth } = board.rules;
+  const nodes: End['nodes'] = new Map();
+  const usable = (layer: number, cell: number) => raster.track[layer][cell] === FREE || raster.track[layer][cell] === number;
+  const pads: Point[] = [];
+  for (const i of members) {
+    const { kind, layers, prim, ...item } = items[i];
+    if (kind === 'pad' && 'pad' in item) pads.push([item.pad.x, item.pad.y]);
+    const deepest = prim.k === 'cap' ? prim.r : Math.min(distance(prim.pts[0], prim.pts[1]), distance(prim.pts[1], prim.pts[2])) / 2;
+    const needed = Math.max(0, Math.min(trackWidth / 2, deepest - 0.75 * pitch));
+    raster.cellsIn(primitiveBox(prim), (cell, at) => {
+      if (depth(at, prim) < needed) return;
+      for (const layer of layers.map((each) => board.layers.indexOf(each))) if (usable(layer, cell)) nodes.set(layer * Wc * Hc + cell, anchor(at, prim));
+    });
+  }
+  for (const { zone, area } of areas) {
+    const layer = board.layers.indexOf(board.zones[zone].layer);
+    raster.cellsIn(boxOf(area.outer), (cell, at) => {
+      if (usable(layer, cell) && inArea(area, at) && !nodes.has(layer * Wc * Hc + cell)) nodes.set(layer * Wc * Hc + cell, null);
+    });
+  }
+  const centre = pads.reduce(([x, y], pad): Point => [x + pad[0] / pads.length, y + pad[1] / pads.length], [0, 0]);
+  return { centre, wide: areas.length > 0, nodes };
+}
+
+/// How far inside a shape a point lies; negative outside.
+function depth(at: Point, prim: Primitive): number {
+  if (prim.k === 'cap') return prim.r - segmentDistance(at, prim.a, prim.b);
+  return inPolygon(prim.pts, at) ? toBoundary(at, prim.pts) : -1;
+}
+
+/// Where a track that comes to a shape ends: on the middle line, or in the middle of a pad.
+function anchor(at: Point, prim: Primitive): Point {
+  if (prim.k === 'cap') return onSegment(at, prim.a, prim.b);
+  return [(prim.pts[0][0] + prim.pts[2][0]) / 2, (prim.pts[0][1] + prim.pts[2][1]) / 2];
+}
+
+/// Turns a way into tracks and vias.
+function draw(board: Board, raster: Raster, { net, ends }: Wire, path: readonly number[]): void {
+  const { trackWidth, viaDrill, viaDia } = board.rules;
+  const cells = raster.Wc * raster.Hc;
+  const stop = (node: number) => ends.map(({ nodes }) => nodes.get(node)).find((point) => point) ?? null;
+  let points = [stop(path[0]), raster.at(path[0] % cells)].filter((point) => point !== null);
+  const finish = (layer: number) => {
+    const line = straightened(points);
+    if (line.length > 1) board.addTrack(net, board.layers[layer], trackWidth, line);
+  };
+  path.forEach((node, i) => {
+    if (!i) return;
+    const [layer, before] = [Math.floor(node / cells), Math.floor(path[i - 1] / cells)];
+    const at = raster.at(node % cells);
+    if (layer !== before) {
+      finish(before);
+      board.addVia(net, at[0], at[1], viaDrill, viaDia);
+      points = [];
+    }
+    points.push(at);
+  });
+  const last = path[path.length - 1];
+  const end = path.length > 1 ? stop(last) : null;
+  if (end) points.push(end);
+  finish(Math.floor(last / cells));
+}
+
+/// A line without repeated points and without those that it runs straight through.
+function straightened(line: readonly Point[]): Point[] {
+  const kept: Point[] = [];
+  for (const p of line) {
+    if (kept.length && distance(kept[kept.length - 1], p) < 1e-6) continue;
+    const [a, b] = kept.slice(-2);
+    if (b && Math.abs(cross(sub(b, a), sub(p, b))) < 1e-9 && (b[0] - a[0]) * (p[0] - b[0]) + (b[1] - a[1]) * (p[1] - b[1]) > 0) kept.pop();
+    kept.push(p);
+  }
+  return kept;
+}
