@@ -71,11 +71,11 @@ export function install(app: HalvynContext): Dispose {
   ]);
 
   return dispose(
+    ...tool('roofwindow', 'roof.window', 'model.ot.win-roof', roofWindowIcon, 'walls'),
     ...tool('warc', 'wall.arc', 'walls.tool.arc', arcIcon, 'walls'),
     ...tool('curtain', 'wall.curtain', 'curtain.system', curtainIcon, 'walls'),
     ...tool('hole', 'wall.opening', 'wshape.opening', holeIcon, 'walls'),
     ...tool('niche', 'wall.niche', 'niche.name', nicheIcon, 'walls'),
-    ...tool('roofwindow', 'roof.window', 'model.ot.win-roof', roofWindowIcon, 'building'),
     ...tool('wcorner', 'wall.corner', 'walls.tool.corners', cornerIcon, 'modify'),
     ...tool('trim', 'modify.trim', 'walls.tool.trim', trimIcon, 'modify'),
     ...tool('corner', 'modify.corner', 'walls.tool.corner', meetIcon, 'modify'),

@@ -38,7 +38,7 @@ export const MESSAGES: Readonly<Record<string, Text>> = {
   'wjem.power.no_ground_fix': 'Connect one node to 0.',
   'wjem.power.bad_gate': 'The gate signal of {name} needs a period above 0.',
   'wjem.power.time': 'The run needs an end time and a time between samples above 0.',
-  'wjem.power.no_solution': 'The converter has no single solution: a capacitor lies across a source or another capacitor.',
+  'wjem.power.no_solution': 'The converter has no single solution: sources lie across each other, or a current has no way back.',
   'wjem.drive.voltage': 'The machine needs more voltage than the DC link gives.',
   'wjem.drive.current': 'The machine needs {found} A, the limit is {req} A.',
   'wjem.field.not_fixed': 'The field needs a potential at one node at least, and material everywhere.',

@@ -18,14 +18,20 @@ const WAYS = ['rect', 'corners'] as const;
 export function shaftTool(kit: () => DrawKit): DrawExtension {
   const { t } = kit();
   const settings = { way: 'rect' as (typeof WAYS)[number], name: '', base: '', top: '', baseOffset: 0, topOffset: 0 };
+  /// Until the person says otherwise, a shaft goes through the floor that it is drawn on and through the next one.
+  const range = () => {
+    const { S, level, levelAbove } = kit();
+    const levels = S.data?.levels ?? [];
+    const below = levels[levels.findIndex(({ id }) => id === S.level) - 1];
+    return { from: settings.base || ((below ?? level)?.guid ?? ''), to: settings.top || ((levelAbove ?? level)?.guid ?? '') };
+  };
   const options = createOptions(kit, () => {
     const { choice, text, length } = fieldsOf(settings);
-    const { S, level, levelAbove } = kit();
-    const levels = (S.data?.levels ?? []).map(({ guid, name }) => [guid, name] as const);
-    // a shaft begins where it is drawn, until the person says otherwise
-    const from = { ...choice('base', t('shaft.from'), levels), value: settings.base || (level?.guid ?? '') } as OptionField;
-    const to = { ...choice('top', t('shaft.to'), levels), value: settings.top || (levelAbove?.guid ?? level?.guid ?? '') } as OptionField;
-    return [choice('way', t('floor.way'), WAYS.map((way) => [way, t(`floor.way.${way}`)])), text('name', t('room.name'), t('spaces.shaft')), from, length('baseOffset', t('struct.offset'), -Infinity), to, length('topOffset', t('struct.offset'), -Infinity)];
+    const { from, to } = range();
+    const levels = (kit().S.data?.levels ?? []).map(({ guid, name }) => [guid, name] as const);
+    const base = { ...choice('base', t('shaft.from'), levels), value: from } as OptionField;
+    const top = { ...choice('top', t('shaft.to'), levels), value: to } as OptionField;
+    return [choice('way', t('floor.way'), WAYS.map((way) => [way, t(`floor.way.${way}`)])), text('name', t('room.name'), t('spaces.shaft')), base, length('baseOffset', t('struct.offset'), -Infinity), top, length('topOffset', t('struct.offset'), -Infinity)];
   });
   return outlineTool(kit, {
     tool: 'shaft',
@@ -34,8 +40,9 @@ export function shaftTool(kit: () => DrawKit): DrawExtension {
     rectangle: () => settings.way === 'rect',
     finish(points) {
       const { level, commit } = kit();
-      const { way: _, ...spec } = settings;
-      return !!level && !!commit(placeShaft({ storey: level.guid, points, ...spec }), { label: settings.name || t('spaces.shaft'), verb: t('model.verb.drew') });
+      const { name, baseOffset, topOffset } = settings;
+      const { from, to } = range();
+      return !!level && !!commit(placeShaft({ storey: level.guid, points, name, base: from, top: to, baseOffset, topOffset }), { label: settings.name || t('spaces.shaft'), verb: t('model.verb.drew') });
     },
   });
 }

@@ -39,6 +39,8 @@ export function roomsPicture(kit: () => DrawKit, spaces: Spaces): DrawExtension 
         scene.symbols.push({ key: kb + id, dashed: [[...a, ...b]], pickLines: [[...a, ...b]] });
       }
       if (measured()) {
+        // only one of the two fits the same place
+        scene.rooms = scene.rooms.map((room) => ({ ...room, label: [] }));
         for (const area of areas) {
           const loop = loopAt(areaLoops(bounds, area.scheme), area.seed);
           scene.rooms.push({ key: kb + area.id, ...labelAt(area.seed), ...(loop && { poly: loop.poly }), label: [area.name || area.number || kit().t('spaces.area'), fmtArea(area.area, units)] });
@@ -49,6 +51,7 @@ export function roomsPicture(kit: () => DrawKit, spaces: Spaces): DrawExtension 
       const w = tagged.size ? kit().writer() : null;
       if (w) scene.rooms = scene.rooms.map((room) => (tagged.has(w.guidOf(Number(room.key) - kb) ?? '') ? { ...room, label: [] } : room));
       for (const tag of tags) {
+        if (measured() && tag.kind === 'room') continue;
         const { x0, y0, x1, y1 } = tagBox(tag, scene.scale);
         const poly: Point[] = [[x0, y0], [x1, y0], [x1, y1], [x0, y1]];
         scene.rooms.push({ key: kb + tag.id, poly, at: tag.at, label: tag.text.split('\n') });

@@ -158,7 +158,7 @@ export function createBrowser(app: HalvynContext, views: ProjectViews, opened: O
 
   const tree = createTree(t('model.pb.title'), {
     more: t('model.pb.more'),
-    open: ({ key }) => key && opened.open(key),
+    open: ({ id, key }) => (key ? opened.open(key) : id === 'sections' && app.commands.execute('section.place')),
     menu(node, at) {
       if (node.key) viewMenu(node, at);
       else if (node.folder) folders.folderMenu(node.folder, at, () => rename(node));

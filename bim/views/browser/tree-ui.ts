@@ -20,6 +20,7 @@ export interface TreeActions {
 export interface Tree {
   element: HTMLUListElement;
   set(nodes: readonly BrowserNode[], current: string | null): void;
+  /// Marks the row of a view and unfolds what holds it.
   mark(current: string | null): void;
   readonly open: Set<string>;
   focus(id: string): void;
@@ -108,6 +109,22 @@ export function createTree(label: string, actions: TreeActions): Tree {
     else if (first) first.row.tabIndex = 0;
   };
 
+  const reveal = (key: string | null) => {
+    const path = (list: readonly BrowserNode[]): BrowserNode[] | null => {
+      for (const node of list) {
+        if (node.key !== undefined && node.key === key) return [node];
+        const below = path(node.kids);
+        if (below) return [node, ...below];
+      }
+      return null;
+    };
+    const folded = (path(nodes) ?? []).slice(0, -1).filter(({ id }) => !open.has(id));
+    for (const { id } of folded) open.add(id);
+    if (folded.length) draw();
+    mark(key);
+    [...rows.values()].find(({ node }) => node.key === key)?.row.scrollIntoView({ block: 'nearest' });
+  };
+
   element.onkeydown = (event) => {
     const node = nodeOf(event.target);
     if (!node || event.altKey || event.ctrlKey || event.metaKey || (event.target as Element).matches('input')) return;
@@ -173,7 +190,7 @@ export function createTree(label: string, actions: TreeActions): Tree {
       current = key;
       draw();
     },
-    mark,
+    mark: reveal,
     focus,
     row,
   };

@@ -3,6 +3,7 @@
 
 import type { Box, Point } from '../../../base/plane';
 import { dispose, type Dispose } from '../../../base/dispose';
+import { dialogIsOpen } from '../../../shell/dialogs/dialog';
 import type { HalvynContext } from '../../app/state';
 import { nextTurn } from '../../ifc/api';
 import { followPointer } from '../../plan/draw/pointer';
@@ -14,12 +15,12 @@ import { getDisplayUnits, lenMark } from '../../plan/units/lengths';
 import type { ProjectViews } from '../project-views';
 import { openContextMenu } from '../../plan/draw/context-menu';
 import { drawing } from './draw-view';
-import { boundsOf, keyAt, type ProjectedView } from './project-view';
+import { keyAt, type ProjectedView } from './project-view';
 import { DrawingPaths } from './drawing-paths';
 import { viewFrameOf, type ViewFrame } from './view-frame';
 
 const SLICE = 10; // ms
-const MARGIN = 1500; // mm that level lines reach beyond the building
+const LEVEL = { gap: 10, line: 46, name: 84 }; // px beside the building that levels take
 
 export interface DrawingWindow {
   /// The key of the view that shows, or null.
@@ -32,7 +33,8 @@ export interface DrawingWindow {
   dispose: Dispose;
 }
 
-export function createDrawingWindow(app: HalvynContext, views: ProjectViews, kit: () => DrawKit): DrawingWindow {
+/// `changed` is told when another view shows.
+export function createDrawingWindow(app: HalvynContext, views: ProjectViews, kit: () => DrawKit, changed: () => void): DrawingWindow {
   const { ST, stage } = app;
   let canvas: PlanView | null = null;
   let listening: Dispose | null = null;
@@ -97,14 +99,20 @@ export function createDrawingWindow(app: HalvynContext, views: ProjectViews, kit
       pickBox: nothing,
       boxing: nothing,
     });
-    const fit = (event: KeyboardEvent) => {
-      if (event.key.toLowerCase() !== 'f' || event.ctrlKey || event.altKey || event.metaKey) return;
+    // the plan below has the same key
+    const press = (event: KeyboardEvent) => {
+      if (key === null || event.key.toLowerCase() !== 'f' || event.ctrlKey || event.altKey || event.metaKey || event.shiftKey) return;
+      if (app.commands.isTextEntry(event.target) || dialogIsOpen()) return;
       event.preventDefault();
-      event.stopPropagation();
-      made.fit();
+      event.stopImmediatePropagation();
+      fit();
     };
-    made.element.addEventListener('keydown', fit);
+    addEventListener('keydown', press, true);
+    const resized = new ResizeObserver(() => !made.userMoved && fit());
+    resized.observe(made.element);
     listening = dispose(
+      () => removeEventListener('keydown', press, true),
+      () => resized.disconnect(),
       pointer,
       stage.onChange(() => key !== null && rest(true)),
       app.on('selection', () => made.renderOver()),
@@ -113,6 +121,15 @@ export function createDrawingWindow(app: HalvynContext, views: ProjectViews, kit
       app.on('tool', (tool) => tool && key !== null && close()),
     );
     return made;
+  };
+
+  /// Everything, with room for the names of the levels at the right.
+  const fit = () => {
+    if (!canvas?.w || !frame) return;
+    const box = withLevels(view?.bounds ?? null, frame, views);
+    const free = Math.max(100, canvas.w - 60 - LEVEL.gap - LEVEL.line - LEVEL.name);
+    const scale = Math.min(free / Math.max(1, box.x1 - box.x0), (canvas.h2 - 60) / Math.max(1, box.y1 - box.y0));
+    canvas.fitPage({ ...box, x1: box.x1 + (LEVEL.gap + LEVEL.line + LEVEL.name) / scale });
   };
 
   const draw = async () => {
@@ -142,7 +159,8 @@ export function createDrawingWindow(app: HalvynContext, views: ProjectViews, kit
     frame = next;
     paths = new DrawingPaths(view, entry.model, settings.detail !== 'coarse');
     canvas.setScene({ ...emptyScene(), emptyBounds: withLevels(view.bounds, next, views) });
-    if (first || !canvas.fitted) canvas.fit();
+    if (first) fit();
+    else canvas.render();
     canvas.element.classList.remove('waits');
   };
 
@@ -155,6 +173,7 @@ export function createDrawingWindow(app: HalvynContext, views: ProjectViews, kit
     canvas!.element.hidden = true;
     rest(false);
     ST.workspace?.refresh();
+    changed();
   };
 
   return {
@@ -182,6 +201,8 @@ export function createDrawingWindow(app: HalvynContext, views: ProjectViews, kit
       canvas.element.classList.add('waits');
       rest(true);
       void draw();
+      ST.workspace?.refresh();
+      changed();
       return true;
     },
     close,
@@ -192,18 +213,19 @@ export function createDrawingWindow(app: HalvynContext, views: ProjectViews, kit
 /// What to fit: the building, and the names of its levels beside it.
 function withLevels(bounds: Box | null, frame: ViewFrame, views: ProjectViews): Box {
   const ys = views.now.levels.map(({ elevation }) => elevation - frame.base);
-  const { x0, y0, x1, y1 } = bounds ?? boundsOf([], []) ?? { x0: 0, y0: 0, x1: 10_000, y1: 3000 };
-  return { x0: x0 - MARGIN, x1: x1 + MARGIN, y0: Math.min(y0, ...ys), y1: Math.max(y1, ...ys) };
+  const { x0, y0, x1, y1 } = bounds ?? { x0: 0, y0: 0, x1: 10_000, y1: 3000 };
+  return { x0, x1, y0: Math.min(y0, ...ys), y1: Math.max(y1, ...ys) };
 }
 
-/// The levels as lines beyond both sides of the building, each with its name and height at the right.
+/// The levels at the right of the building, each with its name and height.
 function drawLevels(ctx: CanvasRenderingContext2D, view: PlanView, colours: PlanColours, frame: ViewFrame, views: ProjectViews, bounds: Box | null): void {
   if (!bounds) return;
   const units = getDisplayUnits();
   const last = { y: Infinity };
   for (const { name, elevation } of views.now.levels) {
     const y = elevation - frame.base;
-    const [[left, at], [right]] = [view.toScreen([bounds.x0 - MARGIN / 2, y]), view.toScreen([bounds.x1 + MARGIN / 2, y])];
+    const [end, at] = view.toScreen([bounds.x1, y]);
+    const [left, right] = [end + LEVEL.gap, end + LEVEL.gap + LEVEL.line];
     ctx.strokeStyle = colours.ink3;
     ctx.lineWidth = 0.8;
     ctx.setLineDash([10, 3, 2, 3]);

@@ -12,7 +12,7 @@ import { saveCopy } from '../records/copies';
 import { deleteTemplate } from '../records/delete-template';
 import { MOST_THROUGH, setCategory, type Display } from '../records/display';
 import { cleanStairs, cleanTurn, PLAN_DETAILS, type Detail, type PlanSettings, type PlanTurn, type StairSettings } from '../records/plan-settings';
-import { setPlanView, type EffectiveView } from '../records/plan-views';
+import { effectiveView, setPlanView, type EffectiveView, type ViewSource } from '../records/plan-views';
 import { saveTemplate, type Template } from '../records/templates';
 import { SCALES } from './view-bar-ui';
 import type { PlanTarget } from './view-tools-ui';
@@ -51,7 +51,8 @@ export function createRangeUi(app: HalvynContext, views: ProjectViews, run: Run)
     const effective = views.planSettings(key);
     if (!level || !effective) return;
     const units = getDisplayUnits();
-    const own = shownOf(effective, level.height);
+    const record = target.copy ? views.now.copies.find(({ id }) => id === target.copy)?.range : (target.kind === 'rcp' ? views.now.rcps : views.now.views).get(level.id);
+    const own = shownOf(effectiveView(record as ViewSource | undefined, [], 0, target.kind));
     const byElement = own.display.byElement;
     let { turnBy, turnDeg } = own;
 
@@ -199,9 +200,6 @@ export function createRangeUi(app: HalvynContext, views: ProjectViews, run: Run)
   return { open };
 }
 
-/// A top at the level's height reads as such, also when the level grows.
-function shownOf(view: EffectiveView, height: number): Shown {
-  return { ...view, top: view.top === height ? 0 : view.top, hiddenClasses: [...view.hiddenClasses] };
-}
+const shownOf = (view: EffectiveView): Shown => ({ ...view, hiddenClasses: [...view.hiddenClasses] });
 
 const ofTemplate = (template: Template, byElement: Display['byElement']): Shown => ({ ...template, display: { byElement, byCategory: template.display.byCategory } });

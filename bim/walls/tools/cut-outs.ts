@@ -28,24 +28,24 @@ const PROUD = 1; // mm by which a cut reaches over the face, so that nothing is 
 const ARC_PARTS = 8;
 
 export function cutOuts(kit: () => DrawKit): DrawExtension & { read(): CutOuts } {
-  let known: CutOuts | null = null;
+  let known: CutOuts = { holes: [], niches: [] };
+  let knownOf: unknown[] = [];
   const cut = new WeakMap<SceneWall, { key: string; scene: SceneWall }>();
 
+  /// Read anew when the model changed or another storey is shown.
   const read = (): CutOuts => {
-    if (!known) {
-      const { S, writer, wallsHere } = kit();
-      const w = S.data ? writer() : null;
-      known = w ? { holes: readWallOpenings(w, wallsHere), niches: readNiches(w, null, wallsHere) } : { holes: [], niches: [] };
-    }
-    return known;
+    const { S, writer, wallsHere } = kit();
+    const of = [S.data, S.level, wallsHere];
+    if (!S.data || of.every((each, i) => each === knownOf[i])) return known;
+    knownOf = of;
+    const w = writer();
+    return (known = { holes: readWallOpenings(w, wallsHere), niches: readNiches(w, null, wallsHere) });
   };
 
   return {
     tools: [],
     read,
-    refresh: () => void (known = null),
     scene(scene) {
-      known = null; // another storey may be shown
       const { holes, niches } = read();
       if (!holes.length && !niches.length) return;
       const { kb, wallsHere } = kit();

@@ -3,8 +3,8 @@
 
 import type { Circuit } from './circuit';
 import type { State } from './elements';
-import { msg } from './messages';
-import { problem, type Problem } from './problem';
+import { msg } from '../messages';
+import { problem, type Problem } from '../problem';
 import type { Solution, System } from './system';
 import { nextBend } from './waves';
 

@@ -3,7 +3,7 @@
 /// replaced by the wires' image.
 
 import { along, dot, minus, type Vec } from './field';
-import { msg } from './messages';
+import { msg } from '../messages';
 
 const LIGHT = 299792458; // m/s
 const ETA0 = 376.730313668; // ohms of free space
@@ -40,8 +40,7 @@ interface Part {
 }
 
 /// Gauss and Legendre's points and weights on [0, 1].
-const RULES: Readonly<Record<2 | 3 | 4, readonly (readonly [x: number, w: number])[]>> = {
-  2: mapped([[0.5773502691896257, 1]]),
+const RULES: Readonly<Record<3 | 4, readonly (readonly [x: number, w: number])[]>> = {
   3: mapped([[0, 0.8888888888888888], [0.7745966692414834, 0.5555555555555556]]),
   4: mapped([[0.33998104358485626, 0.6521451548625461], [0.8611363115940526, 0.34785484513745385]]),
 };

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import {
   cards, Circuit, deckRefs, paramsFromCircuit, parseParams, parseRules, readDeck, resolveDeck, runDeck, spread, substitute, waveFrom, waveText, writeDeck,
   type Analysis, type Problem, type Wave,
-} from './index';
+} from '../index';
 
 test('lines become cards', () => {
   const { title, list } = cards('R0 is the title\n+ more\nR1 a b 1k ; load\n* note\nR2 a b$x 1k $ load\n+ tc=1\r\n\n.op');

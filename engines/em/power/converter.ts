@@ -4,8 +4,8 @@
 
 import { gateFrom, nextGateEdge, type Gate } from './gates';
 import { expm1, solveMat, zeros, type Matrix } from './matrix';
-import { msg } from './messages';
-import { problem, type Problem } from './problem';
+import { msg } from '../messages';
+import { problem, type Problem } from '../problem';
 
 export interface SineSource {
   dc?: number;
@@ -194,7 +194,7 @@ export class Converter {
     const ahead = Math.max(longest * 1e-3, grain);
 
     let t = 0;
-    let z = new Float64Array(size);
+    let z = new Array<number>(size).fill(0);
     [...index.capacitors, ...index.inductors].forEach(({ name }, i) => void (z[i] = initial[name] ?? 0));
     const generate = () => {
       z[states] = 1;
@@ -209,7 +209,7 @@ export class Converter {
     let odd = false; // whether t lies off the usual steps
     let on: boolean[] = devices.map(() => false);
     let topology: Topology | null = null;
-    const integral = new Float64Array(index.nodes.size);
+    const integral = new Array<number>(index.nodes.size).fill(0);
     let samples = Math.ceil(from / dt - 1e-9);
     while (t < tstop - grain) {
       if (t >= edge - grain) {
@@ -258,7 +258,7 @@ export class Converter {
     return true;
   }
 
-  #recorder({ nodes, capacitors, inductors, devices }: ConverterIndex, run: ConverterRun): (t: number, z: Float64Array, topology: Topology) => void {
+  #recorder({ nodes, capacitors, inductors, devices }: ConverterIndex, run: ConverterRun): (t: number, z: number[], topology: Topology) => void {
     const x = [...capacitors, ...inductors].map(({ name }): number[] => (run.x[name] = []));
     const v = Array.from(nodes.keys(), (node): number[] => (run.v[node] = []));
     const dev = devices.map(({ name }): ConverterRun['dev'][string] => (run.dev[name] = { v: [], i: [], on: [] }));
@@ -275,7 +275,7 @@ export class Converter {
   }
 
   /// By how many tolerances a diode breaks its rule at a state; 0 and below is as it should be.
-  #violation(topology: Topology, i: number, z: Float64Array): number {
+  #violation(topology: Topology, i: number, z: number[]): number {
     const device = this.#index!.devices[i];
     if (device.kind !== 'D') return -1;
     return topology.on[i] ? -dot(topology.amps[i], z) / this.opts.itol : (dot(topology.volts[i], z) - (device.vf ?? this.opts.vf)) / this.opts.vtol;
@@ -283,7 +283,7 @@ export class Converter {
 
   /// Turns diodes over, the worst first, until none breaks its rule now or a moment later. Null when a set of
   /// devices has no solution.
-  #settled(z: Float64Array<ArrayBuffer>, on: readonly boolean[], ahead: number): Topology | null {
+  #settled(z: number[], on: readonly boolean[], ahead: number): Topology | null {
     let topology = this.#topology(on);
     for (let round = 0; round < 4 * on.length + 8; round++) {
       if (topology.singular) return null;
@@ -300,7 +300,7 @@ export class Converter {
   }
 
   /// When within a step the first diode has to change: at the latest at its end, or Infinity when none has to.
-  #crossing(topology: Topology, z: Float64Array<ArrayBuffer>, next: Float64Array, h: number): number {
+  #crossing(topology: Topology, z: number[], next: number[], h: number): number {
     let first = Infinity;
     topology.on.forEach((_, i) => {
       const over = this.#violation(topology, i, next) - 1;
@@ -362,9 +362,17 @@ export class Converter {
     return topology;
   }
 
+  #makeTopology(on: boolean[]): Topology {
+    const { ron, roff } = this.opts;
+    // A capacitor across a source or another capacitor, and inductors that meet in a star, have no solution of their
+    // own. A resistance as small as a closed switch in the one and as large as an open one beside the other helps.
+    const plain = this.#solved(on, 0, 0);
+    return plain.singular ? this.#solved(on, ron, 1 / roff) : plain;
+  }
+
   /// Capacitors as voltage sources and inductors as current sources leave a circuit of resistors, whose solution
   /// gives everything as a sum over the full state.
-  #makeTopology(on: boolean[]): Topology {
+  #solved(on: boolean[], series: number, leak: number): Topology {
     const { nodes, capacitors, inductors, sources, devices, pairs, states, size } = this.#index!;
     const { ron, roff } = this.opts;
     const unknowns = nodes.size + sources.length + capacitors.length;
@@ -407,9 +415,13 @@ export class Converter {
     capacitors.forEach(({ a, b }, i) => {
       const k = nodes.size + sources.length + i;
       branch(at(a), at(b), k);
+      left[k][k] -= series;
       right[k][i] = 1;
     });
-    inductors.forEach(({ a, b }, i) => inject(at(a), at(b), capacitors.length + i, 1));
+    inductors.forEach(({ a, b }, i) => {
+      inject(at(a), at(b), capacitors.length + i, 1);
+      resist(at(a), at(b), leak);
+    });
     const drops = devices.map((device, i) => (device.kind === 'D' && on[i] ? (device.vf ?? this.opts.vf) : 0));
     devices.forEach(({ a, b }, i) => {
       const g = 1 / (on[i] ? ron : roff);
@@ -419,10 +431,10 @@ export class Converter {
 
     const none: Topology = { on, singular: true, z: [], nodes: [], volts: [], amps: [], steps: new Map() };
     const solved = solveMat(left, right);
-    // a loop of capacitors and sources leaves a pivot that is nothing but rounding
+    // a loop may also leave a pivot that is nothing but rounding
     if (!solved || solved.some((row) => row.some((value) => !(Math.abs(value) < 1e13)))) return none;
     const across = ({ a, b }: { a: string; b: string }) => {
-      const row = new Float64Array(size);
+      const row = new Array<number>(size).fill(0);
       for (let j = 0; j < size; j++) row[j] = (solved[at(a)]?.[j] ?? 0) - (solved[at(b)]?.[j] ?? 0);
       return row;
     };
@@ -453,13 +465,13 @@ function stepOf(z: Matrix, h: number, integral = true): Step {
   return { p: moves.slice(0, n).map((row) => row.slice(0, n)), q: moves.slice(n).map((row) => row.slice(0, n)) };
 }
 
-function dot(row: Float64Array, z: Float64Array): number {
+function dot(row: number[], z: number[]): number {
   let sum = 0;
   for (let j = 0; j < z.length; j++) sum += row[j] * z[j];
   return sum;
 }
 
-function moved(z: Float64Array<ArrayBuffer>, p: Matrix): Float64Array<ArrayBuffer> {
+function moved(z: number[], p: Matrix): number[] {
   return z.map((value, i) => value + dot(p[i], z));
 }
 

@@ -1,8 +1,8 @@
 /// Motor drives and chargers at whole operating points: losses, temperatures and efficiency, without simulating
 /// every switching period.
 
-import { msg } from './messages';
-import { problem, type Problem } from './problem';
+import { msg } from '../messages';
+import { problem, type Problem } from '../problem';
 import { tableAt, type DeviceTable } from './tables';
 
 /// A switch with its diode.

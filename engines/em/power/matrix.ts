@@ -1,8 +1,8 @@
 /// Small dense matrices, row by row, and the exponential that moves a linear system through time.
 
-export type Matrix = Float64Array[];
+export type Matrix = number[][];
 
-export const zeros = (rows: number, cols: number): Matrix => Array.from({ length: rows }, () => new Float64Array(cols));
+export const zeros = (rows: number, cols: number): Matrix => Array.from({ length: rows }, () => new Array<number>(cols).fill(0));
 
 export function identity(n: number): Matrix {
   const result = zeros(n, n);

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { averaged, boost, buck, buckBoost, compensator, Converter, expm1, gateAt, nextGateEdge, parseTable, rectifier, tableAt, typeIII } from './index';
+import { averaged, boost, buck, buckBoost, compensator, Converter, expm1, gateAt, nextGateEdge, parseTable, rectifier, tableAt, typeIII } from '../index';
 
 test('a 100 kHz buck stage settles at half its 12 V less the drops and stays there for 2,000 periods', () => {
   const converter = buck({ vin: 12, l: 100e-6, c: 47e-6, r: 3, f: 1e5, duty: 0.5, ron: 0.01, vf: 0.4, rl: 0.05 });
@@ -47,7 +47,19 @@ test('rectifiers give the mean of their half waves, and a capacitor holds the pe
 test('what cannot run says why', () => {
   const codes = (converter: Converter) => converter.simulate({ tstop: 1, dt: 0.1 }).problems.map(({ code }) => code);
   expect(codes(new Converter().R('R1', 'a', 'b', 0).SW('S1', 'a', 'b', { gate: { period: 0, duty: 0.5 } }))).toEqual(['power.bad-value', 'power.bad-gate', 'power.no-ground']);
-  expect(codes(new Converter().V('V1', 'a', '0', 5).C('C1', 'a', '0', 1e-6))).toEqual(['power.no-solution']);
+  expect(codes(new Converter().V('V1', 'a', '0', 5).V('V2', 'a', '0', 6))).toEqual(['power.no-solution']);
+});
+
+test('a three-phase rectifier with its chokes in a star, and a capacitor across a source', () => {
+  const converter = new Converter().V('V1', 'x', '0', 5).C('C0', 'x', '0', 1e-6).C('C1', 'p', '0', 1e-3).R('R1', 'p', '0', 50);
+  ['a', 'b', 'c'].forEach((phase, i) => {
+    converter.V(`V${phase}`, `s${phase}`, 'n', { sin: { amp: 325, freq: 50, phase: -120 * i } }).L(`L${phase}`, `s${phase}`, phase, 1e-3);
+    converter.D(`D${phase}1`, phase, 'p').D(`D${phase}2`, '0', phase);
+  });
+  const { ok, mean } = converter.simulate({ tstop: 0.4, dt: 1e-3, from: 0.3 });
+  // 3√3/π · 325 V, less 3ωL/π · I for the chokes
+  expect([ok, mean.x]).toEqual([true, expect.closeTo(5, 6)]);
+  expect(mean.p / ((325 * 3 * Math.sqrt(3)) / Math.PI / (1 + (3 * 2 * Math.PI * 50 * 1e-3) / Math.PI / 50))).toBeCloseTo(1, 2);
 });
 
 test('a pulse train is read at and between its edges', () => {
@@ -61,10 +73,10 @@ test('a pulse train is read at and between its edges', () => {
 });
 
 test('the exponential less one stays exact for small matrices and large', () => {
-  const one = (x: number) => expm1([Float64Array.of(x)])[0][0];
+  const one = (x: number) => expm1([[x]])[0][0];
   for (const x of [0, 1e-10, -0.3, 3, -50]) expect(Math.abs(one(x) - Math.expm1(x))).toBeLessThanOrEqual(4e-15 * Math.abs(Math.expm1(x)));
-  const turn = expm1([Float64Array.of(0, -Math.PI / 2), Float64Array.of(Math.PI / 2, 0)]);
-  expect(turn.map((row) => [...row].map((value) => Math.round(value * 1e12) / 1e12))).toEqual([[-1, -1], [1, -1]]);
+  const turn = expm1([[0, -Math.PI / 2], [Math.PI / 2, 0]]);
+  expect(turn.map((row) => row.map((value) => Math.round(value * 1e12) / 1e12))).toEqual([[-1, -1], [1, -1]]);
   expect(() => one(Infinity)).toThrow('expm: the matrix is not finite');
 });
 

@@ -1,8 +1,8 @@
 /// Magnetic fields of wires and electric fields in the plane, in SI units. A wire path is a list of straight pieces,
 /// each carrying its current from `a` to `b`.
 
-import { msg } from './messages';
-import { problem, type Problem } from './problem';
+import { msg } from '../messages';
+import { problem, type Problem } from '../problem';
 
 export const MU0 = 1.25663706212e-6;
 export const EPS0 = 8.8541878128e-12;

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { charger, dabPower, dabWave, dcLink, efficiencyMap, legLoss, lossMap, machinePoint, parseTable, pfcStage, tractionPoint, type DeviceRecord, type Machine, type TractionPoint } from './index';
+import { charger, dabPower, dabWave, dcLink, efficiencyMap, legLoss, lossMap, machinePoint, parseTable, pfcStage, tractionPoint, type DeviceRecord, type Machine, type TractionPoint } from '../index';
 
 const table = (text: string) => parseTable(text).table!;
 

@@ -2,8 +2,8 @@
 
 import type { Block } from './digital';
 import { NODE_COUNT, type Element, type Kind, type State, type Values } from './elements';
-import { msg } from './messages';
-import { problem, type Problem } from './problem';
+import { msg } from '../messages';
+import { problem, type Problem } from '../problem';
 import { SparseSystem } from './sparse';
 import { indexOf, System, type Context, type Index, type Options, type Solution } from './system';
 import { transient, type Transient, type TransientOptions } from './transient';
@@ -198,7 +198,7 @@ export class Circuit {
     return this.#analyse((index) => {
       const state: State = new Map();
       const nothing = new Float64Array(index.size);
-      const start = options.uic ? this.#released(index, state, nothing, options.tstep) : this.#rest(index, state, nothing);
+      const start = options.uic ? this.#released(index, state, nothing, options.tstep) : this.#rest(index, state, nothing, 0);
       return transient(this, this.#solver(index), options, state, start);
     });
   }
@@ -290,10 +290,10 @@ export class Circuit {
     return { ...point, problems: point.ok ? [] : [problem('circuit.no-convergence', msg('wjem.circuit.no_start'))] };
   }
 
-  /// The operating point with its histories. Where Newton's method fails from nothing, leaking junctions or
+  /// The operating point with its histories; with a time, for the sources as they are then. Where Newton's method fails from nothing, leaking junctions or
   /// sources turned up slowly lead the way.
-  #rest(index: Index, state: State, start: ArrayLike<number>): Solution & { problems: Problem[] } {
-    const context = { h: 0, gmin: this.opts.gmin, state };
+  #rest(index: Index, state: State, start: ArrayLike<number>, t?: number): Solution & { problems: Problem[] } {
+    const context = { t, h: 0, gmin: this.opts.gmin, state };
     let point = this.#settle(index, start, context);
     if (point.restless) {
       this._accept(index, point.x, { h: 0, state });

@@ -1,7 +1,7 @@
 /// Buffer models from IBIS files: the currents of an output pin at any voltage on it.
 
-import { msg } from './messages';
-import { parseValue } from './waves';
+import { msg } from '../messages';
+import { parseValue } from '../circuit/waves';
 
 export type Corner = 'typ' | 'min' | 'max';
 

@@ -1,9 +1,9 @@
 /// How much a circuit's results scatter when its parts do: rules give parts a tolerance, and runs draw from it.
 
-import type { Circuit } from './circuit';
-import type { Element } from './elements';
-import { msg } from './messages';
-import { Stream } from './shared/stream';
+import type { Circuit } from '../circuit/circuit';
+import type { Element } from '../circuit/elements';
+import { msg } from '../messages';
+import { Stream } from '../shared/stream';
 
 export interface ToleranceRule {
   match: string; // an element's name, or the letter of a kind

@@ -55,13 +55,23 @@ export function indexOf(elements: readonly Element[]): Index {
   return { map, nodeCount: map.size, br, size: map.size + br.size };
 }
 
+/// The entries that a linear element adds to, in the order in which its values are written.
+function slotsOf(kind: Element['kind'], [a, b, m, n]: readonly number[], branch: number): [row: number, col: number][] {
+  if (kind === 'R' || kind === 'C') return [[a, a], [a, b], [b, a], [b, b]];
+  if (kind === 'G') return [[a, m], [a, n], [b, m], [b, n]];
+  if (kind === 'I') return [];
+  const source: [number, number][] = [[a, branch], [b, branch], [branch, a], [branch, b]];
+  if (kind === 'L') return [...source, [branch, branch]];
+  return kind === 'E' ? [...source, [branch, m], [branch, n]] : source;
+}
+
 interface Linear {
   element: Element;
   a: number; // unknowns of its nodes, ground being the last
   b: number;
   branch: number;
   slots: number[];
-  couplings: { m: { m: number }; branch: number; slot: number; with: string }[];
+  couplings: { m: { m: number }; slot: number; with: string }[];
 }
 
 export class System {
@@ -91,19 +101,11 @@ export class System {
         this.#devices.push({ name, device: DEVICES[kind], cell: { p, at: Int32Array.from(at), slots: Int32Array.from(slots), state: {} } });
         continue;
       }
-      const [a, b, m, n] = at;
+      const [a, b] = at;
       const branch = index.br.get(name) ?? -1;
-      const slots =
-        kind === 'R' || kind === 'C'
-          ? [slot(a, a), slot(a, b), slot(b, a), slot(b, b)]
-          : kind === 'G'
-            ? [slot(a, m), slot(a, n), slot(b, m), slot(b, n)]
-            : kind === 'I'
-              ? []
-              : [slot(a, branch), slot(b, branch), slot(branch, a), slot(branch, b), ...(kind === 'L' ? [slot(branch, branch)] : kind === 'E' ? [slot(branch, m), slot(branch, n)] : [])];
+      const slots = slotsOf(kind, at, branch).map(([row, col]) => slot(row, col));
       const couplings = (p.mutual ?? []).map((coupling) => {
-        const other = index.br.get(coupling.with) ?? branch;
-        return { m: coupling, with: coupling.with, branch: other, slot: slot(branch, other) };
+        return { m: coupling, with: coupling.with, slot: slot(branch, index.br.get(coupling.with) ?? branch) };
       });
       this.#linear.push({ element, a, b, branch, slots, couplings });
     }

@@ -1,6 +1,6 @@
 /// The control loop of a converter: its averaged response from duty to output, and the compensator that closes it.
 
-import type { Complex } from './circuit';
+import type { Complex } from '../circuit/circuit';
 import type { StageValues } from './stages';
 
 export interface AveragedModel {

@@ -1,10 +1,10 @@
 /// Device models and subcircuits out of library files, brought into the decks that use them.
 
 import { cards, libraryCards, type Card } from './cards';
-import { MODEL_KEYS, type Values } from './elements';
-import { msg } from './messages';
-import { problem, type Problem } from './problem';
-import { parseValue } from './waves';
+import { MODEL_KEYS, type Values } from '../circuit/elements';
+import { msg } from '../messages';
+import { problem, type Problem } from '../problem';
+import { parseValue } from '../circuit/waves';
 
 /// Other names of parameters in use.
 const ALIASES: Readonly<Record<string, string>> = { is: 'Is', nf: 'n', cj0: 'cjo', vt0: 'vto', va: 'vaf', vb: 'var', ik: 'ikf', pb: 'vj', pe: 'vje', me: 'mje', pc: 'vjc', mc: 'mjc' };

@@ -56,6 +56,12 @@ export class Sums {
     const i = this.rate * (q - (before?.[index] ?? q)) - (this.trap ? (iq?.[index] ?? 0) : 0);
     this.flow(cell, a, b, i - this.rate * c * v);
   }
+
+  /// How a charge between a and b also changes with the voltage between m and n, which was v.
+  lean(cell: Cell, a: number, b: number, m: number, n: number, c: number, v: number): void {
+    spread(this.c, cell, a, b, m, n, c);
+    this.flow(cell, a, b, -this.rate * c * v);
+  }
 }
 
 function spread(into: Float64Array, { slots, at }: Cell, a: number, b: number, m: number, n: number, g: number): void {
@@ -154,25 +160,34 @@ function diodeCharge({ Is = 1e-14, n = 1, cjo = 0, vj = 1, m = 0.5, tt = 0 }: Va
   return plus(cjo ? depletion(v, cjo, vj, m) : NO_CHARGE, { q: tt * i, c: tt * g });
 }
 
+/// What a bipolar transistor's voltages cause inside; the base charge holds the Early effect and high currents.
+function gummelPoon({ Is = 1e-16, n = 1, nr = 1, vaf, var: varr, ikf, ikr }: Values, vbe: number, vbc: number) {
+  const forward = exponential(vbe, Is, n * VT);
+  const reverse = exponential(vbc, Is, nr * VT);
+  const early = 1 / (1 - (vaf ? vbc / vaf : 0) - (varr ? vbe / varr : 0));
+  const high = (ikf ? forward.i / ikf : 0) + (ikr ? reverse.i / ikr : 0);
+  const root = Math.sqrt(Math.max(1 + 4 * high, 1e-9));
+  const qb = (early * (1 + root)) / 2;
+  return {
+    forward,
+    reverse,
+    qb,
+    qbBe: (varr ? (qb * early) / varr : 0) + (ikf ? (early * forward.g) / ikf / root : 0), // dqb/dvbe
+    qbBc: (vaf ? (qb * early) / vaf : 0) + (ikr ? (early * reverse.g) / ikr / root : 0), // dqb/dvbc
+  };
+}
+
 /// Terminals: collector, base, emitter.
 const bipolar: Device = {
   stamp(sums, cell) {
     const { p, state } = cell;
-    const { Is = 1e-16, n = 1, nr = 1, bf = 100, br = 1, vaf, var: varr, ikf, ikr, ise = 0, ne = 1.5, isc = 0, nc = 2, polarity = 1 } = p;
+    const { Is = 1e-16, n = 1, nr = 1, bf = 100, br = 1, ise = 0, ne = 1.5, isc = 0, nc = 2, polarity = 1 } = p;
     const next: number[] = [];
     const vbe = limited(state, next, polarity * sums.across(cell, 1, 2), Is, n * VT, true);
     const vbc = limited(state, next, polarity * sums.across(cell, 1, 0), Is, nr * VT, false);
     state.vj = next;
-    const forward = exponential(vbe, Is, n * VT);
-    const reverse = exponential(vbc, Is, nr * VT);
-
-    // the base charge: Early effect and high currents
-    const early = 1 / (1 - (vaf ? vbc / vaf : 0) - (varr ? vbe / varr : 0));
-    const high = (ikf ? forward.i / ikf : 0) + (ikr ? reverse.i / ikr : 0);
-    const root = Math.sqrt(Math.max(1 + 4 * high, 1e-9));
-    const qb = (early * (1 + root)) / 2;
-    const qbBe = (varr ? (qb * early) / varr : 0) + (ikf ? (early * forward.g) / ikf / root : 0);
-    const qbBc = (vaf ? (qb * early) / vaf : 0) + (ikr ? (early * reverse.g) / ikr / root : 0);
+    const inside = gummelPoon(p, vbe, vbc);
+    const { forward, reverse, qb, qbBe, qbBc } = inside;
 
     const through = (forward.i - reverse.i) / qb; // collector to emitter
     sums.flow(cell, 0, 2, polarity * through);
@@ -185,25 +200,28 @@ const bipolar: Device = {
       sums.slope(cell, 1, to, 1, to, ideal.g / beta + leaking.g + sums.gmin, polarity * v);
     }
     if (!hasCharge(p)) return;
-    const [be, bc] = bipolarCharges(p, vbe, vbc);
+    const [be, bc] = bipolarCharges(p, inside, vbe, vbc);
     sums.store(cell, 0, 1, 2, { q: polarity * be.q, c: be.c }, polarity * vbe);
     sums.store(cell, 1, 1, 0, { q: polarity * bc.q, c: bc.c }, polarity * vbc);
+    // the Early effect lets the collector's voltage move the charge at the emitter too
+    if (p.tf) sums.lean(cell, 1, 2, 1, 0, (-p.tf * forward.i * qbBc) / (qb * qb), polarity * vbc);
   },
   charges(p, v) {
+    if (!hasCharge(p)) return [];
     const { polarity = 1 } = p;
-    return hasCharge(p) ? bipolarCharges(p, polarity * v(1, 2), polarity * v(1, 0)).map(({ q }) => polarity * q) : [];
+    const [vbe, vbc] = [polarity * v(1, 2), polarity * v(1, 0)];
+    return bipolarCharges(p, gummelPoon(p, vbe, vbc), vbe, vbc).map(({ q }) => polarity * q);
   },
 };
 
 const hasCharge = ({ cje, cjc, tf, tr }: Values) => Boolean(cje || cjc || tf || tr);
 
-function bipolarCharges(p: Values, vbe: number, vbc: number): [Charge, Charge] {
-  const { Is = 1e-16, n = 1, nr = 1, cje = 0, vje = 0.75, mje = 0.33, tf = 0, cjc = 0, vjc = 0.75, mjc = 0.33, tr = 0 } = p;
-  const side = (v: number, c0: number, vj: number, m: number, transit: number, nv: number) => {
-    const { i, g } = exponential(v, Is, nv * VT);
-    return plus(c0 ? depletion(v, c0, vj, m) : NO_CHARGE, { q: transit * i, c: transit * g });
-  };
-  return [side(vbe, cje, vje, mje, tf, n), side(vbc, cjc, vjc, mjc, tr, nr)];
+function bipolarCharges(p: Values, { forward, reverse, qb, qbBe }: ReturnType<typeof gummelPoon>, vbe: number, vbc: number): [Charge, Charge] {
+  const { cje = 0, vje = 0.75, mje = 0.33, tf = 0, cjc = 0, vjc = 0.75, mjc = 0.33, tr = 0 } = p;
+  return [
+    plus(cje ? depletion(vbe, cje, vje, mje) : NO_CHARGE, { q: (tf * forward.i) / qb, c: (tf * (forward.g - (forward.i * qbBe) / qb)) / qb }),
+    plus(cjc ? depletion(vbc, cjc, vjc, mjc) : NO_CHARGE, { q: tr * reverse.i, c: tr * reverse.g }),
+  ];
 }
 
 /// Terminals: drain, gate, source, body.

@@ -3,7 +3,7 @@
 import type { Wave } from './waves';
 
 /// How many nodes each kind has: resistor, capacitor, inductor, voltage and current source, diode, bipolar and
-/// field-effect transistor, voltage- and current-controlled … by a voltage, and switch.
+/// field-effect transistor, the voltage and the current source that a voltage controls, and the switch.
 export const NODE_COUNT = { R: 2, C: 2, L: 2, V: 2, I: 2, D: 2, Q: 3, M: 4, E: 4, G: 4, S: 4 } as const;
 
 export type Kind = keyof typeof NODE_COUNT;

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { Circuit, parseValue, readDeck, runDeck, waveAt, type Transient, type Wave } from './index';
+import { Circuit, parseValue, readDeck, runDeck, waveAt, type Transient, type Wave } from '../index';
 
 test.each([
   ['10k', 1e4], ['10 kOhm', 1e4], ['2.2u', 2.2e-6], ['4.7µF', 4.7e-6], ['1meg', 1e6], ['1MHz', 1e-3], ['1F', 1e-15], ['1mil', 25.4e-6], ['1e-3', 1e-3],
@@ -204,4 +204,42 @@ test('a circuit can be stepped by hand from its operating point', () => {
   }
   expect(x[index.map.get('f')! - 1]).toBeCloseTo(whole.v.f.at(-1)!, 2);
   expect(rest.state.get('C2')!.v).toBeCloseTo(whole.v.f.at(-1)!, 2);
+});
+
+test('an amplifier of ten transistors, over seven decades', () => {
+  const { circuit, analyses } = readDeck(`Discrete operational amplifier
+VP vp 0 15
+VN vn 0 -15
+VS in 0 DC 0 AC 1
+Q1 c1 fb e1 QP
+Q2 c2 in e1 QP
+Q3 c1 c1 vn QN
+Q4 c2 c1 vn QN
+Q5 e1 b5 vp QP
+Q6 b5 b5 vp QP
+R6 b5 vn 30k
+Q7 d1 c2 vn QN
+CM d1 c2 30p
+Q8 d3 b5 vp QP
+D1 d3 d2 DX
+D2 d2 d1 DX
+Q9 vp d3 o1 QN
+Q10 vn d1 o2 QP
+RO1 o1 out 10
+RO2 o2 out 10
+RL out 0 1k
+RF out fb 10k
+RG fb 0 1k
+.model QN NPN(IS=1e-15 BF=200 VAF=100 CJE=5p CJC=2p TF=0.3n RB=50)
+.model QP PNP(IS=1e-15 BF=100 VAF=50 CJE=5p CJC=2p TF=1n RB=50)
+.model DX D(IS=1e-15 RS=5)
+.op
+.ac dec 1 1k 100meg`);
+  const [rest, response] = runDeck({ circuit, analyses });
+  expect(rest.result.v.out).toBeCloseTo(-0.0466982, 5);
+  // ngspice 39.3 at 1 kHz, 1 MHz, 10 MHz and 100 MHz
+  for (const [row, re, im] of [[0, 11.00049, -0.001086901], [3, 11.01244, -1.098605], [4, -1.454855, -12.66018], [5, -0.1246278, 0.05967126]]) {
+    const [a, b] = (response.result.v.out as [number, number][])[row];
+    expect(Math.hypot(a - re, b - im) / Math.hypot(re, im)).toBeLessThan(1e-4);
+  }
 });

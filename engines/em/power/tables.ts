@@ -1,6 +1,6 @@
 /// Device data by temperature and current, as a data sheet's curves are typed in: "25: 0 0, 10 1.1; 125: 0 0, 10 1.5".
 
-import { msg } from './messages';
+import { msg } from '../messages';
 
 export interface DeviceTable {
   temps: number[]; // °C, rising

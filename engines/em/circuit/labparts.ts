@@ -4,7 +4,7 @@
 import type { Circuit } from './circuit';
 import { Fuse, Relay, type Block, type VoltageOf } from './digital';
 import type { Element } from './elements';
-import { msg } from './messages';
+import { msg } from '../messages';
 
 /// Typed values by key; a value left empty is missing.
 export type PartValues = Readonly<Record<string, number>>;

@@ -1,13 +1,13 @@
 /// Circuits as text decks, the form that circuit simulators share: read, run and written.
 
 import { cards, type Card } from './cards';
-import { Circuit, type OperatingPoint, type Response, type Sweep } from './circuit';
-import { MODEL_KEYS, NODE_COUNT, type Element, type Kind, type ModelKey, type Values } from './elements';
-import { msg } from './messages';
+import { Circuit, type OperatingPoint, type Response, type Sweep } from '../circuit/circuit';
+import { MODEL_KEYS, NODE_COUNT, type Element, type Kind, type ModelKey, type Values } from '../circuit/elements';
+import { msg } from '../messages';
 import { parseParams, subcircuitOf } from './models';
-import { problem, type Problem } from './problem';
-import type { Transient } from './transient';
-import { parseValue, type Wave } from './waves';
+import { problem, type Problem } from '../problem';
+import type { Transient } from '../circuit/transient';
+import { parseValue, type Wave } from '../circuit/waves';
 
 export type Analysis =
   | { type: 'op' }

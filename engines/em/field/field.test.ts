@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { agmKE, annulusMesh, Antenna, biotSavart, circleLoop, electrostatic2d, EPS0, gridMesh, maxwellForce, MU0, mutualInductance, segDist, type Vec } from './index';
+import { agmKE, annulusMesh, Antenna, biotSavart, circleLoop, electrostatic2d, EPS0, gridMesh, maxwellForce, MU0, mutualInductance, segDist, type Vec } from '../index';
 
 const WAVE = 3; // metres
 const FREQ = 299792458 / WAVE;

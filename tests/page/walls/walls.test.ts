@@ -1,10 +1,10 @@
-/// Openings, niches and corners of walls, changed by hand in the plan.
+/// Walls and what sits in them, drawn and changed by hand.
 
 import { expect, test } from 'vitest';
 import { draw, emptyHouse } from '../plan/draws';
 
 test('an opening with an arch and a lintel, a niche, and a corner that one wall runs through', async () => {
-  const app = await draw(await emptyHouse(), { pages: process.env.PAGES });
+  const app = await draw(await emptyHouse());
   const { click, to, type, press, tool, page } = app;
   const count = (type: string) => page.evaluate((each) => {
     const { ifc } = halvynApp.cur()!;
@@ -56,7 +56,7 @@ test('an opening with an arch and a lintel, a niche, and a corner that one wall 
 });
 
 test('walls are brought to a corner and to an edge, divided and put together again', async () => {
-  const app = await draw(await emptyHouse(), { pages: process.env.PAGES });
+  const app = await draw(await emptyHouse());
   const { click, press, page, to } = app;
   const lengths = () => page.evaluate(() => halvynApp.ST.modelUi!.kit.wallsHere.map(({ len }) => Math.round(len / 100) * 100));
   const run = (id: string) => page.evaluate((command) => halvynApp.commands.execute(command), id);
@@ -100,7 +100,7 @@ test('walls are brought to a corner and to an edge, divided and put together aga
 });
 
 test('a type with a layer more makes its walls thicker, and a new type is taken by the picked wall', async () => {
-  const app = await draw(await emptyHouse(), { pages: process.env.PAGES });
+  const app = await draw(await emptyHouse());
   const { click, press, page, tool } = app;
   const walls = () => page.evaluate(() => halvynApp.ST.modelUi!.kit.wallsHere.map(({ t, typeName }) => [typeName, t]));
   await press('w');
@@ -126,7 +126,7 @@ test('a type with a layer more makes its walls thicker, and a new type is taken 
 });
 
 test('a gable wall goes up to the roof over it, which takes a window', async () => {
-  const app = await draw(await emptyHouse(), { pages: process.env.PAGES });
+  const app = await draw(await emptyHouse());
   const { click, press, page, tool, to } = app;
   await press('w');
   for (const [x, y] of [[0, 0], [6000, 0], [6000, 4000], [0, 4000], [0, 0]]) await click(x, y);
@@ -156,7 +156,7 @@ test('a gable wall goes up to the roof over it, which takes a window', async () 
 });
 
 test('a curved wall and a curtain wall', async () => {
-  const app = await draw(await emptyHouse(), { pages: process.env.PAGES });
+  const app = await draw(await emptyHouse());
   const { click, press, page, tool, to } = app;
   await tool('Curved wall');
   await click(0, 0);

@@ -1,0 +1,149 @@
+/// The project's views in the application: the Views palette, tabs for elevations, sections and callouts, the window in
+/// which drawings open, and the plan editor's tools that make and change views.
+
+import { dispose, type Dispose } from '../../base/dispose';
+import type { HalvynContext } from '../app/state';
+import { createBrowser } from './browser/browser-ui';
+import { runner } from './browser/folders-ui';
+import { createDrawingWindow } from './drawings/drawing-ui';
+import { splitKey } from './keys';
+import { openViews } from './open-views-ui';
+import { isCutOut, drawOverPlan, viewTools, type ViewTools } from './plans/view-tools-ui';
+import { createRangeUi } from './plans/range-ui';
+import { createViewBar } from './plans/view-bar-ui';
+import { createOnSheet } from './browser/on-sheet-ui';
+import { ProjectViews } from './project-views';
+import { addReadyMade } from './records/schemes';
+import { sectionTools, type SectionTools } from './sections/section-tools-ui';
+import './views.css';
+
+export function install(app: HalvynContext): Dispose {
+  const { ST, t } = app;
+  const views = (ST.views = new ProjectViews(app));
+  const kit = () => ST.modelUi?.kit;
+  const run = runner(app, kit);
+  const drawing = createDrawingWindow(app, views, () => kit()!, () => sync());
+  const opened = openViews(app, views, kit, drawing);
+  const bar = createViewBar(app, views, kit, opened);
+  const range = createRangeUi(app, views, run);
+  const onSheet = createOnSheet(app, views, opened);
+  let tools: ViewTools | undefined;
+  let sections: SectionTools | undefined;
+  const browser = createBrowser(app, views, opened, run, () => tools, range);
+  app.palettes.add({ id: 'views', label: 'model.pb.title', side: 'left', icon: 'layout-list', element: browser.element, actions: browser.actions });
+  globalThis.halvynViews = {
+    get state() {
+      return views.now;
+    },
+  };
+
+  /// The plan editor is there when the first model opens.
+  const join = () => {
+    if (tools || !ST.modelUi) return;
+    const editor = () => ST.modelUi!.kit;
+    tools = viewTools(app, views, editor, opened.open);
+    sections = sectionTools(app, views, editor, opened.open);
+    ST.modelUi.extend(sections);
+    ST.modelUi.extend(tools);
+    const { pv } = editor();
+    pv.overlays.unshift((ctx, view, colours) => drawOverPlan(ctx, view, colours, isCutOut(views, opened.shown() ?? '')));
+    pv.element.addEventListener('dblclick', (event) => {
+      const key = editor().S.tool === 'select' ? pv.hit(event.clientX, event.clientY) : null;
+      const line = views.now.sections.find(({ id }) => editor().kb + id === key);
+      if (line) opened.open(`section:${line.guid}`);
+      else if (typeof key === 'string' && splitKey(key)?.kind === 'callout') opened.open(key);
+    });
+    // whoever shows a plan takes away what lies over it
+    const { showKind } = editor();
+    editor().showKind = (...view) => {
+      drawing.close();
+      showKind(...view);
+      sync();
+    };
+  };
+
+  let shown: string | null = null;
+  /// Another view shows, or its settings changed.
+  const sync = () => {
+    const now = opened.shown();
+    bar.sync();
+    onSheet.sync();
+    if (now === shown) return;
+    shown = now;
+    browser.mark();
+  };
+  const changed = () => {
+    opened.settle();
+    browser.render();
+    sync();
+  };
+
+  const tool = (name: string, id: string, label: string, icon: string, big = false) => [
+    app.commands.add({
+      id,
+      label,
+      icon,
+      run: () => kit()?.setTool(kit()?.S.tool === name ? 'select' : name),
+      pressed: () => kit()?.S.tool === name,
+      why: () => (app.cur() ? '' : t('app.why.nomodel')),
+    }),
+    app.ribbon.add({ id, group: 'views', big }),
+  ];
+  const onLine = (id: string, label: string, icon: string, act: (found: NonNullable<SectionTools['clicked']>) => void) =>
+    app.commands.add({ id, label, icon, keyOnly: true, run: () => sections?.clicked && act(sections.clicked), why: () => (sections?.clicked ? '' : t('app.why.noselection')) });
+  const newDocument = () => setTimeout(() => offerSchemes(views, run, browser.render));
+  addEventListener('wj-doc-new', newDocument);
+
+  return dispose(
+    ...tool('section', 'section.place', 'res.sec.line', 'section', true),
+    ...tool('elevation', 'elevation.place', 'res.sec.marker', 'elevation'),
+    ...tool('callout', 'view.callout', 'model.co', 'capture'),
+    app.commands.add({
+      id: 'view.crop',
+      label: 'model.pv.crop',
+      icon: 'crop',
+      run: () => {
+        const S = kit()?.S;
+        const level = views.now.levels.find(({ id }) => id === S?.level);
+        if (S && level) tools?.startCrop({ level: level.guid, kind: S.kind, copy: views.now.copies.find(({ id, mode }) => id === S.callout && mode === 'own')?.id });
+      },
+      why: () => (!app.cur() ? t('app.why.nomodel') : views.now.callouts.some(({ id }) => id === kit()?.S.callout) ? t('model.pv.crop.callout') : ''),
+    }),
+    app.ribbon.add({ id: 'view.crop', group: 'views' }),
+    app.commands.add({ id: 'view.parent', label: 'model.co.back', icon: 'corner-left-up', run: opened.backToParent, why: () => (opened.shown()?.startsWith('callout:') ? '' : t('model.co.back.why')) }),
+    app.ribbon.add({ id: 'view.parent', group: 'views' }),
+    onLine('section.open', 'res.sec.open', 'section', ({ line }) => opened.open(`section:${line.guid}`)),
+    onLine('section.addjog', 'res.sec.addjog', 'arrow-zig-zag', ({ line, at }) => sections!.jogDo(line, 'add', { at: at ?? undefined })),
+    onLine('section.removejogs', 'res.sec.removejogs', 'line', ({ line }) => sections!.jogDo(line, 'remove')),
+    app.properties.section({ id: 'section', order: 10, content: (picked) => sections?.properties(picked) }),
+    app.views.add({
+      list: opened.list,
+      show: opened.open,
+      current: () => {
+        const now = opened.shown();
+        return now?.startsWith('plan:') ? null : now; // the plan editor tells of its own
+      },
+    }),
+    app.on('active', () => {
+      join();
+      changed();
+    }),
+    app.on('edit', changed),
+    app.stage.onChange(() => queueMicrotask(sync)),
+    drawing.dispose,
+    () => removeEventListener('wj-doc-new', newDocument),
+  );
+}
+
+/// A new project is offered the ready-made arrangements once. A failure leaves the offer open.
+function offerSchemes(views: ProjectViews, run: ReturnType<typeof runner>, render: () => void): void {
+  const { schemes, offered, levels } = views.now;
+  if (!levels.length || schemes.length || offered) return;
+  run(addReadyMade(), 'model.vs.bar', 'model.verb.changed');
+  render();
+}
+
+declare global {
+  /// The project's views, for panels that only read them.
+  var halvynViews: { readonly state: ProjectViews['now'] } | undefined;
+}
