@@ -10,6 +10,8 @@ import { floorSections } from './floors/floor-properties-ui';
 import { installFloors } from './floors/install';
 import { installLevels } from './levels-ui';
 import { lineGrips } from './lines/line-grips-ui';
+import { addTool } from './drawing/tool-command-ui';
+import { rampPicture, rampSection, rampsHere, rampTool } from './ramps/ramp-tool-ui';
 import { installRooms } from './rooms/install';
 import { roomSections } from './rooms/room-properties-ui';
 import { spacesHere } from './rooms/rooms-here-ui';
@@ -29,10 +31,13 @@ export function install(app: HalvynContext): Dispose {
   const spaces = spacesHere(kit);
   const structure = structureHere(kit);
   const floors = floorsHere(kit);
+  const ramps = rampsHere(kit);
+  modelUi.extend(rampPicture(kit, ramps));
   modelUi.extend(ownedElements(kit, [...roomKinds, ...floorKinds, ...structureKinds]));
   modelUi.extend(lineGrips(kit, spaces, structure));
   return dispose(
     installFloors(app, kit, floors),
+    addTool(app, kit, rampTool(kit), { tool: 'ramp', id: 'ramp.draw', label: 'model.ramp', icon: 'ramp', group: 'building' }),
     installRooms(app, kit, spaces),
     installStructure(app, kit, structure),
     installLevels(app, kit),
@@ -42,7 +47,7 @@ export function install(app: HalvynContext): Dispose {
       content({ entry, ids }) {
         if (entry !== app.cur() || ids.length > MOST || !kit().S.data) return null;
         const wanted = new Set(ids);
-        return structureSections(kit(), structure, wanted) ?? floorSections(kit(), floors(), wanted) ?? roomSections(kit(), spaces, wanted);
+        return rampSection(kit(), ramps(), wanted) ?? structureSections(kit(), structure, wanted) ?? floorSections(kit(), floors(), wanted) ?? roomSections(kit(), spaces, wanted);
       },
     }),
   );

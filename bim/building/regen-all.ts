@@ -4,6 +4,7 @@ import { regenAttached } from '../walls/regen';
 import { settleFor } from '../walls/settle';
 import type { ModelWriter } from '../write/writer';
 import { readLevels } from './levels';
+import { syncRamps } from './ramps/ramps';
 import { syncBeamCuts, syncBeams } from './structure/beams';
 import { syncColumns } from './structure/columns';
 
@@ -13,4 +14,5 @@ export function regenAll(w: ModelWriter): void {
   syncColumns(w);
   syncBeams(w);
   syncBeamCuts(w);
+  syncRamps(w);
 }

@@ -186,6 +186,9 @@ export function createTree(label: string, actions: TreeActions): Tree {
     element,
     open,
     set(next, key) {
+      // what has just come is shown; another list begins folded
+      const known = new Set(flat(nodes).map(({ id }) => id));
+      if (next.length && next.every(({ id }) => known.has(id))) for (const { id, kids } of flat(next)) if (kids.some((kid) => !known.has(kid.id))) open.add(id);
       nodes = next;
       current = key;
       draw();
@@ -195,3 +198,5 @@ export function createTree(label: string, actions: TreeActions): Tree {
     row,
   };
 }
+
+const flat = (nodes: readonly BrowserNode[]): BrowserNode[] => nodes.flatMap((node) => [node, ...flat(node.kids)]);

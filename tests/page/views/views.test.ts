@@ -1,0 +1,98 @@
+/// The project's views as a person finds them: elevations and sections in tabs, callouts and copies of a turned plan.
+/// The folder that PAGES names is tested instead of the last build.
+
+import { expect, test, vi } from 'vitest';
+import { fileURLToPath } from 'node:url';
+import { draw, emptyHouse } from '../plan/draws';
+
+vi.setConfig({ testTimeout: 120_000 });
+const pages = process.env.PAGES ? { pages: process.env.PAGES } : {};
+const house = fileURLToPath(new URL('../../../bim/app/sample/sample-house.ifc', import.meta.url));
+
+test('an elevation and a section of the sample house open as tabs, answer to clicks and follow an edit', async () => {
+  const { page, click, press, look } = await draw(house, pages);
+  const tab = (name: string) => page.locator('.view-tabs').getByRole('tab', { name, exact: true });
+  const selected = () => page.evaluate(() => [...halvynApp.ST.viewer.selection].map((key) => halvynApp.ST.model!.classOf.get(key - halvynApp.ST.model!.keyBase)));
+  const drawing = page.locator('.drawing-view:not(.waits)');
+  const clickIn = async (x: number, y: number) => {
+    const box = (await drawing.boundingBox())!;
+    await page.mouse.click(box.x + box.width * x, box.y + box.height * y);
+  };
+  await page.getByRole('button', { name: 'Close', exact: true }).first().click();
+
+  await tab('North').click();
+  await expect.poll(() => tab('North').getAttribute('aria-selected')).toBe('true');
+  await drawing.waitFor();
+  await clickIn(0.3, 0.52);
+  await expect.poll(selected).toEqual(['IfcWall']);
+  await look('views-north');
+  await press('Escape');
+
+  // a section is drawn in the plan and shows at once
+  await page.getByRole('treeitem', { name: 'Ground floor', exact: true }).last().click();
+  await page.getByRole('treeitem', { name: /^Sections/ }).click();
+  await click(6000, -3500);
+  await click(6000, 9500);
+  await drawing.waitFor();
+  expect(await tab('Section A').getAttribute('aria-selected')).toBe('true');
+  await clickIn(0.6, 0.59);
+  await expect.poll(selected).toEqual(['IfcWall']);
+  await look('views-section');
+
+  // undone, the section has no view any more, and the plan is there again
+  await press('Control+z');
+  await expect.poll(() => tab('Section A').count()).toBe(0);
+  expect(await tab('Ground floor').getAttribute('aria-selected')).toBe('true');
+});
+
+test('a plan squared to a slanted wall, a callout on it, an own copy and a callout on the copy are listed and open upright', async () => {
+  const { page, click, press, look, file } = await draw(await emptyHouse(), pages);
+  await press('w');
+  for (const [x, y] of [[0, 0], [8000, 2000], [6600, 7600], [-1400, 5600], [0, 0]]) await click(x, y);
+  await press('Escape');
+  await press('Escape');
+  const choose = async (row: string, item: string) => {
+    await page.locator(row).first().click({ button: 'right' });
+    await page.getByRole('menuitem', { name: item, exact: true }).click();
+  };
+  const plan = () =>
+    page.evaluate(() => {
+      const { S, pv } = halvynApp.ST.modelUi!.kit;
+      const level = pv.scene.walls.some(({ a, b }) => [0, 1].some((axis) => Math.abs(pv.toPage(a)[axis] - pv.toPage(b)[axis]) < 1));
+      return { callout: S.callout, turn: Math.round(pv.turn), upright: level };
+    });
+  const callout = async (from: [number, number], to: [number, number]) => {
+    await page.getByRole('button', { name: 'Callout', exact: true }).click();
+    await click(...from);
+    await click(...to);
+  };
+
+  await choose('[data-pb-plan]', 'Square to a line');
+  await click(4000, 1000);
+  await expect.poll(plan).toEqual({ callout: '', turn: -14, upright: true });
+
+  await page.getByRole('tab', { name: 'Views', exact: true }).first().click();
+  await callout([-500, 2000], [4000, 6800]);
+  await choose('[data-pb-callout]', 'Copy with its own settings');
+  await expect.poll(plan).toEqual({ callout: 'callout-2', turn: -14, upright: true });
+  await callout([-1000, 4000], [1500, 6500]);
+  await look('views-callouts');
+
+  const rows = page.locator('[data-pb-callout], [data-pb-copy]');
+  expect(await rows.evaluateAll((all) => all.map((row) => [row.querySelector('span')!.textContent, row.getAttribute('aria-level')]))).toEqual([
+    ['Callout', '3'],
+    ['Callout copy', '4'],
+    ['Callout 2', '5'],
+  ]);
+  for (const [i, id] of ['callout-1', 'callout-2', 'callout-3'].entries()) {
+    await rows.nth(i).click();
+    await expect.poll(plan).toEqual({ callout: id, turn: -14, upright: true });
+  }
+
+  await press('Control+s');
+  const again = await draw(file, pages);
+  await expect.poll(() => again.page.evaluate(() => halvynViews!.state.callouts.map(({ name, parent }) => [name, parent]))).toEqual([
+    ['Callout', 'plan:0000000000000000000003'],
+    ['Callout 2', 'callout:callout-2'],
+  ]);
+});
