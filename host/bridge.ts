@@ -1,7 +1,9 @@
 /// Runs first in every page that the desktop host serves and gives it `orvaneDesktop`. The host answers
 /// only a page that shows the secret of its present start; without it this is an ordinary web page.
 
+import { type DesktopControl, HUB } from '../base/control-channel';
 import type { OrvaneDesktop } from '../base/desktop';
+import type { Rpc } from '../base/tool-dispatcher';
 import type { FromPage, ToPage } from './windows';
 
 const PICTURE_KEY = 'orvane.tarsel.avatar';
@@ -36,7 +38,11 @@ function desktopOf(secret: string): OrvaneDesktop {
   const ask = async <T>(name: string, path?: string): Promise<T> => (await call(name, path)).json();
 
   const listeners = new Set<(paths: string[]) => void>();
-  let joined: Promise<void> | null = null;
+  const receivers = new Set<Parameters<DesktopControl['receive']>[0]>();
+  const socket = joinHost(secret, {
+    opened: (paths) => listeners.forEach((listener) => listener(paths)),
+    posted: ({ post, data, from, app }) => receivers.forEach((receiver) => receiver(post, data, { from, app })),
+  });
 
   void keepPicture(() => ask('picture'));
 
@@ -52,45 +58,83 @@ function desktopOf(secret: string): OrvaneDesktop {
     places: () => ask('places'),
     onOpenFiles(callback) {
       listeners.add(callback);
-      joined ??= joinHost(secret, (paths) => {
-        for (const listener of listeners) listener(paths);
-      });
+      void socket.join();
       return () => void listeners.delete(callback);
     },
     async launchFiles() {
-      await joined; // what is opened from now on comes through the socket, so nothing falls between
+      await socket.join(); // what is opened from now on comes through the socket, so nothing falls between
       return ask('launch');
+    },
+    realPath: (path) => ask('realpath', path),
+    control: {
+      status: (record) => socket.send({ post: 'control.status', data: record, to: HUB }),
+      post: (post, data, to) => socket.send({ post, data, to }),
+      receive(callback) {
+        receivers.add(callback);
+        void socket.join();
+        return () => void receivers.delete(callback);
+      },
+      onMessage(callback) {
+        return this.receive((name, data, { from }) => {
+          if (name !== 'control.call' || from !== HUB) return;
+          const { rid, sid, message } = data as { rid: string; sid: string; message: Rpc };
+          callback(message, (answer) => socket.send({ post: 'control.answer', data: { rid, answer }, to: HUB }), sid);
+        });
+      },
+      activity: () => ask('activity'),
+      roots: () => ask('roots'),
     },
     windows: {},
   };
 }
 
-/// Keeps a socket open for the files that the person opens into this window. Resolves when the first one stands.
-function joinHost(secret: string, opened: (paths: string[]) => void): Promise<void> {
-  return new Promise((ready) => {
-    let wait = 500;
-    const connect = () => {
-      const socket = new WebSocket(`ws://${location.host}/orvane/window`);
-      const send = (message: FromPage) => socket.readyState === WebSocket.OPEN && socket.send(JSON.stringify(message));
-      const used = () => send({ used: true });
-      socket.onopen = () => send({ secret });
-      socket.onmessage = ({ data }) => {
-        const message: ToPage = JSON.parse(data);
-        if ('open' in message) return opened(message.open);
-        wait = 500;
-        if (document.hasFocus()) used();
-        ready();
-      };
-      addEventListener('focus', used);
-      socket.onclose = () => {
-        removeEventListener('focus', used);
-        ready();
-        setTimeout(connect, wait);
-        wait = Math.min(wait * 2, 30_000);
-      };
+const LONGEST = 4 << 20; // characters of a message: the host takes no larger ones
+
+interface FromHost {
+  opened(paths: string[]): void;
+  posted(message: Extract<ToPage, { post: string }>): void;
+}
+
+/// Keeps a socket open, from the first `join` on, for the files that the person opens into this window and for
+/// the control channel. `join` resolves when the first socket stands. What is sent without one is dropped.
+function joinHost(secret: string, { opened, posted }: FromHost) {
+  let joined: Promise<void> | null = null;
+  let current: WebSocket | null = null;
+  let window: string | undefined; // the host's name for this page, kept when the socket is made anew
+  let wait = 500;
+
+  const send = (message: FromPage) => {
+    if (current?.readyState !== WebSocket.OPEN) return;
+    const text = JSON.stringify(message);
+    if (text.length <= LONGEST) return current.send(text);
+    if (!('post' in message) || message.post !== 'control.answer') return;
+    const { rid } = message.data as { rid: string };
+    const answer: Rpc = { jsonrpc: '2.0', error: { code: -32603, message: 'The answer is too large: ask for less at once.' } };
+    current.send(JSON.stringify({ ...message, data: { rid, answer } }));
+  };
+  const used = () => send({ used: true });
+  addEventListener('focus', used);
+
+  const connect = (ready: () => void) => {
+    const socket = new WebSocket(`ws://${location.host}/orvane/window`);
+    current = socket;
+    socket.onopen = () => send({ secret, page: location.pathname, window });
+    socket.onmessage = ({ data }) => {
+      const message: ToPage = JSON.parse(data);
+      if ('open' in message) return opened(message.open);
+      if ('post' in message) return posted(message);
+      window = message.window;
+      wait = 500;
+      if (document.hasFocus()) used();
+      ready();
     };
-    connect();
-  });
+    socket.onclose = () => {
+      ready();
+      setTimeout(connect, wait, ready);
+      wait = Math.min(wait * 2, 30_000);
+    };
+  };
+  return { send, join: () => (joined ??= new Promise(connect)) };
 }
 
 /// The account's picture, kept in the page's storage as a small WebP.

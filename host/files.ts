@@ -42,6 +42,16 @@ export async function fileSize(path: string): Promise<number | null> {
   return (await statOf(diskPath(path)))?.size ?? null;
 }
 
+/// Where a path really leads, links followed. What isn't there yet lies where its nearest folder does.
+export async function realPath(path: string): Promise<string> {
+  const missing: string[] = [];
+  for (let at = await linkTarget(diskPath(path)); ; at = dirname(at)) {
+    const real = await realpath(at).catch(() => null);
+    if (real !== null || at === dirname(at)) return join(real ?? at, ...missing);
+    missing.unshift(basename(at));
+  }
+}
+
 export async function makeDir(path: string): Promise<void> {
   await mkdir(diskPath(path));
 }

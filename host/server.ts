@@ -6,6 +6,8 @@
 ///   started the host has seen; from there it goes into the page's own storage, never into an address.
 /// - The host name of every request must be the loopback address, so a foreign name that was pointed here
 ///   (DNS rebinding) finds nothing. Requests for files must also come from a page of this very origin.
+/// - Outside assistants have a door and a key of their own (assistants.ts), which lead to the tools that the
+///   person allowed and to nothing else.
 
 import { createHash, randomBytes, timingSafeEqual } from 'node:crypto';
 import { createReadStream } from 'node:fs';
@@ -15,8 +17,10 @@ import type { AddressInfo } from 'node:net';
 import { extname, join, normalize, sep } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { pipeline } from 'node:stream/promises';
-import { exists, fileSize, listDir, makeDir, places, plainFailure, readStream, writeFile } from './files';
+import { ASSISTANT_PATH, connectAssistants } from './assistants';
+import { exists, fileSize, listDir, makeDir, places, plainFailure, readStream, realPath, writeFile } from './files';
 import { picture } from './picture';
+import { createControlRelay } from './relay';
 import { connectWindows } from './windows';
 
 export interface HostOptions {
@@ -24,6 +28,7 @@ export interface HostOptions {
   bridge: string; // the built script that gives its pages `orvaneDesktop`
   ports?: number[]; // tried in this order; without them, any free one
   files?: string[]; // paths for the first window
+  roots?: string[]; // folders that assistants may use, of a start without a window of the person's
 }
 
 export interface DesktopHost {
@@ -36,7 +41,7 @@ export interface DesktopHost {
   close(): Promise<void>;
 }
 
-export async function startHost({ pages, bridge, ports = [0], files = [] }: HostOptions): Promise<DesktopHost> {
+export async function startHost({ pages, bridge, ports = [0], files = [], roots }: HostOptions): Promise<DesktopHost> {
   const secret = randomBytes(32).toString('base64url');
   // tells a page whether the secret it keeps is of this start, and nothing more
   const start = createHash('sha256').update(`start ${secret}`).digest('hex').slice(0, 16);
@@ -52,7 +57,9 @@ export async function startHost({ pages, bridge, ports = [0], files = [] }: Host
   const port = await listen(server, ports);
   const host = `127.0.0.1:${port}`;
   const origin = `http://${host}`;
-  const windows = connectWindows(server, { origin, host, admits: isSecret }, files);
+  const assistants = connectAssistants(secret);
+  const relay = createControlRelay({ post: (name, data, to) => windows.post(name, data, to), notify: assistants.notify });
+  const windows = connectWindows(server, { origin, host, admits: isSecret }, files, relay);
 
   async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
     for (const [name, value] of Object.entries(guards)) response.setHeader(name, value);
@@ -63,6 +70,9 @@ export async function startHost({ pages, bridge, ports = [0], files = [] }: Host
     }
     if (request.headers.host !== host || fromElsewhere(request)) return refuse(response);
 
+    if (url.pathname === ASSISTANT_PATH) {
+      return assistants.admits(request) ? assistants.handle(request, response, relay) : refuse(response);
+    }
     if (url.pathname.startsWith('/orvane/call/')) {
       const key = request.headers['x-orvane-secret'];
       if (request.method !== 'POST' || request.headers.origin !== origin || !isSecret(key)) return refuse(response);
@@ -129,9 +139,12 @@ export async function startHost({ pages, bridge, ports = [0], files = [] }: Host
     exists,
     size: fileSize,
     mkdir: makeDir,
+    realpath: realPath,
     places,
     launch: () => windows.launchFiles(),
     picture,
+    activity: () => relay.activity,
+    roots: () => roots,
   };
 
   async function sendPage(request: IncomingMessage, response: ServerResponse, pathname: string): Promise<void> {
@@ -160,6 +173,8 @@ export async function startHost({ pages, bridge, ports = [0], files = [] }: Host
     open: windows.open,
     close: () =>
       new Promise((done) => {
+        relay.close();
+        void assistants.close();
         windows.close();
         server.close(() => done());
         server.closeAllConnections();

@@ -7,6 +7,7 @@ import type { Core } from './context';
 import { KEY_SPAN } from '../model/types';
 import { shortClass } from './class-names';
 import { unsaved } from './saving';
+import type { HalvynContext } from './state';
 
 /// Groups of the toolbox layout; each shows the commands that exist.
 const TOOLBOX: [id: string, commands: RegExp, more?: RegExp][] = [
@@ -15,6 +16,20 @@ const TOOLBOX: [id: string, commands: RegExp, more?: RegExp][] = [
   ['modify', /^(modify|edit)\./],
   ['view', /^(view|section|show)\./],
 ];
+
+/// Whether a command puts a drawing tool in hand. Picked while nothing is open, it begins a new building first.
+function draws({ commands, ribbon }: HalvynContext, id: string): boolean {
+  const build = ribbon.tabs.find((tab) => tab.id === 'build')?.groups.filter((group) => group.id !== 'modify') ?? [];
+  return !!commands.get(id)?.pressed && build.some(({ tools, more }) => more.includes(id) || tools.some((tool) => tool.id === id));
+}
+
+export async function runTool({ app }: Core, id: string, block: string): Promise<void> {
+  if (!app.cur() && draws(app, id)) {
+    await app.commands.execute('file.new');
+    if (!app.cur()) return app.status(t('input.why.nostart'));
+  }
+  await app.commands.execute(id, { block });
+}
 
 export function createAdapter({ app, viewSources }: Core): WorkspaceAdapter {
   const { ST, commands } = app;
@@ -60,7 +75,7 @@ export function createAdapter({ app, viewSources }: Core): WorkspaceAdapter {
       if (!command) return { label: id, icon: 'point', built: false };
       return { label: t(command.label), icon: command.icon ?? 'point', tip: command.tip && t(command.tip), built: true, pressed: command.pressed?.() };
     },
-    can: (id) => commands.describe(id),
+    can: (id) => (!ST.active && draws(app, id) ? { enabled: !ST.busy, reason: ST.busy ? t('busy.wait') : '' } : commands.describe(id)),
     options(state) {
       if (app.tool) return { title: app.tool.label, icon: app.tool.icon, text: app.tool.hint ?? '', cls: 'ws-placing' };
       const text = state.busy ? 'ws.opt.busy' : state.document ? 'ws.opt.select' : 'ws.opt.open';

@@ -3,6 +3,7 @@ import { texts } from '../../base/texts';
 export default texts({
   'app.why.nomodel': 'Open a model first.',
   'app.why.noselection': 'Select something first.',
+  'input.why.nostart': 'Drawing begins with a building. Start one, or open a model.',
   'busy.wait': 'One moment: the last action is still running.',
 
   'open.reading': 'Opening {file}',
@@ -12,6 +13,7 @@ export default texts({
   'open.failed': '{file} could not be opened: {why}',
   'open.toomany': 'No more than {n} models can be open at once.',
   'open.kind': '{file} holds no building model that can be opened here.',
+  'open.drawing': '{file} is a drawing. DWG and DXF can’t be opened here yet.',
   'open.converting': 'Converting {file}',
   'open.broken': 'Part of the file can’t be read: {text}',
   'open.notes': 'Opening',

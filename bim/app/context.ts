@@ -14,6 +14,7 @@ import { KEY_SPAN } from '../model/types';
 import type { Viewer3D } from '../view3d/viewer';
 import { createEvents, type Events } from './events';
 import { followEdit } from './follow';
+import { readInUnitsOf } from './lengths';
 import { nameOfKey } from './names';
 import { wordsOf } from './words-of';
 import type { HalvynContext, HalvynEvents, ModelEntry, PropertySection, State, Tool, Views } from './state';
@@ -186,6 +187,7 @@ export function createCore({ root, host, commands, stage, ribbon, viewer, openIf
       ST.editor = entry?.editor ?? null;
       ST.ifcName = entry?.name ?? '';
       ST.modelTag = entry?.tag ?? '';
+      readInUnitsOf(entry);
     },
   };
   return core;

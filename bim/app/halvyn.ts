@@ -23,6 +23,8 @@ export function init(): void {
   const { settings } = installDialogs('halvyn', 'Halvyn', commands);
   const root = document.getElementById('halvyn') ?? document.body;
   const start = installStart({ root, host, commands, settings: () => settings.open() });
+  const own = settings.element.querySelector('[data-settings-pane="app"]');
+  own?.addEventListener('wj-settings-page', async () => own.prepend((await import('./style/work-style-ui')).createStyleForm()), { once: true });
   commands.add({ id: 'app.settings', label: 'home.settings', icon: 'settings', run: () => settings.open() });
 
   commands.add({
@@ -31,7 +33,7 @@ export function init(): void {
     icon: 'new-building',
     run: async () => {
       const { askNewBuilding } = await import('./new/install');
-      const building = await askNewBuilding();
+      const building = await askNewBuilding(host);
       if (building) await inApplication((app) => app.create(building));
     },
   });
@@ -47,6 +49,17 @@ export function init(): void {
       } catch (error) {
         say(t('ui.hint.trysample.fail', { why: error instanceof Error ? error.message : String(error) }), 'bad');
       }
+    },
+  });
+  let tools = false; // the person went to the tools before anything was open
+  commands.add({
+    id: 'app.tools',
+    label: 'home.tools',
+    tip: 'home.tools.tip',
+    icon: 'tools',
+    run: () => {
+      tools = true;
+      return inApplication(async () => {});
     },
   });
   if (host.desktop?.openFolderDialog || host.win?.showDirectoryPicker) {
@@ -72,10 +85,11 @@ export function init(): void {
       return null;
     });
     if (!app) return undefined;
-    show(true);
+    const stage = tools ? app.stage : null;
+    show(!stage || app.isOpen(), stage);
     const result = await work(app).catch(failed);
-    show(app.isOpen());
-    const said = app.isOpen() ? null : app.said();
+    show(app.isOpen(), stage);
+    const said = app.isOpen() || stage ? null : app.said();
     if (said) say(said.text, said.kind);
     return result;
   };
@@ -84,9 +98,14 @@ export function init(): void {
     console.error(error);
   };
   let messages: Dispose | null = null; // the workspace has a line of its own, which goes with it
-  const show = (open: boolean) => {
+  /// With nothing open, the start screen covers the page, or the stage among the tools.
+  const show = (open: boolean, stage: HTMLElement | null) => {
+    const within = !open && stage;
     messages?.();
-    messages = open ? null : mountMessages();
+    messages = open || within ? null : mountMessages();
+    if (within) within.append(start.element);
+    else if (start.element.parentElement !== root) root.prepend(start.element);
+    start.element.classList.toggle('within', !!within);
     // its sign for dropped files stays
     start.element.classList.toggle('away', open);
     void copies.then((each) => each?.toCorner(open));

@@ -11,13 +11,16 @@ import { t } from '../../shell/texts/i18n';
 import { createRibbon, type Ribbon } from '../../shell/workspace/ribbon-content';
 import { createStage } from '../../shell/workspace/stage';
 import { mountWorkspaces } from '../../shell/workspace/wj-workspace';
+import * as engine from '../ifc/engine';
+import { IfcModel } from '../model/ifc-model';
 import { isPinned } from '../model/pins';
+import { newFromTemplate } from '../model/project/template';
 import { mountViewCube } from '../view3d/view-cube-ui';
 import { Viewer3D } from '../view3d/viewer';
 import { lineIndex } from '../write/line-index';
 import { ModelWriter } from '../write/writer';
 import { createActions } from './actions-ui';
-import { createAdapter } from './adapter';
+import { createAdapter, runTool } from './adapter';
 import type { Copy } from './autosave/autosave';
 import type { Copies } from './autosave/install';
 import { keepCopies, recoverModel } from './autosave/model-copies';
@@ -28,25 +31,28 @@ import { createFederation } from './federation';
 import { keepFitted } from './fitted';
 import { installInfraFile } from './infra-file';
 import { createModelPanel } from './model-panel-ui';
-import { type NewBuilding, newBuilding } from './new/new-building';
+import { newBuilding } from './new/new-building';
+import type { BuildingChoice } from './new/new-building-ui';
 import { installNotes, openIfcModel } from './open-ifc';
 import { createPropertiesPanel } from './properties-ui';
 import { ribbonPlan } from './ribbon-plan';
 import { loadRooms } from './rooms';
 import { keepEdits, unsaved } from './saving';
 import type { HalvynContext } from './state';
+import { readStyle, setOne } from './style/work-style';
 import { mountUndoHook } from './undo-hook';
 import { createUnitChoice } from './unit-choice-ui';
 import { wordsOf } from './words-of';
 import './app.css';
 
 export interface Application {
+  stage: HTMLElement; // where the models are seen
   /// Opens files one after the other.
   open(files: HostFile[]): Promise<void>;
   /// Opens a recovery copy. False when it is not open afterwards.
   recover(copy: Copy): Promise<boolean>;
   /// Puts a new building in the place of what is open, which the person was asked about.
-  create(building: NewBuilding): Promise<void>;
+  create(building: BuildingChoice): Promise<void>;
   isOpen(): boolean;
   /// What stands on the status line, for the start screen when nothing is open after all.
   said(): Core['said'];
@@ -116,10 +122,22 @@ export async function installApplication({ root, host, commands, copies }: Appli
     return !!entry && isPinned(new ModelWriter(entry.editor.W, entry.ifc.api, entry.ifc.mid), key - entry.model.keyBase);
   });
   keepFitted(app);
+  commands.add({
+    id: 'project.template',
+    label: 'template.save',
+    tip: 'template.save.tip',
+    icon: 'template',
+    why: () => (app.cur() ? '' : t('app.why.nomodel')),
+    run: async () => (await import('./templates/save-template-ui')).saveAsTemplate(app),
+  });
+  ribbon.add({ id: 'project.template', group: 'project' });
+  app.on('active', (entry) => {
+    if (entry && app.models.length === 1) stage.show(readStyle().values.views);
+  });
   app.palettes.add({ id: 'actions', label: 'panel.actions', icon: 'bolt', side: 'right', element: createActions(app), with: 'panel' });
   app.palettes.add({ id: 'lists', label: 'panel.lists', icon: 'list-check', side: 'left', element: model.lists, with: 'model' });
 
-  ST.workspace = mountWorkspaces(createAdapter(core), core.listViews, (id, block) => commands.execute(id, { block }), {
+  ST.workspace = mountWorkspaces(createAdapter(core), core.listViews, (id, block) => runTool(core, id, block), {
     root: element,
     app: 'halvyn',
     icon: 'building',
@@ -143,6 +161,7 @@ export async function installApplication({ root, host, commands, copies }: Appli
 
   globalThis.halvynApp = app;
   return {
+    stage: stage.element,
     async open(files) {
       for (const file of files) {
         await app.guard(async () => {
@@ -158,8 +177,8 @@ export async function installApplication({ root, host, commands, copies }: Appli
     create: (building) =>
       app.guard(async () => {
         if (!(await keepEdits(core))) return;
+        const bytes = building.kind === 'template' ? await fromTemplate(building) : new TextEncoder().encode(newBuilding(building));
         await federation.clear();
-        const bytes = new TextEncoder().encode(newBuilding(building));
         if (await app.openIfc(bytes, { name: `${building.name}.ifc` })) app.status(t('new.done', { name: building.name }), false, true);
       }),
     isOpen: () => app.models.length > 0,
@@ -176,6 +195,13 @@ export async function installApplication({ root, host, commands, copies }: Appli
       return open;
     },
   };
+}
+
+/// A new model made from a template, whose working style holds from then on.
+async function fromTemplate({ template, name }: { template: Uint8Array; name: string }): Promise<Uint8Array> {
+  const { bytes, style } = await newFromTemplate(template, { engine, IfcModel, name });
+  for (const [choice, value] of Object.entries(style ?? {})) setOne(choice, value);
+  return bytes;
 }
 
 /// The element that a problem is about, by its key or its GlobalId.

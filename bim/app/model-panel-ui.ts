@@ -1,7 +1,7 @@
 /// The Model palette: the open models when there are several, and the active model's tree. And the palette
 /// below it that lists the storeys and the classes of the active model.
 
-import { icon } from '../../shell/icons/icon';
+import { icon, iconNames } from '../../shell/icons/icon';
 import { h } from '../../shell/look/h';
 import { t } from '../../shell/texts/i18n';
 import { soon } from '../../shell/workspace/soon';
@@ -15,6 +15,8 @@ import { nameOfLine } from './names';
 import type { ModelEntry } from './state';
 import { TreeView } from './tree-view-ui';
 
+const [treeIcon] = iconNames('stack-2');
+
 export interface ModelPanel {
   element: HTMLElement; // models and tree
   lists: HTMLElement; // storeys and classes
@@ -26,7 +28,8 @@ export function createModelPanel({ app, events }: Core, federation: Federation):
   const { ST } = app;
   const modelList = h('div', { class: 'model-list', role: 'group', 'aria-label': t('models.title'), hidden: true });
   const ul = h('ul', { class: 'tree', 'aria-label': t('panel.model') });
-  const element = h('div', { class: 'model-panel' }, modelList, ul);
+  const empty = h('div', { class: 'empty' }, icon(treeIcon), h('p', null, t('tree.empty')));
+  const element = h('div', { class: 'model-panel' }, modelList, ul, empty);
   const storeys = h('details', { class: 'section', open: true }, h('summary', null, t('storeys.title')));
   const classes = h('details', { class: 'section', open: true }, h('summary', null, t('classes.title')));
   const lists = h('div', { class: 'model-lists' }, storeys, classes);
@@ -99,6 +102,7 @@ export function createModelPanel({ app, events }: Core, federation: Federation):
   const fillTree = async (keep = false) => {
     const entry = app.cur();
     const token = ++filling;
+    empty.hidden = !!entry;
     if (!entry) {
       ST.tree = null;
       return view.setTree({ byKey: new Map() }, ST.viewer.vis);

@@ -4,6 +4,7 @@ export default texts({
   'tree.loose': 'Not in a storey',
   'tree.check': 'Show {name}',
   'tree.more': 'Show {n} more of {total}',
+  'tree.empty': 'The parts of an open model stand here.',
   'tree.nothing': '{name} has nothing that could be selected.',
   'tree.picked': { one: '{n} element of {name} selected', other: '{n} elements of {name} selected' },
   'tree.select': 'Select',

@@ -16,6 +16,7 @@ import { IfcEditor } from '../model/editor';
 import { IfcModel } from '../model/ifc-model';
 import { KEY_SPAN } from '../model/types';
 import { prepareLineIndex } from '../write/line-index';
+import { deriveAfter } from './derived';
 import { hasLengthUnit, hasRecords, lengthUnitOf, stateLengthUnit } from './length-unit';
 import type { HalvynContext, ModelEntry } from './state';
 
@@ -36,6 +37,7 @@ export async function openIfcModel(app: HalvynContext, given: Uint8Array, source
   const name = source.name.replace(/\.(ifczip|ifcxml|ifcx|zip|xml)$/i, '.ifc');
   const mi = Array.from({ length: MOST_MODELS }, (_, at) => at).find((at) => !models.some((entry) => entry.mi === at));
   if (mi === undefined) throw new Refusal('open.toomany', { n: MOST_MODELS });
+  if (isDrawing(given, name)) throw new Refusal('open.drawing', { file: name });
   const step = await stepOf(given, name);
   if (!hasRecords(step.bytes)) throw new Refusal('open.kind', { file: name });
   const asked = await withUnits(step.bytes, name);
@@ -81,6 +83,7 @@ export async function openIfcModel(app: HalvynContext, given: Uint8Array, source
   entry.notes = [...step.notes, ...broken, ...[...drawn].map((text): Note => ({ level: 'info', text }))];
   if (recovered) entry.recovered = true;
   if (link) entry.link = true;
+  entry.editor.derive = deriveAfter;
   viewer.setModel(opened, mi);
   models.push(entry);
   void prepare(entry);
@@ -109,6 +112,9 @@ export function installNotes({ models, problems, on }: HalvynContext): Dispose {
   });
   return dispose(source.dispose, on('models', () => source.invalidate()));
 }
+
+/// DWG files begin with their version, "AC1032"; DXF files are known by their name.
+const isDrawing = (bytes: Uint8Array, name: string): boolean => /\.(dwg|dxf)$/i.test(name) || /^AC1\d{3}/.test(new TextDecoder('latin1').decode(bytes.subarray(0, 6)));
 
 interface Step {
   bytes: Uint8Array;

@@ -165,7 +165,7 @@ function nothingSelected(app: HalvynContext): (HTMLElement | SectionContent)[] {
 
 function dateText(stamp: string | undefined, locale: string): string {
   const date = new Date(stamp ?? '');
-  return Number.isNaN(date.getTime()) ? (stamp ?? '') : new Intl.DateTimeFormat(locale, { dateStyle: 'medium', timeStyle: 'short' }).format(date);
+  return Number.isNaN(date.getTime()) ? (stamp ?? '') : new Intl.DateTimeFormat(locale, { dateStyle: 'medium' }).format(date);
 }
 
 // ---- rows

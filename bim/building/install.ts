@@ -17,6 +17,8 @@ import { roomSections } from './rooms/room-properties-ui';
 import { spacesHere } from './rooms/rooms-here-ui';
 import { roomKinds } from './rooms/rooms-picture-ui';
 import { installStructure } from './structure/install';
+import { showTrims, trimsHidden } from './sweeps/trims-view';
+import { sweepKinds, sweepPicture, sweepSection, sweepsHere, sweepTool } from './sweeps/sweep-tool-ui';
 import { structureHere } from './structure/structure-here-ui';
 import { structureKinds } from './structure/structure-picture-ui';
 import { structureSections } from './structure/structure-properties-ui';
@@ -32,12 +34,31 @@ export function install(app: HalvynContext): Dispose {
   const structure = structureHere(kit);
   const floors = floorsHere(kit);
   const ramps = rampsHere(kit);
+  const sweeps = sweepsHere(kit);
+  const trimsOff = () => !!kit().S.data && trimsHidden(kit().writer(), kit().annoKey);
   modelUi.extend(rampPicture(kit, ramps));
-  modelUi.extend(ownedElements(kit, [...roomKinds, ...floorKinds, ...structureKinds]));
+  modelUi.extend(sweepPicture(kit, sweeps, trimsOff));
+  modelUi.extend(ownedElements(kit, [...roomKinds, ...floorKinds, ...structureKinds, ...sweepKinds]));
   modelUi.extend(lineGrips(kit, spaces, structure));
   return dispose(
+    // a ramp is drawn by its parts, and so is its being picked
+    app.on('selection', ({ keys }) => {
+      const { kb } = kit();
+      const parts = ramps().flatMap((ramp) => (keys.has(kb + ramp.id) ? ramp.parts.map((id) => kb + id) : []));
+      if (parts.length) app.ST.viewer.select([...keys], parts);
+    }),
     installFloors(app, kit, floors),
     addTool(app, kit, rampTool(kit), { tool: 'ramp', id: 'ramp.draw', label: 'model.ramp', icon: 'ramp', group: 'building' }),
+    addTool(app, kit, sweepTool(app, kit), { tool: 'sweep', id: 'trim.draw', label: 'sweep.tool', icon: 'border-corner-ios', group: 'building' }),
+    app.commands.add({
+      id: 'trim.show',
+      label: 'sweep.showtrims',
+      icon: 'border-corner-ios',
+      run: () => void kit().commit(showTrims(kit().annoKey, trimsOff()), { label: app.t('sweep.showtrims'), verb: app.t('model.verb.changed') }),
+      pressed: () => !trimsOff(),
+      why: () => (app.cur() ? '' : app.t('app.why.nomodel')),
+    }),
+    app.ribbon.add({ id: 'trim.show', group: 'look', more: true }),
     installRooms(app, kit, spaces),
     installStructure(app, kit, structure),
     installLevels(app, kit),
@@ -47,7 +68,7 @@ export function install(app: HalvynContext): Dispose {
       content({ entry, ids }) {
         if (entry !== app.cur() || ids.length > MOST || !kit().S.data) return null;
         const wanted = new Set(ids);
-        return rampSection(kit(), ramps(), wanted) ?? structureSections(kit(), structure, wanted) ?? floorSections(kit(), floors(), wanted) ?? roomSections(kit(), spaces, wanted);
+        return rampSection(kit(), ramps(), wanted) ?? sweepSection(kit(), sweeps(), wanted) ?? structureSections(kit(), structure, wanted) ?? floorSections(kit(), floors(), wanted) ?? roomSections(kit(), spaces, wanted);
       },
     }),
   );

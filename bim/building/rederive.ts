@@ -10,6 +10,7 @@ import { syncFloorAreas } from './floors/floor-areas';
 import { syncHatches } from './floors/hatches';
 import { syncHeadroomCuts } from './floors/headroom';
 import { syncOpenings } from './floors/shafts';
+import { syncSweeps } from './sweeps/sweeps';
 
 type Step = (w: ModelWriter) => unknown;
 const nothing: Step = () => undefined;
@@ -25,7 +26,7 @@ export const steps = {
   headroomCuts: syncHeadroomCuts as Step, // when the floors above are as they will stay
   floorFalls: syncFloorFalls as Step,
   cutters: nothing,
-  sweeps: nothing, // last: they are trimmed by all of the others
+  sweeps: syncSweeps as Step, // last: they are trimmed by all of the others
 };
 
 export function syncSpaces(w: ModelWriter): { groups: unknown; bounds: unknown; openings: unknown } {

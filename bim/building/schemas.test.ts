@@ -12,7 +12,10 @@ import { placeHatch } from './floors/hatches';
 import { placeShaft } from './floors/shafts';
 import { followed, syncSpaces } from './rederive';
 import { regenAll } from './regen-all';
+import { startingProfiles } from '../walls/profiles';
+import { placeRamp } from './ramps/ramps';
 import { placeRoof } from './roofs/roofs';
+import { addSweep } from './sweeps/sweeps';
 import { readDerived } from './rooms/derive';
 import { drawBounds, placeArea, placeTags } from './rooms/room-ops';
 import { openBuilding } from './sample-building';
@@ -45,10 +48,13 @@ test.each(['IFC2X3', 'IFC4', 'IFC4X3_ADD2'])('everything that can be built is wh
   commit(placeColumns({ storey, points: [[4000, 3000]], shape: 'steel', section: 'HSS4x4x1/4', topLevel: above }));
   commit(placeBeams({ storey, segs: [{ a: [0, 3000], b: [8000, 3000] }, { a: [0, 0], b: [4000, 0], bulge: 0.3 }], shape: 'steel', section: 'IPE300' }));
   commit(placeFootings({ storey, points: [[4000, 3000]], kind: 'pilecap', piles: 5, lowerColumns: true }));
+  commit(placeRamp({ storey, start: [-20_000, -3000], topLevel: above, kind: 'drive' }));
+  commit(placeRamp({ storey, start: [0, -9000], shape: 'curved', radius: 5000, rise: 600 }));
   commit(placeArea({ storey, seed: [1000, 1000] }));
   const { spaces } = readDerived(house.w());
   commit(placeTags(spaces.map((room) => ({ target: room.guid, lines: 'both' }))));
   expect(spaces).toHaveLength(2);
+  commit(addSweep({ mode: 'room', host: spaces[0].guid, profile: startingProfiles()[0] }));
 
   const { file } = house.w();
   const lacking = new Set<string>();

@@ -91,6 +91,9 @@ export class IfcEditor {
   propRefs?: Map<number, number>; // property to the number of sets that list it
   relsByPset?: Map<number, number[]>; // property set to the relations that give it
   lock?: string; // why the model can't be edited now, in words
+  /// Brings into step what hangs on the lines of a change, as part of its step. `since` is the file's version
+  /// before the change.
+  derive?: (w: ModelWriter, journal: Journal, since: number) => void;
   /// Rises with every recorded change, undo, redo and fold. Caches add it to their key: the lengths of the
   /// two lists come back to earlier values.
   revision = 0;
@@ -206,14 +209,26 @@ export class IfcEditor {
     const mid = this.openModel();
     const guids = new GuidTape();
     let result!: R;
+    let led = false; // to changes that it did not make itself
+    // all runs of the change, also those that the result does not tell of
+    const written = () => {
+      const journal = openJournal();
+      for (const each of this.api.wjTxn ?? []) if (each.mid === (this.mid ?? mid)) addJournal(journal, each.journal);
+      addJournal(journal, result.journal);
+      return journal;
+    };
     const run = () =>
       atomic(this.api, () => {
-        result = guids.play(this.api, work);
-        // all runs of the change, also those that the result does not tell of
-        const journal = openJournal();
-        for (const each of this.api.wjTxn ?? []) if (each.mid === (this.mid ?? mid)) addJournal(journal, each.journal);
-        addJournal(journal, result.journal);
-        return { id: result.id, ids: result.ids, journal };
+        const file = this.api.file(this.mid ?? mid);
+        const since = file.version;
+        guids.play(this.api, () => {
+          result = work();
+          if (!this.derive) return;
+          const { version } = file;
+          this.derive(this.writer(), written(), since);
+          led = file.version !== version;
+        });
+        return { id: result.id, ids: result.ids, journal: written() };
       });
     const { journal } = run();
     this.reindex();
@@ -221,7 +236,7 @@ export class IfcEditor {
     const change = record ? describe(result) : null;
     if (change) {
       // without a journal of its own, a change tells the application that its views still stand
-      const quiet = change.kind === 'attr' || change.kind === 'prop';
+      const quiet = !led && (change.kind === 'attr' || change.kind === 'prop');
       this.push(quiet ? change : { ...change, journal }, { journal, again: run, state: ++this.states });
     }
     return result;

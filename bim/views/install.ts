@@ -2,23 +2,25 @@
 /// which drawings open, and the plan editor's tools that make and change views.
 
 import { dispose, type Dispose } from '../../base/dispose';
+import { t } from '../../shell/texts/i18n';
 import type { HalvynContext } from '../app/state';
 import { createBrowser } from './browser/browser-ui';
 import { runner } from './browser/folders-ui';
 import { createDrawingWindow } from './drawings/drawing-ui';
 import { splitKey } from './keys';
 import { openViews } from './open-views-ui';
-import { isCutOut, drawOverPlan, viewTools, type ViewTools } from './plans/view-tools-ui';
+import { drawOverPlan, viewTools, type ViewTools } from './plans/view-tools-ui';
 import { createRangeUi } from './plans/range-ui';
 import { createViewBar } from './plans/view-bar-ui';
 import { createOnSheet } from './browser/on-sheet-ui';
+import { keepLooks } from './keep-looks';
 import { ProjectViews } from './project-views';
 import { addReadyMade } from './records/schemes';
 import { sectionTools, type SectionTools } from './sections/section-tools-ui';
 import './views.css';
 
 export function install(app: HalvynContext): Dispose {
-  const { ST, t } = app;
+  const { ST } = app;
   const views = (ST.views = new ProjectViews(app));
   const kit = () => ST.modelUi?.kit;
   const run = runner(app, kit);
@@ -41,24 +43,29 @@ export function install(app: HalvynContext): Dispose {
   const join = () => {
     if (tools || !ST.modelUi) return;
     const editor = () => ST.modelUi!.kit;
+    app.views.add({ list: opened.further, show: opened.open });
     tools = viewTools(app, views, editor, opened.open);
     sections = sectionTools(app, views, editor, opened.open);
     ST.modelUi.extend(sections);
     ST.modelUi.extend(tools);
     const { pv } = editor();
-    pv.overlays.unshift((ctx, view, colours) => drawOverPlan(ctx, view, colours, isCutOut(views, opened.shown() ?? '')));
+    pv.overlays.unshift((ctx, view, colours) => drawOverPlan(ctx, view, colours, views, opened.shown() ?? ''));
     pv.element.addEventListener('dblclick', (event) => {
       const key = editor().S.tool === 'select' ? pv.hit(event.clientX, event.clientY) : null;
       const line = views.now.sections.find(({ id }) => editor().kb + id === key);
       if (line) opened.open(`section:${line.guid}`);
       else if (typeof key === 'string' && splitKey(key)?.kind === 'callout') opened.open(key);
     });
-    // whoever shows a plan takes away what lies over it
-    const { showKind } = editor();
+    // whoever shows a plan, or draws in it, takes away what lies over it
+    const { showKind, setTool } = editor();
     editor().showKind = (...view) => {
       drawing.close();
       showKind(...view);
       sync();
+    };
+    editor().setTool = (name) => {
+      if (name !== 'select') drawing.close();
+      setTool(name);
     };
   };
 
@@ -91,6 +98,8 @@ export function install(app: HalvynContext): Dispose {
   ];
   const onLine = (id: string, label: string, icon: string, act: (found: NonNullable<SectionTools['clicked']>) => void) =>
     app.commands.add({ id, label, icon, keyOnly: true, run: () => sections?.clicked && act(sections.clicked), why: () => (sections?.clicked ? '' : t('app.why.noselection')) });
+  const inView = (id: string, icon: string | undefined, setting: Parameters<ViewTools['display']>[1]) =>
+    app.commands.add({ id, label: id, icon, keyOnly: true, run: () => tools?.display([...ST.viewer.selection], setting), why: () => (ST.viewer.selection.size ? '' : t('app.why.noselection')) });
   const newDocument = () => setTimeout(() => offerSchemes(views, run, browser.render));
   addEventListener('wj-doc-new', newDocument);
 
@@ -115,6 +124,10 @@ export function install(app: HalvynContext): Dispose {
     onLine('section.open', 'res.sec.open', 'section', ({ line }) => opened.open(`section:${line.guid}`)),
     onLine('section.addjog', 'res.sec.addjog', 'arrow-zig-zag', ({ line, at }) => sections!.jogDo(line, 'add', { at: at ?? undefined })),
     onLine('section.removejogs', 'res.sec.removejogs', 'line', ({ line }) => sections!.jogDo(line, 'remove')),
+    inView('view.halftone', 'contrast', { halftone: true, seeThrough: 0 }),
+    inView('view.seethrough', 'square-half', { halftone: false, seeThrough: 70 }),
+    inView('view.hidehere', 'eye-off', 'hidden'),
+    inView('view.asusual', undefined, null),
     app.properties.section({ id: 'section', order: 10, content: (picked) => sections?.properties(picked) }),
     app.views.add({
       list: opened.list,
@@ -130,6 +143,7 @@ export function install(app: HalvynContext): Dispose {
     }),
     app.on('edit', changed),
     app.stage.onChange(() => queueMicrotask(sync)),
+    keepLooks(app, views, run),
     drawing.dispose,
     () => removeEventListener('wj-doc-new', newDocument),
   );
@@ -139,7 +153,7 @@ export function install(app: HalvynContext): Dispose {
 function offerSchemes(views: ProjectViews, run: ReturnType<typeof runner>, render: () => void): void {
   const { schemes, offered, levels } = views.now;
   if (!levels.length || schemes.length || offered) return;
-  run(addReadyMade(), 'model.vs.bar', 'model.verb.changed');
+  run(addReadyMade(), t('model.vs.bar'), 'model.verb.changed');
   render();
 }
 

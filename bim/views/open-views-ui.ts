@@ -21,6 +21,8 @@ export interface OpenViews {
   /// Falls back to the level's own view when the one shown is gone.
   settle(): void;
   list(): ViewRecord[];
+  /// The callouts and copies, which stand after the plans.
+  further(): ViewRecord[];
 }
 
 export function openViews(app: HalvynContext, views: ProjectViews, kit: () => DrawKit | undefined, drawing: DrawingWindow): OpenViews {
@@ -92,14 +94,14 @@ export function openViews(app: HalvynContext, views: ProjectViews, kit: () => Dr
     /// The plans are listed by the plan editor itself.
     list() {
       if (!app.cur() || !views.now.levels.length) return [];
-      const { levels, copies, callouts } = views.now;
-      const further = [...callouts, ...copies].flatMap(({ id, name }): ViewRecord[] => {
+      const ceilings = views.now.levels.map(({ guid }): ViewRecord => ({ key: `rcp:${guid}`, name: views.anyName(`rcp:${guid}`), kind: 'rcp' }));
+      return [...views.elevationViews(), ...ceilings];
+    },
+    further: () =>
+      [...views.now.callouts, ...views.now.copies].flatMap(({ id, name }): ViewRecord[] => {
         const key = `callout:${id}`;
         const root = views.rootOf(key);
         return root ? [{ key, name, kind: root.kind }] : [];
-      });
-      const ceilings = levels.map(({ guid }): ViewRecord => ({ key: `rcp:${guid}`, name: views.anyName(`rcp:${guid}`), kind: 'rcp' }));
-      return [...further, ...views.elevationViews(), ...ceilings];
-    },
+      }),
   };
 }

@@ -29,6 +29,13 @@ const NOTHING: ViewsNow = {
   sheets: [], folders: [], schemes: [], props: {}, offered: false, sections: [],
 };
 
+/// A plan whose settings can be changed.
+export interface PlanTarget {
+  level: string; // GlobalId
+  kind: PlanKind;
+  copy?: string; // id of an own copy of it
+}
+
 /// A view as the tabs above the stage name it.
 export interface ElevationTab {
   key: string;
@@ -52,7 +59,7 @@ export class ProjectViews {
     if (!entry) return this.read;
     const w = this.writer()!;
     this.read = { ...NOTHING, levels: quiet(() => readLevels(w), []), sections: readSectionLines(w) };
-    this.read = quiet(() => ({ ...this.read, ...readViewRecords(w), sheets: readSheets(w), folders: readFolders(w) }), this.read);
+    this.read = quiet(() => ({ ...this.read, ...readViewRecords(w, this.read.levels), sheets: readSheets(w), folders: readFolders(w) }), this.read);
     this.read = quiet(() => ({ ...this.read, ...readSchemes(w) }), this.read);
     return this.read;
   }
@@ -64,6 +71,13 @@ export class ProjectViews {
 
   levelOf(guid: string): Level | undefined {
     return this.now.levels.find((level) => level.guid === guid);
+  }
+
+  /// The key of a view as the plan editor names it.
+  keyOf(level: number, kind: PlanKind, callout: string): string {
+    if (callout) return `callout:${callout}`;
+    const guid = this.now.levels.find(({ id }) => id === level)?.guid;
+    return guid ? `${kind}:${guid}` : '';
   }
 
   /// The view that any key goes back to; nothing when there is none.
@@ -82,6 +96,21 @@ export class ProjectViews {
 
   projectedSettings(key: string): ProjectedSettings {
     return shownProjected(this.now, key);
+  }
+
+  /// The plan whose settings a view shows: a level's, or that of an own copy on the way there.
+  planOf(key: string): PlanTarget | null {
+    let at = key;
+    for (let step = 0; step < 60; step++) {
+      const view = parseViewKey(at);
+      if (!view) return null;
+      if (view.kind !== 'callout') return { level: view.ref, kind: view.kind };
+      const copy = this.now.copies.find(({ id }) => id === view.ref);
+      const base = copy?.mode === 'own' ? parseViewKey(copy.base) : null;
+      if (base && base.kind !== 'callout') return { level: base.ref, kind: base.kind, copy: copy!.id };
+      at = copy?.of ?? this.now.callouts.find(({ id }) => id === view.ref)?.parent ?? '';
+    }
+    return null;
   }
 
   /// The key under which what is drawn on a view is kept.
@@ -156,8 +185,6 @@ export class ProjectViews {
     }
   }
 }
-
-export const planKey = (kind: PlanKind, guid: string): string => `${kind}:${guid}`;
 
 function quiet<T>(read: () => T, missing: T): T {
   try {

@@ -5,6 +5,8 @@ export default texts({
   'model.gp.cancel': 'Cancel',
   'model.needs.ifc': 'This belongs to the floor plan of a level. Open one first.',
 
+  'views.drawing': 'Drawing the view…',
+  'model.look': 'Colours of the 3D view',
   'model.pb.title': 'Views',
   'model.pb.empty': 'The plans, elevations and sections of a model with levels stand here.',
   'model.pb.more': 'What can be done with this view',
@@ -44,9 +46,16 @@ export default texts({
   'model.pv.turn.noline': 'There is no straight wall or line here.',
   'model.pv.turn.done': 'The view is turned by {a}°.',
 
+  'view.halftone': 'Halftone in this view',
+  'view.seethrough': 'See-through in this view',
+  'view.hidehere': 'Hide in this view',
+  'view.asusual': 'As usual in this view',
+
   'model.pv.range': 'View range and look…',
   'model.pv.range.title': 'View of {name}',
   'model.pv.apply': 'Apply',
+  'model.pv.underlay': 'Under it',
+  'model.pv.underlay.none': 'No other level',
   'model.pv.tpl': 'Follows',
   'model.pv.tpl.none': 'Its own settings',
   'model.pv.tpl.note': 'The settings come from the template {name}.',

@@ -35,10 +35,12 @@ export function joinsOf(walls: readonly Wall[]): Meeting[] {
   return found;
 }
 
-/// Brings the join records of a storey in step with its walls. Those that still hold keep their style.
+/// Brings the join records of a storey in step with its walls. Those that still hold keep their style. Two walls of
+/// other programs keep their bodies, so a join between them needs no record.
 export function syncJoins(w: ModelWriter, walls: readonly Wall[]): { added: number; removed: number } {
   if (!walls.length) return { added: 0, removed: 0 };
   const ids = new Map(walls.map(({ guid, id }) => [guid, id]));
+  const foreign = new Set(walls.flatMap((wall) => (wall.foreign ? wall.guid : [])));
   const stored = new Map<string, number>();
   const wanted = new Map(joinsOf(walls).map((join) => [join.key, join]));
   let removed = 0;
@@ -52,7 +54,7 @@ export function syncJoins(w: ModelWriter, walls: readonly Wall[]): { added: numb
   }
   let added = 0;
   for (const { key, kind, a, b } of wanted.values()) {
-    if (stored.has(key)) continue;
+    if (stored.has(key) || (foreign.has(a.guid) && foreign.has(b.guid))) continue;
     w.makeNamed(RELATION, {
       GlobalId: w.guid(),
       OwnerHistory: w.ownerHistory(),

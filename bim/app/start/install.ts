@@ -43,6 +43,7 @@ export function installStart({ root, host, commands, settings }: StartParts): St
           forget: (entry) => host.recent.refused(entry),
         }
       : undefined,
+    tools: byCommand('app.tools'),
     settings,
     help: byCommand('help'),
   }));

@@ -16,6 +16,7 @@ export interface StartActions<F extends RecentFile> {
   newBuilding?: () => unknown;
   sampleHouse?: () => unknown;
   recent?: { list(): Promise<F[]>; open(file: F): unknown; forget(file: F): unknown };
+  tools?: () => unknown; // to the workspace with nothing open
   settings?: () => unknown;
   help?: () => unknown;
 }
@@ -44,7 +45,7 @@ export function mountStart<F extends RecentFile>(place: HTMLElement, actions: ()
   if (window.__wjShellFlags?.mobile === true && /Android/.test(navigator.userAgent)) element.classList.add('spl-flat');
 
   const refresh = async () => {
-    const { open, newBuilding, sampleHouse, settings, help, recent: files } = actions();
+    const { open, newBuilding, sampleHouse, tools: look, settings, help, recent: files } = actions();
     buttons.replaceChildren(
       ...[
         button('folder-open', t('home.open'), open, 'primary'),
@@ -52,7 +53,7 @@ export function mountStart<F extends RecentFile>(place: HTMLElement, actions: ()
         button('home', t('home.sample'), sampleHouse),
       ].flat(),
     );
-    tools.replaceChildren(...[tool('settings', t('home.settings'), settings), tool('help-circle', t('home.help'), help)].flat());
+    tools.replaceChildren(...[words('tools', t('home.tools'), t('home.tools.tip'), look), tool('settings', t('home.settings'), settings), tool('help-circle', t('home.help'), help)].flat());
     showSample(picture, sampleHouse);
     const list = files && (await files.list());
     recent.replaceChildren(...(files && list ? [h('h2', null, t('home.recent')), recentList(list, files, refresh)] : []));
@@ -63,10 +64,13 @@ export function mountStart<F extends RecentFile>(place: HTMLElement, actions: ()
   return { element, notices, refresh, dispose: dispose(() => element.remove(), undrop) };
 }
 
-iconNames('folder-open', 'new-building', 'home', 'settings', 'help-circle');
+iconNames('folder-open', 'new-building', 'home', 'tools', 'settings', 'help-circle');
 
 const button = (symbol: string, label: string, run?: () => unknown, kind = '') =>
   run ? [h('button', { type: 'button', class: `button large ${kind}`, onclick: () => void run() }, icon(symbol), label)] : [];
+
+const words = (symbol: string, label: string, tip: string, run?: () => unknown) =>
+  run ? [h('button', { type: 'button', class: 'button quiet', 'data-tip': tip, onclick: () => void run() }, icon(symbol, 'small'), label)] : [];
 
 const tool = (symbol: string, label: string, run?: () => unknown) =>
   run

@@ -14,5 +14,7 @@ export default texts({
   'home.models': 'Building models',
   'home.refused': '{name} can’t be opened here.',
   'home.settings': 'Settings',
+  'home.tools': 'Tools',
+  'home.tools.tip': 'Look round the tools before anything is open',
   'home.help': 'Help',
 });

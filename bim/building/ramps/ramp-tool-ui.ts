@@ -148,7 +148,11 @@ export function rampPicture(kit: () => DrawKit, ramps: () => readonly Ramp[]): D
       for (const ramp of ramps()) {
         const layout = layouts(ramp);
         if (!layout) continue;
-        const outline = layout.pieces.map(({ s0, s1 }) => ({ ring: stretch(layout, s0, s1, ramp.width), high: heightAt(layout, s0) > scene.cutZ }));
+        const outline = layout.pieces.flatMap(({ s0, s1, z0, z1 }) => {
+          const cut = z1 > z0 ? s0 + ((scene.cutZ - z0) / (z1 - z0)) * (s1 - s0) : s0;
+          const parts = cut > s0 && cut < s1 ? [[s0, cut], [cut, s1]] : [[s0, s1]];
+          return parts.map(([from, to]) => ({ ring: stretch(layout, from, to, ramp.width), high: heightAt(layout, (from + to) / 2) > scene.cutZ }));
+        });
         const edges = (high: boolean) => outline.filter((each) => each.high === high).flatMap(({ ring }) => ring.map((p, i) => [...p, ...ring[(i + 1) % ring.length]]));
         scene.symbols.push({ key: kb + ramp.id, lines: edges(false), dashed: edges(true), thin: arrow(layout), pickLines: edges(true), poly: stretch(layout, 0, layout.run, ramp.width) });
       }

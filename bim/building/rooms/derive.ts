@@ -14,6 +14,7 @@ import { changeRoof, followRoof, readRoofs, roofsOver, type Roof, type RoofChang
 import { matchLoops } from '../loop-follower';
 import { areaLoops, readAreas, writeArea } from './areas';
 import { followWalls, readBounds, SCHEMES } from './bounds';
+import { noteDerived } from './derived-at';
 import { foreignRooms } from './foreign-rooms';
 import { wallsAround } from './space-boundaries';
 import { nameSpace } from './space-line';
@@ -57,6 +58,7 @@ export function syncDerived(w: ModelWriter, storey: number, levels = readLevels(
   syncRooms(w, storey, levelPair(levels, storey), context, rooms, loopsOfRooms);
   for (const roof of roofsOver(w, storey, levels)) followRoof(w, roof, levels, () => loops);
   syncAreas(w, storey);
+  noteDerived(w.file, storey);
 }
 
 /// Measures the areas of a storey again after its boundary lines changed.

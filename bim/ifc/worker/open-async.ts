@@ -97,7 +97,7 @@ export async function streamPieces(api: IfcAPI, mid: number, options: StreamOpti
   const crew = file.edits.size || file.gone.size || !workers ? [] : await startCrew(file, workers);
   try {
     const begun = crew.length ? begin(api, mid, crew, queue) : undefined;
-    await Promise.all(crew.flatMap((member) => Array.from({ length: AHEAD }, () => work(member, begun!, queue))));
+    await Promise.all(Array.from({ length: AHEAD }, () => crew.map((member) => work(member, begun!, queue))).flat());
   } finally {
     for (const { reader, own } of crew) {
       if (own) reader.stop(new Error('closed'));
@@ -134,7 +134,8 @@ async function startCrew(file: IfcFile, wanted: number): Promise<Member[]> {
   const running = started.filter((reader): reader is Reader => reader?.alive === true);
   const readers = running.slice(0, more);
   for (const reader of running.slice(more)) reader.stop(new Error('closed'));
-  const all = known ? [known, ...readers] : readers;
+  // where memory is shared, the one that only scanned yet comes last: the others ran on a part of the file already
+  const all = !known ? readers : common ? [...readers, known] : [known, ...readers];
   const member = (reader: Reader, opened: Promise<unknown>): Member => {
     opened.catch(() => {}); // looked at later
     return { reader, own: reader !== known, opened };
@@ -151,14 +152,13 @@ async function startCrew(file: IfcFile, wanted: number): Promise<Member[]> {
   return [member(first, opened), ...rest.map((reader, i) => member(reader, reader.ask('opened', (id) => ({ kind: 'take', id, from: channels[i].port2 }), [channels[i].port2])))];
 }
 
-/// Asks a worker what there is to mesh, and where the model stands, which takes the shape of its first element.
+/// Asks the first worker what there is to mesh, and where the model stands, which takes the shape of its first element.
 /// Gives the coordination matrix.
 async function begin(api: IfcAPI, mid: number, crew: Member[], queue: Queue): Promise<number[]> {
   const model = api.models.get(mid);
   try {
-    // those that were started for it ran on a part of the file already, so they are the quicker ones
-    const fresh = crew.filter(({ own }) => own);
-    const { reader } = await Promise.any((fresh.length ? fresh : crew).map((member) => member.opened.then(() => member)));
+    const [{ reader, opened }] = crew;
+    await opened;
     const [{ products, elements }, origin] = await Promise.all([
       reader.ask('products', (id) => ({ kind: 'products', id })),
       model?.toOrigin && !model.C ? reader.ask('origin', (id) => ({ kind: 'origin', id })) : undefined,

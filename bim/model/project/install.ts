@@ -18,7 +18,7 @@ export function installProjectData(app: HalvynContext): Dispose {
     commands.add({ id: 'file.save-version', label: 'version.command', tip: 'version.tip', icon: 'versions', why, run: async () => (await import('./schema-pick-ui')).saveInVersion(app) }),
     ribbon.add({ id: 'project.info', group: 'project', big: true }),
     ribbon.add({ id: 'project.new-from', group: 'project' }),
-    ribbon.add({ id: 'file.save-version', group: 'export' }),
+    ribbon.add({ id: 'file.save-version', group: 'file', after: 'file.saveas' }),
     ribbon.add({ id: 'project.materials', group: 'materials', big: true }),
     ribbon.add({ id: 'sheet.save', group: 'data' }),
     ribbon.add({ id: 'sheet.open', group: 'data' }),

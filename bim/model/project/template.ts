@@ -53,6 +53,31 @@ export interface NewModelOptions {
   now?: Date;
 }
 
+/// A model's bytes, marked as a template that carries a working style.
+export async function asTemplate(bytes: Uint8Array, { engine, IfcModel: models, name, now = new Date(), style }: NewModelOptions & { style?: object }): Promise<Uint8Array> {
+  const model = await models.create(engine, undefined, { booleanKernel: false });
+  try {
+    model.modelID = model.api.OpenModel(bytes);
+    const editor = new IfcEditor(engine, model);
+    editor.modelChange(
+      op((w) => {
+        const [project] = w.index.ofType('IFCPROJECT');
+        if (project === undefined) throw Object.assign(new Refusal('new.pv.err.noproject'), { message: 'new.pv.err.noproject' });
+        w.upsertPset(project, TEMPLATE_PSET, [
+          ['Format', 'IFCLABEL', FORMAT],
+          ['Name', 'IFCLABEL', clean(name)],
+          ['Made', 'IFCLABEL', now.toISOString().slice(0, 10)],
+          ['From', 'IFCLABEL', ''],
+          ['Style', 'IFCTEXT', style ? JSON.stringify(style) : ''],
+        ]);
+      }),
+    );
+    return editor.save();
+  } finally {
+    model.close();
+  }
+}
+
 /// A new model's bytes, from those of a template or of any other model. Nothing of the application changes:
 /// the copy is made on an engine of its own.
 export async function newFromTemplate(template: Uint8Array, { engine, IfcModel: models, name, now = new Date() }: NewModelOptions) {

@@ -1,7 +1,10 @@
-/// The drawing aids that the person switches: catching points, drawing straight, tracking, the background grid.
-/// They are remembered from visit to visit.
+/// The drawing aids that the person switches: catching points, steps of the angle, drawing straight, tracking, the
+/// background grid. They are remembered from visit to visit.
 
+import type { Dispose } from '../../../base/dispose';
 import { iconNames } from '../../../shell/icons/icon';
+import { changeSnaps, readSnaps, SNAP_EVENT } from '../snap/snap-settings';
+import { getDisplayUnits, lenMark } from '../units/lengths';
 import type { Aid } from './plan-status';
 
 export interface AidState {
@@ -12,12 +15,25 @@ export interface AidState {
 
 const KEY = 'halvyn.plan.aids';
 const TRACK = 'halvyn.otrack';
-const [magnet, angle, route, ruler, dots] = iconNames('magnet', 'angle', 'route-2', 'ruler-measure', 'grid-dots');
+const [magnet, turn, angle, route, ruler, dots] = iconNames('magnet', 'geometry', 'angle', 'route-2', 'ruler-measure', 'grid-dots');
 
 export function readAids(): AidState {
   const kept: Partial<Record<keyof AidState, unknown>> = parsed(stored(KEY));
   const flag = (value: unknown, otherwise: boolean) => (typeof value === 'boolean' ? value : otherwise);
   return { snap: flag(kept.snap, true), straight: flag(kept.straight, false), grid: flag(kept.grid, true) };
+}
+
+export function writeAids(state: AidState, tracking: boolean): void {
+  store(KEY, JSON.stringify(state));
+  keepTracking(tracking);
+}
+
+/// Tells of changes that were made elsewhere than in the plan's own buttons.
+export function onAidsChange(changed: () => void): Dispose {
+  const stop = new AbortController();
+  addEventListener(SNAP_EVENT, changed, { signal: stop.signal });
+  addEventListener('storage', ({ key }) => key?.startsWith('halvyn.') !== false && changed(), { signal: stop.signal });
+  return () => stop.abort();
 }
 
 export const trackingKept = (): boolean => stored(TRACK) !== '0';
@@ -50,7 +66,18 @@ export function listAids({ state, tracking, dims, setTrack, changed, t }: AidPar
   });
   const track: Aid = { id: 'track', label: t('plan.aid.track'), tip: t('plan.aid.track.tip'), icon: route, pressed: () => tracking.on, toggle: () => setTrack(!tracking.on, true) };
   const lengths: Aid = { id: 'dims', label: t('plan.aid.dims'), tip: t('plan.aid.dims.tip'), icon: ruler, pressed: () => dims.on, toggle: () => void (dims.on = !dims.on) };
-  return [own('snap', magnet), own('straight', angle), track, lengths, own('grid', dots)];
+  const steps: Aid = {
+    id: 'steps',
+    get label() {
+      const { steps: on, angle: degrees, length } = readSnaps();
+      return [on ? `${degrees}°` : t('snap.set.off'), typeof length === 'number' && length > 0 ? lenMark(length, getDisplayUnits()) : ''].filter(Boolean).join(' ');
+    },
+    tip: t('plan.aid.steps.tip'),
+    icon: turn,
+    pressed: () => readSnaps().steps,
+    toggle: () => changeSnaps({ steps: !readSnaps().steps }),
+  };
+  return [own('snap', magnet), steps, own('straight', angle), track, lengths, own('grid', dots)];
 }
 
 function stored(key: string): string | null {

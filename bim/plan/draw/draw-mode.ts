@@ -22,11 +22,13 @@ import { defaultRange, type ViewRange } from '../scene/view-range';
 import { gatherSchedules } from '../schedules/schedules';
 import { loopsOf } from '../snapshot/loops';
 import { liveSnapshot } from '../snapshot/snapshot';
+import { readSnaps } from '../snap/snap-settings';
+import { createSnapSettings } from '../snap/snap-settings-ui';
 import { snapPoint, SnapIndex, snapWalls, type SnapContext, type SnapResult } from '../snap/snap';
 import { Tracker } from '../snap/tracker';
 import { keepWallChoices, readWallChoices } from '../tools/wall-settings';
 import { getDisplayUnits, isMetric } from '../units/lengths';
-import { keepTracking, listAids, readAids, trackingKept } from './aids';
+import { keepTracking, listAids, onAidsChange, readAids, trackingKept } from './aids';
 import type { CommitMeta, DrawExtension, DrawKit, DrawState, ModelUi, ToolFace } from './kit';
 import { openContextMenu } from './context-menu';
 import { drawOverlayRecord, emptyOverlay } from './overlay';
@@ -52,6 +54,7 @@ export function createDrawMode(app: HalvynContext): DrawMode {
   const tracker = new Tracker();
   tracker.on = trackingKept();
   const aids = readAids();
+  let snapping = readSnaps();
   view.gridShown = aids.grid;
   let entry: ModelEntry | null = null;
   let plans: ModelPlans | null = null;
@@ -270,7 +273,8 @@ export function createDrawMode(app: HalvynContext): DrawMode {
   const snapWith = (p: Point, event: Pick<MouseEvent, 'shiftKey'>, from: Point | null, trackBase?: Point): SnapResult => {
     const tol = view.pxToMm(REACH);
     const ortho = event.shiftKey !== aids.straight;
-    const options = { tol, from, ortho, round: from ? kit.round : 0, align: S.tool === 'wall', turn: view.turn };
+    const { kinds, steps, angle } = snapping;
+    const options = { tol, from, ortho, round: from ? kit.round : 0, align: S.tool === 'wall', turn: view.turn, kinds, step: steps ? angle : 0 };
     if (!aids.snap) return snapPoint(p, { index: new SnapIndex(), lines: [], points: [], anchors: [] }, options);
     return tracker.snap(p, snapPoint(p, snapCtx(), options), { from: trackBase ?? from, tol, shift: ortho, turn: view.turn });
   };
@@ -303,7 +307,21 @@ export function createDrawMode(app: HalvynContext): DrawMode {
       },
       t: app.t,
     }),
+    createSnapSettings(),
   );
+  /// The aids may be changed from elsewhere: the settings, another page.
+  const aidsChanged = () => {
+    Object.assign(aids, readAids());
+    snapping = readSnaps();
+    tracker.set(trackingKept());
+    view.gridShown = aids.grid;
+    status.refresh();
+    const all = readWallChoices().dims === 'all';
+    if (all !== S.dims) {
+      S.dims = all;
+      buildScene();
+    } else if (S.on) view.render();
+  };
 
   // Drawing over the plan
 
@@ -472,7 +490,7 @@ export function createDrawMode(app: HalvynContext): DrawMode {
     },
     tracker,
     get round() {
-      return roundingStep(view.scale, isMetric(S.units));
+      return snapping.length === 'auto' ? roundingStep(view.scale, isMetric(S.units)) : snapping.length;
     },
     get annoKey() {
       return S.callout || `${S.kind}:${levelOf(S.level)?.guid ?? ''}`;
@@ -533,7 +551,11 @@ export function createDrawMode(app: HalvynContext): DrawMode {
     app.on('active', () => void refresh()),
     app.on('edit', ({ touched, change }) => refresh(touched, change)),
     app.on('selection', ({ keys }) => view.setSelection(keys)),
-    onUnitsChange(() => void refresh()),
+    onUnitsChange(() => {
+      status.refresh();
+      void refresh();
+    }),
+    onAidsChange(aidsChanged),
   );
   staged();
 

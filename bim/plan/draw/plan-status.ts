@@ -8,7 +8,7 @@ import { fmtLen } from '../units/lengths';
 
 export interface Aid {
   id: string;
-  label: string; // words
+  readonly label: string; // words; asked again whenever the aids change
   tip: string;
   icon: string;
   pressed(): boolean;
@@ -21,7 +21,7 @@ export interface PlanStatus {
   refresh(): void;
 }
 
-export function createPlanStatus(aids: readonly Aid[]): PlanStatus {
+export function createPlanStatus(aids: readonly Aid[], more: HTMLElement | null = null): PlanStatus {
   const buttons = aids.map((aid) => {
     const press = () => {
       aid.toggle();
@@ -29,11 +29,15 @@ export function createPlanStatus(aids: readonly Aid[]): PlanStatus {
     };
     return h('button', { type: 'button', class: 'toggle', 'data-tip': aid.tip, onclick: press }, icon(aid.icon, 'small'), h('span', null, aid.label));
   });
-  const refresh = (): void => buttons.forEach((button, at) => button.setAttribute('aria-pressed', String(aids[at].pressed())));
+  const refresh = (): void =>
+    buttons.forEach((button, at) => {
+      button.setAttribute('aria-pressed', String(aids[at].pressed()));
+      button.lastElementChild!.textContent = aids[at].label;
+    });
   const place = h('output', { class: 'plan-place' });
   refresh();
   return {
-    element: h('div', { class: 'plan-status' }, buttons, place),
+    element: h('div', { class: 'plan-status' }, buttons, more, place),
     show(p, unit) {
       place.textContent = p ? `x ${fmtLen(p[0], unit)}  y ${fmtLen(p[1], unit)}${unit === 'ftin' ? '' : ` ${unitMark(unit)}`}` : '';
     },

@@ -5,6 +5,7 @@ import { BoxGrid } from '../../../base/box-grid';
 import { arcMid } from '../../../base/arcs';
 import { along, angleOf, cross, distance, dot, mix, nearestOn, sub, turned, unit, type Point } from '../../../base/plane';
 import { onRay, segCross, segsOf, type SnapLine, type SnapSegment } from './segments';
+import type { CaughtKind } from './snap-settings';
 
 export type SnapKind = 'end' | 'mid' | 'on' | 'grid' | 'align' | 'track' | 'angle' | 'free';
 
@@ -30,6 +31,8 @@ export interface SnapOptions {
   round?: number; // mm, 0 for none
   align?: boolean;
   turn?: number; // of the view on the page, degrees
+  kinds?: Partial<Record<CaughtKind, boolean>>; // what is caught; all of it when absent
+  step?: number; // degrees at which a drawn line is kept, 0 for none
 }
 
 /// Lines that many questions are asked about: finding those near a point costs the same among ten and ten thousand.
@@ -92,25 +95,24 @@ export function snapWalls(walls: readonly SnapLine[], points: readonly Point[] =
   return { index: new SnapIndex(walls), lines: [], points: [...points], anchors: [] };
 }
 
-const ANGLE = Math.PI / 4; // steps at which a drawn line is kept
 
 export function snapPoint(p: Point, ctx: SnapContext, options: SnapOptions): SnapResult {
-  const { tol, from = null, ortho = false, round = 0, align = false, turn = 0 } = options;
+  const { tol, from = null, ortho = false, round = 0, align = false, turn = 0, kinds = {}, step = 45 } = options;
   const near = segmentsNear(p, ctx, tol);
   const at = (q: Point, kind: SnapKind, more: Partial<SnapResult> = {}): SnapResult => ({ p: q, kind, guides: [], d: distance(p, q), ...more });
   const usable = (q: Point) => !from || distance(q, from) > 1;
 
   if (!ortho || !from) {
-    const spot = nearest(p, tol, spots(near, ctx.points).filter(([q]) => usable(q)));
+    const spot = nearest(p, tol, spots(near, ctx.points).filter(([q, kind]) => usable(q) && kinds[kind as CaughtKind] !== false));
     if (spot) return at(spot[0], spot[1], { wall: spot[2] });
-    const corner = nearest(p, tol, crossings(near).filter(([q]) => usable(q)));
+    const corner = kinds.cross === false ? null : nearest(p, tol, crossings(near).filter(([q]) => usable(q)));
     if (corner) return at(corner[0], 'end');
   }
-  const direction = from && directionFrom(from, p, near, { tol, ortho, turn });
+  const direction = from && directionFrom(from, p, near, { tol, turn, step: ortho ? 90 : step, ortho });
   if (from && direction) {
     const foot = along(from, direction, dot(sub(p, from), direction));
     const ray = (q: Point) => [[...from, ...q]];
-    const met = nearest(foot, tol, near.flatMap(({ a, b, w }) => {
+    const met = kinds.line === false ? null : nearest(foot, tol, near.flatMap(({ a, b, w }) => {
       const q = segCross(along(foot, direction, -tol * 2), along(foot, direction, tol * 2), a, b);
       return q && usable(q) ? [[q, 'on', w] as Spot] : [];
     }));
@@ -122,7 +124,7 @@ export function snapPoint(p: Point, ctx: SnapContext, options: SnapOptions): Sna
     return at(q, 'angle', { guides: ray(q) });
   }
 
-  const line = nearest(p, tol, near.flatMap(({ a, b, w }): Spot[] => {
+  const line = kinds.line === false ? null : nearest(p, tol, near.flatMap(({ a, b, w }): Spot[] => {
     const foot = mix(a, b, nearestOn(p, a, b));
     return usable(foot) ? [[foot, w.grid ? 'grid' : 'on', w]] : [];
   }));
@@ -176,11 +178,11 @@ function crossings(near: readonly SnapSegment[]): Spot[] {
 
 /// The direction that a line from `from` is kept in: plain angles on the page, and along and square to the
 /// lines that it starts on.
-function directionFrom(from: Point, p: Point, near: readonly SnapSegment[], { tol, ortho, turn }: { tol: number; ortho: boolean; turn: number }): Point | null {
+function directionFrom(from: Point, p: Point, near: readonly SnapSegment[], { tol, ortho, turn, step: degrees }: { tol: number; ortho: boolean; turn: number; step: number }): Point | null {
   const d = sub(p, from);
-  if (Math.hypot(...d) < 1e-6) return null;
+  if (Math.hypot(...d) < 1e-6 || !degrees) return null;
   const page = (turn * Math.PI) / 180;
-  const step = ortho ? Math.PI / 2 : ANGLE;
+  const step = (degrees * Math.PI) / 180;
   const angles = [Math.round((angleOf(d) + page) / step) * step - page];
   if (!ortho) for (const { a, b } of near) if (distance(from, mix(a, b, nearestOn(from, a, b))) < 1) angles.push(...quarterTurns(angleOf(sub(b, a))));
   let [best, least]: [Point | null, number] = [null, ortho ? Infinity : tol];

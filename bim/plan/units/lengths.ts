@@ -80,9 +80,18 @@ export function parsePitch(text: string | null | undefined): number {
 const KEY = 'halvyn.model.units';
 const OWN: DisplayUnit = 'mm';
 let chosen: DisplayUnit | null = null; // in this page
+let ofModel: DisplayUnit | null = null; // that the open model is written in
+
+const offer = (...keep: (string | null)[]) =>
+  choices('length', { offer: Object.values(TABLE), keep: [...keep, ofModel].filter((unit): unit is DisplayUnit => !!unit && Object.hasOwn(TABLE, unit)).map((unit) => TABLE[unit]) });
+
+/// Until the person chooses a unit, a metric model is read in metric units and one in feet in feet.
+export function readAsWritten(unit: DisplayUnit | null): void {
+  ofModel = unit;
+}
 
 export function getDisplayUnits(): DisplayUnit {
-  const offered = choices('length', { offer: Object.values(TABLE) });
+  const offered = offer();
   const fits = (unit: DisplayUnit | null | undefined): unit is DisplayUnit => !!unit && UNITS.includes(unit) && offered.includes(TABLE[unit]);
   if (fits(chosen)) return chosen;
   let kept: string | null = null;
@@ -94,7 +103,8 @@ export function getDisplayUnits(): DisplayUnit {
   if (fits(kept as DisplayUnit)) return kept as DisplayUnit;
   const { length: star } = read().star;
   const starred = UNITS.find((unit) => TABLE[unit] === star);
-  return starred ?? (fits(OWN) ? OWN : (UNITS.find(fits) ?? OWN));
+  const usual = starred ?? (fits(OWN) ? OWN : (UNITS.find(fits) ?? OWN));
+  return ofModel && isMetric(ofModel) !== isMetric(usual) ? ofModel : usual;
 }
 
 export function setDisplayUnits(unit: DisplayUnit): void {
@@ -113,7 +123,7 @@ export function fillUnitSelect(select: HTMLSelectElement | null, current: string
   if (!select) return [];
   let labels = ownLabels.get(select);
   if (!labels) ownLabels.set(select, (labels = new Map(Array.from(select.options, ({ value, text }) => [value, text]))));
-  const shown = choices('length', { offer: Object.values(TABLE), keep: Object.keys(TABLE).includes(current) ? [TABLE[current as DisplayUnit]] : [] });
+  const shown = offer(current);
   const units = UNITS.filter((unit) => shown.includes(TABLE[unit]));
   select.replaceChildren(...units.map((unit) => new Option(labels.get(unit) ?? unit, unit)));
   select.value = current;

@@ -9,7 +9,7 @@ import type { HalvynContext } from '../../app/state';
 import type { Operation } from '../../write/operation';
 import { parseViewKey, splitKey } from '../keys';
 import type { OpenViews } from '../open-views-ui';
-import type { PlanTarget, ViewTools } from '../plans/view-tools-ui';
+import type { ViewTools } from '../plans/view-tools-ui';
 import type { RangeUi } from '../plans/range-ui';
 import type { ProjectViews } from '../project-views';
 import { calloutsInside, deleteCallout, markerRename } from '../records/callouts';
@@ -107,19 +107,11 @@ export function createBrowser(app: HalvynContext, views: ProjectViews, opened: O
     else void askDeleteCallout(found.ref);
   };
 
-  /// The plan whose settings a view's commands change: not those of callouts, which take them from where they are drawn.
-  const planOf = (key: string): PlanTarget | null => {
-    const view = parseViewKey(key);
-    if (!view) return null;
-    if (view.kind !== 'callout') return { level: view.ref, kind: view.kind };
-    const copy = views.now.copies.find(({ id }) => id === view.ref);
-    const base = copy?.mode === 'own' ? parseViewKey(copy.base) : null;
-    return base && base.kind !== 'callout' ? { level: base.ref, kind: base.kind, copy: copy!.id } : null;
-  };
-
   const viewMenu = (node: BrowserNode, at: Anchor) => {
     const key = node.key!;
-    const target = planOf(key);
+    // callouts and linked copies take their settings from where they are drawn
+    const own = parseViewKey(key)?.kind !== 'callout' || views.now.copies.some(({ id, mode: how }) => how === 'own' && `callout:${id}` === key);
+    const target = own ? views.planOf(key) : null;
     const settings = target && views.planSettings(key);
     const ref = splitKey(key)?.ref ?? '';
     const copy = views.now.copies.find(({ id }) => id === ref);
@@ -129,7 +121,7 @@ export function createBrowser(app: HalvynContext, views: ProjectViews, opened: O
           { label: t('model.pv.range'), icon: 'adjustments-horizontal', line: true, action: () => range.open(target) },
           { label: t('model.pv.crop'), icon: 'crop', action: () => tools()?.startCrop(target) },
           ...(settings?.crop ? [{ label: t('model.pv.crop.off'), action: () => void tools()?.change(target, { crop: null }) }] : []),
-          { label: t('model.pv.square'), icon: 'rotate-rectangle', action: () => tools()?.startSquare(target) },
+          { label: t('model.pv.square'), icon: 'angle', action: () => tools()?.startSquare(target) },
           ...(settings?.turnDeg ? [{ label: t('model.pv.turn.off'), action: () => void tools()?.change(target, { turnBy: '', turnDeg: 0 }) }] : []),
         ]
       : [];

@@ -44,6 +44,7 @@ export class DepthImage {
     const gy = ((cd - ad) * (bx - ax) - (bd - ad) * (cx - ax)) / twice;
     const [least, most] = [Math.min(ad, bd, cd), Math.max(ad, bd, cd)];
     let plane = 0; // until a pixel needs it
+    const { nx, depth, tri } = this;
     const first = Math.max(0, Math.ceil(Math.min(ay, by, cy) - 0.5));
     const last = Math.min(this.ny - 1, Math.floor(Math.max(ay, by, cy) - 0.5));
     for (let j = first; j <= last; j++) {
@@ -52,22 +53,22 @@ export class DepthImage {
       if (ay > y !== by > y) from = to = ax + ((bx - ax) * (y - ay)) / (by - ay);
       if (by > y !== cy > y) {
         const x = bx + ((cx - bx) * (y - by)) / (cy - by);
-        from = Math.min(from, x);
-        to = Math.max(to, x);
+        if (x < from) from = x;
+        if (x > to) to = x;
       }
       if (cy > y !== ay > y) {
         const x = cx + ((ax - cx) * (y - cy)) / (ay - cy);
-        from = Math.min(from, x);
-        to = Math.max(to, x);
+        if (x < from) from = x;
+        if (x > to) to = x;
       }
-      const end = Math.min(this.nx - 1, Math.floor(to - 0.5));
-      for (let i = Math.max(0, Math.ceil(from - 0.5)); i <= end; i++) {
-        const d = ad + gx * (i + 0.5 - ax) + gy * (y - ay);
-        const place = j * this.nx + i;
-        if (d >= this.depth[place]) continue;
+      const start = Math.max(0, Math.ceil(from - 0.5));
+      const end = Math.min(nx - 1, Math.floor(to - 0.5)) + j * nx;
+      let d = ad + gx * (start + 0.5 - ax) + gy * (y - ay);
+      for (let place = start + j * nx; place <= end; place++, d += gx) {
+        if (d >= depth[place]) continue;
         plane ||= this.addPlane(key, surface, ax, ay, ad, gx, gy, least, most);
-        this.depth[place] = d;
-        this.tri[place] = plane;
+        depth[place] = d;
+        tri[place] = plane;
       }
     }
   }
@@ -121,6 +122,9 @@ export class DepthImage {
     const [u, v, d] = [(x - box.x0) / px, (y - box.y0) / px, depth - this.near];
     const [i, j] = [Math.floor(u), Math.floor(v)];
     const [i0, i1, j0, j1] = [Math.max(0, i - 1), Math.min(nx - 1, i + 1), Math.max(0, j - 1), Math.min(ny - 1, j + 1)];
+    // most of what is hidden is so by the pixel that it lies in
+    const here = i >= i0 && i <= i1 && j >= j0 && j <= j1 ? tri[j * nx + i] : 0;
+    if (here && owners[here * 2 - 2] !== key && planes[(here - 1) * PLANE + 6] < d - TOUCH) return false;
     let [own, touched] = [false, false];
     for (let row = j0; row <= j1; row++) {
       for (let column = i0; column <= i1; column++) {

@@ -10,10 +10,11 @@ const WIDTH = { cut: 1.8, line: 0.9, fine: 0.6 }; // px
 const HATCH = 5; // px
 /// The building's fabric is hatched where it is cut; doors, windows and furniture are not.
 const FABRIC = /^Ifc(Wall|Column|Slab|Footing|Pile|Beam|Roof|Ramp|Stair|Chimney|BuildingElementP|Covering)/;
-const BUILDING = /^Ifc(Wall|Column|Slab|Footing|Beam|Roof|Ramp|Stair|Chimney|Door|Window|CurtainWall|Railing|Plate|Member)/;
+const INSERTS = /^Ifc(Door|Window|CurtainWall|Railing|Plate|Member)/;
 
 export class DrawingPaths {
-  private readonly lines = new Path2D(); // of the building
+  private readonly lines = new Path2D(); // of the building's fabric
+  private readonly inserts = new Path2D(); // of doors, windows and railings
   private readonly fine = new Path2D(); // of what stands in and round it
   private readonly cuts: { path: Path2D; fabric: boolean; key: number }[];
   private readonly own = new Map<number, Path2D>(); // an element's lines
@@ -27,7 +28,10 @@ export class DrawingPaths {
   ) {
     // paths are kept in single precision, so they begin at the drawing
     [this.ox, this.oy] = [Math.round(view.bounds?.x0 ?? 0), Math.round(view.bounds?.y0 ?? 0)];
-    for (const [x0, y0, x1, y1, key] of view.lines) this.add(BUILDING.test(classOf.get(key - keyBase) ?? '') ? this.lines : this.fine, x0, y0, x1, y1);
+    for (const [x0, y0, x1, y1, key] of view.lines) {
+      const cls = classOf.get(key - keyBase) ?? '';
+      this.add(FABRIC.test(cls) ? this.lines : INSERTS.test(cls) ? this.inserts : this.fine, x0, y0, x1, y1);
+    }
     this.cuts = view.cuts.map((face) => ({ path: this.loops(face), fabric: FABRIC.test(face.cls), key: face.key }));
   }
 
@@ -58,6 +62,7 @@ export class DrawingPaths {
       ctx.stroke(path);
     };
     stroke(this.fine, colours.ink3, WIDTH.fine);
+    stroke(this.inserts, colours.ink2, WIDTH.fine);
     stroke(this.lines, colours.ink, WIDTH.line);
     const hatch = hatchOf(ctx, colours.hatch);
     hatch?.setTransform(new DOMMatrix([px, 0, 0, -px, 0, 0]));

@@ -52,7 +52,7 @@ export function createDrawingWindow(app: HalvynContext, views: ProjectViews, kit
     const on = !resting && stage.layout !== '3d';
     if (S.on === on) return;
     S.on = on;
-    if (on) void kit().refresh();
+    void kit().refresh();
   };
 
   const paint = (ctx: CanvasRenderingContext2D, canvas: PlanView, colours: PlanColours) => {
@@ -67,6 +67,7 @@ export function createDrawingWindow(app: HalvynContext, views: ProjectViews, kit
     made.element.tabIndex = 0;
     made.element.setAttribute('role', 'application');
     made.element.hidden = true;
+    made.element.dataset.waits = app.t('views.drawing');
     made.gridShown = false;
     made.overlays.push(paint);
     const at = (p: Point) => (view ? keyAt(view, p) : null);
@@ -118,7 +119,6 @@ export function createDrawingWindow(app: HalvynContext, views: ProjectViews, kit
       app.on('selection', () => made.renderOver()),
       app.on('edit', () => void draw()),
       app.on('active', () => close()),
-      app.on('tool', (tool) => tool && key !== null && close()),
     );
     return made;
   };
@@ -250,7 +250,7 @@ function drawLevels(ctx: CanvasRenderingContext2D, view: PlanView, colours: Plan
     ctx.fillStyle = colours.ink2;
     ctx.fillText(name, right + 10, at - 5);
     ctx.font = `400 10.5px ${colours.font}`;
-    ctx.fillText(`${elevation > 0 ? '+' : elevation < 0 ? '−' : '±'}${lenMark(Math.abs(elevation), units)}`, right + 10, at + 9);
+    ctx.fillText(elevation ? `${elevation > 0 ? '+' : '−'}${lenMark(Math.abs(elevation), units)}` : '±0', right + 10, at + 9);
   }
 }
 

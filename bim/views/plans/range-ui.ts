@@ -7,7 +7,7 @@ import type { HalvynContext } from '../../app/state';
 import type { Operation } from '../../write/operation';
 import { fmtLen, getDisplayUnits, parseLen, unitMark } from '../../plan/units/lengths';
 import type { Run } from '../browser/folders-ui';
-import type { ProjectViews } from '../project-views';
+import type { PlanTarget, ProjectViews } from '../project-views';
 import { saveCopy } from '../records/copies';
 import { deleteTemplate } from '../records/delete-template';
 import { MOST_THROUGH, setCategory, type Display } from '../records/display';
@@ -15,7 +15,6 @@ import { cleanStairs, cleanTurn, PLAN_DETAILS, type Detail, type PlanSettings, t
 import { effectiveView, setPlanView, type EffectiveView, type ViewSource } from '../records/plan-views';
 import { saveTemplate, type Template } from '../records/templates';
 import { SCALES } from './view-bar-ui';
-import type { PlanTarget } from './view-tools-ui';
 
 /// The element categories of the dialog, each with the key of its words.
 export const CATEGORIES: readonly (readonly [cls: string, words: string])[] = [
@@ -74,6 +73,8 @@ export function createRangeUi(app: HalvynContext, views: ProjectViews, run: Run)
       through: h('input', { class: 'input', type: 'number', min: '0', max: String(MOST_THROUGH), step: '10', 'aria-label': t('model.pv.cat.through', { what: t(words) }) }),
     }));
     const follows = h('select', { class: 'select' });
+    const under = h('select', { class: 'select' }, new Option(t('model.pv.underlay.none'), ''), views.now.levels.filter(({ guid }) => guid !== target.level).map(({ guid, name }) => new Option(name, guid)));
+    under.value = effective.underlay;
     const note = h('p', { class: 'notice small', hidden: true });
     const error = h('p', { class: 'bad', role: 'alert' });
 
@@ -148,16 +149,14 @@ export function createRangeUi(app: HalvynContext, views: ProjectViews, run: Run)
       fillTemplates('');
     };
 
-    const unit = unitMark(units);
     const mm = (label: string, input: HTMLInputElement, placeholder = '') => {
       input.placeholder = placeholder;
-      return h('label', { class: 'field' }, h('span', null, unit ? `${t(label)} (${unit})` : t(label)), input);
+      return h('label', { class: 'field' }, h('span', null, units === 'ftin' ? t(label) : `${t(label)} (${unitMark(units)})`), input);
     };
     const field = (label: string, control: HTMLElement) => h('label', { class: 'field' }, h('span', null, t(label)), control);
     const tick = (label: string, control: HTMLElement) => h('label', { class: 'field check' }, control, h('span', null, t(label)));
     controls.append(
-      h('div', { class: 'fields' }, mm('model.pv.cut', cut), mm('model.pv.top', top, t('model.pv.top.level')), mm('model.pv.bottom', bottom), mm('model.pv.depth', depth), field('model.pv.scale', scale), field('model.pv.detail', detail), field('model.pv.turn', turn), field('model.pv.stairs', stairs), field('model.pv.numbers', numbers)),
-      h('div', { class: 'ticks' }, tick('model.pv.stairs.text', text), tick('model.pv.stairs.break', breakLine), tick('model.pv.stairs.above', above)),
+      h('div', null, h('div', { class: 'fields' }, mm('model.pv.cut', cut), mm('model.pv.top', top, t('model.pv.top.level')), mm('model.pv.bottom', bottom), mm('model.pv.depth', depth), field('model.pv.scale', scale), field('model.pv.detail', detail), field('model.pv.turn', turn), field('model.pv.stairs', stairs), field('model.pv.numbers', numbers)), h('div', { class: 'ticks' }, tick('model.pv.stairs.text', text), tick('model.pv.stairs.break', breakLine), tick('model.pv.stairs.above', above))),
       h(
         'table',
         { class: 'table' },
@@ -171,10 +170,11 @@ export function createRangeUi(app: HalvynContext, views: ProjectViews, run: Run)
     openDialog({
       title: t('model.pv.range.title', { name: views.anyName(key) }),
       class: 'range-dialog',
+      size: 'wide',
       content: h(
         'div',
         { class: 'stack' },
-        isPlan && field('model.pv.tpl', follows),
+        h('div', { class: 'fields' }, isPlan && field('model.pv.tpl', follows), field('model.pv.underlay', under)),
         note,
         controls,
         isPlan && h('div', { class: 'line tpl' }, tplName, tplSave, tplDelete),
@@ -188,7 +188,7 @@ export function createRangeUi(app: HalvynContext, views: ProjectViews, run: Run)
           error.textContent = t('model.err.length');
           return false;
         }
-        const change = isPlan ? { ...settings, template: follows.value } : settings;
+        const change = { ...settings, underlay: under.value, ...(isPlan && { template: follows.value }) };
         const operation = target.copy ? saveCopy(target.copy, { range: change }) : setPlanView(target.level, change, target.kind);
         const refusal = run(operation as Operation, t(isPlan ? 'model.pv.what' : 'model.pv.rcpwhat', { level: level.name }), 'model.verb.changed');
         error.textContent = refusal ?? '';

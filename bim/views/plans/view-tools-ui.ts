@@ -13,35 +13,41 @@ import type { ViewRange } from '../../plan/scene/view-range';
 import { lenMark } from '../../plan/units/lengths';
 import type { Operation } from '../../write/operation';
 import type { PlanKind } from '../keys';
-import type { ProjectViews } from '../project-views';
+import type { PlanTarget, ProjectViews } from '../project-views';
 import { saveCallout } from '../records/callouts';
 import { saveCopy } from '../records/copies';
-import { cropOf, type Crop, type PlanTurn } from '../records/plan-settings';
+import { setElements, type DisplaySetting } from '../records/display';
+import { cropOf, type Crop, type ViewSettings } from '../records/plan-settings';
 import { setPlanView } from '../records/plan-views';
 import { sheetsOfView } from '../records/sheets';
 import { cropScene } from './crop-scene';
 import { cropOfPage, pageOfCrop, pageRect, planCorners, turnForLine } from './page-turn';
 import { underlaySegments } from './underlay';
 
-const [calloutIcon, cropIcon, squareIcon] = iconNames('capture', 'crop', 'rotate-rectangle');
+const [calloutIcon, cropIcon, squareIcon] = iconNames('capture', 'crop', 'angle');
 const BUBBLE = 4.5; // mm on paper, radius
 const NEW_SCALE = 50;
 const REACH = 10; // px
 const LEAST = 100; // mm each way
-
-/// A view that a tool works on: a level's plan, or an own copy of one.
-export interface PlanTarget {
-  level: string; // GlobalId
-  kind: PlanKind;
-  copy?: string; // id
-}
+const VEIL = 0.62; // over what a crop leaves out
 
 export interface ViewTools extends DrawExtension {
   startCallout(edit?: string): void;
   startCrop(target: PlanTarget): void;
   startSquare(target: PlanTarget): void;
   /// Keeps a change of a plan's settings, with the view or with its copy. The refusal in words, or nothing.
-  change(target: PlanTarget, change: { crop?: Crop | null } & Partial<PlanTurn>): boolean;
+  change(target: PlanTarget, change: Partial<ViewSettings>): boolean;
+  /// Shows elements in another way, in the open view only; null gives them back to their category.
+  display(keys: readonly number[], setting: DisplaySetting | 'hidden' | null): void;
+  /// What sheets can show of callouts and copies. Scenes are built when they are first asked for.
+  calloutInput(): SheetInput[];
+}
+
+export interface SheetInput {
+  ref: string; // id
+  title: string;
+  look: string; // key of the view whose look it has
+  scene(): Promise<PlanScene>;
 }
 
 export function viewTools(app: HalvynContext, views: ProjectViews, kit: () => DrawKit, open: (key: string) => unknown): ViewTools {
@@ -54,12 +60,7 @@ export function viewTools(app: HalvynContext, views: ProjectViews, kit: () => Dr
   let asked = ''; // key of the view whose scene is being built: its range is asked for first
   const under = { data: null as unknown, key: '', segs: [] as number[], level: 0, busy: false };
 
-  const keyOf = (level: number, kind: PlanKind, callout: string): string => {
-    if (callout) return `callout:${callout}`;
-    const guid = views.now.levels.find(({ id }) => id === level)?.guid;
-    return guid ? `${kind}:${guid}` : '';
-  };
-  const shownKey = () => keyOf(kit().S.level, kit().S.kind, kit().S.callout);
+  const shownKey = () => views.keyOf(kit().S.level, kit().S.kind, kit().S.callout);
 
   const change: ViewTools['change'] = ({ level, kind, copy }, settings) => {
     const name = views.levelOf(level)?.name ?? '';
@@ -194,6 +195,12 @@ export function viewTools(app: HalvynContext, views: ProjectViews, kit: () => Dr
     turnline: { label: 'model.pv.square', icon: squareIcon, hints: ['model.hint.square', 'model.hint.square'], click: squareClick },
   };
 
+  const changedHere = (key: number) => {
+    const guid = views.writer()?.guidOf(key - kit().kb);
+    return !!guid && !!views.planSettings(shownKey())?.display.byElement[guid];
+  };
+  const scenes = new Map<string, { data: unknown; scene: Promise<PlanScene> }>();
+
   return {
     tools: Object.keys(tools),
     face: (name) => ({ label: t(tools[name].label), icon: tools[name].icon, hint: t(tools[name].hints[first ? 1 : 0]) }),
@@ -208,16 +215,48 @@ export function viewTools(app: HalvynContext, views: ProjectViews, kit: () => Dr
     startCrop: (wanted) => start('crop', wanted),
     startSquare: (wanted) => start('turnline', wanted),
     change,
+    display(keys, setting) {
+      const key = shownKey();
+      const wanted = views.planOf(key);
+      const settings = wanted && views.planSettings(key);
+      const w = views.writer();
+      if (!wanted || !settings || !w) return;
+      const guids = keys.flatMap((each) => w.guidOf(each - kit().kb) ?? []);
+      const hidden = new Set(settings.hiddenGuids);
+      for (const guid of guids) {
+        if (setting === 'hidden') hidden.add(guid);
+        else hidden.delete(guid);
+      }
+      change(wanted, setting === 'hidden' ? { hiddenGuids: [...hidden] } : { display: setElements(settings.display, guids, setting), hiddenGuids: [...hidden] });
+    },
+    calloutInput: () =>
+      [...views.now.callouts, ...views.now.copies].flatMap(({ id, name }): SheetInput[] => {
+        const key = `callout:${id}`;
+        const root = views.rootOf(key);
+        const level = root && (root.kind === 'plan' || root.kind === 'rcp') ? views.levelOf(root.ref) : undefined;
+        if (!root || !level) return [];
+        const scene = () => {
+          const { data } = kit().S;
+          let known = scenes.get(id);
+          if (known?.data !== data) scenes.set(id, (known = { data, scene: kit().sceneFor(level.id, root.kind as PlanKind, id) }));
+          return known!.scene;
+        };
+        return [{ ref: id, title: name, look: views.annotationKey(key), scene }];
+      }),
+    rclick: (key) => (key > kit().kb && views.planOf(shownKey()) ? ['view.halftone', 'view.seethrough', 'view.hidehere', ...(changedHere(key) ? ['view.asusual'] : [])] : []),
 
     viewRange(level, kind, callout): ViewRange | null {
-      asked = keyOf(level, kind, callout);
+      asked = views.keyOf(level, kind, callout);
       const view = views.planSettings(asked);
       return view && { ...view, scale: view.scale || undefined, turn: view.turnDeg };
     },
     scene(scene) {
       const key = asked;
-      const crop = isCutOut(views, key) && scene.crop && cropOf([...scene.crop]);
-      if (crop) cropScene(scene, planCorners(pageOfCrop(crop, scene.turn), scene.turn));
+      const crop = scene.crop && cropOf([...scene.crop]);
+      const cutOut = isCutOut(views, key);
+      if (crop && cutOut) cropScene(scene, planCorners(pageOfCrop(crop, scene.turn), scene.turn));
+      // the canvas shows crops of plans that stand as they are modelled; that of a turned one is drawn over it
+      if (scene.turn && !cutOut) scene.crop = null;
       addCallouts(scene, key);
       if (key === shownKey()) addUnderlay(scene, key);
     },
@@ -269,9 +308,10 @@ function segmentsOf({ lines, closed }: PlanScene['drafting'][number]): { a: Poin
   });
 }
 
-/// What lies over the plan because the canvas does not draw it: the underlay, and the edge of what a callout shows.
-export function drawOverPlan(ctx: CanvasRenderingContext2D, view: PlanView, colours: PlanColours, callout: boolean): void {
-  const { underlay, crop, turn } = view.scene;
+/// What lies over the plan because the canvas does not draw it: the underlay, what a callout leaves out, and the crop of
+/// a turned plan.
+export function drawOverPlan(ctx: CanvasRenderingContext2D, view: PlanView, colours: PlanColours, views: ProjectViews, key: string): void {
+  const { underlay, turn } = view.scene;
   if (underlay) {
     ctx.beginPath();
     for (let i = 0; i + 3 < underlay.segs.length; i += 4) {
@@ -284,17 +324,20 @@ export function drawOverPlan(ctx: CanvasRenderingContext2D, view: PlanView, colo
     ctx.stroke();
     ctx.globalAlpha = 1;
   }
-  const kept = callout && crop ? cropOf([...crop]) : null;
-  if (!kept) return;
-  const { x0, y0, x1, y1 } = pageOfCrop(kept, turn);
+  const cutOut = isCutOut(views, key);
+  const crop = cutOut || turn ? views.planSettings(key)?.crop : null;
+  if (!crop) return;
+  const { x0, y0, x1, y1 } = pageOfCrop(crop, turn);
   const [[left, top], [right, bottom]] = [view.pageToScreen([x0, y1]), view.pageToScreen([x1, y0])];
   ctx.beginPath();
   ctx.rect(0, 0, view.w, view.h2);
   ctx.rect(left, top, right - left, bottom - top);
   ctx.fillStyle = colours.sheet;
+  ctx.globalAlpha = cutOut ? 1 : VEIL;
   ctx.fill('evenodd');
-  ctx.strokeStyle = colours.ink3;
+  ctx.globalAlpha = 1;
+  ctx.strokeStyle = cutOut ? colours.ink3 : colours.ink2;
   ctx.lineWidth = 1;
+  if (!cutOut) ctx.setLineDash([8, 4]);
   ctx.strokeRect(left, top, right - left, bottom - top);
 }
-

@@ -3,7 +3,7 @@
 /// their `copy` member.
 
 import { refuse } from '../../../base/refusal';
-import { readLevels } from '../../building/levels';
+import { readLevels, type Level } from '../../building/levels';
 import { op } from '../../write/operation';
 import type { ModelWriter } from '../../write/writer';
 import { isSide, parseViewKey, splitKey, type PlanKind, type Side } from '../keys';
@@ -119,10 +119,10 @@ export function baseOf(key: string, copies: readonly ViewCopy[], callouts: reado
 // Changes
 
 /// All that decides what the project's views show.
-export const readViewRecords = (w: ModelWriter): ViewRecords => ({
-  levels: readLevels(w),
-  views: readPlanViews(w),
-  rcps: readPlanViews(w, 'rcp'),
+export const readViewRecords = (w: ModelWriter, levels: readonly Level[] = readLevels(w)): ViewRecords => ({
+  levels,
+  views: readPlanViews(w, 'plan', levels),
+  rcps: readPlanViews(w, 'rcp', levels),
   templates: readTemplates(w),
   callouts: readCallouts(w),
   copies: readCopies(w),

@@ -3,7 +3,7 @@
 
 import { refuse } from '../../../base/refusal';
 import { storeyId } from '../../building/elements';
-import { readLevels } from '../../building/levels';
+import { readLevels, type Level } from '../../building/levels';
 import { ownSet, type OwnSet } from '../../building/own-sets';
 import { op } from '../../write/operation';
 import type { Row } from '../../write/line-writer';
@@ -26,9 +26,9 @@ export const PLANVIEW_PSET = 'Orvane_PlanView';
 export const PSET_OF: Record<PlanKind, string> = { plan: PLANVIEW_PSET, rcp: 'Orvane_CeilingPlanView' };
 
 /// By the level's line id, from the lowest level up. Levels without a record are not in it.
-export function readPlanViews(w: ModelWriter, kind: PlanKind = 'plan'): Map<number, PlanView> {
+export function readPlanViews(w: ModelWriter, kind: PlanKind = 'plan', levels: readonly Pick<Level, 'id' | 'guid'>[] = readLevels(w)): Map<number, PlanView> {
   const views = new Map<number, PlanView>();
-  for (const { id, guid } of readLevels(w)) {
+  for (const { id, guid } of levels) {
     const set = ownSet(w, id, PSET_OF[kind] ?? PLANVIEW_PSET);
     if (set) views.set(id, { kind, level: guid, ...readSet(set, kind) });
   }

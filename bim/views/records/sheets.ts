@@ -100,14 +100,19 @@ export function sheetExtras(row: Stored): SheetExtras {
   };
 }
 
-/// Writes a whole sheet; without an id it is a new one. The number of a removed sheet is not given out again:
+const FIELDS = new Set([
+  'id', 'number', 'title', 'paper', 'titleBlock', 'fields', 'views', 'legend', 'legendTitle', 'legendFit', 'symbolLegend', 'ownNotes', 'calcBlocks', 'clouds', 'cloudShow', 'marks',
+]);
+
+/// Writes a whole sheet; without an id it is a new one. What other features keep in the record stays. The number of a removed sheet is not given out again:
 /// issues and sheet sets may still name it.
 export function saveSheet(sheet: Partial<Sheet>) {
   const { id: given, ...row } = structuredClone(sheet);
   return op((w) => {
-    if (given !== undefined && !readRows(w, SHEETS_PSET).has(given)) refuse('model.err.sh.gone');
+    const before = given === undefined ? {} : (readRows(w, SHEETS_PSET).get(given) ?? refuse('model.err.sh.gone'));
+    const others = Object.fromEntries(Object.entries(before).filter(([name]) => !FIELDS.has(name)));
     const id = given ?? freeName('sheet', rowTexts(w, SHEETS_PSET).keys());
-    return { ...writeRows(w, SHEETS_PSET, [[id, cleanSheet(row)]]), sheet: id };
+    return { ...writeRows(w, SHEETS_PSET, [[id, { ...others, ...cleanSheet(row) }]]), sheet: id };
   });
 }
 

@@ -4,6 +4,7 @@
 import { along, distance, dot, left, sub, unit, type Point } from '../../../base/plane';
 import { iconNames } from '../../../shell/icons/icon';
 import type { HalvynContext, Picked, SectionContent } from '../../app/state';
+import { invert, mul } from '../../ifc/geometry/math';
 import type { DrawExtension, DrawKit, OverlayRecord } from '../../plan/draw/kit';
 import type { PlanScene } from '../../plan/scene/scene';
 import { fmtLen, getDisplayUnits, lenMark, parseLen, unitMark } from '../../plan/units/lengths';
@@ -35,7 +36,20 @@ export function sectionTools(app: HalvynContext, views: ProjectViews, kit: () =>
   let clicked: SectionTools['clicked'] = null;
   let drag: { line: SectionLineRecord; change: (p: Point) => SectionLine | null; now: SectionLine | null } | null = null;
 
-  const here = () => views.now.sections.filter(({ storey }) => storey === kit().S.level);
+  let asked = { level: 0, shown: true }; // of the scene being built: its range is asked for first
+
+  /// The lines that a storey's plan shows, in its own axes. Sections go through all storeys, markers stand on one.
+  const on = (level: number): SectionLineRecord[] => {
+    const inverse = invert(kit().storeyMatrix(level) ?? []);
+    return views.now.sections.flatMap((line) => {
+      if (line.storey === level) return [line];
+      const from = line.kind === 'section' && line.storey !== null && inverse && kit().storeyMatrix(line.storey);
+      if (!from) return [];
+      const T = mul(inverse, from);
+      const at = ([x, y]: Point): Point => [T[0] * x + T[4] * y + T[12], T[1] * x + T[5] * y + T[13]];
+      return [{ ...line, a: at(line.a), b: at(line.b), ...(line.points && { points: line.points.map(at) }) }];
+    });
+  };
   const byKey = (key: number | string) => views.now.sections.find(({ id }) => kit().kb + id === key);
   const change = (line: SectionLineRecord, to: SectionLineChange, label = sectionTitle(line)) =>
     !!kit().commit(changeSectionLine(line.guid, to), { label, verb: t('model.verb.changed') });
@@ -171,8 +185,12 @@ export function sectionTools(app: HalvynContext, views: ProjectViews, kit: () =>
       return clicked;
     },
 
+    viewRange(level, kind, callout) {
+      asked = { level, shown: kind === 'plan' && !views.planSettings(views.keyOf(level, kind, callout))?.hiddenClasses.has('IfcAnnotation') };
+      return null;
+    },
     scene(scene) {
-      for (const line of here()) symbolOf(line, scene);
+      if (asked.shown) for (const line of on(asked.level)) symbolOf(line, scene);
     },
     toolChanged() {
       points = [];

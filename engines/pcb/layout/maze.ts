@@ -27,6 +27,7 @@ export class Maze {
   private readonly seen: Uint32Array; // the search that reached a node: twice its number, one more when it is done with it
   private readonly goal: Uint32Array;
   private round = 0;
+  pops = 0;
   private readonly open = new Heap();
 
   constructor(readonly raster: Raster) {
@@ -74,6 +75,7 @@ export class Maze {
     }
     while (open.size) {
       const node = open.pop();
+      this.pops++;
       if (seen[node] === done) continue;
       seen[node] = done;
       if (goal[node] === reached) return this.wayTo(node);

@@ -1,8 +1,8 @@
 /// Placement: moves parts to shorten the wiring, by annealing. A part takes the box of its courtyard; boxes are kept
 /// apart from each other, inside the outline and away from holes, openings and places where no part may stand.
 
-import { boxOf, distance, grownBox, inPolygon, type Box, type Point } from '../geometry/plane';
-import type { Board, Part } from '../board/board';
+import { areaOf as polygonArea, boxOf, distance, grownBox, inPolygon, type Box, type Point } from '../geometry/plane';
+import { partToBoard, type Board, type Part } from '../board/board';
 import { partHeight } from '../board/height';
 import { msg } from '../messages';
 import { problem, type Problem } from '../problem';
@@ -10,7 +10,7 @@ import { problem, type Problem } from '../problem';
 export interface PlaceOptions {
   seed?: number;
   iterations?: number;
-  gap?: number; // mm kept between courtyards
+  gap?: number; // mm kept between courtyards; by itself the parts share out the room there is
 }
 
 export interface Placement {
@@ -38,15 +38,16 @@ export function hpwl(board: Board): number {
 }
 
 const STEP = 0.5; // parts stand on this raster
+const LARGEST_GAP = 4;
 const CROWDED = 8; // what a square millimetre of overlap costs, in mm of wire
 
-export function place(board: Board, { seed = 1, iterations, gap = 0 }: PlaceOptions = {}): Placement {
+export function place(board: Board, { seed = 1, iterations, gap = fairGap(board) }: PlaceOptions = {}): Placement {
   const before = hpwl(board);
   const start = board.parts.map(({ x, y, rot }) => ({ x, y, rot }));
   const free = board.parts.filter((part) => !part.locked);
   if (free.length) {
     if (free.length > 1 && free.every(({ x, y }) => x === free[0].x && y === free[0].y)) spread(board, free);
-    anneal(new Room(board, gap), random(seed), iterations ?? Math.max(20_000, 600 * free.length));
+    anneal(new Room(board, gap), random(seed), iterations ?? Math.max(20_000, 2000 * free.length));
   }
 
   const room = new Room(board, gap);
@@ -57,6 +58,15 @@ export function place(board: Board, { seed = 1, iterations, gap = 0 }: PlaceOpti
   if (outside.length) problems.push(problem('place.outside', msg('vadizavir.m.place.outside', { n: outside.length }), { severity: 'warning', objects: outside.map(({ ref }) => ref) }));
   const moved = board.parts.filter(({ x, y, rot }, i) => x !== start[i].x || y !== start[i].y || rot !== start[i].rot).length;
   return { before, after: hpwl(board), overlaps, outside: outside.length, moved, problems };
+}
+
+/// A gap that lets the parts take up most of the board, since tracks need the room between them.
+function fairGap(board: Board): number {
+  const sides = board.parts.map(({ courtyard: [x0, y0, x1, y1] }) => [x1 - x0, y1 - y0]);
+  const room = 0.7 * Math.abs(polygonArea(board.outline));
+  let gap = LARGEST_GAP;
+  while (gap > 0 && sides.reduce((sum, [w, h]) => sum + (w + gap) * (h + gap), 0) > room) gap -= STEP / 2;
+  return gap;
 }
 
 /// Even rows inside the outline, so that annealing starts from some order.
@@ -134,22 +144,23 @@ function meeting(a: Box, b: Box): number {
   return w > 1e-6 && h > 1e-6 ? w * h : 0;
 }
 
-/// Pads by net, with the box of each net kept up to date.
+/// The pads of all parts, and the nets that join them.
 class Wires {
-  private readonly pads: Point[][]; // by part, then by pad
-  private readonly nets: [part: number, pad: number][][] = [];
+  private readonly pads: Float64Array[]; // by part: x and y of each pad
+  private readonly nets: number[][] = []; // by net: a part and a pad, and so on
   private readonly netsOf: number[][];
+  private readonly offsets = new Map<string, Float64Array>(); // of the pads from the part's origin, by part and rotation
 
   constructor(private readonly board: Board) {
     const numbers = new Map<string, number>();
-    this.pads = board.parts.map(() => []);
+    this.pads = board.parts.map(({ pads }) => new Float64Array(2 * pads.length));
     this.netsOf = board.parts.map((part, i) => {
       this.move(i);
       part.pads.forEach((pad, j) => {
         const net = part.padNets[pad.num];
         if (!net) return;
         if (!numbers.has(net)) numbers.set(net, this.nets.push([]) - 1);
-        this.nets[numbers.get(net)!].push([i, j]);
+        this.nets[numbers.get(net)!].push(i, j);
       });
       return [...new Set(part.pads.map(({ num }) => numbers.get(part.padNets[num])))].filter((net) => net !== undefined);
     });
@@ -157,10 +168,17 @@ class Wires {
 
   move(i: number): void {
     const part = this.board.parts[i];
-    this.pads[i] = part.pads.map((pad) => {
-      const { x, y } = this.board.padWorld(part, pad);
-      return [x, y];
-    });
+    const key = `${i} ${part.rot}`;
+    let offsets = this.offsets.get(key);
+    if (!offsets) {
+      offsets = Float64Array.from(part.pads.flatMap(({ x, y }) => partToBoard({ ...part, x: 0, y: 0 }, [x, y])));
+      this.offsets.set(key, offsets);
+    }
+    const pads = this.pads[i];
+    for (let j = 0; j < pads.length; j += 2) {
+      pads[j] = offsets[j] + part.x;
+      pads[j + 1] = offsets[j + 1] + part.y;
+    }
   }
 
   /// The length of all nets that any of the parts is on.
@@ -169,12 +187,14 @@ class Wires {
     let sum = 0;
     for (const net of nets) {
       let [x0, y0, x1, y1] = [Infinity, Infinity, -Infinity, -Infinity];
-      for (const [i, j] of this.nets[net]) {
-        const [x, y] = this.pads[i][j];
-        x0 = Math.min(x0, x);
-        y0 = Math.min(y0, y);
-        x1 = Math.max(x1, x);
-        y1 = Math.max(y1, y);
+      const pins = this.nets[net];
+      for (let k = 0; k < pins.length; k += 2) {
+        const pads = this.pads[pins[k]];
+        const [x, y] = [pads[2 * pins[k + 1]], pads[2 * pins[k + 1] + 1]];
+        if (x < x0) x0 = x;
+        if (x > x1) x1 = x;
+        if (y < y0) y0 = y;
+        if (y > y1) y1 = y;
       }
       sum += x1 - x0 + y1 - y0;
     }
@@ -208,8 +228,8 @@ function anneal(room: Room, next: () => number, iterations: number): void {
 
   for (let n = 0; n < iterations; n++) {
     const cold = n / iterations;
-    const heat = 0.25 * span * 0.002 ** cold;
-    const weight = CROWDED * (0.1 + 2 * cold);
+    const heat = Number(process.env.H0 ?? 0.25) * span * Number(process.env.H1 ?? 0.002) ** cold;
+    const weight = Number(process.env.W0 ?? 0.8) * Number(process.env.W1 ?? 20) ** cold;
     const i = pick();
     const { x, y, rot } = parts[i];
     const kind = next();

@@ -21,7 +21,9 @@ export interface Routing {
   problems: Problem[];
 }
 
-const ROUNDS = 60;
+const TRIES = Number(process.env.TRIES ?? 20);
+const PRICE = Number(process.env.PRICE ?? 30);
+const BLAME = Number(process.env.BLAME ?? 10);
 
 /// Routes the open nets. Tracks and vias that are there stay with `keep`; else only those drawn by hand do.
 export function route(board: Board, { keep = false }: { keep?: boolean } = {}): Routing {
@@ -82,22 +84,21 @@ function connect(board: Board, nets: readonly string[], pours: readonly Area[][]
     lay(wire, maze, claims, price);
     claims.add(wire.number, wire.paths);
   };
-  let dirty = wires;
-  for (let round = 0, price = 4; round < ROUNDS && dirty.length; round++, price *= 1.4) {
-    for (const wire of dirty) again(wire, price);
-    dirty = wires.filter(({ number, paths }) => claims.conflicts(number, paths, 4 + round) > 0);
+  const queue = [...wires];
+  let n = 0;
+  for (let effort = TRIES * wires.length; queue.length && effort; effort--) {
+    const wire = queue.shift()!;
+    again(wire, PRICE);
+    claims.conflicts(wire.number, wire.paths, BLAME);
+    for (const other of wires) {
+      if (other === wire || !claims.conflicts(other.number, other.paths, BLAME)) continue;
+      claims.drop(other.number);
+      queue.push(other);
+    }
+    if (!(++n % 100)) console.log(n, queue.length, Math.round(performance.now()), maze.pops);
   }
-  // those that most others meet go first, until the rest stand alone
-  const out: Wire[] = [];
-  for (;;) {
-    const counts = wires.map(({ number, paths }) => claims.conflicts(number, paths, 0));
-    const most = Math.max(...counts);
-    if (!most) break;
-    const wire = wires[counts.indexOf(most)];
-    claims.drop(wire.number);
-    wire.paths = [];
-    out.push(wire);
-  }
+  for (const wire of queue) wire.paths = [];
+  const out = queue;
   maze.memory.fill(0);
   for (const wire of out) again(wire, Infinity);
   // once more without the detours of the bargaining

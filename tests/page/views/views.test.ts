@@ -58,8 +58,11 @@ test('a plan squared to a slanted wall, a callout on it, an own copy and a callo
   const plan = () =>
     page.evaluate(() => {
       const { S, pv } = halvynApp.ST.modelUi!.kit;
-      const level = pv.scene.walls.some(({ a, b }) => [0, 1].some((axis) => Math.abs(pv.toPage(a)[axis] - pv.toPage(b)[axis]) < 1));
-      return { callout: S.callout, turn: Math.round(pv.turn), upright: level };
+      const square = pv.scene.walls.map(({ a, b }) => {
+        const [[x0, y0], [x1, y1]] = [pv.toPage(a), pv.toPage(b)];
+        return Math.min(Math.abs(x1 - x0), Math.abs(y1 - y0)) < 100;
+      });
+      return { callout: S.callout, turn: Math.round(pv.turn), upright: square.length > 0 && square.every(Boolean) };
     });
   const callout = async (from: [number, number], to: [number, number]) => {
     await page.getByRole('button', { name: 'Callout', exact: true }).click();

@@ -1,0 +1,30 @@
+import { texts } from '../../../base/texts';
+
+export default texts({
+  'new.from': 'Template',
+  'new.from.none': 'No template kept here yet',
+  'new.from.pick': 'Choose a file to begin from. “Save as template” in the File tab keeps one here.',
+  'new.from.file': 'Choose a file…',
+  'new.from.team': 'Shared by my team',
+  'new.from.teamnone': 'Your team shares no templates yet.',
+  'new.from.teamgone': 'The team’s template could not be fetched: {why}',
+  'new.from.gone': 'This template is no longer there.',
+  'new.from.remove': 'Remove this template',
+  'new.from.removed': '{name} was removed from your templates.',
+  'new.team.late': 'The team’s service didn’t answer.',
+  'new.team.away': 'The team’s service can’t be reached.',
+  'new.team.refused': 'The team’s service refused the request ({status}).',
+  'new.pv.busy': 'Looking into the template …',
+  'new.pv.err.empty': 'This template is an empty file.',
+  'new.pv.err.noproject': 'This file holds no project, so nothing can begin from it.',
+  'new.pv.err.read': 'This template can’t be read: {why}',
+  'new.pv.holds': 'Levels: {levels} · elements: {elements} · types: {types}',
+
+  'template.save': 'Save as template',
+  'template.save.tip': 'New buildings can then begin with the levels, types and settings of this model',
+  'template.how': 'It keeps everything that this model holds, its elements too. You find it under New building.',
+  'template.name': 'Name of the template',
+  'template.style': 'With my working style',
+  'template.file': 'Save to a file too',
+  'template.done': '{name} is kept as a template.',
+});

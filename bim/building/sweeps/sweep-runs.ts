@@ -1,0 +1,160 @@
+/// Where sweeps run: along the faces of walls, round a room, along a roof's eaves, round a floor's edge or along a
+/// free path. Runs are in the plan of the storey that the sweep stands on, their heights above it.
+
+import { loopAt } from '../../../base/loops';
+import { distance, type Point } from '../../../base/plane';
+import { outlinesOf } from '../../walls/outlines';
+import { readOpenings } from '../../walls/openings/opening-records';
+import { flattenLoop } from '../../walls/profiles';
+import { readWalls } from '../../walls/wall-model';
+import type { Opening, Wall } from '../../walls/wall';
+import type { ModelWriter } from '../../write/writer';
+import { readDrawnFloors } from '../floors/drawn-floors';
+import { readCeilings } from '../ceilings/ceilings';
+import { readLevels, type Level } from '../levels';
+import { levelPair } from '../rooms/derive';
+import { faceFromOutline } from '../rooms/space-geometry';
+import { readRooms, spaceHeight } from '../rooms/spaces';
+import { loopReader, type StoreyLoops } from '../rooms/storey-loops';
+import { faceHeight } from '../roofs/roof-geometry';
+import { placedRoof, readRoofs } from '../roofs/roofs';
+import { planMap } from '../storey-frames';
+import { gapsFor, withoutGaps, type Gap, type Point3, type SweepRun } from './sweep-geometry';
+import type { SweepSpec } from './sweeps';
+
+export interface SweepRuns {
+  level: number; // the storey that the sweep belongs to
+  pieces: SweepRun[];
+  band: [z0: number, z1: number];
+  lost: boolean; // what it ran along is gone
+}
+
+/// Reads the model once for many sweeps.
+export interface SweepContext {
+  levels: Level[];
+  walls: Wall[];
+  openings: Opening[];
+  loopsOf: (storey: number) => StoreyLoops;
+}
+
+export function sweepContext(w: ModelWriter): SweepContext {
+  const levels = readLevels(w);
+  let openings: Opening[] | null = null;
+  const walls = readWalls(w);
+  return {
+    levels,
+    walls,
+    get openings() {
+      return (openings ??= readOpenings(w, null, walls));
+    },
+    loopsOf: loopReader(w, levels),
+  };
+}
+
+const LOST: SweepRuns = { level: 0, pieces: [], band: [0, 0], lost: true };
+
+export function sweepRuns(w: ModelWriter, spec: SweepSpec, context: SweepContext = sweepContext(w)): SweepRuns {
+  const found = RUNS[spec.mode](w, spec, context);
+  if (!found || !found.runs.length) return LOST;
+  const ys = spec.profile.loops.flatMap((loop) => flattenLoop(loop)).map(([, y]) => y - spec.profile.insert[1] + spec.up);
+  const z = Math.min(...found.runs.flatMap(({ pts }) => pts.map((p) => p[2])));
+  const band: [number, number] = [z + Math.min(...ys), z + Math.max(...ys)];
+  const gaps = spec.stop ? gapsOn(found.level, band, context) : [];
+  return { level: found.level, pieces: found.runs.flatMap((run) => withoutGaps(run, gaps)), band, lost: false };
+}
+
+/// The doors and windows of a storey that reach into the band, on both faces of their walls.
+function gapsOn(storey: number, band: [number, number], { walls, openings }: SweepContext): Gap[] {
+  const here = walls.filter((wall) => wall.storey === storey);
+  const hosts = new Set(here.map(({ guid }) => guid));
+  // sills count from the wall's foot
+  const base = new Map(here.map(({ guid, baseOffset }) => [guid, baseOffset]));
+  const own = openings.filter(({ wallGuid }) => hosts.has(wallGuid)).map((each) => ({ ...each, sill: each.sill + (base.get(each.wallGuid) ?? 0) }));
+  return (['L', 'R'] as const).flatMap((side) => gapsFor(here, own, { z0: band[0], z1: band[1], faceOf: () => side }));
+}
+
+interface Found {
+  level: number;
+  runs: SweepRun[];
+}
+type Finder = (w: ModelWriter, spec: SweepSpec, context: SweepContext) => Found | null;
+
+const raised = (points: readonly Point[], z: number): Point3[] => points.map(([x, y]) => [x, y, z]);
+
+const RUNS: Record<SweepSpec['mode'], Finder> = {
+  walls(_, { hosts, where }, { walls }) {
+    const sides = hosts.flatMap(({ guid, side }) => {
+      const wall = walls.find((each) => each.guid === guid);
+      return wall ? [{ wall, side }] : [];
+    });
+    if (!sides.length) return null;
+    const level = sides[0].wall.storey;
+    const outlines = outlinesOf(walls.filter(({ storey }) => storey === level));
+    const runs = sides.filter(({ wall }) => wall.storey === level).map(({ wall, side }): SweepRun => {
+      const [a, b] = faceFromOutline(wall, outlines.get(wall.guid), side === 'R' ? 'right' : 'left');
+      const z = wall.baseOffset + (where === 'foot' ? 0 : wall.height);
+      // the run's left leads away from the wall
+      return { closed: false, pts: raised(side === 'R' ? [b, a] : [a, b], z) };
+    });
+    return { level, runs: joined(runs) };
+  },
+  room(w, { host, where }, { levels, loopsOf }) {
+    const room = readRooms(w).find(({ guid }) => guid === host);
+    const loops = room?.storey ? loopsOf(room.storey) : null;
+    const loop = loops && loopAt(loops.rooms, room!.seed);
+    if (!loop) return null;
+    const level = room!.storey!;
+    const z = where === 'foot' ? 0 : spaceHeight(levelPair(levels, level), loop, loops!, readCeilings(w, level)).h;
+    return { level, runs: [loop.poly, ...loop.holes].map((ring) => ({ closed: true, pts: raised(ring, z) })) };
+  },
+  roof(w, { host }, { levels, loopsOf }) {
+    const roof = readRoofs(w).find(({ guid }) => guid === host);
+    const placed = roof && placedRoof(roof, levels, loopsOf);
+    const level = levels.find(({ id }) => id === roof?.storey);
+    if (!placed || !level) return null;
+    const { plan, wallsLv, plate } = placed;
+    const map = planMap(w, wallsLv.id, level.id);
+    const runs = plan.eave.flatMap((a, i): SweepRun[] => {
+      const b = plan.eave[(i + 1) % plan.eave.length];
+      const face = plan.faces.find(({ edge }) => edge === i);
+      if (!face) return []; // a gable
+      const z = wallsLv.elevation + plate + faceHeight(plan, face, a) - level.elevation;
+      return [{ closed: false, pts: raised([map(b), map(a)], z) }]; // its left leads outwards
+    });
+    return { level: level.id, runs: joined(runs) };
+  },
+  floor(w, { host, where }) {
+    const floor = readDrawnFloors(w).find(({ guid }) => guid === host);
+    if (!floor || floor.storey === null) return null;
+    const z = where === 'top' ? floor.offset : floor.offset - floor.thickness;
+    return { level: floor.storey, runs: [{ closed: true, pts: raised([...floor.points].reverse(), z) }] };
+  },
+  path(w, { points, closed, storey }, { levels }) {
+    const level = storey === null ? levels[0]?.id : levels.find(({ guid }) => guid === storey)?.id;
+    return level === undefined || points.length < 2 || !w.file.has(level) ? null : { level, runs: [{ closed, pts: points }] };
+  },
+};
+
+const TOUCH = 1; // mm
+
+/// Runs that go on from each other as one, so that the profile is mitred between them.
+function joined(runs: readonly SweepRun[]): SweepRun[] {
+  const open = runs.map(({ pts }) => [...pts]);
+  const near = (a: Point3, b: Point3) => distance([a[0], a[1]], [b[0], b[1]]) < TOUCH && Math.abs(a[2] - b[2]) < TOUCH;
+  const found: SweepRun[] = [];
+  while (open.length) {
+    const run = open.shift()!;
+    for (let grew = true; grew; ) {
+      grew = false;
+      const next = open.findIndex((each) => near(each[0], run[run.length - 1]) || near(each[each.length - 1], run[0]));
+      if (next < 0) continue;
+      const [other] = open.splice(next, 1);
+      if (near(other[0], run[run.length - 1])) run.push(...other.slice(1));
+      else run.unshift(...other.slice(0, -1));
+      grew = true;
+    }
+    const closed = run.length > 3 && near(run[0], run[run.length - 1]);
+    found.push({ closed, pts: closed ? run.slice(0, -1) : run });
+  }
+  return found;
+}
