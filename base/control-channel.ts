@@ -68,7 +68,9 @@ export interface DesktopControl {
   receive(callback: (name: string, data: unknown, envelope: Envelope) => void): Dispose;
   /// What assistants did since the host started, newest first.
   activity(): Promise<Activity[]>;
-  /// The assistants' folders that the host was started with, where it has no window of the person's.
+  /// The command by which an assistant connects.
+  command(): Promise<string>;
+  /// The assistants' folders that the host was started with, or null when the window is the person's.
   roots(): Promise<string[] | null>;
 }
 

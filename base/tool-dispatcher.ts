@@ -72,7 +72,7 @@ export interface CallEntry {
   args: unknown; // shortened
   at: number; // ms since 1970
   ms: number;
-  outcome: 'ok' | 'error' | 'refused';
+  outcome: 'ok' | 'suggested' | 'error' | 'refused';
   client?: string;
   message?: string;
   sent?: unknown; // what the outgoing filter says of the result
@@ -218,6 +218,7 @@ export function createDispatcher(options: DispatcherOptions = {}): Dispatcher {
         const instead = options.permit?.(tool, args, context);
         const result = await (instead ? instead() : context.preview ? self.preview(tool, args, context) : tool.run(args, context));
         answer = wrapResult(result, pass, entry);
+        if (answer.structuredContent?.suggested === true) entry.outcome = 'suggested';
       } catch (error) {
         entry.outcome = error instanceof Error && (error as Partial<ToolError>).refused ? 'refused' : 'error';
         answer = failure(error, (text) => pass(text, false));

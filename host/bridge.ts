@@ -82,6 +82,7 @@ function desktopOf(secret: string): OrvaneDesktop {
         });
       },
       activity: () => ask('activity'),
+      command: () => ask('command'),
       roots: () => ask('roots'),
     },
     windows: {},

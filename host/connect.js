@@ -4,28 +4,38 @@
 ///
 /// Halvyn may start later, or again: then the assistant is told that there are tools now. The key is worked
 /// out from the record of the running host, which only this user may read, so nobody has to copy a secret.
+///
+/// `--root <folder>`, as often as needed, starts a Halvyn of the assistant's own instead, without a window. With
+/// nobody there to ask, the assistant may do everything in it, with files of these folders only.
 
+import { spawn } from 'node:child_process';
 import { createHash } from 'node:crypto';
-import { readFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { mkdtempSync, readFileSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join, resolve } from 'node:path';
+import { parseArgs } from 'node:util';
 import { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js';
 import { Server } from '@modelcontextprotocol/sdk/server/index.js';
 import { StdioServerTransport } from '@modelcontextprotocol/sdk/server/stdio.js';
 import {
   CallToolRequestSchema,
+  ErrorCode,
   ListToolsRequestSchema,
   LoggingMessageNotificationSchema,
   ResultSchema,
   ToolListChangedNotificationSchema,
 } from '@modelcontextprotocol/sdk/types.js';
 
-const record = process.argv[2] ?? join(import.meta.dirname, 'dist/running.json');
+const { values, positionals } = parseArgs({ options: { root: { type: 'string', multiple: true } }, allowPositionals: true });
+const record = positionals[0] ?? join(import.meta.dirname, 'dist/running.json');
+const { version } = JSON.parse(readFileSync(join(import.meta.dirname, '../package.json'), 'utf8'));
 const LOOK = 2000; // ms between two looks for a host
 const LONGEST_CALL = 30 * 60_000; // ms
 
 const server = new Server(
-  { name: 'halvyn', title: 'Halvyn', version: '1' },
+  { name: 'halvyn', title: 'Halvyn', version },
   {
     capabilities: { tools: { listChanged: true }, logging: {} },
     instructions:
@@ -34,15 +44,16 @@ const server = new Server(
   },
 );
 
+const own = values.root ? await startWindowless(values.root.map((folder) => resolve(folder))) : null;
 let connection = null; // to the running host, while there is one
 let connecting = null;
 
 const halvyn = () => connection ?? (connecting ??= connect().finally(() => (connecting = null)));
 
 async function connect() {
-  let host;
+  let host = own;
   try {
-    host = JSON.parse(readFileSync(record, 'utf8'));
+    host ??= JSON.parse(readFileSync(record, 'utf8'));
   } catch {
     return null; // never started
   }
@@ -76,8 +87,9 @@ async function ask(request, options) {
       return await found.client.request(request, ResultSchema, options);
     } catch (error) {
       // only what surely never arrived is sent again: a change must not be made twice
+      const broken = error.code === ErrorCode.ConnectionClosed;
       const unheard = error.cause?.code === 'ECONNREFUSED' || [403, 404].includes(error.code);
-      if (!unheard || !first) throw error;
+      if (!first || !(unheard || (broken && request.method === 'tools/list'))) throw error;
       await found.client.close();
     }
   }
@@ -90,8 +102,14 @@ server.setRequestHandler(CallToolRequestSchema, async ({ params }, { signal, sen
   const onprogress = (progress) => {
     if (progressToken !== undefined) void sendNotification({ method: 'notifications/progress', params: { ...progress, progressToken } });
   };
-  const answer = await ask({ method: 'tools/call', params }, { signal, onprogress, timeout: LONGEST_CALL });
-  return answer ?? { content: [{ type: 'text', text: 'Halvyn is not running. Ask the person to start it, then try again.' }], isError: true };
+  const failed = (text) => ({ content: [{ type: 'text', text }], isError: true });
+  try {
+    const answer = await ask({ method: 'tools/call', params }, { signal, onprogress, timeout: LONGEST_CALL });
+    return answer ?? failed('Halvyn is not running. Ask the person to start it, then try again.');
+  } catch (error) {
+    if (error.code !== ErrorCode.ConnectionClosed) throw error;
+    return failed('Halvyn was closed meanwhile. Find out whether this was done before you try again.');
+  }
 });
 
 setInterval(async () => {
@@ -100,8 +118,32 @@ setInterval(async () => {
 
 const leave = async () => {
   await connection?.transport.terminateSession().catch(() => {});
+  await own?.close();
   process.exit(0);
 };
 process.stdin.once('end', leave);
 for (const signal of ['SIGINT', 'SIGTERM']) process.once(signal, leave);
 await server.connect(new StdioServerTransport());
+
+/// A host and, in a browser without a screen, its page. Both end with this program.
+async function startWindowless(roots) {
+  const [{ startHost }, { findBrowser }] = await Promise.all([import('./dist/server.js'), import('../scripts/browser.js')]);
+  const program = findBrowser();
+  if (!program) throw new Error('Halvyn needs Chromium or Chrome: install one of them, or name its program in CHROMIUM.');
+  const host = await startHost({ pages: join(import.meta.dirname, '../dist'), bridge: join(import.meta.dirname, 'dist/bridge.js'), roots });
+  const profile = mkdtempSync(join(tmpdir(), 'halvyn-'));
+  const sandbox = process.getuid?.() === 0 ? ['--no-sandbox'] : []; // a browser of root's has none
+  // the browser ends when the pipe does, so it never outlives this program
+  const args = ['--headless=new', '--remote-debugging-pipe', '--no-first-run', `--user-data-dir=${profile}`, ...sandbox];
+  const browser = spawn(program, [...args, host.entry()], { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] });
+  const gone = new Promise((done) => browser.once('exit', done).once('error', done));
+  return {
+    port: Number(new URL(host.origin).port),
+    secret: host.secret,
+    async close() {
+      browser.kill();
+      await Promise.all([gone, host.close()]);
+      await rm(profile, { recursive: true, force: true, maxRetries: 10 }).catch(() => {});
+    },
+  };
+}

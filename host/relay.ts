@@ -4,6 +4,7 @@
 
 import { type Activity, type Envelope, listRevision, onlyLevels, type PermissionLevel, plainLine, type WindowStatus } from '../base/control-channel';
 import { createDispatcher, failure, type Fields, isRecord, type ListedTool, type Rpc, rpcError, ToolError } from '../base/tool-dispatcher';
+import { version } from '../package.json';
 import { createNotices } from './notices';
 
 /// The applications of the suite; `key` begins the names of their tools.
@@ -67,7 +68,7 @@ export function createControlRelay({ post, notify }: RelayParts) {
   const entries: Activity[] = []; // newest first
   const revisions = new Map<string, string>(); // by application
   let calls = 0;
-  let revision = '';
+  let revision: string;
   const notices = createNotices((notice, session) =>
     notify({ jsonrpc: '2.0', method: 'notifications/message', params: { level: 'info', logger: notice.app, data: notice } }, session),
   );
@@ -139,7 +140,7 @@ export function createControlRelay({ post, notify }: RelayParts) {
 
   function tellRevision(): void {
     const now = revisionNow();
-    if (revision && now !== revision) notify({ jsonrpc: '2.0', method: 'notifications/tools/list_changed' });
+    if (now !== revision) notify({ jsonrpc: '2.0', method: 'notifications/tools/list_changed' });
     revision = now;
   }
 
@@ -325,6 +326,8 @@ export function createControlRelay({ post, notify }: RelayParts) {
     },
   );
 
+  revision = revisionNow();
+
   return {
     stableIds,
     pick,
@@ -386,7 +389,7 @@ export function createControlRelay({ post, notify }: RelayParts) {
         const asked = params?.protocolVersion;
         const protocolVersion = PROTOCOLS.find((version) => version === asked) ?? PROTOCOLS[0];
         const capabilities = { tools: { listChanged: true }, logging: {} };
-        return { jsonrpc: '2.0', id, result: { protocolVersion, capabilities, serverInfo: { name: 'halvyn', title: 'Halvyn', version: '1' }, instructions: GREETING } };
+        return { jsonrpc: '2.0', id, result: { protocolVersion, capabilities, serverInfo: { name: 'halvyn', title: 'Halvyn', version }, instructions: GREETING } };
       }
       if (method === 'logging/setLevel') return { jsonrpc: '2.0', id, result: {} };
       if (method === 'tools/list') return listTools(session, request);

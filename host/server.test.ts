@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { WebSocket } from 'ws';
+import { ASSISTANT_PATH, assistantKey } from './assistants';
 import { startHost, type DesktopHost } from './server';
 
 let folder: string;
@@ -108,7 +109,7 @@ describe('windows', () => {
     const join = async () => {
       const socket = connect(host.origin);
       socket.once('open', () => socket.send(JSON.stringify({ secret: host.secret })));
-      expect(await next(socket)).toBe('{"ready":true}');
+      expect(JSON.parse(await next(socket))).toMatchObject({ ready: true });
       return socket;
     };
     const [first, second] = [await join(), await join()];
@@ -119,5 +120,47 @@ describe('windows', () => {
     expect(JSON.parse(await heard)).toEqual({ open: ['/c.ifc'] });
     first.close();
     second.close();
+  });
+
+  test('a message says who sent it, whatever its sender says', async () => {
+    const join = async (page: string) => {
+      const socket = connect(host.origin);
+      const heard: Record<string, unknown>[] = [];
+      socket.on('message', (data) => heard.push(JSON.parse(String(data))));
+      socket.once('open', () => socket.send(JSON.stringify({ secret: host.secret, page })));
+      await expect.poll(() => heard.length).toBe(2); // ready, and what the hub asks of a new window
+      return { socket, heard, id: heard[0].window };
+    };
+    const [one, other] = [await join('/'), await join('/orvane.html')];
+    other.socket.send(JSON.stringify({ post: 'hello', data: 1, from: 'hub', app: 'halvyn', to: one.id }));
+    await expect.poll(() => one.heard.at(-1)).toEqual({ post: 'hello', data: 1, from: other.id, app: 'orvane' });
+    one.socket.close();
+    other.socket.close();
+  });
+});
+
+describe('outside assistants', () => {
+  const hello = { protocolVersion: '2025-06-18', capabilities: {}, clientInfo: { name: 'test', version: '1' } };
+  const greet = (changed: Record<string, string> = {}) => {
+    const headers = { authorization: `Bearer ${assistantKey(host.secret)}`, accept: 'application/json, text/event-stream', 'content-type': 'application/json', ...changed };
+    return ask(ASSISTANT_PATH, 'POST', headers, JSON.stringify({ jsonrpc: '2.0', id: 1, method: 'initialize', params: hello }));
+  };
+
+  test('are let in with the key of this start, which opens nothing else', async () => {
+    const { status, text } = await greet();
+    expect([status, text]).toEqual([200, expect.stringContaining('"protocolVersion":"2025-06-18"')]);
+    expect((await ask('/orvane/call/read', 'POST', { ...own(), 'x-orvane-secret': assistantKey(host.secret) })).status).toBe(403);
+  });
+
+  test.each<[string, () => Record<string, string>]>([
+    ['no key', () => ({ authorization: '' })],
+    ['a wrong key', () => ({ authorization: `Bearer ${'A'.repeat(43)}` })],
+    ['the secret of the pages', () => ({ authorization: `Bearer ${host.secret}` })],
+    ['a web page elsewhere', () => ({ origin: 'http://example.com' })],
+    ['a page of the host', () => ({ origin: host.origin })],
+    ['a page that hides its origin', () => ({ 'sec-fetch-site': 'none' })],
+    ['a foreign name that leads here', () => ({ host: 'example.com' })],
+  ])('are kept out with %s', async (_, changed) => {
+    expect(await greet(changed())).toMatchObject({ status: 403, text: 'Not for you.' });
   });
 });

@@ -14,7 +14,7 @@ import { createReadStream } from 'node:fs';
 import { readFile, stat } from 'node:fs/promises';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { extname, join, normalize, sep } from 'node:path';
+import { dirname, extname, join, normalize, resolve, sep } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { pipeline } from 'node:stream/promises';
 import { ASSISTANT_PATH, connectAssistants } from './assistants';
@@ -144,6 +144,7 @@ export async function startHost({ pages, bridge, ports = [0], files = [], roots 
     launch: () => windows.launchFiles(),
     picture,
     activity: () => relay.activity,
+    command: () => `node ${quoted(resolve(dirname(bridge), '../connect.js'))}`,
     roots: () => roots,
   };
 
@@ -201,6 +202,8 @@ function fromElsewhere(request: IncomingMessage): boolean {
   const linked = request.headers['sec-fetch-mode'] === 'navigate' && request.headers['sec-fetch-dest'] === 'document';
   return (site === 'cross-site' || site === 'same-site') && !linked;
 }
+
+const quoted = (path: string): string => (/[^\w./\\:-]/.test(path) ? `"${path}"` : path);
 
 function refuse(response: ServerResponse): void {
   response.writeHead(403, { 'content-type': 'text/plain', connection: 'close' }).end('Not for you.');

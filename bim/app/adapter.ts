@@ -78,7 +78,7 @@ export function createAdapter({ app, viewSources }: Core): WorkspaceAdapter {
     can: (id) => (!ST.active && draws(app, id) ? { enabled: !ST.busy, reason: ST.busy ? t('busy.wait') : '' } : commands.describe(id)),
     options(state) {
       if (app.tool) return { title: app.tool.label, icon: app.tool.icon, text: app.tool.hint ?? '', cls: 'ws-placing' };
-      const text = state.busy ? 'ws.opt.busy' : state.document ? 'ws.opt.select' : 'ws.opt.open';
+      const text = state.busy ? 'ws.opt.busy' : state.selection.length ? 'ws.opt.selected' : state.document ? 'ws.opt.select' : 'ws.opt.open';
       return { title: 'ws.modify', icon: 'pointer', text };
     },
     toolOptions: () => app.tool?.options ?? null,

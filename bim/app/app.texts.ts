@@ -14,6 +14,7 @@ export default texts({
   'open.toomany': 'No more than {n} models can be open at once.',
   'open.kind': '{file} holds no building model that can be opened here.',
   'open.drawing': '{file} is a drawing. DWG and DXF can’t be opened here yet.',
+  'open.early': '{file} ends too early: part of the model is missing. Look for a whole copy before you go on.',
   'open.converting': 'Converting {file}',
   'open.broken': 'Part of the file can’t be read: {text}',
   'open.notes': 'Opening',
@@ -26,9 +27,14 @@ export default texts({
   'ifc.units.stated': 'Length unit: {unit}.',
   'ifc.units.mm': 'units of {mm} mm',
 
+  'export.ifcx': 'IFCX file',
+  'export.ifcx.tip': 'Save a copy as IFCX, the coming form of the standard',
+  'export.making': 'Writing {file}',
+
   'ws.noifc': 'No model',
   'ws.modify': 'Select',
   'ws.opt.select': 'Click an element to see its properties. [Ctrl] adds to the selection.',
+  'ws.opt.selected': 'Change it in the properties, or drag its grips in the plan. [Esc] lets go of it.',
   'ws.opt.open': 'Open a model or start a new building.',
   'ws.opt.busy': 'Working …',
   'ws.view.3d': '3D',

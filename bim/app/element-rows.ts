@@ -2,7 +2,7 @@
 /// elements share a row where all of them have it; a change then reaches all of them, as one step.
 
 import { has, t } from '../../shell/texts/i18n';
-import { fmtM2, fmtM3, lenMark } from '../../shell/units/display';
+import { fmtM2, fmtM3 } from '../../shell/units/display';
 import type { IfcEditor } from '../model/editor';
 import { EDITABLE_ATTRS } from '../model/editor';
 import { classLabel } from './class-names';
@@ -135,7 +135,7 @@ function materialSection(data: ElementData[], units: FileUnits): SectionContent 
   if (!materials.length || data.some((each) => JSON.stringify(each.materials) !== text)) return null;
   const layered = materials.some(({ thickness }) => thickness !== undefined);
   const rows = materials.map(({ name, thickness }, at): PropertyRow =>
-    thickness === undefined ? { label: at ? '' : t('prop.name'), value: name } : { label: name || t('prop.material'), value: lenMark(thickness * units.length, displayUnit()) },
+    thickness === undefined ? { label: at ? '' : t('prop.name'), value: name } : { label: name || t('prop.material'), value: lengths.small(thickness * units.length), unit: lengths.smallMark() },
   );
   return { id: 'materials', title: t(layered ? 'prop.layers' : materials.length > 1 ? 'prop.materials' : 'prop.material'), rows };
 }

@@ -5,15 +5,20 @@ import type { Dispose } from '../../base/dispose';
 import { busy } from '../../shell/busy/busy';
 import { createCommands } from '../../shell/commands/commands';
 import { installDialogs } from '../../shell/dialogs/install';
+import { menu } from '../../shell/dialogs/menu';
 import { mountMessages, say } from '../../shell/dialogs/message';
 import { getHost } from '../../shell/files/host';
 import { fromFile } from '../../shell/files/host-file';
 import { installFiles } from '../../shell/files/install';
+import { iconNames } from '../../shell/icons/icon';
 import { preload, t } from '../../shell/texts/i18n';
 import { applyKeptLanguage } from '../../shell/texts/kept-language';
+import type { RunningLesson } from '../../shell/workspace/lessons';
 import type { Copies } from './autosave/install';
 import type { Application } from './install';
 import { installStart } from './start/install';
+
+const [schoolIcon, keyboardIcon] = iconNames('school', 'keyboard');
 
 export function init(): void {
   applyKeptLanguage();
@@ -26,6 +31,24 @@ export function init(): void {
   const own = settings.element.querySelector('[data-settings-pane="app"]');
   own?.addEventListener('wj-settings-page', async () => own.prepend((await import('./style/work-style-ui')).createStyleForm()), { once: true });
   commands.add({ id: 'app.settings', label: 'home.settings', icon: 'settings', run: () => settings.open() });
+
+  commands.add({
+    id: 'help',
+    label: 'home.help',
+    icon: 'help-circle',
+    run: () => {
+      const lesson = async () => {
+        const [{ startLesson }, { firstModelLesson }] = await Promise.all([import('../../shell/workspace/lessons'), import('./lessons/first-model')]);
+        running?.stop();
+        running = startLesson(firstModelLesson(() => globalThis.halvynApp), root);
+      };
+      menu(document.activeElement ?? root, t('home.help'), [
+        { label: t('lesson.first'), icon: schoolIcon, action: lesson },
+        { label: t('help.keys'), icon: keyboardIcon, action: () => settings.open('keys') },
+      ]);
+    },
+  });
+  let running: RunningLesson | null = null;
 
   commands.add({
     id: 'file.new',
@@ -74,6 +97,8 @@ export function init(): void {
     });
     // the workspace has keys of its own
     removeEventListener('keydown', press);
+    // features open models too
+    globalThis.halvynApp.on('models', () => made.isOpen() && show(true, null));
     return made;
   };
   /// Gives the page to the application while it works, and for good when something is open then.
@@ -121,6 +146,8 @@ export function init(): void {
       console.error('There are no recovery copies.', error);
       return null;
     });
+
+  void import('./assistant/install').then(({ installAssistants }) => installAssistants(host, settings));
 
   const press = (event: KeyboardEvent) => {
     const id = commands.shortcutCommand(event);

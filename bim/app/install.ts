@@ -131,8 +131,20 @@ export async function installApplication({ root, host, commands, copies }: Appli
     run: async () => (await import('./templates/save-template-ui')).saveAsTemplate(app),
   });
   ribbon.add({ id: 'project.template', group: 'project' });
+  commands.add({
+    id: 'export.ifcx',
+    label: 'export.ifcx',
+    tip: 'export.ifcx.tip',
+    icon: 'file-export',
+    why: () => (app.cur() ? '' : t('app.why.nomodel')),
+    run: () => app.guard(async () => (await import('./export-ifcx')).exportIfcx(app)),
+  });
+  ribbon.add({ id: 'export.ifcx', group: 'export' });
+  let opened = false;
   app.on('active', (entry) => {
-    if (entry && app.models.length === 1) stage.show(readStyle().values.views);
+    // without storeys there is no plan to show
+    if (entry && !opened) stage.show(entry.model.storeys.length ? readStyle().values.views : '3d');
+    opened = !!entry;
   });
   app.palettes.add({ id: 'actions', label: 'panel.actions', icon: 'bolt', side: 'right', element: createActions(app), with: 'panel' });
   app.palettes.add({ id: 'lists', label: 'panel.lists', icon: 'list-check', side: 'left', element: model.lists, with: 'model' });
@@ -160,6 +172,7 @@ export async function installApplication({ root, host, commands, copies }: Appli
   });
 
   globalThis.halvynApp = app;
+  void import('./assistant/install').then(({ joinAssistants }) => joinAssistants(core));
   return {
     stage: stage.element,
     async open(files) {

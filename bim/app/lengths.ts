@@ -15,11 +15,11 @@ export function setDisplayUnit(unit: DisplayUnit): void {
   dispatchEvent(new Event(UNITS_EVENT));
 }
 
-/// The units that a model is written in hold until the person chooses others.
+/// A metric model is read in millimetres and one in feet in feet and inches, until the person chooses a unit.
 export function readInUnitsOf(entry: ModelEntry | null): void {
   const mm = entry ? lengthUnitOf(entry.ifc.api, entry.ifc.mid).mm : null;
   const feet = mm !== null && [25.4, 304.8, 914.4].some((size) => Math.abs(mm / size - 1) < 1e-4);
-  readAsWritten(mm === null ? null : feet ? 'ftin' : mm === 1000 ? 'm' : mm === 10 ? 'cm' : 'mm');
+  readAsWritten(mm === null ? null : feet ? 'ftin' : 'mm');
   dispatchEvent(new Event(UNITS_EVENT));
 }
 

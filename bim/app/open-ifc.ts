@@ -39,6 +39,7 @@ export async function openIfcModel(app: HalvynContext, given: Uint8Array, source
   if (mi === undefined) throw new Refusal('open.toomany', { n: MOST_MODELS });
   if (isDrawing(given, name)) throw new Refusal('open.drawing', { file: name });
   const step = await stepOf(given, name);
+  const early = step.own && !endsWhole(step.bytes); // looked at now: the reader takes the bytes away
   if (!hasRecords(step.bytes)) throw new Refusal('open.kind', { file: name });
   const asked = await withUnits(step.bytes, name);
   if (!asked) {
@@ -80,14 +81,15 @@ export async function openIfcModel(app: HalvynContext, given: Uint8Array, source
 
   const entry: ModelEntry = { mi, name, size, tag: freshId(), ifc, model: opened, editor: new IfcEditor(engine, ifc), file: step.own ? source.file : null };
   const broken = ifc.api.file(ifc.mid).errors.slice(0, MOST_NOTES).map(({ text }): Note => ({ level: 'warning', text: t('open.broken', { text }) }));
-  entry.notes = [...step.notes, ...broken, ...[...drawn].map((text): Note => ({ level: 'info', text }))];
+  entry.notes = [...step.notes, ...(early ? [{ level: 'error', text: t('open.early', { file: name }) } satisfies Note] : []), ...broken, ...[...drawn].map((text): Note => ({ level: 'info', text }))];
   if (recovered) entry.recovered = true;
   if (link) entry.link = true;
   entry.editor.derive = deriveAfter;
   viewer.setModel(opened, mi);
   models.push(entry);
   void prepare(entry);
-  app.status(t('open.done', { file: name }) + (asked.said ?? unitsSaid(entry)), false, true);
+  if (early) app.status(t('open.early', { file: name }), true);
+  else app.status(t('open.done', { file: name }) + (asked.said ?? unitsSaid(entry)), false, true);
   return entry;
 }
 
@@ -115,6 +117,9 @@ export function installNotes({ models, problems, on }: HalvynContext): Dispose {
 
 /// DWG files begin with their version, "AC1032"; DXF files are known by their name.
 const isDrawing = (bytes: Uint8Array, name: string): boolean => /\.(dwg|dxf)$/i.test(name) || /^AC1\d{3}/.test(new TextDecoder('latin1').decode(bytes.subarray(0, 6)));
+
+/// A file that was cut off, by a broken download perhaps, lacks its last line.
+const endsWhole = (bytes: Uint8Array): boolean => new TextDecoder('latin1').decode(bytes.subarray(-4096)).includes('END-ISO-10303-21');
 
 interface Step {
   bytes: Uint8Array;

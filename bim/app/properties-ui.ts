@@ -170,6 +170,10 @@ function dateText(stamp: string | undefined, locale: string): string {
 
 // ---- rows
 
+/// Long numbers in threes, "12 400", as they are read. What is typed may have them or not.
+const grouped = (text: string, unit?: string) => (unit && /^-?\d{4,}(\.\d+)?$/.test(text) ? text.replace(/\d(?=(\d{3})+(\.|$))/g, '$&\u202f') : text);
+const ungrouped = (text: string) => text.replace(/(\d)[\s\u00a0\u202f](?=\d{3}(?!\d))/g, '$1');
+
 let made = 0;
 
 function rowOf(row: PropertyRow, section: string): HTMLElement {
@@ -178,7 +182,7 @@ function rowOf(row: PropertyRow, section: string): HTMLElement {
   const key = `${section}|${label}`;
   const name = edit ? h('label', { for: id, title: tip ?? label }, label) : h('span', { title: tip ?? label }, label);
   if (!edit) {
-    const text = mixed ? t('prop.mixed') : value;
+    const text = mixed ? t('prop.mixed') : grouped(value, unit);
     const shown = h('span', { class: mixed ? 'value muted' : 'value', title: text }, text, unit && !mixed && h('i', null, ` ${unit}`));
     const button = copied
       ? h('button', { type: 'button', class: 'icon-button small', 'aria-label': t('prop.copy', { name: label }), 'data-tip': t('prop.copy', { name: label }), onclick: () => copy(copied) }, icon('copy', 'small'))
@@ -201,22 +205,23 @@ function choice({ choices = [], value, mixed, edit }: PropertyRow, id: string, k
 }
 
 function field({ value, unit, mixed }: PropertyRow, id: string, key: string, edit: (text: string) => unknown): HTMLElement {
-  const input = h('input', { id, value, placeholder: mixed ? t('prop.mixed') : '', 'data-row': key, autocomplete: 'off', spellcheck: false });
-  let committed = value;
+  const shown = grouped(value, unit);
+  const input = h('input', { id, value: shown, placeholder: mixed ? t('prop.mixed') : '', 'data-row': key, autocomplete: 'off', spellcheck: false });
+  let committed = shown;
   const commit = async () => {
     const text = input.value;
     if (text === committed) return;
     committed = text;
-    await edit(text);
+    await edit(unit ? ungrouped(text) : text);
     // a refused value leaves the panel as it was drawn
-    if (input.isConnected) input.value = committed = value;
+    if (input.isConnected) input.value = committed = shown;
   };
   input.onchange = () => void commit();
   input.onkeydown = (event) => {
     if (event.key === 'Enter') void commit();
     if (event.key !== 'Escape') return;
     event.stopPropagation();
-    input.value = committed = value;
+    input.value = committed = shown;
     input.blur();
   };
   input.onfocus = () => input.select();

@@ -6,11 +6,14 @@ import type { HalvynContext } from '../app/state';
 import { ownedElements } from './drawing/owned-ui';
 import { floorsHere } from './floors/falls/drain-tool-ui';
 import { floorKinds } from './floors/floor-kinds-ui';
+import { outlineGrips } from './floors/floor-grips-ui';
 import { floorSections } from './floors/floor-properties-ui';
 import { installFloors } from './floors/install';
 import { installLevels } from './levels-ui';
 import { lineGrips } from './lines/line-grips-ui';
 import { addTool } from './drawing/tool-command-ui';
+import { massKinds, massesHere, massOutline, massPicture, massSection } from './massing/masses-here-ui';
+import { installMassing, othersHidden } from './massing/massing-panel-ui';
 import { rampPicture, rampSection, rampsHere, rampTool } from './ramps/ramp-tool-ui';
 import { installRooms } from './rooms/install';
 import { roomSections } from './rooms/room-properties-ui';
@@ -35,10 +38,13 @@ export function install(app: HalvynContext): Dispose {
   const floors = floorsHere(kit);
   const ramps = rampsHere(kit);
   const sweeps = sweepsHere(kit);
+  const masses = massesHere(kit);
   const trimsOff = () => !!kit().S.data && trimsHidden(kit().writer(), kit().annoKey);
   modelUi.extend(rampPicture(kit, ramps));
   modelUi.extend(sweepPicture(kit, sweeps, trimsOff));
-  modelUi.extend(ownedElements(kit, [...roomKinds, ...floorKinds, ...structureKinds, ...sweepKinds]));
+  modelUi.extend(massPicture(kit, masses, ({ current }) => !current && othersHidden()));
+  modelUi.extend(outlineGrips(kit, (id) => massOutline(kit, masses, id)));
+  modelUi.extend(ownedElements(kit, [...roomKinds, ...floorKinds, ...structureKinds, ...sweepKinds, ...massKinds]));
   modelUi.extend(lineGrips(kit, spaces, structure));
   return dispose(
     // a ramp is drawn by its parts, and so is its being picked
@@ -62,13 +68,14 @@ export function install(app: HalvynContext): Dispose {
     installRooms(app, kit, spaces),
     installStructure(app, kit, structure),
     installLevels(app, kit),
+    installMassing(app, kit, masses),
     app.properties.section({
       id: 'building',
       order: 10,
       content({ entry, ids }) {
         if (entry !== app.cur() || ids.length > MOST || !kit().S.data) return null;
         const wanted = new Set(ids);
-        return rampSection(kit(), ramps(), wanted) ?? sweepSection(kit(), sweeps(), wanted) ?? structureSections(kit(), structure, wanted) ?? floorSections(kit(), floors(), wanted) ?? roomSections(kit(), spaces, wanted);
+        return rampSection(kit(), ramps(), wanted) ?? sweepSection(kit(), sweeps(), wanted) ?? massSection(kit(), masses(), wanted) ?? structureSections(kit(), structure, wanted) ?? floorSections(kit(), floors(), wanted) ?? roomSections(kit(), spaces, wanted);
       },
     }),
   );

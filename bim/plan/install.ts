@@ -42,14 +42,9 @@ export function install(app: HalvynContext): Dispose {
   mode.extend(alignTool(() => mode.kit));
   mode.extend(wallGrips(() => mode.kit));
   mode.extend(openingGrips(() => mode.kit));
-  let opened = false;
   return dispose(
     mode.dispose,
     app.properties.section({ id: 'plan', order: 10, content: planSections(app, () => mode.kit) }),
-    app.on('active', (entry) => {
-      if (entry && !opened) mode.show(true);
-      opened = !!entry;
-    }),
     ...tool('wall', 'wall.draw', 'wall', 'wall', 'walls', 'W', true),
     ...tool('door', 'door.place', 'door', 'door', 'walls', 'D'),
     ...tool('window', 'window.place', 'window', 'window', 'walls', 'N'),

@@ -31,6 +31,7 @@ export interface Suggestion {
   title: string; // of the tool
   about: string; // what would change, in words
   client: string;
+  elements: readonly string[]; // GlobalIds of what it is about
 }
 
 export interface ControlEvents {
@@ -134,7 +135,7 @@ export function makeControl(host: Host, title: string, chosen: Pick<ControlState
     // also finds out whether it could be done at all
     const would = await dispatcher.preview(tool, args, context);
     const about = isRecord(would) && typeof would.summary === 'string' ? would.summary : '';
-    waiting.push({ id: ++suggested, title: tool.title, about, client: context.client ?? '', tool, args });
+    waiting.push({ id: ++suggested, title: tool.title, about, client: context.client ?? '', elements: Array.isArray(args.guids) ? args.guids : [], tool, args });
     emit('suggest', waiting);
     return { suggested: true, applied: false, ...(would !== undefined && { would }), note: 'The person sees this suggestion and decides. Nothing has changed yet.' };
   }
@@ -263,7 +264,12 @@ export function makeControl(host: Host, title: string, chosen: Pick<ControlState
       const found = take(id);
       if (!found) return null;
       accepted.add(found.args);
-      return dispatcher.call(found.tool.name, found.args, { client: found.client });
+      const answer = await dispatcher.call(found.tool.name, found.args, { client: found.client });
+      if (isRecord(answer.structuredContent?.error) && answer.structuredContent.error.code === 'busy') {
+        waiting.push(found); // for another try
+        emit('suggest', waiting);
+      }
+      return answer;
     },
     refuse: (id) => void take(id),
   };

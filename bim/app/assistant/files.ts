@@ -109,6 +109,7 @@ export function makeAssistantFiles({ host, title, folders, windowless, hold }: F
     async open(path) {
       const full = await resolve(path);
       if (!host.openHandlers.length) throw new ToolError('unsupported', `${title} cannot open files from a path.`);
+      if (!(await desktop!.exists!(full))) throw new ToolError('not_found', `There is no file ${full}.`);
       const file = pathFile(full, desktop!);
       known.add(full);
       void host.recent.add(file, 'open');

@@ -5,10 +5,9 @@ import { Refusal } from '../../../base/refusal';
 import { readLevels, type Level } from '../../building/levels';
 import type { EngineModule, IfcModel } from '../../model/ifc-model';
 import { ModelWriter } from '../../write/writer';
-import { readTemplateInfo } from '../../model/project/template';
 
 export type TemplatePreview =
-  | { ok: true; name: string; levels: Pick<Level, 'name' | 'elevation' | 'height'>[]; elements: number; types: number }
+  | { ok: true; levels: Pick<Level, 'name' | 'elevation' | 'height'>[]; elements: number; types: number }
   | { ok: false; error: string; why: string };
 
 const failed = (error: string, why = ''): TemplatePreview => ({ ok: false, error, why: why.slice(0, 200) });
@@ -22,7 +21,7 @@ export async function templatePreview(bytes: Uint8Array | null | undefined, engi
     if (!w.index.ofType('IFCPROJECT').length) return failed('new.pv.err.noproject');
     const levels = readLevels(w).map(({ name, elevation, height }) => ({ name, elevation, height }));
     const count = (type: string) => w.file.ofType(type, true).length;
-    return { ok: true, name: readTemplateInfo(w).name, levels, elements: count('IFCELEMENT') - count('IFCFEATUREELEMENT'), types: count('IFCTYPEPRODUCT') };
+    return { ok: true, levels, elements: count('IFCELEMENT') - count('IFCFEATUREELEMENT'), types: count('IFCTYPEPRODUCT') };
   } catch (error) {
     return failed(error instanceof Refusal ? error.key : 'new.pv.err.read', error instanceof Error ? error.message : String(error));
   } finally {

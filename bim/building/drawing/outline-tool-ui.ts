@@ -14,6 +14,8 @@ export interface OutlineTool {
   face(): Pick<ToolFace, 'label' | 'icon'> & { hint?: string };
   options?: ToolOptions;
   rectangle?(): boolean;
+  /// What stands in the outline while it is drawn; its area when absent.
+  measure?(area: number): string;
   /// Takes the outline. False when it was refused: the drawing then stays.
   finish(points: Point[]): boolean;
   /// The tool was dropped, or Escape was pressed without a corner; true when something ended by it.
@@ -22,7 +24,7 @@ export interface OutlineTool {
 
 const CLOSE = 1; // mm
 
-export function outlineTool(kit: () => DrawKit, { tool, face, options, rectangle = () => false, finish, dropped }: OutlineTool): DrawExtension {
+export function outlineTool(kit: () => DrawKit, { tool, face, options, rectangle = () => false, measure = (area) => fmtArea(area, kit().units), finish, dropped }: OutlineTool): DrawExtension {
   const mine = () => kit().S.tool === tool;
   const corners = (points: readonly Point[], to: Point | null): Point[] => {
     if (!to) return [...points];
@@ -97,7 +99,7 @@ export function outlineTool(kit: () => DrawKit, { tool, face, options, rectangle
       if (shape.length > 2) {
         overlay.walls.push(shape);
         overlay.bad ||= polyProblem(shape) === 'cross';
-        overlay.hud = { p: centroidOf(shape), text: fmtArea(Math.abs(polygonArea(shape)), units) };
+        overlay.hud = { p: centroidOf(shape), text: measure(Math.abs(polygonArea(shape))) };
         if (rectangle()) for (const [a, b] of [[shape[0], shape[1]], [shape[1], shape[2]]]) overlay.dims.push({ a, b, text: lenMark(distance(a, b), units) });
       } else if (shape.length === 2) overlay.lines.push([...shape[0], ...shape[1]]);
       overlay.points.push(...S.chain);

@@ -210,14 +210,13 @@ function addOption(w: ModelWriter, spec: Required<MassSpec>): { id: number; guid
   return { id, guid };
 }
 
-export const addMassOptions = (specs: readonly MassSpec[]) => {
-  const cleaned = specs.slice(0, LIMITS.options).map(cleanMass);
-  if (!cleaned.length) refuse('model.err.mass.none');
-  return op((w) => {
+export const addMassOptions = (specs: readonly MassSpec[]) =>
+  op((w) => {
+    const cleaned = specs.slice(0, LIMITS.options).map(cleanMass);
+    if (!cleaned.length) refuse('model.err.mass.none');
     const made = cleaned.map((spec) => addOption(w, spec));
     return { id: made[0].id, ids: made.map(({ id }) => id), guids: made.map(({ guid }) => guid) };
   });
-};
 export const addMassOption = (spec: MassSpec) => addMassOptions([spec]);
 
 /// A space for every floor of an option, in place of those that it has, and how many there are.

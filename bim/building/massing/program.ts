@@ -79,6 +79,21 @@ export function stackRooms(rows: readonly ProgramRow[], floors: number, usable: 
   return { stack, over };
 }
 
+export interface Study {
+  floors: number;
+  footprint_m2: number;
+  stack: StackedFloor[];
+}
+
+/// The smallest footprint, to a hundredth, on which so many floors take every room.
+export function studyOf(rows: readonly ProgramRow[], floors: number, efficiency: number): Study {
+  const net = rows.reduce((sum, { count, area_m2 }) => sum + count * area_m2, 0);
+  for (let usable = net / floors; ; usable *= 1.01) {
+    const { stack, over } = stackRooms(rows, floors, usable);
+    if (!over.length) return { floors, footprint_m2: usable / efficiency, stack };
+  }
+}
+
 /// The corners of a rectangle where it fits inside an envelope, else null. Lying against the edge is inside.
 export function rectFits(envelope: Polygon, x: number, y: number, width: number, depth: number, angle: number): Point[] | null {
   const place = (px: number, py: number): Point => {

@@ -30,7 +30,7 @@ let waiting: Promise<Reader | null>[] = [];
 const WAIT = 30_000; // ms
 const TRIAL = 4e6; // bytes that they get used to
 
-function startAhead(bytes: Uint8Array): void {
+export function startAhead(bytes: Uint8Array): void {
   if (waiting.length) return;
   const more = crewSize(bytes.length) - 1;
   if (!more) return;

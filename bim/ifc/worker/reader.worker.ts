@@ -10,6 +10,7 @@ import { Mesher, productsOf } from './meshing';
 import { arraysOf, buffersOf, copied, shared, type FromWorker, type Handed, type Scanned, type ToWorker } from './messages';
 
 const KEPT_FOR = 30_000; // ms that a scanned file waits here to be meshed
+const LONGEST_TRIAL = 3000; // ms
 
 let kept: { file: number; scanned: Scanned } | undefined;
 let mesher: Mesher | undefined;
@@ -76,14 +77,19 @@ function scan({ id, bytes, giveBack }: Extract<ToWorker, { kind: 'scan' }>): voi
 }
 
 /// Code becomes fast only after it ran for a while. A worker that waits for a large file to be scanned runs on
-/// the beginning of it, until it is asked for something.
+/// the beginning of it, again and again, until it is asked for something.
 async function warm(bytes: Uint8Array): Promise<void> {
-  const index = scanStep(bytes);
-  const trial = new Mesher(new Geometry(new IfcFile(bytes, index)));
-  for (const id of productsOf(trial.geometry).ids) {
-    await nextTurn();
-    if (asked > 1) return;
-    trial.group(Uint32Array.of(id), [1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1]);
+  const file = new IfcFile(bytes);
+  const until = performance.now() + LONGEST_TRIAL;
+  while (performance.now() < until) {
+    const trial = new Mesher(new Geometry(file));
+    const { ids } = productsOf(trial.geometry);
+    if (!ids.length) return;
+    for (let i = 0; i < ids.length; i++) {
+      await nextTurn();
+      if (asked > 1) return;
+      trial.group(ids.subarray(i, i + 1), [1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1]);
+    }
   }
 }
 

@@ -20,6 +20,9 @@ import { importedSchedules, type Schedule } from './schedules';
 
 const KINDS = ['doors', 'windows', 'walls', 'rooms', 'layers'] as const;
 
+/// A number and its unit stay on one line.
+const whole = (text: string) => text.replace(/^([\d.,]+) (\S{1,3})$/, '$1\u00a0$2');
+
 export function installSchedules(app: HalvynContext): Dispose {
   const { t } = app;
   const shown = new Map<string, Schedule>(); // of the active model, until it changes
@@ -69,7 +72,7 @@ export function installSchedules(app: HalvynContext): Dispose {
         'tbody',
         null,
         rows.map(([first, ...rest], at) =>
-          h('tr', null, h('td', null, h('button', { type: 'button', 'data-tip': t('sched.row.tip'), onclick: () => pick(at) }, first || '–')), rest.map((text) => h('td', null, text))),
+          h('tr', null, h('td', null, h('button', { type: 'button', 'data-tip': t('sched.row.tip'), onclick: () => pick(at) }, first || '–')), rest.map((text) => h('td', null, whole(text)))),
         ),
       ),
       h('tfoot', null, h('tr', null, total.map((text, at) => h('td', { colSpan: total.length === 1 && !at ? head.length : 1 }, text)))),

@@ -183,6 +183,8 @@ export function createReceiptPanel(app: HalvynContext): ReceiptPanel {
     found = of = null;
     chosen = '';
     clearTimeout(timer);
+    // there is nothing to find out about a file of our own
+    if (entry.ifc.projectInfo().application === 'Halvyn') return;
     timer = window.setTimeout(async () => {
       if (entry !== app.cur()) return;
       try {

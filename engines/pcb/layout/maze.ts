@@ -7,9 +7,9 @@ import { FREE, type Raster } from './raster';
 
 const STRAIGHT = 10;
 const DIAGONAL = 14;
-const ACROSS = 3; // more, for a straight step across the layer's direction
-const BEND = 5;
-const VIA = 120;
+const ACROSS = Number(process.env.ACROSS ?? 3); // more, for a straight step across the layer's direction
+const BEND = Number(process.env.BEND ?? 5);
+const VIA = Number(process.env.VIA ?? 120);
 
 // the eight ways, counter-clockwise from x
 const DX = [1, 1, 0, -1, -1, -1, 0, 1];

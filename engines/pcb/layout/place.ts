@@ -39,7 +39,7 @@ export function hpwl(board: Board): number {
 
 const STEP = 0.5; // parts stand on this raster
 const LARGEST_GAP = 4;
-const CROWDED = 8; // what a square millimetre of overlap costs, in mm of wire
+const CROWDED = 3; // what a square millimetre of overlap costs at first, in mm of wire
 
 export function place(board: Board, { seed = 1, iterations, gap = fairGap(board) }: PlaceOptions = {}): Placement {
   const before = hpwl(board);
@@ -63,7 +63,7 @@ export function place(board: Board, { seed = 1, iterations, gap = fairGap(board)
 /// A gap that lets the parts take up most of the board, since tracks need the room between them.
 function fairGap(board: Board): number {
   const sides = board.parts.map(({ courtyard: [x0, y0, x1, y1] }) => [x1 - x0, y1 - y0]);
-  const room = 0.7 * Math.abs(polygonArea(board.outline));
+  const room = 0.5 * Math.abs(polygonArea(board.outline));
   let gap = LARGEST_GAP;
   while (gap > 0 && sides.reduce((sum, [w, h]) => sum + (w + gap) * (h + gap), 0) > room) gap -= STEP / 2;
   return gap;
@@ -218,18 +218,21 @@ function anneal(room: Room, next: () => number, iterations: number): void {
     wires.move(i);
   };
   /// Tries new places for some parts, and takes them back unless the cost allows them.
-  const attempt = (moved: readonly number[], places: readonly { x: number; y: number; rot: number }[], heat: number, weight: number) => {
+  const attempt = (moved: readonly number[], places: readonly { x: number; y: number; rot: number }[], heat: number, weight: number): boolean => {
     const old = moved.map((i) => ({ x: parts[i].x, y: parts[i].y, rot: parts[i].rot }));
     const was = cost(moved, weight);
     moved.forEach((i, k) => put(i, places[k]));
     const more = cost(moved, weight) - was;
-    if (more > 0 && next() >= Math.exp(-more / heat)) moved.forEach((i, k) => put(i, old[k]));
+    const kept = more <= 0 || next() < Math.exp(-more / heat);
+    if (!kept) moved.forEach((i, k) => put(i, old[k]));
+    return kept;
   };
 
+  let reach = span / 2;
   for (let n = 0; n < iterations; n++) {
     const cold = n / iterations;
-    const heat = Number(process.env.H0 ?? 0.25) * span * Number(process.env.H1 ?? 0.002) ** cold;
-    const weight = Number(process.env.W0 ?? 0.8) * Number(process.env.W1 ?? 20) ** cold;
+    const heat = 0.25 * span * 0.01 ** cold;
+    const weight = CROWDED * 4 ** cold;
     const i = pick();
     const { x, y, rot } = parts[i];
     const kind = next();
@@ -238,9 +241,10 @@ function anneal(room: Room, next: () => number, iterations: number): void {
       const j = pick();
       if (j !== i) attempt([i, j], [{ x: parts[j].x, y: parts[j].y, rot }, { x, y, rot: parts[j].rot }], heat, weight);
     } else {
-      const reach = Math.max(2 * STEP, span * 0.5 * (1 - cold) ** 2);
       const shift = (value: number, low: number, high: number) => snap(Math.min(high, Math.max(low, value + (2 * next() - 1) * reach)));
-      attempt([i], [{ x: shift(x, x0, x1), y: shift(y, y0, y1), rot }], heat, weight);
+      const kept = attempt([i], [{ x: shift(x, x0, x1), y: shift(y, y0, y1), rot }], heat, weight);
+      // so far that a little less than half of the tries are kept
+      reach = Math.min(span / 2, Math.max(2 * STEP, reach * (kept ? 1.02 : 0.985)));
     }
   }
 

@@ -32,7 +32,7 @@ export class Raster {
     // two tracks side by side then stand a whole number of cells apart, so none is lost between them
     const apart = rules.trackWidth + rules.clearance;
     const finest = Math.sqrt(((x1 - x0) * (y1 - y0) * layers.length) / MOST_CELLS);
-    this.pitch = apart / Math.max(1, Math.min(3, Math.floor(apart / finest)));
+    this.pitch = apart / Math.max(1, Math.min(Number(process.env.FINE ?? 3), Math.floor(apart / finest)));
     [this.ox, this.oy] = [x0, y0];
     this.Wc = Math.floor((x1 - x0) / this.pitch) + 1;
     this.Hc = Math.floor((y1 - y0) / this.pitch) + 1;

@@ -95,7 +95,7 @@ function connect(board: Board, nets: readonly string[], pours: readonly Area[][]
       claims.drop(other.number);
       queue.push(other);
     }
-    if (!(++n % 100)) console.log(n, queue.length, Math.round(performance.now()), maze.pops);
+    if (process.env.LOG && !(++n % 100)) console.log(n, queue.length, Math.round(performance.now()), maze.pops);
   }
   for (const wire of queue) wire.paths = [];
   const out = queue;

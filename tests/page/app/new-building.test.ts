@@ -18,8 +18,8 @@ test('a new building with three levels is saved and opened again', async () => {
   await page.getByLabel('Height of each').fill('2.8 m');
   expect(await page.getByRole('list', { name: 'Levels from the top' }).getByRole('listitem').count()).toBe(3);
   await page.getByRole('button', { name: 'Create' }).click();
-  await page.getByRole('treeitem', { name: /^Ground floor/ }).waitFor();
-  expect(await page.getByRole('treeitem', { name: /Level \d/ }).allInnerTexts()).toEqual(['Level 2', 'Level 1']);
+  await page.getByRole('tree', { name: 'Model' }).getByRole('treeitem', { name: /^Ground floor/ }).waitFor();
+  expect(await page.getByRole('tree', { name: 'Model' }).getByRole('treeitem', { name: /Level \d/ }).allInnerTexts()).toEqual(['Level 2', 'Level 1']);
 
   await page.keyboard.press('Control+s');
   const name = page.getByRole('dialog').getByRole('textbox', { name: 'Name' });
@@ -32,14 +32,14 @@ test('a new building with three levels is saved and opened again', async () => {
   await page.reload();
   await page.getByRole('button', { name: 'Open file' }).click();
   await page.getByRole('option', { name: /Mill house/ }).dblclick();
-  await page.getByRole('treeitem', { name: /^Level 2/ }).waitFor();
+  await page.getByRole('tree', { name: 'Model' }).getByRole('treeitem', { name: /^Level 2/ }).waitFor();
   expect(await page.getByRole('heading', { level: 1 }).innerText()).toBe('Mill house.ifc');
 });
 
 test('the sample house is one click away, and can be edited', async () => {
   const { page } = await start();
   await page.getByRole('button', { name: 'Sample house' }).first().click();
-  await page.getByRole('treeitem', { name: /^Upper floor/ }).waitFor();
+  await page.getByRole('tree', { name: 'Model' }).getByRole('treeitem', { name: /^Upper floor/ }).waitFor();
   const count = (name: string) => page.evaluate((cls) => halvynApp.ST.model!.types.find((type) => type.name === cls)?.count ?? 0, name);
   expect(await count('IfcSpace')).toBe(10);
   const walls = await count('IfcWall');

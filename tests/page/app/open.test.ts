@@ -48,11 +48,11 @@ test.skipIf(!hasData)('a storey is hidden, a wall renamed, undone, done again an
     return viewer.screenOf(wall)!;
   });
   await page.mouse.click(at.x, at.y);
-  const name = page.getByLabel('Name', { exact: true });
+  const name = page.locator('.properties').getByLabel('Name', { exact: true });
   const before = await name.inputValue();
   await name.fill('Garden wall');
   await name.press('Enter');
-  await page.getByRole('treeitem', { name: /Garden wall/ }).waitFor();
+  await page.getByRole('tree', { name: 'Model' }).getByRole('treeitem', { name: /Garden wall/ }).waitFor();
   await page.getByRole('button', { name: 'Undo' }).first().click();
   await expect.poll(() => name.inputValue()).toBe(before);
   await page.getByRole('button', { name: 'Redo' }).first().click();

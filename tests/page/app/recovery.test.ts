@@ -22,7 +22,7 @@ test.skipIf(!hasData)('an edit survives the end of its page, and counts as unsav
       const wall = [...model!.classOf].find(([, cls]) => cls.startsWith('IfcWall'))![0];
       await halvynApp.edit((editor) => editor.setAttribute(wall, 'Name', name));
     }, to);
-  await page.getByRole('treeitem', { name: /Ground Floor/ }).waitFor();
+  await page.getByRole('tree', { name: 'Model' }).getByRole('treeitem', { name: /Ground Floor/ }).waitFor();
   await rename('First');
   const copied = (segments: number) => expect.poll(() => page.evaluate(() => halvynApp.cur()!.asDoc!.dirty || !halvynApp.cur()!.asDoc!.savedAt), { message: `segment ${segments}`, timeout: 10_000 }).toBe(false);
   await copied(0);
@@ -34,7 +34,7 @@ test.skipIf(!hasData)('an edit survives the end of its page, and counts as unsav
   next.setDefaultTimeout(20_000);
   await next.goto(`${host.origin}/`);
   await next.getByRole('button', { name: 'Recover house.ifc' }).click();
-  await next.getByRole('treeitem', { name: /Ground Floor/ }).waitFor();
+  await next.getByRole('tree', { name: 'Model' }).getByRole('treeitem', { name: /Ground Floor/ }).waitFor();
   const walls = () => next.evaluate(() => [...halvynApp.ST.model!.classOf].filter(([, cls]) => cls.startsWith('IfcWall')).map(([id]) => halvynApp.nameOf(halvynApp.ST.model!.keyBase + id)));
   expect(await walls()).toContain('Second');
   expect(await next.getByRole('img', { name: 'Not saved yet' }).isVisible()).toBe(true);

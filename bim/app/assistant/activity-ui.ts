@@ -1,0 +1,43 @@
+/// How an assistant is connected, and what assistants have done. Names and messages come from outside and are
+/// shown as plain text.
+
+import type { Activity, DesktopControl } from '../../../base/control-channel';
+import { say } from '../../../shell/dialogs/message';
+import { settingsSection } from '../../../shell/dialogs/settings-ui';
+import { icon, iconNames } from '../../../shell/icons/icon';
+import { h } from '../../../shell/look/h';
+import { formatLocale, t } from '../../../shell/texts/i18n';
+import { whenText } from './when';
+
+const [copyIcon] = iconNames('copy');
+const SHOWN = 30;
+
+/// Gives a function that draws both anew.
+export function mountActivity(desktop: DesktopControl, titleOf: (tool: string) => string, places: { connect: HTMLElement; did: HTMLElement }): () => Promise<void> {
+  const command = h('code', { class: 'code' });
+  const copy = async () => {
+    await navigator.clipboard.writeText(command.textContent ?? '');
+    say(t('assistant.connect.copied'), 'done');
+  };
+  const list = h('div', { class: 'assistant-did' });
+  const label = t('assistant.connect.copy');
+  places.connect.append(
+    settingsSection(
+      t('assistant.connect'),
+      h('p', { class: 'muted' }, t('assistant.connect.about')),
+      h('div', { class: 'line assistant-command' }, command, h('button', { type: 'button', class: 'icon-button small', 'aria-label': label, 'data-tip': label, onclick: () => void copy() }, icon(copyIcon, 'small'))),
+    ),
+  );
+  places.did.append(settingsSection(t('assistant.did'), list));
+
+  const row = ({ tool, client, at, outcome, message, undo }: Activity) => {
+    const failed = outcome !== 'ok' && t(`assistant.did.${outcome}`);
+    const what = [client || t('assistant.unnamed'), undo || titleOf(tool), failed].filter(Boolean).join(' · ');
+    return h('li', { class: 'item', title: message ?? null }, h('span', null, what), h('em', null, whenText(at, Date.now(), formatLocale())));
+  };
+  return async () => {
+    command.textContent = await desktop.command().catch(() => '');
+    const entries = await desktop.activity().catch(() => []);
+    list.replaceChildren(entries.length ? h('ul', null, entries.slice(0, SHOWN).map(row)) : h('p', { class: 'muted' }, t('assistant.did.none')));
+  };
+}

@@ -1,0 +1,125 @@
+/// Lets outside assistants into Halvyn, as far as the person allows: the control surface and its page in the
+/// settings from the page's start, and the open model once the application is put together.
+
+import { grants, HUB, PERMISSION_LEVELS, plainLine } from '../../../base/control-channel';
+import { mountAssistantSettings } from '../../../shell/dialogs/assistants-ui';
+import { say } from '../../../shell/dialogs/message';
+import type { SettingsDialog } from '../../../shell/dialogs/settings-ui';
+import type { Host } from '../../../shell/files/host';
+import { h } from '../../../shell/look/h';
+import { preload, t } from '../../../shell/texts/i18n';
+import type { Core } from '../context';
+import { words } from '../element-data';
+import type { ModelEntry } from '../state';
+import { mountActivity } from './activity-ui';
+import { type AssistantControl, makeControl } from './control';
+import { mountFileRules } from './file-rules-ui';
+import { mountAssistantFolders } from './folders-ui';
+import { linesOf, modelTools } from './model-tools';
+import { assistantPrefs, type FileRule, prefsKey, saveAssistantPrefs } from './prefs';
+import { markSteps } from './steps';
+import { mountSuggestions } from './suggest-ui';
+import './assistant.css';
+
+let core: Core | null = null;
+let control: AssistantControl | null = null;
+
+/// At the page's start.
+export async function installAssistants(host: Host, settings: SettingsDialog): Promise<void> {
+  let { projects, ...chosen } = assistantPrefs(host.app);
+  const own = makeControl(host, 'Halvyn', chosen);
+  control = host.control = own;
+  const rule = (): FileRule | null => {
+    const entry = core?.app.cur();
+    return (entry && projects[ruleKey(entry)]) ?? null;
+  };
+  const save = () => saveAssistantPrefs(host.app, { enabled: own.enabled, groups: [...own.groups], folders: [...own.folders], projects });
+  own.add(...modelTools({ core: () => core, files: own.files, note: () => rule()?.note ?? '' }));
+  own.configure({
+    rules: rule,
+    document: () => core?.app.cur()?.name,
+    mark: () => (core ? markSteps(core.app) : async () => {}),
+    hold: (task) => (core ? core.app.guard(task) : task()),
+  });
+  // what is taken away in one window is taken away in all
+  addEventListener('storage', ({ key }) => {
+    if (key !== null && key !== prefsKey(host.app)) return;
+    ({ projects, ...chosen } = assistantPrefs(host.app));
+    own.configure(chosen);
+  });
+  followApplication();
+
+  const desktop = host.desktop?.control;
+  if (!desktop) return; // a plain web page has no door for assistants
+  // without a window of the person's, naming the folders was the permission
+  void desktop.roots().then((roots) => roots && own.configure({ roots, enabled: true, groups: [...PERMISSION_LEVELS] }));
+  addEventListener('wj-undo-report', ({ detail }) => {
+    if (own.enabled && grants(own.rule().groups, 'read')) desktop.post(detail.type, detail.data, HUB);
+  });
+  own.on('connect', (name) => say(t('assistant.connected', { name: name || t('assistant.unnamed') })));
+
+  await preload();
+  const { folders } = mountAssistantSettings(settings, own, save);
+  const page = folders.parentElement!;
+  const [connect, fileRules, did] = [h('div'), h('div'), h('div')];
+  folders.before(connect);
+  folders.after(fileRules, did);
+  mountAssistantFolders(host, own, folders);
+  const drawRules = mountFileRules(
+    own,
+    {
+      file: () => core?.app.cur()?.name ?? null,
+      read: rule,
+      write(next) {
+        const entry = core?.app.cur();
+        if (!entry) return;
+        const { [ruleKey(entry)]: _, ...others } = projects;
+        projects = next ? { [ruleKey(entry)]: next, ...others } : others;
+        save();
+        ({ projects } = assistantPrefs(host.app));
+        own.configure({});
+      },
+    },
+    fileRules,
+  );
+  const titles = () => new Map(own.list().map(({ name, title }) => [name, title]));
+  const drawActivity = mountActivity(desktop, (tool) => titles().get(tool) ?? tool, { connect, did });
+  page.addEventListener('wj-settings-page', () => {
+    drawRules();
+    void drawActivity();
+  });
+  mountSuggestions(own, {
+    openRules: () => settings.open('assistants'),
+    show(guids) {
+      const entry = core?.app.cur();
+      if (entry) core!.app.select(linesOf(entry, guids).map((id) => entry.model.keyBase + id), { frame: true });
+    },
+  });
+}
+
+/// When the application is there, with or without an open file.
+export function joinAssistants(application: Core): void {
+  core = application;
+  followApplication();
+}
+
+function followApplication(): void {
+  if (!core || !control) return;
+  const { app } = core;
+  const own = control;
+  for (const event of ['active', 'models', 'saved'] as const) app.on(event, () => own.status());
+  own.status();
+}
+
+/// By the project, not by the file's name: a copy under another name has the same rules.
+function ruleKey({ ifc, name }: ModelEntry): string {
+  const file = ifc.api.file(ifc.mid);
+  const [project] = file.ofType('IFCPROJECT');
+  return plainLine((project !== undefined && words(file.attr(project, 'GlobalId'))) || name, 120);
+}
+
+declare global {
+  interface WindowEventMap {
+    'wj-undo-report': CustomEvent<{ type: 'edit.done'; data: unknown }>;
+  }
+}

@@ -1,0 +1,93 @@
+/// How tools change the open model: each change is one step of the undo list, whose label begins with
+/// "Assistant: ". By that beginning an assistant's own steps are told from the person's.
+
+import { Refusal } from '../../../base/refusal';
+import { ToolError } from '../../../base/tool-dispatcher';
+import type { IfcEditor } from '../../model/editor';
+import type { HalvynContext, ModelEntry } from '../state';
+import { wordsOf } from '../words-of';
+
+export const PREFIX = 'Assistant: ';
+const BY = { kind: 'assistant', name: 'Assistant' };
+
+export function openEntry(app: HalvynContext | null): { app: HalvynContext; entry: ModelEntry } {
+  const entry = app?.cur();
+  if (app && entry) return { app, entry };
+  throw new ToolError('not_open', 'No IFC model is open in Halvyn.', { retry: 'after_change', next: ['Open one with model_open, or ask the person to.'] });
+}
+
+/// Refuses while the person's own action runs.
+export function assertIdle({ ST }: HalvynContext): void {
+  if (ST.busy) throw new ToolError('busy', 'The person is busy in Halvyn: try again when they finish.');
+}
+
+/// Runs a change that makes one step, and gives its result. `what` is the step's label in the person's words.
+export async function apply<R>(app: HalvynContext, what: string, change: (editor: IfcEditor, label: string) => R): Promise<{ result: R; undo: string }> {
+  assertIdle(app);
+  const undo = PREFIX + what;
+  const ends: ({ result: R } | { error: unknown })[] = [];
+  await app.edit((editor) => {
+    const before = editor.changes.length;
+    try {
+      ends.push({ result: change(editor, undo) });
+      if (editor.changes.length > before) editor.changes.at(-1)!.by = BY;
+    } catch (error) {
+      ends.push({ error }); // for the assistant, not for the person's status line
+    }
+  });
+  const [end] = ends;
+  if (!end) throw new ToolError('busy', 'The person is busy in Halvyn: try again when they finish.');
+  if ('result' in end) {
+    app.status(undo, false, true);
+    return { result: end.result, undo };
+  }
+  throw end.error instanceof Refusal ? new ToolError('failed', wordsOf(end.error)) : end.error;
+}
+
+interface StepList {
+  command: 'edit.undo' | 'edit.redo';
+  next(editor: IfcEditor): { label: string; kind: string } | undefined;
+}
+
+const UNDO: StepList = { command: 'edit.undo', next: (editor) => editor.changes.at(-1) };
+const REDO: StepList = { command: 'edit.redo', next: (editor) => editor.undone.at(-1) };
+
+/// Takes steps back, or makes them again, newest first. The person's own only when that is asked for.
+export async function walkSteps(app: HalvynContext, how: 'undo' | 'redo', steps: number, any: boolean): Promise<string[]> {
+  const { command, next } = how === 'undo' ? UNDO : REDO;
+  const done: string[] = [];
+  const { editor } = app.ST;
+  while (editor && editor === app.ST.editor && done.length < steps) {
+    const step = next(editor);
+    if (!step) break;
+    const label = step.label || step.kind;
+    if (!any && !label.startsWith(PREFIX)) {
+      if (done.length) break;
+      const which = how === 'undo' ? 'The last step' : 'The next step to redo';
+      throw new ToolError('failed', `${which} is the person's ("${label}"): pass any: true to ${how} it.`);
+    }
+    assertIdle(app);
+    await app.commands.execute(command);
+    if (next(editor) === step) {
+      const before = done.length ? ` (done before it: ${done.join(', ')})` : '';
+      throw new ToolError('failed', `"${label}" could not be ${how === 'undo' ? 'undone' : 'redone'}${before}.`);
+    }
+    done.push(label);
+  }
+  return done;
+}
+
+/// Notes where the undo list stands. What it gives takes back the assistant's steps since then, for good.
+export function markSteps(app: HalvynContext): () => Promise<void> {
+  const { editor } = app.ST;
+  const length = editor?.changes.length ?? 0;
+  return async () => {
+    while (editor && editor === app.ST.editor && editor.changes.length > length) {
+      const step = editor.changes.at(-1)!;
+      if (!step.label.startsWith(PREFIX)) return;
+      await app.commands.execute('edit.undo');
+      if (editor.changes.at(-1) === step) return;
+      if (editor.undone.at(-1) === step) editor.undone.pop();
+    }
+  };
+}
