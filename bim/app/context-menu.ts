@@ -6,6 +6,8 @@ import type { Commands } from '../../shell/commands/commands';
 import { keysLabel } from '../../shell/commands/keys';
 import { menu, type Menu } from '../../shell/dialogs/menu';
 import { t } from '../../shell/texts/i18n';
+import { isPinned } from '../model/pins';
+import { ModelWriter } from '../write/writer';
 import type { HalvynContext } from './state';
 
 export interface RightClick {
@@ -16,6 +18,9 @@ export interface RightClick {
   extra?: string[]; // ids that come first
 }
 
+/// What only changes how things are seen stands below what changes them.
+const SEEING = /^(view|show|plan)\./;
+
 export function rclickIds({ onObject, wall = false, allPinned = false, where = 'plan', extra = [] }: RightClick, known: (id: string) => boolean): string[] {
   const ids = onObject
     ? [
@@ -25,7 +30,8 @@ export function rclickIds({ onObject, wall = false, allPinned = false, where = '
         allPinned ? 'modify.unpin' : 'modify.pin',
       ]
     : ['edit.paste', 'edit.paste-in-place', 'edit.select-all', where === 'model' ? 'view.fit' : 'view.planfit'];
-  return [...new Set([...extra, ...ids])].filter(known);
+  const all = [...new Set([...extra, ...ids])].filter(known);
+  return [...all.filter((id) => !SEEING.test(id)), ...all.filter((id) => SEEING.test(id))];
 }
 
 let open: Menu | null = null;
@@ -57,23 +63,28 @@ export function openRclickMenu(commands: Commands, at: { x: number; y: number },
   return made;
 }
 
-/// The menu of the 3D view. What is clicked becomes the selection, unless it belongs to it.
-export function installRightClick(app: HalvynContext, isPinned: (key: number) => boolean): Dispose {
+/// The menu for what is under the pointer in a view, or for the view itself. What is clicked becomes the selection,
+/// unless it belongs to it.
+export function openViewMenu(app: HalvynContext, at: { x: number; y: number }, hit: number | null, where: 'plan' | 'model', extra: readonly string[] = []): void {
+  const { viewer } = app.ST;
+  if (hit !== null && !viewer.selection.has(hit)) app.select([hit]);
+  const keys = [...viewer.selection];
+  const entry = hit === null ? null : app.entryOf(hit);
+  const cls = entry?.model.classOf.get(hit! - entry.model.keyBase) ?? '';
+  const zoom = where === 'plan' ? 'plan.zoom' : 'view.zoom';
+  const seeing = hit === null ? ['show.all', 'plan.fit'] : [zoom, 'show.hide', 'show.isolate', 'show.ghost'];
+  const allPinned = !!entry && keys.every((key) => app.entryOf(key) === entry && isPinned(new ModelWriter(entry.editor.W, entry.ifc.api, entry.ifc.mid), key - entry.model.keyBase));
+  const ids = rclickIds({ onObject: hit !== null, wall: /^IfcWall/.test(cls), allPinned, where, extra: [...extra, ...seeing] }, (id) => !!app.commands.get(id));
+  const label = hit === null ? '' : keys.length > 1 ? t('prop.several', { n: keys.length }) : app.nameOf(hit);
+  openRclickMenu(app.commands, at, where === 'model' ? ids.filter((id) => id !== 'plan.fit') : ids, (id) => app.commands.execute(id, { block: 'menu' }), label, cls);
+}
+
+export function installRightClick(app: HalvynContext): Dispose {
   const { viewer } = app.ST;
   const press = (event: MouseEvent) => {
     if (event.defaultPrevented || !app.cur()) return;
     event.preventDefault();
-    const hit = viewer.hitAt(event.clientX, event.clientY);
-    if (hit && !viewer.selection.has(hit.id)) app.select([hit.id]);
-    const keys = [...viewer.selection];
-    const cls = hit ? (app.entryOf(hit.id)?.model.classOf.get(hit.id - app.entryOf(hit.id)!.model.keyBase) ?? '') : '';
-    const extra = hit ? ['view.zoom', 'show.hide', 'show.isolate', 'show.ghost'] : ['show.all'];
-    const ids = rclickIds(
-      { onObject: !!hit, wall: /^IfcWall/.test(cls), allPinned: keys.length > 0 && keys.every(isPinned), where: 'model', extra },
-      (id) => !!app.commands.get(id),
-    );
-    const label = !hit ? '' : keys.length > 1 ? t('prop.several', { n: keys.length }) : app.nameOf(hit.id);
-    openRclickMenu(app.commands, { x: event.clientX, y: event.clientY }, ids, (id) => app.commands.execute(id, { block: 'menu' }), label, hit ? cls : '');
+    openViewMenu(app, { x: event.clientX, y: event.clientY }, viewer.hitAt(event.clientX, event.clientY)?.id ?? null, 'model');
   };
   viewer.canvas.addEventListener('contextmenu', press);
   return dispose(() => viewer.canvas.removeEventListener('contextmenu', press));

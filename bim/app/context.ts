@@ -14,8 +14,8 @@ import { KEY_SPAN } from '../model/types';
 import type { Viewer3D } from '../view3d/viewer';
 import { createEvents, type Events } from './events';
 import { followEdit } from './follow';
-import { readInUnitsOf } from './lengths';
 import { nameOfKey } from './names';
+import { readInUnitsOf } from './units-in-force';
 import { wordsOf } from './words-of';
 import type { HalvynContext, HalvynEvents, ModelEntry, PropertySection, State, Tool, Views } from './state';
 

@@ -29,7 +29,8 @@ export function init(): void {
   const root = document.getElementById('halvyn') ?? document.body;
   const start = installStart({ root, host, commands, settings: () => settings.open() });
   const own = settings.element.querySelector('[data-settings-pane="app"]');
-  own?.addEventListener('wj-settings-page', async () => own.prepend((await import('./style/work-style-ui')).createStyleForm()), { once: true });
+  own?.addEventListener('wj-settings-page', async () => own.prepend((await import('./style/install')).createStyleForm()), { once: true });
+  settings.element.addEventListener('wj-settings-reset', async () => (await import('./style/install')).resetStyle());
   commands.add({ id: 'app.settings', label: 'home.settings', icon: 'settings', run: () => settings.open() });
 
   commands.add({
@@ -131,6 +132,9 @@ export function init(): void {
     if (within) within.append(start.element);
     else if (start.element.parentElement !== root) root.prepend(start.element);
     start.element.classList.toggle('within', !!within);
+    // the page has one main part
+    if (within) start.element.querySelector('main')?.setAttribute('role', 'presentation');
+    else start.element.querySelector('main')?.removeAttribute('role');
     // its sign for dropped files stays
     start.element.classList.toggle('away', open);
     void copies.then((each) => each?.toCorner(open));

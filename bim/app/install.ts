@@ -13,12 +13,10 @@ import { createStage } from '../../shell/workspace/stage';
 import { mountWorkspaces } from '../../shell/workspace/wj-workspace';
 import * as engine from '../ifc/engine';
 import { IfcModel } from '../model/ifc-model';
-import { isPinned } from '../model/pins';
 import { newFromTemplate } from '../model/project/template';
 import { mountViewCube } from '../view3d/view-cube-ui';
 import { Viewer3D } from '../view3d/viewer';
 import { lineIndex } from '../write/line-index';
-import { ModelWriter } from '../write/writer';
 import { createActions } from './actions-ui';
 import { createAdapter, runTool } from './adapter';
 import type { Copy } from './autosave/autosave';
@@ -117,10 +115,7 @@ export async function installApplication({ root, host, commands, copies }: Appli
   installDelete(core);
   installNotes(app);
   installInfraFile(app);
-  installRightClick(app, (key) => {
-    const entry = app.entryOf(key);
-    return !!entry && isPinned(new ModelWriter(entry.editor.W, entry.ifc.api, entry.ifc.mid), key - entry.model.keyBase);
-  });
+  installRightClick(app);
   keepFitted(app);
   commands.add({
     id: 'project.template',

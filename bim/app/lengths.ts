@@ -2,9 +2,7 @@
 
 import type { DisplayUnit } from '../../shell/units/display';
 import { UNITS_EVENT } from '../../shell/units/preferences';
-import { getDisplayUnits, lengthHooks, parseLen, readAsWritten, setDisplayUnits } from '../plan/units/lengths';
-import { lengthUnitOf } from './length-unit';
-import type { ModelEntry } from './state';
+import { getDisplayUnits, lengthHooks, parseLen, setDisplayUnits } from '../plan/units/lengths';
 
 export const displayUnit = getDisplayUnits;
 export const parseLength = (text: string, unit: DisplayUnit = displayUnit()): number => parseLen(text.replace(/(\d)[\s\u00a0](?=\d{3}\b)/g, '$1'), unit);
@@ -12,14 +10,6 @@ export const parseLength = (text: string, unit: DisplayUnit = displayUnit()): nu
 /// The unit in force from now on; everything that shows lengths hears of it.
 export function setDisplayUnit(unit: DisplayUnit): void {
   setDisplayUnits(unit);
-  dispatchEvent(new Event(UNITS_EVENT));
-}
-
-/// A metric model is read in millimetres and one in feet in feet and inches, until the person chooses a unit.
-export function readInUnitsOf(entry: ModelEntry | null): void {
-  const mm = entry ? lengthUnitOf(entry.ifc.api, entry.ifc.mid).mm : null;
-  const feet = mm !== null && [25.4, 304.8, 914.4].some((size) => Math.abs(mm / size - 1) < 1e-4);
-  readAsWritten(mm === null ? null : feet ? 'ftin' : 'mm');
   dispatchEvent(new Event(UNITS_EVENT));
 }
 

@@ -61,7 +61,8 @@ export function createPropertiesPanel(app: HalvynContext, sections: readonly Pro
     const [first] = data;
     if (ids.length === 1) {
       const under = [classLabel(first.cls), first.storey?.name].filter(Boolean).join(' · ');
-      return what(classIcon(first.cls), app.nameOf(keys[0]), under);
+      const name = first.attributes.Name ? app.nameOf(keys[0]) : `${classLabel(first.cls)} ${app.nameOf(keys[0])}`;
+      return what(classIcon(first.cls), name, under);
     }
     // classes that only differ in how they are stored are one kind
     const counts = new Map<string, { each: string; n: number }>();

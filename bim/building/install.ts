@@ -14,6 +14,7 @@ import { lineGrips } from './lines/line-grips-ui';
 import { addTool } from './drawing/tool-command-ui';
 import { massKinds, massesHere, massOutline, massPicture, massSection } from './massing/masses-here-ui';
 import { installMassing, othersHidden } from './massing/massing-panel-ui';
+import { installPanels } from './panels/panels-ui';
 import { rampPicture, rampSection, rampsHere, rampTool } from './ramps/ramp-tool-ui';
 import { installRooms } from './rooms/install';
 import { roomSections } from './rooms/room-properties-ui';
@@ -69,6 +70,7 @@ export function install(app: HalvynContext): Dispose {
     installStructure(app, kit, structure),
     installLevels(app, kit),
     installMassing(app, kit, masses),
+    installPanels(app, kit),
     app.properties.section({
       id: 'building',
       order: 10,

@@ -14,7 +14,11 @@ export interface EntityCommon {
   ltscale?: number; // 1 when absent
   color?: Color; // absent is by layer
   transparency?: number; // as stored: the high byte 0 by layer, 1 by block, 3 with the opacity in the low byte
+  colorBook?: Handle; // the object that names its colour
   lineweight?: number; // hundredths of a millimetre; -1 by layer (also when absent), -2 by block, -3 default
+  material?: Handle; // absent is by layer, as is the plot style
+  plotstyle?: Handle;
+  shadow?: number; // 0 casts and receives, 1 casts, 2 receives, 3 ignores
   invisible?: boolean;
   reactors?: Handle[];
   extDict?: Handle;
@@ -94,7 +98,7 @@ export interface AttributeFields extends TextFields {
   flags: number; // 1 invisible, 2 constant, 4 verify, 8 preset
   lockPosition?: boolean;
   attType?: number; // 1 one line; 2 and up a multi-line attribute, which has `mtext`
-  mtext?: MTextFields;
+  mtext?: Partial<MTextFields>;
   storedTag?: string; // the single-line tag and text that R2007 to R2013 keep beside the multi-line ones
   storedValue?: string;
 }
@@ -332,6 +336,7 @@ export interface Dimension extends EntityCommon {
   leaderLen?: number;
   angle?: number; // rotation of a linear dimension
   obliqueAngle?: number; // of its extension lines
+  ordinateX?: boolean; // an ordinate dimension measures along x
   isPartial?: boolean;
   arcStart?: number;
   arcEnd?: number;

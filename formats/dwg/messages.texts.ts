@@ -25,6 +25,10 @@ export default texts({
     one: 'The list of objects is damaged; {n} object was found by searching the file.',
     other: 'The list of objects is damaged; {n} objects were found by searching the file.',
   },
+  'wjdwg.read.adopted': {
+    one: '{n} object belonged to no block any more and was put where it says it stands.',
+    other: '{n} objects belonged to no block any more and were put where they say they stand.',
+  },
   'wjdwg.read.acis_no_storage': {
     one: 'The geometry of {n} solid is missing: the file lacks the section that holds it.',
     other: 'The geometry of {n} solids is missing: the file lacks the section that holds it.',

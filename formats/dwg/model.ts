@@ -141,7 +141,7 @@ export interface TextStyle extends TableRecord {
 }
 
 export interface DimStyle extends TableRecord {
-  vars: Record<string, HeaderValue>; // dimension variables by name; references are handles
+  vars: Record<string, HeaderValue>; // dimension variables by name; styles, linetypes and blocks by their names
 }
 
 export interface View extends TableRecord {

@@ -272,43 +272,59 @@ export interface CellStyle {
   borders?: Borders;
 }
 
-export interface TableCell {
-  type: number; // 1 text, 2 block
-  value?: string | number;
+/// What a cell, a row, a column or a whole table sets itself, against its cell style.
+export interface CellOverrides extends Partial<Omit<CellStyle, 'content' | 'borders'>> {
+  fill?: boolean; // the background shows
+  content?: Partial<ContentFormat>;
+  borders?: Borders;
+}
+
+export interface CellContent {
+  value?: CellValue['value'];
   data?: CellValue; // the value as stored
   field?: Field;
   block?: Handle; // block record
-  blockScale?: number;
   attributes?: { attdef?: Handle; text: string; index: number }[];
-  rotation?: number;
-  mergedWidth?: number; // columns that a merged cell spans
-  mergedHeight?: number;
-  merged?: boolean; // covered by another cell
+  format?: ContentFormat;
+}
+
+export interface TableCell extends CellContent {
+  more?: CellContent[]; // further contents of the same cell
+  blockScale?: number;
   autoFit?: boolean;
-  style?: number; // of the table's cell styles
-  overrides?: {
-    background?: Color;
-    fill?: boolean;
-    align?: number;
-    color?: Color;
-    textStyle?: string;
-    textHeight?: number;
-    borders?: Borders;
-    cellStyle?: CellStyle;
-  };
+  rotation?: number;
+  state?: number; // flags: locked, linked and so on
+  tooltip?: string;
+  styleId?: number; // of the table style's cell styles
+  overrides?: CellOverrides;
+}
+
+export interface CellRange {
+  top: number;
+  left: number;
+  bottom: number;
+  right: number;
 }
 
 export interface TableContent {
-  style?: Handle;
+  style?: Handle; // TABLESTYLE
   name?: string;
   description?: string;
-  columns: { width: number; name?: string }[];
-  rows: { height: number }[];
+  columns: { width: number; name?: string; styleId?: number; overrides?: CellOverrides }[];
+  rows: { height: number; styleId?: number; overrides?: CellOverrides }[];
   cells: TableCell[][]; // by row
-  merged?: { top: number; left: number; bottom: number; right: number }[];
-  flow?: number;
-  titleSuppressed?: boolean;
-  headerSuppressed?: boolean;
+  merged: CellRange[];
+  overrides?: CellOverrides & { flow?: number; titleSuppressed?: boolean; headerSuppressed?: boolean };
+  breaks?: TableBreaks;
+}
+
+/// How a long table is cut into pieces that stand beside each other.
+export interface TableBreaks {
+  options: number;
+  flow: number;
+  spacing: number;
+  heights: { position: Point3; height: number; flags: number }[];
+  rows: { position: Point3; first: number; last: number }[];
 }
 
 /// The style of one kind of row.
@@ -329,13 +345,15 @@ export interface TableStyle extends ObjectCommon {
   type: 'TABLESTYLE';
   name?: string;
   description: string;
-  flow: number;
-  flags: number;
-  hMargin: number;
-  vMargin: number;
-  titleSuppressed: boolean;
-  headerSuppressed: boolean;
+  // up to R2007
+  flow?: number;
+  flags?: number;
+  hMargin?: number;
+  vMargin?: number;
+  titleSuppressed?: boolean;
+  headerSuppressed?: boolean;
   rows?: { data: RowStyle; title: RowStyle; header: RowStyle };
+  // from R2010
   table?: CellStyle;
   cellStyles?: CellStyle[];
 }

@@ -40,11 +40,13 @@ export async function askNewBuilding(host: Host): Promise<BuildingChoice | null>
     return key && t(key);
   };
 
+  let tried = false;
   const field = (label: string, control: HTMLElement) => h('label', { class: 'field' }, h('span', null, t(label)), control);
   const levelFields = h('div', { class: 'new-pair' }, field('new.count', count), field('new.height', height));
   const side = h('div', { class: 'new-side' });
   const draw = () => {
-    const told = wrong();
+    // what is still to be chosen is no mistake yet
+    const told = kind === 'template' && !tried ? '' : wrong();
     problem.hidden = !told;
     problem.textContent = told;
     levelFields.hidden = kind !== 'levels';
@@ -95,6 +97,7 @@ export async function askNewBuilding(host: Host): Promise<BuildingChoice | null>
     ],
     async accept(button) {
       if (button !== 'create') return true;
+      tried = true;
       if (kind === 'template' && !wrong()) bytes = await from.bytes();
       draw();
       return !wrong();

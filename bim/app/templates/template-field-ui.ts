@@ -79,6 +79,8 @@ export function createTemplateField(host: Host, changed: () => void): TemplateFi
     const choice = select.value;
     remove.hidden = !stored.some(({ id }) => id === choice);
     wrong = choice ? '' : t('new.from.pick');
+    if (!choice) said.textContent = t('new.from.how');
+    else if (said.textContent === t('new.from.how')) said.textContent = '';
     pane.replaceChildren(...(choice ? [h('p', { class: 'muted' }, t('new.pv.busy'))] : []));
     changed();
     if (!choice) return;

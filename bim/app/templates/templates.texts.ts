@@ -3,7 +3,8 @@ import { texts } from '../../../base/texts';
 export default texts({
   'new.from': 'Template',
   'new.from.none': 'No template kept here yet',
-  'new.from.pick': 'Choose a file to begin from. “Save as template” in the File tab keeps one here.',
+  'new.from.pick': 'Choose a file to begin from.',
+  'new.from.how': 'Any IFC file will do. “Save as template” in the File tab keeps a model here.',
   'new.from.file': 'Choose a file…',
   'new.from.team': 'Shared by my team',
   'new.from.teamnone': 'Your team shares no templates yet.',

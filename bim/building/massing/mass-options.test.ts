@@ -5,7 +5,7 @@ import { quantity } from '../quantities';
 import { readRooms } from '../rooms/spaces';
 import { openBuilding } from '../sample-building';
 import {
-  addMassOption, addMassOptions, countedArea, developOption, pullFace, readOptionSets, removeMassOption, renameOption, reshapeOption, setCurrentOption, type MassSpec,
+  addMassOption, addMassOptions, cleanMass, countedArea, developOption, pullFace, readOptionSets, removeMassOption, renameOption, reshapeOption, setCurrentOption, type MassSpec,
 } from './mass-options';
 
 const rect = (w: number, d: number): Point[] => [[0, 0], [w, 0], [w, d], [0, d]];
@@ -51,7 +51,7 @@ test.each<[string, MassSpec, boolean]>([
   ['floors of 20 m', { pts: rect(9000, 9000), floorHeight: 20_000 }, true],
   ['no floors', { pts: rect(9000, 9000), floors: 0 }, false],
 ])('a mass with %s', (_, spec, good) => {
-  const add = () => addMassOption(spec);
+  const add = () => cleanMass(spec);
   if (good) expect(add).not.toThrow();
   else expect(add).toThrow('model.err.mass.shape');
 });
@@ -67,5 +67,6 @@ test('a pulled face changes what is counted, and a developed option has walls an
   commit(developOption(find('A').guid));
   expect(levels().map(({ elevation }) => elevation)).toEqual([0, 3000, 6000]);
   expect(readWalls(w())).toHaveLength(8);
+  expect(countedArea(w())).toBe(0); // the building counts now
   expect(w().index.ofType('IFCSLAB').map((id) => quantity(w(), id, 'Qto_SlabBaseQuantities', 'GrossArea', 'area'))).toEqual([120e6, 120e6]);
 });

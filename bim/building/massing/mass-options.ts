@@ -335,10 +335,15 @@ export const pullFace = (option: MassOption, face: MassFace, d: number) => {
   return reshapeOption(option.guid, { bodies: [moveFace(main, face, d), ...others] });
 };
 
-/// Builds an option: outer walls and a floor on every storey, with the levels that are missing.
+/// Builds an option: outer walls and a floor on every storey, with the levels that are missing. What is built counts
+/// by itself, so no option of the set does any more, until one is chosen again.
 export const developOption = (guid: string, typeKey = 'generic-200') =>
   op((w) => {
-    const { option } = findOption(w, guid);
+    const { option, set } = findOption(w, guid);
+    for (const counted of readOptionSets(w).find((one) => one.set === set)!.options.filter(({ current }) => current)) {
+      w.upsertPset(counted.id, MASS_PSET, fieldRows(w, FIELDS, { current: false }));
+      dropSpaces(w, counted);
+    }
     const each = option.height / option.floors;
     const bodies = bodiesOf({ bodies: solidOf(option) });
     const base = Math.min(...bodies.map(({ z0 }) => z0));

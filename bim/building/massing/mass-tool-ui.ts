@@ -5,7 +5,7 @@ import { iconNames } from '../../../shell/icons/icon';
 import { apply, invert } from '../../ifc/geometry/math';
 import type { DrawExtension, DrawKit } from '../../plan/draw/kit';
 import { fmtArea, lenMark } from '../../plan/units/lengths';
-import { createOptions, fieldsOf } from '../drawing/options-ui';
+import { createOptions, fieldsOf, type OptionField } from '../drawing/options-ui';
 import { outlineTool } from '../drawing/outline-tool-ui';
 import { spotTool } from '../drawing/spot-tool-ui';
 import { FLOOR_HEIGHT } from './mass-faces';
@@ -33,19 +33,20 @@ export interface Proposal {
 export interface MassSettings {
   way: 'rect' | 'corners';
   floors: number;
-  floorHeight: number;
+  floorHeight: number; // 0 where nothing was typed: as high as the storey shown
   set: string;
 }
-export const massSettings = (): MassSettings => ({ way: 'rect', floors: 3, floorHeight: FLOOR_HEIGHT, set: '' });
+export const massSettings = (): MassSettings => ({ way: 'rect', floors: 3, floorHeight: 0, set: '' });
 
 export function massTool(kit: () => DrawKit, settings: MassSettings): DrawExtension {
   const { t } = kit();
-  const options = createOptions(kit, () => {
+  const floorHeight = () => settings.floorHeight || (kit().level?.height ?? FLOOR_HEIGHT);
+  const options = createOptions(kit, (): OptionField[] => {
     const { choice, number, length, text } = fieldsOf(settings);
     return [
       choice('way', t('floor.way'), (['rect', 'corners'] as const).map((way) => [way, t(`floor.way.${way}`)])),
       number('floors', t('mass.floors'), 1, LIMITS.floors),
-      length('floorHeight', t('mass.floorheight'), 1000),
+      { ...length('floorHeight', t('mass.floorheight'), 1000), value: floorHeight() } as OptionField,
       text('set', t('mass.set'), t('mass.set.first')),
     ];
   });
@@ -55,8 +56,8 @@ export function massTool(kit: () => DrawKit, settings: MassSettings): DrawExtens
     options,
     rectangle: () => settings.way === 'rect',
     finish(points) {
-      const { floors, floorHeight, set } = settings;
-      return !!kit().commit(addMassOption({ pts: toWorld(kit(), points), floors, floorHeight, set }), { label: t('mass.tool'), verb: t('model.verb.drew') });
+      const { floors, set } = settings;
+      return !!kit().commit(addMassOption({ pts: toWorld(kit(), points), floors, floorHeight: floorHeight(), set }), { label: t('mass.tool'), verb: t('model.verb.drew') });
     },
     measure: (area) => `${fmtArea(area * settings.floors, kit().units)} ${t('mass.gross')}`,
   });

@@ -67,7 +67,10 @@ export function installMassing(app: HalvynContext, kit: () => DrawKit, sets: () 
     h('button', { type: 'button', class: 'icon-button small', 'aria-label': label, 'data-tip': label, onclick: run }, icon(name, 'small'));
 
   const develop = (option: MassOption) => {
-    if (commit(developOption(option.guid), option.option, 'mass.verb.built')) app.status(t('mass.built', { name: option.option }), false, true);
+    if (!commit(developOption(option.guid), option.option, 'mass.verb.built')) return;
+    app.select([]);
+    if (!othersHidden()) hide(); // the mass would cover what was built in it
+    app.status(t('mass.built', { name: option.option }), false, true);
   };
   const row = (set: string, option: MassOption) => {
     const { units, kb } = kit();

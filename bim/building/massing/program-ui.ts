@@ -12,10 +12,11 @@ import { DEFAULTS, parseProgram, programTotals, studyOf } from './program';
 import './massing.css';
 
 const MOST_FLOORS = 6;
-const programme = { text: '', efficiency: DEFAULTS.efficiency * 100, depth: 14_000, floorHeight: FLOOR_HEIGHT, floors: 2 };
+const programme = { text: '', efficiency: DEFAULTS.efficiency * 100, depth: 14_000, floorHeight: 0, floors: 2 };
 
 export async function openProgram(kit: DrawKit, place: (proposal: Proposal) => void): Promise<void> {
-  const { t, units } = kit;
+  const { t, units, level } = kit;
+  programme.floorHeight ||= level?.height || FLOOR_HEIGHT;
   const area = (m2: number) => fmtArea(m2 * 1e6, units);
   const list = h('textarea', { class: 'input', spellcheck: false, 'aria-label': t('programmass.rooms'), placeholder: t('programmass.example'), value: programme.text });
   const result = h('div', { class: 'program-result', 'aria-live': 'polite' });
@@ -35,7 +36,7 @@ export async function openProgram(kit: DrawKit, place: (proposal: Proposal) => v
     proposal = chosen ? { width: widthOf(chosen.footprint_m2), depth, floors: chosen.floors, floorHeight } : null;
     const most = Math.max(0, ...(chosen?.stack ?? []).map(({ net_m2 }) => net_m2));
     result.replaceChildren(
-      ...notes.map((note) => h('p', { class: 'problem' }, note)),
+      ...notes.map((note) => h('p', { class: 'muted' }, note)),
       ...(chosen
         ? [
             h('p', { class: 'program-totals' }, t('programmass.totals', { n: rooms, net: area(net), gross: area(gross) })),
@@ -49,7 +50,7 @@ export async function openProgram(kit: DrawKit, place: (proposal: Proposal) => v
                   draw();
                   result.querySelector<HTMLElement>(':checked')?.focus();
                 };
-                return h('label', null, input, h('span', null, t('programmass.floors', { n: floors })));
+                return h('label', null, input, h('span', null, t(floors === 1 ? 'programmass.floor1' : 'programmass.floors', { n: floors })));
               }),
             ),
             h('p', null, `${lenMark(proposal!.width, units)} × ${lenMark(depth, units)}`),

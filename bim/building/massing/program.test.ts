@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { Point } from '../../../base/plane';
-import { cleanProgram, parseProgram, programTotals, rectFits, stackRooms } from './program';
+import { cleanProgram, parseProgram, programTotals, rectFits, stackRooms, studyOf } from './program';
 
 const row = (name: string, area_m2: number, count = 1, ground = false) => ({ name, count, area_m2, ground });
 
@@ -27,4 +27,12 @@ test('a rectangle fits against the edge, but not over a corner that bites into i
   expect(rectFits(square, 5000, 4000, 10_003, 8003, 0)).toBeNull();
   const ell: Point[] = [[0, 0], [10_000, 0], [10_000, 8000], [4900, 8000], [4900, 7900], [4800, 7900], [4800, 8000], [0, 8000]];
   expect(rectFits(ell, 5000, 4000, 9000, 7990, 0)).toBeNull();
+});
+
+test('the smallest building takes every room', () => {
+  const rows = [row('Shop', 120, 1, true), row('Office', 18, 12)];
+  expect(studyOf(rows, 1, 0.75).footprint_m2).toBeCloseTo(336 / 0.75, 6);
+  const two = studyOf(rows, 2, 0.75);
+  expect(two.stack.flatMap(({ rooms }) => rooms)).toHaveLength(13);
+  expect(two.footprint_m2).toBeLessThan(1.1 * (336 / 2 / 0.75));
 });

@@ -25,24 +25,27 @@ let holder: { of: WeakRef<IfcFile>; reader: Reader; scan: number } | undefined;
 /// Whether the scanning worker is meshing; it has one file open at a time.
 let lent = false;
 
-/// Workers that start while a large file is being scanned, to mesh it right after.
-let waiting: Promise<Reader | null>[] = [];
-const WAIT = 30_000; // ms
+/// Workers that mesh. They start while a large file is being scanned, and stay a while for the next one.
+const idle: Promise<Reader | null>[] = [];
+const STAY = 30_000; // ms
 const TRIAL = 4e6; // bytes that they get used to
+let leaving: ReturnType<typeof setTimeout> | undefined;
 
-export function startAhead(bytes: Uint8Array): void {
-  if (waiting.length) return;
-  const more = crewSize(bytes.length) - 1;
-  if (!more) return;
+function stay(readers: Promise<Reader | null>[]): void {
+  idle.push(...readers);
+  clearTimeout(leaving);
+  leaving = setTimeout(() => {
+    for (const reader of idle.splice(0)) void reader.then((one) => one?.stop(new Error('closed')));
+  }, STAY);
+}
+
+function startAhead(bytes: Uint8Array): void {
+  const more = crewSize(bytes.length) - 1 - idle.length;
+  if (more <= 0) return;
   const trial = bytes.buffer instanceof ArrayBuffer ? bytes.slice(0, TRIAL) : bytes.subarray(0, TRIAL);
   const started = Array.from({ length: more }, () => Reader.start());
   for (const reader of started) void reader.then((one) => one?.tell({ kind: 'warm', bytes: trial }));
-  waiting = started;
-  setTimeout(() => {
-    if (waiting !== started) return;
-    waiting = [];
-    for (const reader of started) void reader.then((one) => one?.stop(new Error('closed')));
-  }, WAIT);
+  stay(started);
 }
 
 const mayShare = (): boolean => typeof SharedArrayBuffer !== 'undefined' && globalThis.crossOriginIsolated === true;
@@ -99,13 +102,9 @@ export async function streamPieces(api: IfcAPI, mid: number, options: StreamOpti
     const begun = crew.length ? begin(api, mid, crew, queue) : undefined;
     await Promise.all(Array.from({ length: AHEAD }, () => crew.map((member) => work(member, begun!, queue))).flat());
   } finally {
-    for (const { reader, own } of crew) {
-      if (own) reader.stop(new Error('closed'));
-      else {
-        reader.tell({ kind: 'close' });
-        lent = false;
-      }
-    }
+    for (const { reader } of crew) reader.tell({ kind: 'close' });
+    if (crew.some(({ own }) => !own)) lent = false;
+    stay(crew.filter(({ reader, own }) => own && reader.alive).map(({ reader }) => Promise.resolve(reader)));
   }
   await finishHere(api, mid, queue);
 }
@@ -127,13 +126,10 @@ async function startCrew(file: IfcFile, wanted: number): Promise<Member[]> {
     holder = undefined;
     lent = true;
   }
-  const ahead = waiting;
-  waiting = [];
   const more = most - (known ? 1 : 0);
-  const started = await Promise.all(Array.from({ length: Math.max(ahead.length, more) }, (_, i) => ahead[i] ?? Reader.start()));
-  const running = started.filter((reader): reader is Reader => reader?.alive === true);
-  const readers = running.slice(0, more);
-  for (const reader of running.slice(more)) reader.stop(new Error('closed'));
+  const ahead = idle.splice(0, more);
+  const started = await Promise.all(Array.from({ length: more }, (_, i) => ahead[i] ?? Reader.start()));
+  const readers = started.filter((reader): reader is Reader => reader?.alive === true);
   // where memory is shared, the one that only scanned yet comes last: the others ran on a part of the file already
   const all = !known ? readers : common ? [...readers, known] : [known, ...readers];
   const member = (reader: Reader, opened: Promise<unknown>): Member => {

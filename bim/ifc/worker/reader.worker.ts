@@ -81,14 +81,16 @@ function scan({ id, bytes, giveBack }: Extract<ToWorker, { kind: 'scan' }>): voi
 async function warm(bytes: Uint8Array): Promise<void> {
   const file = new IfcFile(bytes);
   const until = performance.now() + LONGEST_TRIAL;
-  while (performance.now() < until) {
+  for (let slice = performance.now(); slice < until; ) {
     const trial = new Mesher(new Geometry(file));
     const { ids } = productsOf(trial.geometry);
     if (!ids.length) return;
     for (let i = 0; i < ids.length; i++) {
+      trial.group(ids.subarray(i, i + 1), [1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1]);
+      if (performance.now() - slice < 12) continue;
       await nextTurn();
       if (asked > 1) return;
-      trial.group(ids.subarray(i, i + 1), [1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1]);
+      slice = performance.now();
     }
   }
 }

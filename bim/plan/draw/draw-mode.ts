@@ -5,6 +5,7 @@ import { dispose, type Dispose } from '../../../base/dispose';
 import { boxOf, distance, type Box, type Point } from '../../../base/plane';
 import { onUnitsChange } from '../../../shell/units/preferences';
 import { say } from '../../../shell/dialogs/message';
+import { openViewMenu } from '../../app/context-menu';
 import { wordsOf } from '../../app/words-of';
 import type { HalvynContext, ModelEntry, Tool } from '../../app/state';
 import type { Touched } from '../../app/touched';
@@ -23,14 +24,13 @@ import { gatherSchedules } from '../schedules/schedules';
 import { loopsOf } from '../snapshot/loops';
 import { liveSnapshot } from '../snapshot/snapshot';
 import { readSnaps } from '../snap/snap-settings';
-import { createSnapSettings } from '../snap/snap-settings-ui';
+import { createSnapSettings } from '../snap/settings-form';
 import { snapPoint, SnapIndex, snapWalls, type SnapContext, type SnapResult } from '../snap/snap';
 import { Tracker } from '../snap/tracker';
 import { keepWallChoices, readWallChoices } from '../tools/wall-settings';
 import { getDisplayUnits, isMetric } from '../units/lengths';
 import { keepTracking, listAids, onAidsChange, readAids, trackingKept } from './aids';
 import type { CommitMeta, DrawExtension, DrawKit, DrawState, ModelUi, ToolFace } from './kit';
-import { openContextMenu } from './context-menu';
 import { drawOverlayRecord, emptyOverlay } from './overlay';
 import { followPointer } from './pointer';
 import { deletePicked, pickedRecord } from './picking';
@@ -392,9 +392,9 @@ export function createDrawMode(app: HalvynContext): DrawMode {
     context(_, event) {
       if (S.tool !== 'select') return app.take(null);
       const key = view.hit(event.clientX, event.clientY);
-      if (typeof key === 'number' && !ST.viewer.selection.has(key)) app.select([key]);
-      const extra = typeof key === 'number' ? has('rclick').flatMap((each) => each.rclick!(key)) : [];
-      openContextMenu(app, { x: event.clientX, y: event.clientY }, key !== null, extra);
+      const hit = typeof key === 'number' ? key : null;
+      const extra = hit === null ? [] : has('rclick').flatMap((each) => each.rclick!(hit));
+      openViewMenu(app, { x: event.clientX, y: event.clientY }, hit, 'plan', extra);
     },
     leave() {
       view.hovered = null;

@@ -4,6 +4,7 @@
 import type { Box, Point } from '../../../base/plane';
 import { dispose, type Dispose } from '../../../base/dispose';
 import { dialogIsOpen } from '../../../shell/dialogs/dialog';
+import { openViewMenu } from '../../app/context-menu';
 import type { HalvynContext } from '../../app/state';
 import { nextTurn } from '../../ifc/api';
 import { followPointer } from '../../plan/draw/pointer';
@@ -13,7 +14,6 @@ import type { PlanColours } from '../../plan/canvas/colours';
 import { emptyScene } from '../../plan/scene/scene';
 import { getDisplayUnits, lenMark } from '../../plan/units/lengths';
 import type { ProjectViews } from '../project-views';
-import { openContextMenu } from '../../plan/draw/context-menu';
 import { drawing } from './draw-view';
 import { keyAt, type ProjectedView } from './project-view';
 import { DrawingPaths } from './drawing-paths';
@@ -91,9 +91,7 @@ export function createDrawingWindow(app: HalvynContext, views: ProjectViews, kit
       },
       double: nothing,
       context(p, event) {
-        const found = at(p);
-        if (found !== null && !ST.viewer.selection.has(found)) app.select([found]);
-        openContextMenu(app, { x: event.clientX, y: event.clientY }, found !== null);
+        openViewMenu(app, { x: event.clientX, y: event.clientY }, at(p), 'plan');
       },
       space: nothing,
       picks: () => false,

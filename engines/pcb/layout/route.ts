@@ -84,21 +84,27 @@ function connect(board: Board, nets: readonly string[], pours: readonly Area[][]
     lay(wire, maze, claims, price);
     claims.add(wire.number, wire.paths);
   };
-  const queue = [...wires];
-  let n = 0;
-  for (let effort = TRIES * wires.length; queue.length && effort; effort--) {
-    const wire = queue.shift()!;
-    again(wire, PRICE);
-    claims.conflicts(wire.number, wire.paths, BLAME);
-    for (const other of wires) {
-      if (other === wire || !claims.conflicts(other.number, other.paths, BLAME)) continue;
-      claims.drop(other.number);
-      queue.push(other);
+  let queue = [...wires];
+  if (process.env.PF) {
+    let price = Number(process.env.P0 ?? 4);
+    for (let round = 0; round < Number(process.env.ROUNDS ?? 40) && queue.length; round++) {
+      for (const wire of queue) again(wire, price);
+      price = Math.min(Number(process.env.PMAX ?? 200), price * Number(process.env.PM ?? 1.4));
+      queue = wires.filter(({ number, paths }) => claims.conflicts(number, paths, BLAME) > 0);
+      if (process.env.LOG) console.log(round, queue.length, Math.round(performance.now()), maze.pops);
     }
-    if (process.env.LOG && !(++n % 100)) console.log(n, queue.length, Math.round(performance.now()), maze.pops);
   }
-  for (const wire of queue) wire.paths = [];
-  const out = queue;
+  const out: Wire[] = [];
+  for (;;) {
+    const counts = wires.map(({ number, paths }) => claims.conflicts(number, paths, 0));
+    const most = Math.max(...counts);
+    if (!most) break;
+    const wire = wires[counts.indexOf(most)];
+    claims.drop(wire.number);
+    wire.paths = [];
+    out.push(wire);
+  }
+  if (process.env.LOG) console.log('dropped', out.length);
   maze.memory.fill(0);
   for (const wire of out) again(wire, Infinity);
   // once more without the detours of the bargaining

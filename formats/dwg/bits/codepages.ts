@@ -18,11 +18,14 @@ CP1252.set(
   0x80,
 );
 
-export const decode1252: Decode = (bytes) => {
+export const decode1252: Decode = (bytes) => decodeLatin1(Uint16Array.from(bytes, (byte) => CP1252[byte]));
+
+/// One character for each value.
+export function decodeLatin1(values: Uint8Array | Uint16Array): string {
   let text = '';
-  for (let i = 0; i < bytes.length; i += RUN) text += String.fromCharCode(...Array.from(bytes.subarray(i, i + RUN), (byte) => CP1252[byte]));
+  for (let i = 0; i < values.length; i += RUN) text += String.fromCharCode(...values.subarray(i, i + RUN));
   return text;
-};
+}
 const RUN = 8192; // as many arguments as every engine takes
 
 /// The names by the number in the DWG file header.

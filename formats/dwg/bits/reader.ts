@@ -251,9 +251,10 @@ export class BitReader {
     }
   }
 
-  CMC(): Color {
+  /// Tables have the form of R2004 (`whole`) in earlier versions too.
+  CMC(whole = this.version >= 18): Color {
     const index = this.BS();
-    if (this.version < 18) return { index: index & 0x1ff };
+    if (!whole) return { index: index & 0x1ff };
     const color = colourFromRgbWord(index, this.BL());
     const named = this.RC();
     if (named & 1) color.name = this.TV();

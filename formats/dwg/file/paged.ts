@@ -144,7 +144,7 @@ function foundSections(bytes: Uint8Array): SectionEntry[] {
   return [...entries.values()];
 }
 
-/// Decompresses a section's pages and puts each in its place. Lost pages leave zeros.
+/// Decompresses a section's pages and puts each in its place; what has no page is zeros.
 function assemble(bytes: Uint8Array, entry: SectionEntry, budget: { left: number }, notes: string[]): Uint8Array {
   const parts: { offset: number; data: Uint8Array }[] = [];
   const used = new Set<number>();
@@ -164,13 +164,14 @@ function assemble(bytes: Uint8Array, entry: SectionEntry, budget: { left: number
     parts.push({ offset, data });
   }
   if (lost && entry.name) notes.push(msg('wjdwg.read.page_lost', { n: lost, what: entry.name }));
-  if (parts.length === 1 && !parts[0].offset) return parts[0].data.subarray(0, entry.size);
-  // a false offset may not claim more than the section holds, or twice that where pages are missing
-  const most = lost ? held * 2 + 0x100000 : held + 0x10000;
-  const fitting = parts.filter((part) => part.offset + part.data.length <= most);
-  const section = new Uint8Array(fitting.reduce((size, part) => Math.max(size, part.offset + part.data.length), 0));
-  for (const part of fitting) section.set(part.data, part.offset);
-  return section.subarray(0, entry.size);
+  if (parts.length === 1 && !parts[0].offset && parts[0].data.length >= entry.size) return parts[0].data.subarray(0, entry.size);
+  // pages of zeros are not stored; but a false size or offset may not claim much more than the section holds
+  const most = held * 2 + 0x10000;
+  const ends = parts.map((part) => part.offset + part.data.length).filter((end) => end <= most);
+  const size = entry.size < Infinity ? Math.min(entry.size, most) : ends.reduce((longest, end) => Math.max(longest, end), 0);
+  const section = new Uint8Array(size);
+  for (const { offset, data } of parts) if (offset < section.length) section.set(data.subarray(0, section.length - offset), offset);
+  return section;
 }
 
 /// The header of the data page at an address; it is stored under a mask made from the address.

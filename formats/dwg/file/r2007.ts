@@ -86,8 +86,8 @@ function sections(bytes: Uint8Array, map: Uint8Array, pages: ReadonlyMap<number,
     }
     if (damage.bad) notes.push(msg('wjdwg.read.uncorrectable', { what: name }));
     if (lost) notes.push(msg('wjdwg.read.page_lost', { n: lost, what: name }));
-    // a false size may not claim much more than the pages hold
-    const section = new Uint8Array(Math.max(0, Math.min(size, lost ? held * 2 + 0x100000 : held)));
+    // pages of zeros are not stored; but a false size may not claim much more than the section holds
+    const section = new Uint8Array(Math.max(0, Math.min(size, held * 2 + 0x10000)));
     for (const part of parts) if (part.offset >= 0 && part.offset < section.length) section.set(part.data.subarray(0, section.length - part.offset), part.offset);
     if (name) found.set(name, section);
   }

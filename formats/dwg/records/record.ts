@@ -9,7 +9,7 @@ import type { Color } from '../colors';
 import type { EntityCommon } from '../entities';
 import { msg } from '../messages';
 import type { ClassRecord, ExtendedData, Handle, Point3 } from '../model';
-import type { ObjectCommon } from '../objects';
+import type { CellContent, ObjectCommon } from '../objects';
 import { FIRST_CLASS, TYPE_NAMES, isEntityType } from './types';
 
 /// What one reading of a drawing knows.
@@ -20,6 +20,8 @@ export interface ReadContext {
   notes: string[];
   classes: Map<number, ClassRecord>;
   names: Map<number, string>; // of table records, by handle
+  colors: Map<number, Color>; // of colour books, by the handle of their object
+  cellFields: { content: CellContent; handle: number }[]; // fields of table cells, to be filled in at the end
 }
 
 /// One record while it is read. Positions are bits in `buf`.
@@ -29,12 +31,15 @@ export interface Rec {
   type: string; // of a class, its DXF name in capitals
   entity: boolean;
   handle: number;
+  start: number; // the first bit of its type
   dataStart: number; // of what its type adds
   endbit: number; // of the data; the handle stream begins there
   hPos: number; // the first handle of its own, behind the common ones
   objEnd: number;
   graphics: { pos: number; size: number } | null; // proxy graphics, in bytes
+  applications: string[]; // that have extended data in it
   ds: boolean; // part of its data lies in the data storage section
+  mode: number; // where an entity stands: 0 as its owner says, 1 paper space, 2 model space
   next: number | null; // the entity after it, up to R2000; null when its handle is one higher
   /// What it owns (a block's entities, an insert's attributes, a polyline's vertices): from R2004 all of
   /// them, before the first and the last of a chain.
@@ -89,8 +94,9 @@ export function fits(r: BitReader, count: number, least: number): number {
 
 /// `count` items, guarded by the bits that each takes at least.
 export function list<T>(r: BitReader, count: number, least: number, item: (i: number) => T): T[] {
+  fits(r, count, least);
   const items: T[] = [];
-  for (let i = 0; i < fits(r, count, least); i++) items.push(item(i));
+  for (let i = 0; i < count; i++) items.push(item(i));
   return items;
 }
 
@@ -126,15 +132,18 @@ export function openRecord(buf: Uint8Array, at: number, ctx: ReadContext): { r: 
   const rec: Rec = {
     buf,
     typeNum,
-    type: ofClass?.dxf.toUpperCase() ?? TYPE_NAMES[typeNum] ?? '',
+    type: ofClass ? classType(ofClass) : (TYPE_NAMES[typeNum] ?? ''),
     entity: ofClass?.entity ?? isEntityType(typeNum),
     handle: 0,
+    start,
     dataStart: 0,
     endbit: ctx.ver >= 24 ? objEnd - handleBits : objEnd,
     hPos: 0,
     objEnd,
     graphics: null,
+    applications: [],
     ds: false,
+    mode: 0,
     next: null,
     owned: null,
   };
@@ -142,6 +151,12 @@ export function openRecord(buf: Uint8Array, at: number, ctx: ReadContext): { r: 
   if (rec.endbit < r.pos || rec.endbit > objEnd) throw new DataError('record sizes disagree');
   rec.handle = r.H();
   return { r, rec, end: objEnd / 8 };
+}
+
+/// The type's name as the model has it.
+function classType({ dxf }: ClassRecord): string {
+  const name = dxf.toUpperCase();
+  return name === 'ACDBDICTIONARYWDFLT' ? 'DICTIONARYWDFLT' : name;
 }
 
 /// From R2010: a bit pair says how the type is written.
@@ -152,7 +167,7 @@ function objectType(r: BitReader): number {
 }
 
 /// The extended data behind the handle, by application.
-function extendedData(r: BitReader, ctx: ReadContext): ExtendedData | undefined {
+function extendedData(r: BitReader, rec: Rec, ctx: ReadContext): ExtendedData | undefined {
   let data: ExtendedData | undefined;
   for (let size = r.BS() & 0xffff; size; size = r.BS() & 0xffff) {
     const application = r.H();
@@ -162,7 +177,9 @@ function extendedData(r: BitReader, ctx: ReadContext): ExtendedData | undefined 
     data ??= Object.create(null) as ExtendedData;
     (data[name] ??= []).push(...extendedItems(items, ctx));
   }
-  return data && { ...data };
+  if (!data) return undefined;
+  rec.applications = Object.keys(data);
+  return { ...data };
 }
 
 function extendedItems(r: BitReader, ctx: ReadContext): ExtendedData[string] {
@@ -214,7 +231,17 @@ function extendedValue(r: BitReader, code: number, ctx: ReadContext): string | n
 /// Eight bytes, most significant first.
 const bigHandle = (r: BitReader): number => r.bytes(8).reduce((value, byte) => value * 256 + byte, 0);
 
-export const hex = (bytes: Uint8Array): string => Array.from(bytes, (byte) => byte.toString(16).padStart(2, '0')).join('').toUpperCase();
+/// Drawings hold megabytes of such data: the digits are written as bytes and made text in one step.
+export function hex(bytes: Uint8Array): string {
+  const digits = new Uint8Array(bytes.length * 2);
+  for (let i = 0, at = 0; i < bytes.length; i++) {
+    digits[at++] = DIGITS[bytes[i] >> 4];
+    digits[at++] = DIGITS[bytes[i] & 15];
+  }
+  return ascii.decode(digits);
+}
+const DIGITS = Uint8Array.from('0123456789ABCDEF', (digit) => digit.charCodeAt(0));
+const ascii = new TextDecoder();
 
 /// A record opened behind its common part. `r` reads its own data and stops where its texts begin.
 export interface Opened<Common> {
@@ -225,7 +252,7 @@ export interface Opened<Common> {
 
 export function objectCommon(r: BitReader, rec: Rec, ctx: ReadContext): Opened<ObjectCommon> {
   const common: ObjectCommon = { handle: handleText(rec.handle) };
-  const xdata = extendedData(r, ctx);
+  const xdata = extendedData(r, rec, ctx);
   if (ctx.ver < 15) rec.endbit = endOfOldData(r, rec);
   const reactors = r.BL();
   const noDictionary = ctx.ver >= 18 && r.B() === 1;
@@ -245,21 +272,41 @@ const LINEWEIGHTS = [0, 5, 9, 13, 15, 18, 20, 25, 30, 35, 40, 50, 53, 60, 70, 80
 export const lineweight = (index: number): number => (index === 29 ? -1 : index === 30 ? -2 : (LINEWEIGHTS[index] ?? -3));
 
 export function entityCommon(r: BitReader, rec: Rec, ctx: ReadContext): Opened<EntityCommon> {
-  const { ver } = ctx;
   const common: EntityCommon = { handle: handleText(rec.handle), layer: '0' };
-  const xdata = extendedData(r, ctx);
+  const xdata = extendedData(r, rec, ctx);
   if (r.B()) {
-    const size = ver >= 24 ? r.BLL() : r.RL();
+    const size = ctx.ver >= 24 ? r.BLL() : r.RL();
     rec.graphics = { pos: r.pos, size };
     if (size * 8 > r.left) r.overrun(size);
     r.pos += size * 8;
   }
-  if (ver < 15) rec.endbit = endOfOldData(r, rec);
-  const bits: CommonBits = { mode: r.BB(), reactors: r.BL(), noDictionary: false, byLayerLinetype: false, noLinks: true, colorBook: false, linetype: 0, material: 0, plotstyle: 0, visualStyles: 0 };
-  if (ver >= 18) bits.noDictionary = r.B() === 1;
-  rec.ds = ver >= 27 && r.B() === 1;
-  if (ver < 15) bits.byLayerLinetype = r.B() === 1;
-  if (ver < 18) bits.noLinks = r.B() === 1;
+  if (ctx.ver < 15) rec.endbit = endOfOldData(r, rec);
+  const h = handlesOf(rec, ctx);
+  const bits = entityData(r, h, common, ctx);
+  rec.ds = bits.stored;
+  rec.mode = bits.mode;
+  rec.next = bits.next;
+  if (xdata) common.xdata = xdata;
+  return { common, h, r: behindCommon(r, h, rec, ctx) };
+}
+
+/// The common entity data from the entity mode on, with its handles.
+export function entityData(r: BitReader, h: HandleReader, common: Omit<EntityCommon, 'handle'>, ctx: ReadContext): CommonBits {
+  const { ver } = ctx;
+  const bits: CommonBits = {
+    mode: r.BB(),
+    reactors: r.BL(),
+    noDictionary: ver >= 18 && r.B() === 1,
+    stored: ver >= 27 && r.B() === 1,
+    byLayerLinetype: ver < 15 && r.B() === 1,
+    noLinks: ver >= 18 || r.B() === 1,
+    next: null,
+    colorBook: false,
+    linetype: 0,
+    material: 0,
+    plotstyle: 0,
+    visualStyles: 0,
+  };
   entityColor(r, common, bits, ver);
   const ltscale = r.BD();
   if (ltscale !== 1) common.ltscale = ltscale;
@@ -278,11 +325,8 @@ export function entityCommon(r: BitReader, rec: Rec, ctx: ReadContext): Opened<E
     const weight = lineweight(r.RC());
     if (weight !== -1) common.lineweight = weight;
   }
-
-  const h = handlesOf(rec, ctx);
-  commonEntityHandles(h, common, bits, rec, ctx);
-  if (xdata) common.xdata = xdata;
-  return { common, h, r: behindCommon(r, h, rec, ctx) };
+  commonEntityHandles(h, common, bits, ctx);
+  return bits;
 }
 
 /// What an entity's common data says about the handles that follow.
@@ -290,8 +334,10 @@ interface CommonBits {
   mode: number; // 0: the owner's handle follows
   reactors: number;
   noDictionary: boolean;
+  stored: boolean; // part of its data lies in the data storage section
   byLayerLinetype: boolean; // R13 and R14
-  noLinks: boolean;
+  noLinks: boolean; // up to R2000: the next entity is the one with the next handle
+  next: number | null; // else its handle
   colorBook: boolean;
   linetype: number; // 0 by layer, 1 by block, 2 continuous, 3 a handle follows; likewise the next two
   material: number;
@@ -300,21 +346,22 @@ interface CommonBits {
 }
 
 /// The colour with what R2004 packs into it: a true colour, a colour book, a transparency.
-function entityColor(r: BitReader, common: EntityCommon, bits: CommonBits, ver: number): void {
+function entityColor(r: BitReader, common: Omit<EntityCommon, 'handle'>, bits: CommonBits, ver: number): void {
   const word = r.BS();
   let color: Color = { index: word & 0x1ff };
   if (ver >= 18) {
-    if (word & 0x8000) {
+    bits.colorBook = (word & 0x4000) !== 0; // the colour is an object then, whatever the next bit says
+    if (word & 0x8000 && !bits.colorBook) {
       color = colourFromRgbWord(word, r.BL());
       if (color.rgb !== undefined && word & 0xff) color.index = word & 0xff;
     }
-    bits.colorBook = (word & 0x4000) !== 0;
     if (word & 0x2000) common.transparency = r.BL() >>> 0;
   }
   if (color.rgb !== undefined || color.index !== 256) common.color = color;
 }
 
-export function commonEntityHandles(h: HandleReader, common: EntityCommon, bits: CommonBits, rec: Rec, { ver }: ReadContext): void {
+export function commonEntityHandles(h: HandleReader, common: Omit<EntityCommon, 'handle'>, bits: CommonBits, ctx: ReadContext): void {
+  const { ver } = ctx;
   if (bits.mode === 0) common.owner = h.text();
   setReactors(common, h, bits.reactors);
   const dictionary = bits.noDictionary ? undefined : h.text();
@@ -329,10 +376,14 @@ export function commonEntityHandles(h: HandleReader, common: EntityCommon, bits:
   }
   if (!bits.noLinks) {
     h.next();
-    rec.next = h.next();
+    bits.next = h.next();
   }
   if (ver < 15) return;
-  if (bits.colorBook) common.colorBook = h.text();
+  if (bits.colorBook) {
+    const object = h.next();
+    common.colorBook = handleText(object);
+    common.color = { ...common.color, ...ctx.colors.get(object) };
+  }
   common.layer = h.name() ?? '0';
   if (bits.linetype === 3) linetype();
   else if (bits.linetype) common.linetype = bits.linetype === 1 ? 'ByBlock' : 'Continuous';
@@ -341,17 +392,15 @@ export function commonEntityHandles(h: HandleReader, common: EntityCommon, bits:
   h.hrefs(bits.visualStyles);
 }
 
-function setReactors(common: ObjectCommon, h: HandleReader, count: number): void {
+function setReactors(common: { reactors?: Handle[] }, h: HandleReader, count: number): void {
   const reactors = count ? handleTexts(h.hrefs(count)) : [];
   if (reactors.length) common.reactors = reactors;
 }
 
 /// R13 and R14 have the data's size in bits behind the extended data.
 function endOfOldData(r: BitReader, rec: Rec): number {
-  const start = rec.endbit; // holds the end of the record until here
-  const size = r.RL();
-  const end = rec.dataStart + size;
-  if (end > start || end < r.pos) throw new DataError('record sizes disagree');
+  const end = rec.start + r.RL();
+  if (end > rec.objEnd || end < r.pos) throw new DataError('record sizes disagree');
   return end;
 }
 

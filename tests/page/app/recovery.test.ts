@@ -26,7 +26,15 @@ test.skipIf(!hasData)('an edit survives the end of its page, and counts as unsav
   await rename('First');
   const copied = (segments: number) => expect.poll(() => page.evaluate(() => halvynApp.cur()!.asDoc!.dirty || !halvynApp.cur()!.asDoc!.savedAt), { message: `segment ${segments}`, timeout: 10_000 }).toBe(false);
   await copied(0);
-  await rename('Second');
+  const count = () => halvynApp.ST.model!.types.filter(({ name }) => name.startsWith('IfcWall')).reduce((sum, type) => sum + type.count, 0);
+  const before = await page.evaluate(count);
+  const plan = (await page.getByRole('application', { name: 'Plan' }).boundingBox())!;
+  await page.keyboard.press('w');
+  await page.mouse.click(plan.x + 60, plan.y + 60);
+  await page.mouse.move(plan.x + 200, plan.y + 60);
+  await page.keyboard.type('3 m');
+  await page.keyboard.press('Enter');
+  await expect.poll(() => page.evaluate(count)).toBe(before + 1);
   await copied(1);
   await page.close({ runBeforeUnload: false });
 
@@ -36,7 +44,8 @@ test.skipIf(!hasData)('an edit survives the end of its page, and counts as unsav
   await next.getByRole('button', { name: 'Recover house.ifc' }).click();
   await next.getByRole('tree', { name: 'Model' }).getByRole('treeitem', { name: /Ground Floor/ }).waitFor();
   const walls = () => next.evaluate(() => [...halvynApp.ST.model!.classOf].filter(([, cls]) => cls.startsWith('IfcWall')).map(([id]) => halvynApp.nameOf(halvynApp.ST.model!.keyBase + id)));
-  expect(await walls()).toContain('Second');
+  expect(await walls()).toContain('First');
+  expect(await next.evaluate(count)).toBe(before + 1);
   expect(await next.getByRole('img', { name: 'Not saved yet' }).isVisible()).toBe(true);
 
   // closing asks, and a save ends it: nothing is left to recover

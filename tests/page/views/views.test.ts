@@ -18,7 +18,6 @@ test('an elevation and a section of the sample house open as tabs, answer to cli
     const box = (await drawing.boundingBox())!;
     await page.mouse.click(box.x + box.width * x, box.y + box.height * y);
   };
-  await page.getByRole('button', { name: 'Close', exact: true }).first().click();
 
   await tab('North').click();
   await expect.poll(() => tab('North').getAttribute('aria-selected')).toBe('true');

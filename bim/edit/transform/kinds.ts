@@ -1,0 +1,289 @@
+/// How each kind of element goes through a motion of the plan. A kind that keeps its definition in a set of its own
+/// is written anew from it; everything else, also from other programs, moves by its placement. Features with such
+/// elements put their kind into `movedKinds`.
+
+import { direction, sub, type Point } from '../../../base/plane';
+import { makeFrame, type Vector } from '../../../base/plane-frame';
+import { CEILING_PSET, changeCeiling, readCeilings } from '../../building/ceilings/ceilings';
+import { DRAWN_PSET, readDrawnFloors, xformDrawnFloor } from '../../building/floors/drawn-floors';
+import { changeHatch, HATCH_PSET, readHatches } from '../../building/floors/hatches';
+import { changeShaft, readShafts, SHAFT_PSET } from '../../building/floors/shafts';
+import { readLevels } from '../../building/levels';
+import { MASS_PSET, readOptionSets, reshapeOption, solidOf } from '../../building/massing/mass-options';
+import { ownSet } from '../../building/own-sets';
+import { RAMP_PSET, readRamps, xformRampIn } from '../../building/ramps/ramps';
+import { AREA_PSET, readAreas, writeArea } from '../../building/rooms/areas';
+import { BOUND_PSET, changeBound, readBounds } from '../../building/rooms/bounds';
+import { changeTag, readTags, TAG_PSET } from '../../building/rooms/tags';
+import { BEAM_PSET, readBeams, syncBeamCuts, topOf, writeBeam } from '../../building/structure/beams';
+import { changeColumnIn, COLUMN_PSET, readColumns } from '../../building/structure/columns';
+import { FOOTING_PSET, PILE_PSET, readFootings, readPiles } from '../../building/structure/footings';
+import { changeSweep, readSweeps, SWEEP_PSET } from '../../building/sweeps/sweeps';
+import { apply, invert, mul, type Matrix } from '../../ifc/geometry/math';
+import { CURTAIN_PSET, readCurtains, writeCurtain } from '../../walls/curtain/curtain-model';
+import { changeRoofWindow, readRoofWindows, ROOFWIN_PSET } from '../../walls/openings/roof-windows';
+import { readWalls } from '../../walls/wall-model';
+import type { Operation, OpResult } from '../../write/operation';
+import { PSETS, turnOf } from '../../write/placer';
+import type { ModelWriter } from '../../write/writer';
+import { LAID } from './carried-rooms';
+import { moveOpenings } from './moved-openings';
+import { moveWalls, type MotionOn } from './moved-walls';
+import type { Motion } from './motions';
+import { movePlaced } from './placed';
+
+export interface MotionContext {
+  on: MotionOn; // in the plan of a storey, mm
+  world: Matrix; // the same in the world, mm; its heights stay
+}
+
+export interface MovedKind {
+  kind: string;
+  className?: string; // upper case; any class without one
+  pset?: string; // the set that marks its elements
+  move(w: ModelWriter, ids: ReadonlySet<number>, motion: MotionContext): void;
+}
+
+/// Runs another operation as a part of this change.
+export const within = (w: ModelWriter, operation: Operation<OpResult>): OpResult => operation({ W: w.W, api: w.api, mid: w.mid });
+
+type Placed = { id: number; storey: number | null };
+/// Each element of a kind that is among the given ones, with its motion.
+const each = <T extends Placed>(all: readonly T[], ids: ReadonlySet<number>, { on }: MotionContext, move: (one: T, motion: Motion) => void): void => {
+  for (const one of all) if (ids.has(one.id)) move(one, on(one.storey ?? 0));
+};
+
+const turned = (matrix: Matrix, v: Vector): Vector => {
+  const [o, p] = [apply(matrix, 0, 0, 0), apply(matrix, ...(v as [number, number, number]))];
+  return [p[0] - o[0], p[1] - o[1], p[2] - o[2]];
+};
+
+/// The world's motion in a file's own length unit.
+const inFile = (w: ModelWriter, matrix: Matrix): Matrix => matrix.map((value, i) => (i > 11 && i < 15 ? w.u(value) : value));
+
+export const movedKinds: MovedKind[] = [
+  ...LAID.map(([className, pset]): MovedKind => ({ kind: 'laid', className, pset, move: () => {} })), // goes with its walls
+  {
+    kind: 'floor',
+    className: 'IFCSLAB',
+    pset: DRAWN_PSET,
+    move: (w, ids, motion) => each(readDrawnFloors(w), ids, motion, (floor, { pt }) => xformDrawnFloor(w, floor, pt)),
+  },
+  {
+    kind: 'column',
+    className: 'IFCCOLUMN',
+    pset: COLUMN_PSET,
+    move(w, ids, motion) {
+      each(readColumns(w), ids, motion, (column, { pt, ang }) => changeColumnIn(w, column, { at: pt(column.at), angle: ang(column.angle) }));
+      syncBeamCuts(w);
+    },
+  },
+  {
+    kind: 'beam',
+    className: 'IFCBEAM',
+    pset: BEAM_PSET,
+    move(w, ids, motion) {
+      const levels = readLevels(w);
+      each(readBeams(w, null, levels), ids, motion, (beam, { pt, flip }) => {
+        writeBeam(w, { ...beam, a: pt(beam.a), b: pt(beam.b), bulge: flip ? -beam.bulge || 0 : beam.bulge, top: topOf(levels, beam) });
+      });
+    },
+  },
+  {
+    kind: 'footing',
+    className: 'IFCFOOTING',
+    pset: FOOTING_PSET,
+    move(w, ids, motion) {
+      const piles = readPiles(w);
+      each(readFootings(w), ids, motion, (footing, { pt, ang }) => {
+        place(w, footing.id, pt(footing.at), ang(footing.angle));
+        w.upsertPset(footing.id, FOOTING_PSET, [['Angle', 'IFCREAL', w.round(ang(footing.angle), 4)]]);
+        for (const pile of piles) if (pile.cap === footing.guid && !ids.has(pile.id)) place(w, pile.id, pt(pile.at), 0);
+      });
+    },
+  },
+  {
+    kind: 'pile',
+    className: 'IFCPILE',
+    pset: PILE_PSET,
+    move: (w, ids, motion) => each(readPiles(w), ids, motion, (pile, { pt }) => place(w, pile.id, pt(pile.at), 0)),
+  },
+  {
+    kind: 'ramp',
+    className: 'IFCRAMP',
+    pset: RAMP_PSET,
+    move: (w, ids, motion) => each(readRamps(w), ids, motion, ({ guid }, own) => void xformRampIn(w, guid, own)),
+  },
+  {
+    kind: 'separator',
+    className: 'IFCVIRTUALELEMENT',
+    pset: BOUND_PSET,
+    move: (w, ids, motion) => each(readBounds(w), ids, motion, ({ guid, a, b }, { pt }) => void changeBound(w, guid, { a: pt(a), b: pt(b) })),
+  },
+  {
+    kind: 'area',
+    className: 'IFCSPACE',
+    pset: AREA_PSET,
+    move: (w, ids, motion) => each(readAreas(w), ids, motion, ({ id, seed }, { pt }) => writeArea(w, id, null, pt(seed))),
+  },
+  {
+    kind: 'tag',
+    className: 'IFCANNOTATION',
+    pset: TAG_PSET,
+    move: (w, ids, motion) =>
+      each(readTags(w), ids, motion, ({ guid, at, offset }, { pt }) => {
+        const by = sub(pt(at), at);
+        changeTag(w, guid, { offset: [offset[0] + by[0], offset[1] + by[1]] });
+      }),
+  },
+  {
+    kind: 'ceiling',
+    className: 'IFCCOVERING',
+    pset: CEILING_PSET,
+    move: (w, ids, motion) =>
+      each(readCeilings(w), ids, motion, (ceiling, { pt, ang }) => {
+        if (ceiling.mode !== 'outline') return; // the others lie in their room
+        const grid = ceiling.gridX === null || ceiling.gridY === null ? null : pt([ceiling.gridX, ceiling.gridY]);
+        changeCeiling(w, ceiling, { points: ceiling.points.map(pt), gridAngle: ang(ceiling.gridAngle), ...(grid && { gridX: grid[0], gridY: grid[1] }) });
+      }),
+  },
+  {
+    kind: 'sweep',
+    className: 'IFCCOVERING',
+    pset: SWEEP_PSET,
+    move: (w, ids, motion) =>
+      each(readSweeps(w), ids, motion, ({ guid, mode, points, flip: turnedOver }, { pt, flip }) => {
+        if (mode !== 'path') return; // the others follow their hosts
+        within(w, changeSweep(guid, { points: points.map(([x, y, z]) => [...pt([x, y]), z]), flip: flip !== turnedOver }));
+      }),
+  },
+  {
+    kind: 'hatch',
+    className: 'IFCDOOR',
+    pset: HATCH_PSET,
+    move: (w, ids, motion) =>
+      each(readHatches(w), ids, motion, ({ guid, x: px, y: py, rot }, { pt, ang }) => {
+        const [x, y] = pt([px, py]);
+        within(w, changeHatch(guid, { x, y, rot: ang(rot) }));
+      }),
+  },
+  {
+    kind: 'shaft',
+    className: 'IFCGROUP',
+    pset: SHAFT_PSET,
+    move: (w, ids, motion) =>
+      each(readShafts(w).map((shaft) => ({ ...shaft, level: shaft.storey, storey: w.byGuid(shaft.storey) })), ids, motion, ({ guid, points }, { pt }) => void changeShaft(w, guid, { points: points.map(pt) })),
+  },
+  {
+    kind: 'roofwindow',
+    className: 'IFCWINDOW',
+    pset: ROOFWIN_PSET,
+    move: (w, ids, motion) => each(readRoofWindows(w), ids, motion, ({ guid, at }, { pt }) => void within(w, changeRoofWindow(guid, { at: pt(at) }))),
+  },
+  {
+    kind: 'curtain',
+    className: 'IFCCURTAINWALL',
+    pset: CURTAIN_PSET,
+    move: (w, ids, motion) =>
+      each(readCurtains(w), ids, motion, (curtain, { flip, k }) => {
+        const { o, n, x } = curtain.frame;
+        const across = turned(motion.world, n);
+        // a mirrored plane keeps its upright axis when it is seen from its other side
+        const frame = makeFrame(apply(motion.world, ...(o as [number, number, number])), scaled(across, (flip ? -1 : 1) / k), scaled(turned(motion.world, x), 1 / k));
+        writeCurtain(w, { ...curtain, frame });
+      }),
+  },
+  {
+    kind: 'mass',
+    className: 'IFCBUILDINGELEMENTPROXY',
+    pset: MASS_PSET,
+    move(w, ids, { world }) {
+      const pt = ([x, y]: Point): Point => apply(world, x, y, 0).slice(0, 2) as Point;
+      for (const option of readOptionSets(w).flatMap(({ options }) => options)) {
+        if (ids.has(option.id)) within(w, reshapeOption(option.guid, { bodies: solidOf(option).map((body) => ({ ...body, pts: body.pts.map(pt) })) }));
+      }
+    },
+  },
+  {
+    kind: 'item',
+    pset: PSETS.placement,
+    /// Only the insertion point and the turn follow: an item keeps its size and its hand.
+    move(w, ids, motion) {
+      for (const id of ids) {
+        const now = w.read.placement(w.read.r(id, 'ObjectPlacement'));
+        const storey = w.storeyOfId(id);
+        const [sx, sy] = storey === null ? [1, 0] : w.storeyWorld(storey);
+        const frame = (Math.atan2(sy, sx) * 180) / Math.PI;
+        const turn = motion.on(storey ?? 0).ang(turnOf(now) - frame) - (turnOf(now) - frame);
+        const at = apply(motion.world, now[12] * w.unitMm, now[13] * w.unitMm, 0);
+        const [c, s] = direction((turn * Math.PI) / 180);
+        const [x, y] = [now[12], now[13]];
+        movePlaced(w, [id], [c, s, 0, 0, -s, c, 0, 0, 0, 0, 1, 0, w.u(at[0]) - c * x + s * y, w.u(at[1]) - s * x - c * y, 0, 1]);
+      }
+    },
+  },
+];
+
+const scaled = ([x, y, z]: Vector, k: number): Vector => [x * k, y * k, z * k];
+
+/// Puts an element that stands on its storey elsewhere in its plan, at the height that it has.
+function place(w: ModelWriter, id: number, at: Point, angle: number): void {
+  const lp = w.read.r(id, 'ObjectPlacement');
+  if (lp !== undefined) w.movePlacement(lp, at[0], at[1], 0, angle);
+}
+
+/// Moves the elements that no kind of `movedKinds` has taken.
+export function moveOthers(w: ModelWriter, ids: ReadonlySet<number>, { on, world }: MotionContext): void {
+  const walls = readWalls(w).filter(({ id }) => ids.has(id));
+  // a wall of another program is only taken over where its body can't stay as it is
+  const own = walls.filter(({ storey, foreign }) => !foreign || on(storey).k !== 1);
+  if (own.length) moveWalls(w, own, on);
+  const taken = new Set(own.map(({ id }) => id));
+  const openings = moveOpenings(w, new Set([...ids].filter((id) => !taken.has(id))), on);
+  for (const id of openings) taken.add(id);
+  const rest = [...ids].filter((id) => !taken.has(id));
+  if (!rest.length) return;
+  if (Math.abs(Math.hypot(world[0], world[1]) - 1) < 1e-9) return movePlaced(w, rest, inFile(w, world));
+  // scaled, things keep their size and go where their middle goes
+  for (const id of rest) {
+    const [x, y] = middleInWorld(w, id);
+    const to = apply(world, x, y, 0);
+    movePlaced(w, [id], inFile(w, [1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, to[0] - x, to[1] - y, 0, 1]));
+  }
+}
+
+function middleInWorld(w: ModelWriter, id: number): Point {
+  const triangles = w.read.r(id, 'Representation') === undefined ? [] : w.trianglesOf(id);
+  if (!triangles.length) {
+    const m = w.read.placement(w.read.r(id, 'ObjectPlacement'));
+    return [m[12] * w.unitMm, m[13] * w.unitMm];
+  }
+  const range = [0, 1].map((axis) => {
+    let [low, high] = [Infinity, -Infinity];
+    for (let i = axis; i < triangles.length; i += 3) {
+      low = Math.min(low, triangles[i]);
+      high = Math.max(high, triangles[i]);
+    }
+    return (low + high) / 2;
+  });
+  return [range[0], range[1]];
+}
+
+/// Sorts elements by the kinds that move them; what is left belongs to none.
+export function byKind(w: ModelWriter, ids: Iterable<number>): { kinds: { kind: MovedKind; ids: Set<number> }[]; rest: Set<number> } {
+  const rest = new Set(ids);
+  const kinds = movedKinds.flatMap((kind) => {
+    const own = [...rest].filter((id) => (!kind.className || w.file.type(id) === kind.className) && (!kind.pset || ownSet(w, id, kind.pset)));
+    for (const id of own) rest.delete(id);
+    return own.length ? [{ kind, ids: new Set(own) }] : [];
+  });
+  return { kinds, rest };
+}
+
+export const worldOf = (motion: Motion, storey: Matrix): Matrix => {
+  const far = 1e6; // a long base keeps the digits of turns
+  const o = motion.pt([0, 0]);
+  const [x, y] = [motion.pt([far, 0]), motion.pt([0, far])].map((p) => sub(p, o));
+  const plan: Matrix = [x[0] / far, x[1] / far, 0, 0, y[0] / far, y[1] / far, 0, 0, 0, 0, 1, 0, o[0], o[1], 0, 1];
+  return mul(mul(storey, plan), invert(storey) ?? storey);
+};
