@@ -137,6 +137,7 @@ export function init(): void {
     else start.element.querySelector('main')?.removeAttribute('role');
     // its sign for dropped files stays
     start.element.classList.toggle('away', open);
+    if (!open) void start.refresh(); // the recent files may be others now
     void copies.then((each) => each?.toCorner(open));
   };
   // after the start screen is up

@@ -176,6 +176,7 @@ export async function installApplication({ root, host, commands, copies }: Appli
           try {
             await app.openIfc(await file.bytes(), { name: file.name, file });
           } catch (error) {
+            await host.recent.refused(file); // it would only fail again
             if (error instanceof Refusal) throw error;
             throw new Error(t('open.failed', { file: file.name, why: wordsOf(error) }), { cause: error });
           }

@@ -4,14 +4,14 @@
 import { dispose, type Dispose } from '../../base/dispose';
 import type { HalvynContext } from '../app/state';
 import { ownedElements } from './drawing/owned-ui';
+import { addTool } from './drawing/tool-command-ui';
 import { floorsHere } from './floors/falls/drain-tool-ui';
-import { floorKinds } from './floors/floor-kinds-ui';
 import { outlineGrips } from './floors/floor-grips-ui';
+import { floorKinds } from './floors/floor-kinds-ui';
 import { floorSections } from './floors/floor-properties-ui';
 import { installFloors } from './floors/install';
 import { installLevels } from './levels-ui';
 import { lineGrips } from './lines/line-grips-ui';
-import { addTool } from './drawing/tool-command-ui';
 import { massKinds, massesHere, massOutline, massPicture, massSection } from './massing/masses-here-ui';
 import { installMassing, othersHidden } from './massing/massing-panel-ui';
 import { installPanels } from './panels/panels-ui';
@@ -20,6 +20,7 @@ import { installRooms } from './rooms/install';
 import { roomSections } from './rooms/room-properties-ui';
 import { spacesHere } from './rooms/rooms-here-ui';
 import { roomKinds } from './rooms/rooms-picture-ui';
+import { buildingSchedules } from './schedules-ui';
 import { installStructure } from './structure/install';
 import { showTrims, trimsHidden } from './sweeps/trims-view';
 import { sweepKinds, sweepPicture, sweepSection, sweepsHere, sweepTool } from './sweeps/sweep-tool-ui';
@@ -46,6 +47,7 @@ export function install(app: HalvynContext): Dispose {
   modelUi.extend(massPicture(kit, masses, ({ current }) => !current && othersHidden()));
   modelUi.extend(outlineGrips(kit, (id) => massOutline(kit, masses, id)));
   modelUi.extend(ownedElements(kit, [...roomKinds, ...floorKinds, ...structureKinds, ...sweepKinds, ...massKinds]));
+  modelUi.extend(buildingSchedules(kit));
   modelUi.extend(lineGrips(kit, spaces, structure));
   return dispose(
     // a ramp is drawn by its parts, and so is its being picked

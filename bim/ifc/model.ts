@@ -3,7 +3,7 @@
 /// byte for byte.
 
 import { schemaFor, type Schema, type SchemaKey } from './schema';
-import { formatValue, hasParameter, parseComplex, parseParams, scanStep, type ComplexPart, type ScanIndex, type ScanProblem, type StepHeader } from './step';
+import { formatValue, hasParameter, parseComplex, parseParams, refsAt, scanStep, type ComplexPart, type ScanIndex, type ScanProblem, type StepHeader } from './step';
 import type { StepValue } from './types';
 
 export interface WrittenLine {
@@ -74,7 +74,7 @@ export class IfcFile {
   private readonly slots: Int32Array | Map<number, number>;
   /// Scanned ids of every type, in file order: views of one array.
   private readonly byType: Map<string, Uint32Array>;
-  private refs: References | undefined;
+  private references: References | undefined;
   private readonly inverses = new Map<string, Inverse>();
   private readonly building = new Set<Inverse>();
   private readonly rising: boolean;
@@ -146,12 +146,33 @@ export class IfcFile {
     return this.params(id)?.[place] ?? null;
   }
 
-  /// Whether an attribute has a value, without reading the line: for questions to very many lines.
+  /// Whether an attribute has a value. Like `refs`, it doesn't read the line: these two are for questions to
+  /// very many lines.
   isSet(id: number, name: string): boolean {
-    const at = this.edits.has(id) || this.gone.has(id) ? -1 : this.record(id);
+    const at = this.scanned(id);
     if (at < 0) return (this.attr(id, name) ?? null) !== null;
-    const place = this.schema.entity(this.ix.names[this.ix.types[at]])?.index[name];
+    const place = this.placeOf(at, name);
     return place !== undefined && hasParameter(this.bytes, this.ix.starts[at], this.ix.ends[at], place);
+  }
+
+  /// The lines that an attribute refers to, itself or as members of its list.
+  refs(id: number, name: string): number[] {
+    const at = this.scanned(id);
+    if (at >= 0) {
+      const place = this.placeOf(at, name);
+      return place === undefined ? [] : refsAt(this.bytes, this.ix.starts[at], this.ix.ends[at], place);
+    }
+    const value = this.attr(id, name);
+    return (Array.isArray(value) ? value : [value]).map(refOf).filter((ref) => ref !== undefined);
+  }
+
+  /// The record of a line that stands as it was read, or -1.
+  private scanned(id: number): number {
+    return this.edits.has(id) || this.gone.has(id) ? -1 : this.record(id);
+  }
+
+  private placeOf(record: number, name: string): number | undefined {
+    return this.schema.entity(this.ix.names[this.ix.types[record]])?.index[name];
   }
 
   ids(): number[] {
@@ -192,7 +213,7 @@ export class IfcFile {
 
   /// Who refers to whom. Built once, then kept up to date by every write.
   refIndex(): RefIndex {
-    return (this.refs ??= new References(this));
+    return (this.references ??= new References(this));
   }
 
   /// Target id to the relations whose attribute points at it. Built once for each attribute, then kept up to
@@ -268,12 +289,12 @@ export class IfcFile {
     }
     const touched = [...this.inverses.values(), ...this.building];
     for (const inverse of touched) inverse.drop(this, id);
-    this.refs?.drop(this, id);
+    this.references?.drop(this, id);
     write();
     this.version++;
     for (const inverse of touched) inverse.add(this, id);
     for (const inverse of this.building) inverse.written.add(id);
-    this.refs?.add(this, id);
+    this.references?.add(this, id);
   }
 
   private eachScanned(visit: (id: number, record: number) => void): void {
@@ -503,21 +524,13 @@ class Inverse {
     private readonly name: string,
   ) {}
 
-  private targets(file: IfcFile, id: number): StepValue | undefined {
+  private targets(file: IfcFile, id: number): number[] {
     const type = file.type(id);
-    if (!type || !this.types.has(type)) return undefined;
-    try {
-      return file.attr(id, this.name);
-    } catch {
-      return undefined; // a relation that does not read relates nothing
-    }
+    return type && this.types.has(type) ? file.refs(id, this.name) : [];
   }
 
   add(file: IfcFile, id: number): void {
-    const value = this.targets(file, id);
-    for (const one of Array.isArray(value) ? value : [value]) {
-      const target = refOf(one);
-      if (target === undefined) continue;
+    for (const target of this.targets(file, id)) {
       const list = this.map.get(target);
       if (!list) this.map.set(target, [id]);
       else if (list[list.length - 1] <= id || !file.edits.size) list.push(id);
@@ -526,14 +539,12 @@ class Inverse {
   }
 
   drop(file: IfcFile, id: number): void {
-    const value = this.targets(file, id);
-    for (const one of Array.isArray(value) ? value : [value]) {
-      const target = refOf(one);
-      const list = target === undefined ? undefined : this.map.get(target);
+    for (const target of this.targets(file, id)) {
+      const list = this.map.get(target);
       if (!list) continue;
       const at = placeIn(list, id) - 1;
       if (list[at] === id) list.splice(at, 1);
-      if (!list.length) this.map.delete(target!);
+      if (!list.length) this.map.delete(target);
     }
   }
 }

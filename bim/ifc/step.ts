@@ -304,8 +304,8 @@ export function parseParams(bytes: Uint8Array, open: number, end: number): StepV
   return list;
 }
 
-/// Whether a record has a parameter at a place that isn't `$`, told without reading any of them.
-export function hasParameter(bytes: Uint8Array, open: number, end: number, place: number): boolean {
+/// Where the parameter at a place begins, found without reading any of them; `end` where there are fewer.
+function parameterAt(bytes: Uint8Array, open: number, end: number, place: number): number {
   let at = open + 1;
   let left = place;
   for (let depth = 0; left > 0 && at < end; at++) {
@@ -316,8 +316,35 @@ export function hasParameter(bytes: Uint8Array, open: number, end: number, place
     else if (c === QUOTE || c === QUOTE2) for (at++; at < end && bytes[at] !== c; at++);
     else if (c === SLASH && bytes[at + 1] === STAR) at = commentEnd(bytes, at, end) - 1;
   }
-  const first = bytes[skip(bytes, at, end)];
-  return at < end && first !== DOLLAR && first !== CLOSE;
+  return skip(bytes, at, end);
+}
+
+/// Whether a record has a parameter at a place that isn't `$`.
+export function hasParameter(bytes: Uint8Array, open: number, end: number, place: number): boolean {
+  const at = parameterAt(bytes, open, end, place);
+  return at < end && bytes[at] !== DOLLAR && bytes[at] !== CLOSE;
+}
+
+/// The lines that the parameter at a place refers to: itself, or as members of its list. What lies deeper in
+/// lists or in typed values doesn't count.
+export function refsAt(bytes: Uint8Array, open: number, end: number, place: number): number[] {
+  const refs: number[] = [];
+  let at = parameterAt(bytes, open, end, place);
+  const list = bytes[at] === OPEN;
+  for (let depth = 0; at < end; at++) {
+    const c = bytes[at];
+    if (c === OPEN) depth++;
+    else if (c === CLOSE && --depth <= 0) break;
+    else if (c === COMMA && depth === 0) break;
+    else if (c === HASH && depth === (list ? 1 : 0)) {
+      let ref = 0;
+      for (at++; isDigit(bytes[at]); at++) ref = ref * 10 + bytes[at] - 48;
+      at--;
+      refs.push(ref);
+    } else if (c === QUOTE || c === QUOTE2) for (at++; at < end && bytes[at] !== c; at++);
+    else if (c === SLASH && bytes[at + 1] === STAR) at = commentEnd(bytes, at, end) - 1;
+  }
+  return refs;
 }
 
 export interface ComplexPart {
@@ -480,14 +507,12 @@ function keywordEnd(bytes: Uint8Array, at: number): number {
   return at;
 }
 
-function ascii(bytes: Uint8Array, from: number, to: number): string {
-  if (to - from < 16) {
-    let text = '';
-    for (let i = from; i < to; i++) text += String.fromCharCode(bytes[i]);
-    return text;
-  }
+/// Eight characters a step: texts are short and many, so a general decoder costs more than it saves.
+function ascii(b: Uint8Array, from: number, to: number): string {
   let text = '';
-  for (let i = from; i < to; i += 4096) text += String.fromCharCode(...bytes.subarray(i, Math.min(i + 4096, to)));
+  let i = from;
+  for (; i + 8 <= to; i += 8) text += String.fromCharCode(b[i], b[i + 1], b[i + 2], b[i + 3], b[i + 4], b[i + 5], b[i + 6], b[i + 7]);
+  for (; i < to; i++) text += String.fromCharCode(b[i]);
   return text;
 }
 

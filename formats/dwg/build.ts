@@ -50,15 +50,16 @@ function tableEntries(records: Records, type: string): TableEntry[] {
 }
 
 /// Fields that other records or the extended data hold.
-function finishEntities({ entities }: Records): void {
+function finishEntities(records: Records): void {
+  const { entities } = records;
   for (const { entity, owned } of entities.values()) {
     if (!entity) continue;
     if (entity.type === 'INSERT' || entity.type === 'MINSERT') {
-      for (const handle of owned ? chain(owned, entities) : []) {
+      for (const handle of chain(owned, records)) {
         const attribute = entities.get(handle)?.entity;
         if (attribute?.type === 'ATTRIB') entity.attribs.push(Object.assign<Attrib, Partial<Attrib>>(attribute, { owner: entity.handle }));
       }
-    } else if (entity.type.startsWith('POLYLINE_')) foldVertices(entity as Polyline, owned ? chain(owned, entities) : [], entities);
+    } else if (entity.type.startsWith('POLYLINE_')) foldVertices(entity as Polyline, chain(owned, records), entities);
     else if (entity.type === 'VIEWPORT' && !entity.viewDirection) Object.assign(entity, mviewXdata(entity.xdata?.ACAD));
     else if ((entity.type === '3DSOLID' || entity.type === 'REGION' || entity.type === 'BODY') && !entity.revisionGuid) {
       Object.assign(entity, revisionFromXdata(entity.xdata));
@@ -117,12 +118,13 @@ function foldVertices(polyline: Polyline, handles: readonly number[], entities: 
 
 /// The handles that a record owns. Up to R2000 only the first and the last are known, and each entity names
 /// the next, or says that its handle is one higher.
-function chain(owned: NonNullable<Rec['owned']>, entities: Records['entities']): number[] {
+function chain(owned: Rec['owned'], { entities, walked }: Records): number[] {
+  if (!owned) return [];
   if ('list' in owned) return owned.list;
   const handles: number[] = [];
-  const seen = new Set<number>();
-  for (let handle = owned.first; handle && !seen.has(handle); ) {
-    seen.add(handle);
+  // an entity has one place: chains that run into each other, or into themselves, end there
+  for (let handle = owned.first; handle && !walked.has(handle); ) {
+    walked.add(handle);
     handles.push(handle);
     const record = entities.get(handle);
     if (handle === owned.last || !record) break;
@@ -146,7 +148,7 @@ function buildBlocks(model: DrawingModel, records: Records): void {
       entities: [],
       endHandle: endBlock,
     };
-    for (const place of owned ? chain(owned, records.entities) : []) {
+    for (const place of chain(owned, records)) {
       const found = records.entities.get(place);
       if (found) settle(found, block, placed);
     }

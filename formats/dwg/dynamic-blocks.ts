@@ -152,7 +152,7 @@ function limited(count: number, most: number): number {
 }
 
 /// Without the control characters that some programs leave in names.
-const cleaned = (text: string): string => text.replace(/[\x00-\x1f\x7f]/g, '').trim();
+const cleaned = (text: string): string => text.replace(/\p{Cc}/gu, '').trim();
 
 function attempt<T>(read: () => T, otherwise: T): T {
   try {

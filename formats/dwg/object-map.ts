@@ -2,6 +2,7 @@
 /// pair counted from the one before it, each page with its own checksum.
 
 import { CRC_SEED, crc16 } from './bits/crc';
+import { BitReader, DataError } from './bits/reader';
 
 export interface ObjectMap {
   handles: number[];
@@ -51,5 +52,55 @@ function readPage(section: Uint8Array, from: number, end: number, map: ObjectMap
       map.handles.push(handle);
       map.offsets.push(offset);
     } else map.offsets[place] = offset;
+  }
+}
+
+/// The list made anew for a drawing whose own is damaged: records follow each other, and each has a checksum.
+/// What the damaged list says besides stays where it leads to no record that was found.
+export function searchObjects(objects: Uint8Array, ver: number, damaged: ObjectMap): { map: ObjectMap; found: number } {
+  const places = new Map<number, number>(); // by handle
+  const known = new Set<number>();
+  // checksums of wrong guesses may take as much as reading the section many times over, not more
+  let effort = objects.length * 16;
+  for (let at = 0; at + 8 < objects.length; ) {
+    const record = recordAt(objects, at, ver);
+    if (record) {
+      effort -= record.end - at;
+      if (effort < 0) break;
+      if (crc16(CRC_SEED, objects, at, record.end) === (objects[record.end] | (objects[record.end + 1] << 8))) {
+        places.set(record.handle, at);
+        known.add(at);
+        at = record.end + 2;
+        continue;
+      }
+    }
+    at++;
+  }
+  damaged.handles.forEach((handle, i) => {
+    if (!places.has(handle) && !known.has(damaged.offsets[i])) places.set(handle, damaged.offsets[i]);
+  });
+  return { map: { handles: [...places.keys()], offsets: [...places.values()], sound: false }, found: known.size };
+}
+
+/// What looks like a record: a size that fits, and a handle of the kind that records begin with.
+function recordAt(objects: Uint8Array, at: number, ver: number): { handle: number; end: number } | null {
+  try {
+    const r = new BitReader(objects, { version: ver, startBit: at * 8 });
+    const size = r.MS();
+    if (size < 4) return null;
+    if (ver >= 24) r.UMC();
+    const end = r.pos / 8 + size;
+    if (end + 2 > objects.length) return null;
+    if (ver < 24) r.BS();
+    else if (r.BB() > 1) r.RS();
+    else r.RC();
+    if (ver >= 15 && ver < 24) r.RL();
+    const head = r.RC();
+    if (head >> 4 !== 0 || head === 0 || head > 8) return null;
+    r.pos -= 8;
+    return { handle: r.H(), end };
+  } catch (error) {
+    if (error instanceof DataError) return null;
+    throw error;
   }
 }

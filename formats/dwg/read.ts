@@ -8,7 +8,8 @@ import { UnsupportedDwg, readContainer } from './file/container';
 import { measurement, readHeader, type HeaderOptions } from './header';
 import { msg } from './messages';
 import { newModel, type DrawingModel } from './model';
-import { readObjectMap } from './object-map';
+import { readObjectMap, searchObjects } from './object-map';
+import { readR12 } from './r12/read';
 import { readRecords } from './records/read';
 import type { ReadContext } from './records/record';
 import { attachDataStorage } from './storage';
@@ -20,6 +21,8 @@ export interface ReadOptions {
 }
 
 export function readDwg(bytes: Uint8Array, options: ReadOptions = {}): DrawingModel {
+  const start = String.fromCharCode(...bytes.subarray(0, 6));
+  if (start === 'AC1006' || start === 'AC1009') return readR12(bytes);
   const { version, ver, maintenance, codepage, sections, notes } = readContainer(bytes);
   const page = codepageDecoder8(codepage);
   const model = newModel(version);
@@ -47,7 +50,12 @@ export function readDwg(bytes: Uint8Array, options: ReadOptions = {}): DrawingMo
 
   const objects = sections.get('AcDb:AcDbObjects');
   if (!objects) throw new UnsupportedDwg(msg('wjdwg.open.no_objects'));
-  const map = readObjectMap(sections.get('AcDb:Handles') ?? new Uint8Array());
+  let map = readObjectMap(sections.get('AcDb:Handles') ?? new Uint8Array());
+  if (!map.sound) {
+    const search = searchObjects(objects, ver, map);
+    map = search.map;
+    notes.push(msg('wjdwg.read.objects_found', { n: search.found }));
+  }
   const records = readRecords(objects, map, ctx);
   attachDataStorage(records.stored, sections.get('AcDb:AcDsPrototype_1b'), notes);
   if (records.damaged) notes.push(msg('wjdwg.read.objects_damaged', { n: records.damaged }));

@@ -50,7 +50,7 @@ export async function openProgram(kit: DrawKit, place: (proposal: Proposal) => v
                   draw();
                   result.querySelector<HTMLElement>(':checked')?.focus();
                 };
-                return h('label', null, input, h('span', null, t(floors === 1 ? 'programmass.floor1' : 'programmass.floors', { n: floors })));
+                return h('label', null, input, h('span', null, t('programmass.floors', { n: floors })));
               }),
             ),
             h('p', null, `${lenMark(proposal!.width, units)} × ${lenMark(depth, units)}`),

@@ -151,7 +151,7 @@ async function openPanels(app: HalvynContext, kit: DrawKit): Promise<void> {
     const { groups, bought, waste } = nestPanels(all.map(({ panel }) => panel));
     const pieces = all.reduce((sum, { panel }) => sum + panel.summary.pieces, 0);
     totals.textContent = all.length
-      ? t('frm.totals', { panels: all.length, pieces, bars: groups.reduce((sum, { bars }) => sum + bars.length, 0), metres: Math.round(bought / 100) / 10, waste: Math.round((waste / (bought || 1)) * 100) })
+      ? t('frm.totals', { n: all.length, pieces, bars: groups.reduce((sum, { bars }) => sum + bars.length, 0), metres: Math.round(bought / 100) / 10, waste: Math.round((waste / (bought || 1)) * 100) })
       : t('frm.nothing');
   };
   const drawList = () =>
@@ -197,12 +197,14 @@ async function openPanels(app: HalvynContext, kit: DrawKit): Promise<void> {
     content: hosts.length ? [h('div', { class: 'panel-side' }, h('p', null, t('frm.help')), list), h('div', { class: 'panel-main' }, bar, view, totals)] : h('p', null, t('frm.empty')),
     buttons: [{ id: 'close', label: t('shell.close'), kind: 'plain' }, ...(hosts.length ? [{ id: 'save', label: t('frm.save') }] : [])],
     async accept(button) {
-      if (button === 'save' && built().length) await app.guard(save);
-      return button !== 'save';
+      if (button !== 'save') return true;
+      if (built().length) await app.guard(save);
+      else app.status(t('frm.nothing'), true);
+      return false;
     },
   }).closed;
   const next = result();
-  if (JSON.stringify(next) !== JSON.stringify(before)) kit.commit(savePanels(next), { label: t('frm.title'), verb: t('frm.verb') });
+  if (JSON.stringify(next) !== JSON.stringify(before)) kit.commit(savePanels(next), { label: t('frm.title'), verb: t('model.verb.changed') });
 }
 
 export function installPanels(app: HalvynContext, kit: () => DrawKit): Dispose {

@@ -1,93 +1,141 @@
-/// Copies of elements in place, with everything that belongs to them: parts, openings, doors, sets, types, materials.
-/// What then moves a copy moves it like any other element, so a copy keeps all that its source has, whatever wrote it.
+/// Copies of elements where they stand, with everything that belongs to them: parts, openings, doors, sets, types,
+/// materials. What then moves a copy moves it like any other element, so a copy keeps all that its source has, whoever
+/// wrote it. What is taken can be put back after its source is gone, and on other storeys.
 
-import { numberCreated } from '../../model/element-numbers';
-import { IfcElements } from '../../model/elements';
-import { addShaft, readShafts } from '../../building/floors/shafts';
-import { openJournal } from '../../write/journal';
-import { PSETS } from '../../write/placer';
-import type { ModelWriter } from '../../write/writer';
+import { addShaft, readShafts, type Shaft } from '../../building/floors/shafts';
+import { NUMBER_PSET, numberCreated } from '../../model/element-numbers';
+import { IfcElements, type ElementsSnapshot } from '../../model/elements';
 import { voidWall } from '../../walls/openings/cuts';
 import { nextMark } from '../../walls/openings/opening-records';
 import { moveContainment } from '../../walls/openings/opening-writer';
 import { lintelOf } from '../../walls/wall-edit';
+import { openJournal } from '../../write/journal';
+import { PSETS } from '../../write/placer';
+import type { ModelWriter } from '../../write/writer';
 import { wholeOf } from './placed';
 
-const GUID = /[0-3][\w$]{21}/g;
-const OWN_SETS = /^Orvane_/;
+export interface Taken {
+  ids: number[]; // as they were given
+  groups: { storey: number; snapshot: ElementsSnapshot }[];
+  names: ReadonlyMap<number, string>; // GlobalIds
+  containers: ReadonlyMap<number, number>; // of those that lie in a space or the site
+  hosts: ReadonlyMap<number, string>; // an opening taken without its element, to that one's GlobalId
+  cuts: Shaft[]; // that taken elements own
+  numbers: ReadonlySet<number>; // element numbers
+}
 
-/// Copies elements to where they stand and gives the copies, in the order of the given ids.
-export function copyIn(w: ModelWriter, ids: readonly number[]): Map<number, number> {
+/// Takes elements as they stand now. A door alone brings its opening along.
+export function takeCopy(w: ModelWriter, ids: readonly number[]): Taken {
   const { filledBy, voidHost } = w.hostIndex();
-  // a door alone brings its opening along, which then cuts the same wall
   const taken = new Set(ids);
-  const hosts = new Map<number, number>(); // opening to the element that it cuts
+  const hosts = new Map<number, string>();
   for (const id of ids) {
     const opening = filledBy.get(id) ?? (voidHost.has(id) ? id : undefined);
     const host = opening === undefined ? undefined : voidHost.get(opening);
     if (opening === undefined || host === undefined || taken.has(host)) continue;
     taken.add(opening);
-    hosts.set(opening, host);
+    hosts.set(opening, w.guidOf(host) ?? '');
   }
-  for (const id of wholeOf(w, taken)) {
+  const all = new Set(wholeOf(w, taken));
+  for (const id of [...all]) {
     const lintel = w.file.type(id) === 'IFCOPENINGELEMENT' ? lintelOf(w, id) : null;
-    if (lintel !== null) taken.add(lintel);
+    if (lintel !== null) for (const set of [taken, all]) set.add(lintel);
   }
-
-  const made = new Map<number, number>();
-  const groups = new Map<number, number[]>(); // by storey
+  const groups = new Map<number, number[]>();
+  const containers = new Map<number, number>();
   for (const id of taken) {
-    const place = w.storeyOfId(id) ?? w.containerOf(id);
-    if (place !== null) groups.set(place, [...(groups.get(place) ?? []), id]);
+    const storey = w.storeyOfId(id) ?? w.containerOf(id);
+    if (storey !== null) groups.set(storey, [...(groups.get(storey) ?? []), id]);
   }
+  for (const id of all) {
+    const container = w.containerOf(id);
+    if (container !== null && container !== w.storeyOfId(id)) containers.set(id, container);
+  }
+  const names = new Map([...all].map((id) => [id, w.guidOf(id) ?? '']));
+  const owners = new Set(names.values());
+  return {
+    ids: [...ids],
+    groups: [...groups].map(([storey, members]) => ({ storey, snapshot: new IfcElements(w).snapshot(members) })),
+    names,
+    containers,
+    hosts,
+    cuts: readShafts(w).filter(({ owner }) => owner && owners.has(owner)),
+    numbers: new Set([...all].flatMap((id) => numberOf(w.readPset(id, NUMBER_PSET)?.Number))),
+  };
+}
+
+export interface PutOptions {
+  /// The storey that those of another one go to; without it they go where they were.
+  storeyOf?: (storey: number) => number;
+  keepNumbers?: boolean;
+}
+
+/// Puts taken elements into the model again, at their place and height above their storey. It gives the copy of each.
+export function putCopy(w: ModelWriter, { groups, names, containers, hosts, cuts }: Taken, { storeyOf = (storey) => storey, keepNumbers = false }: PutOptions = {}): Map<number, number> {
+  const made = new Map<number, number>();
   const here = { x: 0, y: 0 };
-  for (const [storey, members] of groups) {
-    const elements = new IfcElements(w);
-    const snapshot = elements.snapshot(members);
-    const before = w.file.maxId;
-    const { ids: copies } = elements.paste(snapshot, { storey, from: here, to: here });
-    snapshot.ids.forEach((id, i) => made.set(id, copies[i]));
-    numberCreated(w, { ...openJournal(), created: copies.filter((id) => id > before) });
+  for (const { storey, snapshot } of groups) {
+    const to = storeyOf(storey);
+    const { ids } = new IfcElements(w).paste(snapshot, { storey: to, from: here, to: here, keepNumbers });
+    snapshot.ids.forEach((id, i) => made.set(id, ids[i]));
+    numberCreated(w, { ...openJournal(), created: ids });
+    if (to !== storey) continue;
+    for (const id of snapshot.ids) {
+      const container = containers.get(id);
+      const copy = made.get(id);
+      if (container !== undefined && copy !== undefined && w.file.has(container) && w.containerOf(copy) !== container) moveContainment(w, copy, container);
+    }
   }
   for (const [opening, host] of hosts) {
-    const copy = made.get(opening);
-    if (copy !== undefined) voidWall(w, host, copy);
+    const [copy, wall] = [made.get(opening), w.productByGuid(host)];
+    if (copy !== undefined && wall !== null) voidWall(w, wall, copy);
   }
-  settleCopies(w, made);
+  const copies = new Map([...made].map(([id, copy]) => [names.get(id) ?? '', w.guidOf(copy) ?? '']));
+  for (const copy of made.values()) {
+    renameReferences(w, copy, copies);
+    renumber(w, copy, keepNumbers);
+  }
+  for (const { owner, name, openings: _, id: __, guid: ___, ...shaft } of cuts) {
+    const storey = w.byGuid(shaft.storey);
+    const on = storey === null ? shaft.storey : (w.guidOf(storeyOf(storey)) ?? shaft.storey);
+    addShaft(w, { ...shaft, storey: on, name, owner: copies.get(owner) ?? '', host: copies.get(shaft.host) ?? shaft.host });
+  }
   return made;
 }
 
-/// Copies refer to each other as their sources do, and have marks, item numbers and cuts of their own.
-function settleCopies(w: ModelWriter, made: ReadonlyMap<number, number>): void {
-  const names = new Map([...made].map(([id, copy]) => [w.guidOf(id) ?? '', w.guidOf(copy) ?? '']));
-  for (const [id, copy] of made) {
-    const container = w.containerOf(id);
-    if (container !== null && w.containerOf(copy) !== container) moveContainment(w, copy, container);
-    renameReferences(w, copy, names);
-    const type = w.file.type(copy) ?? '';
-    if (w.read.str(w.read.a(copy, 'Tag'))) {
-      const mark = /^IFC(DOOR|WINDOW)/.test(type) ? nextMark(w, type.startsWith('IFCDOOR')) : null;
-      w.write({ ...w.touch(copy), Tag: mark === null ? null : { type: 1, name: 'IFCIDENTIFIER', value: mark } });
-    }
-    if (w.defNamed(copy, PSETS.placement)) w.upsertPset(copy, PSETS.placement, [['ItemNumber', 'IFCLABEL', w.nextItemNumber()]]);
+export const copyIn = (w: ModelWriter, ids: readonly number[]): Map<number, number> => putCopy(w, takeCopy(w, ids));
+
+/// Marks and item numbers belong to one element.
+function renumber(w: ModelWriter, copy: number, keep: boolean): void {
+  if (keep) return;
+  const type = w.file.type(copy) ?? '';
+  if (w.read.str(w.read.a(copy, 'Tag'))) {
+    const mark = /^IFC(DOOR|WINDOW)/.test(type) ? nextMark(w, type.startsWith('IFCDOOR')) : null;
+    w.write({ ...w.touch(copy), Tag: mark === null ? null : { type: 1, name: 'IFCIDENTIFIER', value: mark } });
   }
-  for (const { owner, name, openings: _, id: __, guid: ___, ...shaft } of readShafts(w)) {
-    const copy = owner && names.get(owner);
-    if (copy) addShaft(w, { ...shaft, name, owner: copy, host: names.get(shaft.host) ?? shaft.host });
-  }
+  if (w.defNamed(copy, PSETS.placement)) w.upsertPset(copy, PSETS.placement, [['ItemNumber', 'IFCLABEL', w.nextItemNumber()]]);
 }
+
+const numberOf = (value: unknown): number[] => (typeof value === 'number' ? [value] : []);
+
+/// Whether none of the numbers that taken elements had is in use, as after a cut that was not undone.
+export const numbersFree = (w: ModelWriter, { numbers }: Taken): boolean =>
+  w.index.withText('IFCPROPERTYSET', 'Name', NUMBER_PSET).every((set) => numberOf(w.propsOf(set).Number?.value).every((number) => !numbers.has(number)));
+
+const GUID = /[0-3][\w$]{21}/g;
+const OWN_SETS = /^Orvane_/;
 
 /// Own sets name other elements by their GlobalIds: of those that were copied too, a copy names the copies.
 function renameReferences(w: ModelWriter, id: number, names: ReadonlyMap<string, string>): void {
   for (const { def } of w.defs(id)) {
     const set = w.psetName(def);
-    if (!OWN_SETS.test(set) || w.file.type(def) !== 'IFCPROPERTYSET') continue;
+    if (!OWN_SETS.test(set) || set === NUMBER_PSET || w.file.type(def) !== 'IFCPROPERTYSET') continue;
     for (const [name, { id: line, value }] of Object.entries(w.propsOf(def))) {
       if (typeof value !== 'string' || value.length < 22) continue;
       const next = value.replace(GUID, (guid) => names.get(guid) ?? guid);
+      if (next === value) continue;
       const nominal = w.file.attr(line, 'NominalValue');
-      const type = typeof nominal === 'object' && nominal !== null && 'typed' in nominal ? nominal.typed : 'IFCTEXT';
-      if (next !== value) w.upsertPset(id, set, [[name, type, next]]);
+      w.upsertPset(id, set, [[name, typeof nominal === 'object' && nominal !== null && 'typed' in nominal ? nominal.typed : 'IFCTEXT', next]]);
     }
   }
 }

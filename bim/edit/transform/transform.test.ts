@@ -82,10 +82,10 @@ test('a house that moves takes its rooms with names and ceilings along', () => {
   for (const [i, each] of readRooms(house.w()).entries()) run(nameRoom(each.guid, { name: `Room ${i}` }));
   run(placeCeilings({ storey: guid('level0'), height: 2400 }));
   run(changeDerived(readCeilings(house.w())[0].guid, { height: 2200 }));
-  const said = () => readRooms(house.w()).map(({ guid: own, name, seed }) => [own, name, round(seed)]);
+  const said = () => readRooms(house.w()).map(({ guid: own, name, seed }): [string, string, Point] => [own, name, round(seed)]);
   const before = said();
   run(xformElements(walls().map((wall) => wall.guid), shift(3000, 500)));
-  expect(said()).toEqual(before.map(([own, name, [x, y]]: unknown[] & { 2: Point }) => [own, name, [x + 3000, y + 500]]));
+  expect(said()).toEqual(before.map(([own, name, [x, y]]) => [own, name, [x + 3000, y + 500]]));
   expect(readCeilings(house.w()).map(({ height }) => height)).toEqual([2200, 2400]);
 });
 

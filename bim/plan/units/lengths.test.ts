@@ -63,4 +63,18 @@ describe('the unit in force', () => {
     write({ on: { length: ['cm'] }, star: {} });
     expect(getDisplayUnits()).toBe('cm');
   });
+
+  test('is that of the model until the person chooses, who can go back to the model’s', async () => {
+    vi.resetModules(); // a page of its own, where nothing was chosen yet
+    const { getDisplayUnits, readAsWritten, setDisplayUnits } = await import('./lengths');
+    write({ on: { length: ['in', 'ft-in'] }, star: { length: 'ft-in' } });
+    readAsWritten('mm');
+    expect(getDisplayUnits()).toBe('mm');
+    setDisplayUnits('ftin');
+    expect(getDisplayUnits()).toBe('ftin');
+    setDisplayUnits('mm');
+    expect(getDisplayUnits()).toBe('mm');
+    readAsWritten(null);
+    expect(getDisplayUnits()).toBe('ftin'); // no longer offered
+  });
 });

@@ -5,6 +5,7 @@
 import { Heap } from './heap';
 import { FREE, type Raster } from './raster';
 
+const HW = Number(process.env.HW ?? 1);
 const STRAIGHT = 10;
 const DIAGONAL = 14;
 const ACROSS = Number(process.env.ACROSS ?? 3); // more, for a straight step across the layer's direction
@@ -60,7 +61,7 @@ export class Maze {
     const rest = (x: number, y: number): number => {
       const dx = x < x0 ? x0 - x : x > x1 ? x - x1 : 0;
       const dy = y < y0 ? y0 - y : y > y1 ? y - y1 : 0;
-      return dx > dy ? STRAIGHT * dx + (DIAGONAL - STRAIGHT) * dy : STRAIGHT * dy + (DIAGONAL - STRAIGHT) * dx;
+      return HW * (dx > dy ? STRAIGHT * dx + (DIAGONAL - STRAIGHT) * dy : STRAIGHT * dy + (DIAGONAL - STRAIGHT) * dx);
     };
     /// What it costs to stand on a node.
     const toll = (node: number): number => memory[node] + (use[node] ? price * use[node] : 0);

@@ -106,7 +106,23 @@ function connect(board: Board, nets: readonly string[], pours: readonly Area[][]
   }
   if (process.env.LOG) console.log('dropped', out.length);
   maze.memory.fill(0);
+  const whole = (wire: Wire) => wire.paths.length === wire.ends.length - 1;
   for (const wire of out) again(wire, Infinity);
+  if (process.env.LOG) console.log('partial', wires.filter((wire) => !whole(wire)).length, Math.round(performance.now()));
+  for (let round = 0; round < Number(process.env.REPAIR ?? 4); round++) for (const wire of wires) {
+    if (whole(wire)) continue;
+    const before = wire.paths;
+    again(wire, 10 * 2 ** round);
+    if (!whole(wire)) { claims.drop(wire.number); wire.paths = before; claims.add(wire.number, before); continue; }
+    const met = wires.filter((other) => other !== wire && claims.conflicts(other.number, other.paths, BLAME) > 0);
+    const kept = met.map(({ paths }) => paths);
+    for (const other of met) claims.drop(other.number);
+    for (const other of met) again(other, Infinity);
+    if (met.every(whole)) continue;
+    for (const each of [wire, ...met]) claims.drop(each.number);
+    [wire, ...met].forEach((each, i) => { each.paths = i ? kept[i - 1] : before; claims.add(each.number, each.paths); });
+  }
+  if (process.env.LOG) console.log('partial', wires.filter((wire) => !whole(wire)).length, Math.round(performance.now()));
   // once more without the detours of the bargaining
   for (const wire of wires) {
     const before = wire.paths;

@@ -332,8 +332,10 @@ export function sliceBits(source: Uint8Array, from: number, to: number, shared =
   const past = count % 8;
   if (!bit && !past && shared) return source.subarray(first, first + length);
   const out = new Uint8Array(length);
-  if (bit) for (let i = 0; i < length; i++) out[i] = (source[first + i] << bit) | ((source[first + i + 1] ?? 0) >> (8 - bit));
-  else out.set(source.subarray(first, first + length));
+  if (bit) {
+    const rest = 8 - bit;
+    for (let i = 0, at = first; i < length; i++, at++) out[i] = (source[at] << bit) | (source[at + 1] >> rest); // past the end counts as 0
+  } else out.set(source.subarray(first, first + length));
   if (past) out[length - 1] &= 0xff00 >> past;
   return out;
 }

@@ -37,15 +37,40 @@ interface PageHeader extends ScannedPage {
   checksum: number; // of the data
 }
 
+/// The sections that a drawing cannot be read without.
+const NEEDED = ['AcDb:AcDbObjects', 'AcDb:Handles', 'AcDb:Classes', 'AcDb:Header'];
+
 export function readPaged(bytes: Uint8Array, notes: string[]): Map<string, Uint8Array> {
-  const entries = mappedSections(bytes, notes) ?? foundSections(bytes);
-  // the pages of a sound file do not overlap: all of them together are no longer than the file
-  const budget = { left: bytes.length };
+  const file: PagedFile = { bytes, left: bytes.length, scan: null };
+  const mapped = mappedSections(bytes, notes);
+  const sections = readSections(file, mapped ?? foundSections(file), notes);
+  if (mapped && !sections.has('AcDb:AcDbObjects')) {
+    file.left = bytes.length;
+    return readSections(file, foundSections(file), notes);
+  }
+  return sections;
+}
+
+interface PagedFile {
+  bytes: Uint8Array;
+  /// Bytes that pages may still take: those of a sound file do not overlap, so all of them together are no
+  /// longer than the file.
+  left: number;
+  scan: ReturnType<typeof scanPages> | null; // made when the maps prove wrong
+}
+
+function readSections(file: PagedFile, entries: readonly SectionEntry[], notes: string[]): Map<string, Uint8Array> {
   const sections = new Map<string, Uint8Array>();
+  const others: Uint8Array[] = [];
   for (const entry of entries) {
-    const data = assemble(bytes, entry, budget, notes);
-    const name = entry.name || sectionKind(data);
-    if (name && !(sections.get(name)?.length ?? 0)) sections.set(name, data);
+    const data = assemble(file, entry, notes);
+    if (entry.name && !sections.get(entry.name)?.length) sections.set(entry.name, data);
+    if (!NEEDED.includes(entry.name) && data.length) others.push(data);
+  }
+  // a section whose name is lost still shows by its content what it is
+  for (const data of NEEDED.every((name) => sections.has(name)) ? [] : others) {
+    const name = sectionKind(data);
+    if (name && !sections.has(name)) sections.set(name, data);
   }
   return sections;
 }
@@ -121,8 +146,9 @@ function sectionMap(data: Uint8Array, addresses: ReadonlyMap<number, number>): S
 }
 
 /// The sections as their pages tell, with the names of any section map that is still in the file.
-function foundSections(bytes: Uint8Array): SectionEntry[] {
-  const { pages, sectionMaps } = scanPages(bytes);
+function foundSections(file: PagedFile): SectionEntry[] {
+  const { bytes } = file;
+  const { pages, sectionMaps } = (file.scan ??= scanPages(bytes));
   const names = new Map<number, SectionEntry>();
   for (const address of sectionMaps) {
     try {
@@ -145,19 +171,20 @@ function foundSections(bytes: Uint8Array): SectionEntry[] {
 }
 
 /// Decompresses a section's pages and puts each in its place; what has no page is zeros.
-function assemble(bytes: Uint8Array, entry: SectionEntry, budget: { left: number }, notes: string[]): Uint8Array {
+function assemble(file: PagedFile, entry: SectionEntry, notes: string[]): Uint8Array {
+  const { bytes } = file;
   const parts: { offset: number; data: Uint8Array }[] = [];
   const used = new Set<number>();
   let [held, lost] = [0, 0];
   for (const { address, offset } of entry.pages) {
-    const page = used.has(address) ? null : pageHeader(bytes, address);
-    used.add(address);
-    if (!page || page.section !== entry.id || page.size > budget.left || address + 32 + page.size > bytes.length) {
+    const page = pageOf(file, entry.id, address, offset);
+    if (!page || used.has(page.address) || page.size > file.left || page.address + 32 + page.size > bytes.length) {
       lost++;
       continue;
     }
-    budget.left -= page.size;
-    const start = address + 32;
+    used.add(page.address);
+    file.left -= page.size;
+    const start = page.address + 32;
     if (checksum(0, bytes, start, start + page.size) !== page.checksum) lost++;
     const data = entry.compressed ? decompress(bytes, start, start + page.size, entry.pageSize) : bytes.subarray(start, start + page.size);
     held += data.length;
@@ -172,6 +199,14 @@ function assemble(bytes: Uint8Array, entry: SectionEntry, budget: { left: number
   const section = new Uint8Array(size);
   for (const { offset, data } of parts) if (offset < section.length) section.set(data.subarray(0, section.length - offset), offset);
   return section;
+}
+
+/// The page of a section where the map has it, or else wherever in the file it says itself what it is.
+function pageOf(file: PagedFile, section: number, address: number, offset: number): PageHeader | null {
+  const page = pageHeader(file.bytes, address);
+  if (page?.section === section) return page;
+  const found = (file.scan ??= scanPages(file.bytes)).pages.get(`${section}:${offset}`);
+  return found ? pageHeader(file.bytes, found.address) : null;
 }
 
 /// The header of the data page at an address; it is stored under a mask made from the address.

@@ -1,11 +1,12 @@
 /// Non-graphic objects: dictionaries, free data, groups, picture definitions, plot settings and layouts.
 
-import { DataError, type BitReader } from '../bits/reader';
+import { BitReader, DataError } from '../bits/reader';
+import { hex } from '../bits/text';
 import { msg } from '../messages';
 import type { Handle, Layout } from '../model';
 import type { ObjectCommon, PlotSettings, XRecord, XRecordValue } from '../objects';
 import type { Decoder, ObjectDecoders } from './decoder';
-import { fits, handleText, handleTexts, hex, list, type HandleReader, type ReadContext, type Rec } from './record';
+import { fits, handleText, handleTexts, list, type HandleReader, type ReadContext, type Rec } from './record';
 
 const MOST_ENTRIES = 10_000_000; // of a dictionary
 
@@ -15,18 +16,24 @@ export const objects = {
   DICTIONARYWDFLT: (r, h, rec, ctx) => ({ ...dictionary(r, h, rec, ctx), defaultEntry: h.text() }),
 
   XRECORD(r, h, _rec, ctx) {
-    const end = r.BL() * 8 + r.pos;
-    if (end < r.pos || end > r.end) r.overrun((end - r.pos) / 8);
+    const bytes = r.bytes(Math.max(0, r.BL())); // whole bytes, wherever in the record they begin
+    const items = new BitReader(bytes, { version: ctx.ver, decode: ctx.decode });
     const data: XRecord['data'] = [];
+    let digits: string | null = null; // of all the bytes: long binary data comes in thousands of small items
     try {
-      while (r.pos < end) {
-        const code = r.RS();
-        data.push([code, xrecordValue(r, code, ctx)]);
+      while (items.left > 0) {
+        const code = items.RS();
+        if (valueKind(code) === 'binary') {
+          const size = items.RC();
+          const at = items.pos / 4;
+          items.bytes(size);
+          digits ??= hex(bytes);
+          data.push([code, digits.slice(at, at + size * 2)]);
+        } else data.push([code, xrecordValue(items, code, ctx)]);
       }
     } catch (error) {
       if (!(error instanceof DataError)) throw error; // what was read until then stays
     }
-    r.pos = end;
     const cloning = ctx.ver >= 15 ? r.BS() : 0;
     h.restHandles();
     return { data, cloning };

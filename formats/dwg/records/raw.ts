@@ -1,7 +1,7 @@
 /// Records that the model does not decode, kept as they stood in the file so that they can be written back
 /// and read again.
 
-import { base64, fromBase64 } from '../bits/base64';
+import { base64, fromBase64 } from '../bits/text';
 import { BitReader, DataError, sliceBits } from '../bits/reader';
 import type { RawRecord } from '../model';
 import { handleText, stringStreamStart, type Rec } from './record';

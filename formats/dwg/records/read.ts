@@ -36,6 +36,7 @@ export interface TableEntry {
 
 export interface Records {
   entities: Map<number, EntityRecord>;
+  walked: Set<number>; // entities that a chain has reached
   tables: Map<number, TableEntry>;
   controls: Map<string, number[]>; // by the type of the records that they list
   layouts: Layout[];
@@ -52,6 +53,7 @@ const TABLES = ['APPID', 'LTYPE', 'STYLE', 'LAYER', 'BLOCK_HEADER', 'DIMSTYLE', 
 export function readRecords(buf: Uint8Array, map: ObjectMap, ctx: ReadContext): Records {
   const records: Records = {
     entities: new Map(),
+    walked: new Set(),
     tables: new Map(),
     controls: new Map(),
     layouts: [],

@@ -5,6 +5,7 @@
 import type { Decode } from '../bits/codepages';
 import { colourFromRgbWord } from '../bits/colors';
 import { BitReader, DataError } from '../bits/reader';
+import { hex } from '../bits/text';
 import type { Color } from '../colors';
 import type { EntityCommon } from '../entities';
 import { msg } from '../messages';
@@ -230,18 +231,6 @@ function extendedValue(r: BitReader, code: number, ctx: ReadContext): string | n
 
 /// Eight bytes, most significant first.
 const bigHandle = (r: BitReader): number => r.bytes(8).reduce((value, byte) => value * 256 + byte, 0);
-
-/// Drawings hold megabytes of such data: the digits are written as bytes and made text in one step.
-export function hex(bytes: Uint8Array): string {
-  const digits = new Uint8Array(bytes.length * 2);
-  for (let i = 0, at = 0; i < bytes.length; i++) {
-    digits[at++] = DIGITS[bytes[i] >> 4];
-    digits[at++] = DIGITS[bytes[i] & 15];
-  }
-  return ascii.decode(digits);
-}
-const DIGITS = Uint8Array.from('0123456789ABCDEF', (digit) => digit.charCodeAt(0));
-const ascii = new TextDecoder();
 
 /// A record opened behind its common part. `r` reads its own data and stops where its texts begin.
 export interface Opened<Common> {

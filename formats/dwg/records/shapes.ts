@@ -3,6 +3,7 @@
 import type { BitReader } from '../bits/reader';
 import type { LwVertex, Spline } from '../entities';
 import type { Point2, Point3 } from '../model';
+import { controlOfFit } from '../splines';
 import type { EntityDecoders } from './decoder';
 import { fits, list, type HandleReader, type ReadContext, type Rec } from './record';
 
@@ -113,7 +114,7 @@ export const shapes = {
       spline.endTangent = r.BD3();
       spline.flags = 8;
       spline.fit = list(r, r.BL(), 6, () => r.BD3());
-      return spline;
+      return { ...spline, ...controlOfFit(spline.fit, spline.startTangent, spline.endTangent, spline.knotParameter) };
     }
     const [rational, closed, periodic] = [r.B(), r.B(), r.B()];
     spline.flags = closed | (periodic << 1) | (rational << 2) | 8;

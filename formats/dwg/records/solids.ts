@@ -1,7 +1,7 @@
 /// Solids and surfaces. Their geometry is the data of a modelling kernel, text (SAT) or binary (SAB), which is
 /// kept as it is, with the wires that the file holds beside it.
 
-import { base64 } from '../bits/base64';
+import { base64 } from '../bits/text';
 import { decodeLatin1 as latin1 } from '../bits/codepages';
 import { DataError, sliceBits, type BitReader } from '../bits/reader';
 import type { AcisData, AcisFields, Silhouette, SurfaceValue, Wire, Wireframe } from '../entities';

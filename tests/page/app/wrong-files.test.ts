@@ -20,4 +20,6 @@ test.each([
   const { page } = await start({ files: [join(folder, name)] });
   await page.getByRole('status').filter({ hasText: said }).first().waitFor();
   expect(await page.evaluate(() => halvynApp.models.length)).toBe(open);
+  // a file that would only fail again isn't offered again
+  if (!open) await expect.poll(() => page.getByRole('button', { name }).count()).toBe(0);
 });

@@ -1,0 +1,7 @@
+import { texts } from '../../base/texts';
+
+export default texts({
+  'dxfmodel.not_text': 'This DXF file could not be read as text.',
+  'dxfmodel.binary': 'This is a binary DXF. Save it as ASCII DXF and try again.',
+  'dxfmodel.bad_code': 'This file is not a readable DXF (bad group code on line {line}).',
+});
