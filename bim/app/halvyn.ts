@@ -94,7 +94,7 @@ export function init(): void {
   const load = async (): Promise<Application> => {
     const made = await busy({ title: t('open.loading'), sound: false }, async () => {
       const [{ installApplication }] = await Promise.all([import('./install'), preload()]);
-      return installApplication({ root, host, commands, copies });
+      return installApplication({ root, host, commands, copies, emptied: () => show(false, null) });
     });
     // the workspace has keys of its own
     removeEventListener('keydown', press);

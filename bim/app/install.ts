@@ -14,6 +14,7 @@ import { mountWorkspaces } from '../../shell/workspace/wj-workspace';
 import * as engine from '../ifc/engine';
 import { IfcModel } from '../model/ifc-model';
 import { newFromTemplate } from '../model/project/template';
+import { drawingKind } from '../drawings/read-drawing';
 import { mountViewCube } from '../view3d/view-cube-ui';
 import { Viewer3D } from '../view3d/viewer';
 import { lineIndex } from '../write/line-index';
@@ -61,9 +62,10 @@ export interface ApplicationParts {
   host: Host;
   commands: Commands;
   copies: Promise<Copies | null>; // nothing when they could not be loaded
+  emptied(): void; // the last document closed without the page being loaded anew
 }
 
-export async function installApplication({ root, host, commands, copies }: ApplicationParts): Promise<Application> {
+export async function installApplication({ root, host, commands, copies, emptied }: ApplicationParts): Promise<Application> {
   const installRooms = await loadRooms();
   const element = h('div', { class: 'halvyn' });
   root.append(element);
@@ -173,6 +175,8 @@ export async function installApplication({ root, host, commands, copies }: Appli
     async open(files) {
       for (const file of files) {
         await app.guard(async () => {
+          const drawing = drawingKind(file.name);
+          if (drawing) return (await import('../drawings/drawing-window-ui')).openDrawing(app, file, drawing, emptied);
           try {
             await app.openIfc(await file.bytes(), { name: file.name, file });
           } catch (error) {
@@ -190,7 +194,7 @@ export async function installApplication({ root, host, commands, copies }: Appli
         await federation.clear();
         if (await app.openIfc(bytes, { name: `${building.name}.ifc` })) app.status(t('new.done', { name: building.name }), false, true);
       }),
-    isOpen: () => app.models.length > 0,
+    isOpen: () => app.models.length > 0 || ST.mode === 'dwg',
     said: () => core.said,
     async recover(copy) {
       let open = false;

@@ -1,8 +1,10 @@
-/// The tables that the building tools add to the plan's schedules: areas by scheme, and trims by profile.
+/// The tables that the building tools add to the plan's schedules: areas by scheme, trims by profile, and the film
+/// of stretch ceilings.
 
 import type { DrawExtension, DrawKit } from '../plan/draw/kit';
 import type { Schedule, Schedules } from '../plan/schedules/schedules';
 import { fmtArea, lenMark } from '../plan/units/lengths';
+import { stretchSchedule } from './ceilings/stretch-ui';
 import { readLevels } from './levels';
 import { readAreas } from './rooms/areas';
 import { areaRows } from './rooms/room-tools';
@@ -11,7 +13,7 @@ import { sweepRows } from './sweeps/sweeps';
 export const buildingSchedules = (kit: () => DrawKit): DrawExtension => ({
   tools: [],
   schedules(): Schedules {
-    const all = { areas: areaSchedule(kit()), sweeps: sweepSchedule(kit()) };
+    const all = { areas: areaSchedule(kit()), sweeps: sweepSchedule(kit()), stretch: stretchSchedule(kit()) };
     return Object.fromEntries(Object.entries(all).filter(([, { rows }]) => rows.length));
   },
 });

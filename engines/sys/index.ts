@@ -1,4 +1,5 @@
-/// Systems and control: control design, signals and filters, physical networks.
+/// Systems and control: control design, signals and filters, physical networks, block diagrams and
+/// statecharts with their C code.
 
 export const VERSION = 1;
 
@@ -15,3 +16,20 @@ export * from './network/solve';
 export { evalExpr } from './modelica/expression';
 export { classKey, splitTop, stripModelica } from './modelica/text';
 export { readModelica, type ModelicaModel } from './modelica/read';
+export { BLOCKS, CAPS, type BlockType, type Param, type Params } from './blocks/table';
+export * from './blocks/diagram';
+export { dtfCoefficients, type Coefficients } from './blocks/dynamics';
+export { compile, type Compiled, type CompiledBlock } from './blocks/compile';
+export { simulate, type Inputs, type Simulation } from './blocks/simulate';
+export { compareToFloat, simulateFixed, type Deviation, type FixedOptions, type FixedRun, type Format, type Formats, type Rounding } from './blocks/fixed';
+export { lit } from './code/literal';
+export type { Generated } from './code/module';
+export { generateC, type CodeOptions } from './code/float';
+export { generateFixedC } from './code/fixed';
+export * from './code/sil';
+export { testMain } from './code/test-main';
+export { checkC, type CFunction, type CodeCheck, type CodeLimits } from './code/check';
+export { cExpr, typeOf, type Ast, type CContext, type Scope, type Vars, type VarType } from './chart/expression';
+export { parseActions, runActions, type Action, type Actions } from './chart/actions';
+export { emptyChart, FORMAT, fromJSON, runChart, type Chart, type ChartRun, type ChartStep, type State, type Transition, type Variable } from './chart/chart';
+export { generateChartC } from './chart/code';

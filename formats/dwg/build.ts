@@ -137,27 +137,31 @@ function buildBlocks(model: DrawingModel, records: Records): void {
   const placed = new Set<EntityRecord>();
   for (const { record, owned, block: begin, endBlock } of tableEntries(records, 'BLOCK_HEADER')) {
     const { handle, name, flags, base, xrefPath, description } = record as BlockRecord;
-    const block: Block = {
-      name,
-      handle: begin ?? '',
-      record: handle,
-      base: base ?? { x: 0, y: 0, z: 0 },
-      flags,
-      xrefPath: xrefPath ?? '',
-      description: description ?? '',
-      entities: [],
-      endHandle: endBlock,
-    };
+    const block: Block = { ...emptyBlock(name, handle), handle: begin ?? '', flags, endHandle: endBlock };
+    if (base) block.base = base;
+    if (xrefPath) block.xrefPath = xrefPath;
+    if (description) block.description = description;
     for (const place of chain(owned, records)) {
       const found = records.entities.get(place);
-      if (found) settle(found, block, placed);
+      if (found) put(found, block, placed);
     }
     model.blocks.push(block);
   }
   adopt(model, records, placed);
 }
 
-function settle(record: EntityRecord, block: Block, placed: Set<EntityRecord>): void {
+const emptyBlock = (name: string, record: Handle): Block => ({
+  name,
+  handle: '',
+  record,
+  base: { x: 0, y: 0, z: 0 },
+  flags: 0,
+  xrefPath: '',
+  description: '',
+  entities: [],
+});
+
+function put(record: EntityRecord, block: Block, placed: Set<EntityRecord>): void {
   if (!record.entity || placed.has(record)) return;
   placed.add(record);
   record.entity.owner = block.record;
@@ -165,20 +169,30 @@ function settle(record: EntityRecord, block: Block, placed: Set<EntityRecord>): 
 }
 
 /// Entities that no block lists any more, because its record or a link in its chain is damaged, go where they
-/// say themselves that they belong.
+/// say themselves that they belong, if need be into a block made for them.
 function adopt(model: DrawingModel, records: Records, placed: Set<EntityRecord>): void {
-  const held = new Set<Entity>();
-  for (const { entity } of records.entities.values()) if (entity && 'attribs' in entity) for (const attribute of entity.attribs) held.add(attribute);
-  const space = (name: string) => model.blocks.find((block) => block.name.toLowerCase() === name);
-  const homes = [null, space('*paper_space'), space('*model_space')];
-  const byRecord = new Map(model.blocks.map((block) => [block.record, block]));
+  const { blocks, header } = model;
+  const byRecord = new Map(blocks.map((block) => [block.record, block]));
+  const home = (name: string, record: Handle): Block => {
+    const known = byRecord.get(record);
+    if (known) return known;
+    let block = record ? undefined : blocks.find((own) => own.name.toLowerCase() === name.toLowerCase());
+    if (!block) blocks.push((block = emptyBlock(name, record)));
+    byRecord.set(record, block);
+    return block;
+  };
   let found = 0;
   for (const record of records.entities.values()) {
     const { entity, mode } = record;
-    if (!entity || placed.has(record) || held.has(entity) || entity.type === 'ATTRIB') continue;
-    const home = mode ? homes[mode] : byRecord.get(entity.owner ?? '');
-    if (!home) continue;
-    settle(record, home, placed);
+    if (!entity || placed.has(record) || entity.type === 'ATTRIB') continue;
+    const own = entity.owner ?? '';
+    const target =
+      mode === 2
+        ? home('*Model_Space', String(header.BLOCK_MODEL_SPACE ?? ''))
+        : mode === 1
+          ? home('*Paper_Space', String(header.BLOCK_PAPER_SPACE ?? ''))
+          : home(records.blockNames.get(own) ?? own, own);
+    put(record, target, placed);
     found++;
   }
   if (found) model.report.notes.push(msg('wjdwg.read.adopted', { n: found }));

@@ -564,7 +564,8 @@ export interface Surface extends EntityCommon, AcisFields {
 /// A matrix has 16 numbers. A mark of embedded entity data comes with the undecoded rest of the record.
 export type SurfaceValue = number | boolean | Point3 | number[] | { value: number; raw: RawRecord };
 
-/// A leader with text or a block at its end, after the specification's names.
+/// Text or a block with leaders that follow it. What it shows is in the context; the other fields say what its
+/// style was overridden with.
 export interface MultiLeader extends EntityCommon {
   type: 'MULTILEADER';
   context: MLeaderContext;

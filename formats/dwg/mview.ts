@@ -19,6 +19,7 @@ export type ViewFields = Pick<
   | 'snapBase'
   | 'snapSpacing'
   | 'gridSpacing'
+  | 'frozenLayers'
 >;
 
 export function mviewXdata(data: ExtendedData[string] | undefined): ViewFields {
@@ -42,5 +43,6 @@ export function mviewXdata(data: ExtendedData[string] | undefined): ViewFields {
     snapBase: { x: number(18), y: number(19) },
     snapSpacing: { x: number(20), y: number(21) },
     gridSpacing: { x: number(22), y: number(23) },
+    frozenLayers: data.slice(start).flatMap(([code, value]) => (code === 1003 ? [String(value)] : [])),
   };
 }

@@ -39,15 +39,21 @@ export function smallDrawing(records: readonly SmallRecord[]): Uint8Array {
   sections.push(section(CLASSES_START, CLASSES_END, listed));
   const places = sections.map((bytes) => place(file, bytes));
 
-  const map = new ByteWriter();
-  let [lastHandle, lastOffset] = [0, 0];
+  const pages: Uint8Array[] = [];
+  let map = new ByteWriter();
+  let [lastHandle, lastOffset] = [0, 0]; // each page counts from 0 again
   for (const record of [...records].sort((a, b) => a.handle - b.handle)) {
     const [offset] = place(file, framed(record, numberOf(record.type)));
     unsignedChar(map, record.handle - lastHandle);
     map.MC(offset - lastOffset);
     [lastHandle, lastOffset] = [record.handle, offset];
+    if (map.pos < 2020) continue;
+    pages.push(page(map.bytes()));
+    map = new ByteWriter();
+    [lastHandle, lastOffset] = [0, 0];
   }
-  places.push(place(file, joined(page(map.bytes()), page(new Uint8Array()))));
+  if (map.pos) pages.push(page(map.bytes()));
+  places.push(place(file, joined(...pages, page(new Uint8Array()))));
 
   const bytes = file.bytes();
   const view = new DataView(bytes.buffer);

@@ -44,6 +44,7 @@ export function storedRecords(section: Uint8Array): Map<number, Uint8Array> {
   const index = segmentAt(view.getUint32(0x28, true)) + SEGMENT_HEADER;
   if (index + 8 > section.length) return records;
   const entries = view.getUint32(index, true);
+  const room = { left: section.length }; // the pages of different records do not overlap
   for (let i = 0, at = index + 8; i < entries && at + 12 <= section.length; i++, at += 12) {
     const segment = segmentAt(view.getUint32(at, true));
     const head = segment + SEGMENT_HEADER + view.getUint32(at + 4, true);
@@ -52,18 +53,25 @@ export function storedRecords(section: Uint8Array): Map<number, Uint8Array> {
     const start = segment + view.getUint32(segment + 0x24, true) * 16 + view.getUint32(head + 16, true);
     if (records.has(handle) || !(start + 4 <= section.length)) continue;
     const size = view.getUint32(start, true);
-    const data = size === BLOB ? readBlob(section, view, start + 4, (blob) => segmentAt(blob) + SEGMENT_HEADER) : section.subarray(start + 4, start + 4 + size);
+    const data = size === BLOB ? readBlob(section, view, start + 4, (blob) => segmentAt(blob) + SEGMENT_HEADER, room) : section.subarray(start + 4, start + 4 + size);
     if (data && (size === BLOB || data.length === size)) records.set(handle, data);
   }
   return records;
 }
 
-/// A record in pages, each in a segment of its own. Null when its size is more than the section holds.
-export function readBlob(section: Uint8Array, view: DataView, at: number, segmentData: (index: number) => number): Uint8Array | null {
+/// A record in pages, each in a segment of its own. Null when it is larger than the section has room for.
+export function readBlob(
+  section: Uint8Array,
+  view: DataView,
+  at: number,
+  segmentData: (index: number) => number,
+  room = { left: section.length },
+): Uint8Array | null {
   if (at + 32 > section.length) return null;
   const size = long(view, at);
   const pages = view.getUint32(at + 8, true);
-  if (!(size >= 0 && size <= section.length)) return null;
+  if (!(size >= 0 && size + pages * 8 <= room.left)) return null;
+  room.left -= size + pages * 8;
   const blob = new Uint8Array(size);
   for (let i = 0, entry = at + 32; i < pages && entry + 8 <= section.length; i++, entry += 8) {
     const data = segmentData(view.getUint32(entry, true));

@@ -194,7 +194,9 @@ class SpaceCompiler implements DrawContext {
   }
 
   cover(): void {
-    if (this.covers++ < MOST_COVERS) this.open.clear();
+    if (this.covers >= MOST_COVERS) return;
+    this.covers++;
+    this.open.clear();
   }
 
   arrowSize(style: string | undefined): number {
@@ -237,7 +239,7 @@ class SpaceCompiler implements DrawContext {
     const key = `${layer}\n${color}\n${weight}\n${dashes.join()}`;
     let batch = this.open.get(key);
     if (!batch || (this.sizes.get(batch) ?? 0) > BATCH) {
-      batch = { layer, color, weight, dashes, bounds: noBounds(), lines: [], lineOf: [], fills: [], fillOf: [], texts: [], textOf: [] };
+      batch = { layer, color, weight, dashes, stage: this.covers, bounds: noBounds(), lines: [], lineOf: [], fills: [], fillOf: [], texts: [], textOf: [] };
       this.open.set(key, batch);
       this.space.batches.push(batch);
     }

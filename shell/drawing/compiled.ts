@@ -56,6 +56,7 @@ export interface Batch {
   color: string; // "ink", "ground" for what covers others, or "#rrggbb"
   weight: number; // mm
   dashes: readonly number[]; // drawing units, strokes and gaps in turn; none when solid
+  stage: number; // a later one covers those before; within one, texts lie over lines and lines over fills
   bounds: Bounds;
   lines: number[][];
   lineOf: number[];

@@ -54,7 +54,7 @@ export class DrawingView {
   /// Paints over the drawing, in px of the canvas.
   readonly overlays: ((ctx: CanvasRenderingContext2D, view: DrawingView) => void)[] = [];
   readonly painted: (() => void)[] = []; // wait for the next painted frame
-  onView?: () => void; // the zoom or the place changed
+  moved = false; // the person has chosen what is shown, so a new size is no reason to fit it again
 
   private readonly paths = new WeakMap<Batch, BatchPaths>();
   private readonly cache = new Map<string, string>(); // painted colours by drawing colour
@@ -74,6 +74,7 @@ export class DrawingView {
 
   /// Shows another drawing, its model space first.
   open(drawing: CompiledDrawing): void {
+    this.theme(); // the canvas may not have been on the page before
     this.drawing = drawing;
     this.mark = null;
     this.hidden.clear();
@@ -118,6 +119,7 @@ export class DrawingView {
   /// Shows the whole drawing or the whole sheet.
   fit(): void {
     const { space } = this;
+    this.moved = false;
     if (space) {
       const { minX, minY, maxX, maxY } = space.paper ?? space.bounds;
       if (!Number.isFinite(minX)) [this.cx, this.cy, this.zoom] = [0, 0, 1];
@@ -157,6 +159,7 @@ export class DrawingView {
     }
     [this.cx, this.cy] = [target.x, target.y];
     this.mark = target;
+    this.moved = true;
     this.render();
     return target.key;
   }
@@ -172,7 +175,6 @@ export class DrawingView {
         for (const done of this.painted.splice(0)) done();
       }
     });
-    this.onView?.();
   }
 
   resize(): void {
@@ -220,11 +222,13 @@ export class DrawingView {
     this.zoom = next;
     this.cx = x - (px - this.width / 2) / next;
     this.cy = y + (py - this.height / 2) / next;
+    this.moved = true;
     this.render();
   }
   panBy(dx: number, dy: number): void {
     this.cx -= dx / this.zoom;
     this.cy += dy / this.zoom;
+    this.moved = true;
     this.render();
   }
 
@@ -283,33 +287,41 @@ export class DrawingView {
 
   /// All batches of a space under a transform to device pixels.
   private paintSpace(ctx: CanvasRenderingContext2D, space: Space, m: Affine, dpr: number, window: Bounds | null, frozen: ReadonlySet<string> | null, on: Space): void {
-    const scale = Math.hypot(m[0], m[1]); // device pixels per drawing unit
     const perMm = on.kind === 'paper' ? (this.zoom * dpr) / mmPer(on) : 0;
     for (const picture of space.images) if (!this.hidden.has(picture.layer) && !frozen?.has(picture.layer)) this.picture(ctx, picture, m, dpr);
-    for (const batch of space.batches) {
-      if (this.hidden.has(batch.layer) || frozen?.has(batch.layer)) continue;
-      if (window && !overlap(window, batch.bounds) && !batch.texts.length) continue;
-      const { origin, lines, fills } = this.pathsFor(batch);
-      const color = this.color(batch.color);
-      ctx.setTransform(m[0], m[1], m[2], m[3], applyX(m, ...origin), applyY(m, ...origin));
-      ctx.fillStyle = color;
-      for (const { path, pattern } of fills) {
-        if (pattern === 'lines') continue;
-        ctx.globalAlpha = pattern === 'tone' ? 0.18 : 1;
-        ctx.fill(path, 'evenodd');
-      }
-      ctx.globalAlpha = 1;
-      if (lines) {
-        const px = perMm ? Math.max(dpr * 0.9, batch.weight * perMm) : dpr * Math.min(4, Math.max(1, batch.weight * 4 - 0.4));
-        ctx.strokeStyle = color;
-        ctx.lineWidth = px / scale;
-        ctx.lineCap = ctx.lineJoin = 'round';
-        const period = batch.dashes.reduce((sum, dash) => sum + dash, 0) * scale;
-        ctx.setLineDash(period > 4 * dpr ? [...batch.dashes] : []);
-        ctx.stroke(lines);
-      }
-      if (batch.texts.length) this.texts(ctx, batch.texts, m, dpr, color);
+    const { batches } = space;
+    for (let from = 0, to = 0; from < batches.length; from = to) {
+      while (to < batches.length && batches[to].stage === batches[from].stage) to++;
+      const shown = batches.slice(from, to).filter(({ layer }) => !this.hidden.has(layer) && !frozen?.has(layer));
+      const near = window ? shown.filter(({ bounds }) => overlap(window, bounds)) : shown;
+      for (const batch of near) if (batch.fills.length) this.paintFills(ctx, batch, m);
+      for (const batch of near) if (batch.lines.length) this.paintLines(ctx, batch, m, dpr, perMm ? Math.max(dpr * 0.9, batch.weight * perMm) : dpr * Math.min(4, Math.max(1, batch.weight * 4 - 0.4)));
+      for (const batch of shown) if (batch.texts.length) this.texts(ctx, batch.texts, m, dpr, this.color(batch.color));
     }
+  }
+
+  private paintFills(ctx: CanvasRenderingContext2D, batch: Batch, m: Affine): void {
+    const { origin, fills } = this.pathsFor(batch);
+    ctx.setTransform(m[0], m[1], m[2], m[3], applyX(m, ...origin), applyY(m, ...origin));
+    ctx.fillStyle = this.color(batch.color);
+    for (const { path, pattern } of fills) {
+      if (pattern === 'lines') continue;
+      ctx.globalAlpha = pattern === 'tone' ? 0.18 : 1;
+      ctx.fill(path, 'evenodd');
+    }
+    ctx.globalAlpha = 1;
+  }
+
+  private paintLines(ctx: CanvasRenderingContext2D, batch: Batch, m: Affine, dpr: number, width: number): void {
+    const { origin, lines } = this.pathsFor(batch);
+    const scale = Math.hypot(m[0], m[1]); // device pixels per drawing unit
+    ctx.setTransform(m[0], m[1], m[2], m[3], applyX(m, ...origin), applyY(m, ...origin));
+    ctx.strokeStyle = this.color(batch.color);
+    ctx.lineWidth = width / scale;
+    ctx.lineCap = ctx.lineJoin = 'round';
+    const period = batch.dashes.reduce((sum, dash) => sum + dash, 0) * scale;
+    ctx.setLineDash(period > 4 * dpr ? [...batch.dashes] : []);
+    ctx.stroke(lines!);
     ctx.setLineDash([]);
   }
 

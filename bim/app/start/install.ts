@@ -17,7 +17,7 @@ export interface StartParts {
 }
 
 export function installStart({ root, host, commands, settings }: StartParts): StartScreen {
-  const models = [{ description: t('home.models'), extensions: ['.ifc', '.ifczip', '.ifcxml', '.ifcx'] }];
+  const models = [{ description: t('home.models'), extensions: ['.ifc', '.ifczip', '.ifcxml', '.ifcx', '.dwg', '.dxf'] }];
   const hand = async (files: HostFile[]) => {
     if (files.length && !host.openHandlers.length) say(t('home.refused', { name: files[0].name }), 'bad');
     else await host.deliver(files);

@@ -15,13 +15,14 @@ import { spotTool } from '../drawing/spot-tool-ui';
 import { buildUpFields, newTypes } from '../types/type-field-ui';
 import { ceilingAt, GRID_PRESETS, LEAST_TILE, tileLines } from './ceiling-grid';
 import { ceilingLoop, CEILING_THICKNESS } from './ceilings';
+import { stretchSeams } from './stretch-ui';
 
 const [ceilingIcon, fillIcon, tilesIcon] = iconNames('ceiling', 'table-plus', 'ceiling-plan');
 
 export function ceilingTool(kit: () => DrawKit): DrawExtension {
   const { t } = kit();
-  const settings = { mode: 'room' as 'room' | 'corners' | 'rect', height: 2600, thickness: CEILING_THICKNESS };
-  const spec = () => ({ storey: kit().level?.guid ?? '', height: settings.height, ...(newTypes.ceiling ? { typeKey: newTypes.ceiling } : { thickness: settings.thickness }) });
+  const settings = { mode: 'room' as 'room' | 'corners' | 'rect', height: 2600, thickness: CEILING_THICKNESS, ceilingKind: '' };
+  const spec = () => ({ storey: kit().level?.guid ?? '', height: settings.height, ceilingKind: settings.ceilingKind, ...(newTypes.ceiling ? { typeKey: newTypes.ceiling } : { thickness: settings.thickness }) });
   const fill = () => {
     const done = kit().commit(placeCeilings(spec()), { label: t('model.ceiling'), verb: t('model.verb.placed') });
     if (done) kit().status(t('ceiling.filled', { n: done.count }) + (done.skipped ? ` ${t('ceiling.skipped', { n: done.skipped })}` : ''));
@@ -30,6 +31,7 @@ export function ceilingTool(kit: () => DrawKit): DrawExtension {
     const { choice, length } = fieldsOf(settings);
     return [
       choice('mode', t('floor.under'), (['room', 'corners', 'rect'] as const).map((mode) => [mode, t(`ceiling.mode.${mode}`)])),
+      choice('ceilingKind', t('ceiling.kind'), [['', t('ceiling.kind.plain')], ['stretch', t('ceiling.kind.stretch')]]),
       length('height', t('ceiling.height'), 500),
       ...buildUpFields(kit(), 'ceiling', length('thickness', t('floor.thickness'))),
       { kind: 'button', id: 'fill', label: t('ceiling.fill'), icon: fillIcon, run: fill },
@@ -123,6 +125,7 @@ export function tilesTool(kit: () => DrawKit): DrawExtension {
     scene(scene) {
       const { S, kb } = kit();
       if (S.kind !== 'rcp' || !S.loops) return;
+      stretchSeams(kit(), scene);
       for (const ceiling of S.data?.derived.ceilings ?? []) {
         const loop = ceiling.storey === S.level && ceiling.pattern ? ceilingLoop(ceiling, S.loops) : undefined;
         if (loop) scene.symbols.push({ key: kb + ceiling.id, thin: tileLines(ceiling, [loop.poly, ...loop.holes]) });

@@ -3,7 +3,8 @@
 import type { SectionContent } from '../../app/state';
 import { fmtPitch, parsePitch } from '../../plan/units/lengths';
 import type { DrawKit } from '../../plan/draw/kit';
-import type { Ceiling, CeilingChanges } from '../ceilings/ceilings';
+import type { Ceiling } from '../ceilings/ceilings';
+import { stretchRows, type CeilingSettings } from '../ceilings/stretch-ui';
 import { changeDerived } from '../derived-ops';
 import { rowsOf } from '../drawing/rows-ui';
 import type { Roof, RoofChanges } from '../roofs/roofs';
@@ -80,11 +81,11 @@ export function floorSections(kit: DrawKit, { floors, falls }: { floors: readonl
   }
   const ceilings = all(derived.ceilings);
   if (ceilings.length) {
-    const rows = rowsOf<Ceiling, Pick<CeilingChanges, 'height' | 'thickness'>>(kit, ceilings, t('model.ceiling'), ({ guid }, changes) => changeDerived(guid, changes));
+    const rows = rowsOf<Ceiling, CeilingSettings>(kit, ceilings, t('model.ceiling'), ({ guid }, changes) => changeDerived(guid, changes));
     return [{
       id: 'Orvane_Ceiling',
       title: t('plan.size'),
-      rows: [rows.length('ceiling.height', ({ height }) => height, (height) => ({ height }), 500), typeRow('ceiling', ceilings), rows.length('floor.thickness', ({ thickness }) => thickness, free(ceilings) ? (thickness) => ({ thickness }) : undefined)],
+      rows: [rows.length('ceiling.height', ({ height }) => height, (height) => ({ height }), 500), typeRow('ceiling', ceilings), rows.length('floor.thickness', ({ thickness }) => thickness, free(ceilings) ? (thickness) => ({ thickness }) : undefined), ...stretchRows(kit, ceilings, rows)],
     }];
   }
   const hatches = all(readHatches(kit.writer()));

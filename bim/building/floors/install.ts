@@ -7,6 +7,7 @@ import { ceilingTool, tilesTool } from '../ceilings/ceiling-tools-ui';
 import { addTool } from '../drawing/tool-command-ui';
 import { roofPicture, roofTool } from '../roofs/roof-tool-ui';
 import { polyProblem } from '../rooms/space-geometry';
+import { openElementTypes } from '../types/types-ui';
 import { drainTool, fallsPicture, type FloorsHere } from './falls/drain-tool-ui';
 import { floorDrawTool } from './floor-draw-tool-ui';
 import { outlineGrips } from './floor-grips-ui';
@@ -41,6 +42,8 @@ export function installFloors(app: HalvynContext, kit: () => DrawKit, here: () =
     addTool(app, kit, shaftTool(kit), { tool: 'shaft', id: 'floor.shaft', label: 'spaces.shaft', icon: 'box-align-top', group }),
     addTool(app, kit, hatchTool(kit), { tool: 'hatch', id: 'floor.hatch', label: 'model.hatch', icon: 'square-arrow-down', group, more: true }),
     addTool(app, kit, drainTool(kit, here), { tool: 'drain', id: 'floor.drain', label: 'falls.tool', icon: 'droplet-down', group, more: true }),
+    app.commands.add({ id: 'types.elements', label: 'eltype.title', icon: 'stack-2', run: () => void openElementTypes(kit()), why: () => (app.cur() ? '' : app.t('app.why.nomodel')) }),
+    app.ribbon.add({ id: 'types.elements', group, more: true }),
     addTool(app, kit, tilesTool(kit), { tool: 'cegrid', id: 'ceiling.tiles', label: 'ceiling.grid', icon: 'ceiling-plan', group, more: true }),
   );
 }

@@ -13,8 +13,8 @@ import { rowsOf } from '../drawing/rows-ui';
 import { topLevelChoices } from '../level-changes';
 import { topChoices, topOfSettings } from '../structure/member-options-ui';
 import { dragRamp, heightAt, rampGripPoints, rampLayout, reshapeRamp, stretch, type RampGrip, type RampLayout } from './ramp-layout';
-import { RULE_SETS, rulesFor } from './ramp-rules';
-import { changeRamp, layoutOf, placeRamp, RAMP_DEFAULTS, RAMP_PSET, readRamps, removeRamps, riseOf, type Ramp, type RampSpec } from './ramps';
+import { RULE_SETS, rulesFor, type RampRules } from './ramp-rules';
+import { changeRamp, layoutOf, placeRamp, RAMP_DEFAULTS, RAMP_PSET, readRamps, removeRamps, riseOf, setOwnRules, type Ramp, type RampSpec } from './ramps';
 
 const [rampIcon] = iconNames('ramp');
 const REACH = 9; // px
@@ -213,6 +213,16 @@ export function rampSection(kit: DrawKit, ramps: readonly Ramp[], ids: ReadonlyS
   const rows = rowsOf<Ramp, Partial<RampSpec>>(kit, [ramp], t('model.ramp'), ({ guid }, changes) => changeRamp(guid, changes));
   const tops = topLevelChoices(S.data?.levels ?? [], ramp.storey ?? 0).map(({ guid, name }) => [guid, name] as const);
   const layout = layoutOf(writer(), ramp);
+  const rules = rulesFor(writer(), ramp.ruleSet);
+  const own = rowsOf<Ramp, Partial<RampRules>>(kit, [ramp], t('model.ramp.rules.own'), (_, changes) => setOwnRules(changes));
+  const least = (key: Exclude<keyof RampRules, 'slope'>, from = 0) => own.length(`ramp.rule.${key}`, () => rules[key], (mm) => ({ [key]: mm }), from);
+  const ownRules: SectionContent = {
+    title: t('model.ramp.rules.own'),
+    rows: [
+      own.number('ramp.rule.slope', () => rules.slope, (slope) => ({ slope }), [2, 50]),
+      least('flightRise', 100), least('landing', 300), least('width', 300), least('handrailRise'), least('edge'),
+    ],
+  };
   return [{
     id: RAMP_PSET,
     title: t('plan.size'),
@@ -228,5 +238,5 @@ export function rampSection(kit: DrawKit, ramps: readonly Ramp[], ids: ReadonlyS
       ...(ramp.cut ? [rows.length('ramp.headroom', ({ headroom }) => headroom, (headroom) => ({ headroom }))] : []),
       ...(ramp.steep ? [{ label: t('ramp.check'), value: t('ramp.toosteep') }] : []),
     ],
-  }];
+  }, ...(ramp.kind === 'access' && ramp.ruleSet === 'own' ? [ownRules] : [])];
 }

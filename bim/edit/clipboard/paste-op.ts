@@ -1,26 +1,37 @@
 /// Pasting taken elements, onto the storey that they came from or another one, as one undo step.
 
-import { direction, type Point } from '../../../base/plane';
+import { angleOf, direction, sub, type Point } from '../../../base/plane';
 import { refuse } from '../../../base/refusal';
 import { storeyId } from '../../building/elements';
 import { readLevels } from '../../building/levels';
+import { planMap } from '../../building/storey-frames';
 import { readOpenings } from '../../walls/openings/opening-records';
 import { rehost, writeOpening } from '../../walls/openings/opening-writer';
 import { settleFor } from '../../walls/settle';
 import type { Wall } from '../../walls/wall';
 import { wallGeom } from '../../walls/wall-geometry';
 import { readWalls } from '../../walls/wall-model';
+import type { LibraryItem } from '../../write/library-item';
 import { op } from '../../write/operation';
+import type { Placement } from '../../write/placer';
 import type { ModelWriter } from '../../write/writer';
 import { sameStepUp, shiftLevels } from '../levels/shifted-levels';
 import { numbersFree, putCopy, type Taken } from '../transform/copies';
-import type { Motion } from '../transform/motions';
+import { shift, type Motion } from '../transform/motions';
 import { transformIn } from '../transform/transform-ops';
+import type { PlacementClip } from './clips';
 
 export interface PasteSpec {
   storey: string; // GlobalId
-  motion: Motion; // from where they stood, in the plan of the storey
+  motion?: Motion; // from where they stood, in the plan of the storey; without one they go where they were
   keepNumbers?: boolean; // as far as nobody has them
+}
+
+/// From a place in one storey's plan to the same place in another one's.
+function inPlace(w: ModelWriter, from: number, to: number): Motion {
+  const map = planMap(w, from, to);
+  const turn = (angleOf(sub(map([1e6, 0]), map([0, 0]))) * 180) / Math.PI;
+  return { ...shift(0, 0), pt: map, ang: (angle) => angle + turn };
 }
 
 export const pasteTaken = (taken: Taken, { storey, motion, keepNumbers = false }: PasteSpec) =>
@@ -33,16 +44,17 @@ export const pasteTaken = (taken: Taken, { storey, motion, keepNumbers = false }
     const made = putCopy(w, taken, { storeyOf, keepNumbers: keepNumbers && numbersFree(w, taken) });
     for (const { storey: from, snapshot } of taken.groups) shiftLevels(w, snapshot.ids.flatMap((id) => made.get(id) ?? []), from, storeyOf(from));
 
+    const way = motion ?? inPlace(w, main, to);
     const inWalls = new Set<number>();
     for (const opening of taken.hosts.keys()) {
       const copy = made.get(opening);
       if (copy === undefined) continue;
       for (const id of [copy, ...(w.hostIndex().fills.get(copy) ?? [])]) inWalls.add(id);
-      putInWall(w, copy, to, motion);
+      putInWall(w, copy, to, way);
     }
     const ids = taken.ids.flatMap((id) => made.get(id) ?? []);
     const free = ids.filter((id) => !inWalls.has(id));
-    if (free.length) transformIn(w, [{ ids: free, motion }], { plan: to, fresh: true });
+    if (free.length) transformIn(w, [{ ids: free, motion: way }], { plan: to, fresh: true });
     if (inWalls.size) settleFor(w, [to]);
     return { id: ids[0] ?? null, ids };
   });
@@ -72,4 +84,34 @@ export const wallAt = (walls: readonly Wall[], p: Point, reach = 1): Wall | unde
   walls.find((wall) => {
     const { s, off } = wallGeom(wall).param(p);
     return s >= -reach && s <= wall.len + reach && Math.abs(off) <= wall.t / 2 + reach;
+  });
+
+export interface PasteAt {
+  storey: number;
+  x: number; // model mm, in the model's own axes
+  y: number;
+  rot: number; // degrees
+}
+
+/// One more of a placed library item, like the one that was copied.
+export const pasteLike = (source: Placement, at: PasteAt, { quantity, notes }: Pick<PlacementClip, 'quantity' | 'notes'>) =>
+  op((w) => {
+    const itemNumber = w.nextItemNumber();
+    const { id } = w.placeLike(source.id, { ...at, z: source.z, itemNumber, quantity, notes });
+    return { id, ids: [id], itemNumber };
+  });
+
+const STAND_IN = 900; // mm, the height of an item that says nothing of it
+
+/// A placed library item whose source is gone, from the item itself.
+export const pasteItem = (item: LibraryItem, at: PasteAt, { quantity, notes, meta, box }: Pick<PlacementClip, 'quantity' | 'notes' | 'meta' | 'box'>) =>
+  op((w) => {
+    const itemNumber = w.nextItemNumber();
+    const height = item.body ? 0 : Math.round(box ? box.z1 - box.z0 : STAND_IN);
+    const { id } = w.place(item, {
+      ...at, itemNumber, quantity, notes,
+      library: meta?.library, sha256: meta?.sha256 ?? '', sourceFile: meta?.sourceFile ?? '', variant: meta?.variant ?? null,
+      standInHeight: item.body ? 0 : Math.max(1, height),
+    });
+    return { id, ids: [id], itemNumber };
   });

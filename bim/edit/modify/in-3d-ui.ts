@@ -8,7 +8,7 @@ import type { HalvynContext } from '../../app/state';
 import type { DrawExtension, DrawKit } from '../../plan/draw/kit';
 import type { Motion } from '../transform/motions';
 import { Ghosts3D } from './ghosts-3d-ui';
-import { motionInViewer, planPoint, planSpace, viewerPoint, type PlanSpace } from './plan-space';
+import { planPoint, planSpace, viewerPoint, type PlanSpace } from './plan-space';
 
 const CLICK = 4; // px
 
@@ -24,7 +24,7 @@ export interface In3DParts {
   /// Whether the tool in hand takes points now; before, a click picks as always.
   active(): boolean;
   /// Gives the ghosts what the tool moves, when that is another thing than the last time.
-  take(ghosts: Ghosts3D): void;
+  take(ghosts: Ghosts3D, space: PlanSpace): void;
 }
 
 export interface In3D {
@@ -54,13 +54,13 @@ export function pointsIn3D(app: HalvynContext, kit: () => DrawKit, tool: PointTo
       return;
     }
     if (viewer.placing === placing) viewer.placing = null;
-    ghosts.show([]);
+    ghosts.show([], null);
     tag.hidden = true;
   };
   const refresh = () => {
     const motions = space ? tool.motions() : [];
-    if (motions.length) take(ghosts);
-    ghosts.show(motions.map((motion) => motionInViewer(space!, motion)));
+    if (space && motions.length) take(ghosts, space);
+    ghosts.show(motions, space);
   };
 
   /// A corner or an edge of the model under the pointer, else the floor.

@@ -6,6 +6,7 @@ import { pinnedGuidsIn, setPinned, unpinAll } from '../../model/pins';
 import type { DrawKit } from '../../plan/draw/kit';
 import { op } from '../../write/operation';
 import { wholeOf } from '../transform/placed';
+import { edgesOf } from './ghosts-3d-ui';
 import { joined, pointsIn3D } from './in-3d-ui';
 import { modifySettings, modifyTools, MODIFY_TOOLS, type ModifyTool } from './modify-tools-ui';
 
@@ -29,13 +30,14 @@ export function installModify(app: HalvynContext, kit: () => DrawKit): Dispose {
   let taken = ''; // the elements whose edges are at hand
   const in3d = pointsIn3D(app, kit, tools, {
     active: () => POINTED.has(kit().S.tool) && kit().selectedKeys().length > 0,
-    take(ghosts) {
+    take(ghosts, space) {
       const { selectedKeys, writer, kb } = kit();
       const keys = selectedKeys();
-      const now = `${keys.join()} ${writer().file.version}`;
+      const now = `${keys.join()} ${writer().file.version} ${kit().S.level}`;
       if (now === taken) return;
       taken = now;
-      ghosts.take(new Set(wholeOf(writer(), keys.map((key) => key - kb)).map((id) => kb + id)));
+      const whole = new Set(wholeOf(writer(), keys.map((key) => key - kb)).map((id) => kb + id));
+      ghosts.take(edgesOf(app.ST.viewer, whole, space));
     },
   });
   app.ST.modelUi!.extend(joined(tools, () => in3d));

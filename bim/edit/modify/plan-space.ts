@@ -5,8 +5,6 @@ import type { ModelEntry } from '../../app/state';
 import { apply, invert, mul, scaling, type Matrix, type Vec3 } from '../../ifc/geometry/math';
 import type { Viewer3D } from '../../view3d/viewer';
 import { ModelWriter } from '../../write/writer';
-import { worldOf } from '../transform/kinds';
-import type { Motion } from '../transform/motions';
 
 const Z_UP_TO_Y_UP: Matrix = [1, 0, 0, 0, 0, 0, -1, 0, 0, 1, 0, 0, 0, 0, 0, 1];
 
@@ -25,6 +23,3 @@ export function planSpace(viewer: Viewer3D, { ifc, editor, mi }: ModelEntry, sto
 
 export const planPoint = ({ fromViewer }: PlanSpace, p: readonly number[]): Point => apply(fromViewer, p[0], p[1], p[2]).slice(0, 2) as Point;
 export const viewerPoint = ({ toViewer }: PlanSpace, [x, y]: Point, z = 0): Vec3 => apply(toViewer, x, y, z);
-
-/// A motion of the plan as the 3D view sees it.
-export const motionInViewer = ({ toViewer }: PlanSpace, motion: Motion): Matrix => worldOf(motion, toViewer);

@@ -280,10 +280,12 @@ export function byKind(w: ModelWriter, ids: Iterable<number>): { kinds: { kind: 
   return { kinds, rest };
 }
 
-export const worldOf = (motion: Motion, storey: Matrix): Matrix => {
+/// A motion as a matrix of the plan.
+export function planMatrix(motion: Motion): Matrix {
   const far = 1e6; // a long base keeps the digits of turns
   const o = motion.pt([0, 0]);
   const [x, y] = [motion.pt([far, 0]), motion.pt([0, far])].map((p) => sub(p, o));
-  const plan: Matrix = [x[0] / far, x[1] / far, 0, 0, y[0] / far, y[1] / far, 0, 0, 0, 0, 1, 0, o[0], o[1], 0, 1];
-  return mul(mul(storey, plan), invert(storey) ?? storey);
-};
+  return [x[0] / far, x[1] / far, 0, 0, y[0] / far, y[1] / far, 0, 0, 0, 0, 1, 0, o[0], o[1], 0, 1];
+}
+
+export const worldOf = (motion: Motion, storey: Matrix): Matrix => mul(mul(storey, planMatrix(motion)), invert(storey) ?? storey);

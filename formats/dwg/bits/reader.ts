@@ -224,7 +224,7 @@ export class BitReader {
   /// Modular char: 7 bits a byte, least significant first; bit 0x40 of the last byte is the sign.
   MC(): number {
     let value = 0;
-    for (let unit = 1; ; unit *= 128) {
+    for (let unit = 1; ; unit = this.higher(unit, 128)) {
       const byte = this.RC();
       if (byte & 0x80) value += (byte & 0x7f) * unit;
       else return byte & 0x40 ? -(value + (byte & 0x3f) * unit) : value + byte * unit;
@@ -234,7 +234,7 @@ export class BitReader {
   /// The same without a sign.
   UMC(): number {
     let value = 0;
-    for (let unit = 1; ; unit *= 128) {
+    for (let unit = 1; ; unit = this.higher(unit, 128)) {
       const byte = this.RC();
       value += (byte & 0x7f) * unit;
       if (!(byte & 0x80)) return value;
@@ -244,11 +244,17 @@ export class BitReader {
   /// Modular short: 15 bits a word, least significant first.
   MS(): number {
     let value = 0;
-    for (let unit = 1; ; unit *= 0x8000) {
+    for (let unit = 1; ; unit = this.higher(unit, 0x8000)) {
       const word = this.RSu();
       value += (word & 0x7fff) * unit;
       if (!(word & 0x8000)) return value;
     }
+  }
+
+  /// The next place of a modular number; none has more than 64 bits.
+  private higher(unit: number, by: number): number {
+    if (unit > 2 ** 56) throw new DataError(`no modular number at bit ${this.pos}`);
+    return unit * by;
   }
 
   /// Tables have the form of R2004 (`whole`) in earlier versions too.
@@ -315,6 +321,11 @@ export class BitReader {
     }
   }
 
+  /// Passes over `n` bytes.
+  skip(n: number): void {
+    this.take(n * 8);
+  }
+
   /// The next `n` whole bytes; a view of the file's own where they are aligned.
   bytes(n: number): Uint8Array {
     const at = this.take(n * 8);
@@ -334,7 +345,12 @@ export function sliceBits(source: Uint8Array, from: number, to: number, shared =
   const out = new Uint8Array(length);
   if (bit) {
     const rest = 8 - bit;
-    for (let i = 0, at = first; i < length; i++, at++) out[i] = (source[at] << bit) | (source[at + 1] >> rest); // past the end counts as 0
+    let head = source[first];
+    for (let i = 0; i < length; i++) {
+      const tail = source[first + i + 1]; // past the end counts as 0
+      out[i] = (head << bit) | (tail >> rest);
+      head = tail;
+    }
   } else out.set(source.subarray(first, first + length));
   if (past) out[length - 1] &= 0xff00 >> past;
   return out;

@@ -8,9 +8,16 @@ const DIGITS = codes('0123456789ABCDEF');
 /// Both digits of each byte, to be written at once.
 const PAIRS = new Uint16Array(Uint8Array.from({ length: 512 }, (_, i) => DIGITS[i % 2 ? (i >> 1) & 15 : i >> 5]).buffer);
 
-export function hex(bytes: Uint8Array): string {
-  const pairs = new Uint16Array(bytes.length);
-  for (let i = 0; i < bytes.length; i++) pairs[i] = PAIRS[bytes[i]];
+/// Two digits for each of `count` bytes, the first of which begins at any bit.
+export function hex(source: Uint8Array, from = 0, count = source.length): string {
+  const pairs = new Uint16Array(count);
+  const bit = from & 7;
+  let at = (from - bit) / 8;
+  let word = source[at];
+  for (let i = 0; i < count; i++) {
+    word = (word << 8) | source[++at]; // past the end counts as 0
+    pairs[i] = PAIRS[(word >> (8 - bit)) & 255];
+  }
   return ascii.decode(pairs);
 }
 

@@ -6,7 +6,7 @@ import { CRC_SEED, crc16 } from '../bits/crc';
 import { msg } from '../messages';
 import { decompress } from './lz';
 import { CLASSES_START, HEADER_START, startsWith } from './sentinels';
-import { UnsupportedDwg, checkSize } from './unsupported';
+import { UnsupportedDwg, checkSize, roomFor } from './unsupported';
 
 const PAGE_MAP = 0x41630e3b;
 const SECTION_MAP = 0x4163003b;
@@ -14,6 +14,7 @@ const DATA_PAGE = 0x4163043b;
 const PAGE_MASK = 0x4164536b;
 const FIRST_PAGE = 0x100;
 const PAGE_SIZE = 0x7400; // of the data in one page, in every file seen
+const MOST_TRIES = 64; // at places that look like a section map
 
 interface SectionEntry {
   id: number;
@@ -41,11 +42,11 @@ interface PageHeader extends ScannedPage {
 const NEEDED = ['AcDb:AcDbObjects', 'AcDb:Handles', 'AcDb:Classes', 'AcDb:Header'];
 
 export function readPaged(bytes: Uint8Array, notes: string[]): Map<string, Uint8Array> {
-  const file: PagedFile = { bytes, left: bytes.length, scan: null };
+  const file: PagedFile = { bytes, left: bytes.length, room: roomFor(bytes), scan: null };
   const mapped = mappedSections(bytes, notes);
   const sections = readSections(file, mapped ?? foundSections(file), notes);
   if (mapped && !sections.has('AcDb:AcDbObjects')) {
-    file.left = bytes.length;
+    [file.left, file.room] = [bytes.length, roomFor(bytes)];
     return readSections(file, foundSections(file), notes);
   }
   return sections;
@@ -56,6 +57,7 @@ interface PagedFile {
   /// Bytes that pages may still take: those of a sound file do not overlap, so all of them together are no
   /// longer than the file.
   left: number;
+  room: number; // for what is decompressed
   scan: ReturnType<typeof scanPages> | null; // made when the maps prove wrong
 }
 
@@ -132,7 +134,7 @@ function sectionMap(data: Uint8Array, addresses: ReadonlyMap<number, number>): S
       name: nameAt(data, at + 0x20),
       size: Number(view.getBigUint64(at, true)),
       compressed: view.getUint32(at + 0x14, true) === 2,
-      pageSize: view.getUint32(at + 0x0c, true),
+      pageSize: Math.min(view.getUint32(at + 0x0c, true), PAGE_SIZE * 16),
       pages: [],
     };
     at += 0x60;
@@ -150,7 +152,7 @@ function foundSections(file: PagedFile): SectionEntry[] {
   const { bytes } = file;
   const { pages, sectionMaps } = (file.scan ??= scanPages(bytes));
   const names = new Map<number, SectionEntry>();
-  for (const address of sectionMaps) {
+  for (const address of sectionMaps.slice(0, MOST_TRIES)) {
     try {
       const map = readSystemPage(bytes, address, SECTION_MAP, [], 'section map');
       if (!plausibleSectionMap(map)) continue;
@@ -186,7 +188,9 @@ function assemble(file: PagedFile, entry: SectionEntry, notes: string[]): Uint8A
     file.left -= page.size;
     const start = page.address + 32;
     if (checksum(0, bytes, start, start + page.size) !== page.checksum) lost++;
-    const data = entry.compressed ? decompress(bytes, start, start + page.size, entry.pageSize) : bytes.subarray(start, start + page.size);
+    const most = Math.min(entry.pageSize, file.room);
+    const data = entry.compressed ? decompress(bytes, start, start + page.size, most) : bytes.subarray(start, start + page.size);
+    file.room -= data.length;
     held += data.length;
     parts.push({ offset, data });
   }
@@ -230,7 +234,7 @@ export function readSystemPage(bytes: Uint8Array, address: number, type: number,
   const stored = method === 2 ? compressed : size;
   if (start + stored > bytes.length) throw new UnsupportedDwg(msg('wjdwg.open.runs_past', { what }));
   const header = bytes.slice(address, start).fill(0, 16);
-  if (checksum(checksum(0, header), bytes, start, start + compressed) !== sum) notes.push(msg('wjdwg.read.system_checksum', { what }));
+  if (checksum(checksum(0, header), bytes, start, start + stored) !== sum) notes.push(msg('wjdwg.read.system_checksum', { what }));
   return method === 2 ? decompress(bytes, start, start + compressed, size) : bytes.slice(start, start + size);
 }
 

@@ -4,7 +4,7 @@
 import { msg } from '../messages';
 import { decompress2007 } from './lz2007';
 import { RS_DATA, RS_SYS, deinterleave } from './reed-solomon';
-import { UnsupportedDwg, checkSize } from './unsupported';
+import { UnsupportedDwg, checkSize, roomFor } from './unsupported';
 
 const FIRST_PAGE = 0x480;
 const LARGEST_PAGE = 0x20000; // of its data; a few stored bytes can stand for that many zeros
@@ -64,6 +64,7 @@ function sections(bytes: Uint8Array, map: Uint8Array, pages: ReadonlyMap<number,
   const view = viewOf(map);
   const found = new Map<string, Uint8Array>();
   const used = new Set<Page>();
+  let room = roomFor(bytes);
   for (let at = 0; at + 64 <= map.length; ) {
     const [size, nameLength, encoding, count] = [0, 0x20, 0x30, 0x38].map((field) => long(view, at + field));
     at += 64;
@@ -77,11 +78,12 @@ function sections(bytes: Uint8Array, map: Uint8Array, pages: ReadonlyMap<number,
     for (let i = 0; i < count && at + 56 <= map.length; i++, at += 56) {
       const [offset, id, length, stored] = [0, 0x10, 0x18, 0x20].map((field) => long(view, at + field));
       const page = pages.get(id);
-      const data = page && !used.has(page) ? pageData(bytes, page, encoding, stored, length, damage) : null;
+      const data = page && !used.has(page) && length <= room ? pageData(bytes, page, encoding, stored, length, damage) : null;
       if (page) used.add(page); // each holds one part of one section
       if (data) {
         parts.push({ offset, data });
         held += data.length;
+        room -= data.length;
       } else lost++;
     }
     if (damage.bad) notes.push(msg('wjdwg.read.uncorrectable', { what: name }));

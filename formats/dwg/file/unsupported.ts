@@ -6,7 +6,12 @@ export class UnsupportedDwg extends Error {
   override name = 'UnsupportedDwg';
 }
 
-/// Refuses a size that no file of this length can hold: a compressed byte gives at most 255.
+/// Refuses a map of pages or sections that is too large for a file of this length: every page it names takes
+/// more room in the file than in the map.
 export function checkSize(size: number, file: Uint8Array, what: string): void {
-  if (!(size >= 0 && size <= file.length * 256)) throw new UnsupportedDwg(msg('wjdwg.open.size', { what }));
+  if (!(size >= 0 && size <= file.length + 0x10000)) throw new UnsupportedDwg(msg('wjdwg.open.size', { what }));
 }
+
+/// How much all sections of a file may take together once they are decompressed. Real drawings are stored in a
+/// half to a tenth of it; only a file made to do harm gets near this.
+export const roomFor = (file: Uint8Array): number => file.length * 64 + 0x100000;

@@ -71,7 +71,7 @@ export function openEntity(context: Context, frame: Frame, owner: Handle): Opene
 }
 
 function extendedData(context: Context, cursor: Cursor): ExtendedData {
-  const data: ExtendedData = {};
+  const data = new Map<string, ExtendedData[string]>();
   const items = new Cursor(context, cursor.at + 2, cursor.at + 2 + Math.max(0, cursor.RS()));
   cursor.at = items.end;
   let application: ExtendedData[string] = [];
@@ -79,7 +79,8 @@ function extendedData(context: Context, cursor: Cursor): ExtendedData {
     const code = 1000 + items.RC();
     if (code === 1001) {
       const name = context.applications[items.RS()] ?? 'ACAD';
-      application = Object.hasOwn(data, name) ? data[name] : (data[name] = []);
+      application = data.get(name) ?? [];
+      data.set(name, application);
     } else if (code === 1000) application.push([code, items.text(items.RC())]);
     else if (code === 1002) application.push([code, items.RC() ? '}' : '{']);
     else if (code === 1003) application.push([code, context.layers[items.RS()] ?? '0']);
@@ -89,7 +90,7 @@ function extendedData(context: Context, cursor: Cursor): ExtendedData {
     else if (code === 1071) application.push([code, items.RL()]);
     else break;
   }
-  return data;
+  return Object.fromEntries(data);
 }
 
 /// An entity of its own, or null for the kinds that others hold together or that are not drawn.

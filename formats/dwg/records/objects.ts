@@ -1,6 +1,6 @@
 /// Non-graphic objects: dictionaries, free data, groups, picture definitions, plot settings and layouts.
 
-import { BitReader, DataError } from '../bits/reader';
+import { DataError, type BitReader } from '../bits/reader';
 import { hex } from '../bits/text';
 import { msg } from '../messages';
 import type { Handle, Layout } from '../model';
@@ -16,24 +16,28 @@ export const objects = {
   DICTIONARYWDFLT: (r, h, rec, ctx) => ({ ...dictionary(r, h, rec, ctx), defaultEntry: h.text() }),
 
   XRECORD(r, h, _rec, ctx) {
-    const bytes = r.bytes(Math.max(0, r.BL())); // whole bytes, wherever in the record they begin
-    const items = new BitReader(bytes, { version: ctx.ver, decode: ctx.decode });
+    const size = r.BL();
+    const [start, last] = [r.pos, r.end];
+    r.skip(Math.max(0, size));
+    const behind = r.pos;
+    [r.pos, r.end] = [start, behind];
     const data: XRecord['data'] = [];
-    let digits: string | null = null; // of all the bytes: long binary data comes in thousands of small items
+    let digits: string | null = null; // of all the data: long binary values come in thousands of small items
     try {
-      while (items.left > 0) {
-        const code = items.RS();
+      while (r.left > 0) {
+        const code = r.RS();
         if (valueKind(code) === 'binary') {
-          const size = items.RC();
-          const at = items.pos / 4;
-          items.bytes(size);
-          digits ??= hex(bytes);
-          data.push([code, digits.slice(at, at + size * 2)]);
-        } else data.push([code, xrecordValue(items, code, ctx)]);
+          const length = r.RC() * 2;
+          const at = (r.pos - start) / 4;
+          r.skip(length / 2);
+          digits ??= hex(r.buf, start, size);
+          data.push([code, digits.slice(at, at + length)]);
+        } else data.push([code, xrecordValue(r, code, ctx)]);
       }
     } catch (error) {
       if (!(error instanceof DataError)) throw error; // what was read until then stays
     }
+    [r.pos, r.end] = [behind, last];
     const cloning = ctx.ver >= 15 ? r.BS() : 0;
     h.restHandles();
     return { data, cloning };

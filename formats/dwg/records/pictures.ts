@@ -26,7 +26,10 @@ export const pictures = {
 
   VIEWPORT(r, h, _rec, { ver, names }) {
     const view: Omit<Viewport, 'type' | 'handle' | 'layer'> = { center: r.BD3(), width: r.BD(), height: r.BD() };
-    if (ver < 15) return view; // the rest is in its extended data
+    if (ver < 15) {
+      h.next(); // its header record; what it shows is in the extended data
+      return view;
+    }
     view.viewTarget = r.BD3();
     view.viewDirection = r.BD3();
     view.twist = r.BD();

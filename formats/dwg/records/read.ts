@@ -20,7 +20,6 @@ import { control } from './tables';
 export interface EntityRecord {
   entity: Entity | null; // null for the ends of blocks and sequences
   part: Part | null; // of a polyline
-  block: string | null; // the name in a BLOCK record
   mode: Rec['mode'];
   next: Rec['next'];
   owned: Rec['owned'];
@@ -37,6 +36,7 @@ export interface TableEntry {
 export interface Records {
   entities: Map<number, EntityRecord>;
   walked: Set<number>; // entities that a chain has reached
+  blockNames: Map<Handle, string>; // as BLOCK records have them, by block record
   tables: Map<number, TableEntry>;
   controls: Map<string, number[]>; // by the type of the records that they list
   layouts: Layout[];
@@ -45,6 +45,7 @@ export interface Records {
   failed: number; // kept with their common fields
   damaged: number; // with a wrong checksum
   lost: number;
+  room: number; // bytes that records may still take: they do not overlap, so all are no longer than their section
 }
 
 /// Tables in the order in which their records refer to each other's names.
@@ -54,6 +55,7 @@ export function readRecords(buf: Uint8Array, map: ObjectMap, ctx: ReadContext): 
   const records: Records = {
     entities: new Map(),
     walked: new Set(),
+    blockNames: new Map(),
     tables: new Map(),
     controls: new Map(),
     layouts: [],
@@ -62,6 +64,7 @@ export function readRecords(buf: Uint8Array, map: ObjectMap, ctx: ReadContext): 
     failed: 0,
     damaged: 0,
     lost: 0,
+    room: buf.length,
   };
   const first: number[][] = TABLES.map(() => []);
   const colors: number[] = [];
@@ -98,13 +101,13 @@ function readRecord(buf: Uint8Array, at: number, handle: number, records: Record
     return;
   }
   const { r, rec, end } = opened;
-  const sound = crc16(CRC_SEED, buf, at, end) === (buf[end] | (buf[end + 1] << 8));
-  if (!sound) records.damaged++;
-  else if (rec.handle !== handle) {
-    records.lost++;
+  if (rec.handle === handle) records.room -= end - at;
+  if (rec.handle !== handle || records.room < 0) {
+    records.lost++; // something else stands there
     return;
   }
-  rec.handle = handle;
+  const sound = crc16(CRC_SEED, buf, at, end) === (buf[end] | (buf[end + 1] << 8));
+  if (!sound) records.damaged++;
   const keep = (object: DrawingObject) => {
     records.objects.push(object);
     places.set(object, at);
@@ -133,11 +136,11 @@ type AnyDecoder = (r: BitReader, h: Opened<object>['h'], rec: Rec, ctx: ReadCont
 
 function readEntity(r: BitReader, rec: Rec, records: Records, sound: boolean, ctx: ReadContext): void {
   const { common, r: data, h } = entityCommon(r, rec, ctx);
-  const kept: EntityRecord = { entity: null, part: null, block: null, mode: rec.mode, next: rec.next, owned: null };
+  const kept: EntityRecord = { entity: null, part: null, mode: rec.mode, next: rec.next, owned: null };
   records.entities.set(rec.handle, kept);
   if (rec.type === 'ENDBLK' || rec.type === 'SEQEND') return;
   if (rec.type === 'BLOCK') {
-    kept.block = attempt(() => data.TV(), records);
+    records.blockNames.set(common.owner ?? '', attempt(() => data.TV(), records) ?? '');
     return;
   }
   if (Object.hasOwn(parts, rec.type)) {

@@ -149,7 +149,7 @@ export function openRecord(buf: Uint8Array, at: number, ctx: ReadContext): { r: 
     owned: null,
   };
   if (ctx.ver >= 15 && ctx.ver < 24) rec.endbit = start + r.RL();
-  if (rec.endbit < r.pos || rec.endbit > objEnd) throw new DataError('record sizes disagree');
+  if (!(rec.endbit >= r.pos && rec.endbit <= objEnd)) throw new DataError('record sizes disagree');
   rec.handle = r.H();
   return { r, rec, end: objEnd / 8 };
 }
@@ -173,7 +173,7 @@ function extendedData(r: BitReader, rec: Rec, ctx: ReadContext): ExtendedData | 
   for (let size = r.BS() & 0xffff; size; size = r.BS() & 0xffff) {
     const application = r.H();
     const items = new BitReader(r.buf, { version: ctx.ver, decode: ctx.decode, startBit: r.pos, endBit: r.pos + size * 8 });
-    r.bytes(size);
+    r.skip(size);
     const name = ctx.names.get(application) ?? handleText(application);
     data ??= Object.create(null) as ExtendedData;
     (data[name] ??= []).push(...extendedItems(items, ctx));
@@ -248,10 +248,11 @@ export function objectCommon(r: BitReader, rec: Rec, ctx: ReadContext): Opened<O
   rec.ds = ctx.ver >= 27 && r.B() === 1;
 
   const h = handlesOf(rec, ctx);
-  common.owner = h.text() ?? '0';
+  const owner = h.text();
+  if (owner) common.owner = owner;
   setReactors(common, h, reactors);
-  if (!noDictionary) common.extDict = h.text();
-  if (!common.extDict) delete common.extDict;
+  const dictionary = noDictionary ? undefined : h.text();
+  if (dictionary) common.extDict = dictionary;
   if (xdata) common.xdata = xdata;
   return { common, h, r: behindCommon(r, h, rec, ctx) };
 }
@@ -266,8 +267,7 @@ export function entityCommon(r: BitReader, rec: Rec, ctx: ReadContext): Opened<E
   if (r.B()) {
     const size = ctx.ver >= 24 ? r.BLL() : r.RL();
     rec.graphics = { pos: r.pos, size };
-    if (size * 8 > r.left) r.overrun(size);
-    r.pos += size * 8;
+    r.skip(size);
   }
   if (ctx.ver < 15) rec.endbit = endOfOldData(r, rec);
   const h = handlesOf(rec, ctx);

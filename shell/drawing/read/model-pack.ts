@@ -7,13 +7,16 @@ export interface PackedChunk {
   tags: Uint8Array;
   ints: Int32Array;
   nums: Float64Array;
-  bytes: Uint8Array; // all texts in UTF-16, then the byte arrays
+  bytes: Uint8Array; // short texts in UTF-16, then long ones and the byte arrays
 }
 
 export const [T_UNDEF, T_NULL, T_FALSE, T_TRUE, T_INT, T_NUM, T_STR, T_ARR, T_SHAPE, T_BYTES, T_DICT] = [0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10];
 export const MAX_SHAPE_KEYS = 40;
 export const MAX_SHAPES = 4096;
 const REPEATS = 64; // characters; longer texts hardly come twice
+
+const encoder = new TextEncoder();
+const decoder = new TextDecoder();
 
 type TypedArray = Uint8Array | Int32Array | Float64Array | Uint16Array;
 
@@ -63,6 +66,12 @@ export function pack(value: unknown): PackedChunk {
     ints.push(known);
     if (value.length <= REPEATS) texts.set(value, known);
     known++;
+    const plain = value.length > REPEATS ? encoder.encode(value) : null;
+    if (plain?.length === value.length) {
+      // long texts are mostly data in letters and digits: a byte each, counted below zero
+      ints.push(-value.length);
+      return raw.append(plain);
+    }
     ints.push(value.length);
     for (let i = 0; i < value.length; i++) text.push(value.charCodeAt(i));
   };
@@ -145,8 +154,13 @@ export function unpack({ tags, ints, nums, bytes }: PackedChunk): unknown {
     const number = ints[int++];
     if (number < texts.length) return texts[number];
     const length = ints[int++];
-    texts.push(all.slice(unit, unit + length));
-    unit += length;
+    if (length < 0) {
+      texts.push(decoder.decode(bytes.subarray(raw, raw - length)));
+      raw -= length;
+    } else {
+      texts.push(all.slice(unit, unit + length));
+      unit += length;
+    }
     return texts[number];
   };
   const keys = () => Array.from({ length: ints[int++] }, string);

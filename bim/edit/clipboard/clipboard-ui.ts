@@ -1,0 +1,270 @@
+/// Copying, cutting and pasting in the active model. Copied elements stay in the page's memory, with how they look, so
+/// that they can be pasted after they are gone; the clip in the page's store says which they are.
+
+import { add, sub, type Point } from '../../../base/plane';
+import { classLabel } from '../../app/class-names';
+import type { HalvynContext } from '../../app/state';
+import { apply, type Matrix } from '../../ifc/geometry/math';
+import type { DrawKit } from '../../plan/draw/kit';
+import type { Placement } from '../../write/placer';
+import { boxOfGhost, ghostsIn, type Ghost } from '../modify/ghosts';
+import { edgesOf, type PlanEdges } from '../modify/ghosts-3d-ui';
+import { planPoint, planSpace } from '../modify/plan-space';
+import { takeCopy, type Taken } from '../transform/copies';
+import { rotation, type Motion } from '../transform/motions';
+import { wholeOf } from '../transform/placed';
+import { outermost } from '../transform/transform-ops';
+import { CLIP_KEY, elementClip, elementsClip, libKey, pickStorey, placementClip, readClip, writeClip, type Clip, type ElementsClip, type ItemMeta, type PlacementClip } from './clips';
+import { copyText } from './copy-text-ui';
+import { factsOf } from './element-facts';
+import { elementCsv, elementText } from './element-text';
+import type { LibraryItem } from '../../write/library-item';
+import { pasteItem, pasteLike, pasteTaken, type PasteAt } from './paste-op';
+
+/// A clip with what the page still knows of it.
+export interface Copied {
+  clip: Clip;
+  taken: Taken | null;
+  pasted: number;
+  ghosts: Ghost[]; // in the plan that they were copied from
+  edges: PlanEdges[];
+}
+
+export interface PasteSpot {
+  storey: number;
+  p: Point; // of its plan
+  turn: number; // degrees
+}
+
+export interface Clipboard {
+  copy(cut: boolean): void;
+  copyText(table: boolean): void;
+  /// What Paste would paste.
+  now(): Copied | null;
+  /// The selection, to be placed once more; the clipboard stays as it is.
+  duplicate(): Copied | null;
+  paste(copied: Copied, spot: PasteSpot | null): boolean;
+  whyNotPaste(): string;
+  whyNotCopy(): string;
+}
+
+/// Library items that were placed in this page, by their keys, so that they can be placed again.
+export const libItems = new Map<string, { item: LibraryItem; meta: ItemMeta }>();
+
+export function rememberItem({ item, meta }: { item?: LibraryItem | null; meta?: Partial<ItemMeta> | null }): void {
+  if (!item) return;
+  const { uuid, version } = item;
+  const variant = meta?.variant ?? null;
+  const key = libKey({ uuid: uuid ?? '', version: version ?? 0, variant: variant?.id ?? '', sha256: meta?.sha256 ?? '' });
+  const library = meta?.library || (uuid ? 'bestwyn' : 'file');
+  libItems.set(key, { item, meta: { library, sha256: meta?.sha256 ?? '', sourceFile: meta?.sourceFile ?? '', ...(variant && { variant }) } });
+}
+
+/// From where something was copied to where it is pasted.
+export function pasteMove(from: Point, { p, turn }: Pick<PasteSpot, 'p' | 'turn'>): Motion {
+  const turned = rotation(from, turn);
+  const way = sub(p, from);
+  return { ...turned, pt: (at) => add(turned.pt(at), way) };
+}
+
+export function createClipboard(app: HalvynContext, kit: () => DrawKit, store: Storage | null): Clipboard {
+  const { t } = app;
+  let last: Copied | null = null;
+  let stored: { text: string | null; clip: Clip | null } | null = null;
+  let found: { key: string; source: Placement | null } | null = null;
+
+  const picked = () => {
+    const { selectedKeys, writer, kb } = kit();
+    const w = writer();
+    return outermost(w, selectedKeys().map((key) => key - kb)).filter((id) => w.guidOf(id) !== null);
+  };
+  const copyable = () => {
+    const w = kit().writer();
+    return picked().filter((id) => w.read.is(id, 'IFCELEMENT') && w.storeyOfId(id) !== null);
+  };
+
+  /// How the elements look, in the plan of the storey that they stand on.
+  const looks = (ids: readonly number[], storey: number) => {
+    const { writer, kb, pv, S } = kit();
+    const keys = new Set(wholeOf(writer(), ids).map((id) => kb + id));
+    const space = planSpace(app.ST.viewer, app.cur()!, storey);
+    const ghosts = S.level === storey ? [...ghostsIn(pv.scene, keys).values()] : [];
+    const bounds = app.ST.viewer.keyBounds(keys);
+    const corners = bounds && space ? cornersOf(bounds).map((corner) => planPoint(space, corner)) : [];
+    const flat = ghosts.flatMap((ghost) => boxOfGhost(ghost) ?? []);
+    for (const { x0, y0, x1, y1 } of flat) corners.push([x0, y0], [x1, y1]);
+    const xs = corners.map(([x]) => x);
+    const ys = corners.map(([, y]) => y);
+    const box = corners.length ? { x0: Math.min(...xs), y0: Math.min(...ys), z0: 0, x1: Math.max(...xs), y1: Math.max(...ys), z1: 0 } : null;
+    // elements that the plan doesn't show go as their box
+    if (!ghosts.length && box) ghosts.push({ segs: [[box.x0, box.y0, box.x1, box.y0, box.x1, box.y0, box.x1, box.y1, box.x1, box.y1, box.x0, box.y1, box.x0, box.y1, box.x0, box.y0]], arcs: [] });
+    return { ghosts, edges: space ? edgesOf(app.ST.viewer, keys, space) : [], box };
+  };
+  const placeOf = (id: number, storey: number): Point => {
+    const w = kit().writer();
+    const [own, ground] = [w.read.r(id, 'ObjectPlacement'), w.read.r(storey, 'ObjectPlacement')];
+    return own === undefined || ground === undefined ? [0, 0] : (w.relMatrix(ground, own).slice(12, 14) as Point);
+  };
+  const context = (storey: number | null) => {
+    const entry = app.cur()!;
+    const level = kit().S.data?.levels.find(({ id }) => id === storey);
+    return { model: entry.tag, file: entry.name, storeyName: level?.name ?? '', storeyElevation: level?.elevation };
+  };
+  const described = (id: number) => {
+    const { writer, kb } = kit();
+    return { id, name: app.nameOf(kb + id), cls: app.cur()!.ifc.className(id), guid: writer().guidOf(id) };
+  };
+
+  const take = (cut: boolean): Copied | null => {
+    const ids = copyable();
+    if (!ids.length) return null;
+    const w = kit().writer();
+    const storey = w.storeyOfId(ids[0])!;
+    const { box, ...look } = looks(ids, storey);
+    const taken = takeCopy(w, ids);
+    // a library item that goes on alone keeps what the library says of it
+    const placed = !cut && ids.length === 1 ? w.placements().find(({ id }) => id === ids[0]) : undefined;
+    if (placed) {
+      const kept = libItems.get(libKey(placed));
+      return { clip: placementClip(placed, { ...context(storey), box, ...kept }), taken: null, pasted: 0, ...look };
+    }
+    const [x, y] = anchorOf(placeOf(ids[0], storey), box);
+    return { clip: elementsClip(ids.map(described), { ...context(storey), storey, x, y, box, cut }), taken, pasted: 0, ...look };
+  };
+
+  const source = ({ clip }: Copied): Placement | null => {
+    const entry = app.cur();
+    if (!entry || clip.kind !== 'placement' || clip.model !== entry.tag) return null;
+    const w = kit().writer();
+    const key = `${clip.copiedAt} ${w.file.version}`;
+    if (found?.key !== key) {
+      const id = entry.editor.now(clip.id);
+      // another item may stand there meanwhile
+      found = { key, source: w.placements().find((each) => each.id === id && libKey(each) === clip.key) ?? null };
+    }
+    return found.source;
+  };
+  const why = (copied: Copied | null): string => {
+    const entry = app.cur();
+    if (!entry) return t('app.why.nomodel');
+    if (!copied) return t('edit.why.noclip');
+    const { clip, taken } = copied;
+    if (clip.kind === 'element') return t('edit.why.onlytext');
+    if (clip.kind === 'placement') return clip.item || source(copied) ? '' : t('edit.why.gone');
+    if (clip.model !== entry.tag) return t('edit.why.othermodel', { file: clip.file });
+    return taken ? '' : t('edit.why.gone');
+  };
+  const now = (): Copied | null => {
+    const text = store?.getItem(CLIP_KEY) ?? null;
+    if (stored?.text !== text || !stored) stored = { text, clip: readClip(store) };
+    const clip = stored.clip ?? last?.clip ?? null;
+    if (!clip) return null;
+    return last?.clip.copiedAt === clip.copiedAt ? last : { clip, taken: null, pasted: 0, ghosts: [], edges: [] };
+  };
+
+  const storeyFor = (clip: ElementsClip | PlacementClip): number | null => {
+    const { S } = kit();
+    if (S.on && S.level) return S.level;
+    const storeys = (S.data?.levels ?? []).map(({ id, name, elevation }) => ({ id, name, elevation }));
+    return pickStorey(clip, storeys, clip.model === app.cur()!.tag)?.id ?? null;
+  };
+  const reselect = (ids: readonly number[]) => {
+    const { S, kb } = kit();
+    S.reselect = () => ids.map((id) => kb + id);
+  };
+
+  const pasteElements = (copied: Copied, clip: ElementsClip, spot: PasteSpot | null, how: 'done' | 'inplace'): boolean => {
+    const { commit, writer } = kit();
+    const storey = spot?.storey ?? storeyFor(clip);
+    const guid = storey === null ? null : writer().guidOf(storey);
+    if (!copied.taken || !guid) return (app.status(t('edit.why.gone'), true), false);
+    const motion = spot ? pasteMove([clip.x, clip.y], spot) : undefined;
+    const label = clip.count > 1 ? t('edit.many', { n: clip.count }) : `${classLabel(clip.cls)} ${clip.name}`.trim();
+    const result = commit(pasteTaken(copied.taken, { storey: guid, motion, keepNumbers: clip.cut && !copied.pasted }), { label, verb: t('edit.verb.pasted') });
+    if (!result) return false;
+    copied.pasted += 1;
+    reselect(result.ids);
+    app.status(t(`edit.paste.${how}`, { n: result.ids.length }), false, true);
+    return true;
+  };
+  const pastePlacement = (copied: Copied, clip: PlacementClip, spot: PasteSpot | null): boolean => {
+    const { commit, storeyMatrix } = kit();
+    const storey = spot?.storey ?? storeyFor(clip);
+    const matrix = storey === null ? null : storeyMatrix(storey);
+    if (storey === null || !matrix) return (app.status(t('edit.why.gone'), true), false);
+    const at: PasteAt = { storey, ...(spot ? inModel(matrix, spot, clip.rot) : { x: clip.x, y: clip.y, rot: clip.rot }) };
+    const from = source(copied);
+    const operation = from ? pasteLike(from, at, clip) : clip.item ? pasteItem(clip.item, at, clip) : null;
+    if (!operation) return (app.status(why(copied), true), false);
+    const result = commit(operation, { label: clip.name, verb: t('edit.verb.pasted') });
+    if (!result) return false;
+    if (!from) rememberItem(clip);
+    reselect(result.ids);
+    app.status(t('edit.pasted.item', { name: clip.name, no: result.itemNumber }), false, true);
+    return true;
+  };
+
+  const facts = () => {
+    const entry = app.cur();
+    return entry ? picked().map((id) => factsOf(entry, id)) : [];
+  };
+
+  return {
+    now,
+    whyNotPaste: () => why(now()),
+    whyNotCopy: () => (!app.cur() ? t('app.why.nomodel') : kit().selectedKeys().length ? '' : t('app.why.noselection')),
+    duplicate: () => take(false),
+    copy(cut) {
+      // text that is marked in the page goes before elements
+      const marked = cut ? '' : (getSelection()?.toString() ?? '');
+      if (marked) return void copyText(marked).then((done) => done && app.status(t('clip.text.done'), false, true));
+      const copied = take(cut);
+      if (!copied) {
+        const [id] = picked();
+        if (cut || id === undefined) return app.status(t('edit.why.nocopy'), true);
+        last = { clip: elementClip(described(id), context(null)), taken: null, pasted: 0, ghosts: [], edges: [] };
+        writeClip(store, last.clip);
+        return void copyText(elementText(factsOf(app.cur()!, id))).then((done) => done && app.status(t('clip.text.done'), false, true));
+      }
+      if (cut && !removed(copied)) return;
+      last = copied;
+      writeClip(store, copied.clip);
+      const n = copied.taken?.ids.length ?? 1;
+      app.status(t(cut ? 'edit.cut.done' : 'edit.copy.done', { n }), false, true);
+    },
+    copyText(table) {
+      const text = facts().map(table ? elementCsv : elementText).join('\n');
+      void copyText(text).then((done) => done && app.status(t('clip.text.done'), false, true));
+    },
+    paste(copied, spot) {
+      const { clip } = copied;
+      const reason = why(copied);
+      if (reason || clip.kind === 'element') return (app.status(reason, true), false);
+      return clip.kind === 'elements' ? pasteElements(copied, clip, spot, spot ? 'done' : 'inplace') : pastePlacement(copied, clip, spot);
+    },
+  };
+
+  function removed({ taken }: Copied): boolean {
+    const w = kit().writer();
+    const [first] = taken!.ids;
+    const guid = w.guidOf(first) ?? '';
+    app.select(taken!.ids.map((id) => kit().kb + id));
+    app.ST.modelUi!.edit('delete');
+    return kit().writer().productByGuid(guid) === null;
+  }
+}
+
+type Box3 = { min: readonly number[]; max: readonly number[] };
+const cornersOf = ({ min, max }: Box3) => [0, 1, 2, 3, 4, 5, 6, 7].map((i) => [0, 1, 2].map((axis) => (i >> axis) & 1 ? max[axis] : min[axis]));
+
+/// The point by which copies hang at the pointer: where the first element is placed, unless its origin lies elsewhere,
+/// as in files that place everything at the site's.
+function anchorOf([x, y]: Point, box: { x0: number; y0: number; x1: number; y1: number } | null): Point {
+  if (!box || (x >= box.x0 - 1 && x <= box.x1 + 1 && y >= box.y0 - 1 && y <= box.y1 + 1)) return [x, y];
+  return [(box.x0 + box.x1) / 2, (box.y0 + box.y1) / 2];
+}
+
+function inModel(matrix: Matrix, { p, turn }: PasteSpot, rot: number): { x: number; y: number; rot: number } {
+  const [x, y] = apply(matrix, p[0], p[1], 0);
+  return { x, y, rot: rot + turn };
+}
