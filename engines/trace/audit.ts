@@ -49,8 +49,10 @@ export function canonical(value: unknown): string {
   return `{${keys.sort().map((key) => `${JSON.stringify(key)}:${canonical(value[key])}`).join(',')}}`;
 }
 
+const utf8 = new TextEncoder();
+
 export function digest(value: unknown): string {
-  return sha256(new TextEncoder().encode(canonical(value)));
+  return sha256(utf8.encode(canonical(value)));
 }
 
 export function entryHash(prev: string, { n, at, who, what, detail }: Omit<Entry, 'prev' | 'hash'>): string {

@@ -42,7 +42,7 @@ export function writeReqif(spec: Trace, { title = '', at = null }: ReqifOptions 
   const ids = new Map(spec.live.map(({ id }) => [id, take(id)]));
   const attrNames = [...new Set(spec.live.flatMap(({ attrs }) => Object.keys(attrs)))];
   const definitions = new Map<string, string>(); // by long name
-  for (const name of [...FIELDS.map((field) => FIELD_NAMES[field][0]), ...attrNames.map(outerName)]) definitions.set(name, take(`_attribute-${name}`));
+  for (const name of [...FIELDS.map((field) => FIELD_NAMES[field][0]), ...attrNames.map(outerName)]) definitions.set(name, take('_a-1')); // short, since every value repeats it
   const [text, objectType, specificationType] = ['_text', '_item', '_specification-type'].map(take);
   const relationTypes = new Map(LINK_TYPES.map((type) => [type, take(`_${type}`)]));
 
@@ -99,7 +99,7 @@ export function writeReqif(spec: Trace, { title = '', at = null }: ReqifOptions 
     const [source, target] = [ids.get(from), ids.get(to)];
     if (!source || !target) continue; // a relation needs both its objects
     const ends = `<SOURCE><SPEC-OBJECT-REF>${source}</SPEC-OBJECT-REF></SOURCE><TARGET><SPEC-OBJECT-REF>${target}</SPEC-OBJECT-REF></TARGET>`;
-    out.push(`${open('SPEC-RELATION', take('_relation-1'))}>${typed('SPEC-RELATION-TYPE', relationTypes.get(type)!)}${ends}</SPEC-RELATION>`);
+    out.push(`${open('SPEC-RELATION', take('_r-1'))}>${typed('SPEC-RELATION-TYPE', relationTypes.get(type)!)}${ends}</SPEC-RELATION>`);
   }
   out.push('</SPEC-RELATIONS>', '<SPECIFICATIONS>');
   out.push(`${open('SPECIFICATION', take('_specification'), clean(title, LIMITS.title) || 'Items')}>${typed('SPECIFICATION-TYPE', specificationType)}`);
@@ -107,7 +107,7 @@ export function writeReqif(spec: Trace, { title = '', at = null }: ReqifOptions 
     if (!items.length) return;
     out.push('<CHILDREN>');
     for (const { id } of items) {
-      out.push(`${open('SPEC-HIERARCHY', take('_place-1'))}><OBJECT><SPEC-OBJECT-REF>${ids.get(id)}</SPEC-OBJECT-REF></OBJECT>`);
+      out.push(`${open('SPEC-HIERARCHY', take('_p-1'))}><OBJECT><SPEC-OBJECT-REF>${ids.get(id)}</SPEC-OBJECT-REF></OBJECT>`);
       place(tree.under.get(id) ?? []);
       out.push('</SPEC-HIERARCHY>');
     }

@@ -9,7 +9,8 @@ function primeRoots(count: number, root: (prime: number) => number): Uint32Array
 }
 
 const START = primeRoots(8, Math.sqrt);
-const ROUND = primeRoots(64, Math.cbrt);
+const ROUND = Int32Array.from(primeRoots(64, Math.cbrt));
+const words = new Int32Array(64); // of the block in work
 
 /// The digest as 64 lower-case hexadecimal digits.
 export function sha256(bytes: Uint8Array): string {
@@ -21,18 +22,19 @@ export function sha256(bytes: Uint8Array): string {
   view.setUint32(padded.length - 8, Math.floor(bytes.length / 2 ** 29));
   view.setUint32(padded.length - 4, (bytes.length * 8) >>> 0);
 
-  const state = Uint32Array.from(START);
-  const words = new Uint32Array(64);
-  for (let at = 0; at < padded.length; at += 64) mix(state, words, view, at);
-  return Array.from(state, (word) => word.toString(16).padStart(8, '0')).join('');
+  const state = Int32Array.from(START);
+  for (let at = 0; at < padded.length; at += 64) mix(state, view, at);
+  return Array.from(state, (word) => (word >>> 0).toString(16).padStart(8, '0')).join('');
 }
 
 const turn = (word: number, bits: number) => (word >>> bits) | (word << (32 - bits));
 
-function mix(state: Uint32Array, w: Uint32Array, block: DataView, at: number): void {
-  for (let i = 0; i < 16; i++) w[i] = block.getUint32(at + 4 * i);
+function mix(state: Int32Array, block: DataView, at: number): void {
+  const w = words;
+  for (let i = 0; i < 16; i++) w[i] = block.getInt32(at + 4 * i);
   for (let i = 16; i < 64; i++) {
-    const [a, b] = [w[i - 15], w[i - 2]];
+    const a = w[i - 15];
+    const b = w[i - 2];
     w[i] = w[i - 16] + (turn(a, 7) ^ turn(a, 18) ^ (a >>> 3)) + w[i - 7] + (turn(b, 17) ^ turn(b, 19) ^ (b >>> 10));
   }
   let [a, b, c, d, e, f, g, h] = state;
@@ -48,5 +50,12 @@ function mix(state: Uint32Array, w: Uint32Array, block: DataView, at: number): v
     b = a;
     a = (t1 + t2) | 0;
   }
-  [a, b, c, d, e, f, g, h].forEach((word, i) => (state[i] += word));
+  state[0] += a;
+  state[1] += b;
+  state[2] += c;
+  state[3] += d;
+  state[4] += e;
+  state[5] += f;
+  state[6] += g;
+  state[7] += h;
 }

@@ -111,7 +111,7 @@ export function installMassing(app: HalvynContext, kit: () => DrawKit, sets: () 
     addTool(app, kit, bayTool(kit, () => sets().flatMap(({ options }) => options)), { tool: 'massbay', id: 'mass.bay', label: 'mass.bay', icon: 'cube-plus', group: 'building', more: true }),
     app.commands.add({ id: 'mass.options', label: 'mass.title', icon: 'buildings', why: open, run: () => void ST.workspace?.reveal('massing') }),
     app.commands.add({ id: 'mass.program', label: 'programmass.title', icon: 'list-numbers', why: open, run: () => openProgram(kit(), place.propose) }),
-    app.commands.add({ id: 'mass.fromfile', label: 'massopt.file', icon: 'file-import', why: open, run: () => app.guard(fromFile) }),
+    app.commands.add({ id: 'mass.fromfile', label: 'massopt.file', icon: 'file-import', why: open, run: () => void fromFile() }),
     app.commands.add({ id: 'mass.hide', label: 'massopt.hide', icon: 'eye-off', why: open, run: hide, pressed: othersHidden }),
     ...['mass.options', 'mass.program'].map((id) => app.ribbon.add({ id, group: 'building', more: true })),
     app.on('selection', redraw),

@@ -3,7 +3,7 @@
 import type { SectionContent } from '../../app/state';
 import { op } from '../../write/operation';
 import type { DrawKit } from '../../plan/draw/kit';
-import { fmtArea, fmtVolMm3 } from '../../plan/units/lengths';
+import { fmtArea, fmtVolMm3, lenMark } from '../../plan/units/lengths';
 import { rowsOf } from '../drawing/rows-ui';
 import { changeArea, type Area } from './areas';
 import { moveTag, placeTags } from './room-ops';
@@ -53,12 +53,14 @@ export function roomSections(kit: DrawKit, spaces: Spaces, ids: ReadonlySet<numb
   if (!room) return null;
   const tag = here.tags.find(({ target }) => target === room.guid);
   const words = [t('spaces.tag.has'), t('spaces.tag.without')];
+  const { perimeter, volume } = measureRoom(room.loop, level?.height ?? 0);
   return [{
     id: 'room-size',
     title: t('plan.size'),
     rows: [
       { label: t('spaces.f.area'), value: fmtArea(room.area, units) },
-      { label: t('spaces.f.volume'), value: fmtVolMm3(measureRoom(room.loop, level?.height ?? 0).volume, units) },
+      { label: t('spaces.f.perimeter'), value: lenMark(perimeter, units) },
+      { label: t('spaces.f.volume'), value: fmtVolMm3(volume, units) },
       tag
         ? { label: t('spaces.f.tag'), value: words[0] }
         : {

@@ -66,9 +66,9 @@ export function pasteTool(kit: () => DrawKit, clipboard: Clipboard): PasteTool {
       kit().redrawOverlay();
     },
     key(event, key) {
-      if (event.type !== 'keydown' || !mine()) return false;
+      if (!mine()) return false;
       if (key === ' ') turn = (turn + (event.shiftKey ? 270 : 90)) % 360;
-      else if (key === 'enter' && duplicate) beside();
+      else if (key === 'enter' && event.type === 'keydown' && duplicate) beside();
       else return false;
       kit().redrawOverlay();
       return true;

@@ -71,7 +71,10 @@ function halved(givenRe: Float64Array, givenIm: Float64Array): Spectrum {
     const stride = n / (2 * half);
     for (let start = 0; start < n; start += 2 * half) {
       for (let k = 0; k < half; k++) {
-        const [a, b, c, s] = [start + k, start + k + half, cos[k * stride], sin[k * stride]];
+        const a = start + k;
+        const b = a + half;
+        const c = cos[k * stride];
+        const s = sin[k * stride];
         const x = re[b] * c - im[b] * s;
         const y = re[b] * s + im[b] * c;
         re[b] = re[a] - x;

@@ -1,0 +1,29 @@
+/// Names as a symbol table may hold them, each once in its table whatever the case of its letters.
+
+const FORBIDDEN = /[<>/\\":;?*|,=`\p{Cc}]/gu;
+
+export const safeName = (text: string): string => text.replaceAll('|', '$0$').replace(FORBIDDEN, '_').trim();
+
+export class Names {
+  private readonly taken = new Map<string, Set<string>>(); // by table
+
+  private table(name: string): Set<string> {
+    let table = this.taken.get(name);
+    if (!table) this.taken.set(name, (table = new Set()));
+    return table;
+  }
+
+  reserve(table: string, name: string): void {
+    this.table(table).add(name.toUpperCase());
+  }
+
+  /// The name, cleaned and made unique.
+  clean(table: string, text: string | undefined, fallback: string): string {
+    const clean = safeName(text ?? '').slice(0, 255) || fallback;
+    const taken = this.table(table);
+    let name = clean;
+    for (let n = 2; taken.has(name.toUpperCase()); n++) name = `${clean}_${n}`;
+    taken.add(name.toUpperCase());
+    return name;
+  }
+}
