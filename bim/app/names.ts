@@ -1,18 +1,15 @@
 /// What elements are called when they are shown.
 
+import { fmtArea } from '../plan/units/lengths';
 import { elementNumber } from './element-data';
 import type { HalvynContext, ModelEntry } from './state';
 
-export function nameOfLine(entry: ModelEntry, id: number): string {
-  return entry.ifc.fmt(entry.ifc.api.GetLine(entry.ifc.mid, id)?.Name);
-}
-
-/// The shown name of an element key.
-export function nameOfKey(app: Pick<HalvynContext, 'cur' | 'entryOf' | 'models'>, key: number): string {
-  const entry = app.entryOf(key);
-  if (!entry) return `#${key}`;
-  const id = key - entry.model.keyBase;
-  const number = entry === app.cur() ? elementNumber(entry.ifc.api.file(entry.ifc.mid), id) : '';
-  const name = (nameOfLine(entry, id) || `#${id}`) + (number && ` #${number}`);
-  return app.models.length > 1 ? `${name} (${entry.name})` : name;
+/// Rooms have their number for a name and are called by the long one, so both are told.
+export function nameOfLine({ ifc }: ModelEntry, id: number): string {
+  const file = ifc.api.file(ifc.mid);
+  const type = file.type(id);
+  const text = (name: string) => ifc.fmt(file.attr(id, name));
+  const name = text('Name');
+  const longName = type === 'IFCSPACE' ? text('LongName') : '';
+  return [name, longName !== name && longName].filter(Boolean).join(' ');
 }

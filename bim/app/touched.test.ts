@@ -37,7 +37,7 @@ describe('what a change draws anew', () => {
     const { editor, touched } = await change((w) => w.dropProduct([DOOR, OPENING]));
     expect(touched()).toMatchObject({ drawn: [WALL_A], gone: true, moved: [DOOR] });
     editor.undo();
-    expect(touched().drawn).toEqual(expect.arrayContaining([WALL_A, DOOR]));
+    expect(touched()).toMatchObject({ drawn: expect.arrayContaining([WALL_A, DOOR]), moved: [DOOR] });
   });
 
   it('a renamed storey tells that the storeys changed', async () => {

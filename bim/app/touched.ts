@@ -24,6 +24,9 @@ const QUIET = /^IFC(OWNERHISTORY|PERSON|ORGANIZATION|APPLICATION|PROPERTY|ELEMEN
 const UNITS = /^IFC(UNITASSIGNMENT|SIUNIT|CONVERSIONBASEDUNIT)/;
 const MEMBERS: Record<string, string> = { IFCRELCONTAINEDINSPATIALSTRUCTURE: 'RelatedElements', IFCRELAGGREGATES: 'RelatedObjects', IFCRELNESTS: 'RelatedObjects' };
 
+/// What each change moved when it was made. Once it is undone, the file no longer tells.
+const movedBy = new WeakMap<EditorChange, ReadonlySet<number>>();
+
 export function touchedBy(api: IfcAPI, mid: number, change: EditorChange): Touched {
   const file = api.file(mid);
   const { schema } = file;
@@ -57,6 +60,9 @@ export function touchedBy(api: IfcAPI, mid: number, change: EditorChange): Touch
       if (type === 'IFCSTYLEDITEM') visit(refsOf([line.Item]));
     }
   }
+
+  for (const id of movedBy.get(change) ?? []) touched.moved.add(id);
+  movedBy.set(change, touched.moved);
 
   while (open.length) {
     const id = open.pop()!;

@@ -69,7 +69,7 @@ export function install(app: HalvynContext): Dispose {
         const storey = app.cur()?.model.storeys.find(({ id }) => `plan:${guidOf(app, id)}` === key);
         if (storey) mode.kit.showKind(storey.id);
       },
-      current: () => (S.on && S.level ? `plan:${guidOf(app, S.level)}` : null),
+      current: () => (S.on && S.level && S.kind === 'plan' && !S.callout ? `plan:${guidOf(app, S.level)}` : null),
     }),
   );
 }

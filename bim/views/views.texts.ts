@@ -68,7 +68,7 @@ export default texts({
   'model.pv.bottom': 'Bottom',
   'model.pv.depth': 'View depth',
   'model.pv.scale': 'Scale',
-  'model.pv.scale.fit': 'No scale',
+  'model.pv.scale.fit': 'To fit',
   'model.pv.detail': 'Detail',
   'model.pv.detail.coarse': 'Coarse',
   'model.pv.detail.medium': 'Medium',

@@ -2,6 +2,7 @@
 /// of join and the style that the person chose. Connections with other names belong to other programs.
 
 import type { ModelWriter } from '../write/writer';
+import { perFile, readingOf, stillStands, type Reading } from './readings';
 import type { JoinKind, JoinStyle, Place, WallJoin } from './wall';
 
 export const JOIN_NAME = 'Orvane join';
@@ -32,41 +33,73 @@ export function joinName(kind: JoinKind, style: JoinStyle = 'mitre', through: 1 
   return [JOIN_NAME, kind, ...(style === 'mitre' || !JOIN_STYLES.includes(style) ? [] : [style, through])].join(' ');
 }
 
+/// A relation is read once and then only when it was written again: a storey has thousands, and an edit changes few.
 export function readJoinRecords(w: ModelWriter): JoinRecord[] {
   return w.index.derive('wall joins', [RELATION], () => {
-    const { read } = w;
-    const side = (relation: number, element: string, type: string): JoinSide | null => {
-      const guid = w.guidOf(read.r(relation, element) ?? 0);
-      const word = read.enm(read.a(relation, type));
-      const pos = (Object.keys(CONNECTION) as Place[]).find((place) => CONNECTION[place] === word);
-      return guid && pos ? { guid, pos } : null;
-    };
-    return w.index.ofType(RELATION).flatMap((relId): JoinRecord[] => {
-      const name = read.str(read.a(relId, 'Name')) ?? '';
-      if (!name.startsWith(JOIN_NAME)) return [];
-      const [kind, word, digit] = name.slice(JOIN_NAME.length).trim().split(/\s+/);
-      const a = side(relId, 'RelatingElement', 'RelatingConnectionType');
-      const b = side(relId, 'RelatedElement', 'RelatedConnectionType');
-      if (!a || !b || !['L', 'T', 'X'].includes(kind)) return [];
-      const style = JOIN_STYLES.find((each) => each === word) ?? 'mitre';
-      const through = style === 'mitre' ? null : digit === '2' ? b.guid : a.guid;
-      return [{ relId, key: joinKey(a, b), kind: kind as JoinKind, a, b, style, through }];
+    const kept = records(w.file);
+    return w.index.ofType(RELATION).flatMap((relId) => {
+      let known = kept.get(relId);
+      if (!known || !stillStands(w.file, known.reading)) {
+        kept.set(relId, (known = { record: readJoinRecord(w, relId), reading: readingOf(w, [relId, ...elementsOf(w, relId)], 0) }));
+      }
+      return known.record ?? [];
     });
   });
 }
+const elementsOf = ({ read }: ModelWriter, relId: number) => ['RelatingElement', 'RelatedElement'].flatMap((name) => read.r(relId, name) ?? []);
+const records = perFile(() => new Map<number, { record: JoinRecord | null; reading: Reading }>());
 
-/// The joins of each wall as it sees them, by GlobalId.
+function readJoinRecord(w: ModelWriter, relId: number): JoinRecord | null {
+  const { read } = w;
+  const name = read.str(read.a(relId, 'Name')) ?? '';
+  if (!name.startsWith(JOIN_NAME)) return null;
+  const side = (element: string, type: string): JoinSide | null => {
+    const guid = w.guidOf(read.r(relId, element) ?? 0);
+    const word = read.enm(read.a(relId, type));
+    const pos = (Object.keys(CONNECTION) as Place[]).find((place) => CONNECTION[place] === word);
+    return guid && pos ? { guid, pos } : null;
+  };
+  const [kind, word, digit] = name.slice(JOIN_NAME.length).trim().split(/\s+/);
+  const a = side('RelatingElement', 'RelatingConnectionType');
+  const b = side('RelatedElement', 'RelatedConnectionType');
+  if (!a || !b || !['L', 'T', 'X'].includes(kind)) return null;
+  const style = JOIN_STYLES.find((each) => each === word) ?? 'mitre';
+  const through = style === 'mitre' ? null : digit === '2' ? b.guid : a.guid;
+  return { relId, key: joinKey(a, b), kind: kind as JoinKind, a, b, style, through };
+}
+
+/// The joins of each wall as it sees them, by GlobalId. Lists in which nothing changed stay the same ones.
 export function readJoins(w: ModelWriter): ReadonlyMap<string, WallJoin[]> {
   return w.index.derive('joins of walls', [RELATION], () => {
     const found = new Map<string, WallJoin[]>();
-    for (const { a, b, kind, style, through } of readJoinRecords(w)) {
-      for (const [own, other] of [[a, b], [b, a]]) {
-        const list = found.get(own.guid);
-        const join = { other: other.guid, pos: own.pos, otherPos: other.pos, kind, style, through };
+    for (const record of readJoinRecords(w)) {
+      const [ofA, ofB] = seenBy(record);
+      for (const [guid, join] of [[record.a.guid, ofA], [record.b.guid, ofB]] as const) {
+        const list = found.get(guid);
         if (list) list.push(join);
-        else found.set(own.guid, [join]);
+        else found.set(guid, [join]);
       }
+    }
+    const before = lists(w.file);
+    for (const [guid, list] of found) {
+      const old = before.get(guid);
+      if (old?.length === list.length && list.every((join, i) => join === old[i])) found.set(guid, old);
+      else before.set(guid, list);
     }
     return found;
   });
+}
+const lists = perFile(() => new Map<string, WallJoin[]>());
+
+const views = new WeakMap<JoinRecord, readonly [WallJoin, WallJoin]>();
+
+/// A record as each of its two walls sees it.
+function seenBy(record: JoinRecord): readonly [WallJoin, WallJoin] {
+  let pair = views.get(record);
+  if (!pair) {
+    const { a, b, kind, style, through } = record;
+    const view = (own: JoinSide, other: JoinSide): WallJoin => ({ other: other.guid, pos: own.pos, otherPos: other.pos, kind, style, through });
+    views.set(record, (pair = [view(a, b), view(b, a)]));
+  }
+  return pair;
 }

@@ -6,6 +6,7 @@ import { layerPriority } from './assemblies';
 import { prepare } from './faces';
 import { CONNECTION, joinKey, joinName, readJoinRecords, RELATION, type JoinSide } from './join-records';
 import { findCrossings, findMeetings, wallOfEnd } from './meetings';
+import { NearbyAnswers } from './nearby';
 import { stackTwins } from './outlines';
 import type { End, JoinKind, JoinStyle, Place, Side, Wall, WallLayer } from './wall';
 
@@ -35,6 +36,31 @@ export function joinsOf(walls: readonly Wall[]): Meeting[] {
   return found;
 }
 
+/// The same, by wall: each meeting stands with its first wall and with its second.
+const meetingsByWall = new NearbyAnswers<Wall & { key: string }, Meeting[]>(
+  (walls) => {
+    const found = new Map<string, Meeting[]>(walls.map(({ guid }) => [guid, []]));
+    for (const meeting of joinsOf(walls)) for (const { guid } of [meeting.a, meeting.b]) found.get(guid)?.push(meeting);
+    return found;
+  },
+  (one, other) => one.length === other.length && one.every(({ key, kind }) => other.some((each) => each.key === key && each.kind === kind)),
+);
+
+/// Walls in which nothing changed are the same objects, which makes them quick to compare.
+function keyed(wall: Wall): Wall & { key: string } {
+  let known = withKeys.get(wall);
+  if (!known) withKeys.set(wall, (known = { ...wall, key: wall.guid, joins: undefined }));
+  return known;
+}
+const withKeys = new WeakMap<Wall, Wall & { key: string }>();
+
+function joinsNow(walls: readonly Wall[]): Map<string, Meeting> {
+  const found = new Map<string, Meeting>();
+  const all = meetingsByWall.of(walls.map(keyed));
+  for (const [guid, meetings] of all) for (const meeting of meetings) if (meeting.a.guid === guid) found.set(meeting.key, meeting);
+  return found;
+}
+
 /// Brings the join records of a storey in step with its walls. Those that still hold keep their style. Two walls of
 /// other programs keep their bodies, so a join between them needs no record.
 export function syncJoins(w: ModelWriter, walls: readonly Wall[]): { added: number; removed: number } {
@@ -42,7 +68,7 @@ export function syncJoins(w: ModelWriter, walls: readonly Wall[]): { added: numb
   const ids = new Map(walls.map(({ guid, id }) => [guid, id]));
   const foreign = new Set(walls.flatMap((wall) => (wall.foreign ? wall.guid : [])));
   const stored = new Map<string, number>();
-  const wanted = new Map(joinsOf(walls).map((join) => [join.key, join]));
+  const wanted = joinsNow(walls);
   let removed = 0;
   for (const { key, kind, a, b, relId } of readJoinRecords(w)) {
     if (!ids.has(a.guid) || !ids.has(b.guid)) continue;

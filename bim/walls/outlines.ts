@@ -17,6 +17,7 @@ import { clean, faceOf, meetFaces, prepare, type Face, type Prepared } from './f
 import {
   bodyGrid, endPoint, findMeetings, firstOf, onBody, outward, TOUCHING, wallOfEnd, type EndId, type Meetings, type MeetingWall,
 } from './meetings';
+import { NearbyAnswers } from './nearby';
 import { facesAt } from './taper';
 import type { Wall, WallJoin, WallPlan } from './wall';
 
@@ -49,7 +50,11 @@ const HAIR = 0.05; // mm
 /// Corners this close together are one where an outline is cut.
 const FINE = 0.01; // mm
 
-export function wallOutlines(list: readonly OutlineWall[]): Map<string, Outline> {
+/// Lists that differ from an earlier one in a few walls cost what differs.
+export const wallOutlines = (list: readonly OutlineWall[]): Map<string, Outline> => remembered.of(list);
+
+/// Outlines worked out anew from all walls.
+export function freshOutlines(list: readonly OutlineWall[]): Map<string, Outline> {
   const twins = stackTwins(list);
   const walls = prepare(list.filter(({ key }) => !twins.has(key)));
   const outlines = new Outlines(walls).make();
@@ -61,9 +66,28 @@ export function wallOutlines(list: readonly OutlineWall[]): Map<string, Outline>
   return found;
 }
 
+const remembered = new NearbyAnswers<OutlineWall, Outline>(
+  freshOutlines,
+  (one, other) => one.length === other.length && one.every(([x, y], i) => Math.abs(x - other[i][0]) < 1e-6 && Math.abs(y - other[i][1]) < 1e-6),
+);
+
 /// The joined outlines of wall records by GlobalId, with the styles of their corners.
-export const outlinesOf = (walls: readonly Wall[]): Map<string, Outline> =>
-  wallOutlines(walls.map((wall) => ({ ...wall, key: wall.guid, off: wall.joinOff })));
+export const outlinesOf = (walls: readonly Wall[]): Map<string, Outline> => wallOutlines(walls.map(plainly));
+
+/// The same as the bodies have them. Walls of other programs keep theirs, so the own ones give way.
+export const bodyOutlines = (walls: readonly Wall[]): Map<string, Outline> =>
+  wallOutlines(walls.map((wall) => (wall.foreign ? { ...plainly(wall), fixed: true } : plainly(wall))));
+
+/// Walls in which nothing changed are the same objects, which makes them quick to compare.
+function plainly(wall: Wall): OutlineWall {
+  let known = plain.get(wall);
+  if (!known) {
+    const { guid, a, b, bulge, t, ts, te, fix, joinOff, joins } = wall;
+    plain.set(wall, (known = { key: guid, a, b, bulge, t, ts, te, fix, off: joinOff, joins }));
+  }
+  return known;
+}
+const plain = new WeakMap<Wall, OutlineWall>();
 
 /// Walls stacked on an earlier one of the same plan line, by key, with that one's key.
 export function stackTwins<W extends WallPlan & { key?: string }>(

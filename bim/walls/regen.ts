@@ -3,26 +3,18 @@
 import { readLevels } from '../building/levels';
 import type { ModelWriter } from '../write/writer';
 import { regenCurtainRoofs } from './curtain/curtain-model';
-import { readJoins } from './join-records';
 import { syncJoins } from './joins';
 import { syncRoofWindows } from './openings/roof-windows';
-import { wallOutlines, type Outline } from './outlines';
+import { bodyOutlines } from './outlines';
 import { hasShape } from './shape';
-import type { Wall } from './wall';
 import { writeShapedBody } from './shapes/shaped-body';
 import type { SurfaceCache } from './shapes/surfaces';
 import { bodyFits, writeBody } from './wall-body';
 import { readWalls } from './wall-model';
 
-/// The outlines of a storey's walls. Walls of other programs keep their bodies, so the own ones give way.
-const bodyOutlines = (walls: readonly Wall[]): Map<string, Outline> =>
-  wallOutlines(walls.map((wall) => ({ ...wall, key: wall.guid, off: wall.joinOff, fixed: !!wall.foreign })));
-
 export function regenWalls(w: ModelWriter, storey: number, cache: SurfaceCache = {}): { walls: number } {
-  const read = readWalls(w, storey);
-  syncJoins(w, read);
-  const joins = readJoins(w);
-  const walls = read.map((wall) => ({ ...wall, joins: joins.get(wall.guid) }));
+  syncJoins(w, readWalls(w, storey));
+  const walls = readWalls(w, storey);
   const outlines = bodyOutlines(walls);
   let count = 0;
   for (const wall of walls) {

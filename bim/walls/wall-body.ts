@@ -6,6 +6,7 @@ import type { Point } from '../../base/plane';
 import type { ModelWriter } from '../write/writer';
 import { arcAxisCurve, profileCurve } from './arc-curves';
 import type { Outline } from './outlines';
+import { readingOf, stillStands, perFile, type Reading } from './readings';
 import type { Wall } from './wall';
 import { toLocal } from './wall-geometry';
 
@@ -27,8 +28,34 @@ function marksOf(w: ModelWriter, profile: readonly PathPoint[]): Point[] {
   });
 }
 
-/// Whether a wall's stored body is its outline at its height. A body of another kind is not.
+/// Whether a wall's stored body is its outline at its height. A body of another kind is not. One that did fit is
+/// looked at again only when its lines, its outline or its place changed.
 export function bodyFits(w: ModelWriter, wall: Wall, outline: Outline): boolean {
+  const known = fitting(w.file);
+  const old = known.get(wall.id);
+  if (old?.outline === outline && sameBase(old.wall, wall) && stillStands(w.file, old.reading)) return true;
+  const fits = fitsNow(w, wall, outline);
+  if (fits) known.set(wall.id, { outline, wall, reading: readingOf(w, [wall.id, ...linesTo(w, wall.id)], 0) });
+  else known.delete(wall.id);
+  return fits;
+}
+const fitting = perFile(() => new Map<number, { outline: Outline; wall: Wall; reading: Reading }>());
+
+const sameBase = (v: Wall, w: Wall): boolean =>
+  v.a[0] === w.a[0] && v.a[1] === w.a[1] && v.b[0] === w.b[0] && v.b[1] === w.b[1] && v.bulge === w.bulge && v.height === w.height;
+
+/// The lines from a product to the points of its body.
+function linesTo(w: ModelWriter, product: number): number[] {
+  const { read } = w;
+  const shape = read.r(product, 'Representation');
+  const items = w.bodyItemsOf(product);
+  const profiles = items.flatMap((item) => read.r(item, 'SweptArea') ?? []);
+  const curves = profiles.flatMap((profile) => read.r(profile, 'OuterCurve') ?? []);
+  const points = curves.flatMap((curve) => [read.r(curve, 'Points') ?? [], read.refs(read.a(curve, 'Points'))].flat());
+  return [...new Set([...(shape === undefined ? [] : [shape]), ...read.refs(read.a(shape, 'Representations')), ...items, ...profiles, ...curves, ...points])];
+}
+
+function fitsNow(w: ModelWriter, wall: Wall, outline: Outline): boolean {
   const items = w.bodyItemsOf(wall.id);
   const profiles = profilesOf(wall, outline);
   const { read, unitMm } = w;

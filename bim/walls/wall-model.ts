@@ -9,13 +9,12 @@ import { elementsOf, predefinedType } from '../building/elements';
 import { readLevels, type Level } from '../building/levels';
 import { ownSet, type OwnSet } from '../building/own-sets';
 import { pinGuard } from '../model/pins';
-import type { IfcFile } from '../ifc/model';
-import { referencesOf } from '../write/line-index';
 import type { Row } from '../write/line-writer';
 import type { ModelWriter } from '../write/writer';
 import { foreignPlan } from './foreign-walls';
 import { readJoins } from './join-records';
 import { isLocationLine, typeThickness } from './location-line';
+import { perFile, readingOf, stillStands, type Reading } from './readings';
 import { hasShape, parseShape } from './shape';
 import type { Taper } from './taper';
 import type { End, LocationLine, Side, Wall, WallShape } from './wall';
@@ -53,75 +52,87 @@ export function wallsThrough(walls: readonly Wall[], levels: readonly Level[], s
 
 // Reading
 
-/// The walls of a storey, or of the model, in the order in which they were made.
+/// The walls of a storey, or of the model, in the order in which they were made. A wall of which nothing changed is
+/// the same object as before, so nobody writes into one.
 export function readWalls(w: ModelWriter, storey: number | null = null): Wall[] {
-  const levels = readLevels(w);
+  const known = lists(w.file);
+  if (known.version !== w.file.version) {
+    known.version = w.file.version;
+    known.byStorey.clear();
+  }
+  let walls = known.byStorey.get(storey);
+  if (!walls) known.byStorey.set(storey, (walls = wallsNow(w, storey)));
+  return [...walls];
+}
+
+/// One edit asks for the same walls many times between two writes.
+const lists = perFile(() => ({ version: -1, byStorey: new Map<number | null, readonly Wall[]>() }));
+
+function wallsNow(w: ModelWriter, storey: number | null): Wall[] {
+  const levels = new Map(readLevels(w).map((level) => [level.id, level]));
   const storeys = w.storeyOf();
-  const joins = readJoins(w);
+  const joinsOf = readJoins(w);
   const lines = typesOfElements(w);
-  const types = new Map<number, TypeLine>();
-  const typeOf = (id: number): TypeLine | null => {
+  const types = new Map<number, KeyedType>();
+  const typeOf = (id: number): KeyedType | null => {
     const line = lines.get(id);
     if (line === undefined) return null;
     let known = types.get(line);
-    if (!known) types.set(line, (known = readTypeLine(w, line)));
+    if (!known) {
+      const type = readTypeLine(w, line);
+      types.set(line, (known = { type, key: [type.id, type.key, type.name, type.thickness, type.recipe].join(' ') }));
+    }
     return known;
   };
   const found: Wall[] = [];
+  const all = [...levels.values()];
   for (const id of WALL_CLASSES.flatMap((name) => elementsOf(w, name, storey)).sort((a, b) => a - b)) {
-    const at = storeys.get(id);
-    const level = levels.find((each) => each.id === at);
+    const level = levels.get(storeys.get(id) ?? 0);
     const kept = level && readWall(w, id, level.id, typeOf(id));
-    if (!kept) continue;
-    const wall = { ...kept };
-    if (!wall.height) wall.height = wallHeight(wall, levels, level);
-    const own = joins.get(wall.guid);
-    if (own) wall.joins = own;
-    found.push(wall);
+    if (!kept?.wall) continue;
+    const height = kept.wall.height || wallHeight(kept.wall, all, level);
+    const joins = joinsOf.get(kept.wall.guid);
+    if (kept.whole?.height !== height || kept.whole.joins !== joins) kept.whole = { ...kept.wall, height, ...(joins && { joins }) };
+    found.push(kept.whole);
   }
   return found;
 }
 
-/// A wall as it was last read, with the lines that it was read from. Most walls are the same from one edit to the
-/// next, and reading thousands of them again would take longer than the edit.
+/// A type with all that its walls take from it.
+interface KeyedType {
+  type: TypeLine;
+  key: string;
+}
+
+/// A wall as it was last read.
 interface Kept {
-  wall: Wall | null;
+  wall: Wall | null; // as its own lines tell it
+  whole?: Wall; // with its height and joins
+  version: number; // of the file, when its lines were last looked at
   storey: number;
   type: string;
-  lines: number[];
-  states: unknown[];
+  reading: Reading;
 }
-const kept = new WeakMap<IfcFile, Map<number, Kept>>();
+const keptWalls = perFile(() => new Map<number, Kept>());
 
-function readWall(w: ModelWriter, id: number, storey: number, type: TypeLine | null): Wall | null {
-  const { file } = w;
-  let known = kept.get(file);
-  if (!known) kept.set(file, (known = new Map()));
-  const stateOf = (line: number) => file.edits.get(line) ?? file.gone.has(line);
-  const typeKey = type ? `${type.id} ${type.key} ${type.name} ${type.thickness} ${type.recipe}` : '';
+function readWall(w: ModelWriter, id: number, storey: number, keyed: KeyedType | null): Kept {
+  const known = keptWalls(w.file);
+  const [type, typeKey] = [keyed?.type ?? null, keyed?.key ?? ''];
   const old = known.get(id);
-  if (old && old.storey === storey && old.type === typeKey && old.lines.every((line, i) => stateOf(line) === old.states[i])) return old.wall;
+  if (old && old.storey === storey && old.type === typeKey && (old.version === w.file.version || stillStands(w.file, old.reading))) {
+    old.version = w.file.version;
+    return old;
+  }
 
   const lp = w.read.r(id, 'ObjectPlacement');
   const def = w.defs(id).findLast((each) => w.read.str(w.read.a(each.def, 'Name')) === WALL_PSET)?.def;
   const set = def === undefined ? null : ownSet(w, id, WALL_PSET);
   const wall = lp === undefined ? null : set ? ownWall(w, id, storey, lp, set, type) : foreignWall(w, id, storey, lp, type);
   const roots = [id, lp, def, set ? undefined : w.read.r(id, 'Representation'), set ? undefined : w.materialRel(id)?.rel];
-  const lines = under(w, roots.filter((line) => line !== undefined), set ? 2 : 4);
-  known.set(id, { wall, storey, type: typeKey, lines, states: lines.map(stateOf) });
-  return wall;
-}
-
-/// Lines with what they lead to, so many levels down.
-function under(w: ModelWriter, roots: readonly number[], levels: number): number[] {
-  const found = new Set(roots);
-  let open = [...roots];
-  for (let level = 0; level < levels; level++) {
-    const next = open.flatMap((id) => referencesOf(w.file.params(id) ?? [])).filter((id) => !found.has(id));
-    for (const id of next) found.add(id);
-    open = next;
-  }
-  return [...found];
+  const reading = readingOf(w, roots.filter((line) => line !== undefined), set ? 2 : 4);
+  const kept: Kept = { wall, version: w.file.version, storey, type: typeKey, reading };
+  known.set(id, kept);
+  return kept;
 }
 
 /// The IFC type of each element that has one. Asking element by element would walk through long lists each time.

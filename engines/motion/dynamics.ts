@@ -82,7 +82,9 @@ export interface Energy {
   total: number;
 }
 
-export function energy(robot: Robot, q: readonly number[], qd: readonly number[], { gravity = GRAVITY, base = IDENTITY }: Pick<DynamicsOptions, 'gravity' | 'base'> = {}): Energy {
+export function energy(
+  robot: Robot, q: readonly number[], qd: readonly number[], { gravity = GRAVITY, base = IDENTITY }: Pick<DynamicsOptions, 'gravity' | 'base'> = {},
+): Energy {
   const kinetic = massMatrix(robot, q).reduce((sum, row, i) => sum + 0.5 * qd[i] * row.reduce((total, value, j) => total + value * qd[j], 0), 0);
   let potential = 0;
   for (const [id, pose] of robot.fk(q, base)) {

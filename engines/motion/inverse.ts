@@ -61,7 +61,10 @@ export function solveIk(robot: Robot, link: string, target: Target, options: IkO
     const pull = q.map((_, i) => J.reduce((sum, row, k) => sum + row[i] * e[k], 0));
     // a coordinate that stands at its limit and is pushed against it takes no part
     const free = q.map((value, i) => !(pull[i] > 0 ? value >= limits[i].upper : value <= limits[i].lower));
-    const A = q.map((_, i) => q.map((__, j) => (free[i] && free[j] ? J.reduce((sum, row) => sum + row[i] * row[j], 0) : 0) + Number(i === j) * (free[i] ? damping : 1)));
+    const A = q.map((_, i) => q.map((__, j) => {
+      const own = i === j ? (free[i] ? damping : 1) : 0;
+      return free[i] && free[j] ? J.reduce((sum, row) => sum + row[i] * row[j], own) : own;
+    }));
     const step = solve(A, pull.map((value, i) => (free[i] ? value : 0)));
     const next = step && kept(q.map((value, i) => value + step[i]));
     const left = next && missing(next);
@@ -71,7 +74,7 @@ export function solveIk(robot: Robot, link: string, target: Target, options: IkO
     } else damping *= 4;
   }
   const error = Math.hypot(...e);
-  const ok = error <= tolerance;
-  const problems = ok ? [] : [problem('unreached', 'error', msg('wjmotion.robot.unreached', { link, error: error.toPrecision(3) }), [{ id: link }], { found: error, req: tolerance })];
-  return { ok, q, error, iterations, problems };
+  if (error <= tolerance) return { ok: true, q, error, iterations, problems: [] };
+  const text = msg('wjmotion.robot.unreached', { link, error: error.toPrecision(3) });
+  return { ok: false, q, error, iterations, problems: [problem('unreached', 'error', text, [{ id: link }], { found: error, req: tolerance })] };
 }

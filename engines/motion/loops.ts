@@ -229,7 +229,9 @@ export function grashofClass(ground: number, crank: number, coupler: number, roc
 }
 
 /// The angle at which the coupler pushes the rocker, from 0 (it can't) to π/2 (all goes into turning it).
-export function transmissionAngle(q: Readonly<Record<string, Pose>>, { coupler = 'coupler', rocker = 'rocker' }: { coupler?: string; rocker?: string } = {}): number {
+export function transmissionAngle(
+  q: Readonly<Record<string, Pose>>, { coupler = 'coupler', rocker = 'rocker' }: { coupler?: string; rocker?: string } = {},
+): number {
   let mu = Math.abs(q[coupler].theta - q[rocker].theta) % (2 * Math.PI);
   if (mu > Math.PI) mu = 2 * Math.PI - mu;
   return mu > Math.PI / 2 ? Math.PI - mu : mu;

@@ -23,8 +23,10 @@ export function writeMjcf(robot: Robot, { gravity = [0, 0, -9.81], meshdir }: Mj
       lines.push(`${indent}  <inertial pos="${list(com)}" mass="${number(mass)}" fullinertia="${list(tensor)}"/>`);
     }
     if (joint && joint.type !== 'fixed') lines.push(`${indent}  ${jointLine(joint)}`);
-    const shapes: [Shape, string][] = [...visuals.map((shape): [Shape, string] => [shape, ' contype="0" conaffinity="0" group="2"']), ...collisions.map((shape): [Shape, string] => [shape, ' group="3"'])];
-    for (const [shape, more] of shapes) lines.push(`${indent}  <geom type="mesh" mesh="${esc(meshes.get(meshKey(shape)))}"${placed(shape.origin)}${more}/>`);
+    const shape = (each: Shape, more: string) =>
+      void lines.push(`${indent}  <geom type="mesh" mesh="${esc(meshes.get(meshKey(each)))}"${placed(each.origin)}${more}/>`);
+    for (const each of visuals) shape(each, ' contype="0" conaffinity="0" group="2"'); // seen, but touching nothing
+    for (const each of collisions) shape(each, ' group="3"');
     for (const next of below.get(id) ?? []) body(next.child, next, `${indent}  `);
     lines.push(`${indent}</body>`);
   };
@@ -35,10 +37,11 @@ export function writeMjcf(robot: Robot, { gravity = [0, 0, -9.81], meshdir }: Mj
     const { mesh, scale } = JSON.parse(key) as Pick<Shape, 'mesh' | 'scale'>;
     return `    <mesh name="${esc(name)}" file="${esc(mesh)}"${scale.some((value) => value !== 1) ? ` scale="${list(scale)}"` : ''}/>`;
   });
+  const folder = meshdir === undefined ? '' : ` meshdir="${esc(meshdir)}"`;
+  const bounds = light ? ' boundmass="1e-9" boundinertia="1e-12"' : ''; // the simulator refuses a moving body without mass
   return [
     `<mujoco model="${esc(robot.name)}">`,
-    // the simulator refuses a moving body without mass
-    `  <compiler angle="radian" autolimits="true"${meshdir === undefined ? '' : ` meshdir="${esc(meshdir)}"`}${light ? ' boundmass="1e-9" boundinertia="1e-12"' : ''}/>`,
+    `  <compiler angle="radian" autolimits="true"${folder}${bounds}/>`,
     `  <option gravity="${list(gravity)}"/>`,
     ...(assets.length ? ['  <asset>', ...assets, '  </asset>'] : []),
     '  <worldbody>', ...lines, '  </worldbody>',

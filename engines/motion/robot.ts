@@ -89,7 +89,10 @@ export class Robot {
     return joints.filter(({ name, type, parent, child, axis }) => {
       let at: string | undefined = parent; // up from the parent, the child must not come
       while (at !== undefined && at !== child) at = above.get(at);
-      const fault = names.has(name) ? 'twice' : !TYPES.includes(type) ? 'type' : !(Math.hypot(...axis) > 0) ? 'axis' : above.has(child) ? 'parents' : at === child ? 'loop' : null;
+      const faults = {
+        twice: names.has(name), type: !TYPES.includes(type), axis: !(Math.hypot(...axis) > 0), parents: above.has(child), loop: at === child,
+      };
+      const fault = Object.entries(faults).find(([, found]) => found)?.[0];
       if (fault) this.#report(fault, [name], { type, link: child });
       else {
         names.add(name);
@@ -161,7 +164,7 @@ export class Robot {
       const name = this.names[i];
       return [problem('limit', 'warning', msg('wjmotion.robot.limit', { name, value: q[i].toFixed(4), lower, upper }), [{ id: name }], { found: q[i], req: limit })];
     });
-    if (!link || this.dof < 1 || this.dof > 6) return problems;
+    if (!link || !this.links.has(link) || this.dof < 1 || this.dof > 6) return problems;
     const spread = (at: readonly number[]) => singularValues(this.jacobian(at, link).slice(0, this.dof >= 6 ? 6 : 3));
     // an arm in a plane never leaves it, which makes no pose of it singular: what counts is how many ways it has elsewhere
     const ways = Math.max(...[0, 1, 2].map((n) => spread(this.#anywhere(n)).filter((value, _, [most]) => value > 1e-6 * most).length));
@@ -237,7 +240,8 @@ export function robotFromDH(rows: readonly DhRow[], { convention = 'standard', n
       // here the link's own length and twist come after the motion, which takes a fixed joint more
       const between = `${child}_start`;
       links[between] = {};
-      joints.push({ ...moving, parent, child: between, origin: still }, { name: `joint${i + 1}_end`, type: 'fixed', parent: between, child, origin: aboutX(alpha, a) });
+      joints.push({ ...moving, parent, child: between, origin: still });
+      joints.push({ name: `joint${i + 1}_end`, type: 'fixed', parent: between, child, origin: aboutX(alpha, a) });
     }
     links[child] = { mass, com, inertia };
   });

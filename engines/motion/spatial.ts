@@ -37,7 +37,11 @@ export function axisAngle(axis: Vec, angle: number): Rotation {
   const [x, y, z] = unit(axis);
   const [c, s] = [Math.cos(angle), Math.sin(angle)];
   const t = 1 - c;
-  return [t * x * x + c, t * x * y - s * z, t * x * z + s * y, t * x * y + s * z, t * y * y + c, t * y * z - s * x, t * x * z - s * y, t * y * z + s * x, t * z * z + c];
+  return [
+    t * x * x + c, t * x * y - s * z, t * x * z + s * y,
+    t * x * y + s * z, t * y * y + c, t * y * z - s * x,
+    t * x * z - s * y, t * y * z + s * x, t * z * z + c,
+  ];
 }
 
 /// The axis of a rotation, as long as its angle.

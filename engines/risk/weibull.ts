@@ -64,8 +64,11 @@ function faultsOf(times: readonly number[], censored: readonly boolean[] | null)
     const facts = { found: censored.length, req: times.length };
     return [problem('weibull-censored', 'error', msg('wjrisk.weibull.censored', facts), [], facts)];
   }
-  const problems = times.flatMap((value, i) =>
-    value > 0 && value < Infinity ? [] : [problem('weibull-time', 'error', msg('wjrisk.weibull.time', { n: i + 1, value: String(value) }), [{ id: i + 1, kind: 'time' }], { found: value })]);
+  const problems = times.flatMap((found, i) => {
+    if (found > 0 && found < Infinity) return [];
+    const text = msg('wjrisk.weibull.time', { n: i + 1, value: String(found) });
+    return [problem('weibull-time', 'error', text, [{ id: i + 1, kind: 'time' }], { found })];
+  });
   const failed = new Set(times.filter((_, i) => !censored?.[i]));
   if (!problems.length && failed.size < 2) problems.push(problem('weibull-few', 'error', msg('wjrisk.weibull.few'), [], { found: failed.size, req: 2 }));
   return problems;

@@ -16,6 +16,7 @@ export const MESSAGES: Readonly<Record<string, Text>> = {
   'blockdiagram.m.blocks.connect_has_no_output': '{from} has no output.',
   'blockdiagram.m.blocks.connect_has_no_input': '{to} has no input {port}.',
   'blockdiagram.m.compile.type': '{id}: there is no block of the type "{type}".',
+  'blockdiagram.m.compile.id': '"{id}" is no name for a block: that is a letter and up to 30 letters, digits or underscores.',
   'blockdiagram.m.compile.twice': 'Two blocks have the id "{id}".',
   'blockdiagram.m.compile.param': '{id}: check the parameter "{name}".',
   'blockdiagram.m.compile.blocks': 'A diagram holds at most {max} blocks.',

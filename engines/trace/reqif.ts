@@ -41,8 +41,8 @@ export function writeReqif(spec: Trace, { title = '', at = null }: ReqifOptions 
   const take = identifiers();
   const ids = new Map(spec.live.map(({ id }) => [id, take(id)]));
   const attrNames = [...new Set(spec.live.flatMap(({ attrs }) => Object.keys(attrs)))];
-  const definitions = new Map<string, string>(); // by long name
-  for (const name of [...FIELDS.map((field) => FIELD_NAMES[field][0]), ...attrNames.map(outerName)]) definitions.set(name, take('_a-1')); // short, since every value repeats it
+  const titles = [...FIELDS.map((field): string => FIELD_NAMES[field][0]), ...attrNames.map(outerName)];
+  const definitions = new Map(titles.map((name) => [name, take('_a-1')])); // short, since every value repeats it
   const [text, objectType, specificationType] = ['_text', '_item', '_specification-type'].map(take);
   const relationTypes = new Map(LINK_TYPES.map((type) => [type, take(`_${type}`)]));
 

@@ -6,7 +6,7 @@ import type { Block, DrawingModel, Layout } from '../../formats/dwg/model';
 import { type Affine, applyX, applyY, IDENTITY, multiply } from './affine';
 import { displayColor } from './colours';
 import { type Batch, type Bounds, type CompiledDrawing, type DrawingLayer, emptyBounds, type Fill, grow, noBounds, type SheetViewport, type Space } from './compiled';
-import { type ModelParts, modelParts, planOf } from './model-parts';
+import { type ModelParts, modelParts, planOf, shownAs } from './model-parts';
 import { DRAW, type DrawContext, type Drawing, type Paint } from './rules';
 
 const DEFAULT_WEIGHT = 0.25; // mm
@@ -216,14 +216,9 @@ class SpaceCompiler implements DrawContext {
 
   /// What an entity is painted with: its own properties, its layer's, or those of the reference that places it.
   private paintOf(entity: Entity, from: Paint | null): Paint {
-    const { layers, linetypes } = this.parts;
-    const name = from && entity.layer === '0' ? from.layer : entity.layer;
+    const { linetypes } = this.parts;
+    const { name, layer, color: shown } = shownAs(this.parts, entity, from);
     if (!this.job.layers.has(name)) this.job.layers.set(name, { name, color: 'ink', off: false });
-    const layer = layers.get(name.toLowerCase());
-    const byLayer = (index: number | undefined) => index === undefined || index === 256;
-    const color = entity.color;
-    const shown =
-      !color || (color.rgb === undefined && byLayer(color.index)) ? displayColor(layer?.color ?? {}) : color.rgb === undefined && color.index === 0 ? (from?.color ?? 'ink') : displayColor(color);
     let weight = entity.lineweight ?? -1;
     if (weight === -1) weight = layer?.lineweight ?? -3;
     const linetype = entity.linetype ?? layer?.linetypeName ?? '';

@@ -3,6 +3,7 @@
 import type { Entity, InsertFields } from '../../formats/dwg/entities';
 import type { Block, BlockRecord, DrawingModel, Handle, Layer, Linetype, Point3 } from '../../formats/dwg/model';
 import type { ImageDef } from '../../formats/dwg/objects';
+import { displayColor } from './colours';
 import { type Affine, IDENTITY, multiply, rotation, scaling, translation } from './affine';
 
 export interface ModelParts {
@@ -33,6 +34,15 @@ export function modelParts({ blocks, tables, objects }: DrawingModel): ModelPart
     layers: first(tables.layers, ({ name }) => name.toLowerCase()),
     linetypes: first(tables.linetypes, ({ name }) => name.toLowerCase()),
   };
+}
+
+/// The layer and the display colour that an entity has where it is placed: on layer 0 those of the reference.
+export function shownAs({ layers }: ModelParts, { layer: own, color }: Entity, from: { layer: string; color: string } | null): { name: string; layer: Layer | undefined; color: string } {
+  const name = from && own === '0' ? from.layer : own;
+  const layer = layers.get(name.toLowerCase());
+  const index = color?.index ?? 256;
+  if (color?.rgb !== undefined || (index !== 0 && index !== 256)) return { name, layer, color: displayColor(color!) };
+  return { name, layer, color: index === 0 ? (from?.color ?? 'ink') : displayColor(layer?.color ?? {}) };
 }
 
 /// The block of a reference: by its record, because DWG files give anonymous blocks one common name.

@@ -17,14 +17,14 @@ export interface TextElement {
   sets: { name: string; rows: { name: string; value: CopyValue }[] }[];
 }
 
-const plain = (value: CopyValue): string => (value === null || value === undefined ? '' : value === true ? t('dwg.yes') : value === false ? t('dwg.no') : String(value));
+const plain = (value: CopyValue): string => (value === null || value === undefined ? '' : value === true ? t('prop.yes') : value === false ? t('prop.no') : String(value));
 const classOf = ({ cls }: TextElement): string => (cls ?? '').replace(/^Ifc/, '');
 
 export function elementText(element: TextElement): string {
   const row = (label: string, value: string) => t('clip.text.row', { label, value });
   const { typeName, objectType, tag, description, guid, sets } = element;
   const own: [string, CopyValue][] = [
-    ['dwg.prop.type', typeName], ['color.field.objtype', objectType], ['color.field.tag', tag], ['clip.text.description', description], ['color.field.guid', guid],
+    ['prop.type', typeName], ['color.field.objtype', objectType], ['color.field.tag', tag], ['clip.text.description', description], ['color.field.guid', guid],
   ];
   const lines = [t('clip.text.head', { cls: classOf(element), name: element.name || t('clip.unnamed') })];
   for (const [key, value] of own) if (plain(value)) lines.push(row(t(key), plain(value)));

@@ -5,7 +5,7 @@ import { BufferAttribute, BufferGeometry, Group, LineBasicMaterial, LineSegments
 import { eachRun } from '../../model/bounds';
 import { mul } from '../../ifc/geometry/math';
 import type { Viewer3D } from '../../view3d/viewer';
-import { planMatrix } from '../transform/kinds';
+import { planMatrix } from '../transform/matrices';
 import type { Motion } from '../transform/motions';
 import type { PlanSpace } from './plan-space';
 

@@ -5,13 +5,16 @@
 import { addShaft, readShafts, type Shaft } from '../../building/floors/shafts';
 import { NUMBER_PSET, numberCreated } from '../../model/element-numbers';
 import { IfcElements, type ElementsSnapshot } from '../../model/elements';
+import { setPinned } from '../../model/pins';
 import { voidWall } from '../../walls/openings/cuts';
 import { nextMark } from '../../walls/openings/opening-records';
 import { moveContainment } from '../../walls/openings/opening-writer';
 import { lintelOf } from '../../walls/wall-edit';
+import { readWalls } from '../../walls/wall-model';
 import { openJournal } from '../../write/journal';
 import { PSETS } from '../../write/placer';
 import type { ModelWriter } from '../../write/writer';
+import { hostedIn, standOf, type Hosted, type Stand } from './hosted';
 import { wholeOf } from './placed';
 
 export interface Taken {
@@ -19,23 +22,30 @@ export interface Taken {
   groups: { storey: number; snapshot: ElementsSnapshot }[];
   names: ReadonlyMap<number, string>; // GlobalIds
   containers: ReadonlyMap<number, number>; // of those that lie in a space or the site
-  hosts: ReadonlyMap<number, string>; // an opening taken without its element, to that one's GlobalId
+  hosts: ReadonlyMap<number, TakenFrom>; // openings taken without the element that they are in
   cuts: Shaft[]; // that taken elements own
   numbers: ReadonlySet<number>; // element numbers
+}
+
+export interface TakenFrom {
+  host: string; // GlobalId
+  hosted?: Hosted; // of what stood in a wall
+  stand?: Stand;
 }
 
 /// Takes elements as they stand now. A door alone brings its opening along.
 export function takeCopy(w: ModelWriter, ids: readonly number[]): Taken {
   const { filledBy, voidHost } = w.hostIndex();
   const taken = new Set(ids);
-  const hosts = new Map<number, string>();
+  const hosts = new Map<number, TakenFrom>();
   for (const id of ids) {
     const opening = filledBy.get(id) ?? (voidHost.has(id) ? id : undefined);
     const host = opening === undefined ? undefined : voidHost.get(opening);
     if (opening === undefined || host === undefined || taken.has(host)) continue;
     taken.add(opening);
-    hosts.set(opening, w.guidOf(host) ?? '');
+    hosts.set(opening, { host: w.guidOf(host) ?? '' });
   }
+  if (hosts.size) noteStands(w, hosts);
   const all = new Set(wholeOf(w, taken));
   for (const id of [...all]) {
     const lintel = w.file.type(id) === 'IFCOPENINGELEMENT' ? lintelOf(w, id) : null;
@@ -64,6 +74,16 @@ export function takeCopy(w: ModelWriter, ids: readonly number[]): Taken {
   };
 }
 
+function noteStands(w: ModelWriter, hosts: Map<number, TakenFrom>): void {
+  const guids = new Set([...hosts.values()].map(({ host }) => host));
+  const walls = readWalls(w).filter(({ guid }) => guids.has(guid));
+  for (const [opening, hosted] of hostedIn(w, walls)) {
+    const from = hosts.get(opening);
+    const wall = walls.find(({ id }) => id === hosted.record.wall);
+    if (from && wall) hosts.set(opening, { ...from, hosted, stand: standOf(wall, hosted.record) });
+  }
+}
+
 export interface PutOptions {
   /// The storey that those of another one go to; without it they go where they were.
   storeyOf?: (storey: number) => number;
@@ -86,7 +106,7 @@ export function putCopy(w: ModelWriter, { groups, names, containers, hosts, cuts
       if (container !== undefined && copy !== undefined && w.file.has(container) && w.containerOf(copy) !== container) moveContainment(w, copy, container);
     }
   }
-  for (const [opening, host] of hosts) {
+  for (const [opening, { host }] of hosts) {
     const [copy, wall] = [made.get(opening), w.productByGuid(host)];
     if (copy !== undefined && wall !== null) voidWall(w, wall, copy);
   }
@@ -95,6 +115,7 @@ export function putCopy(w: ModelWriter, { groups, names, containers, hosts, cuts
     renameReferences(w, copy, copies);
     renumber(w, copy, keepNumbers);
   }
+  setPinned(w, copies.values(), false);
   for (const { owner, name, openings: _, id: __, guid: ___, ...shaft } of cuts) {
     const storey = w.byGuid(shaft.storey);
     const on = storey === null ? shaft.storey : (w.guidOf(storeyOf(storey)) ?? shaft.storey);

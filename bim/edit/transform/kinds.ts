@@ -19,7 +19,7 @@ import { BEAM_PSET, readBeams, syncBeamCuts, topOf, writeBeam } from '../../buil
 import { changeColumnIn, COLUMN_PSET, readColumns } from '../../building/structure/columns';
 import { FOOTING_PSET, PILE_PSET, readFootings, readPiles } from '../../building/structure/footings';
 import { changeSweep, readSweeps, SWEEP_PSET } from '../../building/sweeps/sweeps';
-import { apply, invert, mul, type Matrix } from '../../ifc/geometry/math';
+import { apply, type Matrix } from '../../ifc/geometry/math';
 import { CURTAIN_PSET, readCurtains, writeCurtain } from '../../walls/curtain/curtain-model';
 import { changeRoofWindow, readRoofWindows, ROOFWIN_PSET } from '../../walls/openings/roof-windows';
 import { readWalls } from '../../walls/wall-model';
@@ -27,6 +27,7 @@ import type { Operation, OpResult } from '../../write/operation';
 import { PSETS, turnOf } from '../../write/placer';
 import type { ModelWriter } from '../../write/writer';
 import { LAID } from './carried-rooms';
+import { inFile } from './matrices';
 import { moveOpenings } from './moved-openings';
 import { moveWalls, type MotionOn } from './moved-walls';
 import type { Motion } from './motions';
@@ -57,9 +58,6 @@ const turned = (matrix: Matrix, v: Vector): Vector => {
   const [o, p] = [apply(matrix, 0, 0, 0), apply(matrix, ...(v as [number, number, number]))];
   return [p[0] - o[0], p[1] - o[1], p[2] - o[2]];
 };
-
-/// The world's motion in a file's own length unit.
-const inFile = (w: ModelWriter, matrix: Matrix): Matrix => matrix.map((value, i) => (i > 11 && i < 15 ? w.u(value) : value));
 
 export const movedKinds: MovedKind[] = [
   ...LAID.map(([className, pset]): MovedKind => ({ kind: 'laid', className, pset, move: () => {} })), // goes with its walls
@@ -279,13 +277,3 @@ export function byKind(w: ModelWriter, ids: Iterable<number>): { kinds: { kind: 
   });
   return { kinds, rest };
 }
-
-/// A motion as a matrix of the plan.
-export function planMatrix(motion: Motion): Matrix {
-  const far = 1e6; // a long base keeps the digits of turns
-  const o = motion.pt([0, 0]);
-  const [x, y] = [motion.pt([far, 0]), motion.pt([0, far])].map((p) => sub(p, o));
-  return [x[0] / far, x[1] / far, 0, 0, y[0] / far, y[1] / far, 0, 0, 0, 0, 1, 0, o[0], o[1], 0, 1];
-}
-
-export const worldOf = (motion: Motion, storey: Matrix): Matrix => mul(mul(storey, planMatrix(motion)), invert(storey) ?? storey);

@@ -10,7 +10,8 @@ import { op } from '../../write/operation';
 import type { ModelWriter } from '../../write/writer';
 import { carryLoops, laidAmong, loopsOfMoved } from './carried-rooms';
 import { copyIn } from './copies';
-import { byKind, moveOthers, worldOf, type MotionContext } from './kinds';
+import { byKind, moveOthers, type MotionContext } from './kinds';
+import { worldOf } from './matrices';
 import { followMovedWalls } from './moved-walls';
 import { inPlanOf, shift, type Motion } from './motions';
 

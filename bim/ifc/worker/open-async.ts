@@ -39,13 +39,18 @@ function stay(readers: Promise<Reader | null>[]): void {
   }, STAY);
 }
 
-function startAhead(bytes: Uint8Array): void {
-  const more = crewSize(bytes.length) - 1 - idle.length;
+function startAhead(size: number, beginning: Uint8Array): void {
+  const more = crewSize(size) - 1 - idle.length;
   if (more <= 0) return;
-  const trial = bytes.buffer instanceof ArrayBuffer ? bytes.slice(0, TRIAL) : bytes.subarray(0, TRIAL);
   const started = Array.from({ length: more }, () => Reader.start());
-  for (const reader of started) void reader.then((one) => one?.tell({ kind: 'warm', bytes: trial }));
+  for (const reader of started) void reader.then((one) => one?.tell({ kind: 'warm', bytes: beginning }));
   stay(started);
+}
+
+/// Tells that a file is about to be opened. For a large one the workers start now, while the rest of the
+/// application may still be loading.
+export async function expectIfc(file: Blob): Promise<void> {
+  if (crewSize(file.size) > 1) startAhead(file.size, new Uint8Array(await file.slice(0, TRIAL).arrayBuffer()));
 }
 
 const mayShare = (): boolean => typeof SharedArrayBuffer !== 'undefined' && globalThis.crossOriginIsolated === true;
@@ -62,11 +67,11 @@ export async function openIfcAsync(input: Uint8Array | ArrayBuffer, { worker = t
   state = 'worker';
   if (mayShare()) {
     const common = shared(bytes);
-    startAhead(common);
+    startAhead(common.length, common.subarray(0, TRIAL));
     const { index, tables } = await reader.ask('scanned', (id) => ({ kind: 'scan', id, bytes: common, giveBack: false }));
     return new IfcFile(common, index, tables);
   }
-  startAhead(bytes);
+  startAhead(bytes.length, bytes.slice(0, TRIAL));
   const whole = transfer && bytes.byteOffset === 0 && bytes.byteLength === bytes.buffer.byteLength;
   const sent = whole ? bytes : bytes.slice();
   const { id, index, tables, bytes: back } = await reader.ask('scanned', (id) => ({ kind: 'scan', id, bytes: sent, giveBack: whole }), buffersOf(sent));

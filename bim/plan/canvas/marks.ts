@@ -54,13 +54,15 @@ export function drawGridLine(ctx: CanvasRenderingContext2D, frame: PlanFrame, gr
   }
 }
 
-/// Veils what lies outside the crop. Its rectangle stays level on the page, also in a turned view.
+/// Veils what lies outside the crop. On a turned view its centre turns with the plan, while its sides keep their
+/// lengths and stay level on the page.
 export function drawCrop(ctx: CanvasRenderingContext2D, frame: PlanFrame, [x0, y0, x1, y1]: readonly number[], colours: PlanColours): void {
-  const { x0: left, y1: top, x1: right, y0: bottom } = frame.pageBox({ x0, y0, x1, y1 });
-  const [p, q] = [frame.pageToScreen([left, top]), frame.pageToScreen([right, bottom])];
+  const [x, y] = frame.toScreen([(x0 + x1) / 2, (y0 + y1) / 2]);
+  const [w, h] = [(x1 - x0) * frame.scale, (y1 - y0) * frame.scale];
+  const rectangle = [x - w / 2, y - h / 2, w, h] as const;
   ctx.beginPath();
   ctx.rect(0, 0, frame.w, frame.h2);
-  ctx.rect(p[0], p[1], q[0] - p[0], q[1] - p[1]);
+  ctx.rect(...rectangle);
   ctx.fillStyle = colours.sheet;
   ctx.globalAlpha = 0.62;
   ctx.fill('evenodd');
@@ -68,7 +70,7 @@ export function drawCrop(ctx: CanvasRenderingContext2D, frame: PlanFrame, [x0, y
   ctx.strokeStyle = colours.ink2;
   ctx.lineWidth = 1;
   ctx.setLineDash([8, 4]);
-  ctx.strokeRect(p[0], p[1], q[0] - p[0], q[1] - p[1]);
+  ctx.strokeRect(...rectangle);
   ctx.setLineDash([]);
 }
 

@@ -66,6 +66,7 @@ export class Painter {
   private readonly wallLayers = new WallLayers();
   private origin: Point = [0, 0];
   private scene: PlanScene | null = null;
+  private underlay: Path2D | null = null;
 
   setScene(scene: PlanScene, near: Point): void {
     if (Math.hypot(near[0] - this.origin[0], near[1] - this.origin[1]) > 2e6) {
@@ -74,6 +75,8 @@ export class Painter {
     }
     this.wallLayers.use(scene.materials, this.origin);
     this.scene = scene;
+    this.underlay = scene.underlay ? new Path2D() : null;
+    if (this.underlay) traceSegments(this.underlay, scene.underlay!.segs, ...this.origin);
     const { walls, through, cut, below, above } = scene;
     for (const item of [...walls, ...through, ...cut, ...below, ...above]) {
       const look = lookOf(item);
@@ -112,6 +115,13 @@ export class Painter {
       pattern?.setTransform(new DOMMatrix([px / dpr, 0, 0, -px / dpr, 0, 0]));
       return pattern ?? 'transparent';
     };
+    if (this.underlay) {
+      ctx.strokeStyle = colours.blue;
+      ctx.globalAlpha = 0.4;
+      ctx.lineWidth = WIDTH.below * px;
+      ctx.stroke(this.underlay);
+      ctx.globalAlpha = 1;
+    }
     // what is faint lies under the rest
     const sheets = [...this.sheets.values()].sort((p, q) => Number(q.faint) - Number(p.faint));
 

@@ -12,7 +12,7 @@ import { saveCopy } from '../records/copies';
 import { deleteTemplate } from '../records/delete-template';
 import { MOST_THROUGH, setCategory, type Display } from '../records/display';
 import { cleanStairs, cleanTurn, PLAN_DETAILS, type Detail, type PlanSettings, type PlanTurn, type StairSettings } from '../records/plan-settings';
-import { effectiveView, setPlanView, type EffectiveView, type ViewSource } from '../records/plan-views';
+import { effectiveView, setPlanView, UNCHANGED, type EffectiveView, type ViewSource } from '../records/plan-views';
 import { saveTemplate, type Template } from '../records/templates';
 import { SCALES } from './view-bar-ui';
 
@@ -51,7 +51,7 @@ export function createRangeUi(app: HalvynContext, views: ProjectViews, run: Run)
     if (!level || !effective) return;
     const units = getDisplayUnits();
     const record = target.copy ? views.now.copies.find(({ id }) => id === target.copy)?.range : (target.kind === 'rcp' ? views.now.rcps : views.now.views).get(level.id);
-    const own = shownOf(effectiveView(record as ViewSource | undefined, [], 0, target.kind));
+    const own = shownOf(effectiveView((record ?? UNCHANGED) as ViewSource, [], 0, target.kind));
     const byElement = own.display.byElement;
     let { turnBy, turnDeg } = own;
 

@@ -29,7 +29,6 @@ const BUBBLE = 4.5; // mm on paper, radius
 const NEW_SCALE = 50;
 const REACH = 10; // px
 const LEAST = 100; // mm each way
-const VEIL = 0.62; // over what a crop leaves out
 
 export interface ViewTools extends DrawExtension {
   startCallout(edit?: string): void;
@@ -255,8 +254,7 @@ export function viewTools(app: HalvynContext, views: ProjectViews, kit: () => Dr
       const crop = scene.crop && cropOf([...scene.crop]);
       const cutOut = isCutOut(views, key);
       if (crop && cutOut) cropScene(scene, planCorners(pageOfCrop(crop, scene.turn), scene.turn));
-      // the canvas shows crops of plans that stand as they are modelled; that of a turned one is drawn over it
-      if (scene.turn && !cutOut) scene.crop = null;
+      if (cutOut) scene.crop = null; // hidden, not veiled: `drawOverPlan`
       addCallouts(scene, key);
       if (key === shownKey()) addUnderlay(scene, key);
     },
@@ -308,36 +306,18 @@ function segmentsOf({ lines, closed }: PlanScene['drafting'][number]): { a: Poin
   });
 }
 
-/// What lies over the plan because the canvas does not draw it: the underlay, what a callout leaves out, and the crop of
-/// a turned plan.
+/// Covers what a callout leaves out, with all that is drawn on it there.
 export function drawOverPlan(ctx: CanvasRenderingContext2D, view: PlanView, colours: PlanColours, views: ProjectViews, key: string): void {
-  const { underlay, turn } = view.scene;
-  if (underlay) {
-    ctx.beginPath();
-    for (let i = 0; i + 3 < underlay.segs.length; i += 4) {
-      ctx.moveTo(...view.toScreen([underlay.segs[i], underlay.segs[i + 1]]));
-      ctx.lineTo(...view.toScreen([underlay.segs[i + 2], underlay.segs[i + 3]]));
-    }
-    ctx.strokeStyle = colours.blue;
-    ctx.globalAlpha = 0.4;
-    ctx.lineWidth = 0.8;
-    ctx.stroke();
-    ctx.globalAlpha = 1;
-  }
-  const cutOut = isCutOut(views, key);
-  const crop = cutOut || turn ? views.planSettings(key)?.crop : null;
+  const crop = isCutOut(views, key) ? views.planSettings(key)?.crop : null;
   if (!crop) return;
-  const { x0, y0, x1, y1 } = pageOfCrop(crop, turn);
+  const { x0, y0, x1, y1 } = pageOfCrop(crop, view.scene.turn);
   const [[left, top], [right, bottom]] = [view.pageToScreen([x0, y1]), view.pageToScreen([x1, y0])];
   ctx.beginPath();
   ctx.rect(0, 0, view.w, view.h2);
   ctx.rect(left, top, right - left, bottom - top);
   ctx.fillStyle = colours.sheet;
-  ctx.globalAlpha = cutOut ? 1 : VEIL;
   ctx.fill('evenodd');
-  ctx.globalAlpha = 1;
-  ctx.strokeStyle = cutOut ? colours.ink3 : colours.ink2;
+  ctx.strokeStyle = colours.ink3;
   ctx.lineWidth = 1;
-  if (!cutOut) ctx.setLineDash([8, 4]);
   ctx.strokeRect(left, top, right - left, bottom - top);
 }

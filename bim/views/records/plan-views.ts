@@ -95,13 +95,18 @@ export function viewRows(w: ModelWriter, view: Partial<ViewSettings>): Row[] {
   });
 }
 
+/// How a level without a record shows: its walls with their layers. Its first record keeps that, since a record
+/// that names no detail is a coarse one.
+export const UNCHANGED = { detail: 'medium' } as const satisfies ViewSource;
+
 /// Changes the named fields of a level's view.
 export function setPlanView(level: string, change: Partial<ViewSettings>, kind: PlanKind = 'plan') {
   const given = structuredClone(change);
   return op((w) => {
     const id = storeyId(w, level);
-    checkSettings(given, readPlanViews(w, kind).get(id) ?? rangeDefaults(kind));
-    w.upsertPset(id, PSET_OF[kind] ?? PLANVIEW_PSET, viewRows(w, given));
+    const before = readPlanViews(w, kind).get(id);
+    checkSettings(given, before ?? rangeDefaults(kind));
+    w.upsertPset(id, PSET_OF[kind] ?? PLANVIEW_PSET, viewRows(w, before ? given : { ...UNCHANGED, ...given }));
     return { id, ids: [id] };
   });
 }

@@ -6,7 +6,7 @@ import { parseViewKey, splitKey } from '../keys';
 import type { Callout } from './callouts';
 import type { ViewCopy } from './copies';
 import type { ViewSettings } from './plan-settings';
-import { effectiveView, type EffectiveView, type PlanView } from './plan-views';
+import { effectiveView, type EffectiveView, type PlanView, UNCHANGED } from './plan-views';
 import { cleanProjected, type ProjectedSettings } from './projected';
 import type { Template } from './templates';
 
@@ -30,7 +30,7 @@ export function shownPlan(records: ViewRecords, key: string, step = 0): Effectiv
   if (view.kind !== 'callout') {
     const level = levels.find(({ guid }) => guid === view.ref);
     const own = level && (view.kind === 'rcp' ? records.rcps : records.views).get(level.id);
-    return level ? effectiveView(own, templates, level.height, view.kind) : null;
+    return level ? effectiveView(own ?? UNCHANGED, templates, level.height, view.kind) : null;
   }
   const copy = copies.find(({ id }) => id === view.ref);
   if (copy?.mode === 'own') {

@@ -28,8 +28,7 @@ interface Open {
   tag: string; // with its prefix, as the end tag repeats it
 }
 
-const NAME = /[^\s<>/=&"'!?]+/y;
-const SPACE = /\s*/y;
+const NO_NAME = new Set([...' \t\r\n<>/=&"\'!?'].map((sign) => sign.charCodeAt(0)));
 
 /// The root element. Throws `XmlError`.
 export function parseXml(text: string): XmlNode {
@@ -57,8 +56,8 @@ export function parseXml(text: string): XmlNode {
       passDoctype();
     } else if (text[at] === '/') {
       at++;
-      const tag = match(NAME);
-      match(SPACE);
+      const tag = name();
+      space();
       if (!tag || open.pop()?.tag !== tag || text[at++] !== '>') fail(`</${tag}> closes no element.`);
     } else {
       element();
@@ -71,11 +70,18 @@ export function parseXml(text: string): XmlNode {
     throw new XmlError('malformed', what, text.slice(0, at).split('\n').length);
   }
 
-  function match(pattern: RegExp): string {
-    pattern.lastIndex = at;
-    const found = pattern.exec(text)?.[0] ?? '';
-    at += found.length;
-    return found;
+  /// The name that begins here, or an empty text.
+  function name(): string {
+    const from = at;
+    while (at < text.length && !NO_NAME.has(text.charCodeAt(at))) at++;
+    return text.slice(from, at);
+  }
+
+  /// Passes over white space and says whether there was any.
+  function space(): boolean {
+    const from = at;
+    for (let code = text.charCodeAt(at); code === 32 || (code >= 9 && code <= 13); code = text.charCodeAt(at)) at++;
+    return at > from;
   }
 
   /// Moves behind the next `end` and gives what stood before it.
@@ -93,7 +99,7 @@ export function parseXml(text: string): XmlNode {
   }
 
   function element(): void {
-    const tag = match(NAME);
+    const tag = name();
     if (!tag) fail('A "<" that begins nothing.');
     if (open.length === 1 && document.children.length) fail('A second root element.');
     if (open.length > XML_LIMITS.depth) throw new XmlError('depth', `Elements nested deeper than ${XML_LIMITS.depth}.`);
@@ -108,18 +114,18 @@ export function parseXml(text: string): XmlNode {
   }
 
   function attributes(): Record<string, string> {
-    const attrs: Record<string, string> = Object.create(null); // a file may name an attribute as it likes
-    while (match(SPACE)) {
-      const name = match(NAME);
-      if (!name) break;
-      match(SPACE);
-      if (text[at++] !== '=') fail(`"${name}" has no value.`);
-      match(SPACE);
+    const attrs: Record<string, string> = {};
+    while (space()) {
+      const key = name();
+      if (!key) break;
+      space();
+      if (text[at++] !== '=') fail(`"${key}" has no value.`);
+      space();
       const quote = text[at++];
-      if (quote !== '"' && quote !== "'") fail(`The value of "${name}" stands in no quotes.`);
+      if (quote !== '"' && quote !== "'") fail(`The value of "${key}" stands in no quotes.`);
       const value = upTo(quote);
-      if (name in attrs || value.includes('<')) fail(`The value of "${name}" is not well formed.`);
-      attrs[name] = decode(lines(value).replace(/[\t\n]/g, ' '));
+      if (Object.hasOwn(attrs, key) || value.includes('<')) fail(`The value of "${key}" is not well formed.`);
+      attrs[key] = decode(lines(value).replace(/[\t\n]/g, ' '));
     }
     return attrs;
   }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { addBlock, compareToFloat, compile, connect, dtfCoefficients, kindOf, lit, simulate, type Diagram } from '../index';
+import { addBlock, compareToFloat, compile, connect, dtfCoefficients, generateC, kindOf, lit, simulate, type Diagram } from '../index';
 
 const empty = (): Diagram => ({ blocks: [], wires: [] });
 
@@ -77,6 +77,11 @@ test('what cannot run says so', () => {
   const codes = (d: Diagram, tEnd = 1) => simulate(d, { tEnd, dt: 0.1 }).problems.map(({ code }) => code);
   expect(codes(chain(['gain', { k: NaN }], ['delay', { Ts: 0 }], ['dtf', { num: [1, 1], den: [1] }]))).toEqual(['param', 'time', 'improper']);
   expect(codes(chain(['gain'], ['output']), Infinity)).toEqual(['open', 'time']);
+  expect(compile({ blocks: [null, 5, { id: 'a', type: 'gain', params: null }], wires: null } as never)).toMatchObject({ ok: true, problems: [{ code: 'open' }] });
+  const forged = chain(['constant'], ['output']);
+  forged.blocks[0].id = 'x; system("ls"); int y';
+  forged.wires = [];
+  expect(generateC(forged, { name: 'ctl' }).problems.map(({ code }) => code)).toEqual(['id']);
   const burst = chain(['product'], ['integrator', { initial: 1 }], ['output']); // x' = x² has no value at 1 s
   connect(burst, 'b2', 'b1', 0);
   connect(burst, 'b2', 'b1', 1);

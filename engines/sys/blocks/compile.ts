@@ -1,8 +1,9 @@
 /// Puts a diagram in the order in which its blocks can be worked out: each after those whose values it needs at once.
 
+import { records } from '../lists';
 import { msg } from '../messages';
 import { problem, type Problem } from '../problem';
-import type { Diagram } from './diagram';
+import { isBlockId, type Diagram } from './diagram';
 import { continuousOf, discreteOf, type Continuous, type Discrete } from './dynamics';
 import { BLOCKS, CAPS, fits, inputsOf, typeOfBlock, type Params } from './table';
 
@@ -28,10 +29,11 @@ export function compile(d: Diagram): Compiled {
 
   const blocks: CompiledBlock[] = [];
   const places = new Map<string, number>();
-  for (const { id, type, params: given } of d.blocks.slice(0, CAPS.blocks)) {
+  const drawn = records(d.blocks);
+  for (const { id, type, params: given } of drawn.slice(0, CAPS.blocks)) {
     const kind = typeOfBlock(type);
-    if (!kind || places.has(id)) {
-      report(kind ? 'twice' : 'type', [id], { type });
+    if (!kind || !isBlockId(id) || places.has(id)) {
+      report(!kind ? 'type' : isBlockId(id) ? 'twice' : 'id', [String(id).slice(0, 40)], { type });
       continue;
     }
     const params = { ...kind.params, ...given };
@@ -46,12 +48,12 @@ export function compile(d: Diagram): Compiled {
     }
     places.set(id, blocks.push(block) - 1);
   }
-  if (d.blocks.length > CAPS.blocks) report('blocks', [], { max: CAPS.blocks });
+  if (drawn.length > CAPS.blocks) report('blocks', [], { max: CAPS.blocks });
 
-  for (const { from, to, port } of d.wires) {
+  for (const { from, to, port } of records(d.wires)) {
     const [source, target] = [places.get(from), places.get(to)];
     if (source === undefined || target === undefined || BLOCKS[blocks[source].type].group === 'sink') report('wire', [to], { from, to });
-    else if (port in blocks[target].inputs) blocks[target].inputs[port] = source;
+    else if (Number.isInteger(port) && port in blocks[target].inputs) blocks[target].inputs[port] = source;
     else if (!problems.length) report('wire', [to], { from, to });
   }
   if (problems.length) return { ok: false, problems, blocks: [] };

@@ -21,12 +21,17 @@ export interface Diagram {
   wires: Wire[];
 }
 
+/// Ids also name variables in generated code.
+export const isBlockId = (id: unknown): id is string => typeof id === 'string' && /^[A-Za-z]\w{0,30}$/.test(id);
+
 const refuse = (key: string, fills: Record<string, unknown> = {}): never => {
   throw new Error(msg(`blockdiagram.m.blocks.${key}`, fills));
 };
 
 /// Adds a block and gives its id. Throws in words, and changes nothing, when the block can't join.
-export function addBlock(d: Diagram, type: string, params: Readonly<Record<string, Param>> = {}, pos: readonly unknown[] | null = null, id: string | null = null): string {
+export function addBlock(
+  d: Diagram, type: string, params: Readonly<Record<string, Param>> = {}, pos: readonly unknown[] | null = null, id: string | null = null,
+): string {
   const kind = typeOfBlock(type) ?? refuse('unknown_block_type', { type });
   if (d.blocks.length >= CAPS.blocks) refuse('too_many_blocks');
   const taken = new Set(d.blocks.map((block) => block.id));
@@ -34,7 +39,7 @@ export function addBlock(d: Diagram, type: string, params: Readonly<Record<strin
   let next = k + 1;
   while (taken.has(`b${next}`)) next++;
   const name = id ?? `b${next}`;
-  if (!/^[A-Za-z]\w{0,30}$/.test(name) || taken.has(name)) refuse('bad_or_repeated_block_id', { id: name });
+  if (!isBlockId(name) || taken.has(name)) refuse('bad_or_repeated_block_id', { id: name });
   const place = (value: unknown) => Number(value) || 0;
   d.blocks.push({ id: name, type, params: { ...kind.params, ...params }, pos: pos ? [place(pos[0]), place(pos[1])] : [40 + 30 * k, 40 + 20 * k] });
   return name;

@@ -6,6 +6,7 @@ import { problem, type Problem } from '../problem';
 import { compile, type CompiledBlock } from './compile';
 import type { Diagram } from './diagram';
 import { inputAt, simulate, type Inputs } from './simulate';
+import { signsOf } from './table';
 
 /// Signed numbers of `W` bits, `F` of them behind the point.
 export interface Format {
@@ -48,7 +49,9 @@ export function fixedBlocks(d: Diagram, f: Formats): { ok: boolean; blocks: Fixe
   if (!ok) return { ok, blocks: [], problems };
   const faults: Problem[] = [];
   const report = (code: string, key: string, list: readonly CompiledBlock[]) => {
-    if (list.length) faults.push(problem(code, 'error', msg(`blockdiagram.m.fixed.${key}`, { id: list[0].id, type: list[0].type }), list.map(({ id }) => ({ kind: 'block', id }))));
+    if (!list.length) return;
+    const text = msg(`blockdiagram.m.fixed.${key}`, { id: list[0].id, type: list[0].type });
+    faults.push(problem(code, 'error', text, list.map(({ id }) => ({ kind: 'block', id }))));
   };
   for (const block of blocks) if (!TYPES.has(block.type)) report('block', 'the_block_type_has_no', [block]);
   report('format', 'some_blocks_have_no_format', blocks.filter(({ id }) => !Object.hasOwn(f, id)));
@@ -79,7 +82,7 @@ function fixedBlock({ id, type, params: p, inputs, disc }: CompiledBlock, format
     u = disc.b.slice(1).map(() => (type === 'delay' ? whole(initial, from[0]) : 0n));
     y = disc.a.slice(1).map(() => whole(initial));
   } else if (type === 'gain') add(p.k as number, 'input', 0, from[0]);
-  else if (type === 'sum') [...String(p.signs)].forEach((sign, port) => add(sign === '-' ? -1 : 1, 'input', port, from[port]));
+  else if (type === 'sum') signsOf(p).forEach((sign, port) => add(sign === '-' ? -1 : 1, 'input', port, from[port]));
   else if (type !== 'product') inputs.forEach((_, port) => add(1, 'input', port, from[port]));
   const sound = terms.filter((term) => term !== null);
   if (sound.length < terms.length) return null;

@@ -114,7 +114,8 @@ export const BLOCKS: Readonly<Record<string, BlockType>> = {
 export const CAPS = { blocks: 500, steps: 1_000_000 } as const;
 
 const MOST_INPUTS = 32;
-const signsOf = (p: Params) => [...String(p.signs)].filter((sign) => sign === '+' || sign === '-').slice(0, MOST_INPUTS);
+/// The signs of a sum, one for each input.
+export const signsOf = (p: Params) => [...String(p.signs)].filter((sign) => sign === '+' || sign === '-').slice(0, MOST_INPUTS);
 
 export const typeOfBlock = (type: unknown): BlockType | null => (typeof type === 'string' && Object.hasOwn(BLOCKS, type) ? BLOCKS[type] : null);
 

@@ -1,6 +1,7 @@
 /// What a statechart does on its way: assignments, one after the other.
 
-import { evaluate, parseExpression, stored, typeOf, Unreadable, cExpr, type Ast, type CContext, type ExpressionError, type Scope, type Vars, type VarType } from './expression';
+import { cExpr, evaluate, parseExpression, stored, typeOf, Unreadable } from './expression';
+import type { Ast, CContext, ExpressionError, Scope, Vars, VarType } from './expression';
 
 export interface Action {
   name: string;

@@ -3,6 +3,7 @@
 /// first that fits leads out of its source and into its target; without one the active states do what they do meanwhile.
 
 import { isCName } from '../code/names';
+import { records } from '../lists';
 import { msg } from '../messages';
 import { problem, type Problem } from '../problem';
 import { parseActions, runActions, type Action } from './actions';
@@ -112,12 +113,12 @@ export function compileChart(chart: Chart): CompiledChart {
       return !fault;
     });
   };
-  const records = <T extends object>(list: readonly T[]) => list.filter((entry) => typeof entry === 'object' && entry !== null);
 
   const vars = named(records(chart.vars), 'variable') as Variable[];
   const types: readonly string[] = ['int', 'real', 'bool'];
   for (const { name, type, kind = 'local', init = 0 } of vars) {
-    if (!types.includes(type) || !KINDS.includes(kind) || !['number', 'boolean'].includes(typeof init) || !Number.isFinite(Number(init))) report('variable', 'variable', name);
+    const begins = typeof init === 'boolean' || (typeof init === 'number' && Number.isFinite(init));
+    if (!types.includes(type) || !KINDS.includes(kind) || !begins) report('variable', 'variable', name);
   }
   const scope: Scope = new Map(vars.map(({ name, type }) => [name, type]));
   const assignable = new Set(vars.filter(({ kind }) => kind !== 'input').map(({ name }) => name));

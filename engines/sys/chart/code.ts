@@ -28,7 +28,11 @@ export function generateChartC(chart: Chart, { name = chart.name }: { name?: str
   let step: string[];
   let init: string[];
   try {
-    init = [...chart.vars.map(({ name: variable, type, init: value = 0 }) => `s->v_${variable} = ${literal(type, stored(type, value))};`), ...does(start.actions), `s->at = ${state(start.to)};`];
+    init = [
+      ...chart.vars.map(({ name: variable, type, init: value = 0 }) => `s->v_${variable} = ${literal(type, stored(type, value))};`),
+      ...does(start.actions),
+      `s->at = ${state(start.to)};`,
+    ];
     step = places.flatMap(({ ways, during }, place) => [
       `  case ${state(place)}:`,
       ...ways.flatMap(({ event, guard, actions, to }) => {

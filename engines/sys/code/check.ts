@@ -32,8 +32,10 @@ export function checkC(text: string, { complexity = 15, lines = 100 }: CodeLimit
   const tokens = tokensOf(text);
   const functions: CFunction[] = [];
   const problems: Problem[] = [];
-  const report = (code: string, severity: Severity, name: string, line: number, facts: { found?: unknown; req?: unknown } = {}) =>
-    void problems.push(problem(`code.${code}`, severity, msg(`blockdiagram.m.code.${code}`, { name, line, ...facts }), [{ kind: 'function', id: name }], { ...facts, from: line }));
+  const report = (code: string, severity: Severity, name: string, line: number, facts: { found?: unknown; req?: unknown } = {}) => {
+    const text = msg(`blockdiagram.m.code.${code}`, { name, line, ...facts });
+    problems.push(problem(`code.${code}`, severity, text, [{ kind: 'function', id: name }], { ...facts, from: line }));
+  };
 
   for (let at = 0; at < tokens.length; at++) {
     const body = bodyAt(tokens, at);

@@ -45,7 +45,8 @@ export function generateFixedC(d: Diagram, f: Formats, { name, rounding = 'neare
   const value = (source = -1) => (source < 0 ? '0' : `v_${blocks[source].id}`);
   for (const { id, type, inputs, terms, limits, steps, value: constant, u, y } of blocks) {
     const range = limits.map(big).join(', ');
-    const sum = terms.map(({ q, of, at, shift }) => `move(${big(q)} * ${of === 'input' ? value(inputs[at]) : `s->${of}_${id}[${at}]`}, ${shift})`).join(' + ') || '0';
+    const source = (of: 'input' | 'u' | 'y', at: number) => (of === 'input' ? value(inputs[at]) : `s->${of}_${id}[${at}]`);
+    const sum = terms.map(({ q, of, at, shift }) => `move(${big(q)} * ${source(of, at)}, ${shift})`).join(' + ') || '0';
     const target = type === 'output' ? `out->${id}` : `const int32_t v_${id}`;
     if (type === 'input') step.push(`${target} = in->${id};`);
     else if (type === 'constant') step.push(`${target} = ${small(constant)};`);

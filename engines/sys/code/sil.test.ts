@@ -13,6 +13,11 @@ import {
 const compiler = ['make', 'cc'].every((tool) => spawnSync(tool, ['--version']).status === 0);
 const built = test.runIf(compiler);
 
+/// Where the compiler can, it also watches the run for what C leaves undefined, and warnings count as errors.
+const strict = '-std=c99 -O2 -Wall -Wextra -Werror -ffp-contract=off -fsanitize=undefined -fno-sanitize-recover';
+const watches = spawnSync('gcc', [...strict.split(' '), '-x', 'c', '-o', '/dev/null', '-'], { input: 'int main(void) { return 0; }' }).status === 0;
+const env = watches ? { ...process.env, CC: 'gcc', CFLAGS: strict } : process.env;
+
 /// Does what a host does: writes the folder, runs its steps in order, and reads what the last one printed.
 function runFolder(kind: SilKind, gen: Generated, steps: readonly SilStep[]): number[][] {
   if (!gen.ok) throw new Error(gen.problems.map(({ text }) => text).join('\n'));
@@ -21,7 +26,6 @@ function runFolder(kind: SilKind, gen: Generated, steps: readonly SilStep[]): nu
     const files = { ...silFiles(kind, gen), 'inputs.csv': silInputsCsv(kind, gen, steps) };
     for (const [name, text] of Object.entries(files)) writeFileSync(join(folder, name), text);
     mkdirSync(join(folder, 'out'));
-    const env = { ...process.env, CFLAGS: '-std=c99 -O2 -Wall -Wextra -Werror -ffp-contract=off -fsanitize=undefined -fno-sanitize-recover' };
     for (const { tool, args, stdout } of silSteps()) {
       const run = spawnSync(tool, args, { cwd: folder, encoding: 'utf8', env });
       if (run.status !== 0) throw new Error(run.stderr);

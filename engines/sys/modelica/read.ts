@@ -90,7 +90,7 @@ export function readModelica(text: string): ModelicaModel {
   }
 
   const vars = valuesOf(constants, (id, why) => report('value', { id, why }, id));
-  for (const { id, rule: { pins }, } of components) {
+  for (const { id, rule: { pins } } of components) {
     for (const [first, ...others] of pins) for (const other of others) nets.join(`${id}.${first}`, other === 'gnd' ? 'gnd' : `${id}.${other}`);
   }
   for (const { id, rule: { type, pins, values, sign }, changes } of components) {

@@ -359,7 +359,8 @@ function attribute(w: ObjectWriter, entity: AttributeFields & Omit<EntityCommon,
   const { attType = 1, mtext: paragraph } = entity;
   const whole = w.r2018 && attType > 1 && paragraph?.insert ? paragraph : null;
   const old = !whole && entity.storedTag !== undefined;
-  textData(w, old ? { ...entity, value: entity.storedValue ?? entity.value } : entity);
+  const value = (old ? entity.storedValue : undefined) ?? (entity.value || (whole ? '' : paragraph?.value?.replaceAll('\\P', ' ')) || '');
+  textData(w, { ...entity, value });
   w.hnd.H(HARD_PTR, w.to.style(entity.style));
   if (w.r2010) w.RC(0);
   if (w.r2018) w.RC(whole ? attType : 1);
@@ -492,7 +493,7 @@ function lightPolyline(w: ObjectWriter, entity: Own<LwPolyline>): void {
 
 function spline(w: ObjectWriter, entity: Own<Spline>): void {
   const { degree, knots, control, weights, fit, flags = 0, knotParameter } = entity;
-  const byFit = control.length < 2;
+  const byFit = control.length < 2 || (fit.length > 1 && entity.fitTolerance !== undefined);
   if (w.r2013) {
     w.BL(byFit ? 2 : 1);
     w.BL(byFit ? 1 : 0); // made through its fit points

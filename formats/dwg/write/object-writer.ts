@@ -3,6 +3,7 @@
 
 import { encode1252 } from '../bits/codepages';
 import { CRC_SEED, crc16 } from '../bits/crc';
+import { type Color, nearestAci } from '../colors';
 import type { EntityCommon } from '../entities';
 import type { ExtendedData, Handle, Point3 } from '../model';
 import type { ObjectCommon } from '../objects';
@@ -120,7 +121,7 @@ export class ObjectWriter extends BitWriter {
     if (this.r2004) this.B(!dictionary);
     if (this.r2013) this.B(stored);
     if (!this.r2004) this.B(!links);
-    this.ENC(entity.color, entity.transparency);
+    this.ENC(this.r2004 ? entity.color : indexed(entity.color), entity.transparency);
     this.BD(entity.ltscale ?? 1);
     const linetype = to.linetype(entity.linetype);
     this.BB(linetype.flag);
@@ -190,6 +191,9 @@ export interface EntityPlace {
   links?: readonly [previous: number, next: number];
   stored?: boolean; // its data lies in the data storage section
 }
+
+/// Before R2004 a colour is an index: a true colour takes the nearest.
+export const indexed = (color: Color | undefined): Color | undefined => (color?.rgb === undefined || color.index !== undefined ? color : { index: nearestAci(color.rgb) });
 
 const WEIGHTS = [0, 5, 9, 13, 15, 18, 20, 25, 30, 35, 40, 50, 53, 60, 70, 80, 90, 100, 106, 120, 140, 158, 200, 211];
 

@@ -49,7 +49,8 @@ export const objects: { [Type in DrawingObject['type']]?: (w: ObjectWriter, obje
   },
   SPATIAL_FILTER: spatialFilter,
   SORTENTSTABLE(w, { ownerBlock, entities, sortHandles }) {
-    const kept = entities.map((entity, i) => [w.to.of(entity), w.to.of(sortHandles[i])]).filter(([entity, place]) => entity && place);
+    // a place in the order is a handle that need not lead anywhere
+    const kept = entities.map((entity, i) => [w.to.of(entity), w.to.of(sortHandles[i]) || Number.parseInt(sortHandles[i], 16) || 0]).filter(([entity]) => entity);
     w.BL(kept.length);
     for (const [, place] of kept) w.H(0, place);
     w.ref(SOFT_PTR, ownerBlock);

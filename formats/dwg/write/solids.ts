@@ -11,7 +11,7 @@ const BLOCK = 4096;
 const ZERO: Readonly<Point3> = { x: 0, y: 0, z: 0 };
 
 export function solid(w: ObjectWriter, entity: AcisFields & { type?: string }): void {
-  acisBlock(w, entity.acis);
+  if (!storedApart(entity, w.ver)) acisBlock(w, entity.acis);
   wireframe(w, entity);
   if (w.r2007) w.BL(0);
   if (w.r2013) {
@@ -26,6 +26,9 @@ export function solid(w: ObjectWriter, entity: AcisFields & { type?: string }): 
   if (w.r2007 && entity.type === '3DSOLID') w.ref(SOFT_OWN, entity.history);
 }
 
+/// From R2013 on, binary data lies in the data storage section.
+export const storedApart = ({ acis }: AcisFields, ver: number): boolean => ver >= 27 && acis?.format === 'sab';
+
 /// Text is mirrored and cut into blocks; binary data goes as it is and has an end mark of its own.
 export function acisBlock(w: BitWriter, acis: AcisData | undefined): void {
   w.B(!acis);
@@ -33,7 +36,7 @@ export function acisBlock(w: BitWriter, acis: AcisData | undefined): void {
   if (acis.format === 'sab') {
     w.B(0);
     w.BS(2);
-    w.raw(fromBase64(acis.data));
+    w.raw(olderName(fromBase64(acis.data)));
     return;
   }
   w.B(1);
@@ -45,6 +48,22 @@ export function acisBlock(w: BitWriter, acis: AcisData | undefined): void {
     w.raw(block);
   }
   w.BL(0);
+}
+
+const text = (characters: string) => Uint8Array.from(characters, (character) => character.charCodeAt(0));
+const [NEW_NAME, OLD_NAME] = ['ASM BinaryFile4', 'ACIS BinaryFile'].map(text);
+const [NEW_END, OLD_END] = ['\x03ASM\x0d\x04data', '\x04ACIS\x0d\x04data'].map(text);
+
+/// Before R2013 the same data is called by another name, at its start and in its end mark.
+function olderName(data: Uint8Array): Uint8Array {
+  const has = (part: Uint8Array, at: number) => part.every((byte, i) => data[at + i] === byte);
+  const end = data.length - NEW_END.length;
+  if (!has(NEW_NAME, 0) || !has(NEW_END, end)) return data;
+  const renamed = new Uint8Array(end + OLD_END.length);
+  renamed.set(data.subarray(0, end));
+  renamed.set(OLD_NAME);
+  renamed.set(OLD_END, end);
+  return renamed;
 }
 
 export const satEncrypt = (text: string): Uint8Array =>

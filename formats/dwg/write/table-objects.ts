@@ -44,7 +44,7 @@ function stored(w: ObjectWriter, type: number, given: CellValue['value'], bytes:
 /// What a text cell stores: its own data with the text that it shows now.
 export function cellValue(cell: Pick<CellContent, 'data' | 'value'>): CellValue {
   const { data, value: now } = cell;
-  if (data && !((data.flags ?? 0) & 2) && data.dataType) {
+  if (data && !((data.flags ?? 0) & 1) && data.dataType) {
     if (data.dataType === 4) return { ...data, value: now ?? data.value };
     if (data.dataType === 512) return { ...data, text: now === undefined ? data.text : String(now) };
     return data;

@@ -5,7 +5,7 @@ import { DIMENSION_VARIABLES } from '../records/dimension-variables';
 import type { HeaderType } from '../header-types';
 import type { Color } from '../colors';
 import { type BitWriter, HARD_OWN, HARD_PTR, SOFT_OWN, SOFT_PTR } from './bit-writer';
-import { lineweightIndex, type ObjectWriter } from './object-writer';
+import { indexed, lineweightIndex, type ObjectWriter } from './object-writer';
 
 const ZERO: Readonly<Point3> = { x: 0, y: 0, z: 0 };
 const UP: Readonly<Point3> = { x: 0, y: 0, z: 1 };
@@ -35,7 +35,7 @@ export function control(w: ObjectWriter, type: string, entries: readonly number[
 }
 
 export function layer(w: ObjectWriter, name: string, record: Layer, linetype: number, plotstyle: number): void {
-  const { color } = record;
+  const color = w.r2004 ? record.color : indexed(record.color)!;
   entry(w, name);
   const bits = [record.frozen, record.off, record.frozenInNewViewports, record.locked, record.plot !== false];
   w.BS(bits.reduce((sum, on, i) => (on ? sum | (1 << i) : sum), lineweightIndex(record.lineweight ?? -3) << 5));

@@ -1,0 +1,15 @@
+/// Tables over the model's elements and the project's own records: what was found as a sheet to type in, marks
+/// by rule, and property sets of the project's own. Dialogs are loaded when they are first opened.
+
+import { dispose, type Dispose } from '../../base/dispose';
+import type { HalvynContext } from '../app/state';
+import './tables.css';
+
+export function install(app: HalvynContext): Dispose {
+  const { commands, ribbon } = app;
+  const why = () => (app.cur() ? '' : app.t('app.why.nomodel'));
+  return dispose(
+    commands.add({ id: 'model.number', label: 'nr.title', tip: 'nr.tip', icon: 'list-numbers', why, run: async () => (await import('./numbering/number-rules-ui')).openNumbering(app) }),
+    ribbon.add({ id: 'model.number', group: 'data' }),
+  );
+}

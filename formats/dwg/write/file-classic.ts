@@ -1,0 +1,52 @@
+/// Puts an R2000 file together: a header that says where each section lies, and the sections one after the other.
+
+import { CRC_SEED, crc16 } from '../bits/crc';
+import { ByteWriter, objectMap } from './sections';
+
+const END_OF_HEADER = [0x95, 0xa0, 0x4e, 0x28, 0x99, 0x82, 0x1a, 0xe5, 0x5e, 0x41, 0xe0, 0x5f, 0x9d, 0x3a, 0x4d, 0x00];
+const RECORDS = 6;
+const START = 0x19 + RECORDS * 9 + 2 + END_OF_HEADER.length;
+
+export interface ClassicParts {
+  version: string;
+  header: Uint8Array;
+  classes: Uint8Array;
+  template: Uint8Array;
+  aux: Uint8Array;
+  preview: (address: number) => Uint8Array;
+  handles: readonly number[];
+  objects: readonly Uint8Array[]; // in the order of their handles
+}
+
+export function classicFile({ version, header, classes, template, aux, preview, handles, objects }: ClassicParts): Uint8Array {
+  const out = new ByteWriter(1 << 22);
+  out.zeros(START);
+  const places: [number, number][] = [];
+  const section = (number: number, data: Uint8Array) => {
+    places[number] = [out.pos, data.length];
+    out.raw(data);
+  };
+  section(5, aux);
+  const picture = out.pos;
+  out.raw(preview(picture));
+  section(0, header);
+  section(1, classes);
+  const offsets = objects.map((record) => {
+    const at = out.pos;
+    out.raw(record);
+    return at;
+  });
+  section(2, objectMap(handles, offsets));
+  section(4, template);
+  places[3] = [0, 0]; // no list of free space
+
+  const head = new ByteWriter(START);
+  head.raw(Uint8Array.from(version, (character) => character.charCodeAt(0))).zeros(5).RC(0, 1);
+  head.RL(picture).RC(0x1b, 0).RS(30).RL(RECORDS);
+  places.forEach(([address, size], number) => head.RC(number).RL(address, size));
+  const start = head.bytes();
+  head.RS(crc16(CRC_SEED, start, 0, start.length)).raw(END_OF_HEADER);
+  const bytes = out.bytes();
+  bytes.set(head.bytes());
+  return bytes;
+}

@@ -1,0 +1,12 @@
+import { texts } from '../../../base/texts';
+
+export default texts({
+  'wjdwg.write.left': { one: 'One object was left out: {what}.', other: '{n} objects were left out: {what}.' },
+  'wjdwg.write.settings': {
+    one: '{n} setting or style that this version does not know was left out.',
+    other: '{n} settings and styles that this version does not know were left out.',
+  },
+  'wjdwg.write.renamed': { one: '{n} block has another name in the file.', other: '{n} blocks have other names in the file.' },
+  'wjdwg.write.own_version': '{what} (kept only when the drawing is written in its own version)',
+  'wjdwg.write.multilines': { one: '{n} multiline style has the standard two lines in the file.', other: '{n} multiline styles have the standard two lines in the file.' },
+});
