@@ -17,9 +17,15 @@ import { onSpaceChange } from '../../shell/look/space';
 import { t } from '../../shell/texts/i18n';
 import { rove } from '../../shell/workspace/roving';
 import type { HalvynContext } from '../app/state';
+import { type Drawing3D, dynamicBlockPanel, mountDrawing3D } from './drawing-3d-ui';
+import { csvName, equipmentCsv, equipmentList } from './equipment';
+import { renderEquipment } from './equipment-ui';
 import { drawingFacts, entityFacts } from './facts-ui';
+import { draftingApplication, editDrawing } from './handoffs';
 import { createLayers } from './layers-ui';
-import { type DrawingKind, parseDrawing } from './read-drawing';
+import { fillLinked, findLinked, linkedDrawings, type FolderIndex } from './linked';
+import { linksPanel } from './links-ui';
+import { type DrawingKind, drawingKind, parseDrawing } from './read-drawing';
 import { amount, unitMark } from './units';
 import './drawings.css';
 
@@ -27,6 +33,8 @@ declare module '../app/state' {
   interface State {
     dwgView?: DrawingView | null;
     lastDwg?: { file: HostFile } | null;
+    dwgOpen?: { xrefs: boolean } | null;
+    folder?: { index: FolderIndex } | null; // the open folder, when the host gave one
   }
 }
 
@@ -60,7 +68,7 @@ interface DrawingWindow {
   show(opened: OpenDrawing): void;
 }
 
-const ICONS = iconNames('file-vector', 'cube', 'file', 'maximize', 'printer', 'ruler-measure', 'search', 'x');
+const ICONS = iconNames('file-vector', 'cube', 'file', 'list-details', 'pencil', 'maximize', 'printer', 'ruler-measure', 'search', 'x');
 type IconName = (typeof ICONS)[number];
 
 function createWindow(app: HalvynContext, closed: () => void): DrawingWindow {
@@ -69,12 +77,15 @@ function createWindow(app: HalvynContext, closed: () => void): DrawingWindow {
   let picked: PickedEntity | null = null;
   let found: { at: number; places: ReturnType<typeof findTexts>; text: string } = { at: -1, places: [], text: '' };
   let measure: { from: Place | null; to: [x: number, y: number] | null; done: boolean } | null = null;
+  let solid: Drawing3D | null = null; // the 3D view while it shows
   let corner: { place: Place; at: [x: number, y: number] } | null = null;
 
   const tool = (name: IconName, label: string, run: () => void) => h('button', { type: 'button', class: 'icon-button', 'aria-label': label, 'data-tip': label, onclick: run }, icon(name));
   const name = h('b', { class: 'name' });
   const badge = h('span', { class: 'badge' });
   const search = h('input', { class: 'input', type: 'search', placeholder: t('dwg.find'), 'aria-label': t('dwg.find') });
+  const listing = tool('list-details', t('dwg.equipment'), () => showEquipment(!equipment));
+  const drafting = draftingApplication();
   const measuring = tool('ruler-measure', t('dwg.measure'), () => startMeasuring(!measure));
   const printing = tool('printer', t('dwg.print'), () => {
     view.print = !view.print;
@@ -89,9 +100,11 @@ function createWindow(app: HalvynContext, closed: () => void): DrawingWindow {
     badge,
     h('span', { class: 'grow' }),
     h('label', { class: 'text-find' }, icon('search', 'small'), search),
+    listing,
     measuring,
-    tool('maximize', t('dwg.fit'), () => view.fit()),
+    tool('maximize', t('dwg.fit'), () => (solid ? solid.view.extents() : view.fit())),
     printing,
+    drafting && tool('pencil', t('dwg.edit', { app: drafting.name }), () => void editDrawing(app, !!ST.dwgOpen?.xrefs)),
     tool('x', t('dwg.close'), () => close()),
   );
   const tabs = h('div', { class: 'tabs boxed', role: 'tablist', 'aria-label': t('dwg.spaces') });
@@ -105,7 +118,7 @@ function createWindow(app: HalvynContext, closed: () => void): DrawingWindow {
   const element = h('div', { class: 'drawing-window', role: 'region', tabIndex: -1 }, bar, tabs, h('div', { class: 'body' }), h('footer', { class: 'status' }, messages, readout));
   app.root.append(element);
   const view = (ST.dwgView = new DrawingView(canvas));
-  const layers = createLayers(view, () => {});
+  const layers = createLayers(view, () => solid?.view.hide(view.hidden));
   element.querySelector('.body')!.append(layers.element, stagePane, side);
 
   const recolour = () => {
@@ -117,7 +130,34 @@ function createWindow(app: HalvynContext, closed: () => void): DrawingWindow {
   // ---- spaces
 
   const sheetName = (space: Space) => (space.kind === 'model' ? t('dwg.model') : space.name);
+  const press3D = (on: boolean) => {
+    for (const tab of tabs.children) tab.setAttribute('aria-selected', String((tab as HTMLElement).dataset.space === (on ? '3d' : view.space?.key)));
+    roving.update();
+  };
+  const enter3d = () => {
+    if (solid || !opened) return;
+    showEquipment(false);
+    startMeasuring(false);
+    canvas.hidden = readout.hidden = true;
+    solid = mountDrawing3D(app, stagePane);
+    solid.open(opened.model, unitMark(opened.model));
+    solid.view.hide(view.hidden);
+    const dynamic = dynamicBlockPanel(opened.model);
+    if (dynamic) facts.replaceChildren(...drawingFacts(opened.format, opened.model, opened.drawing), dynamic);
+    press3D(true);
+  };
+  const leave3d = () => {
+    if (!solid) return;
+    solid.dispose();
+    solid = null;
+    canvas.hidden = readout.hidden = false;
+    press3D(false);
+    pick(picked);
+    view.resize();
+  };
   const selectSpace = (key: string, refit = true) => {
+    leave3d();
+    showEquipment(false);
     const space = opened?.drawing.spaces.find((each) => each.key === key);
     if (!space) return;
     if (space !== view.space || refit) view.select(space, refit);
@@ -132,6 +172,7 @@ function createWindow(app: HalvynContext, closed: () => void): DrawingWindow {
       ...spaces.map((space) =>
         h('button', { type: 'button', role: 'tab', 'data-space': space.key, 'aria-selected': false, onclick: () => selectSpace(space.key) }, icon(space.kind === 'model' ? 'file-vector' : 'file', 'small'), h('span', null, sheetName(space))),
       ),
+      h('button', { type: 'button', role: 'tab', 'data-space': '3d', 'aria-selected': false, onclick: enter3d }, icon('cube', 'small'), h('span', null, t('dwg.3d'))),
     );
   };
 
@@ -139,7 +180,7 @@ function createWindow(app: HalvynContext, closed: () => void): DrawingWindow {
 
   const pick = (next: PickedEntity | null) => {
     picked = next;
-    if (opened) facts.replaceChildren(...(next ? entityFacts(next.entity, opened.model) : drawingFacts(opened.format, opened.model, opened.drawing)));
+    if (opened) facts.replaceChildren(...(next ? entityFacts(next.entity, opened.model) : [...drawingFacts(opened.format, opened.model, opened.drawing), links()].filter((part) => part !== null)));
     view.render();
   };
   view.overlays.push((ctx) => {
@@ -180,9 +221,83 @@ function createWindow(app: HalvynContext, closed: () => void): DrawingWindow {
   };
   const markOf = (space: Space) => (space.kind === 'model' ? unitMark(opened!.model) : (space.paperUnit ?? ''));
 
+  // ---- equipment
+
+  let equipment: HTMLElement | null = null;
+  const showEquipment = (on: boolean) => {
+    listing.setAttribute('aria-pressed', String(on));
+    if (on === !!equipment || !opened) return;
+    equipment?.remove();
+    equipment = null;
+    if (!on) return;
+    leave3d();
+    const { file, model, drawing } = opened;
+    const nameOf = (key: string) => sheetName(drawing.spaces.find((space) => space.key === key) ?? drawing.spaces[0]);
+    const rows = equipmentList(model, drawing);
+    equipment = h('div', { class: 'equipment', role: 'region', 'aria-label': t('dwg.equipment') });
+    renderEquipment(equipment, rows, {
+      sheetName: nameOf,
+      sheetWord: t('equip.sheet'),
+      intro: t('equip.intro', { n: rows.length }),
+      onShow(row) {
+        const place = row.places.find(({ sheets }) => sheets.length) ?? row.places[0];
+        showEquipment(false); // the zoom counts from the size of the canvas
+        const key = view.focusModelPoint(place.x, place.y, place.sheets[0]);
+        selectSpace(key, false);
+        app.status(t(row.category ? 'equip.ringed.cat' : 'equip.ringed', { no: row.no, category: row.category, sheet: nameOf(key) }));
+      },
+      onCsv: (shownRows, label, choice) =>
+        void app.guard(async () => {
+          const name = csvName(file.name, label, choice);
+          if (!(await app.host.download(`\ufeff${equipmentCsv(shownRows, nameOf)}`, name, 'text/csv;charset=utf-8'))) return;
+          app.status(t('equip.downloaded', { file: name, n: shownRows.length, count: amount(shownRows.length) }), false, true);
+        }),
+    });
+    stagePane.append(equipment);
+  };
+
+  // ---- linked files
+
+  const added = new Map<string, HostFile>(); // by the person, by name in small letters
+  const links = () => {
+    if (!opened) return null;
+    const drawings = linkedDrawings(opened.model).map(({ name: linked, xrefPath }) => ({ name: linked, where: findLinked(linked, xrefPath, added, ST.folder)?.where ?? '' }));
+    const pictures = opened.drawing.pictures.map(({ ref, name: picture }) => ({ name: picture, where: view.pictures.has(ref) ? t('dwg.addedbyyou') : '' }));
+    return linksPanel(drawings, pictures, () => void app.guard(addFiles));
+  };
+  const addFiles = async () => {
+    const types = [{ description: t('dwg.links'), extensions: ['.dwg', '.png', '.jpg', '.jpeg', '.gif', '.bmp', '.webp'] }];
+    for (const file of await app.host.openFile(types, true)) {
+      added.set(file.name.toLowerCase(), file);
+      if (drawingKind(file.name)) continue;
+      const picture = opened?.drawing.pictures.find((each) => each.name.toLowerCase() === file.name.toLowerCase());
+      if (picture) view.pictures.set(picture.ref, await createImageBitmap(await file.file()));
+    }
+    await openLinked();
+    pick(null);
+  };
+  /// Shows the linked drawings that are at hand in their places.
+  const openLinked = async () => {
+    const base = opened;
+    if (!base) return;
+    let { model } = base;
+    for (const { name: linked, xrefPath, entities } of linkedDrawings(model)) {
+      const found = entities.length ? null : findLinked(linked, xrefPath, added, ST.folder);
+      if (found) model = fillLinked(model, linked, (await parseDrawing(found.file, 'dwg')).model);
+    }
+    if (model === base.model || opened !== base) return;
+    const drawing = compileDrawing(model);
+    const key = view.space?.key ?? 'model';
+    opened = { ...base, model, drawing };
+    view.open(drawing);
+    layers.refresh();
+    selectSpace(key);
+  };
+
   // ---- measuring
 
   const startMeasuring = (on: boolean) => {
+    if (on) selectSpace(view.space?.key ?? 'model', false);
     measure = on ? { from: null, to: null, done: false } : null;
     corner = null;
     measuring.setAttribute('aria-pressed', String(on));
@@ -292,20 +407,25 @@ function createWindow(app: HalvynContext, closed: () => void): DrawingWindow {
     app.on('models', (now) => now.length > models && close()),
   ];
   const close = () => {
+    leave3d();
     dispose(...parts)();
     element.remove();
     for (const each of covered) each.inert = false;
     stage.show(layout);
     ST.mode = app.cur() ? 'ifc' : before === 'dwg' ? null : before;
-    ST.dwgView = ST.lastDwg = null;
+    ST.dwgView = ST.lastDwg = ST.dwgOpen = null;
     ST.workspace?.refresh();
     closed();
   };
 
   return {
     show(next) {
+      leave3d();
       opened = next;
       ST.lastDwg = { file: next.file };
+      ST.dwgOpen = { xrefs: linkedDrawings(next.model).length > 0 };
+      added.clear();
+      view.pictures.clear();
       name.textContent = next.file.name;
       badge.textContent = next.format;
       element.setAttribute('aria-label', next.file.name);
@@ -316,6 +436,7 @@ function createWindow(app: HalvynContext, closed: () => void): DrawingWindow {
       selectSpace('model');
       pick(null);
       canvas.focus({ preventScroll: true });
+      if (ST.folder) void app.guard(openLinked);
     },
   };
 }

@@ -4,7 +4,7 @@
 import { ShapeUtils, Vector2 } from 'three';
 import type { Attrib, Entity, MTextFields, SplineFields, TextFields } from '../../formats/dwg/entities';
 import type { Block, DrawingModel, Point3 } from '../../formats/dwg/model';
-import { arcPoints, bulgePoints, bulgePolyline, ellipsePoints, splineCurve } from '../../shell/drawing/curves';
+import { arcPoints, bulgePoints, bulgePolyline, ellipsePoints, evenWidth, sidesOf, splineCurve } from '../../shell/drawing/curves';
 import { hatchRings, patternLines } from '../../shell/drawing/hatching';
 import { blockOf, copies, type ModelParts, modelParts, ocsAxes, shownAs } from '../../shell/drawing/model-parts';
 import { faceEdges } from '../../shell/drawing/rules';
@@ -33,9 +33,14 @@ export function ocsMatrix(extrusion: Point3 = { x: 0, y: 0, z: 1 }): Matrix3 {
 }
 
 export interface Scene3d {
-  lines: Map<string, number[]>; // ends of segments by colour: x0, y0, z0, x1, y1, z1 …
-  faces: Map<string, number[]>; // corners of triangles by colour
+  lines: Map<string, Shapes>; // ends of segments: x0, y0, z0, x1, y1, z1 …
+  faces: Map<string, Shapes>; // corners of triangles
   texts: TextLine[];
+}
+
+/// What has one colour and one layer.
+export interface Shapes extends Paint {
+  points: number[];
 }
 
 /// One line of a text where it stands in space.
@@ -46,10 +51,10 @@ export interface TextLine {
   v: Point3; // and one upwards
   ha: number; // 0 left, 1 centre, 2 right
   va: number; // 0 baseline, 1 bottom, 2 middle, 3 top
-  color: string;
+  paint: Paint;
 }
 
-interface Paint {
+export interface Paint {
   layer: string;
   color: string;
 }
@@ -76,40 +81,41 @@ class SceneCompiler {
 
   constructor(private readonly parts: ModelParts) {}
 
-  private put(list: Map<string, number[]>, color: string, m: Matrix3, points: Points): void {
-    let numbers = list.get(color);
-    if (!numbers) list.set(color, (numbers = []));
+  private put(list: Map<string, Shapes>, paint: Paint, m: Matrix3, points: Points): void {
+    const key = `${paint.color} ${paint.layer}`;
+    let shapes = list.get(key);
+    if (!shapes) list.set(key, (shapes = { ...paint, points: [] }));
+    const numbers = shapes.points;
     this.left -= points.length * 3;
     for (const { x, y, z } of points) numbers.push(m[0] * x + m[1] * y + m[2] * z + m[3], m[4] * x + m[5] * y + m[6] * z + m[7], m[8] * x + m[9] * y + m[10] * z + m[11]);
   }
-  private line(color: string, m: Matrix3, points: Points): void {
+  private line(paint: Paint, m: Matrix3, points: Points): void {
     const ends: Point3[] = [];
     for (let i = 1; i < points.length; i++) ends.push(points[i - 1], points[i]);
-    this.put(this.scene.lines, color, m, ends);
+    this.put(this.scene.lines, paint, m, ends);
   }
-  private quad(color: string, m: Matrix3, [a, b, c, d]: Points): void {
-    this.put(this.scene.faces, color, m, [a, b, c, a, c, d]);
+  private quad(paint: Paint, m: Matrix3, [a, b, c, d]: Points): void {
+    this.put(this.scene.faces, paint, m, [a, b, c, a, c, d]);
   }
 
   /// An outline, drawn out by a vector when there is one: sides, upright edges at some of its points, and for a
   /// round outline the two ends.
-  private emit(color: string, m: Matrix3, outline: Points, by: Point3 | null, upright: readonly number[] = [], center?: Point3): void {
-    this.line(color, m, outline);
+  private emit(paint: Paint, m: Matrix3, outline: Points, by: Point3 | null, upright: readonly number[] = [], center?: Point3): void {
+    this.line(paint, m, outline);
     if (!by) return;
     const moved = ({ x, y, z }: Point3): Point3 => ({ x: x + by.x, y: y + by.y, z: z + by.z });
     const top = outline.map(moved);
-    this.line(color, m, top);
+    this.line(paint, m, top);
     for (let i = 0; i + 1 < outline.length; i++) {
-      this.quad(color, m, [outline[i], outline[i + 1], top[i + 1], top[i]]);
-      if (center) this.put(this.scene.faces, color, m, [center, outline[i + 1], outline[i], moved(center), top[i], top[i + 1]]);
+      this.quad(paint, m, [outline[i], outline[i + 1], top[i + 1], top[i]]);
+      if (center) this.put(this.scene.faces, paint, m, [center, outline[i + 1], outline[i], moved(center), top[i], top[i + 1]]);
     }
-    for (const i of upright) this.line(color, m, [outline[i], top[i]]);
+    for (const i of upright) this.line(paint, m, [outline[i], top[i]]);
   }
 
   entity(entity: Entity, m: Matrix3, from: Paint | null): void {
     if (entity.invisible || this.left <= 0) return;
-    const { name: layer, layer: record, color } = shownAs(this.parts, entity, from);
-    if (record?.off || record?.frozen) return;
+    const { name: layer, color } = shownAs(this.parts, entity, from);
     const paint = { layer, color };
     const up = (thickness = 0): Point3 | null => (thickness ? { x: 0, y: 0, z: thickness } : null);
     const own = 'extrusion' in entity ? mul3(m, ocsMatrix(entity.extrusion)) : m;
@@ -117,63 +123,63 @@ class SceneCompiler {
       case 'LINE': {
         const n = ocsAxes(entity.extrusion ?? { x: 0, y: 0, z: 1 })?.n ?? { x: 0, y: 0, z: 1 };
         const t = entity.thickness ?? 0;
-        return this.emit(color, m, [entity.start, entity.end], t ? { x: n.x * t, y: n.y * t, z: n.z * t } : null, [0, 1]);
+        return this.emit(paint, m, [entity.start, entity.end], t ? { x: n.x * t, y: n.y * t, z: n.z * t } : null, [0, 1]);
       }
       case 'CIRCLE':
-        return this.emit(color, own, solid(arcPoints(entity.center.x, entity.center.y, entity.radius, 0, 0), entity.center.z), up(entity.thickness), [], entity.center);
+        return this.emit(paint, own, solid(arcPoints(entity.center.x, entity.center.y, entity.radius, 0, 0), entity.center.z), up(entity.thickness), [], entity.center);
       case 'ARC': {
         const points = solid(arcPoints(entity.center.x, entity.center.y, entity.radius, entity.startAngle, entity.endAngle), entity.center.z);
-        return this.emit(color, own, points, up(entity.thickness), [0, points.length - 1]);
+        return this.emit(paint, own, points, up(entity.thickness), [0, points.length - 1]);
       }
       case 'ELLIPSE': {
         const { center, majorAxis: u, ratio, startAngle, endAngle, extrusion } = entity;
         const n = ocsAxes(extrusion ?? { x: 0, y: 0, z: 1 })!.n;
         const v = { x: n.y * u.z - n.z * u.y, y: n.z * u.x - n.x * u.z, z: n.x * u.y - n.y * u.x };
         const round = ellipsePoints({ x: 0, y: 0 }, { x: 1, y: 0 }, 1, startAngle, endAngle);
-        return this.line(color, m, solid(round, 0).map(({ x, y }) => ({ x: center.x + u.x * x + v.x * y * ratio, y: center.y + u.y * x + v.y * y * ratio, z: center.z + u.z * x + v.z * y * ratio })));
+        return this.line(paint, m, solid(round, 0).map(({ x, y }) => ({ x: center.x + u.x * x + v.x * y * ratio, y: center.y + u.y * x + v.y * y * ratio, z: center.z + u.z * x + v.z * y * ratio })));
       }
       case 'SPLINE':
-        return this.line(color, m, spline3(entity));
+        return this.line(paint, m, spline3(entity));
       case 'LWPOLYLINE':
       case 'POLYLINE_2D':
-        return this.polyline(entity, own, color);
+        return this.polyline(entity, own, paint);
       case 'POLYLINE_3D': {
         const shown = entity.vertices.filter(({ flags }) => !(flags & 16));
-        return this.line(color, m, entity.closed && shown.length ? [...shown, shown[0]] : shown);
+        return this.line(paint, m, entity.closed && shown.length ? [...shown, shown[0]] : shown);
       }
       case 'POLYLINE_MESH':
-        return this.mesh(entity, m, color);
+        return this.mesh(entity, m, paint);
       case 'POLYLINE_PFACE':
         for (const face of entity.faces) {
           const corners = face.filter(Boolean).map((index) => entity.vertices[Math.abs(index) - 1]);
-          if (corners.length > 2 && corners.every(Boolean)) this.quad(color, m, [corners[0], corners[1], corners[2], corners[3] ?? corners[2]]);
+          if (corners.length > 2 && corners.every(Boolean)) this.quad(paint, m, [corners[0], corners[1], corners[2], corners[3] ?? corners[2]]);
         }
-        for (const edge of faceEdges(entity.vertices, entity.faces)) this.line(color, m, edge);
+        for (const edge of faceEdges(entity.vertices, entity.faces)) this.line(paint, m, edge);
         return;
       case '3DFACE': {
         const corners = [0, 1, 2, 3].map((i) => entity.points[i] ?? entity.points[entity.points.length - 1]);
-        this.quad(color, m, corners);
-        corners.forEach((corner, i) => !(entity.invisibleEdges & (1 << i)) && this.line(color, m, [corner, corners[(i + 1) % 4]]));
+        this.quad(paint, m, corners);
+        corners.forEach((corner, i) => !(entity.invisibleEdges & (1 << i)) && this.line(paint, m, [corner, corners[(i + 1) % 4]]));
         return;
       }
       case 'SOLID':
       case 'TRACE': {
         const [a, b, c, d = c] = entity.points;
         const outline = [a, b, d, c, a];
-        this.quad(color, own, outline);
-        if (entity.thickness) this.quad(color, own, outline.map((point) => ({ ...point, z: point.z + entity.thickness! })));
-        return this.emit(color, own, outline, up(entity.thickness), [0, 1, 2, 3]);
+        this.quad(paint, own, outline);
+        if (entity.thickness) this.quad(paint, own, outline.map((point) => ({ ...point, z: point.z + entity.thickness! })));
+        return this.emit(paint, own, outline, up(entity.thickness), [0, 1, 2, 3]);
       }
       case 'HATCH':
-        return this.hatch(entity, own, color);
+        return this.hatch(entity, own, paint);
       case 'TEXT':
       case 'ATTRIB':
-        return this.text(entity, own, color);
+        return this.text(entity, own, paint);
       case 'ATTDEF':
-        if (!this.path.length) this.text(entity, own, color);
+        if (!this.path.length) this.text(entity, own, paint);
         return;
       case 'MTEXT':
-        return this.paragraph(entity, m, color);
+        return this.paragraph(entity, m, paint);
       case 'INSERT':
       case 'MINSERT': {
         const { insert, scale, rotation } = entity;
@@ -194,16 +200,16 @@ class SceneCompiler {
         return;
       }
       case 'LEADER':
-        return this.line(color, m, entity.vertices);
+        return this.line(paint, m, entity.vertices);
       case 'MULTILEADER': {
         const { leaders, text, textHeight } = entity.context;
-        for (const { point, hasPoint, lines } of leaders) for (const { points } of lines) this.line(color, m, hasPoint ? [...points, point] : points);
-        if (text) this.paragraph({ value: text.value, insert: text.location, xAxis: text.direction, height: textHeight, width: text.width, attach: text.alignment || 1, lineSpacing: text.lineSpacing }, m, color);
+        for (const { point, hasPoint, lines } of leaders) for (const { points } of lines) this.line(paint, m, hasPoint ? [...points, point] : points);
+        if (text) this.paragraph({ value: text.value, insert: text.location, xAxis: text.direction, height: textHeight, width: text.width, attach: text.alignment || 1, lineSpacing: text.lineSpacing }, m, paint);
         return;
       }
       case 'MLINE':
         for (let k = 0; k < entity.lines; k++) {
-          this.line(color, m, entity.vertices.map(({ point, miter, lines }) => {
+          this.line(paint, m, entity.vertices.map(({ point, miter, lines }) => {
             const away = lines[k]?.segments[0] ?? 0;
             return { x: point.x + miter.x * away, y: point.y + miter.y * away, z: point.z + miter.z * away };
           }));
@@ -214,7 +220,7 @@ class SceneCompiler {
       case 'BODY':
         for (const { points, transform } of entity.wireframe?.wires ?? []) {
           const { xAxis: a, yAxis: b, zAxis: c, translation: t, scale: k = 1 } = transform ?? {};
-          this.line(color, a && b && c && t ? mul3(m, [a.x * k, b.x * k, c.x * k, t.x, a.y * k, b.y * k, c.y * k, t.y, a.z * k, b.z * k, c.z * k, t.z]) : m, points);
+          this.line(paint, a && b && c && t ? mul3(m, [a.x * k, b.x * k, c.x * k, t.x, a.y * k, b.y * k, c.y * k, t.y, a.z * k, b.z * k, c.z * k, t.z]) : m, points);
         }
         return;
       default:
@@ -234,13 +240,18 @@ class SceneCompiler {
     this.path.pop();
   }
 
-  private polyline(entity: Extract<Entity, { type: 'LWPOLYLINE' | 'POLYLINE_2D' }>, m: Matrix3, color: string): void {
+  private polyline(entity: Extract<Entity, { type: 'LWPOLYLINE' | 'POLYLINE_2D' }>, m: Matrix3, paint: Paint): void {
     const { closed, thickness = 0, elevation = 0 } = entity;
     const constant = 'constantWidth' in entity ? entity.constantWidth : 0;
     const vertices = entity.vertices.filter((vertex) => !('flags' in vertex && vertex.flags & 16));
     const outline = solid(bulgePolyline(vertices, closed), elevation);
     const upright: number[] = [];
     let at = 0;
+    const width = evenWidth(vertices, constant);
+    if (width > 0 && vertices.length > 1) {
+      const [left, right] = sidesOf(bulgePolyline(vertices, closed), width).map((side) => solid(side, elevation));
+      return this.wide(left, right, !closed, thickness, m, paint);
+    }
     vertices.forEach((from, i) => {
       upright.push(at);
       const to = vertices[i + 1] ?? (closed ? vertices[0] : undefined);
@@ -248,61 +259,68 @@ class SceneCompiler {
       const arc = bulgePoints(from, to, from.bulge ?? 0);
       at += 1 + arc.length / 2;
       const [start, end] = [from.startWidth || constant, from.endWidth || (from.startWidth ? 0 : constant)];
-      if (start > 0 || end > 0) this.band([from.x, from.y, ...arc, to.x, to.y], start, end, elevation, thickness, m, color);
+      if (start > 0 || end > 0) this.band([from.x, from.y, ...arc, to.x, to.y], start, end, elevation, thickness, m, paint);
     });
-    this.emit(color, m, outline, thickness ? { x: 0, y: 0, z: thickness } : null, upright.filter((i) => i < outline.length));
+    this.emit(paint, m, outline, thickness ? { x: 0, y: 0, z: thickness } : null, upright.filter((i) => i < outline.length));
   }
 
   /// A wide segment as a surface, and as a body when it has a thickness.
-  private band(path: readonly number[], start: number, end: number, z: number, thickness: number, m: Matrix3, color: string): void {
+  private band(path: readonly number[], start: number, end: number, z: number, thickness: number, m: Matrix3, paint: Paint): void {
     const sides = bandSides(path, start, end);
-    for (const level of thickness ? [z, z + thickness] : [z]) {
-      for (let i = 0; i + 1 < sides.length; i++) {
-        const [[a, b], [c, d]] = [sides[i], sides[i + 1]];
-        this.quad(color, m, [a, c, d, b].map(([x, y]) => ({ x, y, z: level })));
-      }
-    }
-    const by = thickness ? { x: 0, y: 0, z: thickness } : null;
-    for (const side of [0, 1] as const) this.emit(color, m, sides.map((both) => ({ x: both[side][0], y: both[side][1], z })), by, [0, sides.length - 1]);
+    const [left, right] = ([0, 1] as const).map((side) => sides.map((both) => ({ x: both[side][0], y: both[side][1], z })));
+    this.wide(left, right, true, thickness, m, paint);
   }
 
-  private mesh({ vertices, m: rows, n: columns, flags }: Extract<Entity, { type: 'POLYLINE_MESH' }>, m: Matrix3, color: string): void {
+  /// The surface between two sides, and a body when it has a thickness.
+  private wide(left: Points, right: Points, ends: boolean, thickness: number, m: Matrix3, paint: Paint): void {
+    for (const up of thickness ? [0, thickness] : [0]) {
+      const at = (point: Point3) => ({ ...point, z: point.z + up });
+      for (let i = 0; i + 1 < left.length; i++) this.quad(paint, m, [left[i], left[i + 1], right[i + 1], right[i]].map(at));
+    }
+    const by = thickness ? { x: 0, y: 0, z: thickness } : null;
+    const last = left.length - 1;
+    const corners = left.length < 12 ? left.map((_, i) => i) : [0, last]; // of a curve only the ends
+    for (const side of [left, right]) this.emit(paint, m, side, by, corners);
+    if (ends) for (const i of [0, last]) this.emit(paint, m, [left[i], right[i]], by);
+  }
+
+  private mesh({ vertices, m: rows, n: columns, flags }: Extract<Entity, { type: 'POLYLINE_MESH' }>, m: Matrix3, paint: Paint): void {
     if (rows < 1 || columns < 1 || vertices.length < rows * columns) return;
     const at = (i: number, j: number) => vertices[(i % rows) * columns + (j % columns)];
     const [lastRow, lastColumn] = [flags & 1 && rows > 2 ? rows : rows - 1, flags & 32 && columns > 2 ? columns : columns - 1];
     for (let i = 0; i <= lastRow; i++) {
       for (let j = 0; j <= lastColumn; j++) {
-        if (i < lastRow) this.line(color, m, [at(i, j), at(i + 1, j)]);
-        if (j < lastColumn) this.line(color, m, [at(i, j), at(i, j + 1)]);
-        if (i < lastRow && j < lastColumn) this.quad(color, m, [at(i, j), at(i, j + 1), at(i + 1, j + 1), at(i + 1, j)]);
+        if (i < lastRow) this.line(paint, m, [at(i, j), at(i + 1, j)]);
+        if (j < lastColumn) this.line(paint, m, [at(i, j), at(i, j + 1)]);
+        if (i < lastRow && j < lastColumn) this.quad(paint, m, [at(i, j), at(i, j + 1), at(i + 1, j + 1), at(i + 1, j)]);
       }
     }
   }
 
-  private hatch(entity: Extract<Entity, { type: 'HATCH' }>, m: Matrix3, color: string): void {
+  private hatch(entity: Extract<Entity, { type: 'HATCH' }>, m: Matrix3, paint: Paint): void {
     const rings = hatchRings(entity);
     const z = entity.elevation;
     if (!entity.solid && !entity.gradient) {
-      for (const stroke of patternLines(entity, rings) ?? rings) this.line(color, m, solid(stroke, z));
+      for (const stroke of patternLines(entity, rings) ?? rings) this.line(paint, m, solid(stroke, z));
       return;
     }
     for (const { outer, holes } of nested(rings)) {
       const all = [outer, ...holes].flat();
-      for (const corners of ShapeUtils.triangulateShape(outer, holes)) this.put(this.scene.faces, color, m, corners.map((i) => ({ x: all[i].x, y: all[i].y, z })));
+      for (const corners of ShapeUtils.triangulateShape(outer, holes)) this.put(this.scene.faces, paint, m, corners.map((i) => ({ x: all[i].x, y: all[i].y, z })));
     }
   }
 
-  private text(entity: (TextFields & { type: string }) | Attrib, m: Matrix3, color: string): void {
+  private text(entity: (TextFields & { type: string }) | Attrib, m: Matrix3, paint: Paint): void {
     if ('flags' in entity && entity.flags & 1) return;
     const s = plainText(entity.value ?? '');
     const { height, rotation = 0, insert, align, hAlign, vAlign, generation = 0, widthFactor = 1 } = entity;
     if (!s.trim() || !(height > 0)) return;
     const at = hAlign !== 3 && hAlign !== 5 && (hAlign || vAlign) && (align.x || align.y) ? align : insert;
     const wide = widthFactor * height * (generation & 2 ? -1 : 1);
-    this.place({ s, at: { ...at, z: insert.z }, ha: [0, 1, 2, 0, 1, 0][hAlign] ?? 0, va: hAlign === 4 ? 2 : vAlign, color }, m, rotation, wide, height);
+    this.place({ s, at: { ...at, z: insert.z }, ha: [0, 1, 2, 0, 1, 0][hAlign] ?? 0, va: hAlign === 4 ? 2 : vAlign, paint }, m, rotation, wide, height);
   }
 
-  private paragraph({ value, insert, xAxis, rotation = 0, height, width = 0, attach = 1, lineSpacing = 1 }: Partial<MTextFields>, m: Matrix3, color: string): void {
+  private paragraph({ value, insert, xAxis, rotation = 0, height, width = 0, attach = 1, lineSpacing = 1 }: Partial<MTextFields>, m: Matrix3, paint: Paint): void {
     if (!insert || !(height! > 0)) return;
     const lines = mtextLines(value ?? '').flatMap((line) => wrap(line, width / height!));
     const angle = xAxis && (xAxis.x || xAxis.y) ? Math.atan2(xAxis.y, xAxis.x) : rotation;
@@ -312,7 +330,7 @@ class SceneCompiler {
     lines.forEach((s, i) => {
       const up = first - gap * i;
       const at = { x: insert.x - Math.sin(angle) * up, y: insert.y + Math.cos(angle) * up, z: insert.z };
-      if (s.trim()) this.place({ s, at, ha: (attach - 1) % 3, va: 0, color }, m, angle, height!, height!);
+      if (s.trim()) this.place({ s, at, ha: (attach - 1) % 3, va: 0, paint }, m, angle, height!, height!);
     });
   }
 

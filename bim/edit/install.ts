@@ -2,14 +2,30 @@
 
 import { dispose, type Dispose } from '../../base/dispose';
 import type { HalvynContext } from '../app/state';
+import { steps } from '../building/rederive';
 import { installClipboard } from './clipboard/install';
+import { installExplode } from './explode/install';
+import { groupStep } from './groups/group-sync';
+import { installGroups } from './groups/groups-ui';
 import { installLevels } from './levels/install';
 import { installModify } from './modify/install';
+import { installPlacing } from './modify/install-placing';
+import { installSimilar } from './similar/install';
 import './edit.css';
 
 export function install(app: HalvynContext): Dispose {
   const { modelUi } = app.ST;
   if (!modelUi) throw new Error('The editing tools need the plan editor.');
   const kit = () => modelUi.kit;
-  return dispose(installModify(app, kit), installClipboard(app, kit), installLevels(app, kit));
+  const placing = installPlacing(app, kit);
+  steps.groups = groupStep;
+  return dispose(
+    placing.dispose,
+    installModify(app, kit),
+    installClipboard(app, kit, placing.start),
+    installLevels(app, kit),
+    installSimilar(app, kit),
+    installGroups(app, kit, placing.start),
+    installExplode(app, kit),
+  );
 }

@@ -3,13 +3,17 @@
 
 import { dispose, type Dispose } from '../../base/dispose';
 import type { HalvynContext } from '../app/state';
+import { installFindTable } from './found/find-table-ui';
 import './tables.css';
 
 export function install(app: HalvynContext): Dispose {
   const { commands, ribbon } = app;
   const why = () => (app.cur() ? '' : app.t('app.why.nomodel'));
   return dispose(
+    installFindTable(app),
     commands.add({ id: 'model.number', label: 'nr.title', tip: 'nr.tip', icon: 'list-numbers', why, run: async () => (await import('./numbering/number-rules-ui')).openNumbering(app) }),
     ribbon.add({ id: 'model.number', group: 'data' }),
+    commands.add({ id: 'model.ownsets', label: 'ops.title', tip: 'ops.tip', icon: 'tags', why, run: async () => (await import('./own-sets/own-psets-ui')).openOwnSets(app) }),
+    ribbon.add({ id: 'model.ownsets', group: 'data' }),
   );
 }

@@ -85,6 +85,13 @@ export class LookStage extends PreviewStage {
     return layer;
   }
 
+  override replaceBatches(...change: Parameters<PreviewStage['replaceBatches']>): ModelBatch[] {
+    const batches = super.replaceBatches(...change);
+    const layer = this.layers.get(change[0]);
+    if (layer && (this.colorMap || PAINTS[this.look])) this.paintLayer(layer);
+    return batches;
+  }
+
   protected override applyDisplayMode(): void {
     super.applyDisplayMode();
     this.showSelection();
@@ -172,7 +179,7 @@ export class LookStage extends PreviewStage {
 
   /// Gives the batches of a layer their colours: one for all, or one per corner where some elements have
   /// their own.
-  private paintLayer(layer: ModelLayer): void {
+  protected paintLayer(layer: ModelLayer): void {
     const own = new Color();
     for (const mesh of layer.meshes) {
       const { batch } = mesh.userData;

@@ -5,10 +5,12 @@ import { iconNames } from '../../shell/icons/icon';
 import type { HalvynContext } from '../app/state';
 import { getDisplayUnits, lengthHooks } from '../plan/units/lengths';
 import { mountMeasuring } from './measure/measure-ui';
+import { buildingTurn } from './section/building-turn';
 import { applySection, toggleSection } from './section/section-cut';
 import { mountSectionPanel } from './section/section-ui';
 import { mountSun } from './look/sun-ui';
 import { FourViewports } from './panes/viewports-ui';
+import { mountSavedViews } from './saved/saved-ui';
 import { mountWalking } from './walk/walk-ui';
 
 const ICONS = iconNames('cube', 'box-model-2', 'cube-3d-sphere', 'shadow', 'paint', 'pencil');
@@ -19,7 +21,7 @@ export function install(app: HalvynContext): Dispose {
   const { ST, t, commands, ribbon, stage } = app;
   const { viewer } = ST;
   const none = () => (app.cur() ? '' : t('app.why.nomodel'));
-  const section = mountSectionPanel(app, stage.view3d, { lengths: lengthHooks(getDisplayUnits), buildingTurn: () => 0, boxMargin: () => MARGIN });
+  const section = mountSectionPanel(app, stage.view3d, { lengths: lengthHooks(getDisplayUnits), buildingTurn: () => (app.cur() ? buildingTurn(app.cur()!.model) : 0), boxMargin: () => MARGIN });
   const measuring = mountMeasuring(app);
   const walking = mountWalking(app);
   const sun = mountSun(app);
@@ -73,5 +75,6 @@ export function install(app: HalvynContext): Dispose {
       sun.follow();
     }),
   ];
-  return dispose(...looks, ...parts, section.dispose, measuring.dispose, () => four.set('single'));
+  const saved = mountSavedViews(app);
+  return dispose(...looks, ...parts, section.dispose, measuring.dispose, saved.dispose, () => four.set('single'));
 }

@@ -135,6 +135,33 @@ export function setBounds(geometry: BufferGeometry, positions: ArrayLike<number>
   geometry.boundingSphere = box.isEmpty() ? new Sphere() : new Sphere(box.getCenter(new Vector3()), box.min.distanceTo(box.max) / 2);
 }
 
+/// Takes elements out of a batch: their triangles become nothing, there and on the graphics card. False when nothing
+/// is left of it.
+export function takeRuns(mesh: BatchMesh, keys: ReadonlySet<number>, vis: States): boolean {
+  const { geometry, userData: data } = mesh;
+  const { batch } = data;
+  const runs = new Set(runsOf(batch.elems.ids, keys));
+  if (!runs.size) return true;
+  if (runs.size === batch.elems.ids.length) return false;
+  const index = geometry.index!;
+  const inPlace = data.triIds === batch.triIds;
+  for (const run of runs) {
+    const start = batch.elems.t0[run] * 3;
+    const count = batch.elems.tn[run] * 3;
+    batch.indices.fill(0, start, start + count);
+    if (!inPlace) continue;
+    (index.array as Uint32Array).fill(0, start, start + count);
+    index.addUpdateRange(start, count);
+  }
+  const kept = (_: number, run: number) => !runs.has(run);
+  const { ids, t0, tn, v0, vn } = batch.elems;
+  batch.elems = { ids: ids.filter(kept), t0: t0.filter(kept), tn: tn.filter(kept), v0: v0.filter(kept), vn: vn.filter(kept) };
+  data.boxes = undefined;
+  if (inPlace) index.needsUpdate = true;
+  else showBatch(mesh, vis, 'all');
+  return true;
+}
+
 /// Brings what a batch draws in line with the visibility, given the keys whose state changed.
 export function showBatch(mesh: BatchMesh, vis: States, changed: ReadonlySet<number> | 'all'): void {
   const { geometry, userData: data } = mesh;

@@ -7,7 +7,7 @@ import { type BatchEdges, batchEdgesAsync, joinEdges } from '../model/edges';
 import { KEY_SPAN, type LoadedModel, type ModelBatch, type Rgba } from '../model/types';
 import { Visibility } from '../model/visibility';
 import { ClipStage } from './clipping';
-import { type BatchMesh, batchMesh, type EdgeLines, edgeLines, type EdgePart, fillLines, freeObject, type ModelLayer, showBatch, showLines, trimLines } from './layers';
+import { type BatchMesh, batchMesh, type EdgeLines, edgeLines, type EdgePart, fillLines, freeObject, type ModelLayer, showBatch, showLines, takeRuns, trimLines } from './layers';
 import { edgeMaterial, faceMaterial, ghostMaterial, SPACE } from './materials';
 
 export type DisplayMode = 'shaded' | 'edges' | 'wireframe';
@@ -77,8 +77,38 @@ export class ModelStage extends ClipStage {
     this.renewShadows();
   }
 
-  /// Makes a layer, or more of the one that is there: an edit's new batches share its materials. Whoever
-  /// changes the batches of a layer calls `relist` afterwards.
+  /// Draws changed elements anew without touching the rest of their model: what the batches hold of `keys` is
+  /// blanked where it lies, the batches `gone` go, and `made` come. Gives the batches that draw the model now.
+  replaceBatches(mi: number, keys: ReadonlySet<number>, gone: ReadonlySet<ModelBatch>, made: ModelBatch[]): ModelBatch[] {
+    const layer = this.layers.get(mi);
+    if (!layer) return made;
+    const [stays, goes]: BatchMesh[][] = [[], []];
+    for (const mesh of layer.meshes) (!gone.has(mesh.userData.batch) && takeRuns(mesh, keys, this.vis) ? stays : goes).push(mesh);
+    for (const mesh of goes) {
+      release(mesh);
+      mesh.removeFromParent();
+      this.shifts.delete(mesh.userData.batch);
+    }
+    const more = made.length ? this.makeLayer(made, mi, []) : null;
+    if (more) {
+      layer.group.add(...more.meshes, ...more.edges);
+      layer.box.union(more.box);
+      layer.edges = [...layer.edges, ...more.edges];
+      layer.edgeJobs = more.edgeJobs;
+      for (const mesh of more.meshes) showBatch(mesh, this.vis, 'all');
+    }
+    layer.meshes = [...stays, ...(more?.meshes ?? [])];
+    layer.spaceMeshes = layer.meshes.filter((mesh) => mesh.userData.space);
+    layer.batches = layer.meshes.map((mesh) => mesh.userData.batch);
+    layer.group.updateMatrixWorld(true);
+    this.relist();
+    this.applyVisibility();
+    this.renewShadows();
+    void this.fillEdges(layer);
+    return layer.batches;
+  }
+
+  /// Makes a layer, or more of the one that is there: new batches share its materials.
   protected makeLayer(batches: ModelBatch[], mi: number, markerBatches: ModelBatch[]): ModelLayer {
     const group = new Group();
     group.name = `model ${mi}`;
@@ -153,12 +183,8 @@ export class ModelStage extends ClipStage {
 
   /// Frees a layer. Late edges and picking trees find that it is no longer in `layers`, or its meshes dead.
   disposeLayer(layer: ModelLayer): void {
-    for (const mesh of [...layer.meshes, ...layer.markers]) {
-      mesh.userData.dead = true;
-      mesh.userData.treeWant = undefined;
-      mesh.userData.fullTree = undefined;
-    }
-    for (const object of [...layer.meshes, ...layer.edges, ...layer.markers, ...layer.markerLines]) freeObject(object);
+    for (const mesh of [...layer.meshes, ...layer.markers]) release(mesh);
+    for (const lines of [...layer.edges, ...layer.markerLines]) freeObject(lines);
     for (const material of layer.materials.values()) material.dispose();
     layer.group.removeFromParent();
   }
@@ -385,6 +411,12 @@ export class ModelStage extends ClipStage {
       }
     }
   }
+}
+
+/// Frees a mesh. A picking tree that comes for it later finds it dead.
+export function release(mesh: BatchMesh): void {
+  Object.assign(mesh.userData, { dead: true, treeWant: undefined, fullTree: undefined });
+  freeObject(mesh);
 }
 
 /// A material's own drawing, as it was before anything made it see-through.

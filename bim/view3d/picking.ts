@@ -180,7 +180,7 @@ export class PickStage extends LookStage {
     };
   }
 
-  private lastFace: { batch: ModelBatch; tris: Set<number>; face: MeasureFace } | null = null;
+  protected lastFace: { batch: ModelBatch; tris: Set<number>; face: MeasureFace } | null = null;
 
   private faceOf({ mesh, tri }: Found): MeasureFace {
     const { batch } = mesh.userData;
@@ -211,6 +211,13 @@ export class PickStage extends LookStage {
     const layer = super.setModel(model, mi, markers);
     void this.prepareHits(layer);
     return layer;
+  }
+
+  override replaceBatches(...change: Parameters<LookStage['replaceBatches']>): ModelBatch[] {
+    const batches = super.replaceBatches(...change);
+    const layer = this.layers.get(change[0]);
+    if (layer) void this.prepareHits(layer);
+    return batches;
   }
 
   override disposeLayer(layer: ModelLayer): void {

@@ -1,5 +1,6 @@
 /// A file appears while it opens: the pieces that the geometry workers send are merged into one mesh a
-/// frame, and the camera keeps what has arrived in view until the person moves it.
+/// frame, and the camera keeps what has arrived in view until the person moves it. Where frames are slow, they are
+/// drawn rarely, so that most of the time is left to opening the file.
 
 import { Box3, BufferAttribute, BufferGeometry, Color, DoubleSide, Group, Mesh, MeshLambertMaterial, SRGBColorSpace, Vector3 } from 'three';
 import type { LoadedModel, ModelBatch, Piece } from '../model/types';
@@ -14,7 +15,12 @@ export interface PreviewState {
   moved: boolean; // the person moved the camera
   queue: Piece[][];
   raf: number;
+  wait: ReturnType<typeof setTimeout> | undefined; // for the next merge, after a slow frame
 }
+
+const QUICK = 34; // ms: a frame that takes no longer needs no rest
+const REST = 4; // times as long as a slow frame took, nothing is merged
+const LONGEST = 1200; // ms
 
 export class PreviewStage extends ModelStage {
   preview: PreviewState | null = null;
@@ -38,7 +44,7 @@ export class PreviewStage extends ModelStage {
     group.name = 'preview';
     this.root.add(group);
     const mat = this.clipped(new MeshLambertMaterial({ vertexColors: true, side: DoubleSide }));
-    this.preview = { group, mat, box: new Box3(), fitted: new Box3(), moved: false, queue: [], raf: 0 };
+    this.preview = { group, mat, box: new Box3(), fitted: new Box3(), moved: false, queue: [], raf: 0, wait: undefined };
     this.previewCount = 0;
     this.controls.addEventListener('start', this.previewMoved);
     this.render();
@@ -48,7 +54,32 @@ export class PreviewStage extends ModelStage {
     const { preview } = this;
     if (!preview) return;
     preview.queue.push(pieces);
-    preview.raf ||= requestAnimationFrame(() => this.mergePieces(preview));
+    this.mergeSoon(preview);
+  }
+
+  private mergeSoon(preview: PreviewState): void {
+    if (preview.wait === undefined) preview.raf ||= requestAnimationFrame(() => this.mergePieces(preview));
+  }
+
+  /// Sees how long the frame takes that is asked for now, and rests accordingly.
+  private restAfter(preview: PreviewState): void {
+    const start = performance.now();
+    const rest = (ms: number) => {
+      preview.wait = setTimeout(() => {
+        preview.wait = undefined;
+        if (preview.queue.length) this.mergeSoon(preview);
+      }, ms);
+    };
+    rest(LONGEST);
+    // the second frame from now begins when the first has been drawn
+    requestAnimationFrame(() =>
+      requestAnimationFrame(() => {
+        if (this.preview !== preview) return;
+        clearTimeout(preview.wait);
+        const took = performance.now() - start;
+        rest(took > QUICK ? Math.min(took * REST, LONGEST) : 0);
+      }),
+    );
   }
 
   previewEnd(): void {
@@ -56,6 +87,7 @@ export class PreviewStage extends ModelStage {
     if (!preview) return;
     this.preview = null;
     cancelAnimationFrame(preview.raf);
+    clearTimeout(preview.wait);
     this.controls.removeEventListener('start', this.previewMoved);
     for (const mesh of preview.group.children as Mesh[]) mesh.geometry.dispose();
     preview.mat.dispose();
@@ -116,6 +148,7 @@ export class PreviewStage extends ModelStage {
     this.previewCount = Math.max(this.previewCount, ...pieces.map((piece) => piece.index + 1));
     this.followPreview(preview);
     this.render();
+    this.restAfter(preview);
   }
 
   /// Fits the camera when what has arrived outgrew what it was last fitted to by a tenth.

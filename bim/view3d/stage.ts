@@ -25,6 +25,7 @@ import { Ground } from './ground';
 import { Daylight } from './look/daylight';
 import { cleanTime, DEFAULT_TIME, moodLight, type MoodLight, type SitePlace } from './look/looks3d';
 import { levelHit, type PlaneHit } from './pick/plane-pick';
+import { quickDraws } from './quick-draws';
 import { between, closeTo, place, type Pose, poseOf } from './pose';
 import { isDark, readTheme } from './theme';
 
@@ -89,6 +90,7 @@ export class Stage {
 
   constructor(protected host: HTMLElement) {
     this.renderer = new WebGLRenderer({ antialias: true, stencil: true, powerPreference: 'high-performance' });
+    quickDraws(this.renderer);
     this.canvas = this.renderer.domElement;
     this.canvas.viewer = this;
     this.canvas.tabIndex = 0;

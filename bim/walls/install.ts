@@ -10,15 +10,20 @@ import { arcTool } from './tools/arc-tool';
 import { cornerTool } from './tools/corner-tool';
 import { curtainSection, curtainTool } from './tools/curtain-tool';
 import { cutOuts, cutOutSection } from './tools/cut-outs';
+import { dimensionSection, dimensionTool } from './tools/dimension-tool';
 import { divideTool, rejoinPicked } from './tools/divide-tool';
 import { holeTool } from './tools/hole-tool';
+import { lockSection, lockTool } from './tools/lock-tool';
 import { moreProperties } from './tools/more-properties';
 import { roofWindowSection, roofWindowTool } from './tools/roof-window-tool';
 import { trimTool } from './tools/trim-tool';
+import { swapSection } from './types/swap-ui';
+import { upgradeOnOpening } from './upgrade';
 
 const [top, base, rejoinIcon] = iconNames('arrow-bar-to-up', 'arrow-bar-to-down', 'arrows-join');
 const [holeIcon, nicheIcon, cornerIcon, curtainIcon, roofWindowIcon] = iconNames('building-arch', 'box-model-2', 'border-corner-square', 'layout-grid', 'window-maximize');
 const [trimIcon, meetIcon, divideIcon, arcIcon] = iconNames('arrow-bar-to-right', 'corner-down-right', 'layout-columns', 'vector-bezier-arc');
+const [lockIcon, dimensionIcon, faceIcon] = iconNames('lock', 'ruler-measure', 'border-sides');
 const attachIcons = { top, base };
 
 export function install(app: HalvynContext): Dispose {
@@ -37,6 +42,10 @@ export function install(app: HalvynContext): Dispose {
   ui.extend(trimTool(kit, 'trim'));
   ui.extend(trimTool(kit, 'corner'));
   ui.extend(divideTool(kit));
+  const locks = lockTool(kit);
+  const dimensions = dimensionTool(kit);
+  ui.extend(locks);
+  ui.extend(dimensions);
   const tool = (name: string, id: string, label: string, icon: string, group: string) => [
     app.commands.add({
       id, label, icon,
@@ -70,7 +79,25 @@ export function install(app: HalvynContext): Dispose {
     app.ribbon.add({ id: `wall.attach-${end}`, group: 'walls', more: true }),
   ]);
 
+  /// The one wall or curtain system that is picked.
+  const faceOf = (): { kind: 'wall' | 'curtain'; guid: string } | null => {
+    const [guid, ...others] = ui.wallsPicked();
+    if (guid) return others.length ? null : { kind: 'wall', guid };
+    const entry = app.cur();
+    const [key, ...more] = kit().selectedKeys();
+    if (!entry || key === undefined || more.length) return null;
+    const file = entry.ifc.api.file(entry.ifc.mid);
+    const id = key - kit().kb;
+    return file.type(id) === 'IFCCURTAINWALL' ? { kind: 'curtain', guid: String(file.attr(id, 'GlobalId')) } : null;
+  };
+  const editFace = async () => {
+    const face = faceOf();
+    if (face?.kind === 'wall') await (await import('./elevation/wall-face-ui')).openWallFace(kit, face.guid);
+    else if (face) await (await import('./elevation/curtain-face-ui')).openCurtainFace(kit, face.guid);
+  };
+
   return dispose(
+    upgradeOnOpening(app),
     ...tool('roofwindow', 'roof.window', 'model.ot.win-roof', roofWindowIcon, 'walls'),
     ...tool('warc', 'wall.arc', 'walls.tool.arc', arcIcon, 'walls'),
     ...tool('curtain', 'wall.curtain', 'curtain.system', curtainIcon, 'walls'),
@@ -79,6 +106,8 @@ export function install(app: HalvynContext): Dispose {
     ...tool('wcorner', 'wall.corner', 'walls.tool.corners', cornerIcon, 'modify'),
     ...tool('trim', 'modify.trim', 'walls.tool.trim', trimIcon, 'modify'),
     ...tool('corner', 'modify.corner', 'walls.tool.corner', meetIcon, 'modify'),
+    ...tool('wlock', 'wall.lock', 'walls.tool.lock', lockIcon, 'modify'),
+    ...tool('wdim', 'wall.dimension', 'walls.dim.title', dimensionIcon, 'walls'),
     ...tool('wdivide', 'wall.divide', 'walls.tool.divide', divideIcon, 'modify'),
     app.commands.add({
       id: 'wall.rejoin',
@@ -95,6 +124,15 @@ export function install(app: HalvynContext): Dispose {
       why: () => (app.cur() ? '' : t('app.why.nomodel')),
     }),
     app.ribbon.add({ id: 'wall.types', group: 'walls' }),
+    app.commands.add({
+      id: 'wall.face', label: 'face.edit', icon: faceIcon,
+      run: () => editFace(),
+      why: () => (!app.cur() ? t('app.why.nomodel') : faceOf() ? '' : t('face.edit.why')),
+    }),
+    app.ribbon.add({ id: 'wall.face', group: 'walls', more: true }),
+    app.properties.section({ id: 'type-swap', order: 21, content: swapSection(app, kit) }),
+    app.properties.section({ id: 'wall-locks', order: 45, content: lockSection(app, kit, locks.read) }),
+    app.properties.section({ id: 'wall-dimension', order: 10, content: dimensionSection(app, kit, dimensions.read, locks.read) }),
     app.properties.section({ id: 'roof-window', order: 10, content: roofWindowSection(app, kit) }),
     app.properties.section({ id: 'curtain', order: 10, content: curtainSection(app, kit) }),
     app.properties.section({ id: 'wall-more', order: 25, content: moreProperties(app, kit) }),

@@ -59,11 +59,10 @@ export function freshOutlines(list: readonly OutlineWall[]): Map<string, Outline
   const walls = prepare(list.filter(({ key }) => !twins.has(key)));
   const outlines = new Outlines(walls).make();
   const found = new Map(walls.map(({ key }, i) => [key, outlines[i]]));
-  for (const [key, twin] of twins) {
-    const outline = found.get(twin);
-    if (outline) found.set(key, outline);
-  }
-  return found;
+  return new Map(list.flatMap(({ key }): [string, Outline][] => {
+    const outline = found.get(twins.get(key) ?? key);
+    return outline ? [[key, outline]] : [];
+  }));
 }
 
 const remembered = new NearbyAnswers<OutlineWall, Outline>(

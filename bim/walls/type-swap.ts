@@ -8,14 +8,14 @@ import { t } from '../../shell/texts/i18n';
 import { fmtArea, lenMark, type DisplayUnit } from '../../shell/units/display';
 import { readRooms } from '../building/rooms/spaces';
 import { storeyLoops } from '../building/rooms/storey-loops';
-import type { IfcEditor } from '../model/editor';
+import type { EditorChange, IfcEditor } from '../model/editor';
 import { op, type Operation, type OpResult } from '../write/operation';
 import { ModelWriter } from '../write/writer';
 import { readOpenings } from './openings/opening-records';
 import { regenWalls, staleWallStoreys } from './regen';
 import type { Wall, WallType } from './wall';
 import { wallGeom } from './wall-geometry';
-import { readWalls } from './wall-model';
+import { readWalls, WALL_PSET } from './wall-model';
 import { retypeWallsIn } from './wall-ops';
 import { typeName, typeThickness, wallType } from './wall-types';
 
@@ -225,13 +225,18 @@ export function addLodColumn<S extends { walls?: WallSchedule }>(schedules: S, w
 
 /// Brings the walls of a model just opened up to date with the present corner rules, without an undo step and
 /// without marking the model as changed. It runs before anything keeps what it read. It gives how many were written.
-export function upgradeStaleWalls(editor: IfcEditor | null | undefined): number {
-  if (!editor || editor.mid === null || editor.changes.length || editor.undone.length) return 0;
-  const stale = staleWallStoreys(new ModelWriter(editor.W, editor.api, editor.mid));
-  if (!stale.length) return 0;
-  const upgrade = op((w) => ({ id: null, count: stale.reduce((sum, storey) => sum + regenWalls(w, storey).walls, 0) }));
+export const upgradeStaleWalls = (editor: IfcEditor | null | undefined): number => upgradeWalls(editor).count;
+
+/// The same with the change itself, which the views follow.
+export function upgradeWalls(editor: IfcEditor | null | undefined): { count: number; change?: EditorChange } {
+  if (!editor || editor.mid === null || editor.changes.length || editor.undone.length) return { count: 0 };
+  const w = new ModelWriter(editor.W, editor.api, editor.mid);
+  const stale = w.index.withText('IFCPROPERTYSET', 'Name', WALL_PSET).length ? staleWallStoreys(w) : [];
+  if (!stale.length) return { count: 0 };
+  const upgrade = op((run) => ({ id: null, count: stale.reduce((sum, storey) => sum + regenWalls(run, storey).walls, 0) }));
   const { count } = editor.modelChange(upgrade, { label: 'Wall corners brought up to date' });
+  const change = editor.changes.at(-1);
   editor.changes.length = 0;
   editor.undone.length = 0;
-  return count;
+  return { count, change };
 }

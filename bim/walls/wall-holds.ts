@@ -8,7 +8,7 @@ import { mergeJournals, type Journal } from '../write/journal';
 import { op, type ModelHandle, type Operation, type OpResult } from '../write/operation';
 import type { ModelWriter } from '../write/writer';
 import { readWallDimensions, resolveDimension } from './dimensions';
-import { chainOf, keep, type Hold, type HoldContext, type MeasuredDimension } from './hold';
+import { chainOf, keep, type Hold, type HoldContext, type HoldRef, type Line, type MeasuredDimension } from './hold';
 import { afterWallMove } from './openings/keep-place';
 import { settleFor } from './settle';
 import { applyPlan, squareMove, type MovePlan } from './square';
@@ -48,16 +48,19 @@ export function liveHolds(w: ModelWriter, holds: readonly Hold[] = readHolds(w))
 
 const subjectOf = ({ kind, dims, wall, dim, end, to }: Omit<Hold, 'id'>): string => JSON.stringify([kind, dims, wall, dim, end, to]);
 
+/// The axis of a wall, or one of its faces.
+export function wallLine(wall: Wall, ref: HoldRef): Line {
+  const u = unit(sub(wall.b, wall.a)) ?? [1, 0];
+  const { yl, yr } = facesAt(wall, 0);
+  return { p: along(wall.a, left(u), ref === 'left' ? yl : ref === 'right' ? yr : 0), u };
+}
+
 /// What the solver asks about a storey.
 export function holdCtx(w: ModelWriter, storey: number): HoldContext {
   let grids: ReturnType<typeof readGrids> | null = null;
   let dimensions: ReturnType<typeof readWallDimensions> | null = null;
   return {
-    lineOf: (wall, ref) => {
-      const u = unit(sub(wall.b, wall.a)) ?? [1, 0];
-      const { yl, yr } = facesAt(wall, 0);
-      return { p: along(wall.a, left(u), ref === 'left' ? yl : ref === 'right' ? yr : 0), u };
-    },
+    lineOf: wallLine,
     grid: (tag) => {
       grids ??= toPlan(w, storey, readGrids(w));
       const axis = grids.flatMap(({ axes }) => axes).find((each) => each.tag === tag);
@@ -141,17 +144,37 @@ export function makeEqual(dims: readonly string[]): Operation<OpResult & { made:
   return op((w) => {
     const chain = chainOf(dims.map((id) => ({ id, r: dimensionIn(w, id) }))) ?? refuse('walls.err.nochain');
     const hold: Hold = { id: `h-${String(w.guid().value)}`, kind: 'eq', ...chain };
-    const all = readWalls(w);
-    const first = all.find(({ guid }) => guid === chain.walls[0]) ?? refuse('model.err.nowall');
-    const walls = all.filter(({ storey }) => storey === first.storey);
-    const outer = [chain.walls[0], chain.walls[chain.walls.length - 1]];
     const others = liveHolds(w).filter((each) => subjectOf(each) !== subjectOf(hold));
-    const moved = writePlan(w, walls, keep(walls, [...others, hold], new Map(), holdCtx(w, first.storey), { driven: outer }));
-    afterWallMove(w, walls, null, moved);
-    settleFor(w, [first.storey], moved);
+    const ids = moveToHolds(w, [...others, hold], [chain.walls[0], chain.walls[chain.walls.length - 1]]);
     writeHoldsIn(w, [...others, hold]);
-    const ids = moved.flatMap((guid) => w.byGuid(guid) ?? []);
     return { hold, id: ids[0] ?? null, ids };
+  });
+}
+
+/// Moves walls so that holds come true, and gives the lines of those moved. The driven ones stay.
+function moveToHolds(w: ModelWriter, holds: readonly Hold[], driven: readonly string[]): number[] {
+  const all = readWalls(w);
+  const first = all.find(({ guid }) => guid === driven[0]) ?? refuse('model.err.nowall');
+  const walls = all.filter(({ storey }) => storey === first.storey);
+  const moved = writePlan(w, walls, keep(walls, holds, new Map(), holdCtx(w, first.storey), { driven }));
+  afterWallMove(w, walls, null, moved);
+  settleFor(w, [first.storey], moved);
+  return moved.flatMap((guid) => w.byGuid(guid) ?? []);
+}
+
+/// Moves the second wall of a dimension so that it reads a value. A lock on the dimension keeps the new value.
+export function setDimension(dim: string, value: number): Operation {
+  return op((w) => {
+    if (!(value >= 1)) refuse('model.err.length');
+    const { walls } = dimensionIn(w, dim) ?? refuse('walls.err.dimension');
+    if (walls[0] === walls[1]) refuse('walls.err.onewall');
+    const holds = liveHolds(w);
+    const isOwn = (hold: Hold) => hold.kind === 'dim' && hold.dim === dim;
+    const wanted: Hold = { ...(holds.find(isOwn) ?? { id: '', kind: 'dim', dim }), off: value };
+    const others = holds.filter((hold) => !isOwn(hold));
+    const ids = moveToHolds(w, [wanted, ...others], [walls[0]]);
+    if (wanted.id) writeHoldsIn(w, [...others, wanted]);
+    return { id: ids[0] ?? null, ids };
   });
 }
 

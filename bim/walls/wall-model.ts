@@ -55,18 +55,16 @@ export function wallsThrough(walls: readonly Wall[], levels: readonly Level[], s
 /// The walls of a storey, or of the model, in the order in which they were made. A wall of which nothing changed is
 /// the same object as before, so nobody writes into one.
 export function readWalls(w: ModelWriter, storey: number | null = null): Wall[] {
-  const known = lists(w.file);
-  if (known.version !== w.file.version) {
-    known.version = w.file.version;
-    known.byStorey.clear();
-  }
+  let known = lists.get(w.index);
+  if (known?.version !== w.file.version) lists.set(w.index, (known = { version: w.file.version, byStorey: new Map() }));
   let walls = known.byStorey.get(storey);
   if (!walls) known.byStorey.set(storey, (walls = wallsNow(w, storey)));
   return [...walls];
 }
 
-/// One edit asks for the same walls many times between two writes.
-const lists = perFile(() => ({ version: -1, byStorey: new Map<number | null, readonly Wall[]>() }));
+/// One edit asks for the same walls many times between two writes. Kept by index, since some readers are given one
+/// that knows of a few lines only.
+const lists = new WeakMap<ModelWriter['index'], { version: number; byStorey: Map<number | null, readonly Wall[]> }>();
 
 function wallsNow(w: ModelWriter, storey: number | null): Wall[] {
   const levels = new Map(readLevels(w).map((level) => [level.id, level]));

@@ -70,6 +70,35 @@ export function bulgePoints(from: Point2, to: Point2, bulge: number): number[] {
   return points;
 }
 
+/// Both sides of a path of one width, with its corners mitred. A closed path ends on its first point.
+export function sidesOf(path: readonly number[], width: number): [left: number[], right: number[]] {
+  const count = path.length / 2;
+  const closed = count > 3 && path[0] === path[path.length - 2] && path[1] === path[path.length - 1];
+  const [left, right]: [number[], number[]] = [[], []];
+  const normal = (from: number, to: number): [number, number] | null => {
+    const [dx, dy] = [path[to * 2] - path[from * 2], path[to * 2 + 1] - path[from * 2 + 1]];
+    const length = Math.hypot(dx, dy);
+    return length ? [-dy / length, dx / length] : null;
+  };
+  for (let i = 0; i < count; i++) {
+    const before = i > 0 ? normal(i - 1, i) : closed ? normal(count - 2, count - 1) : null;
+    const after = i + 1 < count ? normal(i, i + 1) : closed ? normal(0, 1) : null;
+    const [a, b] = [before ?? after ?? [0, 0], after ?? before ?? [0, 0]];
+    // the corner lies where the sides meet; a very sharp one is cut
+    const reach = width / 2 / Math.max(0.25, 1 + a[0] * b[0] + a[1] * b[1]);
+    const [x, y] = [(a[0] + b[0]) * reach, (a[1] + b[1]) * reach];
+    left.push(path[i * 2] + x, path[i * 2 + 1] + y);
+    right.push(path[i * 2] - x, path[i * 2 + 1] - y);
+  }
+  return [left, right];
+}
+
+/// The one width that all segments have, or 0 when they differ.
+export function evenWidth(vertices: readonly { startWidth?: number; endWidth?: number }[], constant: number): number {
+  const widths = new Set(vertices.flatMap(({ startWidth, endWidth }) => [startWidth || constant, endWidth || constant]));
+  return widths.size === 1 ? [...widths][0] : 0;
+}
+
 type Curve<P> = Partial<Omit<SplineFields, 'control' | 'fit'>> & { control: readonly P[]; fit: readonly P[] };
 
 /// A spline's points in as many dimensions as its own have: the straight line through its fit points, else the

@@ -5,7 +5,7 @@ import type { Dimension, Entity, Leader, MLeaderContext, MLine, MultiLeader, Pol
 import type { Point2, Point3 } from '../../formats/dwg/model';
 import { type Affine, applyX, applyY, multiply, rotation, scaling, translation } from './affine';
 import { type Batch, type Bounds, type Fill, type PlacedPicture } from './compiled';
-import { arcPoints, bulgePoints, bulgePolyline, splinePoints } from './curves';
+import { arcPoints, bulgePoints, bulgePolyline, evenWidth, sidesOf, splinePoints } from './curves';
 import { hatchRings, patternLines } from './hatching';
 import { blockOf, copies, insertTransform, type ModelParts, ocsAxes } from './model-parts';
 import { mtext, place, text } from './placing';
@@ -196,8 +196,14 @@ export function faceEdges(vertices: readonly PolylineVertex[], faces: readonly (
   return edges;
 }
 
-/// The surface of each segment that has a width.
+/// The surface of a wide polyline: whole where all of it has one width, else segment by segment.
 function wideLines(vertices: readonly { x: number; y: number; bulge?: number; startWidth?: number; endWidth?: number }[], closed: boolean, constant: number, fill: Drawing['fill']): void {
+  const width = evenWidth(vertices, constant);
+  if (width > 0 && vertices.length > 1) {
+    const [left, right] = sidesOf(bulgePolyline(vertices, closed), width);
+    const back = reversed(right);
+    return closed ? fill([left, back]) : fill([[...left, ...back]]);
+  }
   vertices.forEach((from, i) => {
     const to = vertices[i + 1] ?? (closed ? vertices[0] : undefined);
     const [start, end] = [from.startWidth || constant, from.endWidth || (from.startWidth ? 0 : constant)];
@@ -206,6 +212,8 @@ function wideLines(vertices: readonly { x: number; y: number; bulge?: number; st
     fill([bandOf(path, start, end)]);
   });
 }
+
+const reversed = (points: readonly number[]): number[] => Array.from(points, (_, i) => points[points.length - 2 - i + 2 * (i % 2)]);
 
 /// The outline of a path whose width goes from one value to the other.
 export function bandOf(path: readonly number[], startWidth: number, endWidth: number): number[] {

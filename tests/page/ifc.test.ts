@@ -1,6 +1,7 @@
 /// The IFC engine in a real page: workers read and mesh while the page stays answerable, and give the same
 /// as the page itself would.
 
+import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { openApp } from './harness';
 
@@ -23,7 +24,7 @@ FILE_NAME('','',(''),(''),'','','');
 FILE_SCHEMA(('IFC4'));
 ENDSEC;
 DATA;
-#1=IFCPROJECT('p',$,'P',$,$,$,$,(#4),#2);
+#1=IFCPROJECT('p',$,'Häuser 東',$,$,$,$,(#4),#2);
 #2=IFCUNITASSIGNMENT((#3));
 #3=IFCSIUNIT(*,.LENGTHUNIT.,.MILLI.,.METRE.);
 #4=IFCGEOMETRICREPRESENTATIONCONTEXT($,'Model',3,1.E-5,#5,$);
@@ -44,9 +45,21 @@ END-ISO-10303-21;
 `;
 }
 
-test('workers read and mesh as the page does, while it stays answerable', async () => {
-  const { page } = await openApp({ toy: 'ifc', desktop: false });
-  const { apart, here, state, ticks } = await page.evaluate(async (text) => {
+/// As a web server sends the page that knows nothing of shared memory.
+async function plainServer(page: Page): Promise<void> {
+  await page.route('**/*', async (route) => {
+    const response = await route.fetch();
+    const { 'cross-origin-embedder-policy': _, ...headers } = response.headers();
+    await route.fulfill({ response, headers });
+  });
+}
+
+test.each([
+  ['with shared memory', true, undefined],
+  ['without it', false, plainServer],
+])('workers read and mesh as the page does, while it stays answerable: %s', async (_, common, prepare) => {
+  const { page } = await openApp({ toy: 'ifc', desktop: false, prepare });
+  const { apart, here, state, ticks, isolated, name } = await page.evaluate(async (text) => {
     const { IfcAPI } = ifc.engine;
     const bytes = new Uint8Array(30e6).fill(32); // several workers are worth their while
     new TextEncoder().encodeInto(text, bytes);
@@ -60,13 +73,15 @@ test('workers read and mesh as the page does, while it stays answerable', async 
         workers: worker ? 3 : 0,
         onPieces: (some) => pieces.push(...some.map(({ id, index, total, pos, nrm, idx }) => [id, index, total, pos.join(), nrm.join(), idx.join()].join('|'))),
       });
-      return pieces;
+      return { pieces, name: api.GetLine(mid, 1)?.Name };
     };
-    const apart = await read(true);
+    const { pieces: apart, name } = await read(true);
     const state = ifc.ifcWorkerState();
     clearInterval(timer);
-    return { apart, here: await read(false), state, ticks };
+    return { apart, here: (await read(false)).pieces, state, ticks, isolated: crossOriginIsolated, name };
   }, rows(300));
+  expect(isolated).toBe(common);
+  expect(name).toMatchObject({ value: 'Häuser 東' });
   expect(state).toBe('worker');
   expect(apart).toHaveLength(300);
   expect(apart).toEqual(here);
@@ -95,7 +110,7 @@ test('a worker that dies fails what it was asked, and one that cannot start is d
   const prepare = (script: string) => ({
     toy: 'ifc',
     desktop: false,
-    prepare: (page: import('playwright-core').Page) =>
+    prepare: (page: Page) =>
       page.addInitScript((code) => {
         const Own = Worker;
         globalThis.Worker = class extends Own {

@@ -1,10 +1,11 @@
-/// The 3D view in the application, on real files.
+/// The 3D view in the application, on real files. The folder that PAGES names is tested instead of the last build.
 
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { dataFolder, hasData } from '../corpus/data';
 import { openApp, type AppPage } from './harness';
 
+const pages = process.env.PAGES ? { pages: process.env.PAGES } : {};
 const duplex = join(dataFolder, 'models/ifc2x3/Ifc2x3_Duplex_Architecture.ifc');
 
 // drawing without a graphics card takes its time
@@ -13,6 +14,7 @@ vi.setConfig({ testTimeout: 180_000 });
 /// The page with the file open, all edge lines drawn and the 3D view alone on the stage.
 async function openModel(): Promise<AppPage> {
   const app = await openApp({
+    ...pages,
     files: [duplex],
     size: [1200, 800],
     prepare: (page) =>
@@ -128,4 +130,80 @@ test.runIf(hasData)('closing a model gives back its memory', async () => {
   const before = await heap();
   expect(await again(10)).toEqual(first);
   expect((await heap()) - before).toBeLessThan(5);
+});
+
+test('saved views play as a tour; a walk is recorded, narrated, and played again with its words', async () => {
+  const { page, look } = await openApp({
+    ...pages,
+    path: '?sample=house',
+    desktop: false,
+    // a computer that speaks
+    prepare: (opened) =>
+      opened.addInitScript(() => {
+        const said: string[] = [];
+        const voices = [{ lang: 'en-US', localService: true }, { lang: 'en_GB', localService: false }];
+        const speak = ({ text, voice }: { text: string; voice: { lang: string } }) => said.push(`${voice.lang}: ${text}`);
+        Object.defineProperty(globalThis, 'speechSynthesis', { value: { getVoices: () => voices, cancel() {}, speak } });
+        Object.defineProperty(globalThis, 'SpeechSynthesisUtterance', { value: class { constructor(readonly text: string) {} } });
+        Object.assign(globalThis, { said });
+      }),
+  });
+  await page.waitForFunction(() => [...(globalThis.halvynApp?.ST.viewer.layers.values() ?? [])].some((layer) => layer.edgesReady), null, { timeout: 60_000 });
+  await page.evaluate(() => halvynApp.stage.show('3d'));
+  const panel = page.locator('.saved-views');
+  const button = (name: string) => page.locator('.saved-actions').getByRole('button', { name, exact: true });
+  const told = (text: string) => page.getByText(text, { exact: true }).first().waitFor();
+  const eye = () => page.evaluate(() => halvynApp.ST.viewer.camera.position.toArray().map((value) => Math.round(value * 100) / 100));
+
+  await page.getByRole('tab', { name: 'Saved views' }).click();
+  await button('Save this view').click();
+  await panel.getByRole('button', { name: 'View 1', exact: true }).waitFor();
+  const first = await eye();
+  await button('Play all views').click();
+  await told('Save at least two views to play them.');
+  await page.evaluate(() => halvynApp.ST.viewer.view('back'));
+  await button('Save this view').click();
+  await panel.getByRole('button', { name: 'View 2', exact: true }).waitFor();
+  const second = await eye();
+  await panel.getByRole('button', { name: 'View 1', exact: true }).click();
+  await expect.poll(eye).toEqual(first);
+  await button('Play all views').click();
+  await told('All saved views shown.');
+  expect(await eye()).toEqual(second);
+
+  // from the terrace towards the house
+  await panel.getByRole('button', { name: 'View 1', exact: true }).click();
+  const terrace = await page.evaluate(() => {
+    const { viewer } = halvynApp.ST;
+    const { classOf, keyBase } = halvynApp.cur()!.model;
+    const boxes = [...classOf].flatMap(([id, cls]) => (cls === 'IfcSlab' ? [viewer.keyBounds([keyBase + id])!] : []));
+    const { min, max } = boxes.sort((a, b) => b.max[2] - a.max[2])[0];
+    void halvynApp.commands.execute('view.walk');
+    return viewer.project([(min[0] + max[0]) / 2, max[1], max[2] - 0.6])!;
+  });
+  await page.mouse.click(terrace.x, terrace.y);
+  await page.waitForFunction(() => halvynApp.ST.viewer.walking);
+  await button('Record a walk').click();
+  await page.locator('canvas').first().evaluate(() => halvynApp.ST.viewer.canvas.focus());
+  await page.keyboard.down('w');
+  await page.waitForTimeout(1500);
+  await page.keyboard.up('w');
+  const end = await eye();
+  await button('Stop recording').click();
+  await panel.getByRole('button', { name: 'Play Walk 1' }).waitFor();
+  await page.keyboard.press('Escape');
+
+  await page.getByRole('button', { name: 'More for Walk 1' }).click();
+  await page.getByRole('menuitem', { name: 'Narration' }).click();
+  await page.getByLabel(/^One line for each sentence/).fill('0:00 This is the terrace.');
+  await page.getByLabel('Language (en-GB)').fill('en-GB');
+  await page.getByRole('button', { name: 'Save', exact: true }).last().click();
+  await page.waitForFunction(() => !document.querySelector('dialog[open]'));
+  await panel.getByRole('button', { name: 'Play Walk 1' }).click();
+  await page.locator('.walk-subtitle', { hasText: 'This is the terrace.' }).waitFor();
+  await look('view3d-walk');
+  await told('The walk is over.');
+  expect(await page.evaluate(() => (globalThis as unknown as { said: string[] }).said)).toEqual(['en_GB: This is the terrace.']);
+  expect(Math.hypot(...(await eye()).map((value, axis) => value - end[axis]))).toBeLessThan(0.3);
+  expect(await page.evaluate(() => [halvynApp.ST.viewer.controls.enabled, halvynApp.ST.viewer.camera.fov])).toEqual([true, 36]);
 });

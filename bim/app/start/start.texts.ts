@@ -2,7 +2,7 @@ import { texts } from '../../../base/texts';
 
 export default texts({
   'home.title': 'Open a model or start a building',
-  'home.how': 'Drop IFC files anywhere on this page.',
+  'home.how': 'Drop IFC, DWG or DXF files anywhere on this page.',
   'home.open': 'Open file',
   'home.new': 'New building',
   'home.sample': 'Sample house',

@@ -1,18 +1,17 @@
 /// Copying, cutting and pasting in the active model. Copied elements stay in the page's memory, with how they look, so
 /// that they can be pasted after they are gone; the clip in the page's store says which they are.
 
-import { add, sub, type Point } from '../../../base/plane';
+import type { Point } from '../../../base/plane';
 import { classLabel } from '../../app/class-names';
 import type { HalvynContext } from '../../app/state';
 import { apply, type Matrix } from '../../ifc/geometry/math';
 import type { DrawKit } from '../../plan/draw/kit';
 import type { Placement } from '../../write/placer';
-import { boxOfGhost, ghostsIn, type Ghost } from '../modify/ghosts';
-import { edgesOf, type PlanEdges } from '../modify/ghosts-3d-ui';
-import { planPoint, planSpace } from '../modify/plan-space';
+import type { Ghost } from '../modify/ghosts';
+import type { PlanEdges } from '../modify/ghosts-3d-ui';
+import { looksOf } from '../modify/looks-ui';
 import { takeCopy, type Taken } from '../transform/copies';
-import { rotation, type Motion } from '../transform/motions';
-import { wholeOf } from '../transform/placed';
+import { pasteMove } from '../transform/motions';
 import { outermost } from '../transform/transform-ops';
 import { CLIP_KEY, elementClip, elementsClip, libKey, pickStorey, placementClip, readClip, writeClip, type Clip, type ElementsClip, type ItemMeta, type PlacementClip } from './clips';
 import { copyText } from './copy-text-ui';
@@ -26,7 +25,8 @@ export interface Copied {
   clip: Clip;
   taken: Taken | null;
   pasted: number;
-  ghosts: Ghost[]; // in the plan that they were copied from
+  anchor: Point; // that hangs at the pointer, in the plan that it was copied from
+  ghosts: Ghost[]; // in the same plan
   edges: PlanEdges[];
 }
 
@@ -60,13 +60,6 @@ export function rememberItem({ item, meta }: { item?: LibraryItem | null; meta?:
   libItems.set(key, { item, meta: { library, sha256: meta?.sha256 ?? '', sourceFile: meta?.sourceFile ?? '', ...(variant && { variant }) } });
 }
 
-/// From where something was copied to where it is pasted.
-export function pasteMove(from: Point, { p, turn }: Pick<PasteSpot, 'p' | 'turn'>): Motion {
-  const turned = rotation(from, turn);
-  const way = sub(p, from);
-  return { ...turned, pt: (at) => add(turned.pt(at), way) };
-}
-
 export function createClipboard(app: HalvynContext, kit: () => DrawKit, store: Storage | null): Clipboard {
   const { t } = app;
   let last: Copied | null = null;
@@ -83,23 +76,6 @@ export function createClipboard(app: HalvynContext, kit: () => DrawKit, store: S
     return picked().filter((id) => w.read.is(id, 'IFCELEMENT') && w.storeyOfId(id) !== null);
   };
 
-  /// How the elements look, in the plan of the storey that they stand on.
-  const looks = (ids: readonly number[], storey: number) => {
-    const { writer, kb, pv, S } = kit();
-    const keys = new Set(wholeOf(writer(), ids).map((id) => kb + id));
-    const space = planSpace(app.ST.viewer, app.cur()!, storey);
-    const ghosts = S.level === storey ? [...ghostsIn(pv.scene, keys).values()] : [];
-    const bounds = app.ST.viewer.keyBounds(keys);
-    const corners = bounds && space ? cornersOf(bounds).map((corner) => planPoint(space, corner)) : [];
-    const flat = ghosts.flatMap((ghost) => boxOfGhost(ghost) ?? []);
-    for (const { x0, y0, x1, y1 } of flat) corners.push([x0, y0], [x1, y1]);
-    const xs = corners.map(([x]) => x);
-    const ys = corners.map(([, y]) => y);
-    const box = corners.length ? { x0: Math.min(...xs), y0: Math.min(...ys), z0: 0, x1: Math.max(...xs), y1: Math.max(...ys), z1: 0 } : null;
-    // elements that the plan doesn't show go as their box
-    if (!ghosts.length && box) ghosts.push({ segs: [[box.x0, box.y0, box.x1, box.y0, box.x1, box.y0, box.x1, box.y1, box.x1, box.y1, box.x0, box.y1, box.x0, box.y1, box.x0, box.y0]], arcs: [] });
-    return { ghosts, edges: space ? edgesOf(app.ST.viewer, keys, space) : [], box };
-  };
   const placeOf = (id: number, storey: number): Point => {
     const w = kit().writer();
     const [own, ground] = [w.read.r(id, 'ObjectPlacement'), w.read.r(storey, 'ObjectPlacement')];
@@ -120,16 +96,18 @@ export function createClipboard(app: HalvynContext, kit: () => DrawKit, store: S
     if (!ids.length) return null;
     const w = kit().writer();
     const storey = w.storeyOfId(ids[0])!;
-    const { box, ...look } = looks(ids, storey);
+    const { box: flat, ...look } = looksOf(app, kit(), ids, storey);
+    const box = flat && { ...flat, z0: 0, z1: 0 };
+    const anchor = anchorOf(placeOf(ids[0], storey), box);
     const taken = takeCopy(w, ids);
     // a library item that goes on alone keeps what the library says of it
     const placed = !cut && ids.length === 1 ? w.placements().find(({ id }) => id === ids[0]) : undefined;
     if (placed) {
       const kept = libItems.get(libKey(placed));
-      return { clip: placementClip(placed, { ...context(storey), box, ...kept }), taken: null, pasted: 0, ...look };
+      return { clip: placementClip(placed, { ...context(storey), box, ...kept }), taken: null, pasted: 0, anchor, ...look };
     }
-    const [x, y] = anchorOf(placeOf(ids[0], storey), box);
-    return { clip: elementsClip(ids.map(described), { ...context(storey), storey, x, y, box, cut }), taken, pasted: 0, ...look };
+    const [x, y] = anchor;
+    return { clip: elementsClip(ids.map(described), { ...context(storey), storey, x, y, box, cut }), taken, pasted: 0, anchor, ...look };
   };
 
   const source = ({ clip }: Copied): Placement | null => {
@@ -159,7 +137,7 @@ export function createClipboard(app: HalvynContext, kit: () => DrawKit, store: S
     if (stored?.text !== text || !stored) stored = { text, clip: readClip(store) };
     const clip = stored.clip ?? last?.clip ?? null;
     if (!clip) return null;
-    return last?.clip.copiedAt === clip.copiedAt ? last : { clip, taken: null, pasted: 0, ghosts: [], edges: [] };
+    return last?.clip.copiedAt === clip.copiedAt ? last : { clip, taken: null, pasted: 0, anchor: [0, 0], ghosts: [], edges: [] };
   };
 
   const storeyFor = (clip: ElementsClip | PlacementClip): number | null => {
@@ -178,7 +156,7 @@ export function createClipboard(app: HalvynContext, kit: () => DrawKit, store: S
     const storey = spot?.storey ?? storeyFor(clip);
     const guid = storey === null ? null : writer().guidOf(storey);
     if (!copied.taken || !guid) return (app.status(t('edit.why.gone'), true), false);
-    const motion = spot ? pasteMove([clip.x, clip.y], spot) : undefined;
+    const motion = spot ? pasteMove([clip.x, clip.y], spot.p, spot.turn) : undefined;
     const label = clip.count > 1 ? t('edit.many', { n: clip.count }) : `${classLabel(clip.cls)} ${clip.name}`.trim();
     const result = commit(pasteTaken(copied.taken, { storey: guid, motion, keepNumbers: clip.cut && !copied.pasted }), { label, verb: t('edit.verb.pasted') });
     if (!result) return false;
@@ -222,7 +200,7 @@ export function createClipboard(app: HalvynContext, kit: () => DrawKit, store: S
       if (!copied) {
         const [id] = picked();
         if (cut || id === undefined) return app.status(t('edit.why.nocopy'), true);
-        last = { clip: elementClip(described(id), context(null)), taken: null, pasted: 0, ghosts: [], edges: [] };
+        last = { clip: elementClip(described(id), context(null)), taken: null, pasted: 0, anchor: [0, 0], ghosts: [], edges: [] };
         writeClip(store, last.clip);
         return void copyText(elementText(factsOf(app.cur()!, id))).then((done) => done && app.status(t('clip.text.done'), false, true));
       }
@@ -253,9 +231,6 @@ export function createClipboard(app: HalvynContext, kit: () => DrawKit, store: S
     return kit().writer().productByGuid(guid) === null;
   }
 }
-
-type Box3 = { min: readonly number[]; max: readonly number[] };
-const cornersOf = ({ min, max }: Box3) => [0, 1, 2, 3, 4, 5, 6, 7].map((i) => [0, 1, 2].map((axis) => (i >> axis) & 1 ? max[axis] : min[axis]));
 
 /// The point by which copies hang at the pointer: where the first element is placed, unless its origin lies elsewhere,
 /// as in files that place everything at the site's.

@@ -1,31 +1,33 @@
 /// Brings the clipboard and its commands.
 
 import { dispose, type Dispose } from '../../../base/dispose';
+import { iconNames } from '../../../shell/icons/icon';
 import type { HalvynContext } from '../../app/state';
 import type { DrawKit } from '../../plan/draw/kit';
-import { joined, pointsIn3D } from '../modify/in-3d-ui';
+import type { Placing } from '../modify/placing-tool-ui';
 import { createClipboard, type Copied } from './clipboard-ui';
-import { pasteTool } from './paste-tool-ui';
 
-export function installClipboard(app: HalvynContext, kit: () => DrawKit): Dispose {
-  const { commands, ribbon } = app;
+const APART = 1.1; // a copy beside its source keeps a tenth of its width off
+const [paste, cut, copy, twice, inPlace, text, table] = iconNames('clipboard', 'cut', 'copy', 'copy-plus', 'clipboard-check', 'clipboard-text', 'clipboard-data');
+
+export function installClipboard(app: HalvynContext, kit: () => DrawKit, place: (placing: Placing) => void): Dispose {
+  const { commands, ribbon, t } = app;
   const clipboard = createClipboard(app, kit, pageStore());
-  const tool = pasteTool(kit, clipboard);
-  let shown: Copied | null = null;
-  const in3d = pointsIn3D(app, kit, tool, {
-    active: () => !!tool.copied,
-    take(ghosts) {
-      if (shown === tool.copied) return;
-      shown = tool.copied;
-      ghosts.take(shown?.edges ?? []);
-    },
-  });
-  app.ST.modelUi!.extend(joined(tool, () => in3d));
 
   const start = (copied: Copied | null, duplicate: boolean) => {
-    if (!copied) return app.status(app.t('edit.why.nocopy'), true);
-    tool.start(copied, duplicate);
-    in3d.follow();
+    if (!copied || copied.clip.kind === 'element') return app.status(t('edit.why.nocopy'), true);
+    const { clip: { box }, anchor: [x, y] } = copied;
+    const name = duplicate ? 'edit.duplicate' : 'edit.paste';
+    place({
+      label: t(name),
+      icon: duplicate ? twice : paste,
+      hint: t(`${name}.hint`),
+      ghosts: copied.ghosts,
+      edges: copied.edges,
+      from: [x, y],
+      put: (p, turn) => clipboard.paste(copied, { storey: kit().S.level, p, turn }),
+      ...(duplicate && { beside: [x + (box ? (box.x1 - box.x0) * APART : 1000), y] }),
+    });
   };
   const { whyNotCopy, whyNotPaste } = clipboard;
   const add = (id: string, icon: string, keys: string | undefined, run: () => void, why: () => string, more = false) => [
@@ -33,14 +35,13 @@ export function installClipboard(app: HalvynContext, kit: () => DrawKit): Dispos
     ribbon.add({ id, group: 'clipboard', more, big: id === 'edit.paste' }),
   ];
   return dispose(
-    in3d.dispose,
-    ...add('edit.paste', 'clipboard', 'Ctrl+V', () => start(clipboard.now(), false), whyNotPaste),
-    ...add('edit.cut', 'cut', 'Ctrl+X', () => clipboard.copy(true), whyNotCopy),
-    ...add('edit.copy', 'copy', 'Ctrl+C', () => clipboard.copy(false), () => (getSelection()?.toString() ? '' : whyNotCopy())),
-    ...add('edit.duplicate', 'copy-plus', 'Ctrl+D', () => start(clipboard.duplicate(), true), whyNotCopy),
-    ...add('edit.paste-in-place', 'clipboard-check', 'Ctrl+Shift+V', () => void clipboard.paste(clipboard.now()!, null), whyNotPaste),
-    ...add('edit.copy-text', 'clipboard-text', undefined, () => clipboard.copyText(false), whyNotCopy, true),
-    ...add('edit.copy-table', 'clipboard-data', undefined, () => clipboard.copyText(true), whyNotCopy, true),
+    ...add('edit.paste', paste, 'Ctrl+V', () => start(clipboard.now(), false), whyNotPaste),
+    ...add('edit.cut', cut, 'Ctrl+X', () => clipboard.copy(true), whyNotCopy),
+    ...add('edit.copy', copy, 'Ctrl+C', () => clipboard.copy(false), () => (getSelection()?.toString() ? '' : whyNotCopy())),
+    ...add('edit.duplicate', twice, 'Ctrl+D', () => start(clipboard.duplicate(), true), whyNotCopy),
+    ...add('edit.paste-in-place', inPlace, 'Ctrl+Shift+V', () => void clipboard.paste(clipboard.now()!, null), whyNotPaste),
+    ...add('edit.copy-text', text, undefined, () => clipboard.copyText(false), whyNotCopy, true),
+    ...add('edit.copy-table', table, undefined, () => clipboard.copyText(true), whyNotCopy, true),
   );
 }
 

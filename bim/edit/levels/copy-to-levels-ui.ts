@@ -3,7 +3,7 @@
 import { openDialog } from '../../../shell/dialogs/dialog';
 import { h } from '../../../shell/look/h';
 import type { HalvynContext } from '../../app/state';
-import { fmtLen } from '../../plan/units/lengths';
+import { lenMark } from '../../plan/units/lengths';
 import type { DrawExtension, DrawKit } from '../../plan/draw/kit';
 import { copyToLevels, type CopySpec } from './copy-to-levels';
 import { report } from './report';
@@ -70,7 +70,7 @@ export function copyLevels(app: HalvynContext, kit: () => DrawKit): CopyLevels {
       const above = levels.find(({ elevation }) => elevation > Math.max(...(S.data?.levels ?? []).filter(({ id }) => from.has(id)).map((level) => level.elevation)));
       const boxes = levels.toReversed().map((level) => {
         const box = h('input', { type: 'checkbox', value: level.guid, checked: level === above });
-        return { box, row: h('label', { class: 'copy-level' }, box, h('span', null, level.name), h('i', null, fmtLen(level.elevation, units))) };
+        return { box, row: h('label', { class: 'copy-level' }, box, h('span', null, level.name), h('i', null, lenMark(level.elevation, units))) };
       });
       const answer = await openDialog({
         title: t('copylv.title'),

@@ -1,6 +1,7 @@
 /// Brings the modify tools and the pins.
 
 import { dispose, type Dispose } from '../../../base/dispose';
+import { iconNames } from '../../../shell/icons/icon';
 import type { HalvynContext } from '../../app/state';
 import { pinnedGuidsIn, setPinned, unpinAll } from '../../model/pins';
 import type { DrawKit } from '../../plan/draw/kit';
@@ -21,6 +22,7 @@ const TOOLS: [id: string, tool: ModifyTool, icon: string, keys?: string][] = [
   ['modify.distribute', 'distribute', 'layout-distribute-vertical'],
 ];
 
+const [pinIcon, unpinIcon] = iconNames('pin', 'pinned-off');
 const POINTED = new Set<string>(MODIFY_TOOLS.filter((name) => name !== 'distribute'));
 
 export function installModify(app: HalvynContext, kit: () => DrawKit): Dispose {
@@ -78,9 +80,9 @@ export function installModify(app: HalvynContext, kit: () => DrawKit): Dispose {
       group(id),
     ]),
     commands.add({ id: 'modify.copymode', label: 'model.opt.copy', icon: 'copy-plus', keys: 'C', keyOnly: true, run: tools.toggleCopy, why: () => (inHand() ? '' : t('model.copy.why')) }),
-    pin('modify.pin', 'pin', () => pinning(guids(), true), picked),
-    pin('modify.unpin', 'pinned-off', () => pinning(guids(), false), picked),
-    pin('modify.unpinall', 'pinned-off', unpinning, () => open() || (pinnedGuidsIn(kit().writer()).size ? '' : t('modify.unpin.none'))),
+    pin('modify.pin', pinIcon, () => pinning(guids(), true), picked),
+    pin('modify.unpin', unpinIcon, () => pinning(guids(), false), picked),
+    pin('modify.unpinall', unpinIcon, unpinning, () => open() || (pinnedGuidsIn(kit().writer()).size ? '' : t('modify.unpin.none'))),
     ...['modify.pin', 'modify.unpin', 'modify.unpinall'].map((id) => group(id, true)),
   );
 }

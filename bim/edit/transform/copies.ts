@@ -91,14 +91,14 @@ export interface PutOptions {
 }
 
 /// Puts taken elements into the model again, at their place and height above their storey. It gives the copy of each.
-export function putCopy(w: ModelWriter, { groups, names, containers, hosts, cuts }: Taken, { storeyOf = (storey) => storey, keepNumbers = false }: PutOptions = {}): Map<number, number> {
+export function putCopy(w: ModelWriter, { groups, names, containers, hosts, cuts, numbers }: Taken, { storeyOf = (storey) => storey, keepNumbers = false }: PutOptions = {}): Map<number, number> {
   const made = new Map<number, number>();
   const here = { x: 0, y: 0 };
   for (const { storey, snapshot } of groups) {
     const to = storeyOf(storey);
     const { ids } = new IfcElements(w).paste(snapshot, { storey: to, from: here, to: here, keepNumbers });
     snapshot.ids.forEach((id, i) => made.set(id, ids[i]));
-    numberCreated(w, { ...openJournal(), created: ids });
+    if (numbers.size) numberCreated(w, { ...openJournal(), created: ids });
     if (to !== storey) continue;
     for (const id of snapshot.ids) {
       const container = containers.get(id);

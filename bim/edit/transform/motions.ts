@@ -32,6 +32,13 @@ export function rotation(centre: Point, degrees: number): Motion {
   };
 }
 
+/// Turns something about a point of it and takes that point somewhere.
+export function pasteMove(from: Point, to: Point, degrees: number): Motion {
+  const turn = rotation(from, degrees);
+  const way = sub(to, from);
+  return { ...turn, pt: (p) => add(turn.pt(p), way) };
+}
+
 export function reflection(p: Point, q: Point): Motion {
   const u = distance(p, q) < 1e-6 ? null : unit(sub(q, p));
   if (!u) return refuse('model.mirror.err.axis');

@@ -41,6 +41,7 @@ describe('openings', () => {
     ['two overlapping openings', [door, boxMesh([1.5, -1, 1], [2.5, 1, 2])], 3 - 0.42 - 0.1, true],
     ['a niche', [niche], 3 - 0.1, false],
     ['a door and a niche', [door, niche], 3 - 0.42 - 0.1, false],
+    ['two openings that touch along a line, and a niche', [boxMesh([1, -1, 0.5], [2, 1, 1]), boxMesh([2, -1, 1], [3, 1, 2]), boxMesh([4, 0.1, 1], [4.5, 0.3, 2])], 3 - 0.3 - 0.05, false],
     ['an opening beside the wall', [boxMesh([1, 0.2, 0], [2, 0.4, 2])], 3, true],
   ])('cuts %s to the volume that is left, near the origin and far from it', (_, cutters, volume, withoutKernel) => {
     for (const place of [undefined, far]) {

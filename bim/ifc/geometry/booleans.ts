@@ -82,21 +82,25 @@ export function subtractSolids(base: Mesh, cutters: readonly Mesh[], g?: GeoCtx)
   const through = cutThrough(body, parts, tol);
   if (through && !through.rest.length) return { mesh: through.mesh.transform(back), left: [] };
   const pierced = through ? undefined : pierce(body, parts, tol);
+  const cutSoFar = through ? through.mesh.welded(tol) : pierced?.body;
+  // the kernel misreads a body whose openings touch along a line, so there it makes all cuts itself
+  const whole = !cutSoFar || touchesItself(cutSoFar);
   const rest = (through ?? pierced)?.rest ?? parts.map((_, i) => i);
   // what has been cut so far, if anything
   const soFar = (): Mesh => (through ? through.mesh.transform(back) : pierced ? creased(pierced.body).transform(back) : base);
   if (!rest.length) return { mesh: soFar(), left: [] };
 
   const again = (i: number): Mesh => creased(parts[i]).transform(back);
-  const solid = toKernelSolid(through ? through.mesh.welded(tol) : (pierced?.body ?? body));
+  const solid = toKernelSolid(whole ? body : cutSoFar);
   if (!solid || !kernel) return { mesh: soFar(), left: rest.map(again) };
   const left: Mesh[] = [];
   const solids = [solid];
   try {
-    for (const i of rest) {
+    for (const i of whole ? parts.keys() : rest) {
       const cutter = toKernelSolid(parts[i]);
       if (cutter) solids.push(cutter);
-      else left.push(again(i));
+      else if (rest.includes(i)) left.push(again(i));
+      else return { mesh: soFar(), left: rest.map(again) };
     }
     if (solids.length === 1) return { mesh: soFar(), left };
     // one operation for all cutters works through the body once
@@ -110,6 +114,22 @@ export function subtractSolids(base: Mesh, cutters: readonly Mesh[], g?: GeoCtx)
   }
   g?.note(FAILED);
   return { mesh: soFar(), left: rest.map(again) };
+}
+
+/// Whether more than two triangles meet at some edge.
+function touchesItself({ idx }: Welded): boolean {
+  const edges = new Map<number, number>();
+  const count = idx.reduce((most, each) => Math.max(most, each), 0) + 1;
+  for (let k = 0; k < idx.length; k += 3) {
+    for (let i = 0; i < 3; i++) {
+      const [a, b] = [idx[k + i], idx[k + ((i + 1) % 3)]];
+      const key = Math.min(a, b) * count + Math.max(a, b);
+      const uses = (edges.get(key) ?? 0) + 1;
+      if (uses > 2) return true;
+      edges.set(key, uses);
+    }
+  }
+  return false;
 }
 
 function overlap(a: Bounds | undefined, b: Bounds | undefined, tol: number): boolean {

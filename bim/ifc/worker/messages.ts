@@ -18,7 +18,7 @@ export interface Handed extends Scanned {
 }
 
 export type ToWorker =
-  | { kind: 'scan'; id: number; bytes: Uint8Array; giveBack: boolean }
+  | { kind: 'scan'; id: number; bytes: Uint8Array; giveBack: boolean; share: boolean } // `share`: memory for all threads
   | { kind: 'warm'; bytes: Uint8Array } // the beginning of a file that others are scanning
   | { kind: 'open'; id: number; file: number | Scanned; others: MessagePort[] } // the file of an earlier scan, or this one
   | { kind: 'take'; id: number; from: MessagePort }

@@ -39,24 +39,24 @@ function stay(readers: Promise<Reader | null>[]): void {
   }, STAY);
 }
 
-function startAhead(size: number, beginning: Uint8Array): void {
+function startAhead(size: number, beginning: () => Uint8Array | Promise<Uint8Array>): void {
   const more = crewSize(size) - 1 - idle.length;
   if (more <= 0) return;
   const started = Array.from({ length: more }, () => Reader.start());
-  for (const reader of started) void reader.then((one) => one?.tell({ kind: 'warm', bytes: beginning }));
   stay(started);
+  void Promise.resolve(beginning()).then((bytes) => started.forEach((reader) => void reader.then((one) => one?.tell({ kind: 'warm', bytes }))));
 }
 
 /// Tells that a file is about to be opened. For a large one the workers start now, while the rest of the
 /// application may still be loading.
-export async function expectIfc(file: Blob): Promise<void> {
-  if (crewSize(file.size) > 1) startAhead(file.size, new Uint8Array(await file.slice(0, TRIAL).arrayBuffer()));
+export function expectIfc(file: Blob): void {
+  startAhead(file.size, async () => new Uint8Array(await file.slice(0, TRIAL).arrayBuffer()));
 }
 
 const mayShare = (): boolean => typeof SharedArrayBuffer !== 'undefined' && globalThis.crossOriginIsolated === true;
 
 /// With `transfer`, the caller's own buffer moves to the worker and back, and the caller's array is empty
-/// afterwards. Where pages may share memory, the bytes are put where every worker can read them.
+/// afterwards. Where pages may share memory, the file ends up where every worker can read it.
 export async function openIfcAsync(input: Uint8Array | ArrayBuffer, { worker = true, transfer = false }: { worker?: boolean; transfer?: boolean } = {}): Promise<IfcFile> {
   const bytes = input instanceof Uint8Array ? input : new Uint8Array(input);
   const reader = worker ? await startScanner() : null;
@@ -65,18 +65,13 @@ export async function openIfcAsync(input: Uint8Array | ArrayBuffer, { worker = t
     return new IfcFile(bytes, scanStep(bytes));
   }
   state = 'worker';
-  if (mayShare()) {
-    const common = shared(bytes);
-    startAhead(common.length, common.subarray(0, TRIAL));
-    const { index, tables } = await reader.ask('scanned', (id) => ({ kind: 'scan', id, bytes: common, giveBack: false }));
-    return new IfcFile(common, index, tables);
-  }
-  startAhead(bytes.length, bytes.slice(0, TRIAL));
+  startAhead(bytes.length, () => bytes.slice(0, TRIAL));
+  const share = mayShare();
   const whole = transfer && bytes.byteOffset === 0 && bytes.byteLength === bytes.buffer.byteLength;
-  const sent = whole ? bytes : bytes.slice();
-  const { id, index, tables, bytes: back } = await reader.ask('scanned', (id) => ({ kind: 'scan', id, bytes: sent, giveBack: whole }), buffersOf(sent));
+  const sent = whole ? bytes : share ? shared(bytes) : bytes.slice();
+  const { id, index, tables, bytes: back } = await reader.ask('scanned', (id) => ({ kind: 'scan', id, bytes: sent, giveBack: whole, share }), buffersOf(sent));
   const file = new IfcFile(back ?? bytes, index, tables);
-  if (!holder || holder.reader !== reader || id > holder.scan) holder = { of: new WeakRef(file), reader, scan: id };
+  if (!share && (!holder || holder.reader !== reader || id > holder.scan)) holder = { of: new WeakRef(file), reader, scan: id };
   return file;
 }
 

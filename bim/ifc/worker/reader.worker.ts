@@ -61,12 +61,11 @@ async function take(message: ToWorker): Promise<void> {
   }
 }
 
-function scan({ id, bytes, giveBack }: Extract<ToWorker, { kind: 'scan' }>): void {
+function scan({ id, bytes, giveBack, share }: Extract<ToWorker, { kind: 'scan' }>): void {
   const index = scanStep(bytes);
   const scanned = { bytes, index, tables: tablesOf(index) };
-  if (!(bytes.buffer instanceof ArrayBuffer)) {
-    const { index, tables } = copied(scanned, shared);
-    answer({ kind: 'scanned', id, index, tables });
+  if (share) {
+    answer({ kind: 'scanned', id, ...copied(scanned, shared) });
     return;
   }
   const mine = { file: id, scanned: copied(scanned, (array) => (array === bytes && !giveBack ? array : copyOf(array))) };

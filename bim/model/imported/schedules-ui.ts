@@ -1,4 +1,5 @@
-/// The schedules of an opened model, one at a time. A row selects its elements.
+/// The schedules of the open model, one at a time: its elements, whoever drew them, and what the plan's tools
+/// list beside them. A row selects its elements.
 
 import { csvText } from '../../../base/csv';
 import { dispose, type Dispose } from '../../../base/dispose';
@@ -11,12 +12,22 @@ import { unitsOfModel } from '../../app/length-unit';
 import { displayUnit, lengths } from '../../app/lengths';
 import type { HalvynContext, ModelEntry } from '../../app/state';
 import { loopReader } from '../../building/rooms/storey-loops';
+import { csvName } from '../../plan/schedules/schedules';
 import { snapshotModel } from '../../plan/snapshot/snapshot';
 import { ModelWriter } from '../../write/writer';
 import { indexOf, readyIndex } from '../index/entry-index';
 import { watchSight } from '../watch-sight';
 import { layerInputs, layerQuantities, layerSchedule } from '../quantities/layers';
-import { importedSchedules, type Schedule } from './schedules';
+import { importedSchedules } from './schedules';
+
+interface Shown {
+  title: string;
+  head: string[];
+  rows: string[][];
+  ids: number[][]; // line numbers of the elements of each row
+  total?: string[];
+  note?: string;
+}
 
 const KINDS = ['doors', 'windows', 'walls', 'rooms', 'layers'] as const;
 
@@ -25,23 +36,47 @@ const whole = (text: string) => text.replace(/^([\d.,]+) (\S{1,3})$/, '$1\u00a0$
 
 export function installSchedules(app: HalvynContext): Dispose {
   const { t } = app;
-  const shown = new Map<string, Schedule>(); // of the active model, until it changes
+  const shown = new Map<string, Shown>(); // of the active model, until it changes
 
-  const choice = h('select', { class: 'select small', 'aria-label': t('sched.kind') }, KINDS.map((kind) => h('option', { value: kind }, t(kind === 'layers' ? 'layers.sch.title' : `model.sch.${kind}`))));
+  const choice = h('select', { class: 'select small', 'aria-label': t('sched.kind'), 'data-msched-kind': '' }, KINDS.map((kind) => h('option', { value: kind }, t(kind === 'layers' ? 'layers.sch.title' : `model.sch.${kind}`))));
   const download = h('button', { type: 'button', class: 'icon-button small', 'aria-label': t('sched.download'), 'data-tip': t('sched.download') }, icon('download', 'small'));
   const table = h('table', { class: 'table' });
+  const note = h('p', { class: 'muted schedule-note' });
   const why = h('p');
   const empty = h('div', { class: 'empty' }, icon('table'), why);
-  const element = h('div', { class: 'quantities' }, table, empty);
+  const element = h('div', { class: 'quantities' }, table, note, empty);
 
   /// Everything in the model, whoever drew it.
-  const elements = (entry: ModelEntry) => {
+  const elements = (entry: ModelEntry): Record<string, Shown> => {
     const { api, mid } = entry.ifc;
     const index = indexOf(entry, { spaces: true });
-    return importedSchedules({ api, mid, model: entry.model, index, units: unitsOfModel(api, mid), skip: new Set(), t, fmtLen: lengths.text, fmtArea: (mm2) => fmtArea(mm2, displayUnit()) });
+    const found = importedSchedules({ api, mid, model: entry.model, index, units: unitsOfModel(api, mid), skip: new Set(), t, fmtLen: lengths.text, fmtArea: (mm2) => fmtArea(mm2, displayUnit()) });
+    plan()?.ask('scheduleColumns', found);
+    return found;
   };
+  const plan = () => app.ST.modelUi?.kit;
+  /// What the plan's tools have listed so far stands in the choice; others may have put their own kinds there.
+  const added = new Map<string, HTMLOptionElement>();
+  const offerDrawn = () => {
+    const drawn = Object.entries(plan()?.schedules() ?? {}).filter(([kind]) => !KINDS.some((own) => own === kind));
+    for (const [kind, option] of added) {
+      if (drawn.some(([each]) => each === kind)) continue;
+      option.remove();
+      added.delete(kind);
+    }
+    for (const [kind, schedule] of drawn) {
+      shown.set(kind, schedule);
+      if ([...choice.options].some(({ value }) => value === kind)) continue;
+      const option = h('option', { value: kind }, schedule.title);
+      added.set(kind, option);
+      choice.append(option);
+    }
+    if (choice.selectedIndex < 0) choice.selectedIndex = 0;
+    offered = true;
+  };
+  let offered = false; // for the model as it is
   /// The layers of the types that are used in the model.
-  const layers = (entry: ModelEntry): Schedule => {
+  const layers = (entry: ModelEntry): Shown => {
     const w = new ModelWriter(entry.editor.W, entry.ifc.api, entry.ifc.mid);
     const snap = snapshotModel(entry.editor);
     const loops = loopReader(w, snap.levels);
@@ -55,16 +90,19 @@ export function installSchedules(app: HalvynContext): Dispose {
     if (!entry || !element.checkVisibility()) return;
     await readyIndex(entry);
     if (entry !== app.cur()) return;
-    if (!shown.has(choice.value)) {
+    if (!offered) offerDrawn();
+    if (KINDS.some((kind) => kind === choice.value) && !shown.has(choice.value)) {
       const found = choice.value === 'layers' ? { layers: layers(entry) } : elements(entry);
       for (const [key, schedule] of Object.entries(found)) shown.set(key, schedule);
     }
     const schedule = shown.get(choice.value);
     table.hidden = !schedule?.rows.length;
     empty.hidden = !table.hidden;
+    note.textContent = schedule?.note ?? '';
+    note.hidden = !schedule?.note || table.hidden;
     why.textContent = t(choice.value === 'layers' ? 'layers.none' : 'sched.empty');
     if (!schedule) return;
-    const { head, rows, ids, total } = schedule;
+    const { head, rows, ids, total = [] } = schedule;
     const pick = (row: number) => app.select(ids[row].map((id) => entry.model.keyBase + id));
     table.replaceChildren(
       h('thead', null, h('tr', null, head.map((title) => h('th', null, title)))),
@@ -80,6 +118,7 @@ export function installSchedules(app: HalvynContext): Dispose {
   };
   const refresh = soon(() => {
     shown.clear();
+    offered = false;
     void draw();
   });
   const redraw = soon(() => void draw());
@@ -89,8 +128,10 @@ export function installSchedules(app: HalvynContext): Dispose {
       const schedule = shown.get(choice.value);
       const entry = app.cur();
       if (!schedule || !entry) return;
-      const name = t('sched.file', { model: entry.name.replace(/\.ifc$/i, ''), schedule: schedule.title.toLowerCase() });
-      const text = csvText([schedule.head, ...schedule.rows, schedule.total]);
+      const name = csvName(entry.name, schedule.title);
+      // an extension may write its schedule as its own layout shows it
+      const laidOut = plan()?.ask('scheduleCsv', choice.value, schedule);
+      const text = typeof laidOut === 'string' ? laidOut : csvText([schedule.head, ...schedule.rows, ...(schedule.total ? [schedule.total] : [])]);
       if (await app.host.download(`\ufeff${text}`, name, 'text/csv;charset=utf-8')) app.status(t('qto.downloaded', { name }), false, true);
     });
 

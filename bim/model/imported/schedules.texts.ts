@@ -6,7 +6,6 @@ export default texts({
   'sched.kind': 'Schedule',
   'sched.empty': 'The model has none of these.',
   'sched.download': 'Download as CSV',
-  'sched.file': '{model} {schedule}.csv',
   'sched.row.tip': 'Selects the elements of this row',
 
   'model.sch.doors': 'Doors',

@@ -90,7 +90,7 @@ export async function openNumbering(app: HalvynContext): Promise<void> {
           h('td', { title: name }, name),
           h('td', null, each?.levelName ?? ''),
           h('td', { class: changed ? 'old' : 'muted' }, old),
-          h('td', { class: shared.has(mark) ? 'mark bad' : changed ? 'mark' : 'muted' }, mark),
+          h('td', { class: shared.has(mark) ? 'fresh bad' : changed ? 'fresh' : 'muted' }, mark),
         );
       }),
     );

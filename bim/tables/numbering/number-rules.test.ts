@@ -55,7 +55,7 @@ test('the plan keeps what fits, passes over taken marks and finds doubles', () =
   expect(planMarks({ pattern: 'D-{1}' }, doors, new Set(['D-3']))).toMatchObject({ dups: ['D-3'], counts: { total: 4, changed: 3, dup: 1, kept: 1 } });
   expect(planMarks({ pattern: 'D' }, doors).dups).toEqual(['D']);
   const two = doors.map((each, at) => ({ ...each, typeName: at < 2 ? 'Oak' : '', levelName: at % 2 ? 'Up' : 'Ground', levelId: at % 2 }));
-  expect(marks({ pattern: '{level}{1}', restart: 'text' }, two)).toEqual(['b=Up1', 'd=Up2', 'a=Ground1', 'c=Ground2']);
+  expect(marks({ pattern: '{level}{1}', restart: 'text' }, two)).toEqual(['a=Ground1', 'c=Ground2', 'b=Up1', 'd=Up2']);
   expect(planMarks({ pattern: 'D{1}', sameForLike: true }, two)).toMatchObject({ dups: [], rows: [{ mark: 'D1' }, { mark: 'D2' }, { mark: 'D1' }, { mark: 'D3' }] });
 });
 

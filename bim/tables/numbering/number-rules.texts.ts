@@ -47,7 +47,7 @@ export default texts({
   'nr.like': 'One mark for elements of one type',
 
   'nr.plan.all': { one: 'One element', other: '{n} elements' },
-  'nr.plan.changed': { one: 'one new mark', other: '{n} new marks' },
+  'nr.plan.changed': { '=0': 'no new mark', one: 'one new mark', other: '{n} new marks' },
   'nr.plan.dup': { one: 'One element would share the mark {mark} with another.', other: '{n} elements would share marks, such as {mark}.' },
   'nr.plan.none': 'There is no such element here.',
   'nr.plan.more': { one: 'and one more', other: 'and {n} more' },
@@ -56,7 +56,7 @@ export default texts({
   'nr.col.level': 'Level',
   'nr.col.old': 'Now',
   'nr.col.new': 'New',
-  'nr.apply': { one: 'Write one mark', other: 'Write {n} marks' },
+  'nr.apply': { '=0': 'Write marks', one: 'Write one mark', other: 'Write {n} marks' },
 
   'nr.err.empty': 'Type how a mark shall look, such as D-{001}.',
   'nr.err.brace': 'A brace is not closed.',

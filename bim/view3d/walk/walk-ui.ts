@@ -38,6 +38,8 @@ export function mountWalking(app: Pick<HalvynContext, 'ST' | 't' | 'status' | 't
     },
   });
 
+  viewer.walkDoorList = () => readAllDoors(app.models);
+
   function walkOn(): void {
     if (!viewer || ST.mode !== 'ifc') return;
     // whatever held the pointer ends, measuring and placing among it
@@ -49,8 +51,6 @@ export function mountWalking(app: Pick<HalvynContext, 'ST' | 't' | 'status' | 't
       const eye = lengths.parse(height.value);
       if (!(eye > 0 && eye < HIGHEST)) return app.status(t('walk.badheight'), true);
       viewer.walkPick = null;
-      const open = app.models.length ? app.models : [app.cur()].filter((entry) => !!entry);
-      viewer.walkDoorList = () => readAllDoors(open);
       viewer.onWalkNote = (kind) => app.status(t(`walk.${kind}`));
       const hint = t(matchMedia('(pointer: coarse)').matches ? 'walk.on.touch' : 'walk.on');
       app.status(plain(hint));

@@ -36,8 +36,9 @@ const BODY = 0.28; // m, the walker's radius
 const STEP_UP = 0.45; // m
 const GRAVITY = 9.81;
 const AHEAD = 3; // m to the orbit target after a walk
-const FOV = 60; // degrees: inside a room the orbit's narrow view shows only a wall
 const PUSH = { reach: 1.5, facing: 0.34 };
+/// Inside a room the orbit's narrow view shows only a wall.
+export const WALK_LENS = { near: 0.05, fov: 60 }; // m, degrees
 const KEYS: Record<string, [forward: number, right: number]> = {
   KeyW: [1, 0], ArrowUp: [1, 0], KeyS: [-1, 0], ArrowDown: [-1, 0], KeyA: [0, -1], ArrowLeft: [0, -1], KeyD: [0, 1], ArrowRight: [0, 1],
 };
@@ -99,8 +100,7 @@ export class WalkStage extends SectionStage {
       fall: 0,
       before: { near, fov },
     };
-    this.camera.near = 0.05;
-    this.camera.fov = FOV;
+    Object.assign(this.camera, WALK_LENS);
     this.camera.updateProjectionMatrix();
     this.controls.enabled = false;
     this.putOutDoors();
@@ -326,7 +326,10 @@ export class WalkStage extends SectionStage {
   /// Puts moving doors in place of the batches' own.
   private putOutDoors(): void {
     const measured = this.measureDoors((this.walkDoorList?.() ?? []).filter(({ key }) => !this.vis.isHidden(key)));
-    if (!measured) return;
+    if (!measured) {
+      this.walkDoors = { doors: [], proxies: [], keys: new Set(), manual: new Set() };
+      return;
+    }
     const proxies = measured.doors.map((door): DoorProxy => {
       const leaves = motionOf(door).leaves.length;
       const parts = new Map<number, Group>();
@@ -377,12 +380,19 @@ export class WalkStage extends SectionStage {
     this.renewShadows();
   }
 
+  /// Lets the doors open for somebody who stands at a place in viewer space and looks along a direction.
+  playDoorsAt(pos: readonly number[], dir: readonly number[], dt: number): void {
+    if (!this.walkDoors) this.putOutDoors();
+    const ahead = new Vector3(dir[0], 0, dir[2]).normalize();
+    this.moveDoors(dt, { x: pos[0], y: pos[1], z: pos[2], fx: ahead.x, fz: ahead.z });
+  }
+
   /// Moves the doors on. False when all of them rest.
-  private moveDoors(dt: number): boolean {
-    const { walk, walkDoors } = this;
-    if (!walk || !walkDoors) return false;
+  private moveDoors(dt: number, eye = this.walk && this.eyeOf(this.walk)): boolean {
+    const { walkDoors } = this;
+    if (!eye || !walkDoors) return false;
     let moving = false;
-    const opens = doorState(walkDoors.doors, this.eyeOf(walk), dt, { manual: walkDoors.manual });
+    const opens = doorState(walkDoors.doors, eye, dt, { manual: walkDoors.manual });
     walkDoors.doors.forEach((door, at) => {
       const proxy = walkDoors.proxies[at];
       // a door that stays open waits for the walker to be gone long enough

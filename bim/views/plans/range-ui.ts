@@ -189,7 +189,7 @@ export function createRangeUi(app: HalvynContext, views: ProjectViews, run: Run)
           return false;
         }
         const change = { ...settings, underlay: under.value, ...(isPlan && { template: follows.value }) };
-        const operation = target.copy ? saveCopy(target.copy, { range: change }) : setPlanView(target.level, change, target.kind);
+        const operation = target.copy ? saveCopy(target.copy, { range: change }) : setPlanView(target.level, change, target.kind, UNCHANGED);
         const refusal = run(operation as Operation, t(isPlan ? 'model.pv.what' : 'model.pv.rcpwhat', { level: level.name }), 'model.verb.changed');
         error.textContent = refusal ?? '';
         return !refusal;

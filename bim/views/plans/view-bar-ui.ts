@@ -10,7 +10,7 @@ import type { OpenViews } from '../open-views-ui';
 import { saveCallout } from '../records/callouts';
 import { saveCopy } from '../records/copies';
 import { MOST_SCALE, PLAN_DETAILS, type Detail } from '../records/plan-settings';
-import { setPlanView } from '../records/plan-views';
+import { setPlanView, UNCHANGED } from '../records/plan-views';
 import { setProjected } from '../records/projected';
 import type { Operation } from '../../write/operation';
 
@@ -44,7 +44,7 @@ export function createViewBar(app: HalvynContext, views: ProjectViews, kit: () =
     const template = views.planSettings(`plan:${level.guid}`)?.template;
     if (template) return t('model.pv.tpl.note', { name: template });
     if (!valid(settings)) return t('model.err.vr.order');
-    return commit(setPlanView(level.guid, settings), t('model.pv.what', { level: level.name }));
+    return commit(setPlanView(level.guid, settings, 'plan', UNCHANGED), t('model.pv.what', { level: level.name }));
   };
 
   /// The same for whatever view shows.
@@ -52,7 +52,7 @@ export function createViewBar(app: HalvynContext, views: ProjectViews, kit: () =
     const { kind, ref } = splitKey(key)!;
     const name = views.anyName(key);
     if (kind === 'plan') return setWorkspaceSettings(settings);
-    if (kind === 'rcp') return commit(setPlanView(ref, settings, 'rcp'), t('model.pv.rcpwhat', { level: views.levelOf(ref)?.name }));
+    if (kind === 'rcp') return commit(setPlanView(ref, settings, 'rcp', UNCHANGED), t('model.pv.rcpwhat', { level: views.levelOf(ref)?.name }));
     if (kind !== 'callout') return commit(setProjected(key, settings), name);
     return commit(views.now.callouts.some(({ id }) => id === ref) ? saveCallout({ id: ref, scale: settings.scale }) : saveCopy(ref, { range: settings }), name);
   };

@@ -18,7 +18,7 @@ import { saveCallout } from '../records/callouts';
 import { saveCopy } from '../records/copies';
 import { setElements, type DisplaySetting } from '../records/display';
 import { cropOf, type Crop, type ViewSettings } from '../records/plan-settings';
-import { setPlanView } from '../records/plan-views';
+import { setPlanView, UNCHANGED } from '../records/plan-views';
 import { sheetsOfView } from '../records/sheets';
 import { cropScene } from './crop-scene';
 import { cropOfPage, pageOfCrop, pageRect, planCorners, turnForLine } from './page-turn';
@@ -64,7 +64,7 @@ export function viewTools(app: HalvynContext, views: ProjectViews, kit: () => Dr
   const change: ViewTools['change'] = ({ level, kind, copy }, settings) => {
     const name = views.levelOf(level)?.name ?? '';
     const label = copy ? views.viewName(`callout:${copy}`) : 'crop' in settings ? t('model.pv.crop.what', { level: name }) : t(kind === 'rcp' ? 'model.pv.rcpwhat' : 'model.pv.what', { level: name });
-    const operation = copy ? saveCopy(copy, { range: settings }) : setPlanView(level, settings, kind);
+    const operation = copy ? saveCopy(copy, { range: settings }) : setPlanView(level, settings, kind, UNCHANGED);
     return !!kit().commit(operation as Operation, { label, verb: t('model.verb.changed') });
   };
 

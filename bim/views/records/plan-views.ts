@@ -95,18 +95,18 @@ export function viewRows(w: ModelWriter, view: Partial<ViewSettings>): Row[] {
   });
 }
 
-/// How a level without a record shows: its walls with their layers. Its first record keeps that, since a record
-/// that names no detail is a coarse one.
+/// How a level without a record shows: its walls with their layers.
 export const UNCHANGED = { detail: 'medium' } as const satisfies ViewSource;
 
-/// Changes the named fields of a level's view.
-export function setPlanView(level: string, change: Partial<ViewSettings>, kind: PlanKind = 'plan') {
+/// Changes the named fields of a level's view. `first` stands in its first record too: what the person saw before
+/// that, which a record without a word of it would change.
+export function setPlanView(level: string, change: Partial<ViewSettings>, kind: PlanKind = 'plan', first: Partial<ViewSettings> = {}) {
   const given = structuredClone(change);
   return op((w) => {
     const id = storeyId(w, level);
     const before = readPlanViews(w, kind).get(id);
     checkSettings(given, before ?? rangeDefaults(kind));
-    w.upsertPset(id, PSET_OF[kind] ?? PLANVIEW_PSET, viewRows(w, before ? given : { ...UNCHANGED, ...given }));
+    w.upsertPset(id, PSET_OF[kind] ?? PLANVIEW_PSET, viewRows(w, before ? given : { ...first, ...given }));
     return { id, ids: [id] };
   });
 }

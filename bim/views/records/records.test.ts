@@ -13,7 +13,7 @@ import { annotationKey, copyRoot, deleteCopy, duplicateView, makeOwn, readCopies
 import { deleteTemplate } from './delete-template';
 import { addFolder, deleteFolder, folderTree, moveFolder, moveView, readFolders } from './folders';
 import { cropOf } from './plan-settings';
-import { effectiveView, readPlanViews, setPlanView } from './plan-views';
+import { effectiveView, readPlanViews, setPlanView, UNCHANGED } from './plan-views';
 import { addReadyMade, groupViews, readSchemes, saveScheme, setViewProps, sheetRecords, sortViews } from './schemes';
 import { deleteSheet, moveSheetViews, readSheetPositions, readSheets, saveSheet, saveSheetPositions, sheetsOfView } from './sheets';
 import { shownPlan } from './shown';
@@ -84,6 +84,15 @@ describe('plan views', () => {
     run(setPlanView(level, { cut: 1250, depth: 50, crop: [-1, 0, 2500.5, 900] }));
     expect(w().readPset(12, 'Orvane_PlanView')).toMatchObject({ Cut: 1.25, Depth: 0.05, CropX1: 2.5005 });
     expect(readPlanViews(w()).get(12)).toMatchObject({ cut: 1250, depth: 50, top: 0, crop: [-1, 0, 2500.5, 900], detail: 'coarse', scale: 0, kind: 'plan', level });
+  });
+
+  test('a plan that nobody changed shows the layers of its walls, and goes on showing them after the first change', () => {
+    const shown = () => shownPlan(readViewRecords(w()), `plan:${level}`)?.detail;
+    expect(shown()).toBe('medium');
+    run(setPlanView(level, { scale: 50 }, 'plan', UNCHANGED));
+    expect(shown()).toBe('medium');
+    run(setPlanView(level, { detail: 'fine' }, 'plan', UNCHANGED));
+    expect(shown()).toBe('fine');
   });
 
   test.each([

@@ -13,6 +13,8 @@ export class Claims {
   private readonly byTrack: Around;
   private readonly byVia: Around;
   private readonly holes: number; // cells between the vias of one net
+  private readonly aroundHole: Offsets;
+  readonly noVia: Uint8Array; // by cell, for the net at work
 
   constructor(
     private readonly maze: Maze,
@@ -23,6 +25,8 @@ export class Claims {
     this.byTrack = { track: around((trackWidth + clearance) / pitch), via: around(mixed / pitch) };
     this.byVia = { track: around(mixed / pitch), via: around(Math.max(viaDia + clearance, viaDrill + holeToHole) / pitch) };
     this.holes = (viaDrill + holeToHole) / pitch - 1e-6;
+    this.aroundHole = around(this.holes).cell;
+    this.noVia = new Uint8Array(maze.cells);
     this.marks = new Uint32Array(maze.use.length + maze.cells);
   }
 
@@ -32,11 +36,30 @@ export class Claims {
     return path.filter((node, i) => i > 0 && Math.floor(node / cells) !== Math.floor(path[i - 1] / cells)).map((node) => node % cells);
   }
 
-  /// Whether two vias of one net would have their holes too near. One place may serve twice.
-  tooNear(a: number, b: number): boolean {
-    const { Wc } = this.maze.raster;
-    const [dx, dy] = [(a % Wc) - (b % Wc), Math.floor(a / Wc) - Math.floor(b / Wc)];
-    return a !== b && dx * dx + dy * dy < this.holes * this.holes;
+  /// Begins a net, which has no vias yet.
+  forgetVias(): void {
+    this.noVia.fill(0);
+  }
+
+  /// Keeps further vias of the net off those of a way, so that their holes are not too near; one place may serve
+  /// twice. False when the way's own vias are too near each other: then the second one's place is closed.
+  keepVias(path: readonly number[]): boolean {
+    const { Wc, Hc } = this.maze.raster;
+    const vias = this.viasOf(path);
+    for (const [i, a] of vias.entries()) {
+      for (const b of vias.slice(0, i)) {
+        if (a === b || Math.hypot((a % Wc) - (b % Wc), Math.floor(a / Wc) - Math.floor(b / Wc)) >= this.holes) continue;
+        this.noVia[a] = 1;
+        return false;
+      }
+    }
+    for (const cell of vias) {
+      const [x, y] = [cell % Wc, Math.floor(cell / Wc)];
+      for (const [dx, dy] of this.aroundHole) {
+        if ((dx || dy) && x + dx >= 0 && y + dy >= 0 && x + dx < Wc && y + dy < Hc) this.noVia[cell + dx + dy * Wc] = 1;
+      }
+    }
+    return true;
   }
 
   add(net: number, paths: readonly (readonly number[])[]): void {

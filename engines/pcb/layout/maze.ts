@@ -3,16 +3,15 @@
 /// router still negotiates, or not at all.
 
 import { Heap } from './heap';
-import { FREE, type Raster } from './raster';
+import type { Raster } from './raster';
 
-const HW = Number(process.env.HW ?? 1);
 const STRAIGHT = 10;
 const DIAGONAL = 14;
-const ACROSS = Number(process.env.ACROSS ?? 3); // more, for a straight step across the layer's direction
+const ACROSS = Number(process.env.ACROSS ?? 10); // more, for a straight step across the layer's direction
 const BEND = Number(process.env.BEND ?? 5);
-const VIA = Number(process.env.VIA ?? 120);
+const VIA = Number(process.env.VIA ?? 100);
 
-// the eight ways, counter-clockwise from x
+// the eight ways, counter-clockwise from x; the odd ones are diagonal
 const DX = [1, 1, 0, -1, -1, -1, 0, 1];
 const DY = [0, 1, 1, 1, 0, -1, -1, -1];
 const BY_VIA = 8;
@@ -22,13 +21,13 @@ export class Maze {
   readonly use: Uint16Array; // by node: the nets whose tracks are too near for another one
   readonly viaUse: Uint16Array; // by cell: the nets whose copper is too near for a via
   readonly memory: Float32Array; // by node: the price that past conflicts have left there
+  effort = 0; // nodes looked at so far
   private readonly cost: Float32Array;
   private readonly from: Int32Array;
   private readonly way: Uint8Array;
   private readonly seen: Uint32Array; // the search that reached a node: twice its number, one more when it is done with it
   private readonly goal: Uint32Array;
   private round = 0;
-  pops = 0;
   private readonly open = new Heap();
 
   constructor(readonly raster: Raster) {
@@ -45,26 +44,25 @@ export class Maze {
   }
 
   /// The nodes of the way from a source to a target, or null. `price` is what a step near another net's copper
-  /// costs; Infinity forbids it. `noVia` names cells without vias, as those too near the net's own.
-  search(net: number, sources: Iterable<number>, targets: Iterable<number>, price: number, noVia: (cell: number) => boolean): number[] | null {
+  /// costs; Infinity forbids it. `noVia` marks cells without vias, as those too near the net's own.
+  search(net: number, sources: Iterable<number>, targets: Iterable<number>, price: number, noVia: Uint8Array): number[] | null {
     const { cells, use, viaUse, memory, cost, from, way, seen, goal, open } = this;
-    const { Wc, Hc, track, via } = this.raster;
+    const { Wc, track, via } = this.raster;
     const layers = track.length;
+    const deltas = Int32Array.from(DX, (dx, d) => dx + DY[d] * Wc);
     const [reached, done] = [2 * ++this.round, 2 * this.round + 1];
     let [x0, y0, x1, y1] = [Infinity, Infinity, -Infinity, -Infinity];
     for (const node of targets) {
       goal[node] = reached;
-      const [x, y] = [node % cells % Wc, Math.floor((node % cells) / Wc)];
+      const [x, y] = [(node % cells) % Wc, Math.floor((node % cells) / Wc)];
       [x0, y0, x1, y1] = [Math.min(x0, x), Math.min(y0, y), Math.max(x1, x), Math.max(y1, y)];
     }
     /// What the rest of the way costs at least.
     const rest = (x: number, y: number): number => {
       const dx = x < x0 ? x0 - x : x > x1 ? x - x1 : 0;
       const dy = y < y0 ? y0 - y : y > y1 ? y - y1 : 0;
-      return HW * (dx > dy ? STRAIGHT * dx + (DIAGONAL - STRAIGHT) * dy : STRAIGHT * dy + (DIAGONAL - STRAIGHT) * dx);
+      return dx > dy ? STRAIGHT * dx + (DIAGONAL - STRAIGHT) * dy : STRAIGHT * dy + (DIAGONAL - STRAIGHT) * dx;
     };
-    /// What it costs to stand on a node.
-    const toll = (node: number): number => memory[node] + (use[node] ? price * use[node] : 0);
 
     open.clear();
     for (const node of sources) {
@@ -72,55 +70,59 @@ export class Maze {
       from[node] = -1;
       way[node] = BY_VIA;
       seen[node] = reached;
-      open.push(rest(node % cells % Wc, Math.floor((node % cells) / Wc)), node);
+      open.push(rest((node % cells) % Wc, Math.floor((node % cells) / Wc)), node);
     }
     while (open.size) {
       const node = open.pop();
-      this.pops++;
       if (seen[node] === done) continue;
       seen[node] = done;
       if (goal[node] === reached) return this.wayTo(node);
-      const layer = Math.floor(node / cells);
-      const cell = node - layer * cells;
-      const x = cell % Wc;
-      const y = (cell - x) / Wc;
+      this.effort++;
+      const layer = (node / cells) | 0;
+      const base = layer * cells;
+      const cell = node - base;
+      const y = (cell / Wc) | 0;
+      const x = cell - y * Wc;
       const map = track[layer];
+      const across = layers > 1 ? (layer & 1 ? 0 : 2) : -1; // the axis, as a way, that costs more
       const so = cost[node];
+      const came = way[node];
 
+      // the raster's rim is closed, so no step leaves it
       for (let d = 0; d < 8; d++) {
-        const nx = x + DX[d];
-        const ny = y + DY[d];
-        if (nx < 0 || ny < 0 || nx >= Wc || ny >= Hc) continue;
-        const next = node + DX[d] + DY[d] * Wc;
+        const next = node + deltas[d];
         if (seen[next] === done) continue;
-        const owner = map[next - layer * cells];
-        if (owner !== FREE && owner !== net) continue;
-        let total = so + toll(next);
+        const owner = map[next - base];
+        if (owner && owner !== net) continue;
+        let total = so + memory[next];
+        if (use[next]) total += price * use[next];
         if (d & 1) {
           // the cells on both sides must be open too, else the track would cut a corner
           const one = node + DX[d];
-          const other = node + DY[d] * Wc;
-          const a = map[one - layer * cells];
-          const b = map[other - layer * cells];
-          if ((a !== FREE && a !== net) || (b !== FREE && b !== net)) continue;
-          total += DIAGONAL + (use[one] ? price : 0) + (use[other] ? price : 0);
-        } else total += STRAIGHT + (layers > 1 && (d >> 1) % 2 !== layer % 2 ? ACROSS : 0);
-        if (way[node] !== BY_VIA && way[node] !== d) total += BEND;
+          const other = next - DX[d];
+          const a = map[one - base];
+          const b = map[other - base];
+          if ((a && a !== net) || (b && b !== net)) continue;
+          if (use[one] || use[other]) total += price;
+          total += DIAGONAL;
+        } else total += (d & 3) === across ? STRAIGHT + ACROSS : STRAIGHT;
+        if (came !== BY_VIA && came !== d) total += BEND;
         if (total === Infinity || (seen[next] === reached && cost[next] <= total)) continue;
         cost[next] = total;
         from[next] = node;
         way[next] = d;
         seen[next] = reached;
-        open.push(total + rest(nx, ny), next);
+        open.push(total + rest(x + DX[d], y + DY[d]), next);
       }
 
-      if (layers < 2 || (way[node] === BY_VIA && from[node] >= 0)) continue;
-      if (via.some((each) => each[cell] !== FREE && each[cell] !== net) || noVia(cell)) continue;
+      if (layers < 2 || noVia[cell] || (came === BY_VIA && from[node] >= 0)) continue;
+      let blocked = false;
+      for (let other = 0; other < layers; other++) if (via[other][cell] && via[other][cell] !== net) blocked = true;
       const change = so + VIA + (viaUse[cell] ? price * viaUse[cell] : 0);
-      if (change === Infinity) continue;
+      if (blocked || change === Infinity) continue;
       for (let other = 0; other < layers; other++) {
         const next = other * cells + cell;
-        const total = change + toll(next);
+        const total = change + memory[next] + (use[next] ? price * use[next] : 0);
         if (other === layer || seen[next] === done || total === Infinity || (seen[next] === reached && cost[next] <= total)) continue;
         cost[next] = total;
         from[next] = node;

@@ -32,7 +32,7 @@ export class Raster {
     // two tracks side by side then stand a whole number of cells apart, so none is lost between them
     const apart = rules.trackWidth + rules.clearance;
     const finest = Math.sqrt(((x1 - x0) * (y1 - y0) * layers.length) / MOST_CELLS);
-    this.pitch = apart / Math.max(1, Math.min(Number(process.env.FINE ?? 3), Math.floor(apart / finest)));
+    this.pitch = apart / Math.max(1, Math.min(2, Math.floor(apart / finest)));
     [this.ox, this.oy] = [x0, y0];
     this.Wc = Math.floor((x1 - x0) / this.pitch) + 1;
     this.Hc = Math.floor((y1 - y0) / this.pitch) + 1;
@@ -95,6 +95,10 @@ export class Raster {
       for (const [a, b] of edgesOf(loop)) this.claim({ k: 'cap', a, b, r: 0 }, layers, CLOSED, edgeClearance + trackWidth / 2, edgeClearance + viaDia / 2);
     }
     this.rows(outline, false);
+    for (const map of [...this.track, ...this.via]) {
+      for (let x = 0; x < this.Wc; x++) map[x] = map[map.length - 1 - x] = CLOSED;
+      for (let y = 0; y < this.Hc; y++) map[y * this.Wc] = map[(y + 1) * this.Wc - 1] = CLOSED;
+    }
     for (const poly of cutouts) this.rows(poly, true);
     for (const { x, y, drill, plated } of this.board.drills()) {
       const betweenHoles = holeToHole + viaDrill / 2;

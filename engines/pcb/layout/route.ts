@@ -21,9 +21,10 @@ export interface Routing {
   problems: Problem[];
 }
 
-const TRIES = Number(process.env.TRIES ?? 20);
-const PRICE = Number(process.env.PRICE ?? 30);
-const BLAME = Number(process.env.BLAME ?? 10);
+const FIRST_PRICE = Number(process.env.FP ?? 4); // of a cell that another net needs too, against 10 for a step
+const LAST_PRICE = Number(process.env.LP ?? 200);
+const BLAME = Number(process.env.BLAME ?? 10); // what a cell costs more after every conflict
+const EFFORT = Number(process.env.EFFORT ?? 60e6); // nodes to look at before the rest has to give way
 
 /// Routes the open nets. Tracks and vias that are there stay with `keep`; else only those drawn by hand do.
 export function route(board: Board, { keep = false }: { keep?: boolean } = {}): Routing {
@@ -84,16 +85,13 @@ function connect(board: Board, nets: readonly string[], pours: readonly Area[][]
     lay(wire, maze, claims, price);
     claims.add(wire.number, wire.paths);
   };
-  let queue = [...wires];
-  if (process.env.PF) {
-    let price = Number(process.env.P0 ?? 4);
-    for (let round = 0; round < Number(process.env.ROUNDS ?? 40) && queue.length; round++) {
-      for (const wire of queue) again(wire, price);
-      price = Math.min(Number(process.env.PMAX ?? 200), price * Number(process.env.PM ?? 1.4));
-      queue = wires.filter(({ number, paths }) => claims.conflicts(number, paths, BLAME) > 0);
-      if (process.env.LOG) console.log(round, queue.length, Math.round(performance.now()), maze.pops);
-    }
+  let dirty = wires;
+  for (let price = FIRST_PRICE; dirty.length && maze.effort < EFFORT; price = Math.min(LAST_PRICE, price * Number(process.env.PM ?? 1.4))) {
+    for (const wire of dirty) again(wire, price);
+    dirty = wires.filter(({ number, paths }) => claims.conflicts(number, paths, BLAME) > 0);
+    if (process.env.LOG && !dirty.length) console.log(dirty.length, Math.round(performance.now()), maze.effort);
   }
+  // those that most others meet go first, until the rest stand alone
   const out: Wire[] = [];
   for (;;) {
     const counts = wires.map(({ number, paths }) => claims.conflicts(number, paths, 0));
@@ -104,25 +102,8 @@ function connect(board: Board, nets: readonly string[], pours: readonly Area[][]
     wire.paths = [];
     out.push(wire);
   }
-  if (process.env.LOG) console.log('dropped', out.length);
   maze.memory.fill(0);
-  const whole = (wire: Wire) => wire.paths.length === wire.ends.length - 1;
   for (const wire of out) again(wire, Infinity);
-  if (process.env.LOG) console.log('partial', wires.filter((wire) => !whole(wire)).length, Math.round(performance.now()));
-  for (let round = 0; round < Number(process.env.REPAIR ?? 4); round++) for (const wire of wires) {
-    if (whole(wire)) continue;
-    const before = wire.paths;
-    again(wire, 10 * 2 ** round);
-    if (!whole(wire)) { claims.drop(wire.number); wire.paths = before; claims.add(wire.number, before); continue; }
-    const met = wires.filter((other) => other !== wire && claims.conflicts(other.number, other.paths, BLAME) > 0);
-    const kept = met.map(({ paths }) => paths);
-    for (const other of met) claims.drop(other.number);
-    for (const other of met) again(other, Infinity);
-    if (met.every(whole)) continue;
-    for (const each of [wire, ...met]) claims.drop(each.number);
-    [wire, ...met].forEach((each, i) => { each.paths = i ? kept[i - 1] : before; claims.add(each.number, each.paths); });
-  }
-  if (process.env.LOG) console.log('partial', wires.filter((wire) => !whole(wire)).length, Math.round(performance.now()));
   // once more without the detours of the bargaining
   for (const wire of wires) {
     const before = wire.paths;
@@ -141,7 +122,7 @@ function lay(wire: Wire, maze: Maze, claims: Claims, price: number): void {
   const waiting = wire.ends.slice(1);
   const joined = [wire.ends[0]];
   const tree = new Set(wire.ends[0].nodes.keys());
-  const vias: number[] = [];
+  claims.forgetVias();
   while (waiting.length) {
     const far = waiting.map(({ centre }) => Math.min(...joined.map((end) => distance(end.centre, centre))));
     const [next] = waiting.splice(far.indexOf(Math.min(...far)), 1);
@@ -149,20 +130,15 @@ function lay(wire: Wire, maze: Maze, claims: Claims, price: number): void {
     const path = find([...sources], [...targets]);
     if (!path) continue;
     wire.paths.push(path);
-    vias.push(...claims.viasOf(path));
     joined.push(next);
     for (const node of [...next.nodes.keys(), ...path]) tree.add(node);
   }
 
   /// A way whose vias are not too near each other either.
   function find(sources: number[], targets: number[]): number[] | null {
-    const avoid = new Set<number>();
     for (let round = 0; round < 5; round++) {
-      const path = maze.search(wire.number, sources, targets, price, (cell) => avoid.has(cell) || vias.some((via) => claims.tooNear(via, cell)));
-      const own = path ? claims.viasOf(path) : [];
-      const bad = own.find((via, i) => own.slice(0, i).some((other) => claims.tooNear(via, other)));
-      if (bad === undefined) return path;
-      avoid.add(bad);
+      const path = maze.search(wire.number, sources, targets, price, claims.noVia);
+      if (!path || claims.keepVias(path)) return path;
     }
     return null;
   }

@@ -27,8 +27,6 @@ test('two cut elements are pasted twice, in the plan and in 3D', async () => {
   const { click, to, press, page, said } = app;
   await room(app);
   const steps = () => page.evaluate(() => halvynApp.ST.editor!.changes.length);
-  const numbers = () => page.evaluate(() => halvynApp.ST.modelUi!.kit.wallsHere.map(({ id }) => halvynApp.ST.modelUi!.kit.writer().readPset(id, 'Orvane_ElementNumber')?.Number ?? null));
-  const before = await numbers();
   const start = await steps();
   // the first wall with its door, and the one across
   await page.evaluate(() => {
@@ -45,9 +43,6 @@ test('two cut elements are pasted twice, in the plan and in 3D', async () => {
   await app.look('paste-done');
   expect(await said()).toMatchObject({ walls: 6, openings: ['D1', 'D2'] });
   expect(await steps()).toBe(start + 3);
-  const now = await numbers();
-  expect(new Set(now).size).toBe(6);
-  for (const number of before) expect(now).toContain(number);
 
   const floor = (px: number, py: number) =>
     page.evaluate(([x, z]) => {

@@ -3,7 +3,7 @@ import { texts } from '../../../../base/texts';
 export default texts({
   'ifcfix.unknown': 'There is no fix-up called {id}.',
   'ifcfix.nofile': 'Add a file first.',
-  'ifcfix.unreadable': 'The file can’t be read: {why}',
+  'ifcfix.unreadable': 'The file can’t be read. {why}',
   'ifcfix.set.step': 'Step {n}: {id}',
   'ifcfix.set.bad': 'This is not a set of fix-ups.',
   'ifcfix.origin.move': 'The model moves by {x}, {y}, {z} m, so that it stands at the origin.',

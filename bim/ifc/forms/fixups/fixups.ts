@@ -39,6 +39,25 @@ export interface SetRun {
   report: { lines: Line[] };
 }
 
+/// One call of the engine by its panel. `run` and `plan` name a recipe, `set` has its own.
+export interface FixMessage {
+  op: 'plan' | 'run' | 'set';
+  files: FixFile[];
+  id?: string;
+  inputs?: Given;
+  set?: FixSet;
+}
+
+export type FixResult = Plan | Run | SetRun;
+
+/// What the panel's worker answers: how far it is, at most ten times a second, and then how it ended.
+export type FixAnswer = { progress: number } | { result: FixResult } | { error: string };
+
+export function perform({ op, files, id = '', inputs = {}, set }: FixMessage, options: FixOptions = {}): FixResult {
+  if (op === 'set') return runSet(set ?? { name: '', steps: [] }, files, options);
+  return op === 'plan' ? plan(id, files, inputs, options) : run(id, files, inputs, options);
+}
+
 const PREPARE: Record<RecipeId, Prepare> = {
   'move-origin': moveOrigin,
   'keep-only': keepOnly,

@@ -1,0 +1,27 @@
+import { texts } from '../../../base/texts';
+
+export default texts({
+  'edit.move-level': 'Move to level',
+  'edit.set-material': 'Set material',
+  'relevel.level': 'Level',
+  'relevel.keep': 'Keep',
+  'relevel.keep.offset': 'height above the level',
+  'relevel.keep.height': 'place in the building',
+  'relevel.material': 'Material',
+  'relevel.go': 'Move',
+  'relevel.matgo': 'Set',
+  'relevel.verb': 'moved to {name}',
+  'relevel.would': { one: '{n} element changes.', other: '{n} elements change.' },
+  'relevel.done': { one: '{n} element moved to {level}.', other: '{n} elements moved to {level}.' },
+  'relevel.matdone': { one: '{n} element is of {name} now.', other: '{n} elements are of {name} now.' },
+  'relevel.skipped': 'Unchanged: {list}.',
+  'relevel.skipn': '{n} {why}',
+  'relevel.skip.none': 'no longer in the model',
+  'relevel.skip.kind': 'that go with their walls',
+  'relevel.skip.same': 'already there',
+  'relevel.skip.pinned': 'pinned',
+  'relevel.skip.height': 'that reach from level to level',
+  'relevel.skip.layers': 'made of layers',
+  'relevel.err.nolevel': 'That level is no longer in the model.',
+  'relevel.err.nomaterial': 'The project has no such material.',
+});

@@ -1,0 +1,28 @@
+/// Brings the tool by which copies, groups and buildings are placed.
+
+import type { Dispose } from '../../../base/dispose';
+import type { HalvynContext } from '../../app/state';
+import type { DrawKit } from '../../plan/draw/kit';
+import { joined, pointsIn3D } from './in-3d-ui';
+import { placingTool, type Placing } from './placing-tool-ui';
+
+export function installPlacing(app: HalvynContext, kit: () => DrawKit): { start(placing: Placing): void; dispose: Dispose } {
+  const tool = placingTool(kit);
+  let shown: Placing | null = null;
+  const in3d = pointsIn3D(app, kit, tool, {
+    active: () => !!tool.now,
+    take(ghosts) {
+      if (shown === tool.now) return;
+      shown = tool.now;
+      ghosts.take(shown?.edges ?? []);
+    },
+  });
+  app.ST.modelUi!.extend(joined(tool, () => in3d));
+  return {
+    start(placing) {
+      tool.start(placing);
+      in3d.follow();
+    },
+    dispose: in3d.dispose,
+  };
+}

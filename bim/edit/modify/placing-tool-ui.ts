@@ -1,0 +1,82 @@
+/// Placing something with the pointer, in the plan or in 3D: one for every click, until Escape.
+
+import type { Point } from '../../../base/plane';
+import type { DrawKit } from '../../plan/draw/kit';
+import type { SnapResult } from '../../plan/snap/snap';
+import { pasteMove, type Motion } from '../transform/motions';
+import { drawGhosts, type Ghost } from './ghosts';
+import type { PlanEdges } from './ghosts-3d-ui';
+import type { PointTool } from './in-3d-ui';
+
+export interface Placing {
+  label: string;
+  icon: string;
+  hint: string;
+  ghosts: readonly Ghost[]; // as it stands in its own plan
+  edges: readonly PlanEdges[];
+  from: Point; // the point that hangs at the pointer
+  put(p: Point, turn: number): boolean;
+  beside?: Point; // where Enter puts it
+  turns?: false; // it keeps its direction
+}
+
+export interface PlacingTool extends PointTool {
+  readonly now: Placing | null;
+  start(placing: Placing): void;
+}
+
+const TOOL = 'placing';
+
+export function placingTool(kit: () => DrawKit): PlacingTool {
+  let now: Placing | null = null;
+  let turn = 0;
+  let snap: SnapResult | null = null;
+  const mine = () => (kit().S.tool === TOOL ? now : null);
+  const motions = (): Motion[] => (mine() && snap ? [pasteMove(now!.from, snap.p, turn)] : []);
+
+  return {
+    get now() {
+      return mine();
+    },
+    tools: [TOOL],
+    face: () => ({ label: now?.label ?? '', icon: now?.icon, hint: now?.hint }),
+    start(placing) {
+      const { setTool, faceChanged, redrawOverlay, S } = kit();
+      now = placing;
+      turn = 0;
+      snap = null;
+      if (S.tool !== TOOL) setTool(TOOL);
+      faceChanged();
+      redrawOverlay();
+    },
+    motions,
+    readout: () => (turn ? `${turn}°` : ''),
+    toolChanged(name) {
+      if (name !== TOOL) now = snap = null;
+    },
+    move(p, event) {
+      if (!mine()) return;
+      snap = kit().snapAt(p, event);
+      kit().redrawOverlay();
+    },
+    click(p, event) {
+      snap = kit().snapAt(p, event);
+      now?.put(snap.p, turn);
+      kit().redrawOverlay();
+    },
+    key(event, key) {
+      const placing = mine();
+      if (!placing) return false;
+      if (key === ' ' && placing.turns !== false) turn = (turn + (event.shiftKey ? 270 : 90)) % 360;
+      else if (key === 'enter' && event.type === 'keydown' && placing.beside) placing.put(placing.beside, turn);
+      else return false;
+      kit().redrawOverlay();
+      return true;
+    },
+    overlay(overlay) {
+      if (!mine()) return;
+      drawGhosts(overlay, now!.ghosts, motions());
+      if (snap) overlay.snap = snap;
+    },
+  };
+}

@@ -1,0 +1,26 @@
+import { texts } from '../../../base/texts';
+
+export default texts({
+  'face.edit': 'Edit from the side',
+  'face.edit.why': 'Pick one wall or one curtain wall first.',
+  'face.done': 'Done',
+  'face.wall': 'Wall from the side: {name}',
+  'face.wall.hint': 'Drag points, lines and openings. Double-click a line for a new point, Delete removes one.',
+  'face.keep2': 'The ends of the line stay.',
+  'face.top': 'Top line',
+  'face.bottom': 'Bottom line',
+  'face.point': '{edge}, point {n}',
+  'face.along': 'Along the wall',
+  'face.height': 'Height',
+  'face.door': 'Door',
+  'face.window': 'Window',
+  'face.curtain': 'Curtain wall from the side',
+  'face.curtain.hint': 'Drag a line to move it. Double-click for a new one, Delete removes it.',
+  'face.outline': 'Outline',
+  'face.adds': 'A double-click adds',
+  'face.line.u': 'Upright',
+  'face.line.v': 'Transom',
+  'face.position': 'Position',
+  'face.mullion.yes': 'Yes',
+  'face.mullion.no': 'No',
+});

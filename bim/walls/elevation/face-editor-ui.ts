@@ -1,0 +1,170 @@
+/// A dialog that shows an upright face, of a wall or of a curtain system, whose parts are dragged, added and removed.
+/// Each change is written at once, as a step of its own. A picked part also takes typed values.
+
+import { distance, type Point } from '../../../base/plane';
+import { openDialog } from '../../../shell/dialogs/dialog';
+import { h } from '../../../shell/look/h';
+import { t } from '../../../shell/texts/i18n';
+import './face-editor.css';
+
+export interface FacePart {
+  id: string;
+  as: 'body' | 'opening' | 'edge' | 'line' | 'grip';
+  points: readonly Point[]; // one for a grip
+  title: string;
+  off?: boolean; // drawn lightly
+}
+
+export interface Face {
+  parts: readonly FacePart[]; // later ones lie over the others
+  /// What a drag of a part comes to: how it looks meanwhile, and the change.
+  drag(id: string, from: Point, to: Point): { shape: readonly Point[]; write(): unknown } | null;
+  /// A double click on a part.
+  add(id: string, at: Point): unknown;
+  remove(id: string): unknown;
+  fields(id: string): readonly HTMLElement[];
+}
+
+const GRIP = 5; // px
+const CLICK = 4; // px
+const MARGIN = 0.08;
+const SVG = 'http://www.w3.org/2000/svg';
+
+export interface FaceEditor {
+  title: string;
+  hint: string;
+  tools?: readonly HTMLElement[];
+  read(): Face | null; // as it is now; null when it is gone
+  busy(): boolean; // what `read` looks at still follows a change
+}
+
+export function openFaceEditor({ title, hint, tools = [], read, busy }: FaceEditor): Promise<unknown> {
+  const canvas = document.createElementNS(SVG, 'svg');
+  canvas.classList.add('face-canvas');
+  canvas.setAttribute('role', 'group');
+  canvas.setAttribute('aria-label', title);
+  const fields = h('div', { class: 'face-fields' });
+  let face: Face | null = null;
+  let picked = '';
+  let drag: { id: string; from: Point; at: Point } | null = null;
+
+  const mmPerPx = () => 1 / (canvas.getScreenCTM()?.a || 1);
+  const pointOf = ({ clientX, clientY }: MouseEvent): Point => {
+    const place = new DOMPoint(clientX, clientY).matrixTransform(canvas.getScreenCTM()?.inverse());
+    return [place.x, -place.y];
+  };
+  const path = (points: readonly Point[], closed: boolean) => `M${points.map(([x, y]) => `${x} ${-y}`).join('L')}${closed ? 'Z' : ''}`;
+  const node = ({ as, points, id, title: name, off }: FacePart): SVGElement => {
+    const made = document.createElementNS(SVG, 'path');
+    const r = GRIP * mmPerPx();
+    const [[x, y]] = points;
+    const outline: readonly Point[] = as === 'grip' ? [[x - r, y - r], [x + r, y - r], [x + r, y + r], [x - r, y + r]] : points;
+    made.setAttribute('d', path(outline, as !== 'edge' && as !== 'line'));
+    made.setAttribute('class', `${as}${off ? ' off' : ''}${id === picked ? ' picked' : ''}`);
+    made.dataset.part = id;
+    if (as !== 'body') {
+      made.tabIndex = 0;
+      made.setAttribute('role', 'button');
+      made.setAttribute('aria-label', name);
+    }
+    return made;
+  };
+  const draw = () => {
+    if (!face) return;
+    const nodes = face.parts.flatMap((part) => {
+      if (part.as !== 'edge' && part.as !== 'line') return [node(part)];
+      // a wide line under it is easier to hit
+      const wide = node(part);
+      wide.setAttribute('class', 'reach');
+      wide.removeAttribute('tabindex');
+      wide.setAttribute('aria-hidden', 'true');
+      return [wide, node(part)];
+    });
+    canvas.replaceChildren(...nodes);
+  };
+  const refresh = () => {
+    face = read();
+    if (!face) return void dialog.close();
+    const all = face.parts.flatMap(({ points }) => points);
+    const [xs, ys] = [all.map(([x]) => x), all.map(([, y]) => y)];
+    const [x0, x1, y0, y1] = [Math.min(...xs), Math.max(...xs), Math.min(...ys), Math.max(...ys)];
+    const spare = Math.max(x1 - x0, y1 - y0) * MARGIN;
+    canvas.setAttribute('viewBox', [x0 - spare, -y1 - spare, x1 - x0 + 2 * spare, y1 - y0 + 2 * spare].join(' '));
+    if (!face.parts.some(({ id }) => id === picked)) picked = '';
+    draw();
+    fields.replaceChildren(...(picked ? face.fields(picked) : []));
+  };
+  const follow = () => {
+    if (!dialog.element.isConnected) return;
+    if (busy()) setTimeout(follow, 20);
+    else refresh();
+  };
+  const write = (work: () => unknown) => {
+    work();
+    follow();
+  };
+  /// Picking leaves the parts in place: a double click needs the same ones twice.
+  const pick = (id: string) => {
+    picked = id;
+    for (const each of canvas.children) each.classList.toggle('picked', each instanceof SVGElement && each.dataset.part === id && !each.classList.contains('reach'));
+    fields.replaceChildren(...(id && face ? face.fields(id) : []));
+  };
+  const ghost = document.createElementNS(SVG, 'path');
+  ghost.setAttribute('class', 'ghost');
+  const partAt = ({ target }: Event) => (target instanceof SVGElement ? (target.dataset.part ?? '') : '');
+
+  canvas.addEventListener('pointerdown', (event) => {
+    if (event.button !== 0) return;
+    pick(partAt(event));
+    const from = pointOf(event);
+    drag = picked ? { id: picked, from, at: from } : null;
+  });
+  canvas.addEventListener('pointermove', (event) => {
+    if (!drag || !face) return;
+    drag.at = pointOf(event);
+    if (distance(drag.from, drag.at) <= CLICK * mmPerPx()) return;
+    // the pointer may leave the picture while it drags
+    canvas.setPointerCapture(event.pointerId);
+    const result = face.drag(drag.id, drag.from, drag.at);
+    if (!result) return ghost.remove();
+    ghost.setAttribute('d', path(result.shape, false));
+    canvas.append(ghost);
+  });
+  canvas.addEventListener('pointerup', () => {
+    const done = drag;
+    drag = null;
+    ghost.remove();
+    const result = done && distance(done.from, done.at) > CLICK * mmPerPx() ? face?.drag(done.id, done.from, done.at) : null;
+    if (result) write(result.write);
+  });
+  canvas.addEventListener('pointercancel', () => {
+    drag = null;
+    ghost.remove();
+  });
+  canvas.addEventListener('dblclick', (event) => {
+    const id = partAt(event);
+    if (id) write(() => face?.add(id, pointOf(event)));
+  });
+  canvas.addEventListener('focusin', (event) => {
+    const id = partAt(event);
+    if (id && id !== picked && !drag) pick(id);
+  });
+
+  const dialog = openDialog({
+    title,
+    size: 'wide',
+    class: 'face-editor',
+    content: [tools.length ? h('div', { class: 'face-fields' }, [...tools]) : null, canvas as unknown as Node, fields],
+    note: hint,
+    buttons: [{ id: 'done', label: t('face.done') }],
+  });
+  dialog.element.addEventListener('keydown', (event) => {
+    if (!picked || (event.key !== 'Delete' && event.key !== 'Backspace') || event.target instanceof HTMLInputElement) return;
+    event.preventDefault();
+    write(() => face?.remove(picked));
+  });
+  // what is typed into a field is written by the field, and seen here a moment later
+  fields.addEventListener('change', () => setTimeout(follow));
+  refresh();
+  return dialog.closed;
+}
