@@ -3,6 +3,7 @@
 import { dispose, type Dispose } from '../../base/dispose';
 import type { HalvynContext } from '../app/state';
 import { steps } from '../building/rederive';
+import { installBuildings } from './buildings/add-building-ui';
 import { installClipboard } from './clipboard/install';
 import { installExplode } from './explode/install';
 import { groupStep } from './groups/group-sync';
@@ -26,6 +27,7 @@ export function install(app: HalvynContext): Dispose {
     installLevels(app, kit),
     installSimilar(app, kit),
     installGroups(app, kit, placing.start),
+    installBuildings(app, kit, placing.start),
     installExplode(app, kit),
   );
 }

@@ -220,8 +220,9 @@ export function scanStep(bytes: Uint8Array): ScanIndex {
   // programs write records in patterns, so a keyword is mostly the one that followed the last one before
   const next = new Uint16Array(1 << 14);
   const { spelt } = keywords;
-  let last = 0;
+  let before = 0;
   let maxId = 0;
+  const last = end - 4;
   // other programs may write several DATA sections; their records share one numbering
   for (at = findToken(bytes, 'DATA', at, end); at >= 0; at = findToken(bytes, 'DATA', at, end)) {
     const first = statementEnd(bytes, at, end);
@@ -247,25 +248,29 @@ export function scanStep(bytes: Uint8Array): ScanIndex {
       let type = -1;
       if (bytes[at] === EQUALS && id > 0 && id <= 0xffffffff) {
         at++;
-        const likely = next[last];
+        const likely = next[before];
         const guess = spelt[likely];
         let same = 0;
         while (same < guess.length && guess[same] === bytes[at + same]) same++;
         if (same > 0 && same === guess.length && bytes[at + same] === OPEN) {
           type = likely;
-          last = likely;
+          before = likely;
           at += same;
         } else {
           if (WORD[bytes[at]] === 0) at = skip(bytes, at, end);
           const word = at;
           while (WORD[bytes[at]] === 1) at++;
           type = at > word ? keywords.of(bytes, word, at) : 0;
-          if (type > 0) last = next[last] = type;
+          if (type > 0) before = next[before] = type;
           if (bytes[at] !== OPEN) at = skip(bytes, at, end);
           if (bytes[at] !== OPEN) type = -1;
         }
       }
-      const semi = statementEnd(bytes, at, end);
+      // most records hold no text and end at the first byte that needs a look
+      let semi = at;
+      while (semi < last && (STOP[bytes[semi]] | STOP[bytes[semi + 1]] | STOP[bytes[semi + 2]] | STOP[bytes[semi + 3]]) === 0) semi += 4;
+      while (semi < end && STOP[bytes[semi]] === 0) semi++;
+      if (bytes[semi] !== SEMI) semi = statementEnd(bytes, semi, end);
       if (type < 0 || semi < 0) {
         problem(begin, semi < 0 ? 'A record without an end' : 'Not a record');
         at = semi < 0 ? end : semi + 1;
@@ -281,12 +286,14 @@ export function scanStep(bytes: Uint8Array): ScanIndex {
       at = semi + 1;
     }
   }
+  // a little room left over costs less than copying everything
+  const cut = <T extends Uint32Array | Uint16Array>(array: T): T => (count > size * 0.8 ? array.subarray(0, count) : array.slice(0, count)) as T;
   return {
     count,
-    ids: ids.slice(0, count),
-    starts: starts.slice(0, count),
-    ends: ends.slice(0, count),
-    types: types.slice(0, count),
+    ids: cut(ids),
+    starts: cut(starts),
+    ends: cut(ends),
+    types: cut(types),
     names: keywords.names,
     header,
     schema: header.schema?.[0] ?? '',

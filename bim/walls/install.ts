@@ -15,6 +15,7 @@ import { divideTool, rejoinPicked } from './tools/divide-tool';
 import { holeTool } from './tools/hole-tool';
 import { lockSection, lockTool } from './tools/lock-tool';
 import { moreProperties } from './tools/more-properties';
+import { openingStyleSection } from './tools/opening-styles';
 import { roofWindowSection, roofWindowTool } from './tools/roof-window-tool';
 import { trimTool } from './tools/trim-tool';
 import { swapSection } from './types/swap-ui';
@@ -130,6 +131,7 @@ export function install(app: HalvynContext): Dispose {
       why: () => (!app.cur() ? t('app.why.nomodel') : faceOf() ? '' : t('face.edit.why')),
     }),
     app.ribbon.add({ id: 'wall.face', group: 'walls', more: true }),
+    app.properties.section({ id: 'opening-style', order: 22, content: openingStyleSection(app, kit) }),
     app.properties.section({ id: 'type-swap', order: 21, content: swapSection(app, kit) }),
     app.properties.section({ id: 'wall-locks', order: 45, content: lockSection(app, kit, locks.read) }),
     app.properties.section({ id: 'wall-dimension', order: 10, content: dimensionSection(app, kit, dimensions.read, locks.read) }),

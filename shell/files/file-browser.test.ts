@@ -14,15 +14,15 @@ test.each([
 });
 
 test.each([
-  ['house.ifc', '/work', '/work/house.ifc'],
-  ['../a/./b', '/work/x', '/work/a/b'],
-  ['~/plans', '/work', '/home/anna/plans'],
-  ['~', '/work', '/home/anna'],
-  ['/etc/', '/work', '/etc'],
-  ['a\\b', '/work', '/work/a\\b'], // a name, where folders are told apart by "/"
+  ['house.ifc', '/plans', '/plans/house.ifc'],
+  ['../a/./b', '/plans/x', '/plans/a/b'],
+  ['~/plans', '/plans', '/home/anna/plans'],
+  ['~', '/plans', '/home/anna'],
+  ['/etc/', '/plans', '/etc'],
+  ['a\\b', '/plans', '/plans/a\\b'], // a name, where folders are told apart by "/"
   ['D:\\x', 'C:\\work', 'D:\\x'],
   ['a/b', 'C:\\work', 'C:\\work\\a\\b'],
-  ['../../..', '/work', '/'],
+  ['../../..', '/plans', '/'],
 ])('typing %s in %s means %s', (text, folder, path) => {
   expect(typedPath(text, folder, '/home/anna')).toBe(path);
 });

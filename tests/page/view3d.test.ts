@@ -107,6 +107,43 @@ test.runIf(hasData)('a section box goes round a wall, follows its grips, grows b
   expect(found.caps).toBeGreaterThan(0);
 });
 
+test.runIf(hasData)('batches drawn in a row look as they do drawn one by one, also ghosted, coloured and hidden', async () => {
+  const { page } = await openModel();
+  const differing = await page.evaluate(() => {
+    const { viewer } = halvynApp.ST;
+    const gl = viewer.renderer.getContext();
+    const picture = () => {
+      viewer.draw(true);
+      const pixels = new Uint8Array(gl.drawingBufferWidth * gl.drawingBufferHeight * 4);
+      gl.readPixels(0, 0, gl.drawingBufferWidth, gl.drawingBufferHeight, gl.RGBA, gl.UNSIGNED_BYTE, pixels);
+      return pixels;
+    };
+    const compare = () => {
+      picture(); // what is new is set up
+      const row = picture();
+      // without its batch, an object is drawn by the renderer alone
+      const objects = [...viewer.meshes, ...viewer.edges];
+      const data = objects.map((object) => object.userData);
+      for (const object of objects) object.userData = { ...object.userData, batch: undefined, batches: undefined } as never;
+      const alone = picture();
+      objects.forEach((object, at) => (object.userData = data[at] as never));
+      return { shown: new Set(row).size > 20, differ: row.reduce((sum, value, at) => sum + Number(Math.abs(value - alone[at]) > 1), 0) };
+    };
+    const keys = viewer.allKeys();
+    const found = [compare()];
+    viewer.vis.hide(keys.filter((_, at) => at % 9 === 0));
+    viewer.applyVisibility();
+    viewer.setColors(new Map(keys.filter((_, at) => at % 5 === 0).map((key) => [key, '#c04020'])));
+    found.push(compare());
+    viewer.vis.isolate(keys.filter((_, at) => at % 3 === 0), { ghost: true });
+    viewer.applyVisibility();
+    viewer.select(keys.slice(0, 20));
+    found.push(compare());
+    return found;
+  });
+  expect(differing).toEqual(Array(3).fill({ shown: true, differ: 0 }));
+});
+
 test.runIf(hasData)('closing a model gives back its memory', async () => {
   const { page, context } = await openModel();
   const session = await context.newCDPSession(page);

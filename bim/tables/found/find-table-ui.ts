@@ -259,7 +259,8 @@ export function installFindTable(app: HalvynContext): Dispose {
         const td = document.createElement('td');
         td.textContent = cellText(row.v[id]);
         td.tabIndex = -1;
-        td.className = `${row.lock || !writable.get(id) ? 'fixed' : ''}${numbers.has(id) ? ' number' : ''}`;
+        td.classList.toggle('number', numbers.has(id));
+        if (row.lock || !writable.get(id)) td.ariaReadOnly = 'true';
         tr.append(td);
       }
       return tr;

@@ -17,11 +17,14 @@ import { kindsOf } from '../../model/sheets/table';
 import { ModelWriter } from '../../write/writer';
 import { commit } from '../commit';
 import { noPlan, parsePattern, planMarks, type MarkPlan } from './number-plan';
-import { cleanRule, LIMITS, ORDERS, RESTARTS, sameName, SCOPES, type FoundElement, type NumberRule, type SavedRule } from './number-rules';
+import { cleanRule, LIMITS, ORDERS, PROP_RE, RESTARTS, sameName, SCOPES, type FoundElement, type NumberRule, type SavedRule } from './number-rules';
 import { collectElements, hasTag, marksOp, readRules, saveRulesOp } from './number-rules-model';
 
 const [saveIcon, removeIcon, addIcon] = iconNames('device-floppy', 'trash', 'plus');
 const SHOWN = 400; // rows of the preview
+const ASKED = 50; // elements
+const OFFERED = 12; // properties, those of the standard's common sets first
+const COMMON = /^p:Pset_\w+Common\./;
 const PIECES = { counter: '{001}', letter: '{A}', level: '{level}', room: '{room}', to: '{to}', type: '{type}', grid: '{grid}' };
 const LETTER: Record<string, string | undefined> = { IFCDOOR: 'D', IFCWINDOW: 'W', IFCCOLUMN: 'C', IFCBEAM: 'B', IFCSTAIR: 'S' };
 
@@ -102,6 +105,8 @@ export async function openNumbering(app: HalvynContext): Promise<void> {
   };
 
   const apply = async () => {
+    recompute(); // Enter in a field comes here before the page has followed it
+    if (!plan.counts.changed || plan.errors.length || plan.dups.length) return;
     const { result, problem } = await commit(app, marksOp(plan.rows), { label: t('nr.label'), verb: 'nr.verb' });
     say(problem);
     if (!result) return;
@@ -135,6 +140,11 @@ export async function openNumbering(app: HalvynContext): Promise<void> {
     say(t('nr.saved.done', { name: text }));
     app.status(t('nr.saved.done', { name: text }), false, true);
   };
+  name.onkeydown = (event) => {
+    if (event.key !== 'Enter') return;
+    event.preventDefault();
+    void saveRule();
+  };
   const deleteRule = async () => {
     if (!current || !(await save(saved.filter((each) => each.name !== current), 'nr.verb.delete'))) return;
     current = '';
@@ -154,7 +164,14 @@ export async function openNumbering(app: HalvynContext): Promise<void> {
     return select;
   };
   const form = h('div', { class: 'number-form' });
-  const fields = () => indexOf(entry, { spaces: true }).fields.filter(({ group }) => group);
+  /// The properties that elements of the class have; the first of them tell.
+  const fields = () => {
+    const index = indexOf(entry, { spaces: true });
+    const some = kinds.find((kind) => kind.cls.toUpperCase() === rule.cls)?.guids.slice(0, ASKED) ?? [];
+    const w = writer();
+    const have = new Set(some.flatMap((guid) => [...index.valuesOf(w.productByGuid(guid) ?? 0).keys()]));
+    return index.fields.filter(({ id, group }) => group && have.has(id) && PROP_RE.test(id));
+  };
   const draw = () => {
     const { scope, order } = rule;
     const redraw = (part: Partial<NumberRule>) => {
@@ -174,8 +191,8 @@ export async function openNumbering(app: HalvynContext): Promise<void> {
       menu(add, '', [
         ...Object.entries(PIECES).map(([id, piece]) => ({ label: t(`nr.piece.${id}`), action: () => insert(piece) })),
         ...fields()
-          .filter(({ group }) => /^Pset_.*Common$/.test(group ?? ''))
-          .slice(0, 12)
+          .sort((a, b) => Number(COMMON.test(b.id)) - Number(COMMON.test(a.id)))
+          .slice(0, OFFERED)
           .map((each, at) => ({ label: shownFieldName(each), line: !at, action: () => insert(`{${each.id.slice(2)}}`) })),
       ]);
     const row = h('input', { inputMode: 'decimal', defaultValue: lengths.num(rule.rowTol) });
@@ -198,10 +215,10 @@ export async function openNumbering(app: HalvynContext): Promise<void> {
     name.value = current;
     form.replaceChildren(
       ...(saved.length ? [field('nr.rule', choice([{ value: '', label: t('nr.rule.none') }, ...saved.map((each) => ({ value: each.name, label: each.name }))], current, recall))] : []),
-      field('nr.cls', choice(classes, rule.cls, (value) => change({ cls: value }))),
       h(
         'div',
         { class: 'fields' },
+        field('nr.cls', choice(classes, rule.cls, (value) => redraw({ cls: value }))),
         field('nr.scope', choice(named('nr.scope', SCOPES), scope, (value) => redraw({ scope: value }))),
         ...(scope === 'level' ? [field('nr.level', choice(levels.map((each) => ({ value: each.guid, label: each.name })), rule.level, (value) => change({ level: value })))] : []),
       ),

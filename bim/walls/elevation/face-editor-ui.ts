@@ -101,7 +101,7 @@ export function openFaceEditor({ title, hint, tools = [], read, busy }: FaceEdit
   };
   const write = (work: () => unknown) => {
     work();
-    follow();
+    setTimeout(follow);
   };
   /// Picking leaves the parts in place: a double click needs the same ones twice.
   const pick = (id: string) => {
@@ -137,6 +137,9 @@ export function openFaceEditor({ title, hint, tools = [], read, busy }: FaceEdit
     const result = done && distance(done.from, done.at) > CLICK * mmPerPx() ? face?.drag(done.id, done.from, done.at) : null;
     if (result) write(result.write);
   });
+  // a double click marks text near by, which the browser would then drag along
+  canvas.addEventListener('dragstart', (event) => event.preventDefault());
+  canvas.addEventListener('mousedown', (event) => event.detail > 1 && event.preventDefault());
   canvas.addEventListener('pointercancel', () => {
     drag = null;
     ghost.remove();

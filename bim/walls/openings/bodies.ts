@@ -5,9 +5,11 @@ import type { Point } from '../../../base/plane';
 import type { Opening, OpeningDetail } from '../wall';
 import { barSolids, louvre, PANELS, TRACK_BEYOND, WINGS } from './kinds';
 import type { OpeningType } from './opening-types';
+import { projectSolids } from './projecting';
+import { shadeSolids } from './shades';
 import { GLASS, WDEPTH, WFRAME, type Solid, type StyleKey } from './solids';
 
-type Sized = Pick<Opening, 'width' | 'height' | 'face'> & Partial<Pick<Opening, 'hand' | 'detail'>>;
+type Sized = Pick<Opening, 'width' | 'height' | 'face'> & Partial<Pick<Opening, 'hand' | 'detail' | 'shade' | 'project'>>;
 
 const LEAF = 40; // mm thick
 const GAP = 4;
@@ -15,9 +17,13 @@ const GAP = 4;
 const box = (style: StyleKey, ...corners: [number, number, number, number, number, number]): Solid => ({ box: corners, style });
 
 export function openingParts(type: OpeningType, opening: Sized, t: number): Solid[] {
-  const parts = type.kind === 'window' ? windowParts(type, opening, t) : doorParts(type, opening, t);
-  return [...parts, ...barSolids(parts, type, opening.detail)];
+  if (type.kind !== 'window') return withBars(doorParts(type, opening, t), type, opening);
+  // a window that stands out has its panes there, and none in the wall
+  const projecting = opening.project ? projectSolids(opening.project, opening, t) : [];
+  return [...(projecting.length ? projecting : withBars(windowParts(type, opening, t), type, opening)), ...shadeSolids(opening.shade ?? null, opening, t)];
 }
+
+const withBars = (parts: Solid[], type: OpeningType, { detail }: Sized): Solid[] => [...parts, ...barSolids(parts, type, detail)];
 
 /// Where a frame lies across the wall, and the side that it faces.
 function frameDepth(face: Opening['face'], t: number): { s: 1 | -1; y0: number; y1: number } {

@@ -10,6 +10,7 @@ import type { ModelWriter } from '../../write/writer';
 import type { Head, LibraryRecord, Opening, OpeningDetail, Wall } from '../wall';
 import { hostOffset } from '../wall-geometry';
 import { readWalls } from '../wall-model';
+import { readProject, readShade } from './additions';
 import { cleanHead } from './heads';
 import { openingType, openingTypeName } from './opening-types';
 
@@ -19,8 +20,6 @@ export const SHAPE_PSET = 'Orvane_OpeningShape';
 /// On the door or window.
 export const FILL_PSET = 'Orvane_DoorWindow';
 export const DETAIL_PSET = 'Orvane_OpeningDetail';
-export const SHADE_PSET = 'Orvane_Sunshade';
-export const PROJECT_PSET = 'Orvane_Projection';
 
 export const FILL_KIND = 'fill'; // holds a door or window
 export const WALL_OPENING = 'hole'; // holds nothing
@@ -79,8 +78,8 @@ function readOpening(w: ModelWriter, id: number, openingId: number, wall: Wall):
     hand: set?.text('Hand') === 'b' ? 'b' : 'a',
     style: set?.text('Style') ?? '',
     detail: readDetail(w, id),
-    shade: readRecord(w, id, SHADE_PSET),
-    project: readRecord(w, id, PROJECT_PSET),
+    shade: readShade(w, id),
+    project: readProject(w, id),
     family: set?.text('Family') ?? '',
     values: record(set, 'Values'),
     instance: record(set, 'Instance'),
@@ -160,8 +159,6 @@ function parseRecord(text: string): Record<string, unknown> | null {
     return null;
   }
 }
-
-const readRecord = (w: ModelWriter, id: number, pset: string): Record<string, unknown> | null => parseRecord(ownSet(w, id, pset)?.text('Record') ?? '');
 
 export function readHead(w: ModelWriter, opening: number): Head | null {
   const set = ownSet(w, opening, SHAPE_PSET);

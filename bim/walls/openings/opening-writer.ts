@@ -14,12 +14,13 @@ import { facesAt } from '../taper';
 import type { LibraryRecord, Opening, OpeningDetail, Wall } from '../wall';
 import { lintelOf } from '../wall-edit';
 import { readWalls } from '../wall-model';
+import { writeProject, writeShade } from './additions';
 import { openingParts } from './bodies';
 import { makeOpening, placeOpening, voidWall, writeCut } from './cuts';
 import { cleanDetail } from './kinds';
 import { clampDepth, fitNiche, readNiches, writeNiche } from './niches';
 import {
-  DETAIL_PSET, DETAIL_ROWS, FILL_KIND, FILL_PSET, libraryOf, nextMark, PROJECT_PSET, readOpenings, SHADE_PSET,
+  DETAIL_PSET, DETAIL_ROWS, FILL_KIND, FILL_PSET, libraryOf, nextMark, readOpenings,
 } from './opening-records';
 import { DOOR_TYPES, openingType, openingTypeName, WINDOW_TYPES, type OpeningType } from './opening-types';
 import { solidItems } from './solids';
@@ -229,9 +230,8 @@ function writeSets(w: ModelWriter, id: number, record: Opening, type: OpeningTyp
   ];
   w.upsertPset(id, FILL_PSET, rows.filter(([name, , value]) => value !== '' || known?.has(name)));
   writeDetail(w, id, record.detail);
-  for (const [pset, value] of [[SHADE_PSET, record.shade], [PROJECT_PSET, record.project]] as const) {
-    if (value || ownSet(w, id, pset)) w.upsertPset(id, pset, [['Record', 'IFCTEXT', value ? JSON.stringify(value) : '']]);
-  }
+  writeShade(w, id, record.shade);
+  writeProject(w, id, record.project);
 }
 
 export function writeDetail(w: ModelWriter, id: number, detail: OpeningDetail | null): void {

@@ -6,6 +6,7 @@ import type { Niche, Opening, Wall, WallPlan } from '../wall';
 import { wallGeom } from '../wall-geometry';
 import { WINGS } from './kinds';
 import { handKind, openingType } from './opening-types';
+import { projectPlan } from './projecting';
 
 export type Line4 = [x0: number, y0: number, x1: number, y1: number];
 
@@ -39,6 +40,16 @@ export function openingSymbol(opening: Opening, wall: WallPlan): OpeningSymbol {
   const front = face === 'right' ? yr : yl;
   const middle = (yl + yr) / 2;
 
+  if (opening.kind === 'window' && opening.project) {
+    const plan = projectPlan(opening.project, opening, yl - yr);
+    const place = ([x, y]: Point): Point => at(x, front + s * y);
+    const lines = (pairs: readonly [Point, Point][]) => pairs.map(([p, q]) => line(place(p), place(q)));
+    if (plan.outline.length) {
+      symbol.lines.push(...lines(plan.outline));
+      symbol.thin.push(...lines(plan.glass), ...lines(plan.seat));
+      return symbol;
+    }
+  }
   if (opening.kind === 'window') {
     symbol.lines.push(line(at(0, yl), at(W, yl)), line(at(0, yr), at(W, yr)));
     const pane = front - (s * Math.min(115, yl - yr)) / 2;

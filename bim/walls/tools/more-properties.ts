@@ -13,8 +13,9 @@ import { attachChoices } from '../shapes/surfaces';
 import { taperOf } from '../taper';
 import type { Opening, OpeningDetail, Wall } from '../wall';
 import { changeWall } from '../wall-ops';
+import { additionSections } from './window-additions';
 
-export function moreProperties(app: HalvynContext, kit: () => DrawKit): (picked: Picked) => SectionContent | null {
+export function moreProperties(app: HalvynContext, kit: () => DrawKit): (picked: Picked) => SectionContent | SectionContent[] | null {
   const { t } = app;
 
   return ({ entry, ids, keys }) => {
@@ -95,6 +96,13 @@ export function moreProperties(app: HalvynContext, kit: () => DrawKit): (picked:
     const wall = wallsHere.find((each) => each.id === id);
     if (wall) return wall.foreign ? null : wallRows(wall);
     const opening = wallsHere.flatMap((each) => openingsIn(each)).find((each) => each.id === id);
-    return opening && !opening.foreign ? openingRows(opening) : null;
+    if (!opening || opening.foreign) return null;
+    const own = openingRows(opening);
+    const additions = opening.kind !== 'window' || opening.library ? [] : additionSections(opening, {
+      t, units, length,
+      refused: (why) => app.status(why, true),
+      set: (changes) => change(opening.typeName, changeOpening(opening.guid, changes)),
+    });
+    return [...(own ? [own] : []), ...additions];
   };
 }

@@ -7,9 +7,9 @@ import type { Raster } from './raster';
 
 const STRAIGHT = 10;
 const DIAGONAL = 14;
-const ACROSS = Number(process.env.ACROSS ?? 10); // more, for a straight step across the layer's direction
-const BEND = Number(process.env.BEND ?? 5);
-const VIA = Number(process.env.VIA ?? 100);
+const ACROSS = 10; // more, for a straight step across the layer's direction
+const BEND = 5;
+const VIA = 100;
 
 // the eight ways, counter-clockwise from x; the odd ones are diagonal
 const DX = [1, 1, 0, -1, -1, -1, 0, 1];

@@ -21,9 +21,10 @@ export interface Routing {
   problems: Problem[];
 }
 
-const FIRST_PRICE = Number(process.env.FP ?? 4); // of a cell that another net needs too, against 10 for a step
-const LAST_PRICE = Number(process.env.LP ?? 200);
-const BLAME = Number(process.env.BLAME ?? 10); // what a cell costs more after every conflict
+const FIRST_PRICE = 4; // of a cell that another net needs too, against 10 for a step
+const LAST_PRICE = 200;
+const BLAME = 30; // what a cell costs more after every conflict
+const PATIENCE = Number(process.env.PAT ?? 12); // rounds without fewer conflicts
 const EFFORT = Number(process.env.EFFORT ?? 60e6); // nodes to look at before the rest has to give way
 
 /// Routes the open nets. Tracks and vias that are there stay with `keep`; else only those drawn by hand do.
@@ -85,26 +86,35 @@ function connect(board: Board, nets: readonly string[], pours: readonly Area[][]
     lay(wire, maze, claims, price);
     claims.add(wire.number, wire.paths);
   };
+  const conflictsOf = ({ number, paths }: Wire, blame: number) => claims.conflicts(number, paths, blame);
+
   let dirty = wires;
-  for (let price = FIRST_PRICE; dirty.length && maze.effort < EFFORT; price = Math.min(LAST_PRICE, price * Number(process.env.PM ?? 1.4))) {
-    for (const wire of dirty) again(wire, price);
-    dirty = wires.filter(({ number, paths }) => claims.conflicts(number, paths, BLAME) > 0);
-    if (process.env.LOG && !dirty.length) console.log(dirty.length, Math.round(performance.now()), maze.effort);
+  for (let price = FIRST_PRICE; dirty.length; ) {
+    let [least, stale] = [dirty.length, 0];
+    while (dirty.length && stale < PATIENCE && maze.effort < EFFORT) {
+      for (const wire of dirty) again(wire, price);
+      price = Math.min(LAST_PRICE, price * 2);
+      dirty = wires.filter((wire) => conflictsOf(wire, BLAME));
+      stale = dirty.length < least ? 0 : stale + 1;
+      least = Math.min(least, dirty.length);
+    }
+    // those that most others meet give way, until the rest stand alone, and look for a way around
+    const out: Wire[] = [];
+    for (;;) {
+      const counts = wires.map((wire) => conflictsOf(wire, 0));
+      const most = Math.max(...counts);
+      if (!most) break;
+      const wire = wires[counts.indexOf(most)];
+      claims.drop(wire.number);
+      out.push(wire);
+    }
+    for (const wire of out) again(wire, Infinity);
+    dirty = out.filter(({ paths, ends }) => paths.length < ends.length - 1);
+    if (process.env.LOG) console.log(least, out.length, dirty.length, Math.round(performance.now()), maze.effort);
+    if (maze.effort >= EFFORT) break;
   }
-  // those that most others meet go first, until the rest stand alone
-  const out: Wire[] = [];
-  for (;;) {
-    const counts = wires.map(({ number, paths }) => claims.conflicts(number, paths, 0));
-    const most = Math.max(...counts);
-    if (!most) break;
-    const wire = wires[counts.indexOf(most)];
-    claims.drop(wire.number);
-    wire.paths = [];
-    out.push(wire);
-  }
-  maze.memory.fill(0);
-  for (const wire of out) again(wire, Infinity);
   // once more without the detours of the bargaining
+  maze.memory.fill(0);
   for (const wire of wires) {
     const before = wire.paths;
     again(wire, Infinity);

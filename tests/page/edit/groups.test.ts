@@ -31,8 +31,8 @@ test('a bath of walls and a door is grouped, placed again and changed once for b
   expect(await said()).toMatchObject({ walls: 4, openings: ['D1', 'D2'] });
 
   await page.evaluate(() => halvynApp.select([halvynApp.ST.modelUi!.kit.kb + halvynApp.ST.modelUi!.kit.S.data!.openings[1].id]));
-  await page.getByLabel('Width').first().fill('1100');
-  await page.getByLabel('Width').first().press('Enter');
+  await page.getByRole('textbox', { name: 'Width' }).first().fill('1100');
+  await page.getByRole('textbox', { name: 'Width' }).first().press('Enter');
   await press('Shift');
   const widths = () => page.evaluate(() => halvynApp.ST.modelUi!.kit.S.data!.openings.map(({ width }) => Math.round(width)));
   expect(await widths()).toEqual([1100, 1100]);

@@ -87,6 +87,22 @@ test.skipIf(!hasData)('doors are numbered and a column is filled down; each step
   }
   expect((await column(grid, 'Mark')).sort()).toEqual(marks);
 
+  // the marks into the names, by copy and paste; a column that can only be read takes nothing
+  await page.context().grantPermissions(['clipboard-read', 'clipboard-write']);
+  const cell = async (row: number, title: string) => {
+    const titles = await grid.locator('thead tr').first().locator('th').allTextContents();
+    return grid.locator(`tbody tr:nth-child(${row}) td:nth-child(${titles.indexOf(title) + 1})`);
+  };
+  await (await cell(1, 'Mark')).click();
+  await (await cell(3, 'Mark')).click({ modifiers: ['Shift'] });
+  await page.keyboard.press('Control+c');
+  await (await cell(1, 'Class')).click();
+  await page.keyboard.press('Control+v');
+  await page.getByText('3 were left out: the column can only be read').first().waitFor();
+  await (await cell(1, 'Name')).click();
+  await page.keyboard.press('Control+v');
+  await expect.poll(async () => (await column(grid, 'Name')).sort()).toEqual(marks);
+
   await page.keyboard.press('Control+s');
   await expect.poll(async () => (await readFile(file, 'utf8')).match(/'Fire door'/g)?.length, { timeout: 10_000 }).toBe(3);
   expect(errors).toEqual([]);

@@ -1,0 +1,25 @@
+import { texts } from '../../../base/texts';
+
+export default texts({
+  'ostyle.title': 'Style',
+  'ostyle.door': 'Door',
+  'ostyle.window': 'Window',
+  'ostyle.follows': 'Follows',
+  'ostyle.none': 'No style',
+  'ostyle.name': 'Name',
+  'ostyle.save': 'Save as a style',
+  'ostyle.save.go': 'Save',
+  'ostyle.all': 'Door and window styles',
+  'ostyle.empty': 'There are no styles yet. Pick a door or window and save it as a style.',
+  'ostyle.uses': { one: '{n} use', other: '{n} uses' },
+  'ostyle.copy': 'Copy the style',
+  'ostyle.delete': 'Delete the style',
+  'ostyle.delete.q': { one: 'Delete “{name}”? {n} door or window follows it and stays as it is.', other: 'Delete “{name}”? {n} doors and windows follow it and stay as they are.' },
+  'ostyle.size.none': 'Any',
+  'ostyle.err.none': 'There is no such style for this.',
+  'ostyle.err.name': 'A style needs a name.',
+  'ostyle.err.taken': 'Another style has this name.',
+  'opv.title': 'Turn',
+  'opv.now': 'as it is now',
+  'opv.hint': 'Click where it is to open to.',
+});

@@ -1,0 +1,115 @@
+/// The style that picked doors and windows follow, and the project's styles in a dialog.
+
+import { openDialog } from '../../../shell/dialogs/dialog';
+import { icon, iconNames } from '../../../shell/icons/icon';
+import { h } from '../../../shell/look/h';
+import type { HalvynContext, Picked, SectionContent } from '../../app/state';
+import { lengthInput, selectInput } from '../../plan/draw/fields';
+import type { DrawKit } from '../../plan/draw/kit';
+import type { Operation } from '../../write/operation';
+import { DOOR_TYPES, openingType, openingTypeName, WINDOW_TYPES } from '../openings/opening-types';
+import { changeOpening } from '../openings/opening-ops';
+import { copyOpeningStyle, deleteOpeningStyle, editOpeningStyle, followStyle, readOpeningStyles, saveOpeningStyle, type OpeningStyle } from '../openings/styles';
+import { openingPicture } from './opening-picture';
+import './opening-styles.css';
+
+const [copyIcon, deleteIcon] = iconNames('copy', 'trash');
+
+export function openingStyleSection(app: HalvynContext, kit: () => DrawKit): (picked: Picked) => SectionContent[] | null {
+  const { t } = app;
+  return ({ entry, ids, keys }) => {
+    const { S, openingsIn, writer, commit } = kit();
+    if (entry !== app.cur() || !ids.length || !S.data) return null;
+    const wanted = new Set(ids);
+    const openings = S.data.openings.filter(({ id }) => wanted.has(id));
+    const [first] = openings;
+    if (!first || openings.length < ids.length || openings.some(({ kind, foreign }) => kind !== first.kind || foreign)) return null;
+    const change = (operation: Operation, verb = 'model.verb.changed') => commit(operation, { label: t(`ostyle.${first.kind}`), verb: t(verb), select: keys });
+    const styles = readOpeningStyles(writer()).filter(({ kind }) => kind === first.kind);
+    const same = openings.every(({ style }) => style === first.style);
+    const save = async () => {
+      const name = await ask(t('ostyle.save'), t('ostyle.name'), first.typeName, t('ostyle.save.go'));
+      if (name !== null) change(saveOpeningStyle(first.guid, name));
+    };
+    const style: SectionContent = {
+      id: 'opening-style',
+      title: t('ostyle.title'),
+      folded: !first.style,
+      rows: [{
+        label: t('ostyle.follows'),
+        value: same ? first.style : '',
+        mixed: !same,
+        choices: [{ value: '', label: t('ostyle.none') }, ...styles.map(({ id, name }) => ({ value: id, label: name }))],
+        edit: (id) => change(followStyle(openings.map(({ guid }) => guid), id)),
+      }],
+      element: h('div', { class: 'opening-style-buttons' },
+        openings.length === 1 && h('button', { type: 'button', class: 'button small', onclick: () => void save() }, t('ostyle.save')),
+        h('button', { type: 'button', class: 'button small', onclick: () => void openStyles(app, kit) }, t('ostyle.all'))),
+    };
+    const type = openingType(first.typeKey);
+    const wall = S.data.walls.find(({ guid }) => guid === first.wallGuid);
+    if (openings.length > 1 || !type || !wall || first.library || !openingsIn(wall).length) return [style];
+    const turn = openingPicture(first, type, wall.t, ({ face, hand }) => change(changeOpening(first.guid, { face, hand })));
+    return [{ id: 'opening-turn', title: t('opv.title'), element: turn }, style];
+  };
+}
+
+/// Asks for a line of text; null when the dialog was left.
+async function ask(title: string, label: string, start: string, go: string): Promise<string | null> {
+  const input = h('input', { class: 'input', value: start, maxLength: 60, autocomplete: 'off' });
+  const dialog = openDialog({ title, size: 'small', content: h('label', { class: 'field' }, h('span', null, label), input), buttons: [{ id: 'ok', label: go }] });
+  input.select();
+  return (await dialog.closed) === 'ok' ? input.value : null;
+}
+
+/// The project's styles, each with its sizes and the number of doors or windows that follow it.
+export function openStyles({ t, status }: HalvynContext, kit: () => DrawKit): Promise<unknown> {
+  const list = h('div', { class: 'opening-styles-list', role: 'table' });
+  const write = (operation: Operation, label: string) => {
+    kit().commit(operation, { label, verb: t('model.verb.changed') });
+    fill();
+  };
+  const remove = async ({ id, name }: OpeningStyle, n: number) => {
+    const answer = await openDialog({ title: t('ostyle.delete'), size: 'small', content: h('p', null, t('ostyle.delete.q', { name, n })), buttons: [{ id: 'delete', label: t('ostyle.delete'), kind: 'danger' }] }).closed;
+    if (answer === 'delete') write(deleteOpeningStyle(id), name);
+  };
+  const row = (style: OpeningStyle, uses: number) => {
+    const { id, name, kind, typeKey } = style;
+    const edit = (changes: Parameters<typeof editOpeningStyle>[1]) => write(editOpeningStyle(id, changes), name);
+    const named = h('input', { class: 'input', value: name, maxLength: 60, ariaLabel: t('ostyle.name') });
+    named.addEventListener('change', () => edit({ name: named.value }));
+    const types = (kind === 'door' ? DOOR_TYPES : WINDOW_TYPES).map((type) => [type.key, openingTypeName(type)] as const);
+    const size = (key: 'width' | 'height' | 'sill') => {
+      if (key === 'sill' && kind === 'door') return h('span');
+      const field = lengthInput(style[key], `ostyle-${key}`, (mm) => edit({ [key]: mm }), { least: 100, zero: key === 'sill', refused: () => status(t('model.err.length'), true) });
+      const input = field.querySelector('input')!;
+      input.placeholder = t('ostyle.size.none');
+      input.ariaLabel = t(`opening.${key}`);
+      // an emptied field leaves the size to each opening
+      input.addEventListener('change', (event) => {
+        if (input.value.trim()) return;
+        event.stopImmediatePropagation();
+        edit({ [key]: null });
+      }, { capture: true });
+      return field;
+    };
+    const button = (label: string, picture: string, run: () => unknown) => h('button', { type: 'button', class: 'button quiet small', title: label, ariaLabel: label, onclick: run }, icon(picture));
+    return h('div', { role: 'row' },
+      named, selectInput(types, typeKey, 'ostyle-type', (key) => edit({ typeKey: key })), size('width'), size('height'), size('sill'), h('span', { class: 'uses' }, t('ostyle.uses', { n: uses })),
+      h('span', null, button(t('ostyle.copy'), copyIcon, () => write(copyOpeningStyle(id), name)), button(t('ostyle.delete'), deleteIcon, () => remove(style, uses))));
+  };
+  const fill = () => {
+    const openings = kit().S.data?.openings ?? [];
+    const styles = readOpeningStyles(kit().writer());
+    list.replaceChildren(
+      ...(styles.length
+        ? [
+            h('div', { role: 'row', class: 'head' }, ...['ostyle.name', 'opening.type', 'opening.width', 'opening.height', 'opening.sill'].map((key) => h('span', null, t(key))), h('span'), h('span')),
+            ...styles.map((style) => row(style, openings.filter((each) => each.style === style.id).length)),
+          ]
+        : [h('p', null, t('ostyle.empty'))]),
+    );
+  };
+  fill();
+  return openDialog({ title: t('ostyle.all'), size: 'wide', content: list, buttons: [{ id: 'done', label: t('face.done') }] }).closed;
+}

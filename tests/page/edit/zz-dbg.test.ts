@@ -1,0 +1,21 @@
+import { join } from 'node:path';
+import { test } from 'vitest';
+import { dataFolder } from '../../corpus/data';
+import { draw } from '../plan/draws';
+test('x', async () => {
+  const app = await draw(join(dataFolder, 'models/ifc4/Ifc4_SampleHouse.ifc'), { pages: process.env.PAGES, size: [1024, 700] });
+  const { page, press } = app;
+  await page.getByRole('button', { name: 'Close' }).first().click();
+  const done = page.evaluate(() => halvynApp.commands.execute('building.add'));
+  await page.getByRole('dialog').waitFor();
+  await app.look('building-dialog');
+  await page.getByRole('button', { name: 'Place it' }).click();
+  await done;
+  await app.to(0, -20000);
+  await page.mouse.wheel(0, 600);
+  await app.to(-3000, -16000);
+  await app.look('building-ghost');
+  await press('Enter');
+  await app.look('building-done');
+  console.log(await page.evaluate(() => [halvynApp.ST.modelUi!.kit.S.data!.levels.map((l) => l.name + ' ' + l.elevation), document.querySelector('.message-line')?.textContent]));
+}, 60000);
