@@ -41,9 +41,13 @@ export default function measure(): Record<string, number> {
     for (let i = 0; i < bytes.length; i++) if (bytes[i] === 59) count++;
     return count;
   };
+  const scanning = {
+    'scan, against a bare loop over the bytes': ratio(() => scanStep(bytes), bare),
+    'scan per MB, 40 MB against 4 MB': ratio(() => scanStep(bytes), () => scanStep(small)) / 10,
+  };
   const file = new IfcFile(bytes);
-  const { ix } = file;
-  const held = bytes.length + ix.ids.byteLength * 2 + ix.starts.byteLength + ix.ends.byteLength + ix.types.byteLength;
+  const { ix, tables } = file;
+  const held = [bytes, ix.ids, ix.starts, ix.ends, ix.types, tables.slots, tables.sorted, tables.typeStarts].reduce((sum, array) => sum + (array?.buffer.byteLength ?? 0), 0);
 
   const [wall] = file.ofType('IFCWALLSTANDARDCASE');
   const look = (of: IfcFile) => of.inverse('IFCFACE', 'Bounds').get(wall);
@@ -53,8 +57,7 @@ export default function measure(): Record<string, number> {
     look(file);
   };
   return {
-    'scan, against a bare loop over the bytes': ratio(() => scanStep(bytes), bare),
-    'scan per MB, 40 MB against 4 MB': ratio(() => scanStep(bytes), () => scanStep(small)) / 10,
+    ...scanning,
     'save untouched, against a copy': ratio(() => file.save(), () => bytes.slice()),
     'memory after opening, against the file': held / bytes.length,
     'relation look-up after an edit, against the first': ratio(edited, () => look(new IfcFile(bytes, ix)), 3),

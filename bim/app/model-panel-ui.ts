@@ -11,7 +11,7 @@ import { OTHER } from '../model/types';
 import { classIcon, classLabel } from './class-names';
 import type { Core } from './context';
 import type { Federation } from './federation';
-import { nameOfLine } from './names';
+import { areaOfRoom, nameOfLine } from './names';
 import type { ModelEntry } from './state';
 import { TreeView } from './tree-view-ui';
 
@@ -60,6 +60,9 @@ export function createModelPanel({ app, events }: Core, federation: Federation):
       if (what === 'name') return nodeName(each);
       if (what === 'check') return t('tree.check', { name: nodeName(each) });
       if (each.kind === 'group') return String(each.kids.length);
+      const entry = app.cur();
+      const area = entry && each.id !== undefined ? areaOfRoom(entry, each.id) : '';
+      if (area) return area;
       if (each.kind === 'spatial') return each.size && each.parent ? String(each.size) : '';
       return each.parent?.loose ? classLabel(each.cls) : '';
     },

@@ -5,13 +5,18 @@ import type { HalvynContext } from '../app/state';
 import { steps } from '../building/rederive';
 import { installBuildings } from './buildings/add-building-ui';
 import { installClipboard } from './clipboard/install';
+import { syncCutters } from './cutters/cutter-sync';
+import { installCutters } from './cutters/cutters-ui';
 import { installExplode } from './explode/install';
 import { groupStep } from './groups/group-sync';
 import { installGroups } from './groups/groups-ui';
 import { installLevels } from './levels/install';
 import { installModify } from './modify/install';
 import { installPlacing } from './modify/install-placing';
+import { markMade } from './options/design-options';
+import { installOptions } from './options/options-ui';
 import { installSimilar } from './similar/install';
+import { installWorkPlanes } from './workplane/install';
 import './edit.css';
 
 export function install(app: HalvynContext): Dispose {
@@ -19,7 +24,11 @@ export function install(app: HalvynContext): Dispose {
   if (!modelUi) throw new Error('The editing tools need the plan editor.');
   const kit = () => modelUi.kit;
   const placing = installPlacing(app, kit);
-  steps.groups = groupStep;
+  steps.groups = (w) => {
+    markMade(w);
+    return groupStep(w);
+  };
+  steps.cutters = syncCutters;
   return dispose(
     placing.dispose,
     installModify(app, kit),
@@ -28,6 +37,9 @@ export function install(app: HalvynContext): Dispose {
     installSimilar(app, kit),
     installGroups(app, kit, placing.start),
     installBuildings(app, kit, placing.start),
+    installOptions(app, kit),
+    installCutters(app, kit),
+    installWorkPlanes(app, kit),
     installExplode(app, kit),
   );
 }

@@ -220,9 +220,8 @@ export function scanStep(bytes: Uint8Array): ScanIndex {
   // programs write records in patterns, so a keyword is mostly the one that followed the last one before
   const next = new Uint16Array(1 << 14);
   const { spelt } = keywords;
-  let before = 0;
+  let last = 0;
   let maxId = 0;
-  const last = end - 4;
   // other programs may write several DATA sections; their records share one numbering
   for (at = findToken(bytes, 'DATA', at, end); at >= 0; at = findToken(bytes, 'DATA', at, end)) {
     const first = statementEnd(bytes, at, end);
@@ -248,29 +247,25 @@ export function scanStep(bytes: Uint8Array): ScanIndex {
       let type = -1;
       if (bytes[at] === EQUALS && id > 0 && id <= 0xffffffff) {
         at++;
-        const likely = next[before];
+        const likely = next[last];
         const guess = spelt[likely];
         let same = 0;
         while (same < guess.length && guess[same] === bytes[at + same]) same++;
         if (same > 0 && same === guess.length && bytes[at + same] === OPEN) {
           type = likely;
-          before = likely;
+          last = likely;
           at += same;
         } else {
           if (WORD[bytes[at]] === 0) at = skip(bytes, at, end);
           const word = at;
           while (WORD[bytes[at]] === 1) at++;
           type = at > word ? keywords.of(bytes, word, at) : 0;
-          if (type > 0) before = next[before] = type;
+          if (type > 0) last = next[last] = type;
           if (bytes[at] !== OPEN) at = skip(bytes, at, end);
           if (bytes[at] !== OPEN) type = -1;
         }
       }
-      // most records hold no text and end at the first byte that needs a look
-      let semi = at;
-      while (semi < last && (STOP[bytes[semi]] | STOP[bytes[semi + 1]] | STOP[bytes[semi + 2]] | STOP[bytes[semi + 3]]) === 0) semi += 4;
-      while (semi < end && STOP[bytes[semi]] === 0) semi++;
-      if (bytes[semi] !== SEMI) semi = statementEnd(bytes, semi, end);
+      const semi = statementEnd(bytes, at, end);
       if (type < 0 || semi < 0) {
         problem(begin, semi < 0 ? 'A record without an end' : 'Not a record');
         at = semi < 0 ? end : semi + 1;

@@ -20,6 +20,7 @@ export interface BatchData {
   treeWant?: Uint32Array; // the index a picking tree was asked for
   fullTree?: MeshBVH; // over the batch's own index, so it outlives every change of visibility
   dead?: boolean; // the layer was freed
+  span?: KeySpan;
 }
 
 export type BatchMesh = Mesh<BufferGeometry, Material[]> & { userData: BatchData };
@@ -29,6 +30,7 @@ export interface EdgeData {
   edges?: BatchEdges; // of all of them, once they are found
   parts: EdgePart[];
   blanks?: boolean; // some are blanked in place
+  span?: KeySpan;
 }
 
 /// The runs of one batch among those of its storey, as its elements were when its edges were found.
@@ -169,6 +171,7 @@ export function showBatch(mesh: BatchMesh, vis: States, changed: ReadonlySet<num
   const index = geometry.index!;
   const inPlace = data.triIds === batch.triIds;
   if (changed !== 'all') {
+    if (untouched(data, batch.elems.ids, changed)) return;
     const runs = runsOf(batch.elems.ids, changed);
     if (!runs.length) return;
     if (inPlace && canBlank(batch.elems.ids, runs, vis)) {
@@ -206,6 +209,7 @@ export function showLines(lines: EdgeLines, vis: States, changed: ReadonlySet<nu
   if (!edges) return;
   const span = geometry.attributes.span as BufferAttribute;
   if (changed !== 'all') {
+    if (untouched(data, edges.ids, changed)) return;
     const runs = runsOf(edges.ids, changed);
     if (!runs.length) return;
     if (!geometry.index && canBlank(edges.ids, runs, vis)) {
@@ -232,6 +236,27 @@ export function showLines(lines: EdgeLines, vis: States, changed: ReadonlySet<nu
   geometry.setIndex(whole ? null : new BufferAttribute(drawn.index, 1));
   if (whole) setRuns(geometry, edges.positions.length / 3, 0);
   else setRuns(geometry, drawn.nSolid * 2, drawn.nGhost * 2);
+}
+
+/// The lowest and highest key of a mesh or of lines, kept so that the many that a change doesn't touch cost next to
+/// nothing.
+interface KeySpan {
+  ids: Uint32Array;
+  first: number;
+  last: number;
+}
+
+function untouched(data: { span?: KeySpan }, ids: Uint32Array, keys: ReadonlySet<number>): boolean {
+  if (data.span?.ids !== ids) {
+    data.span = { ids, first: Infinity, last: -Infinity };
+    for (const id of ids) {
+      if (id < data.span.first) data.span.first = id;
+      if (id > data.span.last) data.span.last = id;
+    }
+  }
+  const { first, last } = data.span;
+  for (const key of keys) if (key >= first && key <= last) return false;
+  return true;
 }
 
 /// Above this many runs, one new index is cheaper than many small changes.

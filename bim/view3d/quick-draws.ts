@@ -2,7 +2,7 @@
 /// Those that follow each other mostly share material and place, and then only their corners differ: these are bound
 /// together with the index in one object of the graphics card, which the renderer made when it first drew them.
 
-import type { BufferAttribute, BufferGeometry, Camera, InterleavedBufferAttribute, Material, Object3D, WebGLRenderer } from 'three';
+import type { BufferAttribute, BufferGeometry, Camera, InterleavedBufferAttribute, Material, Object3D, Scene, WebGLRenderer } from 'three';
 
 type Attribute = BufferAttribute | InterleavedBufferAttribute | undefined;
 
@@ -29,7 +29,8 @@ interface Last {
 export function quickDraws(renderer: WebGLRenderer): void {
   const gl = renderer.getContext() as WebGL2RenderingContext;
   const plainly = renderer.renderBufferDirect;
-  let ready = new WeakMap<BufferGeometry, Ready>();
+  // shadows are drawn with a program of their own
+  let ready = { seen: new WeakMap<BufferGeometry, Ready>(), shadow: new WeakMap<BufferGeometry, Ready>() };
   let last: Last | null = null;
   let bound: WebGLVertexArrayObject | null = null; // by the renderer, which counts on it
   let away = false; // something else is bound now
@@ -41,21 +42,23 @@ export function quickDraws(renderer: WebGLRenderer): void {
     bind(array);
   };
   const forget = ({ target }: { target: BufferGeometry }) => {
-    ready.delete(target);
+    ready.seen.delete(target);
+    ready.shadow.delete(target);
     target.removeEventListener('dispose', forget);
   };
   renderer.domElement.addEventListener('webglcontextlost', () => {
-    ready = new WeakMap();
+    ready = { seen: new WeakMap(), shadow: new WeakMap() };
     last = null;
     away = false;
   });
 
   renderer.renderBufferDirect = (camera, scene, geometry, material, object, group) => {
     const { index, drawRange, attributes } = geometry;
-    const batch = scene && group && (object.userData.batch ?? object.userData.batches);
+    const batch = group && (object.userData.batch ?? object.userData.batches);
+    const mine = (scene as Scene | null) ? ready.seen : ready.shadow;
     const { frame } = renderer.info.render;
     if (batch && last?.frame === frame && last.material === material && last.camera === camera && last.version === material.version && alike(last.object, object)) {
-      const known = ready.get(geometry);
+      const known = mine.get(geometry);
       if (known?.program === last.program && known!.index === index && known!.version === index?.version && known!.position === attributes.position && known!.color === attributes.color) {
         const start = Math.max(drawRange.start, group.start);
         const count = Math.min(drawRange.start + drawRange.count, group.start + group.count, (index ?? attributes.position).count) - start;
@@ -75,8 +78,8 @@ export function quickDraws(renderer: WebGLRenderer): void {
     if (!batch || !bound) return;
     const { currentProgram: program } = renderer.properties.get(material) as { currentProgram?: unknown };
     last = { frame, camera, material, version: material.version, program, object };
-    if (!ready.has(geometry)) geometry.addEventListener('dispose', forget);
-    ready.set(geometry, { bound, program, index, version: index?.version, position: attributes.position, color: attributes.color });
+    if (!mine.has(geometry)) geometry.addEventListener('dispose', forget);
+    mine.set(geometry, { bound, program, index, version: index?.version, position: attributes.position, color: attributes.color });
   };
 }
 

@@ -4,7 +4,6 @@
 /// the whole storey would give.
 
 import { arcPoints } from '../../base/arcs';
-import { BoxGrid } from '../../base/box-grid';
 import { boxOf } from '../../base/plane';
 import type { WallJoin, WallPlan } from './wall';
 
@@ -16,10 +15,9 @@ export interface NearWall extends WallPlan {
   baseOffset?: number;
 }
 
-type Box = readonly [x0: number, y0: number, x1: number, y1: number];
-
 interface Drawing<V> {
-  walls: ReadonlyMap<string, { wall: NearWall; at: number }>;
+  list: readonly NearWall[];
+  places: ReadonlyMap<string, number>; // in the list, by key
   boxes: Float64Array;
   answers: ReadonlyMap<string, V>;
 }
@@ -41,47 +39,57 @@ export class NearbyAnswers<W extends NearWall, V> {
 
   of(list: readonly W[]): Map<string, V> {
     if (list.length < FEW) return this.work(list);
-    const walls = new Map(list.map((wall, at) => [wall.key, { wall, at }]));
-    if (walls.size < list.length) return this.work(list);
-    const boxes = boxesOf(list);
     const old = this.drawings.find((drawing) => isAlike(drawing, list));
-    const answers = (old && this.followed(list, boxes, old)) ?? this.work(list);
-    this.drawings = [{ walls, boxes, answers }, ...this.drawings.filter((drawing) => drawing !== old)].slice(0, DRAWINGS);
+    const sameKeys = old?.list.length === list.length && list.every(({ key }, i) => key === old.list[i].key);
+    const places = sameKeys ? old.places : new Map(list.map(({ key }, i) => [key, i]));
+    if (places.size < list.length) return this.work(list);
+    const boxes = boxesOf(list, old);
+    const answers = (old && this.followed(list, places, boxes, old)) ?? this.work(list);
+    this.drawings = [{ list, places, boxes, answers }, ...this.drawings.filter((drawing) => drawing !== old)].slice(0, DRAWINGS);
     return new Map(answers);
   }
 
   /// The answers of a drawing that changed in a few places, or null when too much of it did.
-  private followed(list: readonly W[], boxes: Float64Array, old: Drawing<V>): Map<string, V> | null {
-    const core = new Set<number>();
-    const places: Box[] = [];
-    let [known, last] = [0, -1];
-    for (const [i, wall] of list.entries()) {
-      const was = old.walls.get(wall.key);
-      if (was) {
+  private followed(list: readonly W[], places: ReadonlyMap<string, number>, boxes: Float64Array, old: Drawing<V>): ReadonlyMap<string, V> | null {
+    const touched = new Set<number>();
+    const left: number[] = []; // places in the old drawing that something left
+    let last = -1;
+    for (let i = 0; i < list.length; i++) {
+      const was = places === old.places ? i : old.places.get(list[i].key);
+      if (was !== undefined) {
         // of walls that are alike in all else, the earlier one comes first
-        if (was.at < last) return null;
-        last = was.at;
-        known++;
-        if (looksSame(was.wall, wall)) continue;
-        places.push(boxAt(old.boxes, was.at));
+        if (was < last) return null;
+        last = was;
+        if (looksSame(old.list[was], list[i])) continue;
+        left.push(was);
       }
-      core.add(i);
-      places.push(boxAt(boxes, i));
+      touched.add(i);
     }
-    if (known < old.walls.size) {
-      const now = new Set(list.map(({ key }) => key));
-      for (const [key, { at }] of old.walls) if (!now.has(key)) places.push(boxAt(old.boxes, at));
-    }
-    if (!places.length) return new Map(old.answers);
-    if (places.length > list.length / 4) return null;
+    if (places !== old.places) old.list.forEach(({ key }, i) => places.has(key) || left.push(i));
+    if (!touched.size && !left.length) return old.answers;
+    if (touched.size + left.length > list.length / 8) return null;
 
-    const grid = new BoxGrid(boxes);
-    const near = (around: Iterable<Box>, to: Set<number>) => {
-      for (const [x0, y0, x1, y1] of around) grid.near(x0, y0, x1, y1, (i) => to.add(i));
+    // a few walls are asked for their neighbours, for which looking through all boxes is quicker than sorting them
+    const near = (of: Float64Array, k: number): number[] => {
+      const [x0, y0, x1, y1] = [of[k * 4], of[k * 4 + 1], of[k * 4 + 2], of[k * 4 + 3]];
+      const found: number[] = [];
+      for (let i = 0, at = 0; i < list.length; i++, at += 4) {
+        if (boxes[at] <= x1 && boxes[at + 2] >= x0 && boxes[at + 1] <= y1 && boxes[at + 3] >= y0) found.push(i);
+      }
+      return found;
+    };
+    const neighbours = new Map<number, number[]>();
+    const wider = (from: ReadonlySet<number>): Set<number> => {
+      const to = new Set(from);
+      for (const i of from) {
+        let around = neighbours.get(i);
+        if (!around) neighbours.set(i, (around = near(boxes, i)));
+        for (const each of around) to.add(each);
+      }
       return to;
     };
-    const wider = (from: ReadonlySet<number>) => near([...from].map((i) => boxAt(boxes, i)), new Set(from));
-    let inner = near(places, core);
+    let inner = wider(touched);
+    for (const was of left) for (const i of near(old.boxes, was)) inner.add(i);
     // a corner that comes out otherwise may change the next one: go on until the walls around keep their answers
     for (;;) {
       const ring = wider(inner);
@@ -93,10 +101,13 @@ export class NearbyAnswers<W extends NearWall, V> {
         return is === undefined || was === undefined ? is === was : this.same(is, was);
       };
       if ([...ring].every((i) => inner.has(i) || keeps(i))) {
-        return new Map(list.flatMap(({ key }, i): [string, V][] => {
-          const answer = (inner.has(i) && !keeps(i) ? answers : old.answers).get(key);
-          return answer === undefined ? [] : [[key, answer]];
-        }));
+        const changed = new Map([...inner].flatMap((i) => (keeps(i) ? [] : [[list[i].key, answers.get(list[i].key)] as const])));
+        const whole = new Map<string, V>();
+        for (const { key } of list) {
+          const answer = changed.has(key) ? changed.get(key) : old.answers.get(key);
+          if (answer !== undefined) whole.set(key, answer);
+        }
+        return whole;
       }
       inner = ring;
     }
@@ -104,13 +115,13 @@ export class NearbyAnswers<W extends NearWall, V> {
 }
 
 /// Whether a drawing holds most of some walls, told from a few of them.
-function isAlike<V>({ walls }: Drawing<V>, list: readonly NearWall[]): boolean {
+function isAlike<V>({ places, list: before }: Drawing<V>, list: readonly NearWall[]): boolean {
   const few = Array.from({ length: 16 }, (_, i) => list[Math.floor(((i + 0.5) * list.length) / 16)]);
   const found = few.filter((wall) => {
-    const was = walls.get(wall.key)?.wall;
+    const was = before[places.get(wall.key) ?? -1];
     return was && !was.fixed === !wall.fixed;
   });
-  return found.length >= 12 && Math.abs(walls.size - list.length) < list.length / 4;
+  return found.length >= 12 && Math.abs(before.length - list.length) < list.length / 4;
 }
 
 function looksSame(v: NearWall, w: NearWall): boolean {
@@ -126,11 +137,14 @@ function looksSame(v: NearWall, w: NearWall): boolean {
 const choices = ({ joins = [] }: NearWall): string =>
   joins.flatMap(({ other, pos, otherPos, kind, style, through }) => (through || style !== 'mitre' ? `${other} ${pos} ${otherPos} ${kind} ${style} ${through}` : [])).join();
 
-const boxAt = (boxes: Float64Array, i: number): Box => [boxes[i * 4], boxes[i * 4 + 1], boxes[i * 4 + 2], boxes[i * 4 + 3]];
-
-function boxesOf(list: readonly NearWall[]): Float64Array {
+function boxesOf<V>(list: readonly NearWall[], old: Drawing<V> | undefined): Float64Array {
   const boxes = new Float64Array(list.length * 4);
-  list.forEach(({ a, b, bulge, t, ts = 0, te = 0 }, i) => {
+  list.forEach((wall, i) => {
+    if (old?.list[i] === wall) {
+      for (let k = i * 4; k < i * 4 + 4; k++) boxes[k] = old.boxes[k];
+      return;
+    }
+    const { a, b, bulge, t, ts = 0, te = 0 } = wall;
     const { x0, y0, x1, y1 } = boxOf(bulge ? [a, b, ...arcPoints(a, b, bulge, Math.PI / 12)] : [a, b]);
     // an arc stands off the chords between its points by less than a hundredth of its size
     const reach = (REACH * Math.max(t, ts, te)) / 2 + 2 + (bulge ? (x1 - x0 + y1 - y0) / 100 : 0);

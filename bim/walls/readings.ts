@@ -13,9 +13,9 @@ export interface Reading {
 
 const stateOf = ({ edits, gone }: IfcFile, line: number): unknown => edits.get(line) ?? gone.has(line);
 
-/// Lines with what they lead to, so many levels down.
-export function readingOf(w: ModelWriter, roots: readonly number[], levels: number): Reading {
-  const found = new Set(roots);
+/// Lines with what they lead to, so many levels down, and some lines alone.
+export function readingOf(w: ModelWriter, roots: readonly number[], levels: number, alone: readonly number[] = []): Reading {
+  const found = new Set([...alone, ...roots]);
   let open = [...roots];
   for (let level = 0; level < levels; level++) {
     const next = open.flatMap((id) => referencesOf(w.file.params(id) ?? [])).filter((id) => !found.has(id));

@@ -38,15 +38,13 @@ export function regenAttached(w: ModelWriter): number {
 }
 
 /// The storeys whose stored bodies do not fit their walls any more, from the lowest up.
-export function staleWallStoreys(w: ModelWriter): number[] {
-  return readLevels(w)
-    .filter(({ id }) => {
-      const walls = readWalls(w, id);
-      const outlines = bodyOutlines(walls);
-      return walls.some((wall) => {
-        const outline = outlines.get(wall.guid);
-        return outline && !wall.foreign && !hasShape(wall.shape) && w.bodyItemsOf(wall.id).length > 0 && !bodyFits(w, wall, outline);
-      });
-    })
-    .map(({ id }) => id);
+export const staleWallStoreys = (w: ModelWriter): number[] => readLevels(w).flatMap(({ id }) => (isStale(w, id) ? [id] : []));
+
+export function isStale(w: ModelWriter, storey: number): boolean {
+  const walls = readWalls(w, storey);
+  const outlines = bodyOutlines(walls);
+  return walls.some((wall) => {
+    const outline = outlines.get(wall.guid);
+    return outline && !wall.foreign && !hasShape(wall.shape) && w.bodyItemsOf(wall.id).length > 0 && !bodyFits(w, wall, outline);
+  });
 }

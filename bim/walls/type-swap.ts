@@ -15,7 +15,7 @@ import { readOpenings } from './openings/opening-records';
 import { regenWalls, staleWallStoreys } from './regen';
 import type { Wall, WallType } from './wall';
 import { wallGeom } from './wall-geometry';
-import { readWalls, WALL_PSET } from './wall-model';
+import { readWalls } from './wall-model';
 import { retypeWallsIn } from './wall-ops';
 import { typeName, typeThickness, wallType } from './wall-types';
 
@@ -225,15 +225,17 @@ export function addLodColumn<S extends { walls?: WallSchedule }>(schedules: S, w
 
 /// Brings the walls of a model just opened up to date with the present corner rules, without an undo step and
 /// without marking the model as changed. It runs before anything keeps what it read. It gives how many were written.
-export const upgradeStaleWalls = (editor: IfcEditor | null | undefined): number => upgradeWalls(editor).count;
+export const upgradeStaleWalls = (editor: IfcEditor | null | undefined): number =>
+  isFresh(editor) ? upgradeWalls(editor, staleWallStoreys(new ModelWriter(editor.W, editor.api, editor.mid))).count : 0;
 
-/// The same with the change itself, which the views follow.
-export function upgradeWalls(editor: IfcEditor | null | undefined): { count: number; change?: EditorChange } {
-  if (!editor || editor.mid === null || editor.changes.length || editor.undone.length) return { count: 0 };
-  const w = new ModelWriter(editor.W, editor.api, editor.mid);
-  const stale = w.index.withText('IFCPROPERTYSET', 'Name', WALL_PSET).length ? staleWallStoreys(w) : [];
-  if (!stale.length) return { count: 0 };
-  const upgrade = op((run) => ({ id: null, count: stale.reduce((sum, storey) => sum + regenWalls(run, storey).walls, 0) }));
+/// A model in which nobody changed anything yet.
+export const isFresh = (editor: IfcEditor | null | undefined): editor is IfcEditor & { mid: number } =>
+  !!editor && editor.mid !== null && !editor.changes.length && !editor.undone.length;
+
+/// Writes the walls of stale storeys again and gives the change, which the views follow.
+export function upgradeWalls(editor: IfcEditor, stale: readonly number[]): { count: number; change?: EditorChange } {
+  if (!stale.length || !isFresh(editor)) return { count: 0 };
+  const upgrade = op((w) => ({ id: null, count: stale.reduce((sum, storey) => sum + regenWalls(w, storey).walls, 0) }));
   const { count } = editor.modelChange(upgrade, { label: 'Wall corners brought up to date' });
   const change = editor.changes.at(-1);
   editor.changes.length = 0;

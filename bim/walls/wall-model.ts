@@ -5,7 +5,7 @@
 import { arcLength } from '../../base/arcs';
 import { angleOf, direction, along, distance, sub, type Point } from '../../base/plane';
 import { refuse } from '../../base/refusal';
-import { elementsOf, predefinedType } from '../building/elements';
+import { predefinedType } from '../building/elements';
 import { readLevels, type Level } from '../building/levels';
 import { ownSet, type OwnSet } from '../building/own-sets';
 import { pinGuard } from '../model/pins';
@@ -84,7 +84,7 @@ function wallsNow(w: ModelWriter, storey: number | null): Wall[] {
   };
   const found: Wall[] = [];
   const all = [...levels.values()];
-  for (const id of WALL_CLASSES.flatMap((name) => elementsOf(w, name, storey)).sort((a, b) => a - b)) {
+  for (const id of wallLines(w, storey)) {
     const level = levels.get(storeys.get(id) ?? 0);
     const kept = level && readWall(w, id, level.id, typeOf(id));
     if (!kept?.wall) continue;
@@ -94,6 +94,15 @@ function wallsNow(w: ModelWriter, storey: number | null): Wall[] {
     found.push(kept.whole);
   }
   return found;
+}
+
+/// The lines of walls in rising order. A storey's elements are looked through once for all classes.
+function wallLines(w: ModelWriter, storey: number | null): number[] {
+  if (storey === null) return WALL_CLASSES.flatMap((name) => w.index.ofType(name)).sort((a, b) => a - b);
+  return w.relationsOf(storey, 'IFCRELCONTAINEDINSPATIALSTRUCTURE', 'RelatingStructure')
+    .flatMap((relation) => w.read.refs(w.read.a(relation, 'RelatedElements')))
+    .filter((id) => WALL_CLASSES.includes(w.file.type(id) ?? ''))
+    .sort((a, b) => a - b);
 }
 
 /// A type with all that its walls take from it.
@@ -126,8 +135,12 @@ function readWall(w: ModelWriter, id: number, storey: number, keyed: KeyedType |
   const def = w.defs(id).findLast((each) => w.read.str(w.read.a(each.def, 'Name')) === WALL_PSET)?.def;
   const set = def === undefined ? null : ownSet(w, id, WALL_PSET);
   const wall = lp === undefined ? null : set ? ownWall(w, id, storey, lp, set, type) : foreignWall(w, id, storey, lp, type);
-  const roots = [id, lp, def, set ? undefined : w.read.r(id, 'Representation'), set ? undefined : w.materialRel(id)?.rel];
-  const reading = readingOf(w, roots.filter((line) => line !== undefined), set ? 2 : 4);
+  const there = (lines: readonly (number | undefined)[]) => lines.filter((line) => line !== undefined);
+  // an own wall mostly stands right on its storey, and then hangs on nothing above its placement
+  const onStorey = set && w.read.r(lp, 'PlacementRelTo') === w.read.r(storey, 'ObjectPlacement');
+  const reading = onStorey
+    ? readingOf(w, there([w.read.r(lp, 'RelativePlacement'), def]), 1, there([id, lp, storey]))
+    : readingOf(w, there([id, lp, def, w.read.r(id, 'Representation'), w.materialRel(id)?.rel]), 4);
   const kept: Kept = { wall, version: w.file.version, storey, type: typeKey, reading };
   known.set(id, kept);
   return kept;

@@ -2,6 +2,47 @@
 
 import { wording, type Text } from './shared/wording';
 
-export const MESSAGES: Readonly<Record<string, Text>> = {};
+export const MESSAGES: Readonly<Record<string, Text>> = {
+  'vadizavir.m.board.duplicate_reference': 'The board already has a part {ref}.',
+  'vadizavir.m.board.no_board_file': 'This is not a board file.',
+  'vadizavir.m.board.newer_version': 'The board file is from a newer version. What this version does not know is left out.',
+  'vadizavir.m.board.entries_dropped': { one: 'One entry under “{key}” does not fit and was left out.', other: '{n} entries under “{key}” do not fit and were left out.' },
+
+  'vadizavir.m.build.footprint': '{ref} was left out: there is no footprint “{name}”.',
+  'vadizavir.m.build.pad': '{ref} has no pad {pad}: its footprint is {name}.',
+  'vadizavir.m.place.overlap': { one: 'Two parts overlap.', other: '{n} pairs of parts overlap.' },
+  'vadizavir.m.place.outside': { one: 'One part does not fit on the board.', other: '{n} parts do not fit on the board.' },
+  'vadizavir.m.route.open': 'No way was found for all of net {net}.',
+
+  'vadizavir.m.drc.clearance': '{a} and {b} are {found} mm apart, less than {req} mm.',
+  'vadizavir.m.drc.holes': 'The holes of {a} and {b} are {found} mm apart, less than {req} mm.',
+  'vadizavir.m.drc.hole-copper': 'Hole {a} is {found} mm from {b}, less than {req} mm.',
+  'vadizavir.m.drc.edge': '{a} is {found} mm from the board’s edge, less than {req} mm.',
+  'vadizavir.m.drc.width': '{a} is {found} mm wide, less than {req} mm.',
+  'vadizavir.m.drc.annular': '{a} has a copper ring of {found} mm, less than {req} mm.',
+  'vadizavir.m.drc.keepout': '{a} stands in keep-out {b}.',
+  'vadizavir.m.drc.courtyard': '{a} and {b} need the same place.',
+  'vadizavir.m.drc.open': 'Net {net} is in {islands} pieces.',
+
+  'vadizavir.m.fab.minClearance': '{a} and {b} are {found} mm apart; the maker needs {req} mm.',
+  'vadizavir.m.fab.minTrack': '{a} is {found} mm wide; the maker needs {req} mm.',
+  'vadizavir.m.fab.minDrill': 'The hole of {a} is {found} mm; the maker’s smallest is {req} mm.',
+  'vadizavir.m.fab.minAnnular': '{a} has a copper ring of {found} mm; the maker needs {req} mm.',
+  'vadizavir.m.fab.holeToHole': 'The holes of {a} and {b} are {found} mm apart; the maker needs {req} mm.',
+  'vadizavir.m.fab.holeToCopper': 'Hole {a} is {found} mm from {b}; the maker needs {req} mm.',
+  'vadizavir.m.fab.edgeClearance': '{a} is {found} mm from the board’s edge; the maker needs {req} mm.',
+  'vadizavir.m.fab.minMaskWeb': 'The solder mask between {a} and {b} is {found} mm wide; the maker needs {req} mm.',
+  'vadizavir.m.fab.minCopperGap': 'A gap of {found} mm between {a} and {b} may not stay open; the maker needs {req} mm.',
+  'vadizavir.m.fab.maxAspect': 'The hole of {a} is {found} times as deep as wide; the maker allows {req}.',
+  'vadizavir.m.probe.missing': 'No probe reaches net {net}.',
+
+  'vadizavir.m.length.open': 'Group {name}: net {net} is not routed.',
+  'vadizavir.m.length.match': 'Group {name}: net {net} is off by {found} mm; {req} mm are allowed.',
+  'vadizavir.m.length.match-delay': 'Group {name}: net {net} is off by {found} ps; {req} ps are allowed.',
+  'vadizavir.m.length.pair': 'Group {name}: the pair {net} differs by {found} mm; {req} mm are allowed.',
+  'vadizavir.m.length.pair-delay': 'Group {name}: the pair {net} differs by {found} ps; {req} ps are allowed.',
+  'vadizavir.m.length.short': 'Group {name}: net {net} is {found} mm long, less than {req} mm.',
+  'vadizavir.m.length.long': 'Group {name}: net {net} is {found} mm long, more than {req} mm.',
+};
 
 export const { msg, setTranslator } = wording(MESSAGES);

@@ -113,6 +113,7 @@ test.runIf(hasData)('batches drawn in a row look as they do drawn one by one, al
     const { viewer } = halvynApp.ST;
     const gl = viewer.renderer.getContext();
     const picture = () => {
+      viewer['renewShadows']();
       viewer.draw(true);
       const pixels = new Uint8Array(gl.drawingBufferWidth * gl.drawingBufferHeight * 4);
       gl.readPixels(0, 0, gl.drawingBufferWidth, gl.drawingBufferHeight, gl.RGBA, gl.UNSIGNED_BYTE, pixels);
@@ -243,4 +244,29 @@ test('saved views play as a tour; a walk is recorded, narrated, and played again
   expect(await page.evaluate(() => (globalThis as unknown as { said: string[] }).said)).toEqual(['en_GB: This is the terrace.']);
   expect(Math.hypot(...(await eye()).map((value, axis) => value - end[axis]))).toBeLessThan(0.3);
   expect(await page.evaluate(() => [halvynApp.ST.viewer.controls.enabled, halvynApp.ST.viewer.camera.fov])).toEqual([true, 36]);
+});
+
+test('a deleted wall leaves the 3D view and its storey, and undo brings it back to both', async () => {
+  const { page } = await openApp({ ...pages, path: '?sample=house', desktop: false });
+  await page.waitForFunction(() => [...(globalThis.halvynApp?.ST.viewer.layers.values() ?? [])].some((layer) => layer.edgesReady), null, { timeout: 60_000 });
+  await page.evaluate(() => halvynApp.stage.show('3d'));
+  const wall = await page.evaluate(() => {
+    const { classOf, keyBase } = halvynApp.cur()!.model;
+    const key = keyBase + [...classOf].find(([, cls]) => cls === 'IfcWall')![0];
+    halvynApp.select([key]);
+    return key;
+  });
+  const now = () =>
+    page.evaluate((key) => {
+      const { viewer } = halvynApp.ST;
+      const { model } = halvynApp.cur()!;
+      const drawn = (key: number) => viewer.meshes.some(({ userData }) => userData.batch.elems.ids.includes(key));
+      return { drawn: drawn(key), lines: viewer.edges.some(({ userData }) => userData.edges?.ids.some((id, run) => id === key && userData.edges!.sn[run] > 0)), storey: model.storeyOf.has(key - model.keyBase), same: model.batches.length === viewer.batches.length };
+    }, wall);
+  const there = { drawn: true, lines: true, storey: true, same: true };
+  expect(await now()).toEqual(there);
+  await page.keyboard.press('Delete');
+  await expect.poll(now).toEqual({ drawn: false, lines: false, storey: false, same: true });
+  await page.keyboard.press('Control+z');
+  await expect.poll(now, { timeout: 10_000 }).toEqual(there);
 });

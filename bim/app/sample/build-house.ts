@@ -25,6 +25,7 @@ const HEIGHTS = [2800, 2600];
 const OUTER = 'ext-300';
 const THICK = 300;
 const PITCH = 38; // degrees
+const SEAT = 80; // by which the roof's upper face passes over the top outer edge of the walls
 const INNER = 'generic-100';
 /// Centre lines of the inner walls, the same on both storeys.
 const WEST = 5200;
@@ -158,7 +159,7 @@ export async function buildSampleHouse(): Promise<Uint8Array> {
   const hole: Point[] = [[STAIR.x, STAIR.y + 2 * GOING], [STAIR.x + STAIR.width + 50, STAIR.y + 2 * GOING], [STAIR.x + STAIR.width + 50, top], [STAIR.x, top]];
   run(addFloorOpening(readDrawnFloors(writer(), upper.id)[0].guid, hole));
   run(op((w) => stair(w, ground.id)));
-  run(placeRoof({ storey: upper.guid, seed: [WIDE / 2, DEEP / 2], preset: 'gable-short', pitch: PITCH, overhang: 600 }));
+  run(placeRoof({ storey: upper.guid, seed: [WIDE / 2, DEEP / 2], preset: 'gable-short', pitch: PITCH, overhang: 600, plate: HEIGHTS[1] + SEAT }));
 
   for (const x of [0, WIDE - THICK]) run(op((w) => gable(w, levels[2].id, x)));
   run(op((w) => tree(w, ground.id, -2600, -1500)));
@@ -208,7 +209,7 @@ function paintAll(w: ModelWriter) {
 /// The triangle of wall under the roof at one of its ends.
 function gable(w: ModelWriter, storey: number, x: number) {
   const slope = Math.tan((PITCH * Math.PI) / 180);
-  const below = 170; // by which the roof's underside passes under the top outer edge of the walls
+  const below = 250 * Math.hypot(1, slope) - SEAT; // by which the roof's underside passes under the top outer edge of the walls
   const eave = below / slope;
   // drawn across the house: the profile's x runs along y, its y upwards
   const frame = w.axisFrame([x, 0, 0], [1, 0, 0], [0, 1, 0]);

@@ -1,9 +1,11 @@
 /// The buildings of a model with their footprints, and where another one can stand. Lengths are plan millimetres.
 
 import { inPolygon, segmentsCross, type Point, type Polygon } from '../../../base/plane';
+import { t } from '../../../shell/texts/i18n';
 import { apply, type Matrix } from '../../ifc/geometry/math';
 import type { LoadedModel } from '../../model/types';
 import { viewerToPlan } from '../../plan/cut/plane-cut';
+import { convexHull } from '../../write/library-item';
 import type { ModelWriter } from '../../write/writer';
 
 export interface BuildingRecord {
@@ -13,7 +15,7 @@ export interface BuildingRecord {
   storeys: number[]; // all that it aggregates
 }
 
-const nameOf = (w: ModelWriter, id: number): string => w.read.str(w.read.a(id, 'Name')) ?? '';
+const nameOf = (w: ModelWriter, id: number): string => w.read.str(w.read.a(id, 'Name')) || t('building.new.name');
 
 export function buildingsOf(w: ModelWriter): BuildingRecord[] {
   return w.index.ofType('IFCBUILDING').map((id) => ({
@@ -47,21 +49,7 @@ export type Footprints = ReadonlyMap<unknown, Footprint | Polygon>;
 const hullOf = (footprint: Footprint | Polygon): Polygon => ('hull' in footprint ? footprint.hull : footprint);
 
 /// The convex outline of some points, anticlockwise. Points on its edges are left out.
-export function hull(points: readonly Point[]): Point[] {
-  const places = new Map(points.filter(([x, y]) => Number.isFinite(x) && Number.isFinite(y)).map((p) => [`${p[0]} ${p[1]}`, p]));
-  const sorted = [...places.values()].sort((a, b) => a[0] - b[0] || a[1] - b[1]);
-  if (sorted.length < 3) return sorted;
-  const half = (run: readonly Point[]): Point[] => {
-    const chain: Point[] = [];
-    for (const p of run) {
-      while (chain.length > 1 && turn(chain[chain.length - 2], chain[chain.length - 1], p) <= 0) chain.pop();
-      chain.push(p);
-    }
-    return chain.slice(0, -1);
-  };
-  return [...half(sorted), ...half(sorted.toReversed())];
-}
-const turn = (a: Point, b: Point, c: Point): number => (b[0] - a[0]) * (c[1] - a[1]) - (b[1] - a[1]) * (c[0] - a[0]);
+export const hull = (points: readonly Point[]): Point[] => convexHull(points.filter(([x, y]) => Number.isFinite(x) && Number.isFinite(y)));
 
 export function overlaps(a: Polygon, b: Polygon): boolean {
   if (a.length < 3 || b.length < 3) return false;

@@ -72,7 +72,7 @@ test('what stays is told with its reason', () => {
   expect(would).toEqual([{ guid: first, kind: 'wall' }]);
   expect(skipped.map(({ why }) => why)).toEqual(['pinned', 'kind', 'none']);
   expect(planMove(house.w(), { guids: [third], level: guid('level0') }).skipped[0].why).toBe('same');
-  expect(skipText([{ why: 'pinned' }, { why: 'none' }, { why: 'pinned' }])).toBe('relevel.skipn; relevel.skipn');
+  expect(skipText([{ why: 'pinned' }, { why: 'none' }, { why: 'pinned' }])).toBe('2 pinned; 1 no longer in the model');
   expect(() => planMove(house.w(), { level: 'x' })).toThrow('relevel.err.nolevel');
 
   run(placeColumns({ storey: guid('level0'), points: [[1000, 9000]] }));

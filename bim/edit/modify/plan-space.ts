@@ -13,11 +13,18 @@ export interface PlanSpace {
   fromViewer: Matrix;
 }
 
-export function planSpace(viewer: Viewer3D, { ifc, editor, mi }: ModelEntry, storey: number): PlanSpace | null {
-  const w = new ModelWriter(editor.W, ifc.api, ifc.mid);
-  const model = mul(ifc.api.GetCoordinationMatrix(ifc.mid), mul(Z_UP_TO_Y_UP, scaling(1 / 1000)));
-  const toViewer = mul(viewer.modelMatrix(mi) ?? scaling(1), mul(model, w.storeyWorld(storey)));
+/// The way between the model's own millimetres and the 3D view. It needs no storey.
+export function modelSpace(viewer: Viewer3D, { ifc, mi }: ModelEntry): PlanSpace | null {
+  const toViewer = mul(viewer.modelMatrix(mi) ?? scaling(1), mul(ifc.api.GetCoordinationMatrix(ifc.mid), mul(Z_UP_TO_Y_UP, scaling(1 / 1000))));
   const fromViewer = invert(toViewer);
+  return fromViewer ? { toViewer, fromViewer } : null;
+}
+
+export function planSpace(viewer: Viewer3D, entry: ModelEntry, storey: number): PlanSpace | null {
+  const model = modelSpace(viewer, entry);
+  const { ifc, editor } = entry;
+  const toViewer = model && mul(model.toViewer, new ModelWriter(editor.W, ifc.api, ifc.mid).storeyWorld(storey));
+  const fromViewer = toViewer && invert(toViewer);
   return fromViewer ? { toViewer, fromViewer } : null;
 }
 

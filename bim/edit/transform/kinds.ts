@@ -26,6 +26,8 @@ import { readWalls } from '../../walls/wall-model';
 import type { Operation, OpResult } from '../../write/operation';
 import { PSETS, turnOf } from '../../write/placer';
 import type { ModelWriter } from '../../write/writer';
+import { changeCutter, CUTTER_PSET, readCutters } from '../cutters/cutters';
+import { LINE_PSET, movePlaneElements, REF_PSET, TEXT_PSET } from '../workplane/plane-records';
 import { LAID } from './carried-rooms';
 import { inFile } from './matrices';
 import { moveOpenings } from './moved-openings';
@@ -171,6 +173,23 @@ export const movedKinds: MovedKind[] = [
     pset: SHAFT_PSET,
     move: (w, ids, motion) =>
       each(readShafts(w).map((shaft) => ({ ...shaft, level: shaft.storey, storey: w.byGuid(shaft.storey) })), ids, motion, ({ guid, points }, { pt }) => void changeShaft(w, guid, { points: points.map(pt) })),
+  },
+  ...([['IFCANNOTATION', REF_PSET], ['IFCANNOTATION', LINE_PSET], ['IFCBUILDINGELEMENTPROXY', TEXT_PSET]] as const).map(([className, pset]): MovedKind => ({
+    kind: 'drawn',
+    className,
+    pset,
+    move: (w, ids, { world }) => movePlaneElements(w, ids, (p) => apply(world, ...(p as [number, number, number]))),
+  })),
+  {
+    kind: 'cutter',
+    className: 'IFCGROUP',
+    pset: CUTTER_PSET,
+    move: (w, ids, motion) =>
+      each(readCutters(w).map((cutter) => ({ ...cutter, storey: w.byGuid(cutter.storey) })), ids, motion, ({ guid, origin: [x, y, z], angles: [ax, ay, az], shape, points }, { pt, ang, flip }) => {
+        // its outline is mirrored in its own axes, the rest is even
+        const outline = flip && shape === 'outline' ? { points: points.map(([px, py]): Point => [px, -py]) } : {};
+        changeCutter(w, guid, { origin: [...pt([x, y]), z], angles: [flip ? -ax : ax, ay, ang(az)], ...outline });
+      }),
   },
   {
     kind: 'roofwindow',

@@ -123,7 +123,8 @@ function copies(w: ModelWriter, ids: readonly number[], motions: readonly Motion
   const steps = motions.map((motion) => copied(w, ids, motion));
   transformIn(w, steps, { plan, fresh: true });
   const all = steps.flatMap((step) => step.ids);
-  return { id: all[0] ?? null, ids: all, made: named(w, all) };
+  if (!all.length) refuse('model.move.nothing'); // shafts and other cuts can't be copied alone
+  return { id: all[0], ids: all, made: named(w, all) };
 }
 
 export interface ElementMove {

@@ -38,7 +38,8 @@ const BESIDE = 250; // mm of wall on either side
 
 export function previewOf(opening: Opening, type: OpeningType, t: number): Preview {
   const width = opening.width + 2 * BESIDE;
-  const reach = t / 2 + Math.max(500, Math.min(opening.width, 1200)) + 60;
+  // a leaf or a bay stands out far, a plain window does not
+  const reach = t / 2 + (opening.kind === 'window' && !opening.project ? 250 : Math.max(500, Math.min(opening.width, 1200)) + 60);
   const wall: WallPlan = { a: [0, 0], b: [width, 0], t };
   const placed = { ...opening, offset: BESIDE };
   const hands: readonly End[] = zoneKind(type) === 'face' ? [opening.hand] : ['a', 'b'];

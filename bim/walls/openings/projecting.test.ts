@@ -16,7 +16,7 @@ describe('windows that stand out', () => {
   test.each([
     [{ kind: 'tower' }, { why: 'kind' }],
     [{ kind: 'box', frame: 10 }, { why: 'frame', min: 30, max: 150 }],
-    [{ kind: 'bay', out: 600 }, { why: 'front', max: 500 }],
+    [{ kind: 'bay', out: 600 }, { why: 'front', max: 450 }],
     [{ kind: 'bow', out: 700 }, { why: 'bow', max: 600 }],
     [{ kind: 'bow', out: 300, panes: 9 }, { why: 'side', need: 220 }],
     [{ kind: 'bay', out: 400 }, null],

@@ -24,7 +24,7 @@ export interface Projection {
 export const LIMITS = {
   out: [150, 2000], frame: [30, 150], angle: [30, 90], panes: [3, 9], seat: [10, 200], seatIn: [0, 600], head: [10, 400], over: [0, 300], pane: [4, 60],
   glass: 100, // the least clear width between two posts
-  front: 200, // the least front of a bay
+  front: 300, // the least front of a bay
 } as const;
 const EPS = 1e-6;
 const INCH = 25.4;

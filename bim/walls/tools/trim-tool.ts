@@ -1,46 +1,71 @@
-/// Two tools that make walls end on each other. Trim brings walls to an edge that was clicked first; corner brings
-/// two walls together. The clicked part of a wall stays.
+/// Two tools that make walls, beams, grid lines and other elements drawn along lines end on each other. Trim brings
+/// them to an edge that was clicked first; corner brings two of them together. The clicked part of an element stays.
 
-import { distance, type Point } from '../../../base/plane';
+import { distance, segmentDistance, type Point } from '../../../base/plane';
 import { iconNames } from '../../../shell/icons/icon';
+import { readLineElements, setLines, type LineElement } from '../../building/lines/line-elements';
 import type { DrawExtension, DrawKit } from '../../plan/draw/kit';
+import { together } from '../../plan/ops/together';
 import { wallAt as wallUnder } from '../../plan/tools/opening-place';
 import { previewOutlines } from '../../plan/snap/wall-preview';
 import { applyPlan, type MovePlan } from '../square';
-import { cornerPlan, cutsOpening, trimPlan, type EndPlan, type TrimElement } from '../trim';
+import { band, cornerPlan, cutsOpening, trimPlan, type EndPlan, type TrimElement } from '../trim';
 import type { Wall } from '../wall';
 import { changeWallsBy } from '../wall-ops';
 
 const icons = { trim: iconNames('arrow-bar-to-right')[0], corner: iconNames('corner-down-right')[0] };
 const PAD = 8; // px
 
-const line = (wall: Wall): TrimElement => ({ ...wall, kind: 'wall' });
+/// An element as the plans take it, with the wall or the line element that it is.
+interface Part extends TrimElement {
+  wall?: Wall;
+  el?: LineElement;
+}
+const ofWall = (wall: Wall): Part => ({ ...wall, kind: 'wall', wall });
+const flat = (p: readonly number[]): Point => [p[0], p[1]];
+const ofLine = (el: LineElement): Part => ({ guid: `${el.guid}${el.tag ?? ''}`, kind: el.kind, a: flat(el.pts[0]), b: flat(el.pts[el.pts.length - 1]), pts: el.pts, t: el.t, bulge: el.bulge, el });
 
-type Planned = { moves: MovePlan } | { error: string } | null;
+type Planned = { changes: [Part, EndPlan][] } | { error: string } | null;
 
 export function trimTool(kit: () => DrawKit, tool: 'trim' | 'corner'): DrawExtension {
-  let first: { wall: Wall; click: Point } | null = null;
+  let first: { part: Part; click: Point } | null = null;
   let planned: Planned = null;
+  let lines: readonly Part[] = [];
+  let linesOf: unknown[] = [];
 
-  const wallAt = (p: Point): Wall | null => wallUnder(p, kit().wallsHere, kit().pv.pxToMm(PAD))?.wall ?? null;
+  /// What is drawn along lines on the storey shown, walls apart.
+  const linesHere = (): readonly Part[] => {
+    const { S, writer } = kit();
+    if (S.data && (S.data !== linesOf[0] || S.level !== linesOf[1])) {
+      linesOf = [S.data, S.level];
+      lines = readLineElements(writer(), S.level).filter(({ kind, edgeOnly, pts }) => kind !== 'wall' && !edgeOnly && pts.length > 1).map(ofLine);
+    }
+    return lines;
+  };
+  const partAt = (p: Point): Part | null => {
+    const pad = kit().pv.pxToMm(PAD);
+    const wall = wallUnder(p, kit().wallsHere, pad)?.wall;
+    if (wall) return ofWall(wall);
+    const off = ({ pts = [] }: Part) => Math.min(...pts.slice(1).map((q, i) => segmentDistance(p, flat(pts[i]), flat(q))));
+    return linesHere().reduce<Part | null>((best, part) => (off(part) <= pad + (part.t ?? 0) / 2 && (!best || off(part) < off(best)) ? part : best), null);
+  };
 
   /// What a click at a point would do.
   const planAt = (p: Point): Planned => {
-    const wall = wallAt(p);
-    if (!first || !wall) return null;
-    const { wallsHere } = kit();
-    const other = wallsHere.find(({ guid }) => guid === first?.wall.guid);
-    if (!other) return null;
+    const part = partAt(p);
+    if (!first || !part) return null;
+    const other = first.part;
     const corner = tool === 'corner';
-    const plan = corner ? cornerPlan(line(other), first.click, line(wall), p) : trimPlan(line(wall), line(other), p);
+    const plan = corner ? cornerPlan(other, first.click, part, p) : trimPlan(part, other, p);
     if ('error' in plan) return plan;
-    const changes: [Wall, EndPlan][] = Array.isArray(plan) ? [[other, plan[0]], [wall, plan[1]]] : [[wall, plan]];
-    for (const [changed, ends] of changes) {
-      const error = cutsOpening(changed, ends, kit().openingsIn(changed));
+    const changes: [Part, EndPlan][] = Array.isArray(plan) ? [[other, plan[0]], [part, plan[1]]] : [[part, plan]];
+    for (const [{ wall }, ends] of changes) {
+      const error = wall && cutsOpening(wall, ends, kit().openingsIn(wall));
       if (error) return { error };
     }
-    return { moves: new Map(changes.map(([{ guid }, { a, b }]) => [guid, { a, b }])) };
+    return { changes };
   };
+  const wallMoves = (changes: readonly [Part, EndPlan][]): MovePlan => new Map(changes.flatMap(([{ wall }, { a, b }]) => (wall ? [[wall.guid, { a, b }] as const] : [])));
 
   const forget = () => {
     first = null;
@@ -56,8 +81,9 @@ export function trimTool(kit: () => DrawKit, tool: 'trim' | 'corner'): DrawExten
       planned = null;
     },
     refresh() {
-      // an undo may have taken the wall that was chosen
-      if (first && !kit().wallsHere.some(({ guid }) => guid === first?.wall.guid)) first = null;
+      // an undo may have taken or changed what was chosen
+      const again = first && [...kit().wallsHere.map(ofWall), ...linesHere()].find(({ guid }) => guid === first?.part.guid);
+      first = first && again ? { ...first, part: again } : null;
       planned = null;
     },
     move(p) {
@@ -67,18 +93,20 @@ export function trimTool(kit: () => DrawKit, tool: 'trim' | 'corner'): DrawExten
     click(p) {
       const { commit, status, t, faceChanged } = kit();
       if (!first) {
-        const wall = wallAt(p);
-        if (!wall) return;
-        first = { wall, click: p };
+        const part = partAt(p);
+        if (!part) return;
+        first = { part, click: p };
         return faceChanged();
       }
       const plan = planAt(p);
       if (!plan) return;
       if ('error' in plan) return status(t(plan.error), true);
-      const { moves } = plan;
+      const changes = plan.changes.filter(([{ a, b }, ends]) => distance(a, ends.a) + distance(b, ends.b) >= 0.01);
+      const moves = wallMoves(changes);
       const [guid] = moves.keys();
-      const same = [...moves].every(([each, { a, b }]) => kit().wallsHere.some((wall) => wall.guid === each && distance(wall.a, a) + distance(wall.b, b) < 0.01));
-      if (!same) commit(changeWallsBy(guid, () => moves), { label: t(`walls.tool.${tool}`), verb: t('model.verb.changed') });
+      const others = changes.flatMap(([{ el }, { a, b, pts }]) => (el ? [{ el, pts: (pts ?? [a, b]) as LineElement['pts'] }] : []));
+      const steps = [...(guid ? [changeWallsBy(guid, () => moves)] : []), ...(others.length ? [setLines(others)] : [])];
+      if (steps.length) commit(together(steps), { label: t(`walls.tool.${tool}`), verb: t('model.verb.changed') });
       // the edge stays in hand for further walls
       if (tool === 'corner') forget();
     },
@@ -90,13 +118,16 @@ export function trimTool(kit: () => DrawKit, tool: 'trim' | 'corner'): DrawExten
     overlay(overlay) {
       const { S, wallsHere } = kit();
       if (S.tool !== tool || !first) return;
-      const outline = S.outlines.get(first.wall.guid);
+      const { wall, pts = [], t = 0 } = first.part;
+      const outline = wall && S.outlines.get(wall.guid);
       if (outline) overlay.dashed.push(...outline.map((p, i) => [...p, ...outline[(i + 1) % outline.length]]));
+      else overlay.dashed.push(...band(pts, t));
       if (!planned) return;
       if ('error' in planned) return void (overlay.bad = true);
-      const { moves } = planned;
+      const moves = wallMoves(planned.changes);
       const moved = applyPlan(wallsHere, moves).filter(({ guid }) => moves.has(guid));
-      overlay.walls.push(...previewOutlines(moved, wallsHere.filter(({ guid }) => !moves.has(guid))).own);
+      if (moved.length) overlay.walls.push(...previewOutlines(moved, wallsHere.filter(({ guid }) => !moves.has(guid))).own);
+      for (const [{ el, t: width = 0 }, ends] of planned.changes) if (el) overlay.lines.push(...band(ends.pts ?? [ends.a, ends.b], width));
     },
   };
 }

@@ -94,7 +94,7 @@ export interface Keepout {
 
 /// What the board's copper must keep to, in millimetres. A board may carry further rules of its own.
 export const EXAMPLE_RULES = {
-  trackWidth: 0.25, // of a new track
+  trackWidth: 0.2, // of a new track
   clearance: 0.2, // copper to copper
   viaDrill: 0.3, // of a new via
   viaDia: 0.6,

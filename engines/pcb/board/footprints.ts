@@ -125,7 +125,7 @@ function finish(name: string, { pads, body, height, polar }: Pattern): Footprint
   });
   const courtyard = grownBox(boxOf([body, ...boxes].flatMap(boxCorners)), 0.25).map((value) => Math.round(value * 1000) / 1000) as Box;
   const silk = clear(body, boxes.map((box) => grownBox(box, LEGEND_GAP)));
-  if (polar) silk.push(mark(boxes[0]));
+  if (polar) silk.push(mark(Math.min(body[0], boxes[0][0]), pads[0].y));
   return { name, pads, courtyard, silk, height };
 }
 
@@ -146,7 +146,7 @@ function clear(body: Box, pads: readonly Box[]): Point[][] {
 }
 
 /// A small triangle to the left of pin 1.
-function mark([x0, y0, , y1]: Box): Point[] {
-  const [x, y] = [x0 - LEGEND_GAP, (y0 + y1) / 2];
+function mark(left: number, y: number): Point[] {
+  const x = left - LEGEND_GAP;
   return [[x, y], [x - 0.4, y + 0.25], [x - 0.4, y - 0.25], [x, y]];
 }

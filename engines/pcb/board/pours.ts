@@ -25,7 +25,7 @@ export function fillPours(board: Board, items: readonly CopperObject[] = board.i
     const others = board.zones.slice(0, filled.length).flatMap(({ net, layer }, i) => (layer === zone.layer && (!net || net !== zone.net) ? filled[i] : []));
     const open = subtract(intersect(union([zone.poly]), plate), [
       ...foreign.map(({ prim }) => around(prim, room)),
-      ...bare.map(({ x, y, drill }) => rodPolygon([x, y], [x, y], drill / 2 + holeToCopper, 8, true)),
+      ...bare.map(({ x, y, drill }) => rodPolygon([x, y], [x, y], drill / 2 + holeToCopper, 6, true)),
       ...board.keepouts.filter((keepout) => keepout.kind === 'route' && keepsOut(board, keepout, zone.layer)).map(({ poly }) => anticlockwise(poly)),
       ...grow(others, room, true).flatMap(loopsOf),
     ]);
@@ -42,5 +42,5 @@ export function keepsOut({ layers }: Board, { side }: Keepout, layer: string): b
 
 /// A shape with room on all sides, counter-clockwise.
 function around(prim: Primitive, room: number): Polygon {
-  return prim.k === 'cap' ? rodPolygon(prim.a, prim.b, prim.r + room, 8, true) : shifted(anticlockwise(prim.pts), room, true);
+  return prim.k === 'cap' ? rodPolygon(prim.a, prim.b, prim.r + room, 6, true) : shifted(anticlockwise(prim.pts), room, true);
 }

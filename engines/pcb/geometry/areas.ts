@@ -41,7 +41,7 @@ export function toArea(area: Area, p: Point): number {
   return Math.min(...loopsOf(area).flatMap((loop) => edgesOf(loop).map(([a, b]) => segmentDistance(p, a, b))));
 }
 
-const ARC = Math.PI / 8;
+const ARC = Math.PI / 6;
 
 /// A loop with every edge moved to its right. It may cross itself; the functions above drop what lies wrongly round.
 export function shifted(loop: Polygon, by: number, around = false): Point[] {
@@ -54,6 +54,10 @@ export function shifted(loop: Polygon, by: number, around = false): Point[] {
     if (sweep > Math.PI) sweep -= 2 * Math.PI;
     if (sweep < -Math.PI) sweep += 2 * Math.PI;
     const at = (angle: number, r: number): Point => [p[0] + r * Math.cos(angle), p[1] + r * Math.sin(angle)];
+    if (sweep * by > 0 && Math.abs(sweep) <= ARC) {
+      out.push(at(from + sweep / 2, by / Math.cos(sweep / 2))); // a corner of an arc stays one
+      return;
+    }
     out.push(at(from, by));
     if (sweep * by > 0) {
       const steps = Math.ceil(Math.abs(sweep) / ARC);
@@ -240,7 +244,7 @@ class Strips {
 
   constructor(private readonly points: readonly Point[], private readonly from: readonly number[], private readonly to: readonly number[], private readonly axis: 0 | 1) {
     const most = points.reduce((high, p) => Math.max(high, p[axis]), 1);
-    this.width = most / Math.ceil(2 * Math.sqrt(from.length));
+    this.width = most / Math.ceil(from.length / 4);
     this.strips = Array.from({ length: Math.floor(most / this.width) + 2 }, () => []);
     from.forEach((a, e) => {
       const [p, q] = [points[a][axis], points[to[e]][axis]];

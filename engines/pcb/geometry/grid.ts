@@ -19,11 +19,14 @@ export class Grid {
   /// Enters a box and gives its serial number, counted from 0.
   add(box: Box): number {
     const n = this.boxes.push(box) - 1;
-    this.eachCell(box, (key) => {
-      const list = this.cells.get(key);
-      if (list) list.push(n);
-      else this.cells.set(key, [n]);
-    });
+    const [left, low, right, high] = this.cellsOf(box);
+    for (let column = left; column <= right; column++) {
+      for (let row = low; row <= high; row++) {
+        const list = this.cells.get(keyOf(column, row));
+        if (list) list.push(n);
+        else this.cells.set(keyOf(column, row), [n]);
+      }
+    }
     return n;
   }
 
@@ -38,21 +41,24 @@ export class Grid {
 
   /// Every box that shares a cell with the given one, each once.
   near(box: Box, visit: (n: number) => void): void {
-    this.eachCell(box, (key) => {
-      for (const n of this.cells.get(key) ?? []) if (this.meetingCell(this.boxes[n], box) === key) visit(n);
-    });
+    const [left, low, right, high] = this.cellsOf(box);
+    for (let column = left; column <= right; column++) {
+      for (let row = low; row <= high; row++) {
+        const key = keyOf(column, row);
+        const list = this.cells.get(key);
+        if (list) for (const n of list) if (this.meetingCell(this.boxes[n], box) === key) visit(n);
+      }
+    }
   }
 
-  private eachCell([x0, y0, x1, y1]: Box, visit: (key: number) => void): void {
-    const [left, low, right, high] = [x0, y0, x1, y1].map((value) => Math.floor(value / this.cell));
-    for (let column = left; column <= right; column++) for (let row = low; row <= high; row++) visit(this.key(column, row));
+  private cellsOf([x0, y0, x1, y1]: Box): Box {
+    const { cell } = this;
+    return [Math.floor(x0 / cell), Math.floor(y0 / cell), Math.floor(x1 / cell), Math.floor(y1 / cell)];
   }
 
   private meetingCell(a: Box, b: Box): number {
-    return this.key(Math.floor(Math.max(a[0], b[0]) / this.cell), Math.floor(Math.max(a[1], b[1]) / this.cell));
-  }
-
-  private key(column: number, row: number): number {
-    return (column + SPAN) * 2 * SPAN + row + SPAN;
+    return keyOf(Math.floor(Math.max(a[0], b[0]) / this.cell), Math.floor(Math.max(a[1], b[1]) / this.cell));
   }
 }
+
+const keyOf = (column: number, row: number): number => (column + SPAN) * 2 * SPAN + row + SPAN;

@@ -39,7 +39,7 @@ export function buildBoard(netlist: Netlist, { width = 0, height = 0, copper = 2
     for (const { part, made, padNets } of parts) {
       board.addPart(part.ref, made, { x: w / 2, y: h / 2, value: part.value, part: part.part, padNets, ...(part.kind && { kind: part.kind }) });
     }
-    const placement = place(board, { seed, gap: GAP });
+    const placement = place(board, { seed });
     const routing = route(board);
     const wired = netlist.nets.filter(({ name }) => board.nets.has(name));
     const report: BuildReport = {

@@ -7,7 +7,6 @@ import type { Raster } from './raster';
 
 const STRAIGHT = 10;
 const DIAGONAL = 14;
-const ACROSS = 10; // more, for a straight step across the layer's direction
 const BEND = 5;
 const VIA = 100;
 
@@ -22,6 +21,7 @@ export class Maze {
   readonly viaUse: Uint16Array; // by cell: the nets whose copper is too near for a via
   readonly memory: Float32Array; // by node: the price that past conflicts have left there
   effort = 0; // nodes looked at so far
+  across = 10; // what a straight step across the layer's direction costs more: order where it is crowded
   private readonly cost: Float32Array;
   private readonly from: Int32Array;
   private readonly way: Uint8Array;
@@ -46,7 +46,7 @@ export class Maze {
   /// The nodes of the way from a source to a target, or null. `price` is what a step near another net's copper
   /// costs; Infinity forbids it. `noVia` marks cells without vias, as those too near the net's own.
   search(net: number, sources: Iterable<number>, targets: Iterable<number>, price: number, noVia: Uint8Array): number[] | null {
-    const { cells, use, viaUse, memory, cost, from, way, seen, goal, open } = this;
+    const { cells, use, viaUse, memory, cost, from, way, seen, goal, open, across } = this;
     const { Wc, track, via } = this.raster;
     const layers = track.length;
     const deltas = Int32Array.from(DX, (dx, d) => dx + DY[d] * Wc);
@@ -84,7 +84,7 @@ export class Maze {
       const y = (cell / Wc) | 0;
       const x = cell - y * Wc;
       const map = track[layer];
-      const across = layers > 1 ? (layer & 1 ? 0 : 2) : -1; // the axis, as a way, that costs more
+      const dear = layers > 1 ? (layer & 1 ? 0 : 2) : -1; // the axis across the layer's direction
       const so = cost[node];
       const came = way[node];
 
@@ -105,7 +105,7 @@ export class Maze {
           if ((a && a !== net) || (b && b !== net)) continue;
           if (use[one] || use[other]) total += price;
           total += DIAGONAL;
-        } else total += (d & 3) === across ? STRAIGHT + ACROSS : STRAIGHT;
+        } else total += (d & 3) === dear ? STRAIGHT + across : STRAIGHT;
         if (came !== BY_VIA && came !== d) total += BEND;
         if (total === Infinity || (seen[next] === reached && cost[next] <= total)) continue;
         cost[next] = total;

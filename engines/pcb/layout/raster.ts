@@ -52,6 +52,12 @@ export class Raster {
     return made;
   }
 
+  /// Whether a net's track may have its middle there.
+  allows(layer: number, cell: number, net: number): boolean {
+    const owner = this.track[layer][cell];
+    return owner === FREE || owner === net;
+  }
+
   at(cell: number): Point {
     return [this.ox + (cell % this.Wc) * this.pitch, this.oy + Math.floor(cell / this.Wc) * this.pitch];
   }

@@ -2,18 +2,18 @@
 /// are routed again and again, at a rising price for the places that others want too, until none do. What still is
 /// in the way at the end gives way, and its net is reported.
 
-import { distance, onSegment, sub, cross, type Point } from '../geometry/plane';
+import { inArea, sizeOf, type Area } from '../geometry/areas';
+import { boxOf, cross, distance, inPolygon, onSegment, segmentDistance, sub, toBoundary, type Point } from '../geometry/plane';
 import type { Board, CopperObject } from '../board/board';
 import { islands, openNets, type Island } from '../board/connectivity';
 import { primitiveBox, type Primitive } from '../board/copper';
 import { fillPours } from '../board/pours';
-import { inArea, type Area } from '../geometry/areas';
-import { boxOf, inPolygon, toBoundary, segmentDistance } from '../geometry/plane';
 import { msg } from '../messages';
 import { problem, type Problem } from '../problem';
 import { Claims } from './claims';
 import { Maze } from './maze';
-import { FREE, Raster } from './raster';
+import { exits, type Exit } from './exits';
+import { Raster } from './raster';
 
 export interface Routing {
   routed: string[];
@@ -24,8 +24,8 @@ export interface Routing {
 const FIRST_PRICE = 4; // of a cell that another net needs too, against 10 for a step
 const LAST_PRICE = 200;
 const BLAME = 30; // what a cell costs more after every conflict
-const PATIENCE = Number(process.env.PAT ?? 12); // rounds without fewer conflicts
-const EFFORT = Number(process.env.EFFORT ?? 60e6); // nodes to look at before the rest has to give way
+const PATIENCE = 12; // rounds without fewer conflicts
+const EFFORT = 60e6; // nodes to look at before the rest has to give way
 
 /// Routes the open nets. Tracks and vias that are there stay with `keep`; else only those drawn by hand do.
 export function route(board: Board, { keep = false }: { keep?: boolean } = {}): Routing {
@@ -56,11 +56,11 @@ interface Wire {
   paths: number[][];
 }
 
-/// A piece of copper that a wire has to reach: its nodes, and where on the copper a track from each one ends.
+/// A piece of copper that a wire has to reach: its nodes, and how a track goes on from each one to the copper's middle.
 interface End {
   centre: Point;
   wide: boolean; // a zone: better to search towards than from
-  nodes: Map<number, Point | null>;
+  nodes: Map<number, Point[]>;
 }
 
 function connect(board: Board, nets: readonly string[], pours: readonly Area[][]): void {
@@ -70,10 +70,20 @@ function connect(board: Board, nets: readonly string[], pours: readonly Area[][]
   const maze = new Maze(raster);
   const claims = new Claims(maze, board.rules);
   const pieces = islands(board, items, pours);
+  const wanted = new Set(nets);
+  const ways = exits(raster, items, (item) => {
+    let stuck = wanted.has(item.net);
+    if (stuck) landings(raster, item, raster.numberOf(item.net), () => (stuck = false));
+    return stuck;
+  });
   const wires = nets.map((net): Wire => {
     const number = raster.numberOf(net);
-    const own = pieces.filter((island) => island.net === net && island.items.some((i) => items[i].kind === 'pad'));
-    return { net, number, ends: own.map((island) => endOf(island, items, raster, number)), paths: [] };
+    const own = pieces.filter((island) => island.net === net);
+    // a zone's largest area is worth a via from every pad; its other pieces need no pads
+    const sizes = own.map(({ areas }) => areas.reduce((sum, { area }) => sum + sizeOf(area), 0));
+    const hub = own[sizes.indexOf(Math.max(...sizes, 1e-9))];
+    const joined = own.filter((island) => island === hub || island.items.some((i) => items[i].kind === 'pad'));
+    return { net, number, ends: joined.map((island) => endOf(island, items, raster, number, ways)), paths: [] };
   });
   const spanOf = ({ ends }: Wire) => {
     const [x0, y0, x1, y1] = boxOf(ends.map(({ centre }) => centre));
@@ -110,11 +120,11 @@ function connect(board: Board, nets: readonly string[], pours: readonly Area[][]
     }
     for (const wire of out) again(wire, Infinity);
     dirty = out.filter(({ paths, ends }) => paths.length < ends.length - 1);
-    if (process.env.LOG) console.log(least, out.length, dirty.length, Math.round(performance.now()), maze.effort);
     if (maze.effort >= EFFORT) break;
   }
   // once more without the detours of the bargaining
   maze.memory.fill(0);
+  maze.across = 1;
   for (const wire of wires) {
     const before = wire.paths;
     again(wire, Infinity);
@@ -154,31 +164,38 @@ function lay(wire: Wire, maze: Maze, claims: Claims, price: number): void {
   }
 }
 
-/// The cells from which a track reaches a piece of copper: those far enough inside it that the track stays on it.
-function endOf({ items: members, areas }: Island, items: readonly CopperObject[], raster: Raster, number: number): End {
-  const { board, pitch, Wc, Hc } = raster;
-  const { trackWidth } = board.rules;
+/// The cells from which a track reaches a piece of copper.
+function endOf({ items: members, areas }: Island, items: readonly CopperObject[], raster: Raster, number: number, ways: ReadonlyMap<number, Exit>): End {
+  const { board, Wc, Hc } = raster;
   const nodes: End['nodes'] = new Map();
-  const usable = (layer: number, cell: number) => raster.track[layer][cell] === FREE || raster.track[layer][cell] === number;
   const pads: Point[] = [];
   for (const i of members) {
-    const { kind, layers, prim, ...item } = items[i];
-    if (kind === 'pad' && 'pad' in item) pads.push([item.pad.x, item.pad.y]);
-    const deepest = prim.k === 'cap' ? prim.r : Math.min(distance(prim.pts[0], prim.pts[1]), distance(prim.pts[1], prim.pts[2])) / 2;
-    const needed = Math.max(0, Math.min(trackWidth / 2, deepest - 0.75 * pitch));
-    raster.cellsIn(primitiveBox(prim), (cell, at) => {
-      if (depth(at, prim) < needed) return;
-      for (const layer of layers.map((each) => board.layers.indexOf(each))) if (usable(layer, cell)) nodes.set(layer * Wc * Hc + cell, anchor(at, prim));
-    });
+    const item = items[i];
+    if (item.kind === 'pad') pads.push([item.pad.x, item.pad.y]);
+    landings(raster, item, number, (node, at) => nodes.set(node, [at, anchor(at, item.prim)]));
+    const exit = ways.get(i);
+    if (exit) nodes.set(exit.node, exit.way);
   }
   for (const { zone, area } of areas) {
     const layer = board.layers.indexOf(board.zones[zone].layer);
     raster.cellsIn(boxOf(area.outer), (cell, at) => {
-      if (usable(layer, cell) && inArea(area, at) && !nodes.has(layer * Wc * Hc + cell)) nodes.set(layer * Wc * Hc + cell, null);
+      const node = layer * Wc * Hc + cell;
+      if (!nodes.has(node) && raster.allows(layer, cell, number) && inArea(area, at)) nodes.set(node, []);
     });
   }
   const centre = pads.reduce(([x, y], pad): Point => [x + pad[0] / pads.length, y + pad[1] / pads.length], [0, 0]);
   return { centre, wide: areas.length > 0, nodes };
+}
+
+/// The cells on a copper object, far enough inside that a track from there to its middle stays on it.
+function landings(raster: Raster, { prim, layers }: CopperObject, number: number, visit: (node: number, at: Point) => void): void {
+  const { board, pitch, Wc, Hc } = raster;
+  const deepest = prim.k === 'cap' ? prim.r : Math.min(distance(prim.pts[0], prim.pts[1]), distance(prim.pts[1], prim.pts[2])) / 2;
+  const needed = Math.max(0, Math.min(board.rules.trackWidth / 2, deepest - 0.75 * pitch));
+  raster.cellsIn(primitiveBox(prim), (cell, at) => {
+    if (depth(at, prim) < needed) return;
+    for (const layer of layers.map((each) => board.layers.indexOf(each))) if (raster.allows(layer, cell, number)) visit(layer * Wc * Hc + cell, at);
+  });
 }
 
 /// How far inside a shape a point lies; negative outside.
@@ -197,8 +214,8 @@ function anchor(at: Point, prim: Primitive): Point {
 function draw(board: Board, raster: Raster, { net, ends }: Wire, path: readonly number[]): void {
   const { trackWidth, viaDrill, viaDia } = board.rules;
   const cells = raster.Wc * raster.Hc;
-  const stop = (node: number) => ends.map(({ nodes }) => nodes.get(node)).find((point) => point) ?? null;
-  let points = [stop(path[0]), raster.at(path[0] % cells)].filter((point) => point !== null);
+  const stop = (node: number) => ends.map(({ nodes }) => nodes.get(node)).find((way) => way) ?? [];
+  let points = [...stop(path[0]).toReversed(), raster.at(path[0] % cells)];
   const finish = (layer: number) => {
     const line = straightened(points);
     if (line.length > 1) board.addTrack(net, board.layers[layer], trackWidth, line);
@@ -215,8 +232,7 @@ function draw(board: Board, raster: Raster, { net, ends }: Wire, path: readonly 
     points.push(at);
   });
   const last = path[path.length - 1];
-  const end = path.length > 1 ? stop(last) : null;
-  if (end) points.push(end);
+  if (path.length > 1) points.push(...stop(last));
   finish(Math.floor(last / cells));
 }
 

@@ -53,6 +53,7 @@ test('a window becomes a bay with a canopy, and another one follows its style', 
   await page.getByRole('button', { name: 'Save', exact: true }).last().click();
   await select(1);
   await choose('Follows', 'Street side');
+  await select(1);
   await page.getByRole('button', { name: 'Door and window styles' }).click();
   const field = page.getByRole('dialog').getByRole('textbox', { name: 'Width' });
   await field.fill('1.4 m');

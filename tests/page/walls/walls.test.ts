@@ -1,10 +1,13 @@
-/// Walls and what sits in them, drawn and changed by hand.
+/// Walls and what sits in them, drawn and changed by hand. The folder that PAGES names is tested instead of the last
+/// build.
 
 import { expect, test } from 'vitest';
 import { draw, emptyHouse } from '../plan/draws';
 
+const pages = process.env.PAGES ? { pages: process.env.PAGES } : {};
+
 test('an opening with an arch and a lintel, a niche, and a corner that one wall runs through', async () => {
-  const app = await draw(await emptyHouse());
+  const app = await draw(await emptyHouse(), pages);
   const { click, to, type, press, tool, page } = app;
   const count = (type: string) => page.evaluate((each) => {
     const { ifc } = halvynApp.cur()!;
@@ -56,7 +59,7 @@ test('an opening with an arch and a lintel, a niche, and a corner that one wall 
 });
 
 test('walls are brought to a corner and to an edge, divided and put together again', async () => {
-  const app = await draw(await emptyHouse());
+  const app = await draw(await emptyHouse(), pages);
   const { click, press, page, to } = app;
   const lengths = () => page.evaluate(() => halvynApp.ST.modelUi!.kit.wallsHere.map(({ len }) => Math.round(len / 100) * 100));
   const run = (id: string) => page.evaluate((command) => halvynApp.commands.execute(command), id);
@@ -100,7 +103,7 @@ test('walls are brought to a corner and to an edge, divided and put together aga
 });
 
 test('a type with a layer more makes its walls thicker, and a new type is taken by the picked wall', async () => {
-  const app = await draw(await emptyHouse());
+  const app = await draw(await emptyHouse(), pages);
   const { click, press, page, tool } = app;
   const walls = () => page.evaluate(() => halvynApp.ST.modelUi!.kit.wallsHere.map(({ t, typeName }) => [typeName, t]));
   await press('w');
@@ -126,7 +129,7 @@ test('a type with a layer more makes its walls thicker, and a new type is taken 
 });
 
 test('a gable wall goes up to the roof over it, which takes a window', async () => {
-  const app = await draw(await emptyHouse());
+  const app = await draw(await emptyHouse(), pages);
   const { click, press, page, tool, to } = app;
   await press('w');
   for (const [x, y] of [[0, 0], [6000, 0], [6000, 4000], [0, 4000], [0, 0]]) await click(x, y);
@@ -156,7 +159,7 @@ test('a gable wall goes up to the roof over it, which takes a window', async () 
 });
 
 test('a curved wall and a curtain wall', async () => {
-  const app = await draw(await emptyHouse());
+  const app = await draw(await emptyHouse(), pages);
   const { click, press, page, tool, to } = app;
   await tool('Curved wall');
   await click(0, 0);
@@ -182,4 +185,92 @@ test('a curved wall and a curtain wall', async () => {
     return w.index.ofType('IFCCURTAINWALL').map((id) => w.bodyItemsOf(id).length);
   })).toEqual([4 * 3 + 3 + 4 * 2 + 4]);
   await app.look('walls-curtain');
+});
+
+test('a grid line is trimmed to a wall', async () => {
+  const app = await draw(await emptyHouse(), pages);
+  const { click, press, page, tool } = app;
+  await press('w');
+  await click(0, 0);
+  await click(5000, 0);
+  await press('Escape');
+  await press('Escape');
+  await tool('Grid');
+  await click(2000, 3000);
+  await press('Escape');
+  await press('Escape');
+  const low = () => page.evaluate(() => halvynApp.ST.modelUi!.kit.pv.scene.grids.filter(({ a, b }) => Math.abs(a[0] - 2000) < 1 && Math.abs(b[0] - 2000) < 1).map(({ a, b }) => Math.min(a[1], b[1])));
+  expect((await low())[0]).toBeGreaterThan(500);
+  await page.evaluate(() => halvynApp.commands.execute('modify.trim'));
+  await click(1000, 50);
+  await click(2000, 4500);
+  await app.look('walls-trimmed-line');
+  expect(Math.abs((await low())[0])).toBeLessThan(150);
+});
+
+test('a gable wall, a curtain wall and a roof window follow the pitch of their roof, and the window goes with it', async () => {
+  const app = await draw(await emptyHouse(), pages);
+  const { click, press, page, tool } = app;
+  await press('w');
+  for (const [x, y] of [[0, 0], [6000, 0], [6000, 4000], [0, 4000], [0, 0]]) await click(x, y);
+  await press('Escape');
+  await press('Escape');
+  await tool('Roof');
+  await click(3000, 2000);
+  await press('Escape');
+  await press('Escape');
+  await tool('Curtain wall');
+  await page.locator('[data-mp-cwheight]').fill('7 m');
+  await press('Enter');
+  await click(2000, 700);
+  await click(2000, 3300);
+  await press('Escape');
+  await press('Escape');
+  await tool('Roof window');
+  await click(3000, 1000);
+  await press('Escape');
+  await press('Escape');
+  await click(5950, 1500);
+  await page.evaluate(() => halvynApp.commands.execute('wall.attach-top'));
+  await page.getByRole('menuitem').first().click();
+  await press('Escape');
+  await click(2000, 1500);
+  await page.getByRole('combobox', { name: 'Goes up to' }).selectOption({ index: 1 });
+  await press('Escape');
+
+  /// The highest points of the wall, of the curtain wall and of the window, in mm above the storey.
+  const tops = () => page.evaluate(() => {
+    const { kit } = halvynApp.ST.modelUi!;
+    const w = kit.writer();
+    const ids = [kit.wallsHere[1].id, ...['IFCCURTAINWALL', 'IFCWINDOW'].flatMap((name) => w.index.ofType(name))];
+    return ids.map((id) => {
+      let top = -Infinity;
+      for (const { positions, elems } of halvynApp.ST.model!.batches) {
+        elems.ids.forEach((key, run) => {
+          if (key !== kit.kb + id) return;
+          for (let i = elems.v0[run]; i < elems.v0[run] + elems.vn[run]; i++) top = Math.max(top, positions[3 * i + 1]);
+        });
+      }
+      return Math.round(top * 1000);
+    });
+  });
+  const before = await tops();
+  expect(before).toHaveLength(3);
+  await page.evaluate(() => {
+    const { kit } = halvynApp.ST.modelUi!;
+    kit.select([kit.kb + kit.writer().index.ofType('IFCROOF')[0]]);
+  });
+  const pitch = page.getByRole('textbox', { name: 'Pitch' });
+  await pitch.fill('50');
+  await press('Enter');
+  const after = await tops();
+  for (const [i, top] of after.entries()) expect(top).toBeGreaterThan(before[i] + 100);
+  await app.look('walls-pitch');
+  await press('Escape');
+  await page.evaluate(() => {
+    const { kit } = halvynApp.ST.modelUi!;
+    kit.select([kit.kb + kit.writer().index.ofType('IFCROOF')[0]]);
+  });
+  await press('Delete');
+  expect(await page.evaluate(() => halvynApp.ST.modelUi!.kit.writer().index.ofType('IFCWINDOW').length)).toBe(0);
 });

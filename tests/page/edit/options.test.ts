@@ -1,0 +1,60 @@
+/// Alternatives in one model, and holes cut by a solid.
+
+import { expect, test } from 'vitest';
+import { draw, emptyHouse } from '../plan/draws';
+
+const pages = process.env.PAGES;
+
+test('a wall belongs to an option, and the views show one option at a time', async () => {
+  const app = await draw(await emptyHouse(), { pages });
+  const { click, to, type, press, page, said } = app;
+  const wall = async (y: number) => {
+    await press('w');
+    await click(0, y);
+    await to(2000, y);
+    await type('3 m');
+    await press('Escape');
+    await press('Escape');
+  };
+  await wall(0);
+  await page.evaluate(() => halvynApp.commands.execute('options.show'));
+  const name = async (button: string, text: string) => {
+    await page.getByRole('dialog').getByRole('textbox').fill(text);
+    await page.getByRole('dialog').getByRole('button', { name: button }).click();
+  };
+  await page.getByRole('button', { name: 'New set of options' }).click();
+  await name('OK', 'Entrance');
+  await page.getByRole('button', { name: 'More for the set Entrance' }).click();
+  await page.getByRole('menuitem', { name: 'Add an option' }).click();
+  await name('OK', 'Wide');
+  await page.getByRole('button', { name: 'More for Wide' }).click();
+  await page.getByRole('menuitem', { name: 'Draw into it' }).click();
+  await wall(2000);
+  await app.look('options');
+  expect(await said()).toMatchObject({ walls: 2, solid: 2 });
+  await page.getByRole('radio', { name: /Option A/ }).click();
+  expect(await said()).toMatchObject({ walls: 2, solid: 1 });
+  expect(await page.evaluate(() => halvynApp.ST.modelUi!.kit.pv.scene.walls.length)).toBe(1);
+  await app.look('options-other');
+});
+
+test('a cylinder cuts the wall that it touches', async () => {
+  const app = await draw(await emptyHouse(), { pages });
+  const { click, to, type, press, page } = app;
+  await press('w');
+  await click(0, 0);
+  await to(2000, 0);
+  await type('4 m');
+  await press('Escape');
+  await press('Escape');
+  await page.evaluate(() => halvynApp.commands.execute('cutter.place'));
+  await page.getByLabel('Above the floor').fill('800');
+  await page.getByLabel('Above the floor').press('Enter');
+  await to(2000, 0);
+  await app.look('cutter-tool');
+  await click(2000, 0);
+  await press('Escape');
+  expect(await page.evaluate(() => halvynApp.ST.modelUi!.kit.writer().index.ofType('IFCOPENINGELEMENT').length)).toBe(1);
+  await click(2500, 0);
+  await app.look('cutter');
+});
