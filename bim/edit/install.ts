@@ -12,7 +12,7 @@ import { groupStep } from './groups/group-sync';
 import { installGroups } from './groups/groups-ui';
 import { installLevels } from './levels/install';
 import { installModify } from './modify/install';
-import { installPlacing } from './modify/install-placing';
+import { installPlacing } from './modify/placing-ui';
 import { markMade } from './options/design-options';
 import { installOptions } from './options/options-ui';
 import { installSimilar } from './similar/install';

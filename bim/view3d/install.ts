@@ -55,7 +55,7 @@ export function install(app: HalvynContext): Dispose {
       why: () => none() || (viewer.selection.size ? '' : t('sec.box.nopick')),
       run: () => section.boxRoundPick(),
     }),
-    commands.add({ id: 'view.measure', label: 'view.measure', icon: 'ruler-measure', keys: 'Shift+M', why: none, pressed: () => ST.meas?.mode === 'distance', run: () => measuring.measureOn('distance') }),
+    commands.add({ id: 'view.measure', label: 'view.measure', icon: 'ruler-measure', keys: 'M', why: none, pressed: () => ST.meas?.mode === 'distance', run: () => measuring.measureOn('distance') }),
     commands.add({ id: 'view.measure.area', label: 'view.measure.area', icon: 'dimensions', why: none, pressed: () => ST.meas?.mode === 'area', run: () => measuring.measureOn('area') }),
     commands.add({ id: 'view.walk', label: 'view.walk', icon: 'walk', why: none, pressed: () => !!ST.walking, run: () => walking.walkOn() }),
     commands.add({ id: 'view.sun', label: 'view.sun', icon: 'sun', why: none, pressed: () => app.tool?.id === 'view.sun', run: () => sun.open() }),

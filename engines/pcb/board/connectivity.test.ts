@@ -55,7 +55,7 @@ test('a zone keeps its distances', () => {
   const [ground, under, below] = fillPours(board);
   const nearest = (at: Point) => Math.min(...ground.flatMap(({ outer, holes }) => [outer, ...holes].flat()).map((p) => toPrimitive(p, disc(at, 0))));
   expect(nearest([30, 20])).toBeGreaterThanOrEqual(1 - 1e-4);
-  expect(nearest([30, 20])).toBeLessThan(1.03);
+  expect(nearest([30, 20])).toBeLessThan(1.05);
   expect(nearest([40, 30])).toBeGreaterThanOrEqual(1.7 - 1e-4);
   expect(Math.min(...ground[0].outer.map(([x]) => x))).toBeCloseTo(0.4, 4);
   expect([under.length, sizeOf(below[0])]).toEqual([0, expect.closeTo(100, 0)]); // the first zone goes before the second

@@ -216,52 +216,60 @@ class Net {
 }
 
 /// The edges with the area on one side only, each with the area to its left.
-function rim({ points, from, to, first, second }: Net, keep: (first: number, second: number) => boolean): [from: number, to: number][] {
-  const steep = from.map((a, e) => Math.abs(points[to[e]][1] - points[a][1]) > Math.abs(points[to[e]][0] - points[a][0]));
-  const below = new Strips(points, from, to, 0);
-  const beside = new Strips(points, from, to, 1);
+function rim(net: Net, keep: (first: number, second: number) => boolean): [from: number, to: number][] {
+  const { points, from, to, first, second } = net;
+  const [below, beside] = [new Strips(net, 0), new Strips(net, 1)];
   const kept: [number, number][] = [];
   for (let e = 0; e < from.length; e++) {
     const [a, b] = [points[from[e]], points[to[e]]];
-    const middle: Point = [(a[0] + b[0]) / 2, (a[1] + b[1]) / 2];
-    // what runs round the place just below the edge, or just to the left of a steep one
-    let [u, v] = [0, 0];
-    (steep[e] ? beside : below).before(middle, e, (f, sense) => {
-      u += sense * first[f];
-      v += sense * second[f];
-    });
-    const sense = steep[e] ? Math.sign(a[1] - b[1]) : Math.sign(b[0] - a[0]);
+    const steep = Math.abs(b[1] - a[1]) > Math.abs(b[0] - a[0]);
+    // what runs round the place just below the edge, or just to the left of a steep one, and what on the other side
+    const [u, v] = (steep ? beside : below).around((a[0] + b[0]) / 2, (a[1] + b[1]) / 2, e);
+    const sense = steep ? Math.sign(a[1] - b[1]) : Math.sign(b[0] - a[0]);
     const [near, far] = [keep(u, v), keep(u + sense * first[e], v + sense * second[e])];
     if (near !== far) kept.push(far === sense > 0 ? [from[e], to[e]] : [to[e], from[e]]);
   }
   return kept;
 }
 
-/// Edges by strips along an axis, to look from a point towards lower values of the other one.
+/// Edges by strips along an axis, to count what lies between a place and the far end of the other axis.
 class Strips {
   private readonly strips: number[][];
   private readonly width: number;
+  private readonly ends: Float64Array; // of each edge: along the axis and across it, from and to
 
-  constructor(private readonly points: readonly Point[], private readonly from: readonly number[], private readonly to: readonly number[], private readonly axis: 0 | 1) {
+  constructor(
+    private readonly net: Net,
+    private readonly axis: 0 | 1,
+  ) {
+    const { points, from, to } = net;
+    this.ends = Float64Array.from(from.flatMap((a, e) => [points[a][axis], points[a][1 - axis], points[to[e]][axis], points[to[e]][1 - axis]]));
     const most = points.reduce((high, p) => Math.max(high, p[axis]), 1);
     this.width = most / Math.ceil(from.length / 4);
     this.strips = Array.from({ length: Math.floor(most / this.width) + 2 }, () => []);
-    from.forEach((a, e) => {
-      const [p, q] = [points[a][axis], points[to[e]][axis]];
+    from.forEach((_, e) => {
+      const [p, q] = [this.ends[4 * e], this.ends[4 * e + 2]];
       for (let i = Math.floor(Math.min(p, q) / this.width); i <= Math.floor(Math.max(p, q) / this.width); i++) this.strips[i].push(e);
     });
   }
 
-  /// Every other edge met from the point on, with 1 when its left side looks towards the point, else -1.
-  before(point: Point, except: number, visit: (e: number, sense: 1 | -1) => void): void {
-    const { points, from, to, axis } = this;
-    const [at, height] = [point[axis], point[1 - axis]];
+  /// How often each group runs round the side of an edge that looks to lower values.
+  around(x: number, y: number, except: number): [first: number, second: number] {
+    const { ends, net, axis } = this;
+    const [at, height] = axis ? [y, x] : [x, y];
+    const upwards = axis ? -1 : 1; // an edge that runs up the axis has its left side above it, or to its left
+    let [u, v] = [0, 0];
     for (const e of this.strips[Math.floor(at / this.width)]) {
-      const [p, q] = [points[from[e]], points[to[e]]];
-      if (e === except || p[axis] > at === q[axis] > at) continue;
-      if (p[1 - axis] + ((q[1 - axis] - p[1 - axis]) * (at - p[axis])) / (q[axis] - p[axis]) >= height) continue;
-      visit(e, q[axis] > p[axis] === (axis === 0) ? 1 : -1);
+      const p = ends[4 * e];
+      const q = ends[4 * e + 2];
+      if (p > at === q > at || e === except) continue;
+      const start = ends[4 * e + 1];
+      if (start + ((ends[4 * e + 3] - start) * (at - p)) / (q - p) >= height) continue;
+      const sense = q > p ? upwards : -upwards;
+      u += sense * net.first[e];
+      v += sense * net.second[e];
     }
+    return [u, v];
   }
 }
 

@@ -4,7 +4,7 @@
 
 import { inArea, sizeOf, type Area } from '../geometry/areas';
 import { boxOf, cross, distance, inPolygon, onSegment, segmentDistance, sub, toBoundary, type Point } from '../geometry/plane';
-import type { Board, CopperObject } from '../board/board';
+import type { Board, CopperObject, Track, Via } from '../board/board';
 import { islands, openNets, type Island } from '../board/connectivity';
 import { primitiveBox, type Primitive } from '../board/copper';
 import { fillPours } from '../board/pours';
@@ -33,19 +33,35 @@ export function route(board: Board, { keep = false }: { keep?: boolean } = {}): 
     board.tracks = board.tracks.filter(({ hand }) => hand);
     board.vias = board.vias.filter(({ hand }) => hand);
   }
+  const fixed = new Set<Track | Via>([...board.tracks, ...board.vias]);
   const wanted = openNets(board);
+  let failed = wanted.length ? attempt(board, wanted, true) : [];
   const poured = new Set(board.zones.map(({ net }) => net));
-  connect(board, wanted.filter((net) => !poured.has(net)), []);
-  // zones fill what the tracks leave, so their nets come last; a new track may cut a zone again
-  let open = wanted.filter((net) => poured.has(net));
-  for (let round = 0; round < 3 && open.length; round++) {
-    connect(board, open, fillPours(board));
-    const still = new Set(openNets(board));
-    open = [...poured].filter((net) => still.has(net));
+  if (failed.some((net) => poured.has(net))) {
+    // the tracks cut a zone too often for its net: that net gets tracks like the others
+    const { tracks, vias } = board;
+    board.tracks = tracks.filter((track) => fixed.has(track));
+    board.vias = vias.filter((via) => fixed.has(via));
+    const second = attempt(board, wanted, false);
+    if (second.length < failed.length) failed = second;
+    else Object.assign(board, { tracks, vias });
   }
-  const failed = openNets(board);
   const problems = failed.map((net) => problem('route.open', msg('vadizavir.m.route.open', { net }), { net }));
   return { routed: wanted.filter((net) => !failed.includes(net)), failed, problems };
+}
+
+/// Routes nets and gives those that stay open. With `zones`, a net that has one is led there.
+function attempt(board: Board, nets: readonly string[], zones: boolean): string[] {
+  connect(board, nets, zones ? fillPours(board) : []);
+  let open = openNets(board);
+  // zones fill what the tracks leave; where they were cut in pieces, these are joined
+  for (let round = 0; round < 3; round++) {
+    const cut = open.filter((net) => board.zones.some((zone) => zone.net === net));
+    if (!cut.length) break;
+    connect(board, cut, fillPours(board));
+    open = openNets(board);
+  }
+  return open;
 }
 
 /// One net on its way: the pieces to join, and the ways found so far.

@@ -27,7 +27,8 @@ test('a wall’s type goes onto a box of walls; the next one drawn is like it', 
   await page.evaluate(() => halvynApp.commands.execute('edit.match-props'));
   await to(4000, -1000);
   await page.mouse.down();
-  await to(-500, 2500, 5);
+  await to(1000, 1000);
+  await to(-500, 2500);
   await app.look('match-box');
   await page.mouse.up();
   await page.waitForFunction(() => !halvynApp.ST.busy && !halvynApp.ST.modelUi!.kit.S.reloading);
