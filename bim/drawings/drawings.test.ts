@@ -71,7 +71,7 @@ describe('equipment', () => {
     insert: at(x, 0),
     scale: at(1, 1, 1),
     rotation: 0,
-    attribs: Object.entries({ 'ITEM NO': no, MAKER: 'Nordkitchen', VOLTS: '400', ...more }).map(([tag, value]) => ({ type: 'ATTRIB', tag, value, height: 0 })),
+    attribs: Object.entries({ 'ITEM NO': no, MAKER: 'Nordkitchen', VOLTS: '400', ...more }).map(([tag, value]) => ({ type: 'ATTRIB', layer: '0', tag, value, flags: 1, insert: at(x, 0), height: 0 })),
   });
   const model = drawing([oven('K10', 1), oven('K2', 2), oven('K2', 3), { ...oven('', 4, { MAKER: '' }) }, oven('K3', 5, { REMARKS: '=1+1' })]);
   const rows = equipmentList(model, compileDrawing(model));

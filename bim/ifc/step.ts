@@ -155,6 +155,7 @@ class Keywords {
   lower = false;
   private readonly slots = new Uint16Array(1 << 14);
   readonly spelt: Uint8Array[] = [new Uint8Array(0)];
+  readonly packed: Int32Array[] = [new Int32Array(0)]; // the same, four letters in a number
 
   of(bytes: Uint8Array, from: number, to: number): number {
     // a few bytes tell most keywords apart; the comparison settles the rest
@@ -184,6 +185,7 @@ class Keywords {
     this.names.push(ascii(bytes, from, to).toUpperCase());
     const spelt = bytes.slice(from, to).map((c) => UPPER[c]);
     this.spelt.push(spelt);
+    this.packed.push(new Int32Array(spelt.buffer.slice(0, spelt.length & ~3)));
     this.lower ||= spelt.some((c, i) => c !== bytes[from + i]);
     return (this.slots[slot] = this.names.length - 1);
   }
@@ -219,7 +221,8 @@ export function scanStep(bytes: Uint8Array): ScanIndex {
   const keywords = new Keywords();
   // programs write records in patterns, so a keyword is mostly the one that followed the last one before
   const next = new Uint16Array(1 << 14);
-  const { spelt } = keywords;
+  const { spelt, packed } = keywords;
+  const view = new DataView(bytes.buffer, bytes.byteOffset, end);
   let last = 0;
   let maxId = 0;
   // other programs may write several DATA sections; their records share one numbering
@@ -250,7 +253,11 @@ export function scanStep(bytes: Uint8Array): ScanIndex {
         const likely = next[last];
         const guess = spelt[likely];
         let same = 0;
-        while (same < guess.length && guess[same] === bytes[at + same]) same++;
+        const quads = packed[likely];
+        if (at + guess.length < end) {
+          while (same >> 2 < quads.length && view.getInt32(at + same, true) === quads[same >> 2]) same += 4;
+          while (same < guess.length && guess[same] === bytes[at + same]) same++;
+        }
         if (same > 0 && same === guess.length && bytes[at + same] === OPEN) {
           type = likely;
           last = likely;

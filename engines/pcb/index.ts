@@ -35,3 +35,16 @@ export * from './signal/field';
 export * from './signal/formulas';
 export * from './signal/impedance';
 export * from './signal/stackup';
+
+export { compareFab, type FabComparison, type LayerRow } from './fabrication/compare';
+export * from './fabrication/drill';
+export { gerberJob, uuidFor, writeGerber, type FileOptions, type FileSet } from './fabrication/gerber';
+export { cleanPanel, fitPanel, makePanel, PANEL_DEFAULTS, panelFiles, type Panel, type PanelOptions } from './fabrication/panel';
+
+export * from './drawing/ents';
+export * as browse from './drawing/browse';
+
+export { exampleEnclosureBoard } from './body/example';
+
+export * from './parts/list';
+export * as partslib from './parts/library';

@@ -43,6 +43,13 @@ export const MESSAGES: Readonly<Record<string, Text>> = {
   'vadizavir.m.length.pair-delay': 'Group {name}: the pair {net} differs by {found} ps; {req} ps are allowed.',
   'vadizavir.m.length.short': 'Group {name}: net {net} is {found} mm long, less than {req} mm.',
   'vadizavir.m.length.long': 'Group {name}: net {net} is {found} mm long, more than {req} mm.',
+
+  'vadizavir.m.gerber.a_hole_before_any_tool': 'A hole comes before any tool was chosen, so it has no diameter.',
+  'vadizavir.m.gerber.the_drill_file_is_not': 'The drill file does not say that it is metric.',
+  'vadizavir.m.compare.missing': 'There is no file for {file}.',
+  'vadizavir.m.compare.unread': '{file} holds what this reader does not know: {found}',
+  'vadizavir.m.panel.loose': { one: 'One board of the panel has no tab that holds it.', other: '{n} boards of the panel have no tab that holds them.' },
+  'vadizavir.m.compare.cut': 'Only the first {n} of a kind are listed.',
 };
 
 export const { msg, setTranslator } = wording(MESSAGES);

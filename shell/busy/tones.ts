@@ -26,9 +26,10 @@ const WORTH_A_TONE = 8000; // ms
 
 let output: AudioContext | null = null;
 
-/// Made on demand, once: a page may have only a few.
+/// Made on demand, once: a page may have only a few. Before the person's first click or key the browser
+/// allows none, and would warn of it.
 function audio(): AudioContext | null {
-  if (!output && typeof AudioContext === 'function') output = new AudioContext();
+  if (!output && typeof AudioContext === 'function' && globalThis.navigator?.userActivation?.hasBeenActive !== false) output = new AudioContext();
   return output;
 }
 

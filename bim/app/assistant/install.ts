@@ -15,7 +15,6 @@ import { mountActivity } from './activity-ui';
 import { type AssistantControl, makeControl } from './control';
 import { mountFileRules } from './file-rules-ui';
 import { mountAssistantFolders } from './folders-ui';
-import { linesOf, modelTools } from './model-tools';
 import { assistantPrefs, type FileRule, prefsKey, saveAssistantPrefs } from './prefs';
 import { markSteps } from './steps';
 import { mountSuggestions } from './suggest-ui';
@@ -23,18 +22,36 @@ import './assistant.css';
 
 let core: Core | null = null;
 let control: AssistantControl | null = null;
+let addTools: (() => Promise<void>) | null = null;
+
+/// The tools bring much of what works on models, so they come when an assistant or a file does.
+const loadTools = () => import('./model-tools');
 
 /// At the page's start.
 export async function installAssistants(host: Host, settings: SettingsDialog): Promise<void> {
   let { projects, ...chosen } = assistantPrefs(host.app);
+  // an assistant that is let in finds the tools there from the first
+  if (chosen.enabled) await loadTools();
   const own = makeControl(host, 'Halvyn', chosen);
   control = host.control = own;
   const rule = (): FileRule | null => {
     const entry = core?.app.cur();
     return (entry && projects[ruleKey(entry)]) ?? null;
   };
-  const save = () => saveAssistantPrefs(host.app, { enabled: own.enabled, groups: [...own.groups], folders: [...own.folders], projects });
-  own.add(...modelTools({ core: () => core, files: own.files, note: () => rule()?.note ?? '' }));
+  let added: Promise<void> | null = null;
+  const add = (addTools = () =>
+    (added ??= loadTools().then(
+      ({ modelTools }) => void own.add(...modelTools({ core: () => core, files: own.files, note: () => rule()?.note ?? '' })),
+      (error: unknown) => {
+        added = null; // asked for again the next time
+        console.error('The tools for assistants did not load.', error);
+      },
+    )));
+  const save = () => {
+    saveAssistantPrefs(host.app, { enabled: own.enabled, groups: [...own.groups], folders: [...own.folders], projects });
+    if (own.enabled) void add();
+  };
+  if (chosen.enabled) await add();
   own.configure({
     rules: rule,
     document: () => core?.app.cur()?.name,
@@ -46,13 +63,18 @@ export async function installAssistants(host: Host, settings: SettingsDialog): P
     if (key !== null && key !== prefsKey(host.app)) return;
     ({ projects, ...chosen } = assistantPrefs(host.app));
     own.configure(chosen);
+    if (own.enabled) void add();
   });
   followApplication();
 
   const desktop = host.desktop?.control;
   if (!desktop) return; // a plain web page has no door for assistants
   // without a window of the person's, naming the folders was the permission
-  void desktop.roots().then((roots) => roots && own.configure({ roots, enabled: true, groups: [...PERMISSION_LEVELS] }));
+  void desktop.roots().then(async (roots) => {
+    if (!roots) return;
+    await add();
+    own.configure({ roots, enabled: true, groups: [...PERMISSION_LEVELS] });
+  });
   addEventListener('wj-undo-report', ({ detail }) => {
     if (own.enabled && grants(own.rule().groups, 'read')) desktop.post(detail.type, detail.data, HUB);
   });
@@ -90,7 +112,8 @@ export async function installAssistants(host: Host, settings: SettingsDialog): P
   });
   mountSuggestions(own, {
     openRules: () => settings.open('assistants'),
-    show(guids) {
+    async show(guids) {
+      const { linesOf } = await loadTools();
       const entry = core?.app.cur();
       if (entry) core!.app.select(linesOf(entry, guids).map((id) => entry.model.keyBase + id), { frame: true });
     },
@@ -107,6 +130,7 @@ function followApplication(): void {
   if (!core || !control) return;
   const { app } = core;
   const own = control;
+  void addTools?.();
   for (const event of ['active', 'models', 'saved'] as const) app.on(event, () => own.status());
   own.status();
 }

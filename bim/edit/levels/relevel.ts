@@ -47,7 +47,7 @@ const FOLLOWS = [FLOOR_PSET, CEILING_PSET, ROOF_PSET]; // sets of elements that 
 
 function itemAt(w: ModelWriter, id: number): Indexed | null {
   const guid = w.guidOf(id);
-  const storey = w.containerOf(id);
+  const storey = w.containerOf(id) === null ? null : w.storeyOfId(id); // it may lie in a room
   const { filledBy, voidHost } = w.hostIndex();
   const alone = guid !== null && storey !== null && w.file.type(storey) === 'IFCBUILDINGSTOREY' && w.read.is(id, 'IFCELEMENT') && !filledBy.has(id) && !voidHost.has(id);
   if (!alone || FOLLOWS.some((pset) => ownSet(w, id, pset))) return null;

@@ -2,19 +2,19 @@
 
 import { along, direction, dot, left, type Point } from '../../../base/plane';
 import { refuse } from '../../../base/refusal';
+import type { Matrix } from '../../ifc/geometry/math';
 import { checkOpening, readExtras, readWallOpenings, writeHole } from '../../walls/openings/holes';
 import { readNiches, writeNiche } from '../../walls/openings/niches';
 import { readOpenings } from '../../walls/openings/opening-records';
 import { moveContainment, rehost, updateOpening, writeOpening } from '../../walls/openings/opening-writer';
+import { hasShape } from '../../walls/shape';
 import type { Niche, Opening, Wall, WallOpening } from '../../walls/wall';
 import { wallGeom } from '../../walls/wall-geometry';
 import type { ModelWriter } from '../../write/writer';
-import { inFile, worldOf } from './matrices';
 import { otherEnd, otherSide } from './moved-walls';
-import { rotation } from './motions';
-import { movePlaced } from './placed';
+import { seatIn, seatOf } from './seats';
 
-export type Hosted = { kind: 'fill'; record: Opening } | { kind: 'hole'; record: WallOpening } | { kind: 'niche'; record: Niche };
+export type Hosted = { kind: 'fill'; record: Opening; seat?: Matrix } | { kind: 'hole'; record: WallOpening } | { kind: 'niche'; record: Niche };
 
 /// Where something stands in its wall, as the plan sees it.
 export interface Stand {
@@ -32,7 +32,11 @@ export interface InWall {
 /// All that stands in some walls, by opening element.
 export function hostedIn(w: ModelWriter, walls: readonly Wall[]): Map<number, Hosted> {
   const found = new Map<number, Hosted>();
-  for (const record of readOpenings(w, null, walls)) found.set(record.openingId, { kind: 'fill', record });
+  const byId = new Map(walls.map((wall) => [wall.id, wall]));
+  for (const record of readOpenings(w, null, walls)) {
+    const seat = record.foreign && seatOf(w, record.openingId, byId.get(record.wall)!, record);
+    found.set(record.openingId, { kind: 'fill', record, ...(seat && { seat }) });
+  }
   for (const record of readWallOpenings(w, walls)) found.set(record.id, { kind: 'hole', record });
   for (const record of readNiches(w, null, walls)) found.set(record.id, { kind: 'niche', record });
   return found;
@@ -66,7 +70,8 @@ export const turnedBy = ([x, y]: Point, ang: (degrees: number) => number): Point
 
 /// Puts what stands in a wall to its new place. The record is what it was before; `copy` names the lines of a copy
 /// that takes its place.
-export function setInWall(w: ModelWriter, { kind, record }: Hosted, { wall, offset, turned, across }: InWall, copy?: { opening: number; fill?: number }): void {
+export function setInWall(w: ModelWriter, hosted: Hosted, { wall, offset, turned, across }: InWall, copy?: { opening: number; fill?: number }): void {
+  const { kind, record } = hosted;
   const opening = copy?.opening ?? (kind === 'fill' ? record.openingId : record.id);
   if (copy || wall.id !== record.wall) rehost(w, opening, wall);
   if (kind === 'hole') {
@@ -78,15 +83,13 @@ export function setInWall(w: ModelWriter, { kind, record }: Hosted, { wall, offs
   } else {
     const id = copy?.fill ?? record.id;
     if (w.storeyOf(id) !== wall.storey) moveContainment(w, id, wall.storey);
+    if (hosted.seat) {
+      if (!hasShape(wall.shape) && record.sill - wall.baseOffset + record.height > wall.height + 0.5) refuse('model.err.tootall');
+      seatIn(w, opening, hosted.seat, wall, { ...record, offset }, { turned, across });
+      return;
+    }
     writeOpening(w, { id, opening }, { ...record, offset, wall: wall.id, wallGuid: wall.guid }, wall, 'place');
     // the change also looks whether it fits
-    updateOpening(w, w.guidOf(id) ?? '', record.foreign ? {} : { ...(turned && { hand: otherEnd(record.hand) }), ...(across && { face: otherSide(record.face) }) });
-    if (record.foreign && turned && across) halfTurn(w, id, wall, offset + record.width / 2);
+    updateOpening(w, w.guidOf(id) ?? '', { ...(turned && { hand: otherEnd(record.hand) }), ...(across && { face: otherSide(record.face) }) });
   }
-}
-
-/// Another program's door that runs the other way now is turned as it is, about the middle of its opening.
-function halfTurn(w: ModelWriter, id: number, wall: Wall, s: number): void {
-  const motion = rotation(wallGeom(wall).at(s), 180);
-  movePlaced(w, [id], inFile(w, worldOf(motion, w.storeyWorld(wall.storey))));
 }

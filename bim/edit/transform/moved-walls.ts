@@ -20,6 +20,7 @@ import { setUsage, wallType, wallTypeLine } from '../../walls/wall-types';
 import type { ModelWriter } from '../../write/writer';
 import type { Motion } from './motions';
 import { movePlaced } from './placed';
+import { seatIn, seatOf } from './seats';
 
 export const otherSide = (side: Side): Side => (side === 'left' ? 'right' : 'left');
 export const otherEnd = (end: End): End => (end === 'a' ? 'b' : 'a');
@@ -31,6 +32,7 @@ export type MotionOn = (storey: number) => Motion;
 /// made again when the storeys are settled.
 export function moveWalls(w: ModelWriter, walls: readonly Wall[], motionOn: MotionOn): void {
   const contents = { openings: readOpenings(w, null, walls), holes: readWallOpenings(w, walls), niches: readNiches(w, null, walls) };
+  const seats = new Map(contents.openings.filter(({ foreign }) => foreign).map((each) => [each.openingId, seatOf(w, each.openingId, walls.find(({ id }) => id === each.wall)!, each)]));
   for (const wall of walls) {
     const { pt, flip } = motionOn(wall.storey);
     setGeom(w, wall, pt(wall.a), pt(wall.b), flip ? -wall.bulge || 0 : wall.bulge);
@@ -51,10 +53,10 @@ export function moveWalls(w: ModelWriter, walls: readonly Wall[], motionOn: Moti
     const found = on(opening);
     if (!found) continue;
     const { wall, flip, next } = found;
-    const lines = { id: opening.id, opening: opening.openingId };
-    if (!opening.foreign) writeOpening(w, lines, flip ? { ...next, face: otherSide(next.face) } : next, wall);
-    else if (flip) mirrorInWall(w, wall, opening.openingId);
-    else writeOpening(w, lines, next, wall, 'place');
+    const { id, openingId } = opening;
+    const seat = seats.get(openingId);
+    if (seat) seatIn(w, openingId, seat, wall, next, { turned: false, across: flip });
+    else writeOpening(w, { id, opening: openingId }, flip ? { ...next, face: otherSide(next.face) } : next, wall);
   }
   for (const hole of contents.holes) {
     const found = on(hole);

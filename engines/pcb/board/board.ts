@@ -47,6 +47,7 @@ export interface Part {
   silk: Point[][];
   padNets: Record<string, string>;
   kind?: string;
+  label?: string; // what the legend says in place of the reference, on the copies of a panel
 }
 
 export interface Track {

@@ -20,10 +20,11 @@ export interface Connectivity {
   unconnected: { net: string; groups: string[][] }[];
 }
 
-export function connectivity(board: Board): Connectivity {
+/// The board's connections; with `zones` false, as if it had no zones.
+export function connectivity(board: Board, { zones = true }: { zones?: boolean } = {}): Connectivity {
   const items = board.items();
   const byNet = new Map<string, string[][]>();
-  for (const { net, items: members } of islands(board, items)) {
+  for (const { net, items: members } of islands(board, items, zones ? undefined : [])) {
     const pads = members.filter((i) => items[i].kind === 'pad').map((i) => items[i].id);
     if (pads.length) byNet.set(net, [...(byNet.get(net) ?? []), pads]);
   }

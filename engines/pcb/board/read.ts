@@ -120,6 +120,7 @@ function readPart(entry: Raw): Part | null {
     silk: (Array.isArray(silk) ? silk : []).map(points).filter((line) => line.length > 1),
     padNets: Object.fromEntries(Object.entries(isRecord(padNets) ? padNets : {}).filter(([, net]) => typeof net === 'string')) as Record<string, string>,
     ...(text(entry.kind) && { kind: text(entry.kind).slice(0, 32) }),
+    ...(typeof entry.label === 'string' && { label: entry.label }),
   };
 }
 

@@ -16,7 +16,7 @@ export type Feature =
 
 export interface ArtLayer {
   name: string; // "F.Cu", "F.Mask" and the like
-  kind: 'copper' | 'mask' | 'paste' | 'legend' | 'profile';
+  kind: 'copper' | 'mask' | 'paste' | 'legend' | 'profile' | 'apart'; // the last shows how a panel's boards come apart
   side: Side | 'inner' | 'all';
   features: Feature[];
 }

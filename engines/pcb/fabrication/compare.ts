@@ -1,7 +1,7 @@
 /// Reads a set of fabrication files back and holds it against the board: whether every pad, hole and track reached the
 /// files at its place and in its size.
 
-import { boxOf, distance, edgesOf, type Point } from '../geometry/plane';
+import { boxOf, distance, type Point } from '../geometry/plane';
 import type { Board } from '../board/board';
 import { msg } from '../messages';
 import { artwork, type ArtLayer, type Feature } from './artwork';
@@ -169,12 +169,12 @@ function strokeOf(kind: LayerRow['kind'], [a, b]: readonly Point[], width: numbe
   return { kind, object: { k: ends[0], sizes: [width], form: ends[1], net } };
 }
 
-/// A loop by the middle of its box; its sizes are the box and the rim, which any moved corner changes. Both come from
-/// coordinates as the file has them.
+/// A loop by the middle of its box. Its sizes are the box and how far all corners are from two corners of the box,
+/// which tells of any corner that has moved. Coordinates are taken as the file has them.
 function loopOf(loop: readonly Point[], form: string): Found {
   const points = loop.map(([x, y]): Point => [millionths(x), millionths(y)]);
   const [x0, y0, x1, y1] = boxOf(points);
   const middle = [x0 + x1, y0 + y1].map((sum) => Math.floor(sum / 2) / 1e6) as Point;
-  const rim = edgesOf(points).reduce((sum, [p, q]) => sum + distance(p, q), 0);
-  return { k: placeKey(middle), sizes: [x1 - x0, y1 - y0, rim].map((size) => size / 1e6), form: `${form} ${loop.length}` };
+  const from = (corner: Point) => points.reduce((sum, p) => sum + distance(p, corner), 0);
+  return { k: placeKey(middle), sizes: [x1 - x0, y1 - y0, from([x0, y0]), from([x1, y0])].map((size) => size / 1e6), form: `${form} ${loop.length}` };
 }

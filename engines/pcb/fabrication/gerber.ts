@@ -20,10 +20,13 @@ export interface LayerFile {
 }
 
 /// All files of a board; without a date the same for the same board.
-export function writeGerber(board: Board, options: FileOptions = {}): { files: FileSet } {
+export const writeGerber = (board: Board, options: FileOptions = {}): { files: FileSet } => writeLayers(board, options, []);
+
+/// The same with layers that are not the board's own.
+export function writeLayers(board: Board, options: FileOptions, more: readonly ArtLayer[]): { files: FileSet } {
   const base = fileBase(board.name);
   const files: FileSet = {};
-  const written = artwork(board).map((layer): LayerFile => {
+  const written = [...artwork(board), ...more].map((layer): LayerFile => {
     const file = { name: `${base}-${layer.name.replaceAll('.', '_')}.gbr`, fn: functionOf(layer, board), pol: layer.kind === 'mask' ? 'Negative' : 'Positive' };
     files[file.name] = gerberText(board, layer.features, file, options);
     return file;
@@ -37,7 +40,7 @@ export function writeGerber(board: Board, options: FileOptions = {}): { files: F
 export function functionOf({ kind, side, name }: Pick<ArtLayer, 'kind' | 'side' | 'name'>, { layers }: Board): string {
   const face = side === 'top' ? 'Top' : 'Bot';
   if (kind === 'copper') return `Copper,L${layers.indexOf(name) + 1},${side === 'inner' ? 'Inr' : face}`;
-  return { mask: `Soldermask,${face}`, paste: `Paste,${face}`, legend: `Legend,${face}`, profile: 'Profile,NP' }[kind];
+  return { mask: `Soldermask,${face}`, paste: `Paste,${face}`, legend: `Legend,${face}`, profile: 'Profile,NP', apart: name === 'Scores' ? 'Vcut' : `Other,${name}` }[kind];
 }
 
 /// One Gerber file.

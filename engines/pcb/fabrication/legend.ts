@@ -20,7 +20,8 @@ export function legendOf(board: Board, side: Side): Point[][] {
     .flatMap((part) => {
       const outline = part.silk.map((line) => line.map((p) => partToBoard(part, p)));
       const own = part.pads.map((pad) => board.padWorld(part, pad).prim);
-      return [...outline, ...lettersAt(part.ref, labelPlace([part.x, part.y], boxOf(board.courtyardWorld(part)), part.ref, own), side === 'bottom')];
+      const label = part.label ?? part.ref;
+      return [...outline, ...lettersAt(label, labelPlace([part.x, part.y], boxOf(board.courtyardWorld(part)), label, own), side === 'bottom')];
     })
     .flatMap((line) => clear(line, shapes, grid, room));
 }

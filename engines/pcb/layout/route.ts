@@ -5,7 +5,7 @@
 import { inArea, sizeOf, type Area } from '../geometry/areas';
 import { boxOf, cross, distance, inPolygon, onSegment, segmentDistance, sub, toBoundary, type Point } from '../geometry/plane';
 import type { Board, CopperObject, Track, Via } from '../board/board';
-import { islands, openNets, type Island } from '../board/connectivity';
+import { connectivity, islands, openNets, type Island } from '../board/connectivity';
 import { primitiveBox, type Primitive } from '../board/copper';
 import { fillPours } from '../board/pours';
 import { msg } from '../messages';
@@ -35,14 +35,15 @@ export function route(board: Board, { keep = false }: { keep?: boolean } = {}): 
   }
   const fixed = new Set<Track | Via>([...board.tracks, ...board.vias]);
   const wanted = openNets(board);
-  let failed = wanted.length ? attempt(board, wanted, true) : [];
+  let failed = attempt(board, wanted, true, EFFORT);
   const poured = new Set(board.zones.map(({ net }) => net));
   if (failed.some((net) => poured.has(net))) {
     // the tracks cut a zone too often for its net: that net gets tracks like the others
     const { tracks, vias } = board;
     board.tracks = tracks.filter((track) => fixed.has(track));
     board.vias = vias.filter((via) => fixed.has(via));
-    const second = attempt(board, wanted, false);
+    const apart = connectivity(board, { zones: false }).unconnected.map(({ net }) => net);
+    const second = attempt(board, apart, false, EFFORT / 2);
     if (second.length < failed.length) failed = second;
     else Object.assign(board, { tracks, vias });
   }
@@ -51,14 +52,15 @@ export function route(board: Board, { keep = false }: { keep?: boolean } = {}): 
 }
 
 /// Routes nets and gives those that stay open. With `zones`, a net that has one is led there.
-function attempt(board: Board, nets: readonly string[], zones: boolean): string[] {
-  connect(board, nets, zones ? fillPours(board) : []);
+function attempt(board: Board, nets: readonly string[], zones: boolean, effort: number): string[] {
+  if (!nets.length) return [];
+  connect(board, nets, zones ? fillPours(board) : [], effort);
   let open = openNets(board);
   // zones fill what the tracks leave; where they were cut in pieces, these are joined
   for (let round = 0; round < 3; round++) {
     const cut = open.filter((net) => board.zones.some((zone) => zone.net === net));
     if (!cut.length) break;
-    connect(board, cut, fillPours(board));
+    connect(board, cut, fillPours(board), effort / 10);
     open = openNets(board);
   }
   return open;
@@ -79,7 +81,7 @@ interface End {
   nodes: Map<number, Point[]>;
 }
 
-function connect(board: Board, nets: readonly string[], pours: readonly Area[][]): void {
+function connect(board: Board, nets: readonly string[], pours: readonly Area[][], effort: number): void {
   if (!nets.length) return;
   const items = board.items();
   const raster = new Raster(board, items);
@@ -117,7 +119,7 @@ function connect(board: Board, nets: readonly string[], pours: readonly Area[][]
   let dirty = wires;
   for (let price = FIRST_PRICE; dirty.length; ) {
     let [least, stale] = [dirty.length, 0];
-    while (dirty.length && stale < PATIENCE && maze.effort < EFFORT) {
+    while (dirty.length && stale < PATIENCE && maze.effort < effort) {
       for (const wire of dirty) again(wire, price);
       price = Math.min(LAST_PRICE, price * 2);
       dirty = wires.filter((wire) => conflictsOf(wire, BLAME));
@@ -136,7 +138,7 @@ function connect(board: Board, nets: readonly string[], pours: readonly Area[][]
     }
     for (const wire of out) again(wire, Infinity);
     dirty = out.filter(({ paths, ends }) => paths.length < ends.length - 1);
-    if (maze.effort >= EFFORT) break;
+    if (maze.effort >= effort) break;
   }
   // once more without the detours of the bargaining
   maze.memory.fill(0);

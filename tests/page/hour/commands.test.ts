@@ -1,0 +1,70 @@
+/// Every command answers: it changes something that can be seen, or says why it can't. None throws.
+
+import { expect, test } from 'vitest';
+import { start } from '../app/start';
+
+/// These leave the document or the page, and have tests of their own.
+const leaving = /^(file\.(new|sample|open|folder|close)|app\.tools|model\.close|models\.closeall)/;
+
+/// These change only what the 3D view draws.
+const drawn = /^look\./;
+
+/// The whole model is in sight already.
+const still = new Set(['view.fit']);
+
+test('every command does something or says why not, and none throws', async () => {
+  const warnings: string[] = [];
+  let asked = false; // for a file, in the system's own window
+  const { page, errors } = await start({
+    path: '?sample=house',
+    desktop: false,
+    async prepare(to) {
+      to.on('console', (message) => message.type() === 'warning' && !/GPU stall|GL Driver/.test(message.text()) && warnings.push(message.text()));
+      to.on('dialog', (dialog) => void dialog.dismiss());
+      to.on('filechooser', () => (asked = true));
+      await to.addInitScript(() => Reflect.deleteProperty(globalThis, 'showOpenFilePicker'));
+    },
+  });
+  await page.getByRole('tree', { name: 'Model' }).waitFor();
+  const ids = await page.evaluate(() => halvynApp.commands.ids());
+  expect(ids.length).toBeGreaterThan(100);
+  expect(warnings).toEqual([]);
+
+  const silent: string[] = [];
+  const faults: string[] = [];
+  for (const id of ids.filter((each) => !leaving.test(each) && !still.has(each))) {
+    const before = errors.length + warnings.length;
+    const picture = () => page.locator('canvas').first().screenshot();
+    const old = drawn.test(id) ? await picture() : null;
+    asked = false;
+    const answer = await page.evaluate(async (command) => {
+      const { enabled, reason } = halvynApp.commands.describe(command);
+      if (!enabled) return reason ? 'reason' : 'mute';
+      let seen = false;
+      const watch = new MutationObserver(() => (seen = true));
+      watch.observe(document, { subtree: true, childList: true, attributes: true, characterData: true });
+      const pause = (ms: number) => new Promise((done) => setTimeout(done, ms));
+      try {
+        // a command that asks something stays open until it is answered
+        await Promise.race([halvynApp.commands.execute(command), pause(150)]);
+        for (let n = 0; n < 20 && !seen; n++) await pause(20);
+      } catch (error) {
+        return String(error);
+      } finally {
+        watch.disconnect();
+      }
+      return seen ? 'seen' : 'silent';
+    }, id);
+    // the view draws when it comes to it
+    const redrawn = async (before: Buffer) => {
+      for (let n = 0; n < 15; n++) if (!before.equals(await picture())) return true;
+      return false;
+    };
+    const changed = asked || (old && (await redrawn(old)));
+    if ((answer === 'silent' && !changed) || answer === 'mute') silent.push(id);
+    else if (answer !== 'seen' && answer !== 'reason') faults.push(`${id}: ${answer}`);
+    for (let n = 0; n < 2; n++) await page.keyboard.press('Escape');
+    if (errors.length + warnings.length > before) faults.push(`${id}: ${[...errors.splice(0), ...warnings.splice(0)].join(' ')}`);
+  }
+  expect({ faults, silent }).toEqual({ faults: [], silent: [] });
+});
