@@ -13,7 +13,7 @@ export default texts({
   'open.failed': '{file} could not be opened: {why}',
   'open.toomany': 'No more than {n} models can be open at once.',
   'open.kind': '{file} holds no building model that can be opened here.',
-  'open.drawing': '{file} is a drawing. DWG and DXF can’t be opened here yet.',
+  'open.drawing': '{file} is a drawing, not a building model. Open it on its own.',
   'open.early': '{file} ends too early: part of the model is missing. Look for a whole copy before you go on.',
   'open.converting': 'Converting {file}',
   'open.broken': 'Part of the file can’t be read: {text}',

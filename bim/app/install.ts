@@ -176,12 +176,12 @@ export async function installApplication({ root, host, commands, copies, emptied
       for (const file of files) {
         await app.guard(async () => {
           const drawing = drawingKind(file.name);
-          if (drawing) return (await import('../drawings/drawing-window-ui')).openDrawing(app, file, drawing, emptied);
           try {
-            await app.openIfc(await file.bytes(), { name: file.name, file });
+            if (drawing) await (await import('../drawings/drawing-window-ui')).openDrawing(app, file, drawing, emptied);
+            else await app.openIfc(await file.bytes(), { name: file.name, file });
           } catch (error) {
             await host.recent.refused(file); // it would only fail again
-            if (error instanceof Refusal) throw error;
+            if (drawing || error instanceof Refusal) throw error;
             throw new Error(t('open.failed', { file: file.name, why: wordsOf(error) }), { cause: error });
           }
         });

@@ -44,6 +44,12 @@ export const MESSAGES: Readonly<Record<string, Text>> = {
   'vadizavir.m.length.short': 'Group {name}: net {net} is {found} mm long, less than {req} mm.',
   'vadizavir.m.length.long': 'Group {name}: net {net} is {found} mm long, more than {req} mm.',
 
+  'vadizavir.m.enclosure.board': 'The board does not fit between the walls.',
+  'vadizavir.m.enclosure.lid': '{ref} is {found} mm from the lid, less than {req} mm.',
+  'vadizavir.m.enclosure.floor': '{ref} is {found} mm from the floor, less than {req} mm.',
+  'vadizavir.m.enclosure.wall': '{ref} is {found} mm from a wall, less than {req} mm.',
+  'vadizavir.m.enclosure.boss': '{ref} is {found} mm from a boss, less than {req} mm.',
+
   'vadizavir.m.gerber.a_hole_before_any_tool': 'A hole comes before any tool was chosen, so it has no diameter.',
   'vadizavir.m.gerber.the_drill_file_is_not': 'The drill file does not say that it is metric.',
   'vadizavir.m.compare.missing': 'There is no file for {file}.',

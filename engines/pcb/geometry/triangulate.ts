@@ -99,10 +99,11 @@ function cutCorners(points: readonly Point[], loop: readonly number[]): Triangul
 
   const triangles: Triangulation['triangles'] = [];
   let [i, left, idle] = [0, size, 0];
-  while (left > 3 && idle <= left) {
-    // a corner without area goes too: it is what remains beside a bridge
-    const flat = turnAt(at(before[i]), at(i), at(after[i])) === 0;
-    if (!flat && (!convex(i) || !free(i))) {
+  while (left > 3 && idle <= 2 * left) {
+    const spur = loop[before[i]] === loop[after[i]]; // what remains of a bridge
+    // corners on a straight line wait until nothing else is left to cut
+    const flat = idle > left && turnAt(at(before[i]), at(i), at(after[i])) === 0;
+    if (!spur && !flat && (!convex(i) || !free(i))) {
       i = after[i];
       idle++;
       continue;

@@ -10,7 +10,7 @@ import { start } from './start';
 const whole = newBuilding({ name: 'Mill', levels: stackLevels(2, 3000, (at) => `Level ${at}`) });
 
 test.each([
-  ['survey.dwg', 'AC1032 and a drawing', 'DWG and DXF can’t be opened here yet', 0],
+  ['survey.dwg', 'AC1032 and a drawing', 'could not be read as a drawing', 0],
   ['photo.png', 'no model', 'holds no building model', 0],
   ['cut.ifc', whole.slice(0, whole.indexOf('ENDSEC;', whole.indexOf('DATA;'))), 'ends too early', 1],
 ])('%s', async (name, text, said, open) => {

@@ -6,11 +6,11 @@ import { start } from '../app/start';
 /// These leave the document or the page, and have tests of their own.
 const leaving = /^(file\.(new|sample|open|folder|close)|app\.tools|model\.close|models\.closeall)/;
 
-/// These change only what the 3D view draws.
-const drawn = /^look\./;
+/// These change only what the 3D view draws: see below.
+const looks = ['look.wireframe', 'look.soft', 'look.clay', 'look.ink', 'look.edges', 'look.shaded'];
 
 /// The whole model is in sight already.
-const still = new Set(['view.fit']);
+const still = ['view.fit', 'plan.fit'];
 
 test('every command does something or says why not, and none throws', async () => {
   const warnings: string[] = [];
@@ -32,10 +32,8 @@ test('every command does something or says why not, and none throws', async () =
 
   const silent: string[] = [];
   const faults: string[] = [];
-  for (const id of ids.filter((each) => !leaving.test(each) && !still.has(each))) {
+  for (const id of ids.filter((each) => !leaving.test(each) && ![...looks, ...still].includes(each))) {
     const before = errors.length + warnings.length;
-    const picture = () => page.locator('canvas').first().screenshot();
-    const old = drawn.test(id) ? await picture() : null;
     asked = false;
     const answer = await page.evaluate(async (command) => {
       const { enabled, reason } = halvynApp.commands.describe(command);
@@ -55,16 +53,24 @@ test('every command does something or says why not, and none throws', async () =
       }
       return seen ? 'seen' : 'silent';
     }, id);
-    // the view draws when it comes to it
-    const redrawn = async (before: Buffer) => {
-      for (let n = 0; n < 15; n++) if (!before.equals(await picture())) return true;
-      return false;
-    };
-    const changed = asked || (old && (await redrawn(old)));
-    if ((answer === 'silent' && !changed) || answer === 'mute') silent.push(id);
+    if ((answer === 'silent' && !asked) || answer === 'mute') silent.push(id);
     else if (answer !== 'seen' && answer !== 'reason') faults.push(`${id}: ${answer}`);
     for (let n = 0; n < 2; n++) await page.keyboard.press('Escape');
     if (errors.length + warnings.length > before) faults.push(`${id}: ${[...errors.splice(0), ...warnings.splice(0)].join(' ')}`);
   }
   expect({ faults, silent }).toEqual({ faults: [], silent: [] });
+});
+
+test('each look of the 3D view is another picture', async () => {
+  const { page } = await start({ path: '?sample=house' });
+  const view = page.locator('canvas:visible').last();
+  await view.waitFor();
+  await page.waitForTimeout(1000);
+  let last = await view.screenshot();
+  for (const look of looks) {
+    await page.evaluate((id) => halvynApp.commands.execute(id), look);
+    await expect.poll(async () => (await view.screenshot()).equals(last), { message: look, timeout: 5000 }).toBe(false);
+    await page.waitForTimeout(500); // until it has settled
+    last = await view.screenshot();
+  }
 });

@@ -16,7 +16,7 @@ async function openHouse(file: string): Promise<Page> {
   const { page } = await openApp({ desktop: false, prepare: (each) => each.addInitScript('delete window.showSaveFilePicker; delete window.showOpenFilePicker') });
   page.setDefaultTimeout(20_000);
   await give(page, file, () => page.getByRole('button', { name: 'Open file' }).click());
-  await page.getByRole('treeitem', { name: /Ground Floor/ }).waitFor();
+  await page.getByRole('treeitem', { name: /Ground Floor/ }).first().waitFor();
   return page;
 }
 
@@ -74,7 +74,7 @@ test.skipIf(!hasData)('project information and materials are there after saving 
   expect(await Promise.all(values)).toEqual(['House at the lake', 'Ada', '', 'no']);
   await again.keyboard.press('Escape');
   await command(again, 'Model', 'Materials')();
-  for (const material of ['Larch', 'Old brick']) expect(await again.getByRole('option', { name: new RegExp(material) }).count()).toBe(1);
+  for (const material of ['Larch', 'Old brick']) await again.getByRole('option', { name: new RegExp(material) }).waitFor();
   await again.keyboard.press('Escape');
 
   await command(again, 'File', 'New from this model')();
