@@ -39,18 +39,13 @@ function stay(readers: Promise<Reader | null>[]): void {
   }, STAY);
 }
 
-function startAhead(size: number, beginning: () => Uint8Array | Promise<Uint8Array>): void {
-  const more = crewSize(size) - 1 - idle.length;
+function startAhead(bytes: Uint8Array): void {
+  const more = crewSize(bytes.length) - 1 - idle.length;
   if (more <= 0) return;
+  const beginning = bytes.slice(0, TRIAL);
   const started = Array.from({ length: more }, () => Reader.start());
+  for (const reader of started) void reader.then((one) => one?.tell({ kind: 'warm', bytes: beginning }));
   stay(started);
-  void Promise.resolve(beginning()).then((bytes) => started.forEach((reader) => void reader.then((one) => one?.tell({ kind: 'warm', bytes }))));
-}
-
-/// Tells that a file is about to be opened. For a large one the workers start now, while the rest of the
-/// application may still be loading.
-export function expectIfc(file: Blob): void {
-  startAhead(file.size, async () => new Uint8Array(await file.slice(0, TRIAL).arrayBuffer()));
 }
 
 const mayShare = (): boolean => typeof SharedArrayBuffer !== 'undefined' && globalThis.crossOriginIsolated === true;
@@ -65,7 +60,7 @@ export async function openIfcAsync(input: Uint8Array | ArrayBuffer, { worker = t
     return new IfcFile(bytes, scanStep(bytes));
   }
   state = 'worker';
-  startAhead(bytes.length, () => bytes.slice(0, TRIAL));
+  startAhead(bytes);
   const share = mayShare();
   const whole = transfer && bytes.byteOffset === 0 && bytes.byteLength === bytes.buffer.byteLength;
   const sent = whole ? bytes : share ? shared(bytes) : bytes.slice();

@@ -3,7 +3,7 @@
 import { expect, test } from 'vitest';
 import { start } from '../app/start';
 
-/// These leave the document or the page, and have tests of their own.
+/// These leave the document or the page, so they are not tried here.
 const leaving = /^(file\.(new|sample|open|folder|close)|app\.tools|model\.close|models\.closeall)/;
 
 /// These change only what the 3D view draws: see below.
