@@ -44,7 +44,17 @@ export { cleanPanel, fitPanel, makePanel, PANEL_DEFAULTS, panelFiles, type Panel
 export * from './drawing/ents';
 export * as browse from './drawing/browse';
 
+export * from './body/enclosure';
 export { exampleEnclosureBoard } from './body/example';
+export * from './body/mesh';
+
+export * from './exchange/collaboration';
+export * from './exchange/gds';
+export { readIdfLibrary, readIdfSections, type IdfPart, type IdfSection } from './exchange/idf';
+export * from './exchange/idx';
+export { PadStacks, writeIpc2581 } from './exchange/ipc2581';
+export * from './exchange/odb';
+export { writeStep, type StepFile, type StepOptions } from './exchange/step';
 
 export * from './parts/list';
 export * as partslib from './parts/library';

@@ -54,7 +54,7 @@ export const MESSAGES: Readonly<Record<string, Text>> = {
   'vadizavir.m.idf.section_is_not_closed': 'Section {name} is not closed.',
   'vadizavir.m.idf.component_has_no_outline_skipped': 'Component {h} has no outline and was left out.',
   'vadizavir.m.odb.missing': 'The job lacks the layer {name}.',
-  'vadizavir.m.odb.differs': { one: 'Layer {name} differs from the board in one place.', other: 'Layer {name} differs from the board in {found} places.' },
+  'vadizavir.m.odb.differs': 'Layer {name} does not match the board. Differences: {found}.',
   'vadizavir.m.gds.a_record_is_cut_off': 'The stream ends within a record.',
   'vadizavir.m.gds.paths_are_not_read': { one: 'One path was left out.', other: '{n} paths were left out.' },
 

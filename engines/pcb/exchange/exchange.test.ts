@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { sizeOf, union } from '../geometry/areas';
+import { sizeOf } from '../geometry/areas';
 import type { Point } from '../geometry/plane';
 import { Board, type WorldPad } from '../board/board';
 import { exampleEnclosureBoard } from '../body/example';
@@ -135,11 +135,16 @@ test('a GDSII stream gives the layers back', () => {
   const rows = layerSummary(shapes, defaultLayerMap(board));
   expect(rows.map(({ name, mapped }) => [name, mapped])).toEqual(['F.Cu', 'B.Cu', 'F.Mask', 'B.Mask', 'F.Paste', 'B.Paste', 'F.Legend', 'B.Legend', 'Profile', 'Drill'].map((name) => [name, true]));
   expect(rows[5]).toMatchObject({ shapes: 2, area: expect.closeTo(2 * 1.45, 5) });
-  // the zone loses nothing by being cut at its holes
-  const [zone] = artwork(board)[0].features.flatMap((feature) => (feature.k === 'area' ? [feature.area] : []));
-  const cut = shapes.filter(({ layer, poly }) => layer === 1 && poly.some(([x, y]) => zone.outer.some((p) => Math.hypot(p[0] - x, p[1] - y) < 1e-4)));
-  expect(union(cut.map(({ poly }) => poly)).reduce((sum, area) => sum + sizeOf(area), 0) / sizeOf(zone)).toBeCloseTo(1, 1);
   expect(readGds(stream.slice(0, -3)).problems).toMatchObject([{ id: 'pcb:gds.read.record' }]);
+});
+
+test('a zone loses nothing by being cut at its holes', () => {
+  const board = new Board();
+  board.zones.push({ net: '', layer: 'F.Cu', poly: [[5, 5], [45, 5], [45, 35], [5, 35]], clearance: 0.2 });
+  for (const [x, y] of [[10, 10], [20, 10], [20, 25], [40, 30]]) board.addHole(x, y, 3);
+  const [zone] = artwork(board)[0].features.flatMap((feature) => (feature.k === 'area' ? [feature.area] : []));
+  const [row] = layerSummary(readGds(writeGds(board)).shapes, defaultLayerMap(board));
+  expect([zone.holes.length, row.area]).toEqual([4, expect.closeTo(sizeOf(zone), 2)]);
 });
 
 test('references are mirrored, scaled, turned and moved; layers are summed up', () => {

@@ -132,10 +132,10 @@ export function readGds(bytes: Uint8Array): { shapes: GdsShape[]; problems: Prob
   let element = { type: 0, layer: 0, datatype: 0, xy: [] as Point[], name: '', columns: 1, rows: 1, strans: 0, mag: 1, angle: 0 };
   const fresh = { ...element };
   let [at, paths] = [0, 0];
-  while (at + 4 <= bytes.length) {
-    const [length, type] = [view.getUint16(at), view.getUint16(at + 2)];
+  for (let ended = false; !ended; ) {
+    const [length, type] = at + 4 <= bytes.length ? [view.getUint16(at), view.getUint16(at + 2)] : [0, 0];
     if (length < 4 || at + length > bytes.length) {
-      problems.push(problem('gds.read.record', msg('vadizavir.m.gds.a_record_is_cut_off'), { at: [at] }));
+      problems.push(problem('gds.read.record', msg('vadizavir.m.gds.a_record_is_cut_off')));
       break;
     }
     const [data, end] = [at + 4, at + length];
@@ -158,7 +158,7 @@ export function readGds(bytes: Uint8Array): { shapes: GdsShape[]; problems: Prob
       else if (kind === R.SREF || kind === R.AREF) current.references.push({ name, at: xy, columns, rows, strans, mag, angle });
       element = { ...fresh, xy: [] };
     }
-    if (type === R.ENDLIB) break;
+    ended = type === R.ENDLIB;
     at = end;
   }
 
@@ -191,7 +191,7 @@ function placesOf({ at: [origin = [0, 0], right, up], columns, rows }: Structure
   });
 }
 
-export interface LayerRow {
+export interface GdsLayerRow {
   name: string;
   layer: number;
   datatype: number;
@@ -200,8 +200,8 @@ export interface LayerRow {
   mapped: boolean;
 }
 
-export function layerSummary(shapes: readonly GdsShape[], map: LayerMap): LayerRow[] {
-  const rows = new Map<string, LayerRow>();
+export function layerSummary(shapes: readonly GdsShape[], map: LayerMap): GdsLayerRow[] {
+  const rows = new Map<string, GdsLayerRow>();
   for (const { layer, datatype, poly } of shapes) {
     const key = `${layer}/${datatype}`;
     const known = map.layers.find(({ gds }) => gds[0] === layer && gds[1] === datatype);

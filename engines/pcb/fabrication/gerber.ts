@@ -165,7 +165,7 @@ class Body {
 const place = ([x, y]: Point): string => `X${millionths(x)}Y${millionths(y)}`;
 const size = (mm: number): string => (millionths(mm) / 1e6).toFixed(6);
 /// Text in an attribute: its own signs are written by their code.
-const field = (text: string): string => text.replace(/[\\%*,\u0000-\u001f]/g, (sign) => `\\u${sign.charCodeAt(0).toString(16).padStart(4, '0')}`);
+const field = (text: string): string => text.replace(/[\\%*,\p{Cc}]/gu, (sign) => `\\u${sign.charCodeAt(0).toString(16).padStart(4, '0')}`);
 
 export function gerberJob(board: Board, layers: readonly LayerFile[], drill: DrillFiles, { date, revision = 'A' }: FileOptions, base: string) {
   const [x0, y0, x1, y1] = board.extent();

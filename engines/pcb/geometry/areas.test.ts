@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { Grid } from './grid';
 import { grow, inArea, loopsOf, sizeOf, subtract, union, type Area } from './areas';
 import { areaOf, boxCorners, inPolygon, rodPolygon, toBoundary, type Point, type Polygon } from './plane';
 
@@ -54,4 +55,14 @@ test('many overlapping shapes agree with a test of single places', () => {
       expect(areas.some((area) => inArea(area, p))).toBe(truly);
     }
   }
+});
+
+test('a pair of boxes is met once, however many cells they share', () => {
+  const grid = Grid.of([[0, 0, 9, 9], [1, 1, 8, 8], [20, 20, 21, 21], [-3, -3, 0.5, 0.5]], 4);
+  const met: string[] = [];
+  grid.pairs((n, m) => met.push(`${n} ${m}`));
+  expect(met.sort()).toEqual(['0 1', '0 3', '1 3']);
+  const near: number[] = [];
+  grid.near([7, 7, 30, 30], (n) => near.push(n));
+  expect(near.sort()).toEqual([0, 1, 2]);
 });

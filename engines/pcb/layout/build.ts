@@ -49,8 +49,8 @@ export function buildBoard(netlist: Netlist, { width = 0, height = 0, copper = 2
       failed: routing.failed,
       problems: [...problems, ...placement.problems, ...routing.problems],
     };
-    if (!best || routing.failed.length < best.report.failed.length) best = { board, report };
-    if (!routing.failed.length && !placement.problems.length) break;
+    if (!best || report.problems.length < best.report.problems.length) best = { board, report };
+    if (report.problems.length === problems.length) break;
   }
   return best!;
 }

@@ -154,7 +154,7 @@ test('a zone serves its net, from the other side too, and closes its layer to no
 
 test('pins finer than the raster are reached', () => {
   const board = new Board({ outline: [[0, 0], [30, 0], [30, 30], [0, 30]] });
-  board.addPart('U1', footprint('QFP-48')!, { x: 15.07, y: 15.04, rot: 90, padNets: Object.fromEntries(Array.from({ length: 48 }, (_, i) => [i + 1, `N${i % 24}`])) });
+  board.addPart('U1', footprint('QFP-48')!, { x: 15.07, y: 15.04, rot: 90, padNets: Object.fromEntries(Array.from({ length: 48 }, (_, i) => [i + 1, `N${i >> 1}`])) });
   expect(route(board).failed).toEqual([]);
   expect(drc(board).problems).toEqual([]);
 });

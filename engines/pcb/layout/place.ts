@@ -41,16 +41,19 @@ const STEP = 0.5; // parts stand on this raster
 const LARGEST_GAP = 4;
 const CROWDED = 3; // what a square millimetre of overlap costs at first, in mm of wire
 
-export function place(board: Board, { seed = 1, iterations, gap = fairGap(board) }: PlaceOptions = {}): Placement {
+export function place(board: Board, { seed = 1, iterations, gap }: PlaceOptions = {}): Placement {
   const before = hpwl(board);
   const start = board.parts.map(({ x, y, rot }) => ({ x, y, rot }));
   const free = board.parts.filter((part) => !part.locked);
   if (free.length) {
     if (free.length > 1 && free.every(({ x, y }) => x === free[0].x && y === free[0].y)) spread(board, free);
-    anneal(new Room(board, gap), random(seed), iterations ?? Math.max(20_000, 2000 * free.length));
+    const roomy = new Room(board, gap ?? fairGap(board));
+    anneal(roomy, random(seed), iterations ?? Math.max(20_000, 2000 * free.length));
+    settle(roomy);
+    settle(new Room(board, gap ?? 0));
   }
 
-  const room = new Room(board, gap);
+  const room = new Room(board, gap ?? 0);
   const overlaps = room.boxes.reduce((sum, _, i) => sum + room.boxes.filter((_other, j) => j < i && room.shared(i, j) > 0).length, 0);
   const outside = board.parts.filter((_, i) => room.misplaced(i) > 0);
   const problems: Problem[] = [];
@@ -247,21 +250,31 @@ function anneal(room: Room, next: () => number, iterations: number): void {
       reach = Math.min(span / 2, Math.max(2 * STEP, reach * (kept ? 1.02 : 0.985)));
     }
   }
+}
 
-  // whatever still stands in the way of others goes to the nearest free place
-  for (const i of free.toSorted((a, b) => areaOf(room.boxes[a]) - areaOf(room.boxes[b]))) {
+/// Moves whatever still stands in the way of others to the nearest free place, the small parts first.
+function settle(room: Room): void {
+  const { parts } = room.board;
+  const [x0, y0, x1, y1] = room.board.extent();
+  const free = parts.flatMap(({ locked }, i) => (locked ? [] : [i])).sort((a, b) => areaOf(room.boxes[a]) - areaOf(room.boxes[b]));
+  for (const i of free) {
     if (!room.crowding(i)) continue;
-    const { x, y, rot } = parts[i];
-    let best = { cost: Infinity, x, y };
-    for (let px = snap(x0); px <= x1; px += STEP) {
-      for (let py = snap(y0); py <= y1; py += STEP) {
-        const far = distance([px, py], [x, y]);
-        if (far >= best.cost) continue;
-        put(i, { x: px, y: py, rot });
-        if (!room.crowding(i)) best = { cost: far, x: px, y: py };
+    const part = parts[i];
+    const start: Point = [part.x, part.y];
+    let best = { far: Infinity, at: start };
+    const put = (x: number, y: number) => {
+      [part.x, part.y] = [x, y];
+      room.boxes[i] = room.boxFor(part);
+    };
+    for (let x = snap(x0); x <= x1; x += STEP) {
+      for (let y = snap(y0); y <= y1; y += STEP) {
+        const far = distance([x, y], start);
+        if (far >= best.far) continue;
+        put(x, y);
+        if (!room.crowding(i)) best = { far, at: [x, y] };
       }
     }
-    put(i, { x: best.x, y: best.y, rot });
+    put(...best.at);
   }
 }
 

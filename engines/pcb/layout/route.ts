@@ -85,16 +85,21 @@ function connect(board: Board, nets: readonly string[], pours: readonly Area[][]
   if (!nets.length) return;
   const items = board.items();
   const raster = new Raster(board, items);
+  const wires = wiresOf(board, items, new Set(nets), pours, raster);
   const maze = new Maze(raster);
-  const claims = new Claims(maze, board.rules);
+  negotiate(wires, maze, new Claims(maze, board.rules), effort);
+  for (const wire of wires) for (const path of wire.paths) draw(board, raster, wire, path);
+}
+
+/// The nets with what each has to join, the shortest first.
+function wiresOf(board: Board, items: readonly CopperObject[], nets: ReadonlySet<string>, pours: readonly Area[][], raster: Raster): Wire[] {
   const pieces = islands(board, items, pours);
-  const wanted = new Set(nets);
   const ways = exits(raster, items, (item) => {
-    let stuck = wanted.has(item.net);
+    let stuck = nets.has(item.net);
     if (stuck) landings(raster, item, raster.numberOf(item.net), () => (stuck = false));
     return stuck;
   });
-  const wires = nets.map((net): Wire => {
+  const wires = [...nets].map((net): Wire => {
     const number = raster.numberOf(net);
     const own = pieces.filter((island) => island.net === net);
     // a zone's largest area is worth a via from every pad; its other pieces need no pads
@@ -107,8 +112,13 @@ function connect(board: Board, nets: readonly string[], pours: readonly Area[][]
     const [x0, y0, x1, y1] = boxOf(ends.map(({ centre }) => centre));
     return x1 - x0 + y1 - y0;
   };
-  wires.sort((a, b) => spanOf(a) - spanOf(b));
+  return wires.sort((a, b) => spanOf(a) - spanOf(b));
+}
 
+const isWhole = ({ paths, ends }: Wire): boolean => paths.length >= ends.length - 1;
+
+/// Finds ways for all wires that keep off each other. Where there is none, a wire stays in pieces.
+function negotiate(wires: readonly Wire[], maze: Maze, claims: Claims, effort: number): void {
   const again = (wire: Wire, price: number) => {
     claims.drop(wire.number);
     lay(wire, maze, claims, price);
@@ -137,9 +147,10 @@ function connect(board: Board, nets: readonly string[], pours: readonly Area[][]
       out.push(wire);
     }
     for (const wire of out) again(wire, Infinity);
-    dirty = out.filter(({ paths, ends }) => paths.length < ends.length - 1);
+    dirty = out.filter((wire) => !isWhole(wire));
     if (maze.effort >= effort) break;
   }
+
   // once more without the detours of the bargaining
   maze.memory.fill(0);
   maze.across = 1;
@@ -151,7 +162,6 @@ function connect(board: Board, nets: readonly string[], pours: readonly Area[][]
     wire.paths = before;
     claims.add(wire.number, before);
   }
-  for (const wire of wires) for (const path of wire.paths) draw(board, raster, wire, path);
 }
 
 /// Joins the ends of a wire one by one, always the nearest next.

@@ -66,5 +66,5 @@ export function splitPin(pin: string): { ref: string; pad: string } {
 /// One line of text without blanks around it.
 function word(value: unknown): string {
   if (typeof value !== 'string' && typeof value !== 'number') return '';
-  return String(value).replace(/[\u0000-\u001f\u007f]+/g, ' ').trim().slice(0, WORD);
+  return String(value).replace(/\p{Cc}+/gu, ' ').trim().slice(0, WORD);
 }
