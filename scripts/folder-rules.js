@@ -42,8 +42,10 @@ export function brokenRules(files = readSources()) {
 function faultOf(file, target, typeOnly) {
   const [from, engine] = file.split('/');
   const [to, other] = target.split('/');
-  if (from === 'engines' && (to !== 'engines' || other !== engine)) return 'an engine imports nothing outside its own folder.';
-  if (to === 'engines' && from !== 'engines' && target !== `engines/${other}/index.ts`) {
+  // engines/ui/ offers the engines to panels, and loads them by their doors like anybody else
+  const offering = from === 'engines' && engine === 'ui' && to === 'engines' && other !== 'ui';
+  if (from === 'engines' && !offering && (to !== 'engines' || other !== engine)) return 'an engine imports nothing outside its own folder.';
+  if (to === 'engines' && (from !== 'engines' || offering) && target !== `engines/${other}/index.ts`) {
     return `the only door of this engine is engines/${other}/index.ts.`;
   }
   if (from !== to && !floors[from].includes(to)) {
