@@ -4,6 +4,7 @@
 /// the opening's face planes, triangle by triangle. Nothing here throws.
 
 import type { Manifold, ManifoldToplevel } from 'manifold-3d';
+import { doubles } from './arrays';
 import type { GeoCtx } from './context';
 import { creased } from './cuts/crease';
 import { pierce } from './cuts/pierce';
@@ -258,7 +259,7 @@ function turnedRound(idx: Uint32Array): Uint32Array {
 
 export function fromKernelSolid(solid: Manifold): Mesh {
   const { numProp, vertProperties, triVerts } = solid.getMesh();
-  const pos = new Float64Array((vertProperties.length / numProp) * 3);
+  const pos = doubles((vertProperties.length / numProp) * 3);
   for (let v = 0, k = 0; k < pos.length; v += numProp, k += 3) {
     pos[k] = vertProperties[v];
     pos[k + 1] = vertProperties[v + 1];

@@ -10,7 +10,7 @@ import { halfSpaceCut } from './cuts/half-space';
 import { addFace, addSurface, chordError } from './faces/faces';
 import { Facets } from './faces/facets';
 import { outward } from './faces/outward';
-import { rowsOf, type Rows } from './faces/rows';
+import { Refs, rowsOf, type Rows } from './faces/rows';
 import { surfaceOf } from './faces/surfaces';
 import { I4 } from './math';
 import { boxMesh, Mesh } from './mesh';
@@ -126,44 +126,50 @@ const facets = new Facets();
 function shellMesh(g: GeoCtx, shells: readonly number[]): Mesh {
   const rows = rowsOf(g);
   facets.clear();
-  const places = new Map<number, number>();
-  const place = (point: number): number => {
-    let at = places.get(point);
-    if (at === undefined) {
-      rows.point(point);
-      at = facets.point(rows.x, rows.y, rows.z);
-      places.set(point, at);
-    }
-    return at;
-  };
   const others: number[] = [];
-  for (const shell of shells) for (const face of rows.refs(shell, [])) if (!flatFace(g, rows, face, place)) others.push(face);
+  for (const shell of shells) {
+    rows.refs(shell, faces);
+    for (let i = 0; i < faces.count; i++) if (!flatFace(g, rows, faces.ids[i])) others.push(faces.ids[i]);
+  }
   const mesh = creased(facets.faces);
   for (const face of others) addFace(g, face, mesh);
   return outward(mesh);
 }
 
-const bounds: number[] = [];
+// One each for all items too. Faces come by the million, so the common ones make no object at all.
+const faces = new Refs();
+const bounds = new Refs();
+const loop = new Refs();
 
 /// Adds a flat face bounded by polygons; gives false for any other.
-function flatFace(g: GeoCtx, rows: Rows, face: number, place: (point: number) => number): boolean {
+function flatFace(g: GeoCtx, rows: Rows, face: number): boolean {
   if (g.t(face) !== 'IFCFACE') return false;
+  rows.refs(face, bounds);
   let outer: number[] | undefined;
   let holes: number[][] | undefined;
-  for (const bound of rows.refs(face, bounds)) {
-    const way = rows.bound(bound);
-    const loop = Math.abs(way);
-    if (g.t(loop) !== 'IFCPOLYLOOP') return false;
-    const ring = rows.refs(loop, []);
-    if (ring.length < 3) continue;
-    for (let i = 0; i < ring.length; i++) ring[i] = place(ring[i]);
-    if (way < 0) ring.reverse();
-    if (!outer && g.t(bound) === 'IFCFACEOUTERBOUND') outer = ring;
-    else (holes ??= []).push(ring);
+  for (let k = 0; k < bounds.count; k++) {
+    const way = rows.bound(bounds.ids[k]);
+    if (g.t(Math.abs(way)) !== 'IFCPOLYLOOP') return false;
+    const { ids, count } = rows.refs(Math.abs(way), loop);
+    for (let i = 0; i < count; i++) ids[i] = pointAt(rows, ids[i]);
+    if (way < 0) ids.subarray(0, count).reverse();
+    if (bounds.count === 1 && count === 3) facets.triangle(ids[0], ids[1], ids[2]);
+    else if (count > 2 && !(bounds.count === 1 && count === 4 && facets.quad(ids[0], ids[1], ids[2], ids[3]))) {
+      const ring = Array.from(ids.subarray(0, count));
+      if (!outer && g.t(bounds.ids[k]) === 'IFCFACEOUTERBOUND') outer = ring;
+      else (holes ??= []).push(ring);
+    }
   }
   outer ??= holes?.shift();
   if (outer) facets.polygon(outer, holes);
   return true;
+}
+
+function pointAt(rows: Rows, line: number): number {
+  const known = facets.pointOf(line);
+  if (known >= 0) return known;
+  rows.point(line);
+  return facets.point(rows.x, rows.y, rows.z);
 }
 
 /// A tessellated item, and how many triangles each of its faces gave, in order: colours are stated face by

@@ -2,6 +2,7 @@
 /// run counter-clockwise seen from the side they face. Positions are 64-bit, since models lie far from the
 /// origin; nothing here makes an object per vertex except the calls that take points.
 
+import { doubles, floats, integers, wholes } from './arrays';
 import { planeTriangulate } from './faces/triangulate';
 import { newell, norm, normalMatrix, type Matrix, type Vec, type Vec3 } from './math';
 
@@ -20,9 +21,9 @@ export class Mesh {
 
   /// `vertices` and `triangles` are only how much to set aside; the mesh grows as needed.
   constructor(vertices = 0, triangles = 0) {
-    this.p = new Float64Array(vertices * 3);
-    this.n = new Float32Array(vertices * 3);
-    this.i = new Uint32Array(triangles * 3);
+    this.p = doubles(vertices * 3);
+    this.n = floats(vertices * 3);
+    this.i = wholes(triangles * 3);
   }
 
   private get view(): { pos: Float64Array; nrm: Float32Array; idx: Uint32Array } {
@@ -57,8 +58,8 @@ export class Mesh {
     const v = (this.vertexCount + vertices) * 3;
     if (v > this.p.length) {
       const size = Math.max(v, this.p.length * 2, 48);
-      const p = new Float64Array(size);
-      const n = new Float32Array(size);
+      const p = doubles(size);
+      const n = floats(size);
       p.set(this.p);
       n.set(this.n);
       this.p = p;
@@ -66,7 +67,7 @@ export class Mesh {
     }
     const t = this.indexCount + triangles * 3;
     if (t > this.i.length) {
-      const i = new Uint32Array(Math.max(t, this.i.length * 2, 48));
+      const i = wholes(Math.max(t, this.i.length * 2, 48));
       i.set(this.i);
       this.i = i;
     }
@@ -209,8 +210,12 @@ export class Mesh {
   get bounds(): Bounds | undefined {
     if (!this.vertexCount) return undefined;
     const { p } = this;
-    let [x0, y0, z0] = p;
-    let [x1, y1, z1] = p;
+    let x0 = p[0];
+    let y0 = p[1];
+    let z0 = p[2];
+    let x1 = x0;
+    let y1 = y0;
+    let z1 = z0;
     for (let k = 3; k < this.vertexCount * 3; k += 3) {
       const x = p[k];
       const y = p[k + 1];
@@ -258,8 +263,8 @@ export class Mesh {
   welded(tol: number): { pos: Float64Array; idx: Uint32Array } {
     const { pos, idx } = this;
     const places = weld(pos, tol);
-    const kept = new Int32Array(this.vertexCount).fill(-1);
-    const out = new Float64Array(pos.length);
+    const kept = integers(this.vertexCount).fill(-1);
+    const out = doubles(pos.length);
     let count = 0;
     for (let v = 0; v < this.vertexCount; v++) {
       const to = places[v];
@@ -270,7 +275,7 @@ export class Mesh {
         kept[to] = count++;
       }
     }
-    const triangles = new Uint32Array(idx.length);
+    const triangles = wholes(idx.length);
     let at = 0;
     for (let k = 0; k < idx.length; k += 3) {
       const a = kept[places[idx[k]]];
@@ -281,13 +286,13 @@ export class Mesh {
       triangles[at++] = b;
       triangles[at++] = c;
     }
-    return { pos: out.slice(0, count * 3), idx: triangles.slice(0, at) };
+    return { pos: out.subarray(0, count * 3), idx: triangles.subarray(0, at) };
   }
 
-  /// x, y, z, nx, ny, nz per vertex as 32-bit floats: the form in which vertices leave the kernel.
-  vertices(): Float32Array {
+  /// x, y, z, nx, ny, nz per vertex as 32-bit floats, the form in which vertices leave the kernel; written into
+  /// an array of that length where one is given.
+  vertices(vertices = new Float32Array(this.vertexCount * 6)): Float32Array {
     const { p, n } = this;
-    const vertices = new Float32Array(this.vertexCount * 6);
     for (let k = 0, o = 0; o < vertices.length; k += 3, o += 6) {
       vertices[o] = p[k];
       vertices[o + 1] = p[k + 1];
@@ -308,7 +313,7 @@ export class Mesh {
 /// as wide as the tolerance; only those near a cell's border look into its neighbours.
 function weld(pos: Float64Array, tol: number): Int32Array {
   const count = pos.length / 3;
-  const places = new Int32Array(count);
+  const places = integers(count);
   if (!count) return places;
   const low = [Infinity, Infinity, Infinity];
   let extent = 0;
@@ -318,8 +323,8 @@ function weld(pos: Float64Array, tol: number): Int32Array {
   const cell = Math.max(tol * 4, extent / 1e9, Number.MIN_VALUE);
   let size = 16;
   while (size < count * 2) size *= 2;
-  const heads = new Int32Array(size).fill(-1);
-  const later = new Int32Array(count);
+  const heads = integers(size).fill(-1);
+  const later = integers(count);
   const slot = (x: number, y: number, z: number): number => {
     const h = Math.imul(x, 73856093) ^ Math.imul(y, 19349663) ^ Math.imul(z, 83492791);
     return (h ^ (h >>> 15)) & (size - 1);

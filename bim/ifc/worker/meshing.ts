@@ -21,8 +21,8 @@ export function productsOf(geometry: Geometry): Products {
   return { ids: Uint32Array.from([...elements, ...all.filter((id) => spaces.has(id))]), elements: elements.length };
 }
 
-/// Several pieces in three arrays. Per piece `heads` has: place of its product among those asked for, vertex
-/// count, index count; `colors` its red, green, blue and opacity.
+/// Several pieces, in arrays that share one buffer. Per piece `heads` has: place of its product among those
+/// asked for, vertex count, index count; `colors` its red, green, blue and opacity.
 export interface PieceGroup {
   heads: Uint32Array;
   colors: Float32Array;
@@ -36,6 +36,7 @@ const Z_UP_TO_Y_UP = [1, 0, 0, 0, 0, 0, -1, 0, 0, 1, 0, 0, 0, 0, 0, 1];
 
 export class Mesher {
   private told = 0;
+  private room = new Float32Array(0); // for one mesh after the other
   constructor(readonly geometry: Geometry) {}
 
   /// `coordination` carries metres with Y up into the model's frame.
@@ -64,20 +65,25 @@ export class Mesher {
     geometry.tracking = tracked;
 
     const { notes } = geometry.g;
+    const buffer = new ArrayBuffer((heads.length + colors.length + floats + indices) * 4);
     const group: PieceGroup = {
-      heads: Uint32Array.from(heads),
-      colors: Float32Array.from(colors),
-      floats: new Float32Array(floats),
-      indices: new Uint32Array(indices),
+      heads: new Uint32Array(buffer, 0, heads.length),
+      colors: new Float32Array(buffer, heads.length * 4, colors.length),
+      floats: new Float32Array(buffer, (heads.length + colors.length) * 4, floats),
+      indices: new Uint32Array(buffer, buffer.byteLength - indices * 4),
       notes: notes.slice(this.told),
     };
+    group.heads.set(heads);
+    group.colors.set(colors);
     this.told = notes.length;
     let f = 0;
     let i = 0;
+    const most = drawn.reduce((size, { mesh }) => Math.max(size, mesh.vertexCount * 6), 0);
+    if (most > this.room.length) this.room = new Float32Array(most * 2);
     for (const { mesh, matrix } of drawn) {
       const half = f + mesh.vertexCount * 3;
       const end = half + mesh.vertexCount * 3;
-      place(mesh.vertices(), matrix, group.floats.subarray(f, half), group.floats.subarray(half, end));
+      place(mesh.vertices(this.room.subarray(0, mesh.vertexCount * 6)), matrix, group.floats.subarray(f, half), group.floats.subarray(half, end));
       group.indices.set(mesh.idx, i);
       f = end;
       i += mesh.indexCount;

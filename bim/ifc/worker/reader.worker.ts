@@ -53,7 +53,7 @@ async function take(message: ToWorker): Promise<void> {
     }
     case 'mesh': {
       const group = opened().group(message.products, message.coordination);
-      answer({ kind: 'meshed', id: message.id, group }, buffersOf(group.heads, group.colors, group.floats, group.indices));
+      answer({ kind: 'meshed', id: message.id, group }, buffersOf(group.heads));
       return;
     }
     case 'close':

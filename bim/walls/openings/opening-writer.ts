@@ -1,6 +1,7 @@
 /// Making and changing doors and windows inside a run. Each fills an opening element that voids its wall; the two
 /// are always made, moved and deleted together.
 
+import { seatIn, seatOf } from '../../edit/transform/seats';
 import { dot, sub, unit, type Point } from '../../../base/plane';
 import { refuse } from '../../../base/refusal';
 import { ownSet } from '../../building/own-sets';
@@ -129,8 +130,11 @@ export function updateOpening(w: ModelWriter, guid: string, changes: OpeningChan
   const type = openingType(next.typeKey) ?? fallback(next);
   next.detail = cleanDetail(type, { ...(next.typeKey === old.typeKey ? old.detail : null), ...detail });
   checkFit(next, to);
+  // what another program made keeps its body, whose origin may lie anywhere: it goes where it sat before, further on
+  const seat = old.foreign && !remade(changes) ? seatOf(w, old.openingId, from, old) : null;
   if (to !== from) moveToWall(w, next, to);
-  writeOpening(w, { id: next.id, opening: next.openingId }, next, to, old.foreign && !remade(changes) ? 'place' : 'whole');
+  if (seat) seatIn(w, next.openingId, seat, to, next, { turned: false, across: false });
+  else writeOpening(w, { id: next.id, opening: next.openingId }, next, to);
   return { walls: [...new Set([from.guid, to.guid])] };
 }
 

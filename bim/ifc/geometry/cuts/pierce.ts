@@ -2,6 +2,7 @@
 /// with mitred ends. The faces get the hole's outline, a wall joins them, and the rest of the body is not
 /// touched. Where a hole meets anything else it is left to the boolean kernel.
 
+import { doubles, marks } from '../arrays';
 import { dot, type Vec3 } from '../math';
 import { isInside, ringsOf, trianglesOf, type Plan } from './outline';
 import { acrossOf, directions, levelsOf, prismOf, type Across, type Prism } from './prism-cut';
@@ -114,11 +115,11 @@ function stackOf({ pos, idx }: Welded, across: Across, tol: number): Stack {
   const { axis, u, v } = across;
   const count = pos.length / 3;
   const [x, y, h] = [u, v, axis].map((way) => {
-    const out = new Float64Array(count);
+    const out = doubles(count);
     for (let i = 0; i < count; i++) out[i] = pos[i * 3] * way[0] + pos[i * 3 + 1] * way[1] + pos[i * 3 + 2] * way[2];
     return out;
   });
-  const flat = new Uint8Array(idx.length / 3);
+  const flat = marks(idx.length / 3);
   const sheets: Sheet[] = [];
   for (let k = 0; k < idx.length; k += 3) {
     const [a, b, c] = [idx[k], idx[k + 1], idx[k + 2]];
@@ -144,7 +145,7 @@ function ringsIn(idx: Uint32Array, { up, triangles }: Sheet, plan: Plan): number
 function rebuilt({ pos, idx }: Welded, stacks: readonly Stack[], walls: readonly { stack: Stack; outline: Prism; from: Sheet; to: Sheet }[]): Welded {
   const points = Array.from(pos);
   const out: number[] = [];
-  const gone = new Uint8Array(idx.length / 3);
+  const gone = marks(idx.length / 3);
   for (const stack of stacks) {
     const { axis, u, v } = stack;
     const plan = { x: Array.from(stack.x), y: Array.from(stack.y) };

@@ -2,6 +2,7 @@
 /// makes one crossing point for each edge, so a closed mesh stays closed without a boolean kernel. Vertices
 /// nearly on the plane count as on it, which leaves no slivers beside it.
 
+import { doubles, integers, wholes } from '../arrays';
 import { cross, dot, len, norm, perp, type Vec } from '../math';
 import { Mesh } from '../mesh';
 import { creased } from './crease';
@@ -30,7 +31,7 @@ export function cutByPlane(mesh: Mesh, n: Vec, d: number): Mesh {
   const faces = mesh.welded(tol);
   const { pos, idx } = faces;
   const known = pos.length / 3;
-  const dist = new Float64Array(known);
+  const dist = doubles(known);
   for (let v = 0; v < known; v++) {
     const h = nx * pos[v * 3] + ny * pos[v * 3 + 1] + nz * pos[v * 3 + 2] - d;
     dist[v] = Math.abs(h) <= tol ? 0 : h;
@@ -81,10 +82,10 @@ export function cutByPlane(mesh: Mesh, n: Vec, d: number): Mesh {
   }
   if (!out.length && !cut.length) return new Mesh(0, 0);
 
-  const all = new Float64Array(pos.length + points.length);
+  const all = doubles(pos.length + points.length);
   all.set(pos);
   all.set(points, pos.length);
-  const plan = { x: new Float64Array(all.length / 3), y: new Float64Array(all.length / 3) };
+  const plan = { x: doubles(all.length / 3), y: doubles(all.length / 3) };
   const inner = new Set<number>();
   for (const met of crossings.values()) if (met.inner) inner.add(met.at);
   const edges = new Map<number, number[]>();
@@ -180,9 +181,9 @@ function coplanar(faces: Welded, a: number, b: number): boolean {
 
 /// Only the vertices that triangles use.
 function compact(pos: Float64Array, idx: readonly number[]): Welded {
-  const place = new Int32Array(pos.length / 3).fill(-1);
-  const kept = new Float64Array(pos.length);
-  const out = new Uint32Array(idx.length);
+  const place = integers(pos.length / 3).fill(-1);
+  const kept = doubles(pos.length);
+  const out = wholes(idx.length);
   let count = 0;
   for (let k = 0; k < idx.length; k++) {
     const v = idx[k];

@@ -3,6 +3,7 @@
 /// exact, closed, and tens of times cheaper than a general boolean.
 
 import { Clipper64, ClipType, FillRule, type Path64, type Paths64 } from 'clipper2-ts';
+import { doubles, marks } from '../arrays';
 import { cross, dot, len, norm, perp, scale, type Vec3 } from '../math';
 import type { Mesh } from '../mesh';
 import { creased } from './crease';
@@ -93,9 +94,9 @@ export function levelsOf({ pos }: Welded, n: Vec3, tol: number): [low: number, h
 /// solid is something else that happens to have its vertices on two planes.
 export function prismOf({ pos, idx }: Welded, { axis, u, v }: Across, [low, high]: [number, number], tol: number): Prism | undefined {
   const count = pos.length / 3;
-  const x = new Float64Array(count);
-  const y = new Float64Array(count);
-  const up = new Uint8Array(count);
+  const x = doubles(count);
+  const y = doubles(count);
+  const up = marks(count);
   for (let i = 0; i < count; i++) {
     const [px, py, pz] = [pos[i * 3], pos[i * 3 + 1], pos[i * 3 + 2]];
     x[i] = px * u[0] + py * u[1] + pz * u[2];
@@ -153,7 +154,7 @@ function difference(body: Prism, holes: readonly Prism[], { axis, u, v }: Across
     }),
   );
   const count = x.length;
-  const pos = new Float64Array(count * 6);
+  const pos = doubles(count * 6);
   for (let i = 0; i < count; i++) {
     for (let k = 0; k < 3; k++) {
       const flat = x[i] * u[k] + y[i] * v[k];

@@ -6,7 +6,49 @@ import type { Welded } from '../cuts/welded';
 import type { Vec } from '../math';
 import { planeTriangulate } from './triangulate';
 
+/// Which point a line became, for one item at a time. Typed arrays, as there are millions of them.
+class Known {
+  private lines = new Uint32Array(1024);
+  private points = new Int32Array(1024);
+  private items = new Uint32Array(1024); // the item that an entry belongs to
+  private item = 1;
+  private count = 0;
+
+  clear(): void {
+    this.item++;
+    this.count = 0;
+  }
+
+  /// The point of a line, or -1 when it had none; then it has `next` from now on.
+  find(line: number, next: number): number {
+    if (this.count * 2 >= this.lines.length) this.grow();
+    const { lines, items, item } = this;
+    const last = lines.length - 1;
+    let slot = (Math.imul(line, 0x9e3779b1) >>> 8) & last;
+    while (items[slot] === item) {
+      if (lines[slot] === line) return this.points[slot];
+      slot = (slot + 1) & last;
+    }
+    lines[slot] = line;
+    this.points[slot] = next;
+    items[slot] = item;
+    this.count++;
+    return -1;
+  }
+
+  private grow(): void {
+    const { lines, points, items, item } = this;
+    const size = lines.length * 2;
+    this.lines = new Uint32Array(size);
+    this.points = new Int32Array(size);
+    this.items = new Uint32Array(size);
+    this.count = 0;
+    for (let slot = 0; slot < lines.length; slot++) if (items[slot] === item) this.find(lines[slot], points[slot]);
+  }
+}
+
 export class Facets {
+  private readonly known = new Known();
   private p = new Float64Array(256 * 3);
   private i = new Uint32Array(512 * 3);
   private points = 0;
@@ -15,7 +57,13 @@ export class Facets {
   /// Makes room for the next item; what `faces` gave is lost.
   clear(): this {
     this.points = this.corners = 0;
+    this.known.clear();
     return this;
+  }
+
+  /// The number of the point that a line of the file stands for; -1 when it is new and `point` must follow.
+  pointOf(line: number): number {
+    return this.known.find(line, this.points);
   }
 
   /// A window on what was added, good until more is.
@@ -72,7 +120,7 @@ export class Facets {
   }
 
   /// A convex quadrilateral, cut along its shorter diagonal. Gives false for any other.
-  private quad(a: number, b: number, c: number, d: number): boolean {
+  quad(a: number, b: number, c: number, d: number): boolean {
     const { p } = this;
     const [i, j, k, l] = [a * 3, b * 3, c * 3, d * 3];
     const acx = p[k] - p[i];

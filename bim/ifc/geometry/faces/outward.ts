@@ -2,6 +2,7 @@
 /// not agree among themselves. A sound solid is told by sums over its triangles alone; only others are
 /// walked from neighbour to neighbour.
 
+import { integers, marks } from '../arrays';
 import type { Bounds, Mesh } from '../mesh';
 
 /// Turns what faces inward. An open mesh gets neighbours that agree, and keeps the way most of it faces.
@@ -11,10 +12,10 @@ export function outward(mesh: Mesh): Mesh {
   const { pos, nrm, idx } = mesh;
   const count = idx.length / 3;
   const twin = twinsOf(idx, placesOf(pos, mesh.bounds));
-  const order = new Int32Array(count); // triangles, each piece of the surface in one run
-  const seen = new Uint8Array(count);
-  const against = new Uint8Array(count); // runs against the first triangle of its piece
-  const turned = new Uint8Array(mesh.vertexCount);
+  const order = integers(count); // triangles, each piece of the surface in one run
+  const seen = marks(count);
+  const against = marks(count); // runs against the first triangle of its piece
+  const turned = marks(mesh.vertexCount);
   let end = 0;
   for (let first = 0; first < count; first++) {
     if (seen[first]) continue;
@@ -93,9 +94,9 @@ function twinsOf(idx: Uint32Array, place: Int32Array): Int32Array {
   const count = idx.length;
   let slots = 16;
   while (slots < count * 2) slots *= 2;
-  const table = new Int32Array(slots).fill(-1);
-  const twin = new Int32Array(count).fill(NONE);
-  const more = new Uint8Array(count);
+  const table = integers(slots).fill(-1);
+  const twin = integers(count).fill(NONE);
+  const more = marks(count);
   for (let h = 0; h < count; h++) {
     const a = place[idx[h]];
     const b = place[idx[h % 3 === 2 ? h - 2 : h + 1]];
@@ -133,10 +134,10 @@ function placesOf(pos: Float64Array, bounds: Bounds | undefined): Int32Array {
   const count = pos.length / 3;
   let slots = 16;
   while (slots < count * 2) slots *= 2;
-  const table = new Int32Array(slots).fill(-1);
-  const cells = new Int32Array(pos.length);
+  const table = integers(slots).fill(-1);
+  const cells = integers(pos.length);
   for (let k = 0; k < pos.length; k++) cells[k] = Math.round((pos[k] - low[k % 3]) * grid);
-  const out = new Int32Array(count);
+  const out = integers(count);
   for (let v = 0; v < count; v++) {
     const [x, y, z] = [cells[v * 3], cells[v * 3 + 1], cells[v * 3 + 2]];
     let slot = (Math.imul(x, 73856093) ^ Math.imul(y, 19349663) ^ Math.imul(z, 83492791)) >>> 0;

@@ -15,6 +15,21 @@ const MINUS = 45;
 const DOT = 46;
 const SLASH = 47;
 
+/// References of one line, in room that the next line uses again.
+export class Refs {
+  ids = new Uint32Array(16);
+  count = 0;
+
+  add(id: number): void {
+    if (this.count === this.ids.length) {
+      const wider = new Uint32Array(this.count * 2);
+      wider.set(this.ids);
+      this.ids = wider;
+    }
+    this.ids[this.count++] = id;
+  }
+}
+
 const readers = new WeakMap<GeoCtx, Rows>();
 
 export function rowsOf(g: GeoCtx): Rows {
@@ -43,9 +58,9 @@ export class Rows {
     return f.record(id);
   }
 
-  /// All references of a line, in order, into `out`, which is emptied first.
-  refs(id: number, out: number[]): number[] {
-    out.length = 0;
+  /// All references of a line, in order, in the place of those that `out` held.
+  refs(id: number, out: Refs): Refs {
+    out.count = 0;
     const i = this.record(id);
     if (i < 0) return this.slowRefs(id, out);
     const { bytes } = this;
@@ -55,17 +70,17 @@ export class Rows {
       if (c === HASH) {
         let ref = 0;
         for (at++; bytes[at] >= 48 && bytes[at] <= 57; at++) ref = ref * 10 + bytes[at] - 48;
-        out.push(ref);
+        out.add(ref);
       } else if (c === SLASH || c === QUOTE) return this.slowRefs(id, out);
     }
     return out;
   }
 
-  private slowRefs(id: number, out: number[]): number[] {
-    out.length = 0;
+  private slowRefs(id: number, out: Refs): Refs {
+    out.count = 0;
     const walk = (value: StepValue): void => {
       if (Array.isArray(value)) for (const member of value) walk(member);
-      else if (value !== null && typeof value === 'object' && 'ref' in value) out.push(value.ref);
+      else if (value !== null && typeof value === 'object' && 'ref' in value) out.add(value.ref);
     };
     walk(this.f.params(id) ?? null);
     return out;

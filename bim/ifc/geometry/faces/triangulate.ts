@@ -120,8 +120,23 @@ function ring(points: readonly Vec[], offset: number, left: boolean, cx: number,
   return first;
 }
 
-/// Positive when a, b, c turn left, exactly 0 when they are collinear. (The library's y axis points down.)
-const cross = (a: number, b: number, c: number): number => -orient2d(X[a], Y[a], X[b], Y[b], X[c], Y[c]);
+/// Twice the area of a, b, c, positive when they turn left and exactly 0 when they are collinear. Mostly plain
+/// arithmetic tells the sign; where its rounding could hide it, the library does the long reckoning. (Its y
+/// axis points down.)
+function cross(a: number, b: number, c: number): number {
+  const left = (X[a] - X[c]) * (Y[b] - Y[c]);
+  const right = (Y[a] - Y[c]) * (X[b] - X[c]);
+  const turn = left - right;
+  return Math.abs(turn) > ROUNDED * (Math.abs(left) + Math.abs(right)) ? turn : -orient2d(X[a], Y[a], X[b], Y[b], X[c], Y[c]);
+}
+
+/// 1 when a, b, c turn left, -1 when they turn right, 0 when they are collinear.
+function side(a: number, b: number, c: number): number {
+  const turn = cross(a, b, c);
+  return turn > 0 ? 1 : turn < 0 ? -1 : 0;
+}
+
+const ROUNDED = 4 * Number.EPSILON; // a little more than the two products and their difference can lose
 
 const same = (a: number, b: number): boolean => X[a] === X[b] && Y[a] === Y[b];
 
@@ -260,7 +275,7 @@ function relink(nodes: readonly number[]): void {
   ends.sort((a, b) => {
     const half = Number(lower(a.to)) - Number(lower(b.to));
     // of two in one direction the leaving one comes first: between them lies nothing
-    return half || -cross(centre, a.to, b.to) || Number(b.leaves) - Number(a.leaves);
+    return half || -side(centre, a.to, b.to) || Number(b.leaves) - Number(a.leaves);
   });
   if (ends.some((end, i) => end.leaves === ends[(i + 1) % ends.length].leaves)) return;
   ends.forEach((end, i) => {
@@ -277,7 +292,7 @@ function holds(start: number, q: number): boolean {
   let p = start;
   do {
     const n = next[p];
-    if (Y[p] > Y[q] !== Y[n] > Y[q] && cross(p, n, q) > 0 === Y[n] > Y[p]) inside = !inside;
+    if (Y[p] > Y[q] !== Y[n] > Y[q] && side(p, n, q) > 0 === Y[n] > Y[p]) inside = !inside;
     p = n;
   } while (p !== start);
   return inside;
@@ -323,10 +338,10 @@ function bridgeHole(hole: number, outer: number): number {
 
 /// Whether `q` is seen from corner `p` through the inside of the ring.
 function opensTo(p: number, q: number, strict: boolean): boolean {
-  const arriving = cross(prev[p], p, q);
-  const leaving = cross(p, next[p], q);
+  const arriving = side(prev[p], p, q);
+  const leaving = side(p, next[p], q);
   const into = (turn: number): boolean => (strict ? turn > 0 : turn >= 0);
-  return cross(prev[p], p, next[p]) >= 0 ? into(arriving) && into(leaving) : into(arriving) || into(leaving);
+  return side(prev[p], p, next[p]) >= 0 ? into(arriving) && into(leaving) : into(arriving) || into(leaving);
 }
 
 /// Whether the segment from a to b crosses no edge of a ring and passes through none of its nodes.
@@ -341,10 +356,10 @@ function sees(a: number, b: number, ringStart: number): boolean {
     const apart =
       (X[p] < left && X[q] < left) || (X[p] > right && X[q] > right) || (Y[p] < low && Y[q] < low) || (Y[p] > high && Y[q] > high);
     if (!apart) {
-      const sp = cross(a, b, p);
+      const sp = side(a, b, p);
       if (sp === 0 && between(a, p, b)) return false;
-      const sq = cross(a, b, q);
-      if (((sp > 0 && sq < 0) || (sp < 0 && sq > 0)) && cross(p, q, a) * cross(p, q, b) < 0) return false;
+      const sq = side(a, b, q);
+      if (((sp > 0 && sq < 0) || (sp < 0 && sq > 0)) && side(p, q, a) * side(p, q, b) < 0) return false;
     }
     p = q;
   } while (p !== ringStart);
@@ -381,7 +396,7 @@ const column = (x: number): number => Math.min(cells - 1, Math.floor((x - origin
 const line = (y: number): number => Math.min(cells - 1, Math.floor((y - originY) * perUnit));
 
 function noteBend(e: number): void {
-  if (blunt[e] || cross(prev[e], e, next[e]) > 0) return;
+  if (blunt[e] || side(prev[e], e, next[e]) > 0) return;
   blunt[e] = 1;
   const cell = line(Y[e]) * cells + column(X[e]);
   later[e] = first[cell];
@@ -409,7 +424,7 @@ function isEar(a: number, e: number, c: number): boolean {
         }
         before = p;
         if (X[p] < x0 || X[p] > x1 || Y[p] < y0 || Y[p] > y1 || same(p, a) || same(p, e) || same(p, c)) continue;
-        if (cross(a, e, p) >= 0 && cross(e, c, p) >= 0 && cross(c, a, p) >= 0) return false;
+        if (side(a, e, p) >= 0 && side(e, c, p) >= 0 && side(c, a, p) >= 0) return false;
       }
     }
   }
@@ -432,7 +447,7 @@ function clip(start: number, out: number[]): void {
   for (let steps = count * count + 10; count > 2 && steps > 0; steps--) {
     const a = prev[e];
     const c = next[e];
-    const turn = cross(a, e, c);
+    const turn = side(a, e, c);
     if (turn === 0 && !between(a, e, c)) {
       // a repeated point or the tip of a spike without width
       remove(e);
@@ -452,7 +467,7 @@ function clip(start: number, out: number[]): void {
       if (e !== stop) continue;
       // A whole turn without an ear: the ring crosses itself. A fan loses none of its area.
       for (let p = next[e]; next[p] !== e; p = next[p]) {
-        if (cross(e, p, next[p]) !== 0) out.push(point[e], point[p], point[next[p]]);
+        if (side(e, p, next[p]) !== 0) out.push(point[e], point[p], point[next[p]]);
       }
       return;
     }

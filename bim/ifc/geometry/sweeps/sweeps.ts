@@ -1,6 +1,7 @@
 /// Closed meshes of swept solids: profiles carried along a direction, about an axis, along a path or from
 /// section to section. Shapes without area are passed over.
 
+import { doubles } from '../arrays';
 import type { GeoCtx, Value } from '../context';
 import { curveStations, measure, pointAlong } from '../curves/alignment';
 import { arcSegments, curvePoints, curveStretch } from '../curves/curves';
@@ -127,7 +128,7 @@ export function extrudeShapes(shapes: readonly Shape[], dir: Vec, depth: number,
     const tops = rings(end);
     rings(shape).forEach((ring, r) => {
       const n = ring.length;
-      const at = new Float64Array(n * 6);
+      const at = doubles(n * 6);
       for (let i = 0; i < n; i++) {
         at[i * 3] = ring[i][0];
         at[i * 3 + 1] = ring[i][1];
@@ -175,7 +176,7 @@ function loft(shapes: readonly Shape[], rows: number, place: PlaceRow, closed = 
     if (shape.open) return;
     const skins = rings(shape).map((ring, r) => {
       const n = ring.length;
-      const at = new Float64Array(rows * n * 3);
+      const at = doubles(rows * n * 3);
       for (let k = 0; k < rows; k++) place(k, ring, at, k * n * 3, s, r);
       skin(mesh, at, rows, n, false, closed);
       return at;
@@ -324,7 +325,7 @@ export function frames(path: readonly Vec3[], reference?: (p: Vec3, t: Vec3) => 
 /// The points of a ring at a frame. Across a bend it is stretched, so that it lies in the mitre plane and
 /// the walls keep their distance.
 export function place(f: Frame, ring: readonly Vec2[]): Vec3[] {
-  const out = new Float64Array(ring.length * 3);
+  const out = doubles(ring.length * 3);
   placeInto(f, ring, out, 0);
   return ring.map((_, i) => [out[i * 3], out[i * 3 + 1], out[i * 3 + 2]]);
 }
