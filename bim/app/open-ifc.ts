@@ -12,6 +12,7 @@ import type { Severity } from '../../shell/context';
 import { nextTurn } from '../ifc/api';
 import * as engine from '../ifc/engine';
 import type { XmlIssue } from '../ifc/forms/ifcxml';
+import { expectIfc } from '../ifc/worker/open-async';
 import { IfcEditor } from '../model/editor';
 import { IfcModel } from '../model/ifc-model';
 import { KEY_SPAN } from '../model/types';
@@ -41,6 +42,7 @@ export async function openIfcModel(app: HalvynContext, given: Uint8Array, source
   const step = await stepOf(given, name);
   const early = step.own && !endsWhole(step.bytes); // looked at now: the reader takes the bytes away
   if (!hasRecords(step.bytes)) throw new Refusal('open.kind', { file: name });
+  expectIfc(step.bytes);
   const asked = await withUnits(step.bytes, name);
   if (!asked) {
     app.status(t('ifc.units.notgiven', { file: name }), true);

@@ -78,6 +78,8 @@ export class IfcFile {
   private readonly inverses = new Map<string, Inverse>();
   private readonly building = new Set<Inverse>();
   private readonly rising: boolean;
+  /// Where all records lie, once saving found that the untouched ones are a single run.
+  private whole: [from: number, to: number] | undefined;
 
   constructor(
     readonly bytes: Uint8Array,
@@ -395,9 +397,10 @@ export class IfcFile {
     text.add(`ISO-10303-21;\nHEADER;\n${this.savedHeader(options.stamp ?? now())}ENDSEC;\nDATA;\n`);
     const { bytes, ix } = this;
     const untouched = !this.edits.size && !this.gone.size;
-    let from = -1; // the run of bytes being copied
-    let to = -1;
-    for (let i = 0; i < ix.count; i++) {
+    const known = untouched ? this.whole : undefined;
+    let [from, to] = known ?? [-1, -1]; // the run of bytes being copied
+    let runs = 0;
+    for (let i = known ? ix.count : 0; i < ix.count; i++) {
       const id = ix.ids[i];
       if (!this.counts(i)) continue;
       if (!untouched) {
@@ -421,10 +424,14 @@ export class IfcFile {
           yield bytes.subarray(from, to);
           from = -1;
         }
-        if (from < 0) from = begin;
+        if (from < 0) {
+          from = begin;
+          runs++;
+        }
         to = ix.ends[i] + 2;
         continue;
       }
+      runs++;
       if (from >= 0) {
         yield* text.flush();
         yield bytes.subarray(from, to);
@@ -435,6 +442,7 @@ export class IfcFile {
       text.add('\n');
       if (text.full) yield* text.flush();
     }
+    if (untouched && runs === 1 && from >= 0) this.whole = [from, to];
     if (from >= 0) {
       yield* text.flush();
       yield bytes.subarray(from, to);

@@ -1,10 +1,10 @@
 /// Opens IFC files without holding up the page: a worker scans the bytes, several mesh the products. Where
 /// no worker can be started, or all have died, the same work happens here, in slices.
 
+import type { Piece } from '../../model/types';
 import { nextTurn, type IfcAPI } from '../api';
 import { IfcFile } from '../model';
 import { scanStep } from '../step';
-import type { Piece } from '../../model/types';
 import { Mesher, productsOf, unpack, type PieceGroup, type Products } from './meshing';
 import { buffersOf, shared } from './messages';
 import { Reader } from './reader';
@@ -39,7 +39,9 @@ function stay(readers: Promise<Reader | null>[]): void {
   }, STAY);
 }
 
-function startAhead(bytes: Uint8Array): void {
+/// Tells that a file is about to be opened: the workers for a large one start now. The earlier, the better they
+/// are at their work by the time it comes.
+export function expectIfc(bytes: Uint8Array): void {
   const more = crewSize(bytes.length) - 1 - idle.length;
   if (more <= 0) return;
   const beginning = bytes.slice(0, TRIAL);
@@ -60,7 +62,7 @@ export async function openIfcAsync(input: Uint8Array | ArrayBuffer, { worker = t
     return new IfcFile(bytes, scanStep(bytes));
   }
   state = 'worker';
-  startAhead(bytes);
+  expectIfc(bytes);
   const share = mayShare();
   const whole = transfer && bytes.byteOffset === 0 && bytes.byteLength === bytes.buffer.byteLength;
   const sent = whole ? bytes : share ? shared(bytes) : bytes.slice();
@@ -82,7 +84,7 @@ export interface StreamOptions {
 const FIRST_CHUNK = 4;
 const MOST_CHUNK = 128;
 const AHEAD = 2; // chunks a worker has at a time, so that it never waits for a busy page
-const PER_WORKER = 12e6; // bytes of a file that are worth another worker
+const PER_WORKER = 25e6; // bytes of a file that are worth another worker
 /// What the copies of a file may take in all; where memory is shared there are none.
 const MOST_COPIED = 1e9;
 
@@ -96,6 +98,9 @@ export async function streamPieces(api: IfcAPI, mid: number, options: StreamOpti
   try {
     const begun = crew.length ? begin(api, mid, crew, queue) : undefined;
     await Promise.all(Array.from({ length: AHEAD }, () => crew.map((member) => work(member, begun!, queue))).flat());
+  } catch (error) {
+    queue.stopped = true; // the workers may be at another file soon
+    throw error;
   } finally {
     for (const { reader } of crew) reader.tell({ kind: 'close' });
     if (crew.some(({ own }) => !own)) lent = false;
@@ -116,7 +121,7 @@ async function startCrew(file: IfcFile, wanted: number): Promise<Member[]> {
   const most = Math.min(wanted, crewSize(bytes.length, common));
   const free = lent ? null : await scanner;
   const held = !common && holder?.of.deref() === file && holder.reader === free ? holder : undefined;
-  const known = free?.alive && (common || held) ? free : undefined;
+  const known = !lent && free?.alive && (common || held) ? free : undefined;
   if (known) {
     holder = undefined;
     lent = true;
@@ -208,6 +213,7 @@ interface Chunk {
 /// Products still to be meshed, and groups that wait for an earlier one.
 class Queue {
   products: Products | undefined;
+  stopped = false;
   private from = 0;
   private count = 0;
   private readonly left: Chunk[] = []; // given back by workers that died
@@ -221,6 +227,7 @@ class Queue {
   }
 
   next(most = Math.min(MOST_CHUNK, FIRST_CHUNK * (1 + (this.count >> 2)))): Chunk | undefined {
+    if (this.stopped) return undefined;
     const given = this.left.shift();
     const { products, from } = this;
     if (given || !products || from >= products.ids.length) return given;

@@ -11,6 +11,7 @@ import { arraysOf, buffersOf, copied, shared, type FromWorker, type Handed, type
 
 const KEPT_FOR = 30_000; // ms that a scanned file waits here to be meshed
 const LONGEST_TRIAL = 3000; // ms
+const NOBODY = -1; // has asked for the answers of a trial
 
 let kept: { file: number; scanned: Scanned } | undefined;
 let mesher: Mesher | undefined;
@@ -78,14 +79,22 @@ function scan({ id, bytes, giveBack, share }: Extract<ToWorker, { kind: 'scan' }
 /// Code becomes fast only after it ran for a while. A worker that waits for a large file to be scanned runs on
 /// the beginning of it, again and again, until it is asked for something.
 async function warm(bytes: Uint8Array): Promise<void> {
-  const file = new IfcFile(bytes);
+  const index = scanStep(bytes);
+  const made = { bytes, index, tables: tablesOf(index) };
+  // as it would come in a message: objects of another make would need their code made anew
+  const scanned = structuredClone(globalThis.crossOriginIsolated ? copied(made, shared) : made);
+  const file = new IfcFile(scanned.bytes, scanned.index, scanned.tables);
   const until = performance.now() + LONGEST_TRIAL;
+  let answered = false;
   for (let slice = performance.now(); slice < until; ) {
     const trial = new Mesher(new Geometry(file));
     const { ids } = productsOf(trial.geometry);
     if (!ids.length) return;
     for (let i = 0; i < ids.length; i++) {
-      trial.group(ids.subarray(i, i + 1), [1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1]);
+      const group = trial.group(ids.subarray(i, i + 1), [1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1]);
+      // the first time that arrays are given away, the browser drops all code that was made fast for such arrays
+      if (!answered) answer({ kind: 'meshed', id: NOBODY, group }, buffersOf(group.heads));
+      answered = true;
       if (performance.now() - slice < 12) continue;
       await nextTurn();
       if (asked > 1) return;
