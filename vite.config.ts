@@ -10,6 +10,8 @@ import { catalogue } from './shell/texts/gather.ts';
 
 const root = import.meta.dirname;
 const pages = join(root, 'page');
+// a library loads it in Node alone, and asks first
+const external = ['node:module'];
 const scripts = `assets/apps/halvyn/${about.version}/[name]-[hash].js`;
 
 export default defineConfig({
@@ -22,13 +24,14 @@ export default defineConfig({
     inlineScripts(root),
   ],
   server: { fs: { allow: [root] } },
-  worker: { format: 'es', rolldownOptions: { output: { entryFileNames: scripts, chunkFileNames: scripts } } },
+  worker: { format: 'es', rolldownOptions: { external, output: { entryFileNames: scripts, chunkFileNames: scripts } } },
   build: {
     outDir: join(root, 'dist'),
     emptyOutDir: true,
     target: 'es2023',
     chunkSizeWarningLimit: 1500,
     rolldownOptions: {
+      external,
       input: { halvyn: join(pages, 'index.html') },
       output: { entryFileNames: scripts, chunkFileNames: scripts, assetFileNames: 'assets/[name]-[hash][extname]' },
     },

@@ -28,7 +28,7 @@ function lines(count: number): Uint8Array {
     handle: 0x100 + i,
     entity: true,
     write(w) {
-      w.P3({ x: i / 7, y: i / 3, z: 0 });
+      w.BD3({ x: i / 7, y: i / 3, z: 0 });
       w.BD(2.5);
       w.BT(0);
       w.BE({ x: 0, y: 0, z: 1 });

@@ -8,11 +8,8 @@
 /// `--root <folder>`, as often as needed, starts a Halvyn of the assistant's own instead, without a window. With
 /// nobody there to ask, the assistant may do everything in it, with files of these folders only.
 
-import { spawn } from 'node:child_process';
 import { createHash } from 'node:crypto';
-import { mkdtempSync, readFileSync } from 'node:fs';
-import { rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { readFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { parseArgs } from 'node:util';
 import { Client } from '@modelcontextprotocol/sdk/client/index.js';
@@ -27,6 +24,7 @@ import {
   ResultSchema,
   ToolListChangedNotificationSchema,
 } from '@modelcontextprotocol/sdk/types.js';
+import { startWindowless } from './windowless.js';
 
 const { values, positionals } = parseArgs({ options: { root: { type: 'string', multiple: true } }, allowPositionals: true });
 const record = positionals[0] ?? join(import.meta.dirname, 'dist/running.json');
@@ -44,7 +42,7 @@ const server = new Server(
   },
 );
 
-const own = values.root ? await startWindowless(values.root.map((folder) => resolve(folder))) : null;
+const own = values.root ? await startWindowless({ roots: values.root.map((folder) => resolve(folder)) }) : null;
 let connection = null; // to the running host, while there is one
 let connecting = null;
 
@@ -124,26 +122,3 @@ const leave = async () => {
 process.stdin.once('end', leave);
 for (const signal of ['SIGINT', 'SIGTERM']) process.once(signal, leave);
 await server.connect(new StdioServerTransport());
-
-/// A host and, in a browser without a screen, its page. Both end with this program.
-async function startWindowless(roots) {
-  const [{ startHost }, { findBrowser }] = await Promise.all([import('./dist/server.js'), import('../scripts/browser.js')]);
-  const program = findBrowser();
-  if (!program) throw new Error('Halvyn needs Chromium or Chrome: install one of them, or name its program in CHROMIUM.');
-  const host = await startHost({ pages: join(import.meta.dirname, '../dist'), bridge: join(import.meta.dirname, 'dist/bridge.js'), roots });
-  const profile = mkdtempSync(join(tmpdir(), 'halvyn-'));
-  const sandbox = process.getuid?.() === 0 ? ['--no-sandbox'] : []; // a browser of root's has none
-  // the browser ends when the pipe does, so it never outlives this program
-  const args = ['--headless=new', '--remote-debugging-pipe', '--no-first-run', `--user-data-dir=${profile}`, ...sandbox];
-  const browser = spawn(program, [...args, host.entry()], { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] });
-  const gone = new Promise((done) => browser.once('exit', done).once('error', done));
-  return {
-    port: Number(new URL(host.origin).port),
-    secret: host.secret,
-    async close() {
-      browser.kill();
-      await Promise.all([gone, host.close()]);
-      await rm(profile, { recursive: true, force: true, maxRetries: 10 }).catch(() => {});
-    },
-  };
-}

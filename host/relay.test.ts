@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { Rpc } from '../base/tool-dispatcher';
-import { createControlRelay, type ControlRelay } from './relay';
+import { createControlRelay, type ControlRelay, type Hosted } from './relay';
 
 type Post = [name: string, data: { rid?: string; message?: Rpc } & Record<string, unknown>, to?: string];
 
@@ -100,6 +100,21 @@ test('a window that closes leaves no call waiting', async () => {
   relay.left('1');
   expect((await answer)!.error!.message).toBe('The window was closed.');
   expect(JSON.stringify(await use())).toContain('no open window');
+});
+
+test('assistants of a service elsewhere may do at most what the host lets them', async () => {
+  const applications = async (hosted?: Hosted) => {
+    const own = createControlRelay({ hosted, post: () => {}, notify: () => {} });
+    own.receive('control.status', { app: 'halvyn', enabled: true, groups: ['read', 'save'] }, { from: '1', app: 'halvyn' });
+    const answer = own.handle({ jsonrpc: '2.0', id: 1, method: 'tools/call', params: { name: 'applications' } }, 's', () => {});
+    await vi.advanceTimersByTimeAsync(200);
+    own.close();
+    const { apps, hosted: told } = ((await answer)!.result as { structuredContent: { apps: { hostedAllowed?: string[] }[]; hosted?: Hosted } }).structuredContent;
+    return [apps[0].hostedAllowed, told];
+  };
+  expect(await applications()).toEqual([undefined, undefined]);
+  expect(await applications({ on: true, levels: ['read', 'edit'] })).toEqual([['read'], { on: true, levels: ['read', 'edit'] }]);
+  expect((await applications({ on: false, levels: ['read'] }))[0]).toEqual([]);
 });
 
 const notices = async (args = {}) => ((await send('tools/call', { name: 'notices', arguments: args }))!.result as { structuredContent: Record<string, unknown> & { notices: Record<string, unknown>[] } }).structuredContent;

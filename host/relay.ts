@@ -29,7 +29,14 @@ export interface WindowRecord extends Omit<WindowStatus, 'connected'> {
   seenAt: number; // ms since 1970
 }
 
+/// What assistants of a service elsewhere may do, who don't connect on this machine.
+export interface Hosted {
+  on: boolean;
+  levels: PermissionLevel[];
+}
+
 export interface RelayParts {
+  hosted?: Hosted; // absent when the host can't tell
   /// To one window, or to all.
   post(name: string, data: unknown, to?: string): void;
   /// A notification to one session, or to all.
@@ -57,7 +64,7 @@ interface Client {
 
 export type ControlRelay = ReturnType<typeof createControlRelay>;
 
-export function createControlRelay({ post, notify }: RelayParts) {
+export function createControlRelay({ hosted, post, notify }: RelayParts) {
   const windows = new Map<string, WindowRecord>();
   const lists = new Map<string, { rev: string; tools: ListedTool[] }>(); // by window
   const known = new Map<string, ListedTool[]>(); // by application, also while it has no window
@@ -298,9 +305,10 @@ export function createControlRelay({ post, notify }: RelayParts) {
           const enabled = open.filter((each) => each.enabled);
           const allowed: PermissionLevel[] = [...new Set(enabled.flatMap(({ groups }) => groups))];
           const tools = known.get(app)?.length ?? Math.max(0, ...enabled.map((each) => each.tools));
-          return { app, key, open: open.length > 0, windows: open.length, assistants: enabled.length > 0, allowed, tools };
+          const hostedAllowed = hosted && (hosted.on ? allowed.filter((level) => hosted.levels.includes(level)) : []);
+          return { app, key, open: open.length > 0, windows: open.length, assistants: enabled.length > 0, allowed, ...(hostedAllowed && { hostedAllowed }), tools };
         });
-        return { apps, toolsRevision: revisionNow() };
+        return { apps, toolsRevision: revisionNow(), ...(hosted && { hosted }) };
       },
     },
     {

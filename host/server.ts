@@ -20,7 +20,7 @@ import { pipeline } from 'node:stream/promises';
 import { ASSISTANT_PATH, connectAssistants } from './assistants';
 import { exists, fileSize, listDir, makeDir, places, plainFailure, readStream, realPath, writeFile } from './files';
 import { picture } from './picture';
-import { createControlRelay } from './relay';
+import { createControlRelay, type Hosted } from './relay';
 import { connectWindows } from './windows';
 
 export interface HostOptions {
@@ -28,6 +28,7 @@ export interface HostOptions {
   bridge: string; // the built script that gives its pages `orvaneDesktop`
   ports?: number[]; // tried in this order; without them, any free one
   files?: string[]; // paths for the first window
+  hosted?: Hosted; // nobody connects from elsewhere unless this says so
   roots?: string[]; // folders that assistants may use, of a start without a window of the person's
 }
 
@@ -41,7 +42,7 @@ export interface DesktopHost {
   close(): Promise<void>;
 }
 
-export async function startHost({ pages, bridge, ports = [0], files = [], roots }: HostOptions): Promise<DesktopHost> {
+export async function startHost({ pages, bridge, ports = [0], files = [], hosted = { on: false, levels: [] }, roots }: HostOptions): Promise<DesktopHost> {
   const secret = randomBytes(32).toString('base64url');
   // tells a page whether the secret it keeps is of this start, and nothing more
   const start = createHash('sha256').update(`start ${secret}`).digest('hex').slice(0, 16);
@@ -58,7 +59,7 @@ export async function startHost({ pages, bridge, ports = [0], files = [], roots 
   const host = `127.0.0.1:${port}`;
   const origin = `http://${host}`;
   const assistants = connectAssistants(secret);
-  const relay = createControlRelay({ post: (name, data, to) => windows.post(name, data, to), notify: assistants.notify });
+  const relay = createControlRelay({ hosted, post: (name, data, to) => windows.post(name, data, to), notify: assistants.notify });
   const windows = connectWindows(server, { origin, host, admits: isSecret }, files, relay);
 
   async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {

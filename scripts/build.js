@@ -1,6 +1,6 @@
 /// `npm run build`: the page into `dist/`, the desktop host into `host/dist/`.
 
-import { existsSync, readdirSync, statSync } from 'node:fs';
+import { existsSync, readFileSync, readdirSync, statSync } from 'node:fs';
 import { mkdir, rename, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { installPackages, main, root } from './tools.js';
@@ -38,6 +38,9 @@ async function buildHost(build) {
     build: { ...output, lib: { entry: 'host/bridge.ts', formats: ['iife'], name: 'orvaneBridge', fileName: () => 'bridge.js' } },
   });
 }
+
+/// Names the build that stands in `dist/`.
+export const builtLast = () => readFileSync(stamp, 'utf8');
 
 /// Whether a source is newer than what was built last.
 export function isStale() {

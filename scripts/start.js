@@ -1,11 +1,15 @@
 /// `npm start [-- FILE …]`: installs and builds what is missing, starts the desktop host and opens the
-/// application in a window. When it runs already, the files go to its window.
+/// application in a window. When it runs already, the files go to its window; after a new build it starts again.
+///
+/// `npm start -- --root <folder>`, as often as needed, starts it without a window, for assistants that may do
+/// everything with the files of these folders.
 
 import { spawn } from 'node:child_process';
 import { readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
+import { parseArgs } from 'node:util';
 import { findBrowser } from './browser.js';
-import { buildAll, isStale } from './build.js';
+import { buildAll, builtLast, isStale } from './build.js';
 import { installPackages, main, root } from './tools.js';
 
 // Settings and recovered work are stored by address, so the port stays the same wherever it can.
@@ -17,10 +21,12 @@ const record = join(root, 'host/dist/running.json');
 const calledFrom = process.env.INIT_CWD ?? process.cwd(); // npm itself moves to the project's folder
 
 main(async () => {
-  const files = process.argv.slice(2).map((path) => resolve(calledFrom, path));
-  for (const file of files) {
-    if (!statSync(file, { throwIfNoEntry: false })?.isFile()) throw new Error(`There is no file ${file}.`);
-  }
+  const { values, positionals } = parseArgs({ options: { root: { type: 'string', multiple: true } }, allowPositionals: true });
+  const files = positionals.map((path) => resolve(calledFrom, path));
+  const roots = values.root?.map((path) => resolve(calledFrom, path));
+  const found = (path) => statSync(path, { throwIfNoEntry: false });
+  for (const file of files) if (!found(file)?.isFile()) throw new Error(`There is no file ${file}.`);
+  for (const folder of roots ?? []) if (!found(folder)?.isDirectory()) throw new Error(`There is no folder ${folder}.`);
   await installPackages();
   if (isStale()) {
     console.log('Building …');
@@ -28,28 +34,43 @@ main(async () => {
   }
 
   const last = lastHost();
-  const running = last?.secret && (await handOver(last, files));
+  const running = last?.secret && (await handOver(last, roots ? [] : files));
+  if (running && roots) throw new Error('Halvyn runs already. End it first, or let the assistant start its own: node host/connect.js --root <folder>');
   if (running) {
     console.log(`Already running at ${running.address}`);
     if (!running.shown) openWindow(running.ticket);
     return;
   }
 
-  const { startHost } = await import('../host/dist/server.js');
   const ports = Array.from({ length: portsTried }, (_, index) => firstPort + index);
+  if (roots) {
+    const { startWindowless } = await import('../host/windowless.js');
+    const host = await startWindowless({ roots, files, ports });
+    remember({ port: host.port, secret: host.secret });
+    console.log(`Halvyn runs without a window, with ${roots.join(', ')}`);
+    console.log(`Assistants connect with: node ${join(root, 'host/connect.js')}`);
+    console.log('Ctrl+C ends it.');
+    return endWith(host, host.port);
+  }
+
+  const { startHost } = await import('../host/dist/server.js');
   const host = await startHost({
     pages: join(root, 'dist'),
     bridge: join(root, 'host/dist/bridge.js'),
     ports: last ? [last.port, ...ports.filter((port) => port !== last.port)] : ports,
     files,
+    secret: running ? last.secret : undefined, // windows that are open can go on saving
   });
   const address = host.entry(true);
   const port = Number(new URL(host.origin).port);
-  remember({ port, secret: host.secret, address });
+  remember({ port, secret: host.secret, address, pid: process.pid, built });
   console.log(`Halvyn runs at ${address}`);
   console.log('Ctrl+C ends it.');
   openWindow(host.entry());
+  endWith(host, port);
+});
 
+function endWith(host, port) {
   for (const signal of ['SIGINT', 'SIGTERM']) {
     process.once(signal, async () => {
       remember({ port });
@@ -57,7 +78,7 @@ main(async () => {
       process.exit(0);
     });
   }
-});
+}
 
 function lastHost() {
   try {
@@ -90,6 +111,12 @@ async function handOver({ port, secret, address }, files) {
   } catch {
     return null;
   }
+}
+
+/// Ends the host that has just answered, and waits until its port is free.
+async function end(host) {
+  process.kill(host.pid, 'SIGTERM');
+  for (let tries = 0; tries < 50 && (await handOver(host, [])); tries++) await new Promise((done) => setTimeout(done, 100));
 }
 
 /// An application window where a Chromium is installed, else a tab of the default browser. Root has no

@@ -6,6 +6,7 @@ import type { ToolboxGroup, WorkspaceAdapter, WorkspaceContext } from '../../she
 import type { Core } from './context';
 import { KEY_SPAN } from '../model/types';
 import { shortClass } from './class-names';
+import { stepText } from './step-text';
 import { unsaved } from './saving';
 import type { HalvynContext } from './state';
 
@@ -73,7 +74,9 @@ export function createAdapter({ app, viewSources }: Core): WorkspaceAdapter {
     tool(id) {
       const command = commands.get(id);
       if (!command) return { label: id, icon: 'point', built: false };
-      return { label: t(command.label), icon: command.icon ?? 'point', tip: command.tip && t(command.tip), built: true, pressed: command.pressed?.() };
+      const step = id === 'edit.undo' ? ST.editor?.changes.at(-1) : id === 'edit.redo' ? ST.editor?.undone.at(-1) : undefined;
+      const tip = step ? t(`${id}.what`, { what: stepText(step) }) : command.tip && t(command.tip);
+      return { label: t(command.label), icon: command.icon ?? 'point', tip, built: true, pressed: command.pressed?.() };
     },
     can: (id) => (!ST.active && draws(app, id) ? { enabled: !ST.busy, reason: ST.busy ? t('busy.wait') : '' } : commands.describe(id)),
     options(state) {

@@ -5,6 +5,7 @@ import { dispose, type Dispose } from '../../base/dispose';
 import { Refusal } from '../../base/refusal';
 import { t } from '../../shell/texts/i18n';
 import type { Core } from './context';
+import { stepText } from './step-text';
 import { keepEdits, saveEntry, unsaved } from './saving';
 
 export function installCoreCommands(core: Core, close: () => Promise<void>): Dispose {
@@ -23,7 +24,7 @@ export function installCoreCommands(core: Core, close: () => Promise<void>): Dis
       const change = how === 'undone' ? editor.undo() : editor.redo();
       if (!change) return;
       await app.afterEdit(how, change);
-      app.status(t(`edit.${how}`, { what: change.label }), false, true);
+      app.status(t(`edit.${how}`, { what: stepText(change) }), false, true);
     });
   const list = () => ST.editor;
 
@@ -47,7 +48,7 @@ export function installCoreCommands(core: Core, close: () => Promise<void>): Dis
     commands.add({ id: 'view.zoom', label: 'view.zoom', icon: 'zoom-in-area', keys: 'Shift+Z', run: () => viewer.frameKeys(viewer.selection), why: picked }),
 
     commands.add({ id: 'show.hide', label: 'show.hide', icon: 'eye-off', keys: 'Shift+H', why: picked, run: () => (viewer.vis.hide(viewer.selection), visible()) }),
-    commands.add({ id: 'show.isolate', label: 'show.isolate', icon: 'eye-check', keys: 'Shift+I', why: picked, run: () => (viewer.vis.isolate(viewer.selection), visible()) }),
+    commands.add({ id: 'show.isolate', label: 'show.isolate', icon: 'eye-check', keys: 'Shift+E', why: picked, run: () => (viewer.vis.isolate(viewer.selection), visible()) }),
     commands.add({ id: 'show.ghost', label: 'show.ghost', icon: 'ghost', keys: 'Shift+G', why: picked, run: () => (viewer.vis.isolate(viewer.selection, { ghost: true }), visible()) }),
     commands.add({ id: 'show.all', label: 'show.all', icon: 'eye', keys: 'Shift+A', why: () => model() || (viewer.vis.plain ? t('show.all.none') : ''), run: () => (viewer.vis.showAll(), visible()) }),
     commands.add({

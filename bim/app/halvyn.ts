@@ -57,7 +57,8 @@ export function init(): void {
     icon: 'new-building',
     run: async () => {
       const { askNewBuilding } = await import('./new/install');
-      const building = await askNewBuilding(host);
+      const open = globalThis.halvynApp?.cur() ? (await import('./new/beside')).buildingSite(globalThis.halvynApp, t('new.name.default')) : null;
+      const building = await askNewBuilding(host, open);
       if (building) await inApplication((app) => app.create(building));
     },
   });

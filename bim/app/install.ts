@@ -14,6 +14,7 @@ import { mountWorkspaces } from '../../shell/workspace/wj-workspace';
 import * as engine from '../ifc/engine';
 import { IfcModel } from '../model/ifc-model';
 import { newFromTemplate } from '../model/project/template';
+import { newBuildingOp } from '../edit/buildings/building-op';
 import { drawingKind } from '../drawings/read-drawing';
 import { mountViewCube } from '../view3d/view-cube-ui';
 import { Viewer3D } from '../view3d/viewer';
@@ -28,6 +29,7 @@ import { closeModels, installCoreCommands, installDelete } from './core-commands
 import { installRightClick } from './context-menu';
 import { createFederation } from './federation';
 import { keepFitted } from './fitted';
+import { createHistory } from './history-ui';
 import { installInfraFile } from './infra-file';
 import { createModelPanel } from './model-panel-ui';
 import { newBuilding } from './new/new-building';
@@ -144,6 +146,7 @@ export async function installApplication({ root, host, commands, copies, emptied
     opened = !!entry;
   });
   app.palettes.add({ id: 'actions', label: 'panel.actions', icon: 'bolt', side: 'right', element: createActions(app), with: 'panel' });
+  app.palettes.add({ id: 'history', label: 'panel.history', icon: 'history', side: 'right', element: createHistory(app), with: 'panel' });
   app.palettes.add({ id: 'lists', label: 'panel.lists', icon: 'list-check', side: 'left', element: model.lists, with: 'model' });
 
   ST.workspace = mountWorkspaces(createAdapter(core), core.listViews, (id, block) => runTool(core, id, block), {
@@ -187,13 +190,18 @@ export async function installApplication({ root, host, commands, copies, emptied
         });
       }
     },
-    create: (building) =>
-      app.guard(async () => {
+    async create(building) {
+      if (building.kind === 'beside') return addBeside(app, building);
+      await app.guard(async () => {
         if (!(await keepEdits(core))) return;
         const bytes = building.kind === 'template' ? await fromTemplate(building) : new TextEncoder().encode(newBuilding(building));
         await federation.clear();
-        if (await app.openIfc(bytes, { name: `${building.name}.ifc` })) app.status(t('new.done', { name: building.name }), false, true);
-      }),
+        if (!(await app.openIfc(bytes, { name: `${building.name}.ifc` }))) return;
+        dispatchEvent(new Event('wj-doc-new'));
+        if (building.kind === 'levels' && ST.wallSettings) ST.wallSettings.typeKey = building.wallType;
+        app.status(t('new.done', { name: building.name }), false, true);
+      });
+    },
     isOpen: () => app.models.length > 0 || ST.mode === 'dwg',
     said: () => core.said,
     async recover(copy) {
@@ -215,6 +223,18 @@ async function fromTemplate({ template, name }: { template: Uint8Array; name: st
   const { bytes, style } = await newFromTemplate(template, { engine, IfcModel, name });
   for (const [choice, value] of Object.entries(style ?? {})) setOne(choice, value);
   return bytes;
+}
+
+/// One more building in the open model, as one undo step.
+async function addBeside(app: HalvynContext, { name, levels, at, walls }: Extract<BuildingChoice, { kind: 'beside' }>): Promise<void> {
+  let storeys = new Set<number>();
+  await app.edit((editor) => {
+    const made = editor.modelChange(newBuildingOp({ name, levels, at, content: walls }), { label: name, verb: t('model.verb.drew') });
+    storeys = new Set(made.storeys.map(({ id }) => id));
+    app.status(t('building.new.done', { name: made.name }), false, true);
+  });
+  const drawn = (app.ST.model?.batches ?? []).filter(({ storey, space }) => storeys.has(storey) && !space).flatMap(({ elems }) => [...elems.ids]);
+  if (drawn.length) app.select(drawn, { frame: true });
 }
 
 /// The element that a problem is about, by its key or its GlobalId.

@@ -1,10 +1,18 @@
-/// The ribbon's tabs and groups. What is named here stands in this order as soon as a feature brings the
-/// command; features put further commands into a group with `app.ribbon.add`. Groups without a command
+/// The ribbon's tabs and groups. Features put their commands into a group with `app.ribbon.add`; those that a
+/// group's `order` names stand first and in that order, with a star for a big button. Groups without a command
 /// don't show.
 
 import type { RibbonPlan } from '../../shell/workspace/ribbon-content';
 
-const modify = { id: 'modify', label: 'ribbon.modify', tools: [] };
+const modify = {
+  id: 'modify',
+  label: 'ribbon.modify',
+  tools: [],
+  order: [
+    ...['modify.move*', 'modify.copy*', 'modify.rotate', 'modify.mirror', 'modify.array', 'modify.align', 'modify.distribute', 'modify.scale'],
+    ...['modify.offset', 'modify.trim', 'modify.corner', 'modify.split', 'edit.delete'],
+  ],
+};
 
 export const ribbonPlan: RibbonPlan[] = [
   {
@@ -58,9 +66,10 @@ export const ribbonPlan: RibbonPlan[] = [
     label: 'ribbon.tab.views',
     groups: [
       { id: 'views', label: 'ribbon.views', tools: [] },
-      { id: 'look', label: 'ribbon.look', tools: [] },
       { id: 'section', label: 'ribbon.section', tools: [] },
       { id: 'walk', label: 'ribbon.walk', tools: [] },
+      // last, because the last groups are the first to fold
+      { id: 'look', label: 'ribbon.look', tools: [] },
       { id: 'sheets', label: 'ribbon.sheets', tools: [] },
     ],
   },

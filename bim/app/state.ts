@@ -36,6 +36,7 @@ import type { EditorChange, IfcEditor } from '../model/editor';
 import type { IfcModel } from '../model/ifc-model';
 import type { ModelTree } from '../model/tree';
 import type { LoadedModel } from '../model/types';
+import type { WallSettings } from '../plan/tools/wall-tool';
 import type { Viewer3D } from '../view3d/viewer';
 import type { Touched } from './touched';
 
@@ -71,6 +72,7 @@ export interface State {
   pickToken: number; // raised whenever the selection is reset, so that late answers are dropped
   tree: ModelTree | null; // of the active model
   workspace: Workspace | null;
+  wallSettings?: WallSettings; // what the wall tool draws with
 }
 
 /// What the application tells its features. Listeners run in the order in which they came.

@@ -10,6 +10,7 @@ export default texts({
   'building.hint.rect2': 'Click the opposite corner, or type both sides: 4000;2500.',
 
   'levels.title': 'Levels',
+  'levels.nobuilding': 'Beside the buildings',
   'level.name': 'Name',
   'level.elevation': 'Elevation',
   'level.height': 'Height',

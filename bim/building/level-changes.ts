@@ -6,9 +6,11 @@ import { t } from '../../shell/texts/i18n';
 import { applyDir, invert } from '../ifc/geometry/math';
 import { op } from '../write/operation';
 import type { ModelWriter } from '../write/writer';
-import { addLevel, DEFAULT_HEIGHT, LEVEL_PSET, levelAbove, readLevels, type Level } from './levels';
+import { addLevel, buildingOf, DEFAULT_HEIGHT, LEVEL_PSET, levelAbove, levelsBeside, readLevels, topLevelChoices, type Level } from './levels';
 import { regenAll } from './regen-all';
 import { readRooms } from './rooms/spaces';
+
+export { topLevelChoices };
 
 export interface LevelChanges {
   elevation?: number; // mm
@@ -25,7 +27,7 @@ export function setLevel(w: ModelWriter, guid: string, { elevation, height, shif
   if (!Number.isFinite(to) || !(high > 0) || !Number.isFinite(high)) refuse('model.err.length');
   const rise = to + high - (level.elevation + level.height);
   // the list tells who is above before anything moves
-  if (shiftAbove && rise) for (const above of levels.slice(levels.indexOf(level) + 1)) lift(w, above, rise);
+  if (shiftAbove && rise) for (const above of topLevelChoices(levels, level.id)) lift(w, above, rise);
   if (to !== level.elevation) lift(w, level, to - level.elevation);
   if (height !== undefined) writeHeight(w, level.id, height);
   keepStacked(w, levels, height === undefined ? [] : [level.id]);
@@ -115,12 +117,14 @@ export interface LevelSpec {
   name: string;
   elevation: number;
   height?: number; // up to the next level when left out
+  building?: number; // the first one when left out
 }
 
 export const newLevel = (spec: LevelSpec) =>
   op((w) => {
     const before = readLevels(w);
-    const next = before.find(({ elevation }) => elevation > spec.elevation);
+    const under = buildingOf(w, spec.building)?.id;
+    const next = before.find(({ elevation, building }) => building === under && elevation > spec.elevation);
     // between two others, it reaches no further than the next
     const height = Math.min(spec.height ?? Infinity, next ? next.elevation - spec.elevation : Infinity);
     const { id } = addLevel(w, { ...spec, height: Number.isFinite(height) ? height : undefined });
@@ -129,14 +133,16 @@ export const newLevel = (spec: LevelSpec) =>
     return { id, ids: [id] };
   });
 
-export const newLevelBelow = ({ name, height }: { name?: string; height?: number } = {}) =>
+export const newLevelBelow = ({ name, height, building }: { name?: string; height?: number; building?: number } = {}) =>
   op((w) => {
-    const levels = readLevels(w);
+    const all = readLevels(w);
+    const under = buildingOf(w, building)?.id;
+    const levels = all.filter((level) => level.building === under);
     const high = height && height > 0 ? height : (levels[0]?.height ?? DEFAULT_HEIGHT);
-    const used = new Set(levels.map((level) => level.name));
+    const used = new Set(all.map((level) => level.name));
     let n = 1 + levels.filter(({ elevation }) => elevation < -0.5).length;
     while (!name && used.has(t('new.level.below', { n }))) n++;
-    const { id } = addLevel(w, { name: name || t('new.level.below', { n }), elevation: (levels[0]?.elevation ?? 0) - high, height: high });
+    const { id } = addLevel(w, { name: name || t('new.level.below', { n }), elevation: (levels[0]?.elevation ?? 0) - high, height: high, building });
     regenAll(w);
     return { id, ids: [id] };
   });
@@ -153,16 +159,11 @@ export const changeLevel = (guid: string, { name, ...changes }: LevelChanges & {
     return { id, ids: [id] };
   });
 
-/// The level that many places above another, or null.
+/// The level that many places above another in its building, or null.
 export function levelUp(levels: readonly Level[], id: number, count: number): Level | null {
-  const at = levels.findIndex((level) => level.id === id);
-  return at < 0 ? null : (levels[at + count] ?? null);
-}
-
-/// The levels above a storey, the next one first.
-export function topLevelChoices(levels: readonly Level[], storey: number): Level[] {
-  const at = levels.findIndex(({ id }) => id === storey);
-  return at < 0 ? [] : levels.slice(at + 1);
+  const stack = levelsBeside(levels, id);
+  const at = stack.findIndex((level) => level.id === id);
+  return at < 0 ? null : (stack[at + count] ?? null);
 }
 
 /// A name for the n-th level from the ground that no level has yet.
@@ -179,7 +180,7 @@ export const removeLevel = (guid: string) =>
   op((w) => {
     const levels = readLevels(w);
     const level = levels.find((each) => each.guid === guid) ?? refuse('model.err.nolevel');
-    if (levels.length === 1) refuse('model.err.level.last');
+    if (levelsBeside(levels, level.id).length === 1) refuse('model.err.level.last');
     const rooms = readRooms(w, level.id).filter(({ name }) => !name);
     const found = new Set(rooms.map(({ id }) => id));
     const n = partsOf(w, level.id).filter((id) => !found.has(id)).length;

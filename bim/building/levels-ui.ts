@@ -11,7 +11,7 @@ import type { DrawKit } from '../plan/draw/kit';
 import { lenMark } from '../plan/units/lengths';
 import { createOptions, type OptionField } from './drawing/options-ui';
 import { changeLevel, levelName, newLevel, newLevelBelow, removeLevel } from './level-changes';
-import { readLevels, type Level } from './levels';
+import { levelAbove, levelsBeside, readLevels, type Level } from './levels';
 
 export function installLevels(app: HalvynContext, kit: () => DrawKit): Dispose {
   const { t } = app;
@@ -25,26 +25,28 @@ export function installLevels(app: HalvynContext, kit: () => DrawKit): Dispose {
     if (made?.id) kit().showKind(made.id);
     return made;
   };
+  /// The levels of the building that is being drawn in, the lowest first.
+  const stack = () => levelsBeside(levels(), kit().S.level);
   const add = () => {
-    const all = levels();
-    const top = all.at(-1);
-    const name = levelName(all, Math.max(1, all.filter(({ elevation }) => elevation > 0.5).length + 1));
-    commit(newLevel(top ? { name, elevation: top.elevation + top.height, height: top.height } : { name, elevation: 0 }), name, 'building.verb.added');
+    const own = stack();
+    const top = own.at(-1) ?? levels().at(-1);
+    const name = levelName(levels(), Math.max(1, own.filter(({ elevation }) => elevation > 0.5).length + 1));
+    const { building } = top ?? {};
+    commit(newLevel(top ? { name, elevation: top.elevation + top.height, height: top.height, building } : { name, elevation: 0 }), name, 'building.verb.added');
   };
   const insert = () => {
-    const all = levels();
     const below = current();
-    const above = below && all[all.indexOf(below) + 1];
+    const above = below && levelAbove(levels(), below.id);
     if (!below || !above) return add();
-    const name = levelName(all, all.indexOf(above));
-    commit(newLevel({ name, elevation: Math.round((below.elevation + above.elevation) / 2) }), name, 'building.verb.added');
+    const name = levelName(levels(), stack().indexOf(above));
+    commit(newLevel({ name, elevation: Math.round((below.elevation + above.elevation) / 2), building: below.building }), name, 'building.verb.added');
   };
-  const basement = () => commit(newLevelBelow(), t('level.below'), 'building.verb.added');
+  const basement = () => commit(newLevelBelow({ building: current()?.building }), t('level.below'), 'building.verb.added');
   const remove = () => {
-    const all = levels();
     const level = current();
     if (!level) return;
-    const next = all[all.indexOf(level) - 1] ?? all[all.indexOf(level) + 1];
+    const own = stack();
+    const next = own[own.indexOf(level) - 1] ?? own[own.indexOf(level) + 1];
     if (commit(removeLevel(level.guid), level.name, 'model.verb.deleted') && next) kit().showKind(next.id);
   };
 
@@ -69,16 +71,21 @@ export function installLevels(app: HalvynContext, kit: () => DrawKit): Dispose {
     const all = levels();
     const shown = kit().S.level;
     const focus = list.contains(document.activeElement);
+    const buildings = [...new Set(all.map(({ building }) => building))];
+    const row = ({ id, name, elevation }: Level) => h(
+      'button',
+      { type: 'button', class: 'item', role: 'option', tabIndex: id === shown ? 0 : -1, 'aria-selected': id === shown, onclick: () => (kit().showKind(id), draw()) },
+      icon('level'),
+      h('span', { title: name }, name),
+      h('em', null, `${elevation > 0 ? '+' : ''}${lenMark(elevation, kit().units)}`),
+    );
+    const rows = (building?: number) => all.filter((level) => level.building === building).reverse().map(row);
+    const nameOf = (building?: number) => {
+      const { read } = kit().writer();
+      return (building && (read.str(read.a(building, 'Name')) || read.str(read.a(building, 'LongName')))) || t('levels.nobuilding');
+    };
     list.replaceChildren(
-      ...all.toReversed().map(({ id, name, elevation }) =>
-        h(
-          'button',
-          { type: 'button', class: 'item', role: 'option', tabIndex: id === shown ? 0 : -1, 'aria-selected': id === shown, onclick: () => (kit().showKind(id), draw()) },
-          icon('level'),
-          h('span', { title: name }, name),
-          h('em', null, `${elevation > 0 ? '+' : ''}${lenMark(elevation, kit().units)}`),
-        ),
-      ),
+      ...(buildings.length < 2 ? rows(buildings[0]) : buildings.map((building) => h('div', { role: 'group', 'aria-label': nameOf(building) }, h('p', null, nameOf(building)), rows(building)))),
     );
     if (focus) list.querySelector<HTMLElement>('[aria-selected="true"]')?.focus();
     settings.refresh();
@@ -87,11 +94,11 @@ export function installLevels(app: HalvynContext, kit: () => DrawKit): Dispose {
     const step = { ArrowUp: -1, ArrowDown: 1 }[event.key];
     if (!step) return;
     event.preventDefault();
-    const rows = [...list.children] as HTMLElement[];
+    const rows = [...list.querySelectorAll<HTMLElement>('[role="option"]')];
     rows[rows.findIndex((row) => row.ariaSelected === 'true') + step]?.click();
   };
 
-  const noAbove = () => open() || (levels().at(-1) === current() ? t('level.why.top') : '');
+  const noAbove = () => open() || (stack().at(-1) === current() ? t('level.why.top') : '');
   const stop = dispose(
     app.commands.add({ id: 'level.add', label: 'level.add', icon: 'plus', run: add, why: open }),
     app.commands.add({ id: 'level.insert', label: 'level.insert', icon: 'row-insert-top', run: insert, why: noAbove }),

@@ -11,6 +11,7 @@ export interface Level {
   elevation: number; // mm, where the storey's placement really is; its Elevation attribute is not read
   height: number; // mm, always above 0
   own: boolean; // the storey carries the level property set
+  building?: number; // express id; absent for a storey outside any
 }
 
 export interface LevelOptions {
@@ -18,6 +19,7 @@ export interface LevelOptions {
   elevation: number; // mm, in the world
   height?: number; // mm
   guid?: string;
+  building?: number; // express id; the first one when left out
 }
 
 export const LEVEL_PSET = 'Orvane_Level';
@@ -38,34 +40,63 @@ export function readLevels(w: ModelWriter): Level[] {
       elevation: w.storeyWorld(id)[14],
       height: typeof height === 'number' && height > 0 ? height * w.unitMm : 0,
       own: set !== null,
+      building: buildingAbove(w, id),
     };
   });
   levels.sort((a, b) => a.elevation - b.elevation || a.id - b.id);
 
-  levels.forEach((level, i) => {
-    if (level.height) return;
-    const next = levels[i + 1];
+  for (const level of levels) {
+    if (level.height) continue;
+    const stack = levelsBeside(levels, level.id);
+    const at = stack.indexOf(level);
+    const next = stack[at + 1];
     if (next) level.height = Math.max(LEAST_GAP, next.elevation - level.elevation);
-    else level.height = levels[i - 1]?.height ?? DEFAULT_HEIGHT;
-  });
+    else level.height = stack[at - 1]?.height ?? DEFAULT_HEIGHT;
+  }
   return levels;
 }
 
-/// The level after one in the sorted list, or null.
+/// The building that a storey is a part of.
+function buildingAbove(w: ModelWriter, storey: number): number | undefined {
+  const seen = new Set<number>();
+  for (let at: number | undefined = storey; at !== undefined && !seen.has(at); ) {
+    if (w.file.type(at) === 'IFCBUILDING') return at;
+    seen.add(at);
+    const [relation] = w.relationsOf(at, 'IFCRELAGGREGATES', 'RelatedObjects');
+    at = w.read.r(relation, 'RelatingObject');
+  }
+  return undefined;
+}
+
+/// The levels of the building that one stands in, itself included. Those of other buildings neither lie over it nor
+/// move with it.
+export function levelsBeside(levels: readonly Level[], id: number): Level[] {
+  const level = levels.find((each) => each.id === id);
+  return level ? levels.filter(({ building }) => building === level.building) : [];
+}
+
+/// The level after one in its building, or null.
 export function levelAbove(levels: readonly Level[], id: number): Level | null {
-  const at = levels.findIndex((level) => level.id === id);
-  return at < 0 ? null : (levels[at + 1] ?? null);
+  const stack = levelsBeside(levels, id);
+  return stack[stack.findIndex((level) => level.id === id) + 1] ?? null;
 }
 
 /// The next level that really lies higher: two storeys may share an elevation.
 export function levelHigher(levels: readonly Level[], id: number): Level | null {
-  const level = levels.find((each) => each.id === id);
-  return (level && levels.find(({ elevation }) => elevation > level.elevation)) ?? null;
+  const stack = levelsBeside(levels, id);
+  const level = stack.find((each) => each.id === id);
+  return (level && stack.find(({ elevation }) => elevation > level.elevation)) ?? null;
 }
 
-/// Writes a storey under the building.
-export function addLevel(w: ModelWriter, { name, elevation, height = DEFAULT_HEIGHT, guid }: LevelOptions): { id: number; guid: string } {
-  const building = buildingOf(w) ?? refuse('model.err.nobuilding');
+/// The levels above a storey in its building, the next one first.
+export function topLevelChoices(levels: readonly Level[], storey: number): Level[] {
+  const stack = levelsBeside(levels, storey);
+  return stack.slice(stack.findIndex(({ id }) => id === storey) + 1);
+}
+
+/// Writes a storey under a building.
+export function addLevel(w: ModelWriter, { name, elevation, height = DEFAULT_HEIGHT, guid, building: wanted }: LevelOptions): { id: number; guid: string } {
+  const building = buildingOf(w, wanted) ?? refuse('model.err.nobuilding');
   const parent = w.read.r(building.id, 'ObjectPlacement') ?? null;
   const base = parent === null ? 0 : w.relWorldZ(parent);
   const globalId = w.gid(guid);
@@ -84,12 +115,14 @@ export function addLevel(w: ModelWriter, { name, elevation, height = DEFAULT_HEI
   return { id, guid: w.guidOf(id) ?? '' };
 }
 
-/// The building that new storeys go under, with the relation that lists its storeys, or null.
-export function buildingOf(w: ModelWriter): { id: number; rel: number | null } | null {
+/// The building that new storeys go under, the first one unless another is wanted, with the relation that lists its
+/// storeys, or null.
+export function buildingOf(w: ModelWriter, wanted?: number): { id: number; rel: number | null } | null {
   for (const rel of w.index.ofType('IFCRELAGGREGATES')) {
     const whole = w.read.r(rel, 'RelatingObject');
-    if (whole !== undefined && w.file.type(whole) === 'IFCBUILDING') return { id: whole, rel };
+    if (whole !== undefined && w.file.type(whole) === 'IFCBUILDING' && (wanted ?? whole) === whole) return { id: whole, rel };
   }
+  if (wanted !== undefined && w.file.type(wanted) === 'IFCBUILDING') return { id: wanted, rel: null };
   const [id] = w.index.ofType('IFCBUILDING');
   return id === undefined ? null : { id, rel: null };
 }

@@ -3,6 +3,7 @@
 
 import { loopAt, type PlanLoop } from '../../base/loops';
 import { boxOf, distance, type Box, type Point, type Polygon } from '../../base/plane';
+import { loopFinder } from './rooms/nearby-loops';
 import { overlapArea } from './rooms/space-geometry';
 
 export interface Follower {
@@ -22,8 +23,9 @@ export function matchLoops<T extends Follower>(loops: readonly PlanLoop[], follo
     found.set(follower, loop);
     free.delete(loop);
   };
+  const find = loopFinder(loops);
   for (const each of followers) {
-    const loop = each.before.length ? loopAt(loops, each.seed) : undefined;
+    const loop = each.before.length ? find(each.seed) : undefined;
     if (loop && free.has(loop) && sameRing(loop.poly, each.before)) give(each, loop);
   }
   const left = followers.filter((each) => !found.has(each));

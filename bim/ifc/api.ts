@@ -1,6 +1,7 @@
 /// The engine interface: the one way in which the application reads and writes IFC models. One engine holds
 /// several open models, each under an id of its own. Lines come as objects with their attributes by name.
 
+import { runInSlices } from '../../base/slices';
 import { setBooleanKernel } from './geometry/booleans';
 import { mul, scaling } from './geometry/math';
 import { Geometry } from './geometry/products';
@@ -45,7 +46,12 @@ export class IfcAPI {
   private nextModel = 0;
 
   readonly properties = {
-    getSpatialStructure: async (mid: number, _withProperties = false): Promise<SpatialNode | undefined> => spatialStructure(this.file(mid)),
+    /// In slices, as a large model has very many elements.
+    getSpatialStructure: async (mid: number, _withProperties = false): Promise<SpatialNode | undefined> => {
+      const file = this.file(mid);
+      for (const [relation, whole] of CONTAINING) await file.inverseAsync(relation, whole, { yieldFn: nextTurn });
+      return runInSlices(spatialStructure(file), nextTurn);
+    },
   };
 
   /// Engines load no runtime files of their own, so there is no path to set.
@@ -474,26 +480,31 @@ function headerValue(value: StepValue): LineValue {
   return { type: REAL, value: value as number };
 }
 
+/// Relations by which things stand in others, with the attributes that name the whole and its parts.
+const CONTAINING = [
+  ['IFCRELAGGREGATES', 'RelatingObject', 'RelatedObjects'],
+  ['IFCRELNESTS', 'RelatingObject', 'RelatedObjects'],
+  ['IFCRELCONTAINEDINSPATIALSTRUCTURE', 'RelatingStructure', 'RelatedElements'],
+] as const;
+
 /// The project with everything it is decomposed into and everything its spatial elements contain.
-function spatialStructure(file: IfcFile): SpatialNode | undefined {
+function* spatialStructure(file: IfcFile): Generator<void, SpatialNode | undefined> {
   const [project] = file.ofType('IFCPROJECT', true);
   if (project === undefined) return undefined;
-  const parts = file.inverse('IFCRELAGGREGATES', 'RelatingObject');
-  const nested = file.schema.has('IFCRELNESTS') ? file.inverse('IFCRELNESTS', 'RelatingObject') : new Map<number, number[]>();
-  const contained = file.inverse('IFCRELCONTAINEDINSPATIALSTRUCTURE', 'RelatingStructure');
+  const relations = CONTAINING.map(([relation, whole, parts]) => ({ of: file.inverse(relation, whole), parts }));
   const seen = new Set([project]);
   const node = (id: number): SpatialNode => ({ expressID: id, type: file.type(id) ?? '', children: [] });
   const root = node(project);
   const open = [root];
   while (open.length) {
     const at = open.pop()!;
-    for (const [relations, name] of [[parts, 'RelatedObjects'], [nested, 'RelatedObjects'], [contained, 'RelatedElements']] as const) {
-      for (const relation of relations.get(at.expressID) ?? []) {
-        const members = file.attr(relation, name);
-        for (const member of Array.isArray(members) ? members : []) {
-          if (!member || typeof member !== 'object' || !('ref' in member) || seen.has(member.ref) || !file.has(member.ref)) continue;
-          seen.add(member.ref);
-          const child = node(member.ref);
+    for (const { of, parts } of relations) {
+      for (const relation of of.get(at.expressID) ?? []) {
+        yield;
+        for (const member of file.refs(relation, parts)) {
+          if (seen.has(member) || !file.has(member)) continue;
+          seen.add(member);
+          const child = node(member);
           at.children.push(child);
           open.push(child);
         }

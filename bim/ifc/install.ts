@@ -1,11 +1,16 @@
-/// What the IFC engine brings to the application by itself: work on files that are not open.
+/// What the IFC engine brings to the application by itself: work on files that are not open, and what a model
+/// says of infrastructure.
 
 import { dispose, type Dispose } from '../../base/dispose';
-import type { HalvynContext } from '../app/state';
+import { lenMark } from '../../shell/units/display';
+import { displayUnit } from '../app/lengths';
+import type { HalvynContext, Picked, PropertyRow, SectionContent } from '../app/state';
+import { alongAlignment } from './infra/read43';
 
-export function install({ commands, ribbon, host }: HalvynContext): Dispose {
+export function install(app: HalvynContext): Dispose {
+  const { commands, ribbon, host, t } = app;
   let panel: Promise<{ open(): void }> | undefined;
-  const run = async () => {
+  const fixUps = async () => {
     panel ??= import('./forms/fixups/fixups-ui').then(({ createFixups }) => createFixups(host));
     try {
       (await panel).open();
@@ -15,7 +20,29 @@ export function install({ commands, ribbon, host }: HalvynContext): Dispose {
     }
   };
   return dispose(
-    commands.add({ id: 'file.fixups', label: 'ifcfix.title', tip: 'ifcfix.tip', icon: 'file-settings', run }),
+    commands.add({ id: 'file.fixups', label: 'ifcfix.title', tip: 'ifcfix.tip', icon: 'file-settings', run: fixUps }),
     ribbon.add({ id: 'file.fixups', group: 'import' }),
+    commands.add({
+      id: 'model.infra',
+      label: 'infra.open',
+      tip: 'infra.open.tip',
+      icon: 'road',
+      why: () => (app.cur() ? '' : t('app.why.nomodel')),
+      run: async () => (await import('./infra/infra-ui')).openInfrastructure(app),
+    }),
+    ribbon.add({ id: 'model.infra', group: 'quantities' }),
+    app.properties.section({ id: 'alignment', order: 25, content: (picked) => stationOf(app, picked) }),
   );
+}
+
+/// Where the selected element stands along an alignment, if it does.
+function stationOf({ t }: HalvynContext, { entry, ids }: Picked): SectionContent | null {
+  const at = ids.length === 1 ? alongAlignment(entry.ifc.api.file(entry.ifc.mid), ids[0]) : undefined;
+  if (!at) return null;
+  const length = (key: string, metres: number): PropertyRow => ({ label: t(key), value: lenMark(Math.abs(metres) * 1000, displayUnit()) });
+  const rows = [length('infra.along.distance', at.distance)];
+  if (at.alignment) rows.unshift({ label: t('infra.alignment'), value: at.alignment });
+  if (at.lateral) rows.push(length(at.lateral > 0 ? 'infra.along.left' : 'infra.along.right', at.lateral));
+  if (at.vertical) rows.push(length(at.vertical > 0 ? 'infra.along.up' : 'infra.along.down', at.vertical));
+  return { id: 'alignment', title: t('infra.along'), rows };
 }

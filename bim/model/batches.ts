@@ -2,6 +2,7 @@
 /// element's triangles stay together, so a batch can tell for every triangle whose it is and for every
 /// element where its triangles are. Data lives in growing typed arrays; nothing is made per vertex.
 
+import { runThrough, type Steps } from '../../base/slices';
 import { OTHER, type ModelBatch, type Piece, type Rgba } from './types';
 
 /// No batch takes a new element past this many triangles, so none outgrows one draw and one picking tree.
@@ -128,7 +129,17 @@ export class BatchBuilder {
   }
 
   finish(): ModelBatch[] {
-    return this.started.map((batch) => batch.finish());
+    return runThrough(this.finishing());
+  }
+
+  /// The same in steps, for models of many batches.
+  *finishing(): Steps<ModelBatch[]> {
+    const batches: ModelBatch[] = [];
+    for (const filling of this.started) {
+      batches.push(filling.finish());
+      yield;
+    }
+    return batches;
   }
 
   private batchFor(storey: number, space: boolean, color: Rgba, key: number, triangles: number): Filling {

@@ -1,15 +1,19 @@
 /// One open IFC model on an engine: it opens a file's bytes into display batches and answers what the file
 /// says about its project, its storeys and its classes. Several open models share one engine.
 
-import type { IfcAPI } from '../ifc/api';
+import { runInSlices, type Steps } from '../../base/slices';
+import { type IfcAPI, nextTurn } from '../ifc/api';
 import type * as Engine from '../ifc/engine';
 import { openIfcAsync, streamPieces } from '../ifc/worker/open-async';
 import type { LineValue, SpatialNode, ValueRecord } from '../ifc/types';
+import { prepareLineIndex } from '../write/line-index';
 import { BatchBuilder } from './batches';
 import { KEY_SPAN, type LoadedModel, type Piece, type Storey } from './types';
 
 export type EngineModule = typeof Engine;
 export { KEY_SPAN };
+
+const SLICE = 8; // ms of work before the page gets its turn
 
 export interface ProjectNames {
   name?: string;
@@ -78,32 +82,60 @@ export class IfcModel {
     const mid = this.api.AdoptModel(file, coordination ? { COORDINATION_MATRIX: coordination } : { COORDINATE_TO_ORIGIN: true });
     this.modelID = mid;
     const { storeys, storeyOf } = await this.spatial();
+    // the page has little else to do while the workers mesh
+    const prepared = this.prepare(mid);
     const builder = new BatchBuilder(keyBase, storeyOf);
+    const arrived: Piece[][] = [];
+    let taking: Promise<void> | null = null;
     let seen = -1;
-    await streamPieces(this.api, mid, {
-      live: () => this.modelID === mid && this.api.models.has(mid),
-      onNotes,
-      onPieces: (pieces) => {
+    // a worker may hand in more at once than the page can take without a stop
+    const take = async () => {
+      await nextTurn();
+      let until = performance.now() + SLICE;
+      for (let pieces = arrived.shift(); pieces; pieces = arrived.shift()) {
         for (const piece of pieces) {
+          if (performance.now() > until) {
+            await nextTurn();
+            until = performance.now() + SLICE;
+          }
           builder.add(piece);
           if (piece.pass !== 0 || piece.index === seen) continue;
           seen = piece.index;
           if (seen % 200 === 0) onProgress?.(seen + 1, piece.total);
         }
         onPieces?.(pieces, keyBase);
+      }
+      taking = null;
+    };
+    await streamPieces(this.api, mid, {
+      live: () => this.modelID === mid && this.api.models.has(mid),
+      onNotes,
+      onPieces: (pieces) => {
+        arrived.push(pieces);
+        if (!taking) (taking = take()).catch(() => {}); // a failure is met below
       },
     });
-    const { classOf, types } = this.classes();
-    return { modelID: mid, keyBase, storeys, storeyOf, batches: builder.finish(), classOf, types };
+    await taking;
+    await prepared;
+    const { classOf, types } = await runInSlices(this.classes(), nextTurn, SLICE);
+    const batches = await runInSlices(builder.finishing(), nextTurn, SLICE);
+    if (this.modelID !== mid) throw new Error('closed');
+    return { modelID: mid, keyBase, storeys, storeyOf, batches, classOf, types };
+  }
+
+  /// Builds ahead what the first look at the model, the first click and the first edit ask for.
+  private async prepare(mid: number): Promise<void> {
+    if (await this.api.PrepareInverses(mid, { sliceMs: SLICE })) await prepareLineIndex(this.api.file(mid), nextTurn, SLICE);
   }
 
   /// Every element and space with its class, and how many there are of each.
-  private classes(): Pick<LoadedModel, 'classOf' | 'types'> {
+  private *classes(): Steps<Pick<LoadedModel, 'classOf' | 'types'>> {
     const file = this.api.file(this.mid);
     const classOf = new Map<number, string>();
     const counts = new Map<string, number>();
     for (const top of ['IFCELEMENT', 'IFCSPACE']) {
       for (const id of file.ofType(top, true)) {
+        yield;
         const name = file.schema.entity(file.type(id)!)!.name;
         // openings are holes, not things
         if (file.schema.isA(name.toUpperCase(), 'IFCFEATUREELEMENTSUBTRACTION')) continue;
@@ -136,16 +168,21 @@ export class IfcModel {
 
   /// Storeys from the lowest up, and which storey every element lies in.
   async spatial(): Promise<Spatial> {
-    const storeys: Storey[] = [];
-    const storeyOf = new Map<number, number>();
     let tree: SpatialNode | undefined;
     try {
       tree = await this.api.properties.getSpatialStructure(this.mid, false);
     } catch {
-      return { storeys, storeyOf };
+      // a file without a project has no structure
     }
+    return runInSlices(this.storeysIn(tree), nextTurn, SLICE);
+  }
+
+  private *storeysIn(tree: SpatialNode | undefined): Steps<Spatial> {
+    const storeys: Storey[] = [];
+    const storeyOf = new Map<number, number>();
     const open = tree ? [{ node: tree, storey: 0 }] : [];
     while (open.length) {
+      yield;
       const { node, storey } = open.pop()!;
       let under = storey;
       if (node.type.toUpperCase() === 'IFCBUILDINGSTOREY') {

@@ -6,9 +6,9 @@ import { boxOfNumbers } from './canvas/paths';
 import { createDrawMode } from './draw/draw-mode';
 import type { DrawKit } from './draw/kit';
 import { planSections } from './draw/properties';
-import { alignTool } from './tools/align-tool';
 import { boxTool } from './tools/box-tool';
 import { floorTool } from './tools/floor-tool';
+import { entryOf } from './tools/library-openings';
 import { offsetTool } from './tools/offset-tool';
 import { openingGrips } from './tools/opening-grips';
 import { openingSettings, openingTool } from './tools/opening-tool';
@@ -16,7 +16,7 @@ import { pickedSizes } from './tools/picked-sizes';
 import { splitTool } from './tools/split-tool';
 import { wallGrips } from './tools/wall-grips';
 import { readWallChoices } from './tools/wall-settings';
-import { wallTool } from './tools/wall-tool';
+import { wallTool, type WallSettings } from './tools/wall-tool';
 import './plan.css';
 
 export function install(app: HalvynContext): Dispose {
@@ -33,13 +33,20 @@ export function install(app: HalvynContext): Dispose {
     }),
     app.ribbon.add({ id, group, big }),
   ];
-  mode.extend(wallTool(() => mode.kit, { typeKey: '', reference: 'outside', side: 'left', top: 'level', height: 0, baseOffset: 0 }));
-  for (const kind of ['door', 'window'] as const) mode.extend(openingTool(() => mode.kit, kind, openingSettings(kind)));
+  const pickItem = async () => {
+    const [file] = await app.host.openFile([{ description: app.t('model.lib.files'), extensions: ['.json'] }]);
+    const entry = file && entryOf(await file.text(), file.name);
+    if (file && !entry) app.status(app.t('model.lib.notitem', { file: file.name }), true);
+    return entry ?? null;
+  };
+  const walls: WallSettings = { typeKey: '', reference: 'outside', side: 'left', top: 'level', height: 0, baseOffset: 0 };
+  app.ST.wallSettings = walls;
+  mode.extend(wallTool(() => mode.kit, walls));
+  for (const kind of ['door', 'window'] as const) mode.extend(openingTool(() => mode.kit, kind, openingSettings(kind), pickItem));
   mode.extend(floorTool(() => mode.kit, { mode: 'building', kind: 'concrete', thickness: 200, offset: 0 }));
   mode.extend(offsetTool(() => mode.kit, { distance: 1000, copy: false }));
   mode.extend(splitTool(() => mode.kit, { free: readWallChoices().split === 'free' }));
   mode.extend(boxTool(() => mode.kit));
-  mode.extend(alignTool(() => mode.kit));
   mode.extend(wallGrips(() => mode.kit));
   mode.extend(openingGrips(() => mode.kit));
   return dispose(
@@ -50,8 +57,7 @@ export function install(app: HalvynContext): Dispose {
     ...tool('window', 'window.place', 'window', 'window', 'walls', 'N'),
     ...tool('floor', 'floor.place', 'floor', 'floor', 'building', undefined, true),
     ...tool('woffset', 'modify.offset', 'walls.tool.offset', 'arrows-split-2', 'modify', 'Shift+O'),
-    ...tool('wsplit', 'modify.split', 'walls.tool.split', 'scissors', 'modify', 'Shift+S'),
-    ...tool('walign', 'wall.align', 'walls.tool.align', 'align-box-left-middle', 'modify'),
+    ...tool('wsplit', 'modify.split', 'walls.tool.split', 'scissors', 'modify', 'S'),
     ...tool('wbox', 'wall.stretch', 'walls.tool.box', 'resize', 'modify'),
     ...levels(app, mode.kit),
     app.commands.add({

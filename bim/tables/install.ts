@@ -4,12 +4,20 @@
 import { dispose, type Dispose } from '../../base/dispose';
 import type { HalvynContext } from '../app/state';
 import { installFindTable } from './found/find-table-ui';
+import { linkedModels } from './links/linked-models';
+import { linkedPlans } from './links/linked-plans';
 import './tables.css';
 
 export function install(app: HalvynContext): Dispose {
   const { commands, ribbon } = app;
   const why = () => (app.cur() ? '' : app.t('app.why.nomodel'));
+  const links = linkedModels(app);
+  const { modelUi } = app.ST;
+  modelUi?.extend(linkedPlans(app, () => modelUi.kit, links));
   return dispose(
+    links.dispose,
+    commands.add({ id: 'model.links', label: 'links.title', tip: 'links.tip', icon: 'link', why, run: async () => (await import('./links/linked-models-ui')).openLinks(app, links) }),
+    ribbon.add({ id: 'model.links', group: 'models' }),
     installFindTable(app),
     commands.add({ id: 'model.number', label: 'nr.title', tip: 'nr.tip', icon: 'list-numbers', why, run: async () => (await import('./numbering/number-rules-ui')).openNumbering(app) }),
     ribbon.add({ id: 'model.number', group: 'data' }),

@@ -38,24 +38,46 @@ export function patchShader(material: Material, patch: Patch): void {
 
 export const GHOSTED = 0.1; // opacity of ghosted faces
 
+/// How the page shows the light on faces, shared by all of them: `lift` brightens the middle tones and leaves white as it
+/// is, `least` is what the darkest still show, so that black steel doesn't vanish on a dark page.
+export const TONES = { lift: { value: 0 }, least: { value: 0 } };
+
+export function toned<T extends Material>(material: T): T {
+  patchShader(material, {
+    key: () => 'toned',
+    apply(shader) {
+      Object.assign(shader.uniforms, { toneLift: TONES.lift, toneLeast: TONES.least });
+      shader.fragmentShader = shader.fragmentShader.replace('#include <common>', '#include <common>\nuniform float toneLift;\nuniform float toneLeast;').replace(
+        '#include <opaque_fragment>',
+        `outgoingLight *= ( 1.0 + toneLift ) / ( 1.0 + toneLift * min( outgoingLight, vec3( 1.0 ) ) );
+        outgoingLight = mix( vec3( toneLeast ), vec3( 1.0 ), outgoingLight );
+        #include <opaque_fragment>`,
+      );
+    },
+  });
+  return material;
+}
+
 /// Rooms are drawn as a hint of volume.
 export const SPACE: Rgba = [0.42, 0.6, 0.84, 0.16];
 
 /// With `tinted`, the colour comes from the corners.
 export function faceMaterial([r, g, b, a]: Rgba, tinted = false): MeshLambertMaterial {
   const clear = a < 0.999;
-  return new MeshLambertMaterial({
-    color: tinted ? 0xffffff : new Color().setRGB(r, g, b, SRGBColorSpace),
-    vertexColors: tinted,
-    side: DoubleSide,
-    transparent: clear,
-    opacity: clear ? Math.max(a, 0.08) : 1,
-    depthWrite: !clear,
-    forceSinglePass: true,
-    polygonOffset: true,
-    polygonOffsetFactor: 1,
-    polygonOffsetUnits: 2,
-  });
+  return toned(
+    new MeshLambertMaterial({
+      color: tinted ? 0xffffff : new Color().setRGB(r, g, b, SRGBColorSpace),
+      vertexColors: tinted,
+      side: DoubleSide,
+      transparent: clear,
+      opacity: clear ? Math.max(a, 0.08) : 1,
+      depthWrite: !clear,
+      forceSinglePass: true,
+      polygonOffset: true,
+      polygonOffsetFactor: 1,
+      polygonOffsetUnits: 2,
+    }),
+  );
 }
 
 export function ghostMaterial(color: Color): MeshLambertMaterial {
@@ -98,7 +120,7 @@ export function edgeMaterial(color: Color, opacity: number, pixels: { value: num
           '#include <project_vertex>',
           `#include <project_vertex>
           float edgeLength = span * span * ${LONGEST.toFixed(1)} * edgePixels / max( gl_Position.w, 1e-4 );
-          vFade = smoothstep( 0.5, 12.0, edgeLength );
+          vFade = smoothstep( 0.5, 20.0, edgeLength );
           if ( span == 0.0 ) gl_Position = vec4( 2.0, 2.0, 2.0, 1.0 );`,
         );
       shader.fragmentShader = shader.fragmentShader
@@ -107,7 +129,7 @@ export function edgeMaterial(color: Color, opacity: number, pixels: { value: num
           '#include <opaque_fragment>',
           // a line of next to no length gets a depth of its own, and would shine through what hides it
           `if ( vFade <= 0.0 ) discard;
-          diffuseColor.a *= mix( 0.12, 1.0, vFade );
+          diffuseColor.a *= mix( 0.08, 1.0, vFade );
           #include <opaque_fragment>`,
         );
     },

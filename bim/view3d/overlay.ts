@@ -1,6 +1,9 @@
 /// Marks drawn over the model: measured lines, points and faces, and the outline of what is being placed.
 
 import { BufferAttribute, BufferGeometry, type Color, DoubleSide, Group, LineBasicMaterial, LineSegments, Mesh, MeshBasicMaterial, Points, Vector3 } from 'three';
+import { LineMaterial } from 'three/examples/jsm/lines/LineMaterial.js';
+import { LineSegments2 } from 'three/examples/jsm/lines/LineSegments2.js';
+import { LineSegmentsGeometry } from 'three/examples/jsm/lines/LineSegmentsGeometry.js';
 import { dotMaterial } from './materials';
 import type { Point3 } from './measure/measure';
 
@@ -11,8 +14,13 @@ export interface Marks {
   hover?: { point: Point3 } | null;
 }
 
+const WIDTH = 2; // px
+const HALO = 2; // px at either side
+
 export class Overlay {
   readonly group = new Group();
+  private readonly stroke = new LineMaterial({ linewidth: WIDTH, depthTest: false, transparent: true });
+  private readonly halo = new LineMaterial({ linewidth: WIDTH + 2 * HALO, depthTest: false, transparent: true, opacity: 0.85 });
   private readonly line = new LineBasicMaterial({ depthTest: false, transparent: true });
   private readonly face = new MeshBasicMaterial({ depthTest: false, transparent: true, opacity: 0.28, side: DoubleSide });
   private readonly dot = dotMaterial();
@@ -27,15 +35,20 @@ export class Overlay {
     this.ghost.renderOrder = 10;
   }
 
-  paint(color: Color): void {
-    for (const material of [this.line, this.face, this.dot]) material.color.copy(color);
+  /// `halo` goes round the lines, so that they read on a model of any colour.
+  paint(color: Color, halo: Color): void {
+    for (const material of [this.line, this.stroke, this.face, this.dot]) material.color.copy(color);
+    this.halo.color.copy(halo);
   }
 
   show({ lines = [], points = [], faces = [], hover }: Marks): void {
     this.clear();
     const triangles = faces.flat();
     if (triangles.length) this.add(new Mesh(positioned(triangles), this.face));
-    if (lines.length) this.add(new LineSegments(positioned(lines.flat(2)), this.line));
+    if (lines.length) {
+      const geometry = new LineSegmentsGeometry().setPositions(lines.flat(2));
+      for (const material of [this.halo, this.stroke]) this.add(new LineSegments2(geometry, material));
+    }
     const dots = [...points, ...(hover ? [hover.point] : [])];
     if (!dots.length) return;
     const sizes = dots.map((_, at) => (hover && at === dots.length - 1 ? 11 : 8));
@@ -62,12 +75,12 @@ export class Overlay {
   dispose(): void {
     this.clear();
     this.ghost.geometry.dispose();
-    for (const material of [this.line, this.face, this.dot]) material.dispose();
+    for (const material of [this.line, this.stroke, this.halo, this.face, this.dot]) material.dispose();
   }
 
   private add(object: Mesh | LineSegments | Points): void {
     object.frustumCulled = false;
-    object.renderOrder = 10;
+    object.renderOrder = 10 + this.marks.children.length; // in the order in which they come
     this.marks.add(object);
   }
 

@@ -101,7 +101,7 @@ export class PickStage extends LookStage {
 
   override applyTheme(): void {
     super.applyTheme();
-    this.overlay.paint(this.colors.pick);
+    this.overlay.paint(this.colors.pick, this.colors.bg);
   }
 
   /// Draws measuring marks over the model until the next call.

@@ -5,6 +5,7 @@
 import { Box3, BufferAttribute, BufferGeometry, Color, DoubleSide, Group, Mesh, MeshLambertMaterial, SRGBColorSpace, Vector3 } from 'three';
 import type { LoadedModel, ModelBatch, Piece } from '../model/types';
 import { setBounds, type ModelLayer } from './layers';
+import { toned } from './materials';
 import { ModelStage } from './models';
 
 export interface PreviewState {
@@ -43,7 +44,7 @@ export class PreviewStage extends ModelStage {
     const group = new Group();
     group.name = 'preview';
     this.root.add(group);
-    const mat = this.clipped(new MeshLambertMaterial({ vertexColors: true, side: DoubleSide }));
+    const mat = this.clipped(toned(new MeshLambertMaterial({ vertexColors: true, side: DoubleSide })));
     this.preview = { group, mat, box: new Box3(), fitted: new Box3(), moved: false, queue: [], raf: 0, wait: undefined };
     this.previewCount = 0;
     this.controls.addEventListener('start', this.previewMoved);

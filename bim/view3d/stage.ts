@@ -24,6 +24,7 @@ import { ViewControls } from './controls';
 import { Ground } from './ground';
 import { Daylight } from './look/daylight';
 import { cleanTime, DEFAULT_TIME, moodLight, type MoodLight, type SitePlace } from './look/looks3d';
+import { TONES } from './materials';
 import { levelHit, type PlaneHit } from './pick/plane-pick';
 import { quickDraws } from './quick-draws';
 import { between, closeTo, place, type Pose, poseOf } from './pose';
@@ -288,6 +289,8 @@ export class Stage {
     this.scene.background = this.moodBg ?? this.colors.bg;
     // and dims the daylight, so that the model doesn't glare on it either
     this.daylight.shine(mood, this.fullLight || mood.night || !dark ? DAYLIGHT : DAYLIGHT * 0.48);
+    TONES.lift.value = mood.night ? 0 : dark ? 0.9 : 0.6;
+    TONES.least.value = dark ? 0.022 : 0.008;
     this.aimSun();
   }
 

@@ -6,7 +6,9 @@ import { t } from '../../shell/texts/i18n';
 import type { HalvynContext } from '../app/state';
 import { createBrowser } from './browser/browser-ui';
 import { runner } from './browser/folders-ui';
+import { changeProjected } from './drawings/change-projected';
 import { createDrawingWindow } from './drawings/drawing-ui';
+import { openPriorities } from './drawings/priorities-ui';
 import { splitKey } from './keys';
 import { openViews } from './open-views-ui';
 import { drawOverPlan, viewTools, type ViewTools } from './plans/view-tools-ui';
@@ -31,7 +33,16 @@ export function install(app: HalvynContext): Dispose {
   const onSheet = createOnSheet(app, views, opened);
   let tools: ViewTools | undefined;
   let sections: SectionTools | undefined;
-  const browser = createBrowser(app, views, opened, run, () => tools, range);
+  const settle = changeProjected(views, run);
+  /// Crops an elevation or section, which is opened for it.
+  const cropUpright = (key: string) => {
+    opened.open(key);
+    drawing.startCrop((crop) => {
+      const refusal = settle(key, { crop });
+      if (refusal) app.status(refusal, true);
+    });
+  };
+  const browser = createBrowser(app, views, opened, run, () => tools, range, { crop: cropUpright, change: settle });
   app.palettes.add({ id: 'views', label: 'model.pb.title', side: 'left', icon: 'layout-list', element: browser.element, actions: browser.actions });
   globalThis.halvynViews = {
     get state() {
@@ -112,13 +123,22 @@ export function install(app: HalvynContext): Dispose {
       label: 'model.pv.crop',
       icon: 'crop',
       run: () => {
+        if (drawing.key) return cropUpright(drawing.key);
         const S = kit()?.S;
         const level = views.now.levels.find(({ id }) => id === S?.level);
         if (S && level) tools?.startCrop({ level: level.guid, kind: S.kind, copy: views.now.copies.find(({ id, mode }) => id === S.callout && mode === 'own')?.id });
       },
-      why: () => (!app.cur() ? t('app.why.nomodel') : views.now.callouts.some(({ id }) => id === kit()?.S.callout) ? t('model.pv.crop.callout') : ''),
+      why: () => (!app.cur() ? t('app.why.nomodel') : !drawing.key && views.now.callouts.some(({ id }) => id === kit()?.S.callout) ? t('model.pv.crop.callout') : ''),
     }),
     app.ribbon.add({ id: 'view.crop', group: 'views' }),
+    app.commands.add({
+      id: 'section.priorities',
+      label: 'cutpri.title',
+      icon: 'layers-intersect',
+      run: () => openPriorities(app, views, run, drawing.key, (cutPriority) => (drawing.key ? settle(drawing.key, { cutPriority }) : null)),
+      why: () => (app.cur() ? '' : t('app.why.nomodel')),
+    }),
+    app.ribbon.add({ id: 'section.priorities', group: 'section' }),
     app.commands.add({ id: 'view.parent', label: 'model.co.back', icon: 'corner-left-up', run: opened.backToParent, why: () => (opened.shown()?.startsWith('callout:') ? '' : t('model.co.back.why')) }),
     app.ribbon.add({ id: 'view.parent', group: 'views' }),
     onLine('section.open', 'res.sec.open', 'section', ({ line }) => opened.open(`section:${line.guid}`)),

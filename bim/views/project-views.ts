@@ -98,6 +98,18 @@ export class ProjectViews {
     return shownProjected(this.now, key);
   }
 
+  /// The elevation, section or own copy of one whose settings a view shows; nothing for plans.
+  projectedOf(key: string): string | null {
+    let at = key;
+    for (let step = 0; step < 60 && !isUpright(at); step++) {
+      const copy = this.now.copies.find(({ id }) => `callout:${id}` === at);
+      if (!copy || !isUpright(copy.base)) return null;
+      if (copy.mode === 'own') return at;
+      at = copy.of;
+    }
+    return isUpright(at) ? at : null;
+  }
+
   /// The plan whose settings a view shows: a level's, or that of an own copy on the way there.
   planOf(key: string): PlanTarget | null {
     let at = key;

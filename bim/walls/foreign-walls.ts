@@ -2,11 +2,12 @@
 /// outline of their extruded body. What is told from neither stays a body without a record.
 
 import { bulgeThrough } from '../../base/arcs';
-import { along, boxOf, distance, dot, left, sub, unit, type Point } from '../../base/plane';
+import { add, along, angleOf, boxOf, distance, dot, left, sub, turned, unit, type Point } from '../../base/plane';
 import { curvePoints } from '../ifc/geometry/curves/curves';
 import { apply, type Matrix } from '../ifc/geometry/math';
 import { profileShapes } from '../ifc/geometry/sweeps/profiles';
 import type { ModelWriter } from '../write/writer';
+import type { Wall } from './wall';
 
 /// In the wall's own axes, mm.
 export interface ForeignPlan {
@@ -40,6 +41,32 @@ export function foreignPlan(w: ModelWriter, wall: number): ForeignPlan | null {
   const middle = (right + far) / 2;
   const at = (s: number): Point => [u[0] * s + n[0] * middle, u[1] * s + n[1] * middle];
   return to - from > far - right ? { a: at(from), b: at(to), bulge: 0, t: far - right, height, base } : null;
+}
+
+/// A place in a wall's axes (from its start along it, from its base up) as one in the wall's own placement. Own walls
+/// are placed at their start; other programs may put the placement anywhere.
+export interface AxisFrame {
+  x: number; // mm
+  y: number;
+  z: number;
+  ang: number; // degrees
+}
+
+export function inPlacement(w: ModelWriter, { id, foreign }: Pick<Wall, 'id' | 'foreign'>, { x, y, z, ang }: AxisFrame): AxisFrame {
+  const plan = foreign ? foreignPlan(w, id) : null;
+  if (!plan) return { x, y, z, ang };
+  const turn = angleOf(sub(plan.b, plan.a));
+  const [px, py] = add(plan.a, turned([x, y], turn));
+  return { x: px, y: py, z: z + plan.base, ang: ang + (turn * 180) / Math.PI };
+}
+
+/// The same the other way.
+export function inAxes(w: ModelWriter, { id, foreign }: Pick<Wall, 'id' | 'foreign'>, { x, y, z, ang }: AxisFrame): AxisFrame {
+  const plan = foreign ? foreignPlan(w, id) : null;
+  if (!plan) return { x, y, z, ang };
+  const turn = angleOf(sub(plan.b, plan.a));
+  const [px, py] = turned(sub([x, y], plan.a), -turn);
+  return { x: px, y: py, z: z - plan.base, ang: ang - (turn * 180) / Math.PI };
 }
 
 function extent(points: readonly Point[], d: Point): [number, number] {

@@ -6,8 +6,9 @@ import { iconNames } from '../../shell/icons/icon';
 import type { HalvynContext } from '../app/state';
 import { attachChoices } from './shapes/surfaces';
 import { setWallsShape } from './shapes/shape-ops';
-import { arcTool } from './tools/arc-tool';
-import { cornerTool } from './tools/corner-tool';
+import { cornerTool, freeEndsTool } from './tools/corner-tool';
+import { curtainFaceTool } from './tools/curtain-face-tool';
+import { curtainGridTool, mullionTool } from './tools/curtain-grid-tools';
 import { curtainSection, curtainTool } from './tools/curtain-tool';
 import { cutOuts, cutOutSection } from './tools/cut-outs';
 import { dimensionSection, dimensionTool } from './tools/dimension-tool';
@@ -17,6 +18,8 @@ import { lockSection, lockTool } from './tools/lock-tool';
 import { moreProperties } from './tools/more-properties';
 import { openingStyleSection } from './tools/opening-styles';
 import { roofWindowSection, roofWindowTool } from './tools/roof-window-tool';
+import { segmentTool } from './tools/segment-tool';
+import { shapeTool } from './tools/shape-tool';
 import { trimTool } from './tools/trim-tool';
 import { swapSection } from './types/swap-ui';
 import { upgradeOnOpening } from './upgrade';
@@ -24,7 +27,9 @@ import { upgradeOnOpening } from './upgrade';
 const [top, base, rejoinIcon] = iconNames('arrow-bar-to-up', 'arrow-bar-to-down', 'arrows-join');
 const [holeIcon, nicheIcon, cornerIcon, curtainIcon, roofWindowIcon] = iconNames('building-arch', 'box-model-2', 'border-corner-square', 'layout-grid', 'window-maximize');
 const [trimIcon, meetIcon, divideIcon, arcIcon] = iconNames('arrow-bar-to-right', 'corner-down-right', 'layout-columns', 'vector-bezier-arc');
-const [lockIcon, dimensionIcon, faceIcon] = iconNames('lock', 'ruler-measure', 'border-sides');
+const [lockIcon, dimensionIcon, faceIcon, shapeIcon] = iconNames('lock', 'ruler-measure', 'border-sides', 'hexagon');
+const [endsIcon, segmentIcon] = iconNames('unlink', 'border-all-split-vertical');
+const [byFaceIcon, gridIcon, mullionIcon] = iconNames('cube-unfolded', 'table-plus', 'table-column');
 const attachIcons = { top, base };
 
 export function install(app: HalvynContext): Dispose {
@@ -37,8 +42,14 @@ export function install(app: HalvynContext): Dispose {
   ui.extend(holeTool(kit, 'hole'));
   ui.extend(holeTool(kit, 'niche'));
   ui.extend(cornerTool(kit));
-  ui.extend(arcTool(kit));
+  ui.extend(freeEndsTool(kit));
+  ui.extend(segmentTool(kit));
+  ui.extend(shapeTool(kit, 'warc'));
+  ui.extend(shapeTool(kit, 'wshape'));
   ui.extend(curtainTool(kit));
+  ui.extend(curtainGridTool(kit));
+  ui.extend(mullionTool(kit));
+  ui.extend(curtainFaceTool(app, kit));
   ui.extend(roofWindowTool(kit));
   ui.extend(trimTool(kit, 'trim'));
   ui.extend(trimTool(kit, 'corner'));
@@ -47,14 +58,14 @@ export function install(app: HalvynContext): Dispose {
   const dimensions = dimensionTool(kit);
   ui.extend(locks);
   ui.extend(dimensions);
-  const tool = (name: string, id: string, label: string, icon: string, group: string) => [
+  const tool = (name: string, id: string, label: string, icon: string, group: string, more = false) => [
     app.commands.add({
       id, label, icon,
       run: () => kit().setTool(kit().S.tool === name ? 'select' : name),
       pressed: () => kit().S.tool === name,
       why: () => (app.cur() ? '' : t('app.why.nomodel')),
     }),
-    app.ribbon.add({ id, group }),
+    app.ribbon.add({ id, group, more }),
   ];
 
   /// Offers what the picked walls can go up to, or stand on.
@@ -101,10 +112,16 @@ export function install(app: HalvynContext): Dispose {
     upgradeOnOpening(app),
     ...tool('roofwindow', 'roof.window', 'model.ot.win-roof', roofWindowIcon, 'walls'),
     ...tool('warc', 'wall.arc', 'walls.tool.arc', arcIcon, 'walls'),
+    ...tool('wshape', 'wall.shape', 'walls.tool.shape', shapeIcon, 'walls'),
     ...tool('curtain', 'wall.curtain', 'curtain.system', curtainIcon, 'walls'),
+    ...tool('byface', 'wall.curtain-face', 'curtain.tool.face', byFaceIcon, 'walls', true),
+    ...tool('curtaingrid', 'wall.curtain-grid', 'curtain.tool.grid', gridIcon, 'walls', true),
+    ...tool('mullion', 'wall.mullions', 'curtain.tool.mullion', mullionIcon, 'walls', true),
     ...tool('hole', 'wall.opening', 'wshape.opening', holeIcon, 'walls'),
     ...tool('niche', 'wall.niche', 'niche.name', nicheIcon, 'walls'),
     ...tool('wcorner', 'wall.corner', 'walls.tool.corners', cornerIcon, 'modify'),
+    ...tool('wdisjoin', 'wall.ends', 'walls.tool.ends', endsIcon, 'modify'),
+    ...tool('wsegment', 'wall.segment', 'walls.tool.segment', segmentIcon, 'modify'),
     ...tool('trim', 'modify.trim', 'walls.tool.trim', trimIcon, 'modify'),
     ...tool('corner', 'modify.corner', 'walls.tool.corner', meetIcon, 'modify'),
     ...tool('wlock', 'wall.lock', 'walls.tool.lock', lockIcon, 'modify'),

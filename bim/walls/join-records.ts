@@ -2,7 +2,7 @@
 /// of join and the style that the person chose. Connections with other names belong to other programs.
 
 import type { ModelWriter } from '../write/writer';
-import { perFile, readingOf, stillStands, type Reading } from './readings';
+import { perFile, readingOf, Readings } from './readings';
 import type { JoinKind, JoinStyle, Place, WallJoin } from './wall';
 
 export const JOIN_NAME = 'Orvane join';
@@ -38,16 +38,14 @@ export function readJoinRecords(w: ModelWriter): JoinRecord[] {
   return w.index.derive('wall joins', [RELATION], () => {
     const kept = records(w.file);
     return w.index.ofType(RELATION).flatMap((relId) => {
-      let known = kept.get(relId);
-      if (!known || !stillStands(w.file, known.reading)) {
-        kept.set(relId, (known = { record: readJoinRecord(w, relId), reading: readingOf(w, [relId, ...elementsOf(w, relId)], 0) }));
-      }
-      return known.record ?? [];
+      let record = kept.get(relId);
+      if (record === undefined) kept.set(relId, (record = readJoinRecord(w, relId)), readingOf(w, [relId, ...elementsOf(w, relId)], 0));
+      return record ?? [];
     });
   });
 }
 const elementsOf = ({ read }: ModelWriter, relId: number) => ['RelatingElement', 'RelatedElement'].flatMap((name) => read.r(relId, name) ?? []);
-const records = perFile(() => new Map<number, { record: JoinRecord | null; reading: Reading }>());
+const records = perFile((file) => new Readings<JoinRecord | null>(file));
 
 function readJoinRecord(w: ModelWriter, relId: number): JoinRecord | null {
   const { read } = w;

@@ -2,7 +2,7 @@
 /// next, and reading thousands of them again would take longer than the edit.
 
 import type { IfcFile } from '../ifc/model';
-import { referencesOf } from '../write/line-index';
+import { lineIndex, referencesOf } from '../write/line-index';
 import type { ModelWriter } from '../write/writer';
 
 /// Some lines with how each stood when it was read.
@@ -31,12 +31,60 @@ export function stillStands(file: IfcFile, { lines, states }: Reading): boolean 
   return true;
 }
 
+/// What was read of many elements, each with its lines. After an edit only those that name a changed line are
+/// looked at again.
+export class Readings<T> {
+  private readonly kept = new Map<number, { value: T; reading: Reading; fresh: boolean }>();
+  private readonly readers = new Map<number, number[]>(); // line to the elements read from it
+  private version = -1;
+
+  constructor(private readonly file: IfcFile) {}
+
+  get(id: number): T | undefined {
+    if (this.version !== this.file.version) this.follow();
+    const found = this.kept.get(id);
+    if (!found || !(found.fresh || stillStands(this.file, found.reading))) return undefined;
+    found.fresh = true;
+    return found.value;
+  }
+
+  set(id: number, value: T, reading: Reading): void {
+    if (this.version !== this.file.version) this.follow();
+    const before = this.kept.get(id)?.reading.lines;
+    for (const line of reading.lines) {
+      if (before?.includes(line)) continue;
+      const readers = this.readers.get(line);
+      if (readers) readers.push(id);
+      else this.readers.set(line, [id]);
+    }
+    this.kept.set(id, { value, reading, fresh: true });
+  }
+
+  delete(id: number): void {
+    this.kept.delete(id);
+  }
+
+  private follow(): void {
+    const changed = lineIndex(this.file).changedSince(this.version);
+    this.version = this.file.version;
+    if (!changed) for (const each of this.kept.values()) each.fresh = false;
+    else {
+      for (const line of changed) {
+        for (const id of this.readers.get(line) ?? []) {
+          const found = this.kept.get(id);
+          if (found) found.fresh = false;
+        }
+      }
+    }
+  }
+}
+
 /// Something kept for each file, for as long as the file is open.
-export function perFile<T>(make: () => T): (file: IfcFile) => T {
+export function perFile<T>(make: (file: IfcFile) => T): (file: IfcFile) => T {
   const known = new WeakMap<IfcFile, T>();
   return (file) => {
     let kept = known.get(file);
-    if (kept === undefined) known.set(file, (kept = make()));
+    if (kept === undefined) known.set(file, (kept = make(file)));
     return kept;
   };
 }

@@ -6,7 +6,7 @@ import type { Point } from '../../base/plane';
 import type { ModelWriter } from '../write/writer';
 import { arcAxisCurve, profileCurve } from './arc-curves';
 import type { Outline } from './outlines';
-import { readingOf, stillStands, perFile, type Reading } from './readings';
+import { perFile, readingOf, Readings } from './readings';
 import type { Wall } from './wall';
 import { toLocal } from './wall-geometry';
 
@@ -33,13 +33,13 @@ function marksOf(w: ModelWriter, profile: readonly PathPoint[]): Point[] {
 export function bodyFits(w: ModelWriter, wall: Wall, outline: Outline): boolean {
   const known = fitting(w.file);
   const old = known.get(wall.id);
-  if (old?.outline === outline && sameBase(old.wall, wall) && stillStands(w.file, old.reading)) return true;
+  if (old?.outline === outline && sameBase(old.wall, wall)) return true;
   const fits = fitsNow(w, wall, outline);
-  if (fits) known.set(wall.id, { outline, wall, reading: readingOf(w, [wall.id, ...linesTo(w, wall.id)], 0) });
+  if (fits) known.set(wall.id, { outline, wall }, readingOf(w, [wall.id, ...linesTo(w, wall.id)], 0));
   else known.delete(wall.id);
   return fits;
 }
-const fitting = perFile(() => new Map<number, { outline: Outline; wall: Wall; reading: Reading }>());
+const fitting = perFile((file) => new Readings<{ outline: Outline; wall: Wall }>(file));
 
 const sameBase = (v: Wall, w: Wall): boolean =>
   v.a[0] === w.a[0] && v.a[1] === w.a[1] && v.b[0] === w.b[0] && v.b[1] === w.b[1] && v.bulge === w.bulge && v.height === w.height;

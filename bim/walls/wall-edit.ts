@@ -82,7 +82,8 @@ export function updateWall(w: ModelWriter, guid: string, changes: WallChanges, o
   const lifted = changes.baseOffset !== undefined && Math.abs(changes.baseOffset - wall.baseOffset) > 1e-6;
   if (moved || lifted) setGeom(w, { ...wall, baseOffset: changes.baseOffset ?? wall.baseOffset }, next.a, next.b, next.bulge, lifted);
   writeSettings(w, wall, {
-    extSide: changes.extSide,
+    // a wall of another program that gets a type is built as that type says from now on
+    extSide: changes.extSide ?? (type && wall.foreign ? next.extSide : undefined),
     justification: changes.justification,
     topLevel: changes.topLevel,
     topOffset: changes.topOffset,

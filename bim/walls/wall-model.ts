@@ -14,7 +14,7 @@ import type { ModelWriter } from '../write/writer';
 import { foreignPlan } from './foreign-walls';
 import { readJoins } from './join-records';
 import { isLocationLine, typeThickness } from './location-line';
-import { perFile, readingOf, stillStands, type Reading } from './readings';
+import { perFile, readingOf, Readings } from './readings';
 import { hasShape, parseShape } from './shape';
 import type { Taper } from './taper';
 import type { End, LocationLine, Side, Wall, WallShape } from './wall';
@@ -115,21 +115,16 @@ interface KeyedType {
 interface Kept {
   wall: Wall | null; // as its own lines tell it
   whole?: Wall; // with its height and joins
-  version: number; // of the file, when its lines were last looked at
   storey: number;
   type: string;
-  reading: Reading;
 }
-const keptWalls = perFile(() => new Map<number, Kept>());
+const keptWalls = perFile((file) => new Readings<Kept>(file));
 
 function readWall(w: ModelWriter, id: number, storey: number, keyed: KeyedType | null): Kept {
   const known = keptWalls(w.file);
   const [type, typeKey] = [keyed?.type ?? null, keyed?.key ?? ''];
   const old = known.get(id);
-  if (old && old.storey === storey && old.type === typeKey && (old.version === w.file.version || stillStands(w.file, old.reading))) {
-    old.version = w.file.version;
-    return old;
-  }
+  if (old && old.storey === storey && old.type === typeKey) return old;
 
   const lp = w.read.r(id, 'ObjectPlacement');
   const def = w.defs(id).findLast((each) => w.read.str(w.read.a(each.def, 'Name')) === WALL_PSET)?.def;
@@ -141,8 +136,8 @@ function readWall(w: ModelWriter, id: number, storey: number, keyed: KeyedType |
   const reading = onStorey
     ? readingOf(w, there([w.read.r(lp, 'RelativePlacement'), def]), 1, there([id, lp, storey]))
     : readingOf(w, there([id, lp, def, w.read.r(id, 'Representation'), w.materialRel(id)?.rel]), 4);
-  const kept: Kept = { wall, version: w.file.version, storey, type: typeKey, reading };
-  known.set(id, kept);
+  const kept: Kept = { wall, storey, type: typeKey };
+  known.set(id, kept, reading);
   return kept;
 }
 

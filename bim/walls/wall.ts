@@ -186,6 +186,7 @@ export interface Opening {
   sill: number; // above the storey
   face: Side;
   hand: End; // the jamb with the hinges
+  turn?: 'hinges' | 'slides' | 'folds'; // what its hand changes; absent when it has none
   style: string; // id of the opening style that it follows, or empty
   detail: OpeningDetail | null;
   shade: Record<string, unknown> | null;

@@ -14,6 +14,7 @@ import { buildingOutlines, enclosingWalls } from './enclosing';
 import { readJoinRecords } from './joins';
 import { locationOffset, placementReference } from './location-line';
 import { placeOpening } from './openings/opening-ops';
+import { readOpenings } from './openings/opening-records';
 import { outlinesOf } from './outlines';
 import { regenWalls, staleWallStoreys } from './regen';
 import type { Wall, WallType } from './wall';
@@ -201,6 +202,20 @@ describe('walls of other programs', () => {
     expect(readWalls(w())[0]).toMatchObject({ len: 5000, t: 200, height: 3000 });
     expect(readWalls(w())[0].foreign).toBeUndefined();
   });
+});
+
+test('a window stands in the middle of another program’s wall, whose placement lies at its face, and stays there', async () => {
+  const model = await openIfc(HOUSE);
+  const w = () => new ModelWriter(IfcEngine, model.api, model.mid);
+  const handle = { W: IfcEngine, api: model.api, mid: model.mid };
+  const { guid: wall } = readWalls(w())[0];
+  const { id } = placeOpening({ wall, typeKey: 'win-fixed', offset: 1500, width: 1000, height: 1000, sill: 900 })(handle);
+  const place = () => [12, 13, 14].map((at) => Math.round(w().read.placement(w().read.r(id!, 'ObjectPlacement'))[at] * 1000));
+  expect(place()).toEqual([1500, 100, 900]);
+  changeWall(wall, { a: [-500, 100] })(handle);
+  changeWall(wall, { typeKey: 'generic-300' })(handle);
+  expect(place()).toEqual([1500, 100, 900]);
+  expect(readOpenings(w()).find((each) => each.id === id)).toMatchObject({ offset: 2000, sill: 900 });
 });
 
 describe('heights and lines', () => {

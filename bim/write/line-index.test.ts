@@ -4,6 +4,7 @@ import { IfcFile } from '../ifc/model';
 import { IfcEditor } from '../model/editor';
 import { randomEdit } from '../model/random-edits';
 import { lineIndex, prepareLineIndex } from './line-index';
+import { setLine } from './lines';
 import { guid, HOUSE, ifcText, openIfc } from './sample-model';
 
 /// What an index knows, in a form that can be compared.
@@ -73,4 +74,40 @@ test('the index of a large file is built while the page stays answerable', async
   await prepareLineIndex(api.file(mid), async () => turns++, 0);
   expect(turns).toBeGreaterThan(20);
   expect(lineIndex(api.file(mid)).users(1)).toHaveLength(30_000);
+});
+
+test('it tells which lines were written since a version, until that is too long ago', async () => {
+  const { api, mid } = await openIfc(HOUSE);
+  const file = api.file(mid);
+  const index = lineIndex(file);
+  const editor = new IfcEditor(IfcEngine, { api, modelID: mid });
+  const [wall, other] = file.ofType('IFCWALL', true);
+  const before = file.version;
+  editor.setAttribute(wall, 'Name', 'One');
+  const between = file.version;
+  editor.setAttribute(other, 'Name', 'Two');
+  expect([before, between, file.version].map((version) => [...index.changedSince(version)!].sort((a, b) => a - b))).toEqual([[wall, other], [other], []]);
+  const undone = file.version;
+  editor.undo();
+  expect([...index.changedSince(undone)!]).toEqual([other]);
+
+  file.remove(other); // by another road
+  expect(index.changedSince(undone)).toBeNull();
+  const late = file.version;
+  for (let i = 0; i < 50_000; i++) setLine(file, wall, 'IFCWALL', [...file.params(wall)!]);
+  expect(index.changedSince(late)).toBeNull();
+  expect([...index.changedSince(file.version - 10)!]).toEqual([wall]);
+});
+
+test('lines are found by a text however it and what stands before it are written', async () => {
+  const long = 'x'.repeat(200_000);
+  const { api, mid } = await openIfc(`
+    #1=IFCPROPERTYSET('it''s, (1)',#9, 'Own',$,());
+    #2=IFCPROPERTYSET($,/* , */$,'Own',$,());
+    #3=IFCPROPERTYSET($,$,'\\X2\\00E4\\X0\\',$,());
+    #4=IFCPROPERTYSET($,$,$,'Own',());
+    #5=IFCPROPERTYSET($,$,'${long}',$,());
+    #6=IFCPROPERTYSET($,$,'it''s',$,());`);
+  const named = (text: string) => lineIndex(api.file(mid)).withText('IFCPROPERTYSET', 'Name', text);
+  expect([named('Own'), named('ä'), named(long), named("it's"), named('')]).toEqual([[1, 2], [3], [5], [6], []]);
 });

@@ -4,6 +4,7 @@
 /// since lie over it and follow every write. Writes that reach the file by another road are noticed by its
 /// version and caught up with on the next question.
 
+import { runInSlices } from '../../base/slices';
 import { GeoCtx } from '../ifc/geometry/context';
 import type { IfcFile } from '../ifc/model';
 import { parseParams } from '../ifc/step';
@@ -17,14 +18,13 @@ export function lineIndex(file: IfcFile): LineIndex {
   return index;
 }
 
+const preparing = new WeakMap<IfcFile, Promise<void>>();
+
 /// Builds the index ahead, in slices, so that the first edit of a large model does not wait for it.
-export async function prepareLineIndex(file: IfcFile, giveBack: () => Promise<unknown>, sliceMs = 12): Promise<void> {
-  let until = performance.now() + sliceMs;
-  for (const _ of lineIndex(file).build()) {
-    if (performance.now() < until) continue;
-    await giveBack();
-    until = performance.now() + sliceMs;
-  }
+export function prepareLineIndex(file: IfcFile, giveBack: () => Promise<unknown>, sliceMs?: number): Promise<void> {
+  let ready = preparing.get(file);
+  if (!ready) preparing.set(file, (ready = runInSlices(lineIndex(file).build(), giveBack, sliceMs)));
+  return ready;
 }
 
 /// What the index keeps of one written line.
@@ -37,16 +37,22 @@ interface Written {
 /// What a file's units are read from.
 const UNIT_CLASSES = new Set(['IFCPROJECT', 'IFCUNITASSIGNMENT', 'IFCSIUNIT', 'IFCCONVERSIONBASEDUNIT', 'IFCMEASUREWITHUNIT']);
 
-const SLICE = 2048; // records between two looks at the clock
+/// Whose names every part of the application asks for: its own records lie in such sets.
+const NAMED_OFTEN = ['IFCPROPERTYSET', 'IFCPROPERTYSINGLEVALUE'];
+
+const SLICE = 1024; // records between two looks at the clock
+const MOST_LOGGED = 20_000; // written lines that are remembered, up to twice as many
 
 export class LineIndex {
-  private seen = -1; // the file's version that `written` belongs to
+  private seen: number; // the file's version that `written` belongs to
+  private log: { id: number; version: number }[] = []; // lines written, with the file's version after it
+  private logged: number; // the version since which the log knows every line
   private written = new Map<number, Written>();
   private namedBy = new Map<number, Map<number, number>>(); // line to the written lines that refer to it, and how often
   private writtenOf = new Map<string, Set<number>>(); // by class
   private guids = new Map<string, Set<number>>(); // of written lines
   private records = new Map<string, Uint32Array>(); // of the file as read, by class
-  private texts = new Map<string, Uint32Array>(); // records that may hold a text that was asked for
+  private texts = new Map<string, ScannedTexts>(); // by class and attribute
   private references: ScannedReferences | null = null;
   private scannedGuids: ScannedGuids | null = null;
   private stamps = new Map<string, number>(); // class to the count of changes to its lines
@@ -54,7 +60,10 @@ export class LineIndex {
   private reader: GeoCtx | null = null;
   private strays = 0; // catch-ups that could not tell which classes had changed
 
-  constructor(readonly file: IfcFile) {}
+  constructor(readonly file: IfcFile) {
+    this.logged = file.version;
+    this.seen = file.edits.size || file.gone.size ? -1 : file.version;
+  }
 
   /// Reads attributes of lines by name, placements and units.
   get read(): GeoCtx {
@@ -105,21 +114,20 @@ export class LineIndex {
     this.catchUp();
     const at = this.file.schema.entity(type)?.index[attribute];
     if (at === undefined) return [];
-    const key = `${type}.${attribute}=${text}`;
-    let records = this.texts.get(key);
-    if (!records) {
-      // the bytes answer for nearly all lines; only those that hold the text somewhere are parsed
-      const { bytes, ix } = this.file;
-      const has = (record: number) => textOf(parseParams(bytes, ix.starts[record], ix.ends[record])[at]) === text;
-      records = this.recordsOf(type).filter((record) => mayHold(this.file, record, text) && has(record));
-      this.texts.set(key, records);
-    }
+    const records = finish(this.textsOf(type, attribute, at)).find(text);
     const written = [...(this.writtenOf.get(type) ?? [])].filter((id) => textOf(this.file.params(id)?.[at]) === text);
     return [...this.untouched(records), ...written];
   }
 
+  private textsOf(type: string, attribute: string, at: number): ScannedTexts {
+    const key = `${type}.${attribute}`;
+    let texts = this.texts.get(key);
+    if (!texts) this.texts.set(key, (texts = new ScannedTexts(this.file, this.recordsOf(type), at)));
+    return texts;
+  }
+
   /// The lines of some scanned records that stand as they were read.
-  private untouched(records: Uint32Array): number[] {
+  private untouched(records: Iterable<number>): number[] {
     const { edits, gone, ix } = this.file;
     const found: number[] = [];
     for (const record of records) {
@@ -132,13 +140,10 @@ export class LineIndex {
   private recordsOf(type: string): Uint32Array {
     let records = this.records.get(type);
     if (!records) {
-      const { names, types, count, ids } = this.file.ix;
-      const wanted = names.indexOf(type);
-      const found: number[] = [];
-      if (wanted > 0) {
-        for (let record = 0; record < count; record++) if (types[record] === wanted && this.file.record(ids[record]) === record) found.push(record);
-      }
-      this.records.set(type, (records = Uint32Array.from(found)));
+      const { ix, tables } = this.file;
+      const at = ix.names.indexOf(type);
+      const ids = at > 0 ? tables.sorted.subarray(tables.typeStarts[at], tables.typeStarts[at + 1]) : [];
+      this.records.set(type, (records = Uint32Array.from(ids, (id) => this.file.record(id))));
     }
     return records;
   }
@@ -155,6 +160,16 @@ export class LineIndex {
     return value;
   }
 
+  /// The lines written, made or deleted since the file had a version, by undo and redo too. Null when that
+  /// is not known any more: then everything may have changed.
+  changedSince(version: number): ReadonlySet<number> | null {
+    this.catchUp();
+    if (version < this.logged) return null;
+    const changed = new Set<number>();
+    for (let at = this.log.length - 1; at >= 0 && this.log[at].version > version; at--) changed.add(this.log[at].id);
+    return changed;
+  }
+
   /// Counts only rise, so the same sum means that none has changed.
   private stampOf(classes: readonly string[]): number {
     let sum = this.strays;
@@ -166,8 +181,13 @@ export class LineIndex {
   wrote(ids: number[], wasType: string | undefined, wasVersion: number): void {
     if (this.seen !== wasVersion) return; // something else came before it; the next question catches up
     if (wasType) this.stamp(wasType);
-    for (const id of ids) this.follow(id);
-    this.seen = this.file.version;
+    const { version } = this.file;
+    for (const id of ids) {
+      this.follow(id);
+      this.log.push({ id, version });
+    }
+    if (this.log.length > 2 * MOST_LOGGED) this.logged = this.log.splice(0, this.log.length - MOST_LOGGED).at(-1)!.version;
+    this.seen = version;
   }
 
   /// Builds what is not there yet, in short steps.
@@ -182,6 +202,10 @@ export class LineIndex {
       yield* guids.build();
       this.scannedGuids = guids;
     }
+    for (const type of NAMED_OFTEN) {
+      const at = this.file.schema.entity(type)?.index.Name;
+      if (at !== undefined) yield* this.textsOf(type, 'Name', at).build();
+    }
   }
 
   private catchUp(): void {
@@ -189,8 +213,9 @@ export class LineIndex {
     for (const id of this.written.keys()) if (!this.file.edits.has(id)) this.follow(id);
     for (const [id, line] of this.file.edits) if (this.written.get(id)?.params !== line.params) this.follow(id);
     this.reader = null;
-    this.strays++; // scanned lines may have been removed, which leaves no trace by class
-    this.seen = this.file.version;
+    this.strays++; // scanned lines may have been removed, which leaves no trace
+    this.log = [];
+    this.logged = this.seen = this.file.version;
   }
 
   /// Brings what is kept of one line in step with the file.
@@ -262,22 +287,6 @@ function textOf(value: StepValue | undefined): string | null {
   return typeof value === 'string' ? value : null;
 }
 
-/// Whether the bytes of a record hold a text. One that is not written as it stands may be anywhere.
-function mayHold(file: IfcFile, record: number, text: string): boolean {
-  const length = text.length;
-  for (let i = 0; i < length; i++) if (!isPlain(text.charCodeAt(i))) return true;
-  const { bytes, ix } = file;
-  const first = text.charCodeAt(0);
-  const last = ix.ends[record] - length;
-  for (let at = ix.starts[record]; at <= last; at++) {
-    if (bytes[at] !== first) continue;
-    let same = 1;
-    while (same < length && bytes[at + same] === text.charCodeAt(same)) same++;
-    if (same >= length) return true;
-  }
-  return length === 0;
-}
-
 /// Every reference in some parameters, lists and typed values included.
 export function referencesOf(params: readonly StepValue[], found: number[] = []): number[] {
   for (const value of params) {
@@ -303,6 +312,8 @@ const HASH = 35; // #
 const QUOTE = 39; // '
 const DOUBLE_QUOTE = 34;
 const SLASH = 47;
+const OPEN = 40;
+const COMMA = 44;
 const STAR = 42;
 
 /// The references of the file as read, read straight from its bytes: for each record, the lines that name it.
@@ -412,6 +423,64 @@ class ScannedGuids {
       return; // a line that does not read has no GlobalId
     }
     if (typeof guid === 'string') this.unusual.set(guid, [...(this.unusual.get(guid) ?? []), id]);
+  }
+}
+
+const LONG = 1000; // characters that a text is put together from at once
+
+/// The texts that the records of one class have in one attribute, as they were read.
+class ScannedTexts {
+  private readonly found = new Map<string, number[]>();
+  private next = 0; // of the records, so that building can be taken up anywhere
+
+  constructor(
+    private file: IfcFile,
+    private records: Uint32Array,
+    private place: number,
+  ) {}
+
+  find(text: string): readonly number[] {
+    return this.found.get(text) ?? [];
+  }
+
+  *build(): Generator<void> {
+    while (this.next < this.records.length) {
+      const record = this.records[this.next++];
+      const text = this.read(record);
+      if (text !== null) {
+        const same = this.found.get(text);
+        if (same) same.push(record);
+        else this.found.set(text, [record]);
+      }
+      if (this.next % SLICE === 0) yield;
+    }
+  }
+
+  /// Plain texts are read where they stand. Whatever is written in another way is left to the parser.
+  private read(record: number): string | null {
+    const { bytes, ix } = this.file;
+    const end = ix.ends[record];
+    let at = ix.starts[record] + 1;
+    for (let place = 0; place < this.place; at++) {
+      const byte = bytes[at];
+      if (byte === QUOTE) for (at++; at < end && bytes[at] !== QUOTE; at++);
+      else if (byte === COMMA) place++;
+      else if (byte === OPEN || byte === SLASH || at >= end) return this.parse(record);
+    }
+    if (bytes[at] !== QUOTE) return this.parse(record);
+    const start = ++at;
+    while (isPlain(bytes[at])) at++;
+    const ends = bytes[at] === QUOTE && bytes[at + 1] !== QUOTE;
+    return ends && at - start < LONG ? String.fromCharCode(...bytes.subarray(start, at)) : this.parse(record);
+  }
+
+  private parse(record: number): string | null {
+    const { bytes, ix } = this.file;
+    try {
+      return textOf(parseParams(bytes, ix.starts[record], ix.ends[record])[this.place]);
+    } catch {
+      return null; // a line that does not read has no text
+    }
   }
 }
 

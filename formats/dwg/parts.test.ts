@@ -22,7 +22,7 @@ test('the header data begins where its checksum says, and the note on it comes o
 });
 
 test('a header that breaks off keeps what stands before', () => {
-  const w = new BitWriter('AC1015');
+  const w = new BitWriter(15);
   for (let i = 0; i < 4; i++) w.BD(1);
   for (let i = 0; i < 4; i++) w.TV('');
   w.BL(24);
@@ -53,9 +53,9 @@ test('kernel text is stored mirrored, but for its spaces', () => {
 });
 
 test('the texts of a raw record stand at its end', () => {
-  const w = new BitWriter('AC1021');
+  const w = new BitWriter(21);
   w.BL(7);
-  const [start, texts] = [w.bit, new BitWriter('AC1021')];
+  const [start, texts] = [w.bit, new BitWriter(21)];
   texts.TV('\\U+00E9');
   texts.TV('');
   w.append(texts);

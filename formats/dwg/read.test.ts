@@ -31,7 +31,7 @@ const block = (name: string, handle: number, first: number, last: number): Small
   write(w) {
     entry(name)(w);
     w.bits(0, 5);
-    w.P3({ x: 0, y: 0, z: 0 });
+    w.BD3({ x: 0, y: 0, z: 0 });
     w.TV('');
     w.RC(0);
     w.TV('');
@@ -46,7 +46,7 @@ const circle = (handle: number, more: Partial<SmallRecord> = {}): SmallRecord =>
   entity: true,
   layer: 0x10,
   write(w) {
-    w.P3({ x: handle, y: 0, z: 0 });
+    w.BD3({ x: handle, y: 0, z: 0 });
     w.BD(2);
     w.BT(0);
     w.BE({ x: 0, y: 0, z: 1 });
@@ -150,13 +150,13 @@ describe('rare types', () => {
         write(w) {
           w.BL(3);
           w.BS(2);
-          w.P3(P);
-          w.P3(P);
+          w.BD3(P);
+          w.BD3(P);
           w.BD(1);
           w.BL(6);
           w.BD(1);
           w.BL(6);
-          w.P3({ x: 0, y: 0, z: 1 });
+          w.BD3({ x: 0, y: 0, z: 1 });
           w.RD2({ x: 0, y: 1 });
           w.BL(1);
           w.BD(1);
@@ -192,8 +192,8 @@ describe('rare types', () => {
           w.CMC(7);
           w.B(0);
           w.BD(0.5);
-          w.P3(P);
-          w.P3({ x: 0, y: 0, z: 0 });
+          w.BD3(P);
+          w.BD3({ x: 0, y: 0, z: 0 });
           w.BS(0);
           w.B(0);
           for (const value of [0, 10, 0.7, 0.8]) w.BD(value);

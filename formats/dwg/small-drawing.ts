@@ -27,8 +27,8 @@ export function smallDrawing(records: readonly SmallRecord[]): Uint8Array {
   const file = new ByteWriter();
   file.raw(new TextEncoder().encode('AC1015'));
   file.zeros(0x19 + 3 * 9 - 6);
-  const sections = [section(HEADER_START, HEADER_END, new BitWriter('AC1015'))];
-  const listed = new BitWriter('AC1015');
+  const sections = [section(HEADER_START, HEADER_END, new BitWriter(15))];
+  const listed = new BitWriter(15);
   for (const type of classes) {
     listed.BS(numberOf(type));
     listed.BS(0);
@@ -74,7 +74,7 @@ function place(file: ByteWriter, bytes: Uint8Array): [address: number, size: num
 }
 
 function framed(record: SmallRecord, type: number): Uint8Array {
-  const [w, handles] = [new BitWriter('AC1015'), new BitWriter('AC1015')];
+  const [w, handles] = [new BitWriter(15), new BitWriter(15)];
   w.BS(type);
   const sizeAt = w.bit;
   w.RL(0);

@@ -45,6 +45,7 @@ export interface InputCommand {
 export function createCommands(app = ''): Commands {
   const commands = new Map<string, Command>();
   const listeners = new Set<() => void>();
+  followFields();
   const kept = `wj-keys:${app}`;
   const own = readKeys(kept);
   let byKeys: Map<string, string[]> | null = null;
@@ -150,7 +151,33 @@ export function isTextEntry(target: unknown): boolean {
   return tag === 'textarea' || tag === 'select' || element?.isContentEditable === true;
 }
 
+/// Undo and redo of the browser are one list for the whole page, so a field keeps them only while something
+/// stands in it that nobody has taken yet.
+const STEP_KEYS = /^Ctrl\+(Y|(Shift\+)?Z)$/;
+const taken = new WeakMap<object, string>(); // what stood in a field when it got the focus or was last committed
+const typedIn = new WeakSet<object>(); // fields that the person has typed in since
+
+const textOf = (field: Partial<HTMLInputElement>): string => field.value ?? field.textContent ?? '';
+const edited = (field: object): boolean => !taken.has(field) || (typedIn.has(field) && taken.get(field) !== textOf(field));
+
+function followFields(): void {
+  if (typeof document === 'undefined') return;
+  const settle = ({ target }: Event) => {
+    if (!target || !isTextEntry(target)) return;
+    taken.set(target, textOf(target as HTMLInputElement));
+    typedIn.delete(target);
+  };
+  for (const event of ['focusin', 'change']) document.addEventListener(event, settle, true);
+  document.addEventListener('input', ({ target }) => void (target && typedIn.add(target)), true);
+  // commands rest while a dialog is open, and the browser would undo in some field behind it
+  document.addEventListener('keydown', (event) => {
+    const { target } = event;
+    if (target && dialogIsOpen() && STEP_KEYS.test(keysOf(event)) && isTextEntry(target) && !edited(target)) event.preventDefault();
+  });
+}
+
 function belongsToControl(pressed: string, target: unknown): boolean {
+  if (isTextEntry(target) && STEP_KEYS.test(pressed)) return edited(target as object);
   if (isTextEntry(target)) return !/^(Ctrl\+|(Shift\+)?F\d)/.test(pressed) || TEXT_KEYS.test(pressed);
   if (pressed !== 'Enter' && pressed !== 'Space') return false;
   return (target as Partial<Element> | null | undefined)?.matches?.('a, button, input, summary, [role="button"], [role="tab"]') ?? false;

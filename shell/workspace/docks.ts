@@ -4,9 +4,11 @@
 
 import { dispose, type Dispose } from '../../base/dispose';
 import { words } from '../commands/words';
+import { menu } from '../dialogs/menu';
 import { icon, iconNames } from '../icons/icon';
 import { h } from '../look/h';
 import { t } from '../texts/i18n';
+import { fitRow } from './fit';
 import { rove } from './roving';
 import { createSplitter } from './splitter';
 import type { Palette } from './types';
@@ -33,6 +35,7 @@ export interface Dock {
 }
 
 const [loosePin, fixedPin] = iconNames('pin', 'pinned');
+iconNames('chevron-down');
 const SIZE = { left: 23.6, right: 26.4, bottom: 20 }; // rem
 const RANGE = { left: [16, 48], right: [18, 56], bottom: [10, 60] } as const;
 
@@ -155,11 +158,30 @@ export function createDock(side: Palette['side'], palettes: Palette[], kept: Doc
         words(palette.label),
       ),
     );
-    const list = h('div', { class: 'palette-tabs', role: 'tablist', 'aria-label': t('ws.dock.tabs'), hidden: members.length < 2 }, tabs);
+    const rest: HTMLButtonElement = h(
+      'button',
+      {
+        type: 'button',
+        class: 'icon-button small',
+        hidden: true,
+        'aria-haspopup': 'menu',
+        'aria-label': t('ws.dock.more'),
+        'data-tip': t('ws.dock.more'),
+        onclick: () => void menu(rest, '', members.filter((_, at) => tabs[at].hidden).map(({ id, label, icon: symbol }) => ({ label: words(label), icon: symbol, action: () => bring(id, true) }))),
+      },
+      icon('chevron-down', 'small'),
+    );
+    const list = h('div', { role: 'tablist', 'aria-label': t('ws.dock.tabs') }, tabs);
+    const foot = h('div', { class: 'palette-tabs', hidden: members.length < 2 }, list, rest);
     const roles = rove(list, '[role="tab"]', true);
+    const fit = () => {
+      if (foot.clientWidth) fitRow(foot, tabs, (tab) => tab.getAttribute('aria-selected') === 'true', rest);
+      roles.update();
+    };
+    new ResizeObserver(fit).observe(foot);
     const frame = {
       id: members[0].id,
-      element: h('section', { class: 'palette' }, h('header', { class: 'heading' }, title, actions, tools), [...slots.values()], list),
+      element: h('section', { class: 'palette' }, h('header', { class: 'heading' }, title, actions, tools), [...slots.values()], foot),
       slots,
       tools,
       front: members.find(({ id }) => kept.front?.includes(id))?.id ?? members[0].id,
@@ -175,7 +197,7 @@ export function createDock(side: Palette['side'], palettes: Palette[], kept: Doc
         tabs[at].setAttribute('aria-selected', String(front));
         if (front) title.textContent = words(palette.label);
       });
-      roles.update();
+      fit();
       kept.front = [...(kept.front ?? []).filter((each) => each !== before && each !== id), id];
       if (byHand) changed();
     };

@@ -13,6 +13,7 @@ export interface RibbonGroup {
   label: string; // text key
   tools: RibbonTool[];
   more: string[]; // command ids behind the group's name
+  order: readonly RibbonTool[]; // places of tools that features may bring
 }
 
 export interface RibbonTab {
@@ -27,7 +28,8 @@ export interface RibbonPlan {
   id: string;
   label: string;
   first?: boolean;
-  groups: { id: string; label: string; tools: string[]; more?: string[] }[];
+  /// `order` holds the places of tools that features bring; others stand behind them.
+  groups: { id: string; label: string; tools: string[]; more?: string[]; order?: string[] }[];
 }
 
 export interface RibbonAddition {
@@ -51,22 +53,21 @@ export function createRibbon(plan: RibbonPlan[]): Ribbon {
   };
   const tabs = plan.map((tab): RibbonTab => ({
     ...tab,
-    groups: tab.groups.map((group) => ({ ...group, tools: group.tools.map(readTool), more: [...(group.more ?? [])] })),
+    groups: tab.groups.map((group) => ({ ...group, tools: group.tools.map(readTool), more: [...(group.more ?? [])], order: (group.order ?? []).map(readTool) })),
   }));
   return {
     tabs,
     add({ id, group: name, big, after, more }) {
       const groups = tabs.flatMap((tab) => tab.groups).filter((group) => group.id === name);
       if (!groups.length) throw new Error(`The ribbon has no group "${name}" for "${id}".`);
-      const tool: RibbonTool = { id, big };
-      for (const group of groups) {
-        const at = group.tools.findIndex((other) => other.id === after);
+      const added = new Map(groups.map((group) => [group, { ...(group.order.find((each) => each.id === id) ?? { id, big }) }]));
+      for (const [group, tool] of added) {
         if (more) group.more.push(id);
-        else group.tools.splice(at < 0 ? group.tools.length : at + 1, 0, tool);
+        else group.tools.splice(placeFor(group, id, after), 0, tool);
       }
       changed();
       return () => {
-        for (const group of groups) {
+        for (const [group, tool] of added) {
           group.tools = group.tools.filter((other) => other !== tool);
           if (more) group.more = group.more.filter((other) => other !== id);
         }
@@ -78,6 +79,15 @@ export function createRibbon(plan: RibbonPlan[]): Ribbon {
       return () => listeners.delete(listener);
     },
   };
+}
+
+/// Where a new tool goes: behind the one that it names, else to its place in the group's order, else to the end.
+function placeFor({ tools, order }: RibbonGroup, id: string, after?: string): number {
+  const before = tools.findIndex((other) => other.id === after);
+  if (before >= 0) return before + 1;
+  const rank = (each: string) => (order.findIndex((other) => other.id === each) + order.length + 1) % (order.length + 1);
+  const next = tools.findIndex((other) => rank(other.id) > rank(id));
+  return next < 0 ? tools.length : next;
 }
 
 function readTool(text: string): RibbonTool {

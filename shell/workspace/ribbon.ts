@@ -103,7 +103,9 @@ export function createRibbonView(ribbon: Ribbon, tools: Tools, first: string | u
     box.querySelector('button')?.focus({ preventScroll: true });
     const stop = new AbortController();
     const close = () => box.matches(':popover-open') && box.hidePopover();
-    box.addEventListener('click', (event) => (event.target as Element).closest('.tool:not(.rest)') && close(), { signal: stop.signal });
+    // the clicked sign may be gone from its button by now, because the tool has already run
+    const tool = (event: Event) => event.composedPath().some((each) => each instanceof Element && each.matches('.tool:not(.rest)'));
+    box.addEventListener('click', (event) => tool(event) && close(), { signal: stop.signal });
     box.addEventListener(
       'toggle',
       () => {
@@ -147,6 +149,7 @@ export function createRibbonView(ribbon: Ribbon, tools: Tools, first: string | u
 
   new ResizeObserver(fold).observe(bar);
   new ResizeObserver(fitTabs).observe(tabs);
+  addEventListener('resize', fitTabs); // folded tabs take no more room by themselves
   void document.fonts?.ready.then(() => {
     fitTabs();
     fold();

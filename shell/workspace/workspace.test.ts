@@ -19,6 +19,16 @@ test('a feature adds its tool to every group of that name and takes it away agai
   expect(() => ribbon.add({ id: 'niche', group: 'wals' })).toThrow('wals');
 });
 
+test('tools stand in their group’s order, whichever comes first', () => {
+  const ribbon = createRibbon([{ id: 'modify', label: 'Modify', groups: [{ id: 'modify', label: 'Modify', tools: [], order: ['move*', 'copy', 'mirror'] }] }]);
+  for (const id of ['split', 'mirror', 'move', 'trim']) ribbon.add({ id, group: 'modify' });
+  const remove = ribbon.add({ id: 'copy', group: 'modify', big: true });
+  const tools = () => ribbon.tabs[0].groups[0].tools.map(({ id, big }) => (big ? `${id}*` : id)).join(' ');
+  expect(tools()).toBe('move* copy mirror split trim');
+  remove();
+  expect(tools()).toBe('move* mirror split trim');
+});
+
 test('a damaged arrangement keeps what is sound in it', () => {
   const fresh = { left: {}, right: {}, bottom: { shut: true } };
   expect(cleanArrangement(null)).toEqual(fresh);

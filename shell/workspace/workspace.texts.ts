@@ -23,6 +23,7 @@ export default texts({
   'ws.dock.bottom': 'Lists below the drawing',
   'ws.dock.width': 'Width of the palettes',
   'ws.dock.height': 'Height of the palette',
+  'ws.dock.more': 'Further panels',
   'ws.dock.tabs': 'Palettes in this place',
   'ws.dock.pin': 'Keep beside the drawing',
   'ws.dock.unpin': 'Hide while not in use',

@@ -16,6 +16,8 @@ import { dataFolder, hasData } from './data';
 const bytes = (name: string) => new Uint8Array(readFileSync(join(dataFolder, 'dwg', name)));
 const dwg = (name: string) => readDwg(bytes(name));
 
+const VERSIONS = ['AC1015', 'AC1018', 'AC1021', 'AC1024', 'AC1027', 'AC1032'];
+
 /// Proxies and records that are kept undecoded are the same thing to a drawing.
 function counts({ report }: DrawingModel): Record<string, number> {
   const { ACAD_PROXY_ENTITY = 0, UNKNOWN = 0, ...rest } = report.counts;
@@ -47,7 +49,7 @@ describe.skipIf(!hasData)('sample drawings', () => {
     expect(unpack(pack(model))).toEqual(model);
   });
 
-  test.each(['AC1015', 'AC1018', 'AC1021', 'AC1024', 'AC1027', 'AC1032'])('written as %s, a drawing keeps its layers, blocks and entities', (version) => {
+  test.each(VERSIONS)('written as %s, a drawing keeps its layers, blocks and entities', (version) => {
     const model = dwg('sample_AC1032.dwg');
     const back = readDwg(writeDwg(model, { version }).bytes);
     expect(back.report.notes).toEqual([]);
@@ -66,7 +68,8 @@ describe.skipIf(!hasData)('sample drawings', () => {
   test('solids keep their kernel data, and dynamic blocks their states', () => {
     const model = dwg('sample_AC1032.dwg');
     expect(solids(model)).toHaveLength(3);
-    expect(solids(readDwg(writeDwg(model, { version: 'AC1032' }).bytes))).toEqual(solids(model));
+    // the kernel closes its data differently since R2013, and older versions have the data inside the entity
+    for (const from of [model, dwg('sample_AC1027.dwg')]) for (const version of VERSIONS) expect(solids(readDwg(writeDwg(from, { version }).bytes)), version).toEqual(solids(from));
     const doors = dwg('BLOCKVISIBILITYPARAMETER.dwg');
     const back = readDwg(writeDwg(doors, { version: 'AC1032' }).bytes);
     expect(dynamicBlocks(back)[0].states).toEqual(['VisibilityState0', 'VisibilityState1', 'HideAll', 'ShowAll']);

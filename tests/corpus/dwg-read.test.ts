@@ -90,6 +90,7 @@ describe.skipIf(!hasData)('reading drawings', () => {
       const { common, own, type } = other;
       const color = text(common, 420) ? { rgb: number(common, 420) } : text(common, 62) ? { index: number(common, 62) } : {};
       const expected = { layer: text(common, 8), ...SHOWN[type]?.(own) };
+      if (text(common, 347) !== '97') expect(entity.material, `${type} ${entity.handle}`).toBe(text(common, 347)); // 97 is "by block"
       expect(entity, `${type} ${entity.handle}`).toMatchObject(near(expected) as object);
       expect(entity.color ?? {}, `${type} ${entity.handle}`).toMatchObject(color);
       compared++;

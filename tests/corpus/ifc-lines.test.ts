@@ -49,4 +49,17 @@ describe.skipIf(!hasData)('files of other programs', () => {
     }
     expect(changed.slice(0, 5)).toEqual([]);
   });
+
+  test.each(files.filter((name) => /House|Duplex|timber/.test(name)))('%s differs by one record and the time stamp after one wall got a new name', (name) => {
+    const text = (file: IfcFile) => new TextDecoder('latin1').decode(file.save({ stamp: `2030-01-0${file.edits.size + 1}T00:00:00` })).split(';\n');
+    const file = new IfcFile(read(name));
+    const before = text(file);
+    const id = file.ofType('IFCBUILDINGELEMENT', true)[0];
+    const at = file.schema.entity('IFCROOT')!.index.Name;
+    file.set(id, file.type(id)!, file.params(id)!.with(at, 'Renamed'));
+    const after = text(file);
+    expect(after.length).toBe(before.length);
+    const changed = after.filter((record, i) => record !== before[i]);
+    expect(changed).toEqual([expect.stringMatching(/^FILE_NAME/), expect.stringMatching(new RegExp(`^#${id}=.*'Renamed'`))]);
+  });
 });

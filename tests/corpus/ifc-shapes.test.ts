@@ -52,7 +52,7 @@ describe.runIf(hasData)('shapes in files of other programs', () => {
         expect(idx.every((v) => v < vertexCount)).toBe(true);
       }
     }
-    expect(geo.g.notes.filter((note) => !note.startsWith('Curves of the kind'))).toEqual([]);
+    expect(geo.g.notes).toEqual([]);
   });
 
   it.each([

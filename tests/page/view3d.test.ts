@@ -246,6 +246,85 @@ test('saved views play as a tour; a walk is recorded, narrated, and played again
   expect(await page.evaluate(() => [halvynApp.ST.viewer.controls.enabled, halvynApp.ST.viewer.camera.fov])).toEqual([true, 36]);
 });
 
+test.runIf(hasData)('a door opens for whoever walks at it and lets them through; the walk plays again, and its opening can be measured', async () => {
+  const { page, look } = await openModel();
+  // a door with a floor before and behind it, seen from three metres away
+  const door = await page.evaluate(() => {
+    const { viewer } = halvynApp.ST;
+    const { classOf, keyBase } = halvynApp.cur()!.model;
+    const doors = [...classOf].flatMap(([id, cls]) => (cls === 'IfcDoor' ? [keyBase + id] : []));
+    const at = viewer.camera.position.clone();
+    const ray = (from: number[], way: number[], far: number) => viewer.walkRay(at.clone().fromArray(from), at.clone().fromArray(way), far);
+    for (const key of doors) {
+      const { min, max } = viewer.keyBounds([key])!;
+      const along = max[0] - min[0] > max[2] - min[2] ? 0 : 2; // axis of its width
+      const across = 2 - along;
+      const [low, width] = [min[1], max[along] - min[along]];
+      for (const side of [-1, 1]) {
+        const place = (far: number, up: number) => [0, 1, 2].map((axis) => (axis === 1 ? low + up : (min[axis] + max[axis]) / 2 + (axis === across ? far * side : 0)));
+        const floored = [3, 1.5, -1, -2].every((far) => Math.abs((ray(place(far, 1), [0, -1, 0], 2)?.point.y ?? 9) - low) < 0.1);
+        const clear = !ray(place(3, 1.2), place(-side, 0).map((_, axis) => (axis === across ? -side : 0)), 2.6);
+        if (!floored || !clear) continue;
+        viewer.camera.position.fromArray(place(3.4, 1.7));
+        viewer.controls.target.fromArray(place(0, 1.2));
+        viewer.controls.update();
+        viewer.draw();
+        return { key, along, across, side, width, min, max, start: viewer.project(place(1.9, 0.001))! };
+      }
+    }
+    return null;
+  });
+  expect(door).not.toBeNull();
+  const { key, along, across, side, width, min, max, start } = door!;
+  await page.getByRole('tab', { name: 'Saved views' }).click();
+  const button = (name: string) => page.locator('.saved-actions').getByRole('button', { name, exact: true });
+  await page.evaluate(() => void halvynApp.commands.execute('view.walk'));
+  await page.mouse.click(start.x, start.y);
+  await page.waitForFunction(() => halvynApp.ST.viewer.walking);
+  const before = await page.evaluate(() => halvynApp.ST.viewer.walkEye!);
+  await button('Record a walk').click();
+  await page.evaluate(() => halvynApp.ST.viewer.canvas.focus());
+  await page.keyboard.down('w');
+  const middle = (min[across] + max[across]) / 2;
+  await expect.poll(() => page.evaluate((id) => Math.max(...halvynApp.ST.viewer.walkDoors!.proxies.map(({ open }, i) => (halvynApp.ST.viewer.walkDoors!.doors[i].key === id ? open : 0))), key)).toBeGreaterThan(0.3);
+  await look('view3d-door');
+  const beyond = () => page.evaluate(([axis, at, way]) => (halvynApp.ST.viewer.camera.position.getComponent(axis) - at) * way, [across, middle, side]);
+  await expect.poll(beyond, { timeout: 20_000 }).toBeLessThan(-0.5);
+  await page.keyboard.up('w');
+  await button('Stop recording').click();
+  await page.locator('.saved-views').getByRole('button', { name: 'Play Walk 1' }).waitFor();
+  await page.keyboard.press('Escape');
+  await page.locator('.saved-views').getByRole('button', { name: 'Play Walk 1' }).click();
+  await expect.poll(beyond).toBeGreaterThan(0.5);
+  await page.getByText('The walk is over.', { exact: true }).first().waitFor({ timeout: 60_000 });
+  expect(await beyond()).toBeLessThan(0);
+  expect(before.y).toBeCloseTo(min[1] + 1.6, 0);
+
+  // back before the door, from its lower corner to the other one
+  const corners = await page.evaluate(
+    ([axis, cross, way, low, high]) => {
+      const { viewer } = halvynApp.ST;
+      const place = (far: number, up: number, aside = 0) => [0, 1, 2].map((each) => (each === 1 ? low[1] + up : (low[each] + high[each]) / 2 + (each === cross ? far * way : aside)));
+      viewer.camera.position.fromArray(place(3.4, 1.5));
+      viewer.controls.target.fromArray(place(0, 1));
+      viewer.controls.update();
+      viewer.draw();
+      void axis;
+      void halvynApp.commands.execute('view.measure');
+      return [low, high].map((end) => viewer.project(place(0, 0.05, 0).map((value, each) => (each === axis ? end[axis] : value)))!);
+    },
+    [along, across, side, min, max] as [number, number, number, readonly number[], readonly number[]],
+  );
+  for (const { x, y } of corners) {
+    await page.mouse.move(x, y);
+    await page.mouse.click(x, y);
+  }
+  await look('view3d-opening');
+  const measured = await page.evaluate(() => halvynApp.ST.meas!.items.map((item) => (item.kind === 'distance' ? item.value : 0)));
+  expect(measured).toHaveLength(1);
+  expect(Math.abs(measured[0] - width)).toBeLessThan(0.25);
+});
+
 test('a deleted wall leaves the 3D view and its storey, and undo brings it back to both', async () => {
   const { page } = await openApp({ ...pages, path: '?sample=house', desktop: false });
   await page.waitForFunction(() => [...(globalThis.halvynApp?.ST.viewer.layers.values() ?? [])].some((layer) => layer.edgesReady), null, { timeout: 60_000 });

@@ -16,6 +16,10 @@ export default texts({
   'assistant.file.note': 'Note for assistants',
   'assistant.file.note.hint': 'They read it when they begin with this file.',
 
+  'assistant.personal': 'Personal data',
+  'assistant.personal.hold': 'Hold back names, e-mail addresses and phone numbers',
+  'assistant.personal.about': 'Assistants get “[name]” in place of a person that the model lists.',
+
   'assistant.connect': 'Connect an assistant',
   'assistant.connect.about': 'Any program that speaks the Model Context Protocol can connect. Give it this command:',
   'assistant.connect.copy': 'Copy the command',

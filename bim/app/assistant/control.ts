@@ -9,6 +9,7 @@ import type { Dispose } from '../../../base/dispose';
 import { type CallContext, createDispatcher, type Fields, isRecord, type ListedTool, type Rpc, type Tool, type ToolAnswer, type ToolDefinition, ToolError } from '../../../base/tool-dispatcher';
 import type { Host } from '../../../shell/files/host';
 import { type AssistantFiles, makeAssistantFiles } from './files';
+import { holdBack, type Person } from './personal';
 import { type InForce, type RuleSource, ruleOf } from './prefs';
 
 declare module '../../../shell/files/host' {
@@ -20,6 +21,9 @@ export interface ControlState extends RuleSource {
   roots: string[] | null; // folders of a host that was started without a window of the person's
   /// The open document's name.
   document?: () => string | null | undefined;
+  /// The people that the document names, whom no answer names.
+  people?: () => readonly Person[];
+  personal: boolean; // the person lets personal data out
   /// Notes where the document's steps stand, for previews that are taken back.
   mark?: () => () => Promise<void>;
   /// Runs a task while the application counts as busy, or not at all.
@@ -45,6 +49,7 @@ export interface AssistantControl {
   readonly enabled: boolean;
   readonly groups: readonly PermissionLevel[];
   readonly folders: readonly string[];
+  readonly personal: boolean;
   readonly connected: readonly string[]; // names of the assistants
   readonly suggestions: readonly Suggestion[];
   readonly files: AssistantFiles;
@@ -76,9 +81,9 @@ const SESSION = 'desktop:'; // before the host's own id of a session
 const MOST_SUGGESTIONS = 20;
 const CLIENT_INFO = 'io.modelcontextprotocol/clientInfo';
 
-export function makeControl(host: Host, title: string, chosen: Pick<ControlState, 'enabled' | 'groups' | 'folders'>): AssistantControl {
+export function makeControl(host: Host, title: string, chosen: Pick<ControlState, 'enabled' | 'groups' | 'folders'> & Partial<ControlState>): AssistantControl {
   const channel = host.desktop?.control;
-  const state: ControlState = { roots: null, ...chosen };
+  const state: ControlState = { roots: null, personal: false, ...chosen };
   const sessions = new Map<string, string>(); // id to the assistant's name
   const handlers = new Map<keyof ControlEvents, Set<(value: never) => void>>();
   const waiting: (Suggestion & { tool: Tool; args: Fields })[] = [];
@@ -105,6 +110,7 @@ export function makeControl(host: Host, title: string, chosen: Pick<ControlState
 
   const dispatcher = createDispatcher({
     permit,
+    outgoing: (value) => (state.personal ? {} : holdBack(value, state.people?.() ?? [])),
     mark: () => state.mark?.() ?? (async () => {}),
     send: ({ params }) => post('control.progress', { rid: params?.progressToken, note: { ...params, progressToken: undefined } }, HUB),
     done(entry, { tool, args, answer }) {
@@ -174,6 +180,9 @@ export function makeControl(host: Host, title: string, chosen: Pick<ControlState
     },
     get folders() {
       return state.folders;
+    },
+    get personal() {
+      return state.personal;
     },
     get connected() {
       return [...sessions.values()];

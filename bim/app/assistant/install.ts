@@ -4,7 +4,7 @@
 import { grants, HUB, PERMISSION_LEVELS, plainLine } from '../../../base/control-channel';
 import { mountAssistantSettings } from '../../../shell/dialogs/assistants-ui';
 import { say } from '../../../shell/dialogs/message';
-import type { SettingsDialog } from '../../../shell/dialogs/settings-ui';
+import { type SettingsDialog, settingsSection } from '../../../shell/dialogs/settings-ui';
 import type { Host } from '../../../shell/files/host';
 import { h } from '../../../shell/look/h';
 import { preload, t } from '../../../shell/texts/i18n';
@@ -15,6 +15,7 @@ import { mountActivity } from './activity-ui';
 import { type AssistantControl, makeControl } from './control';
 import { mountFileRules } from './file-rules-ui';
 import { mountAssistantFolders } from './folders-ui';
+import type { Person } from './personal';
 import { assistantPrefs, type FileRule, prefsKey, saveAssistantPrefs } from './prefs';
 import { markSteps } from './steps';
 import { mountSuggestions } from './suggest-ui';
@@ -48,13 +49,14 @@ export async function installAssistants(host: Host, settings: SettingsDialog): P
       },
     )));
   const save = () => {
-    saveAssistantPrefs(host.app, { enabled: own.enabled, groups: [...own.groups], folders: [...own.folders], projects });
+    saveAssistantPrefs(host.app, { enabled: own.enabled, groups: [...own.groups], folders: [...own.folders], personal: own.personal || undefined, projects });
     if (own.enabled) void add();
   };
   if (chosen.enabled) await add();
   own.configure({
     rules: rule,
     document: () => core?.app.cur()?.name,
+    people: () => peopleIn(core?.app.cur()),
     mark: () => (core ? markSteps(core.app) : async () => {}),
     hold: (task) => (core ? core.app.guard(task) : task()),
   });
@@ -62,7 +64,7 @@ export async function installAssistants(host: Host, settings: SettingsDialog): P
   addEventListener('storage', ({ key }) => {
     if (key !== null && key !== prefsKey(host.app)) return;
     ({ projects, ...chosen } = assistantPrefs(host.app));
-    own.configure(chosen);
+    own.configure({ personal: false, ...chosen });
     if (own.enabled) void add();
   });
   followApplication();
@@ -84,7 +86,14 @@ export async function installAssistants(host: Host, settings: SettingsDialog): P
   const { folders } = mountAssistantSettings(settings, own, save);
   const page = folders.parentElement!;
   const [connect, fileRules, did] = [h('div'), h('div'), h('div')];
-  folders.before(connect);
+  const personal = h('input', { type: 'checkbox', onchange: () => (own.configure({ personal: !personal.checked }), save()) });
+  own.on('change', () => (personal.checked = !own.personal));
+  personal.checked = !own.personal;
+  folders.before(
+    settingsSection(t('assistant.personal'), h('label', { class: 'field check' }, personal, h('span', null, t('assistant.personal.hold'))), h('p', { class: 'muted' }, t('assistant.personal.about'))),
+    connect,
+  );
+  settings.element.addEventListener('wj-settings-reset', () => (own.configure({ personal: false }), save()));
   folders.after(fileRules, did);
   mountAssistantFolders(host, own, folders);
   const drawRules = mountFileRules(
@@ -133,6 +142,21 @@ function followApplication(): void {
   void addTools?.();
   for (const event of ['active', 'models', 'saved'] as const) app.on(event, () => own.status());
   own.status();
+}
+
+const people = new WeakMap<ModelEntry, { revision: number; found: Person[] }>();
+
+/// The people that a model lists. Answers are many, changes few.
+function peopleIn(entry: ModelEntry | null | undefined): readonly Person[] {
+  if (!entry) return [];
+  const { ifc, editor } = entry;
+  const known = people.get(entry);
+  if (known?.revision === editor.revision) return known.found;
+  const file = ifc.api.file(ifc.mid);
+  const word = (id: number, name: string) => words(file.attr(id, name)).trim();
+  const found = [...file.ofType('IFCPERSON')].slice(0, 500).map((id) => ({ given: word(id, 'GivenName'), family: word(id, 'FamilyName') }));
+  people.set(entry, { revision: editor.revision, found });
+  return found;
 }
 
 /// By the project, not by the file's name: a copy under another name has the same rules.

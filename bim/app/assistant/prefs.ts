@@ -15,6 +15,7 @@ export interface AssistantPrefs {
   enabled: boolean;
   groups: PermissionLevel[];
   folders: string[];
+  personal?: true; // personal data may go out
   projects: Record<string, FileRule>;
 }
 
@@ -36,14 +37,21 @@ export function assistantPrefs(app: string, storage: () => Storage | undefined =
     enabled: record.enabled === true,
     groups: Array.isArray(record.groups) ? onlyLevels(record.groups) : ['read'],
     folders: cleanFolders(record.folders),
+    ...(record.personal === true && { personal: true }),
     projects: cleanRules(record.projects),
   };
 }
 
-/// Keeps the choices. Without rules, those that are kept already stay.
+/// Keeps the choices. What is not given stays as it is kept.
 export function saveAssistantPrefs(app: string, prefs: Omit<AssistantPrefs, 'projects'> & Partial<AssistantPrefs>, storage: () => Storage | undefined = pageStorage): void {
-  const projects = prefs.projects ? cleanRules(prefs.projects) : assistantPrefs(app, storage).projects;
-  const record: AssistantPrefs = { enabled: prefs.enabled, groups: onlyLevels(prefs.groups), folders: cleanFolders(prefs.folders), projects };
+  const before = assistantPrefs(app, storage);
+  const record: AssistantPrefs = {
+    enabled: prefs.enabled,
+    groups: onlyLevels(prefs.groups),
+    folders: cleanFolders(prefs.folders),
+    projects: prefs.projects ? cleanRules(prefs.projects) : before.projects,
+    ...(('personal' in prefs ? prefs : before).personal && { personal: true }),
+  };
   try {
     storage()?.setItem(prefsKey(app), JSON.stringify(record));
   } catch {

@@ -23,6 +23,6 @@ test('another unit system brings its own level height, unless the office decided
   expect([metric.height, metric.heightText]).toEqual([3000, '3000 mm']);
   expect(startForUnits(metric, 'm')).toMatchObject({ height: 3000, units: 'm' });
   expect(startForUnits(metric, 'ftin')).toMatchObject({ height: 3048, heightText: '10\'-0"', system: 'imperial' });
-  office({ 'halvyn.level.height': 2750 });
-  expect(startForUnits(startFor({ metricOwn: true, unitsNow: 'mm' }), 'ftin').height).toBe(2750);
+  office({ 'halvyn.level.height': 2750, 'halvyn.wall.type': 'brick-cavity' });
+  expect(startForUnits(startFor({ metricOwn: true, unitsNow: 'mm' }), 'ftin')).toMatchObject({ height: 2750, wallType: 'brick-cavity', sheet: { paper: 'tabloid' } });
 });

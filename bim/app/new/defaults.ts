@@ -2,18 +2,25 @@
 /// unit system in force.
 
 import { fmtLen, isMetric, type DisplayUnit } from '../../../shell/units/display';
+import { WALL_TYPES } from '../../walls/starter-types';
 import { policy } from '../policies';
+import { firstSheet, readSheet, type StartSheet } from './first-sheet';
 
 export interface Start {
   metric: boolean;
   system: 'metric' | 'imperial';
   units?: DisplayUnit; // absent to keep the page's
+  wallType: string; // key of the type that the first walls take
+  sheet: StartSheet | null; // the first one
   height: number; // mm, of a level
   heightText: string;
-  from: { system: boolean; height: boolean }; // what the office decided
+  from: { system: boolean; wallType: boolean; sheet: boolean; height: boolean }; // what the office decided
 }
 
-const HEIGHT = { metric: 3000, imperial: 3048 }; // mm; ten feet
+const USUAL = {
+  metric: { height: 3000, wallType: 'generic-200' },
+  imperial: { height: 3048, wallType: 'ext-2x6' }, // ten feet
+};
 const UNITS: readonly string[] = ['mm', 'cm', 'm', 'in', 'ftdec', 'ftin'];
 
 export interface StartOptions {
@@ -33,10 +40,20 @@ export function startSystem({ metricOwn, unitsNow }: StartOptions): Pick<Start, 
 export function startFor(options: StartOptions): Start {
   const { metric, units, from } = startSystem(options);
   const system = metric ? 'metric' : 'imperial';
-  const given = policy('halvyn.level.height', { system });
-  const own = typeof given === 'number' && given >= 10 && given <= 1e7;
-  const height = own ? given : HEIGHT[system];
-  return { metric, system, ...(units && { units }), height, heightText: heightText(height, metric), from: { system: from, height: own } };
+  const height = policy('halvyn.level.height', { system });
+  const wallType = policy('halvyn.wall.type', { system });
+  const sheet = readSheet(policy('halvyn.sheet', { system }));
+  const own = {
+    height: typeof height === 'number' && height >= 10 && height <= 1e7,
+    wallType: WALL_TYPES.some(({ key }) => key === wallType),
+    sheet: sheet !== undefined,
+  };
+  const start = {
+    height: own.height ? (height as number) : USUAL[system].height,
+    wallType: own.wallType ? (wallType as string) : USUAL[system].wallType,
+    sheet: sheet === undefined ? firstSheet({ metric }) : sheet,
+  };
+  return { metric, system, ...(units && { units }), ...start, heightText: heightText(start.height, metric), from: { system: from, ...own } };
 }
 
 /// The start after the person chose another unit in the dialog. What the office decided stays.
@@ -44,8 +61,11 @@ export function startForUnits(start: Start, units: DisplayUnit): Start {
   const metric = isMetric(units);
   if (metric === start.metric) return { ...start, units: start.units ?? units };
   const system = metric ? 'metric' : 'imperial';
-  const height = start.from.height ? start.height : HEIGHT[system];
-  return { ...start, metric, system, units, height, heightText: heightText(height, metric) };
+  const { from } = start;
+  const height = from.height ? start.height : USUAL[system].height;
+  const wallType = from.wallType ? start.wallType : USUAL[system].wallType;
+  const sheet = from.sheet ? start.sheet : firstSheet({ metric, title: start.sheet?.title });
+  return { ...start, metric, system, units, height, wallType, sheet, heightText: heightText(height, metric) };
 }
 
 const heightText = (height: number, metric: boolean) => (metric ? `${Number(height.toFixed(3))} mm` : fmtLen(height));

@@ -2,6 +2,8 @@ import { expect, it } from 'vitest';
 import * as engine from '../../ifc/engine';
 import { readLevels } from '../../building/levels';
 import { ModelWriter } from '../../write/writer';
+import { readSheets } from '../../views/records/sheets';
+import { firstSheet, sheetSpec } from './first-sheet';
 import { levelsProblem, newBuilding, stackLevels } from './new-building';
 
 it('a new building opens with its levels where they belong', async () => {
@@ -22,6 +24,16 @@ it('a new building opens with its levels where they belong', async () => {
   // each line as its class asks for it
   const { schema } = api.file(mid);
   for (const id of api.file(mid).ids()) expect(api.file(mid).params(id), `#${id}`).toHaveLength(schema.entity(api.file(mid).type(id)!)!.attrs.length);
+});
+
+it('the first sheet shows the lowest plan in the middle of its paper', async () => {
+  const levels = stackLevels(2, 3000, (at) => `Level ${at}`);
+  const sheet = sheetSpec({ sheet: { ...firstSheet({ metric: true }), title: 'Plan of {level}' } }, { titleOf: String, levelName: 'Level 0' });
+  const api = new engine.IfcAPI();
+  await api.Init({ booleanKernel: false });
+  const w = new ModelWriter(engine, api, api.OpenModel(new TextEncoder().encode(newBuilding({ name: 'House', levels, sheet }))));
+  const [{ guid }] = readLevels(w);
+  expect(readSheets(w)).toEqual([{ id: 'sheet-1', number: 'A-101', title: 'Plan of Level 0', paper: 'a3', titleBlock: 'strip', fields: {}, views: [{ kind: 'plan', ref: guid, x: 210, y: 162.5, ratio: 100 }] }]);
 });
 
 it.each([

@@ -2,6 +2,7 @@
 
 import { formatReal, stepString } from '../../ifc/step';
 import { newGlobalId } from '../../write/global-id';
+import type { SheetSpec } from './first-sheet';
 
 export interface NewLevel {
   name: string;
@@ -13,6 +14,7 @@ export interface NewBuilding {
   name: string;
   siteName?: string;
   levels: NewLevel[];
+  sheet?: SheetSpec | null; // shows the lowest level's plan
   fileName?: string;
   now?: Date;
   guid?: () => string;
@@ -32,7 +34,7 @@ export function levelsProblem(levels: unknown): string {
   return '';
 }
 
-export function newBuilding({ name, siteName = 'Site', levels, fileName = `${name}.ifc`, now = new Date(), guid = newGlobalId }: NewBuilding): string {
+export function newBuilding({ name, siteName = 'Site', levels, sheet, fileName = `${name}.ifc`, now = new Date(), guid = newGlobalId }: NewBuilding): string {
   const lines: string[] = [];
   const add = (type: string, ...values: string[]): string => {
     lines.push(`#${lines.length + 1}=${type}(${values.join(',')});`);
@@ -42,6 +44,8 @@ export function newBuilding({ name, siteName = 'Site', levels, fileName = `${nam
   const root = (title: string | null) => [stepString(guid()), history, stepString(title)];
   const place = (above: string, height: number) =>
     add('IFCLOCALPLACEMENT', above, add('IFCAXIS2PLACEMENT3D', add('IFCCARTESIANPOINT', `(0.,0.,${real(height)})`), '$', '$'));
+  const giveSet = (to: string, set: string, [property, type, value]: [string, string, string]) =>
+    add('IFCRELDEFINESBYPROPERTIES', ...root(null), '$', `(${to})`, add('IFCPROPERTYSET', ...root(set), '$', `(${add('IFCPROPERTYSINGLEVALUE', stepString(property), '$', `${type}(${value})`, '$')})`));
   const aggregate = (whole: string, parts: string[]) => add('IFCRELAGGREGATES', ...root(null), '$', whole, `(${parts.join(',')})`);
 
   const person = add('IFCPERSON', '$', '$', "''", '$', '$', '$', '$', '$');
@@ -67,12 +71,17 @@ export function newBuilding({ name, siteName = 'Site', levels, fileName = `${nam
   const site = add('IFCSITE', ...root(siteName), '$', '$', sitePlace, '$', '$', '.ELEMENT.', '$', '$', '$', '$', '$');
   const buildingPlace = place(sitePlace, 0);
   const building = add('IFCBUILDING', ...root(name), '$', '$', buildingPlace, '$', '$', '.ELEMENT.', '$', '$', '$');
-  const storeys = levels.map((level) => {
-    const storey = add('IFCBUILDINGSTOREY', ...root(level.name), '$', '$', place(buildingPlace, level.elevation), '$', '$', '.ELEMENT.', real(level.elevation));
-    const height = add('IFCPROPERTYSINGLEVALUE', "'Height'", '$', `IFCPOSITIVELENGTHMEASURE(${real(level.height)})`, '$');
-    add('IFCRELDEFINESBYPROPERTIES', ...root(null), '$', `(${storey})`, add('IFCPROPERTYSET', ...root('Orvane_Level'), '$', `(${height})`));
+  const guids = levels.map(guid);
+  const storeys = levels.map((level, at) => {
+    const storey = add('IFCBUILDINGSTOREY', stepString(guids[at]), ...root(level.name).slice(1), '$', '$', place(buildingPlace, level.elevation), '$', '$', '.ELEMENT.', real(level.elevation));
+    giveSet(storey, 'Orvane_Level', ['Height', 'IFCPOSITIVELENGTHMEASURE', real(level.height)]);
     return storey;
   });
+  if (sheet) {
+    const { number, title, paper, x, y, ratio } = sheet;
+    const row = { number, title, paper, titleBlock: 'strip', fields: {}, views: [{ kind: 'plan', ref: guids[0], x, y, ratio }] };
+    giveSet(project, 'Orvane_Sheets', ['sheet-1', 'IFCTEXT', stepString(JSON.stringify(row))]);
+  }
   aggregate(project, [site]);
   aggregate(site, [building]);
   aggregate(building, storeys);

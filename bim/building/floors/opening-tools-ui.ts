@@ -7,6 +7,7 @@ import { createOptions, fieldsOf, type OptionField } from '../drawing/options-ui
 import { outlineTool } from '../drawing/outline-tool-ui';
 import { reading } from '../drawing/reading-ui';
 import { spotTool } from '../drawing/spot-tool-ui';
+import { levelsBeside } from '../levels';
 import { addFloorOpening } from './floor-ops';
 import { cornersOf, hostFor, placeHatch } from './hatches';
 import { hostsOf, type Host } from './hosts';
@@ -21,14 +22,15 @@ export function shaftTool(kit: () => DrawKit): DrawExtension {
   /// Until the person says otherwise, a shaft goes through the floor that it is drawn on and through the next one.
   const range = () => {
     const { S, level, levelAbove } = kit();
-    const levels = S.data?.levels ?? [];
+    const levels = levelsBeside(S.data?.levels ?? [], S.level);
     const below = levels[levels.findIndex(({ id }) => id === S.level) - 1];
     return { from: settings.base || ((below ?? level)?.guid ?? ''), to: settings.top || ((levelAbove ?? level)?.guid ?? '') };
   };
   const options = createOptions(kit, () => {
     const { choice, text, length } = fieldsOf(settings);
     const { from, to } = range();
-    const levels = (kit().S.data?.levels ?? []).map(({ guid, name }) => [guid, name] as const);
+    const { S } = kit();
+    const levels = levelsBeside(S.data?.levels ?? [], S.level).map(({ guid, name }) => [guid, name] as const);
     const base = { ...choice('base', t('shaft.from'), levels), value: from } as OptionField;
     const top = { ...choice('top', t('shaft.to'), levels), value: to } as OptionField;
     return [choice('way', t('floor.way'), WAYS.map((way) => [way, t(`floor.way.${way}`)])), text('name', t('room.name'), t('spaces.shaft')), base, length('baseOffset', t('struct.offset'), -Infinity), top, length('topOffset', t('struct.offset'), -Infinity)];

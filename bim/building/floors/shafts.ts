@@ -9,7 +9,7 @@ import { t } from '../../../shell/texts/i18n';
 import { op } from '../../write/operation';
 import type { ModelWriter } from '../../write/writer';
 import { setBody, storeyId } from '../elements';
-import { readLevels, type Level } from '../levels';
+import { levelAbove, levelsBeside, readLevels, type Level } from '../levels';
 import { choice, fieldRows, identifier, inUse, length, ownSet, points, readFields, real, shapeKey, type ValuesOf } from '../own-sets';
 import { quantity } from '../quantities';
 import { overlapArea, polyProblem } from '../rooms/space-geometry';
@@ -90,7 +90,7 @@ export function addShaft(w: ModelWriter, { name, guid, ...spec }: NewShaft): { i
   const storey = storeyId(w, spec.storey);
   const kind = spec.kind ?? 'shaft';
   const levels = readLevels(w);
-  const above = levels[levels.findIndex(({ id }) => id === storey) + 1];
+  const above = levelAbove(levels, storey);
   const range = kind === 'vertical' ? {} : { base: spec.base || spec.storey, top: spec.top || above?.guid || spec.storey };
   for (const level of Object.values(range)) storeyId(w, level);
   const globalId = w.gid(guid);
@@ -125,7 +125,7 @@ export interface Cut {
 export function cutsOf(w: ModelWriter, shaft: Shaft, hosts: readonly Host[] = hostsOf(w), levels: readonly Level[] = readLevels(w)): Cut[] {
   const sketch = levels.find(({ guid }) => guid === shaft.storey);
   if (!sketch || shaft.points.length < 3) return [];
-  const [from, to] = rangeOf(shaft, levels);
+  const [from, to] = rangeOf(shaft, levelsBeside(levels, sketch.id));
   return hosts.flatMap((host) => {
     if (shaft.kind === 'vertical' ? host.guid !== shaft.host : !(host.z0 < to && from < host.z1)) return [];
     const outline = shaft.points.map(planMap(w, sketch.id, host.storey));

@@ -12,6 +12,7 @@ import { LUMBER } from './lumber';
 import { nestPanels } from './nesting';
 import { cutList, type Panel, type PanelSettings } from './panel';
 import { builtPanels, panelHosts, type BuiltPanel, type PanelHost } from './panel-hosts';
+import { panelsPdf } from './panels-pdf';
 import { panelProblems, readPanels, savePanels, type StoredPanel } from './stored-panels';
 import './panels.css';
 
@@ -183,10 +184,13 @@ async function openPanels(app: HalvynContext, kit: DrawKit): Promise<void> {
     drawView();
     drawTotals();
   };
-  const save = async () => {
+  const save = async (as: 'csv' | 'pdf') => {
     const all = built();
-    const name = `${app.cur()!.name.replace(/\.ifc$/i, '')} ${t('frm.file')}.csv`;
-    if (await app.host.download(`\ufeff${panelsCsv(t, all)}`, name, 'text/csv;charset=utf-8')) app.status(t('frm.saved.csv', { n: all.length }), false, true);
+    const project = app.cur()!.name.replace(/\.ifc$/i, '');
+    const now = new Date();
+    const date = [now.getFullYear(), now.getMonth() + 1, now.getDate()].map((part) => String(part).padStart(2, '0')).join('-');
+    const [data, type] = as === 'csv' ? [`\ufeff${panelsCsv(t, all)}`, 'text/csv;charset=utf-8'] : [panelsPdf(all, { project, date, t }), 'application/pdf'];
+    if (await app.host.download(data, `${project} ${t('frm.file')}.${as}`, type)) app.status(t(`frm.saved.${as}`, { n: all.length }), false, true);
   };
 
   if (hosts.length) draw();
@@ -195,10 +199,10 @@ async function openPanels(app: HalvynContext, kit: DrawKit): Promise<void> {
     size: 'wide',
     class: 'panels-dialog',
     content: hosts.length ? [h('div', { class: 'panel-side' }, h('p', null, t('frm.help')), list), h('div', { class: 'panel-main' }, bar, view, totals)] : h('p', null, t('frm.empty')),
-    buttons: [{ id: 'close', label: t('shell.close'), kind: 'plain' }, ...(hosts.length ? [{ id: 'save', label: t('frm.save') }] : [])],
+    buttons: [{ id: 'close', label: t('shell.close'), kind: 'plain' }, ...(hosts.length ? [{ id: 'pdf', label: t('frm.save.pdf'), kind: 'plain' as const }, { id: 'csv', label: t('frm.save') }] : [])],
     async accept(button) {
-      if (button !== 'save') return true;
-      if (built().length) await app.guard(save);
+      if (button !== 'csv' && button !== 'pdf') return true;
+      if (built().length) await app.guard(() => save(button));
       else app.status(t('frm.nothing'), true);
       return false;
     },

@@ -9,7 +9,7 @@ import { op } from '../../write/operation';
 import type { ModelWriter } from '../../write/writer';
 import { addElement, elementsOf, predefinedType, storeyId } from '../elements';
 import { headroomKinds, syncCut, type FloorsAbove, type HeadroomCut } from '../floors/headroom';
-import { levelAbove, readLevels, type Level } from '../levels';
+import { levelAbove, readLevels, topLevelChoices, type Level } from '../levels';
 import { choice, fieldRows, flag, identifier, inUse, length, ownSet, readFields, real, shapeKey, size, type ValuesOf } from '../own-sets';
 import { pieceItems, railItems, type Strip } from './ramp-body';
 import { rampLayout, surfaceAbove, type RampLayout, type RampShape } from './ramp-layout';
@@ -231,7 +231,6 @@ headroomKinds.push({
     return ramps.flatMap((ramp) => {
       const layout = layoutOf(w, ramp);
       if (!layout || ramp.storey === null || !levelAbove(levels, ramp.storey)) return [];
-      const own = levels.findIndex(({ id }) => id === ramp.storey);
       syncCut(w, {
         owner: ramp.guid,
         set: RAMP_CUT,
@@ -239,7 +238,7 @@ headroomKinds.push({
         name: t('model.ramp.opening'),
         storey: ramp.storey,
         levels,
-        targets: levels.slice(own + 1),
+        targets: topLevelChoices(levels, ramp.storey),
         headroom: ramp.headroom,
         surface: (above) => surfaceAbove(layout, ramp.width, above),
         floors,

@@ -13,6 +13,9 @@ export interface RoofMesh {
 
 const SAME = 0.05; // mm
 
+/// How thick a roof is measured upwards.
+export const depthOf = ({ s }: Pick<BuiltRoof, 's'>, thickness: number): number => thickness * Math.hypot(1, s);
+
 export function roofMesh(plan: BuiltRoof, thickness: number): RoofMesh {
   const corners: [x: number, y: number, z: number][] = [];
   const cornerAt = (p: Point, z: number): number => {
@@ -38,7 +41,7 @@ export function roofMesh(plan: BuiltRoof, thickness: number): RoofMesh {
   }
 
   const n = corners.length;
-  const depth = thickness * Math.hypot(1, plan.s);
+  const depth = depthOf(plan, thickness);
   const indices = top.flatMap(([a, b, c]) => [a, b, c, n + a, n + c, n + b]);
   const open = new Map<string, [number, number]>();
   for (const [a, b, c] of top) {

@@ -18,7 +18,7 @@ import { assignType, thicknessOf } from '../types/element-types';
 import { edgeKinds, formatEdges, presetEdges, type EdgeKind, type RoofPreset } from './roof-edges';
 import { roofPlan, type BuiltRoof, type PlannedEdge } from './roof-plan';
 import { barrelBands, readShape, SHAPE_FIELDS, shapeOfPset, shapeValues, type RoofShape } from './roof-shape';
-import { roofMesh } from './roof-solid';
+import { depthOf, roofMesh } from './roof-solid';
 
 export const ROOF_PSET = 'Orvane_Roof';
 const FIELDS = {
@@ -94,7 +94,8 @@ export interface PlacedRoof {
   plate: number; // of the eave line above the walls' level
 }
 
-/// The plan of a roof as the walls under it stand now, or null.
+/// The plan of a roof as the walls under it stand now, or null. The walls reach halfway into the roof; at the height of
+/// its upper face their outer edge would show.
 export function placedRoof(roof: Roof, levels: readonly Level[], loopsOf: (storey: number) => StoreyLoops): PlacedRoof | null {
   const wallsLv = levels.find(({ guid }) => guid === roof.walls);
   const loops = wallsLv && loopsOf(wallsLv.id);
@@ -102,7 +103,7 @@ export function placedRoof(roof: Roof, levels: readonly Level[], loopsOf: (store
   const plan = outline && planOf(roof, outline.poly, edgeKinds(outline.poly, loops.walls, roof));
   if (!plan) return null;
   const tops = loops.walls.filter(({ storey }) => storey === wallsLv.id).map(({ baseOffset, height }) => baseOffset + height);
-  const plate = roof.plate > 0 ? roof.plate : tops.length ? Math.max(...tops) : wallsLv.height;
+  const plate = roof.plate > 0 ? roof.plate : (tops.length ? Math.max(...tops) : wallsLv.height) + depthOf(plan, roof.thickness) / 2;
   return { roof, outline, plan, wallsLv, plate };
 }
 

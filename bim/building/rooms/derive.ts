@@ -7,7 +7,6 @@ import { refuse } from '../../../base/refusal';
 import { readWalls } from '../../walls/wall-model';
 import type { ModelWriter } from '../../write/writer';
 import { changeCeiling, followCeiling, readCeilings, type Ceiling, type CeilingChanges } from '../ceilings/ceilings';
-import { bodyOutline } from '../elements';
 import { changeLoopFloor, followFloor, readLoopFloors, type FloorChanges, type LoopFloor } from '../floors/loop-floors';
 import { levelHigher, readLevels, type Level } from '../levels';
 import { changeRoof, followRoof, readRoofs, roofsOver, type Roof, type RoofChanges } from '../roofs/roofs';
@@ -18,7 +17,7 @@ import { noteDerived } from './derived-at';
 import { foreignRooms } from './foreign-rooms';
 import { wallsAround } from './space-boundaries';
 import { nameSpace } from './space-line';
-import { addSpace, openSpace, readRooms, roomContext, spaceFacts, writeSpace, type LevelPair, type Room, type RoomContext } from './spaces';
+import { addSpace, openSpace, readRooms, roomContext, roomOutline, spaceFacts, writeSpace, type LevelPair, type Room, type RoomContext } from './spaces';
 import { storeyLoops } from './storey-loops';
 import { readTags, targetsOf, writeTag } from './tags';
 
@@ -44,7 +43,7 @@ export function syncDerived(w: ModelWriter, storey: number, levels = readLevels(
   // first of all, since separators divide the rooms
   followWalls(w, readBounds(w, storey), () => readWalls(w, storey));
   const loops = storeyLoops(w, storey, levels);
-  const rooms = readRooms(w, storey).map((room) => ({ ...room, before: bodyOutline(w, room.id) }));
+  const rooms = readRooms(w, storey).map((room) => ({ ...room, before: roomOutline(w, room.id) }));
   const loopsOfRooms = matchLoops(loops.rooms, rooms);
   // what is laid by room goes where its room went
   const moved = (p: Point) => {

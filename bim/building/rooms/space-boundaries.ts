@@ -2,9 +2,10 @@
 /// and to the ceiling over it.
 
 import type { PlanLoop } from '../../../base/loops';
-import { boxOf, cross, dot, sub, unit, type Box, type Point, type Polygon } from '../../../base/plane';
+import { cross, dot, sub, unit, type Point, type Polygon } from '../../../base/plane';
 import type { ModelWriter } from '../../write/writer';
 import type { Wall } from '../../walls/wall';
+import { boxAround, meets } from './nearby-loops';
 import type { StoreyLoops } from './storey-loops';
 
 export interface SpaceBoundary {
@@ -89,10 +90,10 @@ function dropRelation(w: ModelWriter, relation: number): void {
 /// The walls whose outline shares a stretch with a room's.
 export function wallsAround(loops: StoreyLoops, { poly, holes }: PlanLoop): Wall[] {
   const rings = [poly, ...holes];
-  const box = boxOf(poly);
+  const box = boxAround(poly);
   return loops.walls.filter(({ guid }) => {
     const outline = loops.wallPolys.get(guid);
-    return outline !== undefined && near(box, boxOf(outline)) && rings.some((ring) => shareEdge(outline, ring));
+    return outline !== undefined && meets(box, boxAround(outline)) && rings.some((ring) => shareEdge(outline, ring));
   });
 }
 
@@ -110,8 +111,6 @@ function facesOutside(loops: StoreyLoops, guid: string): boolean {
   }
   return found;
 }
-
-const near = (a: Box, b: Box) => a.x0 <= b.x1 + 1 && b.x0 <= a.x1 + 1 && a.y0 <= b.y1 + 1 && b.y0 <= a.y1 + 1;
 
 /// Whether two rings run along each other for more than a millimetre.
 function shareEdge(first: Polygon, second: Polygon): boolean {

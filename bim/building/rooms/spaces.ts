@@ -1,14 +1,16 @@
 /// Rooms in the model: a space for every closed loop, as tall as its storey or its lowest ceiling. A room keeps
 /// a point inside its loop and the key of what it was last written from, so only rooms that changed are written.
 
-import { labelPoint, loopAt, type PlanLoop } from '../../../base/loops';
+import { labelPoint, type PlanLoop } from '../../../base/loops';
 import { perimeterOf, polygonArea, type Point } from '../../../base/plane';
 import type { ModelWriter } from '../../write/writer';
 import { covers, type Ceiling } from '../ceilings/ceilings';
-import { setBody } from '../elements';
+import { bodyOutline, setBody } from '../elements';
 import { floorOf, type LoopFloor } from '../floors/loop-floors';
+import { kept, setLines, shapeLines } from '../kept';
 import type { Level } from '../levels';
 import { fieldRows, identifier, inUse, length, ownSet, readFields, shapeKey } from '../own-sets';
+import { loopFinder } from './nearby-loops';
 import { writeBoundaries } from './space-boundaries';
 import { addSpaceLine, spacesOf } from './space-line';
 import type { StoreyLoops } from './storey-loops';
@@ -43,12 +45,13 @@ export interface RoomContext {
 }
 
 export function roomContext(loops: StoreyLoops, floors: readonly LoopFloor[], ceilings: readonly Ceiling[]): RoomContext {
+  const find = loopFinder(loops.rooms);
   const finder = <T extends { mode: string; seed: Point }>(all: readonly T[]) => {
     const byRoom = new Map<PlanLoop | undefined, T[]>();
     const others = all.filter(({ mode }) => mode !== 'room');
     for (const each of all) {
       if (each.mode !== 'room') continue;
-      const room = loopAt(loops.rooms, each.seed);
+      const room = find(each.seed);
       byRoom.set(room, [...(byRoom.get(room) ?? []), each]);
     }
     return (room: PlanLoop) => [...(byRoom.get(room) ?? []), ...others];
@@ -64,18 +67,29 @@ export interface SpaceFacts {
   key: string;
 }
 
-export function readRooms(w: ModelWriter, onStorey: number | null = null): Room[] {
-  if (!inUse(w, ROOM_PSET)) return [];
-  const found: Room[] = [];
-  for (const { id, storey } of spacesOf(w, onStorey)) {
+type Stored = Omit<Room, 'storey'>;
+
+const readRoom = kept<Stored | null>(
+  (w, id) => {
     const set = ownSet(w, id, ROOM_PSET);
-    if (!set) continue;
+    if (!set) return null;
     const { x, y, key } = readFields(set, FIELDS);
     const text = (attribute: string) => w.read.str(w.read.a(id, attribute)) ?? '';
-    found.push({ id, guid: text('GlobalId'), storey, number: text('Name'), name: text('LongName'), seed: [x, y], key, imported: false, parts: [] });
-  }
-  return found;
+    return { id, guid: text('GlobalId'), number: text('Name'), name: text('LongName'), seed: [x, y], key, imported: false, parts: [] };
+  },
+  (w, id) => setLines(w, id, ROOM_PSET),
+);
+
+export function readRooms(w: ModelWriter, onStorey: number | null = null): Room[] {
+  if (!inUse(w, ROOM_PSET)) return [];
+  return spacesOf(w, onStorey).flatMap(({ id, storey }) => {
+    const room = readRoom(w, id);
+    return room ? [{ ...room, storey }] : [];
+  });
 }
+
+/// A room's outline as its body has it.
+export const roomOutline = kept(bodyOutline, shapeLines);
 
 /// A room's height: that of its storey, or of the lowest ceiling that covers it.
 export function spaceHeight(
@@ -101,8 +115,16 @@ export function spaceFacts(room: PlanLoop, levels: LevelPair, context: RoomConte
   }
   const { h, full, ceiling } = spaceHeight(levels, room, context.loops, context.ceilings(room));
   const floor = floorOf(context.loops, room, context.floors(room));
-  return { h, full, ceiling, floor, key: shapeKey(room.poly, room.holes, h, floor?.guid ?? '', ceiling?.guid ?? '') };
+  const rest = [h, floor?.guid ?? '', ceiling?.guid ?? ''];
+  const known = keys.get(room);
+  if (known?.rest.every((value, i) => value === rest[i])) return { h, full, ceiling, floor, key: known.key };
+  const key = shapeKey(room.poly, room.holes, ...rest);
+  keys.set(room, { rest, key });
+  return { h, full, ceiling, floor, key };
 }
+
+/// Most loops are the same objects from one edit to the next.
+const keys = new WeakMap<PlanLoop, { rest: readonly unknown[]; key: string }>();
 
 export function addSpace(
   w: ModelWriter,

@@ -1,19 +1,21 @@
 /// The closed loops of one storey's plan: its rooms, and the outlines of its buildings. They are found from the
 /// walls each time they are asked for and kept nowhere; what derives from them keeps a point inside its loop.
 
-import { planLoops, type PlanLoop, type PlanLoops } from '../../../base/loops';
+import type { PlanLoop, PlanLoops } from '../../../base/loops';
 import type { Polygon } from '../../../base/plane';
 import { buildingOutlines, closesRooms } from '../../walls/enclosing';
 import { outlinesOf, type Outline } from '../../walls/outlines';
+import { perFile } from '../../walls/readings';
 import type { Wall } from '../../walls/wall';
 import { readWalls, wallsThrough } from '../../walls/wall-model';
 import type { ModelWriter } from '../../write/writer';
-import { readLevels, type Level } from '../levels';
+import { levelsBeside, readLevels, type Level } from '../levels';
 import { readBounds } from './bounds';
+import { findLoops, type Drawing } from './nearby-loops';
 
 export interface StoreyLoops extends PlanLoops {
-  /// The outlines round all walls that close rooms; `outlines` are those of the buildings.
-  shells: PlanLoop[];
+  /// The outlines round all walls that close rooms, towards the open land; `outlines` are those of the buildings.
+  shells: readonly PlanLoop[];
   walls: Wall[]; // the storey's own, then those of other storeys that pass through its plan
   wallPolys: Map<string, Outline>; // by the wall's GlobalId
 }
@@ -21,23 +23,29 @@ export interface StoreyLoops extends PlanLoops {
 /// The height above a storey at which its plan is cut.
 export const PLAN_CUT = 1200; // mm
 
+/// How each storey was found last.
+const drawings = perFile(() => new Map<number, Drawing>());
+
 export function storeyLoops(w: ModelWriter, storey: number, levels: readonly Level[] = readLevels(w)): StoreyLoops {
-  // walls of other storeys may pass through this one's plan
-  const all = readWalls(w, levels.length > 1 ? null : storey);
-  const walls = [...all.filter((wall) => wall.storey === storey), ...wallsThrough(all, levels, storey, PLAN_CUT)];
+  // walls of the building's other storeys may pass through this one's plan
+  const beside = levelsBeside(levels, storey);
+  const all = readWalls(w, beside.length > 1 ? null : storey);
+  const walls = [...all.filter((wall) => wall.storey === storey), ...wallsThrough(all, beside, storey, PLAN_CUT)];
   const wallPolys = outlinesOf(walls);
   const bounding = walls.filter(closesRooms);
   // joined among themselves, so that a half wall leaves no notch in the rooms beside it
   const joined = bounding.length < walls.length ? outlinesOf(bounding) : wallPolys;
   const polygons = [...joined.values()].flatMap((outline): Polygon[] => outline.pieces ?? [outline]);
   const lines = readBounds(w, storey).filter(({ kind }) => kind === 'room');
-  const { outlines: shells, ...loops } = planLoops(polygons, { lines: lines.map(({ a, b }) => [a, b] as const) });
+  const known = drawings(w.file);
+  const drawing = findLoops(polygons, lines.map(({ a, b }) => [a, b] as const), known.get(storey));
+  known.set(storey, drawing);
   let outlines: PlanLoop[] | null = null;
   return {
-    ...loops,
+    rooms: [...drawing.rooms],
+    shells: drawing.shells,
     walls,
     wallPolys,
-    shells,
     // few ask for them, and they take as long as the rooms
     get outlines() {
       return (outlines ??= buildingOutlines(walls));

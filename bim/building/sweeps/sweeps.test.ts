@@ -67,10 +67,12 @@ test('cornices hang from the storey above, gutters along the eaves, mouldings ro
     commit(addSweep(spec as never));
     return [pieces.length, Math.round(band[0]), Math.round(band[1]), Math.round(readSweeps(w()).at(-1)!.length)];
   });
-  // the roof stands on the level above; its eaves lie half a metre out and, at 45 degrees, as much lower
+  // the roof stands on the level above; its eaves lie half a metre out and, at 45 degrees, as much lower. The walls
+  // reach halfway into its 250 mm
+  const eave = Math.round(2300 + (250 * Math.SQRT2) / 2 - 3000);
   expect(made).toEqual([
     [1, 2910, 3000, 2 * (4800 + 3800)],
-    [2, 2300 - 3000 - 60, 2300 - 3000, 2 * 6200],
+    [2, eave - 60, eave, 2 * 6200],
     [1, 0, 100, 18_000],
     [1, 0, 100, 5200 + 4200],
     [1, 500, 600, 5000],

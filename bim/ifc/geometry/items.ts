@@ -7,12 +7,12 @@ import type { GeoCtx } from './context';
 import { arcSegments } from './curves/curves';
 import { creased } from './cuts/crease';
 import { halfSpaceCut } from './cuts/half-space';
-import { addFace, addSurface, chordError } from './faces/faces';
+import { addBounded, addFace, addSurface, chordError, type FaceLoops } from './faces/faces';
 import { Facets } from './faces/facets';
 import { outward } from './faces/outward';
 import { Refs, rowsOf, type Rows } from './faces/rows';
 import { surfaceOf } from './faces/surfaces';
-import { I4 } from './math';
+import { apply, I4, to3, type Vec3 } from './math';
 import { boxMesh, Mesh } from './mesh';
 import { circle } from './sweeps/profiles';
 import { extrudeShapes, sweptSolid } from './sweeps/sweeps';
@@ -275,9 +275,25 @@ function row(r: number, z: number, around: number): number[] {
 
 /// A bounded surface that is an item by itself, drawn as an open sheet.
 function surfaceItem(g: GeoCtx, id: number): Mesh | undefined {
-  const surface = surfaceOf(g, id);
-  if (!surface?.domain) return undefined;
   const mesh = new Mesh();
-  addSurface(surface, mesh, chordError(g));
+  const basis = g.r(id, 'BasisSurface');
+  const m = g.axis2(g.r(basis, 'Position')); // of a plane
+  const flat = g.t(basis) === 'IFCPLANE';
+  const ring = (curve: number): Vec3[] => g.curve(curve).map((p) => (p.length < 3 && flat ? apply(m, p[0], p[1], 0) : to3(p)));
+  let loops: FaceLoops | undefined;
+  if (g.t(id) === 'IFCCURVEBOUNDEDPLANE') {
+    loops = { outer: g.refs([g.a(id, 'OuterBoundary') ?? null]).map(ring)[0], holes: g.refs(g.a(id, 'InnerBoundaries')).map(ring) };
+  } else if (g.t(id) === 'IFCCURVEBOUNDEDSURFACE') {
+    const all = g.refs(g.a(id, 'Boundaries'));
+    const outer = g.bool(g.a(id, 'ImplicitOuter'), false) ? undefined : (all.find((curve) => g.t(curve) === 'IFCOUTERBOUNDARYCURVE') ?? all[0]);
+    loops = { outer: outer === undefined ? undefined : ring(outer), holes: all.filter((curve) => curve !== outer).map(ring) };
+  } else if (g.t(id) === 'IFCRECTANGULARTRIMMEDSURFACE' && flat) {
+    const [u1, u2, v1, v2] = ['U1', 'U2', 'V1', 'V2'].map((name) => g.n(id, name, 0));
+    loops = { outer: [[u1, v1], [u2, v1], [u2, v2], [u1, v2]].map(([u, v]) => apply(m, u, v, 0)), holes: [] };
+  }
+  const surface = flat ? undefined : surfaceOf(g, id);
+  if (loops) addBounded(surface, loops, mesh, chordError(g));
+  else if (surface?.domain) addSurface(surface, mesh, chordError(g));
+  else return undefined;
   return mesh;
 }

@@ -2,7 +2,7 @@ import { describe, expect, it } from 'vitest';
 import { GeoCtx } from '../geometry/context';
 import { ifcFile } from '../geometry/fixture';
 import { quantitiesFile, summary } from './quantities-file';
-import { linearOf, read43, segmentLength, unitScales } from './read43';
+import { alongAlignment, linearOf, read43, segmentLength, unitScales } from './read43';
 
 // A road in millimetres: an alignment of 100 m and 60 m, two kerbs (one states its length), a pavement on the
 // alignment, and a building's wall, which is not infrastructure.
@@ -49,6 +49,11 @@ describe('infrastructure reading', () => {
       { key: 'ifc43:pavement:flexible:count', name: 'Pavement (flexible): count', unit: 'EA', qty: 1, note: '1 element(s) in the IFC file.' },
       { key: 'ifc43:pavement:flexible:volume', name: 'Pavement (flexible): volume', unit: 'm³', qty: 2, note: 'Stated by all 1 element(s).' },
     ]);
+  });
+
+  it('says in metres where an element stands along its alignment', () => {
+    expect(alongAlignment(ifcFile(ROAD), 40)).toMatchObject({ alignment: 'Axis', distance: 150, lateral: -2 });
+    expect(alongAlignment(ifcFile(ROAD), 30)).toBeUndefined();
   });
 
   it('prefers an element’s own length to other lengths', () => {

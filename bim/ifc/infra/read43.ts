@@ -90,6 +90,39 @@ export function segmentLength(g: GeoCtx, curve: number | undefined): number | un
   return sum;
 }
 
+/// The curves of an alignment: those it is drawn as, each followed by the one it rises over.
+function curvesOf(g: GeoCtx, alignment: number): number[] {
+  const out: number[] = [];
+  for (const rep of g.refs(g.a(g.r(alignment, 'Representation'), 'Representations'))) {
+    for (const item of g.refs(g.a(rep, 'Items'))) {
+      let curve: number | undefined = item;
+      for (let deep = 0; deep < 4 && curve !== undefined; deep++) {
+        out.push(curve);
+        curve = g.r(curve, 'BaseCurve');
+      }
+    }
+  }
+  return out;
+}
+
+/// Where an element stands along an alignment, in metres; undefined for one that is placed otherwise.
+export function alongAlignment(file: IfcFile, id: number): (LinearPosition & { alignment: string }) | undefined {
+  if (!file.schema.has('IFCLINEARPLACEMENT')) return undefined;
+  const g = new GeoCtx(file);
+  const linear = linearOf(g, g.r(id, 'ObjectPlacement'));
+  if (!linear) return undefined;
+  const m = (value: number): number => value * g.lengthUnit;
+  const alignment = file.ofType('IFCALIGNMENT', true).find((one) => curvesOf(g, one).includes(linear.curve ?? -1));
+  return {
+    alignment: g.str(g.a(alignment, 'Name')) ?? '',
+    curve: linear.curve,
+    distance: m(linear.distance),
+    lateral: m(linear.lateral),
+    vertical: m(linear.vertical),
+    longitudinal: m(linear.longitudinal),
+  };
+}
+
 const QUANTITY: Record<string, [Quantity['kind'], string] | undefined> = {
   IFCQUANTITYLENGTH: ['length', 'LengthValue'],
   IFCQUANTITYAREA: ['area', 'AreaValue'],
@@ -147,12 +180,9 @@ export function read43(file: IfcFile): InfraReading {
     return undefined;
   };
 
-  /// The length of an alignment: that of its curve, which a gradient curve lifts but does not lengthen.
   const alignmentLength = (id: number): number | undefined => {
-    const items = g.refs(g.a(g.r(id, 'Representation'), 'Representations')).flatMap((rep) => g.refs(g.a(rep, 'Items')));
-    for (let curve of items as (number | undefined)[]) {
-      for (let deep = 0; deep < 3 && g.r(curve, 'BaseCurve') !== undefined; deep++) curve = g.r(curve, 'BaseCurve');
-      const length = segmentLength(g, curve);
+    for (const curve of curvesOf(g, id)) {
+      const length = g.r(curve, 'BaseCurve') === undefined ? segmentLength(g, curve) : undefined;
       if (length !== undefined) return length * scales.length;
     }
     return undefined;

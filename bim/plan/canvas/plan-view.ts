@@ -62,7 +62,8 @@ export class PlanView extends PlanFrame {
       canvas.width = Math.max(1, Math.round(w * dpr));
       canvas.height = Math.max(1, Math.round(h * dpr));
     }
-    if (!this.fitted && w > 0 && this.bounds()) this.fitTo(this.bounds());
+    // until the person moves it, the whole plan shows in whatever room it has
+    if (w > 0 && !this.userMoved) this.fitTo(this.bounds());
     // a canvas loses its picture with its size
     this.stale.scene = true;
     this.draw();
@@ -108,7 +109,7 @@ export class PlanView extends PlanFrame {
     const box = this.drawingBox();
     this.painter.setScene(scene, box ? [(box.x0 + box.x1) / 2, (box.y0 + box.y1) / 2] : [0, 0]);
     this.hits.setScene(scene);
-    if (this.fitNext || (!this.fitted && this.w > 0 && box)) {
+    if (this.fitNext || (!this.fitted && this.w > 0)) {
       this.fitNext = false;
       this.fit();
     }

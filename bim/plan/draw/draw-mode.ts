@@ -136,13 +136,27 @@ export function createDrawMode(app: HalvynContext): DrawMode {
   const wallsCame = () => {
     if (!S.on) return;
     for (const each of has('refresh')) each.refresh!();
-    buildScene();
+    more();
   };
+
+  /// Lets the tools prepare what their first use needs, while the person still looks round.
+  const warm = (of: ModelEntry | null) =>
+    whenIdle(() => {
+      for (const each of has('warm')) {
+        if (entry !== of) return; // closed meanwhile
+        try {
+          each.warm!();
+        } catch (error) {
+          console.error(error);
+        }
+      }
+    }, 4000);
 
   /// Reads the model again. With what an edit touched, everything that it did not touch stays.
   const refresh = async (touched?: Touched, change?: EditorChange) => {
     const now = app.cur();
-    if (now !== entry) {
+    const fresh = now !== entry;
+    if (fresh) {
       plans?.meshes.drop();
       entry = now;
       plans = now && new ModelPlans(now);
@@ -167,6 +181,7 @@ export function createDrawMode(app: HalvynContext): DrawMode {
     if (!levelOf(S.level)) S.level = (levels.find(({ elevation }) => Math.abs(elevation) <= 1) ?? levels[0]).id;
     if (!known) void plans!.records.load(S.level, nextTurn, wallsCame);
     known = true;
+    if (fresh) warm(now);
     if (!S.on) return;
     const w = plans!.meshes.writer();
     S.planM = w.storeyWorld(S.level);
@@ -174,8 +189,9 @@ export function createDrawMode(app: HalvynContext): DrawMode {
     S.units = getDisplayUnits();
     for (const each of has('refresh')) each.refresh!();
     buildScene();
-    // while something is drawn, the plan stays where it is
-    if (S.tool === 'select' && view.fitted && !view.userMoved && view.outsideView()) view.fit();
+    // while something is drawn, the plan stays where it is, unless a typed length led out of it
+    const end = S.chain.at(-1);
+    if (end ? view.outside(boxOf([view.toPage(end)])) : S.tool === 'select' && !view.userMoved && view.outsideView()) view.fit();
   };
 
   const commit = <R extends OpResult & { journal: Journal }>(operation: (editor: IfcEditor) => R, meta: CommitMeta = {}): R | null => {
@@ -576,6 +592,7 @@ export function createDrawMode(app: HalvynContext): DrawMode {
       redrawOverlay();
     },
     redrawOverlay,
+    placeLibrary: (entry) => first('placeLibrary', entry) === true,
     ensure3d: () => stage.layout === 'plan' && stage.show('split'),
     need3d: () => stage.layout === 'plan' && stage.show('split'),
     wallsPicked: () => picked().walls,
@@ -590,8 +607,8 @@ export function createDrawMode(app: HalvynContext): DrawMode {
 }
 
 /// Work that the next question of the person will need, done before it comes.
-function whenIdle(work: () => void): void {
-  if (typeof requestIdleCallback === 'function') requestIdleCallback(work, { timeout: 1000 });
+function whenIdle(work: () => void, timeout = 1000): void {
+  if (typeof requestIdleCallback === 'function') requestIdleCallback(work, { timeout });
   else setTimeout(work, 50);
 }
 

@@ -21,6 +21,7 @@ import type { Schedules } from '../schedules/schedules';
 import type { ModelSnapshot } from '../snapshot/snapshot';
 import type { SnapContext, SnapResult } from '../snap/snap';
 import type { Tracker } from '../snap/tracker';
+import type { LibraryEntry } from '../tools/library-openings';
 
 /// The plan editor's state. Tools read it and set only what is theirs; features declare further fields through
 /// interface merging.
@@ -67,7 +68,7 @@ export interface OverlayRecord {
   symbols: SceneSymbol[];
   dims: { a: Point; b: Point; text: string; offPx?: number; hot?: boolean }[];
   bad?: boolean; // the preview can't be placed here
-  snap?: { p: Point; kind: SnapResult['kind'] };
+  snap?: Pick<SnapResult, 'p' | 'kind' | 'crossing'>;
   hud?: { p: Point; text: string }; // a readout beside the pointer
 }
 
@@ -182,6 +183,8 @@ export interface ModelUi {
   /// The outline of a library item dragged over the plan; nothing removes it.
   setDropGhost(ghost?: { at: Point; poly?: Point[]; text: string } | null): void;
   redrawOverlay(): void;
+  /// Takes a door or window of the library into its tool. False for items of other kinds.
+  placeLibrary(entry: LibraryEntry): boolean;
   ensure3d(): void;
   need3d(): void;
   wallsPicked(): string[];

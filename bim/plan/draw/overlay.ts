@@ -1,6 +1,7 @@
 /// Draws what tools show over the plan: previews, grips, the snap mark and the readout beside the pointer.
 
 import { boxOf, type Point } from '../../../base/plane';
+import { t } from '../../../shell/texts/i18n';
 import type { PlanColours } from '../canvas/colours';
 import { drawDimension } from '../canvas/painter';
 import type { PlanView } from '../canvas/plan-view';
@@ -67,7 +68,10 @@ export function drawOverlayRecord(ctx: CanvasRenderingContext2D, view: PlanView,
     ctx.fill();
   }
   for (const grip of overlay.grips) drawGrip(ctx, at(grip.p), grip.kind ?? 'end', !!grip.hot, colours);
-  if (overlay.snap) drawSnap(ctx, at(overlay.snap.p), overlay.snap.kind, accent);
+  if (overlay.snap) {
+    drawSnap(ctx, at(overlay.snap.p), overlay.snap.kind, accent);
+    drawCatch(ctx, at(overlay.snap.p), overlay.snap, accent, colours);
+  }
   if (overlay.hud) drawHud(ctx, view, at(overlay.hud.p), overlay.hud.text, colours);
 }
 
@@ -101,6 +105,20 @@ function drawSnap(ctx: CanvasRenderingContext2D, [x, y]: Point, kind: SnapKind, 
     ctx.lineTo(x - 4.5, y + 4.5);
   } else ctx.arc(x, y, 3.5, 0, 7);
   ctx.stroke();
+}
+
+/// Says in a word what caught the pointer. Angles stand beside the length already.
+function drawCatch(ctx: CanvasRenderingContext2D, [x, y]: Point, { kind, crossing }: NonNullable<OverlayRecord['snap']>, colour: string, colours: PlanColours): void {
+  if (kind === 'free' || kind === 'angle') return;
+  ctx.font = `500 11px ${colours.font}`;
+  ctx.textAlign = 'left';
+  ctx.textBaseline = 'alphabetic';
+  ctx.lineWidth = 3.5;
+  ctx.strokeStyle = colours.sheet;
+  const word = t(`snap.kind.${crossing ? 'cross' : kind}`);
+  ctx.strokeText(word, x + 10, y - 9);
+  ctx.fillStyle = colour;
+  ctx.fillText(word, x + 10, y - 9);
 }
 
 function drawHud(ctx: CanvasRenderingContext2D, view: PlanView, [x, y]: Point, text: string, colours: PlanColours): void {

@@ -109,7 +109,8 @@ export function planSections(app: HalvynContext, kit: () => DrawKit): (picked: P
         ...(openings.length === 1 ? [length('plan.offset', openings, ({ offset }) => offset, (offset) => set({ offset }), 0)] : []),
       ];
       const kind = [
-        ...(oneKind && openings.every(({ typeKey }) => openingType(typeKey)) ? [choice('opening.type', openings, ({ typeKey }) => typeKey, types, (typeKey) => set({ typeKey }))] : []),
+        ...(first.library && openings.length === 1 ? [{ label: t('opening.type'), value: first.library.name }] : []),
+        ...(oneKind && openings.every(({ typeKey, library }) => !library && openingType(typeKey)) ? [choice('opening.type', openings, ({ typeKey }) => typeKey, types, (typeKey) => set({ typeKey }))] : []),
         choice('opening.hand', openings, ({ hand }) => hand, (['a', 'b'] as const).map((value) => ({ value, label: t(`opening.hand.${value}`) })), (hand) => set({ hand: hand as Opening['hand'] })),
         choice('opening.face', openings, ({ face }) => face, (['left', 'right'] as const).map((value) => ({ value, label: t(`opening.face.${value}`) })), (face) => set({ face: face as Opening['face'] })),
       ];

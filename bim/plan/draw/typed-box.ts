@@ -105,7 +105,8 @@ export function createTypedBox({ view, label, angleLabel, changed, accept }: Typ
       degrees.hidden = turn === null;
       if (!typing) length.value = fmtLen(mm, unit);
       if (!turned && turn !== null) angle.value = String(Math.round(turn * 10) / 10);
-      mark.textContent = unit === 'ftin' ? '' : unitMark(unit);
+      // a unit that was typed stands for itself
+      mark.textContent = unit === 'ftin' || (typing && /[a-z'"′″]/i.test(length.value)) ? '' : unitMark(unit);
       const left = Math.min(Math.max(4, at[0] + 18), Math.max(4, view.w - element.offsetWidth - 4));
       const top = Math.min(Math.max(4, at[1] + 18), Math.max(4, view.h2 - element.offsetHeight - 4));
       element.style.translate = `${Math.round(left)}px ${Math.round(top)}px`;

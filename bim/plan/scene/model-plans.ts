@@ -7,6 +7,8 @@ import type { Level } from '../../building/levels';
 import { applyDisplayToScene, type Shown } from '../../views/records/display';
 import { readTrueNorth } from '../../views/records/true-north';
 import type { Outline } from '../../walls/outlines';
+import { planOutline } from '../../walls/shapes/heights';
+import type { SurfaceCache } from '../../walls/shapes/surfaces';
 import type { MeasureLine } from '../../walls/square';
 import { Materials } from '../snapshot/materials';
 import { WallRecords } from '../snapshot/wall-records';
@@ -54,9 +56,10 @@ export class ModelPlans {
     let pictures = this.pictures.get(level.id);
     if (!pictures) this.pictures.set(level.id, (pictures = new WallPictures()));
     pictures.update(walls);
+    const surfaces: SurfaceCache = {};
     const scene: PlanScene = {
       ...emptyScene(), ...drawn, cutZ: cut, crop, scale, detail, turn,
-      walls: pictures.draw(keyBase, cut, (wall) => records.openingsIn(wall)),
+      walls: pictures.draw(keyBase, cut, (wall) => records.openingsIn(wall), (wall, outline) => planOutline(meshes.writer(), wall, outline, cut, surfaces)),
       materials: this.materials.list,
     };
     for (const wall of walls) {

@@ -35,6 +35,12 @@ export interface MeshScene extends Pick<PlanScene, 'cut' | 'below' | 'above' | '
 const KEPT = 4; // storeys
 const MAT: Matrix = [1, 0, 0, 0, 0, 0, -1, 0, 0, 1, 0, 0, 0, 0, 0, 1]; // Z up to Y up
 
+/// Takes the viewer's coordinates into the model's, in millimetres.
+export function viewerToModel({ api, mid, unitMm }: Pick<ModelWriter, 'api' | 'mid' | 'unitMm'>): Matrix {
+  const toWorld = mul(api.GetCoordinationMatrix(mid), mul(MAT, scaling(unitMm / 1000)));
+  return mul(scaling(unitMm), invert(toWorld) ?? scaling(1));
+}
+
 export class StoreyPlans {
   private readonly kept = new Map<string, Kept>();
   private readonly swings = new Map<number, Swing | null>(); // by line id
@@ -46,13 +52,6 @@ export class StoreyPlans {
 
   writer(): ModelWriter {
     return new ModelWriter(this.entry.editor.W, this.entry.ifc.api, this.entry.ifc.mid);
-  }
-
-  /// Takes the viewer's coordinates into the model's, in millimetres.
-  private conversion(unitMm: number): Matrix {
-    const { api, mid } = this.entry.ifc;
-    const toWorld = mul(api.GetCoordinationMatrix(mid), mul(MAT, scaling(unitMm / 1000)));
-    return mul(scaling(unitMm), invert(toWorld) ?? scaling(1));
   }
 
   /// After an edit. Nothing is cut before somebody looks.
@@ -100,7 +99,7 @@ export class StoreyPlans {
   /// The outlines of a storey's rooms by their element keys.
   rooms(level: Level, cut: number): ReadonlyMap<number, RoomOutline> {
     const w = this.writer();
-    return this.outlines.of(w, level.id, viewerToPlan(this.conversion(w.unitMm), w.storeyWorld(level.id)), cut);
+    return this.outlines.of(w, level.id, viewerToPlan(viewerToModel(w), w.storeyWorld(level.id)), cut);
   }
 
   /// Completes when the storey is cut.
@@ -128,7 +127,7 @@ export class StoreyPlans {
   private begin(level: Level, range: ViewRange, left: Set<number>, more: () => void): Kept {
     const w = this.writer();
     const matrix = w.storeyWorld(level.id);
-    const down = viewerToPlan(this.conversion(w.unitMm), matrix);
+    const down = viewerToPlan(viewerToModel(w), matrix);
     // a ceiling plan is a plan of the storey standing on its head
     const cut = range.kind === 'rcp'
       ? { cut: -range.cut, bottom: -(range.top ?? level.height), toPlan: mul(scaling(1, 1, -1), down) }

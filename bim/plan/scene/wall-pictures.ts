@@ -70,8 +70,9 @@ export class WallPictures {
     return { gone: list.filter((wall) => !after.has(wall)), come: walls.filter((wall) => !before.has(wall)) };
   }
 
-  /// The pictures at a height above the storey. A wall that looks the same keeps its record.
-  draw(keyBase: number, cut: number, holesOf: (wall: Wall) => readonly Hole[]): SceneWall[] {
+  /// The pictures at a height above the storey. A wall that looks the same keeps its record. `leaning` gives the
+  /// outline that a leaning wall has at that height.
+  draw(keyBase: number, cut: number, holesOf: (wall: Wall) => readonly Hole[], leaning?: (wall: Wall, outline: Outline) => Point[]): SceneWall[] {
     const pictures = new Map<string, Picture>();
     for (const wall of this.list) {
       const { guid } = wall;
@@ -79,10 +80,11 @@ export class WallPictures {
       // the others are drawn from their own bodies
       if (wall.foreign || !outline || wall.baseOffset >= cut || wall.baseOffset + wall.height <= cut) continue;
       const open = holesOf(wall).filter(({ sill, height }) => sill < cut && sill + height > cut);
-      const holes = open.map(({ offset, width }) => `${offset}:${width}`).join();
+      const leans = leaning && wall.shape?.slant;
+      const holes = open.map(({ offset, width }) => `${offset}:${width}`).join() + (leans ? `@${cut}` : '');
       const before = this.pictures.get(guid);
       const same = before && before.wall === wall && before.outline === outline && before.holes === holes;
-      pictures.set(guid, same ? before : { wall, outline, holes, scene: pictureOf(wall, outline, open, keyBase) });
+      pictures.set(guid, same ? before : { wall, outline, holes, scene: pictureOf(wall, leans ? leaning(wall, outline) : outline, open, keyBase) });
     }
     this.pictures = pictures;
     return [...pictures.values()].map(({ scene }) => scene);

@@ -59,7 +59,7 @@ export function createSnapSettings(): HTMLElement {
       h('h3', null, t('snap.set.kinds')),
       ...CAUGHT_KINDS.map((kind) => {
         const box = h('input', { type: 'checkbox', checked: kinds[kind], onchange: () => changeSnaps({ kinds: { ...readSnaps().kinds, [kind]: box.checked } }) });
-        return h('label', { class: 'field check' }, box, h('span', null, t(`snap.kind.${kind}`)));
+        return h('label', { class: 'field check' }, box, h('span', null, t(`snap.set.${kind}`)));
       }),
       h('label', { class: 'field row' }, h('span', null, t('snap.set.angle')), h('span', { class: 'line' }, own, angles)),
       h('label', { class: 'field row' }, h('span', null, t('snap.set.length')), lengths),

@@ -15,6 +15,7 @@ export interface SnapResult {
   guides: number[][]; // segments of four numbers that show why
   wall?: SnapLine; // the line it lies on
   d: number; // from the pointer
+  crossing?: boolean; // the end is where two lines cross
 }
 
 export interface SnapContext {
@@ -106,7 +107,7 @@ export function snapPoint(p: Point, ctx: SnapContext, options: SnapOptions): Sna
     const spot = nearest(p, tol, spots(near, ctx.points).filter(([q, kind]) => usable(q) && kinds[kind as CaughtKind] !== false));
     if (spot) return at(spot[0], spot[1], { wall: spot[2] });
     const corner = kinds.cross === false ? null : nearest(p, tol, crossings(near).filter(([q]) => usable(q)));
-    if (corner) return at(corner[0], 'end');
+    if (corner) return at(corner[0], 'end', { crossing: true });
   }
   const direction = from && directionFrom(from, p, near, { tol, turn, step: ortho ? 90 : step, ortho });
   if (from && direction) {

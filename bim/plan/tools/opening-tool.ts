@@ -1,6 +1,7 @@
 /// Placing doors and windows in walls. The preview shows how the leaf swings and how far the opening stands from
 /// what is beside it; a typed length is that distance.
 
+import { boxOf, type Point } from '../../../base/plane';
 import { iconNames } from '../../../shell/icons/icon';
 import { h } from '../../../shell/look/h';
 import { DOOR_TYPES, openingType, openingTypeName, WINDOW_TYPES } from '../../walls/openings/opening-types';
@@ -10,14 +11,16 @@ import { wallGeom } from '../../walls/wall-geometry';
 import { lengthInput, optionField, selectInput } from '../draw/fields';
 import type { DrawExtension, DrawKit, OverlayRecord } from '../draw/kit';
 import { createTypedBox, type TypedBox } from '../draw/typed-box';
-import { placeOpening } from '../../walls/openings/opening-ops';
-import { lenMark } from '../units/lengths';
+import { placeLibraryOpening, placeOpening } from '../../walls/openings/opening-ops';
+import { fmtLen, lenMark } from '../units/lengths';
 import { clearEnds } from './face-ends';
+import { baseTypeOf, held, placeFree, type HeldItem, type LibraryEntry } from './library-openings';
 import { atDistance, placeOpeningAt, type OpeningPlace, type OpeningSize } from './opening-place';
 
 export interface OpeningSettings extends OpeningSize {
   typeKey: string;
   hand: End;
+  lib?: HeldItem; // an item of the library, in place of a type
 }
 
 export const openingSettings = (kind: 'door' | 'window'): OpeningSettings => {
@@ -54,7 +57,12 @@ export function showPlace(overlay: OverlayRecord, kit: DrawKit, { wall, offset, 
   }
 }
 
-export function openingTool(kit: () => DrawKit, kind: 'door' | 'window', settings: OpeningSettings): DrawExtension {
+const HELD = '__lib';
+const FILE = '__file';
+
+/// `pickItem` lets the person choose an item file.
+export function openingTool(kit: () => DrawKit, kind: 'door' | 'window', settings: OpeningSettings, pickItem: () => Promise<LibraryEntry | null>): DrawExtension {
+  let pointer: Point | null = null;
   let place: OpeningPlace | null = null;
   let options: HTMLElement | null = null;
   let typed: TypedBox | null = null;
@@ -80,9 +88,39 @@ export function openingTool(kit: () => DrawKit, kind: 'door' | 'window', setting
       status(t('model.err.nofit'), true);
       return false;
     }
-    const { typeKey, width, height, sill, hand } = settings;
-    const label = openingTypeName({ key: typeKey });
-    return !!commit(placeOpening({ wall: wall.guid, typeKey, offset, width, height, sill: kind === 'door' ? 0 : sill, hand, face }), { label, verb: t('model.verb.placed') });
+    const { typeKey, width, height, sill, hand, lib } = settings;
+    const label = lib?.item.name ?? openingTypeName({ key: typeKey });
+    const spec = { wall: wall.guid, typeKey, offset, width, height, sill: kind === 'door' ? 0 : sill, hand, face };
+    return !!commit(lib ? placeLibraryOpening(lib.item, spec, lib.opts) : placeOpening(spec), { label, verb: t('model.verb.placed') });
+  };
+  /// A library item away from any wall.
+  const putFree = (lib: HeldItem, p: Point) => {
+    const { commit, status, storeyMatrix, S, t } = kit();
+    const matrix = storeyMatrix(S.level);
+    const { name } = lib.item;
+    if (matrix && commit(placeFree(lib, S.level, matrix, p, kind === 'door' ? 0 : settings.sill), { label: name, verb: t('model.verb.placed') })) status(t('model.lib.free', { name }));
+  };
+
+  const hold = (entry: LibraryEntry): boolean => {
+    if (entry.item.kind !== kind) return false;
+    const { status, t, units, setTool } = kit();
+    const lib = held(entry);
+    if (!lib) {
+      status(t('model.err.libopening', { name: entry.item.name }), true);
+      return true;
+    }
+    const { width, height } = lib.frame;
+    Object.assign(settings, { lib, typeKey: baseTypeOf(kind, lib.frame), width, height, hand: 'a' });
+    setTool(kind);
+    fill();
+    status(t('model.lib.start', { name: lib.item.name, size: `${fmtLen(width, units)} × ${lenMark(height, units)}` }));
+    return true;
+  };
+  const chooseFile = async () => {
+    const entry = await pickItem();
+    if (entry && entry.item.kind !== kind) kit().status(kit().t(`model.lib.no${kind}`, { name: entry.item.name }), true);
+    else if (entry) hold(entry);
+    fill();
   };
 
   const fill = () => {
@@ -91,29 +129,44 @@ export function openingTool(kit: () => DrawKit, kind: 'door' | 'window', setting
     const refused = () => kit().status(t('model.err.length'), true);
     const size = (name: 'width' | 'height' | 'sill') =>
       optionField(t(`opening.${name}`), lengthInput(settings[name], `op${name}`, (mm) => {
+        const axis = { width: 'x', height: 'z', sill: '' }[name];
+        if (settings.lib && axis && !settings.lib.stretch.includes(axis)) {
+          kit().status(t('model.lib.fixed', { name: settings.lib.item.name }), true);
+          return void fill();
+        }
         settings[name] = mm;
         kit().redrawOverlay();
       }, { zero: name === 'sill', least: 50, refused }));
     const choose = (key: string) => {
+      if (key === HELD) return;
+      if (key === FILE) return void chooseFile();
+      settings.lib = undefined;
       const type = openingType(key);
       if (type) Object.assign(settings, { typeKey: key, width: type.width, height: type.height, sill: type.sill });
       fill();
       kit().redrawOverlay();
     };
-    const types = (kind === 'door' ? DOOR_TYPES : WINDOW_TYPES).map((type) => [type.key, openingTypeName(type)] as const);
-    options.replaceChildren(optionField(t('opening.type'), selectInput(types, settings.typeKey, 'optype', choose)), size('width'), size('height'), ...(kind === 'window' ? [size('sill')] : []));
+    const { lib } = settings;
+    const types: [string, string][] = [
+      ...(lib ? [[HELD, lib.item.name] as [string, string]] : []),
+      ...(kind === 'door' ? DOOR_TYPES : WINDOW_TYPES).map((type): [string, string] => [type.key, openingTypeName(type)]),
+      [FILE, t('model.lib.file')],
+    ];
+    options.replaceChildren(optionField(t('opening.type'), selectInput(types, lib ? HELD : settings.typeKey, 'optype', choose)), size('width'), size('height'), ...(kind === 'window' ? [size('sill')] : []));
     return options;
   };
 
   return {
     tools: [kind],
-    face: () => ({ label: kit().t(kind), icon: icons[kind], options: options ?? fill(), hint: kit().t(place ? `${kind}.hint.place` : 'opening.hint.wall') }),
+    face: () => ({ label: kit().t(kind), icon: icons[kind], options: options ?? fill(), hint: kit().t(place ? `${kind}.hint.place` : settings.lib ? 'opening.hint.free' : 'opening.hint.wall') }),
+    placeLibrary: (entry: unknown) => hold(entry as LibraryEntry),
     toolChanged(name) {
       if (name === kind) fill();
       else typed?.hide();
       place = null;
     },
     move(p) {
+      pointer = p;
       const had = !!place;
       place = placing(kit(), p, settings);
       if (had !== !!place) kit().faceChanged();
@@ -123,6 +176,7 @@ export function openingTool(kit: () => DrawKit, kind: 'door' | 'window', setting
     click(p) {
       place = placing(kit(), p, settings);
       if (place) put(place);
+      else if (settings.lib) putFree(settings.lib, p);
     },
     typed(character) {
       if (!place) return false;
@@ -135,7 +189,13 @@ export function openingTool(kit: () => DrawKit, kind: 'door' | 'window', setting
       return true;
     },
     overlay(overlay) {
-      if (kit().S.tool !== kind || !place) return;
+      if (kit().S.tool !== kind) return;
+      if (!place && settings.lib && pointer) {
+        const { width, depth } = settings.lib.frame;
+        const { x0, y0, x1, y1 } = boxOf([[pointer[0] - width / 2, pointer[1] - depth / 2], [pointer[0] + width / 2, pointer[1] + depth / 2]]);
+        overlay.walls.push([[x0, y0], [x1, y0], [x1, y1], [x0, y1]]);
+      }
+      if (!place) return;
       const length = typed?.typing ? typed.length : null;
       const shown = length === null ? place : { ...place, offset: atDistance(place, settings.width, length) };
       showPlace(overlay, kit(), shown, { ...settings, kind, detail: null });

@@ -2,6 +2,7 @@
 /// use. The panel and the grips change the record and apply it again.
 
 import type { HalvynContext, State } from '../../app/state';
+import { getDisplayUnits, lenMark } from '../../plan/units/lengths';
 import { type BoxGrip, boxGrips, cleanCell, dragBox, dragDelta, LEAST, type SectionBox, type SectionCell, type Vec } from './section';
 import type { GripPhase, SectionAxis, SectionSpec } from './sectioning';
 
@@ -122,7 +123,9 @@ export function onBoxGrip({ ST, status, t }: Pick<HalvynContext, 'ST' | 'status'
   if (phase !== 'end') return;
   ST.gripDrag = null;
   const { min, max } = cut.box;
-  const side = (axis: number) => t('sec.box.val', { from: min[axis].toFixed(2), to: max[axis].toFixed(2) });
+  const units = getDisplayUnits();
+  const length = (metres: number) => lenMark(metres * 1000, units);
+  const side = (axis: number) => t('sec.box.val', { from: length(min[axis]), to: length(max[axis]) });
   status(t('sec.box.dragged', { x: side(0), y: side(1), z: side(2) }));
 }
 

@@ -8,6 +8,7 @@ import { h } from '../../../shell/look/h';
 import type { HalvynContext } from '../../app/state';
 import type { Operation } from '../../write/operation';
 import { parseViewKey, splitKey } from '../keys';
+import type { ChangeProjected } from '../drawings/change-projected';
 import type { OpenViews } from '../open-views-ui';
 import type { ViewTools } from '../plans/view-tools-ui';
 import type { RangeUi } from '../plans/range-ui';
@@ -24,6 +25,12 @@ import { createTree } from './tree-ui';
 
 const SCHEME_KEY = 'halvyn.pb.scheme';
 
+/// What the menu of an elevation or section does with its settings.
+export interface UprightUi {
+  crop(key: string): void;
+  change: ChangeProjected;
+}
+
 export interface Browser {
   element: HTMLElement;
   actions: HTMLElement[];
@@ -35,7 +42,7 @@ export interface Browser {
   duplicate(key: string, mode: 'linked' | 'own'): void;
 }
 
-export function createBrowser(app: HalvynContext, views: ProjectViews, opened: OpenViews, run: Run, tools: () => ViewTools | undefined, range: RangeUi): Browser {
+export function createBrowser(app: HalvynContext, views: ProjectViews, opened: OpenViews, run: Run, tools: () => ViewTools | undefined, range: RangeUi, upright: UprightUi): Browser {
   const { t } = app;
   let mode: Mode = keptMode();
   let schemeId = read(SCHEME_KEY);
@@ -124,7 +131,12 @@ export function createBrowser(app: HalvynContext, views: ProjectViews, opened: O
           { label: t('model.pv.square'), icon: 'angle', action: () => tools()?.startSquare(target) },
           ...(settings?.turnDeg ? [{ label: t('model.pv.turn.off'), action: () => void tools()?.change(target, { turnBy: '', turnDeg: 0 }) }] : []),
         ]
-      : [];
+      : views.projectedOf(key)
+        ? [
+            { label: t('model.pv.crop'), icon: 'crop', line: true, action: () => upright.crop(key) },
+            ...(views.projectedSettings(key).crop ? [{ label: t('model.pv.crop.off'), action: () => void tell(upright.change(key, { crop: null })) }] : []),
+          ]
+        : [];
     menu(at, t('model.vf.menu.view'), [
       { label: t('model.copy.own'), icon: 'copy', action: () => duplicate(key, 'own') },
       { label: t('model.copy.linked'), icon: 'link', action: () => duplicate(key, 'linked') },

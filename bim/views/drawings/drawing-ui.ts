@@ -11,15 +11,19 @@ import { followPointer } from '../../plan/draw/pointer';
 import type { DrawKit } from '../../plan/draw/kit';
 import { PlanView } from '../../plan/canvas/plan-view';
 import type { PlanColours } from '../../plan/canvas/colours';
+import type { PlanFrame } from '../../plan/canvas/frame';
 import { emptyScene } from '../../plan/scene/scene';
 import { getDisplayUnits, lenMark } from '../../plan/units/lengths';
 import type { ProjectViews } from '../project-views';
+import type { Crop } from '../records/plan-settings';
 import { drawing } from './draw-view';
 import { keyAt, type ProjectedView } from './project-view';
+import { createPanes, type DrawingPanes } from './drawing-panes-ui';
 import { DrawingPaths } from './drawing-paths';
 import { viewFrameOf, type ViewFrame } from './view-frame';
 
 const SLICE = 10; // ms
+const LEAST_CROP = 100; // mm each way
 const LEVEL = { gap: 10, line: 46, name: 84 }; // px beside the building that levels take
 
 export interface DrawingWindow {
@@ -28,6 +32,8 @@ export interface DrawingWindow {
   /// Shows the view of a key, drawn as its base is. False when there is no such view.
   open(key: string, base: string): boolean;
   close(): void;
+  /// Lets the person draw the part of the view that it keeps, by two corners.
+  startCrop(done: (crop: Crop) => void): void;
   readonly view: ProjectedView | null;
   readonly canvas: PlanView | null;
   dispose: Dispose;
@@ -44,6 +50,8 @@ export function createDrawingWindow(app: HalvynContext, views: ProjectViews, kit
   let view: ProjectedView | null = null;
   let paths: DrawingPaths | null = null;
   let hovered: number | null = null;
+  let cropping: { from: Point | null; at: Point | null; done(crop: Crop): void } | null = null;
+  let panes: DrawingPanes | null = null;
   let run = 0;
 
   /// The plan editor rests while its canvas is covered.
@@ -55,11 +63,48 @@ export function createDrawingWindow(app: HalvynContext, views: ProjectViews, kit
     void kit().refresh();
   };
 
-  const paint = (ctx: CanvasRenderingContext2D, canvas: PlanView, colours: PlanColours) => {
+  const paint = (ctx: CanvasRenderingContext2D, canvas: PlanFrame, colours: PlanColours) => {
     if (!frame) return;
     paths?.draw(ctx, canvas, colours, ST.viewer.selection, hovered);
-    drawLevels(ctx, canvas, colours, frame, views, view?.bounds ?? null);
+    drawLevels(ctx, canvas, colours, levels(), view?.bounds ?? null);
   };
+  const paintCrop = (ctx: CanvasRenderingContext2D, canvas: PlanView, colours: PlanColours) => {
+    if (!cropping?.from || !cropping.at) return;
+    const [[x0, y0], [x1, y1]] = [canvas.toScreen(cropping.from), canvas.toScreen(cropping.at)];
+    ctx.strokeStyle = colours.action;
+    ctx.setLineDash([6, 4]);
+    ctx.strokeRect(x0, y0, x1 - x0, y1 - y0);
+    const units = getDisplayUnits();
+    ctx.font = `600 11px ${colours.font}`;
+    ctx.fillStyle = colours.action;
+    ctx.fillText(`${lenMark(Math.abs(cropping.at[0] - cropping.from[0]), units)} × ${lenMark(Math.abs(cropping.at[1] - cropping.from[1]), units)}`, x1 + 12, y1 - 8);
+  };
+  const startCrop = (done: (crop: Crop) => void, from: Point | null = null) => {
+    app.take({
+      id: 'view.crop',
+      label: app.t('model.pv.crop'),
+      icon: 'crop',
+      hint: app.t(from ? 'model.hint.callout2' : 'model.hint.crop'),
+      end() {
+        cropping = null;
+        canvas?.element.classList.remove('draws');
+        canvas?.renderOver();
+      },
+    });
+    cropping = { from, at: null, done };
+    canvas?.element.classList.add('draws');
+  };
+  const cropClick = (p: Point) => {
+    const { from, done } = cropping!;
+    if (!from) return startCrop(done, p);
+    const [x0, x1] = [from[0], p[0]].sort((a, b) => a - b);
+    const [y0, y1] = [from[1], p[1]].sort((a, b) => a - b);
+    if (x1 - x0 < LEAST_CROP || y1 - y0 < LEAST_CROP) return app.status(app.t('model.err.vr.crop'), true);
+    app.take(null);
+    refit = true;
+    done([x0, y0, x1, y1]);
+  };
+  let refit = false; // the view shows another part of the building
 
   const make = (): PlanView => {
     const made = new PlanView(stage.plan);
@@ -69,7 +114,7 @@ export function createDrawingWindow(app: HalvynContext, views: ProjectViews, kit
     made.element.hidden = true;
     made.element.dataset.waits = app.t('views.drawing');
     made.gridShown = false;
-    made.overlays.push(paint);
+    made.overlays.push(paint, paintCrop);
     const at = (p: Point) => (view ? keyAt(view, p) : null);
     const nothing = () => {};
     const hover = (found: number | null) => {
@@ -78,12 +123,17 @@ export function createDrawingWindow(app: HalvynContext, views: ProjectViews, kit
       made.renderOver();
     };
     const pointer = followPointer(made, {
-      move: (p) => hover(at(p)),
+      move(p) {
+        if (!cropping) return hover(at(p));
+        cropping.at = p;
+        made.renderOver();
+      },
       leave: () => hover(null),
       down: () => false,
       drag: nothing,
       up: nothing,
       click(p, event) {
+        if (cropping) return cropClick(p);
         const found = at(p);
         const picked = new Set(event.shiftKey || event.ctrlKey || event.metaKey ? ST.viewer.selection : []);
         if (found !== null && !picked.delete(found)) picked.add(found);
@@ -107,6 +157,7 @@ export function createDrawingWindow(app: HalvynContext, views: ProjectViews, kit
       fit();
     };
     addEventListener('keydown', press, true);
+    panes = createPanes(stage.plan, made, paint, whole);
     const resized = new ResizeObserver(() => !made.userMoved && fit());
     resized.observe(made.element);
     listening = dispose(
@@ -114,7 +165,10 @@ export function createDrawingWindow(app: HalvynContext, views: ProjectViews, kit
       () => resized.disconnect(),
       pointer,
       stage.onChange(() => key !== null && rest(true)),
-      app.on('selection', () => made.renderOver()),
+      app.on('selection', () => {
+        made.renderOver();
+        panes?.redraw();
+      }),
       app.on('edit', () => void draw()),
       app.on('active', () => close()),
     );
@@ -122,12 +176,20 @@ export function createDrawingWindow(app: HalvynContext, views: ProjectViews, kit
   };
 
   /// Everything, with room for the names of the levels at the right.
+  const whole = ({ w, h2 }: PlanFrame): Box => {
+    const box = withLevels(view?.bounds ?? null, levels());
+    const free = Math.max(100, w - 60 - LEVEL.gap - LEVEL.line - LEVEL.name);
+    const scale = Math.min(free / Math.max(1, box.x1 - box.x0), (h2 - 60) / Math.max(1, box.y1 - box.y0));
+    return { ...box, x1: box.x1 + (LEVEL.gap + LEVEL.line + LEVEL.name) / scale };
+  };
   const fit = () => {
-    if (!canvas?.w || !frame) return;
-    const box = withLevels(view?.bounds ?? null, frame, views);
-    const free = Math.max(100, canvas.w - 60 - LEVEL.gap - LEVEL.line - LEVEL.name);
-    const scale = Math.min(free / Math.max(1, box.x1 - box.x0), (canvas.h2 - 60) / Math.max(1, box.y1 - box.y0));
-    canvas.fitPage({ ...box, x1: box.x1 + (LEVEL.gap + LEVEL.line + LEVEL.name) / scale });
+    if (canvas?.w && frame) canvas.fitPage(whole(canvas));
+  };
+  /// The levels that the view shows, with their heights in it.
+  const levels = (): LevelMark[] => {
+    const crop = key === null ? null : views.projectedSettings(key).crop;
+    const marks = views.now.levels.map(({ name, elevation }) => ({ name, elevation, y: elevation - (frame?.base ?? 0) }));
+    return crop ? marks.filter(({ y }) => y >= crop[1] && y <= crop[3]) : marks;
   };
 
   const draw = async () => {
@@ -156,9 +218,11 @@ export function createDrawingWindow(app: HalvynContext, views: ProjectViews, kit
     const first = !frame || frame.key !== next.key;
     frame = next;
     paths = new DrawingPaths(view, entry.model, settings.detail !== 'coarse');
-    canvas.setScene({ ...emptyScene(), emptyBounds: withLevels(view.bounds, next, views) });
-    if (first) fit();
+    canvas.setScene({ ...emptyScene(), emptyBounds: withLevels(view.bounds, levels()) });
+    if ((first && !(panes?.tiled && canvas.userMoved)) || refit) fit();
     else canvas.render();
+    refit = false;
+    panes?.redraw();
     canvas.element.classList.remove('waits');
   };
 
@@ -166,6 +230,8 @@ export function createDrawingWindow(app: HalvynContext, views: ProjectViews, kit
     if (key === null) return;
     key = null;
     run++;
+    if (cropping) app.take(null);
+    panes?.close();
     frame = view = paths = null;
     hovered = null;
     canvas!.element.hidden = true;
@@ -196,6 +262,7 @@ export function createDrawingWindow(app: HalvynContext, views: ProjectViews, kit
       [key, base] = [next, root];
       canvas.element.setAttribute('aria-label', views.anyName(next));
       canvas.element.hidden = false;
+      panes?.open(`${ST.ifcName} ${next}`);
       canvas.element.classList.add('waits');
       rest(true);
       void draw();
@@ -204,24 +271,30 @@ export function createDrawingWindow(app: HalvynContext, views: ProjectViews, kit
       return true;
     },
     close,
+    startCrop: (done) => startCrop(done),
     dispose: () => listening?.(),
   };
 }
 
+interface LevelMark {
+  name: string;
+  elevation: number;
+  y: number; // in the view
+}
+
 /// What to fit: the building, and the names of its levels beside it.
-function withLevels(bounds: Box | null, frame: ViewFrame, views: ProjectViews): Box {
-  const ys = views.now.levels.map(({ elevation }) => elevation - frame.base);
+function withLevels(bounds: Box | null, levels: readonly LevelMark[]): Box {
+  const ys = levels.map(({ y }) => y);
   const { x0, y0, x1, y1 } = bounds ?? { x0: 0, y0: 0, x1: 10_000, y1: 3000 };
   return { x0, x1, y0: Math.min(y0, ...ys), y1: Math.max(y1, ...ys) };
 }
 
 /// The levels at the right of the building, each with its name and height.
-function drawLevels(ctx: CanvasRenderingContext2D, view: PlanView, colours: PlanColours, frame: ViewFrame, views: ProjectViews, bounds: Box | null): void {
+function drawLevels(ctx: CanvasRenderingContext2D, view: PlanFrame, colours: PlanColours, levels: readonly LevelMark[], bounds: Box | null): void {
   if (!bounds) return;
   const units = getDisplayUnits();
   const last = { y: Infinity };
-  for (const { name, elevation } of views.now.levels) {
-    const y = elevation - frame.base;
+  for (const { name, elevation, y } of levels) {
     const [end, at] = view.toScreen([bounds.x1, y]);
     const [left, right] = [end + LEVEL.gap, end + LEVEL.gap + LEVEL.line];
     ctx.strokeStyle = colours.ink3;

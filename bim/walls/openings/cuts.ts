@@ -3,14 +3,16 @@
 import { flatPoly, type PathPoint } from '../../../base/arcs';
 import { boxOf } from '../../../base/plane';
 import { predefinedType } from '../../building/elements';
+import { apply, invert } from '../../ifc/geometry/math';
 import type { Row } from '../../write/line-writer';
 import type { ModelWriter } from '../../write/writer';
 import { profileCurve } from '../arc-curves';
+import { inPlacement, type AxisFrame } from '../foreign-walls';
 import { facesAt } from '../taper';
 import type { Head, Wall } from '../wall';
 import { hostFrame, openingCut } from '../wall-geometry';
 import { headPath } from './heads';
-import { OPENING_PSET } from './opening-records';
+import { boxCorners, OPENING_PSET } from './opening-records';
 
 export interface OpeningPlace {
   offset: number;
@@ -24,9 +26,12 @@ export interface OpeningPlace {
 /// How far a void stands out of the faces that it goes through.
 export const PROUD = 10; // mm
 
+const standIn = (w: ModelWriter, wall: Wall, { offset, width, sill }: Pick<OpeningPlace, 'offset' | 'width' | 'sill'>): AxisFrame =>
+  inPlacement(w, wall, { ...hostFrame(wall, offset, width), z: sill - wall.baseOffset });
+
 /// A new opening element that voids a wall. It has no body yet.
 export function makeOpening(w: ModelWriter, wall: Wall, place: OpeningPlace, { guid, name, predefined = 'OPENING' }: { guid?: string; name: string; predefined?: string }): number {
-  const { x, y, ang } = hostFrame(wall, place.offset, place.width);
+  const { x, y, z, ang } = standIn(w, wall, place);
   const globalId = w.gid(guid);
   const id = w.makeNamed('IFCOPENINGELEMENT', {
     GlobalId: globalId,
@@ -34,7 +39,7 @@ export function makeOpening(w: ModelWriter, wall: Wall, place: OpeningPlace, { g
     Name: w.L(name),
     // without a predefined type, the object type tells a recess
     ObjectType: w.v4 || predefined === 'OPENING' ? null : w.L(predefined),
-    ObjectPlacement: w.H(w.placeAt(wall.lp, x, y, place.sill - wall.baseOffset, ang)),
+    ObjectPlacement: w.H(w.placeAt(wall.lp, x, y, z, ang)),
     PredefinedType: predefinedType(w, 'IFCOPENINGELEMENT', predefined),
   });
   w.noteGuid(globalId, id);
@@ -53,8 +58,7 @@ export function voidWall(w: ModelWriter, wall: number, opening: number): void {
 
 /// Moves an opening element to its place in a wall. Its placement may still belong to another wall.
 export function placeOpening(w: ModelWriter, opening: number, wall: Wall, { offset, width, sill }: Pick<OpeningPlace, 'offset' | 'width' | 'sill'>): void {
-  const { x, y, ang } = hostFrame(wall, offset, width);
-  const z = sill - wall.baseOffset;
+  const { x, y, z, ang } = standIn(w, wall, { offset, width, sill });
   const lp = w.read.r(opening, 'ObjectPlacement');
   // other programs let elements share a placement
   const own = lp !== undefined && !w.index.someUser(lp, (user) => user !== opening && w.file.type(user) !== 'IFCLOCALPLACEMENT');
@@ -122,4 +126,21 @@ function cutSolid(w: ModelWriter, wall: Wall, place: OpeningPlace): number {
   const outline: PathPoint[] = w.v4 ? path : flatPoly(path, Math.PI / 24);
   const profile = w.make('IFCARBITRARYCLOSEDPROFILEDEF', w.E('AREA'), null, w.H(profileCurve(w, outline)));
   return w.extrudeAt(profile, w.axisFrame([0, to, 0], [0, -1, 0], [1, 0, 0]), to - from);
+}
+
+/// Makes the void of another program's opening reach through a wall whose faces moved. Only boxes are made again:
+/// of other voids nobody knows how they go on.
+export function cutThrough(w: ModelWriter, opening: number, wall: Wall, place: Pick<OpeningPlace, 'offset' | 'width' | 'height' | 'sill'>): void {
+  const lp = w.read.r(opening, 'ObjectPlacement');
+  const corners = boxCorners(w, opening, wall);
+  const back = lp === undefined || wall.foreign ? null : invert(w.relMatrix(wall.lp, lp));
+  if (!back || corners?.length !== 8) return;
+  const [[x0, x1], [y0, y1], [z0, z1]] = [0, 1, 2].map((axis) => [Math.min(...corners.map((corner) => corner[axis])), Math.max(...corners.map((corner) => corner[axis]))]);
+  const square = corners.every(([x, y, z]) => [[x, x0, x1], [y, y0, y1], [z, z0, z1]].every(([value, low, high]) => Math.min(value - low, high - value) < 0.5));
+  const [from, to] = reachAcross(wall, place);
+  if (!square || (y0 <= from + PROUD && y1 >= to - PROUD)) return;
+  const turn = (x: number, y: number, z: number): [number, number, number] => [back[0] * x + back[4] * y + back[8] * z, back[1] * x + back[5] * y + back[9] * z, back[2] * x + back[6] * y + back[10] * z];
+  const profile = w.profile([[0, 0], [x1 - x0, 0], [x1 - x0, to - from], [0, to - from]]);
+  const solid = w.extrudeAt(profile, w.axisFrame(apply(back, x0, from, z0), turn(0, 0, 1), turn(1, 0, 0)), z1 - z0);
+  w.setShape(opening, [w.rep('body', 'Body', 'SweptSolid', [solid])]);
 }

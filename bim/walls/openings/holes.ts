@@ -7,6 +7,7 @@ import { predefinedType } from '../../building/elements';
 import { ownSet } from '../../building/own-sets';
 import type { Row } from '../../write/line-writer';
 import type { ModelWriter } from '../../write/writer';
+import { inPlacement } from '../foreign-walls';
 import { hasShape } from '../shape';
 import type { Head, Lintel, Reveal, Wall, WallOpening } from '../wall';
 import { lintelOf } from '../wall-edit';
@@ -138,11 +139,12 @@ function writeLintel(w: ModelWriter, opening: number, wall: Wall, { offset, widt
   let id = known;
   if (id === null) {
     const guid = w.guid();
+    const at = inPlacement(w, wall, { x, y: 0, z, ang: 0 });
     id = w.makeNamed('IFCBEAM', {
       GlobalId: guid,
       OwnerHistory: w.ownerHistory(),
       Name: w.L(t('wshape.lintel')),
-      ObjectPlacement: w.H(w.placeAt(wall.lp, x, 0, z)),
+      ObjectPlacement: w.H(w.placeAt(wall.lp, at.x, at.y, at.z, at.ang)),
       PredefinedType: predefinedType(w, 'IFCBEAM', 'LINTEL'),
     });
     w.noteGuid(guid, id);

@@ -4,9 +4,11 @@
 import { cross, dot, sub, unit } from '../../../base/plane';
 import { refuse } from '../../../base/refusal';
 import type { ModelWriter } from '../../write/writer';
+import { seatIn, seatOf } from '../../edit/transform/seats';
 import { hasShape } from '../shape';
 import type { Opening, Wall } from '../wall';
 import { readWalls } from '../wall-model';
+import { cutThrough } from './cuts';
 import { checkOpening, readWallOpenings, writeHole } from './holes';
 import { clampDepth, readNiches, writeNiche } from './niches';
 import { readOpenings } from './opening-records';
@@ -46,20 +48,26 @@ export function afterWallMove(
   if (!shifts.size) return;
   const hosts = old.filter(({ id }) => shifts.has(id));
 
-  for (const opening of openings ?? readOpenings(w, null, hosts)) {
+  // what stands on a wall's placement moved with it, so that its place is still told by the wall as it was
+  const riding = hosts.map((wall) => ({ ...wall, lp: now.get(wall.guid)!.lp, foreign: now.get(wall.guid)!.foreign }));
+  for (const opening of openings ?? readOpenings(w, null, riding)) {
     const found = shifts.get(opening.wall);
     if (!found) continue;
+    if (opening.foreign) {
+      keepSeat(w, opening, hosts.find(({ id }) => id === opening.wall)!, found);
+      continue;
+    }
     const moved = { ...opening, offset: opening.offset - found.shift };
     fits(moved, found.wall);
-    writeOpening(w, { id: opening.id, opening: opening.openingId }, moved, found.wall, found.remake && !opening.foreign ? 'whole' : 'place');
+    writeOpening(w, { id: opening.id, opening: opening.openingId }, moved, found.wall, found.remake ? 'whole' : 'place');
   }
-  for (const hole of readWallOpenings(w, hosts)) {
+  for (const hole of readWallOpenings(w, riding)) {
     const { wall, shift, remake } = shifts.get(hole.wall)!;
     const moved = { ...hole, offset: hole.offset - shift };
     checkOpening(wall, moved);
     if (remake || Math.abs(shift) > STILL) writeHole(w, hole.id, wall, moved);
   }
-  for (const niche of readNiches(w, null, hosts)) {
+  for (const niche of readNiches(w, null, riding)) {
     const { wall, shift, remake } = shifts.get(niche.wall)!;
     const moved = { ...niche, offset: niche.offset - shift };
     fits(moved, wall);
@@ -70,6 +78,28 @@ export function afterWallMove(
       writeNiche(w, niche.id, moved, wall); // too thin for it now: it keeps its depth
     }
   }
+}
+
+/// A door or window of another program keeps its body, whose origin may lie anywhere: it sits in its wall as before.
+function keepSeat(w: ModelWriter, opening: Opening, before: Wall, { wall, shift, remake }: Shift): void {
+  const rides = standsOn(w, opening.openingId, wall.lp);
+  // one that is placed against the storey stayed behind, and is told by where the wall was
+  const record = rides ? opening : (readOpenings(w, null, [{ ...before, foreign: true }]).find(({ id }) => id === opening.id) ?? opening);
+  const lifted = rides ? wall.baseOffset - before.baseOffset : 0;
+  const moved = { ...record, offset: record.offset - shift };
+  fits(moved, wall);
+  const seat = seatOf(w, record.openingId, rides ? wall : before, { ...record, sill: record.sill + lifted });
+  seatIn(w, record.openingId, seat, wall, moved, { turned: false, across: false });
+  if (remake) cutThrough(w, record.openingId, wall, moved);
+}
+
+function standsOn(w: ModelWriter, element: number, placement: number): boolean {
+  let lp = w.read.r(element, 'ObjectPlacement');
+  for (let depth = 0; lp !== undefined && depth < 50; depth++) {
+    if (lp === placement) return true;
+    lp = w.read.r(lp, 'PlacementRelTo');
+  }
+  return false;
 }
 
 function shiftOf(before: Wall, wall: Wall, rethick: boolean): Shift | null {

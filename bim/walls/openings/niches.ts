@@ -9,6 +9,7 @@ import { pinGuard } from '../../model/pins';
 import { val } from '../../write/lines';
 import { op, type Operation, type OpResult } from '../../write/operation';
 import type { ModelWriter } from '../../write/writer';
+import { inAxes } from '../foreign-walls';
 import { facesAt } from '../taper';
 import type { Niche, Side, Wall } from '../wall';
 import { readWalls } from '../wall-model';
@@ -85,7 +86,8 @@ export function readNiches(w: ModelWriter, storey: number | null = null, walls: 
           const lp = w.read.r(id, 'ObjectPlacement');
           if (lp === undefined) return [];
           const size = { width: set.length('Width', 0), height: set.length('Height', 0), depth: set.length('Depth', 0) };
-          const offset = Math.round(w.relMatrix(wall.lp, lp)[12] * 1e4) / 1e4;
+          const [x, y, z] = w.relMatrix(wall.lp, lp).slice(12);
+          const offset = Math.round(inAxes(w, wall, { x, y, z, ang: 0 }).x * 1e4) / 1e4;
           return [{ ...basics, ...size, offset, sill: set.length('Sill', 0), face: set.text('Face') === 'right' ? 'right' : 'left', foreign: false }];
         }),
   );

@@ -7,12 +7,13 @@ import { apply } from '../../ifc/geometry/math';
 import { profileShapes } from '../../ifc/geometry/sweeps/profiles';
 import { PSETS, typeFrame } from '../../write/placer';
 import type { ModelWriter } from '../../write/writer';
+import { inAxes } from '../foreign-walls';
 import type { Head, LibraryRecord, Opening, OpeningDetail, Wall } from '../wall';
-import { hostOffset } from '../wall-geometry';
+import { hostOffset, wallGeom } from '../wall-geometry';
 import { readWalls } from '../wall-model';
 import { readProject, readShade } from './additions';
 import { cleanHead } from './heads';
-import { openingType, openingTypeName } from './opening-types';
+import { handKind, openingType, openingTypeName } from './opening-types';
 
 /// On the opening element: its size, and what it is for.
 export const OPENING_PSET = 'Orvane_WallOpening';
@@ -60,6 +61,8 @@ function readOpening(w: ModelWriter, id: number, openingId: number, wall: Wall):
   const type = openingType(typeKey);
   const typeLine = typeId === null ? '' : (w.read.str(w.read.a(typeId, 'Name')) ?? '');
   const head = readHead(w, openingId);
+  const way = set ? null : foreignWay(w, id, typeId, wall, place);
+  const turn = set && type ? handKind(type) : (way?.turn ?? null);
   return {
     id,
     guid: text('GlobalId'),
@@ -74,8 +77,9 @@ function readOpening(w: ModelWriter, id: number, openingId: number, wall: Wall):
     name: text('Name'),
     mark: text('Tag'),
     ...place,
-    face: set?.text('Face') === 'right' ? 'right' : 'left',
-    hand: set?.text('Hand') === 'b' ? 'b' : 'a',
+    face: way?.face ?? (set?.text('Face') === 'right' ? 'right' : 'left'),
+    hand: way?.hand ?? (set?.text('Hand') === 'b' ? 'b' : 'a'),
+    ...(turn && { turn }),
     style: set?.text('Style') ?? '',
     detail: readDetail(w, id),
     shade: readShade(w, id),
@@ -90,6 +94,20 @@ function readOpening(w: ModelWriter, id: number, openingId: number, wall: Wall):
   };
 }
 
+/// How another program's door or window opens. Its own axes tell the sides: x runs along it, and it opens towards y.
+function foreignWay(w: ModelWriter, id: number, type: number | null, wall: Wall, { offset, width }: Place): Pick<Opening, 'face' | 'hand' | 'turn'> {
+  const { read } = w;
+  const stated = [id, ...(type === null ? [] : [type])].map((each) => read.enm(read.a(each, 'OperationType'))).find((word) => word && word !== 'NOTDEFINED') ?? '';
+  const storey = read.r(wall.storey, 'ObjectPlacement');
+  const lp = read.r(id, 'ObjectPlacement');
+  const m = lp === undefined ? null : w.relMatrix(storey ?? lp, lp);
+  const u = wallGeom(wall).tan(offset + width / 2);
+  const [along, across] = m ? [m[0] * u[0] + m[1] * u[1], m[5] * u[0] - m[4] * u[1]] : [1, 1];
+  const [, kind, side] = /^(SINGLE_SWING|DOUBLE_SWING|SLIDING_TO|FOLDING_TO|SWING_FIXED)_(LEFT|RIGHT)$/.exec(stated) ?? [];
+  const turn = !kind ? undefined : kind === 'SLIDING_TO' ? 'slides' : kind === 'FOLDING_TO' ? 'folds' : 'hinges';
+  return { face: across < 0 ? 'right' : 'left', hand: (side === 'RIGHT') === along > 0 ? 'b' : 'a', ...(turn && { turn }) };
+}
+
 type Place = Pick<Opening, 'offset' | 'width' | 'height' | 'sill'>;
 
 export function ownPlace(w: ModelWriter, opening: number, wall: Wall): Place | null {
@@ -98,9 +116,9 @@ export function ownPlace(w: ModelWriter, opening: number, wall: Wall): Place | n
   if (lp === undefined || !size) return null;
   const [width, height] = [size.length('Width', 0), size.length('Height', 0)];
   const m = w.relMatrix(wall.lp, lp);
-  const ang = (Math.atan2(m[1], m[0]) * 180) / Math.PI;
+  const stand = inAxes(w, wall, { x: m[12], y: m[13], z: m[14], ang: (Math.atan2(m[1], m[0]) * 180) / Math.PI });
   const tidy = (value: number) => Math.round(value * 1e4) / 1e4;
-  return { offset: tidy(hostOffset(wall, { x: m[12], y: m[13], ang }, width)), width, height, sill: tidy(m[14] + wall.baseOffset) };
+  return { offset: tidy(hostOffset(wall, stand, width)), width, height, sill: tidy(stand.z + wall.baseOffset) };
 }
 
 /// Where another program's opening lies, from the box round its body.

@@ -17,7 +17,7 @@ import { lintelOf } from '../wall-edit';
 import { readWalls } from '../wall-model';
 import { writeProject, writeShade } from './additions';
 import { openingParts } from './bodies';
-import { makeOpening, placeOpening, voidWall, writeCut } from './cuts';
+import { cutThrough, makeOpening, placeOpening, voidWall, writeCut } from './cuts';
 import { cleanDetail } from './kinds';
 import { clampDepth, fitNiche, readNiches, writeNiche } from './niches';
 import {
@@ -277,7 +277,8 @@ export function regenOpenings(w: ModelWriter, wall: Wall, openings: readonly Ope
   let count = 0;
   for (const record of openings) {
     if (record.wall !== wall.id) continue;
-    writeOpening(w, { id: record.id, opening: record.openingId }, record, wall, record.foreign ? 'place' : 'whole');
+    if (record.foreign) cutThrough(w, record.openingId, wall, record);
+    else writeOpening(w, { id: record.id, opening: record.openingId }, record, wall);
     count++;
   }
   for (const niche of readNiches(w, null, [wall])) {

@@ -1,9 +1,14 @@
-/// Align and lock: a face or the centre line of a wall is brought onto a grid line or onto another wall, and follows
-/// it from then on. Padlocks mark the walls that are locked; their properties tell to what, and take locks off.
+/// Align: a face or the centre line of a wall is brought onto a grid line or onto another wall, and follows it from
+/// then on when it is locked. Other elements drawn along lines are aligned too, but have no locks. Padlocks mark the
+/// walls that are locked; their properties tell to what, and take locks off.
 
-import { distance, mix, segmentDistance, sub, unit, type Point } from '../../../base/plane';
+import { distance, left, mix, segmentDistance, sub, unit, type Point } from '../../../base/plane';
 import { iconNames } from '../../../shell/icons/icon';
+import { h } from '../../../shell/look/h';
 import type { HalvynContext, Picked, SectionContent } from '../../app/state';
+import { hitLine, type LineHit } from '../../building/lines/line-geometry';
+import { moveLines, readLineElements, type LineElement } from '../../building/lines/line-elements';
+import { optionField } from '../../plan/draw/fields';
 import type { DrawExtension, DrawKit } from '../../plan/draw/kit';
 import { wallAt } from '../../plan/tools/opening-place';
 import { alignDistance, type Hold, type HoldRef, type HoldTarget, type Line } from '../hold';
@@ -15,6 +20,7 @@ import { changeWallsBy } from '../wall-ops';
 const [lockIcon] = iconNames('lock');
 const PAD = 10; // px
 const PADLOCK = 5; // px, half its width
+const STILL = 0.01; // mm
 
 interface Target {
   to: HoldTarget;
@@ -29,8 +35,12 @@ function refAt(wall: Wall, click: Point): HoldRef {
 }
 
 export function lockTool(kit: () => DrawKit): DrawExtension & { read(): readonly Hold[] } {
+  const settings = { lock: true };
   let target: Target | null = null;
   let hovered: Target | null = null;
+  let options: HTMLElement | null = null;
+  let lines: readonly LineElement[] = [];
+  let linesOf: unknown[] = [];
   let known: readonly Hold[] = [];
   let knownOf: unknown = null;
 
@@ -45,6 +55,15 @@ export function lockTool(kit: () => DrawKit): DrawExtension & { read(): readonly
   const wallUnder = (p: Point) => {
     const { wallsHere, pv } = kit();
     return wallAt(p, wallsHere.filter(({ bulge }) => !bulge), pv.pxToMm(PAD))?.wall ?? null;
+  };
+  /// What is drawn along a line under a point, walls apart.
+  const lineUnder = (p: Point): LineHit<LineElement> | null => {
+    const { S, writer, pv } = kit();
+    if (S.data !== linesOf[0] || S.level !== linesOf[1]) {
+      linesOf = [S.data, S.level];
+      lines = readLineElements(writer(), S.level).filter(({ kind, edgeOnly }) => kind !== 'wall' && !edgeOnly);
+    }
+    return hitLine(lines, p, pv.pxToMm(PAD));
   };
   const targetAt = (p: Point): Target | null => {
     const wall = wallUnder(p);
@@ -61,11 +80,36 @@ export function lockTool(kit: () => DrawKit): DrawExtension & { read(): readonly
     target = hovered = null;
     kit().faceChanged();
   };
+  const fill = () => {
+    const lock = h('input', { type: 'checkbox', class: 'switch', role: 'switch', checked: settings.lock });
+    lock.addEventListener('change', () => (settings.lock = lock.checked));
+    return (options = h('div', { class: 'plan-options' }, optionField(kit().t('walls.lock'), lock)));
+  };
+  const alignWall = (wall: Wall, p: Point, { to, line }: Target) => {
+    const { commit, status, t } = kit();
+    const ref = refAt(wall, p);
+    const by = alignDistance(wallLine(wall, ref), line);
+    if (by === null) return status(t('walls.err.notparallel'), true);
+    const run = alignRun(wall.guid, by, settings.lock ? { kind: 'line', wall: wall.guid, ref, to, off: 0 } : null, changeWallsBy);
+    if (run) commit(run, { label: t('walls.tool.align'), verb: t(settings.lock ? 'walls.verb.locked' : 'walls.verb.aligned'), select: [] });
+    else status(t('walls.aligned.already'));
+    reset();
+  };
+  const alignOther = ({ el, seg: { a, b } }: LineHit<LineElement>, { line }: Target) => {
+    const { commit, status, t } = kit();
+    const u = unit(sub(b, a))!;
+    const by = alignDistance({ p: a, u }, line);
+    if (by === null) return status(t('walls.err.notparallel'), true);
+    const [nx, ny] = left(u);
+    if (Math.abs(by) <= STILL) status(t('walls.aligned.already'));
+    else if (commit(moveLines([{ el, dx: nx * by, dy: ny * by }]), { label: t('walls.tool.align'), verb: t('walls.verb.aligned'), select: [] }) && settings.lock) status(t('line.nolock'));
+    reset();
+  };
 
   return {
     tools: ['wlock'],
     read,
-    face: () => ({ label: kit().t('walls.tool.lock'), icon: lockIcon, hint: kit().t(target ? 'walls.hint.lock2' : 'walls.hint.lock') }),
+    face: () => ({ label: kit().t('walls.tool.lock'), icon: lockIcon, options: options ?? fill(), hint: kit().t(target ? 'walls.hint.lock2' : 'walls.hint.lock') }),
     toolChanged: () => void (target = hovered = null),
     move(p) {
       if (kit().S.tool !== 'wlock') return;
@@ -73,19 +117,14 @@ export function lockTool(kit: () => DrawKit): DrawExtension & { read(): readonly
       kit().redrawOverlay();
     },
     click(p) {
-      const { commit, status, t } = kit();
       if (!target) {
         target = targetAt(p);
         return kit().faceChanged();
       }
       const wall = wallUnder(p);
-      if (!wall || ('wall' in target.to && target.to.wall === wall.guid)) return;
-      const ref = refAt(wall, p);
-      const by = alignDistance(wallLine(wall, ref), target.line);
-      if (by === null) return status(t('walls.err.notparallel'), true);
-      const run = alignRun(wall.guid, by, { kind: 'line', wall: wall.guid, ref, to: target.to, off: 0 }, changeWallsBy);
-      if (run) commit(run, { label: t('walls.tool.lock'), verb: t('walls.verb.locked') });
-      reset();
+      const other = wall ? null : lineUnder(p);
+      if (wall && !('wall' in target.to && target.to.wall === wall.guid)) alignWall(wall, p, target);
+      else if (other && !('grid' in target.to && target.to.grid === other.el.tag)) alignOther(other, target);
     },
     escape() {
       if (!target) return false;

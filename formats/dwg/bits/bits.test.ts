@@ -5,7 +5,7 @@ import { BitReader, DataError, sliceBits } from './reader';
 import { hex } from './text';
 import { BitWriter } from './writer';
 
-const written = (version: string, write: (w: BitWriter) => void): Uint8Array => {
+const written = (version: number, write: (w: BitWriter) => void): Uint8Array => {
   const w = new BitWriter(version);
   write(w);
   return w.bytes();
@@ -14,7 +14,7 @@ const written = (version: string, write: (w: BitWriter) => void): Uint8Array => 
 describe('bit streams', () => {
   test('everything the writer writes reads back, wherever in a byte it begins', () => {
     for (let shift = 0; shift < 8; shift++) {
-      const bytes = written('AC1032', (w) => {
+      const bytes = written(32, (w) => {
         w.bits(0, shift);
         for (const value of [0, 1, 255, 256, 257, -2, 32767]) w.BS(value);
         for (const value of [0, 7, 255, 256, -1, 2 ** 31 - 1]) w.BL(value);
@@ -40,7 +40,7 @@ describe('bit streams', () => {
   });
 
   test('a double against a default takes the stored bytes in their own order', () => {
-    const w = new BitWriter('AC1015');
+    const w = new BitWriter(15);
     w.BB(2);
     for (const byte of [1, 2, 3, 4, 5, 6]) w.RC(byte);
     const expected = new DataView(Uint8Array.from([3, 4, 5, 6, 1, 2, 0xf0, 0x3f]).buffer).getFloat64(0, true);
@@ -54,30 +54,30 @@ describe('bit streams', () => {
     [12, 3, 0x27],
     [5, 3, 3],
   ])('a handle of the kind %i with the value %i counts from the object where it is relative', (code, value, handle) => {
-    const r = new BitReader(written('AC1015', (w) => w.H(code, value)));
+    const r = new BitReader(written(15, (w) => w.H(code, value)));
     expect([r.H(0x2a), r.hcode]).toEqual([handle, code]);
   });
 
   test('handles are written with as few bytes as they need', () => {
-    expect(hex(written('AC1015', (w) => w.H(3, '1FF')))).toBe('3201FF');
-    expect(hex(written('AC1015', (w) => w.H(5, 'no handle')))).toBe('50');
-    expect(new BitReader(written('AC1015', (w) => w.H(4, 2 ** 40 + 1))).H()).toBe(2 ** 40 + 1);
+    expect(hex(written(15, (w) => w.H(3, '1FF')))).toBe('3201FF');
+    expect(hex(written(15, (w) => w.H(5, 'no handle')))).toBe('50');
+    expect(new BitReader(written(15, (w) => w.H(4, 2 ** 40 + 1))).H()).toBe(2 ** 40 + 1);
   });
 
   test('texts lose their closing zeros; only R2018 keeps escapes as typed', () => {
-    const eightBit = written('AC1015', (w) => {
+    const eightBit = written(15, (w) => {
       w.BS(2);
       w.RC(0x30);
       w.RC(0);
     });
     expect(new BitReader(eightBit).TV()).toBe('0');
-    const wide = written('AC1024', (w) => w.TV('\\U+00E9'));
+    const wide = written(24, (w) => w.TV('\\U+00E9'));
     expect(new BitReader(wide, { version: 24 }).TV()).toBe('é');
     expect(new BitReader(wide, { version: 32 }).TV()).toBe('\\U+00E9');
   });
 
   test('a text longer than its data fails at once', () => {
-    const bytes = written('AC1032', (w) => w.BS(30000));
+    const bytes = written(32, (w) => w.BS(30000));
     expect(() => new BitReader(bytes, { version: 32 }).TV()).toThrow(DataError);
   });
 
@@ -88,7 +88,7 @@ describe('bit streams', () => {
   });
 
   test('a size is patched in after the fact, also between bytes', () => {
-    const w = new BitWriter('AC1015');
+    const w = new BitWriter(15);
     w.bits(5, 3);
     w.RL(0xffffffff);
     w.RC(0x99);
@@ -98,11 +98,11 @@ describe('bit streams', () => {
   });
 
   test('appended bits follow without a gap', () => {
-    const tail = new BitWriter('AC1015');
+    const tail = new BitWriter(15);
     tail.RS(0x1234);
     tail.bits(5, 3);
     for (const shift of [0, 3]) {
-      const w = new BitWriter('AC1015');
+      const w = new BitWriter(15);
       w.bits(0, shift);
       w.append(tail);
       const r = new BitReader(w.bytes(), { startBit: shift });
@@ -124,9 +124,9 @@ describe('colours', () => {
   });
 
   test('an entity colour carries its transparency from R2004 on', () => {
-    const r = new BitReader(written('AC1018', (w) => w.ENC({ rgb: 0x00ff00 }, 0x02000080)), { version: 18 });
+    const r = new BitReader(written(18, (w) => w.ENC({ rgb: 0x00ff00 }, 0x02000080)), { version: 18 });
     expect([r.BS() & 0xffff, r.BL() >>> 0, r.BL()]).toEqual([0xa000, 0xc200ff00, 0x02000080]);
-    expect(new BitReader(written('AC1015', (w) => w.ENC({ rgb: 0x00ff00 }, 1))).BS()).toBe(256);
+    expect(new BitReader(written(15, (w) => w.ENC({ rgb: 0x00ff00 }, 1))).BS()).toBe(256);
   });
 });
 

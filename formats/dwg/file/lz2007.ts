@@ -119,7 +119,7 @@ const GROUPS: readonly (readonly [from: number, length: number])[][] = [
   [[30, 1], [26, 4], [18, 8], [10, 8], [2, 8], [0, 2]],
 ];
 
-function unshuffle(source: Uint8Array, from: number, out: Uint8Array, to: number, length: number): void {
+export function unshuffle(source: ArrayLike<number>, from: number, out: Uint8Array | Uint32Array, to: number, length: number): void {
   for (; length >= 32; length -= 32, from += 32) {
     for (let group = 24; group >= 0; group -= 8) for (let i = 0; i < 8; i++) out[to++] = source[from + group + i];
   }

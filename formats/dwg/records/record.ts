@@ -67,10 +67,11 @@ export class HandleReader {
     return handle > 0 ? handleText(handle) : undefined;
   }
 
-  /// The name of the table record it points at; its handle text when there is no such record.
+  /// The name of the table record it points at; its handle text when there is no such record, or when it has no
+  /// name, like the styles of shape files.
   name(): string | undefined {
     const handle = this.next();
-    return handle > 0 ? (this.names.get(handle) ?? handleText(handle)) : undefined;
+    return handle > 0 ? this.names.get(handle) || handleText(handle) : undefined;
   }
 
   hrefs(count: number): number[] {
@@ -299,15 +300,13 @@ export function entityData(r: BitReader, h: HandleReader, common: Omit<EntityCom
   entityColor(r, common, bits, ver);
   const ltscale = r.BD();
   if (ltscale !== 1) common.ltscale = ltscale;
-  if (ver >= 15) {
-    bits.linetype = r.BB();
-    bits.plotstyle = r.BB();
-  }
+  if (ver >= 15) bits.linetype = r.BB();
   if (ver >= 21) {
     bits.material = r.BB();
     const shadow = r.RC();
     if (shadow) common.shadow = shadow;
   }
+  if (ver >= 15) bits.plotstyle = r.BB();
   if (ver >= 24) bits.visualStyles = r.B() + r.B() + r.B();
   if (r.BS() & 1) common.invisible = true;
   if (ver >= 15) {

@@ -85,11 +85,13 @@ export function sab(data: Uint8Array): AcisData {
 
 export const isSab = (data: Uint8Array): boolean => /^(ACIS|ASM) BinaryFile/.test(latin1(data.subarray(0, 16)));
 
-const SAB_END = Uint8Array.from('\x0e\x03End\x0e\x02of\x0e\x04ACIS\x0d\x04data', (character) => character.charCodeAt(0));
+/// Binary data has no size beside it, but closes with "End of ACIS data", or "ASM" since the kernel has that name.
+const SAB_ENDS = ['\x04ACIS', '\x03ASM'].map((kernel) => Uint8Array.from(`\x0e\x03End\x0e\x02of\x0e${kernel}\x0d\x04data`, (character) => character.charCodeAt(0)));
 
 function sabLength(data: Uint8Array): number {
   for (let at = data.indexOf(0x0e); at >= 0; at = data.indexOf(0x0e, at + 1)) {
-    if (SAB_END.every((byte, i) => data[at + i] === byte)) return at + SAB_END.length;
+    const end = SAB_ENDS.find((mark) => mark.every((byte, i) => data[at + i] === byte));
+    if (end) return at + end.length;
   }
   return -1;
 }

@@ -14,8 +14,7 @@ import type {
   TextFields,
 } from '../entities';
 import type { Handle, Point2, Point3 } from '../model';
-import type { BitWriter } from './bit-writer';
-import { HARD_OWN, HARD_PTR, SOFT_PTR } from './bit-writer';
+import { type BitWriter, HARD_OWN, HARD_PTR, SOFT_PTR } from '../bits/writer';
 import { hatch } from './hatches';
 import { multileader } from './multileaders';
 import type { ObjectWriter } from './object-writer';
@@ -378,7 +377,7 @@ function attribute(w: ObjectWriter, entity: AttributeFields & Omit<EntityCommon,
   if (w.r2007) w.B(entity.lockPosition);
 }
 
-type Paragraph = MTextFields & Partial<Pick<Typed<Entity, 'MTEXT'>, 'background' | 'columns'>>;
+type Paragraph = MTextFields & Partial<Pick<Typed<Entity, 'MTEXT'>, 'background' | 'columns' | 'xdata'>>;
 
 function mtext(w: ObjectWriter, text: Paragraph): void {
   const { rotation = 0, xAxis = { x: Math.cos(rotation), y: Math.sin(rotation), z: 0 }, background, columns } = text;
@@ -405,16 +404,18 @@ function mtext(w: ObjectWriter, text: Paragraph): void {
     }
   }
   if (!w.r2018) return;
-  w.B(columns);
-  if (!columns) return;
-  w.BS(0);
+  // an annotative text keeps what follows in its context data
+  const annotative = !!text.xdata?.AcadAnnotative;
+  w.B(!annotative);
+  if (annotative) return;
+  w.BS(4);
   w.B(1);
-  w.hnd.H(HARD_PTR, w.to.application('ACAD'));
+  w.hnd.H(HARD_PTR, 0);
   w.BL(text.attach ?? 1);
   points(w, xAxis, text.insert);
   for (const value of [text.width ?? 0, text.rectHeight ?? 0, 0, 0]) w.BD(value);
-  w.BS(columns.type);
-  if (!columns.type) return;
+  w.BS(columns?.type ?? 0);
+  if (!columns?.type) return;
   w.BL(columns.type === 2 && !columns.autoHeight ? columns.heights.length : columns.count);
   w.BD(columns.width);
   w.BD(columns.gutter);
@@ -493,10 +494,12 @@ function lightPolyline(w: ObjectWriter, entity: Own<LwPolyline>): void {
 
 function spline(w: ObjectWriter, entity: Own<Spline>): void {
   const { degree, knots, control, weights, fit, flags = 0, knotParameter } = entity;
-  const byFit = control.length < 2 || (fit.length > 1 && entity.fitTolerance !== undefined);
+  // older versions always take the chords between fit points as the parameter: any other curve keeps its shape by
+  // its control points
+  const byFit = control.length < 2 || (fit.length > 1 && entity.fitTolerance !== undefined && (w.r2013 || !knotParameter));
   if (w.r2013) {
-    w.BL(byFit ? 2 : 1);
-    w.BL(byFit ? 1 : 0); // made through its fit points
+    w.BL(1);
+    w.BL(byFit ? 9 : 0); // made through its fit points, by a knot parameter
     w.BL(knotParameter ?? (byFit ? 0 : 15));
   } else w.BL(byFit ? 2 : 1);
   w.BL(degree);

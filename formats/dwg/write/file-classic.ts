@@ -1,7 +1,8 @@
 /// Puts an R2000 file together: a header that says where each section lies, and the sections one after the other.
 
 import { CRC_SEED, crc16 } from '../bits/crc';
-import { ByteWriter, objectMap } from './sections';
+import { ByteWriter } from '../bits/writer';
+import { objectMap, secondHeader } from './sections';
 
 const END_OF_HEADER = [0x95, 0xa0, 0x4e, 0x28, 0x99, 0x82, 0x1a, 0xe5, 0x5e, 0x41, 0xe0, 0x5f, 0x9d, 0x3a, 0x4d, 0x00];
 const RECORDS = 6;
@@ -16,9 +17,10 @@ export interface ClassicParts {
   preview: (address: number) => Uint8Array;
   handles: readonly number[];
   objects: readonly Uint8Array[]; // in the order of their handles
+  roots: readonly number[]; // handles that the second header lists
 }
 
-export function classicFile({ version, header, classes, template, aux, preview, handles, objects }: ClassicParts): Uint8Array {
+export function classicFile({ version, header, classes, template, aux, preview, handles, objects, roots }: ClassicParts): Uint8Array {
   const out = new ByteWriter(1 << 22);
   out.zeros(START);
   const places: [number, number][] = [];
@@ -37,8 +39,9 @@ export function classicFile({ version, header, classes, template, aux, preview, 
     return at;
   });
   section(2, objectMap(handles, offsets));
+  places[3] = places[4] = [0, 0]; // no list of free space
+  out.raw(secondHeader(version, out.pos, places, roots));
   section(4, template);
-  places[3] = [0, 0]; // no list of free space
 
   const head = new ByteWriter(START);
   head.raw(Uint8Array.from(version, (character) => character.charCodeAt(0))).zeros(5).RC(0, 1);

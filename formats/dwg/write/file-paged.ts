@@ -3,7 +3,7 @@
 
 import { checksum } from '../file/paged';
 import { compress } from './lz';
-import { ByteWriter } from './sections';
+import { ByteWriter } from '../bits/writer';
 
 const FIRST_PAGE = 0x100;
 const PAGE_SIZE = 0x7400;
@@ -14,33 +14,60 @@ const PAGE_MASK = 0x4164536b;
 
 export interface Section {
   name: string;
-  data: Uint8Array;
-  plain?: number; // stored as it is, in one page with room for so many bytes
+  data: Uint8Array | ((address: number) => Uint8Array); // made for its place in the file, where it holds addresses
+  plain?: number; // stored as it is, in one page whose size is a multiple of this
 }
 
+/// Where sections lie that other programs read without following the maps.
+export interface Places {
+  summary: number;
+  preview: number;
+  info: number;
+}
+
+export const placesOf = (found: ReadonlyMap<string, number>): Places => ({ summary: found.get('AcDb:SummaryInfo') ?? 0, preview: found.get('AcDb:Preview') ?? 0, info: found.get('AcDb:AppInfo') ?? 0 });
+
+/// The numbers of sections, in the order in which the section map has them.
+const IDS: Readonly<Record<string, number>> = {
+  'AcDb:AcDsPrototype_1b': 13,
+  'AcDb:AppInfo': 11,
+  'AcDb:Preview': 10,
+  'AcDb:SummaryInfo': 9,
+  'AcDb:RevHistory': 8,
+  'AcDb:AcDbObjects': 7,
+  'AcDb:ObjFreeSpace': 6,
+  'AcDb:Template': 5,
+  'AcDb:Handles': 4,
+  'AcDb:Classes': 3,
+  'AcDb:AuxHeader': 2,
+  'AcDb:Header': 1,
+};
+
 interface Entry {
-  section: Section;
+  name: string;
   id: number;
+  size: number;
+  most: number; // bytes in one page
+  compressed: boolean;
   pages: { number: number; size: number; offset: number }[];
 }
 
-/// `head` are the first 0x80 bytes. `sections` come in the order in which they are to lie in the file; the
-/// preview holds addresses, so it stands second and `preview` makes it from its own.
-export function pagedFile(head: (places: { summary: number; preview: number; info: number }) => Uint8Array, sections: readonly Section[]): Uint8Array {
+/// `head` gives the first 0x80 bytes. `sections` come in the order in which they are to lie in the file.
+export function pagedFile(head: (places: Places) => Uint8Array, sections: readonly Section[]): Uint8Array {
   const out = new ByteWriter(1 << 22);
   out.zeros(FIRST_PAGE);
   const pages: number[] = []; // sizes in the file, page 1 first
   const places = new Map<string, number>();
-  const entries = sections.map((section, i): Entry => {
-    const entry: Entry = { section, id: sections.length - i, pages: [] };
-    const step = section.plain ?? PAGE_SIZE;
-    for (let offset = 0; offset < section.data.length; offset += step) {
-      const part = section.data.subarray(offset, offset + step);
-      const data = section.plain ? padded(part, section.plain) : compress(padded(part, PAGE_SIZE));
-      if (!entry.pages.length) places.set(section.name, out.pos + 32);
-      const size = dataPage(out, entry.id, offset, data);
-      pages.push(size);
-      entry.pages.push({ number: pages.length, size: data.length, offset });
+  const entries = sections.map(({ name, data: given, plain }): Entry => {
+    places.set(name, out.pos + 32);
+    const data = typeof given === 'function' ? given(out.pos + 32) : given;
+    const most = plain ? Math.ceil(data.length / plain) * plain : PAGE_SIZE;
+    const entry: Entry = { name, id: IDS[name], size: data.length, most, compressed: !plain, pages: [] };
+    for (let offset = 0; offset < data.length; offset += most) {
+      const part = padded(data.subarray(offset, offset + most), most);
+      const stored = plain ? part : compress(part);
+      pages.push(dataPage(out, entry.id, offset, stored));
+      entry.pages.push({ number: pages.length, size: stored.length, offset });
     }
     return entry;
   });
@@ -65,10 +92,9 @@ export function pagedFile(head: (places: { summary: number; preview: number; inf
   const header = fileHeader({ pages: listed.length, end, mapAddress, mapNumber, second: end });
   out.raw(header);
   const bytes = out.bytes();
-  bytes.set(head({ summary: places.get('AcDb:SummaryInfo') ?? 0, preview: places.get('AcDb:Preview') ?? 0, info: places.get('AcDb:AppInfo') ?? 0 }));
+  bytes.set(head(placesOf(places)));
   bytes.set(header, 0x80);
-  const rest = magic(FIRST_PAGE - 0x80);
-  bytes.set(rest.subarray(header.length), 0x80 + header.length);
+  bytes.set(BEHIND_HEADER, 0x80 + header.length);
   return bytes;
 }
 
@@ -108,12 +134,15 @@ function sectionMap(entries: readonly Entry[]): Uint8Array {
     map.raw(Uint8Array.from({ length: 64 }, (_, i) => name.charCodeAt(i) || 0));
   };
   entry(0, 0, PAGE_SIZE, true, 0, '');
-  for (const { section, id, pages } of [...entries].reverse()) {
-    entry(section.data.length, pages.length, section.plain ?? PAGE_SIZE, !section.plain, id, section.name);
+  for (const { name, id, size: whole, most, compressed, pages } of [...entries].sort((a, b) => b.id - a.id)) {
+    entry(whole, pages.length, most, compressed, id, name);
     for (const { number, size, offset } of pages) map.RL(number, size).RLL(offset);
   }
   return map.bytes();
 }
+
+/// Fixed bytes between the file header and the first page.
+const BEHIND_HEADER = Uint8Array.of(0xf8, 0x46, 0x6a, 0x04, 0x96, 0x73, 0x0e, 0xd9, 0x16, 0x2f, 0x67, 0x68, 0xd4, 0xf7, 0x4a, 0x4a, 0xd0, 0x57, 0x68, 0x76);
 
 interface HeaderFields {
   pages: number;

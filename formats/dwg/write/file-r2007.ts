@@ -1,14 +1,40 @@
-/// Puts an R2007 file together: pages under an error-correcting code, with 64-bit numbers throughout. The data is
-/// stored as it is, without compression.
+/// Puts an R2007 file together: compressed pages under an error-correcting code, with 64-bit numbers throughout.
 
+import { ByteWriter } from '../bits/writer';
+import { crc64, headerCrc64, type Long, pageSum } from '../file/checksums2007';
 import { RS_DATA, RS_SYS, type RsCode } from '../file/reed-solomon';
-import type { Section } from './file-paged';
-import { ByteWriter } from './sections';
+import { type Places, placesOf, type Section } from './file-paged';
+import { compress2007 } from './lz2007';
 
 const FIRST_PAGE = 0x480;
-const HEADER_SIZE = 0x3d8;
+const HEADER_SIZE = 0x400;
 const PART = 0xf800; // data in one page
 const CAPACITY = 239; // data bytes of a coded block of 255
+
+/// The numbers by which the file knows its sections.
+const SECTION_CODES: Readonly<Record<string, number>> = {
+  'AcDb:SummaryInfo': 0x717a060f,
+  'AcDb:Preview': 0x40aa0473,
+  'AcDb:AppInfo': 0x3fa0043e,
+  'AcDb:RevHistory': 0x60a205b3,
+  'AcDb:AcDbObjects': 0x674c05a9,
+  'AcDb:ObjFreeSpace': 0x77e2061f,
+  'AcDb:Template': 0x4a1404ce,
+  'AcDb:Handles': 0x3f6e0450,
+  'AcDb:Classes': 0x3f54045f,
+  'AcDb:AuxHeader': 0x54f0050a,
+  'AcDb:Header': 0x32b803d9,
+};
+
+/// The seeds of the checksums are 0, but stored under a mask that begins from a number of its own. These are such
+/// a set, as the format's own writer leaves it.
+const MASKED = {
+  start: [0x2183af8e, 0x05700889] as Long,
+  seed: [0xc2414206, 0x65d715f2] as Long,
+  pageMap: [0x0241874d, 0x77c13097] as Long,
+  sectionMap: [0xce2ca4d6, 0x60945464] as Long,
+  header: [0x4c38ab4e, 0x07359fc3, 0x950a7c08, 0xb681e1f9],
+};
 
 /// Codes data in blocks, either interleaved byte by byte, or first all data and then all parity.
 export function rsEncode(data: Uint8Array, { k, nk, parity }: RsCode, interleaved: boolean): Uint8Array {
@@ -33,91 +59,109 @@ interface SystemPage {
   bytes: Uint8Array;
   factor: number; // how often the data is repeated in it
   stored: number;
+  sums: { data: Long; stored: Long };
 }
 
 /// A page of the maps. It repeats its data as often as it fits, so that one copy may be lost.
-export function systemPage(data: Uint8Array): SystemPage {
-  const padded = new Uint8Array(align(data.length, 8));
-  padded.set(data);
-  const size = align(Math.max(0x400, Math.ceil((padded.length * 2) / CAPACITY) * 255), 0x20);
-  const factor = Math.max(1, Math.floor((Math.floor(size / 255) * CAPACITY) / Math.max(8, padded.length)));
+export function systemPage(data: Uint8Array, size = systemPageSize(data.length)): SystemPage {
+  const packed = shorter(data);
+  const padded = padEnd(packed, align(packed.length, 8));
+  const factor = Math.max(1, Math.floor((Math.floor(size / 255) * CAPACITY) / padded.length));
   const copies = new Uint8Array(padded.length * factor);
   for (let i = 0; i < factor; i++) copies.set(padded, i * padded.length);
   const bytes = new Uint8Array(size);
   bytes.set(rsEncode(copies, RS_SYS, true));
-  return { bytes, factor, stored: data.length };
+  return { bytes, factor, stored: packed.length, sums: { data: crc64(data), stored: crc64(packed) } };
 }
+
+/// Room for the data twice over, even if it could not be compressed.
+const systemPageSize = (data: number) => align(Math.max(0x400, Math.ceil((align(data, 8) * 2) / CAPACITY) * 255), 0x20);
 
 const align = (size: number, to: number) => Math.ceil(size / to) * to;
 
-export function r2007File(head: (places: { summary: number; preview: number; info: number }) => Uint8Array, sections: readonly Section[]): Uint8Array {
+/// Compressed, if that makes it any shorter: a reader tells by the two sizes.
+function shorter(data: Uint8Array): Uint8Array {
+  const packed = compress2007(data);
+  return packed.length < data.length ? packed : data;
+}
+
+export function r2007File(head: (places: Places) => Uint8Array, sections: readonly Section[]): Uint8Array {
   const out = new ByteWriter(1 << 22);
   const pages: { id: number; size: number }[] = [];
+  const page = (id: number, bytes: Uint8Array, size = align(bytes.length, 0x20)) => {
+    pages.push({ id, size });
+    out.raw(bytes).zeros(size - bytes.length);
+  };
   out.zeros(FIRST_PAGE);
-  // the page map's place is fixed, its length depends on the pages: they are counted first
-  const counts = sections.map(({ data }) => Math.ceil(data.length / PART));
-  const total = counts.reduce((sum, count) => sum + count, 0) + 4; // two page maps, two section maps
-  const mapSize = systemPage(new Uint8Array(total * 16)).bytes.length;
-  const mapId = total;
-  pages.push({ id: mapId, size: mapSize });
-  out.zeros(mapSize);
+  // the page map stands first, but is known last: its size follows from the number of pages
+  const parts = (data: Section['data'], plain?: number) => (plain || typeof data === 'function' ? 1 : Math.ceil(data.length / PART));
+  const count = sections.reduce((sum, { data, plain }) => sum + parts(data, plain), 0) + 4;
+  const mapSize = systemPageSize(count * 16);
+  page(count - 1, new Uint8Array(mapSize));
 
   const places = new Map<string, number>();
   const listed = new ByteWriter();
+  const entry = (name: string, size: number, most: number, encoding: number, pageCount: number) => {
+    const units = name ? name.length * 2 + 2 : 0;
+    listed.RLL(size, most, 0, SECTION_CODES[name] ?? 0, units, 0, encoding, pageCount);
+    for (let i = 0; i * 2 < units; i++) listed.RS(name.charCodeAt(i) || 0);
+  };
   let id = 0;
-  for (const { name, data } of sections) {
-    const parts: { offset: number; id: number; data: Uint8Array }[] = [];
-    for (let offset = 0; offset < data.length; offset += PART) parts.push({ offset, id: ++id, data: data.subarray(offset, offset + PART) });
-    const units = name.length * 2 + 2;
-    listed.RLL(data.length, PART, 0, 0, units, 0, 4, parts.length);
-    for (const character of `${name}\0`) listed.RS(character.charCodeAt(0));
-    for (const part of parts) {
-      if (!places.has(name)) places.set(name, out.pos);
-      const coded = rsEncode(padTo8(part.data), RS_DATA, true);
-      const size = align(coded.length, 0x20);
-      pages.push({ id: part.id, size });
-      out.raw(coded).zeros(size - coded.length);
-      listed.RLL(part.offset, size, part.id, part.data.length, part.data.length, 0, 0);
+  for (const { name, data: given, plain } of sections) {
+    places.set(name, out.pos);
+    const data = typeof given === 'function' ? given(out.pos) : given;
+    const most = plain ? align(data.length, plain) : PART;
+    entry(name, data.length, most, plain ? 1 : 4, parts(data, plain));
+    for (let offset = 0; offset < data.length; offset += most) {
+      const part = data.subarray(offset, offset + most);
+      const stored = plain ? part : shorter(part);
+      page(++id, plain ? padEnd(part, most) : rsEncode(padEnd(stored, align(stored.length, 8)), RS_DATA, true));
+      listed.RLL(offset, part.length, id, part.length, stored.length).RL(pageSum(part), 0, ...crc64(stored));
     }
   }
+  entry('', 0, PART, 4, 0); // ends the list
+
   const sectionData = listed.bytes();
   const sectionMap = systemPage(sectionData);
   const sectionIds = [++id, ++id];
-  for (const each of sectionIds) {
-    pages.push({ id: each, size: sectionMap.bytes.length });
-    out.raw(sectionMap.bytes);
-  }
-  const secondId = ++id;
-  const secondAt = out.pos;
-  pages.push({ id: secondId, size: mapSize });
-
+  for (const each of sectionIds) page(each, sectionMap.bytes);
+  const secondMap = out.pos;
+  pages.push({ id: count, size: mapSize });
   const map = new ByteWriter();
-  for (const page of pages) map.RLL(page.size, page.id);
+  for (const { id: number, size } of pages) map.RLL(size, number);
   const pageData = map.bytes();
-  const pageMap = systemPage(pageData);
+  const pageMap = systemPage(pageData, mapSize);
   out.raw(pageMap.bytes);
 
+  const secondHeader = out.pos;
   const header = new ByteWriter(0x110);
-  header.RLL(0x70, out.pos + HEADER_SIZE, 0, pageMap.factor, 0, secondAt - FIRST_PAGE, secondId, 0, mapId, out.pos);
-  header.RLL(pageMap.stored, pageData.length, pages.length, id, 0x20, 0x40, 0, 0xf800, 4, 1, sections.length + 1);
-  header.RLL(0, sectionMap.stored, sectionIds[1], sectionIds[0], sectionData.length, 0, sectionMap.factor, 0, 0x60100, 0, 0, 0, 0);
-  const stored = new ByteWriter(717);
-  stored.zeros(24).RL(-header.pos, 0).raw(header.bytes()); // a length below zero: not compressed
-  const coded = new Uint8Array(HEADER_SIZE);
-  coded.set(rsEncode(padEnd(stored.bytes(), 717), RS_SYS, true));
-  out.raw(coded);
+  header.RLL(0x70, secondHeader + HEADER_SIZE).RL(...pageMap.sums.stored).RLL(pageMap.factor).RL(...MASKED.pageMap);
+  header.RLL(secondMap - FIRST_PAGE, count, 0, count - 1, secondHeader - FIRST_PAGE, pageMap.stored, pageData.length, pages.length, count, 0x20, 0x40);
+  header.RL(...pageMap.sums.data).RLL(PART, 4, 1, sections.length + 1).RL(...sectionMap.sums.data);
+  header.RLL(sectionMap.stored, sectionIds[1], sectionIds[0], sectionData.length).RL(...sectionMap.sums.stored).RLL(sectionMap.factor).RL(...MASKED.sectionMap);
+  header.RLL(0x60100, 0).RL(...MASKED.seed, ...MASKED.start, 0, 0);
+  const whole = fileHeader(header.bytes());
+  out.raw(whole);
 
   const bytes = out.bytes();
-  bytes.set(head({ summary: places.get('AcDb:SummaryInfo') ?? 0, preview: places.get('AcDb:Preview') ?? 0, info: places.get('AcDb:AppInfo') ?? 0 }));
-  bytes.set(coded, 0x80);
+  bytes.set(head(placesOf(places)));
+  bytes.set(whole, 0x80);
   bytes.set(pageMap.bytes, FIRST_PAGE);
   return bytes;
 }
 
-const padTo8 = (data: Uint8Array) => padEnd(data, align(data.length, 8));
+/// The file header as it is stored at the start and once more at the end. Its own checksum counts as 0 in itself.
+function fileHeader(fields: Uint8Array): Uint8Array {
+  const view = new DataView(fields.buffer, fields.byteOffset);
+  headerCrc64(fields).forEach((word, i) => view.setUint32(0x108 + i * 4, word, true));
+  const packed = compress2007(fields);
+  const data = new ByteWriter(3 * CAPACITY).RL(...MASKED.header, ...headerCrc64(packed), packed.length, 0).raw(packed);
+  return padEnd(rsEncode(padEnd(data.bytes(), 3 * CAPACITY), RS_SYS, true), HEADER_SIZE);
+}
 
 function padEnd(data: Uint8Array, size: number): Uint8Array {
-  const whole = new Uint8Array(Math.max(size, data.length));
+  if (data.length >= size) return data;
+  const whole = new Uint8Array(size);
   whole.set(data);
   return whole;
 }

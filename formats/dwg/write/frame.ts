@@ -77,7 +77,7 @@ export class Frame implements Written {
   readonly stored = new Map<number, Uint8Array>(); // kernel data that lies outside its record
   private readonly names = new Names();
   private readonly records: { handle: number; bytes: Uint8Array }[] = [];
-  private readonly controls = {} as Record<TableName, number>;
+  private readonly controls = {} as Record<TableName | 'VP_ENT_HDR', number>;
   private readonly entries = {} as { [Name in TableName]: Entry<TableRecord>[] };
   private readonly byName = {} as Record<TableName, Map<string, number>>; // handles, by names in capitals
   private readonly blocks: BlockPlan[] = [];
@@ -103,6 +103,7 @@ export class Frame implements Written {
       this.entries[name] = [];
       this.byName[name] = new Map();
     }
+    if (ver === 15) this.controls.VP_ENT_HDR = handles.take(model.header.VP_ENT_HDR_CONTROL as Handle | undefined);
     const root = model.objects.find((object) => object.type === 'DICTIONARY' && (!object.owner || object.owner === '0') && (object.handle === model.header.DICTIONARY_NAMED_OBJECTS || 'ACAD_GROUP' in object.entries));
     this.root = handles.take(root?.handle);
     this.planTables();
@@ -449,7 +450,7 @@ export class Frame implements Written {
     ents.forEach(({ entity, handle, owned }, i) => {
       const links = [ents[i - 1]?.handle ?? 0, ents[i + 1]?.handle ?? 0] as const;
       const place: EntityPlace = { mode: space, owner: record, links };
-      if (entity.type === 'INSERT' || entity.type === 'MINSERT') {
+      if (entity.type === 'INSERT' || entity.type === 'MINSERT' || entity.type === 'ACAD_TABLE') {
         const target = this.block(entity.blockRecord, entity.block);
         this.blocks.find((plan) => plan.record === target)?.inserts.push(handle);
       }
@@ -552,7 +553,7 @@ export class Frame implements Written {
     );
     for (const [type, handle] of [['BLOCK', block], ['ENDBLK', end]] as const) {
       const w = this.writer(type, handle, undefined);
-      w.entityCommon({ layer: '0' }, { mode: space, owner: record });
+      w.entityCommon({ layer: '0' }, { mode: space, owner: record, links: [0, 0] });
       if (type === 'BLOCK') w.TV(name);
       this.keep(handle, w);
     }
@@ -595,8 +596,11 @@ export class Frame implements Written {
     for (const table of TABLES) {
       const own = special[table] ?? [];
       const listed = (table === 'BLOCK' ? this.blocks.map(({ record }) => record) : this.entries[table].map(({ handle }) => handle)).filter((handle) => !own.includes(handle));
-      this.object(`${table}_CONTROL`, this.controls[table], {}, 0, (w) => tables.control(w, table, listed, own));
+      const dictionary = this.model.objects.find(({ type, owner }) => type === 'DICTIONARY' && this.of(owner) === this.controls[table]);
+      this.object(`${table}_CONTROL`, this.controls[table], { extDict: dictionary?.handle }, 0, (w) => tables.control(w, table, listed, own));
     }
+    // R2000 keeps a table of which sheet has which viewports, and makes it anew
+    if (this.controls.VP_ENT_HDR) this.object('VP_ENT_HDR_CONTROL', this.controls.VP_ENT_HDR, {}, 0, (w) => tables.control(w, 'VP_ENT_HDR', [], []));
   }
 
   private tell(): void {

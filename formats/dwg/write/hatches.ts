@@ -1,7 +1,7 @@
 /// Hatches: boundary loops, pattern, and from R2004 the gradient.
 
 import type { Hatch, HatchEdge } from '../entities';
-import { SOFT_PTR } from './bit-writer';
+import { SOFT_PTR } from '../bits/writer';
 import type { ObjectWriter } from './object-writer';
 
 export function hatch(w: ObjectWriter, entity: Omit<Hatch, 'type' | 'handle' | 'layer'>): void {

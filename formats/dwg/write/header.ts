@@ -4,8 +4,8 @@ import { CRC_SEED, crc16 } from '../bits/crc';
 import { CLASSES_END, CLASSES_START, HEADER_END, HEADER_START } from '../file/sentinels';
 import type { HeaderValue, Point2, Point3 } from '../model';
 import { HEADER_VARIABLES } from '../header-variables';
-import { BitWriter, HARD_OWN, HARD_PTR } from './bit-writer';
-import { ByteWriter, julian } from './sections';
+import { BitWriter, ByteWriter, HARD_OWN, HARD_PTR } from '../bits/writer';
+import { julian } from './sections';
 import { variable } from './tables';
 
 /// Settings that are not 0 in a new drawing.

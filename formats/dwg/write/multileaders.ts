@@ -3,7 +3,7 @@
 import type { MLeaderContext, MLeaderLine, MultiLeader } from '../entities';
 import type { Point3 } from '../model';
 import type { MLeaderStyle } from '../objects';
-import { HARD_PTR, SOFT_PTR } from './bit-writer';
+import { HARD_PTR, SOFT_PTR } from '../bits/writer';
 import type { ObjectWriter } from './object-writer';
 
 const ZERO: Readonly<Point3> = { x: 0, y: 0, z: 0 };

@@ -9,7 +9,7 @@ import type { ExtendedData, Handle, Point3 } from '../model';
 import type { ObjectCommon } from '../objects';
 import { fromBase64 } from '../bits/text';
 import type { RawRecord } from '../model';
-import { BitWriter, HARD_OWN, HARD_PTR, SOFT_PTR } from './bit-writer';
+import { BitWriter, HARD_OWN, HARD_PTR, SOFT_PTR } from '../bits/writer';
 import type { Written } from './written';
 
 export class ObjectWriter extends BitWriter {
@@ -126,11 +126,11 @@ export class ObjectWriter extends BitWriter {
     const linetype = to.linetype(entity.linetype);
     this.BB(linetype.flag);
     const [plotstyle, material] = [to.of(entity.plotstyle), to.of(entity.material)];
-    this.BB(plotstyle ? 3 : 0);
     if (this.r2007) {
       this.BB(material ? 3 : 0);
       this.RC(entity.shadow ?? 0);
     }
+    this.BB(plotstyle ? 3 : 0);
     if (this.r2010) this.bits(0, 3);
     this.BS(entity.invisible ? 1 : 0);
     this.RC(lineweightIndex(entity.lineweight));

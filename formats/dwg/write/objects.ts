@@ -4,7 +4,7 @@ import { valueKind } from '../records/objects';
 import type { Layout, Point2, Point3 } from '../model';
 import type { Dictionary, DrawingObject, GeoData, MLineStyle, ObjectCommon, PlotSettings, SpatialFilter, XRecord } from '../objects';
 import { encode1252 } from '../bits/codepages';
-import { BitWriter, HARD_OWN, HARD_PTR, SOFT_OWN, SOFT_PTR } from './bit-writer';
+import { BitWriter, HARD_PTR, SOFT_OWN, SOFT_PTR } from '../bits/writer';
 import { multileaderStyle } from './multileaders';
 import type { ObjectWriter } from './object-writer';
 import { cellStyleMap, field, tableContentObject, tableGeometry, tableStyle } from './table-objects';
@@ -72,7 +72,7 @@ function dictionary(w: ObjectWriter, { entries, cloning, hardOwner }: Omit<Dicti
   w.RC(hardOwner);
   for (const [name, handle] of kept) {
     w.TV(name);
-    w.ref(hardOwner ? HARD_OWN : SOFT_OWN, handle);
+    w.ref(SOFT_OWN, handle); // also where the dictionary owns them hard
   }
 }
 

@@ -2,51 +2,8 @@
 
 import { CRC_SEED, crc16 } from '../bits/crc';
 import { encode1252 } from '../bits/codepages';
-
-/// Bytes of little-endian numbers.
-export class ByteWriter {
-  private bytes_: Uint8Array<ArrayBuffer>;
-  pos = 0;
-
-  constructor(room = 1024) {
-    this.bytes_ = new Uint8Array(room);
-  }
-  private room(count: number): void {
-    if (this.pos + count <= this.bytes_.length) return;
-    const larger = new Uint8Array(Math.max(this.pos + count, this.bytes_.length * 2));
-    larger.set(this.bytes_);
-    this.bytes_ = larger;
-  }
-  raw(bytes: Uint8Array | readonly number[]): this {
-    this.room(bytes.length);
-    this.bytes_.set(bytes, this.pos);
-    this.pos += bytes.length;
-    return this;
-  }
-  RC(...values: number[]): this {
-    return this.raw(values);
-  }
-  RS(...values: number[]): this {
-    for (const value of values) this.raw([value & 255, (value >> 8) & 255]);
-    return this;
-  }
-  RL(...values: number[]): this {
-    for (const value of values) this.raw([value & 255, (value >> 8) & 255, (value >> 16) & 255, (value >>> 24) & 255]);
-    return this;
-  }
-  RLL(...values: number[]): this {
-    for (const value of values) this.RL(value % 2 ** 32, Math.floor(value / 2 ** 32));
-    return this;
-  }
-  zeros(count: number): this {
-    this.room(count);
-    this.pos += count;
-    return this;
-  }
-  bytes(): Uint8Array<ArrayBuffer> {
-    return this.bytes_.slice(0, this.pos);
-  }
-}
+import { BitWriter, ByteWriter } from '../bits/writer';
+import { PREVIEW_END, PREVIEW_START, SECOND_HEADER_END, SECOND_HEADER_START } from '../file/sentinels';
 
 /// A moment as the format has it.
 export interface Julian {
@@ -66,8 +23,8 @@ export function objectMap(handles: ArrayLike<number>, offsets: ArrayLike<number>
     const page = new ByteWriter(PAGE + 32);
     page.RC(0, 0);
     for (let [handle, offset] = [0, 0]; i < handles.length && page.pos - 2 < PAGE; i++) {
-      modular(page, handles[i] - handle, false);
-      modular(page, offsets[i] - offset, true);
+      // the first of the two has no sign, but keeps its bit free: it reads alike either way
+      page.MC(handles[i] - handle).MC(offsets[i] - offset);
       [handle, offset] = [handles[i], offsets[i]];
     }
     const bytes = page.bytes();
@@ -77,13 +34,6 @@ export function objectMap(handles: ArrayLike<number>, offsets: ArrayLike<number>
     out.raw(bytes).RC(sum >> 8, sum & 255);
     if (bytes.length === 2) return out.bytes();
   }
-}
-
-/// Seven bits a byte. A number without a sign keeps 0x40 free all the same, so that it reads alike either way.
-function modular(to: ByteWriter, value: number, signed: boolean): void {
-  let left = Math.abs(value);
-  for (; left >= 64; left = Math.floor(left / 128)) to.RC((left % 128) | 0x80);
-  to.RC(left | (signed && value < 0 ? 0x40 : 0));
 }
 
 const FREE = [0x32, 0x64, 0x200, 0xffffffff];
@@ -140,12 +90,13 @@ export function summaryInfo(ver: number, created: Julian, updated: Julian, { tit
   return out.bytes();
 }
 
-const hex = (digits: string) => Uint8Array.from(digits.match(/../g)!, (pair) => Number.parseInt(pair, 16));
-const PREVIEW_START = hex('1f256d07d43628289d57ca3f9d44102b');
-const PREVIEW_END = hex('e0da92f82bc9d7d762a835c062bbefd4');
+export interface Preview {
+  code: 2 | 6; // a bitmap without its file header, or from R2013 on a PNG
+  data: Uint8Array;
+}
 
 /// The picture that file lists show. Its places are addresses in the file, so the section's own must be known.
-export function previewSection(image: { code: number; data: Uint8Array } | null, address: number): Uint8Array {
+export function previewSection(image: Preview | null, address: number): Uint8Array {
   const out = new ByteWriter();
   out.raw(PREVIEW_START);
   if (!image?.data.length) out.RL(1).RC(0);
@@ -157,4 +108,34 @@ export function previewSection(image: { code: number; data: Uint8Array } | null,
     out.zeros(80).raw(data);
   }
   return out.raw(PREVIEW_END).bytes();
+}
+
+/// The copy of an R2000 file header that programs mend a damaged file with: the places of the sections, and the
+/// handles from which everything else is found.
+export function secondHeader(version: string, address: number, places: readonly (readonly [address: number, size: number])[], handles: readonly number[]): Uint8Array {
+  const w = new BitWriter(15);
+  w.BL(address);
+  for (const character of version) w.RC(character.charCodeAt(0));
+  for (const byte of [0, 0, 0, 0, 0, 0, 1]) w.RC(byte);
+  w.BB(0);
+  w.RS(CODES[15]);
+  w.RS(30); // code page
+  w.BS(places.length);
+  places.forEach(([place, size], number) => {
+    w.RC(number);
+    // the template comes behind this header, whose length is not known yet
+    w.BL(number === 4 ? 0 : place);
+    w.BL(number === 4 ? 0 : size);
+  });
+  w.BS(handles.length);
+  handles.forEach((handle, number) => {
+    const digits = handle.toString(16).padStart(2, '0');
+    const bytes = digits.padStart(digits.length + (digits.length % 2), '0').match(/../g)!;
+    w.RC(bytes.length);
+    w.RC(number);
+    for (const pair of bytes) w.RC(Number.parseInt(pair, 16));
+  });
+  const data = w.bytes();
+  const body = new ByteWriter().RL(4 + data.length + 2 + 8).raw(data).bytes();
+  return new ByteWriter().raw(SECOND_HEADER_START).raw(body).RS(crc16(CRC_SEED, body, 0, body.length)).zeros(8).raw(SECOND_HEADER_END).bytes();
 }

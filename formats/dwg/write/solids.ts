@@ -4,7 +4,7 @@ import { fromBase64 } from '../bits/text';
 import type { AcisData, AcisFields, Surface, Wire } from '../entities';
 import type { Point3 } from '../model';
 import { SURFACE_FIELDS } from '../records/solids';
-import { type BitWriter, SOFT_OWN } from './bit-writer';
+import { type BitWriter, HARD_OWN } from '../bits/writer';
 import type { ObjectWriter } from './object-writer';
 
 const BLOCK = 4096;
@@ -23,7 +23,7 @@ export function solid(w: ObjectWriter, entity: AcisFields & { type?: string }): 
     w.raw(rest);
     w.BL(0);
   }
-  if (w.r2007 && entity.type === '3DSOLID') w.ref(SOFT_OWN, entity.history);
+  if (w.r2007 && entity.type === '3DSOLID') w.ref(HARD_OWN, entity.history);
 }
 
 /// From R2013 on, binary data lies in the data storage section.
@@ -36,7 +36,7 @@ export function acisBlock(w: BitWriter, acis: AcisData | undefined): void {
   if (acis.format === 'sab') {
     w.B(0);
     w.BS(2);
-    w.raw(olderName(fromBase64(acis.data)));
+    w.raw(fromBase64(acis.data));
     return;
   }
   w.B(1);
@@ -48,22 +48,6 @@ export function acisBlock(w: BitWriter, acis: AcisData | undefined): void {
     w.raw(block);
   }
   w.BL(0);
-}
-
-const text = (characters: string) => Uint8Array.from(characters, (character) => character.charCodeAt(0));
-const [NEW_NAME, OLD_NAME] = ['ASM BinaryFile4', 'ACIS BinaryFile'].map(text);
-const [NEW_END, OLD_END] = ['\x03ASM\x0d\x04data', '\x04ACIS\x0d\x04data'].map(text);
-
-/// Before R2013 the same data is called by another name, at its start and in its end mark.
-function olderName(data: Uint8Array): Uint8Array {
-  const has = (part: Uint8Array, at: number) => part.every((byte, i) => data[at + i] === byte);
-  const end = data.length - NEW_END.length;
-  if (!has(NEW_NAME, 0) || !has(NEW_END, end)) return data;
-  const renamed = new Uint8Array(end + OLD_END.length);
-  renamed.set(data.subarray(0, end));
-  renamed.set(OLD_NAME);
-  renamed.set(OLD_END, end);
-  return renamed;
 }
 
 export const satEncrypt = (text: string): Uint8Array =>

@@ -1,7 +1,7 @@
 /// The data storage section of R2013 and later, which holds the kernel data of solids outside their records. It is
 /// made of segments of whole little-endian numbers, with indexes of the segments, the data and its schemas.
 
-import { ByteWriter } from './sections';
+import { ByteWriter } from '../bits/writer';
 
 const HEADER = 0x80;
 const LARGEST = 0x40000; // of a record that stands whole in the data segment
@@ -30,12 +30,17 @@ export function segment(name: string, index: number, data: Uint8Array, { unknown
 const hex = (digits: string) => Uint8Array.from(digits.replace(/\s/g, '').match(/../g)!, (pair) => Number.parseInt(pair, 16));
 
 /// What the schemas say: which properties a record has, and of what kind. One set is that of every drawing, the
-/// other says that a solid has a handle and a block of kernel data.
-const COMMON_SCHEMAS = hex(`0800000001000000080000000100000008000000010000000800000000000000 02000000 0000000000010000 0000000200000000 0000000a00000002
-  0002000000000000 0300000000000000 0000010000000f00 0000000000010000 0000020000000100 0000000000000100 0000030000000100 0000000000010000
-  0000040000000100 0000000000000100 0800000005000000 0700000001000000 0100737373`);
-const SOLID_DATA = hex(`0800000001000000080000000000000008000000010000000800000001000000 0200060000000000 0000040000000000 0000020000000000 000000000a000000
-  0200070000000000 0000050000000000 0000000000000100 00000f0000000000`);
+/// other says that a solid has a handle and a block of kernel data. A schema begins on each line but the first.
+const COMMON_SCHEMAS = hex(`
+  0800000001000000080000000100000008000000010000000800000000000000
+  020000000000000000000100000000000000020000000000000000000a00000002000200000000000000030000000000000000000000010000000f0000000000
+  000001000000000002000000010000000000
+  000001000000000003000000010000000000
+  000001000000000004000000010000000000
+  0000010008000000050000000700000001000000010000737373`);
+const SOLID_DATA = hex(`
+  0800000001000000080000000000000008000000010000000800000001000000
+  020006000000000000000400000000000000020000000000000000000a00000002000700000000000000050000000000000000000000010000000f0000000000`);
 
 const names = (list: readonly string[]): Uint8Array => {
   const out = new ByteWriter().RL(list.length);
@@ -52,15 +57,27 @@ const SCHEMA_NAMES = [
   'AcDb3DSolid_ASM_Data',
 ];
 
-/// The list of schemas, and where in it their names begin.
-export function schemaIndex(place: number, offsets: readonly number[], list: readonly string[] = SCHEMA_NAMES): { data: Uint8Array; names: number } {
-  const out = new ByteWriter().RL(offsets.length, 0);
-  offsets.forEach((offset, i) => out.RL(i, place, offset));
-  out.RLL(0x0af10c).RL(8, 0);
-  for (let k = 0; k < 8; k++) out.RL(place, k * 8, 2 + (k % 4));
+/// Where the schemas lie, in the order of their names, and which property each of the first lines stands for.
+const SCHEMA_PLACES = [...[0x20, 0x60, 0x72, 0x84, 0x96].map((offset) => [SCHEMAS, offset] as const), [SOLID_SCHEMAS, 0x20] as const];
+const PROPERTIES = [
+  [SCHEMAS, [1, 2, 3, 4]],
+  [SOLID_SCHEMAS, [2, 4, 1, 3]],
+] as const;
+
+function schemaIndex(): Uint8Array {
+  const out = new ByteWriter().RL(SCHEMA_PLACES.length, 0);
+  SCHEMA_PLACES.forEach(([place, offset], i) => out.RL(i, place, offset));
+  out.RLL(0x0af10c).RLL(8);
+  for (const [place, own] of PROPERTIES) own.forEach((property, k) => out.RL(place, k * 8, property));
+  return out.bytes();
+}
+
+/// A segment of schemas closes with their names, on a multiple of 16 that its header tells.
+function named(kind: string, number: number, data: Uint8Array, list: readonly string[]): Uint8Array {
+  const out = new ByteWriter().raw(data);
   out.raw(new Uint8Array((16 - (out.pos % 16)) % 16).fill(0x70));
-  const at = out.pos;
-  return { data: out.raw(names(list)).bytes(), names: at };
+  const sysAlign = (0x30 + out.pos) / 16;
+  return segment(kind, number, out.raw(names(list)).bytes(), { sysAlign });
 }
 
 /// The whole section for the data of some solids, by their handles.
@@ -91,9 +108,9 @@ export function storageSection(records: ReadonlyMap<number, Uint8Array>): Uint8A
   heads.raw(new Uint8Array(first * 16 - 0x30 - heads.pos).fill(0x62)).raw(bodies.bytes());
   segments.set(DATA, segment('_data_', DATA, heads.bytes(), { objAlign: first }));
   segments.set(DATA_INDEX, segment('datidx', DATA_INDEX, index.bytes()));
-  segments.set(SCHEMAS, segment('schdat', SCHEMAS, new ByteWriter().raw(COMMON_SCHEMAS).raw(names(['AcDbDs::ID', 'Thumbnail_Data', 'AcDbDs::TreatedAsObjectData', 'AcDbDs::Legacy', 'AcDs:Indexable', 'AcDbDs::HandleAttribute'])).bytes()));
-  segments.set(SOLID_SCHEMAS, segment('schdat', SOLID_SCHEMAS, new ByteWriter().raw(SOLID_DATA).raw(names(['AcDbDs::ID', 'ASM_Data'])).bytes()));
-  segments.set(SCHEMA_INDEX, segment('schidx', SCHEMA_INDEX, schemaIndex(SCHEMAS, [0x20, 0x60, 0x72, 0x84, 0x96, 0x20]).data));
+  segments.set(SCHEMAS, named('schdat', SCHEMAS, COMMON_SCHEMAS, ['AcDbDs::ID', 'Thumbnail_Data', 'AcDbDs::TreatedAsObjectData', 'AcDbDs::Legacy', 'AcDs:Indexable', 'AcDbDs::HandleAttribute']));
+  segments.set(SOLID_SCHEMAS, named('schdat', SOLID_SCHEMAS, SOLID_DATA, ['AcDbDs::ID', 'ASM_Data']));
+  segments.set(SCHEMA_INDEX, named('schidx', SCHEMA_INDEX, schemaIndex(), SCHEMA_NAMES));
   segments.set(SEARCH, segment('search', SEARCH, search([...records.keys()])));
 
   const count = Math.max(...segments.keys()) + 1;

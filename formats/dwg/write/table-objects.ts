@@ -4,7 +4,7 @@ import type { TableEntity } from '../entities';
 import type { Handle, Point3 } from '../model';
 import type { CellContent, CellOverrides, CellStyle, CellStyleMap, CellValue, ContentFormat, FieldObject, RowStyle, TableCell, TableContent, TableContentObject, TableGeometry, TableStyle } from '../objects';
 import { EDGES } from '../records/cells';
-import { HARD_OWN, HARD_PTR, SOFT_PTR } from './bit-writer';
+import { HARD_OWN, HARD_PTR, SOFT_PTR } from '../bits/writer';
 import type { ObjectWriter } from './object-writer';
 
 const ZERO: Readonly<Point3> = { x: 0, y: 0, z: 0 };
@@ -118,7 +118,7 @@ export function tableStyle(w: ObjectWriter, style: TableStyle): void {
     w.BL(0);
     w.hnd.H(HARD_OWN, 0);
     const styles = style.cellStyles ?? (['title', 'header', 'data'] as const).map((kind, i) => fromRow(style.rows?.[kind] ?? ROW, KINDS[kind], i + 1));
-    w.BL(0);
+    w.BL(101);
     namedStyle(w, style.table ?? { type: 1, id: 101, styleClass: 1, name: 'Table' });
     w.BL(styles.length);
     styles.forEach((each, i) => {

@@ -4,7 +4,7 @@ import type { BlockRecord, DimStyle, HeaderValue, Layer, Linetype, Point3, TextS
 import { DIMENSION_VARIABLES } from '../records/dimension-variables';
 import type { HeaderType } from '../header-types';
 import type { Color } from '../colors';
-import { type BitWriter, HARD_OWN, HARD_PTR, SOFT_OWN, SOFT_PTR } from './bit-writer';
+import { type BitWriter, HARD_OWN, HARD_PTR, SOFT_OWN, SOFT_PTR } from '../bits/writer';
 import { indexed, lineweightIndex, type ObjectWriter } from './object-writer';
 
 const ZERO: Readonly<Point3> = { x: 0, y: 0, z: 0 };
@@ -14,7 +14,7 @@ const BACK: Readonly<Point3> = { x: 0, y: 1, z: 0 };
 const TEN = { x: 10, y: 10 };
 
 /// What begins every entry. No written entry belongs to a linked drawing's table.
-function entry(w: ObjectWriter, name: string, flags = 0): void {
+function entry(w: ObjectWriter, name: string, flags = 64): void {
   w.TV(name);
   if (w.r2007) {
     w.B(1);

@@ -3,11 +3,13 @@ import { crc16, CRC_SEED } from '../bits/crc';
 import { BitReader } from '../bits/reader';
 import type { Entity } from '../entities';
 import { decompress } from '../file/lz';
+import { decompress2007 } from '../file/lz2007';
 import { type Block, type DrawingModel, newModel } from '../model';
 import type { DrawingObject } from '../objects';
 import { readDwg } from '../read';
-import { BitWriter } from './bit-writer';
+import { BitWriter } from '../bits/writer';
 import { compress } from './lz';
+import { compress2007 } from './lz2007';
 import { auxHeader, objectMap, previewSection, summaryInfo } from './sections';
 import { parseGuid, satEncrypt } from './solids';
 import { segment, storageSection } from './storage';
@@ -133,8 +135,12 @@ test.each([
   ['one value', 5000, 1],
   ['a short pattern', 29696, 7],
   ['noise', 29696, 251],
+  ['few values', 29696, 3],
+  ['a few bytes', 5, 251],
 ])('compressed data comes back: %s', (_, size, values) => {
   const data = Uint8Array.from({ length: size }, (_value, i) => (Math.imul(i, 2654435761) >>> 13) % values);
+  const packed2007 = compress2007(data);
+  expect([...decompress2007(packed2007, 0, packed2007.length, size)]).toEqual([...data]);
   const packed = compress(data);
   expect([...decompress(packed, 0, packed.length, Math.max(4, size)).subarray(0, size)]).toEqual([...data]);
 });

@@ -1,19 +1,21 @@
 /// Writes a drawing model as a DWG file of any version from R2000 to R2018. What the version cannot hold is left
 /// out and told in the report.
 
+import { ByteWriter } from '../bits/writer';
 import { VERSIONS } from '../file/container';
 import { msg } from '../messages';
 import type { DrawingModel, HeaderValue } from '../model';
 import { classicFile } from './file-classic';
-import { pagedFile, type Section } from './file-paged';
+import { pagedFile, type Places, type Section } from './file-paged';
 import { r2007File } from './file-r2007';
 import { Frame } from './frame';
 import { classesSection, headerSection } from './header';
 import { storageSection } from './storage';
-import { auxHeader, ByteWriter, julian, objectMap, objFreeSpace, previewSection, summaryInfo } from './sections';
+import { auxHeader, julian, objectMap, objFreeSpace, type Preview, previewSection, summaryInfo } from './sections';
 
 export interface WriteOptions {
   version?: string; // 'AC1015' …
+  preview?: Preview | null;
 }
 
 export interface WriteReport {
@@ -23,7 +25,7 @@ export interface WriteReport {
   tables: { tables: number; styles: number; fieldCells: number };
 }
 
-export function writeDwg(model: DrawingModel, { version = 'AC1015' }: WriteOptions = {}): { bytes: Uint8Array; report: WriteReport } {
+export function writeDwg(model: DrawingModel, { version = 'AC1015', preview = null }: WriteOptions = {}): { bytes: Uint8Array; report: WriteReport } {
   const ver = Object.hasOwn(VERSIONS, version) ? VERSIONS[version] : 0;
   if (ver < 15) throw new Error(msg('wjdwg.open.version', { version }));
   const frame = new Frame(model, ver);
@@ -34,10 +36,11 @@ export function writeDwg(model: DrawingModel, { version = 'AC1015' }: WriteOptio
   const now = julian(Number(vars.TDUPDATE));
   const created = julian(Number(vars.TDCREATE));
   const metric = Number(model.header.MEASUREMENT) || 0;
-  const template = new ByteWriter(8).RS(0).RS(metric).bytes();
+  const template = new ByteWriter(8).RS(...(ver >= 21 ? [1, 0] : [0]), metric).bytes(); // behind an empty text, which has a closing zero since R2007
   const aux = auxHeader(ver, created, now, frame.handles.seed);
   if (ver === 15) {
-    const bytes = classicFile({ version, header, classes, template, aux, preview: (address) => previewSection(null, address), handles, objects });
+    const roots = [frame.handles.seed, ...ROOTS.map((name) => frame.headerHandle(name))];
+    const bytes = classicFile({ version, header, classes, template, aux, preview: (address) => previewSection(preview, address), handles, objects, roots });
     return { bytes, report: frame.report };
   }
 
@@ -49,8 +52,8 @@ export function writeDwg(model: DrawingModel, { version = 'AC1015' }: WriteOptio
     return at;
   });
   const sections: Section[] = [
-    { name: 'AcDb:SummaryInfo', data: summaryInfo(ver, created, now), plain: 0x100 },
-    { name: 'AcDb:Preview', data: previewSection(null, 0), plain: 0x400 },
+    { name: 'AcDb:SummaryInfo', data: summaryInfo(ver, created, now), plain: 0x80 },
+    { name: 'AcDb:Preview', data: (address) => previewSection(preview, address), plain: 0x400 },
     { name: 'AcDb:AppInfo', data: appInfo(), plain: 0x300 },
     ...(frame.stored.size ? [{ name: 'AcDb:AcDsPrototype_1b', data: storageSection(frame.stored) }] : []),
     { name: 'AcDb:RevHistory', data: new ByteWriter(16).RL(0, 0, 1, 0).bytes() },
@@ -62,7 +65,7 @@ export function writeDwg(model: DrawingModel, { version = 'AC1015' }: WriteOptio
     { name: 'AcDb:AuxHeader', data: aux },
     { name: 'AcDb:Header', data: header },
   ];
-  const head = (places: { summary: number; preview: number; info: number }) => {
+  const head = (places: Places) => {
     const start = new ByteWriter(0x80);
     start.raw(Uint8Array.from(version, (character) => character.charCodeAt(0))).zeros(5).RC(0, 3).RL(places.preview);
     start.RC(0x21, 0).RS(30).RC(0, 0x21, 0).zeros(1).RL(0, 0, places.summary, 0, 0x80, places.info);
@@ -70,6 +73,14 @@ export function writeDwg(model: DrawingModel, { version = 'AC1015' }: WriteOptio
   };
   return { bytes: ver === 21 ? r2007File(head, sections) : pagedFile(head, sections), report: frame.report };
 }
+
+/// What the second header of R2000 lists behind the next free handle.
+const ROOTS = [
+  ...['BLOCK', 'LAYER', 'STYLE', 'LTYPE', 'VIEW', 'UCS', 'VPORT', 'APPID', 'DIMSTYLE', 'VP_ENT_HDR'].map((table) => `${table}_CONTROL`),
+  'DICTIONARY_NAMED_OBJECTS',
+  'DICTIONARY_ACAD_MLINESTYLE',
+  'DICTIONARY_ACAD_GROUP',
+];
 
 /// The program that wrote the file.
 function appInfo(): Uint8Array {

@@ -68,13 +68,15 @@ function movePlacements(file: IfcFile, shift: Vec3): void {
     const coordinates = file.attr(refOf(params?.[0]) ?? 0, 'Coordinates');
     if (params && Array.isArray(coordinates)) file.set(id, 'IFCLOCALPLACEMENT', [null, add(file.type(axes)!, ...params.with(0, moved(coordinates)))]);
   }
-  // things without a placement stand in the world's own axes
-  let world: StepValue = null;
+  // things without a placement stand in the world's own axes, and so does a curve that others are placed along
+  let made: StepValue = null;
+  const world = (): StepValue => (made ??= add('IFCLOCALPLACEMENT', null, add('IFCAXIS2PLACEMENT3D', moved([0, 0, 0]), null, null)));
+  const along = file.schema.has('IFCLINEARPLACEMENT') ? file.ofType('IFCLINEARPLACEMENT') : [];
+  for (const id of along) if (file.attr(id, 'PlacementRelTo') === null) file.set(id, 'IFCLINEARPLACEMENT', file.params(id)!.with(0, world()));
   for (const id of file.ofType('IFCPRODUCT', true)) {
     if (file.attr(id, 'ObjectPlacement') !== null || !refsIn(file.attr(id, 'Representation')).length) continue;
-    world ??= add('IFCLOCALPLACEMENT', null, add('IFCAXIS2PLACEMENT3D', moved([0, 0, 0]), null, null));
     const type = file.type(id)!;
-    file.set(id, type, file.params(id)!.with(file.schema.entity(type)!.index.ObjectPlacement, world));
+    file.set(id, type, file.params(id)!.with(file.schema.entity(type)!.index.ObjectPlacement, world()));
   }
 }
 

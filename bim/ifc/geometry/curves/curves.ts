@@ -8,6 +8,14 @@ import { offsetByDistances, segmentedCurve, segmentPoints } from './alignment';
 const DEEPEST = 12; // levels of curves inside curves
 const CIRCLE = 2 * Math.PI;
 
+type Reader = (g: GeoCtx, id: number, depth: number) => number[][] | undefined;
+let onSurface: Reader | undefined;
+
+/// Curves stated in a surface's parameters: surfaces are made of curves, so they plug this in.
+export function readOnSurfaces(reader: Reader): void {
+  onSurface = reader;
+}
+
 /// The points of a curve; none, with a note, for a kind that is not drawn.
 export function curvePoints(g: GeoCtx, id: number | undefined, depth = 0): number[][] {
   if (id === undefined || depth > DEEPEST) return [];
@@ -52,10 +60,13 @@ export function curvePoints(g: GeoCtx, id: number | undefined, depth = 0): numbe
     case 'IFCSEAMCURVE':
     case 'IFCINTERSECTIONCURVE':
       return curvePoints(g, g.r(id, 'Curve3D'), depth + 1);
-    default:
-      g.note(`Curves of the kind ${type || 'unknown'} are not drawn`);
-      return [];
+    case 'IFCPCURVE': {
+      const points = onSurface?.(g, id, depth);
+      if (points) return points;
+    }
   }
+  g.note(`Curves of the kind ${type || 'unknown'} are not drawn`);
+  return [];
 }
 
 /// The number of segments for an arc of `sweep` radians. Given the context, `radius` (in file units) counts:

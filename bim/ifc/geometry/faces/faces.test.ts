@@ -2,7 +2,7 @@ import { describe, expect, it } from 'vitest';
 import { GeoCtx } from '../context';
 import { ifcFile } from '../fixture';
 import { itemMesh } from '../items';
-import type { Vec3 } from '../math';
+import { cross, len, sub, type Vec3 } from '../math';
 import { Mesh } from '../mesh';
 import { addFace, arcBetween, band, faceLoops, invAt, metric, planarFace, toUV } from './faces';
 import { surfaceOf, type Surface } from './surfaces';
@@ -148,5 +148,31 @@ describe('advanced breps', () => {
     for (let k = 0; k < pos.length; k += 3) {
       expect(pos[k] * nrm[k] + pos[k + 1] * nrm[k + 1] + (pos[k + 2] - 1.5) * nrm[k + 2]).toBeGreaterThan(0);
     }
+  });
+});
+
+describe('surfaces that are items by themselves', () => {
+  // a square metre with a hole in plane coordinates, on a plane that stands upright; a quarter of a cylinder
+  // bounded in its own parameters; a stretch of the plane
+  const g = context(`
+#1=IFCCARTESIANPOINT((5.,0.,0.)); #2=IFCDIRECTION((1.,0.,0.)); #3=IFCDIRECTION((0.,1.,0.)); #4=IFCAXIS2PLACEMENT3D(#1,#2,#3); #5=IFCPLANE(#4);
+#6=IFCCARTESIANPOINT((0.,0.)); #7=IFCCARTESIANPOINT((1.,0.)); #8=IFCCARTESIANPOINT((1.,1.)); #9=IFCCARTESIANPOINT((0.,1.)); #10=IFCPOLYLINE((#6,#7,#8,#9,#6));
+#11=IFCCARTESIANPOINT((0.25,0.25)); #12=IFCCARTESIANPOINT((0.75,0.25)); #13=IFCCARTESIANPOINT((0.75,0.75)); #14=IFCCARTESIANPOINT((0.25,0.75)); #15=IFCPOLYLINE((#11,#12,#13,#14,#11));
+#20=IFCCURVEBOUNDEDPLANE(#5,#10,(#15));
+#21=IFCRECTANGULARTRIMMEDSURFACE(#5,1.,1.,3.,2.,.T.,.T.);
+#30=IFCCYLINDRICALSURFACE(#4,2.); #31=IFCCARTESIANPOINT((1.5707963267949,0.)); #32=IFCCARTESIANPOINT((1.5707963267949,3.)); #33=IFCCARTESIANPOINT((0.,3.)); #34=IFCPOLYLINE((#6,#31,#32,#33,#6));
+#35=IFCPCURVE(#30,#34); #36=IFCCOMPOSITECURVESEGMENT(.CONTINUOUS.,.T.,#35); #37=IFCOUTERBOUNDARYCURVE((#36),.F.); #38=IFCCURVEBOUNDEDSURFACE(#30,(#37),.F.);`);
+
+  it.each([
+    ['a plane between curves', 20, 0.75],
+    ['a stretch of a plane', 21, 2],
+    ['a cylinder between curves in its parameters', 38, 3 * Math.PI],
+  ])('draw %s', (_, id, size) => {
+    const { pos, idx } = itemMesh(g, id)!;
+    const at = (v: number): Vec3 => [pos[v * 3], pos[v * 3 + 1], pos[v * 3 + 2]];
+    let area = 0;
+    for (let k = 0; k < idx.length; k += 3) area += len(cross(sub(at(idx[k + 1]), at(idx[k])), sub(at(idx[k + 2]), at(idx[k])))) / 2;
+    expect(area / size).toBeCloseTo(1, 2);
+    expect(g.notes).toEqual([]);
   });
 });

@@ -330,6 +330,14 @@ function wholeSurface(S: Surface, sameSense: boolean): PlaneLoop | undefined {
   return { p: uv.map(([u, v]) => S.at(u, v)), uv };
 }
 
+/// Adds the part of a surface, or without one of a plane, that boundaries cut out of it. Without an outer one
+/// that is all of the surface but the holes.
+export function addBounded(S: Surface | undefined, loops: FaceLoops, m: Mesh, tol: number): void {
+  const region = S && !loops.outer ? wholeSurface(S, true) : undefined;
+  if (S && region) addRegion(S, region, loops.holes.map((hole) => toUV(S, hole)), m, Math.min(tol, spread(region.p) * 0.003));
+  else if (!S || !curvedFace(S, loops, true, m, tol)) flatFace(loops, m);
+}
+
 /// Adds a surface that is an item by itself.
 export function addSurface(S: Surface, m: Mesh, tol: number): void {
   const region = wholeSurface(S, true);

@@ -3,7 +3,7 @@
 /// Splines are evaluated from flat arrays of control points, in the file's length unit.
 
 import type { GeoCtx } from '../context';
-import { curvePoints, fullKnots, knotSpan } from '../curves/curves';
+import { curvePoints, fullKnots, knotSpan, readOnSurfaces } from '../curves/curves';
 import { apply, applyDir, dot, frame, invert, len, norm, perp, cross, scale, sub, to3, type Matrix, type Vec, type Vec3 } from '../math';
 
 export type Pair = [u: number, v: number];
@@ -45,17 +45,43 @@ export function surfaceOf(g: GeoCtx, id: number | undefined): Surface | undefine
       const z = applyDir(m, [axis[8], axis[9], axis[10]]);
       return revolved(sweptCurve(g, id, m), apply(m, axis[12], axis[13], axis[14]), z);
     }
+    case 'IFCCURVEBOUNDEDSURFACE':
+      return surfaceOf(g, g.r(id, 'BasisSurface'));
     case 'IFCRECTANGULARTRIMMEDSURFACE': {
       const basis = surfaceOf(g, g.r(id, 'BasisSurface'));
       if (!basis) return undefined;
-      const unit = (k: 0 | 1): number => (Math.abs(basis.period[k] - TURN) < 1e-9 ? g.angleUnit : 1);
-      const end = (name: string, k: 0 | 1): number => g.n(id, name, 0) * unit(k);
+      const end = (name: string, k: 0 | 1): number => g.n(id, name, 0) * parameterUnit(g, basis, k);
       return { ...basis, domain: [end('U1', 0), end('U2', 0), end('V1', 1), end('V2', 1)] };
     }
     default:
       return undefined;
   }
 }
+
+/// What a stated parameter is multiplied with: angles stand in the file's unit.
+const parameterUnit = (g: GeoCtx, { period }: Surface, k: 0 | 1): number => (Math.abs(period[k] - TURN) < 1e-9 ? g.angleUnit : 1);
+
+/// The points of a curve stated in the parameters of a surface; undefined on swept surfaces, whose parameters
+/// are those of the curve that was swept.
+readOnSurfaces((g, id, depth) => {
+  const basis = g.r(id, 'BasisSurface');
+  const flat = g.t(basis) === 'IFCPLANE';
+  const surface = flat || g.t(basis)?.startsWith('IFCSURFACEOF') ? undefined : surfaceOf(g, basis);
+  if (!flat && !surface) return undefined;
+  const run = curvePoints(g, g.r(id, 'ReferenceCurve'), depth + 1);
+  if (!surface) {
+    const m = g.axis2(g.r(basis, 'Position'));
+    return run.map((p) => apply(m, p[0], p[1], 0));
+  }
+  // a straight line there is seldom straight in space
+  const steps = Math.ceil(96 / Math.max(1, run.length - 1));
+  const [ku, kv] = [parameterUnit(g, surface, 0), parameterUnit(g, surface, 1)];
+  return run.flatMap(([u, v], i) => {
+    const [nu, nv] = run[i + 1] ?? [u, v];
+    const count = i + 1 < run.length ? steps : 1;
+    return Array.from({ length: count }, (_, k) => surface.at((u + ((nu - u) * k) / count) * ku, (v + ((nv - v) * k) / count) * kv));
+  });
+});
 
 function sweptCurve(g: GeoCtx, id: number | undefined, m: Matrix): Vec3[] {
   const profile = g.r(id, 'SweptCurve');

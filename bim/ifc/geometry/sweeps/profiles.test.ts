@@ -110,6 +110,15 @@ describe('profiles', () => {
     expect([area2(outer) > 0, area2(holes[0]) < 0]).toEqual([true, true]);
   });
 
+  it('draw the crane rails of IFC2X3', () => {
+    // A 45 and F 100 of DIN 536, in millimetres: 28.3 and 73.2 cm² in its tables
+    const g = new GeoCtx(ifcFile('#10=IFCCRANERAILASHAPEPROFILEDEF(.AREA.,$,$,55.,125.,4.,45.,24.,20.,24.,54.,14.5,11.,8.,$); #11=IFCCRANERAILFSHAPEPROFILEDEF(.AREA.,$,$,80.,100.,4.,44.,41.,70.,26.,24.,$);', 'IFC2X3'));
+    const [a, f] = [10, 11].map((id) => profileShapes(g, id)[0].outer);
+    expect(area2(a) / 2830).toBeCloseTo(1, 1);
+    expect(Math.max(...a.map((p) => p[0]))).toBe(62.5);
+    expect(Math.min(...f.map((p) => p[0]))).toBe(-50);
+  });
+
   it('give a note, not an error, for kinds that are not drawn', () => {
     const g = new GeoCtx(ifcFile('#10=IFCPROFILEDEF(.AREA.,$);'));
     expect(profileShapes(g, 10)).toEqual([]);

@@ -104,6 +104,9 @@ function parameterised(g: GeoCtx, id: number, type: string | undefined): Shape |
       return whole(cShape(g, id));
     case 'IFCZSHAPEPROFILEDEF':
       return whole(zShape(g, id));
+    case 'IFCCRANERAILASHAPEPROFILEDEF':
+    case 'IFCCRANERAILFSHAPEPROFILEDEF':
+      return whole(craneRail(g, id));
     default:
       return undefined;
   }
@@ -310,6 +313,26 @@ export function zShape(g: GeoCtx, id: number): Vec2[] {
     ],
     g,
   );
+}
+
+/// A crane rail, its head up. The names of its measures don't tell where they lie, their sizes do: head and
+/// foot are thickest at the web, and the foot is widest at the bottom. A flat rail's foot is as wide as its head.
+function craneRail(g: GeoCtx, id: number): Vec2[] {
+  const sizes = (...names: string[]): number[] => names.map((name) => g.n(id, name, 0)).filter((v) => v > 0).sort((a, b) => a - b);
+  const [y, k, w] = ['OverallHeight', 'HeadWidth', 'WebThickness'].map((name) => g.n(id, name, 0) / 2);
+  const head = sizes('HeadDepth2', 'HeadDepth3');
+  const foot = sizes('BaseDepth1', 'BaseDepth2', 'BaseDepth3');
+  const widths = sizes('BaseWidth2', 'BaseWidth4').reverse();
+  const wide = widths.length ? widths : [2 * k];
+  const right: Corner[] = [
+    [wide[0] / 2, -y, 0],
+    ...wide.map((width, i): Corner => [width / 2, -y + (foot[i] ?? 0), 0]),
+    [w, -y + (foot.at(-1) ?? 0), 0],
+    [w, y - (head.at(-1) ?? 0), 0],
+    [k, y - (head[0] ?? 0), 0],
+    [k, y, g.n(id, 'Radius', 0)],
+  ];
+  return rounded([...right, ...right.map(([px, py, r]): Corner => [-px, py, r]).reverse()], g);
 }
 
 /// A circle, or an ellipse with its first semi-axis along x, counter-clockwise from +x.

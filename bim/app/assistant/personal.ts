@@ -1,0 +1,38 @@
+/// Holds back what says who somebody is before an answer goes to an outside assistant: the full names of the
+/// people that the model lists, e-mail addresses and international telephone numbers. A name that is one word,
+/// such as "Wood", may as well be a material and stays.
+
+import { isRecord } from '../../../base/tool-dispatcher';
+
+const MAIL = /[\p{L}\d._%+-]+@[\p{L}\d-]+(?:\.[\p{L}\d-]+)+/gu;
+const PHONE = /(?<![\w+])\+\d(?:[ ()/.-]{0,2}\d){7,14}(?!\w)/g;
+
+export interface Held {
+  value: unknown;
+  sent?: { heldBack: number }; // how many places, for the list of calls
+}
+
+export interface Person {
+  given: string;
+  family: string;
+}
+
+export function holdBack(value: unknown, people: readonly Person[]): Held {
+  const names = people.flatMap(({ given, family }) => (given && family ? [`${given} ${family}`, `${family} ${given}`, `${family}, ${given}`] : []));
+  const named = names.length ? new RegExp(`(?<![\\p{L}\\d])(?:${names.map(quoted).join('|')})(?![\\p{L}\\d])`, 'giu') : null;
+  let heldBack = 0;
+  const instead = (word: string) => () => (heldBack++, word);
+  const clean = (text: string) => {
+    const plain = text.replace(MAIL, instead('[e-mail]')).replace(PHONE, instead('[phone]'));
+    return named ? plain.replace(named, instead('[name]')) : plain;
+  };
+  const through = (each: unknown): unknown => {
+    if (typeof each === 'string') return clean(each);
+    if (Array.isArray(each)) return each.map(through);
+    return isRecord(each) ? Object.fromEntries(Object.entries(each).map(([key, inner]) => [clean(key), through(inner)])) : each;
+  };
+  const cleaned = through(value);
+  return heldBack ? { value: cleaned, sent: { heldBack } } : { value };
+}
+
+const quoted = (text: string) => text.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&').replace(/\s+/g, '\\s+');

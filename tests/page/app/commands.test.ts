@@ -1,0 +1,70 @@
+/// The commands, as the person finds them: by their keys and in the ribbon.
+
+import { expect, test } from 'vitest';
+import { start } from './start';
+
+test('each key means one thing, and every tool of the ribbon has a command', async () => {
+  const { page } = await start({ path: '?sample' });
+  await page.getByRole('tree', { name: 'Model' }).waitFor();
+  const found = await page.evaluate(() => {
+    const { commands, ribbon } = halvynApp;
+    const byKeys = new Map<string, string[]>();
+    for (const id of commands.ids()) for (const keys of commands.keys(id)) byKeys.set(keys, [...(byKeys.get(keys) ?? []), id]);
+    const placed = ribbon.tabs.flatMap(({ groups }) => groups.flatMap(({ tools, more }) => [...tools.map(({ id }) => id), ...more]));
+    return { shared: [...byKeys].filter(([, ids]) => ids.length > 1), missing: placed.filter((id) => !commands.get(id)), twice: ribbon.tabs.flatMap(({ groups }) => groups.flatMap(({ id, tools }) => tools.filter((tool, at) => tools.findIndex((other) => other.id === tool.id) < at).map((tool) => `${id}: ${tool.id}`))) };
+  });
+  expect(found).toEqual({ shared: [], missing: [], twice: [] });
+});
+
+test('the history names each step and who made it, and goes back to any of them', async () => {
+  const { page } = await start({ path: '?sample' });
+  await page.getByRole('tree', { name: 'Model' }).waitFor();
+  await page.evaluate(async () => {
+    const { model } = halvynApp.ST;
+    const [first, second, third] = [...model!.classOf].filter(([, cls]) => cls === 'IfcDoor').map(([id]) => id);
+    await halvynApp.edit((editor) => editor.setAttribute(first, 'Name', 'Front door'));
+    await halvynApp.edit((editor) => editor.setAttribute(second, 'Name', 'Back door'));
+    await halvynApp.edit((editor) => {
+      editor.setAttribute(third, 'Name', 'Cellar door');
+      editor.changes.at(-1)!.by = { kind: 'assistant', name: 'Assistant' };
+    });
+  });
+  await page.getByRole('tab', { name: 'History' }).click();
+  const steps = page.getByRole('list', { name: 'History' }).getByRole('button');
+  expect(await steps.count()).toBe(4);
+  expect(await steps.first().innerText()).toMatch(/^Assistant: /);
+  await steps.nth(2).click(); // the first step
+  const made = () => page.evaluate(() => halvynApp.ST.editor!.changes.length);
+  await expect.poll(made).toBe(1);
+  await steps.first().click();
+  await expect.poll(made).toBe(3);
+  await page.getByRole('button', { name: 'Undo' }).click();
+  await page.getByRole('status').filter({ hasText: 'Undone: Assistant: ' }).first().waitFor();
+});
+
+test('undo in a field is the model’s, as long as nothing uncommitted stands there', async () => {
+  const { page } = await start({ path: '?sample' });
+  await page.getByRole('tree', { name: 'Model' }).waitFor();
+  await page.keyboard.press('Control+f');
+  const find = page.getByRole('region', { name: 'Lists below the drawing' }).getByRole('textbox').first();
+  await find.fill('kitchen');
+  await page.evaluate(() => {
+    const { model } = halvynApp.ST;
+    halvynApp.select([model!.keyBase + [...model!.classOf].find(([, cls]) => cls === 'IfcDoor')![0]]);
+  });
+  const name = page.locator('.properties').getByLabel('Name', { exact: true });
+  const before = await name.inputValue();
+  await name.fill('Garden door');
+  await name.press('Enter');
+  const steps = () => page.evaluate(() => halvynApp.ST.editor!.changes.length);
+  await expect.poll(steps).toBe(1);
+  await name.press('x'); // not committed: the field's own
+  await name.press('Control+z');
+  expect([await name.inputValue(), await steps()]).toEqual(['Garden door', 1]);
+  await name.press('Control+z');
+  await expect.poll(steps).toBe(0);
+  await expect.poll(() => name.inputValue()).toBe(before);
+  expect(await find.inputValue()).toBe('kitchen');
+  await name.press('Control+y');
+  await expect.poll(steps).toBe(1);
+});
