@@ -30,7 +30,7 @@ export default async function modelIndex(): Promise<Record<string, number>> {
     working += slices.at(-1)!;
     await nextTurn();
     from = performance.now();
-  }, SLICE);
+  });
   slices.sort((a, b) => b - a);
 
   const models = [api.OpenModel(manyDoors(2 * MB)), large].map((mid) => {

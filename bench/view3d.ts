@@ -1,16 +1,19 @@
 /// What the page itself does for the 3D view: hiding, picking, edge lines and cuts, in a model of 50,000
 /// elements. Drawing is left out, since it measures the machine's graphics.
 
-import { BufferAttribute, BufferGeometry, Vector3 } from 'three';
+import { BufferAttribute, BufferGeometry, DirectionalLight, Group, HemisphereLight, type Material, PerspectiveCamera, Scene, Vector3 } from 'three';
 import { MeshBVH } from 'three-mesh-bvh';
 import { batchEdges } from '../bim/model/edges';
 import type { ModelBatch } from '../bim/model/types';
 import { Visibility } from '../bim/model/visibility';
 import { TREE_OPTIONS } from '../bim/view3d/pick/bvh-workers';
 import { batchMesh, edgeLines, fillLines, showBatch, showLines } from '../bim/view3d/layers';
+import { faceMaterial } from '../bim/view3d/materials';
 import { hitBatch, type Rayed, runBoxes } from '../bim/view3d/pick/ray-batch';
+import { quickDraws } from '../bim/view3d/quick-draws';
 import { newSlice, sliceBatch } from '../bim/view3d/section/slice';
 import { boxes, modelOf } from '../tests/page/view3d/house';
+import { stillRenderer } from './tools/still-gl';
 import { timed } from './tools/timed';
 
 export default function measure(): Record<string, number> {
@@ -25,6 +28,7 @@ export default function measure(): Record<string, number> {
   const trees = large.map((batch): Rayed => ({ batch, fullTree: treeOf(batch) }));
   const plain = large.map((batch): Rayed => ({ batch, boxes: runBoxes(batch) }));
   return {
+    'one frame of 1,400 batches without the graphics card, against 4 ms': frame(large[0], 1400) / 4,
     'hide one element, of 50,000 against of 5,000': hiding(large) / hiding(small),
     'a pick with picking trees, against a loop over all triangles': picking(trees) / bare,
     'a pick before they came, against a loop over all triangles': picking(plain) / bare,
@@ -38,7 +42,29 @@ export default function measure(): Record<string, number> {
   };
 }
 
-/// Seconds to hide one element and bring meshes and lines in line with it.
+/// Time of a frame while the camera turns, in a model of so many batches in twenty colours.
+function frame(batch: ModelBatch, count: number): number {
+  const renderer = stillRenderer(1200, 800);
+  quickDraws(renderer);
+  const colours: Material[] = Array.from({ length: 20 }, (_, i) => faceMaterial([i / 20, 0.5, 0.5, 1]));
+  const group = new Group();
+  const part: ModelBatch = { ...batch, positions: batch.positions.slice(0, 72), normals: batch.normals.slice(0, 72), indices: batch.indices.slice(0, 36) };
+  for (let i = 0; i < count; i++) group.add(batchMesh(part, [colours[i % 20], colours[0]]));
+  const scene = new Scene().add(group, new HemisphereLight(), new DirectionalLight());
+  const camera = new PerspectiveCamera(36, 1.5, 0.1, 500);
+  let turn = 0;
+  const draw = () => {
+    camera.position.set(Math.sin((turn += 0.01)) * 100, 60, Math.cos(turn) * 100);
+    camera.lookAt(0, 0, 0);
+    renderer.render(scene, camera);
+  };
+  draw(); // what is new is set up
+  return timed(() => {
+    for (let i = 0; i < 20; i++) draw();
+  }) / 20;
+}
+
+/// Time to hide elements one by one and bring meshes and lines in line with it.
 function hiding(batches: ModelBatch[]): number {
   const vis = new Visibility();
   const meshes = batches.map((batch) => batchMesh(batch, []));

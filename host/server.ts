@@ -29,6 +29,7 @@ export interface HostOptions {
   ports?: number[]; // tried in this order; without them, any free one
   files?: string[]; // paths for the first window
   hosted?: Hosted; // nobody connects from elsewhere unless this says so
+  secret?: string; // of the host that this one takes the place of, whose windows are still open
   roots?: string[]; // folders that assistants may use, of a start without a window of the person's
 }
 
@@ -42,8 +43,7 @@ export interface DesktopHost {
   close(): Promise<void>;
 }
 
-export async function startHost({ pages, bridge, ports = [0], files = [], hosted = { on: false, levels: [] }, roots }: HostOptions): Promise<DesktopHost> {
-  const secret = randomBytes(32).toString('base64url');
+export async function startHost({ pages, bridge, ports = [0], files = [], hosted = { on: false, levels: [] }, secret = randomBytes(32).toString('base64url'), roots }: HostOptions): Promise<DesktopHost> {
   // tells a page whether the secret it keeps is of this start, and nothing more
   const start = createHash('sha256').update(`start ${secret}`).digest('hex').slice(0, 16);
   const tickets = new Map<string, 'once' | 'lasting'>();

@@ -33,26 +33,22 @@ main(async () => {
     await buildAll('error');
   }
 
+  if (roots) return startForAssistants(roots, files);
   const last = lastHost();
-  const running = last?.secret && (await handOver(last, roots ? [] : files));
-  if (running && roots) throw new Error('Halvyn runs already. End it first, or let the assistant start its own: node host/connect.js --root <folder>');
-  if (running) {
+  const built = builtLast();
+  const outdated = last?.pid && last.built !== built;
+  const running = last?.secret && (await handOver(last, outdated ? [] : files));
+  if (running && !outdated) {
     console.log(`Already running at ${running.address}`);
     if (!running.shown) openWindow(running.ticket);
     return;
   }
-
-  const ports = Array.from({ length: portsTried }, (_, index) => firstPort + index);
-  if (roots) {
-    const { startWindowless } = await import('../host/windowless.js');
-    const host = await startWindowless({ roots, files, ports });
-    remember({ port: host.port, secret: host.secret });
-    console.log(`Halvyn runs without a window, with ${roots.join(', ')}`);
-    console.log(`Assistants connect with: node ${join(root, 'host/connect.js')}`);
-    console.log('Ctrl+C ends it.');
-    return endWith(host, host.port);
+  if (running) {
+    console.log('Starting again with the new build …');
+    await end(last);
   }
 
+  const ports = Array.from({ length: portsTried }, (_, index) => firstPort + index);
   const { startHost } = await import('../host/dist/server.js');
   const host = await startHost({
     pages: join(root, 'dist'),
@@ -67,13 +63,25 @@ main(async () => {
   console.log(`Halvyn runs at ${address}`);
   console.log('Ctrl+C ends it.');
   openWindow(host.entry());
-  endWith(host, port);
+  endWith(host, () => remember({ port }));
 });
 
-function endWith(host, port) {
+/// Beside the person's own host, whose windows, settings and record it leaves alone.
+async function startForAssistants(roots, files) {
+  const { startWindowless } = await import('../host/windowless.js');
+  const host = await startWindowless({ roots, files });
+  const own = join(root, `host/dist/assistants-${process.pid}.json`);
+  writeFileSync(own, JSON.stringify({ port: host.port, secret: host.secret }), { mode: 0o600 });
+  console.log(`Halvyn runs without a window. Assistants may use ${roots.join(', ')}.`);
+  console.log(`They connect with: node ${join(root, 'host/connect.js')} ${own}`);
+  console.log('Ctrl+C ends it.');
+  endWith(host, () => rmSync(own, { force: true }));
+}
+
+function endWith(host, forget) {
   for (const signal of ['SIGINT', 'SIGTERM']) {
     process.once(signal, async () => {
-      remember({ port });
+      forget();
       await host.close();
       process.exit(0);
     });

@@ -24,7 +24,9 @@ function draws({ commands, ribbon }: HalvynContext, id: string): boolean {
   return !!commands.get(id)?.pressed && build.some(({ tools, more }) => more.includes(id) || tools.some((tool) => tool.id === id));
 }
 
-export async function runTool({ app }: Core, id: string, block: string): Promise<void> {
+export async function runTool(core: Core, id: string, block: string): Promise<void> {
+  const { app } = core;
+  if (core.settling) await core.settled();
   if (!app.cur() && draws(app, id)) {
     await app.commands.execute('file.new');
     if (!app.cur()) return app.status(t('input.why.nostart'));

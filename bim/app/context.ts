@@ -30,6 +30,9 @@ export interface Core {
   viewSources: Parameters<Views['add']>[0][];
   listViews(): ViewRecord[];
   said: { text: string; kind: MessageKind } | null; // last on the status line
+  /// While an opened model only reaches the panels, one after the other: what the person asks for now waits.
+  settling: Promise<void> | null;
+  settled(): Promise<void>;
   /// Puts an entry's fields into the state, or empties them.
   mirror(entry: ModelEntry | null): void;
 }
@@ -69,6 +72,19 @@ export function createCore({ root, host, commands, stage, ribbon, viewer, openIf
     pickToken: 0,
     tree: null,
     workspace: null,
+  };
+
+  let running = Promise.resolve();
+  const run = async (task: () => unknown) => {
+    try {
+      await task();
+    } catch (error) {
+      app.status(wordsOf(error), true);
+      if (!meant(error)) console.error(error);
+    } finally {
+      ST.busy = false;
+      ST.workspace?.refresh();
+    }
   };
 
   const app: HalvynContext = {
@@ -117,17 +133,10 @@ export function createCore({ root, host, commands, stage, ribbon, viewer, openIf
     },
 
     async guard(task) {
+      if (core.settling) await core.settled();
       if (ST.busy) return app.status(t('busy.wait'));
       ST.busy = true;
-      try {
-        await task();
-      } catch (error) {
-        app.status(wordsOf(error), true);
-        if (!meant(error)) console.error(error);
-      } finally {
-        ST.busy = false;
-        ST.workspace?.refresh();
-      }
+      await (running = run(task));
     },
 
     select(keys, { frame = false } = {}) {
@@ -175,6 +184,13 @@ export function createCore({ root, host, commands, stage, ribbon, viewer, openIf
     app,
     events,
     said: null,
+    settling: null,
+    async settled() {
+      while (core.settling) {
+        await core.settling;
+        await running; // the action that opened it
+      }
+    },
     sections,
     palettes,
     viewSources,

@@ -50,7 +50,7 @@ export function createFederation({ app, events, mirror }: Core, { keepEdits, clo
       await closeDocument(entry);
       await events.emit('models', models);
       await events.emit('selection', { keys: ST.viewer.selection });
-      app.status(t('fed.removed', { file: entry.name }), false, true);
+      if (!entry.link) app.status(t('fed.removed', { file: entry.name }), false, true);
     },
     async clear() {
       app.take(null);

@@ -56,9 +56,9 @@ export function init(): void {
     label: 'home.new',
     icon: 'new-building',
     run: async () => {
-      const { askNewBuilding } = await import('./new/install');
+      const { askNewBuilding, officePaper } = await import('./new/install');
       const open = globalThis.halvynApp?.cur() ? (await import('./new/beside')).buildingSite(globalThis.halvynApp, t('new.name.default')) : null;
-      const building = await askNewBuilding(host, open);
+      const building = await askNewBuilding(host, open, officePaper());
       if (building) await inApplication((app) => app.create(building));
     },
   });

@@ -11,6 +11,7 @@ import { t } from '../../shell/texts/i18n';
 import { createRibbon, type Ribbon } from '../../shell/workspace/ribbon-content';
 import { createStage } from '../../shell/workspace/stage';
 import { mountWorkspaces } from '../../shell/workspace/wj-workspace';
+import { nextTurn } from '../ifc/api';
 import * as engine from '../ifc/engine';
 import { IfcModel } from '../model/ifc-model';
 import { newFromTemplate } from '../model/project/template';
@@ -35,6 +36,8 @@ import { createModelPanel } from './model-panel-ui';
 import { newBuilding } from './new/new-building';
 import type { BuildingChoice } from './new/new-building-ui';
 import { installNotes, openIfcModel } from './open-ifc';
+import { type OfficeStandard, titleBlock } from './office/standard';
+import { standardFor } from './office/store';
 import { createPropertiesPanel } from './properties-ui';
 import { ribbonPlan } from './ribbon-plan';
 import { loadRooms } from './rooms';
@@ -87,8 +90,13 @@ export async function installApplication({ root, host, commands, copies, emptied
       if (!entry) return null;
       // the first model is the one to work on; further ones come beside it
       if (!app.cur() && !entry.link) core.mirror(entry);
-      void events.emit('active', app.cur());
-      void events.emit('models', app.models);
+      const tell = async () => {
+        await nextTurn();
+        await events.emitGently('active', app.cur());
+        await events.emitGently('models', app.models);
+        core.settling = null;
+      };
+      await (core.settling = tell());
       return entry;
     },
   });
@@ -98,6 +106,7 @@ export async function installApplication({ root, host, commands, copies, emptied
   void copies.then((each) => each && keepCopies(app, each.autosave));
   const closeAll = () => closeModels(core, () => Promise.all(app.models.map((entry) => entry.asDoc?.close())));
   const federation = createFederation(core, { keepEdits: (entry) => keepEdits(core, entry), closeDocument: (entry) => entry.asDoc?.close(), closeAll });
+  app.closeModel = federation.removeModel;
   const model = createModelPanel(core, federation);
   const properties = createPropertiesPanel(app, core.sections, federation.setActive);
   viewer.onPick = () => {
@@ -130,6 +139,8 @@ export async function installApplication({ root, host, commands, copies, emptied
     run: async () => (await import('./templates/save-template-ui')).saveAsTemplate(app),
   });
   ribbon.add({ id: 'project.template', group: 'project' });
+  commands.add({ id: 'project.office', label: 'office.title', tip: 'office.tip', icon: 'building-community', run: async () => (await import('./office/office-ui')).openOfficeStandard(app) });
+  ribbon.add({ id: 'project.office', group: 'project' });
   commands.add({
     id: 'export.ifcx',
     label: 'export.ifcx',
@@ -139,6 +150,12 @@ export async function installApplication({ root, host, commands, copies, emptied
     run: () => app.guard(async () => (await import('./export-ifcx')).exportIfcx(app)),
   });
   ribbon.add({ id: 'export.ifcx', group: 'export' });
+  let panes = stage.layout;
+  stage.onChange(() => {
+    if (stage.layout === panes) return;
+    panes = stage.layout;
+    void events.emit('viewMode', ({ split: 'both', plan: 'plan', '3d': 'model' } as const)[panes]);
+  });
   let opened = false;
   app.on('active', (entry) => {
     // without storeys there is no plan to show
@@ -194,7 +211,7 @@ export async function installApplication({ root, host, commands, copies, emptied
       if (building.kind === 'beside') return addBeside(app, building);
       await app.guard(async () => {
         if (!(await keepEdits(core))) return;
-        const bytes = building.kind === 'template' ? await fromTemplate(building) : new TextEncoder().encode(newBuilding(building));
+        const bytes = building.kind === 'template' ? await fromTemplate(building) : new TextEncoder().encode(newBuilding({ ...building, fields: fieldsOf(standardFor(null).standard) }));
         await federation.clear();
         if (!(await app.openIfc(bytes, { name: `${building.name}.ifc` }))) return;
         dispatchEvent(new Event('wj-doc-new'));
@@ -217,6 +234,9 @@ export async function installApplication({ root, host, commands, copies, emptied
     },
   };
 }
+
+/// What an office writes into the title block of every sheet.
+const fieldsOf = (standard: OfficeStandard) => Object.fromEntries(titleBlock(standard).fields.map(({ key, value }) => [key, value]));
 
 /// A new model made from a template, whose working style holds from then on.
 async function fromTemplate({ template, name }: { template: Uint8Array; name: string }): Promise<Uint8Array> {

@@ -16,7 +16,6 @@ import { expectIfc } from '../ifc/worker/open-async';
 import { IfcEditor } from '../model/editor';
 import { IfcModel } from '../model/ifc-model';
 import { KEY_SPAN } from '../model/types';
-import { prepareLineIndex } from '../write/line-index';
 import { deriveAfter } from './derived';
 import { hasLengthUnit, hasRecords, lengthUnitOf, stateLengthUnit } from './length-unit';
 import type { HalvynContext, ModelEntry } from './state';
@@ -87,9 +86,9 @@ export async function openIfcModel(app: HalvynContext, given: Uint8Array, source
   if (recovered) entry.recovered = true;
   if (link) entry.link = true;
   entry.editor.derive = deriveAfter;
+  await nextTurn();
   viewer.setModel(opened, mi);
   models.push(entry);
-  void prepare(entry);
   if (early) app.status(t('open.early', { file: name }), true);
   else app.status(t('open.done', { file: name }) + (asked.said ?? unitsSaid(entry)), false, true);
   return entry;
@@ -141,12 +140,6 @@ async function stepOf(bytes: Uint8Array, name: string): Promise<Step> {
 function xmlNotes(issues: readonly XmlIssue[]): Step['notes'] {
   const texts = new Set(issues.map(({ code, attribute, entity }) => t(`open.xml.${code}`, { attribute, entity })));
   return [...texts].map((text) => ({ level: 'warning', text }));
-}
-
-/// Builds ahead what the first click and the first edit ask for.
-async function prepare({ ifc }: ModelEntry): Promise<void> {
-  const { mid, api } = ifc;
-  if (await api.PrepareInverses(mid)) await prepareLineIndex(api.file(mid), nextTurn);
 }
 
 /// The bytes to open, with a length unit when the person gave one, and what to say of it.

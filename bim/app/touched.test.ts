@@ -40,6 +40,16 @@ describe('what a change draws anew', () => {
     expect(touched()).toMatchObject({ drawn: expect.arrayContaining([WALL_A, DOOR]), moved: [DOOR] });
   });
 
+  it('an opening that was made and undone leaves its wall to be drawn whole', async () => {
+    const { editor, touched } = await change((w) => {
+      const opening = w.makeNamed('IFCOPENINGELEMENT', { GlobalId: w.guid(), ObjectPlacement: w.H(w.read.r(OPENING, 'ObjectPlacement')!), Representation: w.H(w.read.r(OPENING, 'Representation')!) });
+      w.makeNamed('IFCRELVOIDSELEMENT', { GlobalId: w.guid(), RelatingBuildingElement: w.H(WALL_B), RelatedOpeningElement: w.H(opening) });
+    });
+    expect(touched().drawn).toContain(WALL_B);
+    editor.undo();
+    expect(touched().drawn).toEqual([WALL_B]);
+  });
+
   it('a renamed storey tells that the storeys changed', async () => {
     expect((await change((w) => set(STOREY, 'Name', w.L('Cellar'))(w))).touched().storeys).toBe(true);
   });

@@ -24,8 +24,11 @@ const QUIET = /^IFC(OWNERHISTORY|PERSON|ORGANIZATION|APPLICATION|PROPERTY|ELEMEN
 const UNITS = /^IFC(UNITASSIGNMENT|SIUNIT|CONVERSIONBASEDUNIT)/;
 const MEMBERS: Record<string, string> = { IFCRELCONTAINEDINSPATIALSTRUCTURE: 'RelatedElements', IFCRELAGGREGATES: 'RelatedObjects', IFCRELNESTS: 'RelatedObjects' };
 
-/// What each change moved when it was made. Once it is undone, the file no longer tells.
+/// What each change moved when it was made, and what its new relations and styles were about. Once it is undone,
+/// the file no longer tells.
 const movedBy = new WeakMap<EditorChange, ReadonlySet<number>>();
+const aboutBy = new WeakMap<EditorChange, Set<number>>();
+const ABOUT = /^IFCREL(VOIDSELEMENT|PROJECTSELEMENT|ASSOCIATESMATERIAL|DEFINESBYTYPE)$/;
 
 export function touchedBy(api: IfcAPI, mid: number, change: EditorChange): Touched {
   const file = api.file(mid);
@@ -38,12 +41,16 @@ export function touchedBy(api: IfcAPI, mid: number, change: EditorChange): Touch
     for (const id of ids) if (!seen.has(id) && seen.add(id)) open.push(id);
   };
   const refs = (id: number, name: string) => index.read.refs([file.attr(id, name) ?? null].flat());
+  const about = aboutBy.get(change) ?? new Set();
+  aboutBy.set(change, about);
 
   for (const { created, before } of journalsOf(change)) {
     visit(created);
     visit(before.keys());
     for (const id of created) {
-      const members = MEMBERS[file.type(id) ?? ''];
+      const type = file.type(id) ?? '';
+      for (const name of ABOUT.test(type) ? TARGETS : type === 'IFCSTYLEDITEM' ? ['Item'] : []) for (const target of refs(id, name)) about.add(target);
+      const members = MEMBERS[type];
       for (const member of members ? refs(id, members) : []) touched.moved.add(member);
     }
     // a relation that is gone, or points elsewhere now, tells only here what it was about
@@ -56,11 +63,12 @@ export function touchedBy(api: IfcAPI, mid: number, change: EditorChange): Touch
         for (const member of [...was, ...now]) if (was.has(member) !== now.has(member)) touched.moved.add(member);
       }
       if (type === 'IFCBUILDINGSTOREY') touched.storeys = true;
-      if (/^IFCREL(VOIDSELEMENT|PROJECTSELEMENT|ASSOCIATESMATERIAL|DEFINESBYTYPE)$/.test(type)) visit(targetsOf(line));
+      if (ABOUT.test(type)) visit(targetsOf(line));
       if (type === 'IFCSTYLEDITEM') visit(refsOf([line.Item]));
     }
   }
 
+  visit(about);
   for (const id of movedBy.get(change) ?? []) touched.moved.add(id);
   movedBy.set(change, touched.moved);
 
@@ -96,4 +104,5 @@ function journalsOf({ journal, children }: EditorChange): Journal[] {
   return [...(journal && 'created' in journal ? [journal] : []), ...(children ?? []).flatMap(journalsOf)];
 }
 
-const targetsOf = (line: LineObject): number[] => ['RelatingBuildingElement', 'RelatingElement', 'RelatedObjects'].flatMap((name) => refsOf([line[name]].flat()));
+const TARGETS = ['RelatingBuildingElement', 'RelatingElement', 'RelatedObjects'];
+const targetsOf = (line: LineObject): number[] => TARGETS.flatMap((name) => refsOf([line[name]].flat()));

@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest';
 import type { Point } from '../../base/plane';
 import { removeDrawn, placeDrawnFloor } from './floors/floor-ops';
+import { newBuildingOp } from '../edit/buildings/building-op';
+import { addOption, addSet, makePrimary, toOption } from '../edit/options/design-options';
 import { drawWalls } from '../walls/wall-ops';
 import { readWalls } from '../walls/wall-model';
 import { savedText } from '../write/sample-model';
@@ -63,4 +65,33 @@ test('floors and walls go in one step', async () => {
   commit(removeDrawn([wall.guid, w().guidOf(drawn)!]));
   expect([readWalls(w(), levels()[0].id).length, readDerived(w(), levels()[0].id).spaces]).toEqual([3, []]);
   expect(w().index.ofType('IFCSLAB')).toHaveLength(2);
+});
+
+test('two buildings side by side have levels and rooms of their own', async () => {
+  const { commit, levels, rooms, w } = await house();
+  const site = { name: 'Barn', at: [20_000, 0] as Point, levels: [{ name: 'Stable', elevation: 0, height: 4000 }, { name: 'Hayloft', elevation: 4000, height: 2500 }], content: true };
+  commit(newBuildingOp(site));
+  const named = (name: string) => levels().find((level) => level.name === name)!;
+  const roomsOn = (name: string) => readDerived(w(), named(name).id).spaces.length;
+  expect([roomsOn('Level 0'), roomsOn('Stable'), rooms().toSorted()]).toEqual([1, 1, [3000, 3000, 4000]]);
+  // the barn's loft lies between two levels of the house
+  expect([named('Level 1').height, named('Stable').height]).toEqual([3000, 4000]);
+  commit(changeLevel(named('Stable').guid, { height: 4500 }));
+  expect([named('Hayloft').elevation, named('Level 2').elevation]).toEqual([4500, 6000]);
+  commit(newLevel({ name: 'Attic', elevation: 7000, building: named('Stable').building }));
+  expect([named('Attic').building, named('Level 2').building]).toEqual([named('Stable').building, named('Level 0').building]);
+});
+
+test('of two alternatives, the walls of the one in force make the rooms', async () => {
+  const { commit, levels, rooms, w, editor } = await house();
+  commit(addSet('Layout', 'Open'));
+  commit(addOption('Layout', 'Cells'));
+  commit(drawWalls({ storey: levels()[0].guid, segs: [{ a: [2500, 0], b: [2500, 4000] }], typeKey: 'generic-100' }));
+  expect(rooms()).toHaveLength(3);
+  commit(toOption([readWalls(w(), levels()[0].id).at(-1)!.guid], 'Layout', 'Cells'));
+  expect(rooms()).toHaveLength(2);
+  commit(makePrimary('Layout', 'Cells'));
+  expect(rooms()).toHaveLength(3);
+  editor.undo();
+  expect(rooms()).toHaveLength(2);
 });

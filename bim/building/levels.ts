@@ -1,5 +1,5 @@
 /// The storeys of a model as levels: sorted from the lowest up, each with a height. Everything that is drawn
-/// stands on one. The list is read anew on every call, so a storey written earlier in the same run is in it.
+/// stands on one. The list is read anew after every write, so a storey written earlier in the same run is in it.
 
 import { refuse } from '../../base/refusal';
 import type { ModelWriter } from '../write/writer';
@@ -28,7 +28,18 @@ export const DEFAULT_HEIGHT = 3000; // mm
 /// The least height that follows from the gap to the next storey.
 const LEAST_GAP = 1000; // mm
 
+/// The list is asked for many times between two writes. Kept by index, as some readers know of a few lines only.
+const lists = new WeakMap<ModelWriter['index'], { version: number; levels: readonly Level[] }>();
+
 export function readLevels(w: ModelWriter): Level[] {
+  const known = lists.get(w.index);
+  if (known?.version === w.file.version) return [...known.levels];
+  const levels = levelsNow(w);
+  lists.set(w.index, { version: w.file.version, levels });
+  return [...levels];
+}
+
+function levelsNow(w: ModelWriter): Level[] {
   const levels = w.index.ofType('IFCBUILDINGSTOREY').map((id): Level => {
     const text = (attribute: string) => w.read.str(w.read.a(id, attribute)) || undefined;
     const set = w.readPset(id, LEVEL_PSET);

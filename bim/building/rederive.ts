@@ -2,6 +2,8 @@
 /// others across storeys, in an order in which each step finds what it needs settled. A step costs next to
 /// nothing in a model without its elements, and writes only what differs.
 
+import { hiddenFor } from '../edit/options/design-options';
+import { WALL_CLASSES } from '../walls/wall-model';
 import { mergeJournals } from '../write/journal';
 import type { ModelHandle, Operation, OpResult } from '../write/operation';
 import { ModelWriter } from '../write/writer';
@@ -10,6 +12,8 @@ import { syncFloorAreas } from './floors/floor-areas';
 import { syncHatches } from './floors/hatches';
 import { syncHeadroomCuts } from './floors/headroom';
 import { syncOpenings } from './floors/shafts';
+import { syncFormulaTags } from './rooms/tags';
+import { settle } from './settle';
 import { syncSweeps } from './sweeps/sweeps';
 
 type Step = (w: ModelWriter) => unknown;
@@ -26,7 +30,8 @@ export const steps = {
   headroomCuts: syncHeadroomCuts as Step, // when the floors above are as they will stay
   floorFalls: syncFloorFalls as Step,
   cutters: nothing,
-  sweeps: syncSweeps as Step, // last: they are trimmed by all of the others
+  sweeps: syncSweeps as Step, // after the others: they are trimmed by all of them
+  formulaTags: syncFormulaTags as Step,
 };
 
 export function syncSpaces(w: ModelWriter): { groups: unknown; bounds: unknown; openings: unknown } {
@@ -34,14 +39,30 @@ export function syncSpaces(w: ModelWriter): { groups: unknown; bounds: unknown; 
   return { groups: results.groups, bounds: results.bounds, openings: results.openings };
 }
 
+/// Finds rooms again where walls came into force or went out of it with their design option.
+function settleOptions(w: ModelWriter, before: ReadonlySet<string>): void {
+  const after = hiddenFor(w);
+  if (!before.size && !after.size) return;
+  const changed = [...before].filter((guid) => !after.has(guid)).concat([...after].filter((guid) => !before.has(guid)));
+  const storeys = new Set(changed.flatMap((guid) => {
+    const id = w.byGuid(guid);
+    return id !== null && WALL_CLASSES.includes(w.file.type(id) ?? '') ? (w.storeyOf(id) ?? []) : [];
+  }));
+  if (!storeys.size) return;
+  settle(w, storeys);
+  syncSpaces(w);
+}
+
 /// An operation with the pass after it, as one change. Whoever commits an operation commits this.
 export function followed<R extends OpResult>(operation: Operation<R>): Operation<R> {
   return (editor: ModelHandle) => {
     if (editor.mid === null) throw new Error('No model is open.');
     const w = new ModelWriter(editor.W, editor.api, editor.mid);
+    const before = hiddenFor(w);
     const { result, journal } = w.run(() => {
       const result = operation(editor);
       syncSpaces(w);
+      settleOptions(w, before);
       return { result };
     });
     return { ...result, journal: mergeJournals(result.journal, journal) };

@@ -127,10 +127,14 @@ export class DrawingView3D {
       const { u0, v0, u1, v1 } = place;
       group.uv.push(u0, v0, u1, v0, u1, v1, u0, v0, u1, v1, u0, v1);
     }
-    const textures = pages.canvases.map((canvas) => new CanvasTexture(canvas));
+    const textures = pages.canvases.map((canvas) => {
+      const texture = new CanvasTexture(canvas);
+      texture.anisotropy = this.renderer.capabilities.getMaxAnisotropy(); // texts mostly lie flat, seen at a slant
+      return texture;
+    });
     for (const { paint, page, points, uv } of groups.values()) {
       const geometry = this.geometry(points).setAttribute('uv', new BufferAttribute(Float32Array.from(uv), 2));
-      this.add(new Mesh(geometry, new MeshBasicMaterial({ map: textures[page], transparent: true, alphaTest: 0.2, side: DoubleSide })), paint, 'line');
+      this.add(new Mesh(geometry, new MeshBasicMaterial({ map: textures[page], transparent: true, depthWrite: false, side: DoubleSide })), paint, 'line');
     }
   }
 

@@ -23,10 +23,12 @@ import { renderEquipment } from './equipment-ui';
 import { drawingFacts, entityFacts } from './facts-ui';
 import { draftingApplication, editDrawing } from './handoffs';
 import { createLayers } from './layers-ui';
-import { fillLinked, findLinked, linkedDrawings, type FolderIndex } from './linked';
+import { fillLinked, findFile, findLinked, indexFolder, linkedDrawings, type FolderIndex } from './linked';
 import { linksPanel } from './links-ui';
-import { type DrawingKind, drawingKind, parseDrawing } from './read-drawing';
+import { type DrawingKind, parseDrawing } from './read-drawing';
+import { chooseVersion, type SavedCopy } from './save-dwg-ui';
 import { amount, unitMark } from './units';
+import { formatName } from './versions';
 import './drawings.css';
 
 declare module '../app/state' {
@@ -40,7 +42,8 @@ declare module '../app/state' {
 
 export interface OpenDrawing {
   file: HostFile;
-  model: DrawingModel;
+  model: DrawingModel; // with the linked drawings that are at hand
+  own: DrawingModel; // without them, as the file has it
   drawing: CompiledDrawing;
   format: string; // "AC1027" or "DXF"
 }
@@ -53,7 +56,7 @@ let shown: DrawingWindow | null = null;
 export async function openDrawing(app: HalvynContext, file: HostFile, kind: DrawingKind, emptied: () => void): Promise<void> {
   const opened = await busy({ title: t('dwg.reading', { file: file.name }) }, async (): Promise<OpenDrawing> => {
     const { model, tag } = await parseDrawing(file, kind);
-    return { file, model, drawing: compileDrawing(model), format: tag || kind.toUpperCase() };
+    return { file, model, own: model, drawing: compileDrawing(model), format: tag || kind.toUpperCase() };
   });
   shown ??= createWindow(app, () => {
     shown = null;
@@ -68,7 +71,7 @@ interface DrawingWindow {
   show(opened: OpenDrawing): void;
 }
 
-const ICONS = iconNames('file-vector', 'cube', 'file', 'list-details', 'pencil', 'maximize', 'printer', 'ruler-measure', 'search', 'x');
+const ICONS = iconNames('file-vector', 'cube', 'file', 'list-details', 'pencil', 'maximize', 'printer', 'ruler-measure', 'search', 'x', 'file-export');
 type IconName = (typeof ICONS)[number];
 
 function createWindow(app: HalvynContext, closed: () => void): DrawingWindow {
@@ -79,6 +82,7 @@ function createWindow(app: HalvynContext, closed: () => void): DrawingWindow {
   let measure: { from: Place | null; to: [x: number, y: number] | null; done: boolean } | null = null;
   let solid: Drawing3D | null = null; // the 3D view while it shows
   let corner: { place: Place; at: [x: number, y: number] } | null = null;
+  let copies: SavedCopy | null = null; // the last copy that was saved
 
   const tool = (name: IconName, label: string, run: () => void) => h('button', { type: 'button', class: 'icon-button', 'aria-label': label, 'data-tip': label, onclick: run }, icon(name));
   const name = h('b', { class: 'name' });
@@ -92,6 +96,12 @@ function createWindow(app: HalvynContext, closed: () => void): DrawingWindow {
     printing.setAttribute('aria-pressed', String(view.print));
     recolour();
   });
+  const saving = tool('file-export', t('dwg.save'), () => {
+    if (opened) chooseVersion(app, saving, { name: opened.file.name, format: opened.format, model: opened.own, picture: canvas }, (copy) => {
+      copies = copy;
+      pick(null);
+    });
+  });
   const bar = h(
     'header',
     { class: 'bar' },
@@ -104,6 +114,7 @@ function createWindow(app: HalvynContext, closed: () => void): DrawingWindow {
     measuring,
     tool('maximize', t('dwg.fit'), () => (solid ? solid.view.extents() : view.fit())),
     printing,
+    saving,
     drafting && tool('pencil', t('dwg.edit', { app: drafting.name }), () => void editDrawing(app, !!ST.dwgOpen?.xrefs)),
     tool('x', t('dwg.close'), () => close()),
   );
@@ -180,7 +191,7 @@ function createWindow(app: HalvynContext, closed: () => void): DrawingWindow {
 
   const pick = (next: PickedEntity | null) => {
     picked = next;
-    if (opened) facts.replaceChildren(...(next ? entityFacts(next.entity, opened.model) : [...drawingFacts(opened.format, opened.model, opened.drawing), links()].filter((part) => part !== null)));
+    if (opened) facts.replaceChildren(...(next ? entityFacts(next.entity, opened.model) : [...drawingFacts(opened.format, opened.model, opened.drawing), savedNotes(copies), links()].filter((part) => part !== null)));
     view.render();
   };
   view.overlays.push((ctx) => {
@@ -262,36 +273,43 @@ function createWindow(app: HalvynContext, closed: () => void): DrawingWindow {
   const links = () => {
     if (!opened) return null;
     const drawings = linkedDrawings(opened.model).map(({ name: linked, xrefPath }) => ({ name: linked, where: findLinked(linked, xrefPath, added, ST.folder)?.where ?? '' }));
-    const pictures = opened.drawing.pictures.map(({ ref, name: picture }) => ({ name: picture, where: view.pictures.has(ref) ? t('dwg.addedbyyou') : '' }));
-    return linksPanel(drawings, pictures, () => void app.guard(addFiles));
+    const pictures = opened.drawing.pictures.map(({ ref, name: picture }) => ({ name: picture, where: view.pictures.has(ref) ? (findFile(picture, ref, added, ST.folder)?.where ?? '') : '' }));
+    const folders = app.host.kind === 'desktop' || 'showDirectoryPicker' in window;
+    return linksPanel(drawings, pictures, () => void app.guard(addFiles), folders ? () => void app.guard(chooseFolder) : null);
   };
   const addFiles = async () => {
     const types = [{ description: t('dwg.links'), extensions: ['.dwg', '.png', '.jpg', '.jpeg', '.gif', '.bmp', '.webp'] }];
-    for (const file of await app.host.openFile(types, true)) {
-      added.set(file.name.toLowerCase(), file);
-      if (drawingKind(file.name)) continue;
-      const picture = opened?.drawing.pictures.find((each) => each.name.toLowerCase() === file.name.toLowerCase());
-      if (picture) view.pictures.set(picture.ref, await createImageBitmap(await file.file()));
-    }
+    for (const file of await app.host.openFile(types, true)) added.set(file.name.toLowerCase(), file);
     await openLinked();
-    pick(null);
   };
-  /// Shows the linked drawings that are at hand in their places.
+  const chooseFolder = async () => {
+    const folder = await app.host.pickFolder(false, 'drawings', t('dwg.links.folder'));
+    if (!folder) return;
+    ST.folder = { index: await indexFolder(folder) };
+    await openLinked();
+  };
+  /// Shows the linked files that are at hand in their places.
   const openLinked = async () => {
     const base = opened;
     if (!base) return;
+    for (const { ref, name: picture } of base.drawing.pictures) {
+      const found = view.pictures.has(ref) ? null : findFile(picture, ref, added, ST.folder);
+      if (found) view.pictures.set(ref, await createImageBitmap(await found.file.file()));
+    }
     let { model } = base;
     for (const { name: linked, xrefPath, entities } of linkedDrawings(model)) {
       const found = entities.length ? null : findLinked(linked, xrefPath, added, ST.folder);
       if (found) model = fillLinked(model, linked, (await parseDrawing(found.file, 'dwg')).model);
     }
-    if (model === base.model || opened !== base) return;
+    if (opened !== base) return;
+    if (model === base.model) return pick(null);
     const drawing = compileDrawing(model);
     const key = view.space?.key ?? 'model';
     opened = { ...base, model, drawing };
     view.open(drawing);
     layers.refresh();
     selectSpace(key);
+    pick(null);
   };
 
   // ---- measuring
@@ -425,9 +443,10 @@ function createWindow(app: HalvynContext, closed: () => void): DrawingWindow {
       ST.lastDwg = { file: next.file };
       ST.dwgOpen = { xrefs: linkedDrawings(next.model).length > 0 };
       added.clear();
+      copies = null;
       view.pictures.clear();
       name.textContent = next.file.name;
-      badge.textContent = next.format;
+      badge.textContent = formatName(next.format);
       element.setAttribute('aria-label', next.file.name);
       found = { at: -1, places: [], text: '' };
       view.open(next.drawing);
@@ -439,6 +458,12 @@ function createWindow(app: HalvynContext, closed: () => void): DrawingWindow {
       if (ST.folder) void app.guard(openLinked);
     },
   };
+}
+
+/// What the last saved copy could not hold.
+function savedNotes(copy: SavedCopy | null): HTMLElement | null {
+  if (!copy?.notes.length) return null;
+  return h('details', { class: 'section', open: true }, h('summary', null, t('dwg.save.notes')), h('p', { class: 'note' }, copy.name), copy.notes.map((note) => h('p', { class: 'note' }, note)));
 }
 
 /// The end of a measured line, straight along the nearer axis.

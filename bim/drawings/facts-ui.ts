@@ -8,6 +8,7 @@ import { mtextLines, plainText } from '../../shell/drawing/writing';
 import { h } from '../../shell/look/h';
 import { t } from '../../shell/texts/i18n';
 import { amount, unitMark } from './units';
+import { formatName } from './versions';
 
 type Row = [label: string, value: string | undefined];
 
@@ -20,7 +21,7 @@ export function drawingFacts(format: string, model: DrawingModel, drawing: Compi
   const objects = Object.values(model.report.counts).reduce((sum, count) => sum + count, 0);
   const parts = [
     table(t('dwg.drawing'), [
-      [t('dwg.format'), format],
+      [t('dwg.format'), formatName(format)],
       [t('dwg.units'), mark || t('dwg.unit.none')],
       [t('dwg.objects'), amount(objects)],
       [t('dwg.size'), Number.isFinite(minX) ? `${amount(maxX - minX)} × ${amount(maxY - minY)} ${mark}` : undefined],

@@ -24,11 +24,16 @@ export async function editDrawing(app: HalvynContext, linked: boolean): Promise<
   await hand(app, to, () => file.file(), linked ? `${said} ${t('handoff.dwg.xrefs')}` : said);
 }
 
+/// The detailing application, as the page's root element names it.
+export function detailingApplication(): OtherApplication | null {
+  const { detailUrl, detailApp } = document.documentElement.dataset;
+  return detailUrl && detailApp ? { url: detailUrl, name: detailApp } : null;
+}
+
 /// The active model goes as it is now, with unsaved changes.
-export async function handIfc(app: HalvynContext, button: HTMLElement): Promise<void> {
-  const { handoffUrl: url, handoffApp: name } = button.dataset;
+export async function handIfc(app: HalvynContext, { url, name }: OtherApplication): Promise<void> {
   const entry = app.cur();
-  if (!url || !name || !entry || app.ST.mode !== 'ifc') return;
+  if (!entry) return;
   const now = () => new File([entry.editor.save() as BlobPart], entry.name, { type: 'application/x-step' });
   await hand(app, { url, name }, async () => (entry.editor.dirty || !entry.file ? now() : entry.file.file()), t('handoff.ifc.done', { file: entry.name, app: name }));
 }

@@ -2,7 +2,8 @@
 
 import type { Entity } from '../../formats/dwg/entities';
 import type { Block, DrawingModel } from '../../formats/dwg/model';
-import type { HostFile } from '../../shell/files/host-file';
+import { type HostFile, hostFile } from '../../shell/files/host-file';
+import type { HostFolder } from '../../shell/files/host-folder';
 import { t } from '../../shell/texts/i18n';
 
 /// Files of the open folder by their names in small letters.
@@ -10,14 +11,31 @@ export interface FolderIndex {
   byName: ReadonlyMap<string, readonly { file: HostFile; path: string }[]>;
 }
 
+/// The drawings and pictures of a folder.
+export async function indexFolder(folder: HostFolder): Promise<FolderIndex> {
+  const byName = new Map<string, { file: HostFile; path: string }[]>();
+  for (const path of await folder.list()) {
+    if (!/\.(dwg|png|jpe?g|gif|bmp|webp)$/i.test(path)) continue;
+    const name = path.slice(path.lastIndexOf('/') + 1);
+    const same = byName.get(name.toLowerCase()) ?? [];
+    byName.set(name.toLowerCase(), [...same, { file: hostFile({ name, read: () => folder.read(path) }), path }]);
+  }
+  return { byName };
+}
+
 export interface LinkedFile {
   file: HostFile;
   where: string;
 }
 
-/// The file of a linked drawing. Among files of one name, the one in the folder that the drawing names wins.
+/// The file of a linked drawing.
 export function findLinked(name: string, path: string, added: ReadonlyMap<string, HostFile>, folder?: { index: FolderIndex } | null): LinkedFile | null {
-  const wanted = `${name}.dwg`.toLowerCase();
+  return findFile(`${name}.dwg`, path, added, folder);
+}
+
+/// A file that the drawing refers to. Among files of one name, the one in the folder that the drawing names wins.
+export function findFile(name: string, path: string, added: ReadonlyMap<string, HostFile>, folder?: { index: FolderIndex } | null): LinkedFile | null {
+  const wanted = name.toLowerCase();
   const own = added.get(wanted);
   if (own) return { file: own, where: t('dwg.addedbyyou') };
   const hits = folder?.index.byName.get(wanted);

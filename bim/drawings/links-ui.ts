@@ -9,7 +9,7 @@ export interface Reference {
   where: string; // empty while it is missing
 }
 
-export function linksPanel(drawings: readonly Reference[], pictures: readonly Reference[], add: () => void): HTMLElement | null {
+export function linksPanel(drawings: readonly Reference[], pictures: readonly Reference[], add: () => void, choose: (() => void) | null): HTMLElement | null {
   if (!drawings.length && !pictures.length) return null;
   const rows = (title: string, references: readonly Reference[]) =>
     references.length > 0 && [
@@ -23,6 +23,6 @@ export function linksPanel(drawings: readonly Reference[], pictures: readonly Re
     h('summary', null, t('dwg.links')),
     rows(t('dwg.links.drawings'), drawings),
     rows(t('dwg.pictures'), pictures),
-    missing && h('div', { class: 'links-add' }, h('button', { type: 'button', class: 'button small', onclick: add }, t('dwg.links.add'))),
+    missing && h('div', { class: 'links-add' }, h('button', { type: 'button', class: 'button small', onclick: add }, t('dwg.links.add')), choose && h('button', { type: 'button', class: 'button small', onclick: choose }, t('dwg.links.folder'))),
   );
 }

@@ -110,6 +110,16 @@ ENDSEC;\nEND`);
   expect(drawn).toEqual([13]);
 });
 
+it('draws a model whose units do not read, and says so', () => {
+  const broken = text
+    .replace('ENDSEC;\nEND', "#50=IFCUNITASSIGNMENT((#51));\n#51=IFCSIUNIT(*,.LENGTHUNIT$,.MILLI.,.METRE.);\n#13=IFCWALL('v',$,$,$,$,$,#41,$,$);\n#41=IFCPRODUCTDEFINITIONSHAPE($,$,(#42));\n#42=IFCSHAPEREPRESENTATION($,'Body','CSG',(#43));\n#43=IFCSPHERE(#44,1.);\n#44=IFCAXIS2PLACEMENT3D(#28,$,$);\nENDSEC;\nEND");
+  const model = api.OpenModel(new TextEncoder().encode(broken));
+  const drawn: number[] = [];
+  api.stream(model, null, (mesh) => drawn.push(mesh.expressID));
+  expect(drawn).toEqual([13]);
+  expect(api.geometry(model).g.notes).toHaveLength(1);
+});
+
 it('keeps a given coordination matrix only when it is whole', () => {
   const file = api.file(mid);
   const matrix = Array.from({ length: 16 }, (_, i) => i);

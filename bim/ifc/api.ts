@@ -325,7 +325,7 @@ class LineReader {
     if (known) return known;
     const { file } = this;
     const type = file.type(id);
-    const params = type ? file.params(id) : null;
+    const params = type ? file.readable(id) : null;
     if (!type || !params) return null;
     const entity = file.schema.entity(type);
     const line = new (lineClass(entity?.name ?? type))();
@@ -500,8 +500,8 @@ function* spatialStructure(file: IfcFile): Generator<void, SpatialNode | undefin
     const at = open.pop()!;
     for (const { of, parts } of relations) {
       for (const relation of of.get(at.expressID) ?? []) {
-        yield;
         for (const member of file.refs(relation, parts)) {
+          yield;
           if (seen.has(member) || !file.has(member)) continue;
           seen.add(member);
           const child = node(member);

@@ -3,7 +3,7 @@
 /// byte for byte.
 
 import { schemaFor, type Schema, type SchemaKey } from './schema';
-import { formatValue, hasParameter, parseComplex, parseParams, refsAt, scanStep, type ComplexPart, type ScanIndex, type ScanProblem, type StepHeader } from './step';
+import { formatValue, hasParameter, parseComplex, parseParams, refsAt, scanStep, StepError, type ComplexPart, type ScanIndex, type ScanProblem, type StepHeader } from './step';
 import type { StepValue } from './types';
 
 export interface WrittenLine {
@@ -58,6 +58,7 @@ function sparseSlots(ids: Uint32Array, count: number): Map<number, number> {
 }
 
 const MOST_CACHED = 100_000;
+const MOST_TOLD = 1000; // problems
 
 export class IfcFile {
   readonly header: StepHeader;
@@ -74,6 +75,7 @@ export class IfcFile {
   private readonly slots: Int32Array | Map<number, number>;
   /// Scanned ids of every type, in file order: views of one array.
   private readonly byType: Map<string, Uint32Array>;
+  private readonly unread = new Set<number>(); // scanned lines that turned out not to read
   private references: References | undefined;
   private readonly inverses = new Map<string, Inverse>();
   private readonly building = new Set<Inverse>();
@@ -140,12 +142,27 @@ export class IfcFile {
     return parseComplex(this.bytes, this.ix.starts[at], this.ix.ends[at]);
   }
 
-  /// The value of an attribute by name: null when unset, undefined when there is no such line or attribute.
+  /// The same, but a line that does not read counts as one that isn't there: a single one must not keep people
+  /// from the rest of their model. It is told in `errors`, and keeps its bytes when the file is saved.
+  readable(id: number): StepValue[] | null {
+    if (this.unread.has(id) && this.scanned(id) >= 0) return null;
+    try {
+      return this.params(id);
+    } catch (error) {
+      if (!(error instanceof StepError)) throw error;
+      this.unread.add(id);
+      if (this.errors.length < MOST_TOLD) this.errors.push({ at: this.ix.starts[this.record(id)], text: `#${id} (${this.type(id)}): ${error.message}` });
+      return null;
+    }
+  }
+
+  /// The value of an attribute by name: null when unset or not readable, undefined when there is no such line or
+  /// attribute.
   attr(id: number, name: string): StepValue | undefined {
     const type = this.type(id);
     const place = type ? this.schema.entity(type)?.index[name] : undefined;
     if (place === undefined) return undefined;
-    return this.params(id)?.[place] ?? null;
+    return this.readable(id)?.[place] ?? null;
   }
 
   /// Whether an attribute has a value. Like `refs`, it doesn't read the line: these two are for questions to

@@ -53,6 +53,8 @@ class Filling {
   readonly nrm = floats();
   readonly idx = wholes();
   readonly ids = wholes();
+  private readonly min: [number, number, number] = [Infinity, Infinity, Infinity];
+  private readonly max: [number, number, number] = [-Infinity, -Infinity, -Infinity];
   readonly runs = { ids: [] as number[], t0: [] as number[], tn: [] as number[], v0: [] as number[], vn: [] as number[] };
   constructor(
     readonly storey: number,
@@ -86,22 +88,41 @@ class Filling {
       runs.v0.push(first);
       runs.vn.push(vertices);
     }
+    this.surround(piece.pos);
     this.pos.append(piece.pos);
     this.nrm.append(piece.nrm);
     this.idx.appendRaised(piece.idx, first);
     this.ids.repeat(key, triangles);
   }
 
-  finish(): ModelBatch {
-    const { runs } = this;
+  private surround(positions: Float32Array): void {
+    const { min, max } = this;
+    for (let i = 0; i < positions.length; i += 3) {
+      for (let axis = 0; axis < 3; axis++) {
+        const value = positions[i + axis];
+        if (value < min[axis]) min[axis] = value;
+        if (value > max[axis]) max[axis] = value;
+      }
+    }
+  }
+
+  *finishing(): Generator<void, ModelBatch> {
+    const { runs, storey, space, color } = this;
+    const positions = this.pos.done();
+    yield;
+    const normals = this.nrm.done();
+    yield;
+    const indices = this.idx.done();
+    yield;
     return {
-      storey: this.storey,
-      space: this.space,
-      color: this.color,
-      positions: this.pos.done(),
-      normals: this.nrm.done(),
-      indices: this.idx.done(),
+      storey,
+      space,
+      color,
+      positions,
+      normals,
+      indices,
       triIds: this.ids.done(),
+      box: { min: this.min, max: this.max },
       elems: {
         ids: Uint32Array.from(runs.ids),
         t0: Uint32Array.from(runs.t0),
@@ -136,7 +157,7 @@ export class BatchBuilder {
   *finishing(): Steps<ModelBatch[]> {
     const batches: ModelBatch[] = [];
     for (const filling of this.started) {
-      batches.push(filling.finish());
+      batches.push(yield* filling.finishing());
       yield;
     }
     return batches;

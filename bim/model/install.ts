@@ -11,6 +11,7 @@ import { installProjectData } from './project/install';
 import { installIndex } from './index/entry-index';
 import { installQuantities } from './quantities/quantities-ui';
 import { installReceipt } from './receipt/receipt-ui';
+import { installReportAs } from './report-as-ui';
 import { installRoundTrip } from './roundtrip/roundtrip-ui';
 import { installSolids } from './solids/solids-ui';
 
@@ -26,6 +27,7 @@ export function install(app: HalvynContext): Dispose {
     installSchedules(app),
     installReceipt(app),
     installCompare(app, () => colors.colorOff(true)),
+    installReportAs(app),
     installRoundTrip(app),
     installSolids(app),
   );

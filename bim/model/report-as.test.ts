@@ -3,7 +3,7 @@ import * as IfcEngine from '../ifc/engine';
 import { op } from '../write/operation';
 import { guid, HOUSE, openIfc, savedText, type Opened } from '../write/sample-model';
 import { IfcEditor } from './editor';
-import { classesFor, readReportAs, REPORT_PSET, restoreDrawnClasses, withReportedClasses } from './report-as';
+import { classesFor, readReportAs, REPORT_PSET, restoreDrawnClasses, setReportAs, withReportedClasses } from './report-as';
 
 let model: Opened;
 let editor: IfcEditor;
@@ -20,6 +20,7 @@ const report = (id: number, values: Record<string, string>) =>
 
 test('a file is written with the reported classes and opens with the drawn ones', async () => {
   report(30, { Class: 'IfcCovering', PredefinedType: 'CLADDING', DrawnAs: 'IfcWall', DrawnType: 'NOTDEFINED' });
+  editor.modelChange(op((w) => w.write({ ...w.touch(35), ObjectType: w.L('old'), PredefinedType: w.E('SHEAR') })));
   report(35, { Class: 'IfcSlab', PredefinedType: 'USERDEFINED', Name: 'Ramp slab', DrawnAs: 'IfcWall', DrawnType: 'SHEAR', DrawnObjectType: 'old' });
   const drawn = savedText(model); // the engine's own save knows of no reports
   const written = new TextDecoder().decode(editor.save());
@@ -34,6 +35,23 @@ test('a file is written with the reported classes and opens with the drawn ones'
   expect(line(again, 35)).toContain("'B',$,'old',#34,#33,$,.SHEAR.)");
   const reopened = new IfcEditor(IfcEngine, { api: model.api, modelID: mid });
   expect([reopened.changes, reopened.dirty]).toEqual([[], false]);
+});
+
+test('a report that is set, changed and taken back; what is edited meanwhile is there after opening', () => {
+  const as = (type: string) => editor.modelChange(op((w) => setReportAs(w, 35, { cls: 'IfcSlab', type, name: type && 'Ramp slab' })));
+  const before = savedText(model);
+  as('');
+  as('USERDEFINED');
+  editor.setAttribute(35, 'ObjectType', 'New');
+  const written = new TextDecoder().decode(editor.save());
+  expect(line(written, 35)).toContain("IFCSLAB('wallB00000000000000000',$,'B',$,'Ramp slab',");
+  const mid = model.api.OpenModel(new TextEncoder().encode(written));
+  restoreDrawnClasses(IfcEngine, model.api, mid);
+  expect(line(savedText({ api: model.api, mid }), 35)).toBe(line(savedText(model), 35));
+
+  editor.undo();
+  editor.modelChange(op((w) => setReportAs(w, 35, null)));
+  expect(savedText(model)).toBe(before);
 });
 
 test('the model is as before when the work fails, and elements that can not be turned stay', () => {

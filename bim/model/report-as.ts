@@ -10,6 +10,7 @@ import { enumeration, type Schema } from '../write/item-classes';
 import { undoJournal } from '../write/journal';
 import type { EngineModule } from '../write/line-writer';
 import { ModelWriter } from '../write/writer';
+import { dropSet } from './project/info';
 
 export const REPORT_PSET = 'Orvane_ReportAs';
 
@@ -151,7 +152,7 @@ export function lineAs(
   const entity = schema.entity(cls.toUpperCase());
   const attribute = typeAttribute(schema, cls);
   const values = (entity?.attrs ?? []).map(({ name }, i): LineValue => {
-    if (name === 'ObjectType' && objectType !== undefined) return { type: W.STRING, name: 'IFCLABEL', value: objectType };
+    if (name === 'ObjectType' && objectType !== undefined) return objectType ? { type: W.STRING, name: 'IFCLABEL', value: objectType } : null;
     if (i < 8) return line[name] ?? null;
     if (name !== attribute?.name) return null;
     const items = enumeration(schema, attribute.t.tname);
@@ -180,6 +181,7 @@ export function withReportedClasses<T>(W: EngineModule, api: IfcAPI, mid: number
     for (const [id, { cls, type, name }] of reported) {
       const line = api.GetLine(mid, id);
       if (!line || w.file.type(id) === cls.toUpperCase() || !targetOk(cls, type, w.schema)) continue;
+      attempt(w, () => keepDrawn(w, id)); // it may have been edited since the report was set
       attempt(w, () => w.write(lineAs(W, api, mid, line, cls, type, type === 'USERDEFINED' && name ? name : undefined)));
     }
   });
@@ -219,6 +221,30 @@ function attempt(w: ModelWriter, step: () => void): boolean {
 }
 
 // For tools that show and set reports
+
+/// Reports an element as another class, or as what it is.
+export function setReportAs(w: ModelWriter, id: number, chosen: Pick<ReportedAs, 'cls' | 'type' | 'name'> | null): void {
+  if (!chosen) return void dropSet(w, id, REPORT_PSET);
+  w.own(id, REPORT_PSET);
+  w.upsertPset(id, REPORT_PSET, [['Class', 'IFCLABEL', chosen.cls], ['PredefinedType', 'IFCLABEL', chosen.type], ['Name', 'IFCLABEL', chosen.name]]);
+  keepDrawn(w, id);
+}
+
+/// Writes down what an element is drawn as, so that opening the written file gives it back.
+function keepDrawn(w: ModelWriter, id: number): void {
+  const cls = w.file.schema.entity(w.file.type(id)!)!.name;
+  const type = typeAttribute(w.file.schema, cls);
+  const drawn = {
+    DrawnAs: cls,
+    DrawnType: (type && w.read.enm(w.read.a(id, type.name))) ?? '',
+    DrawnObjectType: w.read.str(w.read.a(id, 'ObjectType')) ?? '',
+  };
+  const known = w.readPset(id, REPORT_PSET) ?? {};
+  const changed = Object.entries(drawn).filter(([name, value]) => (known[name] ?? '') !== value);
+  if (!changed.length) return;
+  w.own(id, REPORT_PSET);
+  w.upsertPset(id, REPORT_PSET, changed.map(([name, value]) => [name, 'IFCLABEL', value]));
+}
 
 /// The reports by the GlobalId of the element.
 export function readReported(w: ModelWriter): Map<string, ReportedAs> {

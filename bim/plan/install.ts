@@ -27,7 +27,12 @@ export function install(app: HalvynContext): Dispose {
   const tool = (name: string, id: string, label: string, icon: string, group: string, keys?: string, big = false) => [
     app.commands.add({
       id, label, icon, keys,
-      run: () => mode.kit.setTool(S.tool === name ? 'select' : name),
+      run(from) {
+        // a second click on the button lets go of the tool, its key begins anew
+        const had = S.tool === name;
+        if (had) mode.kit.setTool('select');
+        if (!had || !from?.block) mode.kit.setTool(name);
+      },
       pressed: () => S.tool === name,
       why: () => (app.cur() ? '' : app.t('app.why.nomodel')),
     }),

@@ -39,6 +39,8 @@ export default texts({
   'plan.typed.length': 'Length',
   'plan.typed.angle': 'Angle',
 
+  'plan.rules': 'Regulations',
+  'plan.rules.stair': 'Stair',
   'plan.sched.rooms': 'Rooms',
   'plan.sched.doors': 'Doors',
   'plan.sched.windows': 'Windows',
@@ -126,10 +128,10 @@ export default texts({
   'walls.err.notparallel': 'These lines are not parallel.',
   'walls.aligned.already': 'They are aligned already.',
   'walls.verb.aligned': 'aligned',
-  'walls.hint.box0': 'Click two corners round the wall ends to move.',
-  'walls.hint.box1': 'Click the opposite corner.',
-  'walls.hint.box2': 'Click where the move begins.',
-  'walls.hint.box3': 'Click where it ends.',
+  'plan.box.hint0': 'Click two corners round the wall ends to move.',
+  'plan.box.hint1': 'Click the opposite corner.',
+  'plan.box.hint2': 'Click where the move begins.',
+  'plan.box.hint3': 'Click where it ends.',
   'walls.err.boxempty': 'No wall ends lie in this box.',
 
   'floor': 'Floor',

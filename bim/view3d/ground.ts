@@ -38,6 +38,7 @@ export class Ground {
   readonly group = new Group();
   private readonly grid: Mesh<PlaneGeometry, ShaderMaterial>;
   private readonly shade: Mesh<PlaneGeometry, ShadowMaterial>;
+  private strength = [0.12, 0.22]; // of the lines on the page, and in a picture
 
   constructor() {
     const plane = new PlaneGeometry(1, 1).rotateX(-Math.PI / 2);
@@ -49,6 +50,8 @@ export class Ground {
       uniforms: { color: { value: null }, centre: { value: new Vector3() }, cell: { value: 1 }, reach: { value: 1 }, strength: { value: 0.16 } },
     });
     this.grid = new Mesh(plane, grid);
+    // pictures are mixed in linear light, where the same share of a colour looks quite different
+    this.grid.onBeforeRender = (renderer) => (grid.uniforms.strength.value = this.strength[renderer.getRenderTarget() ? 1 : 0]);
     this.shade = new Mesh(plane, new ShadowMaterial({ transparent: true, depthWrite: false, opacity: 0.14 }));
     this.shade.receiveShadow = true;
     // under everything that is see-through too
@@ -80,7 +83,7 @@ export class Ground {
 
   paint(line: Color, dark: boolean): void {
     this.grid.material.uniforms.color.value = line;
-    this.grid.material.uniforms.strength.value = dark ? 0.11 : 0.12;
+    this.strength = dark ? [0.11, 0.023] : [0.12, 0.22];
     this.shade.material.opacity = dark ? 0.3 : 0.13;
   }
 

@@ -43,8 +43,8 @@ export class Highlight {
         depthWrite: false,
         forceSinglePass: true,
         polygonOffset: true,
-        polygonOffsetFactor: 0.5,
-        polygonOffsetUnits: 1,
+        polygonOffsetFactor: 0.3, // between the faces and the lines on them
+        polygonOffsetUnits: 0,
         stencilWrite: true,
         stencilWriteMask: FACES,
         stencilRef: FACES,

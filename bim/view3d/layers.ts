@@ -4,11 +4,17 @@
 
 import { Box3, BufferAttribute, BufferGeometry, Group, LineSegments, type Material, Mesh, Sphere, Vector3 } from 'three';
 import type { MeshBVH } from 'three-mesh-bvh';
-import { eachRun } from '../model/bounds';
+import { type Box, eachRun } from '../model/bounds';
 import type { BatchEdges } from '../model/edges';
 import type { ElementRuns, ModelBatch } from '../model/types';
 import { batchIndex, edgeIndex, GHOST, SOLID, type States } from '../model/visibility';
 import { spansOf } from './materials';
+
+declare module '../model/types' {
+  interface ModelBatch {
+    box?: Box; // round its positions, where whoever made them found it on the way
+  }
+}
 
 export interface BatchData {
   batch: ModelBatch;
@@ -64,7 +70,8 @@ export function batchMesh(batch: ModelBatch, materials: Material[], marker = fal
   geometry.setAttribute('position', new BufferAttribute(batch.positions, 3));
   geometry.setAttribute('normal', new BufferAttribute(batch.normals, 3));
   geometry.setIndex(new BufferAttribute(batch.indices, 1));
-  setBounds(geometry, batch.positions);
+  if (batch.box) boundBy(geometry, new Box3(new Vector3().fromArray(batch.box.min), new Vector3().fromArray(batch.box.max)));
+  else setBounds(geometry, batch.positions);
   const data: BatchData = { batch, triIds: batch.triIds, nSolid: batch.triIds.length, space: batch.space, marker };
   const mesh = new Mesh(geometry, materials) as BatchMesh;
   mesh.userData = data;
@@ -132,7 +139,10 @@ export function setBounds(geometry: BufferGeometry, positions: ArrayLike<number>
     if (z < z0) z0 = z;
     if (z > z1) z1 = z;
   }
-  const box = new Box3(new Vector3(x0, y0, z0), new Vector3(x1, y1, z1));
+  boundBy(geometry, new Box3(new Vector3(x0, y0, z0), new Vector3(x1, y1, z1)));
+}
+
+function boundBy(geometry: BufferGeometry, box: Box3): void {
   geometry.boundingBox = box;
   geometry.boundingSphere = box.isEmpty() ? new Sphere() : new Sphere(box.getCenter(new Vector3()), box.min.distanceTo(box.max) / 2);
 }

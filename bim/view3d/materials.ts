@@ -36,6 +36,9 @@ export function patchShader(material: Material, patch: Patch): void {
   list.push(patch);
 }
 
+/// Pushes faces back just far enough for the lines on them. Further, the edges under a thin layer would shine through it.
+const BEHIND_LINES = { polygonOffset: true, polygonOffsetFactor: 0.6, polygonOffsetUnits: 1 };
+
 export const GHOSTED = 0.1; // opacity of ghosted faces
 
 /// How the page shows the light on faces, shared by all of them: `lift` brightens the middle tones and leaves white as it
@@ -73,9 +76,7 @@ export function faceMaterial([r, g, b, a]: Rgba, tinted = false): MeshLambertMat
       opacity: clear ? Math.max(a, 0.08) : 1,
       depthWrite: !clear,
       forceSinglePass: true,
-      polygonOffset: true,
-      polygonOffsetFactor: 1,
-      polygonOffsetUnits: 2,
+      ...BEHIND_LINES,
     }),
   );
 }
@@ -88,9 +89,7 @@ export function ghostMaterial(color: Color): MeshLambertMaterial {
     opacity: GHOSTED,
     depthWrite: false,
     forceSinglePass: true,
-    polygonOffset: true,
-    polygonOffsetFactor: 1,
-    polygonOffsetUnits: 2,
+    ...BEHIND_LINES,
   });
 }
 

@@ -1,7 +1,7 @@
 /// The open models in the scene: one layer each, made from its display batches, and what of them is shown.
 /// Edge lines are filled in once a model is up, batch by batch, between frames.
 
-import { Box3, Color, DoubleSide, Group, type Material, Matrix4, type Mesh, MeshDepthMaterial, Vector3 } from 'three';
+import { Box3, BufferAttribute, BufferGeometry, Color, DoubleSide, Group, LineSegments, type Material, Matrix4, Mesh, MeshDepthMaterial, Vector3, WebGLRenderTarget } from 'three';
 import { boundsMapOf, boundsOf, type Box, byKey } from '../model/bounds';
 import { type BatchEdges, batchEdgesAsync, joinEdges } from '../model/edges';
 import { KEY_SPAN, type LoadedModel, type ModelBatch, type Rgba } from '../model/types';
@@ -9,11 +9,13 @@ import { Visibility } from '../model/visibility';
 import { ClipStage } from './clipping';
 import { type BatchMesh, batchMesh, type EdgeLines, edgeLines, type EdgePart, fillLines, freeObject, type ModelLayer, showBatch, showLines, takeRuns, trimLines } from './layers';
 import { edgeMaterial, faceMaterial, ghostMaterial, SPACE } from './materials';
+import { PLOT } from './stage';
 
 export type DisplayMode = 'shaded' | 'edges' | 'wireframe';
 
 const EDGE_FRAME = 250; // ms until a first frame shows the edges that have come; each next one waits twice as long
 const SLICE = 12; // ms of work between two pauses
+const SEND = 4e6; // bytes of a new model that go to the graphics card with one frame
 const WIRE_FACES = 0.05; // what "wireframe" leaves of the faces, so that nothing is empty before its edges come
 
 export class ModelStage extends ClipStage {
@@ -41,7 +43,40 @@ export class ModelStage extends ClipStage {
   onEdgesReady?: (layer: ModelLayer) => void;
 
   protected readonly shadowMaterial = this.clipped(new MeshDepthMaterial({ side: DoubleSide }));
+  /// What of a large new model is still to be sent to the graphics card, and not drawn before.
+  protected readonly coming = new Map<BatchMesh, ModelLayer>();
   private documents = 0;
+
+  /// Lets the driver translate the shaders of models while the first file is still being read. They stay as long as the
+  /// materials that asked for them.
+  protected warmUp(): void {
+    const made = (...names: string[]) => {
+      const geometry = new BufferGeometry();
+      for (const name of names) geometry.setAttribute(name, new BufferAttribute(new Float32Array(3), 3));
+      return geometry;
+    };
+    const [plain, tinted] = [made('position', 'normal'), made('position', 'normal', 'color')];
+    const face = (color: Rgba, colored = false) => new Mesh(colored ? tinted : plain, this.clipped(faceMaterial(color, colored)));
+    const lines = new LineSegments(made('position'), this.clipped(edgeMaterial(this.colors.edge, 0.8, this.edgePixels)));
+    this.warm.add(face([1, 1, 1, 1]), face([1, 1, 1, 0.5]), face([1, 1, 1, 1], true), lines);
+    const { renderer } = this;
+    renderer.compile(this.warm, this.camera, this.scene);
+    // shadows are drawn into a picture of their own, for which the driver has other shaders
+    const picture = new WebGLRenderTarget(1, 1);
+    renderer.setRenderTarget(picture);
+    renderer.compile(new Mesh(plain, this.shadowMaterial), this.camera, this.scene);
+    renderer.setRenderTarget(null);
+    picture.dispose();
+    // asked for while frames are drawn, the places of the shaders' values would have to wait for those
+    if (!renderer.extensions.has('KHR_parallel_shader_compile')) return;
+    void renderer.compileAsync(this.warm, this.camera, this.scene).then(() => {
+      for (const program of renderer.info.programs ?? []) {
+        program.getUniforms();
+        program.getAttributes();
+      }
+    });
+  }
+  private readonly warm = new Group();
 
   get edgesOn(): boolean {
     return this.displayMode === 'edges';
@@ -58,11 +93,34 @@ export class ModelStage extends ClipStage {
     this.layers.set(mi, layer);
     this.root.add(layer.group);
     for (const mesh of [...layer.meshes, ...layer.markers]) showBatch(mesh, this.vis, 'all');
+    if (layer.meshes.reduce((sum, mesh) => sum + weightOf(mesh), 0) > 2 * SEND) for (const mesh of layer.meshes) this.coming.set(mesh, layer);
     this.relist();
     this.renewShadows();
     void this.fillEdges(layer);
     return layer;
   }
+
+  override draw(force = false): void {
+    if (this.coming.size) this.sendNext(force);
+    super.draw(force);
+  }
+
+  /// Sends the next batches of a new model, so that no single frame waits for all of them.
+  private sendNext(all: boolean): void {
+    let bytes = 0;
+    for (const [mesh, layer] of this.coming) {
+      if (bytes > SEND && !all) break;
+      this.coming.delete(mesh);
+      if (mesh.userData.dead) continue;
+      bytes += weightOf(mesh);
+      mesh.visible = this.shows(layer, mesh.userData.batch);
+    }
+    if (this.coming.size) return this.render();
+    this.renewShadows();
+    this.allSent();
+  }
+
+  protected allSent(): void {}
 
   /// Takes one model out of the scene.
   removeModel(mi: number): void {
@@ -214,7 +272,7 @@ export class ModelStage extends ClipStage {
       }
     }
     for (const extra of this.extraBoxes) add(extra(), new Matrix4());
-    this.ground.fit(this.box);
+    this.ground.fit(this.box.isEmpty() && shown.length ? PLOT : this.box);
     this.aimSun();
   }
 
@@ -330,13 +388,16 @@ export class ModelStage extends ClipStage {
     this.relist();
   }
 
+  private shows({ hiddenStoreys }: ModelLayer, batch: ModelBatch): boolean {
+    return !hiddenStoreys.has(batch.storey) && (!batch.space || this.spacesOn);
+  }
+
   /// Brings what is drawn of each object in line with display mode, storeys and spaces.
   protected applyDisplayMode(): void {
     for (const layer of this.layers.values()) {
-      const shown = (batch: ModelBatch) => !layer.hiddenStoreys.has(batch.storey) && (!batch.space || this.spacesOn);
-      for (const mesh of [...layer.meshes, ...layer.markers]) mesh.visible = shown(mesh.userData.batch);
+      for (const mesh of [...layer.meshes, ...layer.markers]) mesh.visible = !this.coming.has(mesh) && this.shows(layer, mesh.userData.batch);
       for (const lines of [...layer.edges, ...layer.markerLines]) {
-        lines.visible = this.displayMode !== 'shaded' && !!lines.userData.edges && shown(lines.userData.batches[0]);
+        lines.visible = this.displayMode !== 'shaded' && !!lines.userData.edges && this.shows(layer, lines.userData.batches[0]);
       }
       this.dress(layer);
     }
@@ -411,6 +472,11 @@ export class ModelStage extends ClipStage {
       }
     }
   }
+}
+
+/// Bytes that a mesh takes on the graphics card.
+function weightOf({ userData: { batch } }: BatchMesh): number {
+  return 2 * batch.positions.byteLength + batch.indices.byteLength;
 }
 
 /// Frees a mesh. A picking tree that comes for it later finds it dead.

@@ -22,6 +22,7 @@ export interface PreviewState {
 const QUICK = 34; // ms: a frame that takes no longer needs no rest
 const REST = 4; // times as long as a slow frame took, nothing is merged
 const LONGEST = 1200; // ms
+const MOST_CORNERS = 120_000; // that are merged in one frame
 
 export class PreviewStage extends ModelStage {
   preview: PreviewState | null = null;
@@ -83,12 +84,24 @@ export class PreviewStage extends ModelStage {
     );
   }
 
+  /// Takes no more pieces. What there is stays until the finished model is drawn.
+  private stopMerging(): void {
+    const { preview } = this;
+    if (!preview) return;
+    preview.queue = [];
+    cancelAnimationFrame(preview.raf);
+    clearTimeout(preview.wait);
+  }
+
+  protected override allSent(): void {
+    this.previewEnd();
+  }
+
   previewEnd(): void {
     const { preview } = this;
     if (!preview) return;
+    this.stopMerging();
     this.preview = null;
-    cancelAnimationFrame(preview.raf);
-    clearTimeout(preview.wait);
     this.controls.removeEventListener('start', this.previewMoved);
     for (const mesh of preview.group.children as Mesh[]) mesh.geometry.dispose();
     preview.mat.dispose();
@@ -99,7 +112,8 @@ export class PreviewStage extends ModelStage {
     const { preview } = this;
     const first = !this.layers.size;
     const layer = super.setModel(model, mi, markers);
-    this.previewEnd();
+    if (this.coming.size) this.stopMerging();
+    else this.previewEnd();
     // a first model is framed, unless the person already found a place to look from
     if (first && !preview?.moved) this.view('iso');
     return layer;
@@ -107,10 +121,21 @@ export class PreviewStage extends ModelStage {
 
   private mergePieces(preview: PreviewState): void {
     preview.raf = 0;
-    // spaces are hidden at first, so they are not shown here either
-    const pieces = preview.queue.flat().filter((piece) => piece.pass === 0 && piece.idx.length > 0);
-    preview.queue = [];
-    if (this.preview !== preview || !pieces.length) return;
+    if (this.preview !== preview) return;
+    const pieces: Piece[] = [];
+    let taken = 0;
+    while (preview.queue.length && taken < MOST_CORNERS) {
+      const group = preview.queue.shift()!;
+      let at = 0;
+      for (; at < group.length && taken < MOST_CORNERS; at++) {
+        // spaces are hidden at first, so they are not shown here either
+        if (group[at].pass !== 0) continue;
+        pieces.push(group[at]);
+        taken += group[at].idx.length;
+      }
+      if (at < group.length) preview.queue.unshift(group.slice(at));
+    }
+    if (!taken) return;
 
     let vertices = 0;
     let corners = 0;

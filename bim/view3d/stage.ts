@@ -48,6 +48,9 @@ const VIEWS: Record<string, [number, number, number]> = {
 };
 export type StandardView = 'iso' | 'top' | 'bottom' | 'front' | 'back' | 'right' | 'side' | 'left';
 
+/// What a model without anything in it yet is looked at by: about the plot that its plan shows.
+export const PLOT = new Box3(new Vector3(-2, 0, -10), new Vector3(10, 0, 2));
+
 const FOV = 36; // degrees
 const SLOW = 50; // ms for one frame
 const PLAIN: Partial<MoodLight> = { color: [1, 1, 1], intensity: 1.6, sky: [1, 1, 1], hemi: 2.2 };
@@ -91,6 +94,7 @@ export class Stage {
 
   constructor(protected host: HTMLElement) {
     this.renderer = new WebGLRenderer({ antialias: true, stencil: true, powerPreference: 'high-performance' });
+    this.renderer.debug.checkShaderErrors = false; // asking would wait for the driver
     quickDraws(this.renderer);
     this.canvas = this.renderer.domElement;
     this.canvas.viewer = this;
@@ -125,6 +129,11 @@ export class Stage {
       this.slow = 0;
       if (this.coarse) this.setCoarse(false);
       this.render();
+    });
+
+    // the wheel, clicked twice, brings everything back into sight
+    this.canvas.addEventListener('mousedown', (event) => {
+      if (event.button === 1 && event.detail === 2 && this.controls.enabled) this.frameBounds(this.box.isEmpty() ? null : { min: this.box.min.toArray(), max: this.box.max.toArray() });
     });
 
     this.sizes.observe(host);
@@ -231,8 +240,11 @@ export class Stage {
   resize(): void {
     const width = Math.max(1, this.host.clientWidth);
     const height = Math.max(1, this.host.clientHeight);
-    this.renderer.setPixelRatio(Math.min(devicePixelRatio || 1, 2) * (this.coarse ? 0.5 : 1));
-    this.renderer.setSize(width, height, false);
+    const ratio = Math.min(devicePixelRatio || 1, 2) * (this.coarse ? 0.5 : 1);
+    const before = this.renderer.getSize(new Vector2());
+    // a canvas that is given its size again waits for all frames under way
+    if (before.x === width && before.y === height && this.renderer.getPixelRatio() === ratio) return this.render();
+    this.renderer.setDrawingBufferSize(width, height, ratio);
     const { aspect } = this.camera;
     this.camera.aspect = width / height;
     this.camera.updateProjectionMatrix();
@@ -350,17 +362,17 @@ export class Stage {
   /// The camera place from which a standard view just shows the scene.
   fitted(name: StandardView, aspect: number): { position: Vector3; target: Vector3 } {
     const back = new Vector3().fromArray(VIEWS[name]).normalize();
-    if (this.box.isEmpty()) return { position: back.multiplyScalar(20), target: new Vector3() };
+    const box = this.box.isEmpty() ? PLOT : this.box;
     const side = back.x || back.z ? new Vector3(back.z, 0, -back.x).normalize() : new Vector3(1, 0, 0);
     const over = back.clone().cross(side);
     const high = Math.tan((this.camera.fov * Math.PI) / 360) * 0.86;
-    const points = corners(this.box);
+    const points = corners(box);
     // each side of the view is a plane that some corner touches; the eye is where opposite ones meet
     const least = (axis: Vector3, slope: number) => {
       const reach = (sign: number) => Math.max(...points.map((point) => sign * point.dot(axis) + slope * point.dot(back)));
       return (reach(1) + reach(-1)) / (2 * slope);
     };
-    const middle = this.box.getCenter(new Vector3()).dot(back);
+    const middle = box.getCenter(new Vector3()).dot(back);
     const depth = Math.max(least(side, high * aspect), least(over, high), middle + 0.5);
     // and from there both margins are as wide
     const centred = (axis: Vector3) => {

@@ -9,5 +9,6 @@ export class Viewer3D extends ExplodeStage {
     this.applyTheme();
     this.relist();
     this.resize();
+    this.warmUp();
   }
 }

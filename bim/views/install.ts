@@ -7,7 +7,7 @@ import type { HalvynContext } from '../app/state';
 import { createBrowser } from './browser/browser-ui';
 import { runner } from './browser/folders-ui';
 import { changeProjected } from './drawings/change-projected';
-import { createDrawingWindow } from './drawings/drawing-ui';
+import { createDrawingWindow, type DrawingWindow } from './drawings/drawing-ui';
 import { openPriorities } from './drawings/priorities-ui';
 import { splitKey } from './keys';
 import { openViews } from './open-views-ui';
@@ -27,6 +27,7 @@ export function install(app: HalvynContext): Dispose {
   const kit = () => ST.modelUi?.kit;
   const run = runner(app, kit);
   const drawing = createDrawingWindow(app, views, () => kit()!, () => sync());
+  ST.drawing = drawing;
   const opened = openViews(app, views, kit, drawing);
   const bar = createViewBar(app, views, kit, opened);
   const range = createRangeUi(app, views, run);
@@ -175,6 +176,12 @@ function offerSchemes(views: ProjectViews, run: ReturnType<typeof runner>, rende
   if (!levels.length || schemes.length || offered) return;
   run(addReadyMade(), t('model.vs.bar'), 'model.verb.changed');
   render();
+}
+
+declare module '../app/state' {
+  interface State {
+    drawing?: DrawingWindow; // where elevations and sections show
+  }
 }
 
 declare global {

@@ -4,6 +4,7 @@ import { dispose, type Dispose } from '../../base/dispose';
 import { menu } from '../../shell/dialogs/menu';
 import { iconNames } from '../../shell/icons/icon';
 import type { HalvynContext } from '../app/state';
+import { elementsToOpenings, openingToElement } from './openings/opening-ops';
 import { attachChoices } from './shapes/surfaces';
 import { setWallsShape } from './shapes/shape-ops';
 import { cornerTool, freeEndsTool } from './tools/corner-tool';
@@ -22,6 +23,7 @@ import { segmentTool } from './tools/segment-tool';
 import { shapeTool } from './tools/shape-tool';
 import { trimTool } from './tools/trim-tool';
 import { swapSection } from './types/swap-ui';
+import { wallSchedules } from './tools/wall-schedules';
 import { upgradeOnOpening } from './upgrade';
 
 const [top, base, rejoinIcon] = iconNames('arrow-bar-to-up', 'arrow-bar-to-down', 'arrows-join');
@@ -39,8 +41,9 @@ export function install(app: HalvynContext): Dispose {
   const kit = () => ui.kit;
   const holes = cutOuts(kit);
   ui.extend(holes);
-  ui.extend(holeTool(kit, 'hole'));
-  ui.extend(holeTool(kit, 'niche'));
+  ui.extend(wallSchedules(kit));
+  ui.extend(holeTool(kit, 'hole', holes.read));
+  ui.extend(holeTool(kit, 'niche', holes.read));
   ui.extend(cornerTool(kit));
   ui.extend(freeEndsTool(kit));
   ui.extend(segmentTool(kit));
@@ -108,8 +111,28 @@ export function install(app: HalvynContext): Dispose {
     else if (face) await (await import('./elevation/curtain-face-ui')).openCurtainFace(kit, face.guid);
   };
 
+  /// Holes and doors or windows become each other, in the same place and size.
+  const hole = () => {
+    const [picked, ...others] = kit().pickedElements().ext.filter(({ it }) => it.kind === 'hole');
+    return picked && !others.length ? picked.it.guid : null;
+  };
+  const becoming = (kind: 'door' | 'window') =>
+    app.commands.add({
+      id: `opening.to${kind}`, label: `opening.to${kind}`, icon: kind,
+      run: () => kit().commit(openingToElement(hole()!, kind), { label: t(kind), verb: t('model.verb.changed') }),
+      why: () => (!app.cur() ? t('app.why.nomodel') : hole() ? '' : t('opening.toelement.why')),
+    });
+
   return dispose(
     upgradeOnOpening(app),
+    becoming('door'),
+    becoming('window'),
+    app.commands.add({
+      id: 'opening.tohole', label: 'opening.tohole', icon: holeIcon,
+      run: () => kit().commit(elementsToOpenings(kit().pickedElements().openings), { label: t('wshape.opening'), verb: t('model.verb.changed') }),
+      why: () => (!app.cur() ? t('app.why.nomodel') : kit().pickedElements().openings.length ? '' : t('opening.tohole.why')),
+    }),
+    ...['opening.todoor', 'opening.towindow', 'opening.tohole'].map((id) => app.ribbon.add({ id, group: 'walls', more: true })),
     ...tool('roofwindow', 'roof.window', 'model.ot.win-roof', roofWindowIcon, 'walls'),
     ...tool('warc', 'wall.arc', 'walls.tool.arc', arcIcon, 'walls'),
     ...tool('wshape', 'wall.shape', 'walls.tool.shape', shapeIcon, 'walls'),

@@ -56,8 +56,8 @@ describe('swapping types', () => {
 
   test('the walls schedule gets a level where a row\'s walls share one', () => {
     const list = [{ id: 1, assembly: { lod: 300 } }, { id: 2, assembly: { lod: 200 } }] as Wall[];
-    const schedules = { walls: { headings: ['n'], rows: [['1'], ['2']], ids: [[1], [1, 2]], total: ['2'] } };
-    expect(addLodColumn(schedules, list).walls).toMatchObject({ headings: ['n', 'LOD'], rows: [['1', 'LOD 300'], ['2', '']], total: ['2', ''] });
+    const schedules = { walls: { head: ['n'], rows: [['1'], ['2']], ids: [[1], [1, 2]], total: ['2'] } };
+    expect(addLodColumn(schedules, list).walls).toMatchObject({ head: ['n', 'LOD'], rows: [['1', 'LOD 300'], ['2', '']], total: ['2', ''] });
   });
 });
 

@@ -21,7 +21,7 @@ import { typeName, typeThickness, wallType } from './wall-types';
 
 // Levels of development
 
-const LODS = [100, 200, 300, 350, 400, 500];
+export const LODS = [100, 200, 300, 350, 400, 500];
 export const isLod = (lod: unknown): lod is number => LODS.includes(lod as number);
 export const lodLabel = (lod: number): string => `LOD ${lod}`;
 
@@ -200,24 +200,25 @@ function retyped(w: ModelWriter, guids: readonly string[], typeKey: string): OpR
 // Schedules
 
 export interface WallSchedule {
-  headings: string[];
+  head: string[];
   rows: string[][];
   ids: number[][];
   total?: string[];
   lod?: boolean; // has the column already
 }
 
-/// Gives the walls schedule a column of levels of development.
+/// Gives the walls schedule a column of levels of development, once a wall has one.
 export function addLodColumn<S extends { walls?: WallSchedule }>(schedules: S, walls: readonly Wall[], { label = 'LOD' }: { label?: string } = {}): S {
   const schedule = schedules.walls;
   if (!schedule || schedule.lod || schedule.ids.length !== schedule.rows.length) return schedules;
   const lods = new Map(walls.map((wall) => [wall.id, (wall.assembly ?? wallType(wall.typeKey))?.lod]));
+  if (![...lods.values()].some(isLod)) return schedules;
   const cell = (ids: readonly number[]) => {
     const [lod, ...others] = new Set(ids.map((id) => lods.get(id)));
     return isLod(lod) && !others.length ? lodLabel(lod) : '';
   };
   const rows = schedule.rows.map((row, i) => [...row, cell(schedule.ids[i])]);
-  const next = { ...schedule, headings: [...schedule.headings, label], rows, lod: true, ...(schedule.total && { total: [...schedule.total, ''] }) };
+  const next = { ...schedule, head: [...schedule.head, label], rows, lod: true, ...(schedule.total && { total: [...schedule.total, ''] }) };
   return { ...schedules, walls: next };
 }
 

@@ -111,6 +111,7 @@ function newTaper(wall: Wall, changes: WallChanges, type: WallType | null, bulge
   }
   const taper = cleanTaper(changes.taper, layers);
   if (taper && 'error' in taper) refuse(taper.error);
+  if (taper && (type ?? wall.assembly)?.mayVary === false) refuse('wall.taper.err.fixed');
   return bulge ? null : taper;
 }
 

@@ -337,7 +337,11 @@ class ScannedReferences {
       const record = file.record(target);
       if (record >= 0) first[record + 2]++;
     });
-    for (let i = 1; i < first.length; i++) first[i] += first[i - 1];
+    for (let i = 1; i < first.length; i++) {
+      first[i] += first[i - 1];
+      if (i % (100 * SLICE) === 0) yield;
+    }
+    yield;
     const users = new Uint32Array(first[first.length - 1]);
     yield* this.walk((user, target) => {
       const record = file.record(target);

@@ -26,3 +26,13 @@ export function worded(text: Text, fills: Fills): string {
     return Object.hasOwn(fills, name) ? String(fills[name] ?? found) : found;
   });
 }
+
+/// Gives a worker, which has no catalogue of its own, the person's texts.
+export function speak(strings: Readonly<Record<string, Text>>): void {
+  Object.assign(globalThis, {
+    wjI18n: {
+      has: (key: string) => Object.hasOwn(strings, key),
+      t: (key: string, fills: Fills = {}) => worded(strings[key], fills),
+    },
+  });
+}

@@ -17,6 +17,7 @@ export interface ViewTabs {
   refresh(views: ViewRecord[], shown: string[], mode: TabMode): void;
 }
 
+const MANY = 1000;
 const FIRST = 6; // views that have tabs before the person opened any
 
 const [plan, ceiling, elevation, section, cube, sheet] = iconNames('plan', 'ceiling-plan', 'elevation', 'section', 'cube', 'file');
@@ -26,6 +27,7 @@ const kindIcon = (view: ViewRecord) => KIND_ICONS[view.kind] ?? KIND_ICONS[view.
 export function createViewTabs(open: (key: string) => void): ViewTabs {
   // null until the person opened or closed one
   let opened: string[] | null = null;
+  let lately: string[] = []; // keys of the views that were on the stage, the last one first
   let views: ViewRecord[] = [];
   let shown: string[] = [];
   let mode: TabMode = 'all';
@@ -70,12 +72,13 @@ export function createViewTabs(open: (key: string) => void): ViewTabs {
     const keys = tabbed().map((view) => view.key);
     const at = keys.indexOf(key);
     opened = keys.filter((each) => each !== key);
+    lately = lately.filter((each) => each !== key);
     if (shown[0] === key) open(opened[Math.min(at, opened.length - 1)]);
     draw();
   };
   const tabbed = () => {
     if (mode === 'all') return views;
-    if (!opened) return views.filter((view, at) => at < FIRST || shown.includes(view.key));
+    if (!opened) return views.filter((view, at) => at < FIRST || shown.includes(view.key) || lately.includes(view.key));
     const keys = opened;
     return views.filter((view) => keys.includes(view.key) || shown.includes(view.key));
   };
@@ -111,9 +114,11 @@ export function createViewTabs(open: (key: string) => void): ViewTabs {
     fit();
     if (hadFocus) list.querySelector<HTMLElement>('[aria-selected="true"]')?.focus({ preventScroll: true });
   };
-  // the menu behind the plus has all views, so tabs without room need no button of their own
+  // the menu behind the plus has all views, so tabs without room need no button of their own; views that nobody
+  // went to make room first
   const fit = () => {
-    fitRow(list, [...list.children] as HTMLElement[], (tab) => tab.classList.contains('shown'));
+    const place = ({ dataset }: HTMLElement) => (lately.indexOf(dataset.view!) + MANY) % MANY;
+    fitRow(list, ([...list.children] as HTMLElement[]).sort((a, b) => place(a) - place(b)), (tab) => tab.classList.contains('shown'));
     roving.update();
   };
   new ResizeObserver(fit).observe(list);
@@ -124,7 +129,8 @@ export function createViewTabs(open: (key: string) => void): ViewTabs {
     scale,
     viewBar,
     refresh(nextViews, nextShown, nextMode) {
-      if (!nextViews.length) opened = null; // another document begins with its own
+      if (!nextViews.length) [opened, lately] = [null, []]; // another document begins with its own
+      lately = [...new Set([...nextShown, ...lately])];
       if (opened) opened = [...new Set([...opened, ...nextShown.filter((key) => !shown.includes(key))])];
       views = nextViews;
       shown = nextShown;

@@ -20,6 +20,7 @@ import { entityCommon, objectCommon, openRecord, type HandleReader, type ReadCon
 import { control } from '../../formats/dwg/records/tables';
 import { readDwg } from '../../formats/dwg/read';
 import { writeDwg } from '../../formats/dwg/write/write';
+import { readDxfModel } from '../../formats/dxf/read';
 import { dataFolder, hasData } from './data';
 
 type Read = (r: BitReader, h: HandleReader, rec: Rec, ctx: ReadContext) => unknown;
@@ -87,6 +88,11 @@ describe.skipIf(!hasData)('the sections of a drawing', () => {
     const model = readDwg(sample(version));
     for (const given of [model, readDwg(sample('AC1032'))]) expect(inspect(writeDwg(given, { version }).bytes).wrong).toEqual([]);
     expect(inspect(writeDwg(model, { version }).bytes).count).toBeGreaterThan(count - 25); // what only repeats the rest is left out
+  });
+
+  test.each(['AC1009', 'AC1015', 'AC1032'])('a DXF file of %s makes a sound DWG file', (from) => {
+    const model = readDxfModel(readFileSync(join(dataFolder, 'dwg', `sample_${from}_ascii.dxf`), 'utf8'));
+    for (const version of ['AC1015', 'AC1021', 'AC1032']) expect(inspect(writeDwg(model, { version }).bytes).wrong, version).toEqual([]);
   });
 
   test('the checksums of R2007', () => {

@@ -1,7 +1,9 @@
 /// Drawings in Halvyn: a DWG file with its sheets, its 3D scene and a section, read beside the page.
 
+import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { readDwg } from '../../formats/dwg/read';
 import { dataFolder, hasData } from '../corpus/data';
 import { openApp } from './harness';
 
@@ -20,4 +22,17 @@ test.runIf(hasData)('a DWG file shows a sheet, its 3D scene and a section, and a
   await drawing.locator('[data-space="3d"]').click();
   await drawing.locator('[data-action=section]').click();
   await page.getByRole('button', { name: 'Front', exact: true }).last().waitFor();
+});
+
+test.runIf(hasData)('a DXF file is saved as a DWG file of an older version', async () => {
+  const { page } = await openApp({ desktop: false, prepare: (each) => each.addInitScript('delete window.showSaveFilePicker; delete window.showOpenFilePicker') });
+  const chooser = page.waitForEvent('filechooser');
+  await page.getByRole('button', { name: /open file/i }).first().click();
+  await (await chooser).setFiles(join(dataFolder, 'dwg/sample_AC1032_ascii.dxf'));
+  await page.getByRole('button', { name: 'Save as DWG' }).click();
+  const [saved] = await Promise.all([page.waitForEvent('download'), page.getByRole('menuitem', { name: 'DWG 2004' }).click()]);
+  expect(saved.suggestedFilename()).toBe('sample_AC1032_ascii (2004).dwg');
+  const drawing = readDwg(new Uint8Array(readFileSync(await saved.path())));
+  expect(drawing).toMatchObject({ version: 'AC1018', report: { notes: [], counts: { LINE: 98, MTEXT: 36 } } });
+  await page.locator('.drawing-window').getByText('Saved copy').waitFor(); // says what that version could not hold
 });

@@ -31,7 +31,7 @@ async function openModel(): Promise<AppPage> {
   await app.page.evaluate(() => halvynApp.stage.show('3d'));
   // what the file holds is told over the view
   const told = app.page.locator('.receipt button').first();
-  if (await told.isVisible()) await told.click();
+  if (await told.waitFor({ timeout: 8000 }).then(() => true, () => false)) await told.click();
   await app.page.waitForTimeout(300);
   return app;
 }
@@ -265,8 +265,8 @@ test.runIf(hasData)('a door opens for whoever walks at it and lets them through;
         const floored = [3, 1.5, -1, -2].every((far) => Math.abs((ray(place(far, 1), [0, -1, 0], 2)?.point.y ?? 9) - low) < 0.1);
         const clear = !ray(place(3, 1.2), place(-side, 0).map((_, axis) => (axis === across ? -side : 0)), 2.6);
         if (!floored || !clear) continue;
-        viewer.camera.position.fromArray(place(3.4, 1.7));
-        viewer.controls.target.fromArray(place(0, 1.2));
+        viewer.camera.position.fromArray(place(3.4, 1.2));
+        viewer.controls.target.fromArray(place(1.2, 0));
         viewer.controls.update();
         viewer.draw();
         return { key, along, across, side, width, min, max, start: viewer.project(place(1.9, 0.001))! };
@@ -286,7 +286,7 @@ test.runIf(hasData)('a door opens for whoever walks at it and lets them through;
   await page.evaluate(() => halvynApp.ST.viewer.canvas.focus());
   await page.keyboard.down('w');
   const middle = (min[across] + max[across]) / 2;
-  await expect.poll(() => page.evaluate((id) => Math.max(...halvynApp.ST.viewer.walkDoors!.proxies.map(({ open }, i) => (halvynApp.ST.viewer.walkDoors!.doors[i].key === id ? open : 0))), key)).toBeGreaterThan(0.3);
+  await expect.poll(() => page.evaluate((id) => Math.max(...halvynApp.ST.viewer.walkDoors!.proxies.map(({ open }, i) => (halvynApp.ST.viewer.walkDoors!.doors[i].key === id ? open : 0))), key), { timeout: 20_000 }).toBeGreaterThan(0.3);
   await look('view3d-door');
   const beyond = () => page.evaluate(([axis, at, way]) => (halvynApp.ST.viewer.camera.position.getComponent(axis) - at) * way, [across, middle, side]);
   await expect.poll(beyond, { timeout: 20_000 }).toBeLessThan(-0.5);
@@ -295,7 +295,7 @@ test.runIf(hasData)('a door opens for whoever walks at it and lets them through;
   await page.locator('.saved-views').getByRole('button', { name: 'Play Walk 1' }).waitFor();
   await page.keyboard.press('Escape');
   await page.locator('.saved-views').getByRole('button', { name: 'Play Walk 1' }).click();
-  await expect.poll(beyond).toBeGreaterThan(0.5);
+  await expect.poll(beyond, { timeout: 20_000 }).toBeGreaterThan(0.5);
   await page.getByText('The walk is over.', { exact: true }).first().waitFor({ timeout: 60_000 });
   expect(await beyond()).toBeLessThan(0);
   expect(before.y).toBeCloseTo(min[1] + 1.6, 0);

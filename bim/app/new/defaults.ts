@@ -4,7 +4,7 @@
 import { fmtLen, isMetric, type DisplayUnit } from '../../../shell/units/display';
 import { WALL_TYPES } from '../../walls/starter-types';
 import { policy } from '../policies';
-import { firstSheet, readSheet, type StartSheet } from './first-sheet';
+import { firstSheet, PAPERS, readSheet, type StartSheet } from './first-sheet';
 
 export interface Start {
   metric: boolean;
@@ -26,6 +26,7 @@ const UNITS: readonly string[] = ['mm', 'cm', 'm', 'in', 'ftdec', 'ftin'];
 export interface StartOptions {
   metricOwn: boolean; // the person's own preference
   unitsNow: DisplayUnit; // of the page
+  paper?: string; // of the office's title block
 }
 
 export function startSystem({ metricOwn, unitsNow }: StartOptions): Pick<Start, 'metric' | 'units'> & { from: boolean } {
@@ -43,15 +44,16 @@ export function startFor(options: StartOptions): Start {
   const height = policy('halvyn.level.height', { system });
   const wallType = policy('halvyn.wall.type', { system });
   const sheet = readSheet(policy('halvyn.sheet', { system }));
+  const paper = Object.hasOwn(PAPERS, options.paper ?? '') ? options.paper : undefined;
   const own = {
     height: typeof height === 'number' && height >= 10 && height <= 1e7,
     wallType: WALL_TYPES.some(({ key }) => key === wallType),
-    sheet: sheet !== undefined,
+    sheet: sheet !== undefined || !!paper,
   };
   const start = {
     height: own.height ? (height as number) : USUAL[system].height,
     wallType: own.wallType ? (wallType as string) : USUAL[system].wallType,
-    sheet: sheet === undefined ? firstSheet({ metric }) : sheet,
+    sheet: sheet === undefined ? { ...firstSheet({ metric }), ...(paper && { paper }) } : sheet,
   };
   return { metric, system, ...(units && { units }), ...start, heightText: heightText(start.height, metric), from: { system: from, ...own } };
 }

@@ -14,6 +14,7 @@ import { createTemplateField } from '../templates/template-field-ui';
 import type { BuildingSite } from './beside';
 import { startFor, startForUnits } from './defaults';
 import { PAPERS, sheetSpec } from './first-sheet';
+import { paperName } from './paper-name';
 import { levelsProblem, type NewBuilding, type NewLevel, stackLevels } from './new-building';
 import './new-building.css';
 
@@ -27,12 +28,11 @@ const ICONS = { levels: 'pencil', template: 'template', beside: 'building-commun
 iconNames('pencil', 'template', 'building-community');
 
 const nameOf = (index: number) => (index ? t('new.level', { n: index }) : t('new.level.ground'));
-const paperName = (key: string) => (/^a\d$/.test(key) ? key.toUpperCase() : t(`new.paper.${key}`));
 
 /// What to build, or nothing when the person cancelled. `site` is where another building can stand in the open model.
-export async function askNewBuilding(host: Host, site: BuildingSite | null = null): Promise<BuildingChoice | null> {
+export async function askNewBuilding(host: Host, site: BuildingSite | null = null, paper = ''): Promise<BuildingChoice | null> {
   let kind = 'levels' as BuildingChoice['kind'];
-  let start = startFor({ metricOwn: isMetric(displayUnit()), unitsNow: displayUnit() });
+  let start = startFor({ metricOwn: isMetric(displayUnit()), unitsNow: displayUnit(), paper });
   let unit = start.units ?? displayUnit();
   const name = h('input', { class: 'input', value: t('new.name.default'), maxLength: 200, autofocus: true });
   const count = h('input', { class: 'input', type: 'number', min: '1', max: '200', step: '1', value: '2' });

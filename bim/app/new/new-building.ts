@@ -15,6 +15,7 @@ export interface NewBuilding {
   siteName?: string;
   levels: NewLevel[];
   sheet?: SheetSpec | null; // shows the lowest level's plan
+  fields?: Record<string, string>; // of its title block
   fileName?: string;
   now?: Date;
   guid?: () => string;
@@ -34,7 +35,7 @@ export function levelsProblem(levels: unknown): string {
   return '';
 }
 
-export function newBuilding({ name, siteName = 'Site', levels, sheet, fileName = `${name}.ifc`, now = new Date(), guid = newGlobalId }: NewBuilding): string {
+export function newBuilding({ name, siteName = 'Site', levels, sheet, fields = {}, fileName = `${name}.ifc`, now = new Date(), guid = newGlobalId }: NewBuilding): string {
   const lines: string[] = [];
   const add = (type: string, ...values: string[]): string => {
     lines.push(`#${lines.length + 1}=${type}(${values.join(',')});`);
@@ -79,7 +80,7 @@ export function newBuilding({ name, siteName = 'Site', levels, sheet, fileName =
   });
   if (sheet) {
     const { number, title, paper, x, y, ratio } = sheet;
-    const row = { number, title, paper, titleBlock: 'strip', fields: {}, views: [{ kind: 'plan', ref: guids[0], x, y, ratio }] };
+    const row = { number, title, paper, titleBlock: 'strip', fields, views: [{ kind: 'plan', ref: guids[0], x, y, ratio }] };
     giveSet(project, 'Orvane_Sheets', ['sheet-1', 'IFCTEXT', stepString(JSON.stringify(row))]);
   }
   aggregate(project, [site]);

@@ -21,7 +21,7 @@ export type OptionField =
   | (FieldOf<'choice', string> & { choices: Choices })
   | (FieldOf<'length', number> & { least?: number }) // mm
   | (FieldOf<'number', number> & { least: number; most: number; unit?: string })
-  | (FieldOf<'text', string> & { placeholder?: string })
+  | (FieldOf<'text', string> & { placeholder?: string; typed?: (text: string) => void }) // `typed` hears every key
   | FieldOf<'switch', boolean>
   | { kind: 'button'; id: string; label: string; icon?: string; tip?: string; run: () => void }
   | { kind: 'note'; id: string; label: string; tip?: string };
@@ -179,6 +179,10 @@ function typedField(kit: () => DrawKit, field: () => OptionField, give: (value: 
     input.blur();
   });
   input.addEventListener('focus', () => input.select());
+  input.addEventListener('input', () => {
+    const now = field();
+    if (now.kind === 'text') now.typed?.(input.value);
+  });
   return {
     input,
     mark,

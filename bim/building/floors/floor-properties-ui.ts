@@ -6,6 +6,7 @@ import type { DrawKit } from '../../plan/draw/kit';
 import type { Ceiling } from '../ceilings/ceilings';
 import { stretchRows, type CeilingSettings } from '../ceilings/stretch-ui';
 import { changeDerived } from '../derived-ops';
+import { bodyOutline } from '../elements';
 import { rowsOf } from '../drawing/rows-ui';
 import type { Roof, RoofChanges } from '../roofs/roofs';
 import type { ElementKind } from '../types/element-types';
@@ -16,6 +17,7 @@ import type { DrawnFloor, DrawnFloorChanges } from './drawn-floors';
 import { changeDrawnFloor } from './floor-ops';
 import type { FallsRecord } from './falls/falls';
 import { FALL_RANGE, setFalls } from './falls/falls';
+import { framingRows } from './framing-properties-ui';
 import { changeHatch, readHatches, type Hatch } from './hatches';
 
 export function floorSections(kit: DrawKit, { floors, falls }: { floors: readonly DrawnFloor[]; falls: readonly FallsRecord[] }, ids: ReadonlySet<number>): SectionContent[] | null {
@@ -36,7 +38,7 @@ export function floorSections(kit: DrawKit, { floors, falls }: { floors: readonl
   const drawn = all(floors);
   if (drawn.length) {
     const rows = rowsOf<DrawnFloor, DrawnFloorChanges>(kit, drawn, t('model.fl.floor'), ({ guid }, changes) => changeDrawnFloor(guid, changes));
-    const area = rowsOf<DrawnFloor, { step: number }>(kit, drawn, t('model.fl.floor'), ({ guid }, changes) => changeFloorArea(guid, changes));
+    const area = rowsOf<DrawnFloor, { step?: number; edge?: number }>(kit, drawn, t('model.fl.floor'), ({ guid }, changes) => changeFloorArea(guid, changes));
     const thickness = rows.length('floor.thickness', (one) => one.thickness, free(drawn) ? (mm) => ({ thickness: mm }) : undefined);
     const isArea = drawn.every(({ fa }) => fa);
     const uses = (['floor', 'landing', 'roof'] as const).map((use) => [use, t(`model.fl.${use}`)] as const);
@@ -44,8 +46,8 @@ export function floorSections(kit: DrawKit, { floors, falls }: { floors: readonl
       id: 'Orvane_Floor',
       title: t('plan.size'),
       rows: isArea
-        ? [area.length('floor.step', ({ fa }) => fa!.step, (step) => ({ step }), -Infinity), thickness]
-        : [typeRow('floor', drawn), thickness, rows.length('floor.offset', ({ offset }) => offset, (offset) => ({ offset }), -Infinity), rows.choice('floor.use', ({ use }) => use, uses, (use) => ({ use: use as DrawnFloor['use'] }))],
+        ? [area.length('floor.step', ({ fa }) => fa!.step, (step) => ({ step }), -Infinity), area.length('floor.edge', ({ fa }) => fa!.edge, (edge) => ({ edge }), 3), thickness]
+        : [typeRow('floor', drawn), thickness, rows.length('floor.offset', ({ offset }) => offset, (offset) => ({ offset }), -Infinity), rows.choice('floor.use', ({ use }) => use, uses, (use) => ({ use: use as DrawnFloor['use'] })), ...(free(drawn) ? framingRows(kit, drawn, ({ points }) => points, ({ guid }, changes) => changeDrawnFloor(guid, changes)) : [])],
     }];
   }
   const slopes = all(falls);
@@ -63,6 +65,12 @@ export function floorSections(kit: DrawKit, { floors, falls }: { floors: readonl
   }
 
   const { derived } = S.data!;
+  const laid = all(derived.floors);
+  if (laid.length) {
+    const w = kit.writer();
+    const build = free(laid) ? framingRows(kit, laid, ({ id }) => bodyOutline(w, id), ({ guid }, changes) => changeDerived(guid, changes)) : [];
+    return [{ id: 'Orvane_FloorFrame', title: t('floor.kind'), rows: [typeRow('floor', laid), ...build] }];
+  }
   const roofs = all(derived.roofs);
   if (roofs.length) {
     const rows = rowsOf<Roof, RoofChanges>(kit, roofs, t('model.roof'), ({ guid }, changes) => changeDerived(guid, changes));

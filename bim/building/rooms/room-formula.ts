@@ -2,7 +2,7 @@
 /// area is never added to a length by mistake; a plain number beside one counts in metres, or in feet where the file
 /// does. Names that are no field of a room are names of its properties.
 
-import { fmtArea, fmtLen, fmtVolMm3 } from '../../plan/units/lengths';
+import { fmtArea, fmtVolMm3, lenMark } from '../../../shell/units/display';
 
 export const ROOM_FORMULA_FIELDS = ['name', 'number', 'area', 'perimeter', 'height', 'volume'] as const;
 export const FORMULA_LENGTH = 500; // characters
@@ -188,7 +188,7 @@ export function roomFormulaText(formula: string, room: FormulaRoom, metric = tru
     const value = evaluate(formula, scope, metric ? 1000 : 304.8);
     const unit = metric ? 'm' : 'ftin';
     if ('text' in value || !value.power) return plain(value).replace(/\s+/g, ' ').trim();
-    if (value.power === 1) return metric ? `${fmtLen(value.number, unit)} m` : fmtLen(value.number, unit);
+    if (value.power === 1) return lenMark(value.number, unit);
     return value.power === 2 ? fmtArea(value.number, unit) : fmtVolMm3(value.number, unit);
   } catch (error) {
     if (error instanceof FormulaError) return '';

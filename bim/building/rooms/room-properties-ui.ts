@@ -1,15 +1,16 @@
 /// What the properties panel says of rooms beyond their names, and of areas, boundaries and tags.
 
-import type { SectionContent } from '../../app/state';
+import type { PropertyRow, SectionContent } from '../../app/state';
 import { op } from '../../write/operation';
 import type { DrawKit } from '../../plan/draw/kit';
 import { fmtArea, fmtVolMm3, lenMark } from '../../plan/units/lengths';
-import { rowsOf } from '../drawing/rows-ui';
+import { rowsOf, type Rows } from '../drawing/rows-ui';
 import { changeArea, type Area } from './areas';
+import { ROOM_FORMULA_FIELDS, roomFormulaProblem } from './room-formula';
 import { moveTag, placeTags } from './room-ops';
 import { measureRoom } from './room-tools';
 import { roomsHere, type Spaces } from './rooms-here-ui';
-import { lineChoices, newTagSettings, tagSpec } from './tag-tools-ui';
+import { FORMULA, formulaWords, lineChoices, newTagSettings, tagSpec } from './tag-tools-ui';
 import { TAG_PAPER } from './tag-text';
 import type { Tag } from './tags';
 
@@ -18,6 +19,21 @@ const changeAreaOp = (guid: string, changes: Parameters<typeof changeArea>[2]) =
     const { id } = changeArea(w, guid, changes);
     return { id, ids: [id] };
   });
+
+function lineRows({ t, status }: DrawKit, rows: Rows<Tag, { lines?: string }>, tags: readonly Tag[]): PropertyRow[] {
+  const shown = rows.choice('spaces.f.lines', ({ lines }) => (lines.startsWith('f:') ? FORMULA : lines), lineChoices(t), (lines) => ({ lines: lines === FORMULA ? 'f:area' : lines }));
+  if (!tags.every(({ lines }) => lines.startsWith('f:'))) return [shown];
+  const formula = rows.text('spaces.f.formula', ({ lines }) => lines.slice(2));
+  return [shown, {
+    ...formula,
+    tip: t('tag.formula.fields', { fields: ROOM_FORMULA_FIELDS.join(', ') }),
+    edit(text) {
+      const problem = roomFormulaProblem(text);
+      if (problem) status(formulaWords(t, problem), true);
+      else rows.change({ lines: `f:${text.trim()}` });
+    },
+  }];
+}
 
 export function roomSections(kit: DrawKit, spaces: Spaces, ids: ReadonlySet<number>): SectionContent[] | null {
   const { t, units, level, commit, kb } = kit;
@@ -30,7 +46,7 @@ export function roomSections(kit: DrawKit, spaces: Spaces, ids: ReadonlySet<numb
     return [{
       id: 'Orvane_RoomTag',
       title: t('spaces.roomtag'),
-      rows: [...(room ? [rows.choice('spaces.f.lines', ({ lines }) => lines, lineChoices(t, tags[0].lines), (lines) => ({ lines }))] : []), rows.number('spaces.f.paper', ({ paper }) => paper || TAG_PAPER, (paper) => ({ paper }), [0.5, 50], 'mm')],
+      rows: [...(room ? lineRows(kit, rows, tags) : []), rows.number('spaces.f.paper', ({ paper }) => paper || TAG_PAPER, (paper) => ({ paper }), [0.5, 50], 'mm')],
     }];
   }
   if (ids.size !== 1) return null;

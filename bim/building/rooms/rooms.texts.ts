@@ -50,6 +50,16 @@ export default texts({
   'spaces.lines.size': 'Name and size',
   'spaces.lines.both': 'Name, area and size',
   'spaces.lines.none': 'Name only',
+  'spaces.lines.formula': 'Name and formula',
+  'spaces.f.formula': 'Formula',
+  'tag.formula.fields': 'A formula can use {fields}, and the names of the room’s own properties; put [ ] round a name with blanks. Numbers beside sizes count in metres, or in feet in files that have them.',
+  'tag.formula.empty': 'Type a formula, such as area / 1.5.',
+  'tag.formula.long': 'A formula has room for {n} characters.',
+  'tag.formula.syntax': 'This formula doesn’t read on from character {at}.',
+  'tag.formula.unsupported': 'There is no such function at character {at}. There are round, floor, ceil, abs, min and max.',
+  'tag.formula.words': 'Words can’t be added like numbers. Join them with &.',
+  'tag.formula.units': 'Lengths, areas and volumes can’t be added to one another.',
+  'tag.formula.power': 'This gives neither a number nor a length, an area or a volume.',
 
   'spaces.tag.all.room': 'Tag all rooms',
   'spaces.tag.all.area': 'Tag all areas',
@@ -71,4 +81,5 @@ export default texts({
   'spaces.like.left': '{n} stay',
   'spaces.like.clash': '{n} without room',
   'spaces.sched.areas': 'Areas',
+  'spaces.sched.areas.note': 'Areas are measured within the boundaries of their own scheme. One scheme does not count into the other.',
 });

@@ -3,6 +3,7 @@
 
 import type { PlanLoop, PlanLoops } from '../../../base/loops';
 import type { Polygon } from '../../../base/plane';
+import { hiddenFor } from '../../edit/options/design-options';
 import { buildingOutlines, closesRooms } from '../../walls/enclosing';
 import { outlinesOf, type Outline } from '../../walls/outlines';
 import { perFile } from '../../walls/readings';
@@ -29,7 +30,10 @@ const drawings = perFile(() => new Map<number, Drawing>());
 export function storeyLoops(w: ModelWriter, storey: number, levels: readonly Level[] = readLevels(w)): StoreyLoops {
   // walls of the building's other storeys may pass through this one's plan
   const beside = levelsBeside(levels, storey);
-  const all = readWalls(w, beside.length > 1 ? null : storey);
+  const hidden = hiddenFor(w);
+  const every = readWalls(w, beside.length > 1 ? null : storey);
+  // of alternatives, those in force make the rooms
+  const all = hidden.size ? every.filter(({ guid }) => !hidden.has(guid)) : every;
   const walls = [...all.filter((wall) => wall.storey === storey), ...wallsThrough(all, beside, storey, PLAN_CUT)];
   const wallPolys = outlinesOf(walls);
   const bounding = walls.filter(closesRooms);

@@ -9,6 +9,7 @@ import { createOptions, fieldsOf, type OptionField } from '../drawing/options-ui
 import { spotTool } from '../drawing/spot-tool-ui';
 import { moveTag, placeTags, tagLikeOp } from './room-ops';
 import { areaTargetAt, tagAt, tagBox, untagged } from './room-tools';
+import { FORMULA_LENGTH, ROOM_FORMULA_FIELDS, roomFormulaProblem, type FormulaProblem } from './room-formula';
 import { roomsHere, roomUnder, type RoomHere, type Spaces } from './rooms-here-ui';
 import { likeSpecs, planLike, type LikePlan } from './tag-like';
 import { TAG_PAPER, type TagLines } from './tag-text';
@@ -49,8 +50,36 @@ export function tagTool(kit: () => DrawKit, spaces: Spaces, kind: 'room' | 'area
     const done = kit().commit(placeTags(free.map((each) => tagSpec(each, settings))), { label, verb: t('model.verb.placed') });
     if (done) kit().status(t('spaces.tag.all', { n: free.length }));
   };
+  /// The formula as it is being typed; the tags get the last one that holds.
+  let formula: string | null = settings.lines.startsWith('f:') ? settings.lines.slice(2) : null;
+  const takeFormula = (text: string) => {
+    formula = text;
+    if (!roomFormulaProblem(text)) settings.lines = `f:${text.trim()}`;
+  };
+  const lineFields = (): OptionField[] => {
+    const choice: OptionField = {
+      kind: 'choice',
+      id: 'lines',
+      label: t('spaces.f.lines'),
+      choices: lineChoices(t),
+      value: formula === null ? settings.lines : FORMULA,
+      set(value) {
+        if (value === FORMULA) return takeFormula('area');
+        formula = null;
+        settings.lines = value as TagLines;
+      },
+    };
+    if (formula === null) return [choice];
+    const typed = (text: string) => {
+      takeFormula(text);
+      options.refresh();
+    };
+    const tip = t('tag.formula.fields', { fields: ROOM_FORMULA_FIELDS.join(', ') });
+    const problem = roomFormulaProblem(formula);
+    return [choice, { kind: 'text', id: 'formula', label: t('spaces.f.formula'), placeholder: 'area / 1.5', value: formula, set: takeFormula, typed, tip }, { kind: 'note', id: 'problem', label: problem ? formulaWords(t, problem) : '' }];
+  };
   const options = createOptions(kit, (): OptionField[] => [
-    ...(kind === 'room' ? [fieldsOf(settings).choice('lines', t('spaces.f.lines'), lineChoices(t, settings.lines))] : []),
+    ...(kind === 'room' ? lineFields() : []),
     fieldsOf(settings).number('paper', t('spaces.f.paper'), 0.5, 50, 'mm'),
     { kind: 'button', id: 'all', label: t(`spaces.tag.all.${kind}`), icon: tagsIcon, run: tagAll },
   ]);
@@ -85,10 +114,11 @@ export function tagTool(kit: () => DrawKit, spaces: Spaces, kind: 'room' | 'area
   });
 }
 
-export const lineChoices = (t: DrawKit['t'], now: string) => [
-  ...(['area', 'size', 'both', 'none'] as const).map((lines) => [lines, t(`spaces.lines.${lines}`)] as const),
-  ...(now.startsWith('f:') ? [[now, now.slice(2)] as const] : []),
-];
+/// What stands for any formula among the choices of a tag's lines.
+export const FORMULA = 'formula';
+export const lineChoices = (t: DrawKit['t']) => ['area', 'size', 'both', 'none', FORMULA].map((lines) => [lines, t(`spaces.lines.${lines}`)] as const);
+
+export const formulaWords = (t: DrawKit['t'], { code, at }: FormulaProblem): string => t(`tag.formula.${code}`, { at, n: FORMULA_LENGTH });
 
 /// Tags like one of them on all rooms or areas of the storey.
 export function likeTool(kit: () => DrawKit, spaces: Spaces): DrawExtension {

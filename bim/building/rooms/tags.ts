@@ -10,6 +10,7 @@ import { addElement, bodyOutline, elementsOf } from '../elements';
 import { fieldRows, identifier, inUse, label, length, ownSet, readFields, real, shapeKey, text } from '../own-sets';
 import { quantity } from '../quantities';
 import { readAreas } from './areas';
+import { roomFormulaText, type FormulaRoom } from './room-formula';
 import { roomSize } from './space-geometry';
 import { readRooms } from './spaces';
 import { cleanTagLines, TAG_PAPER, tagLines, tagSize, type TagLines } from './tag-text';
@@ -67,9 +68,6 @@ const FIELDS = {
   roomArea: real('RoomAreaMm2', 0),
   key: identifier('ShapeKey'),
 };
-
-/// Works out the formula of a room tag. The annotation tools, which know formulas, put their function here.
-export const tagFormulas: { result: (w: ModelWriter, formula: string, target: TagTarget) => string } = { result: () => '' };
 
 export function readTags(w: ModelWriter, storey: number | null = null): Tag[] {
   if (!inUse(w, TAG_PSET)) return [];
@@ -168,8 +166,36 @@ export function tagTextOf(w: ModelWriter, second: TagLines, target: TagTarget): 
     second,
     area: target.area > 0 ? fmtArea(target.area, metric ? 'm' : 'ftin') : '',
     size: size ? `${length(size.w)} × ${length(size.d)}` : '',
-    formula: second.startsWith('f:') ? tagFormulas.result(w, second.slice(2), target) : '',
+    formula: second.startsWith('f:') ? roomFormulaText(second.slice(2), formulaRoom(w, target), metric) : '',
   });
+}
+
+/// What a tag's formula reads of its room.
+function formulaRoom(w: ModelWriter, { id, number, name, area }: TagTarget): FormulaRoom {
+  const size = (quantityName: string, kind: 'length' | 'volume') => quantity(w, id, 'Qto_SpaceBaseQuantities', quantityName, kind);
+  const height = size('Height', 'length') ?? 0;
+  return {
+    number,
+    name,
+    area,
+    height,
+    perimeter: size('NetPerimeter', 'length') ?? 0,
+    volume: size('NetVolume', 'volume') ?? area * height,
+    property(wanted) {
+      const all = Object.values(w.psetsOf(id)).flatMap(({ props }) => Object.entries(props));
+      const found = all.find(([own]) => own === wanted) ?? all.find(([own]) => own.toLowerCase() === wanted.toLowerCase());
+      const value = found?.[1].value;
+      return typeof value === 'number' || typeof value === 'string' ? value : undefined;
+    },
+  };
+}
+
+/// Writes the tags again whose formula gives another text now: it may read any property of the room.
+export function syncFormulaTags(w: ModelWriter): void {
+  for (const tag of readTags(w)) {
+    const target = tag.lines.startsWith('f:') ? targetOf(w, tag.target, tag) : null;
+    if (target) writeTag(w, tag, target);
+  }
 }
 
 /// Changes a tag, draws it again where its target still stands, and gives it as it was.

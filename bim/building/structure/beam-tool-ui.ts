@@ -24,7 +24,7 @@ export function beamTool(kit: () => DrawKit): DrawExtension {
       const { level, commit } = kit();
       return !!level && !!commit(placeBeams({ storey: level.guid, segs: [{ a, b }], ...spec() }), { label: t('model.beam'), verb: t('model.verb.drew') });
     },
-    preview: (overlay, a, b) => void overlay.walls.push(straightPoly(a, b, sectionSize(kit().writer(), { profileId: '', ...spec() }).width)),
+    preview: (overlay, a, b) => void overlay.walls.push(straightPoly(a, b, sectionSize(kit().writer(), spec()).width)),
   });
 }
 

@@ -3,7 +3,7 @@
 import { add, turned, type Point } from '../../../base/plane';
 import { iconNames } from '../../../shell/icons/icon';
 import type { DrawExtension, DrawKit } from '../../plan/draw/kit';
-import { createOptions, type OptionField } from '../drawing/options-ui';
+import { createOptions, fieldsOf, type OptionField } from '../drawing/options-ui';
 import { spotTool } from '../drawing/spot-tool-ui';
 import { placeColumns } from './column-ops';
 import { freeCrossings } from './grid-lines';
@@ -15,8 +15,8 @@ const [columnIcon, crossingIcon] = iconNames('column', 'grid');
 
 export function columnTool(kit: () => DrawKit, structure: Structure): { extension: DrawExtension; atCrossings: () => void } {
   const { t } = kit();
-  const settings = { ...newMember(), angle: 0 };
-  const spec = () => ({ ...memberSpec(kit(), settings), angle: settings.angle });
+  const settings = { ...newMember(), angle: 0, baseOffset: 0 };
+  const spec = () => ({ ...memberSpec(kit(), settings), angle: settings.angle, baseOffset: settings.baseOffset });
   const place = (points: readonly Point[], label: string) => {
     const { level, commit } = kit();
     if (level) commit(placeColumns({ storey: level.guid, points, ...spec() }), { label, verb: t('model.verb.placed') });
@@ -30,10 +30,11 @@ export function columnTool(kit: () => DrawKit, structure: Structure): { extensio
   };
   const options = createOptions(kit, (): OptionField[] => [
     ...memberFields(kit(), settings, true),
+    fieldsOf(settings).length('baseOffset', t('struct.base'), -Infinity),
     { kind: 'button', id: 'crossings', label: t('struct.crossings'), icon: crossingIcon, run: atCrossings },
   ]);
   const outlineAt = (p: Point): Point[] =>
-    sectionOutline(kit().writer(), { profileId: '', ...spec() }).map((corner) => add(p, turned(corner, (settings.angle * Math.PI) / 180)));
+    sectionOutline(kit().writer(), spec()).map((corner) => add(p, turned(corner, (settings.angle * Math.PI) / 180)));
 
   const extension = spotTool(kit, {
     tool: 'column',

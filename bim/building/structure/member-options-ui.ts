@@ -2,15 +2,17 @@
 
 import type { DrawKit } from '../../plan/draw/kit';
 import { fieldsOf, type Choices, type OptionField } from '../drawing/options-ui';
+import { readProfiles } from '../../walls/profiles';
 import { topLevelChoices } from '../level-changes';
 import { sectionFamilies, sectionNames } from './steel-sections';
 
 export interface MemberSettings {
-  shape: 'rect' | 'round' | 'steel';
+  shape: 'rect' | 'round' | 'steel' | 'profile';
   width: number; // mm
   depth: number;
   family: string; // of steel sections
   section: string;
+  profileId: string; // of a drawn profile
   material: string;
   top: string; // GlobalId of a level, "next" for the one above, or "fixed"
   height: number;
@@ -19,7 +21,7 @@ export interface MemberSettings {
 export const MATERIALS = ['concrete', 'timber', 'steel'] as const;
 
 export const newMember = (changes: Partial<MemberSettings> = {}): MemberSettings => ({
-  shape: 'rect', width: 300, depth: 300, family: 'HEA', section: 'HEA200', material: 'concrete', top: 'next', height: 3000, ...changes,
+  shape: 'rect', width: 300, depth: 300, family: 'HEA', section: 'HEA200', profileId: '', material: 'concrete', top: 'next', height: 3000, ...changes,
 });
 
 /// The heights that something on the storey shown can reach up to.
@@ -37,16 +39,20 @@ export function topOfSettings({ S }: DrawKit, { top, height }: Pick<MemberSettin
 export function memberFields(kit: DrawKit, settings: MemberSettings, round: boolean): OptionField[] {
   const { t } = kit;
   const { choice, length } = fieldsOf(settings);
-  const shapes = (['rect', ...(round ? ['round'] : []), 'steel'] as const).map((shape) => [shape, t(`struct.shape.${shape}`)] as const);
+  const profiles = profileChoices(kit);
+  if (!profiles.some(([id]) => id === settings.profileId)) settings.profileId = profiles[0]?.[0] ?? '';
+  const shapes = (['rect', ...(round ? ['round'] : []), 'steel', ...(profiles.length ? ['profile'] : [])] as const).map((shape) => [shape, t(`struct.shape.${shape}`)] as const);
   const tops = topChoices(kit);
   const names = sectionNames(settings.family);
   if (!names.includes(settings.section)) settings.section = names[0];
   const sizes =
     settings.shape === 'steel'
       ? [choice('family', t('struct.family'), sectionFamilies().map((each) => [each, each])), choice('section', t('struct.section'), names.map((each) => [each, each]))]
-      : settings.shape === 'round'
-        ? [length('width', t('struct.diameter'))]
-        : [length('width', t('struct.width')), length('depth', t('struct.depth'))];
+      : settings.shape === 'profile'
+        ? [choice('profileId', t('sweep.profile'), profiles)]
+        : settings.shape === 'round'
+          ? [length('width', t('struct.diameter'))]
+          : [length('width', t('struct.width')), length('depth', t('struct.depth'))];
   const top = { ...choice('top', t('struct.top'), tops), value: tops.some(([value]) => value === settings.top) ? settings.top : tops[0][0] } as OptionField;
   return [
     choice('shape', t('struct.shape'), shapes),
@@ -57,6 +63,9 @@ export function memberFields(kit: DrawKit, settings: MemberSettings, round: bool
   ];
 }
 
+/// The drawn profiles that a member can have as its section.
+export const profileChoices = ({ writer }: DrawKit): Choices => readProfiles(writer()).map(({ id, name }) => [id, name]);
+
 export const materialChoices = (t: DrawKit['t']): Choices => MATERIALS.map((material) => [material, t(`struct.material.${material}`)]);
 
 /// The settings as the operations take them.
@@ -65,6 +74,7 @@ export const memberSpec = (kit: DrawKit, settings: MemberSettings) => ({
   width: settings.width,
   depth: settings.shape === 'round' ? settings.width : settings.depth,
   section: settings.shape === 'steel' ? settings.section : '',
+  profileId: settings.shape === 'profile' ? settings.profileId : '',
   material: settings.shape === 'steel' ? 'steel' : settings.material,
   ...topOfSettings(kit, settings),
 });

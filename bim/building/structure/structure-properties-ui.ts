@@ -5,13 +5,13 @@ import { sub, unit, left, along } from '../../../base/plane';
 import type { DrawKit } from '../../plan/draw/kit';
 import { rowsOf, type Rows } from '../drawing/rows-ui';
 import { topLevelChoices } from '../level-changes';
-import { changeBeam, readBeamCuts, type Beam, type BeamFields } from './beams';
+import { changeBeam, readBeamCuts, setBeamCuts, type Beam, type BeamFields } from './beams';
 import { cutBeams } from './beam-tool-ui';
 import { changeColumn } from './column-ops';
 import type { Column, ColumnFields } from './columns';
 import { gridSpacing, gridSpacingMove } from './grid-lines';
 import { BUBBLES, changeGrid, changeGridAxis, type GridAxisChange, type PlacedAxis } from './grids';
-import { materialChoices } from './member-options-ui';
+import { materialChoices, profileChoices } from './member-options-ui';
 import { findSection, sectionNames } from './steel-sections';
 import { ownGridOf, type Structure } from './structure-here-ui';
 
@@ -32,10 +32,11 @@ export function structureSections(kit: DrawKit, structure: Structure, ids: Reado
   const beams = all(here.beams);
   if (beams.length) {
     const rows = rowsOf<Beam, Partial<BeamFields>>(kit, beams, t('model.beam'), ({ guid }, changes) => changeBeam(guid, changes));
-    const { cut } = readBeamCuts(kit.writer());
+    const { cut, gap } = readBeamCuts(kit.writer());
+    const gapRow = rowsOf<Beam, number>(kit, beams.slice(0, 1), t('struct.cuts'), (_, mm) => setBeamCuts({ gap: mm })).length('struct.gap', () => gap, (mm) => mm, 0);
     const words = (on: boolean) => t(on ? 'prop.yes' : 'prop.no');
     const cuts = { label: t('struct.cuts'), value: words(cut), tip: t('struct.cuts.tip'), choices: [true, false].map((on) => ({ value: words(on), label: words(on) })), edit: (text: string) => cutBeams(kit, text === words(true)) };
-    return [{ id: 'Orvane_Beam', title: t('plan.size'), rows: [...section(kit, beams, rows), ...height(kit, beams, rows), cuts] }];
+    return [{ id: 'Orvane_Beam', title: t('plan.size'), rows: [...section(kit, beams, rows), ...height(kit, beams, rows), cuts, ...(cut ? [{ ...gapRow, tip: t('struct.cuts.tip') }] : [])] }];
   }
   const axes = all(ownGridOf(here)?.axes ?? []);
   return axes.length === 1 ? [gridLine(kit, here, axes[0])] : null;
@@ -43,13 +44,15 @@ export function structureSections(kit: DrawKit, structure: Structure, ids: Reado
 
 type Member = Column | Beam;
 
-function section<T extends Member>({ t }: DrawKit, all: readonly T[], rows: Rows<T, Partial<ColumnFields & BeamFields>>) {
+function section<T extends Member>(kit: DrawKit, all: readonly T[], rows: Rows<T, Partial<ColumnFields & BeamFields>>) {
+  const { t } = kit;
   const [{ shape }] = all;
   if (all.some((each) => each.shape !== shape)) return [];
   if (shape === 'steel') {
     const names = sectionNames(findSection(all[0].section)?.family ?? 'HEA');
     return [rows.choice('struct.section', (one) => one.section, names.map((name) => [name, name]), (name) => ({ section: name }))];
   }
+  if (shape === 'profile') return [rows.choice('sweep.profile', (one) => one.profileId, profileChoices(kit), (profileId) => ({ profileId })), rows.choice('struct.material', ({ material }) => material, materialChoices(t), (material) => ({ material }))];
   const size = shape === 'round' ? [rows.length('struct.diameter', ({ width }) => width, (width) => ({ width, depth: width }))] : [rows.length('struct.width', ({ width }) => width, (width) => ({ width })), rows.length('struct.depth', ({ depth }) => depth, (depth) => ({ depth }))];
   return [...size, rows.choice('struct.material', ({ material }) => material, materialChoices(t), (material) => ({ material }))];
 }

@@ -8,12 +8,13 @@ import { wordsOf } from '../../app/words-of';
 import type { HalvynContext } from '../../app/state';
 import type { DrawKit } from '../../plan/draw/kit';
 import {
-  cleanProfile, flattenLoop, profileFromText, PROFILES_FILE, profilesText, readProfiles, startingProfiles, validateProfile, type SweepProfile,
+  cleanProfile, flattenLoop, profileFromLine, profileFromText, PROFILES_FILE, profilesText, readProfiles, startingProfiles, validateProfile, type SweepProfile,
 } from '../../walls/profiles';
+import { closedLine } from './drawn-lines';
 import { saveProfilesOp } from './sweeps';
 import './profiles.css';
 
-const [addIcon, inIcon, outIcon] = iconNames('plus', 'upload', 'download');
+const [addIcon, lineIcon, inIcon, outIcon] = iconNames('plus', 'polygon', 'upload', 'download');
 const SVG = 'http://www.w3.org/2000/svg';
 const FILES = [{ description: 'JSON', extensions: ['.json'] }];
 const [WIDE, HIGH] = [360, 290]; // px of the drawing
@@ -31,7 +32,8 @@ export function fitProfile({ loops, insert }: Pick<SweepProfile, 'loops' | 'inse
   return { x: middle[0] - w / 2, y: middle[1] - high / 2, w, h: high };
 }
 
-export function openProfiles(app: HalvynContext, kit: DrawKit, chosen: string): void {
+/// `taken` hears of the profile that was saved last.
+export function openProfiles(app: HalvynContext, kit: DrawKit, chosen: string, taken: (id: string) => void): void {
   const { t } = app;
   const starters = new Map(startingProfiles().map((profile) => [profile.id, JSON.stringify(profile)]));
   let profiles = readProfiles(kit.writer());
@@ -93,6 +95,7 @@ export function openProfiles(app: HalvynContext, kit: DrawKit, chosen: string): 
     // what is saved now is what counts as saved, and only if it was
     if (!commit([...profiles.filter(({ id }) => id !== clean.id), clean], 'model.verb.changed')) return false;
     select(clean);
+    taken(clean.id);
     say(t('sweep.saved', { name: clean.name }));
     return true;
   };
@@ -107,6 +110,14 @@ export function openProfiles(app: HalvynContext, kit: DrawKit, chosen: string): 
     select({ id: '', name: t('sweep.newname'), insert: [0, 0], face: 'left', loops: [[{ x: 0, y: 0 }, { x: 20, y: 0 }, { x: 20, y: 80 }, { x: 0, y: 80 }]] });
     name.focus();
     name.select();
+  };
+  const fromLine = () => {
+    const line = closedLine(kit.writer(), kit.selectedKeys().map((key) => key - kit.kb));
+    if (!line) return say(t('sweep.err.noline'), true);
+    const profile = profileFromLine(line, t('sweep.newname'));
+    if (validateProfile(profile).errors.length) return say(t('sweep.err.cross', { name: '' }), true);
+    select({ ...profile, id: '' });
+    return say(t('sweep.fromline.done'));
   };
   const load = async () => {
     const [file] = await app.host.openFile(FILES);
@@ -210,13 +221,13 @@ export function openProfiles(app: HalvynContext, kit: DrawKit, chosen: string): 
     size: 'wide',
     class: 'profiles-dialog',
     content: [
-      h('div', { class: 'profile-side' }, list, h('div', { class: 'profile-tools' }, tool('sweep.new', addIcon, create), tool('sweep.fromfile', inIcon, () => void load().catch((error: unknown) => say(wordsOf(error), true))), tool('sweep.tofile', outIcon, () => void write().catch((error: unknown) => say(wordsOf(error), true))))),
+      h('div', { class: 'profile-side' }, list, h('div', { class: 'profile-tools' }, tool('sweep.new', addIcon, create), tool('sweep.fromline', lineIcon, fromLine), tool('sweep.fromfile', inIcon, () => void load().catch((error: unknown) => say(wordsOf(error), true))), tool('sweep.tofile', outIcon, () => void write().catch((error: unknown) => say(wordsOf(error), true))))),
       h('div', { class: 'profile-edit' }, field('sweep.name', name), drawing, point, note),
     ],
     buttons: [{ id: 'delete', label: t('sweep.delete'), kind: 'danger' }, { id: 'close', label: t('shell.close'), kind: 'plain' }, { id: 'save', label: t('sweep.save') }],
     accept(button) {
       if (button === 'delete') remove();
-      else if (button === 'save' && JSON.stringify(draft) !== saved) return save();
+      else if (button === 'save' && (!draft.id || JSON.stringify(draft) !== saved)) return save();
       return button !== 'delete';
     },
   });

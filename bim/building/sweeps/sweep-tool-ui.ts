@@ -49,7 +49,7 @@ export function sweepTool(app: HalvynContext, kit: () => DrawKit): DrawExtension
       length('up', t('sweep.up'), -Infinity),
       flag('flip', t('sweep.flip')),
       ...(settings.where === 'foot' && settings.mode !== 'path' ? [flag('stop', t('sweep.stop'))] : []),
-      { kind: 'button', id: 'profiles', label: t('sweep.profiles'), icon: profileIcon, run: () => openProfiles(app, kit(), settings.profile) },
+      { kind: 'button', id: 'profiles', label: t('sweep.profiles'), icon: profileIcon, run: () => openProfiles(app, kit(), settings.profile, (id) => ((settings.profile = id), options.refresh())) },
     ];
   });
 

@@ -36,6 +36,12 @@ describe('IFC2X3 to IFC4', () => {
     ],
   ])('carries over %s', (_, before, after) => expect(carried('IFC2X3', 'IFC4', before)).toBe(after));
 
+  it('leaves a line that does not read as it is, and says so', () => {
+    const torn = "#1=IFCWALL('w',$,'Wall',$,$,(,$,$);\n";
+    const { converted, bytes: out, problems } = convertIfc(bytes('IFC2X3', torn), 'IFC4');
+    expect([converted, dataOf(out), problems.map(({ code }) => code)]).toEqual([true, torn, ['convert.unread']]);
+  });
+
   it('refuses a class that IFC4 has no place for, and names it', () => {
     const { converted, problems } = convertIfc(bytes('IFC2X3', "#9=IFCSOUNDVALUE('s',$,$,$,$,1.,$);\n"), 'IFC4');
     expect(converted).toBe(false);

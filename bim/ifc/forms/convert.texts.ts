@@ -10,4 +10,5 @@ export default texts({
   'convert.missing': '{class}: {schema} asks for {attribute}, which the file doesn’t state ({n}).',
   'convert.unknown': '{class} is not a class of {schema}; its lines are kept as they are ({n}).',
   'convert.rounded': 'Counts in {schema} are whole numbers: {n} were rounded.',
+  'convert.unread': 'Line #{id} ({class}) does not read and stays as it is.',
 });

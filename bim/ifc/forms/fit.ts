@@ -4,7 +4,7 @@
 
 import { IfcFile } from '../model';
 import { schemaFor, type AttrCode, type Entity, type Schema } from '../schema';
-import { DERIVED } from '../step';
+import { DERIVED, StepError } from '../step';
 import type { StepValue } from '../types';
 import texts from './convert.texts';
 
@@ -139,12 +139,22 @@ export class Carrying {
       if (this.tables.dropped.has(type)) continue;
       const plan = this.plan(type);
       if (plan.unknown) this.problems.push(problem('convert.unknown', 'warning', { class: type, schema: this.old.name, n }));
-      else if (!plan.same) for (const id of this.file.ofType(type)) this.out.set(id, plan.to, this.line(id, plan));
+      else if (!plan.same) for (const id of this.file.ofType(type)) this.unlessBroken(id, () => this.out.set(id, plan.to, this.line(id, plan)));
     }
     for (const type of this.tables.dropped) for (const id of this.file.ofType(type)) this.out.remove(id);
     for (const [key, n] of this.counts) {
       const [code, type, attribute] = key.split(' ');
       this.problems.push(problem(code as ConvertProblem['code'], 'warning', { class: type, attribute, schema: this.next.name, n }));
+    }
+  }
+
+  /// A line that can't be read can't be carried over either, but it must not be lost.
+  unlessBroken(id: number, work: () => unknown): void {
+    try {
+      work();
+    } catch (error) {
+      if (!(error instanceof StepError)) throw error;
+      this.problems.push(problem('convert.unread', 'warning', { id, class: this.file.type(id) ?? '' }));
     }
   }
 

@@ -59,7 +59,7 @@ export function upgradeToIfc43(file: IfcFile): Upgrade43 {
   const refused = carrying.refused();
   if (refused) return { problems: [refused], rounded: 0 };
   carrying.run();
-  const rounded = roundCounts(carrying.out);
+  const rounded = roundCounts(carrying);
   if (rounded) carrying.problems.push(problem('convert.rounded', 'warning', { schema: 'IFC 4.3', n: rounded }));
   return { file: carrying.out, problems: carrying.problems, rounded };
 }
@@ -68,7 +68,8 @@ const COUNT = 'IFCCOUNTMEASURE';
 
 /// Rounds every count that is not whole, and gives how many. A whole one that stands as "4." is written as
 /// "4"; lines whose counts already read so stay as they are.
-function roundCounts(file: IfcFile): number {
+function roundCounts(carrying: Carrying): number {
+  const file = carrying.out;
   const { schema } = file;
   let rounded = 0;
   const round = (value: number): number => {
@@ -86,8 +87,7 @@ function roundCounts(file: IfcFile): number {
     if (!bare.includes(true) && !attrs.some(({ t }) => t.base === 'S' && schema.members(t.tname).has(COUNT))) continue;
     for (const id of file.ofType(type)) {
       if (!file.edits.has(id) && !hasRealCount(file, id, bare.includes(true))) continue;
-      const params = file.params(id) ?? [];
-      file.set(id, type, params.map((value, at) => (bare[at] && typeof value === 'number' ? round(value) : inside(value))));
+      carrying.unlessBroken(id, () => file.set(id, type, (file.params(id) ?? []).map((value, at) => (bare[at] && typeof value === 'number' ? round(value) : inside(value)))));
     }
   }
   return rounded;

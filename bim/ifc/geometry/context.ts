@@ -76,13 +76,24 @@ export class GeoCtx {
   private placements = new Map<number, Matrix>();
   private placedAt = -1; // the file's version that `placements` belongs to
 
-  constructor(readonly f: IfcFile) {
+  /// With `lenient`, a line that does not read is as good as empty, which suits readers that list what a file
+  /// says. Shapes would come out wrong by it instead of missing.
+  constructor(
+    readonly f: IfcFile,
+    private readonly lenient = false,
+  ) {
     this.s = f.schema;
     this.units();
   }
 
   a(id: number | undefined, name: string): Value {
-    return id === undefined ? undefined : this.f.attr(id, name);
+    if (id === undefined) return undefined;
+    const place = this.s.entity(this.f.type(id) ?? '')?.index[name];
+    return place === undefined ? undefined : (this.line(id)?.[place] ?? null);
+  }
+
+  private line(id: number): StepValue[] | null {
+    return this.lenient ? this.f.readable(id) : this.f.params(id);
   }
 
   ref(v: Value): number | undefined {
@@ -149,7 +160,7 @@ export class GeoCtx {
 
   /// The coordinates of an IfcCartesianPoint, two or three as stated; the origin for anything else.
   point(id: number | undefined): number[] {
-    const list = id === undefined ? null : this.f.params(id)?.[0];
+    const list = id === undefined ? null : this.line(id)?.[0];
     if (!Array.isArray(list) || list.length < 2) return [0, 0, 0];
     const out = new Array<number>(list.length > 2 ? 3 : 2);
     for (let i = 0; i < out.length; i++) {
@@ -163,7 +174,7 @@ export class GeoCtx {
   dir(id: number | undefined): Vec3 | undefined;
   dir(id: number | undefined, d: Vec3): Vec3;
   dir(id: number | undefined, d?: Vec3): Vec3 | undefined {
-    const list = id === undefined ? null : this.f.params(id)?.[0];
+    const list = id === undefined ? null : this.line(id)?.[0];
     if (!Array.isArray(list)) return d;
     const v = norm([this.num(list[0], 0), this.num(list[1], 0), this.num(list[2], 0)]);
     return isZero(v) ? d : v;
@@ -276,16 +287,28 @@ export class GeoCtx {
     this.lengthUnit = 1;
     this.angleUnit = 1;
     for (const unit of this.assignedUnits()) {
-      const kind = this.enm(this.a(unit, 'UnitType'));
-      if (kind === 'LENGTHUNIT') this.lengthUnit = this.unitFactor(unit, 'METRE') ?? 1;
-      if (kind === 'PLANEANGLEUNIT') this.angleUnit = this.unitFactor(unit, 'RADIAN') ?? 1;
+      this.unlessBroken(() => {
+        const kind = this.enm(this.a(unit, 'UnitType'));
+        if (kind === 'LENGTHUNIT') this.lengthUnit = this.unitFactor(unit, 'METRE') ?? 1;
+        if (kind === 'PLANEANGLEUNIT') this.angleUnit = this.unitFactor(unit, 'RADIAN') ?? 1;
+      });
     }
   }
 
   private assignedUnits(): number[] {
     const context = this.firstOf('IFCPROJECT') ?? this.firstOf('IFCCONTEXT');
-    const assignment = this.r(context, 'UnitsInContext') ?? this.firstOf('IFCUNITASSIGNMENT');
-    return this.refs(this.a(assignment, 'Units'));
+    const assignment = this.unlessBroken(() => this.r(context, 'UnitsInContext')) ?? this.firstOf('IFCUNITASSIGNMENT');
+    return this.unlessBroken(() => this.refs(this.a(assignment, 'Units'))) ?? [];
+  }
+
+  /// One unreadable line must not keep the whole model from being opened.
+  private unlessBroken<T>(read: () => T): T | undefined {
+    try {
+      return read();
+    } catch {
+      this.note('A line with the units does not read, so lengths or angles may be wrong');
+      return undefined;
+    }
   }
 
   /// The first line of a class, subtypes included.

@@ -51,6 +51,11 @@ describe('infrastructure reading', () => {
     ]);
   });
 
+  it('reads on past lines that do not read', () => {
+    const torn = ifcFile(ROAD.replace("'Qto_KerbBaseQuantities',$,$,(", "'Qto_KerbBaseQuantities',$,$,((").replace('.AREAUNIT.', '.AREAUNIT'));
+    expect(read43(torn).elements.map((e) => [e.cls, e.quantities.size])).toEqual([['IfcAlignment', 1], ['IfcKerb', 0], ['IfcKerb', 0], ['IfcPavement', 2]]);
+  });
+
   it('says in metres where an element stands along its alignment', () => {
     expect(alongAlignment(ifcFile(ROAD), 40)).toMatchObject({ alignment: 'Axis', distance: 150, lateral: -2 });
     expect(alongAlignment(ifcFile(ROAD), 30)).toBeUndefined();

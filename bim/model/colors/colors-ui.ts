@@ -70,6 +70,23 @@ export function createColorPanel(app: HalvynContext): ColorPanel {
     ST.viewer.setColors(ST.colorLegend?.colorOf);
     draw();
   };
+  /// Keeps what is chosen with the project, once the action that chose it is over.
+  const keep = soon(() => {
+    if (ST.busy) return keep();
+    globalThis.halvynViewLooks?.save3d(ST.colorField ? { look: ST.colorField, keepGlass: !!ST.lookGlass, scheme: ST.colorScheme ?? null } : null);
+  });
+  /// Brings back what a project kept. It comes out of a file, so it is read like a scheme of one.
+  const restore = async ({ look: what, keepGlass, scheme: kept }: Record<string, unknown>) => {
+    const entry = app.cur();
+    if (!entry || typeof what !== 'string' || !what) return;
+    const index = await readyIndex(entry);
+    if (entry !== app.cur() || ST.colorField) return;
+    const read = kept ? readScheme(JSON.stringify(kept)) : null;
+    const scheme = read?.ok ? read.scheme : null;
+    if (!scheme && !LOOKS.some((name) => what === `look:${name}`) && !index.fields.some(({ id }) => id === what)) return;
+    Object.assign(ST, { colorField: scheme ? fieldOf(scheme) : what, colorScheme: scheme, lookGlass: keepGlass !== false, picked: new Set() });
+    paint();
+  };
   const colorBy = async (what: string) => {
     const entry = app.cur();
     if (!entry) return;
@@ -78,6 +95,7 @@ export function createColorPanel(app: HalvynContext): ColorPanel {
     if (entry !== app.cur()) return;
     Object.assign(ST, { colorField: what, colorScheme: null, picked: new Set() });
     paint();
+    keep();
   };
   const colorOff = (quiet = false) => {
     if (!ST.colorField) return;
@@ -85,7 +103,9 @@ export function createColorPanel(app: HalvynContext): ColorPanel {
     ST.viewer.setColors(null);
     dispatchEvent(new Event('halvyn-scale-off'));
     draw();
-    if (!quiet) app.status(t('color.cleared'), false, true);
+    if (quiet) return;
+    keep();
+    app.status(t('color.cleared'), false, true);
   };
 
   const fieldNow = (): Field | undefined => {
@@ -108,6 +128,7 @@ export function createColorPanel(app: HalvynContext): ColorPanel {
     ST.colorLegend = { ...legend, legend: rows, colorOf: colorsOf(rows) };
     ST.colorScheme = schemeNow();
     paint();
+    keep();
     app.status(t('color.scheme.changed'), false, true);
   };
   const setGlass = (on: boolean) => {
@@ -115,6 +136,7 @@ export function createColorPanel(app: HalvynContext): ColorPanel {
     ST.lookGlass = on;
     if (ST.colorScheme && 'look' in ST.colorScheme) ST.colorScheme = { ...ST.colorScheme, keepGlass: on };
     paint();
+    keep();
   };
 
   // ---- files
@@ -133,9 +155,10 @@ export function createColorPanel(app: HalvynContext): ColorPanel {
     if (!read?.ok) return app.status(t('color.scheme.bad'), true);
     const { scheme } = read;
     await readyIndex(entry);
-    Object.assign(ST, { colorField: 'look' in scheme ? `look:${scheme.look}` : scheme.field.id, colorScheme: scheme, picked: new Set() });
+    Object.assign(ST, { colorField: fieldOf(scheme), colorScheme: scheme, picked: new Set() });
     if ('look' in scheme) ST.lookGlass = scheme.keepGlass;
     paint();
+    keep();
     if ('look' in scheme) return app.status(t('color.look.opened', { look: t(`color.look.${scheme.look}`) }), false, true);
     const field = scheme.field.label || scheme.field.id;
     const { legend = [], missing, unmatched } = ST.colorLegend ?? {};
@@ -252,6 +275,7 @@ export function createColorPanel(app: HalvynContext): ColorPanel {
     dispose: dispose(
       app.on('active', () => {
         colorOff(true);
+        if (globalThis.halvynViewLooks) globalThis.halvynViewLooks.restore = (kept) => void restore(kept);
         if (element.checkVisibility()) void fillChoice();
       }),
       watchSight(element, () => void fillChoice()),
@@ -260,6 +284,9 @@ export function createColorPanel(app: HalvynContext): ColorPanel {
     ),
   };
 }
+
+/// What a scheme colours by, as the choice names it.
+const fieldOf = (scheme: LookScheme | ValueScheme): string => ('look' in scheme ? `look:${scheme.look}` : scheme.field.id);
 
 function sameColors(a: Legend | null | undefined, b: Legend | null): boolean {
   if (!a || !b || a.colorOf.size !== b.colorOf.size) return a === b;

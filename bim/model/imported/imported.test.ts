@@ -12,8 +12,10 @@ test('what carries a set of the suite is its own, but for the doors of a dome', 
   expect([...orvaneIds(api, mid)].sort()).toEqual([30, 35]);
   const both = await openIfc([HOUSE, pset(60, 'Orvane_Dome'), pset(61, 'Orvane_Opening'), defines(62, 60, 43), defines(63, 61, 43)].join('\n'));
   expect([...orvaneIds(both.api, both.mid)]).toEqual([43]);
-  const foreign = await openIfc(HOUSE);
-  expect(orvaneIds(foreign.api, foreign.mid).size).toBe(0);
+  for (const text of [HOUSE, [HOUSE, pset(60, 'Orvane_Pin'), defines(62, 60, 30)].join('\n')]) {
+    const foreign = await openIfc(text);
+    expect(orvaneIds(foreign.api, foreign.mid).size).toBe(0);
+  }
 });
 
 test.each([

@@ -1,5 +1,5 @@
 /// Tells the elements that the suite's applications drew from those that another program wrote: theirs carry
-/// the suite's own property sets.
+/// the property sets that the drawing tools write.
 
 import { runThrough } from '../../../base/slices';
 import type { IfcAPI } from '../../ifc/api';
@@ -10,6 +10,9 @@ import { indexText, refsOf } from '../index/values';
 
 const PREFIX = 'Orvane_';
 const DOME = 'Orvane_Dome';
+
+/// Sets that say something about any element, whoever drew it.
+const MARKS = new Set(['Pin', 'ElementNumber', 'ElementGroup', 'DesignOption', 'Cutter', 'CutPriority', 'ReportAs'].map((name) => PREFIX + name));
 
 /// The line numbers of the suite's own elements.
 export function orvaneIds(api: IfcAPI, mid: number): ReadonlySet<number> {
@@ -24,7 +27,7 @@ export function* findOwn(file: IfcFile): Generator<void, ReadonlySet<number>> {
     yield;
     if (!mayName(file, id)) continue;
     const name = indexText(attributes(file, id)('Name')) ?? '';
-    if (name.startsWith(PREFIX)) sets.set(id, name);
+    if (name.startsWith(PREFIX) && !MARKS.has(name)) sets.set(id, name);
   }
   const own = new Set<number>();
   if (!sets.size) return own;

@@ -17,7 +17,7 @@ import { snapshotModel } from '../../plan/snapshot/snapshot';
 import { ModelWriter } from '../../write/writer';
 import { indexOf, readyIndex } from '../index/entry-index';
 import { watchSight } from '../watch-sight';
-import { layerInputs, layerQuantities, layerSchedule } from '../quantities/layers';
+import { layerInputs, layerQuantities, layerSchedule, materialSchedule } from '../quantities/layers';
 import { importedSchedules } from './schedules';
 
 interface Shown {
@@ -29,7 +29,16 @@ interface Shown {
   note?: string;
 }
 
-const KINDS = ['doors', 'windows', 'walls', 'rooms', 'layers'] as const;
+/// The schedules, each with the key of its title.
+const TITLES = {
+  doors: 'model.sch.doors',
+  windows: 'model.sch.windows',
+  walls: 'model.sch.walls',
+  rooms: 'model.sch.rooms',
+  layers: 'layers.sch.title',
+  materials: 'layers.mat.title',
+} as const;
+const OF_LAYERS = ['layers', 'materials'];
 
 /// A number and its unit stay on one line.
 const whole = (text: string) => text.replace(/^([\d.,]+) (\S{1,3})$/, '$1\u00a0$2');
@@ -38,7 +47,7 @@ export function installSchedules(app: HalvynContext): Dispose {
   const { t } = app;
   const shown = new Map<string, Shown>(); // of the active model, until it changes
 
-  const choice = h('select', { class: 'select small', 'aria-label': t('sched.kind'), 'data-msched-kind': '' }, KINDS.map((kind) => h('option', { value: kind }, t(kind === 'layers' ? 'layers.sch.title' : `model.sch.${kind}`))));
+  const choice = h('select', { class: 'select small', 'aria-label': t('sched.kind'), 'data-msched-kind': '' }, Object.entries(TITLES).map(([kind, title]) => h('option', { value: kind }, t(title))));
   const download = h('button', { type: 'button', class: 'icon-button small', 'aria-label': t('sched.download'), 'data-tip': t('sched.download') }, icon('download', 'small'));
   const table = h('table', { class: 'table' });
   const note = h('p', { class: 'muted schedule-note' });
@@ -58,7 +67,7 @@ export function installSchedules(app: HalvynContext): Dispose {
   /// What the plan's tools have listed so far stands in the choice; others may have put their own kinds there.
   const added = new Map<string, HTMLOptionElement>();
   const offerDrawn = () => {
-    const drawn = Object.entries(plan()?.schedules() ?? {}).filter(([kind]) => !KINDS.some((own) => own === kind));
+    const drawn = Object.entries(plan()?.schedules() ?? {}).filter(([kind]) => !Object.hasOwn(TITLES, kind));
     for (const [kind, option] of added) {
       if (drawn.some(([each]) => each === kind)) continue;
       option.remove();
@@ -75,14 +84,15 @@ export function installSchedules(app: HalvynContext): Dispose {
     offered = true;
   };
   let offered = false; // for the model as it is
-  /// The layers of the types that are used in the model.
-  const layers = (entry: ModelEntry): Shown => {
+  /// The layers of the types that are used in the model, and what each material adds up to.
+  const layers = (entry: ModelEntry): Record<string, Shown> => {
     const w = new ModelWriter(entry.editor.W, entry.ifc.api, entry.ifc.mid);
     const snap = snapshotModel(entry.editor);
     const loops = loopReader(w, snap.levels);
     const rows = layerQuantities(snap, { ...layerInputs(w, snap, loops), t });
     const unit = displayUnit();
-    return layerSchedule(rows, { fmtLen: lengths.num, fmtArea: (mm2) => fmtArea(mm2, unit), t, unit: lengths.mark(), metric: isMetric(unit) });
+    const words = { fmtArea: (mm2: number) => fmtArea(mm2, unit), t, metric: isMetric(unit) };
+    return { layers: layerSchedule(rows, { ...words, fmtLen: lengths.num, unit: lengths.mark() }), materials: materialSchedule(rows, words) };
   };
 
   const draw = async () => {
@@ -91,8 +101,8 @@ export function installSchedules(app: HalvynContext): Dispose {
     await readyIndex(entry);
     if (entry !== app.cur()) return;
     if (!offered) offerDrawn();
-    if (KINDS.some((kind) => kind === choice.value) && !shown.has(choice.value)) {
-      const found = choice.value === 'layers' ? { layers: layers(entry) } : elements(entry);
+    if (Object.hasOwn(TITLES, choice.value) && !shown.has(choice.value)) {
+      const found = OF_LAYERS.includes(choice.value) ? layers(entry) : elements(entry);
       for (const [key, schedule] of Object.entries(found)) shown.set(key, schedule);
     }
     const schedule = shown.get(choice.value);
@@ -100,7 +110,7 @@ export function installSchedules(app: HalvynContext): Dispose {
     empty.hidden = !table.hidden;
     note.textContent = schedule?.note ?? '';
     note.hidden = !schedule?.note || table.hidden;
-    why.textContent = t(choice.value === 'layers' ? 'layers.none' : 'sched.empty');
+    why.textContent = t(OF_LAYERS.includes(choice.value) ? 'layers.none' : 'sched.empty');
     if (!schedule) return;
     const { head, rows, ids, total = [] } = schedule;
     const pick = (row: number) => app.select(ids[row].map((id) => entry.model.keyBase + id));

@@ -5,7 +5,7 @@ import { snapshotModel } from '../../plan/snapshot/snapshot';
 import type { Opening, Wall, WallType } from '../../walls/wall';
 import { op } from '../../write/operation';
 import { STARTER_MATERIALS } from '../project/materials';
-import { fmtVolume, layerInputs, layerQuantities, layerSchedule, materialTotals } from './layers';
+import { fmtVolume, layerInputs, layerQuantities, layerSchedule, materialSchedule, materialTotals } from './layers';
 
 const [brick, other] = STARTER_MATERIALS;
 const type: WallType = {
@@ -32,6 +32,8 @@ test('each layer has the net area of its walls, and its volume', () => {
   ]);
   const total = materialTotals(rows);
   expect(total.map(({ materialId }) => materialId).sort()).toEqual([brick.id, other.id].sort());
+  const materials = materialSchedule(rows, { t: (key) => key, fmtArea: String });
+  expect([materials.ids, materials.rows.map(([name]) => name).sort(), materials.total.at(-1)]).toEqual([[[1, 2], [1, 2]], [brick.name, other.name].sort(), '4.500 m³']);
   const schedule = layerSchedule(rows, { t: (key) => key, fmtLen: String, fmtArea: String, unit: 'mm', measure: { line: 'Measured gross.' } });
   expect(schedule.rows[1].slice(3, 6)).toEqual(['2 / 3', 'layers.air', 'assembly.function.cavity']);
   expect([schedule.head[6], schedule.total.at(-1), schedule.total.length, schedule.note]).toEqual(['model.prop.thickness (mm)', '4.500 m³', schedule.head.length, 'layers.sch.note Measured gross.']);

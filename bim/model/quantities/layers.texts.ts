@@ -10,6 +10,8 @@ export default texts({
   'layers.sch.count': 'Elements',
   'layers.sch.volume': 'Volume',
   'layers.sch.note': 'Areas are net of openings; the total volume leaves air out.',
+  'layers.mat.title': 'Materials',
+  'layers.mat.layers': 'Layers',
   'layers.none': 'Walls, floors, roofs and ceilings that are drawn here with a layered type are listed.',
   'layers.el.wall': 'Wall',
   'layers.el.floor': 'Floor',

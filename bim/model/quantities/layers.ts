@@ -213,3 +213,17 @@ export function materialTotals(rows: readonly LayerRow[]): MaterialTotal[] {
   }
   return [...totals.values()].sort((a, b) => a.material.localeCompare(b.material));
 }
+
+/// The totals of each material as a schedule.
+export function materialSchedule(rows: readonly LayerRow[], { fmtArea, t, metric = true }: { fmtArea: (mm2: number) => string; t: Translate; metric?: boolean }): Schedule {
+  const totals = materialTotals(rows);
+  const madeOf = ({ material, materialId }: MaterialTotal) => rows.filter((row) => row.kind !== 'cavity' && (row.materialId ?? row.material) === (materialId ?? material));
+  return {
+    title: t('layers.mat.title'),
+    head: ['layers.sch.material', 'layers.mat.layers', 'model.sch.netarea', 'layers.sch.volume'].map((key) => t(key)),
+    rows: totals.map(({ material, area, volume, rows: layers }) => [material, String(layers), fmtArea(area), fmtVolume(volume, metric)]),
+    nums: totals.map(({ area, volume, rows: layers }) => [layers, area, volume]),
+    ids: totals.map((total) => [...new Set(madeOf(total).flatMap(({ ids }) => ids))]),
+    total: [t('model.sch.total'), '', '', fmtVolume(totals.reduce((sum, { volume }) => sum + volume, 0), metric)],
+  };
+}

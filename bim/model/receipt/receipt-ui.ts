@@ -22,6 +22,8 @@ interface Row {
 
 export interface ReceiptPanel {
   opened(entry: ModelEntry): void;
+  /// It speaks of one model, and goes when another one is worked on.
+  follow(entry: ModelEntry | null): void;
   show(): Promise<void>;
   place(): void;
   pick(row: string): Promise<void>;
@@ -195,11 +197,16 @@ export function createReceiptPanel(app: HalvynContext): ReceiptPanel {
     }, AFTER_OPENING);
   };
 
+  const follow = (entry: ModelEntry | null) => {
+    if (of?.entry !== entry) close();
+  };
+
   const sized = new ResizeObserver(place);
   sized.observe(app.stage.view3d);
   addEventListener('resize', place);
   return {
     opened,
+    follow,
     show,
     place,
     pick,
@@ -219,6 +226,7 @@ export function installReceipt(app: HalvynContext): Dispose {
   const known = new WeakSet<ModelEntry>();
   return dispose(
     panel.dispose,
+    app.on('active', panel.follow),
     app.on('models', (models) => {
       for (const entry of models) {
         if (known.has(entry)) continue;

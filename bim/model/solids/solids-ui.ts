@@ -14,6 +14,7 @@ import { nextTurn } from '../../ifc/api';
 import type { IfcFile } from '../../ifc/model';
 import { lineIndex } from '../../write/line-index';
 import { op } from '../../write/operation';
+import { orvaneIds } from '../imported/own-elements';
 import { bodyItems, reportInSlices, type SolidTree, solidTree, VERDICTS } from './body';
 import { profileInfo, profileOf, type ProfileSize, setProfileSize } from './profile';
 import './solids.css';
@@ -53,6 +54,8 @@ function profileSection(app: HalvynContext, { entry, ids, cls }: Picked): Sectio
   if (ids.length !== 1 || cls.startsWith('IfcWall')) return null;
   const { t } = app;
   const { api, mid } = entry.ifc;
+  // the drawing tools make these bodies anew from sizes of their own
+  if (orvaneIds(api, mid).has(ids[0])) return null;
   const file = api.file(mid);
   const solid = sweptSolid(file, ids[0]);
   const profile = solid === undefined ? undefined : profileOf(file, solid);

@@ -153,8 +153,12 @@ export class Painter {
 
     ctx.setTransform(dpr, 0, 0, dpr, 0, 0);
     for (const grid of scene.grids) drawGridLine(ctx, frame, grid, !!grid.sel, colours);
-    for (const room of scene.rooms) drawRoom(ctx, frame, room, colours);
-    for (const dim of scene.dims) drawDimension(ctx, frame, dim, colours);
+    const texts: Box[] = [];
+    for (const room of scene.rooms) {
+      const box = drawRoom(ctx, frame, room, colours);
+      if (box) texts.push(box);
+    }
+    drawDimensions(ctx, frame, scene.dims, colours, texts);
     if (scene.cloud) drawCloud(ctx, frame, scene.cloud, colours);
     if (scene.crop) drawCrop(ctx, frame, scene.crop, colours);
     if (scene.north) drawNorth(ctx, frame, scene.north, colours);
@@ -293,7 +297,41 @@ function hatchOf(ctx: CanvasRenderingContext2D, colour: string, dpr: number, cro
   return made;
 }
 
-function drawRoom(ctx: CanvasRenderingContext2D, frame: PlanFrame, { at, label, poly }: SceneRoom, colours: PlanColours): void {
+/// What a person drew is always there. The lengths of walls are left out where they would stand on other texts; the
+/// longest go first.
+function drawDimensions(ctx: CanvasRenderingContext2D, frame: PlanFrame, dims: readonly SceneDimension[], colours: PlanColours, texts: Box[]): void {
+  const lengths: { dim: SceneDimension; line: DimensionLine }[] = [];
+  for (const dim of dims) {
+    const line = dimensionLine(frame, dim);
+    if (!line) continue;
+    if (dim.wall) {
+      const [x, y] = line.text;
+      if (line.length > SHORT && x > 0 && y > 0 && x < frame.w && y < frame.h2) lengths.push({ dim, line });
+      continue;
+    }
+    drawDimension(ctx, frame, dim, colours);
+    texts.push(textBox(ctx, dim.text, line, colours));
+  }
+  for (const { dim, line } of lengths.sort((a, b) => b.line.length - a.line.length)) {
+    const box = textBox(ctx, dim.text, line, colours);
+    if (texts.some((each) => box.x0 < each.x1 && each.x0 < box.x1 && box.y0 < each.y1 && each.y0 < box.y1)) continue;
+    texts.push(box);
+    drawDimension(ctx, frame, dim, colours);
+  }
+}
+
+const SHORT = 24; // px; shorter walls get no length
+
+function textBox(ctx: CanvasRenderingContext2D, text: string, { p, q, length, text: [x, y] }: DimensionLine, colours: PlanColours): Box {
+  ctx.font = dimensionFont(colours);
+  const [w, h] = [ctx.measureText(text).width / 2 + 2, 7];
+  const [c, s] = [Math.abs(q[0] - p[0]) / length, Math.abs(q[1] - p[1]) / length];
+  const [dx, dy] = [c * w + s * h, s * w + c * h];
+  return { x0: x - dx, y0: y - dy, x1: x + dx, y1: y + dy };
+}
+
+/// Gives the place that the label takes, or nothing where it isn't drawn.
+function drawRoom(ctx: CanvasRenderingContext2D, frame: PlanFrame, { at, label, poly }: SceneRoom, colours: PlanColours): Box | undefined {
   const [name, ...more] = label;
   const [x, y] = frame.toScreen(at);
   if (!name || x < -100 || y < -30 || x > frame.w + 100 || y > frame.h2 + 30) return;
@@ -302,12 +340,15 @@ function drawRoom(ctx: CanvasRenderingContext2D, frame: PlanFrame, { at, label, 
   ctx.textBaseline = 'middle';
   ctx.font = `600 ${LABEL}px ${colours.font}`;
   // in a narrow room the name is smaller, and it is left out where it would be too small to read
-  const size = Math.min(LABEL, (LABEL * (box.x1 - box.x0) * frame.scale) / ctx.measureText(name).width);
+  const wide = Math.max(ctx.measureText(name).width, ...more.map((text) => ctx.measureText(text).width * 0.87));
+  const size = Math.min(LABEL, (LABEL * (box.x1 - box.x0) * frame.scale * 0.95) / wide);
   if (size < 8.5 || (box.y1 - box.y0) * frame.scale < size) return;
   ctx.font = `600 ${size}px ${colours.font}`;
   writeOver(ctx, name, x, y - (more.length ? 6 : 0), colours.ink, colours);
   ctx.font = `400 ${size * 0.87}px ${colours.font}`;
   more.forEach((text, i) => writeOver(ctx, text, x, y + 7 + i * 12, colours.ink2, colours));
+  const half = ctx.measureText([name, ...more].reduce((a, b) => (a.length > b.length ? a : b))).width / 2 + 4;
+  return { x0: x - half, x1: x + half, y0: y - 14, y1: y + 12 * more.length + 2 };
 }
 
 /// Text that stays readable where it stands on lines.
@@ -321,7 +362,16 @@ function writeOver(ctx: CanvasRenderingContext2D, text: string, x: number, y: nu
 }
 
 /// Where a dimension stands on the canvas: its line, and the middle of its text.
-export function dimensionLine(frame: PlanFrame, { a, b, offPx = 0 }: Pick<SceneDimension, 'a' | 'b' | 'offPx'>): { p: Point; q: Point; text: Point; length: number } | null {
+export interface DimensionLine {
+  p: Point;
+  q: Point;
+  text: Point;
+  length: number; // px
+}
+
+const dimensionFont = ({ font }: PlanColours) => `500 10.5px ${font}`;
+
+export function dimensionLine(frame: PlanFrame, { a, b, offPx = 0 }: Pick<SceneDimension, 'a' | 'b' | 'offPx'>): DimensionLine | null {
   const [p, q] = [frame.toScreen(a), frame.toScreen(b)];
   const length = Math.hypot(q[0] - p[0], q[1] - p[1]);
   if (length < 1) return null;
@@ -358,7 +408,7 @@ export function drawDimension(ctx: CanvasRenderingContext2D, frame: PlanFrame, d
   ctx.moveTo(...p);
   ctx.lineTo(...q);
   ctx.stroke();
-  ctx.font = `500 10.5px ${colours.font}`;
+  ctx.font = dimensionFont(colours);
   if (ctx.measureText(dim.text).width + 6 > length && !offPx) return;
   ctx.save();
   ctx.translate(...line.text);

@@ -90,6 +90,9 @@ export class PlanView extends PlanFrame {
     const ctx = this.over.getContext('2d')!;
     ctx.setTransform(this.dpr, 0, 0, this.dpr, 0, 0);
     ctx.clearRect(0, 0, this.w, this.h2);
+    // a frame that only clears isn't always brought to the screen
+    ctx.fillStyle = 'rgb(0 0 0 / 0.01)';
+    ctx.fillRect(0, 0, 1, 1);
     if (this.hovered !== null && !this.selection.has(this.hovered)) this.painter.tint(ctx, this, this.dpr, new Set([this.hovered]), this.looks, true);
     this.painter.tint(ctx, this, this.dpr, this.selection, this.looks);
     for (const grid of this.scene.grids) if (this.selection.has(grid.key)) drawGridLine(ctx, this, grid, true, this.looks);

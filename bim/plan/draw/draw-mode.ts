@@ -20,6 +20,7 @@ import { PlanView } from '../canvas/plan-view';
 import { draftingScene, ModelPlans } from '../scene/model-plans';
 import { emptyScene, type PlanScene } from '../scene/scene';
 import { defaultRange, type ViewRange } from '../scene/view-range';
+import { regulationsSource } from '../schedules/regulations';
 import { gatherSchedules } from '../schedules/schedules';
 import { loopsOf } from '../snapshot/loops';
 import { liveSnapshot } from '../snapshot/snapshot';
@@ -139,6 +140,8 @@ export function createDrawMode(app: HalvynContext): DrawMode {
     more();
   };
 
+  const checkRules = regulationsSource(app, () => kit, () => has('ruleStairs').flatMap((each) => (each.ruleStairs() as unknown[] | undefined) ?? []));
+
   /// Lets the tools prepare what their first use needs, while the person still looks round.
   const warm = (of: ModelEntry | null) =>
     whenIdle(() => {
@@ -169,7 +172,7 @@ export function createDrawMode(app: HalvynContext): DrawMode {
       plans?.meshes.changed(touched);
       if (!plans?.records.change(touched, change)) known = false;
     }
-    ST.workspace?.context.places.status.replaceChildren(...(entry && S.on ? [status.element] : []));
+    ST.workspace?.context.places.status.replaceChildren(...(entry && S.on ? [planStatus.element] : []));
     if (!entry) return;
     S.data = liveSnapshot(entry.editor, plans!.records);
     const { levels } = S.data;
@@ -188,10 +191,22 @@ export function createDrawMode(app: HalvynContext): DrawMode {
     plans!.materials.read(w);
     S.units = getDisplayUnits();
     for (const each of has('refresh')) each.refresh!();
+    checkRules();
     buildScene();
     // while something is drawn, the plan stays where it is, unless a typed length led out of it
     const end = S.chain.at(-1);
     if (end ? view.outside(boxOf([view.toPage(end)])) : S.tool === 'select' && !view.userMoved && view.outsideView()) view.fit();
+  };
+
+  /// What went wrong is said until the person goes on.
+  let erred = false;
+  const status = (text: string, isError = false) => {
+    erred = isError;
+    if (isError) app.status(text, true);
+    else say(text);
+  };
+  const goOn = () => {
+    if (erred) status('');
   };
 
   const commit = <R extends OpResult & { journal: Journal }>(operation: (editor: IfcEditor) => R, meta: CommitMeta = {}): R | null => {
@@ -199,7 +214,7 @@ export function createDrawMode(app: HalvynContext): DrawMode {
     const refused = (error: unknown) => {
       const text = wordsOf(error);
       if (meta.onError) meta.onError(error, text);
-      else app.status(text, true);
+      else status(text, true);
       return null;
     };
     if (!editor || !entry) return refused(new Error(app.t('app.why.nomodel')));
@@ -210,6 +225,7 @@ export function createDrawMode(app: HalvynContext): DrawMode {
     } catch (error) {
       return refused(error);
     }
+    status(''); // what was said before is over
     follow(editor.changes.at(-1)!, meta.select);
     return result;
   };
@@ -268,6 +284,7 @@ export function createDrawMode(app: HalvynContext): DrawMode {
     changeTool(name);
   };
   const changeTool = (name: string) => {
+    goOn();
     S.tool = name;
     S.chain = [];
     if (name === 'select') tool = null;
@@ -298,11 +315,11 @@ export function createDrawMode(app: HalvynContext): DrawMode {
   const setTrack = (on: boolean, say = false) => {
     tracker.set(on);
     keepTracking(on);
-    status.refresh();
+    planStatus.refresh();
     if (say) app.status(app.t(on ? 'model.otrack.on' : 'model.otrack.off'), false, true);
     if (S.on) redrawOverlay();
   };
-  const status = createPlanStatus(
+  const planStatus = createPlanStatus(
     listAids({
       state: aids,
       tracking: tracker,
@@ -331,7 +348,7 @@ export function createDrawMode(app: HalvynContext): DrawMode {
     snapping = readSnaps();
     tracker.set(trackingKept());
     view.gridShown = aids.grid;
-    status.refresh();
+    planStatus.refresh();
     const all = readWallChoices().dims === 'all';
     if (all !== S.dims) {
       S.dims = all;
@@ -364,7 +381,7 @@ export function createDrawMode(app: HalvynContext): DrawMode {
   };
   const tell = (p: Point) => {
     S.last = p;
-    status.show(p, S.units);
+    planStatus.show(p, S.units);
   };
   const pickKeys = (keys: (number | string)[], event: MouseEvent) => {
     const found = keys.filter((key): key is number => typeof key === 'number');
@@ -405,8 +422,10 @@ export function createDrawMode(app: HalvynContext): DrawMode {
       redrawOverlay();
     },
     double: () => owner()?.dbl?.(),
+    whole: () => view.fit(),
     context(_, event) {
-      if (S.tool !== 'select') return app.take(null);
+      // a right click ends what is being drawn, the next one the tool
+      if (S.tool !== 'select') return void (owner()?.escape?.() ? redrawOverlay() : app.take(null));
       const key = view.hit(event.clientX, event.clientY);
       const hit = typeof key === 'number' ? key : null;
       const extra = hit === null ? [] : has('rclick').flatMap((each) => each.rclick!(hit));
@@ -414,7 +433,7 @@ export function createDrawMode(app: HalvynContext): DrawMode {
     },
     leave() {
       view.hovered = null;
-      status.show(null, S.units);
+      planStatus.show(null, S.units);
       redrawOverlay();
     },
     space(event) {
@@ -438,6 +457,8 @@ export function createDrawMode(app: HalvynContext): DrawMode {
     if (!S.on || event.defaultPrevented || event.altKey || event.ctrlKey || event.metaKey || event.isComposing) return;
     const target = event.target as Element;
     if (document.querySelector('dialog[open]') || target.closest?.('input, textarea, select, [contenteditable], dialog')) return;
+    // looking at all of it or at what is picked means the view under the pointer, too
+    if (event.shiftKey && /^[fz]$/i.test(event.key) && view.element.matches(':hover')) app.commands.execute(event.key.toLowerCase() === 'f' ? 'plan.fit' : 'plan.zoom');
     const dragged = (S.drag as { x: DrawExtension } | null)?.x;
     if (dragged && TYPED.test(event.key) && dragged.typed?.(event.key)) return taken(event);
     if (event.key !== 'Enter' && event.key !== 'Backspace' && event.key !== 'Escape') return;
@@ -514,7 +535,7 @@ export function createDrawMode(app: HalvynContext): DrawMode {
     commit,
     mergeJournals,
     writer: () => plans!.meshes.writer(),
-    status: (text, isError) => (isError ? app.status(text, true) : say(text)),
+    status,
     t: app.t,
     select: (keys) => app.select(keys),
     selectedKeys: () => [...ST.viewer.selection].filter((key) => app.entryOf(key) === entry),
@@ -568,7 +589,7 @@ export function createDrawMode(app: HalvynContext): DrawMode {
     app.on('edit', ({ touched, change }) => refresh(touched, change)),
     app.on('selection', ({ keys }) => view.setSelection(keys)),
     onUnitsChange(() => {
-      status.refresh();
+      planStatus.refresh();
       void refresh();
     }),
     onAidsChange(aidsChanged),

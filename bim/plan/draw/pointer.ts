@@ -8,6 +8,7 @@ import { dragSelect, panButton, wheelAlwaysZoom, wheelFactor } from '../../../sh
 import type { PlanView } from '../canvas/plan-view';
 
 export const CLICK = 4; // px that a click may move
+const TWICE = 400; // ms between the clicks of a double one
 
 export interface PointerHooks {
   move(p: Point, event: MouseEvent): void;
@@ -17,6 +18,7 @@ export interface PointerHooks {
   up(p: Point, event: MouseEvent, end: { moved: number; cancel: boolean }): void;
   click(p: Point, event: MouseEvent): void;
   double(): void;
+  whole(): void; // the wheel was clicked twice
   context(p: Point, event: MouseEvent): void;
   leave(): void;
   /// The space bar was pressed without panning.
@@ -35,6 +37,7 @@ export function followPointer(view: PlanView, hooks: PointerHooks): Dispose {
   let latest: MouseEvent | null = null;
   let pinch: { distance: number; scale: number; page: Point } | null = null;
   let space = false;
+  let wheelPressed = -Infinity; // ms
   let panned = false; // while the space bar was down
 
   const place = (event: MouseEvent): Point => {
@@ -74,6 +77,9 @@ export function followPointer(view: PlanView, hooks: PointerHooks): Dispose {
       press = { ...start, what: taken ? 'tool' : 'click' };
     }
     if (press?.what === 'pan') event.preventDefault();
+    if (event.button !== 1) return;
+    if (event.timeStamp - wheelPressed < TWICE) hooks.whole();
+    wheelPressed = event.timeStamp;
   };
 
   const move = (event: PointerEvent) => {

@@ -111,7 +111,7 @@ export function planSections(app: HalvynContext, kit: () => DrawKit): (picked: P
       const kind = [
         ...(first.library && openings.length === 1 ? [{ label: t('opening.type'), value: first.library.name }] : []),
         ...(oneKind && openings.every(({ typeKey, library }) => !library && openingType(typeKey)) ? [choice('opening.type', openings, ({ typeKey }) => typeKey, types, (typeKey) => set({ typeKey }))] : []),
-        choice('opening.hand', openings, ({ hand }) => hand, (['a', 'b'] as const).map((value) => ({ value, label: t(`opening.hand.${value}`) })), (hand) => set({ hand: hand as Opening['hand'] })),
+        ...(openings.every(({ turn }) => turn) ? [choice('opening.hand', openings, ({ hand }) => hand, (['a', 'b'] as const).map((value) => ({ value, label: t(`opening.hand.${value}`) })), (hand) => set({ hand: hand as Opening['hand'] }))] : []),
         choice('opening.face', openings, ({ face }) => face, (['left', 'right'] as const).map((value) => ({ value, label: t(`opening.face.${value}`) })), (face) => set({ face: face as Opening['face'] })),
       ];
       return [

@@ -4,6 +4,8 @@
 import { readDerived, type DerivedElements } from '../../building/rooms/derive';
 import { readLevels, type Level } from '../../building/levels';
 import type { Niche, Opening, Wall } from '../../walls/wall';
+import { readNiches } from '../../walls/openings/niches';
+import { readRoofWindows, type RoofWindow } from '../../walls/openings/roof-windows';
 import { readOpenings } from '../../walls/openings/opening-records';
 import { readWalls } from '../../walls/wall-model';
 import { ModelWriter } from '../../write/writer';
@@ -13,7 +15,8 @@ export interface ModelSnapshot {
   levels: Level[]; // from the lowest up
   walls: readonly Wall[];
   openings: readonly Opening[];
-  niches: readonly Niche[];
+  readonly niches: readonly Niche[];
+  readonly roofWindows: readonly RoofWindow[];
   derived: DerivedElements;
   unitMm: number;
   v4: boolean; // IFC4 or later
@@ -23,13 +26,18 @@ export interface ModelSnapshot {
 export function snapshotModel(editor: ModelHandle): ModelSnapshot {
   const w = writerOf(editor);
   const walls = readWalls(w);
-  return { levels: readLevels(w), walls, openings: readOpenings(w, null, walls), niches: [], derived: readDerived(w), unitMm: w.unitMm, v4: w.v4 };
+  return {
+    levels: readLevels(w), walls, openings: readOpenings(w, null, walls), roofWindows: readRoofWindows(w), niches: readNiches(w, null, walls),
+    derived: readDerived(w), unitMm: w.unitMm, v4: w.v4,
+  };
 }
 
 /// The same from records that are kept up to date already. What is seldom asked for is read when it is.
 export function liveSnapshot(editor: ModelHandle, records: { all: readonly Wall[]; openings: readonly Opening[] }): ModelSnapshot {
   const w = writerOf(editor);
   let derived: DerivedElements | null = null;
+  let niches: readonly Niche[] | null = null;
+  let roofWindows: readonly RoofWindow[] | null = null;
   return {
     levels: readLevels(w),
     get walls() {
@@ -38,7 +46,12 @@ export function liveSnapshot(editor: ModelHandle, records: { all: readonly Wall[
     get openings() {
       return records.openings;
     },
-    niches: [],
+    get niches() {
+      return (niches ??= readNiches(w, null, records.all));
+    },
+    get roofWindows() {
+      return (roofWindows ??= readRoofWindows(w));
+    },
     get derived() {
       return (derived ??= readDerived(w));
     },

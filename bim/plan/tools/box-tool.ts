@@ -45,7 +45,7 @@ export function boxTool(kit: () => DrawKit): DrawExtension {
 
   return {
     tools: ['wbox'],
-    face: () => ({ label: kit().t('walls.tool.box'), icon: boxIcon, hint: kit().t(`walls.hint.box${Math.min(points.length, 3)}`) }),
+    face: () => ({ label: kit().t('walls.tool.box'), icon: boxIcon, hint: kit().t(`plan.box.hint${Math.min(points.length, 3)}`) }),
     toolChanged() {
       points = [];
       at = null;

@@ -5,7 +5,7 @@ import { angleOf, dot, left, type Point } from '../../../base/plane';
 import type { Opening, Wall } from '../../walls/wall';
 import { changeOpenings } from '../../walls/openings/opening-ops';
 import { wallGeom } from '../../walls/wall-geometry';
-import { lengthOn, setLength } from '../../walls/square';
+import { lengthOn, setLength, squareMove, type MovePlan } from '../../walls/square';
 import { changeWallsBy } from '../../walls/wall-ops';
 import { dimensionLine } from '../canvas/painter';
 import type { DrawExtension, DrawKit, OverlayRecord } from '../draw/kit';
@@ -14,6 +14,7 @@ import type { PlanScene } from '../scene/scene';
 import { lenMark } from '../units/lengths';
 import { clearEnds } from './face-ends';
 import { spanAt } from './opening-place';
+import { wallGaps } from './wall-gaps';
 
 const OFF = 22; // px beside the element
 const LEAST = 14; // px; shorter sides get no figure
@@ -115,7 +116,7 @@ export function pickedSizes(kit: () => DrawKit): DrawExtension {
     return dot([middle[0] - a[0], middle[1] - a[1]], left(u)) > 0;
   };
 
-  /// A wall's length, on the line that lengths are measured on.
+  /// A wall's length, on the line that lengths are measured on, and how far it stands from the walls beside it.
   const wallSizes = (wall: Wall): Size[] => {
     const { commit, t, kb, wallsHere, S } = kit();
     const g = wallGeom(wall);
@@ -124,9 +125,13 @@ export function pickedSizes(kit: () => DrawKit): DrawExtension {
     if (wall.bulge) return [{ a: at(0), b: at(wall.len), mm: wall.len, offPx: side * OFF }];
     const mm = lengthOn(wallsHere, wall, S.wallFrom);
     const spare = (mm - wall.len) / 2;
-    const set = (length: number) =>
-      commit(changeWallsBy(wall.guid, (walls) => setLength(walls, wall.guid, length, S.wallFrom)), { label: wall.name || t('wall'), verb: t('model.verb.changed'), select: [kb + wall.id] });
-    return [{ a: at(-spare), b: at(wall.len + spare), mm, offPx: side * OFF, set }];
+    const change = (plan: (walls: readonly Wall[]) => MovePlan, verb: string) => commit(changeWallsBy(wall.guid, plan), { label: wall.name || t('wall'), verb: t(verb), select: [kb + wall.id] });
+    const set = (length: number) => change((walls) => setLength(walls, wall.guid, length, S.wallFrom), 'model.verb.changed');
+    return [
+      { a: at(-spare), b: at(wall.len + spare), mm, offPx: side * OFF, set },
+      // a typed distance moves the wall, not the one that it is measured to
+      ...wallGaps(wall, wallsHere).map(({ a, b, mm: gap, way }) => ({ a, b, mm: gap, offPx: 0, set: (typedGap: number) => change((walls) => squareMove(walls, wall.guid, way * (gap - typedGap)), 'model.verb.moved') })),
+    ];
   };
 
   /// How far it stands from what is beside it, on both sides.

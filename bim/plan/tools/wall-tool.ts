@@ -28,6 +28,7 @@ export interface WallSettings {
 const [wallIcon] = iconNames('wall');
 const DEFAULT_HEIGHT = 2438.4; // mm
 const CLOSE = 1; // mm
+const SAME = 5; // px between two clicks that mean one place
 
 /// The exterior side of a chain: the one that it bends away from. A straight one takes what was set.
 export function exteriorOf(points: readonly Point[], set: Side): Side {
@@ -47,6 +48,7 @@ export function wallTool(kit: () => DrawKit, settings: WallSettings): DrawExtens
   let guids: (string | undefined)[] = []; // of the chain's walls
   let turnedOver = false; // the person turned the chain's exterior side by hand
   let snap: SnapResult | null = null;
+  let clicked: Point | null = null; // the last corner's click on the page
   let options: HTMLElement | null = null;
   let typed: TypedBox | null = null;
 
@@ -63,6 +65,7 @@ export function wallTool(kit: () => DrawKit, settings: WallSettings): DrawExtens
           return false;
         }
         place(to);
+        clicked = null;
         return true;
       },
     }));
@@ -126,6 +129,7 @@ export function wallTool(kit: () => DrawKit, settings: WallSettings): DrawExtens
     kit().S.chain = [];
     guids = [];
     turnedOver = false;
+    snap = null; // its guides lead from the last corner
     typed?.hide();
     kit().tracker.clear();
     kit().faceChanged();
@@ -171,6 +175,7 @@ export function wallTool(kit: () => DrawKit, settings: WallSettings): DrawExtens
       else typed?.hide();
       guids = [];
       snap = null;
+      clicked = null;
     },
     refresh() {
       if (options) fill();
@@ -188,7 +193,12 @@ export function wallTool(kit: () => DrawKit, settings: WallSettings): DrawExtens
     },
     click(p, event) {
       snap = kit().snapAt(p, event);
-      const { S, round } = kit();
+      const { S, round, pv } = kit();
+      // two clicks on one spot may snap to different places
+      const page: Point = [event.clientX, event.clientY];
+      const again = !!S.chain.length && ((clicked && distance(page, clicked) < SAME) || distance(snap.p, S.chain.at(-1)!) * pv.scale < SAME);
+      if (again && !typed?.typing) return;
+      clicked = page;
       // a first corner that nothing catches begins at a round place
       if (!S.chain.length && snap.kind === 'free') snap.p = [Math.round(p[0] / round) * round, Math.round(p[1] / round) * round];
       place(aimed() ?? snap.p);

@@ -47,11 +47,13 @@ export function linkedModels(app: HalvynContext): LinkedModels {
   const place = (entry: ModelEntry, host: ModelEntry, m: Matrix) => {
     const toModel = viewerToModel(writerOf(host));
     ST.viewer.placeModel(entry.mi, mul(invert(toModel)!, mul(m, toModel)));
+    ST.modelUi?.kit.buildScene();
   };
   const close = async (link: Link) => {
     const { entry } = link;
     link.entry = null;
     if (entry && models.includes(entry)) await app.closeModel?.(entry);
+    ST.modelUi?.kit.buildScene();
   };
   const open = async (link: Link, m: Matrix) => {
     const bytes = await link.file.bytes();

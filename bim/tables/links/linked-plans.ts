@@ -44,7 +44,7 @@ export function linkedPlans(app: HalvynContext, kit: () => DrawKit, links: Linke
   return {
     tools: [],
     scene(scene) {
-      if (kit().viewRange.kind === 'rcp') return;
+      if (!app.models.some(({ link }) => link) || kit().viewRange.kind === 'rcp') return;
       for (const { id, look } of links.list()) {
         const entry = links.loaded(id);
         if (!entry || entry.visible === false || look?.show === false) continue;

@@ -14,7 +14,7 @@ export default texts({
   'sec.details': 'Size and planes of the box',
   'sec.off': 'End the section',
   'sec.around': 'Box around the selection',
-  'sec.cells': 'Cells',
+  'sec.cells': 'Cells, in metres',
   'sec.cell': 'Cell {n}',
   'sec.cell.add': 'Add a cell',
   'sec.cell.remove': 'Remove this cell',

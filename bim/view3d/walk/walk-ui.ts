@@ -24,6 +24,8 @@ export function mountWalking(app: Pick<HalvynContext, 'ST' | 't' | 'status' | 't
   const lengths = lengthHooks(getDisplayUnits);
   const plain = (text: string) => text.replace(/[[\]]/g, '');
   const height = h('input', { class: 'input', style: 'width:9rem', value: lengths.text(EYE) });
+  let typed = false; // by the person; until then it follows the display unit
+  height.oninput = () => (typed = true);
   const bar = h('label', { class: 'field check' }, h('span', null, t('walk.height')), height);
 
   const tool = (hint: string): Tool => ({
@@ -43,6 +45,7 @@ export function mountWalking(app: Pick<HalvynContext, 'ST' | 't' | 'status' | 't
   function walkOn(): void {
     if (!viewer || ST.mode !== 'ifc') return;
     // whatever held the pointer ends, measuring and placing among it
+    if (!typed) height.value = lengths.text(EYE);
     const walk = tool(t('walk.pick'));
     app.take(walk);
     ST.walking = true;

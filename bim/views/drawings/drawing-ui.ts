@@ -140,6 +140,7 @@ export function createDrawingWindow(app: HalvynContext, views: ProjectViews, kit
         app.select(picked);
       },
       double: nothing,
+      whole: fit,
       context(p, event) {
         openViewMenu(app, { x: event.clientX, y: event.clientY }, at(p), 'plan');
       },

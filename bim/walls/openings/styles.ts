@@ -133,6 +133,16 @@ export const deleteOpeningStyle = (id: string): Operation =>
     return { id: null, ids: [] };
   });
 
+/// The styles in the text of a file. What is none is left out.
+export function stylesIn(text: string): OpeningStyle[] {
+  try {
+    const { styles } = JSON.parse(text) as { styles?: unknown };
+    return Array.isArray(styles) ? styles.flatMap((raw) => cleanStyle({ ...(raw as object), id: '-' }) ?? []) : [];
+  } catch {
+    return [];
+  }
+}
+
 /// Takes styles over from another project. One whose name is known replaces that one, or comes beside it.
 export const importOpeningStyles = (given: readonly unknown[], known: 'replace' | 'both'): Operation =>
   op((w) => {

@@ -1,5 +1,5 @@
 /// Holes and niches in the plan: the walls are open where the plan cuts through them, and both can be picked,
-/// changed in the properties and deleted like other elements.
+/// dragged along their wall, changed in the properties and deleted like other elements.
 
 import { subtractPolygons } from '../../../base/overlay';
 import type { Point } from '../../../base/plane';
@@ -7,7 +7,7 @@ import type { HalvynContext, Picked, PropertyRow, SectionContent } from '../../a
 import type { DrawExtension, DrawKit } from '../../plan/draw/kit';
 import { together } from '../../plan/ops/together';
 import type { SceneSymbol, SceneWall } from '../../plan/scene/scene';
-import { fmtLen, parseLen, unitMark } from '../../plan/units/lengths';
+import { fmtLen, lenMark, parseLen, unitMark } from '../../plan/units/lengths';
 import type { OpResult, Operation } from '../../write/operation';
 import { op } from '../../write/operation';
 import { HEAD_KINDS } from '../openings/heads';
@@ -18,22 +18,19 @@ import { nicheSymbol } from '../openings/symbols';
 import { facesAt } from '../taper';
 import type { Head, HeadKind, Niche, Wall, WallOpening } from '../wall';
 import { wallGeom } from '../wall-geometry';
-
-interface CutOuts {
-  holes: readonly WallOpening[];
-  niches: readonly Niche[];
-}
+import { placeCut, type CutPlace, type CutsHere } from './cut-place';
 
 const PROUD = 1; // mm by which a cut reaches over the face, so that nothing is left there
 const ARC_PARTS = 8;
 
-export function cutOuts(kit: () => DrawKit): DrawExtension & { read(): CutOuts } {
-  let known: CutOuts = { holes: [], niches: [] };
+export function cutOuts(kit: () => DrawKit): DrawExtension & { read(): CutsHere } {
+  let known: CutsHere = { holes: [], niches: [] };
   let knownOf: unknown[] = [];
   const cut = new WeakMap<SceneWall, { key: string; scene: SceneWall }>();
+  let drag: { cut: WallOpening | Niche; place: CutPlace | null } | null = null;
 
   /// Read anew when the model changed or another storey is shown.
-  const read = (): CutOuts => {
+  const read = (): CutsHere => {
     const { S, writer, wallsHere } = kit();
     const of = [S.data, S.level, wallsHere];
     if (!S.data || of.every((each, i) => each === knownOf[i])) return known;
@@ -42,9 +39,68 @@ export function cutOuts(kit: () => DrawKit): DrawExtension & { read(): CutOuts }
     return (known = { holes: readWallOpenings(w, wallsHere), niches: readNiches(w, null, wallsHere) });
   };
 
+  const picked = (): readonly (WallOpening | Niche)[] => {
+    const { selectedKeys, kb } = kit();
+    const keys = new Set(selectedKeys());
+    const { holes, niches } = read();
+    return keys.size ? [...holes, ...niches].filter(({ id }) => keys.has(kb + id)) : [];
+  };
+  const isNiche = (each: WallOpening | Niche): each is Niche => 'depth' in each;
+
   return {
     tools: [],
     read,
+    down(p) {
+      const { S, pv, wallsHere } = kit();
+      if (S.tool !== 'select') return false;
+      const found = picked().find(({ wallGuid, offset, width }) => {
+        const wall = wallsHere.find(({ guid }) => guid === wallGuid);
+        if (!wall) return false;
+        const { s, off } = wallGeom(wall).param(p);
+        const reach = pv.pxToMm(6);
+        return Math.abs(off) <= wall.t / 2 + reach && s >= offset - reach && s <= offset + width + reach;
+      });
+      drag = found ? { cut: found, place: null } : null;
+      return !!found;
+    },
+    move(p) {
+      if (!drag) return;
+      const { cut: moving } = drag;
+      const wall = kit().wallsHere.find(({ guid }) => guid === moving.wallGuid);
+      const place = placeCut(kit(), read(), p, { ...moving, sill: moving.sill - (wall?.baseOffset ?? 0) }, moving);
+      if (place?.ok) drag.place = place; // where it fits nowhere it stays at its last good place
+    },
+    up(_, __, { moved, cancel }) {
+      const { cut: moving, place } = drag!;
+      drag = null;
+      if (cancel || moved <= 4 || !place || Math.abs(place.offset - moving.offset) < 0.5) return;
+      const { commit, t, kb } = kit();
+      const label = t(isNiche(moving) ? 'niche.name' : 'wshape.opening');
+      const { offset } = place;
+      commit(isNiche(moving) ? changeNiche(moving.guid, { offset }) : changeWallOpening(moving.guid, { offset }), { label, verb: t('model.verb.moved'), select: [kb + moving.id] });
+    },
+    overlay(overlay) {
+      if (kit().S.tool !== 'select') return;
+      if (!drag?.place) {
+        for (const each of picked()) {
+          const wall = kit().wallsHere.find(({ guid }) => guid === each.wallGuid);
+          if (wall) overlay.grips.push({ p: wallGeom(wall).at(each.offset + each.width / 2), kind: 'side' });
+        }
+        return;
+      }
+      const { cut: moving, place: { wall, offset, span } } = drag;
+      const end = offset + moving.width;
+      const g = wallGeom(wall);
+      overlay.walls.push(isNiche(moving) ? recess(wall, { ...moving, offset }) : across(wall, { offset, width: moving.width }));
+      for (const [from, to] of [[span[0], offset], [end, span[1]]]) {
+        if ((to - from) * kit().pv.scale > 12) overlay.dims.push({ a: g.at(from, wall.t / 2), b: g.at(to, wall.t / 2), text: lenMark(to - from, kit().units), offPx: 16 });
+      }
+    },
+    rclick(key) {
+      const { kb, wallsHere, openingsIn } = kit();
+      if (read().holes.some(({ id }) => id === key - kb)) return ['opening.todoor', 'opening.towindow'];
+      return wallsHere.some((wall) => openingsIn(wall).some(({ id }) => id === key - kb)) ? ['opening.tohole'] : [];
+    },
     scene(scene) {
       const { holes, niches } = read();
       if (!holes.length && !niches.length) return;
@@ -127,7 +183,7 @@ function holeSymbol(hole: WallOpening, poly: Point[], key: number, isCut: boolea
 }
 
 /// The properties of picked holes and niches.
-export function cutOutSection(app: HalvynContext, kit: () => DrawKit, read: () => CutOuts): (picked: Picked) => SectionContent | null {
+export function cutOutSection(app: HalvynContext, kit: () => DrawKit, read: () => CutsHere): (picked: Picked) => SectionContent | null {
   const { t } = app;
   return ({ entry, ids, keys }) => {
     if (entry !== app.cur() || ids.length !== 1) return null;
@@ -149,6 +205,34 @@ export function cutOutSection(app: HalvynContext, kit: () => DrawKit, read: () =
         else app.status(t('model.err.length'), true);
       },
     });
+    const extraRows = ({ head, lintel, reveal, width }: WallOpening): PropertyRow[] => {
+      const words = (label: string, value: string, edit: (text: string) => unknown): PropertyRow => ({ label: t(label), value, edit: (text) => edit(text.trim()) });
+      return [
+        {
+          label: t('wshape.head'),
+          value: head?.kind ?? 'flat',
+          choices: HEAD_KINDS.map((value) => ({ value, label: t(`wshape.head.${value}`) })),
+          edit: (kind) => set({ head: headOf(kind as HeadKind, width) }),
+        },
+        ...(head?.kind === 'arch' ? [length('wshape.rise', head.rise ?? 0, (rise) => set({ head: { ...head, rise } }))] : []),
+        ...(head?.kind === 'rounded' ? [length('wshape.radius', head.radius ?? 0, (radius) => set({ head: { ...head, radius } }))] : []),
+        words('wshape.reveal', reveal?.finish ?? '', (finish) => set({ reveal: finish ? { finish, depth: reveal?.depth ?? null } : null })),
+        ...(reveal ? [length('wshape.reveal.depth', reveal.depth ?? 0, (depth) => set({ reveal: { ...reveal, depth: depth || null } }))] : []),
+        {
+          label: t('wshape.lintel'),
+          value: lintel ? 'yes' : 'no',
+          choices: ['yes', 'no'].map((value) => ({ value, label: t(`wshape.lintel.${value}`) })),
+          edit: (value) => set({ lintel: value === 'yes' ? { ...USUAL_LINTEL, material: '', guid: '' } : null }),
+        },
+        ...(lintel
+          ? [
+              length('wshape.lintel.height', lintel.height, (height) => set({ lintel: { ...lintel, height } })),
+              length('wshape.lintel.bearing', lintel.bearing, (bearing) => set({ lintel: { ...lintel, bearing } })),
+              words('wshape.lintel.material', lintel.material, (material) => set({ lintel: { ...lintel, material } })),
+            ]
+          : []),
+      ];
+    };
     const rows = [
       length('opening.width', each.width, (width) => set({ width })),
       length('opening.height', each.height, (height) => set({ height })),
@@ -156,20 +240,7 @@ export function cutOutSection(app: HalvynContext, kit: () => DrawKit, read: () =
       length('plan.offset', each.offset, (offset) => set({ offset })),
     ];
     if (niche) rows.push(length('niche.depth', niche.depth, (depth) => set({ depth })));
-    if (hole) {
-      rows.push({
-        label: t('wshape.head'),
-        value: hole.head?.kind ?? 'flat',
-        choices: HEAD_KINDS.map((value) => ({ value, label: t(`wshape.head.${value}`) })),
-        edit: (kind) => set({ head: headOf(kind as HeadKind, hole.width) }),
-      });
-      rows.push({
-        label: t('wshape.lintel'),
-        value: hole.lintel ? 'yes' : 'no',
-        choices: ['yes', 'no'].map((value) => ({ value, label: t(`wshape.lintel.${value}`) })),
-        edit: (value) => set({ lintel: value === 'yes' ? { ...USUAL_LINTEL, material: '', guid: '' } : null }),
-      });
-    }
+    if (hole) rows.push(...extraRows(hole));
     return { id: hole ? 'Orvane_WallOpening' : 'Orvane_Niche', title, rows };
   };
 }
@@ -179,5 +250,5 @@ export const USUAL_LINTEL = { height: 200, bearing: 150 };
 /// A head of a kind in its usual form.
 export function headOf(kind: HeadKind, width: number): Head | null {
   if (kind === 'flat') return null;
-  return { kind, ...(kind === 'arch' && { rise: Math.round(width / 5) }), ...(kind === 'rounded' && { radius: Math.round(Math.min(150, width / 4)) }) };
+  return { kind, ...(kind === 'arch' && { rise: Math.min(200, width / 2) }), ...(kind === 'rounded' && { radius: Math.min(150, width / 2) }) };
 }

@@ -1,8 +1,12 @@
-/// Dividing a wall into pieces or courses. The cuts are shown before they are made.
+/// Dividing a wall into pieces or courses, and other elements drawn along lines into pieces. The cuts are shown before
+/// they are made.
 
+import { distance, type Point } from '../../../base/plane';
 import { iconNames } from '../../../shell/icons/icon';
 import { h } from '../../../shell/look/h';
 import { wordsOf } from '../../app/words-of';
+import { readLineElements, type LineElement } from '../../building/lines/line-elements';
+import { hitLine } from '../../building/lines/line-geometry';
 import { lengthInput, optionField, selectInput } from '../../plan/draw/fields';
 import type { DrawExtension, DrawKit } from '../../plan/draw/kit';
 import { wallAt } from '../../plan/tools/opening-place';
@@ -10,6 +14,7 @@ import { lenMark } from '../../plan/units/lengths';
 import { courseWall, divideWall, rejoinPieces } from '../cut-ops';
 import { coursePlan, dividePlan, type DivideOptions } from '../divide';
 import { hostedOn, rejoinOrder } from '../pieces';
+import { divideLine, isDivisible, pathLength, pointAlong } from '../divide-line';
 import type { Wall } from '../wall';
 import { wallGeom } from '../wall-geometry';
 
@@ -19,6 +24,9 @@ const PAD = 8; // px
 export function divideTool(kit: () => DrawKit): DrawExtension {
   const options: Required<Omit<DivideOptions, 'free'>> = { mode: 'count', n: 2, panel: 1200, remainder: 'end', gap: 0, course: 600, stack: 'top' };
   let wall: Wall | null = null;
+  let line: LineElement | null = null;
+  let lines: readonly LineElement[] = [];
+  let linesOf: unknown[] = [];
   let row: HTMLElement | null = null;
 
   /// The cuts of a wall, and what to say of them.
@@ -37,6 +45,26 @@ export function divideTool(kit: () => DrawKit): DrawExtension {
     } catch (error) {
       return { cuts: [], words: wordsOf(error), fails: true };
     }
+  };
+
+  /// The same for an element drawn along a line.
+  const planLine = (on: LineElement): { cuts: number[]; words: string; fails?: boolean } => {
+    const { t } = kit();
+    if (options.mode === 'courses') return { cuts: [], words: t('walls.err.div.other'), fails: true };
+    try {
+      const { cuts, pieces } = dividePlan(pathLength(on), { ...options, gap: 0 }, []);
+      return cuts.length ? { cuts, words: t('walls.divide.sum', { n: pieces.length }) } : { cuts, words: t('walls.err.div.nothing'), fails: true };
+    } catch (error) {
+      return { cuts: [], words: wordsOf(error), fails: true };
+    }
+  };
+  const lineAt = (p: Point): LineElement | null => {
+    const { S, writer, pv } = kit();
+    if (S.data !== linesOf[0] || S.level !== linesOf[1]) {
+      linesOf = [S.data, S.level];
+      lines = readLineElements(writer(), S.level).filter(isDivisible);
+    }
+    return hitLine(lines, p, pv.pxToMm(PAD))?.el ?? null;
   };
 
   const fill = () => {
@@ -79,16 +107,18 @@ export function divideTool(kit: () => DrawKit): DrawExtension {
 
   return {
     tools: ['wdivide'],
-    face: () => ({ label: kit().t('walls.tool.divide'), icon: divideIcon, options: row ?? fill(), hint: wall ? plan(wall).words : kit().t('walls.divide.pick') }),
+    face: () => ({ label: kit().t('walls.tool.divide'), icon: divideIcon, options: row ?? fill(), hint: wall ? plan(wall).words : line ? planLine(line).words : kit().t('walls.divide.pick') }),
     toolChanged(name) {
-      wall = null;
+      wall = line = null;
       if (name === 'wdivide') fill();
     },
-    refresh: () => void (wall = null),
+    refresh: () => void (wall = line = null),
     move(p) {
       const found = wallAt(p, kit().wallsHere, kit().pv.pxToMm(PAD))?.wall ?? null;
-      if (found !== wall) {
+      const other = found ? null : lineAt(p);
+      if (found !== wall || other !== line) {
         wall = found;
+        line = other;
         kit().faceChanged();
       }
       kit().redrawOverlay();
@@ -96,16 +126,25 @@ export function divideTool(kit: () => DrawKit): DrawExtension {
     click(p) {
       const { wallsHere, pv, commit, status, t } = kit();
       const found = wallAt(p, wallsHere, pv.pxToMm(PAD))?.wall;
-      if (!found) return;
-      const { fails, words } = plan(found);
+      const other = found ? null : lineAt(p);
+      if (!found && !other) return;
+      const { fails, words } = found ? plan(found) : planLine(other!);
       if (fails) return status(words, true);
       const meta = { label: t('walls.tool.divide'), verb: t('walls.verb.divided'), select: [] };
-      if (options.mode === 'courses') commit(courseWall(found.guid, options), meta);
+      if (!found) commit(divideLine(other!, options), meta);
+      else if (options.mode === 'courses') commit(courseWall(found.guid, options), meta);
       else commit(divideWall(found.guid, options), meta);
-      wall = null;
+      wall = line = null;
     },
     overlay(overlay) {
-      if (kit().S.tool !== 'wdivide' || !wall) return;
+      if (kit().S.tool !== 'wdivide') return;
+      if (line) {
+        const on = line;
+        const points = [0, ...planLine(on).cuts, pathLength(on)].map((s) => pointAlong(on, s).p).map(([x, y]): Point => [x, y]);
+        overlay.points.push(...points.slice(1, -1));
+        for (const [i, q] of points.slice(1).entries()) overlay.dims.push({ a: points[i], b: q, text: lenMark(distance(points[i], q), kit().units), offPx: 16 });
+      }
+      if (!wall) return;
       const g = wallGeom(wall);
       const reach = wall.t / 2 + kit().pv.pxToMm(8);
       const { cuts } = plan(wall);

@@ -9,10 +9,11 @@ import type { DrawKit } from '../../plan/draw/kit';
 import type { Operation } from '../../write/operation';
 import { DOOR_TYPES, openingType, openingTypeName, WINDOW_TYPES } from '../openings/opening-types';
 import { changeOpening } from '../openings/opening-ops';
-import { copyOpeningStyle, deleteOpeningStyle, editOpeningStyle, followStyle, readOpeningStyles, saveOpeningStyle, type OpeningStyle } from '../openings/styles';
+import { copyOpeningStyle, deleteOpeningStyle, editOpeningStyle, followStyle, importOpeningStyles, readOpeningStyles, saveOpeningStyle, stylesIn, type OpeningStyle } from '../openings/styles';
 import { openingPicture } from './opening-picture';
 import './opening-styles.css';
 
+const STYLES_FILE = { description: 'JSON', extensions: ['.json'] };
 const [copyIcon, deleteIcon] = iconNames('copy', 'trash');
 
 export function openingStyleSection(app: HalvynContext, kit: () => DrawKit): (picked: Picked) => SectionContent[] | null {
@@ -63,7 +64,7 @@ async function ask(title: string, label: string, start: string, go: string): Pro
 }
 
 /// The project's styles, each with its sizes and the number of doors or windows that follow it.
-export function openStyles({ t, status }: HalvynContext, kit: () => DrawKit): Promise<unknown> {
+export function openStyles({ t, status, host, cur }: HalvynContext, kit: () => DrawKit): Promise<unknown> {
   const list = h('div', { class: 'opening-styles-list', role: 'table' });
   const write = (operation: Operation, label: string) => {
     kit().commit(operation, { label, verb: t('model.verb.changed') });
@@ -110,6 +111,30 @@ export function openStyles({ t, status }: HalvynContext, kit: () => DrawKit): Pr
         : [h('p', null, t('ostyle.empty'))]),
     );
   };
+  /// Styles of another project, which it saved to a file.
+  const take = async () => {
+    const [file] = await host.openFile([STYLES_FILE]);
+    if (!file) return;
+    const given = stylesIn(await file.text());
+    if (!given.length) return status(t('ostyle.import.none'), true);
+    const own = new Set(readOpeningStyles(kit().writer()).map(({ kind, name }) => `${kind} ${name.toLowerCase()}`));
+    const known = given.filter(({ kind, name }) => own.has(`${kind} ${name.toLowerCase()}`)).length;
+    const answer = known
+      ? await openDialog({
+          title: t('ostyle.import'), size: 'small', content: h('p', null, t('ostyle.import.known', { n: known })),
+          buttons: [{ id: 'both', label: t('ostyle.import.both'), kind: 'plain' }, { id: 'replace', label: t('ostyle.import.replace') }],
+        }).closed
+      : 'both';
+    if (answer === 'both' || answer === 'replace') write(importOpeningStyles(given, answer), t('ostyle.all'));
+  };
+  const give = () => {
+    const styles = readOpeningStyles(kit().writer()).map(({ id: _, ...style }) => style);
+    if (!styles.length) return status(t('ostyle.empty'), true);
+    return host.download(JSON.stringify({ styles }, null, 1), `${(cur()?.name ?? '').replace(/\.ifc$/i, '') || 'project'} styles.json`, 'application/json');
+  };
+  const files = h('div', { class: 'opening-style-buttons' },
+    h('button', { type: 'button', class: 'button small', onclick: () => void take() }, t('ostyle.import')),
+    h('button', { type: 'button', class: 'button small', onclick: () => void give() }, t('ostyle.export')));
   fill();
-  return openDialog({ title: t('ostyle.all'), size: 'wide', content: list, buttons: [{ id: 'done', label: t('face.done') }] }).closed;
+  return openDialog({ title: t('ostyle.all'), size: 'wide', content: [list, files], buttons: [{ id: 'done', label: t('face.done') }] }).closed;
 }

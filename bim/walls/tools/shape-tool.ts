@@ -206,7 +206,7 @@ export function shapeTool(kit: () => DrawKit, tool: keyof typeof SHAPES): DrawEx
     face() {
       const { t } = kit();
       const { shape } = settings;
-      return { label: t(NAMES[tool]), icon: icons[tool], options: options ?? fill(), hint: t(`walls.hint.${shape}${points.length}`) };
+      return { label: t(NAMES[tool]), icon: icons[tool], options: options ?? fill(), hint: t(`walls.shape.${shape}.hint${points.length}`) };
     },
     toolChanged(name) {
       points = [];

@@ -8,10 +8,9 @@ import { readLevels } from '../../building/levels';
 import { lintelSchedule } from '../openings/heads';
 import { readWallOpenings } from '../openings/holes';
 import { readNiches } from '../openings/niches';
-import { isLod, lodLabel } from '../type-swap';
+import { addLodColumn } from '../type-swap';
 import type { Wall } from '../wall';
 import { readWalls } from '../wall-model';
-import { wallType } from '../wall-types';
 
 export const wallSchedules = (kit: () => DrawKit): DrawExtension => ({
   tools: [],
@@ -42,17 +41,7 @@ export const wallSchedules = (kit: () => DrawKit): DrawExtension => ({
     };
     return { ...(lintels && { lintels }), ...(niches && { niches }) };
   },
-  /// Blank where the walls of a row differ.
   scheduleColumns(all: Schedules) {
-    const { walls } = all;
-    if (!walls || walls.head.includes('LOD') || walls.ids.length !== walls.rows.length) return;
-    const w = kit().writer();
-    const lods = new Map(readWalls(w).map((wall) => [wall.id, (wall.assembly ?? wallType(wall.typeKey, w))?.lod]));
-    if (![...lods.values()].some(isLod)) return;
-    const cells = walls.ids.map((ids) => {
-      const [lod, ...others] = new Set(ids.map((id) => lods.get(id)));
-      return isLod(lod) && !others.length ? lodLabel(lod) : '';
-    });
-    all.walls = { ...walls, head: [...walls.head, 'LOD'], rows: walls.rows.map((row, i) => [...row, cells[i]]), ...(walls.total && { total: [...walls.total, ''] }) };
+    Object.assign(all, addLodColumn(all, readWalls(kit().writer())));
   },
 });

@@ -17,6 +17,7 @@ import { typeThickness } from '../location-line';
 import type { WallLayer, WallType } from '../wall';
 import { readWalls } from '../wall-model';
 import { saveWallAssembly } from '../wall-ops';
+import { isLod, lodLabel, LODS } from '../type-swap';
 import { typeName, wallTypes } from '../wall-types';
 import './assembly.css';
 
@@ -49,10 +50,13 @@ export async function openWallTypes(app: HalvynContext, picked: readonly string[
 
   const name = h('input', { class: 'input', autocomplete: 'off', maxLength: 100 });
   const exterior = h('input', { type: 'checkbox', class: 'switch' });
+  const varies = h('input', { type: 'checkbox', class: 'switch' });
+  const level = selectInput([['', t('assembly.lod.none')], ...LODS.map((each) => [String(each), lodLabel(each)] as const)], '', 'as-lod', () => {});
   const rows = h('div', { class: 'layers', role: 'list' });
   const bar = h('div', { class: 'layer-bar' });
   const total = h('p', { class: 'total' });
   const effects = h('p', { class: 'effects' });
+  const membranes = h('p', { class: 'muted', hidden: true }, t('assembly.membranes'));
 
   const materialIn = (layer: WallLayer): ProjectMaterial | undefined => (layer.kind === 'material' ? materialOf({ materialId: layer.materialId, mat: layer.mat ?? '' }, materials) : undefined);
   const nameOf = (layer: WallLayer) => (layer.kind === 'cavity' ? t('assembly.cavity') : (materialIn(layer)?.name ?? layer.mat ?? ''));
@@ -62,6 +66,8 @@ export async function openWallTypes(app: HalvynContext, picked: readonly string[
     layers = type.layers.map((layer) => ({ ...layer }));
     name.value = duplicate ? newName() : typeName(type);
     exterior.checked = type.exterior;
+    varies.checked = type.mayVary !== false;
+    level.value = isLod(type.lod) ? String(type.lod) : '';
     draw();
   };
   const newName = () => {
@@ -127,6 +133,7 @@ export async function openWallTypes(app: HalvynContext, picked: readonly string[
     const n = duplicate ? assigned().length : instances();
     const rest = Math.max(0, instances() - chosen.filter(({ typeKey }) => typeKey === source.key).length);
     effects.textContent = t(duplicate ? 'assembly.effects.duplicate' : 'assembly.effects.typewide', { n, rest, name: typeName(source) });
+    membranes.hidden = layers.every((layer) => layer.t > 0);
     problem.textContent = '';
   };
 
@@ -155,8 +162,10 @@ export async function openWallTypes(app: HalvynContext, picked: readonly string[
     let failed = t('busy.wait');
     await app.edit((editor) => {
       try {
-        const recipe = { ...source, key: duplicate ? `wall-${crypto.randomUUID()}` : source.key, name: name.value, exterior: exterior.checked, layers, custom: true };
+        const recipe = { ...source, key: duplicate ? `wall-${crypto.randomUUID()}` : source.key, name: name.value, exterior: exterior.checked, layers, custom: true, lod: level.value ? Number(level.value) : undefined, mayVary: varies.checked ? undefined : false };
         editor.modelChange(saveWallAssembly(recipe, assigned().map(({ guid }) => guid)), { label: name.value, verb: t('model.verb.changed') });
+        // the next wall is drawn with it
+        if (app.ST.wallSettings) app.ST.wallSettings.typeKey = recipe.key;
         failed = '';
       } catch (error) {
         failed = wordsOf(error);
@@ -173,9 +182,9 @@ export async function openWallTypes(app: HalvynContext, picked: readonly string[
     size: 'wide',
     class: 'assembly',
     content: [
-      h('div', { class: 'fields' }, field('assembly.type', choose), field('assembly.save', scope), field('assembly.name', name), field('assembly.exterior', exterior)),
+      h('div', { class: 'fields' }, field('assembly.type', choose), field('assembly.save', scope), field('assembly.name', name), field('assembly.exterior', exterior), field('assembly.varies', varies), field('assembly.lod', level)),
       h('div', { class: 'preview' }, h('span', null, t('assembly.outside')), bar, h('span', null, t('assembly.inside'))),
-      total, rows, add, effects, problem,
+      total, rows, add, membranes, effects, problem,
     ],
     buttons: [{ id: 'cancel', label: t('shell.cancel'), kind: 'plain' }, { id: 'save', label: t('assembly.go') }],
     accept: (button) => button !== 'save' || save(),

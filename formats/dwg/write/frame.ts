@@ -607,6 +607,8 @@ export class Frame implements Written {
     const { notes } = this.report;
     for (const [what, n] of this.left) notes.push(note('wjdwg.write.left', { n, what }));
     if (this.renamedBlocks) notes.push(note('wjdwg.write.renamed', { n: this.renamedBlocks }));
+    const apart = [...this.blocks.flatMap(({ ents }) => ents.map(({ entity }) => entity)), ...this.kept.map(({ object }) => object)].filter((each) => 'raw' in each && each.raw?.ds).length;
+    if (apart) notes.push(note('wjdwg.write.stored', { n: apart }));
     const changed = this.model.objects.filter((object) => object.type === 'MLINESTYLE' && (object.elements.length !== 2 || object.elements.some(({ offset }) => Math.abs(offset) !== 0.5))).length;
     if (changed) notes.push(note('wjdwg.write.multilines', { n: changed }));
   }

@@ -5,7 +5,7 @@ import { CLASSES_END, CLASSES_START, HEADER_END, HEADER_START } from '../file/se
 import type { HeaderValue, Point2, Point3 } from '../model';
 import { HEADER_VARIABLES } from '../header-variables';
 import { BitWriter, ByteWriter, HARD_OWN, HARD_PTR } from '../bits/writer';
-import { julian } from './sections';
+import { FORMAT_CODES, julian } from './sections';
 import { variable } from './tables';
 
 /// Settings that are not 0 in a new drawing.
@@ -143,7 +143,7 @@ export function classesSection(ver: number, classes: readonly WrittenClass[]): U
     w.TV(dxf);
     w.B(0);
     w.BS(entity ? 0x1f2 : 0x1f3);
-    if (ver >= 18) for (const value of [count, 22, 42, 0, 0]) w.BL(value);
+    if (ver >= 18) for (const value of [count, FORMAT_CODES[ver], 0, 0, 0]) w.BL(value);
   }
   return framed(w, ver >= 21 ? new BitWriter(ver) : null, CLASSES_START, CLASSES_END);
 }
@@ -163,7 +163,7 @@ function framed(w: BitWriter, handles: BitWriter | null, start: Uint8Array, end:
   }
   const data = w.bytes();
   const body = new ByteWriter(data.length + 8).RL(data.length);
-  if (w.ver >= 32) body.RL(0);
+  if (w.r2010) body.RL(0); // the high half of the size, as every later release has it
   const whole = body.raw(data).bytes();
   return new ByteWriter(whole.length + 34).raw(start).raw(whole).RS(crc16(CRC_SEED, whole, 0, whole.length)).raw(end).bytes();
 }

@@ -8,5 +8,6 @@ export default texts({
   },
   'wjdwg.write.renamed': { one: '{n} block has another name in the file.', other: '{n} blocks have other names in the file.' },
   'wjdwg.write.own_version': '{what} (kept only when the drawing is written in its own version)',
+  'wjdwg.write.stored': { one: '{n} object lost data that drawings keep apart from it.', other: '{n} objects lost data that drawings keep apart from them.' },
   'wjdwg.write.multilines': { one: '{n} multiline style has the standard two lines in the file.', other: '{n} multiline styles have the standard two lines in the file.' },
 });

@@ -51,11 +51,11 @@ export function objFreeSpace(count: number, { day, ms }: Julian, objects: number
 }
 
 /// What a version is called inside files.
-const CODES: Readonly<Record<number, number>> = { 15: 0x17, 18: 0x19, 21: 0x1b, 24: 0x1d, 27: 0x1f, 32: 0x21 };
+export const FORMAT_CODES: Readonly<Record<number, number>> = { 15: 0x17, 18: 0x19, 21: 0x1b, 24: 0x1d, 27: 0x1f, 32: 0x21 };
 
 export function auxHeader(ver: number, created: Julian, updated: Julian, seed: number): Uint8Array {
   const out = new ByteWriter();
-  const pair = () => out.RS(CODES[ver], 0, ...(ver >= 32 ? [0] : []));
+  const pair = () => out.RS(FORMAT_CODES[ver], 0, ...(ver >= 32 ? [0] : []));
   out.RC(0xff, 0x77, 0x01);
   pair();
   out.RL(1, 0xffffffff).RS(1, 0).RL(0);
@@ -118,7 +118,7 @@ export function secondHeader(version: string, address: number, places: readonly 
   for (const character of version) w.RC(character.charCodeAt(0));
   for (const byte of [0, 0, 0, 0, 0, 0, 1]) w.RC(byte);
   w.BB(0);
-  w.RS(CODES[15]);
+  w.RS(FORMAT_CODES[15]);
   w.RS(30); // code page
   w.BS(places.length);
   places.forEach(([place, size], number) => {

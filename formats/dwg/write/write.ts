@@ -67,12 +67,15 @@ export function writeDwg(model: DrawingModel, { version = 'AC1015', preview = nu
   ];
   const head = (places: Places) => {
     const start = new ByteWriter(0x80);
-    start.raw(Uint8Array.from(version, (character) => character.charCodeAt(0))).zeros(5).RC(0, 3).RL(places.preview);
+    start.raw(Uint8Array.from(version, (character) => character.charCodeAt(0))).zeros(5).RC(RELEASE[ver], 3).RL(places.preview);
     start.RC(0x21, 0).RS(30).RC(0, 0x21, 0).zeros(1).RL(0, 0, places.summary, 0, 0x80, places.info);
     return start.bytes();
   };
   return { bytes: ver === 21 ? r2007File(head, sections) : pagedFile(head, sections), report: frame.report };
 }
+
+/// The maintenance release of each version that files usually name. From 4 on, R2010 and R2013 have longer sizes.
+const RELEASE: Readonly<Record<number, number>> = { 18: 104, 21: 50, 24: 6, 27: 8, 32: 0 };
 
 /// What the second header of R2000 lists behind the next free handle.
 const ROOTS = [

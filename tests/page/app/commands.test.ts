@@ -46,8 +46,9 @@ test('undo in a field is the model’s, as long as nothing uncommitted stands th
   const { page } = await start({ path: '?sample' });
   await page.getByRole('tree', { name: 'Model' }).waitFor();
   await page.keyboard.press('Control+f');
-  const find = page.getByRole('region', { name: 'Lists below the drawing' }).getByRole('textbox').first();
+  const find = page.getByRole('searchbox', { name: 'Find elements' });
   await find.fill('kitchen');
+  await expect.poll(() => page.evaluate(() => halvynApp.ST.viewer.selection.size)).toBeGreaterThan(0); // what was found
   await page.evaluate(() => {
     const { model } = halvynApp.ST;
     halvynApp.select([model!.keyBase + [...model!.classOf].find(([, cls]) => cls === 'IfcDoor')![0]]);

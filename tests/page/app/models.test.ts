@@ -10,7 +10,7 @@ const file = (name: string) => join(dataFolder, 'models', name);
 
 async function openHouses(...names: string[]): Promise<AppPage> {
   const app = await start({ files: names.map(file) });
-  await expect.poll(() => app.page.evaluate(() => globalThis.halvynApp?.models.length), { timeout: 30_000 }).toBe(names.length);
+  await expect.poll(() => app.page.evaluate(() => globalThis.halvynApp?.ST.busy === false && halvynApp.models.length), { timeout: 30_000 }).toBe(names.length);
   return app;
 }
 

@@ -36,6 +36,40 @@ test('a new building with three levels is saved and opened again', async () => {
   expect(await page.getByRole('heading', { level: 1 }).innerText()).toBe('Mill house.ifc');
 });
 
+test('a building begins as the office does it, and gets another one beside it', async () => {
+  const { page } = await start();
+  await page.evaluate(() => localStorage.setItem('orvane.office', JSON.stringify({ body: { titleBlock: { paper: 'a2', fields: [{ key: 'drawn_by', label: 'Drawn by', value: 'SN' }] } } })));
+  await page.getByRole('button', { name: 'New building' }).click();
+  await page.getByLabel('Lengths in').selectOption('mm');
+  await page.getByLabel('First walls').selectOption('brick-cavity');
+  expect(await page.getByLabel('First sheet').inputValue()).toBe('a2');
+  await page.getByRole('button', { name: 'Create' }).click();
+  await page.getByRole('tree', { name: 'Model' }).getByRole('treeitem', { name: /^Ground floor/ }).waitFor();
+  const saved = () => page.evaluate(() => new TextDecoder().decode(halvynApp.ST.editor!.save()));
+  expect(await saved()).toContain('"paper":"a2","titleBlock":"strip","fields":{"drawn_by":"SN"}');
+  await page.keyboard.press('w');
+  expect(await page.locator('.plan-options select').first().inputValue()).toBe('brick-cavity');
+  await page.keyboard.press('Escape');
+
+  const add = async () => {
+    await page.getByRole('tab', { name: 'File' }).click();
+    await page.getByRole('button', { name: 'New building' }).click();
+    await page.getByRole('radio', { name: /In this model/ }).check({ force: true });
+  };
+  await add();
+  await page.getByLabel('To the right').fill('5 m');
+  await page.getByRole('button', { name: 'Create' }).click();
+  const buildings = async () => (await saved()).match(/IFCBUILDING\('[^']+',#\d+,'([^']+)'/g)?.length;
+  await expect.poll(buildings).toBe(2);
+  await add();
+  await page.getByLabel('To the right').fill('6 m'); // where the first one stands
+  await page.getByRole('button', { name: 'Create' }).click();
+  await page.getByRole('alert').filter({ hasText: 'It would stand on' }).waitFor();
+  await page.getByRole('button', { name: 'Cancel' }).click();
+  await page.keyboard.press('Control+z');
+  await expect.poll(buildings).toBe(1);
+});
+
 test('the sample house is one click away, and can be edited', async () => {
   const { page } = await start();
   await page.getByRole('button', { name: 'Sample house' }).first().click();

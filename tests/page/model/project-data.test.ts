@@ -7,13 +7,15 @@ import { expect, onTestFinished, test } from 'vitest';
 import { readXlsx } from '../../../formats/xlsx/read';
 import { writeXlsx } from '../../../formats/xlsx/write';
 import { dataFolder, hasData } from '../../corpus/data';
-import { openApp } from '../harness';
+import { start } from '../app/start';
 
 const house = join(dataFolder, 'models/ifc4/Ifc4_SampleHouse.ifc');
 
+const PATIENT = { timeout: 20_000 };
+
 /// A browser tab that only lets files in and copies out.
 async function openHouse(file: string): Promise<Page> {
-  const { page } = await openApp({ desktop: false, prepare: (each) => each.addInitScript('delete window.showSaveFilePicker; delete window.showOpenFilePicker') });
+  const { page } = await start({ desktop: false, prepare: (each) => each.addInitScript('delete window.showSaveFilePicker; delete window.showOpenFilePicker') });
   page.setDefaultTimeout(20_000);
   await give(page, file, () => page.getByRole('button', { name: 'Open file' }).click());
   await page.getByRole('treeitem', { name: /Ground Floor/ }).first().waitFor();
@@ -87,6 +89,20 @@ test.skipIf(!hasData)('project information and materials are there after saving 
     expect(idsOf(to, type)).not.toEqual(idsOf(from, type));
   }
   expect(idsOf(to, 'IFCBUILDINGSTOREY')).toEqual(idsOf(from, 'IFCBUILDINGSTOREY'));
+}, 120_000);
+
+test.skipIf(!hasData)('the colours that are shown come back with the saved model', async () => {
+  const page = await openHouse(house);
+  const shown = (on: Page) => on.evaluate(() => [halvynApp.ST.colorField ?? '', halvynApp.ST.colorLegend?.legend.length ?? 0]);
+  await page.evaluate(() => halvynApp.commands.execute('model.colors'));
+  await page.getByLabel('Colour by').selectOption({ label: 'Element kinds' });
+  await expect.poll(() => page.evaluate(() => halvynApp.ST.editor!.changes.length), PATIENT).toBe(1);
+  const before = await shown(page);
+  expect(before[0]).toBe('look:pastel');
+
+  const again = await openHouse(await save(page));
+  await expect.poll(() => shown(again), PATIENT).toEqual(before);
+  expect(await again.evaluate(() => halvynApp.ST.editor!.dirty)).toBe(false);
 }, 120_000);
 
 test.skipIf(!hasData)('doors go out to a workbook, two changed cells come back as two changes, and one undo takes them back', async () => {

@@ -1,8 +1,13 @@
 /// A house drawn by hand. Plan, 3D view and room schedule must agree at each step.
 
-import { readFile } from 'node:fs/promises';
-import { expect, test } from 'vitest';
-import { draw, emptyHouse, type Said } from './draws';
+import { mkdtemp, readFile, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { openApp } from '../harness';
+import { draw, drawIn, emptyHouse, type Said } from './draws';
+
+const { PAGES } = process.env;
 
 const rooms = ({ plan, schedule }: Said) => {
   expect(schedule).toEqual(plan);
@@ -49,8 +54,16 @@ test('a room by typed lengths, a door that moves to another wall, a wall deleted
   expect(rooms(await said())).toEqual(closed.plan);
 });
 
-test('a house from nothing is undone to the start, done again, saved and opened the same', async () => {
-  const app = await draw(await emptyHouse());
+test('a house from nothing gets an upper floor, is undone to the start, done again, saved and opened the same', { timeout: 120_000 }, async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'house-'));
+  onTestFinished(() => rm(folder, { recursive: true, force: true }));
+  const start = await openApp({ ...(PAGES && { pages: PAGES }), prepare: (to) => to.addInitScript((at) => localStorage.setItem('orvane.folders', JSON.stringify([at])), folder) });
+  await start.page.getByRole('button', { name: 'New building' }).click();
+  await start.page.getByLabel('Name', { exact: true }).fill('Lindenhof');
+  await start.page.getByLabel('Lengths in').selectOption({ label: 'Millimetres' });
+  await start.page.getByRole('button', { name: 'Create' }).click();
+
+  const app = await drawIn(start);
   const { click, to, type, press, tool, said, page } = app;
   await press('w');
   await click(0, 0);
@@ -83,19 +96,29 @@ test('a house from nothing is undone to the start, done again, saved and opened 
   await press('Escape');
 
   const house = await said();
-  expect(house).toMatchObject({ walls: 6, openings: ['D1', 'D2', 'D3', 'W1', 'W2', 'W3'], solid: 13 });
+  expect(house).toMatchObject({ walls: 6, above: 0, openings: ['D1', 'D2', 'D3', 'W1', 'W2', 'W3'], solid: 13 });
   expect(rooms(house)).toHaveLength(3);
   await to(2500, 2500);
   await app.look('plan-house');
 
+  await press('Control+a');
+  await page.evaluate(() => void halvynApp.commands.execute('edit.copy-levels'));
+  await page.getByRole('dialog').getByRole('button', { name: 'Copy' }).click();
+  await expect.poll(() => said()).toMatchObject({ walls: 6, above: 6, solid: 26 });
+  await press('Escape');
+  const two = await said();
+  await app.look('plan-two-floors');
+
   const steps = await page.evaluate(() => halvynApp.ST.editor!.changes.length);
   for (let i = 0; i < steps; i++) await press('Control+z');
-  expect(await said()).toEqual({ walls: 0, openings: [], plan: [], schedule: [], solid: 0 });
+  expect(await said()).toEqual({ walls: 0, above: 0, openings: [], plan: [], schedule: [], solid: 0 });
   for (let i = 0; i < steps; i++) await press('Control+y');
-  expect(await said()).toEqual(house);
+  expect(await said()).toEqual(two);
 
-  await press('Control+s');
-  await expect.poll(async () => (await readFile(app.file, 'latin1')).includes('IFCWALL(')).toBe(true);
-  const again = await draw(app.file);
-  await expect.poll(() => again.said()).toEqual(house);
+  await page.keyboard.press('Control+s');
+  await page.getByRole('dialog').getByRole('textbox', { name: 'Name' }).press('Enter');
+  const file = join(folder, 'Lindenhof.ifc');
+  await expect.poll(() => readFile(file, 'latin1').catch(() => ''), { timeout: 10_000 }).toContain('IFCWALL(');
+  const again = await draw(file);
+  await expect.poll(() => again.said()).toEqual(two);
 });

@@ -22,10 +22,13 @@ export interface Drawing extends AppPage {
 export interface Said {
   walls: number;
   openings: string[]; // their marks
+  above: number; // walls of all other storeys
   plan: string[]; // room labels, sorted
   schedule: string[]; // the rooms of the schedule in the same words
   solid: number; // elements that the 3D view draws, rooms apart
 }
+
+const { PAGES: pages } = process.env;
 
 const EMPTY = `ISO-10303-21;
 HEADER;
@@ -66,7 +69,11 @@ export async function emptyHouse(): Promise<string> {
 
 /// Opens a file and waits until its plan is there.
 export async function draw(file: string, options: AppOptions = {}): Promise<Drawing> {
-  const app = await openApp({ ...options, files: [file] });
+  return drawIn(await openApp({ ...(pages && { pages }), ...options, files: [file] }), file);
+}
+
+/// The same in an application where a model is being opened already.
+export async function drawIn(app: AppPage, file = ''): Promise<Drawing> {
   const { page } = app;
   page.setDefaultTimeout(15_000);
   await page.waitForFunction(() => globalThis.halvynApp?.ST.modelUi?.kit.S.level && !halvynApp.ST.busy, null, {
@@ -124,6 +131,7 @@ export async function draw(file: string, options: AppOptions = {}): Promise<Draw
         const drawn = new Set(model!.batches.flatMap((batch) => (batch.space ? [] : [...batch.elems.ids])));
         return {
           walls: kit.wallsHere.length,
+          above: kit.S.data!.walls.length - kit.wallsHere.length,
           openings: kit.S.data!.openings.map(({ mark }) => mark).sort(),
           plan: kit.pv.scene.rooms.map(({ label }) => label.join(' ')).sort(),
           schedule: rooms.rows.map(([number, name, , area]) => `${name || number} ${area}`).sort(),

@@ -98,3 +98,94 @@ test('a plan squared to a slanted wall, a callout on it, an own copy and a callo
     ['Callout 2', 'callout:callout-2'],
   ]);
 });
+
+test('in a section the wall stays whole until floors get the higher priority; a jog leaves the view joined', async () => {
+  const { page, click, press, look } = await draw(house, pages);
+  const areas = () =>
+    page.evaluate(() => {
+      const sum = (cls: string) =>
+        halvynApp.ST.drawing!.view?.cuts.filter((cut) => cut.cls === cls).flatMap(({ loops }) => loops)
+          .reduce((all, loop) => all + loop.reduce((part, [x, y], i) => part + (x * loop[(i + 1) % loop.length][1] - loop[(i + 1) % loop.length][0] * y) / 2, 0), 0);
+      return { wall: sum('IfcWall')!, slab: sum('IfcSlab')! };
+    });
+  await page.getByRole('treeitem', { name: /^Sections/ }).click();
+  await click(6000, -3500);
+  await click(6000, 9500);
+  await page.waitForFunction(() => halvynApp.ST.drawing?.view);
+  const before = await areas();
+  const floors = async (priority: string) => {
+    await page.evaluate(() => void halvynApp.commands.execute('section.priorities'));
+    await page.getByLabel('Floors and foundations').fill(priority);
+    await press('Tab');
+    await page.getByRole('button', { name: 'Done', exact: true }).click();
+  };
+  await floors('90');
+  await expect.poll(areas).not.toEqual(before);
+  const after = await areas();
+  expect(before.wall - after.wall).toBeGreaterThan(20_000); // mm²
+  expect(after.slab - before.slab).toBeCloseTo(before.wall - after.wall, -3);
+  await look('views-priorities');
+  await press('Control+z');
+  await expect.poll(areas).toEqual(before);
+
+  const bounds = () => page.evaluate(() => halvynApp.ST.drawing!.view!.bounds!);
+  const straight = await bounds();
+  await page.evaluate(() => {
+    const { modelUi, views } = halvynApp.ST;
+    const [line] = views!.now.sections;
+    halvynApp.select([modelUi!.kit.kb + line.id]);
+  });
+  await page.getByRole('tab', { name: 'Ground floor', exact: true }).click();
+  const place = await page.evaluate(() => {
+    const { pv } = halvynApp.ST.modelUi!.kit;
+    const { left, top } = pv.element.getBoundingClientRect();
+    const [x, y] = pv.toScreen([6000, 3100]);
+    return [left + x, top + y];
+  });
+  await page.mouse.click(place[0], place[1], { button: 'right' });
+  await page.getByRole('menuitem', { name: 'Add a jog here' }).click();
+  await page.locator('[data-pb-section]').click();
+  await page.waitForFunction(() => (halvynApp.ST.drawing?.view?.seen.length ?? 0) > 1);
+  const jogged = await bounds();
+  expect(Math.abs(jogged.x1 - jogged.x0 - (straight.x1 - straight.x0))).toBeLessThan(10);
+  await look('views-jog');
+});
+
+test('an elevation is cropped by two corners, shown whole again, and tiled into panes that keep their parts', async () => {
+  const { page, look } = await draw(house, pages);
+  const drawing = page.locator('.drawing-view:not(.waits)');
+  const at = async (x: number, y: number): Promise<[number, number]> => {
+    const box = (await drawing.boundingBox())!;
+    return [box.x + box.width * x, box.y + box.height * y];
+  };
+  const width = () => page.evaluate(() => Math.round((halvynApp.ST.drawing!.view?.bounds?.x1 ?? 0) - (halvynApp.ST.drawing!.view?.bounds?.x0 ?? 0)));
+  const north = page.locator('.view-tabs').getByRole('tab', { name: 'North', exact: true });
+  await north.click();
+  await drawing.waitFor();
+  const whole = await width();
+  await page.evaluate(() => void halvynApp.commands.execute('view.crop'));
+  await page.mouse.click(...(await at(0.25, 0.65)));
+  await page.mouse.click(...(await at(0.5, 0.4)));
+  await expect.poll(width).toBeLessThan(whole * 0.6);
+  await page.locator('[data-pb-elev="north"]').click({ button: 'right' });
+  await page.getByRole('menuitem', { name: 'Show everything again' }).click();
+  await expect.poll(width).toBe(whole);
+
+  await page.getByRole('button', { name: 'Panes of this drawing' }).click();
+  await page.getByText('Two, one above the other', { exact: true }).click();
+  const below = page.getByRole('button', { name: 'Work in pane 2' });
+  await below.click();
+  await page.mouse.move(...(await at(0.4, 0.5)));
+  for (let step = 0; step < 4; step++) await page.mouse.wheel(0, -200);
+  const scale = () => page.evaluate(() => halvynApp.ST.drawing!.canvas!.scale);
+  const near = await scale();
+  await look('views-panes');
+  await page.getByRole('button', { name: 'Work in pane 1' }).click();
+  expect(await scale()).toBeLessThan(near);
+  await page.locator('.view-tabs').getByRole('tab', { name: 'East', exact: true }).click();
+  await drawing.waitFor();
+  await expect.poll(() => below.count()).toBe(0);
+  await north.click();
+  await below.click();
+  await expect.poll(scale).toBeCloseTo(near, 4);
+});

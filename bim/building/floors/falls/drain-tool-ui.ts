@@ -9,7 +9,7 @@ import { labelAt } from '../../drawing/label-ui';
 import { reading } from '../../drawing/reading-ui';
 import { spotTool } from '../../drawing/spot-tool-ui';
 import { readDrawnFloors, type DrawnFloor } from '../drawn-floors';
-import { drainOnFloor, FALL_RANGE, FALLS_DEFAULTS, fallsOf, LEAST_RANGE, readFalls, setFalls, type FallsRecord } from './falls';
+import { drainOnFloor, FALL_RANGE, FALLS_DEFAULTS, fallsOf, LEAST_RANGE, openFloor, readFalls, setFalls, type FallsRecord } from './falls';
 import type { Drain } from './falls-mesh';
 
 const [drainIcon] = iconNames('droplet-down');
@@ -109,11 +109,11 @@ export function fallsPicture(kit: () => DrawKit, here: () => FloorsHere): DrawEx
       for (const { id } of here().falls) keys.add(keyBase + id);
     },
     scene(scene) {
-      const { kb, units } = kit();
+      const { kb, units, writer } = kit();
       for (const { id, host, falls } of here().falls) {
         const floor = here().floors.find(({ guid }) => guid === host);
         if (!floor) continue;
-        const { ridges, stats } = fallsOf(floor, falls);
+        const { ridges, stats } = fallsOf(openFloor(writer(), floor), falls);
         const drains = falls.drains.flatMap(drainLines);
         scene.symbols.push({ key: kb + id, thin: [...drains, ...ridges.flatMap(([a, b]) => dashDot(a, b))] });
         const [first] = falls.drains;

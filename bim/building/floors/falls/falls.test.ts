@@ -5,6 +5,8 @@ import { openBuilding } from '../../sample-building';
 import { readDrawnFloors, xformDrawnFloor } from '../drawn-floors';
 import { op } from '../../../write/operation';
 import { addFloorOpening, placeDrawnFloor, removeDrawnFloors, reshapeDrawnFloor } from '../floor-ops';
+import { quantity } from '../../quantities';
+import { placeShaft, readShafts, removeShaftsOp } from '../shafts';
 import { drainOnFloor, drainsOf, readFalls, rigidMap, setFalls, type FallsRecord } from './falls';
 import { fallsMesh } from './falls-mesh';
 
@@ -60,6 +62,20 @@ describe('falls of a floor', () => {
     expect(falls()).toBeUndefined();
     house.editor.undo();
     expect(falls()!.falls.drains).toHaveLength(1);
+  });
+
+  test('a shaft through the floor is open in its falls too, and takes a drain that it swallows', async () => {
+    const { house, commit, guid, falls } = await start();
+    const point = (x: number, y: number) => ({ kind: 'point' as const, at: [x, y] as Point });
+    const area = () => quantity(house.w(), falls()!.id, 'Qto_CoveringBaseQuantities', 'NetArea', 'area');
+    const shaft = (outline: Point[]) => placeShaft({ storey: house.levels()[0].guid, points: outline, baseOffset: -500 });
+    commit(setFalls(guid, { drains: [point(1000, 1000), point(3000, 2000)] }));
+    commit(shaft(rect(1500, 500, 2500, 1500)));
+    expect(area()).toBeCloseTo(11e6, 0);
+    commit(shaft(rect(2700, 1700, 3700, 2700)));
+    expect([Math.round(area()!), falls()!.falls.drains.length]).toEqual([10e6, 1]);
+    commit(removeShaftsOp(readShafts(house.w()).map((each) => each.guid)));
+    expect(area()).toBeCloseTo(12e6, 0);
   });
 
   test('settings are refused with their own reason', async () => {

@@ -9,7 +9,10 @@ import { op } from '../../../write/operation';
 import type { ModelWriter } from '../../../write/writer';
 import { addElement, elementsOf } from '../../elements';
 import { fieldRows, identifier, inUse, length, ownSet, parsePoints, pointsText, readFields, real, shapeKey, text } from '../../own-sets';
+import { overlapArea } from '../../rooms/space-geometry';
 import { findFloor, readDrawnFloors, type DrawnFloor } from '../drawn-floors';
+import { liesInside } from '../floor-outline';
+import { SLABOPEN_PSET } from '../shafts';
 import { fallsMesh, onFloor, type Drain, type Falls, type FallsMesh } from './falls-mesh';
 
 export const FALLS_PSET = 'Orvane_FloorFalls';
@@ -106,13 +109,26 @@ function cleanDrain(drain: Drain): Drain[] {
 
 // Writing
 
+/// A floor as its falls see it: what shafts and hatches cut out of it is open as well. One that reaches over the
+/// floor's edge or into another opening is left to the cut alone.
+export function openFloor(w: ModelWriter, floor: DrawnFloor): DrawnFloor {
+  const openings = [...floor.openings];
+  for (const relation of w.relationsOf(floor.id, 'IFCRELVOIDSELEMENT', 'RelatingBuildingElement')) {
+    const id = w.read.r(relation, 'RelatedOpeningElement');
+    const cut = id === undefined ? [] : (ownSet(w, id, SLABOPEN_PSET)?.points('Points') ?? []);
+    if (cut.length < 3 || !liesInside(cut, floor.points) || openings.some(({ points }) => overlapArea(points, cut) > 0)) continue;
+    openings.push({ id: id!, guid: w.guidOf(id!) ?? '', points: cut });
+  }
+  return { ...floor, openings };
+}
+
 const ringsOf = (floor: Pick<DrawnFloor, 'points' | 'openings'>): Point[][] => [floor.points, ...floor.openings.map(({ points }) => points)];
 const shapeOf = (floor: DrawnFloor): string => shapeKey(ringsOf(floor), floor.offset);
 
 /// Sets a floor's falls; nothing, or no drains, takes them away.
 export const setFalls = (floorGuid: string, falls: Partial<Falls> | null) =>
   op((w) => {
-    const floor = findFloor(w, floorGuid);
+    const floor = openFloor(w, findFloor(w, floorGuid));
     pinGuard(w, floor.id);
     const present = readFalls(w, floor.storey).filter(({ host }) => host === floorGuid);
     const result = { id: floor.id, ids: [floor.id] };
@@ -171,7 +187,8 @@ export function fallsOf(floor: Pick<DrawnFloor, 'points' | 'openings'>, falls: F
 export function syncFloorFalls(w: ModelWriter): number {
   const all = readFalls(w);
   if (!all.length) return 0;
-  const floors = new Map(readDrawnFloors(w).map((floor) => [floor.guid, floor]));
+  const hosts = new Set(all.map(({ host }) => host));
+  const floors = new Map(readDrawnFloors(w).flatMap((floor) => (hosts.has(floor.guid) ? [[floor.guid, openFloor(w, floor)] as const] : [])));
   let changed = 0;
   for (const { id, host, falls, shape, rings } of all) {
     const floor = floors.get(host);

@@ -83,7 +83,7 @@ export function arcSegments(sweep: number, radius: number, g?: GeoCtx, least = 2
 export function pointList(g: GeoCtx, id: number | undefined): number[][] {
   const rows = g.a(id, 'CoordList');
   if (!Array.isArray(rows)) return [];
-  return rows.map((row) => (Array.isArray(row) ? row.map((v) => g.num(v, 0)) : [0, 0, 0]));
+  return rows.map((row) => (Array.isArray(row) && row.length > 1 ? row.map((v) => g.num(v, 0)) : [0, 0, 0]));
 }
 
 export function indexedPolyCurve(g: GeoCtx, id: number): number[][] {

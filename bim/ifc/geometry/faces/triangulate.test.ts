@@ -138,3 +138,9 @@ describe('planeTriangulate', () => {
     expect(planeTriangulate([[[0, 0, 0], [0, 0, 0], [1, 1, 1]]])).toEqual([0, 1, 2]);
   });
 });
+
+it('gets done with a corner that lies out of all measure', () => {
+  const ring = (radius: number): Ring => Array.from({ length: 40 }, (_, i) => [radius * Math.cos((Math.PI * i) / 20), radius * Math.sin((Math.PI * i) / 20)]);
+  const outer = ring(300).with(3, [2.8e15, 46]);
+  expect(triangulate(outer, [ring(200)]).length / 3).toBeLessThan(1000);
+});

@@ -200,21 +200,29 @@ function findContacts(starts: readonly number[]): boolean {
 /// Gives the edges of one ring a node wherever a node of the `other` lies on them.
 function splitTouched(start: number, other: number, { x0, x1, y0, y1 }: Extent, hair: number): boolean {
   let found = false;
+  let count = 0;
+  for (let p = next[other]; p !== other; p = next[p]) count++;
+  let edge = -1; // where the edge ends that had no new nodes yet
+  let room = 0; // it takes every node once: where all lie within a hair, they would follow one another for ever
   for (let a = start; ; ) {
     const b = next[a];
-    const low = Math.min(X[a], X[b]) - hair;
-    const high = Math.max(X[a], X[b]) + hair;
-    const bottom = Math.min(Y[a], Y[b]) - hair;
-    const top = Math.max(Y[a], Y[b]) + hair;
+    if (edge < 0 || a === edge) [edge, room] = [b, count + 1];
+    const length = Math.hypot(X[b] - X[a], Y[b] - Y[a]);
+    const near = Math.min(hair, length * 1e-3); // in a ring of huge size a hair may be longer than this edge
+    const low = Math.min(X[a], X[b]) - near;
+    const high = Math.max(X[a], X[b]) + near;
+    const bottom = Math.min(Y[a], Y[b]) - near;
+    const top = Math.max(Y[a], Y[b]) + near;
     if (low <= x1 && high >= x0 && bottom <= y1 && top >= y0) {
-      const reach = hair * Math.hypot(X[b] - X[a], Y[b] - Y[a]);
+      const reach = near * length;
       let p = other;
       do {
         if (X[p] >= low && X[p] <= high && Y[p] >= bottom && Y[p] <= top) {
           // an edge already split ends at its first new node: the rest is looked at as an edge of its own
           const end = next[a];
           if (same(p, a) || same(p, end)) found = true;
-          else if (Math.abs(cross(a, end, p)) <= reach && isWithin(a, p, end)) {
+          else if (room > 0 && Math.abs(cross(a, end, p)) <= reach && isWithin(a, p, end)) {
+            room--;
             const at = node(X[p], Y[p], point[p]);
             prev[at] = a;
             next[at] = end;
