@@ -24,7 +24,8 @@ export default defineConfig({
     inlineScripts(root),
   ],
   server: { fs: { allow: [root] } },
-  worker: { format: 'es', rolldownOptions: { external, output: { entryFileNames: scripts, chunkFileNames: scripts } } },
+  // a worker has in one piece what the page loads when it needs it
+  worker: { format: 'es', rolldownOptions: { external, checks: { ineffectiveDynamicImport: false }, output: { entryFileNames: scripts, chunkFileNames: scripts } } },
   build: {
     outDir: join(root, 'dist'),
     emptyOutDir: true,

@@ -6,7 +6,7 @@ import { randomFrom } from '../base/random';
 import { addLevel } from '../bim/building/levels';
 import { emptyBuilding } from '../bim/building/sample-building';
 import * as IfcEngine from '../bim/ifc/engine';
-import { wallOutlines, type OutlineWall } from '../bim/walls/outlines';
+import { freshOutlines, wallOutlines, type OutlineWall } from '../bim/walls/outlines';
 import { regenWalls } from '../bim/walls/regen';
 import { addWall, readWalls } from '../bim/walls/wall-model';
 import { changeWall } from '../bim/walls/wall-ops';
@@ -63,7 +63,7 @@ const median = (list: readonly number[]) => list.toSorted((a, b) => a - b)[list.
 function drawing(): Record<string, number> {
   const storeys = [1000, 2000, 4000].map(storey);
   const outlines = storeys.map((list) => [...wallOutlines(list).values()]);
-  const joining = storeys.map((list) => () => wallOutlines(list));
+  const joining = storeys.map((list) => () => freshOutlines(list)); // the others know what they joined before
   const rooms = outlines.map((list) => () => planLoops(list));
   const times = [...joining, ...rooms].map(() => [] as number[]);
   for (let round = 0; round < ROUNDS; round++) {

@@ -66,13 +66,19 @@ export function createAdapter({ app, viewSources }: Core): WorkspaceAdapter {
         views: active ? viewSources.map((source) => source.current?.()).filter((key) => typeof key === 'string').sort((a, b) => Number(inUse(b)) - Number(inUse(a))) : [],
       };
     },
-    toolbox: () =>
-      TOOLBOX.flatMap(([id, first, rest]): ToolboxGroup[] => {
-        const usable = commands.ids().filter((each) => !commands.get(each)?.keyOnly);
+    toolbox() {
+      // as in the ribbon, and what is large there comes first
+      const placed = app.ribbon.tabs.flatMap(({ groups }) => groups.flatMap(({ tools }) => tools));
+      const order = [...new Set([...placed.filter(({ big }) => big), ...placed].map(({ id }) => id))];
+      const place = new Map(order.map((id, at) => [id, at]));
+      const placeOf = (id: string) => place.get(id) ?? order.length;
+      const usable = commands.ids().filter((each) => !commands.get(each)?.keyOnly).sort((a, b) => placeOf(a) - placeOf(b));
+      return TOOLBOX.flatMap(([id, first, rest]): ToolboxGroup[] => {
         const tools = usable.filter((each) => first.test(each));
         const more = rest ? usable.filter((each) => rest.test(each) && !tools.includes(each)) : [];
         return tools.length ? [{ id, label: `toolbox.${id}`, tools: tools.slice(0, 12), more: [...tools.slice(12), ...more] }] : [];
-      }),
+      });
+    },
     tool(id) {
       const command = commands.get(id);
       if (!command) return { label: id, icon: 'point', built: false };

@@ -8,6 +8,7 @@ import { menu, type Menu } from '../../shell/dialogs/menu';
 import { t } from '../../shell/texts/i18n';
 import { isPinned } from '../model/pins';
 import { ModelWriter } from '../write/writer';
+import { classLabel } from './class-names';
 import type { HalvynContext } from './state';
 
 export interface RightClick {
@@ -75,7 +76,8 @@ export function openViewMenu(app: HalvynContext, at: { x: number; y: number }, h
   const seeing = hit === null ? ['show.all', 'plan.fit'] : [zoom, 'show.hide', 'show.isolate', 'show.ghost'];
   const allPinned = !!entry && keys.every((key) => app.entryOf(key) === entry && isPinned(new ModelWriter(entry.editor.W, entry.ifc.api, entry.ifc.mid), key - entry.model.keyBase));
   const ids = rclickIds({ onObject: hit !== null, wall: /^IfcWall/.test(cls), allPinned, where, extra: [...extra, ...seeing] }, (id) => !!app.commands.get(id));
-  const label = hit === null ? '' : keys.length > 1 ? t('prop.several', { n: keys.length }) : app.nameOf(hit);
+  const name = hit === null ? '' : app.nameOf(hit);
+  const label = hit !== null && keys.length > 1 ? t('prop.several', { n: keys.length }) : name.startsWith('#') ? `${classLabel(cls)} ${name}` : name;
   openRclickMenu(app.commands, at, where === 'model' ? ids.filter((id) => id !== 'plan.fit') : ids, (id) => app.commands.execute(id, { block: 'menu' }), label, cls);
 }
 

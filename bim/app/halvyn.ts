@@ -43,7 +43,9 @@ export function init(): void {
         running?.stop();
         running = startLesson(firstModelLesson(() => globalThis.halvynApp), root);
       };
-      menu(document.activeElement ?? root, t('home.help'), [
+      // the button may have given the focus away
+      const button = [...document.querySelectorAll(`[data-tool="help"], .start .bar [aria-label="${t('home.help')}"]`)].find((each) => each.checkVisibility({ visibilityProperty: true }));
+      menu(button ?? document.activeElement ?? root, t('home.help'), [
         { label: t('lesson.first'), icon: schoolIcon, action: lesson },
         { label: t('help.keys'), icon: keyboardIcon, action: () => settings.open('keys') },
       ]);

@@ -44,6 +44,7 @@ import { loadRooms } from './rooms';
 import { keepEdits, unsaved } from './saving';
 import type { HalvynContext } from './state';
 import { readStyle, setOne } from './style/work-style';
+import { installTeamModels } from './team-models';
 import { mountUndoHook } from './undo-hook';
 import { createUnitChoice } from './unit-choice-ui';
 import { wordsOf } from './words-of';
@@ -129,6 +130,7 @@ export async function installApplication({ root, host, commands, copies, emptied
   installNotes(app);
   installInfraFile(app);
   installRightClick(app);
+  installTeamModels(app);
   keepFitted(app);
   commands.add({
     id: 'project.template',
@@ -139,6 +141,15 @@ export async function installApplication({ root, host, commands, copies, emptied
     run: async () => (await import('./templates/save-template-ui')).saveAsTemplate(app),
   });
   ribbon.add({ id: 'project.template', group: 'project' });
+  commands.add({
+    id: 'project.record',
+    label: 'records.title',
+    tip: 'records.tip',
+    icon: 'notebook',
+    why: () => (app.cur() ? '' : t('app.why.nomodel')),
+    run: async () => (await import('./project-record-ui')).editProjectRecord(app),
+  });
+  ribbon.add({ id: 'project.record', group: 'project' });
   commands.add({ id: 'project.office', label: 'office.title', tip: 'office.tip', icon: 'building-community', run: async () => (await import('./office/office-ui')).openOfficeStandard(app) });
   ribbon.add({ id: 'project.office', group: 'project' });
   commands.add({

@@ -31,7 +31,7 @@ const CONVERSION: Record<string, [name: string, metres: number]> = { in: ['INCH'
 export function stateLengthUnit(bytes: Uint8Array, unit: string): Uint8Array {
   const file = new IfcFile(bytes);
   const [project] = file.ofType('IFCPROJECT');
-  const params = project === undefined ? null : file.params(project);
+  const params = project === undefined ? null : file.readable(project);
   if (!params) throw new Error('The file has no project that could state a unit.');
   const add = (type: string, values: StepValue[]): StepValue => ({ ref: file.set(file.maxId + 1, type, values) });
   const si = (prefix: string | null) => add('IFCSIUNIT', [DERIVED, { enum: 'LENGTHUNIT' }, prefix ? { enum: prefix } : null, { enum: 'METRE' }]);
@@ -47,7 +47,7 @@ export function stateLengthUnit(bytes: Uint8Array, unit: string): Uint8Array {
   const at = file.schema.entity('IFCPROJECT')!.attrs.findIndex((attribute) => attribute.name === 'UnitsInContext');
   const assigned = params[at];
   const assignment = assigned !== null && typeof assigned === 'object' && 'ref' in assigned ? assigned.ref : null;
-  const units = assignment === null ? null : file.params(assignment)?.[0];
+  const units = assignment === null ? null : file.readable(assignment)?.[0];
   if (assignment !== null && Array.isArray(units)) file.set(assignment, 'IFCUNITASSIGNMENT', [[...units, length]]);
   else file.set(project, 'IFCPROJECT', params.with(at, add('IFCUNITASSIGNMENT', [[length]])));
   return file.save();

@@ -117,9 +117,16 @@ export function createModelPanel({ app, events }: Core, federation: Federation):
     const isSpatial = (cls: string) => /^IFC(PROJECT|CONTEXT)/i.test(cls) || schema.isA(cls.toUpperCase(), above);
     ST.tree = arranged(buildTree(entry.model, structure, isSpatial), entry);
     view.setTree(ST.tree, ST.viewer.vis, keep);
+    ul.setAttribute('aria-description', describe(ST.tree));
     if (ST.viewer.selection.size) view.reveal(ST.viewer.selection);
   };
   let filling = 0;
+
+  /// The model in a sentence, for those who hear it.
+  const describe = ({ root, byKey }: ModelTree): string => {
+    const storeys = [...byKey.values()].filter((node) => node.kind === 'spatial' && /STOREY$/i.test(node.cls));
+    return root ? t('access.model', { name: nodeName(root), n: root.size, storeys: storeys.length, list: storeys.slice(0, 12).map(nodeName).join(', ') }) : t('access.empty');
+  };
 
   // ---- storeys and classes
 

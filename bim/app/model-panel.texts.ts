@@ -13,6 +13,9 @@ export default texts({
   'tree.show': 'Show',
   'tree.only': 'Show only this',
 
+  'access.model': '{name}: {n} elements. Storeys: {storeys}. {list}',
+  'access.empty': 'No model is open.',
+
   'storeys.title': 'Storeys',
   'storey.none': 'Not in a storey',
   'classes.title': 'Classes',
@@ -27,6 +30,11 @@ export default texts({
   'models.hide': 'Hide {file}',
   'models.show': 'Show {file}',
   'models.remove': 'Close {file}',
+  'fed.team': 'Team’s models',
+  'fed.team.reading': 'Reading what your team shares …',
+  'fed.team.failed': 'The team’s models could not be read: {why}',
+  'fed.team.done': { one: '{n} model of your team is open too.', other: '{n} models of your team are open too.' },
+  'fed.team.none': 'Your team shares no further model.',
   'fed.active': '{file} is the active model.',
   'fed.removed': '{file} is closed.',
 });

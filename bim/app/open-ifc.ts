@@ -81,8 +81,7 @@ export async function openIfcModel(app: HalvynContext, given: Uint8Array, source
   }
 
   const entry: ModelEntry = { mi, name, size, tag: freshId(), ifc, model: opened, editor: new IfcEditor(engine, ifc), file: step.own ? source.file : null };
-  const broken = ifc.api.file(ifc.mid).errors.slice(0, MOST_NOTES).map(({ text }): Note => ({ level: 'warning', text: t('open.broken', { text }) }));
-  entry.notes = [...step.notes, ...(early ? [{ level: 'error', text: t('open.early', { file: name }) } satisfies Note] : []), ...broken, ...[...drawn].map((text): Note => ({ level: 'info', text }))];
+  entry.notes = [...step.notes, ...(early ? [{ level: 'error', text: t('open.early', { file: name }) } satisfies Note] : []), ...[...drawn].map((text): Note => ({ level: 'info', text }))];
   if (recovered) entry.recovered = true;
   if (link) entry.link = true;
   entry.editor.derive = deriveAfter;
@@ -111,10 +110,16 @@ export function installNotes({ models, problems, on }: HalvynContext): Dispose {
     id: 'halvyn.open',
     kind: 'import',
     label: t('open.notes'),
-    run: () => models.flatMap(({ name, notes = [] }) => notes.map(({ level, text }) => ({ code: 'read', severity: level, text: models.length > 1 ? `${name}: ${text}` : text }))),
+    run: () => models.flatMap((entry) => notesOf(entry).map(({ level, text }) => ({ code: 'read', severity: level, text: models.length > 1 ? `${entry.name}: ${text}` : text }))),
   });
   return dispose(source.dispose, on('models', () => source.invalidate()));
 }
+
+/// Lines that don't read are found when something asks for them, so they are looked up each time.
+const notesOf = ({ ifc, notes = [] }: ModelEntry): Note[] => [
+  ...notes,
+  ...ifc.api.file(ifc.mid).errors.slice(0, MOST_NOTES).map(({ text }): Note => ({ level: 'warning', text: t('open.broken', { text }) })),
+];
 
 /// DWG files begin with their version, "AC1032"; DXF files are known by their name.
 const isDrawing = (bytes: Uint8Array, name: string): boolean => /\.(dwg|dxf)$/i.test(name) || /^AC1\d{3}/.test(new TextDecoder('latin1').decode(bytes.subarray(0, 6)));

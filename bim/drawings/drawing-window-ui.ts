@@ -125,7 +125,8 @@ function createWindow(app: HalvynContext, closed: () => void): DrawingWindow {
   const side = h('aside', { class: 'panel right' }, h('div', { class: 'heading' }, h('h2', null, t('dwg.properties'))), facts);
   const messages = h('div', { class: 'messages' });
   const readout = h('span', { class: 'readout' });
-  const stagePane = h('div', { class: 'sheet-pane' }, canvas);
+  const blank = h('p', { class: 'blank-sheet', hidden: true }, t('dwg.blank'));
+  const stagePane = h('div', { class: 'sheet-pane' }, canvas, blank);
   const element = h('div', { class: 'drawing-window', role: 'region', tabIndex: -1 }, bar, tabs, h('div', { class: 'body' }), h('footer', { class: 'status' }, messages, readout));
   app.root.append(element);
   const view = (ST.dwgView = new DrawingView(canvas));
@@ -149,7 +150,7 @@ function createWindow(app: HalvynContext, closed: () => void): DrawingWindow {
     if (solid || !opened) return;
     showEquipment(false);
     startMeasuring(false);
-    canvas.hidden = readout.hidden = true;
+    canvas.hidden = readout.hidden = blank.hidden = true;
     solid = mountDrawing3D(app, stagePane);
     solid.open(opened.model, unitMark(opened.model));
     solid.view.hide(view.hidden);
@@ -172,6 +173,7 @@ function createWindow(app: HalvynContext, closed: () => void): DrawingWindow {
     const space = opened?.drawing.spaces.find((each) => each.key === key);
     if (!space) return;
     if (space !== view.space || refit) view.select(space, refit);
+    blank.hidden = !!space.paper || Number.isFinite(space.bounds.minX);
     for (const tab of tabs.children) tab.setAttribute('aria-selected', String((tab as HTMLElement).dataset.space === key));
     canvas.setAttribute('aria-label', `${opened!.file.name}, ${sheetName(space)}`);
     startMeasuring(false);

@@ -5,7 +5,7 @@ import { compileDrawing } from '../../shell/drawing/compile';
 import { fromFile } from '../../shell/files/host-file';
 import { Camera, type Vec3, VIEWS } from './camera';
 import { csvName, equipmentCsv, equipmentList } from './equipment';
-import { fillLinked, findLinked } from './linked';
+import { fillLinked, findFile, findLinked, indexFolder } from './linked';
 import { decodeDxf, drawingKind, parseDrawing, readDrawingModel } from './read-drawing';
 import { compileScene, ocsMatrix, spline3 } from './scene3d';
 
@@ -15,8 +15,10 @@ const drawing = (entities: object[], more: Partial<DrawingModel['blocks'][number
   blocks: [{ name: '*Model_Space', entities }, ...more].map((block) => ({ handle: '', record: '', name: '', base: at(0, 0), flags: 0, xrefPath: '', description: '', ...block, entities: (block.entities ?? []).map((entity) => ({ handle: '', layer: '0', ...entity }) as Entity) })),
 });
 
+const bytesOf = (text: string) => Uint8Array.from(text, (character) => character.charCodeAt(0));
+
 describe('reading', () => {
-  const bytes = (text: string) => Uint8Array.from(text, (character) => character.charCodeAt(0));
+  const bytes = bytesOf;
 
   test('a drawing is known by its name or its first bytes', () => {
     expect([drawingKind('Plan.DWG'), drawingKind('plan', bytes('AC1027')), drawingKind('house.ifc')]).toEqual(['dwg', 'dwg', null]);
@@ -48,6 +50,14 @@ describe('linked drawings', () => {
     ['base.dwg', 0],
   ])('of two files of one name, %s is number %i', (path, wanted) => {
     expect(findLinked('Base', path, new Map(), folder)?.where).toBe(hits[wanted].path);
+  });
+
+  test('a folder gives its drawings and pictures, by names of any case', async () => {
+    const paths = ['Base.DWG', 'notes.txt', 'pics/Site.png'];
+    const index = await indexFolder({ name: 'job', path: null, handle: null, writable: false, list: async () => paths, read: async (path) => bytesOf(path), write: async () => {} });
+    expect([...index.byName.keys()]).toEqual(['base.dwg', 'site.png']);
+    const found = findFile('site.PNG', '', new Map(), { index });
+    expect([found?.where, await found?.file.text()]).toEqual(['pics/Site.png', 'pics/Site.png']);
   });
 
   test('a file that the person added wins', () => {

@@ -18,6 +18,7 @@ export default texts({
   'dwg.save.notes': 'Saved copy',
   'dwg.spaces': 'Model and sheets',
   'dwg.model': 'Model',
+  'dwg.blank': 'Nothing is drawn here.',
   'dwg.fit': 'Show all',
   'dwg.print': 'Print colours',
   'dwg.measure': 'Measure',

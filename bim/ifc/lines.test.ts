@@ -144,9 +144,11 @@ describe('the line model', () => {
   it('lets a line that does not read be replaced', () => {
     const file = new IfcFile(whole(`${data}#5=IFCRELVOIDSELEMENT('r',$,,#2);\n`));
     expect(() => file.params(5)).toThrow();
+    expect([file.readable(5), file.attr(5, 'GlobalId'), file.errors.length]).toEqual([null, null, 1]);
     expect(file.inverse('IFCRELVOIDSELEMENT', 'RelatingBuildingElement').get(2)).toEqual([3]);
     file.refIndex();
     file.set(5, 'IFCWALL', ['whole again']);
+    expect(file.readable(5)).toEqual(['whole again']);
     expect(file.refIndex().get(2)).toEqual([3]);
     file.restore(5);
     expect(file.refIndex().get(2)).toEqual([3, 5]);

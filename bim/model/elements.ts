@@ -234,7 +234,7 @@ export class IfcElements {
     const open = [id];
     for (let at = open.pop(); at !== undefined; at = open.pop()) {
       const type = file.type(at);
-      const params = file.params(at);
+      const params = file.readable(at);
       if (!type || !params || lines.has(at) || (at !== id && !this.isOwn(type)) || (at === id && !visit && !this.isOwn(type))) continue;
       lines.set(at, { type, params });
       visit?.(at);

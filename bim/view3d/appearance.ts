@@ -28,16 +28,20 @@ export class LookStage extends PreviewStage {
   onLookFail?: () => void;
 
   protected readonly lit = new Highlight((material) => this.clipped(material));
+  protected readonly under = new Highlight((material) => this.clipped(material), true);
+  /// The element under the pointer.
+  hovered: number | null = null;
   private also: number[] = [];
   private colored: ReadonlySet<number> = new Set();
 
   constructor(host: HTMLElement) {
     super(host);
-    this.scene.add(this.lit.group);
+    this.scene.add(this.lit.group, this.under.group);
   }
 
   override dispose(): void {
     this.lit.dispose();
+    this.under.dispose();
     this.pass?.dispose();
     super.dispose();
   }
@@ -61,7 +65,17 @@ export class LookStage extends PreviewStage {
     this.render();
   }
 
+  /// Shows lightly what a click would take.
+  hover(key: number | null): void {
+    const found = key !== null && this.selection.has(key) ? null : key;
+    if (found === this.hovered) return;
+    this.hovered = found;
+    this.under.show(new Set(found === null ? [] : [found]), this.vis, this.meshes, this.edges);
+    this.render();
+  }
+
   protected showSelection(): void {
+    this.hover(null);
     const keys = this.also.length ? new Set([...this.selection, ...this.also]) : this.selection;
     this.lit.show(keys, this.vis, [...this.meshes, ...this.markers], this.edges);
   }
@@ -106,6 +120,7 @@ export class LookStage extends PreviewStage {
   override applyTheme(): void {
     super.applyTheme();
     this.lit.paint(this.colors.pick);
+    this.under.paint(this.colors.pick);
   }
 
   /// Colours elements, by a map from element key to a colour as the page's styles write it.

@@ -27,6 +27,7 @@ const SLACK = 3; // px a press may shake before it moves anything
 const STEEPEST = Math.PI / 2 - 1e-3; // looking straight down leaves no sideways
 const WHEEL_REST = 180; // ms without a wheel step that end a zoom
 const DRAG_ZOOM = 1.01; // by one pixel
+const IN_SIGHT = 0.25; // of half the view: how far the model always reaches into it
 const up = new Vector3(0, 1, 0);
 
 export class ViewControls extends EventDispatcher<Events> {
@@ -82,10 +83,11 @@ export class ViewControls extends EventDispatcher<Events> {
     const steepness = Math.asin(Math.min(1, Math.max(-1, away.y / (away.length() || 1))));
     const lift = Math.min(STEEPEST, Math.max(-STEEPEST, steepness + over)) - steepness;
     const side = new Vector3(1, 0, 0).applyQuaternion(this.camera.quaternion);
-    for (const point of [this.camera.position, this.target]) {
-      point.sub(pivot).applyAxisAngle(side, -lift).applyAxisAngle(up, around).add(pivot);
-    }
-    this.update();
+    this.carry(() => {
+      for (const point of [this.camera.position, this.target]) {
+        point.sub(pivot).applyAxisAngle(side, -lift).applyAxisAngle(up, around).add(pivot);
+      }
+    });
   }
 
   /// Brings the camera nearer to a point by a factor, or away from it when the factor is above 1. Near a
@@ -97,11 +99,52 @@ export class ViewControls extends EventDispatcher<Events> {
     const far = way.length() || 1;
     const step = factor < 1 ? Math.max(far * (1 - factor), size * 0.003) : far * (1 - factor);
     const deep = Math.max(position.distanceTo(this.target) * factor, size * 0.005);
-    position.addScaledVector(way, step / far);
-    const ahead = this.ahead();
-    this.target.copy(position).addScaledVector(ahead, deep);
-    this.hold();
+    this.carry(() => {
+      position.addScaledVector(way, step / far);
+      this.target.copy(position).addScaledVector(this.ahead(), deep);
+      this.hold();
+    });
+  }
+
+  /// Moves the camera and keeps the model in sight: a move that would leave all of it behind is not made.
+  private carry(move: () => void): void {
+    const { position } = this.camera;
+    const before = [position.clone(), this.target.clone()];
+    move();
+    if (!this.keepInSight()) {
+      position.copy(before[0]);
+      this.target.copy(before[1]);
+    }
     this.update();
+  }
+
+  /// Slides the view until the part of the model's box that lies nearest to its middle is well inside it. False when the
+  /// box lies behind the camera.
+  private keepInSight(): boolean {
+    const { camera, target, world: { box } } = this;
+    if (box.isEmpty() || box.containsPoint(camera.position)) return true;
+    camera.lookAt(target);
+    const ahead = this.ahead();
+    const least = this.size() * 1e-3;
+    const half = Math.tan((camera.fov * Math.PI) / 360) * (1 - IN_SIGHT);
+    for (let turn = 0; turn < 4; turn++) {
+      // from the line of sight to the box and back again, both come to lie where they are nearest to each other
+      const nearest = box.getCenter(new Vector3());
+      let depth = 0;
+      for (let step = 0; step < 12; step++) {
+        depth = Math.max(0, nearest.sub(camera.position).dot(ahead));
+        box.clampPoint(nearest.copy(camera.position).addScaledVector(ahead, depth), nearest);
+      }
+      const at = nearest.sub(camera.position).applyQuaternion(camera.quaternion.clone().invert());
+      if (-at.z < least) return false;
+      const over = (value: number, most: number) => Math.sign(value) * Math.max(0, Math.abs(value) - most);
+      const by = new Vector3(over(at.x, -at.z * half * camera.aspect), over(at.y, -at.z * half), 0);
+      if (by.length() < least) return true;
+      by.applyQuaternion(camera.quaternion);
+      camera.position.add(by);
+      target.add(by);
+    }
+    return true;
   }
 
   private down(event: PointerEvent): void {
@@ -212,10 +255,11 @@ export class ViewControls extends EventDispatcher<Events> {
     const depth = Math.max(this.anchor.clone().sub(this.camera.position).dot(this.ahead()), this.camera.near);
     const metres = (2 * depth * Math.tan((this.camera.fov * Math.PI) / 360)) / (this.element.clientHeight || 1);
     const by = new Vector3(-dx * metres, dy * metres, 0).applyQuaternion(this.camera.quaternion);
-    this.camera.position.add(by);
-    this.target.add(by);
-    this.hold();
-    this.update();
+    this.carry(() => {
+      this.camera.position.add(by);
+      this.target.add(by);
+      this.hold();
+    });
   }
 
   /// Keeps the model within reach: the target stays near its box, and the camera within some lengths of it.

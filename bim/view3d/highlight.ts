@@ -1,5 +1,6 @@
 /// What is selected, drawn in the accent over the model: a tint on the faces that can be seen, and thin
-/// lines where something stands in front. It borrows the corners of the batches and costs what is selected.
+/// lines where something stands in front. What the pointer is over has a breath of it, and its visible edges. Both
+/// borrow the corners of the batches and cost what they show.
 
 import {
   BufferAttribute,
@@ -30,10 +31,16 @@ const MOST_OUTLINES = 200_000; // segments
 export class Highlight {
   readonly group = new Group();
   private readonly faces: MeshLambertMaterial;
-  private readonly behind: LineBasicMaterial;
+  private readonly lines: LineBasicMaterial;
 
-  constructor(clipped: <T extends Material>(material: T) => T) {
+  constructor(clipped: <T extends Material>(material: T) => T, private readonly hovering = false) {
     this.group.name = 'highlight';
+    if (hovering) {
+      const plain = { transparent: true, depthWrite: false };
+      this.faces = clipped(new MeshLambertMaterial({ ...plain, side: DoubleSide, opacity: 0.16, emissiveIntensity: 0.35, forceSinglePass: true, polygonOffset: true, polygonOffsetFactor: 0.3 }));
+      this.lines = clipped(new LineBasicMaterial(plain));
+      return;
+    }
     this.faces = clipped(
       new MeshLambertMaterial({
         side: DoubleSide,
@@ -51,7 +58,7 @@ export class Highlight {
         stencilZPass: ReplaceStencilOp,
       }),
     );
-    this.behind = clipped(
+    this.lines = clipped(
       new LineBasicMaterial({
         transparent: true,
         opacity: 0.45,
@@ -69,7 +76,7 @@ export class Highlight {
   paint(color: Color): void {
     this.faces.color.copy(color);
     this.faces.emissive.copy(color);
-    this.behind.color.copy(color);
+    this.lines.color.copy(color);
   }
 
   show(keys: ReadonlySet<number>, vis: States, meshes: BatchMesh[], edges: EdgeLines[]): void {
@@ -106,13 +113,13 @@ export class Highlight {
       const geometry = new BufferGeometry();
       geometry.setAttribute('position', new BufferAttribute(joined(parts, Float32Array), 3));
       geometry.boundingSphere = lines.geometry.boundingSphere;
-      this.add(new LineSegments(geometry, this.behind), lines);
+      this.add(new LineSegments(geometry, this.lines), lines);
     }
   }
 
   /// The section changed its test.
   renew(): void {
-    this.faces.needsUpdate = this.behind.needsUpdate = true;
+    this.faces.needsUpdate = this.lines.needsUpdate = true;
   }
 
   clear(): void {
@@ -127,14 +134,14 @@ export class Highlight {
   dispose(): void {
     this.clear();
     this.faces.dispose();
-    this.behind.dispose();
+    this.lines.dispose();
   }
 
   private add(object: Mesh | LineSegments, at: { matrixWorld: Matrix4 }): void {
     object.matrixAutoUpdate = false;
     object.matrix.copy(at.matrixWorld);
-    // after the edge lines' faces, before what is clear
-    object.renderOrder = 0.5;
+    // after the faces, before what is clear; the edges of what the pointer is over take the place of the dark ones
+    object.renderOrder = this.hovering && 'isLineSegments' in object ? 1.2 : 0.5;
     this.group.add(object);
   }
 }

@@ -58,6 +58,7 @@ interface Found {
 const LONG_MS = 550;
 const SLACK = { mouse: 4, touch: 10 }; // px a press may move and still be one
 const BUZZ = 15; // ms
+const LATE = 150; // ms after which the answer to a hovering pointer is of no use
 
 export class PickStage extends LookStage {
   measuring: PointerTool | null = null;
@@ -76,6 +77,9 @@ export class PickStage extends LookStage {
 
   private readonly fingers = new Set<number>();
   private press: { x: number; y: number; lx: number; ly: number } | null = null;
+  private over: { x: number; y: number } | null = null; // where the pointer rests or passes
+  private hoverFrame = 0;
+  private lateHovers = 0; // in a row
   private longTimer: ReturnType<typeof setTimeout> | undefined;
 
   constructor(host: HTMLElement) {
@@ -85,6 +89,8 @@ export class PickStage extends LookStage {
     canvas.addEventListener('pointerdown', (event) => this.pressed(event));
     canvas.addEventListener('pointermove', (event) => this.moved(event));
     canvas.addEventListener('pointerup', (event) => this.lifted(event));
+    canvas.addEventListener('pointerleave', () => this.hoverSoon(null));
+    this.controls.addEventListener('start', () => this.hoverSoon(null));
     canvas.addEventListener('pointercancel', (event) => {
       this.fingers.delete(event.pointerId);
       this.forgetPress();
@@ -94,6 +100,7 @@ export class PickStage extends LookStage {
   override dispose(): void {
     this.forgetPress();
     clearTimeout(this.pageTimer);
+    cancelAnimationFrame(this.hoverFrame);
     this.workers.dispose();
     this.overlay.dispose();
     super.dispose();
@@ -330,9 +337,25 @@ export class PickStage extends LookStage {
       if (!press || Math.hypot(x - press.x, y - press.y) <= SLACK.mouse) this.measuring.move(x, y, event);
       return;
     }
-    if (!this.placing) return;
+    if (!this.placing) return this.hoverSoon(press || event.pointerType === 'touch' ? null : { x, y });
     const hit = this.planeHit(x, y, this.placeY || 0);
     this.placing.move('p' in hit ? hit.p : null, event);
+  }
+
+  /// Looks once a frame for what lies under the pointer, and not before that is quick.
+  private hoverSoon(at: { x: number; y: number } | null): void {
+    this.over = at;
+    this.hoverFrame ||= requestAnimationFrame(() => {
+      this.hoverFrame = 0;
+      const { over } = this;
+      const idle = over && this.lateHovers < 3 && !this.moving && !this.walkTakes && !this.measuring && !this.placing && !this.hitsPending;
+      const before = this.hovered;
+      this.hover(idle ? (this.hitAt(over.x, over.y)?.id ?? null) : null);
+      if (this.hovered === before || this.hovered === null) return;
+      // a machine that can't keep up shows no hovering at all
+      const start = performance.now();
+      requestAnimationFrame(() => requestAnimationFrame(() => (this.lateHovers = performance.now() - start > LATE ? this.lateHovers + 1 : 0)));
+    });
   }
 
   private lifted(event: PointerEvent): void {

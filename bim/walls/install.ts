@@ -29,7 +29,7 @@ import { upgradeOnOpening } from './upgrade';
 const [top, base, rejoinIcon] = iconNames('arrow-bar-to-up', 'arrow-bar-to-down', 'arrows-join');
 const [holeIcon, nicheIcon, cornerIcon, curtainIcon, roofWindowIcon] = iconNames('building-arch', 'box-model-2', 'border-corner-square', 'layout-grid', 'window-maximize');
 const [trimIcon, meetIcon, divideIcon, arcIcon] = iconNames('arrow-bar-to-right', 'corner-down-right', 'layout-columns', 'vector-bezier-arc');
-const [lockIcon, dimensionIcon, faceIcon, shapeIcon] = iconNames('lock', 'ruler-measure', 'border-sides', 'hexagon');
+const [alignIcon, dimensionIcon, faceIcon, shapeIcon] = iconNames('align-box-left-middle', 'ruler-measure', 'border-sides', 'hexagon');
 const [endsIcon, segmentIcon] = iconNames('unlink', 'border-all-split-vertical');
 const [byFaceIcon, gridIcon, mullionIcon] = iconNames('cube-unfolded', 'table-plus', 'table-column');
 const attachIcons = { top, base };
@@ -147,7 +147,7 @@ export function install(app: HalvynContext): Dispose {
     ...tool('wsegment', 'wall.segment', 'walls.tool.segment', segmentIcon, 'modify'),
     ...tool('trim', 'modify.trim', 'walls.tool.trim', trimIcon, 'modify'),
     ...tool('corner', 'modify.corner', 'walls.tool.corner', meetIcon, 'modify'),
-    ...tool('wlock', 'wall.lock', 'walls.tool.lock', lockIcon, 'modify'),
+    ...tool('wlock', 'wall.align', 'walls.tool.align', alignIcon, 'modify'),
     ...tool('wdim', 'wall.dimension', 'walls.dim.title', dimensionIcon, 'walls'),
     ...tool('wdivide', 'wall.divide', 'walls.tool.divide', divideIcon, 'modify'),
     app.commands.add({

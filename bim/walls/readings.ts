@@ -18,7 +18,7 @@ export function readingOf(w: ModelWriter, roots: readonly number[], levels: numb
   const found = new Set([...alone, ...roots]);
   let open = [...roots];
   for (let level = 0; level < levels; level++) {
-    const next = open.flatMap((id) => referencesOf(w.file.params(id) ?? [])).filter((id) => !found.has(id));
+    const next = open.flatMap((id) => referencesOf(w.file.readable(id) ?? [])).filter((id) => !found.has(id));
     for (const id of next) found.add(id);
     open = next;
   }
@@ -62,6 +62,12 @@ export class Readings<T> {
 
   delete(id: number): void {
     this.kept.delete(id);
+  }
+
+  /// Whether one of some elements was read from a changed line.
+  anyReadFrom(lines: Iterable<number>, among: ReadonlySet<number>): boolean {
+    for (const line of lines) if (this.readers.get(line)?.some((id) => among.has(id))) return true;
+    return false;
   }
 
   private follow(): void {

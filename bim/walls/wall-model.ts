@@ -10,6 +10,7 @@ import { readLevels, type Level } from '../building/levels';
 import { ownSet, type OwnSet } from '../building/own-sets';
 import { pinGuard } from '../model/pins';
 import type { Row } from '../write/line-writer';
+import { lineIndex } from '../write/line-index';
 import type { ModelWriter } from '../write/writer';
 import { foreignPlan } from './foreign-walls';
 import { readJoins } from './join-records';
@@ -56,17 +57,45 @@ export function wallsThrough(walls: readonly Wall[], levels: readonly Level[], s
 /// the same object as before, so nobody writes into one.
 export function readWalls(w: ModelWriter, storey: number | null = null): Wall[] {
   let known = lists.get(w.index);
-  if (known?.version !== w.file.version) lists.set(w.index, (known = { version: w.file.version, byStorey: new Map() }));
-  let walls = known.byStorey.get(storey);
-  if (!walls) known.byStorey.set(storey, (walls = wallsNow(w, storey)));
-  return [...walls];
+  if (!known) lists.set(w.index, (known = new Map()));
+  let list = known.get(storey);
+  if (!list || !stands(w, list)) known.set(storey, (list = listNow(w, storey)));
+  return [...list.walls];
 }
 
-/// One edit asks for the same walls many times between two writes. Kept by index, since some readers are given one
-/// that knows of a few lines only.
-const lists = new WeakMap<ModelWriter['index'], { version: number; byStorey: Map<number | null, readonly Wall[]> }>();
+/// The walls of a storey with all that they were told by. One edit asks for the same walls many times, and most
+/// edits leave those of the other storeys alone. Kept by index, since some readers are given one that knows of a few
+/// lines only.
+interface WallList {
+  walls: readonly Wall[];
+  ids: ReadonlySet<number>;
+  version: number; // of the file
+  context: readonly unknown[];
+  types: ReadonlyMap<number, KeyedType>; // by the IFC type
+}
+const lists = new WeakMap<ModelWriter['index'], Map<number | null, WallList>>();
 
-function wallsNow(w: ModelWriter, storey: number | null): Wall[] {
+/// What every wall hangs on beyond its own lines: objects that stay the same ones until something in them changes.
+const contextOf = (w: ModelWriter): readonly unknown[] => [
+  w.storeyOf(), readJoins(w), typesOfElements(w), readLevels(w).map(({ id, guid, elevation }) => `${id} ${guid} ${elevation}`).join(),
+];
+
+function stands(w: ModelWriter, list: WallList): boolean {
+  if (list.version === w.file.version) return true;
+  const changed = lineIndex(w.file).changedSince(list.version);
+  if (!changed || keptWalls(w.file).anyReadFrom(changed, list.ids)) return false;
+  const context = contextOf(w);
+  const same = context.every((each, i) => each === list.context[i]) && [...list.types].every(([line, { key }]) => keyedType(w, line).key === key);
+  if (same) list.version = w.file.version;
+  return same;
+}
+
+function keyedType(w: ModelWriter, line: number): KeyedType {
+  const type = readTypeLine(w, line);
+  return { type, key: [type.id, type.key, type.name, type.thickness, type.recipe].join(' ') };
+}
+
+function listNow(w: ModelWriter, storey: number | null): WallList {
   const levels = new Map(readLevels(w).map((level) => [level.id, level]));
   const storeys = w.storeyOf();
   const joinsOf = readJoins(w);
@@ -76,15 +105,13 @@ function wallsNow(w: ModelWriter, storey: number | null): Wall[] {
     const line = lines.get(id);
     if (line === undefined) return null;
     let known = types.get(line);
-    if (!known) {
-      const type = readTypeLine(w, line);
-      types.set(line, (known = { type, key: [type.id, type.key, type.name, type.thickness, type.recipe].join(' ') }));
-    }
+    if (!known) types.set(line, (known = keyedType(w, line)));
     return known;
   };
   const found: Wall[] = [];
+  const ids = wallLines(w, storey);
   const all = [...levels.values()];
-  for (const id of wallLines(w, storey)) {
+  for (const id of ids) {
     const level = levels.get(storeys.get(id) ?? 0);
     const kept = level && readWall(w, id, level.id, typeOf(id));
     if (!kept?.wall) continue;
@@ -93,7 +120,7 @@ function wallsNow(w: ModelWriter, storey: number | null): Wall[] {
     if (kept.whole?.height !== height || kept.whole.joins !== joins) kept.whole = { ...kept.wall, height, ...(joins && { joins }) };
     found.push(kept.whole);
   }
-  return found;
+  return { walls: found, ids: new Set(ids), version: w.file.version, context: contextOf(w), types };
 }
 
 /// The lines of walls in rising order. A storey's elements are looked through once for all classes.

@@ -134,7 +134,7 @@ function refs(w: LineWriter, id: number, name: string): number[] {
 }
 
 function namedBy(w: LineWriter, id: number): number[] {
-  return referencesOf(w.file.params(id) ?? []);
+  return referencesOf(w.file.readable(id) ?? []);
 }
 
 /// The styled items, aspects and maps that hang on a line. Points, directions and placements have none, and

@@ -18,7 +18,7 @@ export function release(file: IfcFile, gone: ReadonlySet<number>, keep: (id: num
   const killed: number[] = [];
   for (const user of users) {
     const type = file.type(user);
-    const params = file.params(user);
+    const params = file.readable(user);
     if (!type || !params) continue;
     const left = params.map((value) => without(value, gone));
     const emptied = left.some((value, i) => value === null && params[i] !== null);

@@ -126,6 +126,7 @@ export interface MTextFields {
   lineSpacing?: number; // factor, 1 when absent
   style?: string;
   extrusion?: Point3;
+  extents?: Point2; // width and height of the text itself, as it was last drawn
 }
 
 export interface MText extends EntityCommon, MTextFields {

@@ -286,6 +286,7 @@ function mtext(g: Groups, embedded: Groups | null): OwnFields<MText> & MTextFiel
   };
   if (g.has(11)) text.xAxis = g.point(11);
   else text.rotation = g.angle(50);
+  if (g.num(42) || g.num(43)) text.extents = { x: g.num(42), y: g.num(43) };
   if (embedded?.int(71)) {
     text.columns = {
       type: embedded.int(71),

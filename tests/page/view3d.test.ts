@@ -27,7 +27,7 @@ async function openModel(): Promise<AppPage> {
         watch();
       }),
   });
-  await app.page.waitForFunction(() => [...(globalThis.halvynApp?.ST.viewer.layers.values() ?? [])].some((layer) => layer.edgesReady), null, { timeout: 60_000 });
+  await app.page.waitForFunction(() => !globalThis.halvynApp?.ST.busy && [...(globalThis.halvynApp?.ST.viewer.layers.values() ?? [])].some((layer) => layer.edgesReady), null, { timeout: 60_000 });
   await app.page.evaluate(() => halvynApp.stage.show('3d'));
   // what the file holds is told over the view
   const told = app.page.locator('.receipt button').first();
@@ -186,7 +186,7 @@ test('saved views play as a tour; a walk is recorded, narrated, and played again
         Object.assign(globalThis, { said });
       }),
   });
-  await page.waitForFunction(() => [...(globalThis.halvynApp?.ST.viewer.layers.values() ?? [])].some((layer) => layer.edgesReady), null, { timeout: 60_000 });
+  await page.waitForFunction(() => !globalThis.halvynApp?.ST.busy && [...(globalThis.halvynApp?.ST.viewer.layers.values() ?? [])].some((layer) => layer.edgesReady), null, { timeout: 60_000 });
   await page.evaluate(() => halvynApp.stage.show('3d'));
   const panel = page.locator('.saved-views');
   const button = (name: string) => page.locator('.saved-actions').getByRole('button', { name, exact: true });
@@ -327,7 +327,7 @@ test.runIf(hasData)('a door opens for whoever walks at it and lets them through;
 
 test('a deleted wall leaves the 3D view and its storey, and undo brings it back to both', async () => {
   const { page } = await openApp({ ...pages, path: '?sample=house', desktop: false });
-  await page.waitForFunction(() => [...(globalThis.halvynApp?.ST.viewer.layers.values() ?? [])].some((layer) => layer.edgesReady), null, { timeout: 60_000 });
+  await page.waitForFunction(() => !globalThis.halvynApp?.ST.busy && [...(globalThis.halvynApp?.ST.viewer.layers.values() ?? [])].some((layer) => layer.edgesReady), null, { timeout: 60_000 });
   await page.evaluate(() => halvynApp.stage.show('3d'));
   const wall = await page.evaluate(() => {
     const { classOf, keyBase } = halvynApp.cur()!.model;

@@ -2,6 +2,7 @@
 /// project. It is kept for the office, or as this project's own copy.
 
 import { openDialog } from '../../../shell/dialogs/dialog';
+import { rowList } from '../../../shell/dialogs/row-list';
 import { icon, iconNames } from '../../../shell/icons/icon';
 import { h } from '../../../shell/look/h';
 import { t } from '../../../shell/texts/i18n';
@@ -13,26 +14,8 @@ import { ANNOTATION_KINDS, cleanStandard, describe, type OfficeStandard } from '
 import { keepInProject, standardFor } from './store';
 import './office.css';
 
-const [plus, trash, importIcon, exportIcon] = iconNames('plus', 'trash', 'file-import', 'file-export');
+const [importIcon, exportIcon] = iconNames('file-import', 'file-export');
 const FORMAT = 'orvane-office';
-
-/// A list of rows that can grow and shrink. `read` gives what they hold.
-function rowList<T extends object>(label: string, given: readonly T[], make: (row: Partial<T>) => { cells: HTMLElement[]; read(): T | null }) {
-  const rows = new Map<HTMLElement, () => T | null>();
-  const list = h('div', { class: 'office-rows', role: 'group', 'aria-label': label });
-  const add = (row: Partial<T>, focus = false) => {
-    const { cells, read } = make(row);
-    const remove = () => (rows.delete(element), element.remove());
-    const element = h('div', { class: 'office-row' }, cells, h('button', { type: 'button', class: 'icon-button', 'aria-label': t('office.remove'), 'data-tip': t('office.remove'), onclick: remove }, icon(trash, 'small')));
-    rows.set(element, read);
-    list.append(element);
-    if (focus) element.querySelector('input:not([type="color"])')?.scrollIntoView({ block: 'nearest' });
-    if (focus) element.querySelector<HTMLInputElement>('input:not([type="color"])')?.focus();
-  };
-  for (const row of given) add(row);
-  const more = h('button', { type: 'button', class: 'button small', onclick: () => add({}, true) }, icon(plus, 'small'), t('office.add'));
-  return { element: h('div', { class: 'stack office-list' }, list, h('div', null, more)), read: () => [...rows.values()].flatMap((read) => read() ?? []) };
-}
 
 const input = (label: string, value = '', more: Record<string, unknown> = {}) => h('input', { class: 'input', 'aria-label': label, placeholder: label, value, maxLength: 120, autocomplete: 'off', ...more });
 

@@ -23,8 +23,6 @@ export default texts({
   'office.layer.name': 'Layer',
   'office.layer.purpose': 'What it is for',
   'office.layer.colour': 'Colour',
-  'office.add': 'Add',
-  'office.remove': 'Remove',
   'office.load': 'From a file…',
   'office.write': 'To a file…',
   'office.notone': '{file} is no office standard.',

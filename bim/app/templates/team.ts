@@ -1,5 +1,5 @@
-/// Templates that a team shares through the suite's service. In a choice list such a template is a text that
-/// names its owner, the team and itself.
+/// Templates and models that a team shares through the suite's service. In a choice list such a template is a text
+/// that names its owner, the team and itself.
 
 import { t } from '../../../shell/texts/i18n';
 
@@ -32,7 +32,7 @@ export interface TeamClient {
 }
 
 /// A request that isn't answered in time fails like one that is refused.
-export function teamClient(ask: typeof fetch = fetch): TeamClient {
+export function teamClient(ask: typeof fetch = fetch, kind: 'template' | 'model' = 'template'): TeamClient {
   const get = async (query: string) => {
     const answer = await ask(`${SERVICE}${query}`, { signal: AbortSignal.timeout(PATIENCE) }).catch((error: unknown) => {
       throw new Error(t(error instanceof DOMException && error.name === 'TimeoutError' ? 'new.team.late' : 'new.team.away'), { cause: error });
@@ -42,12 +42,12 @@ export function teamClient(ask: typeof fetch = fetch): TeamClient {
   };
   return {
     async list() {
-      const answer: unknown = await (await get('?kind=template')).json();
+      const answer: unknown = await (await get(`?kind=${kind}`)).json();
       const rows = Array.isArray(answer) ? answer : [];
       return rows.filter((row: Partial<ListedTemplate> | null): row is ListedTemplate => !!row && parseTeamValue(teamValue(row as ListedTemplate)) !== null);
     },
     async bytes({ owner, team, id }) {
-      return new Uint8Array(await (await get(`?${new URLSearchParams({ kind: 'template', owner: String(owner), team, id })}`)).arrayBuffer());
+      return new Uint8Array(await (await get(`?${new URLSearchParams({ kind, owner: String(owner), team, id })}`)).arrayBuffer());
     },
   };
 }

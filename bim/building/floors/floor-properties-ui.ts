@@ -8,6 +8,7 @@ import { stretchRows, type CeilingSettings } from '../ceilings/stretch-ui';
 import { changeDerived } from '../derived-ops';
 import { bodyOutline } from '../elements';
 import { rowsOf } from '../drawing/rows-ui';
+import { levelsBeside } from '../levels';
 import type { Roof, RoofChanges } from '../roofs/roofs';
 import type { ElementKind } from '../types/element-types';
 import { swapElementType } from '../types/type-ops';
@@ -19,6 +20,7 @@ import type { FallsRecord } from './falls/falls';
 import { FALL_RANGE, setFalls } from './falls/falls';
 import { framingRows } from './framing-properties-ui';
 import { changeHatch, readHatches, type Hatch } from './hatches';
+import { changeShaftOp, readShafts, SHAFT_PSET, type Shaft, type ShaftChanges } from './shafts';
 
 export function floorSections(kit: DrawKit, { floors, falls }: { floors: readonly DrawnFloor[]; falls: readonly FallsRecord[] }, ids: ReadonlySet<number>): SectionContent[] | null {
   const { t, S, units } = kit;
@@ -94,6 +96,25 @@ export function floorSections(kit: DrawKit, { floors, falls }: { floors: readonl
       id: 'Orvane_Ceiling',
       title: t('plan.size'),
       rows: [rows.length('ceiling.height', ({ height }) => height, (height) => ({ height }), 500), typeRow('ceiling', ceilings), rows.length('floor.thickness', ({ thickness }) => thickness, free(ceilings) ? (thickness) => ({ thickness }) : undefined), ...stretchRows(kit, ceilings, rows)],
+    }];
+  }
+  const shafts = all(readShafts(kit.writer()));
+  if (shafts.length && shafts.every(({ owner }) => !owner)) {
+    const rows = rowsOf<Shaft, ShaftChanges>(kit, shafts, t('spaces.shaft'), ({ guid }, changes) => changeShaftOp(guid, changes));
+    const levels = levelsBeside(S.data!.levels, S.level).map(({ guid, name }) => [guid, name] as const);
+    const name = rows.text('room.name', (one) => one.name, (text) => ({ name: text }));
+    // an opening in one element goes through it, wherever it lies
+    if (shafts.some(({ kind }) => kind === 'vertical')) return [{ id: SHAFT_PSET, title: t('spaces.vopening'), rows: [name] }];
+    return [{
+      id: SHAFT_PSET,
+      title: t('spaces.shaft'),
+      rows: [
+        name,
+        rows.choice('shaft.from', ({ base }) => base, levels, (base) => ({ base })),
+        rows.length('struct.offset', ({ baseOffset }) => baseOffset, (baseOffset) => ({ baseOffset }), -Infinity),
+        rows.choice('shaft.to', ({ top }) => top, levels, (top) => ({ top })),
+        rows.length('struct.offset', ({ topOffset }) => topOffset, (topOffset) => ({ topOffset }), -Infinity),
+      ],
     }];
   }
   const hatches = all(readHatches(kit.writer()));

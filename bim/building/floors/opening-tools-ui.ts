@@ -15,25 +15,28 @@ import { placeShaft, readShafts, type Shaft } from './shafts';
 
 const [shaftIcon, openingIcon, hatchIcon] = iconNames('box-align-top', 'square-dashed', 'square-arrow-down');
 const WAYS = ['rect', 'corners'] as const;
+const UNDER = -10; // mm
 
 export function shaftTool(kit: () => DrawKit): DrawExtension {
   const { t } = kit();
-  const settings = { way: 'rect' as (typeof WAYS)[number], name: '', base: '', top: '', baseOffset: 0, topOffset: 0 };
+  const settings = { way: 'rect' as (typeof WAYS)[number], name: '', base: '', top: '', baseOffset: NaN, topOffset: 0 };
   /// Until the person says otherwise, a shaft goes through the floor that it is drawn on and through the next one.
   const range = () => {
     const { S, level, levelAbove } = kit();
     const levels = levelsBeside(S.data?.levels ?? [], S.level);
     const below = levels[levels.findIndex(({ id }) => id === S.level) - 1];
-    return { from: settings.base || ((below ?? level)?.guid ?? ''), to: settings.top || ((levelAbove ?? level)?.guid ?? '') };
+    // a level's floor hangs under it, so below the lowest one the shaft starts a little deeper
+    const baseOffset = Number.isNaN(settings.baseOffset) ? (below || settings.base ? 0 : UNDER) : settings.baseOffset;
+    return { from: settings.base || ((below ?? level)?.guid ?? ''), to: settings.top || ((levelAbove ?? level)?.guid ?? ''), baseOffset };
   };
   const options = createOptions(kit, () => {
     const { choice, text, length } = fieldsOf(settings);
-    const { from, to } = range();
+    const { from, to, baseOffset } = range();
     const { S } = kit();
     const levels = levelsBeside(S.data?.levels ?? [], S.level).map(({ guid, name }) => [guid, name] as const);
     const base = { ...choice('base', t('shaft.from'), levels), value: from } as OptionField;
     const top = { ...choice('top', t('shaft.to'), levels), value: to } as OptionField;
-    return [choice('way', t('floor.way'), WAYS.map((way) => [way, t(`floor.way.${way}`)])), text('name', t('room.name'), t('spaces.shaft')), base, length('baseOffset', t('struct.offset'), -Infinity), top, length('topOffset', t('struct.offset'), -Infinity)];
+    return [choice('way', t('floor.way'), WAYS.map((way) => [way, t(`floor.way.${way}`)])), text('name', t('room.name'), t('spaces.shaft')), base, { ...length('baseOffset', t('struct.offset'), -Infinity), value: baseOffset } as OptionField, top, length('topOffset', t('struct.offset'), -Infinity)];
   });
   return outlineTool(kit, {
     tool: 'shaft',
@@ -42,8 +45,8 @@ export function shaftTool(kit: () => DrawKit): DrawExtension {
     rectangle: () => settings.way === 'rect',
     finish(points) {
       const { level, commit } = kit();
-      const { name, baseOffset, topOffset } = settings;
-      const { from, to } = range();
+      const { name, topOffset } = settings;
+      const { from, to, baseOffset } = range();
       return !!level && !!commit(placeShaft({ storey: level.guid, points, name, base: from, top: to, baseOffset, topOffset }), { label: settings.name || t('spaces.shaft'), verb: t('model.verb.drew') });
     },
   });

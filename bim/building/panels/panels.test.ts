@@ -7,6 +7,7 @@ import { floorPanel, roofPanel, wallPanel } from './builders';
 import { nestBars } from './nesting';
 import { cutList, type Panel, type PieceKind } from './panel';
 import { builtPanels, panelHosts } from './panel-hosts';
+import { PdfPages } from './pdf-pages';
 import { cleanFraming, panelProblems, readPanels, savePanels, type StoredPanel } from './stored-panels';
 
 const planed = { material: 'cls', size: '38×184', spacing: 400 };
@@ -79,4 +80,20 @@ test('walls and floors of a model as panels', async () => {
   expect(builtPanels(hosts[0], settings).map(({ panel }) => panel.width)).toEqual([4500, 4500]);
   editor.modelChange(savePanels([{ ...settings, id: 'a' }]));
   expect(readPanels(w())).toEqual([{ ...settings, id: 'a' }]);
+});
+
+test('a PDF tells readers where each of its objects begins', () => {
+  const pages = new PdfPages('Łódź (1)');
+  for (const words of ['Außenwand × 2', '€ 5']) {
+    pages.add();
+    pages.text(40, 40, words);
+  }
+  const file = new TextDecoder().decode(pages.bytes());
+  const table = file.slice(Number(/startxref\n(\d+)/.exec(file)![1]));
+  const places = [...table.matchAll(/^(\d{10}) 00000 n $/gm)].map(([, at]) => Number(at));
+  expect(places).toHaveLength(9);
+  places.forEach((at, i) => expect(file.slice(at, at + 8)).toBe(`${i + 1} 0 obj\n`));
+  expect(file).toContain('<4175df656e77616e6420d72032> Tj');
+  expect(file).toContain('<802035> Tj');
+  for (const [, length, content] of file.matchAll(/Length (\d+) >>\nstream\n([\s\S]*?)\nendstream/g)) expect(content).toHaveLength(Number(length));
 });

@@ -5,6 +5,7 @@ import { loopAt } from '../../../base/loops';
 import { distance, mix, type Point } from '../../../base/plane';
 import { iconNames } from '../../../shell/icons/icon';
 import type { DrawExtension, DrawKit, OverlayRecord } from '../../plan/draw/kit';
+import { together } from '../../plan/ops/together';
 import { fmtPitch, lenMark } from '../../plan/units/lengths';
 import { changeDerived } from '../derived-ops';
 import { createOptions, fieldsOf, type OptionField } from '../drawing/options-ui';
@@ -15,6 +16,7 @@ import { buildUpFields, newTypes } from '../types/type-field-ui';
 import { edgeKey, edgeKinds, formatEdges, parseEdges, presetEdges, type EdgeSetting, type RoofPreset } from './roof-edges';
 import { heightAt, ridgeLines } from './roof-geometry';
 import type { BuiltRoof } from './roof-plan';
+import { placeRoofOnWalls, wallsUpToGables } from './roof-on-walls';
 import { readShape } from './roof-shape';
 import { placeRoof, planOf, placedRoof, ROOF_DEFAULTS, roofsOver, type PlacedRoof } from './roofs';
 
@@ -24,9 +26,9 @@ const REACH = 9; // px
 
 export function roofTool(kit: () => DrawKit): DrawExtension {
   const { t } = kit();
-  const settings = { preset: 'gable-short' as RoofPreset, form: 'pitch' as 'pitch' | 'mansard' | 'barrel', rise: 1500, lower: 70, upper: 25, brk: 2400, ...ROOF_DEFAULTS };
+  const settings = { preset: 'gable-short' as RoofPreset, form: 'pitch' as 'pitch' | 'mansard' | 'barrel', rise: 1500, lower: 70, upper: 25, brk: 2400, close: true, ...ROOF_DEFAULTS };
   const options = createOptions(kit, (): OptionField[] => {
-    const { choice, number, length } = fieldsOf(settings);
+    const { choice, number, length, flag } = fieldsOf(settings);
     const { form } = settings;
     return [
       choice('form', t('roof.form'), (['pitch', 'mansard', 'barrel'] as const).map((each) => [each, t(`roof.form.${each}`)])),
@@ -35,6 +37,7 @@ export function roofTool(kit: () => DrawKit): DrawExtension {
       ...(form === 'mansard' ? [number('lower', t('roof.lower'), 20, 85, '°'), number('upper', t('roof.upper'), 1, 60, '°'), length('brk', t('roof.break'))] : []),
       length('overhang', t('roof.overhang'), 0),
       ...buildUpFields(kit(), 'roof', length('thickness', t('floor.thickness'))),
+      ...(form === 'barrel' || settings.preset !== 'hip' ? [flag('close', t('roof.close'))] : []),
     ];
   });
   const shapeNow = () => (settings.form === 'pitch' ? null : readShape({ ...settings, kind: settings.form }));
@@ -57,7 +60,8 @@ export function roofTool(kit: () => DrawKit): DrawExtension {
       const { preset, pitch, overhang, thickness } = settings;
       const typeKey = newTypes.roof;
       const spec = { seed: p, preset, pitch, overhang, shape: shapeNow(), ...(typeKey ? { typeKey } : { thickness }) };
-      if (level) commit(placeRoof({ storey: level.guid, ...spec }), { label: t('model.roof'), verb: t('model.verb.placed') });
+      const place = settings.close ? placeRoofOnWalls : placeRoof;
+      if (level) commit(place({ storey: level.guid, ...spec }), { label: t('model.roof'), verb: t('model.verb.placed') });
     },
     show(overlay, p) {
       const plan = planAt(p);
@@ -115,7 +119,8 @@ export function roofPicture(kit: () => DrawKit): DrawExtension {
       const now = edgeKinds(outline.poly, walls, roof);
       const settings = new Map<string, EdgeSetting>(parseEdges(roof.edges));
       settings.set(edgeKey(now[at].wall, at), { kind: now[at].kind === 'gable' ? 'pitch' : 'gable' });
-      commit(changeDerived(roof.guid, { edges: formatEdges(settings) }), { label: t('model.roof'), verb: t('model.verb.changed'), select: [kb + roof.id] });
+      const change = changeDerived(roof.guid, { edges: formatEdges(settings) });
+      commit(together([change, wallsUpToGables(roof.guid)]), { label: t('model.roof'), verb: t('model.verb.changed'), select: [kb + roof.id] });
       return true;
     },
     overlay(overlay) {

@@ -17,6 +17,7 @@ export default texts({
   'roof.break': 'Break at',
   'roof.rise': 'Rise',
   'roof.overhang': 'Overhang',
+  'roof.close': 'Walls up to it',
   'roof.plate': 'Eaves above the level',
   'roof.top': 'Ridge +{height}',
 });

@@ -151,24 +151,25 @@ export function changeRoof(w: ModelWriter, roof: Roof, { shape, ...changes }: Ro
   w.upsertPset(roof.id, ROOF_PSET, [...fieldRows(w, FIELDS, changes), ...shaped]);
 }
 
-export const placeRoof = ({ storey, seed, preset = 'hip', shape, ...given }: NewRoof) =>
-  op((w) => {
-    checkPitch(given);
-    const walls = storeyId(w, storey);
-    const levels = readLevels(w);
-    const loops = storeyLoops(w, walls, levels);
-    const outline = loopAt(loops.outlines, seed) ?? refuse('model.err.nobuilding2');
-    const edges = given.edges ?? formatEdges(presetEdges(outline.poly, loops.walls, preset) ?? refuse('model.err.roof.preset'));
-    const above = levelAbove(levels, walls);
-    const { id } = addElement(w, { className: 'IFCROOF', storey: above?.id ?? walls, name: t('model.roof'), predefined: 'FREEFORM' });
-    const thickness = thicknessOf(w, 'roof', given.typeKey, given.thickness) ?? ROOF_DEFAULTS.thickness;
-    if (given.typeKey) assignType(w, id, 'roof', given.typeKey);
-    const fields = { ...ROOF_DEFAULTS, ...given, thickness, edges, walls: storey, x: seed[0], y: seed[1] };
-    w.upsertPset(id, ROOF_PSET, [...fieldRows(w, FIELDS, fields), ...fieldRows(w, SHAPE_FIELDS, shapeValues(readShape(shape)))]);
-    const roof = readRoofs(w, above?.id ?? walls).find((each) => each.id === id);
-    if (!roof || !followRoof(w, roof, levels, () => loops)) refuse('model.err.roof.shape');
-    return { id, ids: [id] };
-  });
+export function addRoof(w: ModelWriter, { storey, seed, preset = 'hip', shape, ...given }: NewRoof): { id: number; ids: number[] } {
+  checkPitch(given);
+  const walls = storeyId(w, storey);
+  const levels = readLevels(w);
+  const loops = storeyLoops(w, walls, levels);
+  const outline = loopAt(loops.outlines, seed) ?? refuse('model.err.nobuilding2');
+  const edges = given.edges ?? formatEdges(presetEdges(outline.poly, loops.walls, preset) ?? refuse('model.err.roof.preset'));
+  const above = levelAbove(levels, walls);
+  const { id } = addElement(w, { className: 'IFCROOF', storey: above?.id ?? walls, name: t('model.roof'), predefined: 'FREEFORM' });
+  const thickness = thicknessOf(w, 'roof', given.typeKey, given.thickness) ?? ROOF_DEFAULTS.thickness;
+  if (given.typeKey) assignType(w, id, 'roof', given.typeKey);
+  const fields = { ...ROOF_DEFAULTS, ...given, thickness, edges, walls: storey, x: seed[0], y: seed[1] };
+  w.upsertPset(id, ROOF_PSET, [...fieldRows(w, FIELDS, fields), ...fieldRows(w, SHAPE_FIELDS, shapeValues(readShape(shape)))]);
+  const roof = readRoofs(w, above?.id ?? walls).find((each) => each.id === id);
+  if (!roof || !followRoof(w, roof, levels, () => loops)) refuse('model.err.roof.shape');
+  return { id, ids: [id] };
+}
+
+export const placeRoof = (spec: NewRoof) => op((w) => addRoof(w, spec));
 
 /// The roofs that the walls of a storey carry: they stand in it or in the one above.
 export function roofsOver(w: ModelWriter, storey: number, levels: readonly Level[]): Roof[] {

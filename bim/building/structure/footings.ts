@@ -2,7 +2,9 @@
 /// in a fixed pattern for their number.
 
 import { add, distance, turned, type Point } from '../../../base/plane';
+import { refuse } from '../../../base/refusal';
 import { t } from '../../../shell/texts/i18n';
+import { pinGuard } from '../../model/pins';
 import { op } from '../../write/operation';
 import type { ModelWriter } from '../../write/writer';
 import { addElement, elementsOf, setBody, storeyId } from '../elements';
@@ -118,10 +120,17 @@ export function footingAt<F extends Pick<Footing, 'at' | 'angle' | 'width' | 'le
 
 function addFooting(w: ModelWriter, storey: number, at: Point, fields: ValuesOf<typeof FOOTING>): number {
   const cap = fields.kind === 'pilecap';
+  const name = t(cap ? 'model.pilecap' : 'model.footing');
+  const made = addElement(w, { className: 'IFCFOOTING', storey, name, predefined: cap ? 'PILE_CAP' : 'PAD_FOOTING', at, angle: fields.angle });
+  writeFooting(w, { ...made, storey, at }, fields);
+  return made.id;
+}
+
+/// Writes a footing's body and data from its settings, and the piles of a cap.
+function writeFooting(w: ModelWriter, { id, guid, storey, at }: { id: number; guid: string; storey: number; at: Point }, fields: ValuesOf<typeof FOOTING>): void {
+  const cap = fields.kind === 'pilecap';
   const { angle, top, thickness } = fields;
   const sizes = cap ? capSize(fields.piles, fields.pileSpacing, fields.pileDia) : { width: fields.width, length: fields.length };
-  const name = t(cap ? 'model.pilecap' : 'model.footing');
-  const { id, guid } = addElement(w, { className: 'IFCFOOTING', storey, name, predefined: cap ? 'PILE_CAP' : 'PAD_FOOTING', at, angle });
   const [x, y] = [sizes.width / 2, sizes.length / 2];
   setBody(w, id, [w.box(-x, -y, top - thickness, x, y, top)]);
   w.associateMaterial(id, w.material('concrete'));
@@ -139,12 +148,16 @@ function addFooting(w: ModelWriter, storey: number, at: Point, fields: ValuesOf<
       addPile(w, storey, place, { diameter: fields.pileDia, length: fields.pileLength, top: top - thickness, kind: fields.pileKind, cap: guid, index });
     });
   }
-  return id;
 }
 
 function addPile(w: ModelWriter, storey: number, at: Point, fields: ValuesOf<typeof PILE>): number {
-  const { diameter, length: long, top, kind } = fields;
-  const { id } = addElement(w, { className: 'IFCPILE', storey, name: t('model.pile'), predefined: kind.toUpperCase(), at });
+  const { id } = addElement(w, { className: 'IFCPILE', storey, name: t('model.pile'), predefined: fields.kind.toUpperCase(), at });
+  writePile(w, id, fields);
+  return id;
+}
+
+function writePile(w: ModelWriter, id: number, fields: ValuesOf<typeof PILE>): void {
+  const { diameter, length: long, top } = fields;
   const centre = w.H(w.make('IFCAXIS2PLACEMENT2D', w.H(w.point2mm(0, 0)), null));
   const section = w.make('IFCCIRCLEPROFILEDEF', w.E('AREA'), null, centre, w.round(w.u(diameter / 2)));
   setBody(w, id, [w.extrude(section, top - long, long)]);
@@ -155,7 +168,6 @@ function addPile(w: ModelWriter, storey: number, at: Point, fields: ValuesOf<typ
     ['Length', 'length', long],
     ['GrossVolume', 'volume', (Math.PI * diameter ** 2 * long) / 4],
   ]);
-  return id;
 }
 
 /// Brings the feet of a storey's columns down, or up, onto the footings and lone piles under them.
@@ -185,6 +197,34 @@ export const placeFootings = ({
     return { id: ids[0] ?? null, ids };
   });
 };
+
+export type FootingChanges = Partial<Omit<ValuesOf<typeof FOOTING>, 'kind' | 'angle'>>;
+
+/// Changes a footing's sizes. The columns that stood on it stand on it still, and a cap gets its piles anew.
+export const changeFooting = (guid: string, changes: FootingChanges) =>
+  op((w) => {
+    const old = readFootings(w).find((each) => each.guid === guid) ?? refuse('model.err.gone');
+    const { id, at, storey, typeName: _, ...fields } = old;
+    if (storey === null) refuse('model.err.nolevel');
+    pinGuard(w, id);
+    const standing = readColumns(w, storey).filter((column) => footingAt([old], column.at) && Math.abs(column.baseOffset - old.top) <= 0.5);
+    const piles = readPiles(w, storey).filter(({ cap }) => cap === guid);
+    if (piles.length) w.dropProduct(piles.map((pile) => pile.id));
+    const next = { ...fields, ...changes };
+    writeFooting(w, { id, guid, storey, at }, next);
+    for (const column of standing) changeColumnIn(w, column, { baseOffset: next.top });
+    if (standing.length) syncBeamCuts(w);
+    footingFollower.sync?.(w, storey);
+    return { id, ids: [id] };
+  });
+
+export const changePile = (guid: string, changes: Partial<Omit<typeof PILE_DEFAULTS, 'kind'>>) =>
+  op((w) => {
+    const { id, ...pile } = readPiles(w).find((each) => each.guid === guid) ?? refuse('model.err.gone');
+    pinGuard(w, id);
+    writePile(w, id, { ...pile, ...changes });
+    return { id, ids: [id] };
+  });
 
 export const removeFootings = (guids: readonly string[]) =>
   op((w) => {

@@ -9,6 +9,7 @@ import { changeBeam, readBeamCuts, setBeamCuts, type Beam, type BeamFields } fro
 import { cutBeams } from './beam-tool-ui';
 import { changeColumn } from './column-ops';
 import type { Column, ColumnFields } from './columns';
+import { changeFooting, changePile, FOOTING_PSET, PILE_COUNTS, PILE_PSET, type Footing, type FootingChanges, type Pile } from './footings';
 import { gridSpacing, gridSpacingMove } from './grid-lines';
 import { BUBBLES, changeGrid, changeGridAxis, type GridAxisChange, type PlacedAxis } from './grids';
 import { materialChoices, profileChoices } from './member-options-ui';
@@ -37,6 +38,40 @@ export function structureSections(kit: DrawKit, structure: Structure, ids: Reado
     const words = (on: boolean) => t(on ? 'prop.yes' : 'prop.no');
     const cuts = { label: t('struct.cuts'), value: words(cut), tip: t('struct.cuts.tip'), choices: [true, false].map((on) => ({ value: words(on), label: words(on) })), edit: (text: string) => cutBeams(kit, text === words(true)) };
     return [{ id: 'Orvane_Beam', title: t('plan.size'), rows: [...section(kit, beams, rows), ...height(kit, beams, rows), cuts, ...(cut ? [{ ...gapRow, tip: t('struct.cuts.tip') }] : [])] }];
+  }
+  const footings = all(here.footings);
+  if (footings.length && new Set(footings.map(({ kind }) => kind)).size === 1) {
+    const rows = rowsOf<Footing, FootingChanges>(kit, footings, t('model.footing'), ({ guid }, changes) => changeFooting(guid, changes));
+    const counts = PILE_COUNTS.map((n) => [String(n), String(n)] as const);
+    const cap = () => [
+      rows.choice('struct.piles', ({ piles }) => String(piles), counts, (n) => ({ piles: Number(n) })),
+      rows.length('struct.pilespacing', ({ pileSpacing }) => pileSpacing, (pileSpacing) => ({ pileSpacing })),
+      rows.length('struct.diameter', ({ pileDia }) => pileDia, (pileDia) => ({ pileDia })),
+      rows.length('struct.pilelength', ({ pileLength }) => pileLength, (pileLength) => ({ pileLength })),
+    ];
+    const pad = () => [rows.length('struct.width', ({ width }) => width, (width) => ({ width })), rows.length('struct.length', (one) => one.length, (length) => ({ length }))];
+    return [{
+      id: FOOTING_PSET,
+      title: t('plan.size'),
+      rows: [
+        ...(footings[0].kind === 'pilecap' ? cap() : pad()),
+        rows.length('struct.thickness', ({ thickness }) => thickness, (thickness) => ({ thickness })),
+        rows.length('struct.offset', ({ top }) => top, (top) => ({ top }), -Infinity),
+      ],
+    }];
+  }
+  const piles = all(here.piles.filter(({ cap }) => !cap));
+  if (piles.length) {
+    const rows = rowsOf<Pile, Parameters<typeof changePile>[1]>(kit, piles, t('model.pile'), ({ guid }, changes) => changePile(guid, changes));
+    return [{
+      id: PILE_PSET,
+      title: t('plan.size'),
+      rows: [
+        rows.length('struct.diameter', ({ diameter }) => diameter, (diameter) => ({ diameter })),
+        rows.length('struct.length', (one) => one.length, (length) => ({ length })),
+        rows.length('struct.offset', ({ top }) => top, (top) => ({ top }), -Infinity),
+      ],
+    }];
   }
   const axes = all(ownGridOf(here)?.axes ?? []);
   return axes.length === 1 ? [gridLine(kit, here, axes[0])] : null;

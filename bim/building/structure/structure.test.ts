@@ -8,7 +8,7 @@ import { openBuilding, type SampleBuilding } from '../sample-building';
 import { changeBeam, piecesOf, placeBeams, readBeams, setBeamCuts, shapeOf, topOf } from './beams';
 import { changeColumn, placeColumns, removeColumns } from './column-ops';
 import { readColumns } from './columns';
-import { capSize, pileLayout, placeFootings, placePiles, readFootings, readPiles, removeFootings } from './footings';
+import { capSize, changeFooting, pileLayout, placeFootings, placePiles, readFootings, readPiles, removeFootings } from './footings';
 import { familyFor, freeCrossings, gridLayout, gridSpacing, gridSpacingMove, nextTag, type GridAxis } from './grid-lines';
 import { changeGridAxis, moveGridAxes, placeGrid, readGrids, removeGridAxes, toPlan } from './grids';
 
@@ -179,6 +179,21 @@ describe('foundations', () => {
     expect(readPiles(house.w()).map(({ index }) => index)).toEqual([0, 1, 2, 0]);
     commit(removeFootings([readFootings(house.w())[0].guid]));
     expect(readPiles(house.w()).map(({ at }) => at)).toEqual([[5000, 0]]);
+  });
+
+  test('a larger cap keeps its GlobalId and gets its piles anew; the column on it goes along', () => {
+    commit(placeColumns({ storey: level(0), points: [[0, 0]] }));
+    commit(placeFootings({ storey: level(0), points: [[0, 0]], kind: 'pilecap', piles: 4, lowerColumns: true, top: -500 }));
+    const [{ guid }] = readFootings(house.w());
+    commit(changeFooting(guid, { piles: 6, top: -800 }));
+    const [cap] = readFootings(house.w());
+    expect([cap.guid, cap.width, readPiles(house.w()).map((pile) => [pile.cap, pile.top]), readColumns(house.w())[0].baseOffset]).toEqual([
+      guid,
+      2 * 900 + 300 + 2 * 150,
+      Array(6).fill([guid, -800 - 400]),
+      -800,
+    ]);
+    expect(bounds(cap.id)).toEqual([-1200, -750, -1200, 1200, 750, -800]);
   });
 
   test('columns come down onto a new footing', () => {

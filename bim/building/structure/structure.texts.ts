@@ -73,6 +73,7 @@ export default texts({
   'struct.undercolumns': 'Under all columns',
   'struct.lower': 'Columns stand on it',
   'struct.piles': 'Piles',
+  'struct.pilespacing': 'Piles every',
   'struct.pilelength': 'Pile length',
   'struct.pilekind': 'Piles are',
   'struct.pilekind.bored': 'Bored',

@@ -76,11 +76,11 @@ export class GeoCtx {
   private placements = new Map<number, Matrix>();
   private placedAt = -1; // the file's version that `placements` belongs to
 
-  /// With `lenient`, a line that does not read is as good as empty, which suits readers that list what a file
-  /// says. Shapes would come out wrong by it instead of missing.
+  /// A line that does not read is as good as empty, as for all readers. A `strict` context throws: shapes would
+  /// come out wrong instead of missing.
   constructor(
     readonly f: IfcFile,
-    private readonly lenient = false,
+    private readonly strict = false,
   ) {
     this.s = f.schema;
     this.units();
@@ -93,7 +93,7 @@ export class GeoCtx {
   }
 
   private line(id: number): StepValue[] | null {
-    return this.lenient ? this.f.readable(id) : this.f.params(id);
+    return this.strict ? this.f.params(id) : this.f.readable(id);
   }
 
   ref(v: Value): number | undefined {

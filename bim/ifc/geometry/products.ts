@@ -44,6 +44,7 @@ interface Shared {
 }
 
 const GEOM_ID_BASE = 1;
+const MOST_WIDE = 1e30; // beyond it, 32-bit floats end
 const DEEPEST = 12; // mapped items inside mapped items
 
 /// Holes are no products of their own, zones would hide what lies in them, and the rest has no body.
@@ -102,7 +103,7 @@ export class Geometry {
   private madeAt: number; // the file's version that all of this belongs to
 
   constructor(readonly f: IfcFile) {
-    this.g = new GeoCtx(f);
+    this.g = new GeoCtx(f, true);
     this.st = new Styles(this.g);
     this.madeAt = f.version;
   }
@@ -370,6 +371,8 @@ function copyTriangle({ pos, nrm, idx }: Mesh, triangle: number, to: Mesh): void
 function moveToCentre(mesh: Mesh): Vec3 {
   const b = mesh.bounds;
   if (!b) return [0, 0, 0];
+  // one such point would make the whole model too small to be seen
+  if (!b.min.every((low, k) => b.max[k] - low < MOST_WIDE)) throw new Error('A shape is out of all measure');
   const [x, y, z] = [(b.min[0] + b.max[0]) / 2, (b.min[1] + b.max[1]) / 2, (b.min[2] + b.max[2]) / 2];
   const { pos } = mesh;
   for (let k = 0; k < pos.length; k += 3) {

@@ -26,7 +26,7 @@ export interface PipeProblem {
 
 /// The pipe segments of a file. In IFC2X3 these are the flow segments of a pipe type.
 export function readPipes(file: IfcFile): { pipes: Pipe[]; problems: PipeProblem[] } {
-  const g = new GeoCtx(file, true);
+  const g = new GeoCtx(file);
   const pipes: Pipe[] = [];
   const problems: PipeProblem[] = [];
   for (const id of pipeSegments(g)) {

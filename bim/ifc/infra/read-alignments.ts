@@ -80,7 +80,7 @@ export function props(file: IfcFile, g: GeoCtx): PropertyIndex {
 
 /// Without a stated project unit, a file in metres is read in metres and any other in feet.
 export function readFrame(file: IfcFile, units?: ProjectUnit): ReadFrame {
-  const g = new GeoCtx(file, true);
+  const g = new GeoCtx(file);
   const fileUnit = g.lengthUnit;
   const pu = units ?? (Math.abs(fileUnit - 1) <= 1e-9 ? 'm' : 'ft');
   const k = fileUnit / METRES[pu];

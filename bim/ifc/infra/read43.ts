@@ -108,7 +108,7 @@ function curvesOf(g: GeoCtx, alignment: number): number[] {
 /// Where an element stands along an alignment, in metres; undefined for one that is placed otherwise.
 export function alongAlignment(file: IfcFile, id: number): (LinearPosition & { alignment: string }) | undefined {
   if (!file.schema.has('IFCLINEARPLACEMENT')) return undefined;
-  const g = new GeoCtx(file, true);
+  const g = new GeoCtx(file);
   const linear = linearOf(g, g.r(id, 'ObjectPlacement'));
   if (!linear) return undefined;
   const m = (value: number): number => value * g.lengthUnit;
@@ -148,7 +148,7 @@ const GROUPS: [group: string, classes: string[]][] = [
 const FACILITIES = ['IFCROAD', 'IFCRAILWAY', 'IFCBRIDGE', 'IFCMARINEFACILITY'];
 
 export function read43(file: IfcFile): InfraReading {
-  const g = new GeoCtx(file, true);
+  const g = new GeoCtx(file);
   const scales = unitScales(g);
   const definitions = file.inverse('IFCRELDEFINESBYPROPERTIES', 'RelatedObjects');
   const setsOf = (id: number): number[] =>

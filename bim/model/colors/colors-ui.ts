@@ -6,7 +6,9 @@ import { icon, iconNames } from '../../../shell/icons/icon';
 import { h } from '../../../shell/look/h';
 import { colourSpace, onSpaceChange } from '../../../shell/look/space';
 import { soon } from '../../../shell/workspace/soon';
-import type { HalvynContext } from '../../app/state';
+import type { HalvynContext, ModelEntry } from '../../app/state';
+import { readViewLooks } from '../../views/records/looks';
+import { ModelWriter } from '../../write/writer';
 import { indexOf, readyIndex } from '../index/entry-index';
 import { fieldOptions, shownValue } from '../index/fields-ui';
 import type { Field } from '../index/property-index';
@@ -70,22 +72,42 @@ export function createColorPanel(app: HalvynContext): ColorPanel {
     ST.viewer.setColors(ST.colorLegend?.colorOf);
     draw();
   };
-  /// Keeps what is chosen with the project, once the action that chose it is over.
+  /// The look that stands in the project, as text. Colours by values aren't kept.
+  let kept = 'null';
+  const lookNow = () => {
+    const { colorLegend: legend, colorScheme: scheme } = ST;
+    const name = legend && look();
+    return name ? { look: name, keepGlass: name === 'white' && !!legend.keepGlass, ...(scheme && 'look' in scheme && { scheme }) } : null;
+  };
+  /// Keeps the look with the project, once the action that chose it is over.
   const keep = soon(() => {
     if (ST.busy) return keep();
-    globalThis.halvynViewLooks?.save3d(ST.colorField ? { look: ST.colorField, keepGlass: !!ST.lookGlass, scheme: ST.colorScheme ?? null } : null);
+    const now = lookNow();
+    if (JSON.stringify(now) === kept) return;
+    kept = JSON.stringify(now);
+    globalThis.halvynViewLooks?.save3d(now);
   });
-  /// Brings back what a project kept. It comes out of a file, so it is read like a scheme of one.
-  const restore = async ({ look: what, keepGlass, scheme: kept }: Record<string, unknown>) => {
+  /// Shows the look that a project kept. It comes out of a file, so it is read like a scheme of one.
+  const restore = async (stored: Record<string, unknown>) => {
     const entry = app.cur();
-    if (!entry || typeof what !== 'string' || !what) return;
-    const index = await readyIndex(entry);
+    const name = LOOKS.find((each) => each === stored.look);
+    if (!entry || !name) return;
+    await readyIndex(entry);
     if (entry !== app.cur() || ST.colorField) return;
-    const read = kept ? readScheme(JSON.stringify(kept)) : null;
-    const scheme = read?.ok ? read.scheme : null;
-    if (!scheme && !LOOKS.some((name) => what === `look:${name}`) && !index.fields.some(({ id }) => id === what)) return;
-    Object.assign(ST, { colorField: scheme ? fieldOf(scheme) : what, colorScheme: scheme, lookGlass: keepGlass !== false, picked: new Set() });
+    const read = stored.scheme ? readScheme(JSON.stringify(stored.scheme)) : null;
+    const scheme = read?.ok && 'look' in read.scheme ? read.scheme : null;
+    Object.assign(ST, { colorField: `look:${name}`, colorScheme: scheme, lookGlass: stored.keepGlass !== false || name !== 'white', picked: new Set() });
     paint();
+    kept = JSON.stringify(lookNow());
+  };
+  /// Undo and redo take the look back and bring it again.
+  const followKept = (entry: ModelEntry) => {
+    const w = new ModelWriter(entry.editor.W, entry.ifc.api, entry.ifc.mid);
+    const stored = readViewLooks(w).get('3d') ?? null;
+    if (JSON.stringify(stored) === kept) return;
+    kept = JSON.stringify(stored);
+    if (look()) colorOff(true);
+    if (stored) void restore(stored);
   };
   const colorBy = async (what: string) => {
     const entry = app.cur();
@@ -275,11 +297,15 @@ export function createColorPanel(app: HalvynContext): ColorPanel {
     dispose: dispose(
       app.on('active', () => {
         colorOff(true);
-        if (globalThis.halvynViewLooks) globalThis.halvynViewLooks.restore = (kept) => void restore(kept);
+        kept = 'null';
+        if (globalThis.halvynViewLooks) globalThis.halvynViewLooks.restore = (stored) => void restore(stored);
         if (element.checkVisibility()) void fillChoice();
       }),
       watchSight(element, () => void fillChoice()),
-      app.on('edit', follow),
+      app.on('edit', ({ entry, how }) => {
+        if (how !== 'done') followKept(entry);
+        follow();
+      }),
       onSpaceChange(follow),
     ),
   };

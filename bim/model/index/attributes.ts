@@ -7,12 +7,7 @@ import type { StepValue } from '../../ifc/types';
 
 /// A line's attributes by name, null for what it hasn't. One that does not read has none.
 export function attributes(file: IfcFile, id: number): (name: string) => StepValue {
-  let line: WrittenLine | undefined;
-  try {
-    line = file.edits.get(id) ?? (file.gone.has(id) ? undefined : scannedLine(file, id));
-  } catch {
-    // as if it weren't there
-  }
+  const line = file.edits.get(id) ?? (file.gone.has(id) ? undefined : scannedLine(file, id));
   const places = line && file.schema.entity(line.type)?.index;
   return (name) => (places && name in places ? (line!.params[places[name]] ?? null) : null);
 }
@@ -21,5 +16,11 @@ export function attributes(file: IfcFile, id: number): (name: string) => StepVal
 export function scannedLine(file: IfcFile, id: number): WrittenLine | undefined {
   const { bytes, ix } = file;
   const at = file.record(id);
-  return at < 0 || !ix.types[at] ? undefined : { type: ix.names[ix.types[at]], params: parseParams(bytes, ix.starts[at], ix.ends[at]) };
+  if (at < 0 || !ix.types[at]) return undefined;
+  const type = ix.names[ix.types[at]];
+  try {
+    return { type, params: parseParams(bytes, ix.starts[at], ix.ends[at]) };
+  } catch {
+    return { type, params: [] };
+  }
 }

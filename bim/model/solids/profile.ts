@@ -38,7 +38,7 @@ export function setProfileSize(file: IfcFile, solid: number, { xDim = 0, yDim = 
   if (id === undefined || !type) return false;
   const sizes: Record<string, number> | null =
     type === 'IFCRECTANGLEPROFILEDEF' && xDim > 0 && yDim > 0 ? { XDim: xDim, YDim: yDim } : type === 'IFCCIRCLEPROFILEDEF' && radius > 0 ? { Radius: radius } : null;
-  const params = file.params(id);
+  const params = file.readable(id);
   if (!sizes || !params || !Object.values(sizes).every(Number.isFinite)) return false;
   const places = file.schema.entity(type)!.index;
   const next = [...params];

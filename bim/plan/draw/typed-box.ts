@@ -104,7 +104,10 @@ export function createTypedBox({ view, label, angleLabel, changed, accept }: Typ
       element.hidden = false;
       degrees.hidden = turn === null;
       if (!typing) length.value = fmtLen(mm, unit);
-      if (!turned && turn !== null) angle.value = String(Math.round(turn * 10) / 10);
+      if (!turned && turn !== null) {
+        const shown = Math.round(turn * 10) / 10;
+        angle.value = String(shown <= -180 ? shown + 360 : shown || 0);
+      }
       // a unit that was typed stands for itself
       mark.textContent = unit === 'ftin' || (typing && /[a-z'"′″]/i.test(length.value)) ? '' : unitMark(unit);
       const left = Math.min(Math.max(4, at[0] + 18), Math.max(4, view.w - element.offsetWidth - 4));

@@ -4,13 +4,15 @@
 
 import type { ModelEntry } from '../../app/state';
 import type { Touched } from '../../app/touched';
+import { readLevels } from '../../building/levels';
 import type { EditorChange } from '../../model/editor';
 import { readOpenings } from '../../walls/openings/opening-records';
 import type { Opening, Wall } from '../../walls/wall';
 import { readWalls, WALL_CLASSES } from '../../walls/wall-model';
 import { ModelWriter } from '../../write/writer';
 
-const SLICE = 60; // walls read without giving the page its turn
+const SLICE = 15; // walls read at once
+const BUSY = 8; // ms of reading after which the page gets its turn
 
 export class WallRecords {
   private readonly records = new Map<number, Wall>(); // by line id
@@ -55,14 +57,32 @@ export class WallRecords {
     this.holes.clear();
     this.lists = null;
     const { storeyOf } = this.entry.model;
-    const ids = WALL_CLASSES.flatMap((name) => this.writer().index.ofType(name));
+    let w = this.writer();
+    let { version } = w.file;
+    let since = performance.now();
+    /// False when a newer reading has begun meanwhile.
+    const turn = async () => {
+      if (performance.now() - since > BUSY) {
+        await pause();
+        since = performance.now();
+        if (w.file.version !== version) ({ version } = (w = this.writer()).file);
+      }
+      return run === this.run;
+    };
+    // what all walls are read with, one after the other
+    for (const prepare of [() => readLevels(w), () => w.storeyOf(), () => w.hostIndex()]) {
+      prepare();
+      if (!(await turn())) return;
+    }
+    const ids = WALL_CLASSES.flatMap((name) => w.index.ofType(name));
     const shown = ids.filter((id) => storeyOf.get(id) === first);
     const rest = ids.filter((id) => storeyOf.get(id) !== first);
     for (const part of [shown, rest]) {
       for (let at = 0; at < part.length; at += SLICE) {
-        this.read(part.slice(at, at + SLICE));
-        await pause();
-        if (run !== this.run) return;
+        const walls = this.readWalls(part.slice(at, at + SLICE), w);
+        if (!(await turn())) return;
+        this.readOpenings(walls, w);
+        if (!(await turn())) return;
       }
       more();
     }
@@ -89,8 +109,18 @@ export class WallRecords {
   private read(ids: readonly number[]): void {
     if (!ids.length) return;
     const w = this.writer();
+    this.readOpenings(this.readWalls(ids, w), w);
+  }
+
+  private readWalls(ids: readonly number[], w: ModelWriter): Wall[] {
     const walls = readWalls(seeingOnly(w, new Set(ids)));
     for (const wall of walls) this.records.set(wall.id, wall);
+    this.lists = null;
+    return walls;
+  }
+
+  private readOpenings(walls: readonly Wall[], w: ModelWriter): void {
+    for (const { id } of walls) this.holes.delete(id); // an edit may have read them while the rest was still coming
     for (const opening of readOpenings(w, null, walls)) this.holes.set(opening.wall, [...(this.holes.get(opening.wall) ?? []), opening]);
     this.lists = null;
   }

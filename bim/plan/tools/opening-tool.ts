@@ -12,7 +12,7 @@ import { lengthInput, optionField, selectInput } from '../draw/fields';
 import type { DrawExtension, DrawKit, OverlayRecord } from '../draw/kit';
 import { createTypedBox, type TypedBox } from '../draw/typed-box';
 import { placeLibraryOpening, placeOpening } from '../../walls/openings/opening-ops';
-import { fmtLen, lenMark } from '../units/lengths';
+import { fmtLen, isMetric, lenMark, type DisplayUnit } from '../units/lengths';
 import { clearEnds } from './face-ends';
 import { baseTypeOf, held, placeFree, type HeldItem, type LibraryEntry } from './library-openings';
 import { atDistance, placeOpeningAt, type OpeningPlace, type OpeningSize } from './opening-place';
@@ -27,6 +27,14 @@ export const openingSettings = (kind: 'door' | 'window'): OpeningSettings => {
   const { key, width, height, sill } = (kind === 'door' ? DOOR_TYPES : WINDOW_TYPES)[0];
   return { typeKey: key, width, height, sill, hand: 'a' };
 };
+
+/// The size that a type begins with: round in the person's own units.
+export function startSize({ width, height, sill }: OpeningSize, units: DisplayUnit): OpeningSize {
+  const round = (mm: number) => (isMetric(units) ? mm : Math.round(mm / TWO_INCHES) * TWO_INCHES);
+  return { width: round(width), height: round(height), sill: round(sill) };
+}
+const TWO_INCHES = 50.8; // mm
+const sameSize = (a: OpeningSize, b: OpeningSize) => a.width === b.width && a.height === b.height && a.sill === b.sill;
 
 const icons = { door: iconNames('door')[0], window: iconNames('window')[0] };
 const REACH = 28; // px
@@ -142,7 +150,7 @@ export function openingTool(kit: () => DrawKit, kind: 'door' | 'window', setting
       if (key === FILE) return void chooseFile();
       settings.lib = undefined;
       const type = openingType(key);
-      if (type) Object.assign(settings, { typeKey: key, width: type.width, height: type.height, sill: type.sill });
+      if (type) Object.assign(settings, { typeKey: key, ...startSize(type, kit().units) });
       fill();
       kit().redrawOverlay();
     };
@@ -161,7 +169,12 @@ export function openingTool(kit: () => DrawKit, kind: 'door' | 'window', setting
     face: () => ({ label: kit().t(kind), icon: icons[kind], options: options ?? fill(), hint: kit().t(place ? `${kind}.hint.place` : settings.lib ? 'opening.hint.free' : 'opening.hint.wall') }),
     placeLibrary: (entry: unknown) => hold(entry as LibraryEntry),
     toolChanged(name) {
-      if (name === kind) fill();
+      if (name === kind) {
+        // a size that nobody changed follows the units
+        const type = settings.lib ? null : openingType(settings.typeKey);
+        if (type && [startSize(type, 'mm'), startSize(type, 'ftin')].some((size) => sameSize(size, settings))) Object.assign(settings, startSize(type, kit().units));
+        fill();
+      }
       else typed?.hide();
       place = null;
     },

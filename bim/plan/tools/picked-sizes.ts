@@ -18,6 +18,7 @@ import { wallGaps } from './wall-gaps';
 
 const OFF = 22; // px beside the element
 const LEAST = 14; // px; shorter sides get no figure
+const LEAST_GAP = 90; // px; the same for distances across rooms, which have names to read
 
 interface Size {
   a: Point;
@@ -59,6 +60,8 @@ export function rectangleOf(lists: readonly (readonly number[])[]): Rectangle | 
   }
   return { o: [u[0] * s0 + n[0] * t0, u[1] * s0 + n[1] * t0], u, length: s1 - s0, width: t1 - t0 };
 }
+
+const leastOf = ({ offPx }: Size) => (offPx ? LEAST : LEAST_GAP);
 
 const linesOf = (scene: PlanScene, key: number): number[][] =>
   [...scene.cut, ...scene.below].flatMap((each) => (each.key === key ? [each.segs] : []));
@@ -168,7 +171,7 @@ export function pickedSizes(kit: () => DrawKit): DrawExtension {
     return (
       sizes().find((size) => {
         const line = size.set && dimensionLine(pv, size);
-        return line && line.length >= LEAST && Math.abs(x - line.text[0]) < 22 && Math.abs(y - line.text[1]) < 22 && Math.hypot(x - line.text[0], y - line.text[1]) < 24;
+        return line && line.length >= leastOf(size) && Math.abs(x - line.text[0]) < 22 && Math.abs(y - line.text[1]) < 22 && Math.hypot(x - line.text[0], y - line.text[1]) < 24;
       }) ?? null
     );
   };
@@ -193,7 +196,7 @@ export function pickedSizes(kit: () => DrawKit): DrawExtension {
     overlay(overlay: OverlayRecord) {
       const { pv, units } = kit();
       for (const size of sizes()) {
-        if (size.mm * pv.scale >= LEAST) overlay.dims.push({ ...size, text: lenMark(size.mm, units), hot: size === hot || size === editing });
+        if (size.mm * pv.scale >= leastOf(size)) overlay.dims.push({ ...size, text: lenMark(size.mm, units), hot: size === hot || size === editing });
       }
     },
   };

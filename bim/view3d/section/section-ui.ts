@@ -258,6 +258,8 @@ export function mountSectionPanel(app: App, host: HTMLElement, around: SectionSu
     const drawing = drawingView(ST);
     const boxed = cut.axis === 'box';
     AXES.forEach((axis, index) => axisButtons[index].setAttribute('aria-pressed', String(axis === cut.axis)));
+    // a drawing has neither
+    axisButtons[0].hidden = fill.hidden = !!drawing;
     place.hidden = flip.hidden = boxed;
     details.hidden = roundPick.hidden = !boxed;
     if (cut.axis !== 'box') {

@@ -113,6 +113,7 @@ export class SectionStage extends PickStage {
       for (const material of object.material) material.needsUpdate = true;
     }
     this.lit.renew();
+    this.under.renew();
     this.shadowMaterial.needsUpdate = true;
   }
 

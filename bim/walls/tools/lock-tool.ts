@@ -17,7 +17,7 @@ import { wallGeom } from '../wall-geometry';
 import { alignRun, liveHolds, removeHolds, wallLine } from '../wall-holds';
 import { changeWallsBy } from '../wall-ops';
 
-const [lockIcon] = iconNames('lock');
+const [alignIcon] = iconNames('align-box-left-middle');
 const PAD = 10; // px
 const PADLOCK = 5; // px, half its width
 const STILL = 0.01; // mm
@@ -35,7 +35,7 @@ function refAt(wall: Wall, click: Point): HoldRef {
 }
 
 export function lockTool(kit: () => DrawKit): DrawExtension & { read(): readonly Hold[] } {
-  const settings = { lock: true };
+  const settings = { lock: false };
   let target: Target | null = null;
   let hovered: Target | null = null;
   let options: HTMLElement | null = null;
@@ -83,7 +83,7 @@ export function lockTool(kit: () => DrawKit): DrawExtension & { read(): readonly
   const fill = () => {
     const lock = h('input', { type: 'checkbox', class: 'switch', role: 'switch', checked: settings.lock });
     lock.addEventListener('change', () => (settings.lock = lock.checked));
-    return (options = h('div', { class: 'plan-options' }, optionField(kit().t('walls.lock'), lock)));
+    return (options = h('div', { class: 'plan-options' }, optionField(kit().t('walls.lock.keep'), lock)));
   };
   const alignWall = (wall: Wall, p: Point, { to, line }: Target) => {
     const { commit, status, t } = kit();
@@ -109,7 +109,7 @@ export function lockTool(kit: () => DrawKit): DrawExtension & { read(): readonly
   return {
     tools: ['wlock'],
     read,
-    face: () => ({ label: kit().t('walls.tool.lock'), icon: lockIcon, options: options ?? fill(), hint: kit().t(target ? 'walls.hint.lock2' : 'walls.hint.lock') }),
+    face: () => ({ label: kit().t('walls.tool.align'), icon: alignIcon, options: options ?? fill(), hint: kit().t(target ? 'walls.hint.lock2' : 'walls.hint.lock') }),
     toolChanged: () => void (target = hovered = null),
     move(p) {
       if (kit().S.tool !== 'wlock') return;

@@ -106,7 +106,8 @@ export function mtextData(r: BitReader, h: HandleReader, _rec: Rec, { ver }: Rea
   text.height = r.BD();
   text.attach = r.BS();
   text.direction = r.BS();
-  r.BD2(); // the extents it had when it was saved
+  const [high, wide] = [r.BD(), r.BD()];
+  if (high || wide) text.extents = { x: wide, y: high };
   text.value = r.TV();
   text.style = h.name();
   if (ver >= 15) {

@@ -387,8 +387,9 @@ function mtext(w: ObjectWriter, text: Paragraph): void {
   w.BD(text.height);
   w.BS(text.attach ?? 1);
   w.BS(text.direction ?? 1);
-  w.BD(0); // extents: worked out when it is drawn
-  w.BD(0);
+  const { x: wide, y: high } = text.extents ?? ZERO; // without them, they are worked out when it is drawn
+  w.BD(high);
+  w.BD(wide);
   w.TV(text.value);
   w.hnd.H(HARD_PTR, w.to.style(text.style));
   w.BS(text.lineSpacingStyle ?? 1);
@@ -413,7 +414,7 @@ function mtext(w: ObjectWriter, text: Paragraph): void {
   w.hnd.H(HARD_PTR, 0);
   w.BL(text.attach ?? 1);
   points(w, xAxis, text.insert);
-  for (const value of [text.width ?? 0, text.rectHeight ?? 0, 0, 0]) w.BD(value);
+  for (const value of [text.width ?? 0, text.rectHeight ?? 0, wide, high]) w.BD(value);
   w.BS(columns?.type ?? 0);
   if (!columns?.type) return;
   w.BL(columns.type === 2 && !columns.autoHeight ? columns.heights.length : columns.count);

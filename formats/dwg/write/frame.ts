@@ -237,7 +237,8 @@ export class Frame implements Written {
     const free = (space: 1 | 2) => !this.blocks.some((plan) => plan.space === space);
     // files call several sheets "*Paper_Space"; a setting says which was shown last
     const last = this.model.header.BLOCK_PAPER_SPACE;
-    const sheet = lower === '*paper_space' && (src.record === last || !this.model.blocks.some(({ record }) => record === last));
+    const named = !!last && this.model.blocks.some(({ record }) => record === last);
+    const sheet = lower === '*paper_space' && (!named || src.record === last);
     const space = lower === '*model_space' && free(2) ? 2 : sheet && free(1) ? 1 : 0;
     const { handles } = this;
     const plan: BlockPlan = {

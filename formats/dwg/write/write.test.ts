@@ -7,6 +7,7 @@ import { decompress2007 } from '../file/lz2007';
 import { type Block, type DrawingModel, newModel } from '../model';
 import type { DrawingObject } from '../objects';
 import { readDwg } from '../read';
+import { controlOfFit } from '../splines';
 import { BitWriter } from '../bits/writer';
 import { compress } from './lz';
 import { compress2007 } from './lz2007';
@@ -65,6 +66,15 @@ describe.each(VERSIONS)('a drawing written as %s', (version) => {
     expect(first).toMatchObject({ block: 'Oven', scale: at(2, 2, 2), attribs: [{ tag: 'NO', value: 'K1' }] });
     expect(second.attribs[0].handle).not.toBe(first.attribs[0].handle);
     expect(read.blocks.find(({ name }) => name === 'Oven')!.entities).toMatchObject([{ radius: 4 }]);
+  });
+
+  test('keeps the curve of a spline, however it runs through its points', () => {
+    const fit = [at(0, 0), at(1, 5), at(9, 5), at(10, 0)];
+    for (const knotParameter of [0, 2]) {
+      const { control, knots } = controlOfFit(fit, undefined, undefined, knotParameter);
+      const { read } = back(drawing([{ type: 'SPLINE', degree: 3, fit, fitTolerance: 0, knotParameter, control, knots }]));
+      expect(space(read)[0]).toMatchObject({ control });
+    }
   });
 
   test('has what no drawing can lack', () => {

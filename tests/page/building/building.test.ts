@@ -89,12 +89,15 @@ test('a level, a floor, a roof, and columns on a grid; a higher storey takes all
   expect(roof[2]).toBe(1);
   // half the depth at 45 degrees, over walls as high as the storey
   expect(roof[1]).toBeGreaterThan(2800 + 2900);
+  const [, gables] = await heights('IfcWall');
+  expect(gables).toBeGreaterThan(2800 + 2500);
   await app.look('building-house');
 
   await fill('Height', '3.2 m');
   expect(await status()).not.toMatch(/not|can't/);
   expect(await heights('IfcColumn')).toEqual([0, 3200, 6]);
-  expect((await heights('IfcWall'))[1]).toBe(3200);
+  // those under the gables go up to the roof
+  expect((await heights('IfcWall'))[1] - gables).toBe(400);
   expect((await heights('IfcRoof')).map((each, i) => each - roof[i])).toEqual([400, 400, 0]);
   expect(await app.levels()).toEqual(['Level 2 +6000 mm', 'Upper floor +3200 mm', 'Ground floor 0 mm']);
 

@@ -47,7 +47,6 @@ test('a shaft cuts the floors that it passes, and its deletion closes them', asy
   }
   expect(await upper(app, 'IfcSlab')).toBe(80);
   await pick('Shaft');
-  await app.fill('Offset', '-500'); // under the lower floor
   await click(2000, 1000);
   await click(4000, 2500);
   await press('Escape');

@@ -67,4 +67,13 @@ test('a ramp, a skirting round a room, and the cut list of a framed wall', async
     const [mark, , , length, count] = line.split('\t');
     expect(text).toMatch(new RegExp(`^${mark},[^,]+,[^,]+,${length}(\\.\\d)?,${count},`, 'm'));
   }
+
+  const paper = page.evaluate(() => new Promise<string>((done) => {
+    halvynApp.host.download = async (data, name) => (done(`${name} ${new TextDecoder().decode(data as Uint8Array)}`), true);
+  }));
+  await page.getByRole('button', { name: 'Save as PDF' }).click();
+  const pdf = await paper;
+  expect(pdf).toMatch(/^house cut lists\.pdf %PDF-1\.4\n/);
+  // the marks stand in it as bytes
+  for (const line of shown) expect(pdf).toContain(`<${[...line.split('\t')[0]].map((sign) => sign.charCodeAt(0).toString(16)).join('')}>`);
 });

@@ -91,7 +91,7 @@ test.skipIf(!hasData)('project information and materials are there after saving 
   expect(idsOf(to, 'IFCBUILDINGSTOREY')).toEqual(idsOf(from, 'IFCBUILDINGSTOREY'));
 }, 120_000);
 
-test.skipIf(!hasData)('the colours that are shown come back with the saved model', async () => {
+test.skipIf(!hasData)('a look comes back with the saved model, and undo takes it off', async () => {
   const page = await openHouse(house);
   const shown = (on: Page) => on.evaluate(() => [halvynApp.ST.colorField ?? '', halvynApp.ST.colorLegend?.legend.length ?? 0]);
   await page.evaluate(() => halvynApp.commands.execute('model.colors'));
@@ -99,6 +99,10 @@ test.skipIf(!hasData)('the colours that are shown come back with the saved model
   await expect.poll(() => page.evaluate(() => halvynApp.ST.editor!.changes.length), PATIENT).toBe(1);
   const before = await shown(page);
   expect(before[0]).toBe('look:pastel');
+  await page.evaluate(() => halvynApp.commands.execute('edit.undo'));
+  await expect.poll(() => shown(page), PATIENT).toEqual(['', 0]);
+  await page.evaluate(() => halvynApp.commands.execute('edit.redo'));
+  await expect.poll(() => shown(page), PATIENT).toEqual(before);
 
   const again = await openHouse(await save(page));
   await expect.poll(() => shown(again), PATIENT).toEqual(before);

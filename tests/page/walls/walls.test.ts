@@ -136,6 +136,7 @@ test('a gable wall goes up to the roof over it, which takes a window', async () 
   await press('Escape');
   await press('Escape');
   await tool('Roof');
+  await page.getByRole('checkbox', { name: 'Walls up to it' }).uncheck();
   await click(3000, 2000);
   await press('Escape');
   await press('Escape');
@@ -273,4 +274,110 @@ test('a gable wall, a curtain wall and a roof window follow the pitch of their r
   });
   await press('Delete');
   expect(await page.evaluate(() => halvynApp.ST.modelUi!.kit.writer().index.ofType('IFCWINDOW').length)).toBe(0);
+});
+
+test('walls in a shape, a piece taken out of one, and an end that joins no other', async () => {
+  const app = await draw(await emptyHouse(), pages);
+  const { click, press, page, to } = app;
+  const run = (id: string) => page.evaluate((command) => void halvynApp.commands.execute(command), id);
+  const choose = (marker: string, value: string) => page.locator(`[data-mp-${marker}]`).locator('visible=true').selectOption(value);
+  const walls = () => page.evaluate(() => halvynApp.ST.modelUi!.kit.wallsHere.map(({ a, b, len, bulge, joinOff }) => ({ a, b, len: Math.round(len), bulge, free: !!joinOff?.a || !!joinOff?.b })));
+  await run('wall.shape');
+  await choose('wsshape', 'polygon');
+  await choose('wsline', 'center');
+  await click(3000, 3000);
+  await to(3000, 5000);
+  await app.look('walls-polygon');
+  await click(3000, 5000);
+  expect((await walls()).map(({ len }) => len)).toEqual(Array(6).fill(2000));
+  expect((await app.said()).plan).toHaveLength(1);
+  await press('Escape');
+  await press('Escape');
+
+  await run('wall.arc');
+  await choose('wsshape', 'centre');
+  await click(8000, 3000);
+  await click(9000, 3000);
+  await click(9000, 3000);
+  const circle = (await walls()).slice(6);
+  expect(circle.map(({ bulge }) => Math.abs(bulge))).toEqual([expect.closeTo(1, 5), expect.closeTo(1, 5)]);
+  expect((await app.said()).plan).toHaveLength(2);
+  await press('Escape');
+  await press('Escape');
+
+  const [side] = await walls();
+  const middle = (k: number) => [0, 1].map((i) => side.a[i] + (side.b[i] - side.a[i]) * k) as [number, number];
+  await run('wall.segment');
+  await click(...middle(0.3));
+  await to(...middle(0.7));
+  await app.look('walls-segment');
+  await click(...middle(0.7));
+  expect(await walls()).toHaveLength(9);
+  expect((await app.said()).plan).toHaveLength(1);
+  await press('Escape');
+  await press('Escape');
+  await run('wall.ends');
+  await click(...middle(0.03));
+  expect((await walls()).filter(({ free }) => free)).toHaveLength(1);
+});
+
+test('a hole slides along its wall, beside others, and becomes a door', async () => {
+  const app = await draw(await emptyHouse(), pages);
+  const { click, drag, press, page, tool } = app;
+  const run = (id: string) => page.evaluate((command) => void halvynApp.commands.execute(command), id);
+  const places = () => page.evaluate(() => {
+    const w = halvynApp.ST.modelUi!.kit.writer();
+    return w.index.ofType('IFCOPENINGELEMENT').map((id) => Math.round(w.read.placement(w.read.r(id, 'ObjectPlacement'))[12])).sort((a, b) => a - b);
+  });
+  await press('w');
+  await click(0, 0);
+  await click(7000, 0);
+  await press('Escape');
+  await press('Escape');
+  await tool('Wall opening');
+  await click(2000, 60);
+  await click(2400, 60); // no room there: it goes beside the first
+  await press('Escape');
+  await press('Escape');
+  expect(await places()).toEqual([1500, 2500]);
+  await click(3000, 60);
+  await drag([3000, 60], [5500, 60]);
+  expect(await places()).toEqual([1500, 5000]);
+  await drag([5500, 60], [1000, 60]); // it stays on its side of the other one
+  expect(await places()).toEqual([1500, 2500]);
+  await run('opening.todoor');
+  await expect.poll(async () => (await app.said()).openings).toEqual(['D1']);
+  expect(await places()).toEqual([1500, 2500]);
+});
+
+test('a curtain wall on a face of the model, and mullions taken off one that stands', async () => {
+  const app = await draw(await emptyHouse(), pages);
+  const { click, press, page } = app;
+  const run = (id: string) => page.evaluate((command) => void halvynApp.commands.execute(command), id);
+  const bodies = () => page.evaluate(() => {
+    const w = halvynApp.ST.modelUi!.kit.writer();
+    return w.index.ofType('IFCCURTAINWALL').map((id) => w.bodyItemsOf(id).length);
+  });
+  await press('w');
+  await click(0, 0);
+  await click(6000, 0);
+  await press('Escape');
+  await press('Escape');
+  await run('wall.curtain-face');
+  const canvas = await page.evaluate(() => {
+    const { left, top, width, height } = halvynApp.ST.viewer.canvas.getBoundingClientRect();
+    return [left + width / 2, top + height / 2] as const;
+  });
+  await page.mouse.move(...canvas);
+  await app.look('walls-curtain-face');
+  await page.mouse.click(...canvas);
+  await expect.poll(bodies).toHaveLength(1);
+  await press('Escape');
+  const [all] = await bodies();
+  await run('wall.mullions');
+  const choose = (marker: string, value: string) => page.locator(`[data-mp-${marker}]`).locator('visible=true').selectOption(value);
+  await choose('cwon', 'no');
+  await choose('cwdir', 'all');
+  await click(3000, -75);
+  await expect.poll(async () => (await bodies())[0]).toBeLessThan(all);
 });

@@ -117,7 +117,7 @@ export interface LengthUnit {
 export function lengthUnit(file: IfcFile): LengthUnit | undefined {
   const prefix = (unit: number | undefined) => PREFIXES[unit === undefined ? '' : textOf(file.attr(unit, 'Prefix'))] ?? 1;
   for (const assignment of file.ofType('IFCUNITASSIGNMENT')) {
-    for (const unit of refsIn(file.attr(assignment, 'Units'))) {
+    for (const unit of refsIn(file.params(assignment)?.[0])) {
       if (textOf(file.attr(unit, 'UnitType')) !== 'LENGTHUNIT') continue;
       if (file.type(unit) === 'IFCSIUNIT') {
         const key = ({ '': 'm', MILLI: 'mm', CENTI: 'cm' } as const)[textOf(file.attr(unit, 'Prefix'))];

@@ -119,9 +119,9 @@ export class Rows {
     }
     const row = this.f.params(id)?.[0];
     const [x, y, z] = Array.isArray(row) ? row : [];
-    this.x = typeof x === 'number' ? x : 0;
-    this.y = typeof y === 'number' ? y : 0;
-    this.z = typeof z === 'number' ? z : 0;
+    this.x = finite(x);
+    this.y = finite(y);
+    this.z = finite(z);
   }
 
   /// The numbers of a line's parameter at `place`, however its lists are nested, into `out`.
@@ -162,7 +162,7 @@ export class Rows {
     out.length = 0;
     const walk = (value: StepValue): void => {
       if (Array.isArray(value)) for (const member of value) walk(member);
-      else if (typeof value === 'number') out.push(value);
+      else if (typeof value === 'number') out.push(Number.isFinite(value) ? value : 0);
       else if (value !== null && typeof value === 'object' && 'typed' in value) walk(value.value);
     };
     walk(this.f.params(id)?.[place] ?? null);
@@ -206,9 +206,11 @@ export class Rows {
     while (c <= 32) c = bytes[++at];
     this.at = at;
     const value = scale === 0 ? mantissa : scale < 0 ? (scale >= -22 ? mantissa / POWERS[-scale] : mantissa * 10 ** scale) : mantissa * 10 ** scale;
-    return negative ? -value : value;
+    return value === Infinity ? NaN : negative ? -value : value;
   }
 }
+
+const finite = (value: StepValue | undefined): number => (typeof value === 'number' && Number.isFinite(value) ? value : 0);
 
 const ENOUGH = 1e16; // more digits than a number can hold
 const POWERS = Array.from({ length: 23 }, (_, i) => 10 ** i);
