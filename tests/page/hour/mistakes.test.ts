@@ -24,10 +24,11 @@ test('a wall of no length, a level with a house on it, and closing without savin
   await page.keyboard.press('Escape');
   expect(await page.evaluate(elements)).toBe(before);
 
-  // deleting a storey says what would go with it, or refuses
-  await page.getByRole('tree', { name: 'Model' }).getByRole('treeitem', { name: /^Upper floor/ }).click();
-  await page.keyboard.press('Delete');
-  await expect.poll(() => page.evaluate(elements)).toBe(before);
+  // a level with a house on it stays
+  await page.getByRole('tab', { name: 'Levels', exact: true }).first().click();
+  await page.getByRole('button', { name: 'Delete', exact: true }).first().click();
+  await status('Ground floor still holds 38 elements').waitFor();
+  expect(await page.evaluate(elements)).toBe(before);
 
   // an edit, then closing: the question has three answers, and "Go on editing" keeps all
   await page.keyboard.press('Escape');

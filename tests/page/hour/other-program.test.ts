@@ -58,7 +58,7 @@ test.skipIf(!hasData)('it is looked at, cut, searched, coloured and measured', a
   await page.getByPlaceholder('Name, type, property or #number').fill('fire-rated doors');
   await expect.poll(() => picked(page)).toBe(14);
 
-  await page.getByRole('tab', { name: 'Views', exact: true }).first().click();
+  await page.getByRole('tab', { name: 'Model', exact: true }).first().click();
   await page.getByRole('button', { name: 'Colour by value' }).first().click();
   await page.getByLabel('Colour by', { exact: true }).selectOption({ label: 'Storey' });
   await page.getByRole('button', { name: /^Level 2\b/ }).first().waitFor();
