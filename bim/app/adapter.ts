@@ -34,7 +34,8 @@ export async function runTool(core: Core, id: string, block: string): Promise<vo
   await app.commands.execute(id, { block });
 }
 
-export function createAdapter({ app, viewSources }: Core): WorkspaceAdapter {
+export function createAdapter(core: Core): WorkspaceAdapter {
+  const { app, viewSources } = core;
   const { ST, commands } = app;
   let context: WorkspaceContext | null = null;
   // of the views on the stage, the one that the person turned to last
@@ -86,7 +87,12 @@ export function createAdapter({ app, viewSources }: Core): WorkspaceAdapter {
       const tip = step ? t(`${id}.what`, { what: stepText(step) }) : command.tip && t(command.tip);
       return { label: t(command.label), icon: command.icon ?? 'point', tip, built: true, pressed: command.pressed?.() };
     },
-    can: (id) => (!ST.active && draws(app, id) ? { enabled: !ST.busy, reason: ST.busy ? t('busy.wait') : '' } : commands.describe(id)),
+    can(id) {
+      // while an opening ends, keys and clicks wait for it; only then can it be said what they can do
+      if (core.settling) return { enabled: true, reason: '' };
+      if (!ST.active && draws(app, id)) return { enabled: !ST.busy, reason: ST.busy ? t('busy.wait') : '' };
+      return commands.describe(id);
+    },
     options(state) {
       if (app.tool) return { title: app.tool.label, icon: app.tool.icon, text: app.tool.hint ?? '', cls: 'ws-placing' };
       const text = state.busy ? 'ws.opt.busy' : state.selection.length ? 'ws.opt.selected' : state.document ? 'ws.opt.select' : 'ws.opt.open';

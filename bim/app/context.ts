@@ -2,7 +2,7 @@
 /// way in which the person's actions run, and the events by which features keep in step.
 
 import { Refusal } from '../../base/refusal';
-import { type MessageKind, say } from '../../shell/dialogs/message';
+import { type MessageKind, saysSomething, say } from '../../shell/dialogs/message';
 import type { Commands } from '../../shell/commands/commands';
 import type { Host } from '../../shell/files/host';
 import { createProblems, publishProblems } from '../../shell/problems/problems';
@@ -15,6 +15,7 @@ import type { Viewer3D } from '../view3d/viewer';
 import { createEvents, type Events } from './events';
 import { followEdit } from './follow';
 import { nameOfKey } from './names';
+import { stepText } from './step-text';
 import { readInUnitsOf } from './units-in-force';
 import { wordsOf } from './words-of';
 import type { HalvynContext, HalvynEvents, ModelEntry, PropertySection, State, Tool, Views } from './state';
@@ -163,6 +164,7 @@ export function createCore({ root, host, commands, stage, ribbon, viewer, openIf
         const { editor } = ST;
         if (!editor) throw new Refusal('app.why.nomodel');
         const before = editor.revision;
+        say(''); // what was said before is over
         try {
           await work(editor);
         } finally {
@@ -175,6 +177,8 @@ export function createCore({ root, host, commands, stage, ribbon, viewer, openIf
       if (!entry) return;
       const touched = await followEdit(viewer, entry, change);
       await events.emit('edit', { entry, change, how, touched });
+      // a feature that has no words of its own leaves them to the step, so that a slip is seen at once
+      if (how === 'done' && change && !saysSomething()) app.status(stepText(change), false, true);
       ST.workspace?.refresh();
     },
     openIfc,

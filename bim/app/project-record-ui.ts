@@ -11,7 +11,8 @@ export async function editProjectRecord(app: HalvynContext): Promise<void> {
   const { editor, ifc } = entry;
   const before = readShell(new ModelWriter(editor.W, ifc.api, ifc.mid));
   const next = await editRecords(before);
-  if (!next || entry !== app.cur() || JSON.stringify(next) === JSON.stringify(before)) return;
+  const same = (['calcs', 'reasons', 'docinfo'] as const).every((kind) => JSON.stringify(next?.[kind]) === JSON.stringify(before[kind]));
+  if (!next || same || entry !== app.cur()) return;
   await app.edit(() => {
     editor.modelChange(writeShellOp(next), { label: app.t('records.title'), verb: app.t('model.verb.changed') });
     app.status(app.t('records.kept'), false, true);

@@ -5,12 +5,15 @@ import { newBuildingOp } from '../edit/buildings/building-op';
 import { addOption, addSet, makePrimary, toOption } from '../edit/options/design-options';
 import { drawWalls } from '../walls/wall-ops';
 import { readWalls } from '../walls/wall-model';
+import { op } from '../write/operation';
 import { savedText } from '../write/sample-model';
 import { placeFloor } from './derived-ops';
 import { changeLevel, newLevel, removeLevel } from './level-changes';
 import { quantity } from './quantities';
 import { followed } from './rederive';
 import { readDerived } from './rooms/derive';
+import { placeTags } from './rooms/room-ops';
+import { readTags } from './rooms/tags';
 import { openBuilding } from './sample-building';
 
 const corners: Point[] = [[0, 0], [5000, 0], [5000, 4000], [0, 4000]];
@@ -94,4 +97,20 @@ test('of two alternatives, the walls of the one in force make the rooms', async 
   expect(rooms()).toHaveLength(3);
   editor.undo();
   expect(rooms()).toHaveLength(2);
+});
+
+test('a tag with a formula follows the property that it reads', async () => {
+  const { commit, w, editor } = await house();
+  const [{ id, guid }] = readDerived(w()).spaces;
+  const desks = (n: number) => op((run) => (run.upsertPset(id, 'Pset_Office', [['Desks', 'IFCINTEGER', n]]), { ids: [id] }));
+  const lines = () => readTags(w())[0].text.split('\n').at(-1);
+  commit(desks(2));
+  commit(placeTags([{ target: guid, lines: 'f:Desks * 2 & " chairs"' }]));
+  expect(lines()).toBe('4 chairs');
+  commit(desks(5));
+  expect(lines()).toBe('10 chairs');
+  editor.undo();
+  expect(lines()).toBe('4 chairs');
+  commit(desks(7));
+  expect(lines()).toBe('14 chairs');
 });

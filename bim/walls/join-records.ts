@@ -44,6 +44,19 @@ export function readJoinRecords(w: ModelWriter): JoinRecord[] {
     });
   });
 }
+
+/// The records by the GlobalId of their first wall: a storey needs only its own.
+export const recordsByWall = (w: ModelWriter): ReadonlyMap<string, readonly JoinRecord[]> =>
+  w.index.derive('wall joins by wall', [RELATION], () => {
+    const found = new Map<string, JoinRecord[]>();
+    for (const record of readJoinRecords(w)) {
+      const list = found.get(record.a.guid);
+      if (list) list.push(record);
+      else found.set(record.a.guid, [record]);
+    }
+    return found;
+  });
+
 const elementsOf = ({ read }: ModelWriter, relId: number) => ['RelatingElement', 'RelatedElement'].flatMap((name) => read.r(relId, name) ?? []);
 const records = perFile((file) => new Readings<JoinRecord | null>(file));
 

@@ -32,7 +32,8 @@ export function regenWalls(w: ModelWriter, storey: number, cache: SurfaceCache =
 
 /// Makes the walls, curtain systems and roof windows again that follow a roof, floor or ceiling, after one of these changed.
 export function regenAttached(w: ModelWriter): number {
-  const attached = readWalls(w).filter(({ shape }) => shape?.attachTop || shape?.attachBase);
+  // storey by storey, since most storeys are as they were
+  const attached = readLevels(w).flatMap(({ id }) => readWalls(w, id).filter(({ shape }) => shape?.attachTop || shape?.attachBase));
   const cache: SurfaceCache = {};
   return [...new Set(attached.map(({ storey }) => storey))].reduce((sum, storey) => sum + regenWalls(w, storey, cache).walls, regenCurtainRoofs(w) + syncRoofWindows(w));
 }

@@ -77,7 +77,7 @@ const lists = new WeakMap<ModelWriter['index'], Map<number | null, WallList>>();
 
 /// What every wall hangs on beyond its own lines: objects that stay the same ones until something in them changes.
 const contextOf = (w: ModelWriter): readonly unknown[] => [
-  w.storeyOf(), readJoins(w), typesOfElements(w), readLevels(w).map(({ id, guid, elevation }) => `${id} ${guid} ${elevation}`).join(),
+  w.storeyOf(), typesOfElements(w), readLevels(w).map(({ id, guid, elevation }) => `${id} ${guid} ${elevation}`).join(),
 ];
 
 function stands(w: ModelWriter, list: WallList): boolean {
@@ -85,7 +85,11 @@ function stands(w: ModelWriter, list: WallList): boolean {
   const changed = lineIndex(w.file).changedSince(list.version);
   if (!changed || keptWalls(w.file).anyReadFrom(changed, list.ids)) return false;
   const context = contextOf(w);
-  const same = context.every((each, i) => each === list.context[i]) && [...list.types].every(([line, { key }]) => keyedType(w, line).key === key);
+  const joins = readJoins(w);
+  const same =
+    context.every((each, i) => each === list.context[i]) &&
+    [...list.types].every(([line, { key }]) => keyedType(w, line).key === key) &&
+    list.walls.every((wall) => joins.get(wall.guid) === wall.joins);
   if (same) list.version = w.file.version;
   return same;
 }

@@ -9,11 +9,13 @@ import { setPinned } from '../model/pins';
 import type { Operation, OpResult } from '../write/operation';
 import { guid, HOUSE, openIfc, savedText } from '../write/sample-model';
 import { ModelWriter } from '../write/writer';
-import { deleteWallSegment, divideWall, rejoinPieces, splitWall } from './cut-ops';
+import { courseWall, deleteWallSegment, divideWall, rejoinPieces, splitWall } from './cut-ops';
 import { buildingOutlines, enclosingWalls } from './enclosing';
 import { readJoinRecords } from './joins';
 import { locationOffset, placementReference } from './location-line';
-import { placeOpening } from './openings/opening-ops';
+import { readWallOpenings } from './openings/holes';
+import { placeNiche, readNiches } from './openings/niches';
+import { addWallOpening, placeOpening } from './openings/opening-ops';
 import { readOpenings } from './openings/opening-records';
 import { outlinesOf } from './outlines';
 import { regenWalls, staleWallStoreys } from './regen';
@@ -93,6 +95,9 @@ describe('random drawings', () => {
         () => divideWall(wall.guid, { mode: 'count', n: 3 }),
         () => rejoinPieces([wall.guid, any(list).guid]),
         () => placeOpening({ wall: wall.guid, typeKey: 'door-single', offset: wall.len * random(), width: 800, height: 2100, sill: 0 }),
+        () => addWallOpening({ wall: wall.guid, offset: wall.len * random(), width: 600, height: 1000, sill: 300, lintel: random() < 0.5 ? { height: 100, bearing: 100 } : null }),
+        () => placeNiche({ wall: wall.guid, offset: wall.len * random(), width: 400, height: 600, sill: 900, depth: 60, face: any(['left', 'right']) }),
+        () => courseWall(wall.guid, { course: 1000 }),
         () => setJoinStyle(any(joins)?.key ?? 'none:start|none:end', { style: 'butt', through: wall.guid }),
       ];
       try {
@@ -109,6 +114,10 @@ describe('random drawings', () => {
     for (const [key, outline] of now) expect(then.get(key)).toEqual(outline);
     const { journal } = house.w().run((w) => void regenWalls(w, storey));
     expect([journal.created, [...journal.before.keys()]]).toEqual([[], []]);
+
+    const lengths = new Map(walls().map(({ id, len }) => [id, len]));
+    const standing = [...readOpenings(house.w()), ...readWallOpenings(house.w()), ...readNiches(house.w())];
+    expect(standing.filter(({ wall, offset, width }) => offset < -1 || offset + width > lengths.get(wall)! + 1)).toEqual([]);
 
     while (house.editor.undo()) { /* all of it */ }
     expect(text()).toBe(before);

@@ -12,6 +12,11 @@ export type MessageKind = 'info' | 'bad' | 'done';
 
 let line: { say(text: string, kind: MessageKind): void } | null = null;
 
+let shown = '';
+
+/// Whether a text stands on the message line now.
+export const saysSomething = (): boolean => shown !== '';
+
 /// Shows one text on the message line. Before the line is there, nothing shows.
 export function say(text: string, kind: MessageKind = 'info'): void {
   line?.say(text, kind);
@@ -25,6 +30,7 @@ export function mountMessages(place?: HTMLElement): Dispose {
   const own = {
     say(text: string, kind: MessageKind) {
       clearTimeout(timer);
+      shown = text;
       element.hidden = !text;
       element.classList.toggle('bad', kind === 'bad');
       element.replaceChildren(...(text ? [icon(SYMBOL[kind], 'small'), h('span', null, text)] : []));

@@ -112,8 +112,8 @@ export async function editRecords(given: ProjectRecords): Promise<ProjectRecords
   const names = signed.read();
   const told = own || revised || names.length || state.value !== STATES[0] || docinfo;
   return {
-    docinfo: told ? kept(docinfo, { number: own, revision: revised, state: state.value, signed: names }) : null,
-    reasons: kept(reasons, { list: why.read() }),
     calcs: kept(calcs, { lines: sheet.read() }),
+    reasons: kept(reasons, { list: why.read() }),
+    docinfo: told ? kept(docinfo, { number: own, revision: revised, state: state.value, signed: names }) : null,
   };
 }

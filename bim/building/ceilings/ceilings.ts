@@ -1,16 +1,18 @@
 /// Ceilings: coverings over a room, which follow its walls, or over an outline of their own.
 
-import { labelPoint, loopAt, type PlanLoop } from '../../../base/loops';
+import { labelPoint, type PlanLoop } from '../../../base/loops';
 import { centroidOf, perimeterOf, polygonArea, type Point, type Polygon } from '../../../base/plane';
 import { refuse } from '../../../base/refusal';
 import { t } from '../../../shell/texts/i18n';
 import type { ModelWriter } from '../../write/writer';
 import { addElement, bodyOutline, elementsOf, setBody } from '../elements';
+import { kept, setLines } from '../kept';
 import { loopOf } from '../loop-follower';
 import {
   choice, fieldRows, identifier, inUse, label, length, ownSet, points, readFields, real, shapeKey, size, type ValuesOf,
 } from '../own-sets';
 import { crossesItself, overlapArea } from '../rooms/space-geometry';
+import { loopIn } from '../rooms/nearby-loops';
 import type { StoreyLoops } from '../rooms/storey-loops';
 
 export const CEILING_PSET = 'Orvane_Ceiling';
@@ -58,16 +60,22 @@ export interface NewCeiling extends CeilingChanges {
 const LEAST_AREA = 10_000; // mm²
 export const CEILING_THICKNESS = 12.5; // mm, of a new ceiling without one
 
+const readCeiling = kept<Omit<Ceiling, 'storey'> | null>(
+  (w, id) => {
+    const set = ownSet(w, id, CEILING_PSET);
+    if (!set) return null;
+    const { x, y, ...fields } = readFields(set, FIELDS);
+    return { ...fields, id, guid: w.guidOf(id) ?? '', seed: [x, y], parts: [] };
+  },
+  (w, id) => setLines(w, id, CEILING_PSET),
+);
+
 export function readCeilings(w: ModelWriter, storey: number | null = null): Ceiling[] {
   if (!inUse(w, CEILING_PSET)) return [];
-  const found: Ceiling[] = [];
-  for (const id of elementsOf(w, 'IFCCOVERING', storey)) {
-    const set = ownSet(w, id, CEILING_PSET);
-    if (!set) continue;
-    const { x, y, ...fields } = readFields(set, FIELDS);
-    found.push({ ...fields, id, guid: w.guidOf(id) ?? '', storey: storey ?? w.storeyOf(id), seed: [x, y], parts: [] });
-  }
-  return found;
+  return elementsOf(w, 'IFCCOVERING', storey).flatMap((id) => {
+    const ceiling = readCeiling(w, id);
+    return ceiling ? [{ ...ceiling, storey: storey ?? w.storeyOf(id) }] : [];
+  });
 }
 
 /// Makes a ceiling without a body; deriving the storey again gives it one.
@@ -92,7 +100,7 @@ export function changeCeiling(w: ModelWriter, ceiling: Ceiling, changes: Ceiling
 
 /// The plan loop that a ceiling covers, or nothing when its room is gone.
 export function ceilingLoop(ceiling: Pick<Ceiling, 'mode' | 'points' | 'seed'>, loops: Pick<StoreyLoops, 'rooms'>): PlanLoop | undefined {
-  return ceiling.mode === 'outline' ? ownLoop(ceiling.points) : loopAt(loops.rooms, ceiling.seed);
+  return ceiling.mode === 'outline' ? ownLoop(ceiling.points) : loopIn(loops.rooms, ceiling.seed);
 }
 
 function ownLoop(poly: Point[]): PlanLoop | undefined {

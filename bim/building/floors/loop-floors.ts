@@ -7,10 +7,12 @@ import { refuse } from '../../../base/refusal';
 import { t } from '../../../shell/texts/i18n';
 import type { ModelWriter } from '../../write/writer';
 import { addElement, bodyOutline, elementsOf, setBody } from '../elements';
+import { kept, setLines } from '../kept';
 import { loopOf } from '../loop-follower';
 import { choice, fieldRows, identifier, inUse, label, length, ownSet, readFields, shapeKey, size, type ValuesOf } from '../own-sets';
+import { loopIn } from '../rooms/nearby-loops';
 import type { StoreyLoops } from '../rooms/storey-loops';
-import { floorSolids, readFrame, writeBB, writeFramePset, type FloorFrame } from './framing';
+import { floorSolids, FRAME_PSET, readFrame, writeBB, writeFramePset, type FloorFrame } from './framing';
 
 export const FLOOR_PSET = 'Orvane_RoomFloor';
 const FIELDS = {
@@ -43,17 +45,24 @@ export interface NewLoopFloor extends FloorChanges {
 
 export const FLOOR_THICKNESS = 200; // mm, of a new floor without one
 
+const readLoopFloor = kept<Omit<LoopFloor, 'storey' | 'frame'> | null>(
+  (w, id) => {
+    const set = ownSet(w, id, FLOOR_PSET);
+    if (!set) return null;
+    const { x, y, ...fields } = readFields(set, FIELDS);
+    return { ...fields, id, guid: w.guidOf(id) ?? '', seed: [x, y], parts: [] };
+  },
+  (w, id) => setLines(w, id, FLOOR_PSET),
+);
+
 export function readLoopFloors(w: ModelWriter, storey: number | null = null): LoopFloor[] {
   if (!inUse(w, FLOOR_PSET)) return [];
-  const found: LoopFloor[] = [];
-  for (const id of elementsOf(w, 'IFCSLAB', storey)) {
-    const set = ownSet(w, id, FLOOR_PSET);
-    if (!set) continue;
-    const { x, y, ...fields } = readFields(set, FIELDS);
-    const frame = fields.typeKey ? null : readFrame(w, id);
-    found.push({ ...fields, frame, id, guid: w.guidOf(id) ?? '', storey: storey ?? w.storeyOf(id), seed: [x, y], parts: [] });
-  }
-  return found;
+  const framed = inUse(w, FRAME_PSET);
+  return elementsOf(w, 'IFCSLAB', storey).flatMap((id) => {
+    const floor = readLoopFloor(w, id);
+    if (!floor) return [];
+    return [{ ...floor, frame: floor.typeKey || !framed ? null : readFrame(w, id), storey: storey ?? w.storeyOf(id) }];
+  });
 }
 
 /// Makes a floor without a body; deriving the storey again gives it one.
@@ -73,7 +82,7 @@ export function changeLoopFloor(w: ModelWriter, floor: LoopFloor, { frame, ...ch
 
 const loopsFor = (floor: Pick<LoopFloor, 'mode'>, loops: StoreyLoops) => (floor.mode === 'building' ? loops.outlines : loops.rooms);
 
-export const floorLoop = (floor: Pick<LoopFloor, 'mode' | 'seed'>, loops: StoreyLoops): PlanLoop | undefined => loopAt(loopsFor(floor, loops), floor.seed);
+export const floorLoop = (floor: Pick<LoopFloor, 'mode' | 'seed'>, loops: StoreyLoops): PlanLoop | undefined => loopIn(loopsFor(floor, loops), floor.seed);
 
 /// The floor under a room: its own, else the building's.
 export function floorOf(loops: StoreyLoops, room: PlanLoop, floors: readonly LoopFloor[]): LoopFloor | null {

@@ -19,7 +19,9 @@ import { wallsAround } from './space-boundaries';
 import { nameSpace } from './space-line';
 import { addSpace, openSpace, readRooms, roomContext, roomOutline, spaceFacts, writeSpace, type LevelPair, type Room, type RoomContext } from './spaces';
 import { storeyLoops } from './storey-loops';
-import { readTags, targetsOf, writeTag } from './tags';
+import { syncTags } from './tags';
+
+export { syncTags };
 
 export interface DerivedElements {
   spaces: Room[];
@@ -76,19 +78,6 @@ function measureAreas(w: ModelWriter, storey: number): void {
     const loops = areaLoops(bounds, scheme);
     for (const { id, seed } of own) writeArea(w, id, loopAt(loops, seed) ?? null, seed);
   }
-}
-
-/// Draws the tags of a storey again whose room or area reads otherwise now. Those that label nothing any more go.
-export function syncTags(w: ModelWriter, storey: number): void {
-  const tags = readTags(w, storey);
-  if (!tags.length) return;
-  const targets = targetsOf(w, storey);
-  for (const tag of tags) {
-    const target = targets.get(tag.target);
-    if (target) writeTag(w, tag, target);
-  }
-  const stray = tags.filter(({ target }) => !targets.has(target) && w.byGuid(target) === null);
-  if (stray.length) w.dropProduct(stray.map(({ id }) => id));
 }
 
 function syncRooms(

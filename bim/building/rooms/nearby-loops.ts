@@ -108,3 +108,12 @@ export function loopFinder<T extends { poly: Polygon; holes: readonly Polygon[] 
     return loops[found];
   };
 }
+
+const finders = new WeakMap<readonly PlanLoop[], (point: Point) => PlanLoop | undefined>();
+
+/// `loopAt` where the same list is asked for every floor and ceiling of a storey.
+export function loopIn(loops: readonly PlanLoop[], point: Point): PlanLoop | undefined {
+  let find = finders.get(loops);
+  if (!find) finders.set(loops, (find = loopFinder(loops)));
+  return find(point);
+}

@@ -88,6 +88,12 @@ export function readRooms(w: ModelWriter, onStorey: number | null = null): Room[
   });
 }
 
+/// One room by its line, or null for another space.
+export function roomOf(w: ModelWriter, id: number, storey: number | null): Room | null {
+  const room = readRoom(w, id);
+  return room && { ...room, storey };
+}
+
 /// A room's outline as its body has it.
 export const roomOutline = kept(bodyOutline, shapeLines);
 

@@ -31,10 +31,11 @@ export function storeyLoops(w: ModelWriter, storey: number, levels: readonly Lev
   // walls of the building's other storeys may pass through this one's plan
   const beside = levelsBeside(levels, storey);
   const hidden = hiddenFor(w);
-  const every = readWalls(w, beside.length > 1 ? null : storey);
+  // storey by storey, since an edit leaves the lists of the other storeys as they are
+  const others = beside.filter(({ id }) => id !== storey).flatMap(({ id }) => readWalls(w, id));
+  const every = [...readWalls(w, storey), ...wallsThrough(others, beside, storey, PLAN_CUT)];
   // of alternatives, those in force make the rooms
-  const all = hidden.size ? every.filter(({ guid }) => !hidden.has(guid)) : every;
-  const walls = [...all.filter((wall) => wall.storey === storey), ...wallsThrough(all, beside, storey, PLAN_CUT)];
+  const walls = hidden.size ? every.filter(({ guid }) => !hidden.has(guid)) : every;
   const wallPolys = outlinesOf(walls);
   const bounding = walls.filter(closesRooms);
   // joined among themselves, so that a half wall leaves no notch in the rooms beside it

@@ -7,12 +7,13 @@ import { fmtArea, fmtLen } from '../../../shell/units/display';
 import { t } from '../../../shell/texts/i18n';
 import type { ModelWriter } from '../../write/writer';
 import { addElement, bodyOutline, elementsOf } from '../elements';
+import { kept, setLines } from '../kept';
 import { fieldRows, identifier, inUse, label, length, ownSet, readFields, real, shapeKey, text } from '../own-sets';
 import { quantity } from '../quantities';
 import { readAreas } from './areas';
 import { roomFormulaText, type FormulaRoom } from './room-formula';
 import { roomSize } from './space-geometry';
-import { readRooms } from './spaces';
+import { readRooms, roomOf } from './spaces';
 import { cleanTagLines, TAG_PAPER, tagLines, tagSize, type TagLines } from './tag-text';
 
 export interface Tag {
@@ -69,17 +70,14 @@ const FIELDS = {
   key: identifier('ShapeKey'),
 };
 
-export function readTags(w: ModelWriter, storey: number | null = null): Tag[] {
-  if (!inUse(w, TAG_PSET)) return [];
-  const found: Tag[] = [];
-  for (const id of elementsOf(w, 'IFCANNOTATION', storey)) {
+const readTag = kept<Omit<Tag, 'storey'> | null>(
+  (w, id) => {
     const set = ownSet(w, id, TAG_PSET);
-    if (!set) continue;
+    if (!set) return null;
     const fields = readFields(set, FIELDS);
-    found.push({
+    return {
       id,
       guid: w.guidOf(id) ?? '',
-      storey: storey ?? w.storeyOf(id),
       lp: w.read.r(id, 'ObjectPlacement') ?? null,
       kind: fields.kind === 'area' ? 'area' : 'room',
       target: fields.target,
@@ -90,9 +88,17 @@ export function readTags(w: ModelWriter, storey: number | null = null): Tag[] {
       at: [fields.x, fields.y],
       anchor: fields.ax === null ? null : [fields.ax, fields.ay],
       roomArea: Math.max(0, fields.roomArea),
-    });
-  }
-  return found;
+    };
+  },
+  (w, id) => setLines(w, id, TAG_PSET),
+);
+
+export function readTags(w: ModelWriter, storey: number | null = null): Tag[] {
+  if (!inUse(w, TAG_PSET)) return [];
+  return elementsOf(w, 'IFCANNOTATION', storey).flatMap((id) => {
+    const tag = readTag(w, id);
+    return tag ? [{ ...tag, storey: storey ?? w.storeyOf(id) }] : [];
+  });
 }
 
 /// The rooms and areas that a tag can label, by GlobalId.
@@ -112,7 +118,7 @@ export function targetOf(w: ModelWriter, guid: string, anchor?: Pick<Tag, 'ancho
   if (id === null || w.file.type(id) !== 'IFCSPACE') return null;
   const [relation] = w.relationsOf(id, 'IFCRELAGGREGATES', 'RelatedObjects');
   const storey = w.read.r(relation, 'RelatingObject') ?? null;
-  const own = readRooms(w, storey).find((room) => room.id === id);
+  const own = roomOf(w, id, storey);
   if (own) return { ...own, kind: 'room', area: quantity(w, id, 'Qto_SpaceBaseQuantities', 'NetFloorArea', 'area') ?? 0 };
   const area = readAreas(w, storey).find((each) => each.id === id);
   if (area) return { ...area, kind: 'area' };
@@ -190,12 +196,55 @@ function formulaRoom(w: ModelWriter, { id, number, name, area }: TagTarget): For
   };
 }
 
-/// Writes the tags again whose formula gives another text now: it may read any property of the room.
+/// Writes the tags of a storey again whose room or area reads otherwise now. Those that label nothing any more go.
+export function syncTags(w: ModelWriter, storey: number): void {
+  const tags = readTags(w, storey);
+  if (!tags.length) return;
+  const rooms = new Set(readRooms(w, storey).map(({ guid }) => guid));
+  const stray = tags.filter(({ target }) => !rooms.has(target) && w.byGuid(target) === null);
+  writeDue(w, tags, storey);
+  if (stray.length) w.dropProduct(stray.map(({ id }) => id));
+}
+
+/// The same for all tags with a formula, which may read any property of its room.
 export function syncFormulaTags(w: ModelWriter): void {
-  for (const tag of readTags(w)) {
-    const target = tag.lines.startsWith('f:') ? targetOf(w, tag.target, tag) : null;
+  if (!inUse(w, TAG_PSET)) return;
+  const tags = elementsOf(w, 'IFCANNOTATION').flatMap((id) => readTag(w, id) ?? []).filter(({ lines }) => lines.startsWith('f:'));
+  if (tags.length) writeDue(w, tags, 0);
+}
+
+/// When tags were last looked at, by storey, and 0 for those with a formula.
+const looked = new WeakMap<ModelWriter['file'], Map<number, number>>();
+
+/// Writes those tags whose room was written since they were last looked at.
+function writeDue(w: ModelWriter, tags: readonly Omit<Tag, 'storey'>[], asker: number): void {
+  const versions = looked.get(w.file) ?? new Map<number, number>();
+  looked.set(w.file, versions);
+  const since = versions.get(asker);
+  const changed = since === undefined ? null : w.index.changedSince(since);
+  versions.set(asker, w.file.version);
+  const rooms = changed && new Set([...roomsWith(w, changed)].map((id) => w.guidOf(id)));
+  const due = rooms ? tags.filter(({ target }) => rooms.has(target)) : tags;
+  // a few are looked up one by one
+  const all = due.length > 20 ? targetsOf(w, asker || null) : null;
+  for (const tag of due) {
+    const target = all ? all.get(tag.target) : targetOf(w, tag.target);
     if (target) writeTag(w, tag, target);
   }
+}
+
+/// The spaces that some lines belong to, themselves or with their property and quantity sets.
+function roomsWith(w: ModelWriter, lines: Iterable<number>): Set<number> {
+  const found = new Set<number>();
+  const open = [...lines];
+  const seen = new Set(open);
+  for (let id = open.pop(); id !== undefined; id = open.pop()) {
+    const type = w.file.type(id) ?? '';
+    const above = type === 'IFCRELDEFINESBYPROPERTIES' ? w.read.refs(w.read.a(id, 'RelatedObjects')) : /^IFC(PROPERTY|QUANTITY|PHYSICAL|ELEMENTQUANTITY)/.test(type) ? w.index.users(id) : [];
+    if (type === 'IFCSPACE') found.add(id);
+    for (const each of above) if (!seen.has(each) && seen.add(each)) open.push(each);
+  }
+  return found;
 }
 
 /// Changes a tag, draws it again where its target still stands, and gives it as it was.

@@ -12,12 +12,13 @@ import type { ProfilePoint, Wall } from '../wall';
 import { wallGeom } from '../wall-geometry';
 import { readWalls, WALL_PSET, writeSettings } from '../wall-model';
 import { applyShape } from './shape-ops';
+import { siteGround } from './site-ground';
 
 /// The ground's height above a storey's floor at a plan point, or null where it is not known.
 export type Ground = (p: Point) => number | null;
 
-/// Where the ground comes from. The feature that reads terrains fills it; without one there is no ground.
-export const terrain: { groundOf: (w: ModelWriter, storey: number) => Ground | null } = { groundOf: () => null };
+/// Where the ground comes from: the model's own site, until a feature that reads other terrains takes this place.
+export const terrain: { groundOf: (w: ModelWriter, storey: number) => Ground | null } = { groundOf: siteGround };
 
 export const GROUND_STEP = 500; // mm
 const LEAST_STEP = 20;
@@ -55,6 +56,12 @@ export const setWallBaseOnGround = (guid: string, { onGround = true, step = GROU
     regenWalls(w, wall.storey);
     return { id: wall.id };
   });
+
+/// Whether a wall's base follows the ground, and in which steps.
+export function onGround(w: ModelWriter, wall: number): { on: boolean; step: number } {
+  const set = ownSet(w, wall, WALL_PSET);
+  return { on: !!set?.yes('GroundBase'), step: set?.length('GroundStep', GROUND_STEP) ?? GROUND_STEP };
+}
 
 /// Lays the walls that follow the ground again, after it changed. It gives their number.
 export function rebuildWallBasesOnGround(w: ModelWriter): number {

@@ -142,6 +142,23 @@ describe('in a model', () => {
     }
   });
 
+  test('the model brings its own ground: the surface of its site', () => {
+    expect(terrain.groundOf(house.w(), house.levels()[0].id)).toBeNull();
+    // falls by a tenth towards x, under a storey that stands 1 m up
+    house.w().run((w) => {
+      const storey = w.storeyWorld(house.levels()[0].id);
+      const point = (x: number, y: number, z: number) => [w.u(x), w.u(y), w.u(z)];
+      const list = w.make('IFCCARTESIANPOINTLIST3D', [point(-1000, -9000, 100), point(9000, -9000, -900), point(9000, 9000, -900), point(-1000, 9000, 100)]);
+      const surface = w.make('IFCTRIANGULATEDFACESET', w.H(list), null, null, [[1, 2, 3], [1, 3, 4]], null);
+      const site = w.makeNamed('IFCSITE', { GlobalId: w.guid(), ObjectPlacement: w.H(w.placeAt(null, storey[12], storey[13], storey[14])) });
+      w.setShape(site, [w.rep('body', 'Body', 'Tessellation', [surface])]);
+    });
+    const ground = terrain.groundOf(house.w(), house.levels()[0].id)!;
+    expect(ground([0, 0])).toBeCloseTo(0, 6);
+    expect(ground([5000, 2000])).toBeCloseTo(-500, 6);
+    expect(ground([-2000, 0])).toBeNull();
+  });
+
   test('what there is to attach to, with its heights', () => {
     run(placeRoof({ storey: guid('level0'), seed: [4000, 3000], preset: 'hip', pitch: 45, overhang: 0 }));
     expect(attachChoices(house.w()).map(({ kind, top, base }) => [kind, top, base])).toEqual([['roof', true, false]]);

@@ -8,7 +8,9 @@ import type { OpResult, Operation } from '../../write/operation';
 import { fieldsOf, type KindField } from '../openings/kinds';
 import { changeOpening } from '../openings/opening-ops';
 import { openingType } from '../openings/opening-types';
+import { onGround, setWallBaseOnGround } from '../shapes/ground';
 import { setWallShape } from '../shapes/shape-ops';
+import { hasGround } from '../shapes/site-ground';
 import { attachChoices } from '../shapes/surfaces';
 import { taperOf } from '../taper';
 import type { Opening, OpeningDetail, Wall } from '../wall';
@@ -44,15 +46,26 @@ export function moreProperties(app: HalvynContext, kit: () => DrawKit): (picked:
         choices: [{ value: '', label: t('wall.attach.none') }, ...choices.filter((choice) => choice[end]).map((choice) => ({ value: choice.guid, label: choice.label }))],
         edit: (target) => change(wall.name, setWallShape(guid, { [key]: target })),
       });
-      const lean: PropertyRow = {
-        label: t('wall.lean'),
-        value: String(shape?.slant?.[0] ?? 0),
+      const [left = 0, right = left] = shape?.slant ?? [];
+      const leans = [left, right]; // both faces lean alike until the right one is given its own angle
+      const lean = (face: 0 | 1): PropertyRow => ({
+        label: t(face ? 'wall.lean.right' : 'wall.lean.left'),
+        value: String(leans[face]),
         unit: '°',
         edit(text) {
           const angle = Number(text.replace(',', '.'));
-          if (Math.abs(angle) < 60) change(wall.name, setWallShape(guid, { slant: [angle] }));
+          if (Math.abs(angle) < 60) change(wall.name, setWallShape(guid, { slant: face === 0 && left === right ? [angle] : leans.with(face, angle) }));
           else app.status(t('wall.err.lean'), true);
         },
+      });
+      const ground = ({ id }: Wall): PropertyRow[] => {
+        const w = writer();
+        const { on, step } = onGround(w, id);
+        if (bulge || (!on && !hasGround(w))) return [];
+        const lay = (next: { onGround?: boolean; step?: number }) => change(wall.name, setWallBaseOnGround(guid, { onGround: on, step, ...next }));
+        const choices = (['yes', 'no'] as const).map((value) => ({ value, label: t(`wall.ground.${value}`) }));
+        const rows: PropertyRow[] = [{ label: t('wall.ground'), value: on ? 'yes' : 'no', choices, edit: (value) => lay({ onGround: value === 'yes' }) }];
+        return on ? [...rows, length('wall.ground.step', step, (mm) => lay({ step: mm }))] : rows;
       };
       return {
         id: 'wall-shape',
@@ -60,9 +73,11 @@ export function moreProperties(app: HalvynContext, kit: () => DrawKit): (picked:
         folded: !shape && !taperOf(wall),
         rows: [
           ...(bulge ? [] : [length('wall.taper.start', ts, (mm) => taper({ ts: mm })), length('wall.taper.end', te, (mm) => taper({ te: mm }))]),
-          lean,
+          lean(0),
+          lean(1),
           attach('wall.attach.top', 'attachTop', 'top'),
           attach('wall.attach.base', 'attachBase', 'base'),
+          ...ground(wall),
         ],
       };
     };

@@ -115,6 +115,24 @@ test('with suggesting alone, a change waits for the person', async () => {
   await card.waitFor({ state: 'hidden' });
 });
 
+test('who somebody is stays here, until the person lets it out', async () => {
+  const { folder, file } = await folderWithHouse();
+  const { page, host } = await start({ files: [file] });
+  await page.getByRole('tree', { name: 'Model' }).waitFor();
+  await page.evaluate(async () => {
+    halvynApp.host.control!.configure!({ enabled: true, groups: ['read'] });
+    const door = [...halvynApp.ST.model!.classOf].find(([, cls]) => cls === 'IfcDoor')![0];
+    await halvynApp.edit((editor) => editor.setAttribute(door, 'Name', 'Key with ada@example.org'));
+  });
+  const client = await connect(host, folder);
+  const names = async () => JSON.stringify((await client.callTool({ name: 'halvyn_elements_query', arguments: { query: 'select name from doors' } })).structuredContent);
+  expect(await names()).toContain('"Key with [e-mail]"');
+  await page.getByRole('button', { name: 'Settings' }).first().click();
+  await page.getByRole('tab', { name: 'Assistants' }).click();
+  await page.getByLabel('Hold back names, e-mail addresses and phone numbers').uncheck();
+  expect(await names()).toContain('"Key with ada@example.org"');
+});
+
 test('with folders named on the command, an assistant works without a window', async () => {
   const { folder } = await folderWithHouse();
   const client = new Client({ name: 'Test assistant', version: '1' });
