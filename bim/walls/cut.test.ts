@@ -14,7 +14,7 @@ import { readOpenings } from './openings/opening-records';
 import { readWallOpenings } from './openings/holes';
 import { staleWallStoreys } from './regen';
 import { boxStretch, endDrag, growFrom } from './reline';
-import { angleOf, faceStop, lengthOn, mainDirection, oppositeWall, roomSize, setLength, setLengthGrow, squareSnap } from './square';
+import { angleOf, faceStop, lengthOn, mainDirection, oppositeWall, roomSize, setLength, setLengthGrow, squareSnap, wallShape } from './square';
 import { cornerPlan, cutsOpening, trimPlan, type TrimElement } from './trim';
 import type { Wall } from './wall';
 import { wallGeom } from './wall-geometry';
@@ -248,4 +248,13 @@ describe('in the model', () => {
     house.editor.redo();
     expect(walls().map((each) => each.guid)).toEqual(names);
   });
+});
+
+test('a wall is off square from a twentieth of a degree on', () => {
+  const at = (guid: string, degrees: number, len = 4000, bulge = 0) => ({ guid, a: [0, 0], b: [len * Math.cos((degrees * Math.PI) / 180), len * Math.sin((degrees * Math.PI) / 180)], len, bulge }) as Wall;
+  const others = [at('A', 10), at('B', 100), at('C', 55, 3000)];
+  const lies = [10.04, 100.06, 99.94, 190, 12.34].map((degrees) => wallShape([...others, at('X', degrees)], at('X', degrees)));
+  expect(lies.map((lie) => lie && [lie.kind, lie.degrees])).toEqual([['straight', 0], ['skew', 0.1], ['skew', 0.1], ['straight', 0], ['skew', 2.3]]);
+  expect(wallShape(others, at('X', 3, 4000, 0.2))?.kind).toBe('curved');
+  expect(wallShape(others, null)).toBeNull();
 });

@@ -19,6 +19,7 @@ import { lockSection, lockTool } from './tools/lock-tool';
 import { moreProperties } from './tools/more-properties';
 import { openingStyleSection } from './tools/opening-styles';
 import { roofWindowSection, roofWindowTool } from './tools/roof-window-tool';
+import { rollover } from './tools/rollover';
 import { segmentTool } from './tools/segment-tool';
 import { shapeTool } from './tools/shape-tool';
 import { trimTool } from './tools/trim-tool';
@@ -42,6 +43,7 @@ export function install(app: HalvynContext): Dispose {
   const holes = cutOuts(kit);
   ui.extend(holes);
   ui.extend(wallSchedules(kit));
+  ui.extend(rollover(kit));
   ui.extend(holeTool(kit, 'hole', holes.read));
   ui.extend(holeTool(kit, 'niche', holes.read));
   ui.extend(cornerTool(kit));

@@ -296,3 +296,34 @@ export function squareSnap(
   }
   return null;
 }
+
+// How a wall lies
+
+/// Smaller deviations come from drawing and rounding.
+const SKEW_MIN = 0.05; // degrees
+
+export interface WallLie {
+  kind: 'straight' | 'skew' | 'curved';
+  degrees: number; // off square, in tenths
+}
+
+/// How far a wall is off the direction that most of the other walls of its storey follow or stand square to, in degrees.
+export function offSquare(walls: readonly Wall[], wall: Wall): number {
+  const quarter = ({ a, b }: Wall) => (((directionOf(sub(b, a)) / DEGREE) % 90) + 90) % 90;
+  const lengths = new Map<number, number>(); // by hundredths of a degree
+  for (const each of walls) {
+    if (each.guid === wall.guid || each.bulge) continue;
+    const step = Math.round(quarter(each) * 100) % 9000;
+    lengths.set(step, (lengths.get(step) ?? 0) + each.len);
+  }
+  const [main] = [...lengths].reduce((best, each) => (each[1] > best[1] ? each : best), [quarter(wall) * 100, 0]);
+  const off = Math.abs(quarter(wall) - main / 100);
+  return Math.min(off, 90 - off);
+}
+
+export function wallShape(walls: readonly Wall[], wall: Wall | null | undefined): WallLie | null {
+  if (!wall) return null;
+  if (wall.bulge) return { kind: 'curved', degrees: 0 };
+  const off = offSquare(walls, wall);
+  return off >= SKEW_MIN ? { kind: 'skew', degrees: Math.max(0.1, Math.round(off * 10) / 10) } : { kind: 'straight', degrees: 0 };
+}

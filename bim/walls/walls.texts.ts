@@ -205,6 +205,8 @@ export default texts({
   'walls.tool.segment': 'Remove a piece',
   'walls.hint.segment': 'Click where the piece of the wall begins.',
   'walls.hint.segment2': 'Click where it ends. Doors and windows in it go too.',
+  'wall.lies.skew': '{degrees}° off square',
+  'wall.lies.curved': 'Curved',
   'wall.shape': 'Shape',
   'wall.taper.start': 'Start thickness',
   'wall.taper.end': 'End thickness',
