@@ -2,8 +2,9 @@
 /// stays under the pointer, and zooms towards it. The camera never rolls: it looks from `camera.position`
 /// to `target`, with up on top.
 ///
-/// Which button does what is the person's setting; one finger turns, two slide and zoom. Whoever takes a
-/// press for something else stops the event in the capturing phase.
+/// Which button does what is the person's setting; one finger turns, two slide and zoom. With the keys, arrows
+/// turn, with Shift they slide, and plus and minus zoom. Whoever takes a press for something else stops the event
+/// in the capturing phase.
 
 import { type Box3, EventDispatcher, type PerspectiveCamera, Vector3 } from 'three';
 import { dispose, type Dispose } from '../../base/dispose';
@@ -23,6 +24,9 @@ interface Events {
   end: object;
 }
 
+const ARROWS: Record<string, [x: number, y: number]> = { ArrowLeft: [-1, 0], ArrowRight: [1, 0], ArrowUp: [0, -1], ArrowDown: [0, 1] };
+const KEY_TURN = Math.PI / 36; // by one press
+const KEY_SLIDE = 40; // px
 const SLACK = 3; // px a press may shake before it moves anything
 const STEEPEST = Math.PI / 2 - 1e-3; // looking straight down leaves no sideways
 const WHEEL_REST = 180; // ms without a wheel step that end a zoom
@@ -60,6 +64,7 @@ export class ViewControls extends EventDispatcher<Events> {
       on('pointerup', (event) => this.up(event)),
       on('pointercancel', (event) => this.up(event)),
       on('wheel', (event) => this.wheel(event)),
+      on('keydown', (event) => this.key(event)),
       // a right button that slid the model opens no menu
       on('contextmenu', (event) => this.press?.moved && event.preventDefault()),
     );
@@ -227,6 +232,21 @@ export class ViewControls extends EventDispatcher<Events> {
     const steps = Math.max(-3, Math.min(3, (event.deltaY * lines * (event.ctrlKey ? 8 : 1)) / 100));
     this.jumped = Math.abs(steps) > 0.3;
     this.zoom(wheelFactor() ** steps, this.anchor);
+  }
+
+  private key(event: KeyboardEvent): void {
+    const way = ARROWS[event.key];
+    const zoom = '+='.includes(event.key) ? -1 : event.key === '-' ? 1 : 0;
+    if (!this.enabled || event.ctrlKey || event.metaKey || event.altKey || !(way || zoom)) return;
+    event.preventDefault();
+    const { left, top, width, height } = this.element.getBoundingClientRect();
+    this.aim(left + width / 2, top + height / 2);
+    this.dispatchEvent({ type: 'start' });
+    this.jumped = true;
+    if (zoom) this.zoom(wheelFactor() ** zoom, this.anchor);
+    else if (event.shiftKey) this.slide(-way[0] * KEY_SLIDE, -way[1] * KEY_SLIDE);
+    else this.turn(way[0] * KEY_TURN, -way[1] * KEY_TURN, this.anchor);
+    this.dispatchEvent({ type: 'end' });
   }
 
   private begin(act: Action3d, x: number, y: number): void {

@@ -6,6 +6,7 @@ import { dispose, type Dispose } from '../../../base/dispose';
 import { PadDetector } from '../../../shell/input/pad-detector';
 import { dragSelect, panButton, wheelAlwaysZoom, wheelFactor } from '../../../shell/input/profile';
 import type { PlanView } from '../canvas/plan-view';
+import { keyPointer } from './key-pointer';
 
 export const CLICK = 4; // px that a click may move
 const TWICE = 400; // ms between the clicks of a double one
@@ -39,6 +40,7 @@ export function followPointer(view: PlanView, hooks: PointerHooks): Dispose {
   let space = false;
   let wheelPressed = -Infinity; // ms
   let panned = false; // while the space bar was down
+  const keys = keyPointer(view, hooks, () => latest);
 
   const place = (event: MouseEvent): Point => {
     const { left, top } = element.getBoundingClientRect();
@@ -84,6 +86,7 @@ export function followPointer(view: PlanView, hooks: PointerHooks): Dispose {
 
   const move = (event: PointerEvent) => {
     latest = event;
+    keys.leave();
     if (touches.has(event.pointerId)) touches.set(event.pointerId, place(event));
     if (pinch && touches.size === 2) {
       const [a, b] = [...touches.values()];
@@ -146,6 +149,10 @@ export function followPointer(view: PlanView, hooks: PointerHooks): Dispose {
     if (panButton() !== 2) hooks.context(plan(event), event);
   };
   const key = (event: KeyboardEvent) => {
+    if (event.type === 'keydown' && keys.press(event)) {
+      event.preventDefault();
+      return event.stopImmediatePropagation();
+    }
     if (event.key === ' ' && document.activeElement === element) {
       if (event.type === 'keydown' && !event.repeat) panned = false;
       space = event.type === 'keydown';
