@@ -4,7 +4,7 @@ import { createWhatCan, type SummaryRow } from '../../shell/workspace/what-can';
 import { t } from '../../shell/texts/i18n';
 import { soon } from '../../shell/workspace/soon';
 import { classLabel } from './class-names';
-import { rclickIds } from './context-menu';
+import { foreignIds, rclickIds } from './context-menu';
 import type { HalvynContext } from './state';
 
 const MOST = 5000; // elements that are looked at
@@ -27,12 +27,18 @@ export function createActions(app: HalvynContext): HTMLElement {
   const { commands } = app;
   const panel = createWhatCan(
     () => selectionSummary(app),
-    (rows) =>
-      rclickIds({ onObject: true, wall: rows.length === 1 && /^IfcWall/.test(rows[0].ifc ?? ''), extra: VIEWING }, (id) => !!commands.get(id)).map((id) => {
+    (rows) => {
+      const known = (id: string) => !!commands.get(id);
+      const [first] = app.ST.viewer.selection;
+      const entry = first === undefined ? null : app.entryOf(first);
+      const wall = rows.length === 1 && /^IfcWall/.test(rows[0].ifc ?? '');
+      const ids = entry && entry !== app.cur() ? foreignIds(entry, VIEWING).filter(known) : rclickIds({ onObject: true, wall, extra: VIEWING }, known);
+      return ids.map((id) => {
         const { label, icon } = commands.get(id)!;
         const { enabled, reason } = commands.describe(id);
         return { label: t(label), icon, why: enabled ? undefined : reason, run: () => commands.execute(id, { block: 'menu' }) };
-      }),
+      });
+    },
   );
   const refresh = soon(() => panel.refresh());
   for (const event of ['selection', 'edit', 'active', 'visibility'] as const) app.on(event, refresh);

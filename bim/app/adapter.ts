@@ -57,7 +57,7 @@ export function createAdapter(core: Core): WorkspaceAdapter {
       return {
         document: active?.editor,
         name: active?.name ?? t('ws.noifc'),
-        dirty: app.models.some(unsaved),
+        dirty: !!active && unsaved(active), // the list of open models marks the others
         busy: ST.busy,
         selection: keys,
         kinds: [...kinds].filter(Boolean),
@@ -95,7 +95,7 @@ export function createAdapter(core: Core): WorkspaceAdapter {
     },
     options(state) {
       if (app.tool) return { title: app.tool.label, icon: app.tool.icon, text: app.tool.hint ?? '', cls: 'ws-placing' };
-      const text = state.busy ? 'ws.opt.busy' : state.selection.length ? 'ws.opt.selected' : state.document ? 'ws.opt.select' : 'ws.opt.open';
+      const text = state.busy ? 'ws.opt.busy' : state.selection.length ? 'ws.opt.selected' : state.document && !ST.model?.classOf.size ? 'ws.opt.empty' : state.document ? 'ws.opt.select' : 'ws.opt.open';
       return { title: 'ws.modify', icon: 'pointer', text };
     },
     toolOptions: () => app.tool?.options ?? null,

@@ -34,6 +34,7 @@ export default texts({
   'ws.noifc': 'No model',
   'ws.modify': 'Select',
   'ws.opt.select': 'Click an element to see its properties. [Ctrl] adds to the selection.',
+  'ws.opt.empty': 'Pick a tool and begin to draw.',
   'ws.opt.selected': 'Change it in the properties, or drag its grips in the plan. [Esc] lets go of it.',
   'ws.opt.open': 'Open a model or start a new building.',
   'ws.opt.busy': 'Working …',

@@ -55,7 +55,7 @@ const ICONS: [begin: string, icon: string][] = [
   ['Furni', furniture],
   ['SystemFurniture', furniture],
   ['SanitaryTerminal', bath],
-  ['FlowTerminal', bath],
+  ['FlowTerminal', assembly], // a lamp, an outlet or a basin: its type alone knows
   ['LightFixture', lamp],
   ['Lamp', lamp],
   ['Outlet', plug],

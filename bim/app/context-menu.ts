@@ -9,7 +9,7 @@ import { t } from '../../shell/texts/i18n';
 import { isPinned } from '../model/pins';
 import { ModelWriter } from '../write/writer';
 import { classLabel } from './class-names';
-import type { HalvynContext } from './state';
+import type { HalvynContext, ModelEntry } from './state';
 
 export interface RightClick {
   onObject: boolean;
@@ -34,6 +34,9 @@ export function rclickIds({ onObject, wall = false, allPinned = false, where = '
   const all = [...new Set([...extra, ...ids])].filter(known);
   return [...all.filter((id) => !SEEING.test(id)), ...all.filter((id) => SEEING.test(id))];
 }
+
+/// What can be done with the elements of a model that isn't active: see them, and go over to them.
+export const foreignIds = ({ link }: ModelEntry, seeing: readonly string[]): string[] => [...(link ? [] : ['models.activate']), ...seeing];
 
 let open: Menu | null = null;
 
@@ -74,8 +77,9 @@ export function openViewMenu(app: HalvynContext, at: { x: number; y: number }, h
   const cls = entry?.model.classOf.get(hit! - entry.model.keyBase) ?? '';
   const zoom = where === 'plan' ? 'plan.zoom' : 'view.zoom';
   const seeing = hit === null ? ['show.all', 'plan.fit'] : [zoom, 'show.hide', 'show.isolate', 'show.ghost'];
-  const allPinned = !!entry && keys.every((key) => app.entryOf(key) === entry && isPinned(new ModelWriter(entry.editor.W, entry.ifc.api, entry.ifc.mid), key - entry.model.keyBase));
-  const ids = rclickIds({ onObject: hit !== null, wall: /^IfcWall/.test(cls), allPinned, where, extra: [...extra, ...seeing] }, (id) => !!app.commands.get(id));
+  const allPinned = entry === app.cur() && !!entry && keys.every((key) => app.entryOf(key) === entry && isPinned(new ModelWriter(entry.editor.W, entry.ifc.api, entry.ifc.mid), key - entry.model.keyBase));
+  const own = !entry || entry === app.cur();
+  const ids = !own ? foreignIds(entry, seeing) : rclickIds({ onObject: hit !== null, wall: /^IfcWall/.test(cls), allPinned, where, extra: [...extra, ...seeing] }, (id) => !!app.commands.get(id));
   const name = hit === null ? '' : app.nameOf(hit);
   const label = hit !== null && keys.length > 1 ? t('prop.several', { n: keys.length }) : name.startsWith('#') ? `${classLabel(cls)} ${name}` : name;
   openRclickMenu(app.commands, at, where === 'model' ? ids.filter((id) => id !== 'plan.fit') : ids, (id) => app.commands.execute(id, { block: 'menu' }), label, cls);

@@ -67,7 +67,7 @@ export function installCoreCommands(core: Core, close: () => Promise<void>): Dis
   };
 
   for (const [group, ids] of Object.entries({
-    file: ['file.new*', 'file.open*', 'file.save*', 'file.saveas', ...(commands.get('file.folder') ? ['file.folder'] : []), 'file.close'],
+    file: ['file.new*', 'file.open*', 'file.save*', 'file.saveas', 'file.folder', 'file.close'],
     select: ['edit.select-all', 'clear', 'view.zoom'],
     show: ['show.hide', 'show.isolate', 'show.ghost', 'show.all', 'show.rooms'],
     views: ['view.fit*'],

@@ -1,13 +1,13 @@
 /// Turns what the model says of the selected elements into the rows of the properties panel. Several
 /// elements share a row where all of them have it; a change then reaches all of them, as one step.
 
-import { has, t } from '../../shell/texts/i18n';
-import { fmtM2, fmtM3 } from '../../shell/units/display';
+import { formatLocale, has, t } from '../../shell/texts/i18n';
+import { fmtM2, fmtM3, isMetric } from '../../shell/units/display';
 import type { IfcEditor } from '../model/editor';
 import { EDITABLE_ATTRS } from '../model/editor';
 import { classLabel } from './class-names';
 import { type DataRow, type DataSet, type ElementData, readElement, words } from './element-data';
-import { displayUnit, lengths } from './lengths';
+import { displayUnit, lengths, parseLength } from './lengths';
 import { type FileUnits, unitsOfModel } from './length-unit';
 import type { HalvynContext, Picked, PropertyRow, SectionContent } from './state';
 
@@ -104,14 +104,29 @@ export function elementSections(app: HalvynContext, { entry, ids }: Picked): { i
 }
 
 /// What was typed, as the editor takes it: in the file's own unit.
-function fileText(row: DataRow, text: string, units: FileUnits): string {
+export function fileText(row: Pick<DataRow, 'measure'>, text: string, units: FileUnits, unit = displayUnit()): string {
   if (row.measure === 'yes') return text === t('prop.yes') ? 'yes' : text === t('prop.no') ? 'no' : text;
   if (row.measure === 'length') {
-    const mm = lengths.parse(text);
+    const mm = parseLength(text, unit);
     return Number.isFinite(mm) ? String(Number((mm / units.length).toPrecision(12))) : text;
   }
-  // a decimal comma, as many people write it
-  return row.measure === 'text' ? text : text.trim().replace(/^(-?\d+),(\d+)$/, '$1.$2');
+  if (row.measure === 'text') return text;
+  const number = withPoint(text.trim());
+  if (row.measure === 'number') return number;
+  // areas and volumes are typed in the unit that they are shown in, with its mark or without
+  const typed = /^(-?[\d.]+)\s*((?:m|ft)(?:²|³|2|3)?)?$/.exec(number);
+  const value = Number(typed?.[1]);
+  if (!typed || !Number.isFinite(value)) return text;
+  const feet = typed[2] ? typed[2].startsWith('ft') : !isMetric(unit);
+  const area = row.measure === 'area';
+  const own = value * (feet ? 0.3048 ** (area ? 2 : 3) : 1) / (area ? units.area : units.volume);
+  return String(Number(own.toPrecision(12)));
+}
+
+/// A decimal comma, as many people write it, becomes a point. "1,200" is what the person's language makes of it.
+function withPoint(text: string): string {
+  const thousands = /^-?[1-9]\d{0,2}(,\d{3})+(?![\d,])/.test(text) && (1.5).toLocaleString(formatLocale()).includes('.');
+  return thousands ? text.replaceAll(',', '') : text.replace(/^(-?\d+),(\d+)(?=\D|$)/, '$1.$2');
 }
 
 function fixedRows(data: ElementData[]): PropertyRow[] {

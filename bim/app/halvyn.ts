@@ -89,9 +89,7 @@ export function init(): void {
       return inApplication(async () => {});
     },
   });
-  if (host.desktop?.openFolderDialog || host.win?.showDirectoryPicker) {
-    commands.add({ id: 'file.folder', label: 'file.folder', icon: 'folders', run: async () => (await import('./folders/install')).openFolder(host) });
-  }
+  commands.add({ id: 'file.folder', label: 'file.folder', icon: 'folders', run: async () => (await import('./folders/install')).openFolder(host) });
 
   let application: Promise<Application> | null = null;
   const load = async (): Promise<Application> => {

@@ -13,12 +13,14 @@ import { createStage } from '../../shell/workspace/stage';
 import { mountWorkspaces } from '../../shell/workspace/wj-workspace';
 import { nextTurn } from '../ifc/api';
 import * as engine from '../ifc/engine';
+import { IfcEditor } from '../model/editor';
 import { IfcModel } from '../model/ifc-model';
 import { newFromTemplate } from '../model/project/template';
 import { newBuildingOp } from '../edit/buildings/building-op';
 import { drawingKind } from '../drawings/read-drawing';
 import { mountViewCube } from '../view3d/view-cube-ui';
 import { Viewer3D } from '../view3d/viewer';
+import { addReadyMade } from '../views/records/schemes';
 import { lineIndex } from '../write/line-index';
 import { createActions } from './actions-ui';
 import { createAdapter, runTool } from './adapter';
@@ -33,6 +35,7 @@ import { keepFitted } from './fitted';
 import { createHistory } from './history-ui';
 import { installInfraFile } from './infra-file';
 import { createModelPanel } from './model-panel-ui';
+import { installFirstStep } from './new/first-step-ui';
 import { newBuilding } from './new/new-building';
 import type { BuildingChoice } from './new/new-building-ui';
 import { installNotes, openIfcModel } from './open-ifc';
@@ -125,6 +128,18 @@ export async function installApplication({ root, host, commands, copies, emptied
   const add = h('button', { type: 'button', class: 'icon-button small', 'aria-label': t('models.add'), 'data-tip': t('models.add'), onclick: () => void commands.execute('file.open') }, icon('plus', 'small'));
   app.palettes.add({ id: 'model', label: 'panel.model', icon: 'stack-2', side: 'left', element: model.element, actions: [add] });
   app.palettes.add({ id: 'panel', label: 'panel.properties', icon: 'list-details', side: 'right', element: properties.element });
+  commands.add({
+    id: 'models.activate',
+    label: 'models.activate',
+    icon: 'building',
+    keyOnly: true,
+    why: () => (viewer.selection.size ? '' : t('app.why.noselection')),
+    run() {
+      const keys = [...viewer.selection];
+      federation.setActive(app.entryOf(keys[0]));
+      app.select(keys);
+    },
+  });
   await installRooms(app);
   installDelete(core);
   installNotes(app);
@@ -132,6 +147,7 @@ export async function installApplication({ root, host, commands, copies, emptied
   installRightClick(app);
   installTeamModels(app);
   keepFitted(app);
+  installFirstStep(core);
   commands.add({
     id: 'project.template',
     label: 'template.save',
@@ -223,8 +239,9 @@ export async function installApplication({ root, host, commands, copies, emptied
       await app.guard(async () => {
         if (!(await keepEdits(core))) return;
         const bytes = building.kind === 'template' ? await fromTemplate(building) : new TextEncoder().encode(newBuilding({ ...building, fields: fieldsOf(standardFor(null).standard) }));
+        const whole = await withArrangements(bytes);
         await federation.clear();
-        if (!(await app.openIfc(bytes, { name: `${building.name}.ifc` }))) return;
+        if (!(await app.openIfc(whole, { name: `${building.name}.ifc` }))) return;
         dispatchEvent(new Event('wj-doc-new'));
         if (building.kind === 'levels' && ST.wallSettings) ST.wallSettings.typeKey = building.wallType;
         app.status(t('new.done', { name: building.name }), false, true);
@@ -254,6 +271,23 @@ async function fromTemplate({ template, name }: { template: Uint8Array; name: st
   const { bytes, style } = await newFromTemplate(template, { engine, IfcModel, name });
   for (const [choice, value] of Object.entries(style ?? {})) setOne(choice, value);
   return bytes;
+}
+
+/// The ready-made arrangements of views belong to a new file: as a step of its own there would be something to
+/// undo and to save before the person did anything.
+async function withArrangements(bytes: Uint8Array): Promise<Uint8Array> {
+  const model = await IfcModel.create(engine, undefined, { booleanKernel: false });
+  try {
+    model.modelID = model.api.OpenModel(bytes);
+    const editor = new IfcEditor(engine, model);
+    editor.modelChange(addReadyMade());
+    return editor.save();
+  } catch (error) {
+    console.warn('A new building begins without arrangements of its views.', error);
+    return bytes;
+  } finally {
+    model.close();
+  }
 }
 
 /// One more building in the open model, as one undo step.

@@ -12,10 +12,11 @@ import { classIcon, classLabel } from './class-names';
 import type { Core } from './context';
 import type { Federation } from './federation';
 import { areaOfRoom, nameOfLine } from './names';
+import { unsaved } from './saving';
 import type { ModelEntry } from './state';
 import { TreeView } from './tree-view-ui';
 
-const [treeIcon] = iconNames('stack-2');
+const [treeIcon, filterIcon] = iconNames('stack-2', 'list-check');
 
 export interface ModelPanel {
   element: HTMLElement; // models and tree
@@ -32,7 +33,8 @@ export function createModelPanel({ app, events }: Core, federation: Federation):
   const element = h('div', { class: 'model-panel' }, modelList, ul, empty);
   const storeys = h('details', { class: 'section', open: true }, h('summary', null, t('storeys.title')));
   const classes = h('details', { class: 'section', open: true }, h('summary', null, t('classes.title')));
-  const lists = h('div', { class: 'model-lists' }, storeys, classes);
+  const nothing = h('div', { class: 'empty' }, icon(filterIcon), h('p', null, t('lists.empty')));
+  const lists = h('div', { class: 'model-lists' }, storeys, classes, nothing);
 
   const visible = () => {
     ST.viewer.applyVisibility();
@@ -175,6 +177,7 @@ export function createModelPanel({ app, events }: Core, federation: Federation):
     const weldKeys = welds.map((id) => entry!.model.keyBase + id);
     const pickAll = (names: ReadonlySet<string>) => app.select([...entry!.model.classOf].flatMap(([id, cls]) => (names.has(cls) ? [entry!.model.keyBase + id] : [])));
     classes.hidden = !rows.length && !welds.length;
+    nothing.hidden = !classes.hidden || !storeys.hidden;
     classes.replaceChildren(
       classes.firstElementChild!,
       ...(welds.length ? [check(!weldKeys.every((key) => ST.viewer.vis.hidden.has(key)), t('weld.classrow'), String(welds.length), (on) => show(weldKeys, on))] : []),
@@ -202,6 +205,7 @@ export function createModelPanel({ app, events }: Core, federation: Federation):
             { type: 'button', class: 'name', disabled: !!entry.link, 'data-tip': t(entry.link ? 'models.link' : active ? 'models.active' : 'models.activate'), onclick: () => federation.setActive(entry) },
             icon(entry.link ? 'link' : 'building'),
             h('span', null, entry.name),
+            unsaved(entry) && h('i', { class: 'unsaved', role: 'img', 'aria-label': t('ws.unsaved'), 'data-tip': t('ws.unsaved') }),
           ),
           tool(shown ? 'eye' : 'eye-off', t(shown ? 'models.hide' : 'models.show', { file: entry.name }), () => federation.setVisible(entry, !shown)),
           tool('x', t('models.remove', { file: entry.name }), () => void app.guard(() => federation.removeModel(entry))),
@@ -229,6 +233,9 @@ export function createModelPanel({ app, events }: Core, federation: Federation):
     await fillTree();
   });
   app.on('models', fillModels);
+  app.on('edit', fillModels);
+  fillStoreys();
+  fillClasses();
   const refill = soon(() => {
     fillStoreys();
     fillClasses();

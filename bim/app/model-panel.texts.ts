@@ -20,6 +20,7 @@ export default texts({
   'storey.none': 'Not in a storey',
   'classes.title': 'Classes',
   'weld.classrow': 'Weld markers',
+  'lists.empty': 'Storeys and classes are shown and hidden here, as soon as there are elements.',
   'panel.lists': 'Filter',
 
   'models.title': 'Open models',
@@ -36,5 +37,6 @@ export default texts({
   'fed.team.done': { one: '{n} model of your team is open too.', other: '{n} models of your team are open too.' },
   'fed.team.none': 'Your team shares no further model.',
   'fed.active': '{file} is the active model.',
+  'fed.why.other': 'It belongs to another model. Make that one active first.',
   'fed.removed': '{file} is closed.',
 });

@@ -41,6 +41,11 @@ export function quickDraws(renderer: WebGLRenderer): void {
     away = false;
     bind(array);
   };
+  const remove = gl.deleteVertexArray.bind(gl);
+  gl.deleteVertexArray = (array) => {
+    if (array === bound) bound = null; // as the graphics card sees it, too
+    remove(array);
+  };
   const forget = ({ target }: { target: BufferGeometry }) => {
     ready.seen.delete(target);
     ready.shadow.delete(target);

@@ -37,7 +37,7 @@ export function install(app: HalvynContext): Dispose {
   const settle = changeProjected(views, run);
   /// Crops an elevation or section, which is opened for it.
   const cropUpright = (key: string) => {
-    opened.open(key);
+    opened.openByKey(key);
     drawing.startCrop((crop) => {
       const refusal = settle(key, { crop });
       if (refusal) app.status(refusal, true);
@@ -55,9 +55,9 @@ export function install(app: HalvynContext): Dispose {
   const join = () => {
     if (tools || !ST.modelUi) return;
     const editor = () => ST.modelUi!.kit;
-    app.views.add({ list: opened.further, show: opened.open });
-    tools = viewTools(app, views, editor, opened.open);
-    sections = sectionTools(app, views, editor, opened.open);
+    app.views.add({ list: opened.further, show: opened.openByKey });
+    tools = viewTools(app, views, editor, opened.openByKey);
+    sections = sectionTools(app, views, editor, opened.openByKey);
     ST.modelUi.extend(sections);
     ST.modelUi.extend(tools);
     const { pv } = editor();
@@ -65,8 +65,8 @@ export function install(app: HalvynContext): Dispose {
     pv.element.addEventListener('dblclick', (event) => {
       const key = editor().S.tool === 'select' ? pv.hit(event.clientX, event.clientY) : null;
       const line = views.now.sections.find(({ id }) => editor().kb + id === key);
-      if (line) opened.open(`section:${line.guid}`);
-      else if (typeof key === 'string' && splitKey(key)?.kind === 'callout') opened.open(key);
+      if (line) opened.openByKey(`section:${line.guid}`);
+      else if (typeof key === 'string' && splitKey(key)?.kind === 'callout') opened.openByKey(key);
     });
     // whoever shows a plan, or draws in it, takes away what lies over it
     const { showKind, setTool } = editor();
@@ -86,7 +86,7 @@ export function install(app: HalvynContext): Dispose {
   const sync = () => {
     const now = opened.shown();
     bar.sync();
-    onSheet.sync();
+    onSheet.renderOnSheet();
     if (now === shown) return;
     shown = now;
     browser.mark();
@@ -142,7 +142,7 @@ export function install(app: HalvynContext): Dispose {
     app.ribbon.add({ id: 'section.priorities', group: 'section' }),
     app.commands.add({ id: 'view.parent', label: 'model.co.back', icon: 'corner-left-up', run: opened.backToParent, why: () => (opened.shown()?.startsWith('callout:') ? '' : t('model.co.back.why')) }),
     app.ribbon.add({ id: 'view.parent', group: 'views' }),
-    onLine('section.open', 'res.sec.open', 'section', ({ line }) => opened.open(`section:${line.guid}`)),
+    onLine('section.open', 'res.sec.open', 'section', ({ line }) => opened.openByKey(`section:${line.guid}`)),
     onLine('section.addjog', 'res.sec.addjog', 'arrow-zig-zag', ({ line, at }) => sections!.jogDo(line, 'add', { at: at ?? undefined })),
     onLine('section.removejogs', 'res.sec.removejogs', 'line', ({ line }) => sections!.jogDo(line, 'remove')),
     inView('view.halftone', 'contrast', { halftone: true, seeThrough: 0 }),
@@ -152,7 +152,7 @@ export function install(app: HalvynContext): Dispose {
     app.properties.section({ id: 'section', order: 10, content: (picked) => sections?.properties(picked) }),
     app.views.add({
       list: opened.list,
-      show: opened.open,
+      show: opened.openByKey,
       current: () => {
         const now = opened.shown();
         return now?.startsWith('plan:') ? null : now; // the plan editor tells of its own

@@ -10,7 +10,7 @@ import type { ProjectViews } from './project-views';
 import { placedViewTarget, type PlacedTarget, type Sheet } from './records/sheets';
 
 export interface OpenViews {
-  open(key: string): boolean;
+  openByKey(key: string): boolean;
   /// The key of the view on the plan's side of the stage: as it was opened, whatever it is drawn from.
   shown(): string | null;
   /// The key under which its annotations live.
@@ -28,7 +28,7 @@ export interface OpenViews {
 export function openViews(app: HalvynContext, views: ProjectViews, kit: () => DrawKit | undefined, drawing: DrawingWindow): OpenViews {
   const { t } = app;
 
-  const open = (key: string): boolean => {
+  const openByKey = (key: string): boolean => {
     const root = views.rootOf(key);
     const editor = kit();
     if (!root || !editor) return false;
@@ -52,7 +52,7 @@ export function openViews(app: HalvynContext, views: ProjectViews, kit: () => Dr
   const together = (targets: readonly Extract<PlacedTarget, { key: string }>[]): number => {
     const tabs = app.ST.workspace?.context.tabs !== 'all';
     const opened = (tabs ? targets : targets.slice(0, 1)).filter(({ key }) => {
-      const done = open(key);
+      const done = openByKey(key);
       app.ST.workspace?.refresh(); // so that each gets its tab
       return done;
     });
@@ -64,7 +64,7 @@ export function openViews(app: HalvynContext, views: ProjectViews, kit: () => Dr
   };
 
   return {
-    open,
+    openByKey,
     shown,
     viewKey() {
       const key = shown();

@@ -349,3 +349,41 @@ test('a deleted wall leaves the 3D view and its storey, and undo brings it back 
   await page.keyboard.press('Control+z');
   await expect.poll(now, { timeout: 10_000 }).toEqual(there);
 });
+
+test('however the camera is turned, slid and zoomed, a part of the model stays in sight', async () => {
+  const { page } = await openApp({ ...pages, path: '?sample=house', desktop: false });
+  await page.waitForFunction(() => !globalThis.halvynApp?.ST.busy && globalThis.halvynApp?.ST.viewer.batches.length, null, { timeout: 60_000 });
+  const lost = await page.evaluate(() => {
+    const { viewer } = halvynApp.ST;
+    const { controls, canvas, box, camera } = viewer;
+    const { left, top, width, height } = canvas.getBoundingClientRect();
+    canvas.setPointerCapture = () => {};
+    viewer.render = () => {}; // only where the camera stands matters
+    let seed = 7;
+    const random = () => (seed = (seed * 16807) % 2147483647) / 2147483647;
+    const place = () => ({ clientX: left + width * random(), clientY: top + height * random(), pointerId: 1, cancelable: true });
+    const inSight = () => {
+      if (box.containsPoint(camera.position)) return true;
+      const { min, max } = box;
+      return Array.from({ length: 384 }, (_, i) => viewer.sceneRay(left + (width * ((i % 24) + 0.5)) / 24, top + (height * (Math.floor(i / 24) + 0.5)) / 16)).some(({ o, d }) => {
+        const spans = [0, 1, 2].map((axis) => [min.getComponent(axis), max.getComponent(axis)].map((end) => (end - o[axis]) / (d[axis] || 1e-12)).sort((a, b) => a - b));
+        return Math.max(0, ...spans.map(([near]) => near)) <= Math.min(...spans.map(([, far]) => far));
+      });
+    };
+    let times = 0;
+    for (let step = 0; step < 1500; step++) {
+      if (step % 25 === 0) viewer.view('iso');
+      if (random() < 0.5) canvas.dispatchEvent(new WheelEvent('wheel', { ...place(), deltaY: random() < 0.6 ? -300 : 300 }));
+      else {
+        const button = random() < 0.6 ? 0 : 2;
+        canvas.dispatchEvent(new PointerEvent('pointerdown', { ...place(), button }));
+        for (let move = 0; move < 2; move++) canvas.dispatchEvent(new PointerEvent('pointermove', place()));
+        canvas.dispatchEvent(new PointerEvent('pointerup', { ...place(), button }));
+        controls['press'] = null;
+      }
+      if (!inSight()) times++;
+    }
+    return times;
+  });
+  expect(lost).toBe(0);
+});

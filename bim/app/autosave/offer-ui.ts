@@ -2,7 +2,7 @@
 /// or on a card in a corner of the page while a model is open. They take no focus and hold nothing up, and
 /// leave at the first edit.
 
-import { icon } from '../../../shell/icons/icon';
+import { icon, iconNames } from '../../../shell/icons/icon';
 import { h } from '../../../shell/look/h';
 import { formatLocale, t } from '../../../shell/texts/i18n';
 import type { Autosave, Copy } from './autosave';
@@ -28,6 +28,7 @@ export interface Offer {
   done: Promise<OfferResult>;
 }
 
+const [historyIcon, closeIcon] = iconNames('history', 'x');
 const QUIET = 3000; // ms in which a model that was just recovered may settle without ending the offer
 
 export async function offerCopies(autosave: Autosave, { list, onRecover, place }: OfferOptions): Promise<Offer | null> {
@@ -76,11 +77,13 @@ export async function offerCopies(autosave: Autosave, { list, onRecover, place }
       await autosave.discard(copy.key);
       drop(row, 'discarded');
     }) }, t('copies.discard'));
-    const row: HTMLElement = h('div', { class: 'notice' }, icon('history'), h('div', null, h('b', null, t('copies.name', { name })), h('span', null, about)), recover, discard);
+    const row: HTMLElement = h('div', { class: 'notice' }, icon(historyIcon), h('div', null, h('b', null, t('copies.name', { name })), h('span', null, about)), recover, discard);
     return row;
   };
 
-  element.append(...copies.map(rowOf));
+  // over an open model the rows may be in the way; the copies stay for the next start
+  const later = h('button', { type: 'button', class: 'icon-button small later', 'aria-label': t('copies.later'), 'data-tip': t('copies.later'), onclick: leave }, icon(closeIcon, 'small'));
+  element.append(...copies.map(rowOf), later);
   place.append(element);
   autosave.onWork = () => {
     if (!offering.busy && Date.now() > offering.quietUntil) leave();

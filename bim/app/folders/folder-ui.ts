@@ -11,7 +11,8 @@ import type { FolderFile, FolderListing } from './listing';
 import './folders.css';
 
 const [model, drawing] = iconNames('building', 'file-vector');
-const OPENS = /^(ifc|ifczip|ifcxml|ifcx)$/;
+const IFC = /^(ifc|ifczip|ifcxml|ifcx)$/;
+const DRAWING = /^(dwg|dxf)$/;
 
 /// Gives the chosen file, or nothing.
 export async function chooseFromFolder({ name, files }: FolderListing): Promise<HostFile | null> {
@@ -19,11 +20,12 @@ export async function chooseFromFolder({ name, files }: FolderListing): Promise<
   const groups = groupModels(files);
   const sizes = files.map(({ file }) => file.size);
   const total = sizes.every((size) => size !== null) ? sizes.reduce((sum, size) => sum + size!, 0) : null;
-  const ifc = groups.filter(({ ext }) => OPENS.test(ext)).length;
+  const [ifc, drawings] = [IFC, DRAWING].map((kind) => groups.filter(({ ext }) => kind.test(ext)).length);
   const facts = [
     t('folder.files', { n: files.length, count: files.length.toLocaleString(locale) }),
     total === null ? '' : sizeText(total, locale),
     t('folder.models', { n: ifc, count: ifc.toLocaleString(locale) }),
+    drawings ? t('folder.drawings', { n: drawings, count: drawings.toLocaleString(locale) }) : '',
   ].filter(Boolean);
 
   let chosen: HostFile | null = null;
@@ -45,8 +47,8 @@ export async function chooseFromFolder({ name, files }: FolderListing): Promise<
     );
   };
   const group = ({ main, backups, dir, ext, name: own }: ModelGroup) => {
-    const opens = OPENS.test(ext);
-    const symbol = opens ? model : drawing;
+    const opens = IFC.test(ext) || DRAWING.test(ext);
+    const symbol = IFC.test(ext) ? model : drawing;
     const older = backups.map(({ file, number }) => row(file, t('folder.backup', { number: Number(number) }), symbol, opens));
     return h(
       'li',

@@ -6,6 +6,7 @@ export default texts({
   'folder.reading': 'Reading {name}',
   'folder.files': { one: '{count} file', other: '{count} files' },
   'folder.models': { one: '{count} IFC model', other: '{count} IFC models' },
+  'folder.drawings': { one: '{count} drawing', other: '{count} drawings' },
   'folder.status.truncated': 'Incomplete',
   'folder.role.backups': { one: '{count} older copy', other: '{count} older copies' },
   'folder.backup': 'Copy {number}',

@@ -12,7 +12,7 @@ export interface ModelGroup {
 }
 
 const MODEL = /\.(ifc|ifczip|ifcxml|ifcx|rvt|rfa|pln|pla|dwg|dxf)$/i;
-const BACKUP = /^(.+)[._](\d{3,4})$/;
+const BACKUP = /^(.+)\.(\d{3,4})$/; // "Plan_101" is a sheet, not a copy
 
 export function groupModels(files: readonly FolderFile[]): ModelGroup[] {
   const groups = new Map<string, ModelGroup>();

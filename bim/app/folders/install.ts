@@ -7,7 +7,7 @@ import type { Host } from '../../../shell/files/host';
 import { icon } from '../../../shell/icons/icon';
 import { h } from '../../../shell/look/h';
 import { t } from '../../../shell/texts/i18n';
-import { dropEntries, type FolderListing, fromDesktop, fromDropEntries, fromHandle } from './listing';
+import { dropEntries, type FolderListing, fromDesktop, fromDropEntries, fromHandle, fromInput } from './listing';
 import { wordsOf } from '../words-of';
 import { forgetFolder, recentFolders, rememberFolder, reopenFolder } from './recent-folders';
 
@@ -16,8 +16,26 @@ const listeners = new Set<() => void>();
 
 /// Lets the person choose a folder, and a model in it.
 export async function openFolder(host: Host): Promise<void> {
+  if (!host.desktop?.openFolderDialog && !host.win?.showDirectoryPicker) {
+    const listing = fromInput(await folderInput());
+    return listing ? show(host, listing.name, async () => listing) : undefined;
+  }
   const folder = await host.pickFolder(false, 'halvyn-project');
   if (folder) await show(host, folder.name, () => (folder.handle ? fromHandle(folder.handle) : fromDesktop(folder, host.desktop!)));
+}
+
+/// The browser's own way for those without a folder picker: the files come at once, and the folder can't be kept.
+function folderInput(): Promise<File[]> {
+  const input = h('input', { type: 'file', webkitdirectory: true, hidden: true });
+  return new Promise((done) => {
+    const end = () => {
+      input.remove();
+      done([...(input.files ?? [])]);
+    };
+    for (const event of ['change', 'cancel']) input.addEventListener(event, end, { once: true });
+    document.body.append(input);
+    input.click();
+  });
 }
 
 async function show(host: Host, name: string, read: () => Promise<FolderListing | null>): Promise<void> {

@@ -42,4 +42,7 @@ export default texts({
   'new.err.levels': 'A building has 1 to 200 levels.',
   'new.err.height': 'A level is 10 mm to 10 km high.',
   'new.err.elevation': 'A level lies at most 1 km above or below the ground.',
+
+  'new.first': 'Nothing stands here yet.',
+  'new.first.walls': 'Draw the first walls',
 });

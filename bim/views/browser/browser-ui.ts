@@ -17,8 +17,9 @@ import { calloutsInside, deleteCallout, markerRename } from '../records/callouts
 import { deleteCopy, duplicateView, makeOwn, saveCopy } from '../records/copies';
 import { moveFolder, moveView } from '../records/folders';
 import { addReadyMade } from '../records/schemes';
+import { placedViewTarget } from '../records/sheets';
 import { changeSectionLine, removeSectionLines } from '../sections/section-lines';
-import { createFolderUi, keepMode, keptMode, type Run } from './folders-ui';
+import { mountFolderUi, keepMode, keptMode, type Run } from './folders-ui';
 import { browserNodes, isStandard, rowAttribute, type BrowserNode, type Mode } from './nodes';
 import { createSchemeUi } from './schemes-ui';
 import { createTree } from './tree-ui';
@@ -47,7 +48,7 @@ export function createBrowser(app: HalvynContext, views: ProjectViews, opened: O
   let mode: Mode = keptMode();
   let schemeId = read(SCHEME_KEY);
   const tell = (refusal: string | null) => refusal && app.status(refusal, true);
-  const folders = createFolderUi(app, views, run, opened);
+  const folders = mountFolderUi(app, views, run, opened);
   const schemes = createSchemeUi(app, views, run, (id) => choose(id));
 
   // What can be done with a view
@@ -59,7 +60,7 @@ export function createBrowser(app: HalvynContext, views: ProjectViews, opened: O
     const made = views.now.copies.find((copy) => copy.name === name);
     tree.open.add(key);
     render();
-    if (made) opened.open(`callout:${made.id}`);
+    if (made) opened.openByKey(`callout:${made.id}`);
   };
 
   const askDeleteCallout = async (id: string) => {
@@ -162,11 +163,16 @@ export function createBrowser(app: HalvynContext, views: ProjectViews, opened: O
 
   const tree = createTree(t('model.pb.title'), {
     more: t('model.pb.more'),
-    open: ({ id, key }) => (key ? opened.open(key) : id === 'sections' && app.commands.execute('section.place')),
+    open({ id, key, sheet }) {
+      if (key) return opened.openByKey(key);
+      const shown = sheet && views.now.sheets.find((each) => each.id === sheet);
+      if (shown) return opened.openPlaced(shown, [Math.max(0, shown.views.findIndex((view) => 'key' in placedViewTarget(view)))]);
+      return id === 'sections' && app.commands.execute('section.place');
+    },
     menu(node, at) {
       if (node.key) viewMenu(node, at);
       else if (node.folder) folders.folderMenu(node.folder, at, () => rename(node));
-      else if (node.sheet) menu(at, node.label, schemes.menuExtra(node.id));
+      else if (node.sheet) menu(at, node.label, schemes.sheetMenuExtra(node.sheet));
     },
     rename,
     remove,

@@ -52,7 +52,7 @@ export interface FolderUi {
   folderOf(key: string): Folder | undefined;
 }
 
-export function createFolderUi(app: HalvynContext, views: ProjectViews, run: Run, opened: OpenViews): FolderUi {
+export function mountFolderUi(app: HalvynContext, views: ProjectViews, run: Run, opened: OpenViews): FolderUi {
   const { t } = app;
   const folders = () => views.now.folders;
   const named = (id: string) => folders().find((folder) => folder.id === id);

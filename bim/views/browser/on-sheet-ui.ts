@@ -6,13 +6,13 @@ import type { OpenViews } from '../open-views-ui';
 import type { ProjectViews } from '../project-views';
 import { sheetsOfView, type OnSheet } from '../records/sheets';
 
-export function createOnSheet(app: HalvynContext, views: ProjectViews, opened: OpenViews): { sync(): void } {
+export function createOnSheet(app: HalvynContext, views: ProjectViews, opened: OpenViews): { renderOnSheet(): void } {
   const { t } = app;
   const strip = h('div', { class: 'on-sheet', hidden: true });
   app.stage.plan.append(strip);
   let drawn = '';
   return {
-    sync() {
+    renderOnSheet() {
       const found = sheetsOfView(views.now.sheets, opened.shown());
       const now = JSON.stringify(found);
       if (now === drawn) return;

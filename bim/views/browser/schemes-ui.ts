@@ -9,8 +9,10 @@ import { ALL_PROPS, deleteScheme, MAX_TEXT, saveScheme, setViewProps, SORT_BYS, 
 import type { Run } from './folders-ui';
 
 export interface SchemeUi {
-  /// Commands for a view's or sheet's key.
+  /// Commands for a view.
   menuExtra(key: string): MenuItem[];
+  /// Commands for a sheet.
+  sheetMenuExtra(id: string): MenuItem[];
   edit(scheme: Scheme | null): void;
 }
 
@@ -47,8 +49,11 @@ export function createSchemeUi(app: HalvynContext, views: ProjectViews, run: Run
     });
   };
 
+  const menuExtra = (key: string): MenuItem[] => VIEW_PROPS.map((prop, i) => ({ label: t(`model.vs.set.${prop}`), line: i === 0, action: () => setWindow(prop, key) }));
+
   return {
-    menuExtra: (key) => VIEW_PROPS.map((prop, i) => ({ label: t(`model.vs.set.${prop}`), line: i === 0, action: () => setWindow(prop, key) })),
+    menuExtra,
+    sheetMenuExtra: (id) => menuExtra(`sheet:${id}`),
     edit(scheme) {
       const options = <T extends string>(all: readonly T[], value: string, label: (each: T) => string, none?: string) =>
         h('select', { class: 'select' }, none !== undefined && new Option(none, ''), all.map((each) => new Option(label(each), each, false, each === value)));

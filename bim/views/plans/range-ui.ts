@@ -100,7 +100,7 @@ export function createRangeUi(app: HalvynContext, views: ProjectViews, run: Run)
       }
     };
     /// The settings that the fields give, or nothing when a length does not read.
-    const fields = (): Shown | null => {
+    const rangeFields = (): Shown | null => {
       const lengths = [cut, top, bottom, depth].map(({ value }) => (value.trim() ? parseLen(value, units) : 0));
       const angle = turn.value.trim() ? Number(turn.value) : 0;
       if (!lengths.every(Number.isFinite) || !Number.isFinite(angle)) return null;
@@ -138,7 +138,7 @@ export function createRangeUi(app: HalvynContext, views: ProjectViews, run: Run)
     const tplSave = h('button', { type: 'button', class: 'button' }, t('model.pv.tpl.save'));
     const tplDelete = h('button', { type: 'button', class: 'button' }, t('model.pv.tpl.delete'));
     tplSave.onclick = () => {
-      const settings = fields();
+      const settings = rangeFields();
       const name = tplName.value.trim();
       error.textContent = !settings ? t('model.err.length') : (run(saveTemplate(name, settings), name, 'model.verb.made') ?? '');
       if (!error.textContent) fillTemplates(name);
@@ -183,7 +183,7 @@ export function createRangeUi(app: HalvynContext, views: ProjectViews, run: Run)
       buttons: [{ id: '', label: t('model.gp.cancel') }, { id: 'yes', label: t('model.pv.apply') }],
       accept(button) {
         if (!button) return true;
-        const settings = follows.value ? {} : fields();
+        const settings = follows.value ? {} : rangeFields();
         if (!settings) {
           error.textContent = t('model.err.length');
           return false;

@@ -22,7 +22,7 @@ import { setPlanView, UNCHANGED } from '../records/plan-views';
 import { sheetsOfView } from '../records/sheets';
 import { cropScene } from './crop-scene';
 import { cropOfPage, pageOfCrop, pageRect, planCorners, turnForLine } from './page-turn';
-import { underlaySegments } from './underlay';
+import { underlaySegs } from './underlay';
 
 const [calloutIcon, cropIcon, squareIcon] = iconNames('capture', 'crop', 'angle');
 const BUBBLE = 4.5; // mm on paper, radius
@@ -180,7 +180,7 @@ export function viewTools(app: HalvynContext, views: ProjectViews, kit: () => Dr
     // the other level is cut while this one shows already
     void kit()
       .sceneFor(level.id)
-      .then((other) => Object.assign(under, { data, key, segs: underlaySegments(other, mul(inverse, from)) }))
+      .then((other) => Object.assign(under, { data, key, segs: underlaySegs(other, mul(inverse, from)) }))
       .catch((error: unknown) => console.warn('[views]', error))
       .finally(() => {
         under.busy = false;

@@ -1,0 +1,35 @@
+/// A project folder in a browser that has no folder picker of its own.
+
+import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { newBuilding, stackLevels } from '../../../bim/app/new/new-building';
+import { start } from './start';
+
+test('a folder lists its models with their copies and drawings, and opens one', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'project-'));
+  onTestFinished(() => rm(folder, { recursive: true, force: true }));
+  const mill = newBuilding({ name: 'Mill', levels: stackLevels(2, 3000, (at) => `Level ${at}`) });
+  await mkdir(join(folder, 'plans'));
+  await writeFile(join(folder, 'Mill.ifc'), mill);
+  await writeFile(join(folder, 'Mill.0002.ifc'), mill);
+  await writeFile(join(folder, 'plans', 'Plan_101.dxf'), '0\nEOF\n');
+  await writeFile(join(folder, 'Cut.ifc'), mill.slice(0, 900));
+
+  const { page } = await start({ desktop: false });
+  await page.evaluate(() => Reflect.deleteProperty(Window.prototype, 'showDirectoryPicker') && Reflect.deleteProperty(window, 'showDirectoryPicker'));
+  await page.getByRole('button', { name: 'Tools' }).click();
+  await page.getByRole('tab', { name: 'File', exact: true }).click();
+  const chooser = page.waitForEvent('filechooser');
+  await page.getByRole('button', { name: 'Open folder' }).click();
+  await (await chooser).setFiles(folder);
+  const dialog = page.getByRole('dialog');
+  await dialog.getByText('1 older copy').waitFor();
+  await dialog.getByRole('button', { name: /Cut\.ifc.*Incomplete/ }).waitFor();
+  expect(await dialog.getByRole('button', { name: /Plan_101\.dxf/ }).isEnabled()).toBe(true);
+  await dialog.getByRole('button', { name: /^Mill\.ifc/ }).click();
+  await expect.poll(() => page.evaluate(() => globalThis.halvynApp?.cur()?.name)).toBe('Mill.ifc');
+  // an empty building offers the first step, and has nothing to undo or to save
+  await page.getByRole('button', { name: 'Draw the first walls' }).waitFor();
+});
