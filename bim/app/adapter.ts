@@ -1,14 +1,21 @@
 /// Answers the shared workspace for Halvyn: what is open, which tool is in hand, what a command is called
 /// and whether it can run.
 
+import { iconNames } from '../../shell/icons/icon';
 import { t } from '../../shell/texts/i18n';
 import type { ToolboxGroup, WorkspaceAdapter, WorkspaceContext } from '../../shell/workspace/types';
 import type { Core } from './context';
 import { KEY_SPAN } from '../model/types';
 import { shortClass } from './class-names';
+import { noLevels, startBuilding } from './new/start-building';
 import { stepText } from './step-text';
+import { readWalls } from '../walls/wall-model';
+import { ModelWriter } from '../write/writer';
 import { unsaved } from './saving';
 import type { HalvynContext } from './state';
+import { wallSelection } from './wall-selection';
+
+const [wallIcon] = iconNames('wall');
 
 /// Groups of the toolbox layout; each shows the commands that exist.
 const TOOLBOX: [id: string, commands: RegExp, more?: RegExp][] = [
@@ -27,10 +34,8 @@ function draws({ commands, ribbon }: HalvynContext, id: string): boolean {
 export async function runTool(core: Core, id: string, block: string): Promise<void> {
   const { app } = core;
   if (core.settling) await core.settled();
-  if (!app.cur() && draws(app, id)) {
-    await app.commands.execute('file.new');
-    if (!app.cur()) return app.status(t('input.why.nostart'));
-  }
+  const why = noLevels(app) && draws(app, id) ? await startBuilding(app) : '';
+  if (why) return app.status(why);
   await app.commands.execute(id, { block });
 }
 
@@ -48,6 +53,14 @@ export function createAdapter(core: Core): WorkspaceAdapter {
   app.stage.plan.addEventListener('pointerdown', () => turnTo('plan'), true);
   app.stage.view3d.addEventListener('pointerdown', () => turnTo('3d'), true);
   const inUse = (key: string) => (key === '3d') === (used === '3d');
+
+  /// Of the active model's walls, those that are selected, when nothing else is.
+  const wallsPicked = ({ selection, kinds = [] }: ReturnType<WorkspaceAdapter['state']>) => {
+    const entry = app.cur();
+    if (!entry || !selection.length || !kinds.every((kind) => kind.startsWith('wall'))) return null;
+    const found = wallSelection(readWalls(new ModelWriter(entry.editor.W, entry.ifc.api, entry.ifc.mid)), ST.viewer.selection, entry.model.keyBase, app.tool?.id);
+    return found.supported ? found : null;
+  };
 
   return {
     state() {
@@ -90,11 +103,13 @@ export function createAdapter(core: Core): WorkspaceAdapter {
     can(id) {
       // while an opening ends, keys and clicks wait for it; only then can it be said what they can do
       if (core.settling) return { enabled: true, reason: '' };
-      if (!ST.active && draws(app, id)) return { enabled: !ST.busy, reason: ST.busy ? t('busy.wait') : '' };
+      if (noLevels(app) && draws(app, id)) return { enabled: !ST.busy, reason: ST.busy ? t('busy.wait') : '' };
       return commands.describe(id);
     },
     options(state) {
       if (app.tool) return { title: app.tool.label, icon: app.tool.icon, text: app.tool.hint ?? '', cls: 'ws-placing' };
+      const walls = state.busy ? null : wallsPicked(state);
+      if (walls) return { title: t('ws.modify.walls', { n: walls.count }), icon: wallIcon, text: walls.sameType ? 'ws.opt.wall' : 'ws.opt.selected', cls: 'ws-wall-options' };
       const text = state.busy ? 'ws.opt.busy' : state.selection.length ? 'ws.opt.selected' : state.document && !ST.model?.classOf.size ? 'ws.opt.empty' : state.document ? 'ws.opt.select' : 'ws.opt.open';
       return { title: 'ws.modify', icon: 'pointer', text };
     },

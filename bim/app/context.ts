@@ -128,6 +128,7 @@ export function createCore({ root, host, commands, stage, ribbon, viewer, openIf
     entryOf: (key) => models.find((entry) => entry.mi === Math.floor(key / KEY_SPAN)) ?? null,
     nameOf: (key) => nameOfKey(app, key),
     on: events.on,
+    onViewMode: (listener) => events.on('viewMode', listener),
     status(text, isError, finished) {
       core.said = { text, kind: isError ? 'bad' : finished ? 'done' : 'info' };
       say(text, core.said.kind);

@@ -44,6 +44,9 @@ export function shownValue({ value, measure, type }: DataRow, units: FileUnits):
   return { value: words(value), unit: MARKS[type ?? ''] };
 }
 
+/// The rows of a set to read, each length, area and volume in the person's own unit.
+export const lengthRows = (rows: readonly DataRow[], units: FileUnits): PropertyRow[] => rows.map((row) => ({ label: row.name, ...shownValue(row, units) }));
+
 const split = (text: string) => {
   const [value, unit] = text.split(' ');
   return { value, unit };

@@ -39,9 +39,10 @@ export function init(): void {
     icon: 'help-circle',
     run: () => {
       const lesson = async () => {
-        const [{ startLesson }, { firstModelLesson }] = await Promise.all([import('../../shell/workspace/lessons'), import('./lessons/first-model')]);
+        const [{ startLesson }, { lessonsOf }] = await Promise.all([import('../../shell/workspace/lessons'), import('./lessons/first-model')]);
         running?.stop();
-        running = startLesson(firstModelLesson(() => globalThis.halvynApp), root);
+        const [first] = lessonsOf(() => globalThis.halvynApp);
+        running = startLesson(first, root);
       };
       // the button may have given the focus away
       const button = [...document.querySelectorAll(`[data-tool="help"], .start .bar [aria-label="${t('home.help')}"]`)].find((each) => each.checkVisibility({ visibilityProperty: true }));

@@ -15,10 +15,8 @@ import { nextTurn } from '../ifc/api';
 import * as engine from '../ifc/engine';
 import { IfcEditor } from '../model/editor';
 import { IfcModel } from '../model/ifc-model';
-import { newFromTemplate } from '../model/project/template';
 import { newBuildingOp } from '../edit/buildings/building-op';
 import { drawingKind } from '../drawings/read-drawing';
-import { mountViewCube } from '../view3d/view-cube-ui';
 import { Viewer3D } from '../view3d/viewer';
 import { addReadyMade } from '../views/records/schemes';
 import { lineIndex } from '../write/line-index';
@@ -28,6 +26,7 @@ import type { Copy } from './autosave/autosave';
 import type { Copies } from './autosave/install';
 import { keepCopies, recoverModel } from './autosave/model-copies';
 import { type Core, createCore } from './context';
+import { addCorner } from './corner-ui';
 import { closeModels, installCoreCommands, installDelete } from './core-commands';
 import { installRightClick } from './context-menu';
 import { createFederation } from './federation';
@@ -45,10 +44,11 @@ import { createPropertiesPanel } from './properties-ui';
 import { ribbonPlan } from './ribbon-plan';
 import { loadRooms } from './rooms';
 import { keepEdits, unsaved } from './saving';
-import type { HalvynContext } from './state';
-import { readStyle, setOne } from './style/work-style';
-import { installTeamModels } from './team-models';
+import type { HalvynContext, HalvynEvents } from './state';
+import { readStyle } from './style/work-style';
+import { mountFederationWire } from './team-models';
 import { mountUndoHook } from './undo-hook';
+import { mountTemplates } from './templates/install';
 import { createUnitChoice } from './unit-choice-ui';
 import { wordsOf } from './words-of';
 import './app.css';
@@ -117,7 +117,7 @@ export async function installApplication({ root, host, commands, copies, emptied
     ST.selected = viewer.selected;
     void events.emit('selection', { keys: viewer.selection });
   };
-  mountViewCube(viewer, stage.view3d, t);
+  addCorner(stage.view3d, { view: viewer });
   installCoreCommands(core, closeAll);
   app.views.add({
     list: () => (app.models.length ? [{ key: '3d', name: t('ws.view.3d'), kind: '3d' }] : []),
@@ -145,18 +145,10 @@ export async function installApplication({ root, host, commands, copies, emptied
   installNotes(app);
   installInfraFile(app);
   installRightClick(app);
-  installTeamModels(app);
+  mountFederationWire(app);
   keepFitted(app);
   installFirstStep(core);
-  commands.add({
-    id: 'project.template',
-    label: 'template.save',
-    tip: 'template.save.tip',
-    icon: 'template',
-    why: () => (app.cur() ? '' : t('app.why.nomodel')),
-    run: async () => (await import('./templates/save-template-ui')).saveAsTemplate(app),
-  });
-  ribbon.add({ id: 'project.template', group: 'project' });
+  const templates = mountTemplates(app);
   commands.add({
     id: 'project.record',
     label: 'records.title',
@@ -177,11 +169,12 @@ export async function installApplication({ root, host, commands, copies, emptied
     run: () => app.guard(async () => (await import('./export-ifcx')).exportIfcx(app)),
   });
   ribbon.add({ id: 'export.ifcx', group: 'export' });
+  const emitViewMode = (mode: HalvynEvents['viewMode']) => void events.emit('viewMode', mode);
   let panes = stage.layout;
   stage.onChange(() => {
     if (stage.layout === panes) return;
     panes = stage.layout;
-    void events.emit('viewMode', ({ split: 'both', plan: 'plan', '3d': 'model' } as const)[panes]);
+    emitViewMode(({ split: 'both', plan: 'plan', '3d': 'model' } as const)[panes]);
   });
   let opened = false;
   app.on('active', (entry) => {
@@ -238,7 +231,7 @@ export async function installApplication({ root, host, commands, copies, emptied
       if (building.kind === 'beside') return addBeside(app, building);
       await app.guard(async () => {
         if (!(await keepEdits(core))) return;
-        const bytes = building.kind === 'template' ? await fromTemplate(building) : new TextEncoder().encode(newBuilding({ ...building, fields: fieldsOf(standardFor(null).standard) }));
+        const bytes = building.kind === 'template' ? await templates.build(building.template, building.name) : new TextEncoder().encode(newBuilding({ ...building, fields: fieldsOf(standardFor(null).standard) }));
         const whole = await withArrangements(bytes);
         await federation.clear();
         if (!(await app.openIfc(whole, { name: `${building.name}.ifc` }))) return;
@@ -265,13 +258,6 @@ export async function installApplication({ root, host, commands, copies, emptied
 
 /// What an office writes into the title block of every sheet.
 const fieldsOf = (standard: OfficeStandard) => Object.fromEntries(titleBlock(standard).fields.map(({ key, value }) => [key, value]));
-
-/// A new model made from a template, whose working style holds from then on.
-async function fromTemplate({ template, name }: { template: Uint8Array; name: string }): Promise<Uint8Array> {
-  const { bytes, style } = await newFromTemplate(template, { engine, IfcModel, name });
-  for (const [choice, value] of Object.entries(style ?? {})) setOne(choice, value);
-  return bytes;
-}
 
 /// The ready-made arrangements of views belong to a new file: as a step of its own there would be something to
 /// undo and to save before the person did anything.

@@ -76,8 +76,7 @@ export function unitsOfModel(api: IfcAPI, mid: number): FileUnits {
 
 function assigned(api: IfcAPI, mid: number, kind: string, base: string): number | undefined {
   const ctx = new GeoCtx(api.file(mid));
-  const project = ctx.firstOf('IFCPROJECT') ?? ctx.firstOf('IFCCONTEXT');
-  const units = ctx.refs(ctx.a(ctx.r(project, 'UnitsInContext') ?? ctx.firstOf('IFCUNITASSIGNMENT'), 'Units'));
+  const units = ctx.assignedUnits();
   const unit = units.find((each) => ctx.enm(ctx.a(each, 'UnitType')) === kind);
   return unit === undefined ? undefined : (ctx.unitFactor(unit, base) ?? 1);
 }

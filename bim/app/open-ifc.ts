@@ -42,7 +42,7 @@ export async function openIfcModel(app: HalvynContext, given: Uint8Array, source
   const early = step.own && !endsWhole(step.bytes); // looked at now: the reader takes the bytes away
   if (!hasRecords(step.bytes)) throw new Refusal('open.kind', { file: name });
   expectIfc(step.bytes);
-  const asked = await withUnits(step.bytes, name);
+  const asked = await ifcWithUnits(step.bytes, name);
   if (!asked) {
     app.status(t('ifc.units.notgiven', { file: name }), true);
     return null;
@@ -89,7 +89,7 @@ export async function openIfcModel(app: HalvynContext, given: Uint8Array, source
   viewer.setModel(opened, mi);
   models.push(entry);
   if (early) app.status(t('open.early', { file: name }), true);
-  else app.status(t('open.done', { file: name }) + (asked.said ?? unitsSaid(entry)), false, true);
+  else app.status(t(opened.classOf.size ? 'open.done' : 'open.empty', { file: name }) + (asked.said ?? ifcUnitsSaid(entry)), false, true);
   return entry;
 }
 
@@ -148,7 +148,7 @@ function xmlNotes(issues: readonly XmlIssue[]): Step['notes'] {
 }
 
 /// The bytes to open, with a length unit when the person gave one, and what to say of it.
-async function withUnits(bytes: Uint8Array, file: string): Promise<{ bytes: Uint8Array; said?: string } | null> {
+export async function ifcWithUnits(bytes: Uint8Array, file: string): Promise<{ bytes: Uint8Array; said?: string } | null> {
   if (hasLengthUnit(bytes)) return { bytes };
   const answer = await resolveUnit({ file, format: 'IFC', stated: null, choices: ['mm', 'cm', 'm', 'in', 'ft'], suggest: 'm' });
   if (!answer) return null;
@@ -163,7 +163,7 @@ async function withUnits(bytes: Uint8Array, file: string): Promise<{ bytes: Uint
 const NAMED: Record<number, string> = { 1: 'mm', 10: 'cm', 1000: 'm', 25.4: 'in', 304.8: 'ft' };
 
 /// What follows the opening message: the unit that the model's lengths are in.
-export function unitsSaid({ ifc, name }: Pick<ModelEntry, 'ifc' | 'name'>): string {
+export function ifcUnitsSaid({ ifc, name }: Pick<ModelEntry, 'ifc' | 'name'>): string {
   try {
     const { stated, mm } = lengthUnitOf(ifc.api, ifc.mid);
     if (!stated) return ` ${t('ifc.units.none', { file: name })}`;

@@ -11,7 +11,7 @@ import { unitName } from '../../shell/units/table';
 import { onUnitsChange } from '../../shell/units/preferences';
 import { soon } from '../../shell/workspace/soon';
 import { classIcon, classLabel } from './class-names';
-import { elementSections, MOST_READ, shownValue } from './element-rows';
+import { elementSections, lengthRows, MOST_READ } from './element-rows';
 import { readElement } from './element-data';
 import { lengthUnitOf, unitsOfModel } from './length-unit';
 import type { HalvynContext, ModelEntry, Picked, PropertyRow, PropertySection, SectionContent } from './state';
@@ -34,7 +34,7 @@ export function createPropertiesPanel(app: HalvynContext, sections: readonly Pro
     const top = element.parentElement?.scrollTop ?? 0;
     const own = keys.filter((key) => app.entryOf(key) === entry);
     if (!entry) element.replaceChildren(...nothingSelected(app).flatMap((part) => (part instanceof Node ? [part] : [section(part)])));
-    else if (entry !== app.cur()) element.replaceChildren(...foreign(entry, own));
+    else if (entry !== app.cur()) element.replaceChildren(...showForeign(entry, own));
     else element.replaceChildren(...selected(pickedOf(entry, own)));
     if (element.parentElement) element.parentElement.scrollTop = top;
     focus?.();
@@ -78,7 +78,7 @@ export function createPropertiesPanel(app: HalvynContext, sections: readonly Pro
   };
 
   /// An element of a model that isn't active can be read, not changed.
-  const foreign = (entry: ModelEntry, keys: number[]): HTMLElement[] => {
+  const showForeign = (entry: ModelEntry, keys: number[]): HTMLElement[] => {
     const data = readElement(entry, keys[0] - entry.model.keyBase);
     const units = unitsOfModel(entry.ifc.api, entry.ifc.mid);
     const activate = () => {
@@ -95,7 +95,7 @@ export function createPropertiesPanel(app: HalvynContext, sections: readonly Pro
     const sets = data.sets.map((set, at): SectionContent => ({
       title: set.name || t('prop.set'),
       folded: at >= 3,
-      rows: set.rows.map((row) => ({ label: row.name, ...shownValue(row, units) })),
+      rows: lengthRows(set.rows, units),
     }));
     const all = [data.attributes.Name, ...rows.map((row) => `${row.label}\t${row.value}`), ...sets.flatMap((set) => [set.title, ...set.rows!.map((row) => `${row.label}\t${row.value}`)])];
     return [

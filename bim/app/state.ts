@@ -174,6 +174,9 @@ export interface HalvynContext extends AppContext {
   /// where something in the model still follows, not for a redraw.
   on<K extends keyof HalvynEvents>(event: K, listener: (value: HalvynEvents[K]) => unknown): Dispose;
 
+  /// Hears which panes are shown, each time they change.
+  onViewMode(listener: (mode: HalvynEvents['viewMode']) => unknown): Dispose;
+
   /// Selects elements in all views. `frame` also brings them into sight.
   select(keys: Iterable<number>, options?: { frame?: boolean }): void;
   /// Gives a tool the pointer and ends the one before it.

@@ -45,23 +45,27 @@ export async function loadTeamModels(
   }
 }
 
-export function installTeamModels(app: HalvynContext): Dispose {
+/// Brings the button that adds the team's models, while there is a connection.
+export function mountFederationWire(app: HalvynContext): Dispose {
   const { t } = app;
+  const teamTw = () => (globalThis.wjSambly ? teamClient(fetch, 'model') : null);
   const run = () =>
     app.guard(async () => {
+      const tw = teamTw();
+      if (!tw) return;
       app.status(t('fed.team.reading'));
       const have = new Set(app.models.flatMap(({ teamDrawing }) => teamDrawing ?? []));
-      const { ok, message, added, hidden, turned, skipped } = await loadTeamModels({ tw: teamClient(fetch, 'model'), addModel: (bytes, name) => app.openIfc(bytes, { name }), have });
+      const { ok, message, added, hidden, turned, skipped } = await loadTeamModels({ tw, addModel: (bytes, name) => app.openIfc(bytes, { name }), have });
       if (!ok) return app.status(t('fed.team.failed', { why: message }), true);
       app.status(t(added.length ? 'fed.team.done' : 'fed.team.none', { n: added.length, hidden, turned, skipped: skipped.length }), false, true);
     });
-  let shown: Dispose | null = null;
-  const sync = () => {
-    if (!!globalThis.wjSambly === !!shown) return;
-    shown?.();
-    shown = globalThis.wjSambly ? dispose(app.commands.add({ id: 'models.team', label: 'fed.team', icon: 'users-group', run }), app.ribbon.add({ id: 'models.team', group: 'models' })) : null;
+  let teamBtn: Dispose | null = null;
+  const showTeamBtn = () => {
+    if (!!teamTw() === !!teamBtn) return;
+    teamBtn?.();
+    teamBtn = teamTw() && dispose(app.commands.add({ id: 'models.team', label: 'fed.team', icon: 'users-group', run }), app.ribbon.add({ id: 'models.team', group: 'models' }));
   };
-  sync();
-  addEventListener('wj-sambly-ready', sync);
-  return dispose(() => removeEventListener('wj-sambly-ready', sync), () => shown?.());
+  showTeamBtn();
+  addEventListener('wj-sambly-ready', showTeamBtn);
+  return dispose(() => removeEventListener('wj-sambly-ready', showTeamBtn), () => teamBtn?.());
 }

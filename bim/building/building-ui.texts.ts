@@ -1,7 +1,7 @@
 import { texts } from '../../base/texts';
 
 export default texts({
-  'building.verb.added': 'added',
+  'model.verb.added': 'added',
   'building.err.number': 'Type a number from {least} to {most}.',
   'building.hint.outline': 'Click the first corner.',
   'building.hint.corner': 'Click the next corner, or type a length. [Backspace] takes the last one back.',

@@ -32,16 +32,16 @@ export function installLevels(app: HalvynContext, kit: () => DrawKit): Dispose {
     const top = own.at(-1) ?? levels().at(-1);
     const name = levelName(levels(), Math.max(1, own.filter(({ elevation }) => elevation > 0.5).length + 1));
     const { building } = top ?? {};
-    commit(newLevel(top ? { name, elevation: top.elevation + top.height, height: top.height, building } : { name, elevation: 0 }), name, 'building.verb.added');
+    commit(newLevel(top ? { name, elevation: top.elevation + top.height, height: top.height, building } : { name, elevation: 0 }), name, 'model.verb.added');
   };
   const insert = () => {
     const below = current();
     const above = below && levelAbove(levels(), below.id);
     if (!below || !above) return add();
     const name = levelName(levels(), stack().indexOf(above));
-    commit(newLevel({ name, elevation: Math.round((below.elevation + above.elevation) / 2), building: below.building }), name, 'building.verb.added');
+    commit(newLevel({ name, elevation: Math.round((below.elevation + above.elevation) / 2), building: below.building }), name, 'model.verb.added');
   };
-  const basement = () => commit(newLevelBelow({ building: current()?.building }), t('level.below'), 'building.verb.added');
+  const basement = () => commit(newLevelBelow({ building: current()?.building }), t('level.below'), 'model.verb.added');
   const remove = () => {
     const level = current();
     if (!level) return;

@@ -116,6 +116,23 @@ describe('in space', () => {
     expect(ocsMatrix(at(0, 0, -1)).map((value) => value + 0)).toEqual([-1, 0, 0, 0, 0, 1, 0, 0, 0, 0, -1, 0]);
   });
 
+  test('texts and tables stand as they were turned', () => {
+    const block = { name: '*T1', entities: [{ type: 'LINE', start: at(0, 0), end: at(1, 0) }] } as object;
+    const { texts, lines } = compileScene(
+      drawing(
+        [
+          { type: 'MTEXT', value: 'Up the wall', insert: at(1, 2, 3), xAxis: at(1, 0, 0), extrusion: at(0, -1, 0), height: 2, width: 0, attach: 7 },
+          { type: 'ACAD_TABLE', block: '*T1', insert: at(5, 0), scale: at(2, 2, 2), rotation: Math.PI / 2 },
+          { type: 'INSERT', block: 'None', insert: at(0, 0), scale: at(1, 1, 1), rotation: 0, attribs: [{ type: 'ATTRIB', layer: '0', tag: 'A', flags: 0, value: '', insert: at(0, 0), height: 1, mtext: { value: 'Two\\PLines', insert: at(0, 0), height: 1 } }] },
+        ],
+        [block],
+      ),
+    );
+    expect(texts.map(({ s }) => s)).toEqual(['Up the wall', 'Two', 'Lines']);
+    expect([texts[0].at, texts[0].v].map(({ x, y, z }) => [x, y, z].map((value) => Math.round(value) + 0))).toEqual([[1, 2, 3], [0, 0, 2]]);
+    expect([...lines.values()][0].points.map((value) => Math.round(value) + 0)).toEqual([5, 0, 0, 5, 2, 0]);
+  });
+
   test('a spline follows its knots, and its control points where these do not fit', () => {
     const control = [at(0, 0), at(1, 2), at(3, 2), at(4, 0)];
     expect(spline3({ fit: [at(0, 0), at(5, 5)], control })).toHaveLength(2);

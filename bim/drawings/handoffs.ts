@@ -26,8 +26,8 @@ export async function editDrawing(app: HalvynContext, linked: boolean): Promise<
 
 /// The detailing application, as the page's root element names it.
 export function detailingApplication(): OtherApplication | null {
-  const { detailUrl, detailApp } = document.documentElement.dataset;
-  return detailUrl && detailApp ? { url: detailUrl, name: detailApp } : null;
+  const { handoffUrl, handoffApp } = document.documentElement.dataset;
+  return handoffUrl && handoffApp ? { url: handoffUrl, name: handoffApp } : null;
 }
 
 /// The active model goes as it is now, with unsaved changes.

@@ -2,7 +2,7 @@
 /// has a thickness drawn out. Block references are resolved; coordinates are in drawing units.
 
 import { ShapeUtils, Vector2 } from 'three';
-import type { Attrib, Entity, MTextFields, SplineFields, TextFields } from '../../formats/dwg/entities';
+import type { Attrib, AttDef, Entity, MLeaderContext, MTextFields, SplineFields, TextFields } from '../../formats/dwg/entities';
 import type { Block, DrawingModel, Point3 } from '../../formats/dwg/model';
 import { arcPoints, bulgePoints, bulgePolyline, ellipsePoints, evenWidth, sidesOf, splineCurve } from '../../shell/drawing/curves';
 import { hatchRings, patternLines } from '../../shell/drawing/hatching';
@@ -61,7 +61,7 @@ export interface Paint {
 
 export function compileScene(model: DrawingModel): Scene3d {
   const parts = modelParts(model);
-  const compiler = new SceneCompiler(parts);
+  const compiler = new SceneCompiler(parts, model);
   for (const entity of parts.space?.entities ?? []) compiler.entity(entity, IDENTITY, null);
   return compiler.scene;
 }
@@ -79,7 +79,10 @@ class SceneCompiler {
   private readonly path: Block[] = [];
   private left = MOST;
 
-  constructor(private readonly parts: ModelParts) {}
+  constructor(
+    private readonly parts: ModelParts,
+    private readonly model: DrawingModel,
+  ) {}
 
   private put(list: Map<string, Shapes>, paint: Paint, m: Matrix3, points: Points): void {
     const key = `${paint.color} ${paint.layer}`;
@@ -173,51 +176,56 @@ class SceneCompiler {
       case 'HATCH':
         return this.hatch(entity, own, paint);
       case 'TEXT':
-      case 'ATTRIB':
         return this.text(entity, own, paint);
+      case 'ATTRIB':
+        return this.attribute(entity, m, own, paint);
       case 'ATTDEF':
-        if (!this.path.length) this.text(entity, own, paint);
+        // in a block it is the pattern of the attributes that each reference has; only a constant one shows itself
+        if (!this.path.length || entity.flags & 2) this.attribute(entity, m, own, paint);
         return;
       case 'MTEXT':
         return this.paragraph(entity, m, paint);
+      case 'IMAGE': {
+        const { insert: p, u, v, size } = entity; // its frame; the picture itself lies on the sheets
+        const corner = (x: number, y: number): Point3 => ({ x: p.x + u.x * x + v.x * y, y: p.y + u.y * x + v.y * y, z: p.z + u.z * x + v.z * y });
+        return this.line(paint, m, [corner(0, 0), corner(size.x, 0), corner(size.x, size.y), corner(0, size.y), corner(0, 0)]);
+      }
       case 'INSERT':
       case 'MINSERT': {
-        const { insert, scale, rotation } = entity;
-        const [c, s] = [Math.cos(rotation), Math.sin(rotation)];
-        const [x, y, z] = [scale.x || 1, scale.y || 1, scale.z || 1];
         const block = blockOf(this.parts, entity);
-        for (const [dx, dy] of block ? copies(entity) : []) {
-          const placed = [c * x, -s * y, 0, insert.x + dx, s * x, c * y, 0, insert.y + dy, 0, 0, z, insert.z];
-          this.block(block!, mul3(own, placed), paint);
-        }
+        for (const offset of block ? copies(entity) : []) this.block(block!, mul3(own, placed(entity, offset)), paint);
         for (const attrib of entity.attribs) this.entity(attrib, m, paint);
         return;
       }
       case 'ACAD_TABLE': {
         const block = blockOf(this.parts, entity);
-        const { x, y, z } = entity.insert;
-        if (block) this.block(block, mul3(m, [1, 0, 0, x, 0, 1, 0, y, 0, 0, 1, z]), paint);
+        if (block) this.block(block, mul3(own, placed(entity)), paint);
         return;
       }
       case 'LEADER':
+        if (entity.arrowhead) this.arrow(paint, m, entity.vertices, this.arrowSize(entity.dimstyle));
         return this.line(paint, m, entity.vertices);
-      case 'MULTILEADER': {
-        const { leaders, text, textHeight } = entity.context;
-        for (const { point, hasPoint, lines } of leaders) for (const { points } of lines) this.line(paint, m, hasPoint ? [...points, point] : points);
-        if (text) this.paragraph({ value: text.value, insert: text.location, xAxis: text.direction, height: textHeight, width: text.width, attach: text.alignment || 1, lineSpacing: text.lineSpacing }, m, paint);
-        return;
-      }
+      case 'MULTILEADER':
+        return this.multileader(entity.context, entity.leaderType !== 0, entity.arrowheadSize, m, paint);
       case 'MLINE':
         for (let k = 0; k < entity.lines; k++) {
-          this.line(paint, m, entity.vertices.map(({ point, miter, lines }) => {
+          const path = entity.vertices.map(({ point, miter, lines }) => {
             const away = lines[k]?.segments[0] ?? 0;
             return { x: point.x + miter.x * away, y: point.y + miter.y * away, z: point.z + miter.z * away };
-          }));
+          });
+          this.line(paint, m, entity.closed && path.length ? [...path, path[0]] : path);
         }
         return;
       case '3DSOLID':
       case 'REGION':
       case 'BODY':
+      case 'SURFACE':
+      case 'PLANESURFACE':
+      case 'EXTRUDEDSURFACE':
+      case 'LOFTEDSURFACE':
+      case 'REVOLVEDSURFACE':
+      case 'SWEPTSURFACE':
+      case 'NURBSURFACE':
         for (const { points, transform } of entity.wireframe?.wires ?? []) {
           const { xAxis: a, yAxis: b, zAxis: c, translation: t, scale: k = 1 } = transform ?? {};
           this.line(paint, a && b && c && t ? mul3(m, [a.x * k, b.x * k, c.x * k, t.x, a.y * k, b.y * k, c.y * k, t.y, a.z * k, b.z * k, c.z * k, t.z]) : m, points);
@@ -226,9 +234,40 @@ class SceneCompiler {
       default:
         if ('dimType' in entity) {
           const block = blockOf(this.parts, entity);
-          if (block) this.block(block, m, paint);
+          const { x = 0, y = 0 } = entity.insert ?? {};
+          if (block) this.block(block, mul3(m, [1, 0, 0, x, 0, 1, 0, y, 0, 0, 1, 0]), paint);
         }
     }
+  }
+
+  private multileader({ leaders, text, block: shown, textHeight, arrowheadSize }: MLeaderContext, lines: boolean, size: number, m: Matrix3, paint: Paint): void {
+    for (const { point, hasPoint, hasDogleg, dogleg, landingDistance: far, lines: own } of lines ? leaders : []) {
+      for (const { points } of own) {
+        const path = hasPoint ? [...points, point] : points;
+        this.line(paint, m, path);
+        this.arrow(paint, m, path, arrowheadSize || size);
+      }
+      if (hasDogleg) this.line(paint, m, [point, { x: point.x + dogleg.x * far, y: point.y + dogleg.y * far, z: point.z + dogleg.z * far }]);
+    }
+    if (text) {
+      const { value, location: insert, direction: xAxis, normal: extrusion, rotation, width, alignment, lineSpacing } = text;
+      this.paragraph({ value, insert, xAxis, extrusion, rotation, width, lineSpacing, height: textHeight, attach: alignment || 1 }, m, paint);
+    }
+    const block = shown && blockOf(this.parts, { blockRecord: shown.block });
+    if (shown && block) this.block(block, mul3(mul3(m, ocsMatrix(shown.normal)), placed({ ...shown, insert: shown.location })), paint);
+  }
+
+  private arrowSize(style: string | undefined): number {
+    const vars = this.model.tables.dimstyles.find(({ name }) => name === style)?.vars;
+    return Number(vars?.DIMASZ ?? 0.18) * (Number(vars?.DIMSCALE) || 1);
+  }
+
+  /// An arrowhead with its tip at the first point, flat as the drawing lies.
+  private arrow(paint: Paint, m: Matrix3, [tip, from]: Points, size: number): void {
+    const length = tip && from ? Math.hypot(from.x - tip.x, from.y - tip.y) : 0;
+    if (!(length > 0) || !(size > 0)) return;
+    const [dx, dy] = [((from.x - tip.x) / length) * size, ((from.y - tip.y) / length) * size];
+    this.put(this.scene.faces, paint, m, [tip, { x: tip.x + dx - dy / 6, y: tip.y + dy + dx / 6, z: tip.z }, { x: tip.x + dx + dy / 6, y: tip.y + dy - dx / 6, z: tip.z }]);
   }
 
   private block(block: Block, m: Matrix3, paint: Paint): void {
@@ -310,8 +349,13 @@ class SceneCompiler {
     }
   }
 
-  private text(entity: (TextFields & { type: string }) | Attrib, m: Matrix3, paint: Paint): void {
-    if ('flags' in entity && entity.flags & 1) return;
+  private attribute(entity: Attrib | AttDef, m: Matrix3, own: Matrix3, paint: Paint): void {
+    if (entity.flags & 1) return;
+    if (entity.mtext?.value && entity.mtext.insert) this.paragraph(entity.mtext, m, paint);
+    else this.text(entity, own, paint);
+  }
+
+  private text(entity: TextFields, m: Matrix3, paint: Paint): void {
     const s = plainText(entity.value ?? '');
     const { height, rotation = 0, insert, align, hAlign, vAlign, generation = 0, widthFactor = 1 } = entity;
     if (!s.trim() || !(height > 0)) return;
@@ -320,17 +364,15 @@ class SceneCompiler {
     this.place({ s, at: { ...at, z: insert.z }, ha: [0, 1, 2, 0, 1, 0][hAlign] ?? 0, va: hAlign === 4 ? 2 : vAlign, paint }, m, rotation, wide, height);
   }
 
-  private paragraph({ value, insert, xAxis, rotation = 0, height, width = 0, attach = 1, lineSpacing = 1 }: Partial<MTextFields>, m: Matrix3, paint: Paint): void {
+  private paragraph({ value, insert, xAxis, extrusion, rotation = 0, height, width = 0, attach = 1, lineSpacing = 1 }: Partial<MTextFields>, m: Matrix3, paint: Paint): void {
     if (!insert || !(height! > 0)) return;
+    const plane = mul3(m, textPlane(insert, extrusion, xAxis, rotation));
     const lines = mtextLines(value ?? '').flatMap((line) => wrap(line, width / height!));
-    const angle = xAxis && (xAxis.x || xAxis.y) ? Math.atan2(xAxis.y, xAxis.x) : rotation;
     const gap = height! * 1.667 * (lineSpacing || 1);
     const total = gap * (lines.length - 1);
     const first = [-height!, total / 2 - height! / 2, total][Math.floor((attach - 1) / 3)] ?? 0;
     lines.forEach((s, i) => {
-      const up = first - gap * i;
-      const at = { x: insert.x - Math.sin(angle) * up, y: insert.y + Math.cos(angle) * up, z: insert.z };
-      if (s.trim()) this.place({ s, at, ha: (attach - 1) % 3, va: 0, paint }, m, angle, height!, height!);
+      if (s.trim()) this.place({ s, at: { x: 0, y: first - gap * i, z: 0 }, ha: (attach - 1) % 3, va: 0, paint }, plane, 0, height!, height!);
     });
   }
 
@@ -341,6 +383,24 @@ class SceneCompiler {
     const at = { x: m[0] * x + m[1] * y + m[2] * z + m[3], y: m[4] * x + m[5] * y + m[6] * z + m[7], z: m[8] * x + m[9] * y + m[10] * z + m[11] };
     this.scene.texts.push({ ...line, at, u: turn(c * wide, s * wide), v: turn(-s * height, c * height) });
   }
+}
+
+/// Where a reference puts its block, in the plane system of its extrusion.
+function placed({ insert, scale, rotation = 0 }: { insert: Point3; scale?: Point3; rotation?: number }, [dx, dy]: readonly [number, number] = [0, 0]): Matrix3 {
+  const [c, s] = [Math.cos(rotation), Math.sin(rotation)];
+  const [x, y, z] = [scale?.x || 1, scale?.y || 1, scale?.z || 1];
+  return [c * x, -s * y, 0, insert.x + dx, s * x, c * y, 0, insert.y + dy, 0, 0, z, insert.z];
+}
+
+/// The plane that a paragraph stands in: its origin at the insertion point, its x along the lines.
+function textPlane({ x, y, z }: Point3, extrusion: Point3 | undefined, along: Point3 | undefined, rotation: number): Matrix3 {
+  const axes = ocsAxes(extrusion ?? { x: 0, y: 0, z: 1 }) ?? ocsAxes({ x: 0, y: 0, z: 1 })!;
+  const { n } = axes;
+  const [c, s] = [Math.cos(rotation), Math.sin(rotation)];
+  const turned = { x: axes.x.x * c + axes.y.x * s, y: axes.x.y * c + axes.y.y * s, z: axes.x.z * c + axes.y.z * s };
+  const length = along ? Math.hypot(along.x, along.y, along.z) : 0;
+  const u = length > 1e-9 ? { x: along!.x / length, y: along!.y / length, z: along!.z / length } : turned;
+  return [u.x, n.y * u.z - n.z * u.y, n.x, x, u.y, n.z * u.x - n.x * u.z, n.y, y, u.z, n.x * u.y - n.y * u.x, n.z, z];
 }
 
 const solid = (flat: readonly number[], z: number): Point3[] => Array.from({ length: flat.length / 2 }, (_, i) => ({ x: flat[i * 2], y: flat[i * 2 + 1], z }));

@@ -163,6 +163,12 @@ describe('the line model', () => {
     expect(() => file.set(2.5, 'IFCWALL', [])).toThrow('A line id must be a positive whole number.');
   });
 
+  it.each(['\n', '\r\n'])('loses one line, not the rest, to a quote that was not doubled', (lineEnd) => {
+    const file = new IfcFile(whole(["#1=IFCWALL('O'Neil');", "#2=IFCWALL('two');", "#3= IFCWALL('a;", " b','three');", ''].join(lineEnd)));
+    expect(file.ids()).toEqual([1, 2, 3]);
+    expect([1, 2, 3].map((id) => file.readable(id))).toEqual([null, ['two'], [`a;${lineEnd} b`, 'three']]);
+  });
+
   it('notes what does not read and goes on', () => {
     const index = scanStep(whole('#1=IFCWALL($);\nnonsense;\n#x=IFCWALL($);\n#3=IFCWALL($);\n'));
     expect([...index.ids]).toEqual([1, 3]);

@@ -100,10 +100,27 @@ export function statementEnd(bytes: Uint8Array, at: number, end: number): number
       continue;
     }
     // a doubled quote reads as the end of one string and the start of the next
-    for (at++; at < end && bytes[at] !== c; at++);
+    const first = bytes[++at];
+    // what follows a closing quote seldom begins a text
+    if (first === COMMA || first === CLOSE || first <= SPACE) {
+      for (; at < end && bytes[at] !== c; at++) if (bytes[at] === 10 && startsRecord(bytes, at)) return lastSemi(bytes, at);
+    } else while (at < end && bytes[at] !== c) at++;
     at++;
   }
 }
+
+/// Programs write quotes into texts without doubling them. A text that seems to run into the next record, after a
+/// ";" and a line end, is such a one: it costs its own line and not all that follow.
+function startsRecord(bytes: Uint8Array, lineEnd: number): boolean {
+  let at = lineEnd + 2;
+  if (bytes[at - 1] !== HASH) return false;
+  while (isDigit(bytes[at])) at++;
+  if (at === lineEnd + 2) return false;
+  while (bytes[at] === SPACE) at++;
+  return bytes[at] === EQUALS && bytes[lastSemi(bytes, lineEnd)] === SEMI;
+}
+
+const lastSemi = (bytes: Uint8Array, lineEnd: number): number => (bytes[lineEnd - 1] === 13 ? lineEnd - 2 : lineEnd - 1);
 
 /// The offset of an upper-case token where it begins a statement, or -1.
 export function findToken(bytes: Uint8Array, token: string, at: number, end: number): number {

@@ -71,7 +71,11 @@ export function install(app: HalvynContext): Dispose {
       icon: 'trash',
       keys: 'Delete',
       run: () => mode.edit('delete'),
-      why: () => (!app.cur() ? app.t('app.why.nomodel') : app.ST.viewer.selection.size ? '' : app.t('app.why.noselection')),
+      why() {
+        if (!app.cur()) return app.t('app.why.nomodel');
+        if (mode.kit.selectedKeys().length) return '';
+        return app.t(app.ST.viewer.selection.size ? 'fed.why.other' : 'app.why.noselection');
+      },
     }),
     app.ribbon.add({ id: 'edit.delete', group: 'modify' }),
     app.views.add({

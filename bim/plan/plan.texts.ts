@@ -110,6 +110,7 @@ export default texts({
   'walls.tool.split': 'Split',
   'walls.tool.align': 'Align',
   'walls.tool.box': 'Stretch',
+  'walls.split.free': 'Ends stay apart',
   'walls.offset.distance': 'Distance',
   'walls.offset.copy': 'Copy',
   'walls.offset.through': 'Through a point',

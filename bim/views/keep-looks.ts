@@ -17,7 +17,12 @@ export interface ViewLooks {
 
 export function keepLooks(app: Pick<HalvynContext, 'on'>, views: ProjectViews, run: Run): Dispose {
   const looks: ViewLooks = {
-    save3d: (look) => void run(setViewLook(VIEW, look), t('model.look'), 'model.verb.changed'),
+    save3d(look) {
+      const w = views.writer();
+      // the same look again is no change of the project
+      if (!w || JSON.stringify(readViewLooks(w).get(VIEW) ?? null) === JSON.stringify(look)) return;
+      run(setViewLook(VIEW, look), t('model.look'), 'model.verb.changed');
+    },
   };
   globalThis.halvynViewLooks = looks;
   return dispose(

@@ -4,7 +4,9 @@ import { dispose, type Dispose } from '../../base/dispose';
 import { menu } from '../../shell/dialogs/menu';
 import { iconNames } from '../../shell/icons/icon';
 import type { HalvynContext } from '../app/state';
+import { steps } from '../building/rederive';
 import { elementsToOpenings, openingToElement } from './openings/opening-ops';
+import { followGround } from './shapes/ground';
 import { attachChoices } from './shapes/surfaces';
 import { setWallsShape } from './shapes/shape-ops';
 import { cornerTool, freeEndsTool } from './tools/corner-tool';
@@ -16,9 +18,8 @@ import { dimensionSection, dimensionTool } from './tools/dimension-tool';
 import { divideTool, rejoinPicked } from './tools/divide-tool';
 import { holeTool } from './tools/hole-tool';
 import { lockSection, lockTool } from './tools/lock-tool';
-import { moreProperties } from './tools/more-properties';
 import { openingStyleSection } from './tools/opening-styles';
-import { roofWindowSection, roofWindowTool } from './tools/roof-window-tool';
+import { mountOpeningKinds } from './tools/roof-window-tool';
 import { rollover } from './tools/rollover';
 import { segmentTool } from './tools/segment-tool';
 import { shapeTool } from './tools/shape-tool';
@@ -34,6 +35,7 @@ const [alignIcon, dimensionIcon, faceIcon, shapeIcon] = iconNames('align-box-lef
 const [endsIcon, segmentIcon] = iconNames('unlink', 'border-all-split-vertical');
 const [byFaceIcon, gridIcon, mullionIcon] = iconNames('cube-unfolded', 'table-plus', 'table-column');
 const attachIcons = { top, base };
+Object.assign(steps, { wallsOnGround: followGround });
 
 export function install(app: HalvynContext): Dispose {
   const ui = app.ST.modelUi;
@@ -55,7 +57,6 @@ export function install(app: HalvynContext): Dispose {
   ui.extend(curtainGridTool(kit));
   ui.extend(mullionTool(kit));
   ui.extend(curtainFaceTool(app, kit));
-  ui.extend(roofWindowTool(kit));
   ui.extend(trimTool(kit, 'trim'));
   ui.extend(trimTool(kit, 'corner'));
   ui.extend(divideTool(kit));
@@ -127,6 +128,7 @@ export function install(app: HalvynContext): Dispose {
 
   return dispose(
     upgradeOnOpening(app),
+    mountOpeningKinds(app, ui),
     becoming('door'),
     becoming('window'),
     app.commands.add({
@@ -177,9 +179,7 @@ export function install(app: HalvynContext): Dispose {
     app.properties.section({ id: 'type-swap', order: 21, content: swapSection(app, kit) }),
     app.properties.section({ id: 'wall-locks', order: 45, content: lockSection(app, kit, locks.read) }),
     app.properties.section({ id: 'wall-dimension', order: 10, content: dimensionSection(app, kit, dimensions.read, locks.read) }),
-    app.properties.section({ id: 'roof-window', order: 10, content: roofWindowSection(app, kit) }),
     app.properties.section({ id: 'curtain', order: 10, content: curtainSection(app, kit) }),
-    app.properties.section({ id: 'wall-more', order: 25, content: moreProperties(app, kit) }),
     app.properties.section({ id: 'cut-outs', order: 10, content: cutOutSection(app, kit, holes.read) }),
   );
 }

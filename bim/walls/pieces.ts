@@ -12,11 +12,13 @@ import { readWallOpenings, writeHole } from './openings/holes';
 import { readNiches, writeNiche } from './openings/niches';
 import { readOpenings } from './openings/opening-records';
 import { deleteOpenings, rehost, updateOpening } from './openings/opening-writer';
+import { hasShape, joinedProfile, partOfProfile } from './shape';
+import { onGround } from './shapes/ground';
 import { taperOf, taperPart } from './taper';
-import type { End, Niche, Opening, Side, Wall, WallOpening } from './wall';
+import type { End, Niche, Opening, ProfilePoint, Side, Wall, WallOpening } from './wall';
 import { deleteWalls, lintelOf } from './wall-edit';
 import { wallGeom } from './wall-geometry';
-import { addWall, readWalls, setGeom, WALL_PSET, writeSettings } from './wall-model';
+import { addWall, readWalls, setGeom, WALL_PSET, writeSettings, type WallSettings } from './wall-model';
 
 /// All that stands in a wall.
 export interface Contents {
@@ -125,7 +127,7 @@ function addPart(w: ModelWriter, wall: Wall, part: WallPart): string {
 /// A new wall like another one, with its name and the property sets of other features.
 function copyWall(w: ModelWriter, wall: Wall, ends: Pick<WallPart, 'a' | 'b' | 'bulge'>, more: { baseOffset?: number; height?: number; topLevel?: string } = {}): { id: number; guid: string } {
   const { storey, typeKey, baseOffset, topLevel, topOffset, fixedHeight, extSide, justification } = wall;
-  const made = addWall(w, { storey, typeKey, baseOffset, topLevel, topOffset, height: fixedHeight, extSide, justification, ...ends, ...more });
+  const made = addWall(w, { storey, typeKey, baseOffset, topLevel, topOffset, height: fixedHeight, extSide, justification, like: wall, ...ends, ...more });
   if (wall.name) w.write({ ...w.touch(made.id), Name: w.L(wall.name) });
   for (const { def } of w.defs(wall.id)) {
     if (w.file.type(def) === 'IFCPROPERTYSET' && w.psetName(def) !== WALL_PSET) w.relate(made.id, w.copySet(def));
@@ -142,7 +144,15 @@ function writePart(w: ModelWriter, target: Wall, whole: Wall, { a, b, bulge, s0,
   writeSettings(w, target, {
     free: joinOff,
     ...(taper && { taper: { ts: taper.ts, te: taper.te, fix: whole.fix ?? 'left' } }),
+    ...(target !== whole && shapeOfPart(w, whole, s0, s1)),
   });
+}
+
+/// What a new part takes of the shape of the whole wall: its own stretch of the profile, and all else.
+function shapeOfPart(w: ModelWriter, { id, shape }: Wall, s0: number, s1: number): Pick<WallSettings, 'shape' | 'ground'> {
+  if (!hasShape(shape)) return {};
+  const ground = onGround(w, id);
+  return { shape: { ...shape, profile: shape.profile && partOfProfile(shape.profile, s0, s1) }, ...(ground.on && { ground }) };
 }
 
 /// Writes a wall as courses one over the other. The wall itself is the lowest; the highest keeps the bound top.
@@ -152,7 +162,10 @@ export function writeCourses(w: ModelWriter, wall: Wall, courses: readonly { z0:
   const guids = courses.map(({ z0, z1 }, i) => {
     if (!i) return wall.guid;
     const bound = i === last ? { topLevel: wall.topLevel } : { topLevel: '' };
-    return copyWall(w, wall, { a: wall.a, b: wall.b, bulge: wall.bulge }, { baseOffset: wall.baseOffset + z0, height: z1 - z0, ...bound }).guid;
+    const { id, guid } = copyWall(w, wall, { a: wall.a, b: wall.b, bulge: wall.bulge }, { baseOffset: wall.baseOffset + z0, height: z1 - z0, ...bound });
+    const made = readWalls(w, wall.storey).find((each) => each.id === id)!;
+    writeSettings(w, made, { free: wall.joinOff, taper: taperOf(wall) ?? undefined });
+    return guid;
   });
   const walls = readWalls(w, wall.storey);
   moveContents(w, contents, (each) => {
@@ -229,6 +242,19 @@ export function rejoinOrder(walls: readonly Wall[]): Wall[] | null {
   return order;
 }
 
+/// The shape of the whole, with the profiles of all pieces in one.
+function joinedShape([first, ...others]: readonly Wall[], joined: Wall): Pick<WallSettings, 'shape'> {
+  const g = wallGeom(joined);
+  const parts = [first, ...others].map(({ a, b, len, height, shape }) => {
+    const [s0, s1] = [g.param(a).s, g.param(b).s];
+    const turned = s1 < s0;
+    const way = (line: readonly ProfilePoint[] | null | undefined) => (line && turned ? line.map(([s, z]): ProfilePoint => [len - s, z]).reverse() : (line as ProfilePoint[] | null));
+    return { s0: Math.max(0, Math.min(s0, s1)), len, height, profile: shape?.profile && { top: way(shape.profile.top), bottom: way(shape.profile.bottom) } };
+  });
+  const profile = joinedProfile(parts);
+  return profile ? { shape: { slant: null, attachTop: '', attachBase: '', ...first.shape, profile } } : {};
+}
+
 /// Puts pieces, in the order that `rejoinOrder` gives, back into the first of them.
 export function writeRejoined(w: ModelWriter, order: readonly Wall[]): void {
   const [first, ...others] = order;
@@ -241,7 +267,7 @@ export function writeRejoined(w: ModelWriter, order: readonly Wall[]): void {
   setGeom(w, first, joined.a, joined.b, joined.bulge);
   const free = { a: !!order[0].joinOff?.a, b: !!order[order.length - 1].joinOff?.b };
   const taper = joined.ts !== undefined && joined.te !== undefined ? { ts: joined.ts, te: joined.te, fix: joined.fix ?? ('left' as const) } : undefined;
-  writeSettings(w, first, { free, taper });
+  writeSettings(w, first, { free, taper, ...joinedShape(order, joined) });
   const now = readWalls(w, first.storey).find(({ guid }) => guid === first.guid)!;
   const to = wallGeom(now);
   for (const { wall, contents: standing } of contents) {

@@ -72,6 +72,48 @@ export function profileAt(line: readonly ProfilePoint[] | null | undefined, s: n
   return line[line.length - 1][1];
 }
 
+export type Profile = NonNullable<WallShape['profile']>;
+const SAME = 1e-6; // mm
+
+/// A line without its points at `ends` that lie on a straight stretch: they only told where the wall ended before.
+function smoothed(line: readonly ProfilePoint[], ends: readonly number[]): ProfilePoint[] {
+  return line.filter(([s, z], i) => {
+    const [before, after] = [line[i - 1], line[i + 1]];
+    if (!before || !after || !ends.some((end) => Math.abs(end - s) <= 1)) return true;
+    return Math.abs(before[1] + ((after[1] - before[1]) * (s - before[0])) / (after[0] - before[0]) - z) > 0.01;
+  });
+}
+
+/// The profile of the part of a wall between two stations. Beyond the ends of its lines it goes on level.
+export function partOfProfile(profile: Profile, from: number, to: number): Profile {
+  const part = (line: readonly ProfilePoint[] | null): ProfilePoint[] | null => {
+    if (!line) return null;
+    const between = line.filter(([s]) => s > from + 1 && s < to - 1);
+    const whole = smoothed([[from, profileAt(line, from)!], ...between, [to, profileAt(line, to)!]], [line[0][0], line[line.length - 1][0]]);
+    return whole.map(([s, z]): ProfilePoint => [s - from, z]);
+  };
+  return { top: part(profile.top), bottom: part(profile.bottom) };
+}
+
+/// One profile from those of walls in line, each with where it begins along the whole; null when none has any.
+export function joinedProfile(parts: readonly { profile: Profile | null | undefined; s0: number; len: number; height: number }[]): Profile | null {
+  const join = (edge: 'top' | 'bottom'): ProfilePoint[] | null => {
+    if (!parts.some(({ profile }) => profile?.[edge])) return null;
+    const line: ProfilePoint[] = [];
+    for (const { profile, s0, len, height } of parts) {
+      const z = edge === 'top' ? height : 0;
+      for (const [s, own] of profile?.[edge] ?? ([[0, z], [len, z]] satisfies ProfilePoint[])) {
+        const last = line[line.length - 1];
+        if (!last || s0 + s > last[0] + SAME) line.push([s0 + s, own]);
+        else if (Math.abs(own - last[1]) > 0.01) line.push([last[0] + 1, own]); // a step
+      }
+    }
+    return smoothed(line, parts.slice(1).map(({ s0 }) => s0));
+  };
+  const [top, bottom] = [join('top'), join('bottom')];
+  return top || bottom ? { top, bottom } : null;
+}
+
 export function checkProfile(line: readonly ProfilePoint[] | null | undefined, length: number): void {
   if (!line) return;
   const good = line.every(([s, z], i) => Number.isFinite(s) && Number.isFinite(z) && s >= -1 && s <= length + 1 && (i === 0 || s > line[i - 1][0]));

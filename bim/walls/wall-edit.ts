@@ -74,10 +74,9 @@ export function updateWall(w: ModelWriter, guid: string, changes: WallChanges, o
   }
 
   if (type) retype(w, wall.id, type.id);
-  if (type || changes.extSide !== undefined) {
-    const set = type?.set ?? wallTypeLine(w, wall.typeKey).set;
-    setUsage(w, wall.id, set, next.t, next.extSide);
-  }
+  // the layers of another program's wall stay as they are until it gets a type
+  const set = type?.set ?? (changes.extSide !== undefined && wallType(wall.typeKey, w) ? wallTypeLine(w, wall.typeKey).set : null);
+  if (set !== null) setUsage(w, wall.id, set, next.t, next.extSide);
   const moved = distance(next.a, wall.a) > 1e-6 || distance(next.b, wall.b) > 1e-6 || next.bulge !== wall.bulge;
   const lifted = changes.baseOffset !== undefined && Math.abs(changes.baseOffset - wall.baseOffset) > 1e-6;
   if (moved || lifted) setGeom(w, { ...wall, baseOffset: changes.baseOffset ?? wall.baseOffset }, next.a, next.b, next.bulge, lifted);

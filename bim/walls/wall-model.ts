@@ -3,7 +3,7 @@
 /// Bodies and joins follow from the records: `regen.ts` writes them.
 
 import { arcLength } from '../../base/arcs';
-import { angleOf, direction, along, distance, sub, type Point } from '../../base/plane';
+import { angleOf, direction, along, distance, dot, sub, type Point } from '../../base/plane';
 import { refuse } from '../../base/refusal';
 import { predefinedType } from '../building/elements';
 import { readLevels, type Level } from '../building/levels';
@@ -16,10 +16,10 @@ import { foreignPlan } from './foreign-walls';
 import { readJoins } from './join-records';
 import { isLocationLine, typeThickness } from './location-line';
 import { perFile, readingOf, Readings } from './readings';
-import { hasShape, parseShape } from './shape';
+import { hasShape, parseShape, partOfProfile, type Profile } from './shape';
 import type { Taper } from './taper';
 import type { End, LocationLine, Side, Wall, WallShape } from './wall';
-import { assemblyOf, readTypeLine, setUsage, wallTypeLine, type TypeLine } from './wall-types';
+import { assemblyOf, readTypeLine, setUsage, wallType, wallTypeLine, type TypeLine } from './wall-types';
 
 export const WALL_PSET = 'Orvane_Wall';
 export const WALL_CLASSES = ['IFCWALL', 'IFCWALLSTANDARDCASE', 'IFCWALLELEMENTEDCASE'];
@@ -286,12 +286,13 @@ export interface WallSpec {
   extSide?: Side;
   justification?: LocationLine;
   guid?: string;
+  like?: Wall; // a wall whose type and material it takes where the key names none, as those of other programs do
 }
 
 export function addWall(w: ModelWriter, spec: WallSpec): { id: number; guid: string } {
-  const { storey, a, b, bulge = 0, baseOffset = 0, extSide = 'left' } = spec;
+  const { storey, a, b, bulge = 0, baseOffset = 0, extSide = 'left', like } = spec;
   if (!(arcLength(a, b, bulge) >= 1)) refuse('walls.err.small');
-  const type = wallTypeLine(w, spec.typeKey);
+  const type = like && !wallType(spec.typeKey, w) ? null : wallTypeLine(w, spec.typeKey);
   const guid = w.gid(spec.guid);
   const id = w.makeNamed('IFCWALL', {
     GlobalId: guid,
@@ -301,7 +302,8 @@ export function addWall(w: ModelWriter, spec: WallSpec): { id: number; guid: str
   });
   w.noteGuid(guid, id);
   w.contain(id, storey);
-  w.relateType(id, type.id);
+  const typeLine = type?.id ?? (like && typesOfElements(w).get(like.id));
+  if (typeLine !== undefined) w.relateType(id, typeLine);
   writeSet(w, id, {
     length: arcLength(a, b, bulge),
     bulge,
@@ -311,7 +313,12 @@ export function addWall(w: ModelWriter, spec: WallSpec): { id: number; guid: str
     topOffset: spec.topOffset,
     fixedHeight: spec.height,
   });
-  setUsage(w, id, type.set, typeThickness(type.type), extSide);
+  if (type) setUsage(w, id, type.set, typeThickness(type.type), extSide);
+  else if (like) {
+    const material = w.materialRel(like.id);
+    if (material) w.associateMaterial(id, material.def);
+    w.upsertPset(id, WALL_PSET, [['Thickness', 'IFCPOSITIVELENGTHMEASURE', w.round(w.u(like.t))]]);
+  }
   return { id, guid: w.guidOf(id) ?? '' };
 }
 
@@ -379,7 +386,19 @@ export function setGeom(w: ModelWriter, wall: Wall, a: Point, b: Point, bulge = 
   if (!(arcLength(a, b, bulge) >= 1)) refuse('walls.err.small');
   const lp = takeOver(w, wall);
   if (lifted || distance(a, wall.a) > 1e-4 || distance(b, wall.b) > 1e-4) w.movePlacement(lp, a[0], a[1], wall.baseOffset, turnOf(a, b));
-  writeSet(w, wall.id, { length: arcLength(a, b, bulge), bulge });
+  const length = arcLength(a, b, bulge);
+  const old = wall.shape?.profile;
+  const profile = old && profileAfter(wall, old, a, b, length);
+  writeSet(w, wall.id, { length, bulge, ...(wall.shape && profile !== old && { shape: { ...wall.shape, profile: profile ?? null } }) });
+}
+
+/// The profile of a wall that got longer or shorter: what it showed stays where it was in plan.
+function profileAfter(wall: Wall, profile: Profile, a: Point, b: Point, length: number): Profile {
+  if (Math.abs(length - wall.len) < 0.01) return profile;
+  const still = (p: Point, q: Point) => distance(p, q) < 0.01;
+  const u = sub(wall.b, wall.a);
+  const moved = still(a, wall.a) ? 0 : still(b, wall.b) || wall.bulge ? wall.len - length : dot(sub(a, wall.a), u) / distance(wall.a, wall.b);
+  return partOfProfile(profile, moved, moved + length);
 }
 
 /// The placement of a wall that is being changed. A wall of another program becomes an own one on a placement

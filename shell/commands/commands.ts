@@ -62,11 +62,7 @@ export function createCommands(app = ''): Commands {
     }
     return byKeys.get(pressed) ?? [];
   };
-  const describe = (id: string) => {
-    const command = commands.get(id);
-    const reason = command ? reasonOf(command) : t('ws.why.notbuilt');
-    return { enabled: !reason, reason };
-  };
+  const describe = (id: string) => availability(commands.get(id));
 
   const self: Commands = {
     add(command) {
@@ -87,7 +83,7 @@ export function createCommands(app = ''): Commands {
       const { enabled, reason } = describe(id);
       if (!enabled) say(reason);
       else if (command.run) await command.run(from);
-      else controlOf(command)?.click();
+      else engineTarget(command)?.click();
     },
 
     keys,
@@ -183,7 +179,14 @@ function belongsToControl(pressed: string, target: unknown): boolean {
   return (target as Partial<Element> | null | undefined)?.matches?.('a, button, input, summary, [role="button"], [role="tab"]') ?? false;
 }
 
-function controlOf({ sel }: Command): HTMLElement | null {
+/// Whether a command can run now, and in words why not.
+export function availability(command: Command | undefined): { enabled: boolean; reason: string } {
+  const reason = command ? reasonOf(command) : t('ws.why.notbuilt');
+  return { enabled: !reason, reason };
+}
+
+/// The control of the page that a command presses, where it is one.
+function engineTarget({ sel }: Command): HTMLElement | null {
   return sel && typeof document !== 'undefined' ? document.querySelector<HTMLElement>(sel) : null;
 }
 
@@ -196,7 +199,11 @@ function reasonOf(command: Command): string {
     console.error(`The command "${command.id}" could not say whether it can run.`, error);
     return t('ws.why.off');
   }
-  const control = controlOf(command);
+  return engineWhy(engineTarget(command));
+}
+
+/// Why a control can't be pressed, or an empty text.
+function engineWhy(control: HTMLElement | null): string {
   if (!control) return t('ws.why.nothere');
   const off = control.matches(':disabled, [aria-disabled="true"]');
   return off ? control.title || control.dataset.tip || t('ws.why.off') : '';

@@ -3,10 +3,15 @@
 import { readFile } from 'node:fs/promises';
 import { expect, test } from 'vitest';
 import { planLoops } from '../../base/loops';
+import { distance } from '../../base/plane';
 import * as IfcEngine from '../../bim/ifc/engine';
+import { IfcEditor } from '../../bim/model/editor';
+import { divideWall } from '../../bim/walls/cut-ops';
 import { readOpenings } from '../../bim/walls/openings/opening-records';
 import { outlinesOf } from '../../bim/walls/outlines';
 import { staleWallStoreys } from '../../bim/walls/regen';
+import type { Opening } from '../../bim/walls/wall';
+import { wallGeom } from '../../bim/walls/wall-geometry';
 import { readWalls } from '../../bim/walls/wall-model';
 import { ModelWriter } from '../../bim/write/writer';
 import { dataFolder, hasData } from './data';
@@ -24,4 +29,26 @@ test.skipIf(!hasData)('a house of another program: its walls close its rooms and
   const areas = planLoops([...outlinesOf(ground).values()]).rooms.map(({ area }) => Math.round(area / 1e5)).sort((a, b) => a - b);
   expect(areas).toHaveLength(6);
   expect(areas.filter((_, i) => i % 2)).toEqual(areas.filter((_, i) => i % 2 === 0));
+});
+
+test.skipIf(!hasData)('a wall of another program is divided: its pieces keep type, layers and windows', async () => {
+  const api = new IfcEngine.IfcAPI();
+  await api.Init({ booleanKernel: false });
+  const mid = api.OpenModel(new Uint8Array(await readFile(`${dataFolder}models/ifc2x3/Ifc2x3_Duplex_Architecture.ifc`)));
+  const editor = new IfcEditor(IfcEngine, { api, modelID: mid });
+  const w = () => new ModelWriter(IfcEngine, api, mid);
+  const wall = readWalls(w()).find(({ guid }) => guid === '2O2Fr$t4X7Zf8NOew3FLOH')!;
+  const standing = (guids: readonly string[]) => {
+    const walls = readWalls(w()).filter(({ guid }) => guids.includes(guid));
+    const at = ({ offset, width, wall: id }: Opening) => wallGeom(walls.find((each) => each.id === id)!).at(offset + width / 2);
+    return readOpenings(w(), null, walls).map((each) => ({ guid: each.guid, p: at(each) })).sort((a, b) => a.guid.localeCompare(b.guid));
+  };
+  const before = standing([wall.guid]);
+  const { pieces } = editor.modelChange(divideWall(wall.guid, { mode: 'count', n: 2 }), { label: 'x' });
+  expect(pieces).toHaveLength(2);
+  expect(before.length).toBeGreaterThan(1);
+  expect(standing(pieces).map(({ guid, p }, i) => [guid, distance(p, before[i].p) < 1])).toEqual(before.map(({ guid }) => [guid, true]));
+  const layers = (id: number) => w().materialRel(id)?.def;
+  const walls = readWalls(w()).filter(({ guid }) => pieces.includes(guid));
+  expect(new Set(walls.map(({ id, typeName, t }) => `${layers(id)} ${typeName} ${Math.round(t)}`)).size).toBe(1);
 });

@@ -14,8 +14,8 @@ const [model, drawing] = iconNames('building', 'file-vector');
 const IFC = /^(ifc|ifczip|ifcxml|ifcx)$/;
 const DRAWING = /^(dwg|dxf)$/;
 
-/// Gives the chosen file, or nothing.
-export async function chooseFromFolder({ name, files }: FolderListing): Promise<HostFile | null> {
+/// Shows a folder, and gives the file that was chosen in it, or nothing.
+export async function showFolder({ name, files }: FolderListing): Promise<HostFile | null> {
   const locale = formatLocale();
   const groups = groupModels(files);
   const sizes = files.map(({ file }) => file.size);

@@ -44,8 +44,8 @@ async function show(host: Host, name: string, read: () => Promise<FolderListing 
     if (!listing) return say(t('folder.recent.denied', { name }), 'bad');
     await rememberFolder(listing.handle);
     for (const listener of listeners) listener();
-    const { chooseFromFolder } = await import('./folder-ui');
-    const file = await chooseFromFolder(listing);
+    const { showFolder } = await import('./folder-ui');
+    const file = await showFolder(listing);
     if (file) await host.deliver([file]);
   } catch (error) {
     say(wordsOf(error), 'bad');

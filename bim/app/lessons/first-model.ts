@@ -5,14 +5,14 @@ import type { Lesson } from '../../../shell/workspace/lessons';
 import type { HalvynContext } from '../state';
 
 /// `app` gives the application as soon as it is there.
-export function firstModelLesson(app: () => HalvynContext | undefined): Lesson {
+export function lessonsOf(app: () => HalvynContext | undefined): Lesson[] {
   const count = (...types: string[]) => {
     const entry = app()?.cur();
     const file = entry?.ifc.api.file(entry.ifc.mid);
     return file ? types.reduce((sum, type) => sum + (file.schema.has(type) ? file.ofType(type).length : 0), 0) : 0;
   };
   const step = (id: string, done: string, hints = 1) => ({ id, text: t(`lesson.first.${id}`), hints: Array.from({ length: hints }, (_, at) => t(`lesson.first.${id}.h${at + 1}`)), done });
-  return {
+  const first: Lesson = {
     id: 'first-model',
     title: t('lesson.first.title'),
     intro: t('lesson.first.intro'),
@@ -26,4 +26,5 @@ export function firstModelLesson(app: () => HalvynContext | undefined): Lesson {
       'bim-saved': () => app()?.ST.workspace?.saved === true,
     },
   };
+  return [first];
 }

@@ -12,6 +12,7 @@ export interface BuildingSite {
   model: string; // its file's name
   name: string; // for the new building, free in the model
   at: Point; // mm, beside what stands there
+  empty: boolean; // the model has no levels to draw on yet
   /// The building that one at this place would stand on, or nothing.
   taken(at: Point): string | undefined;
 }
@@ -31,6 +32,7 @@ export function buildingSite(app: HalvynContext | undefined, wanted: string): Bu
     return {
       model: entry.name,
       name: uniqueBuildingName(buildings.map(({ name }) => name), wanted),
+      empty: !model.storeys.length,
       at: suggestOffset(footprints, { count: buildings.length }),
       taken([x, y]) {
         const corners = [[0, 0], [SHELL.width, 0], [SHELL.width, SHELL.depth], [0, SHELL.depth]].map(([dx, dy]): Point => [x + dx, y + dy]);

@@ -10,7 +10,7 @@ import { t } from '../../../shell/texts/i18n';
 import { type DisplayUnit, isMetric, lenMark } from '../../../shell/units/display';
 import { WALL_TYPES } from '../../walls/starter-types';
 import { displayUnit, parseLength, setDisplayUnit } from '../lengths';
-import { createTemplateField } from '../templates/template-field-ui';
+import { startField } from '../templates/template-field-ui';
 import type { BuildingSite } from './beside';
 import { startFor, startForUnits } from './defaults';
 import { PAPERS, sheetSpec } from './first-sheet';
@@ -31,20 +31,20 @@ const nameOf = (index: number) => (index ? t('new.level', { n: index }) : t('new
 
 /// What to build, or nothing when the person cancelled. `site` is where another building can stand in the open model.
 export async function askNewBuilding(host: Host, site: BuildingSite | null = null, paper = ''): Promise<BuildingChoice | null> {
-  let kind = 'levels' as BuildingChoice['kind'];
+  let kind: BuildingChoice['kind'] = site?.empty ? 'beside' : 'levels';
   let start = startFor({ metricOwn: isMetric(displayUnit()), unitsNow: displayUnit(), paper });
   let unit = start.units ?? displayUnit();
-  const name = h('input', { class: 'input', value: t('new.name.default'), maxLength: 200, autofocus: true });
+  const name = h('input', { class: 'input', value: site?.empty ? site.name : t('new.name.default'), maxLength: 200, autofocus: true });
   const count = h('input', { class: 'input', type: 'number', min: '1', max: '200', step: '1', value: '2' });
   const height = h('input', { class: 'input', value: lenMark(start.height, unit) });
   const units = h('select', { class: 'select' }, UNITS.map((id) => h('option', { value: id, selected: id === unit }, t(`new.unit.${id}`))));
   const wall = h('select', { class: 'select' }, WALL_TYPES.map(({ key }) => h('option', { value: key }, t(`walls.type.${key}`))));
   const sheet = h('select', { class: 'select' });
   const [x, y] = (site?.at ?? [0, 0]).map((mm) => h('input', { class: 'input', value: lenMark(mm, unit) }));
-  const walls = h('input', { type: 'checkbox', checked: true });
+  const walls = h('input', { type: 'checkbox', checked: !site?.empty });
   const stack = h('ol', { class: 'new-levels', 'aria-label': t('new.levels') });
   const problem = h('p', { class: 'bad', role: 'alert', hidden: true });
-  const from = createTemplateField(host, () => draw());
+  const from = startField(host, () => draw());
   const levels = () => stackLevels(Math.min(201, Math.max(0, Math.round(count.valueAsNumber) || 0)), parseLength(height.value, unit), nameOf);
   const place = (): Point => [parseLength(x.value, unit), parseLength(y.value, unit)];
   const wrong = () => {

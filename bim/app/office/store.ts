@@ -6,7 +6,7 @@ import { ModelWriter } from '../../write/writer';
 import { policy } from '../policies';
 import type { ModelEntry } from '../state';
 import { sharedStandard } from './shared';
-import { ANNOTATION_KINDS, type OfficeStandard, projectRow, resolve } from './standard';
+import { ANNOTATION_KINDS, type AnnotationKind, type OfficeStandard, projectRow, resolve } from './standard';
 
 const SET = 'Orvane_Office';
 const ROW = 'standard';
@@ -25,3 +25,5 @@ export function standardFor(entry: ModelEntry | null): ReturnType<typeof resolve
   return resolve({ project, shared: sharedStandard(), policies: { policies: Object.fromEntries(ids.map((id) => [id, policy(id)])) } });
 }
 
+/// How large the office writes a kind of text, in mm on paper; nothing where it doesn't say.
+export const officeTextHeight = (entry: ModelEntry | null, kind: AnnotationKind): number | undefined => standardFor(entry).standard.annotation.heights[kind];

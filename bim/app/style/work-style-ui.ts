@@ -8,31 +8,46 @@ import { PRESETS, readStyle, setOne, setPreset, STYLE_EVENT, type StyleValues } 
 const SWITCHES: Exclude<keyof StyleValues, 'views'>[] = ['snap', 'straight', 'track', 'lengths', 'grid'];
 
 export function createStyleForm(): HTMLElement {
-  const hint = h('p', { class: 'muted' });
-  const presets = [...Object.keys(PRESETS), 'custom'].map((name) => {
-    const input = h('input', { type: 'radio', name: 'work-style', value: name, onchange: () => (name === 'custom' ? undefined : setPreset(name)) });
-    return { name, input, element: h('label', null, input, t(`style.preset.${name}`)) };
-  });
-  const views = h('select', { class: 'select', onchange: () => setOne('views', views.value) }, (['split', 'plan', '3d'] as const).map((value) => h('option', { value }, t(`style.views.${value}`))));
-  const switches = SWITCHES.map((name) => {
-    const input = h('input', { type: 'checkbox', role: 'switch', class: 'switch', onchange: () => setOne(name, input.checked) });
-    return { name, input, element: h('label', { class: 'field check' }, input, h('span', null, t(`style.${name}`))) };
-  });
+  const presets = [...Object.keys(PRESETS), 'custom'].map((name) => h('label', null, h('input', { type: 'radio', name: 'work-style', value: name }), t(`style.preset.${name}`)));
+  const views = h('select', { class: 'select', name: 'views' }, (['split', 'plan', '3d'] as const).map((value) => h('option', { value }, t(`style.views.${value}`))));
+  const form = settingsSection(
+    t('style.title'),
+    h('div', { class: 'segments', role: 'radiogroup', 'aria-label': t('style.title') }, presets),
+    h('p', { class: 'muted style-hint' }),
+    h('label', { class: 'field row' }, h('span', null, t('style.views')), views),
+    ...SWITCHES.map((name) => h('label', { class: 'field check' }, h('input', { type: 'checkbox', role: 'switch', class: 'switch', name }), h('span', null, t(`style.${name}`)))),
+  );
+  bindWorkStyle(form);
+  return form;
+}
+
+const bound = new WeakMap<Element, () => void>();
+
+/// Keeps the form that stands in an element and the stored style alike. Gives what shows the style again, or
+/// nothing without a form.
+export function bindWorkStyle(root: Element): (() => void) | null {
+  const presets = [...root.querySelectorAll<HTMLInputElement>('[name="work-style"]')];
+  const views = root.querySelector<HTMLSelectElement>('[name="views"]');
+  const hint = root.querySelector('.style-hint');
+  if (!presets.length || !views || !hint) return null;
+  const known = bound.get(views);
+  if (known) return known;
+
+  const switches = SWITCHES.flatMap((name) => root.querySelector<HTMLInputElement>(`input[name="${name}"]`) ?? []);
   const show = () => {
     const { preset, values } = readStyle();
-    for (const { name, input } of presets) input.checked = name === preset;
-    for (const { name, input } of switches) input.checked = values[name];
+    for (const input of presets) input.checked = input.value === preset;
+    for (const input of switches) input.checked = values[input.name as (typeof SWITCHES)[number]];
     views.value = values.views;
     hint.textContent = t(`ws9.hint.${preset}`);
   };
+  // "My own" is what comes of single choices, and stores nothing itself
+  for (const input of presets) input.onchange = () => (input.value === 'custom' ? undefined : setPreset(input.value));
+  for (const input of switches) input.onchange = () => setOne(input.name, input.checked);
+  views.onchange = () => setOne('views', views.value);
   addEventListener(STYLE_EVENT, show);
   addEventListener('storage', ({ key }) => key?.startsWith('halvyn.') !== false && show());
+  bound.set(views, show);
   show();
-  return settingsSection(
-    t('style.title'),
-    h('div', { class: 'segments', role: 'radiogroup', 'aria-label': t('style.title') }, presets.map(({ element }) => element)),
-    hint,
-    h('label', { class: 'field row' }, h('span', null, t('style.views')), views),
-    ...switches.map(({ element }) => element),
-  );
+  return show;
 }

@@ -10,7 +10,7 @@ import type { HalvynContext } from '../state';
 import { readStyle } from '../style/work-style';
 import { templateStore } from './store';
 
-export async function saveAsTemplate(app: HalvynContext): Promise<void> {
+export async function saveDialog(app: HalvynContext): Promise<void> {
   const entry = app.cur();
   if (!entry) return;
   const name = h('input', { class: 'input', maxLength: 200, autocomplete: 'off', value: entry.name.replace(/\.ifc$/i, '') });

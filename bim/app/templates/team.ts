@@ -31,6 +31,14 @@ export interface TeamClient {
   bytes(template: TeamTemplate): Promise<Uint8Array>;
 }
 
+/// The templates behind the texts of a choice list; nothing for any other text.
+export const teamTemplates = (client: Pick<TeamClient, 'bytes'> = teamClient()) => ({
+  async bytes(value: string): Promise<Uint8Array | null> {
+    const template = parseTeamValue(value);
+    return template && client.bytes(template);
+  },
+});
+
 /// A request that isn't answered in time fails like one that is refused.
 export function teamClient(ask: typeof fetch = fetch, kind: 'template' | 'model' = 'template'): TeamClient {
   const get = async (query: string) => {

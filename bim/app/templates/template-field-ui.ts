@@ -9,7 +9,7 @@ import { t } from '../../../shell/texts/i18n';
 import { readStyle, setStyleTemplate } from '../style/work-style';
 import type { TemplatePreview } from './preview';
 import { templateStore, type TemplateRecord } from './store';
-import { parseTeamValue, teamClient, teamValue, type ListedTemplate } from './team';
+import { parseTeamValue, teamClient, teamTemplates, teamValue, type ListedTemplate } from './team';
 
 export interface TemplateField {
   element: HTMLElement;
@@ -23,7 +23,7 @@ export interface TemplateField {
 const [trash, users] = iconNames('trash', 'users-group');
 const FILE = '@file';
 
-export function createTemplateField(host: Host, changed: () => void): TemplateField {
+export function startField(host: Host, changed: () => void): TemplateField {
   const store = templateStore();
   const team = globalThis.wjSambly ? teamClient() : null;
   let stored: TemplateRecord[] = [];
@@ -51,8 +51,7 @@ export function createTemplateField(host: Host, changed: () => void): TemplateFi
     if ([...select.options].some(({ value }) => value === known)) select.value = known;
   };
   const load = async (choice: string): Promise<{ bytes: Uint8Array | null; picture?: string }> => {
-    const shared = parseTeamValue(choice);
-    if (shared) return { bytes: (await team?.bytes(shared)) ?? null };
+    if (parseTeamValue(choice)) return { bytes: team && (await teamTemplates(team).bytes(choice)) };
     if (choice === FILE) return { bytes: (await file?.bytes()) ?? null };
     return (await store.getTemplate(choice)) ?? { bytes: null };
   };

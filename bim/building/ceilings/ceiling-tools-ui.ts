@@ -12,7 +12,7 @@ import { either } from '../drawing/either-ui';
 import { createOptions, fieldsOf, type OptionField } from '../drawing/options-ui';
 import { outlineTool } from '../drawing/outline-tool-ui';
 import { spotTool } from '../drawing/spot-tool-ui';
-import { buildUpFields, newTypes } from '../types/type-field-ui';
+import { addPicker, newTypes } from '../types/type-field-ui';
 import { ceilingAt, GRID_PRESETS, LEAST_TILE, tileLines } from './ceiling-grid';
 import { ceilingLoop, CEILING_THICKNESS } from './ceilings';
 import { stretchSeams } from './stretch-ui';
@@ -25,7 +25,7 @@ export function ceilingTool(kit: () => DrawKit): DrawExtension {
   const spec = () => ({ storey: kit().level?.guid ?? '', height: settings.height, ceilingKind: settings.ceilingKind, ...(newTypes.ceiling ? { typeKey: newTypes.ceiling } : { thickness: settings.thickness }) });
   const fill = () => {
     const done = kit().commit(placeCeilings(spec()), { label: t('model.ceiling'), verb: t('model.verb.placed') });
-    if (done) kit().status(t('ceiling.filled', { n: done.count }) + (done.skipped ? ` ${t('ceiling.skipped', { n: done.skipped })}` : ''));
+    if (done) kit().status(t('model.ce.filled', { n: done.count }) + (done.skipped ? ` ${t('ceiling.skipped', { n: done.skipped })}` : ''));
   };
   const options = createOptions(kit, (): OptionField[] => {
     const { choice, length } = fieldsOf(settings);
@@ -33,7 +33,7 @@ export function ceilingTool(kit: () => DrawKit): DrawExtension {
       choice('mode', t('floor.under'), (['room', 'corners', 'rect'] as const).map((mode) => [mode, t(`ceiling.mode.${mode}`)])),
       choice('ceilingKind', t('ceiling.kind'), [['', t('ceiling.kind.plain')], ['stretch', t('ceiling.kind.stretch')]]),
       length('height', t('ceiling.height'), 500),
-      ...buildUpFields(kit(), 'ceiling', length('thickness', t('floor.thickness'))),
+      ...addPicker(kit(), 'ceiling', length('thickness', t('floor.thickness'))),
       { kind: 'button', id: 'fill', label: t('ceiling.fill'), icon: fillIcon, run: fill },
     ];
   });
@@ -99,7 +99,7 @@ export function tilesTool(kit: () => DrawKit): DrawExtension {
     click(p) {
       const { commit, status } = kit();
       const ceiling = under(p);
-      if (!ceiling) return status(t('ceiling.grid.none'), true);
+      if (!ceiling) return status(t('model.cegrid.none'), true);
       const { gridU, gridV, ...changes } = pattern(p);
       commit(changeDerived(ceiling.guid, { ...changes, ...(gridU ? { gridU, gridV } : {}) }), { label: t('model.ceiling'), verb: t('model.verb.changed') });
     },

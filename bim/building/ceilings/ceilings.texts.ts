@@ -7,7 +7,7 @@ export default texts({
   'ceiling.mode.rect': 'Rectangle',
   'ceiling.height': 'Height',
   'ceiling.fill': 'In all rooms',
-  'ceiling.filled': { one: 'One ceiling placed.', other: '{n} ceilings placed.' },
+  'model.ce.filled': { one: 'One ceiling placed.', other: '{n} ceilings placed.' },
   'ceiling.skipped': { one: 'One room had one already.', other: '{n} rooms had one already.' },
   'ceiling.kind': 'Made of',
   'ceiling.kind.plain': 'Boards',
@@ -29,7 +29,7 @@ export default texts({
   'ceiling.cornercount': '{inside} inside, {outside} outside',
   'ceiling.grid': 'Ceiling tiles',
   'ceiling.grid.hint': 'Click where the corner of a tile is to be.',
-  'ceiling.grid.none': 'There is no ceiling here.',
+  'model.cegrid.none': 'There is no ceiling here.',
   'ceiling.tiles': 'Tiles',
   'ceiling.custom': 'Own size',
 });

@@ -126,7 +126,9 @@ export function changeDrawnFloorIn(w: ModelWriter, guid: string, { frame, ...cha
   const outline = changes.points ? { points: anticlockwise(changes.points) } : {};
   w.upsertPset(id, DRAWN_PSET, fieldRows(w, FIELDS, { ...changes, ...outline }));
   if (frame !== undefined) writeFramePset(w, id, frame);
-  writeFloorShape(w, findFloor(w, guid));
+  const floor = findFloor(w, guid);
+  if (changes.thickness !== undefined || changes.offset !== undefined) for (const opening of floor.openings) shapeOpening(w, opening.id, floor, opening.points);
+  writeFloorShape(w, floor);
   return { id, ids: [id] };
 }
 
@@ -153,10 +155,13 @@ export function writeFloorShape(w: ModelWriter, floor: DrawnFloor): void {
 /// Cuts an opening into a floor. Its outline is kept as drawn.
 export function writeOpening(w: ModelWriter, floor: Pick<DrawnFloor, 'id' | 'offset' | 'thickness'>, outline: Polygon, guid?: string | null): number {
   const id = voidElement(w, floor.id, { name: t('model.fl.opening'), guid });
-  setBody(w, id, [w.extrude(w.profile(anticlockwise(outline)), floor.offset - floor.thickness - PROUD, floor.thickness + 2 * PROUD)]);
+  shapeOpening(w, id, floor, outline);
   w.upsertPset(id, OPENING_PSET, [['Points', 'IFCTEXT', points('Points').write([...outline], w)]]);
   return id;
 }
+
+const shapeOpening = (w: ModelWriter, id: number, { offset, thickness }: Pick<DrawnFloor, 'offset' | 'thickness'>, outline: Polygon): void =>
+  setBody(w, id, [w.extrude(w.profile(anticlockwise(outline)), offset - thickness - PROUD, thickness + 2 * PROUD)]);
 
 /// An opening element at its host's own place, without a shape yet.
 export function voidElement(w: ModelWriter, host: number, { name, guid, objectType }: { name: string; guid?: string | null; objectType?: string }): number {
@@ -185,7 +190,7 @@ export function xformDrawnFloor(w: ModelWriter, floor: DrawnFloor, map: (p: Poin
   w.upsertPset(floor.id, DRAWN_PSET, fieldRows(w, FIELDS, { points: outline }));
   const openings = floor.openings.map((opening) => ({ ...opening, points: anticlockwise(opening.points.map(map)) }));
   for (const opening of openings) {
-    setBody(w, opening.id, [w.extrude(w.profile(opening.points), floor.offset - floor.thickness - PROUD, floor.thickness + 2 * PROUD)]);
+    shapeOpening(w, opening.id, floor, opening.points);
     w.upsertPset(opening.id, OPENING_PSET, [['Points', 'IFCTEXT', points('Points').write(opening.points, w)]]);
   }
   const frame = floor.frame && { ...floor.frame, direction: turnedBy(map, floor.frame.direction) };

@@ -7,7 +7,7 @@ import type { DrawExtension, DrawKit } from '../../plan/draw/kit';
 import { either } from '../drawing/either-ui';
 import { createOptions, fieldsOf, type OptionField } from '../drawing/options-ui';
 import { outlineTool } from '../drawing/outline-tool-ui';
-import { buildUpFields, newTypes } from '../types/type-field-ui';
+import { addPicker, newTypes } from '../types/type-field-ui';
 import { placeFloorArea } from './floor-areas';
 import { placeDrawnFloor } from './floor-ops';
 import { startFloor } from './framing';
@@ -41,7 +41,7 @@ export function floorDrawTool(kit: () => DrawKit): DrawExtension {
       choice('way', t('floor.way'), (['corners', 'rect', 'walls'] as const).map((way) => [way, t(`floor.way.${way}`)])),
       ...(settings.way === 'walls' ? [choice('face', t('floor.face'), (['outer', 'centre', 'inner'] as const).map((face) => [face, t(`floor.face.${face}`)]))] : []),
       choice('use', t('floor.use'), (['floor', 'landing', 'roof', 'raised', 'sunk'] as const).map((use) => [use, t(isFloorUse(use) ? `model.fl.${use}` : `model.fa.${use}`)])),
-      ...(isArea() ? [length('by', t('floor.step'))] : [...buildUpFields(kit(), 'floor', length('thickness', t('floor.thickness'))), ...(newTypes.floor ? [] : [kind]), length('top', t('floor.offset'), -Infinity)]),
+      ...(isArea() ? [length('by', t('floor.step'))] : [...addPicker(kit(), 'floor', length('thickness', t('floor.thickness'))), ...(newTypes.floor ? [] : [kind]), length('top', t('floor.offset'), -Infinity)]),
     ];
   });
   const isFloorUse = (use: string) => use === 'floor' || use === 'landing' || use === 'roof';

@@ -1,18 +1,16 @@
 /// What the properties panel says of sketched floors, roofs, ceilings, hatches and shafts.
 
-import type { SectionContent } from '../../app/state';
+import type { PropertyRow, SectionContent } from '../../app/state';
 import { fmtPitch, parsePitch } from '../../plan/units/lengths';
 import type { DrawKit } from '../../plan/draw/kit';
 import type { Ceiling } from '../ceilings/ceilings';
 import { stretchRows, type CeilingSettings } from '../ceilings/stretch-ui';
 import { changeDerived } from '../derived-ops';
 import { bodyOutline } from '../elements';
-import { rowsOf } from '../drawing/rows-ui';
+import { rowsOf, type Rows } from '../drawing/rows-ui';
 import { levelsBeside } from '../levels';
 import type { Roof, RoofChanges } from '../roofs/roofs';
-import type { ElementKind } from '../types/element-types';
-import { swapElementType } from '../types/type-ops';
-import { typeChoices } from '../types/type-field-ui';
+import { typeRows } from '../types/type-rows-ui';
 import { changeFloorArea } from './floor-areas';
 import type { DrawnFloor, DrawnFloorChanges } from './drawn-floors';
 import { changeDrawnFloor } from './floor-ops';
@@ -28,28 +26,26 @@ export function floorSections(kit: DrawKit, { floors, falls }: { floors: readonl
     const found = list.filter(({ id }) => ids.has(id));
     return found.length === ids.size ? found : [];
   };
-  const typeRow = (kind: ElementKind, typed: readonly { id: number; guid: string; typeKey: string }[]) => {
-    const rows = rowsOf(kit, typed, t(`eltype.title.${kind}`), ({ guid }, key: string) => swapElementType([guid], key));
-    const choices = typeChoices(kit, kind);
-    // a type that the project has no more shows as what is left of it
-    const lost = typed.map(({ typeKey }) => typeKey).filter((key) => !choices.some(([known]) => known === key));
-    return rows.choice('eltype.type', ({ typeKey }) => typeKey, [...lost.map((key) => [key, key] as const), ...choices], (key) => key);
-  };
   const free = (list: readonly { typeKey: string }[]) => list.every(({ typeKey }) => !typeKey);
+  /// The thickness, which a type's layers give where there is one.
+  const thick = <T extends { id: number; thickness: number; typeKey: string }, C>(rows: Rows<T, C>, list: readonly T[], make: (mm: number) => C): PropertyRow =>
+    free(list) ? rows.length('floor.thickness', (one) => one.thickness, make) : { ...rows.length('floor.thickness', (one) => one.thickness), tip: t('eltype.fromtype') };
 
   const drawn = all(floors);
   if (drawn.length) {
     const rows = rowsOf<DrawnFloor, DrawnFloorChanges>(kit, drawn, t('model.fl.floor'), ({ guid }, changes) => changeDrawnFloor(guid, changes));
     const area = rowsOf<DrawnFloor, { step?: number; edge?: number }>(kit, drawn, t('model.fl.floor'), ({ guid }, changes) => changeFloorArea(guid, changes));
-    const thickness = rows.length('floor.thickness', (one) => one.thickness, free(drawn) ? (mm) => ({ thickness: mm }) : undefined);
+    const thickness = thick(rows, drawn, (mm) => ({ thickness: mm }));
+    const type = typeRows(kit, 'floor', drawn);
     const isArea = drawn.every(({ fa }) => fa);
     const uses = (['floor', 'landing', 'roof'] as const).map((use) => [use, t(`model.fl.${use}`)] as const);
     return [{
       id: 'Orvane_Floor',
       title: t('plan.size'),
+      element: isArea ? undefined : type.element,
       rows: isArea
         ? [area.length('floor.step', ({ fa }) => fa!.step, (step) => ({ step }), -Infinity), area.length('floor.edge', ({ fa }) => fa!.edge, (edge) => ({ edge }), 3), thickness]
-        : [typeRow('floor', drawn), thickness, rows.length('floor.offset', ({ offset }) => offset, (offset) => ({ offset }), -Infinity), rows.choice('floor.use', ({ use }) => use, uses, (use) => ({ use: use as DrawnFloor['use'] })), ...(free(drawn) ? framingRows(kit, drawn, ({ points }) => points, ({ guid }, changes) => changeDrawnFloor(guid, changes)) : [])],
+        : [type.row, thickness, rows.length('floor.offset', ({ offset }) => offset, (offset) => ({ offset }), -Infinity), rows.choice('floor.use', ({ use }) => use, uses, (use) => ({ use: use as DrawnFloor['use'] })), ...(free(drawn) ? framingRows(kit, drawn, ({ points }) => points, ({ guid }, changes) => changeDrawnFloor(guid, changes)) : [])],
     }];
   }
   const slopes = all(falls);
@@ -71,20 +67,23 @@ export function floorSections(kit: DrawKit, { floors, falls }: { floors: readonl
   if (laid.length) {
     const w = kit.writer();
     const build = free(laid) ? framingRows(kit, laid, ({ id }) => bodyOutline(w, id), ({ guid }, changes) => changeDerived(guid, changes)) : [];
-    return [{ id: 'Orvane_FloorFrame', title: t('floor.kind'), rows: [typeRow('floor', laid), ...build] }];
+    const type = typeRows(kit, 'floor', laid);
+    return [{ id: 'Orvane_FloorFrame', title: t('floor.kind'), element: type.element, rows: [type.row, ...build] }];
   }
   const roofs = all(derived.roofs);
   if (roofs.length) {
     const rows = rowsOf<Roof, RoofChanges>(kit, roofs, t('model.roof'), ({ guid }, changes) => changeDerived(guid, changes));
     const pitch = { ...rows.text('roof.pitch', (one) => fmtPitch(one.pitch, units), (text) => ({ pitch: parsePitch(text) || 0 })) };
+    const type = typeRows(kit, 'roof', roofs);
     return [{
       id: 'Orvane_Roof',
       title: t('plan.size'),
+      element: type.element,
       rows: [
         ...(roofs.every(({ shape }) => !shape) ? [pitch] : []),
         rows.length('roof.overhang', ({ overhang }) => overhang, (overhang) => ({ overhang }), 0),
-        typeRow('roof', roofs),
-        rows.length('floor.thickness', ({ thickness }) => thickness, free(roofs) ? (thickness) => ({ thickness }) : undefined),
+        type.row,
+        thick(rows, roofs, (thickness) => ({ thickness })),
         rows.length('roof.plate', ({ plate }) => plate, (plate) => ({ plate }), 0),
       ],
     }];
@@ -92,10 +91,12 @@ export function floorSections(kit: DrawKit, { floors, falls }: { floors: readonl
   const ceilings = all(derived.ceilings);
   if (ceilings.length) {
     const rows = rowsOf<Ceiling, CeilingSettings>(kit, ceilings, t('model.ceiling'), ({ guid }, changes) => changeDerived(guid, changes));
+    const type = typeRows(kit, 'ceiling', ceilings);
     return [{
       id: 'Orvane_Ceiling',
       title: t('plan.size'),
-      rows: [rows.length('ceiling.height', ({ height }) => height, (height) => ({ height }), 500), typeRow('ceiling', ceilings), rows.length('floor.thickness', ({ thickness }) => thickness, free(ceilings) ? (thickness) => ({ thickness }) : undefined), ...stretchRows(kit, ceilings, rows)],
+      element: type.element,
+      rows: [rows.length('ceiling.height', ({ height }) => height, (height) => ({ height }), 500), type.row, thick(rows, ceilings, (thickness) => ({ thickness })), ...stretchRows(kit, ceilings, rows)],
     }];
   }
   const shafts = all(readShafts(kit.writer()));

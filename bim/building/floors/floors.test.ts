@@ -57,6 +57,14 @@ describe('drawn floors', () => {
     expect(nets()).toEqual([30]);
   });
 
+  test('an opening goes through the floor wherever that lies and however thick it is', () => {
+    slab(0);
+    const [{ id, guid }] = floors();
+    commit(addFloorOpening(guid, rect(1000, 1000, 2000, 3000)));
+    commit(changeDrawnFloor(guid, { offset: 900, thickness: 300 }));
+    expect(volume(id)).toBeCloseTo(28 * 0.3, 3);
+  });
+
   test.each<[string, Polygon, Polygon | null, string | null]>([
     ['two corners', [[0, 0], [1000, 0]], null, 'model.err.fl.corners'],
     ['an edge of half a millimetre', [[0, 0], [1000, 0], [1000, 0.5], [0, 1000]], null, 'model.err.fl.shape'],

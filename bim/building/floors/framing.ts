@@ -4,7 +4,7 @@
 import { boxOf, turned, type Point, type Polygon } from '../../../base/plane';
 import type { Row } from '../../write/line-writer';
 import type { ModelWriter } from '../../write/writer';
-import { choice, fieldRows, flag, label, length, ownSet, readFields, real, size } from '../own-sets';
+import { choice, fieldRows, flag, label, length, ownSet, readFields, real, size, type OwnSet } from '../own-sets';
 import { roomSize } from '../rooms/space-geometry';
 import { aboutLine, BB_DEFAULTS, BB_DENS, BB_NAMES, bbLayout, bbThickness, cleanBB, halfTurn, type BeamBlock, type BeamBlockLayout } from './beam-block';
 import { clipLine } from './line-clip';
@@ -53,8 +53,11 @@ export function readFrame(w: ModelWriter, id: number): FloorFrame | null {
   const set = ownSet(w, id, FRAME_PSET);
   const kind = set && construction.read(set);
   if (kind === 'framed') return cleanFrame(readFields(set!, JOISTS));
-  return kind === 'beamblock' ? cleanBB(readFields(set!, BLOCKS)) : null;
+  return kind === 'beamblock' ? readBB(set!) : null;
 }
+
+/// The settings of a beam-and-block floor from its set.
+export const readBB = (set: OwnSet): BeamBlock | null => cleanBB(readFields(set, BLOCKS));
 
 export function cleanFrame(raw: unknown): FloorFrame | null {
   const given = (typeof raw === 'object' && raw !== null ? raw : {}) as Record<string, unknown>;

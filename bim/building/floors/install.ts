@@ -4,6 +4,8 @@ import { dispose, type Dispose } from '../../../base/dispose';
 import type { HalvynContext } from '../../app/state';
 import type { DrawKit } from '../../plan/draw/kit';
 import { ceilingTool, tilesTool } from '../ceilings/ceiling-tools-ui';
+import { outlineProblem as ceilingProblem } from '../ceilings/ceilings';
+import { changeDerived } from '../derived-ops';
 import { addTool } from '../drawing/tool-command-ui';
 import { roofPicture, roofTool } from '../roofs/roof-tool-ui';
 import { polyProblem } from '../rooms/space-geometry';
@@ -30,6 +32,8 @@ export function installFloors(app: HalvynContext, kit: () => DrawKit, here: () =
         const { guid, points: old, openings } = floor;
         return { ...floor, label: app.t('model.fl.floor'), reshape: (points) => reshapeDrawnFloor(guid, points), problem: (points) => outlineProblem(points, old, openings) };
       }
+      const ceiling = kit().S.data?.derived.ceilings.find((each) => each.id === id && each.mode === 'outline');
+      if (ceiling) return { ...ceiling, label: app.t('model.ceiling'), reshape: (points) => changeDerived(ceiling.guid, { points }), problem: ceilingProblem };
       const shaft = shafts().find((each) => each.id === id);
       return shaft ? { ...shaft, label: shaft.name, reshape: (points) => changeShaftOp(shaft.guid, { points }), problem: (points) => (polyProblem(points) ? 'spaces.err.outline' : null) } : null;
     }),

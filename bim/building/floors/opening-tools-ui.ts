@@ -81,7 +81,7 @@ export function openingTool(kit: () => DrawKit): DrawExtension {
       }
       // a sketched floor keeps its openings itself, so that they move with it
       const operation = host.kind === 'drawnfloor' ? addFloorOpening(host.guid, points) : placeShaft({ kind: 'vertical', storey: level.guid, points, host: host.guid });
-      return !!commit(operation, { label: t('spaces.vopening'), verb: t('building.verb.added') });
+      return !!commit(operation, { label: t('spaces.vopening'), verb: t('model.verb.added') });
     },
   });
 }

@@ -47,7 +47,7 @@ export function massTool(kit: () => DrawKit, settings: MassSettings): DrawExtens
       choice('way', t('floor.way'), (['rect', 'corners'] as const).map((way) => [way, t(`floor.way.${way}`)])),
       number('floors', t('mass.floors'), 1, LIMITS.floors),
       { ...length('floorHeight', t('mass.floorheight'), 1000), value: floorHeight() } as OptionField,
-      text('set', t('mass.set'), t('mass.set.first')),
+      text('set', t('mass.set'), t('massopt.set.first')),
     ];
   });
   return outlineTool(kit, {

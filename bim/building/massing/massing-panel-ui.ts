@@ -57,7 +57,7 @@ export function installMassing(app: HalvynContext, kit: () => DrawKit, sets: () 
     }
     if (!found.length) return app.status(t('massopt.file.none', { file: file.name }), true);
     const specs = found.flatMap(({ set, options }) => options.map((option) => specOf(option, set === DEFAULT_SET ? file.name.replace(/\.ifc$/i, '') : set)));
-    if (commit(addMassOptions(specs), file.name, 'building.verb.added')) app.status(t('massopt.file.done', { n: specs.length, file: file.name }), false, true);
+    if (commit(addMassOptions(specs), file.name, 'model.verb.added')) app.status(t('massopt.file.done', { n: specs.length, file: file.name }), false, true);
   };
 
   const table = h('table', { class: 'table' });

@@ -7,7 +7,7 @@ export default texts({
   'mass.tool': 'Mass',
   'mass.option': 'Option',
   'mass.set': 'Set',
-  'mass.set.first': 'Options',
+  'massopt.set.first': 'Options',
   'mass.counts': 'Counts',
   'mass.counts.tip': 'One option of each set counts: its floors are in the areas and schedules.',
   'mass.choose': 'Let {name} count',

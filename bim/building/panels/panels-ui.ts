@@ -184,13 +184,15 @@ async function openPanels(app: HalvynContext, kit: DrawKit): Promise<void> {
     drawView();
     drawTotals();
   };
-  const save = async (as: 'csv' | 'pdf') => {
-    const all = built();
-    const project = app.cur()!.name.replace(/\.ifc$/i, '');
+  const project = app.cur()!.name.replace(/\.ifc$/i, '');
+  const save = async (as: 'csv' | 'pdf', data: string | Uint8Array, type: string, n: number) => {
+    if (await app.host.download(data, `${project} ${t('frm.file')}.${as}`, type)) app.status(t(`frm.saved.${as}`, { n }), false, true);
+  };
+  const saveCsv = (all: readonly BuiltPanel[]) => save('csv', `\ufeff${panelsCsv(t, all)}`, 'text/csv;charset=utf-8', all.length);
+  const savePdf = (all: readonly BuiltPanel[]) => {
     const now = new Date();
     const date = [now.getFullYear(), now.getMonth() + 1, now.getDate()].map((part) => String(part).padStart(2, '0')).join('-');
-    const [data, type] = as === 'csv' ? [`\ufeff${panelsCsv(t, all)}`, 'text/csv;charset=utf-8'] : [panelsPdf(all, { project, date, t }), 'application/pdf'];
-    if (await app.host.download(data, `${project} ${t('frm.file')}.${as}`, type)) app.status(t(`frm.saved.${as}`, { n: all.length }), false, true);
+    return save('pdf', panelsPdf(all, { project, date, t }), 'application/pdf', all.length);
   };
 
   if (hosts.length) draw();
@@ -202,7 +204,8 @@ async function openPanels(app: HalvynContext, kit: DrawKit): Promise<void> {
     buttons: [{ id: 'close', label: t('shell.close'), kind: 'plain' }, ...(hosts.length ? [{ id: 'pdf', label: t('frm.save.pdf'), kind: 'plain' as const }, { id: 'csv', label: t('frm.save') }] : [])],
     async accept(button) {
       if (button !== 'csv' && button !== 'pdf') return true;
-      if (built().length) await app.guard(() => save(button));
+      const all = built();
+      if (all.length) await app.guard(() => (button === 'csv' ? saveCsv(all) : savePdf(all)));
       else app.status(t('frm.nothing'), true);
       return false;
     },

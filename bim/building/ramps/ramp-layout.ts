@@ -125,11 +125,10 @@ export interface Ramped extends RampShape {
 }
 
 /// The change that makes a straight ramp curved or a curved one straight. Its foot, its way up there, its gradient
-/// and its length stay.
-export function reshapeRamp(ramp: Ramped, to: string): Partial<RampShape> | null {
+/// and its length stay. One set by its length may hold a gradient that it does not have; with landings, only its
+/// layout tells the true one.
+export function reshapeRamp(ramp: Ramped, to: string, slope = trueSlope(ramp)): Partial<RampShape> | null {
   if (to === ramp.shape || !(ramp.runUsed > 0)) return null;
-  // one set by its length may hold a gradient that it does not have
-  const slope = trueSlope(ramp);
   if (to === 'curved') {
     const radius = ramp.runUsed / Math.PI;
     const start = add(ramp.start, mul(left(direction((ramp.angle * Math.PI) / 180)), radius));

@@ -227,7 +227,7 @@ export function rampSection(kit: DrawKit, ramps: readonly Ramp[], ids: ReadonlyS
     id: RAMP_PSET,
     title: t('plan.size'),
     rows: [
-      rows.choice('ramp.shape', ({ shape }) => shape, (['straight', 'curved'] as const).map((each) => [each, t(`ramp.shape.${each}`)]), (to) => reshapeRamp(ramp, to) ?? {}),
+      rows.choice('ramp.shape', ({ shape }) => shape, (['straight', 'curved'] as const).map((each) => [each, t(`ramp.shape.${each}`)]), (to) => reshapeRamp(ramp, to, layoutOf(kit.writer(), ramp)?.slope) ?? {}),
       rows.length('struct.width', ({ width }) => width, (width) => ({ width }), 300),
       rows.choice('struct.top', ({ topLevel }) => topLevel, [...tops, ['', t('ramp.rise')]], (topLevel) => ({ topLevel, rise: ramp.riseUsed })),
       ...(ramp.topLevel ? [] : [rows.length('ramp.rise', ({ rise }) => rise, (rise) => ({ rise }))]),

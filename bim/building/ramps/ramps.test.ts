@@ -59,6 +59,14 @@ describe('another shape', () => {
   test('a ramp set by its length takes along the gradient that it has', () =>
     expect(reshapeRamp({ ...straight, mode: 'length', length: 6000, runUsed: 6000, riseUsed: 300 }, 'curved')!.slope).toBe(20));
 
+  test('a ramp set by its length keeps it with its landings', () => {
+    const given = { ...shape(), mode: 'length' as const, length: 13_200 };
+    const layout = layoutOf(given, 1000);
+    const ramp: Ramped = { ...given, runUsed: layout.run, riseUsed: 1000 };
+    expect(layout.pieces.length).toBeGreaterThan(1);
+    expect(layoutOf({ ...given, ...reshapeRamp(ramp, 'curved', layout.slope) }, 1000).run).toBeCloseTo(13_200, 6);
+  });
+
   test('a dragged grip leaves the other end where it is', () => {
     const ramp: Ramped = { ...shape(), runUsed: 6000, riseUsed: 500 };
     const layout = layoutOf({}, 500);

@@ -1,8 +1,9 @@
 /// Roofs that are not simply pitched: barrels and mansards. Their settings stand in the roof's own set, and give
 /// the slope of its edges as bands from the eaves up.
 
-import type { OwnSet } from '../own-sets';
-import { label, length, readFields, real } from '../own-sets';
+import type { Row } from '../../write/line-writer';
+import type { ModelWriter } from '../../write/writer';
+import { fieldRows, label, length, readFields, real, type OwnSet } from '../own-sets';
 import type { SlopeBand } from './roof-plan';
 
 export interface RoofShape {
@@ -48,7 +49,7 @@ export function readShape(raw: unknown): RoofShape | null {
 export const shapeOfPset = (set: OwnSet): RoofShape | null => readShape(readFields(set, SHAPE_FIELDS));
 
 /// What the roof's set says of a shape; a pitched roof says one blank.
-export const shapeValues = (shape: RoofShape | null): Partial<RoofShape> | { kind: string } => shape ?? { kind: ' ' };
+export const shapeRows = (w: ModelWriter, shape: RoofShape | null): Row[] => fieldRows(w, SHAPE_FIELDS, shape ?? { kind: ' ' });
 
 const ARC_STEPS = 16;
 

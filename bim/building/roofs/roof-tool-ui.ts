@@ -12,7 +12,7 @@ import { createOptions, fieldsOf, type OptionField } from '../drawing/options-ui
 import { reading } from '../drawing/reading-ui';
 import { spotTool } from '../drawing/spot-tool-ui';
 import { readLevels } from '../levels';
-import { buildUpFields, newTypes } from '../types/type-field-ui';
+import { addPicker, newTypes } from '../types/type-field-ui';
 import { edgeKey, edgeKinds, formatEdges, parseEdges, presetEdges, type EdgeSetting, type RoofPreset } from './roof-edges';
 import { heightAt, ridgeLines } from './roof-geometry';
 import type { BuiltRoof } from './roof-plan';
@@ -36,7 +36,7 @@ export function roofTool(kit: () => DrawKit): DrawExtension {
       ...(form === 'pitch' ? [number('pitch', t('roof.pitch'), 1, 79, '°')] : []),
       ...(form === 'mansard' ? [number('lower', t('roof.lower'), 20, 85, '°'), number('upper', t('roof.upper'), 1, 60, '°'), length('brk', t('roof.break'))] : []),
       length('overhang', t('roof.overhang'), 0),
-      ...buildUpFields(kit(), 'roof', length('thickness', t('floor.thickness'))),
+      ...addPicker(kit(), 'roof', length('thickness', t('floor.thickness'))),
       ...(form === 'barrel' || settings.preset !== 'hip' ? [flag('close', t('roof.close'))] : []),
     ];
   });

@@ -17,7 +17,7 @@ import { planMap } from '../storey-frames';
 import { assignType, thicknessOf } from '../types/element-types';
 import { edgeKinds, formatEdges, presetEdges, type EdgeKind, type RoofPreset } from './roof-edges';
 import { roofPlan, type BuiltRoof, type PlannedEdge } from './roof-plan';
-import { barrelBands, readShape, SHAPE_FIELDS, shapeOfPset, shapeValues, type RoofShape } from './roof-shape';
+import { barrelBands, readShape, shapeOfPset, shapeRows, type RoofShape } from './roof-shape';
 import { depthOf, roofMesh } from './roof-solid';
 
 export const ROOF_PSET = 'Orvane_Roof';
@@ -147,7 +147,7 @@ const checkPitch = ({ pitch }: RoofChanges) => pitch === undefined || (pitch > 0
 
 export function changeRoof(w: ModelWriter, roof: Roof, { shape, ...changes }: RoofChanges): void {
   checkPitch(changes);
-  const shaped = shape === undefined ? [] : fieldRows(w, SHAPE_FIELDS, shapeValues(readShape(shape)));
+  const shaped = shape === undefined ? [] : shapeRows(w, readShape(shape));
   w.upsertPset(roof.id, ROOF_PSET, [...fieldRows(w, FIELDS, changes), ...shaped]);
 }
 
@@ -163,7 +163,7 @@ export function addRoof(w: ModelWriter, { storey, seed, preset = 'hip', shape, .
   const thickness = thicknessOf(w, 'roof', given.typeKey, given.thickness) ?? ROOF_DEFAULTS.thickness;
   if (given.typeKey) assignType(w, id, 'roof', given.typeKey);
   const fields = { ...ROOF_DEFAULTS, ...given, thickness, edges, walls: storey, x: seed[0], y: seed[1] };
-  w.upsertPset(id, ROOF_PSET, [...fieldRows(w, FIELDS, fields), ...fieldRows(w, SHAPE_FIELDS, shapeValues(readShape(shape)))]);
+  w.upsertPset(id, ROOF_PSET, [...fieldRows(w, FIELDS, fields), ...shapeRows(w, readShape(shape))]);
   const roof = readRoofs(w, above?.id ?? walls).find((each) => each.id === id);
   if (!roof || !followRoof(w, roof, levels, () => loops)) refuse('model.err.roof.shape');
   return { id, ids: [id] };

@@ -68,7 +68,7 @@ export function boundaryTool(kit: () => DrawKit, spaces: Spaces, area: AreaSetti
       const { wall, face } = found;
       if (hasBoundary(spaces().bounds, area.scheme, wall.guid, face)) return status(t('spaces.areabound.have'), true);
       const [a, b] = wallFaceLine(wallsHere, wall, face);
-      return void commit({ a, b, wall: wall.guid, face }, 'building.verb.added');
+      return void commit({ a, b, wall: wall.guid, face }, 'model.verb.added');
     },
     overlay(overlay) {
       if (kit().S.tool !== 'areabound') return;

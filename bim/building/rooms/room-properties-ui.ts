@@ -35,7 +35,7 @@ function lineRows({ t, status }: DrawKit, rows: Rows<Tag, { lines?: string }>, t
   }];
 }
 
-export function roomSections(kit: DrawKit, spaces: Spaces, ids: ReadonlySet<number>): SectionContent[] | null {
+export function roomProps(kit: DrawKit, spaces: Spaces, ids: ReadonlySet<number>): SectionContent[] | null {
   const { t, units, level, commit, kb } = kit;
   const here = spaces();
   const [id] = ids;

@@ -13,7 +13,7 @@ import type { Structure } from './structure-here-ui';
 
 const [columnIcon, crossingIcon] = iconNames('column', 'grid');
 
-export function columnTool(kit: () => DrawKit, structure: Structure): { extension: DrawExtension; atCrossings: () => void } {
+export function columnTool(kit: () => DrawKit, structure: Structure): { extension: DrawExtension; columnsAtCrossings: () => void } {
   const { t } = kit();
   const settings = { ...newMember(), angle: 0, baseOffset: 0 };
   const spec = () => ({ ...memberSpec(kit(), settings), angle: settings.angle, baseOffset: settings.baseOffset });
@@ -21,17 +21,17 @@ export function columnTool(kit: () => DrawKit, structure: Structure): { extensio
     const { level, commit } = kit();
     if (level) commit(placeColumns({ storey: level.guid, points, ...spec() }), { label, verb: t('model.verb.placed') });
   };
-  const atCrossings = () => {
+  const columnsAtCrossings = () => {
     const { grids, columns } = structure();
     const axes = grids.flatMap((grid) => grid.axes);
     const points = freeCrossings(axes, columns);
-    if (points.length) place(points, t('struct.columns', { n: points.length }));
-    else kit().status(t(axes.length ? 'struct.columns.allthere' : 'struct.columns.nogrid'), true);
+    if (points.length) place(points, t('model.col.n', { n: points.length }));
+    else kit().status(t(axes.length ? 'model.col.allthere' : 'model.col.nogrid'), true);
   };
   const options = createOptions(kit, (): OptionField[] => [
     ...memberFields(kit(), settings, true),
     fieldsOf(settings).length('baseOffset', t('struct.base'), -Infinity),
-    { kind: 'button', id: 'crossings', label: t('struct.crossings'), icon: crossingIcon, run: atCrossings },
+    { kind: 'button', id: 'crossings', label: t('struct.crossings'), icon: crossingIcon, run: columnsAtCrossings },
   ]);
   const outlineAt = (p: Point): Point[] =>
     sectionOutline(kit().writer(), spec()).map((corner) => add(p, turned(corner, (settings.angle * Math.PI) / 180)));
@@ -45,5 +45,5 @@ export function columnTool(kit: () => DrawKit, structure: Structure): { extensio
     show: (overlay, p) => void overlay.walls.push(outlineAt(p)),
     turn: () => void (settings.angle = (settings.angle + 45) % 180),
   });
-  return { extension, atCrossings };
+  return { extension, columnsAtCrossings };
 }

@@ -73,7 +73,7 @@ export function gridTool(kit: () => DrawKit, structure: Structure): DrawExtensio
     ...tool,
     click(p, event) {
       const axis = settings.way === 'line' && !kit().S.chain.length ? axisAt(structure().grids, p, kit().pv.pxToMm(REACH)) : null;
-      if (axis && !axis.own) return kit().status(t('grid.foreign'), true);
+      if (axis && !axis.own) return kit().status(t('model.grid.foreign'), true);
       if (axis) return kit().select([kit().kb + axis.id]);
       return tool.click!(p, event);
     },

@@ -20,7 +20,7 @@ export function installStructure(app: HalvynContext, kit: () => DrawKit, structu
     addTool(app, kit, columns.extension, { tool: 'column', id: 'column.place', label: 'model.col', icon: 'column', group }),
     addTool(app, kit, beamTool(kit), { tool: 'beam', id: 'beam.draw', label: 'model.beam', icon: 'beam', group }),
     addTool(app, kit, footingTool(kit, structure), { tool: 'footing', id: 'footing.place', label: 'model.footing', icon: 'footing', group }),
-    app.commands.add({ id: 'column.crossings', label: 'struct.crossings.all', icon: 'grid', run: columns.atCrossings, why: () => (app.cur() ? '' : app.t('app.why.nomodel')) }),
+    app.commands.add({ id: 'column.crossings', label: 'struct.crossings.all', icon: 'grid', run: columns.columnsAtCrossings, why: () => (app.cur() ? '' : app.t('app.why.nomodel')) }),
     app.ribbon.add({ id: 'column.crossings', group, more: true }),
   );
 }

@@ -131,7 +131,7 @@ export function openProfiles(app: HalvynContext, kit: DrawKit, chosen: string, t
       taken.add(id);
       return { ...profile, id };
     });
-    if (!commit([...profiles, ...added], 'building.verb.added')) return;
+    if (!commit([...profiles, ...added], 'model.verb.added')) return;
     draw();
     say(t('sweep.loaded', { n: added.length }));
   };

@@ -81,7 +81,7 @@ export function sweepTool(app: HalvynContext, kit: () => DrawKit): DrawExtension
     const { profile: _, ...rest } = settings;
     return cleanSpec({ ...rest, ...host, profile: profile(), storey: settings.mode === 'path' ? kit().level?.guid : null });
   };
-  const place = (host: Partial<SweepSpec>) => !!kit().commit(addSweep(spec(host)), { label: profile().name, verb: t('building.verb.added') });
+  const place = (host: Partial<SweepSpec>) => !!kit().commit(addSweep(spec(host)), { label: profile().name, verb: t('model.verb.added') });
 
   // paths
   const pen = createPen(kit, (p) => {
@@ -168,14 +168,21 @@ export function sweepTool(app: HalvynContext, kit: () => DrawKit): DrawExtension
 /// Sweeps below the cut as the lines that they draw on the floor; those above it only on ceiling plans.
 export function sweepPicture(kit: () => DrawKit, sweeps: () => readonly Sweep[], hidden: () => boolean): DrawExtension {
   const known = new Map<string, { segs: number[][]; z: number }>();
-  const outlineOf = (sweep: Sweep) => {
+  const outlineSegs = (sweep: Sweep) => {
     const key = `${sweep.guid}:${sweep.key}:${sweep.state}`;
     let found = known.get(key);
     if (!found && sweep.profile) {
       if (known.size >= 200) known.delete(known.keys().next().value!);
-      const runs = sweepRuns(kit().writer(), cleanSpec({ ...sweep, profile: sweep.profile, storey: kit().level?.guid }));
-      const rings = runs.lost ? [] : planOutlines(sweep.profile, runs.pieces, sweep).flatMap((outline) => (outline.closed ? [outline.outer, outline.inner] : [outline.poly]));
-      known.set(key, (found = { z: runs.band[0], segs: rings.flatMap((ring) => ring.map((p, i) => [...p, ...ring[(i + 1) % ring.length]])) }));
+      found = { z: 0, segs: [] };
+      try {
+        const runs = sweepRuns(kit().writer(), cleanSpec({ ...sweep, profile: sweep.profile, storey: kit().level?.guid }));
+        const rings = runs.lost ? [] : planOutlines(sweep.profile, runs.pieces, sweep).flatMap((outline) => (outline.closed ? [outline.outer, outline.inner] : [outline.poly]));
+        found = { z: runs.band[0], segs: rings.flatMap((ring) => ring.map((p, i) => [...p, ...ring[(i + 1) % ring.length]])) };
+      } catch (error) {
+        // one that was stored with a profile nobody can sweep must not take the plan with it
+        console.warn('[trims] A trim could not be drawn.', error);
+      }
+      known.set(key, found);
     }
     return found;
   };
@@ -188,7 +195,7 @@ export function sweepPicture(kit: () => DrawKit, sweeps: () => readonly Sweep[],
       const { kb, S } = kit();
       if (hidden()) return;
       for (const sweep of sweeps()) {
-        const outline = outlineOf(sweep);
+        const outline = outlineSegs(sweep);
         if (outline && outline.z < scene.cutZ === (S.kind === 'plan')) scene.symbols.push({ key: kb + sweep.id, thin: outline.segs });
       }
     },

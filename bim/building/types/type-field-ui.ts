@@ -15,7 +15,7 @@ export function typeChoices({ t, units, writer }: DrawKit, kind: ElementKind): C
 }
 
 /// The type's field, and the thickness beside it as long as no type gives it.
-export function buildUpFields(kit: DrawKit, kind: ElementKind, thickness: OptionField): OptionField[] {
+export function addPicker(kit: DrawKit, kind: ElementKind, thickness: OptionField): OptionField[] {
   const choices = typeChoices(kit, kind);
   if (!choices.some(([key]) => key === newTypes[kind])) newTypes[kind] = '';
   const type: OptionField = { kind: 'choice', id: 'type', label: kit.t('eltype.type'), value: newTypes[kind], choices, set: (key) => void (newTypes[kind] = key) };

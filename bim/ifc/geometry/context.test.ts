@@ -27,6 +27,14 @@ describe('units', () => {
     expect([g.lengthUnit, g.angleUnit]).toEqual([expect.closeTo(length, 12), expect.closeTo(angle, 12)]);
   });
 
+  it('are those of the file where the line that lists them does not read', () => {
+    const torn = "#1=IFCPROJECT('',$,$,$,$,$,$,$,#2); #2=IFCUNITASSIGNMENT(((#3)); #3=IFCSIUNIT(*,.LENGTHUNIT.,.MILLI.,.METRE.);";
+    for (const strict of [true, false]) {
+      const g = new GeoCtx(ifcFile(torn), strict);
+      expect([g.lengthUnit, g.notes.length]).toEqual([0.001, 1]);
+    }
+  });
+
   it('take the power and the gram into account below a conversion', () => {
     expect(withUnit("IFCCONVERSIONBASEDUNIT($,.MASSUNIT.,'POUND',#6)").unitFactor(3)).toBeCloseTo(0.45359237, 12);
     expect(withUnit("IFCCONVERSIONBASEDUNIT($,.AREAUNIT.,'SQUARE INCH',#8)").unitFactor(3)).toBeCloseTo(0.0254 ** 2, 12);

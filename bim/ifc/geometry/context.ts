@@ -65,6 +65,7 @@ export function firstProjAxis(z: Vec, x?: Vec): Vec3 {
 }
 
 const Z: Vec3 = [0, 0, 1];
+const TORN_UNITS = 'A line with the units does not read, so lengths or angles may be wrong';
 
 export class GeoCtx {
   readonly s: Schema;
@@ -295,10 +296,18 @@ export class GeoCtx {
     }
   }
 
-  private assignedUnits(): number[] {
+  /// The units that the file is in. Where the line that lists them does not read, any unit of each kind is a
+  /// better guess than metres.
+  assignedUnits(): number[] {
+    const { f } = this;
     const context = this.firstOf('IFCPROJECT') ?? this.firstOf('IFCCONTEXT');
-    const assignment = this.unlessBroken(() => this.r(context, 'UnitsInContext')) ?? this.firstOf('IFCUNITASSIGNMENT');
-    return this.unlessBroken(() => this.refs(this.a(assignment, 'Units'))) ?? [];
+    const stated = context === undefined ? undefined : this.ref(f.attr(context, 'UnitsInContext'));
+    const assignment = stated ?? this.firstOf('IFCUNITASSIGNMENT');
+    if (assignment === undefined) return [];
+    if (f.readable(assignment)) return this.refs(f.attr(assignment, 'Units'));
+    this.note(TORN_UNITS);
+    const all = ['IFCSIUNIT', 'IFCCONVERSIONBASEDUNIT'].flatMap((type) => f.ofType(type, true));
+    return [...new Map(all.map((unit) => [this.enm(f.attr(unit, 'UnitType')), unit])).values()];
   }
 
   /// One unreadable line must not keep the whole model from being opened.
@@ -306,7 +315,7 @@ export class GeoCtx {
     try {
       return read();
     } catch {
-      this.note('A line with the units does not read, so lengths or angles may be wrong');
+      this.note(TORN_UNITS);
       return undefined;
     }
   }

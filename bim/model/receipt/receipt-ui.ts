@@ -37,6 +37,7 @@ export function createReceiptPanel(app: HalvynContext): ReceiptPanel {
   let found: Receipt | null = null;
   let of: { entry: ModelEntry; revision: number } | null = null; // what `found` was counted for
   let chosen = '';
+  let picked: ReadonlySet<number> = new Set(); // what a row selected
   let timer = 0;
 
   const file = h('span', { class: 'muted' });
@@ -141,7 +142,8 @@ export function createReceiptPanel(app: HalvynContext): ReceiptPanel {
     const n = listOf(name).length;
     const { show: shown } = receipt.openings;
     const ids = part !== 'openings' ? listOf(name) : word === 'all' ? [...new Set(Object.values(shown).flat())] : (shown[word] ?? []);
-    app.select(ids.map((id) => entry.model.keyBase + id));
+    picked = new Set(ids.map((id) => entry.model.keyBase + id));
+    app.select(picked);
     const said = part !== 'openings' ? part : !ids.length ? 'none' : word === 'filled' ? 'fills' : word === 'all' ? '' : 'hosts';
     // "n" chooses the plural form: of what is selected, or of the openings
     if (said) app.status(t(`rcpt.selected.${said}`, { n, m: ids.length }));
@@ -201,6 +203,18 @@ export function createReceiptPanel(app: HalvynContext): ReceiptPanel {
     if (of?.entry !== entry) close();
   };
 
+  /// It goes as soon as the person works with something else than its rows.
+  const leave = (keys: ReadonlySet<number>) => {
+    if (keys.size && !(keys.size === picked.size && [...keys].every((key) => picked.has(key)))) close();
+  };
+  // heard before others, who may end a tool or clear the selection with the same key
+  const escaped = (event: KeyboardEvent) => {
+    if (event.key !== 'Escape' || element.hidden || app.tool || app.ST.viewer.selection.size) return;
+    const busy = document.querySelector('dialog[open], :popover-open:not([role="tooltip"])') || (event.target as Element | null)?.closest?.('input, select, textarea, [contenteditable]');
+    if (!busy) close();
+  };
+  addEventListener('keydown', escaped, true);
+
   const sized = new ResizeObserver(place);
   sized.observe(app.stage.view3d);
   addEventListener('resize', place);
@@ -216,6 +230,9 @@ export function createReceiptPanel(app: HalvynContext): ReceiptPanel {
       () => clearTimeout(timer),
       () => sized.disconnect(),
       () => removeEventListener('resize', place),
+      () => removeEventListener('keydown', escaped, true),
+      app.on('selection', ({ keys }) => leave(keys)),
+      app.on('tool', (tool) => tool && close()),
       () => element.remove(),
     ),
   };

@@ -5,6 +5,7 @@ import type { Box, Point } from '../../../base/plane';
 import type { Marks, PlanScene, SceneArc, SceneDimension, SceneLines, SceneRoom, SceneSymbol, SceneWall } from '../scene/scene';
 import type { PlanColours } from './colours';
 import type { PlanFrame } from './frame';
+import { drawGrid } from './grid';
 import { drawCloud, drawCrop, drawGridLine, drawNorth } from './marks';
 import { boxOfNumbers, PathLayer, traceLoop, tracePolygon, traceSegments, type Shape } from './paths';
 import { WallLayers } from './wall-layers';
@@ -67,6 +68,7 @@ export class Painter {
   private origin: Point = [0, 0];
   private scene: PlanScene | null = null;
   private underlay: Path2D | null = null;
+  labels: Box[] = []; // where the names of rooms stand on the canvas
 
   setScene(scene: PlanScene, near: Point): void {
     if (Math.hypot(near[0] - this.origin[0], near[1] - this.origin[1]) > 2e6) {
@@ -158,6 +160,7 @@ export class Painter {
       const box = drawRoom(ctx, frame, room, colours);
       if (box) texts.push(box);
     }
+    this.labels = [...texts];
     drawDimensions(ctx, frame, scene.dims, colours, texts);
     if (scene.cloud) drawCloud(ctx, frame, scene.cloud, colours);
     if (scene.crop) drawCrop(ctx, frame, scene.crop, colours);
@@ -247,29 +250,6 @@ export class Painter {
 function traceArc(path: Path2D, { c, r, a0, a1 }: SceneArc, ox: number, oy: number): void {
   path.moveTo(c[0] - ox + r * Math.cos(a0), c[1] - oy + r * Math.sin(a0));
   path.arc(c[0] - ox, c[1] - oy, r, a0, a1);
-}
-
-/// Lines at every step of the plan's own axes, as long as they don't run together.
-function drawGrid(ctx: CanvasRenderingContext2D, frame: PlanFrame, step: number, colour: string): void {
-  if (step * frame.scale < 12) return;
-  const view = frame.shown();
-  const sharp = frame.turn % 90 === 0;
-  const at = (p: Point): Point => {
-    const [x, y] = frame.toScreen(p);
-    return sharp ? [Math.floor(x) + 0.5, Math.floor(y) + 0.5] : [x, y];
-  };
-  const path = new Path2D();
-  const line = (a: Point, b: Point) => {
-    path.moveTo(...at(a));
-    path.lineTo(...at(b));
-  };
-  for (let x = Math.floor(view.x0 / step) * step; x <= view.x1 + step; x += step) line([x, view.y0 - step], [x, view.y1 + step]);
-  for (let y = Math.floor(view.y0 / step) * step; y <= view.y1 + step; y += step) line([view.x0 - step, y], [view.x1 + step, y]);
-  ctx.strokeStyle = colour;
-  ctx.globalAlpha = 0.5;
-  ctx.lineWidth = 1;
-  ctx.stroke(path);
-  ctx.globalAlpha = 1;
 }
 
 const hatches = new Map<string, CanvasPattern | null>();
@@ -371,7 +351,7 @@ export interface DimensionLine {
 
 const dimensionFont = ({ font }: PlanColours) => `500 10.5px ${font}`;
 
-export function dimensionLine(frame: PlanFrame, { a, b, offPx = 0 }: Pick<SceneDimension, 'a' | 'b' | 'offPx'>): DimensionLine | null {
+export function dimensionLine(frame: PlanFrame, { a, b, offPx = 0, at = 0.5 }: Pick<SceneDimension, 'a' | 'b' | 'offPx' | 'at'>): DimensionLine | null {
   const [p, q] = [frame.toScreen(a), frame.toScreen(b)];
   const length = Math.hypot(q[0] - p[0], q[1] - p[1]);
   if (length < 1) return null;
@@ -381,7 +361,7 @@ export function dimensionLine(frame: PlanFrame, { a, b, offPx = 0 }: Pick<SceneD
   // text reads from the left or from below, and stands above its line
   const up = readable(ux, uy);
   const above: Point = [up[1] * 8, -up[0] * 8];
-  return { p: from, q: to, text: [(from[0] + to[0]) / 2 + above[0], (from[1] + to[1]) / 2 + above[1]], length };
+  return { p: from, q: to, text: [from[0] + (to[0] - from[0]) * at + above[0], from[1] + (to[1] - from[1]) * at + above[1]], length };
 }
 
 const readable = (ux: number, uy: number): Point => (ux < -1e-6 || (Math.abs(ux) <= 1e-6 && uy > 0) ? [-ux, -uy] : [ux, uy]);

@@ -47,6 +47,11 @@ export class PlanView extends PlanFrame {
     });
   }
 
+  /// Where the names of rooms stand on the canvas.
+  get labels(): readonly Box[] {
+    return this.painter.labels;
+  }
+
   get looks(): PlanColours {
     return (this.colours ??= readColours(this.element));
   }

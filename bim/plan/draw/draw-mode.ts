@@ -16,6 +16,7 @@ import type { EditorChange, IfcEditor } from '../../model/editor';
 import type { Wall } from '../../walls/wall';
 import { mergeJournals, type Journal } from '../../write/journal';
 import type { Operation, OpResult } from '../../write/operation';
+import { FOOT } from '../canvas/grid';
 import { PlanView } from '../canvas/plan-view';
 import { draftingScene, ModelPlans } from '../scene/model-plans';
 import { emptyScene, type PlanScene } from '../scene/scene';
@@ -34,7 +35,7 @@ import { keepTracking, listAids, onAidsChange, readAids, trackingKept } from './
 import type { CommitMeta, DrawExtension, DrawKit, DrawState, ModelUi, ToolFace } from './kit';
 import { drawOverlayRecord, emptyOverlay } from './overlay';
 import { followPointer } from './pointer';
-import { deletePicked, pickedRecord } from './picking';
+import { deletePicked, pickedRecord, pickSnapshot } from './picking';
 import { createPlanStatus } from './plan-status';
 
 const TYPED = /^[\d."'-]$/; // begins a length
@@ -128,7 +129,7 @@ export function createDrawMode(app: HalvynContext): DrawMode {
     S.cut = { cut: scene.cut, below: scene.below, above: scene.above };
     snaps = null;
     whenIdle(() => snapIndex().prepare());
-    view.gridUnit = isMetric(S.units) ? 1000 : 304.8;
+    view.gridUnit = isMetric(S.units) ? 1000 : FOOT;
     view.setScene(scene);
     view.setSelection(ST.viewer.selection);
     redrawOverlay();
@@ -142,18 +143,21 @@ export function createDrawMode(app: HalvynContext): DrawMode {
 
   const checkRules = regulationsSource(app, () => kit, () => has('ruleStairs').flatMap((each) => (each.ruleStairs() as unknown[] | undefined) ?? []));
 
-  /// Lets the tools prepare what their first use needs, while the person still looks round.
-  const warm = (of: ModelEntry | null) =>
+  /// Prepares in idle time what the first click and the first edit need, while the person still looks round. Each
+  /// step waits for a pause of its own.
+  const warmPicks = (of: ModelEntry | null, steps: (() => unknown)[]) => {
+    const [step, ...rest] = steps;
+    if (!step) return;
     whenIdle(() => {
-      for (const each of has('warm')) {
-        if (entry !== of) return; // closed meanwhile
-        try {
-          each.warm!();
-        } catch (error) {
-          console.error(error);
-        }
+      if (entry !== of) return; // closed meanwhile
+      try {
+        step();
+      } catch (error) {
+        console.error(error);
       }
+      warmPicks(of, rest);
     }, 4000);
+  };
 
   /// Reads the model again. With what an edit touched, everything that it did not touch stays.
   const refresh = async (touched?: Touched, change?: EditorChange) => {
@@ -182,9 +186,16 @@ export function createDrawMode(app: HalvynContext): DrawMode {
       return app.status(app.t('model.err.nolevels'), true);
     }
     if (!levelOf(S.level)) S.level = (levels.find(({ elevation }) => Math.abs(elevation) <= 1) ?? levels[0]).id;
-    if (!known) void plans!.records.load(S.level, nextTurn, wallsCame);
+    if (!known) {
+      const read = plans!.records.load(S.level, nextTurn, wallsCame);
+      if (fresh) void read.then(() => warmPicks(now, [
+        () => kit.loopsOf(S.level), // which an edit then only brings up to date
+        () => S.data && pickSnapshot(S.data),
+        () => plans?.meshes.rehearse(),
+        ...has('warm').map((each) => () => each.warm!()),
+      ]));
+    }
     known = true;
-    if (fresh) warm(now);
     if (!S.on) return;
     const w = plans!.meshes.writer();
     S.planM = w.storeyWorld(S.level);

@@ -2,7 +2,9 @@
 
 import { removeDerived } from '../../building/derived-ops';
 import { IfcElements } from '../../model/elements';
+import type { Wall } from '../../walls/wall';
 import { ModelWriter } from '../../write/writer';
+import type { ModelSnapshot } from '../snapshot/snapshot';
 import { removeFromWalls } from '../../walls/openings/opening-ops';
 import { together } from '../ops/together';
 import type { Operation } from '../../write/operation';
@@ -12,23 +14,43 @@ export interface PickedAll extends PickedRecord {
   others: number[]; // line ids of elements that no tool owns
 }
 
+interface Own {
+  kind: string; // "wall", "opening", "room", "floor", "ceiling" or "roof"
+  guid: string;
+}
+
+const known = new WeakMap<ModelSnapshot, { walls: readonly Wall[]; own: ReadonlyMap<number, Own> }>();
+
+/// The plan's own elements by line id, for picking. They are gathered once for each state of the model.
+export function pickSnapshot(data: ModelSnapshot): ReadonlyMap<number, Own> {
+  const { walls } = data;
+  const kept = known.get(data);
+  if (kept?.walls === walls) return kept.own; // more of them may come while a large model is read
+  const own = new Map<number, Own>();
+  for (const { id, guid } of walls) own.set(id, { kind: 'wall', guid });
+  for (const { id, guid } of data.openings) own.set(id, { kind: 'opening', guid });
+  const { spaces, floors, ceilings, roofs } = data.derived;
+  for (const [kind, list] of Object.entries({ room: spaces, floor: floors, ceiling: ceilings, roof: roofs })) {
+    for (const { id, guid, parts } of list) for (const each of [id, ...parts]) own.set(each, { kind, guid });
+  }
+  known.set(data, { walls, own });
+  return own;
+}
+
 export function pickedRecord(kit: DrawKit, extensions: readonly DrawExtension[], nameOf: (key: number) => string): PickedAll {
   const keys = kit.selectedKeys();
   const record: PickedAll = { walls: [], openings: [], derived: [], ext: [], others: [], count: keys.length, label: keys.length === 1 ? nameOf(keys[0]) : '' };
   const { data } = kit.S;
   if (!keys.length || !data) return record;
-  const ids = new Map<number, () => void>();
-  for (const { id, guid } of data.walls) ids.set(id, () => record.walls.push(guid));
-  for (const { id, guid } of data.openings) ids.set(id, () => record.openings.push(guid));
-  const { spaces, floors, ceilings, roofs } = data.derived;
-  for (const [kind, list] of Object.entries({ room: spaces, floor: floors, ceiling: ceilings, roof: roofs })) {
-    for (const { id, guid, parts } of list) for (const each of [id, ...parts]) ids.set(each, () => record.derived.some((one) => one.guid === guid) || record.derived.push({ kind, guid }));
-  }
+  const own = pickSnapshot(data);
   const owners = extensions.filter((each) => each.pick);
   for (const key of keys) {
-    const own = ids.get(key - kit.kb);
-    if (own) {
-      own();
+    const found = own.get(key - kit.kb);
+    if (found) {
+      const { kind, guid } = found;
+      if (kind === 'wall') record.walls.push(guid);
+      else if (kind === 'opening') record.openings.push(guid);
+      else if (!record.derived.some((one) => one.guid === guid)) record.derived.push(found);
       continue;
     }
     let it: PickedItem | null | undefined;

@@ -13,6 +13,7 @@ import type { MeasureLine } from '../../walls/square';
 import { Materials } from '../snapshot/materials';
 import { WallRecords } from '../snapshot/wall-records';
 import { openingPicture } from './opening-pictures';
+import { placeNames } from './room-names';
 import { emptyScene, type PlanScene } from './scene';
 import { StoreyPlans } from './storey-plans';
 import type { ViewRange } from './view-range';
@@ -70,6 +71,7 @@ export class ModelPlans {
     if (lengths) scene.dims.push(...wallDimensions(walls, lengths, units));
     if (turn) scene.north = this.north(level.id);
     add(scene);
+    scene.rooms = placeNames(scene);
     return display ? applyDisplayToScene(scene, display, this.shownAs) : scene;
   }
 

@@ -83,6 +83,7 @@ export interface SceneDimension {
   wall?: string; // GlobalId of the wall whose length it is
   overall?: boolean; // the whole wall's
   offPx?: number; // how far off it stands, in screen pixels
+  at?: number; // where along it the text stands, 0 to 1; the middle when absent
   from?: string;
 }
 

@@ -79,6 +79,13 @@ export class StoreyPlans {
     this.kept.clear();
   }
 
+  /// Cuts one element again, as after an edit: the first real one then meets warm code.
+  rehearse(): void {
+    const kept = [...this.kept.values()].findLast(({ ready }) => ready);
+    const [key] = kept?.cut.elements.keys() ?? [];
+    if (key !== undefined) kept!.cut.update(new Set([key]));
+  }
+
   /// What the meshes give to a storey's scene now. `more` is called when further parts are there.
   scene(level: Level, range: ViewRange, own: ReadonlySet<number>, units: DisplayUnit, more: () => void): MeshScene {
     const kept = this.storey(level, range, own, more);

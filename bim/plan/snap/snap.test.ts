@@ -44,6 +44,14 @@ describe('the pointer is caught', () => {
     ['on a turned view straight is what is straight on the page', [1500, 1480], { from: [500, 500], ortho: true, turn: -45, round: 0 }, ['angle', 1490, 1490]],
   ])('%s', (_, p, options, result) => expect(snapped(p, options)).toEqual(result));
 
+  test('a line is kept square to the wall that it starts on, in a house that stands askew too', () => {
+    const end: Point = [3000, 1000];
+    const askew = snapWalls([{ a: [0, 0], b: end, t: 100 }]);
+    const { p, kind } = snapPoint([2030, 4010], askew, { tol: 50, from: end, round: 0 });
+    expect(kind).toBe('angle');
+    expect((p[0] - end[0]) * 3 + (p[1] - end[1])).toBeCloseTo(0);
+  });
+
   test('a point aligns with one already placed, never with the spot itself', () => {
     const anchors: Point[] = [[700, 3000]];
     expect(snapped([730, 1500], { align: true }, { anchors })).toEqual(['align', 700, 1500]);

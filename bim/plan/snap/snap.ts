@@ -109,7 +109,7 @@ export function snapPoint(p: Point, ctx: SnapContext, options: SnapOptions): Sna
     const corner = kinds.cross === false ? null : nearest(p, tol, crossings(near).filter(([q]) => usable(q)));
     if (corner) return at(corner[0], 'end', { crossing: true });
   }
-  const direction = from && directionFrom(from, p, near, { tol, turn, step: ortho ? 90 : step, ortho });
+  const direction = from && directionFrom(from, p, segmentsNear(from, ctx, 1), { tol, turn, step: ortho ? 90 : step, ortho });
   if (from && direction) {
     const foot = along(from, direction, dot(sub(p, from), direction));
     const ray = (q: Point) => [[...from, ...q]];
@@ -179,13 +179,13 @@ function crossings(near: readonly SnapSegment[]): Spot[] {
 
 /// The direction that a line from `from` is kept in: plain angles on the page, and along and square to the
 /// lines that it starts on.
-function directionFrom(from: Point, p: Point, near: readonly SnapSegment[], { tol, ortho, turn, step: degrees }: { tol: number; ortho: boolean; turn: number; step: number }): Point | null {
+function directionFrom(from: Point, p: Point, under: readonly SnapSegment[], { tol, ortho, turn, step: degrees }: { tol: number; ortho: boolean; turn: number; step: number }): Point | null {
   const d = sub(p, from);
   if (Math.hypot(...d) < 1e-6 || !degrees) return null;
   const page = (turn * Math.PI) / 180;
   const step = (degrees * Math.PI) / 180;
   const angles = [Math.round((angleOf(d) + page) / step) * step - page];
-  if (!ortho) for (const { a, b } of near) if (distance(from, mix(a, b, nearestOn(from, a, b))) < 1) angles.push(...quarterTurns(angleOf(sub(b, a))));
+  if (!ortho) for (const { a, b } of under) angles.push(...quarterTurns(angleOf(sub(b, a))));
   let [best, least]: [Point | null, number] = [null, ortho ? Infinity : tol];
   for (const angle of angles) {
     const foot = onRay(from, angle, p);

@@ -3,32 +3,37 @@
 
 import { readDerived, type DerivedElements } from '../../building/rooms/derive';
 import { readLevels, type Level } from '../../building/levels';
+import { readReportAs, type ReportedAs } from '../../model/report-as';
 import type { Niche, Opening, Wall } from '../../walls/wall';
+import { readWallOpenings } from '../../walls/openings/holes';
 import { readNiches } from '../../walls/openings/niches';
 import { readRoofWindows, type RoofWindow } from '../../walls/openings/roof-windows';
 import { readOpenings } from '../../walls/openings/opening-records';
 import { readWalls } from '../../walls/wall-model';
 import { ModelWriter } from '../../write/writer';
 import type { ModelHandle } from '../../write/operation';
+import { siteOf, type SiteLocation } from './site';
 
 export interface ModelSnapshot {
   levels: Level[]; // from the lowest up
-  walls: readonly Wall[];
+  walls: readonly Wall[]; // with the holes that hold no door or window
   openings: readonly Opening[];
   readonly niches: readonly Niche[];
   readonly roofWindows: readonly RoofWindow[];
+  readonly site: SiteLocation | null;
   derived: DerivedElements;
   unitMm: number;
   v4: boolean; // IFC4 or later
+  readonly reported: ReadonlyMap<number, ReportedAs> | null; // by line id; null when it can't be read
 }
 
 /// Reads the whole model at once.
 export function snapshotModel(editor: ModelHandle): ModelSnapshot {
   const w = writerOf(editor);
-  const walls = readWalls(w);
+  const walls = withHoles(w, readWalls(w));
   return {
     levels: readLevels(w), walls, openings: readOpenings(w, null, walls), roofWindows: readRoofWindows(w), niches: readNiches(w, null, walls),
-    derived: readDerived(w), unitMm: w.unitMm, v4: w.v4,
+    site: siteOf(w.api, w.mid), derived: readDerived(w), unitMm: w.unitMm, v4: w.v4, reported: readReportAs(w.api, w.mid),
   };
 }
 
@@ -38,6 +43,8 @@ export function liveSnapshot(editor: ModelHandle, records: { all: readonly Wall[
   let derived: DerivedElements | null = null;
   let niches: readonly Niche[] | null = null;
   let roofWindows: readonly RoofWindow[] | null = null;
+  let site: SiteLocation | null | undefined;
+  let reported: ReadonlyMap<number, ReportedAs> | null = null;
   return {
     levels: readLevels(w),
     get walls() {
@@ -52,12 +59,28 @@ export function liveSnapshot(editor: ModelHandle, records: { all: readonly Wall[
     get roofWindows() {
       return (roofWindows ??= readRoofWindows(w));
     },
+    get site() {
+      return (site = site === undefined ? siteOf(w.api, w.mid) : site);
+    },
+    get reported() {
+      return (reported ??= readReportAs(w.api, w.mid));
+    },
     get derived() {
       return (derived ??= readDerived(w));
     },
     unitMm: w.unitMm,
     v4: w.v4,
   };
+}
+
+/// The walls, each with its holes.
+export function withHoles(w: ModelWriter, walls: readonly Wall[]): Wall[] {
+  const holes = readWallOpenings(w, walls);
+  if (!holes.length) return [...walls];
+  return walls.map((wall) => {
+    const own = holes.filter((hole) => hole.wall === wall.id);
+    return own.length ? { ...wall, holes: own } : wall;
+  });
 }
 
 function writerOf({ W, api, mid }: ModelHandle): ModelWriter {

@@ -5,9 +5,9 @@ import type { ModelEntry } from '../../app/state';
 import { touchedBy } from '../../app/touched';
 import { openBuilding } from '../../building/sample-building';
 import { readOpenings } from '../../walls/openings/opening-records';
-import { changeOpenings, placeOpening, removeFromWalls } from '../../walls/openings/opening-ops';
+import { addWallOpening, changeOpenings, changeWallOpening, placeOpening, removeFromWalls } from '../../walls/openings/opening-ops';
 import { changeWall, drawWalls } from '../../walls/wall-ops';
-import { readWalls } from '../../walls/wall-model';
+import { snapshotModel } from './snapshot';
 import { WallRecords } from './wall-records';
 
 test('after drawing, changing, moving a door, deleting, undo and redo', async () => {
@@ -18,7 +18,7 @@ test('after drawing, changing, moving a door, deleting, undo and redo', async ()
   await records.load(levels()[0].id, async () => {}, () => {});
   const check = (change = editor.changes.at(-1)) => {
     expect(records.change(touchedBy(api, editor.mid!, change!), change)).toBe(true);
-    const walls = readWalls(w());
+    const { walls } = snapshotModel(editor);
     expect(records.all).toEqual(walls);
     expect(records.openings).toEqual(readOpenings(w(), null, walls));
   };
@@ -37,6 +37,12 @@ test('after drawing, changing, moving a door, deleting, undo and redo', async ()
   editor.modelChange(changeOpenings([records.openings[0].guid], { offset: 700 }));
   check();
   expect(records.all[0].guid).not.toBe(before.guid);
+  editor.modelChange(addWallOpening({ wall: at(0), offset: 3000, width: 800, height: 800, sill: 900, head: null, reveal: null, lintel: null }));
+  check();
+  expect(records.all[0].holes).toMatchObject([{ offset: 3000, width: 800 }]);
+  editor.modelChange(changeWallOpening(records.all[0].holes![0].guid, { offset: 3500 }));
+  check();
+  expect(records.all[0].holes).toMatchObject([{ offset: 3500 }]);
   editor.modelChange(removeFromWalls({ walls: [at(1)] }));
   check();
   while (editor.changes.length) check(editor.undo());

@@ -10,6 +10,7 @@ import { readOpenings } from '../../walls/openings/opening-records';
 import type { Opening, Wall } from '../../walls/wall';
 import { readWalls, WALL_CLASSES } from '../../walls/wall-model';
 import { ModelWriter } from '../../write/writer';
+import { withHoles } from './snapshot';
 
 const SLICE = 15; // walls read at once
 const BUSY = 8; // ms of reading after which the page gets its turn
@@ -113,7 +114,7 @@ export class WallRecords {
   }
 
   private readWalls(ids: readonly number[], w: ModelWriter): Wall[] {
-    const walls = readWalls(seeingOnly(w, new Set(ids)));
+    const walls = withHoles(w, readWalls(seeingOnly(w, new Set(ids))));
     for (const wall of walls) this.records.set(wall.id, wall);
     this.lists = null;
     return walls;

@@ -1,13 +1,14 @@
 /// The sizes of the element that is picked, drawn beside it. Those of walls, doors and windows can be clicked and
 /// typed anew; of other elements they are the rectangle round them, along their longest line.
 
-import { angleOf, dot, left, type Point } from '../../../base/plane';
+import { add, angleOf, dot, left, mix, type Box, type Point } from '../../../base/plane';
 import type { Opening, Wall } from '../../walls/wall';
 import { changeOpenings } from '../../walls/openings/opening-ops';
 import { wallGeom } from '../../walls/wall-geometry';
 import { lengthOn, setLength, squareMove, type MovePlan } from '../../walls/square';
 import { changeWallsBy } from '../../walls/wall-ops';
-import { dimensionLine } from '../canvas/painter';
+import { dimensionLine, type DimensionLine } from '../canvas/painter';
+import type { PlanFrame } from '../canvas/frame';
 import type { DrawExtension, DrawKit, OverlayRecord } from '../draw/kit';
 import { createTypedBox, type TypedBox } from '../draw/typed-box';
 import type { PlanScene } from '../scene/scene';
@@ -25,6 +26,8 @@ interface Size {
   b: Point;
   mm: number;
   offPx: number;
+  at?: number; // where along it the figure stands
+  slide?: readonly [Point, Point]; // how far the whole line may be moved
   set?(mm: number): unknown; // absent when it can only be read
 }
 
@@ -62,6 +65,34 @@ export function rectangleOf(lists: readonly (readonly number[])[]): Rectangle | 
 }
 
 const leastOf = ({ offPx }: Size) => (offPx ? LEAST : LEAST_GAP);
+
+/// Whether a text of usual length, or the whole line with it, stands on one of some labels.
+function covers({ p, q, text, length }: DimensionLine, whole: boolean, labels: readonly Box[]): boolean {
+  const half = Math.min(0.5, 30 / length);
+  const reach = whole ? 14 : 8;
+  const [from, to] = whole ? [p, q] : [-half, half].map((k): Point => [text[0] + (q[0] - p[0]) * k, text[1] + (q[1] - p[1]) * k]);
+  const steps = Math.ceil((whole ? length : 60) / 10);
+  return labels.some(({ x0, y0, x1, y1 }) =>
+    Array.from({ length: steps + 1 }, (_, i) => mix(from, to, i / steps)).some(([x, y]) => x > x0 - reach && x < x1 + reach && y > y0 - reach && y < y1 + reach),
+  );
+}
+
+/// A size where it leaves the names of rooms readable: its line moved along the wall, or its figure along the line.
+function readable(size: Size, frame: PlanFrame, labels: readonly Box[]): Size {
+  const { slide, a, b } = size;
+  const choices = slide
+    ? [0.3, 0.5, 0.7, 0.15, 0.85, 0.05, 0.95].map((k): Size => {
+        const by = mix(...slide, k);
+        return { ...size, a: add(a, by), b: add(b, by) };
+      })
+    : [0.5, 0.3, 0.7, 0.15, 0.85].map((at): Size => ({ ...size, at }));
+  return (
+    choices.find((each) => {
+      const line = dimensionLine(frame, each);
+      return line && !covers(line, !!slide, labels);
+    }) ?? size
+  );
+}
 
 const linesOf = (scene: PlanScene, key: number): number[][] =>
   [...scene.cut, ...scene.below].flatMap((each) => (each.key === key ? [each.segs] : []));
@@ -133,7 +164,7 @@ export function pickedSizes(kit: () => DrawKit): DrawExtension {
     return [
       { a: at(-spare), b: at(wall.len + spare), mm, offPx: side * OFF, set },
       // a typed distance moves the wall, not the one that it is measured to
-      ...wallGaps(wall, wallsHere).map(({ a, b, mm: gap, way }) => ({ a, b, mm: gap, offPx: 0, set: (typedGap: number) => change((walls) => squareMove(walls, wall.guid, way * (gap - typedGap)), 'model.verb.moved') })),
+      ...wallGaps(wall, wallsHere).map(({ a, b, mm: gap, way, slide }) => ({ a, b, mm: gap, offPx: 0, slide, set: (typedGap: number) => change((walls) => squareMove(walls, wall.guid, way * (gap - typedGap)), 'model.verb.moved') })),
     ];
   };
 
@@ -164,13 +195,15 @@ export function pickedSizes(kit: () => DrawKit): DrawExtension {
     ];
   };
 
+  const lineOf = (size: Size) => dimensionLine(kit().pv, readable(size, kit().pv, kit().pv.labels));
+
   /// The size whose figure is under a place of the plan.
   const figureAt = (p: Point): Size | null => {
     const { pv } = kit();
     const [x, y] = pv.toScreen(p);
     return (
       sizes().find((size) => {
-        const line = size.set && dimensionLine(pv, size);
+        const line = size.set && lineOf(size);
         return line && line.length >= leastOf(size) && Math.abs(x - line.text[0]) < 22 && Math.abs(y - line.text[1]) < 22 && Math.hypot(x - line.text[0], y - line.text[1]) < 24;
       }) ?? null
     );
@@ -187,7 +220,7 @@ export function pickedSizes(kit: () => DrawKit): DrawExtension {
     },
     selectClick(p) {
       const size = figureAt(p);
-      const line = size && dimensionLine(kit().pv, size);
+      const line = size && lineOf(size);
       if (!size || !line) return false;
       editing = size;
       box().edit([line.text[0] - 50, line.text[1] - 30], size.mm);
@@ -196,7 +229,7 @@ export function pickedSizes(kit: () => DrawKit): DrawExtension {
     overlay(overlay: OverlayRecord) {
       const { pv, units } = kit();
       for (const size of sizes()) {
-        if (size.mm * pv.scale >= leastOf(size)) overlay.dims.push({ ...size, text: lenMark(size.mm, units), hot: size === hot || size === editing });
+        if (size.mm * pv.scale >= leastOf(size)) overlay.dims.push({ ...readable(size, pv, pv.labels), text: lenMark(size.mm, units), hot: size === hot || size === editing });
       }
     },
   };

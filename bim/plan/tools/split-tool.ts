@@ -3,13 +3,16 @@
 
 import type { Point } from '../../../base/plane';
 import { iconNames } from '../../../shell/icons/icon';
+import { h } from '../../../shell/look/h';
 import { splitWall } from '../../walls/cut-ops';
 import type { Wall } from '../../walls/wall';
 import { wallGeom } from '../../walls/wall-geometry';
 import type { DrawExtension, DrawKit } from '../draw/kit';
+import { optionField } from '../draw/fields';
 import { createTypedBox, type TypedBox } from '../draw/typed-box';
 import { lenMark } from '../units/lengths';
 import { wallAt } from './opening-place';
+import { keepWallChoices } from './wall-settings';
 
 const [splitIcon] = iconNames('scissors');
 const PAD = 8; // px
@@ -43,9 +46,19 @@ export function splitTool(kit: () => DrawKit, settings: { free: boolean }): Draw
     return { wall: found.wall, s: Math.min(Math.max(s, 0), found.wall.len) };
   };
 
+  let options: HTMLElement | null = null;
+  const fill = () => {
+    const free = h('input', { type: 'checkbox', class: 'switch', role: 'switch', checked: settings.free });
+    free.addEventListener('change', () => {
+      settings.free = free.checked;
+      keepWallChoices({ split: free.checked ? 'free' : 'joined' });
+    });
+    return (options = h('div', { class: 'plan-options' }, optionField(kit().t('walls.split.free'), free)));
+  };
+
   return {
     tools: ['wsplit'],
-    face: () => ({ label: kit().t('walls.tool.split'), icon: splitIcon, hint: kit().t('walls.hint.split') }),
+    face: () => ({ label: kit().t('walls.tool.split'), icon: splitIcon, options: options ?? fill(), hint: kit().t('walls.hint.split') }),
     toolChanged(name) {
       place = null;
       if (name !== 'wsplit') typed?.hide();

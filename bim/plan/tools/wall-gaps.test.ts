@@ -15,9 +15,12 @@ test('a wall is measured to the nearest parallel face on each side that it reall
     wall('square', [0, -2000], [0, 2000]),
     wall('below', [0, -2100], [4000, -2100]),
   ];
-  expect(wallGaps(own, all)).toEqual([
+  const gaps = wallGaps(own, all);
+  expect(gaps.map(({ slide, ...gap }) => gap)).toEqual([
     { a: [1900, 100], b: [1900, 2950], mm: 2850, way: 1 },
     { a: [1200, -100], b: [1200, -2000], mm: 1900, way: -1 },
   ]);
+  // the upper one may stand anywhere between 1 m and 4 m
+  expect(gaps[0].slide.map(([x]) => gaps[0].a[0] + x)).toEqual([1000, 4000]);
   expect(wallGaps({ ...own, bulge: 0.2 }, all)).toEqual([]);
 });

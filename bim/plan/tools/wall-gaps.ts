@@ -1,6 +1,6 @@
 /// How far a wall stands from the nearest parallel ones on both sides, from face to face.
 
-import { along, cross, distance, dot, left, sub, unit, type Point } from '../../../base/plane';
+import { along, cross, distance, dot, left, mul, sub, unit, type Point } from '../../../base/plane';
 import type { Wall } from '../../walls/wall';
 
 export interface WallGap {
@@ -8,6 +8,7 @@ export interface WallGap {
   b: Point; // on the other one's
   mm: number;
   way: 1 | -1; // to the wall's left, or to its right
+  slide: [Point, Point]; // by how much it can be moved along the wall, back and on
 }
 
 const PARALLEL = 1e-3;
@@ -29,8 +30,10 @@ export function wallGaps(wall: Wall, walls: readonly Wall[]): WallGap[] {
     const mm = Math.abs(off) - (wall.t + other.t) / 2;
     const way = off > 0 ? 1 : -1;
     if (to - from < LEAST_FACING || mm < 1 || mm >= (best.get(way)?.mm ?? Infinity)) continue;
-    const a = along(along(wall.a, u, from + (to - from) * PLACE), n, (way * wall.t) / 2);
-    best.set(way, { a, b: along(a, n, way * mm), mm, way });
+    const facing = to - from;
+    const a = along(along(wall.a, u, from + facing * PLACE), n, (way * wall.t) / 2);
+    const slide: WallGap['slide'] = [mul(u, -facing * PLACE), mul(u, facing * (1 - PLACE))];
+    best.set(way, { a, b: along(a, n, way * mm), mm, way, slide });
   }
   return [...best.values()];
 }

@@ -6,7 +6,7 @@ import { arcMid } from '../../../base/arcs';
 import { along, distance, dot, left, mix, sub, unit, type Point } from '../../../base/plane';
 import type { End, Wall } from '../../walls/wall';
 import { endDrag } from '../../walls/reline';
-import { applyPlan, squareMove, type MovePlan } from '../../walls/square';
+import { applyPlan, squareMove, squareSnap, type MovePlan } from '../../walls/square';
 import { freeFacePoints, normalAtEnd, taperOf, type Taper } from '../../walls/taper';
 import { changeWall, changeWallsBy } from '../../walls/wall-ops';
 import type { DrawExtension, DrawKit, OverlayRecord } from '../draw/kit';
@@ -107,7 +107,7 @@ export function wallGrips(kit: () => DrawKit): DrawExtension {
 
   const dragged = (p: Point, event: MouseEvent): GripResult => {
     const { wall, grip, start } = drag!;
-    const { snapFrom } = kit();
+    const { snapFrom, wallsHere, round } = kit();
     if (grip === 'middle') return gripSquare(kit(), wall, start, p, event);
     if (grip === 'curve') {
       const bulge = bulgeThrough(wall.a, wall.b, p);
@@ -115,12 +115,14 @@ export function wallGrips(kit: () => DrawKit): DrawExtension {
     }
     if (grip === 'ts' || grip === 'te') {
       const { o, d } = normalAtEnd(wall, grip === 'ts' ? 'a' : 'b');
-      const { round } = kit();
       const mm = Math.max(LEAST_THICKNESS, Math.round(dot(sub(p, o), d) / round) * round);
       return { plan: () => new Map(), snap: null, mm, by: 0, changes: { taper: { ...taperOf(wall)!, [grip]: mm } } };
     }
     const other = grip === 'a' ? wall.b : wall.a;
-    const snap = snapFrom(p, event, other);
+    let snap = snapFrom(p, event, other);
+    // where nothing is caught, a wall is kept square to the one that it is joined to
+    const square = (snap.kind === 'free' || snap.kind === 'angle') && !event.shiftKey && !wall.bulge && squareSnap(wallsHere, wall, other, p, { round });
+    if (square) snap = { p: square.p, kind: 'angle', guides: [[...other, ...square.p]], d: distance(p, square.p) };
     return { plan: (walls) => endDrag(walls, wall.guid, grip, snap.p), snap, mm: distance(snap.p, other), by: 0 };
   };
 

@@ -9,8 +9,8 @@ import type { Operation } from '../../write/operation';
 import { readCurtains, type Curtain } from '../curtain/curtain-model';
 import { gridChange, mullionChange } from '../curtain/curtain-ops';
 import { layoutCurtain } from '../curtain/layout';
-import { rounded } from './face-edits';
 import { openFaceEditor, type Face, type FacePart } from './face-editor-ui';
+import { rounded } from './wall-view';
 
 type Way = 'u' | 'v';
 const WAYS: readonly Way[] = ['u', 'v'];

@@ -9,7 +9,7 @@ import './face-editor.css';
 
 export interface FacePart {
   id: string;
-  as: 'body' | 'opening' | 'edge' | 'line' | 'grip';
+  as: 'body' | 'opening' | 'edge' | 'line' | 'grip' | 'mark'; // a mark is only looked at
   points: readonly Point[]; // one for a grip
   title: string;
   off?: boolean; // drawn lightly
@@ -19,7 +19,7 @@ export interface Face {
   parts: readonly FacePart[]; // later ones lie over the others
   /// What a drag of a part comes to: how it looks meanwhile, and the change.
   drag(id: string, from: Point, to: Point): { shape: readonly Point[]; write(): unknown } | null;
-  /// A double click on a part.
+  /// A double click on a part, or beside them all with an empty id.
   add(id: string, at: Point): unknown;
   remove(id: string): unknown;
   fields(id: string): readonly HTMLElement[];
@@ -59,8 +59,9 @@ export function openFaceEditor({ title, hint, tools = [], read, busy }: FaceEdit
     const r = GRIP * mmPerPx();
     const [[x, y]] = points;
     const outline: readonly Point[] = as === 'grip' ? [[x - r, y - r], [x + r, y - r], [x + r, y + r], [x - r, y + r]] : points;
-    made.setAttribute('d', path(outline, as !== 'edge' && as !== 'line'));
-    made.setAttribute('class', `${as}${off ? ' off' : ''}${id === picked ? ' picked' : ''}`);
+    made.setAttribute('d', path(outline, as !== 'edge' && as !== 'line' && as !== 'mark'));
+    made.setAttribute('class', `${as}${off ? ' off' : ''}${id && id === picked ? ' picked' : ''}`);
+    if (as === 'mark') return made;
     made.dataset.part = id;
     if (as !== 'body') {
       made.tabIndex = 0;
@@ -80,7 +81,17 @@ export function openFaceEditor({ title, hint, tools = [], read, busy }: FaceEdit
       wide.setAttribute('aria-hidden', 'true');
       return [wide, node(part)];
     });
-    canvas.replaceChildren(...nodes);
+    const names = face.parts.flatMap(({ as, points, title: name }) => {
+      if (as !== 'mark') return [];
+      const [x, y] = points.reduce((best, p) => (p[1] > best[1] + 1 ? p : best));
+      const label = document.createElementNS(SVG, 'text');
+      label.setAttribute('x', String(x));
+      label.setAttribute('y', String(-y - 4 * mmPerPx()));
+      label.setAttribute('font-size', String(11 * mmPerPx()));
+      label.textContent = name;
+      return [label];
+    });
+    canvas.replaceChildren(...nodes, ...names);
   };
   const refresh = () => {
     face = read();
@@ -145,8 +156,7 @@ export function openFaceEditor({ title, hint, tools = [], read, busy }: FaceEdit
     ghost.remove();
   });
   canvas.addEventListener('dblclick', (event) => {
-    const id = partAt(event);
-    if (id) write(() => face?.add(id, pointOf(event)));
+    write(() => face?.add(partAt(event), pointOf(event)));
   });
   canvas.addEventListener('focusin', (event) => {
     const id = partAt(event);

@@ -2,10 +2,9 @@
 
 import type { Point } from '../../../base/plane';
 import type { ProfilePoint, Wall } from '../wall';
+import { rounded } from './wall-view';
 
-const STEP = 10; // mm to which drags are rounded
-const LEAST = 50; // mm, the smallest opening
-export const rounded = (mm: number): number => Math.round(mm / STEP) * STEP || 0;
+const STEP = 10; // mm between two points
 
 export type Edge = 'top' | 'bottom';
 const within = (value: number, lo: number, hi: number): number => Math.min(Math.max(value, lo), Math.max(lo, hi));
@@ -34,21 +33,3 @@ export function addPoint(line: readonly ProfilePoint[], [s, z]: Point): ProfileP
 /// A line without a point, or null when only its ends are left.
 export const removePoint = (line: readonly ProfilePoint[], i: number): ProfilePoint[] | null =>
   line.length > 2 && i > 0 && i < line.length - 1 ? line.toSpliced(i, 1) : null;
-
-export interface Box {
-  offset: number;
-  width: number;
-  sill: number; // above the wall's base
-  height: number;
-}
-
-/// An opening dragged by a side or a corner ("n", "se"), or as a whole ("move"). It stays on the wall.
-export function dragBox({ offset, width, sill, height }: Box, handle: string, [dx, dy]: Point, length: number): Box {
-  if (handle === 'move') return { width, height, offset: within(rounded(offset + dx), 0, length - width), sill: Math.max(0, rounded(sill + dy)) };
-  let [x0, x1, y0, y1] = [offset, offset + width, sill, sill + height];
-  if (handle.includes('e')) x1 = within(rounded(x1 + dx), x0 + LEAST, length);
-  if (handle.includes('w')) x0 = within(rounded(x0 + dx), 0, x1 - LEAST);
-  if (handle.includes('n')) y1 = Math.max(rounded(y1 + dy), y0 + LEAST);
-  if (handle.includes('s')) y0 = within(rounded(y0 + dy), 0, y1 - LEAST);
-  return { offset: x0, width: x1 - x0, sill: y0, height: y1 - y0 };
-}

@@ -1,6 +1,7 @@
 import { texts } from '../../../base/texts';
 
 export default texts({
+  'shade.style': 'Sunshade',
   'shade.kind': 'Sunshade',
   'shade.kind.canopy': 'Canopy',
   'shade.kind.fins': 'Fins',
@@ -24,6 +25,11 @@ export default texts({
   'proj.angle': 'Angle of the sides',
   'proj.panes': 'Panes',
   'proj.seatin': 'Seat into the room',
+  'proj.seat': 'Seat board',
+  'proj.head': 'Head board',
+  'proj.over': 'Boards stand over',
+  'proj.frame': 'Posts',
+  'proj.no.range': 'This can be {min} to {max}.',
   'proj.no.kind': 'A window can’t stand out in this way.',
   'proj.no.out': 'It can stand out by {min} to {max}.',
   'proj.no.front': 'The front must be at least {front} wide, so it can stand out by {max} at most.',

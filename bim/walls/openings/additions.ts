@@ -3,8 +3,11 @@
 import { ownSet } from '../../building/own-sets';
 import type { Row } from '../../write/line-writer';
 import type { ModelWriter } from '../../write/writer';
-import { cleanShade, type Shade, type ShadeLength } from './shades';
-import type { Projection } from './projecting';
+import type { Opening, WallPlan } from '../wall';
+import { facesAt } from '../taper';
+import { projectSolids, type Projection } from './projecting';
+import { cleanShade, shadeSolids, type Shade, type ShadeLength } from './shades';
+import { solidItems } from './solids';
 
 export const SHADE_PSET = 'Orvane_Sunshade';
 export const PROJECT_PSET = 'Orvane_Projection';
@@ -52,3 +55,13 @@ function write(w: ModelWriter, window: number, pset: string, record: Raw | null,
   if (own) w.dropProduct([own.def]);
   if (rows.length) w.upsertPset(window, pset, rows);
 }
+
+// Their bodies, which are parts of the window's own
+
+export function thicknessAt(wall: WallPlan, { offset, width }: Pick<Opening, 'offset' | 'width'>): number {
+  const { yl, yr } = facesAt(wall, offset + width / 2);
+  return yl - yr;
+}
+
+export const shadeItems = (w: ModelWriter, opening: Opening, wall: WallPlan): number[] => solidItems(w, shadeSolids(opening.shade, opening, thicknessAt(wall, opening)));
+export const projectItems = (w: ModelWriter, opening: Opening, wall: WallPlan): number[] => (opening.project ? solidItems(w, projectSolids(opening.project, opening, thicknessAt(wall, opening))) : []);

@@ -6,10 +6,9 @@ import type { Opening, OpeningDetail } from '../wall';
 import { barSolids, louvre, PANELS, TRACK_BEYOND, WINGS } from './kinds';
 import type { OpeningType } from './opening-types';
 import { projectSolids } from './projecting';
-import { shadeSolids } from './shades';
 import { GLASS, WDEPTH, WFRAME, type Solid, type StyleKey } from './solids';
 
-type Sized = Pick<Opening, 'width' | 'height' | 'face'> & Partial<Pick<Opening, 'hand' | 'detail' | 'shade' | 'project'>>;
+type Sized = Pick<Opening, 'width' | 'height' | 'face'> & Partial<Pick<Opening, 'hand' | 'detail' | 'project'>>;
 
 const LEAF = 40; // mm thick
 const GAP = 4;
@@ -19,8 +18,8 @@ const box = (style: StyleKey, ...corners: [number, number, number, number, numbe
 export function openingParts(type: OpeningType, opening: Sized, t: number): Solid[] {
   if (type.kind !== 'window') return withBars(doorParts(type, opening, t), type, opening);
   // a window that stands out has its panes there, and none in the wall
-  const projecting = opening.project ? projectSolids(opening.project, opening, t) : [];
-  return [...(projecting.length ? projecting : withBars(windowParts(type, opening, t), type, opening)), ...shadeSolids(opening.shade ?? null, opening, t)];
+  const standsOut = !!opening.project && projectSolids(opening.project, opening, t).length > 0;
+  return standsOut ? [] : withBars(windowParts(type, opening, t), type, opening);
 }
 
 const withBars = (parts: Solid[], type: OpeningType, { detail }: Sized): Solid[] => [...parts, ...barSolids(parts, type, detail)];

@@ -11,11 +11,10 @@ import { refsOf } from '../../write/lines';
 import type { ModelWriter } from '../../write/writer';
 import { retype } from '../retype';
 import { hasShape } from '../shape';
-import { facesAt } from '../taper';
 import type { LibraryRecord, Opening, OpeningDetail, Wall } from '../wall';
 import { lintelOf } from '../wall-edit';
 import { readWalls } from '../wall-model';
-import { writeProject, writeShade } from './additions';
+import { projectItems, shadeItems, thicknessAt, writeProject, writeShade } from './additions';
 import { openingParts } from './bodies';
 import { cutThrough, makeOpening, placeOpening, voidWall, writeCut } from './cuts';
 import { cleanDetail } from './kinds';
@@ -187,14 +186,10 @@ export function writeOpening(w: ModelWriter, { id, opening }: { id: number; open
   });
   const t = thicknessAt(wall, record);
   const body = library ? libraryShape(w, library, record) : null;
-  w.setShape(id, body ?? [w.rep('body', 'Body', 'SweptSolid', solidItems(w, openingParts(type, record, t)))]);
+  const items = () => [...solidItems(w, openingParts(type, record, t)), ...(type.kind === 'window' ? [...projectItems(w, record, wall), ...shadeItems(w, record, wall)] : [])];
+  w.setShape(id, body ?? [w.rep('body', 'Body', 'SweptSolid', items())]);
   writeSets(w, id, record, type);
   retype(w, id, library?.typeId ?? openingTypeLine(w, type, record.hand, record.face));
-}
-
-function thicknessAt(wall: Wall, { offset, width }: Opening): number {
-  const { yl, yr } = facesAt(wall, offset + width / 2);
-  return yl - yr;
 }
 
 /// A library item's shape, stretched to the opening along the axes that its type names.

@@ -46,7 +46,7 @@ export function shadeSolids(raw: Record<string, unknown> | null, { width: W, hei
   const out = (y: number): number => s * (t / 2 + y);
   const { thickness = 0, projection = 0, above = 0, past = 0, depth = 0, blade = 0, spacing = 1, standoff = 0, count = 2, tilt = 0 } = shade;
   const board = (y0: number, y1: number, z0: number, z1: number, x0: number, x1: number): Solid => ({
-    section: [[out(y0), z0], [out(y1), z0], [out(y1), z1], [out(y0), z1]], x0, x1, style: 'metal',
+    section: [[out(y0), z0], [out(y1), z0], [out(y1), z1], [out(y0), z1]], x0, x1, style: 'shade',
   });
   if (shade.kind === 'canopy') return [board(0, projection, H + above, H + above + thickness, -past, W + past)];
   if (shade.kind === 'fins') {
@@ -63,6 +63,6 @@ export function shadeSolids(raw: Record<string, unknown> | null, { width: W, hei
     // the outer edge hangs lower
     const corner = (along: number, up: number): Point => [out(y + along * c + up * sn), z - along * sn + up * c];
     const [l, h] = [blade / 2, thickness / 2];
-    return { section: [corner(-l, -h), corner(l, -h), corner(l, h), corner(-l, h)], x0: 0, x1: W, style: 'metal' };
+    return { section: [corner(-l, -h), corner(l, -h), corner(l, h), corner(-l, h)], x0: 0, x1: W, style: 'shade' };
   });
 }

@@ -29,6 +29,7 @@ export const STYLES = {
   leaf: { name: 'model.style.leaf', rgb: [0.8, 0.72, 0.6], transparency: 0 },
   glass: { name: 'model.style.glass', rgb: [0.62, 0.78, 0.85], transparency: 0.6 },
   metal: { name: 'model.style.metal', rgb: [0.6, 0.63, 0.66], transparency: 0 },
+  shade: { name: 'shade.style', rgb: [0.62, 0.64, 0.66], transparency: 0 },
 } satisfies Record<string, Style>;
 export type StyleKey = keyof typeof STYLES;
 

@@ -7,12 +7,13 @@ import { ownSet } from '../../building/own-sets';
 import { pinGuard } from '../../model/pins';
 import { op } from '../../write/operation';
 import type { ModelWriter } from '../../write/writer';
+import { perFile, readingOf, Readings } from '../readings';
 import { regenWalls } from '../regen';
 import type { ProfilePoint, Wall } from '../wall';
 import { wallGeom } from '../wall-geometry';
 import { readWalls, WALL_PSET, writeSettings } from '../wall-model';
 import { applyShape } from './shape-ops';
-import { siteGround } from './site-ground';
+import { groundsIn, siteGround } from './site-ground';
 
 /// The ground's height above a storey's floor at a plan point, or null where it is not known.
 export type Ground = (p: Point) => number | null;
@@ -63,15 +64,37 @@ export function onGround(w: ModelWriter, wall: number): { on: boolean; step: num
   return { on: !!set?.yes('GroundBase'), step: set?.length('GroundStep', GROUND_STEP) ?? GROUND_STEP };
 }
 
-/// Lays the walls that follow the ground again, after it changed. It gives their number.
-export function rebuildWallBasesOnGround(w: ModelWriter): number {
+/// Lays the walls that follow the ground again, after it changed or they were moved. It gives their number.
+export function rebuildWallBasesOnGround(w: ModelWriter, those: (wall: Wall) => boolean = () => true): number {
   const grounds = new Map<number, Ground | null>();
   const laid = readWalls(w).filter((wall) => {
-    const set = wall.bulge ? null : ownSet(w, wall.id, WALL_PSET);
+    const set = wall.bulge || !those(wall) ? null : ownSet(w, wall.id, WALL_PSET);
     if (!set?.yes('GroundBase')) return false;
     if (!grounds.has(wall.storey)) grounds.set(wall.storey, terrain.groundOf(w, wall.storey));
     return applyOnGround(w, wall, set.length('GroundStep', GROUND_STEP), grounds.get(wall.storey)!);
   });
   for (const storey of new Set(laid.map((wall) => wall.storey))) regenWalls(w, storey);
   return laid.length;
+}
+
+const seen = perFile((file) => ({ grounds: new Readings<true>(file), walls: new Map<string, string>() }));
+const DEEP = 10; // lines from a site to its points
+
+/// The same after any edit that moved the model's own ground or a wall on it.
+export function followGround(w: ModelWriter): number {
+  if (!w.index.withText('IFCPROPERTYSINGLEVALUE', 'Name', 'GroundBase').length) return 0;
+  const { grounds, walls } = seen(w.file);
+  const changed = groundsIn(w).filter((id) => {
+    if (grounds.get(id)) return false;
+    const reading = readingOf(w, [id], DEEP);
+    grounds.set(id, true, reading);
+    // one that is looked at for the first time may be as the file has it
+    return reading.lines.some((line) => w.file.edits.has(line));
+  });
+  const moved = new Set(readWalls(w).flatMap(({ guid, storey, a, b, t, baseOffset }) => {
+    const [before, now] = [walls.get(guid), [storey, ...a, ...b, t, baseOffset].join()];
+    walls.set(guid, now);
+    return before === undefined || before === now ? [] : guid;
+  }));
+  return changed.length || moved.size ? rebuildWallBasesOnGround(w, ({ guid }) => changed.length > 0 || moved.has(guid)) : 0;
 }

@@ -9,9 +9,10 @@ import { guid, savedText } from '../../write/sample-model';
 import { outlinesOf } from '../outlines';
 import type { ProfilePoint, Wall } from '../wall';
 import { readWalls } from '../wall-model';
-import { drawWalls } from '../wall-ops';
+import type { ModelWriter } from '../../write/writer';
+import { changeWall, drawWalls } from '../wall-ops';
 import { cellMesh, type Cell, type CellMesh } from './cell-mesh';
-import { rebuildWallBasesOnGround, setWallBaseOnGround, terrain } from './ground';
+import { followGround, rebuildWallBasesOnGround, setWallBaseOnGround, terrain } from './ground';
 import { heightsFor } from './heights';
 import { setWallShape } from './shape-ops';
 import { shapedMesh, wallCells } from './shaped-body';
@@ -157,6 +158,19 @@ describe('in a model', () => {
     expect(ground([0, 0])).toBeCloseTo(0, 6);
     expect(ground([5000, 2000])).toBeCloseTo(-500, 6);
     expect(ground([-2000, 0])).toBeNull();
+
+    // a wall on it comes along when one of them moves
+    const { guid: wall, a, b } = walls()[0];
+    const low = () => Math.round(Math.min(...walls()[0].shape!.profile!.bottom!.map(([, z]) => z)));
+    const edit = (work: (w: ModelWriter) => unknown) => house.w().run((w) => ({ done: [work(w), followGround(w)] }));
+    run(setWallBaseOnGround(wall));
+    edit(() => 0);
+    const before = low();
+    run(changeWall(wall, { a: [a[0] + 500, a[1]], b: [b[0] + 500, b[1]] }, { carryJoined: false }));
+    edit(() => 0);
+    expect(low()).toBe(before - 50);
+    edit((w) => w.movePlacement(w.read.r(w.index.ofType('IFCSITE').at(-1)!, 'ObjectPlacement')!, 0, 0, -3000, 0));
+    expect(low()).toBeLessThan(before - 1000);
   });
 
   test('what there is to attach to, with its heights', () => {

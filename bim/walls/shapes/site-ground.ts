@@ -10,7 +10,7 @@ const CLASSES = ['IFCSITE', 'IFCGEOGRAPHICELEMENT'];
 
 type Corner = readonly [x: number, y: number, z: number];
 
-const groundsIn = (w: ModelWriter): number[] => CLASSES.flatMap((name) => w.index.ofType(name)).filter((id) => w.read.r(id, 'Representation') !== undefined);
+export const groundsIn = (w: ModelWriter): number[] => CLASSES.flatMap((name) => w.index.ofType(name)).filter((id) => w.read.r(id, 'Representation') !== undefined);
 
 export const hasGround = (w: ModelWriter): boolean => groundsIn(w).length > 0;
 

@@ -47,6 +47,14 @@ export function cutOuts(kit: () => DrawKit): DrawExtension & { read(): CutsHere 
   };
   const isNiche = (each: WallOpening | Niche): each is Niche => 'depth' in each;
 
+  const dragTo = (p: Point) => {
+    if (!drag) return;
+    const { cut: moving } = drag;
+    const wall = kit().wallsHere.find(({ guid }) => guid === moving.wallGuid);
+    const place = placeCut(kit(), read(), p, { ...moving, sill: moving.sill - (wall?.baseOffset ?? 0) }, moving);
+    if (place?.ok) drag.place = place; // where it fits nowhere it stays at its last good place
+  };
+
   return {
     tools: [],
     read,
@@ -63,13 +71,7 @@ export function cutOuts(kit: () => DrawKit): DrawExtension & { read(): CutsHere 
       drag = found ? { cut: found, place: null } : null;
       return !!found;
     },
-    move(p) {
-      if (!drag) return;
-      const { cut: moving } = drag;
-      const wall = kit().wallsHere.find(({ guid }) => guid === moving.wallGuid);
-      const place = placeCut(kit(), read(), p, { ...moving, sill: moving.sill - (wall?.baseOffset ?? 0) }, moving);
-      if (place?.ok) drag.place = place; // where it fits nowhere it stays at its last good place
-    },
+    move: dragTo,
     up(_, __, { moved, cancel }) {
       const { cut: moving, place } = drag!;
       drag = null;
@@ -205,44 +207,51 @@ export function cutOutSection(app: HalvynContext, kit: () => DrawKit, read: () =
         else app.status(t('model.err.length'), true);
       },
     });
-    const extraRows = ({ head, lintel, reveal, width }: WallOpening): PropertyRow[] => {
-      const words = (label: string, value: string, edit: (text: string) => unknown): PropertyRow => ({ label: t(label), value, edit: (text) => edit(text.trim()) });
-      return [
-        {
-          label: t('wshape.head'),
-          value: head?.kind ?? 'flat',
-          choices: HEAD_KINDS.map((value) => ({ value, label: t(`wshape.head.${value}`) })),
-          edit: (kind) => set({ head: headOf(kind as HeadKind, width) }),
-        },
-        ...(head?.kind === 'arch' ? [length('wshape.rise', head.rise ?? 0, (rise) => set({ head: { ...head, rise } }))] : []),
-        ...(head?.kind === 'rounded' ? [length('wshape.radius', head.radius ?? 0, (radius) => set({ head: { ...head, radius } }))] : []),
-        words('wshape.reveal', reveal?.finish ?? '', (finish) => set({ reveal: finish ? { finish, depth: reveal?.depth ?? null } : null })),
-        ...(reveal ? [length('wshape.reveal.depth', reveal.depth ?? 0, (depth) => set({ reveal: { ...reveal, depth: depth || null } }))] : []),
-        {
-          label: t('wshape.lintel'),
-          value: lintel ? 'yes' : 'no',
-          choices: ['yes', 'no'].map((value) => ({ value, label: t(`wshape.lintel.${value}`) })),
-          edit: (value) => set({ lintel: value === 'yes' ? { ...USUAL_LINTEL, material: '', guid: '' } : null }),
-        },
-        ...(lintel
-          ? [
-              length('wshape.lintel.height', lintel.height, (height) => set({ lintel: { ...lintel, height } })),
-              length('wshape.lintel.bearing', lintel.bearing, (bearing) => set({ lintel: { ...lintel, bearing } })),
-              words('wshape.lintel.material', lintel.material, (material) => set({ lintel: { ...lintel, material } })),
-            ]
-          : []),
-      ];
-    };
-    const rows = [
+    const size = () => [
       length('opening.width', each.width, (width) => set({ width })),
       length('opening.height', each.height, (height) => set({ height })),
       length('opening.sill', each.sill, (sill) => set({ sill })),
       length('plan.offset', each.offset, (offset) => set({ offset })),
     ];
-    if (niche) rows.push(length('niche.depth', niche.depth, (depth) => set({ depth })));
-    if (hole) rows.push(...extraRows(hole));
+    const rows = hole ? [...size(), ...openingRow(hole, { t, length, set })] : [...size(), length('niche.depth', niche!.depth, (depth) => set({ depth }))];
     return { id: hole ? 'Orvane_WallOpening' : 'Orvane_Niche', title, rows };
   };
+}
+
+interface RowParts {
+  t: HalvynContext['t'];
+  length(label: string, value: number, edit: (mm: number) => unknown): PropertyRow;
+  set(changes: Partial<WallOpening>): unknown;
+}
+
+/// What a hole has beyond its size: its head, a finished reveal and a lintel.
+function openingRow({ head, lintel, reveal, width }: WallOpening, { t, length, set }: RowParts): PropertyRow[] {
+  const words = (label: string, value: string, edit: (text: string) => unknown): PropertyRow => ({ label: t(label), value, edit: (text) => edit(text.trim()) });
+  return [
+    {
+      label: t('wshape.head'),
+      value: head?.kind ?? 'flat',
+      choices: HEAD_KINDS.map((value) => ({ value, label: t(`wshape.head.${value}`) })),
+      edit: (kind) => set({ head: headOf(kind as HeadKind, width) }),
+    },
+    ...(head?.kind === 'arch' ? [length('wshape.rise', head.rise ?? 0, (rise) => set({ head: { ...head, rise } }))] : []),
+    ...(head?.kind === 'rounded' ? [length('wshape.radius', head.radius ?? 0, (radius) => set({ head: { ...head, radius } }))] : []),
+    words('wshape.reveal', reveal?.finish ?? '', (finish) => set({ reveal: finish ? { finish, depth: reveal?.depth ?? null } : null })),
+    ...(reveal ? [length('wshape.reveal.depth', reveal.depth ?? 0, (depth) => set({ reveal: { ...reveal, depth: depth || null } }))] : []),
+    {
+      label: t('wshape.lintel'),
+      value: lintel ? 'yes' : 'no',
+      choices: ['yes', 'no'].map((value) => ({ value, label: t(`wshape.lintel.${value}`) })),
+      edit: (value) => set({ lintel: value === 'yes' ? { ...USUAL_LINTEL, material: '', guid: '' } : null }),
+    },
+    ...(lintel
+      ? [
+          length('wshape.lintel.height', lintel.height, (height) => set({ lintel: { ...lintel, height } })),
+          length('wshape.lintel.bearing', lintel.bearing, (bearing) => set({ lintel: { ...lintel, bearing } })),
+          words('wshape.lintel.material', lintel.material, (material) => set({ lintel: { ...lintel, material } })),
+        ]
+      : []),
+  ];
 }
 
 export const USUAL_LINTEL = { height: 200, bearing: 150 };

@@ -12,17 +12,21 @@ import type { DrawExtension, DrawKit } from '../../plan/draw/kit';
 import { wallAt } from '../../plan/tools/opening-place';
 import { lenMark } from '../../plan/units/lengths';
 import { courseWall, divideWall, rejoinPieces } from '../cut-ops';
-import { coursePlan, dividePlan, type DivideOptions } from '../divide';
+import { coursePlan, crossedBy, dividePlan, type DivideOptions } from '../divide';
 import { hostedOn, rejoinOrder } from '../pieces';
 import { divideLine, isDivisible, pathLength, pointAlong } from '../divide-line';
+import { hasShape } from '../shape';
 import type { Wall } from '../wall';
 import { wallGeom } from '../wall-geometry';
+import { usualSizes } from './usual-sizes';
 
 const [divideIcon] = iconNames('layout-columns');
 const PAD = 8; // px
 
 export function divideTool(kit: () => DrawKit): DrawExtension {
   const options: Required<Omit<DivideOptions, 'free'>> = { mode: 'count', n: 2, panel: 1200, remainder: 'end', gap: 0, course: 600, stack: 'top' };
+  const sizes = { panel: options.panel, course: options.course };
+  const follow = usualSizes(sizes);
   let wall: Wall | null = null;
   let line: LineElement | null = null;
   let lines: readonly LineElement[] = [];
@@ -34,7 +38,10 @@ export function divideTool(kit: () => DrawKit): DrawExtension {
     const { t, writer, units } = kit();
     try {
       if (options.mode === 'courses') {
+        if (hasShape(on.shape) || on.half) return { cuts: [], words: t('walls.err.div.shape'), fails: true };
         const { courses } = coursePlan(on.height, options.course, options.stack);
+        const crossed = crossedBy(courses, hostedOn(writer(), on));
+        if (crossed.length) return { cuts: [], words: t('walls.err.div.crosses', { names: crossed.map(({ name }) => name).join(', ') }), fails: true };
         const list = courses.map(({ z0, z1 }) => lenMark(z1 - z0, units)).join(' + ');
         return courses.length < 2 ? { cuts: [], words: t('walls.err.div.nothing'), fails: true } : { cuts: [], words: t('walls.divide.courses.sum', { n: courses.length, list }) };
       }
@@ -110,7 +117,11 @@ export function divideTool(kit: () => DrawKit): DrawExtension {
     face: () => ({ label: kit().t('walls.tool.divide'), icon: divideIcon, options: row ?? fill(), hint: wall ? plan(wall).words : line ? planLine(line).words : kit().t('walls.divide.pick') }),
     toolChanged(name) {
       wall = line = null;
-      if (name === 'wdivide') fill();
+      if (name !== 'wdivide') return;
+      Object.assign(sizes, { panel: options.panel, course: options.course });
+      follow(kit().units);
+      Object.assign(options, sizes);
+      fill();
     },
     refresh: () => void (wall = line = null),
     move(p) {

@@ -11,6 +11,7 @@ import { addWallOpening } from '../openings/opening-ops';
 import type { HeadKind, Side } from '../wall';
 import { wallGeom } from '../wall-geometry';
 import { headOf, USUAL_LINTEL } from './cut-outs';
+import { usualSizes } from './usual-sizes';
 import { placeCut, type CutPlace, type CutsHere } from './cut-place';
 
 const icons = { hole: iconNames('building-arch')[0], niche: iconNames('box-model-2')[0] };
@@ -18,6 +19,7 @@ const USUAL_HOLE = { width: 1000, height: 2100, sill: 0, depth: 0 };
 
 export function holeTool(kit: () => DrawKit, kind: 'hole' | 'niche', here: () => CutsHere): DrawExtension {
   const size = { ...(kind === 'hole' ? USUAL_HOLE : NICHE_DEFAULT) };
+  const follow = usualSizes(size);
   let head: HeadKind = 'flat';
   let lintel = false;
   let side: Side | '' = ''; // of a niche; the pointer's when empty
@@ -76,7 +78,9 @@ export function holeTool(kit: () => DrawKit, kind: 'hole' | 'niche', here: () =>
     face: () => ({ label: kit().t(name), icon: icons[kind], options: options ?? fill(), hint: kit().t(place ? `${kind}.hint.place` : 'opening.hint.wall') }),
     toolChanged(tool) {
       place = null;
-      if (tool === kind) fill();
+      if (tool !== kind) return;
+      follow(kit().units);
+      fill();
     },
     move(p) {
       const had = !!place;

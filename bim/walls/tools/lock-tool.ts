@@ -9,7 +9,7 @@ import type { HalvynContext, Picked, SectionContent } from '../../app/state';
 import { hitLine, type LineHit } from '../../building/lines/line-geometry';
 import { moveLines, readLineElements, type LineElement } from '../../building/lines/line-elements';
 import { optionField } from '../../plan/draw/fields';
-import type { DrawExtension, DrawKit } from '../../plan/draw/kit';
+import type { DrawExtension, DrawKit, OverlayRecord } from '../../plan/draw/kit';
 import { wallAt } from '../../plan/tools/opening-place';
 import { alignDistance, type Hold, type HoldRef, type HoldTarget, type Line } from '../hold';
 import type { Wall } from '../wall';
@@ -57,7 +57,7 @@ export function lockTool(kit: () => DrawKit): DrawExtension & { read(): readonly
     return wallAt(p, wallsHere.filter(({ bulge }) => !bulge), pv.pxToMm(PAD))?.wall ?? null;
   };
   /// What is drawn along a line under a point, walls apart.
-  const lineUnder = (p: Point): LineHit<LineElement> | null => {
+  const otherAt = (p: Point): LineHit<LineElement> | null => {
     const { S, writer, pv } = kit();
     if (S.data !== linesOf[0] || S.level !== linesOf[1]) {
       linesOf = [S.data, S.level];
@@ -85,7 +85,7 @@ export function lockTool(kit: () => DrawKit): DrawExtension & { read(): readonly
     lock.addEventListener('change', () => (settings.lock = lock.checked));
     return (options = h('div', { class: 'plan-options' }, optionField(kit().t('walls.lock.keep'), lock)));
   };
-  const alignWall = (wall: Wall, p: Point, { to, line }: Target) => {
+  const alignGo = (wall: Wall, p: Point, { to, line }: Target) => {
     const { commit, status, t } = kit();
     const ref = refAt(wall, p);
     const by = alignDistance(wallLine(wall, ref), line);
@@ -106,6 +106,15 @@ export function lockTool(kit: () => DrawKit): DrawExtension & { read(): readonly
     reset();
   };
 
+  const padlocks = (overlay: OverlayRecord) => {
+    const { pv, wallsHere } = kit();
+    const r = pv.pxToMm(PADLOCK);
+    for (const hold of read()) {
+      const wall = wallsHere.find(({ guid }) => guid === hold.wall);
+      if (wall) overlay.lines.push(...padlock(hold.end ? wall[hold.end] : mix(wall.a, wall.b, 0.5), r));
+    }
+  };
+
   return {
     tools: ['wlock'],
     read,
@@ -122,8 +131,8 @@ export function lockTool(kit: () => DrawKit): DrawExtension & { read(): readonly
         return kit().faceChanged();
       }
       const wall = wallUnder(p);
-      const other = wall ? null : lineUnder(p);
-      if (wall && !('wall' in target.to && target.to.wall === wall.guid)) alignWall(wall, p, target);
+      const other = wall ? null : otherAt(p);
+      if (wall && !('wall' in target.to && target.to.wall === wall.guid)) alignGo(wall, p, target);
       else if (other && !('grid' in target.to && target.to.grid === other.el.tag)) alignOther(other, target);
     },
     escape() {
@@ -132,7 +141,7 @@ export function lockTool(kit: () => DrawKit): DrawExtension & { read(): readonly
       return true;
     },
     overlay(overlay) {
-      const { S, pv, wallsHere } = kit();
+      const { S, pv } = kit();
       if (S.tool === 'wlock') {
         const view = pv.shown();
         const far = distance([view.x0, view.y0], [view.x1, view.y1]) * 2;
@@ -140,11 +149,7 @@ export function lockTool(kit: () => DrawKit): DrawExtension & { read(): readonly
         if (target) overlay.lines.push(whole(target));
         if (hovered) overlay.dashed.push(whole(hovered));
       }
-      const r = pv.pxToMm(PADLOCK);
-      for (const hold of read()) {
-        const wall = wallsHere.find(({ guid }) => guid === hold.wall);
-        if (wall) overlay.lines.push(...padlock(hold.end ? wall[hold.end] : mix(wall.a, wall.b, 0.5), r));
-      }
+      padlocks(overlay);
     },
   };
 }

@@ -5,7 +5,7 @@ import type { HalvynContext, Picked, PropertyRow, SectionContent } from '../../a
 import type { DrawKit } from '../../plan/draw/kit';
 import { fmtLen, parseLen, unitMark } from '../../plan/units/lengths';
 import type { OpResult, Operation } from '../../write/operation';
-import { fieldsOf, type KindField } from '../openings/kinds';
+import { fieldsOf } from '../openings/kinds';
 import { changeOpening } from '../openings/opening-ops';
 import { openingType } from '../openings/opening-types';
 import { onGround, setWallBaseOnGround } from '../shapes/ground';
@@ -15,6 +15,7 @@ import { attachChoices } from '../shapes/surfaces';
 import { taperOf } from '../taper';
 import type { Opening, OpeningDetail, Wall } from '../wall';
 import { changeWall } from '../wall-ops';
+import { kindRows } from './kind-rows';
 import { additionSections } from './window-additions';
 
 export function moreProperties(app: HalvynContext, kit: () => DrawKit): (picked: Picked) => SectionContent | SectionContent[] | null {
@@ -82,29 +83,11 @@ export function moreProperties(app: HalvynContext, kit: () => DrawKit): (picked:
       };
     };
 
-    const openingRows = (opening: Opening): SectionContent | null => {
+    const openingProps = (opening: Opening): SectionContent | null => {
       const type = openingType(opening.typeKey);
-      const fields = type ? fieldsOf(type) : [];
-      if (!fields.length) return null;
+      if (!type || !fieldsOf(type).length) return null;
       const set = (key: keyof OpeningDetail, value: unknown) => change(opening.typeName, changeOpening(opening.guid, { detail: { ...opening.detail, [key]: value } }));
-      const row = ({ k, label, kind, start, min = 0, max = Infinity, options = [] }: KindField): PropertyRow => {
-        const value = opening.detail?.[k] ?? start;
-        if (kind === 'len') return length(label, Number(value), (mm) => set(k, mm), min);
-        if (kind === 'choice') {
-          const choices = options.map(([each, text]) => ({ value: each, label: t(text) }));
-          return { label: t(label), value: String(value), choices, edit: (text) => set(k, typeof start === 'number' ? Number(text) : text) };
-        }
-        return {
-          label: t(label),
-          value: String(value),
-          edit(text) {
-            const count = Number(text);
-            if (Number.isInteger(count) && count >= min && count <= max) set(k, count);
-            else app.status(t('opening.err.count', { min, max }), true);
-          },
-        };
-      };
-      return { id: 'opening-kind', title: t('opening.details'), rows: fields.map(row) };
+      return { id: 'opening-kind', title: t('opening.details'), rows: kindRows(type, opening.detail, { t, length, refused: (why) => app.status(why, true), set }) };
     };
 
     const id = ids[0];
@@ -112,7 +95,7 @@ export function moreProperties(app: HalvynContext, kit: () => DrawKit): (picked:
     if (wall) return wall.foreign ? null : wallRows(wall);
     const opening = wallsHere.flatMap((each) => openingsIn(each)).find((each) => each.id === id);
     if (!opening || opening.foreign) return null;
-    const own = openingRows(opening);
+    const own = openingProps(opening);
     const additions = opening.kind !== 'window' || opening.library ? [] : additionSections(opening, {
       t, units, length,
       refused: (why) => app.status(why, true),

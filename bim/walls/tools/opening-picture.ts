@@ -11,6 +11,8 @@ import './opening-picture.css';
 
 const SVG = 'http://www.w3.org/2000/svg';
 
+const zoneLabel = ({ label }: Zone): string => label.map((key) => t(key)).join(', ');
+
 export function openingPicture(opening: Opening, type: OpeningType, thickness: number, pick: (zone: Zone) => unknown): HTMLElement {
   const { width, reach, now, zones, wall } = previewOf(opening, type, thickness);
   const path = (d: string, name: string) => {
@@ -27,17 +29,16 @@ export function openingPicture(opening: Opening, type: OpeningType, thickness: n
   const caption = h('p', { 'aria-live': 'polite' });
   const ghost = document.createElementNS(SVG, 'g');
   ghost.setAttribute('class', 'ghost');
-  const labelOf = ({ label }: Zone) => label.map((key) => t(key)).join(', ');
   const show = (zone: Zone | null) => {
     ghost.replaceChildren(...(zone && !zone.current ? [path(linesOf(zone.ghost), 'mark')] : []));
-    caption.textContent = zone ? labelOf(zone) + (zone.current ? ` · ${t('opv.now')}` : '') : t('opv.hint');
+    caption.textContent = zone ? zoneLabel(zone) + (zone.current ? ` · ${t('opv.now')}` : '') : t('opv.hint');
   };
   const areas = zones.map((zone) => {
     const area = path(rect(zone.box), 'zone');
     area.tabIndex = 0;
     area.dataset.zone = zone.id;
     area.setAttribute('role', 'button');
-    area.setAttribute('aria-label', labelOf(zone));
+    area.setAttribute('aria-label', zoneLabel(zone));
     area.setAttribute('aria-pressed', String(zone.current));
     area.addEventListener('pointerenter', () => show(zone));
     area.addEventListener('pointerleave', () => show(null));

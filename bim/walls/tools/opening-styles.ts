@@ -4,9 +4,10 @@ import { openDialog } from '../../../shell/dialogs/dialog';
 import { icon, iconNames } from '../../../shell/icons/icon';
 import { h } from '../../../shell/look/h';
 import type { HalvynContext, Picked, SectionContent } from '../../app/state';
-import { lengthInput, selectInput } from '../../plan/draw/fields';
+import { lengthInput, optionField, selectInput } from '../../plan/draw/fields';
 import type { DrawKit } from '../../plan/draw/kit';
 import type { Operation } from '../../write/operation';
+import { fieldsOf, type KindField } from '../openings/kinds';
 import { DOOR_TYPES, openingType, openingTypeName, WINDOW_TYPES } from '../openings/opening-types';
 import { changeOpening } from '../openings/opening-ops';
 import { copyOpeningStyle, deleteOpeningStyle, editOpeningStyle, followStyle, importOpeningStyles, readOpeningStyles, saveOpeningStyle, stylesIn, type OpeningStyle } from '../openings/styles';
@@ -63,24 +64,48 @@ async function ask(title: string, label: string, start: string, go: string): Pro
   return (await dialog.closed) === 'ok' ? input.value : null;
 }
 
+async function confirmDelete({ name }: OpeningStyle, n: number, t: HalvynContext['t']): Promise<boolean> {
+  const dialog = openDialog({ title: t('ostyle.delete'), size: 'small', content: h('p', null, t('ostyle.delete.q', { name, n })), buttons: [{ id: 'delete', label: t('ostyle.delete'), kind: 'danger' }] });
+  return (await dialog.closed) === 'delete';
+}
+
+/// A control for one of the settings that the kind of a style has.
+function numberInput({ k, kind, start, min = 0, max = Infinity, options = [], label }: KindField, given: number | string | undefined, set: (value: number | string) => unknown, { t, status }: HalvynContext): HTMLElement {
+  const value = given ?? start;
+  const refused = () => status(t('model.err.length'), true);
+  if (kind === 'choice') {
+    const choices = options.map(([each, text]) => [each, text.startsWith('okind.') ? t(text) : text] as const);
+    return optionField(t(label), selectInput(choices, String(value), `ostyle-${k}`, (next) => set(typeof start === 'number' ? Number(next) : next)));
+  }
+  if (kind === 'len') return optionField(t(label), lengthInput(Number(value), `ostyle-${k}`, set, { least: min || 1, zero: !min, refused }));
+  const input = h('input', { value: String(value), inputMode: 'numeric', autocomplete: 'off', size: 3 });
+  input.addEventListener('change', () => {
+    const count = input.value.trim() ? Number(input.value) : Number.NaN;
+    if (Number.isInteger(count) && count >= min && count <= max) return set(count);
+    input.value = String(value);
+    return refused();
+  });
+  return optionField(t(label), h('span', { class: 'unit-input' }, input));
+}
+
 /// The project's styles, each with its sizes and the number of doors or windows that follow it.
-export function openStyles({ t, status, host, cur }: HalvynContext, kit: () => DrawKit): Promise<unknown> {
+export function openStyles(app: HalvynContext, kit: () => DrawKit): Promise<unknown> {
+  const { t, status, host, cur } = app;
   const list = h('div', { class: 'opening-styles-list', role: 'table' });
   const write = (operation: Operation, label: string) => {
     kit().commit(operation, { label, verb: t('model.verb.changed') });
     fill();
   };
-  const remove = async ({ id, name }: OpeningStyle, n: number) => {
-    const answer = await openDialog({ title: t('ostyle.delete'), size: 'small', content: h('p', null, t('ostyle.delete.q', { name, n })), buttons: [{ id: 'delete', label: t('ostyle.delete'), kind: 'danger' }] }).closed;
-    if (answer === 'delete') write(deleteOpeningStyle(id), name);
+  const remove = async (style: OpeningStyle, uses: number) => {
+    if (await confirmDelete(style, uses, t)) write(deleteOpeningStyle(style.id), style.name);
   };
-  const row = (style: OpeningStyle, uses: number) => {
-    const { id, name, kind, typeKey } = style;
+  const row = (style: OpeningStyle, uses: number): HTMLElement[] => {
+    const { id, name, kind, typeKey, detail } = style;
     const edit = (changes: Parameters<typeof editOpeningStyle>[1]) => write(editOpeningStyle(id, changes), name);
     const named = h('input', { class: 'input', value: name, maxLength: 60, ariaLabel: t('ostyle.name') });
     named.addEventListener('change', () => edit({ name: named.value }));
     const types = (kind === 'door' ? DOOR_TYPES : WINDOW_TYPES).map((type) => [type.key, openingTypeName(type)] as const);
-    const size = (key: 'width' | 'height' | 'sill') => {
+    const sizeInput = (key: 'width' | 'height' | 'sill') => {
       if (key === 'sill' && kind === 'door') return h('span');
       const field = lengthInput(style[key], `ostyle-${key}`, (mm) => edit({ [key]: mm }), { least: 100, zero: key === 'sill', refused: () => status(t('model.err.length'), true) });
       const input = field.querySelector('input')!;
@@ -95,9 +120,11 @@ export function openStyles({ t, status, host, cur }: HalvynContext, kit: () => D
       return field;
     };
     const button = (label: string, picture: string, run: () => unknown) => h('button', { type: 'button', class: 'button quiet small', title: label, ariaLabel: label, onclick: run }, icon(picture));
-    return h('div', { role: 'row' },
-      named, selectInput(types, typeKey, 'ostyle-type', (key) => edit({ typeKey: key })), size('width'), size('height'), size('sill'), h('span', { class: 'uses' }, t('ostyle.uses', { n: uses })),
+    const kinds = fieldsOf(openingType(typeKey)!).map((field) => numberInput(field, detail[field.k], (value) => edit({ detail: { [field.k]: value } }), app));
+    const main = h('div', { role: 'row' },
+      named, selectInput(types, typeKey, 'ostyle-type', (key) => edit({ typeKey: key })), sizeInput('width'), sizeInput('height'), sizeInput('sill'), h('span', { class: 'uses' }, t('ostyle.uses', { n: uses })),
       h('span', null, button(t('ostyle.copy'), copyIcon, () => write(copyOpeningStyle(id), name)), button(t('ostyle.delete'), deleteIcon, () => remove(style, uses))));
+    return [main, ...(kinds.length ? [h('div', { class: 'kinds' }, ...kinds)] : [])];
   };
   const fill = () => {
     const openings = kit().S.data?.openings ?? [];
@@ -106,7 +133,7 @@ export function openStyles({ t, status, host, cur }: HalvynContext, kit: () => D
       ...(styles.length
         ? [
             h('div', { role: 'row', class: 'head' }, ...['ostyle.name', 'opening.type', 'opening.width', 'opening.height', 'opening.sill'].map((key) => h('span', null, t(key))), h('span'), h('span')),
-            ...styles.map((style) => row(style, openings.filter((each) => each.style === style.id).length)),
+            ...styles.flatMap((style) => row(style, openings.filter((each) => each.style === style.id).length)),
           ]
         : [h('p', null, t('ostyle.empty'))]),
     );

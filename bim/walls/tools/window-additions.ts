@@ -72,7 +72,12 @@ export function additionSections(opening: Opening, { t, units, refused, length, 
         length('proj.out', project.out, (out) => projectWith({ out })),
         ...(project.kind === 'bay' ? [number('proj.angle', project.angle, '°', (angle) => projectWith({ angle }))] : []),
         ...(project.kind === 'bow' ? [number('proj.panes', project.panes, '', (panes) => projectWith({ panes }))] : []),
-        length('proj.seatin', project.seatIn, (seatIn) => projectWith({ seatIn })),
+        ...(['seatIn', 'seat', 'head', 'over', 'frame'] as const).map((name) =>
+          length(`proj.${name.toLowerCase()}`, project[name], (mm) => {
+            const [min, max] = LIMITS[name];
+            if (mm >= min && mm <= max) projectWith({ [name]: mm });
+            else refused(t('proj.no.range', { min: lenMark(min, units), max: lenMark(max, units) }));
+          })),
       ]
     : [];
   return [

@@ -267,7 +267,7 @@ export function polyline({ common, cursor, options, z, thickness }: OpenedEntity
   return { type: 'POLYLINE_2D', ...shared, elevation: z, startWidth, endWidth, thickness, extrusion };
 }
 
-export function insert({ common, cursor, options, z }: OpenedEntity, attribs: Attrib[], blocks: readonly Block[]): Entity {
+export function insertFields({ common, cursor, options, z }: OpenedEntity, attribs: Attrib[], blocks: readonly Block[]): Entity {
   const block = blocks[cursor.RS() & 0xffff];
   const place = { ...cursor.RD2(), z };
   const optional = (bit: number, otherwise: number) => (options & bit ? cursor.RD() : otherwise);

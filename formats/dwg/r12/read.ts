@@ -6,7 +6,7 @@ import { UnsupportedDwg } from '../file/unsupported';
 import { msg } from '../messages';
 import { newModel, type Block, type DrawingModel, type TableRecord } from '../model';
 import { nameAt, type Context } from './context';
-import { TYPES, attribute, insert, openEntity, polyline, readEntity, vertex, walkEntities, type Frame, type Vertex } from './entities';
+import { TYPES, attribute, insertFields, openEntity, polyline, readEntity, vertex, walkEntities, type Frame, type Vertex } from './entities';
 import { layer, linetype, textStyle } from './tables';
 
 /// Where the header has the areas and the tables. The last two came with R11.
@@ -144,7 +144,7 @@ function readArea(context: Context, frames: readonly Frame[], homeOf: (frame: Fr
     if (type === 'POLYLINE') entity = polyline(opened, followers<Vertex>('VERTEX', (follower) => vertex(within(follower))));
     else if (type === 'INSERT') {
       const attributes = frame.flags & 128 ? followers('ATTRIB', (follower) => attribute(context, within(follower))) : [];
-      entity = insert(opened, attributes, blocks);
+      entity = insertFields(opened, attributes, blocks);
     } else entity = readEntity(context, frame, opened, blocks);
     if (entity) home.entities.push(entity);
   }

@@ -7,18 +7,17 @@ import type { EntityDecoders } from './decoder';
 import { handleText, type HandleReader, type ReadContext, type Rec } from './record';
 
 export const inserts = {
-  INSERT(r, h, rec, ctx) {
-    const place = placement(r, ctx);
-    return insertHandles(place, h, rec, ctx);
-  },
-
-  MINSERT(r, h, rec, ctx) {
-    const place = placement(r, ctx);
-    const grid = { cols: r.BS() || 1, rows: r.BS() || 1, colSpacing: r.BD(), rowSpacing: r.BD() };
-    return { ...insertHandles(place, h, rec, ctx), ...grid };
-  },
+  INSERT: (r, h, rec, ctx) => insertData(r, h, rec, ctx, false),
+  MINSERT: (r, h, rec, ctx) => ({ cols: 1, rows: 1, colSpacing: 0, rowSpacing: 0, ...insertData(r, h, rec, ctx, true) }),
 } satisfies EntityDecoders;
 
+function insertData(r: BitReader, h: HandleReader, rec: Rec, ctx: ReadContext, array: boolean): InsertFields {
+  const place = insertPart(r, ctx);
+  const grid = array ? { cols: r.BS() || 1, rows: r.BS() || 1, colSpacing: r.BD(), rowSpacing: r.BD() } : {};
+  return { ...insertHandles(place, h, rec, ctx), ...grid };
+}
+
+/// What a reference and a table begin with.
 export interface Placement {
   insert: Point3;
   scale: Point3;
@@ -27,7 +26,7 @@ export interface Placement {
   attributes: number; // how many there are; before R2004 only whether
 }
 
-export function placement(r: BitReader, { ver }: ReadContext): Placement {
+export function insertPart(r: BitReader, { ver }: ReadContext): Placement {
   const place = { insert: r.BD3(), scale: ver < 15 ? r.BD3() : insertScale(r), rotation: r.BD(), extrusion: r.BD3() };
   const attributes = r.B();
   return { ...place, attributes: attributes && ver >= 18 ? r.BL() : attributes };

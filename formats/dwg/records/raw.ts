@@ -47,6 +47,7 @@ export function stringsOf(bits: Uint8Array, n: number): { nd: number; strings: s
 /// What a raw record holds, for writing it in another version.
 export interface ClassData {
   bits: Uint8Array; // a proxy's without its own header
+  n: number; // how many there are
   nd: number; // the bit where the data proper ends
   strings: string[];
   fmt: { ver: number; maint: number };
@@ -58,7 +59,7 @@ export function classData(raw: RawRecord, isProxy: boolean, format: { ver: numbe
     const bits = fromBase64(raw.data);
     if (!isProxy) {
       const texts = raw.ver >= 21 ? stringsOf(bits, raw.n) : null;
-      return texts && { bits, ...texts, fmt: format };
+      return texts && { bits, n: raw.n, ...texts, fmt: format };
     }
     const r = new BitReader(bits, { version: raw.ver, endBit: raw.n });
     const classId = r.BL();
@@ -68,11 +69,12 @@ export function classData(raw: RawRecord, isProxy: boolean, format: { ver: numbe
     r.B();
     const body = sliceBits(bits, r.pos, raw.n);
     const length = raw.n - r.pos;
-    if (raw.ver < 21) return { bits: body, nd: length, strings: [], fmt, classId };
+    // in older files only the data of a newer format has its texts at its end
+    if (raw.ver < 21 && fmt.ver < 27) return { bits: body, n: length, nd: length, strings: [], fmt, classId };
     const texts = stringsOf(body, length);
     if (!texts) return null;
     if (texts.strings[0]?.startsWith('cn:')) texts.strings.shift();
-    return { bits: body, ...texts, fmt, classId };
+    return { bits: body, n: length, ...texts, fmt, classId };
   } catch (error) {
     if (error instanceof DataError) return null;
     throw error;

@@ -6,12 +6,12 @@ import type { TableEntity } from '../entities';
 import type { CellContent, CellOverrides, Side, TableBreaks, TableCell, TableContent, TableGeometry } from '../objects';
 import { contentFormat, readCellStyle, readValue } from './cells';
 import type { EntityDecoders, ObjectDecoders } from './decoder';
-import { insertHandles, placement } from './inserts';
+import { insertHandles, insertPart } from './inserts';
 import { fits, handleText, list, type HandleReader, type ReadContext } from './record';
 
 export const tableEntity = {
   ACAD_TABLE(r, h, rec, ctx) {
-    const { attribs: _, ...place } = insertHandles(placement(r, ctx), h, rec, ctx);
+    const { attribs: _, ...place } = insertHandles(insertPart(r, ctx), h, rec, ctx);
     return { ...place, ...(ctx.ver >= 24 ? newTable(r, h, ctx) : oldTable(r, h, ctx)) };
   },
 } satisfies EntityDecoders;

@@ -222,8 +222,8 @@ export const entities: { [Type in Entity['type']]?: EntityEncoder<Typed<Entity, 
     w.ref(HARD_PTR, style);
   },
 
-  IMAGE: image,
-  WIPEOUT: image,
+  IMAGE: imageEntity,
+  WIPEOUT: imageEntity,
   PDFUNDERLAY(w, { normal = UP, insertion, rotation = 0, scale = ONE, flags = 2, contrast = 100, fade = 0, clip, def }) {
     w.BD3(normal);
     w.BD3(insertion);
@@ -562,7 +562,7 @@ function dimension(own: (w: ObjectWriter, entity: Own<Dimension>) => void): Enti
   };
 }
 
-function image(w: ObjectWriter, picture: Own<ImageEntity>): void {
+function imageEntity(w: ObjectWriter, picture: Own<ImageEntity>): void {
   const { clip = [] } = picture;
   w.BL(picture.classVersion ?? 0);
   points(w, picture.insert, picture.u, picture.v);

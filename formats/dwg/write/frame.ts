@@ -4,17 +4,17 @@
 import type { Entity, PolylineVertex, UnknownEntity } from '../entities';
 import { msg } from '../messages';
 import { type Block, type BlockRecord, type DrawingModel, type Handle, type Layout, newModel, type TableRecord, type Tables } from '../model';
-import type { Dictionary, DictionaryWithDefault, DrawingObject, OtherObject } from '../objects';
+import type { Dictionary, DictionaryWithDefault, DrawingObject, ImageDef, OtherObject } from '../objects';
 import { fromBase64 } from '../bits/text';
 import { Classes } from './classes';
 import { blockReference, entities, type OwnedRecords, placement } from './entities';
 import { Extents } from './extents';
 import { Handles } from './handles';
-import { Names } from './names';
+import { definitionName, Names } from './names';
 import { note } from './notes';
 import { type EntityPlace, ObjectWriter } from './object-writer';
 import { layout, objects } from './objects';
-import { canBeProxy, usable, writeProxy, writeRaw } from './raw';
+import { type ConvertPlan, convertPlan, encodeRaw, usable, writeConverted } from './raw';
 import { tableEntity } from './table-objects';
 import { storedApart } from './solids';
 import * as tables from './tables';
@@ -85,6 +85,7 @@ export class Frame implements Written {
   private readonly layouts: { layout: Layout; handle: number; plan: BlockPlan }[] = [];
   private readonly kept: { object: DrawingObject; handle: number }[] = [];
   private readonly left = new Map<string, number>(); // what was left out, by reason
+  private readonly sealed = new Map<string, number>(); // what went into proxies, by class
   private readonly dictionaries = new Map<string, number>(); // of the root, by name
   private root: number; // the dictionary that all others hang from
   private renamedBlocks = 0;
@@ -295,10 +296,14 @@ export class Frame implements Written {
     const name = entity.type === 'UNKNOWN' ? (entity.dxfName ?? entity.type) : entity.type;
     if (entity.type === 'LWPOLYLINE' && !entity.vertices.length) return `${name} without points`;
     if (entity.type === 'UNKNOWN' || entity.type === 'ACAD_PROXY_ENTITY') {
-      const held = usable(entity.raw, this.ver, entity.dxfName) || (entity.type === 'UNKNOWN' && canBeProxy(entity.raw));
-      return held ? null : note('wjdwg.write.own_version', { what: name });
+      return usable(entity.raw, this.ver, entity.dxfName) || this.planFor(entity) ? null : note('wjdwg.write.own_version', { what: name });
     }
     return entity.type === 'ACAD_TABLE' || entities[entity.type] ? null : name;
+  }
+
+  private planFor({ type, raw, typeNum }: UnknownEntity): ConvertPlan | null {
+    const { classes, maintenance } = this.model;
+    return convertPlan(raw, type === 'ACAD_PROXY_ENTITY', (number = typeNum) => classes.find(({ num }) => num === number), maintenance, this.ver);
   }
 
   private skip(reason: string): void {
@@ -396,6 +401,24 @@ export class Frame implements Written {
       this.replace(own, { ...own, entries: { ...own.entries, [key]: text(handle) } });
     };
     for (const { layout: each, handle } of this.layouts) put('ACAD_LAYOUT', each.name, handle);
+    // files name their pictures through a dictionary; definitions that come without one get it
+    const listed = new Set([rootEntries, ...this.kept.map(({ object }) => ('entries' in object ? object.entries : {}))].flatMap((entries) => Object.values(entries).map((handle) => handles.of(handle))));
+    for (const [type, name] of [['IMAGEDEF', 'ACAD_IMAGE_DICT'], ['PDFDEFINITION', 'ACAD_PDFDEFINITIONS']] as const) {
+      const loose = this.kept.filter((each) => each.object.type === type && !listed.has(each.handle));
+      if (!loose.length) continue;
+      const known = handles.of(rootEntries[name]);
+      const own = known || add({ type: 'DICTIONARY', handle: '', owner, reactors: [owner], entries: {}, cloning: 1, hardOwner: 0 });
+      this.dictionaries.set(name, own);
+      rootEntries[name] = text(own);
+      for (const each of loose) {
+        const { object } = each;
+        const taken = new Set(Object.keys(dictionary(name)?.entries ?? {}).map((key) => key.toUpperCase()));
+        const isTaken = (key: string) => taken.has(key.toUpperCase());
+        const key = object.type === 'PDFDEFINITION' ? definitionName(object.file, 'pdf', object.page ?? '1', isTaken) : definitionName((object as ImageDef).fileName, 'image', undefined, isTaken);
+        put(name, key, each.handle);
+        each.object = { ...object, owner: text(own), reactors: [text(own), ...(object.reactors ?? [])] };
+      }
+    }
     const multiline = this.kept.find(({ object }) => object.type === 'MLINESTYLE');
     this.multilineStandard = multiline?.handle ?? add({ type: 'MLINESTYLE', handle: '', owner: text(this.dictionaries.get('ACAD_MLINESTYLE')!), name: 'Standard', description: '', flags: 0, fillColor: {}, startAngle: 0, endAngle: 0, elements: [] });
     put('ACAD_MLINESTYLE', 'Standard', this.multilineStandard);
@@ -490,15 +513,18 @@ export class Frame implements Written {
     const { raw, dxfName = '' } = entity;
     const proxy = entity.type === 'ACAD_PROXY_ENTITY';
     const own = usable(raw, this.ver, dxfName);
-    const type = proxy ? 498 : own ? this.classes.number(dxfName) || entity.typeNum : 498;
+    const plan = own ? null : this.planFor(entity)!;
+    const native = plan ? plan.mode === 'native' : !proxy;
+    const type = native ? this.classes.number(plan?.cls.dxf ?? dxfName) || entity.typeNum : 498;
     const w = this.writer(type, handle, entity.xdata);
     w.entityCommon(entity, place, raw);
-    if (own) {
-      writeRaw(w, raw, proxy ? (source) => this.classes.renumbered(source) : undefined);
-      this.records.push({ handle, bytes: w.frame(w.bit) });
+    if (!plan) {
+      encodeRaw(w, raw!, proxy ? (source) => this.classes.renumbered(source) : undefined);
+      this.records.push({ handle, bytes: w.frameObject(w.bit) });
       return;
     }
-    writeProxy(w, raw!, this.classes.renumbered(entity.typeNum));
+    writeConverted(w, raw!, plan, this.classes.renumbered(plan.cls.num));
+    if (!native) this.sealed.set(plan.cls.dxf, (this.sealed.get(plan.cls.dxf) ?? 0) + 1);
     this.keep(handle, w);
   }
 
@@ -572,8 +598,8 @@ export class Frame implements Written {
     const w = this.writer(proxy ? 499 : this.classes.number(object.dxfName ?? '') || object.typeNum, handle, object.xdata);
     w.objectCommon(object, owner);
     if (object.dxfName === 'ACDBPLACEHOLDER') return this.keep(handle, w);
-    writeRaw(w, object.raw!, proxy ? (source) => this.classes.renumbered(source) : undefined);
-    this.records.push({ handle, bytes: w.frame(w.bit) });
+    encodeRaw(w, object.raw!, proxy ? (source) => this.classes.renumbered(source) : undefined);
+    this.records.push({ handle, bytes: w.frameObject(w.bit) });
   }
 
   private encodeTables(): void {
@@ -607,6 +633,7 @@ export class Frame implements Written {
   private tell(): void {
     const { notes } = this.report;
     for (const [what, n] of this.left) notes.push(note('wjdwg.write.left', { n, what }));
+    for (const [what, n] of this.sealed) notes.push(note('wjdwg.write.sealed', { n, what }));
     if (this.renamedBlocks) notes.push(note('wjdwg.write.renamed', { n: this.renamedBlocks }));
     const apart = [...this.blocks.flatMap(({ ents }) => ents.map(({ entity }) => entity)), ...this.kept.map(({ object }) => object)].filter((each) => 'raw' in each && each.raw?.ds).length;
     if (apart) notes.push(note('wjdwg.write.stored', { n: apart }));

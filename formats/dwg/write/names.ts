@@ -4,6 +4,15 @@ const FORBIDDEN = /[<>/\\":;?*|,=`\p{Cc}]/gu;
 
 export const safeName = (text: string): string => text.replaceAll('|', '$0$').replace(FORBIDDEN, '_').trim();
 
+/// The name of a picture or sheet definition in its dictionary, by the file that it names.
+export function definitionName(file: string | undefined, fallback: string, page: string | undefined, taken: (name: string) => boolean): string {
+  const last = (file ?? '').split(/[\\/]/).pop()!.replace(/\.[^.]*$/, '');
+  const base = (last.replace(FORBIDDEN, '_') || fallback) + (page === undefined ? '' : `|${page.replace(FORBIDDEN, '_')}`);
+  let name = base;
+  for (let n = 2; taken(name); n++) name = `${base}_${n}`;
+  return name;
+}
+
 export class Names {
   private readonly taken = new Map<string, Set<string>>(); // by table
 

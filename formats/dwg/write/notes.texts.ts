@@ -2,6 +2,7 @@ import { texts } from '../../../base/texts';
 
 export default texts({
   'wjdwg.write.left': { one: 'One object was left out: {what}.', other: '{n} objects were left out: {what}.' },
+  'wjdwg.write.sealed': { one: 'One object can be shown but not edited in this version: {what}.', other: '{n} objects can be shown but not edited in this version: {what}.' },
   'wjdwg.write.settings': {
     one: '{n} setting or style that this version does not know was left out.',
     other: '{n} settings and styles that this version does not know were left out.',

@@ -148,7 +148,7 @@ export class ObjectWriter extends BitWriter {
   /// The whole record: its size, data, texts, handles and checksum.
   finish(): Uint8Array {
     if (this.str) this.endStrings(this.str);
-    return this.frame(this.bit);
+    return this.frameObject(this.bit);
   }
 
   /// The texts, their size and the mark that there are any stand at the end of the data.
@@ -166,7 +166,7 @@ export class ObjectWriter extends BitWriter {
     this.B(1);
   }
 
-  frame(end: number): Uint8Array {
+  frameObject(end: number): Uint8Array {
     if (this.sizeAt >= 0) this.patchRL(this.sizeAt, end);
     this.append(this.hnd);
     const data = this.bytes();

@@ -7,7 +7,7 @@ import { encode1252 } from '../bits/codepages';
 import { BitWriter, HARD_PTR, SOFT_OWN, SOFT_PTR } from '../bits/writer';
 import { multileaderStyle } from './multileaders';
 import type { ObjectWriter } from './object-writer';
-import { cellStyleMap, field, tableContentObject, tableGeometry, tableStyle } from './table-objects';
+import { cellStyleMap, tableContentObject, tableGeometry, tableStyle, writeField } from './table-objects';
 
 type Typed<All, Type> = All extends { type: infer T } ? (Type extends T ? All : never) : never;
 
@@ -57,7 +57,7 @@ export const objects: { [Type in DrawingObject['type']]?: (w: ObjectWriter, obje
     for (const [entity] of kept) w.hnd.H(SOFT_PTR, entity);
   },
   GEODATA: geoData,
-  FIELD: field,
+  FIELD: writeField,
   TABLESTYLE: tableStyle,
   CELLSTYLEMAP: cellStyleMap,
   TABLECONTENT: tableContentObject,
@@ -228,7 +228,7 @@ function geoData(w: ObjectWriter, data: GeoData): void {
     w.RD2(source);
     w.RD2(dest);
   }
-  const faces = (data.meshFaces ?? []).filter((face) => Array.isArray(face) && face.length === 3 && face.every((index) => places.has(index)));
+  const faces = (data.meshFaces ?? []).filter((face) => Array.isArray(face) && face.length === 3 && face.every((index) => index < points.length && places.has(index)));
   w.BL(faces.length);
   for (const face of faces) for (const index of face) w.BL(places.get(index)!);
 }

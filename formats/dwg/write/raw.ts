@@ -3,9 +3,10 @@
 
 import { fromBase64 } from '../bits/text';
 import { BitReader, DataError, sliceBits } from '../bits/reader';
-import type { RawRecord } from '../model';
-import { classData } from '../records/raw';
+import type { ClassRecord, RawRecord } from '../model';
+import { type ClassData, classData } from '../records/raw';
 import type { ObjectWriter } from './object-writer';
+import { FORMAT_CODES } from './sections';
 
 /// Types whose data is the same in every version from R2007 on.
 const LASTING =
@@ -17,7 +18,7 @@ export function usable(raw: RawRecord | undefined, ver: number, dxfName = ''): r
 }
 
 /// The data bits and the references, each of the kind it had; relative ones become absolute.
-export function writeRaw(w: ObjectWriter, raw: RawRecord, classNumber?: (source: number) => number): void {
+export function encodeRaw(w: ObjectWriter, raw: RawRecord, classNumber?: (source: number) => number): void {
   const bits = fromBase64(raw.data);
   const renumbered = classNumber && proxyBody(raw, bits, classNumber);
   if (renumbered) {
@@ -43,22 +44,38 @@ function proxyBody(raw: RawRecord, bits: Uint8Array, classNumber: (source: numbe
   }
 }
 
-const FORMAT = { 12: 20, 14: 21, 15: 22, 18: 24, 21: 26, 24: 27, 27: 29, 32: 31 } as Record<number, number>; // of the data of each version
+/// The numbers of the data formats that can be written. A proxy may carry data of any of them.
+const FORMATS = new Set(Object.values(FORMAT_CODES));
 
-/// Whether the record can be written as a proxy: from R2007 on its data and texts can be told apart.
-export const canBeProxy = (raw: RawRecord | undefined): raw is RawRecord => !!raw && !raw.ds && classData(raw, false, { ver: FORMAT[raw.ver] ?? 0, maint: 0 }) !== null;
+/// How a record that the version cannot hold as it is can travel all the same: as an object of its own class, or
+/// inside a proxy.
+export interface ConvertPlan {
+  mode: 'native' | 'proxy';
+  data: ClassData;
+  cls: ClassRecord;
+}
 
-/// The record's data in its own format, behind the header of a proxy of the written version.
-export function writeProxy(w: ObjectWriter, raw: RawRecord, classNumber: number): void {
-  const data = classData(raw, false, { ver: FORMAT[raw.ver] ?? 0, maint: 0 })!;
-  w.BL(classNumber);
-  if (w.ver === 18) w.TV('');
-  if (w.r2018) {
-    w.BL(data.fmt.ver);
-    w.BL(data.fmt.maint);
-  } else w.BL(data.fmt.ver | (data.fmt.maint << 16));
-  w.B(0);
-  w.append(data.bits, data.nd);
-  if (w.r2007) for (const text of data.strings) w.TV(text);
+/// `classOf` finds a class of the source file, by the number that a proxy names or else the record's own.
+export function convertPlan(raw: RawRecord | undefined, isProxy: boolean, classOf: (number?: number) => ClassRecord | undefined, maint: number, ver: number): ConvertPlan | null {
+  if (!raw || raw.ds) return null;
+  const data = classData(raw, isProxy, { ver: FORMAT_CODES[raw.ver] ?? 0, maint });
+  const cls = data && FORMATS.has(data.fmt.ver) ? classOf(data.classId) : undefined;
+  return data && cls ? { mode: ver >= 21 && data.fmt.ver === FORMAT_CODES[ver] ? 'native' : 'proxy', data, cls } : null;
+}
+
+/// The record's data in its own format; inside a proxy, behind the header that the written version gives it.
+export function writeConverted(w: ObjectWriter, raw: RawRecord, { mode, data }: ConvertPlan, classNumber: number): void {
+  const { bits, nd, n, strings, fmt } = data;
+  if (mode === 'proxy') {
+    w.BL(classNumber);
+    if (w.ver === 18) w.TV('');
+    if (w.r2018) {
+      w.BL(fmt.ver);
+      w.BL(fmt.maint);
+    } else w.BL(fmt.ver | (fmt.maint << 16));
+    w.B(0);
+  }
+  w.append(bits, w.r2007 ? nd : n); // older versions have no place of their own for the texts: they stay behind the data
+  if (w.r2007) for (const text of strings) w.TV(text);
   references(w, raw);
 }

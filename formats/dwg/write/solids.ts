@@ -11,8 +11,8 @@ const BLOCK = 4096;
 const ZERO: Readonly<Point3> = { x: 0, y: 0, z: 0 };
 
 export function solid(w: ObjectWriter, entity: AcisFields & { type?: string }): void {
-  if (!storedApart(entity, w.ver)) acisBlock(w, entity.acis);
-  wireframe(w, entity);
+  if (!storedApart(entity, w.ver)) writeAcisBlock(w, entity.acis);
+  writeWireframe(w, entity);
   if (w.r2007) w.BL(0);
   if (w.r2013) {
     const [first, second, third, rest] = parseGuid(entity.revisionGuid);
@@ -30,7 +30,7 @@ export function solid(w: ObjectWriter, entity: AcisFields & { type?: string }): 
 export const storedApart = ({ acis }: AcisFields, ver: number): boolean => ver >= 27 && acis?.format === 'sab';
 
 /// Text is mirrored and cut into blocks; binary data goes as it is and has an end mark of its own.
-export function acisBlock(w: BitWriter, acis: AcisData | undefined): void {
+export function writeAcisBlock(w: BitWriter, acis: AcisData | undefined): void {
   w.B(!acis);
   if (!acis) return;
   if (acis.format === 'sab') {
@@ -56,7 +56,7 @@ export const satEncrypt = (text: string): Uint8Array =>
     return code >= 0x21 && code <= 0x7e ? 0x9f - code : code;
   });
 
-function wireframe(w: ObjectWriter, { wireframe: frame, silhouettes = [] }: AcisFields): void {
+function writeWireframe(w: ObjectWriter, { wireframe: frame, silhouettes = [] }: AcisFields): void {
   w.B(frame);
   if (!frame) return;
   w.B(frame.point);
@@ -79,21 +79,23 @@ function wireframe(w: ObjectWriter, { wireframe: frame, silhouettes = [] }: Acis
 
 function wires(w: BitWriter, list: readonly Wire[]): void {
   w.BL(list.length);
-  for (const { type, selectionMarker, color, acisIndex, points, transform } of list) {
-    w.RC(type);
-    w.BL(selectionMarker);
-    w.BS(color);
-    w.BL(acisIndex);
-    w.BL(points.length);
-    for (const point of points) w.BD3(point);
-    w.B(transform);
-    if (!transform) continue;
-    for (const vector of [transform.xAxis, transform.yAxis, transform.zAxis, transform.translation]) w.BD3(vector);
-    w.BD(transform.scale ?? 1);
-    w.B(transform.hasRotation);
-    w.B(transform.hasReflection);
-    w.B(transform.hasShear);
-  }
+  for (const wire of list) writeWire(w, wire);
+}
+
+function writeWire(w: BitWriter, { type, selectionMarker, color, acisIndex, points, transform }: Wire): void {
+  w.RC(type);
+  w.BL(selectionMarker);
+  w.BS(color);
+  w.BL(acisIndex);
+  w.BL(points.length);
+  for (const point of points) w.BD3(point);
+  w.B(transform);
+  if (!transform) return;
+  for (const vector of [transform.xAxis, transform.yAxis, transform.zAxis, transform.translation]) w.BD3(vector);
+  w.BD(transform.scale ?? 1);
+  w.B(transform.hasRotation);
+  w.B(transform.hasReflection);
+  w.B(transform.hasShear);
 }
 
 /// The four parts of a GUID text; zeros for any other text.

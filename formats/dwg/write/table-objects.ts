@@ -53,7 +53,7 @@ export function cellValue(cell: Pick<CellContent, 'data' | 'value'>): CellValue 
   return { flags: 0, dataType: 4, value: typeof now === 'object' ? '' : String(now) };
 }
 
-function contentFormat(w: ObjectWriter, format: Partial<ContentFormat> = {}): void {
+function writeContentFormat(w: ObjectWriter, format: Partial<ContentFormat> = {}): void {
   w.BL(format.overrides ?? 0);
   w.BL(format.propertyFlags ?? 0);
   w.BL(format.dataType ?? 512);
@@ -67,7 +67,7 @@ function contentFormat(w: ObjectWriter, format: Partial<ContentFormat> = {}): vo
   w.BD(format.textHeight ?? 0.18);
 }
 
-export function cellStyle(w: ObjectWriter, style: Partial<CellStyle> | CellOverrides = {}): void {
+export function writeCellStyle(w: ObjectWriter, style: Partial<CellStyle> | CellOverrides = {}): void {
   w.BL(style.type ?? 1);
   w.BS(style.overrides === undefined ? 0 : 1);
   if (style.overrides === undefined) return;
@@ -75,7 +75,7 @@ export function cellStyle(w: ObjectWriter, style: Partial<CellStyle> | CellOverr
   w.BL(style.mergeFlags ?? 0);
   w.CMC(style.background ?? { index: 257 }, true);
   w.BL(style.contentLayout ?? 1);
-  contentFormat(w, style.content);
+  writeContentFormat(w, style.content);
   const { margins, borders = {} } = style;
   w.BS(margins ? 1 : 0);
   if (margins) for (const key of ['vertical', 'horizontal', 'bottom', 'right', 'hSpacing', 'vSpacing'] as const) w.BD(margins[key] ?? 0);
@@ -95,7 +95,7 @@ export function cellStyle(w: ObjectWriter, style: Partial<CellStyle> | CellOverr
 }
 
 function namedStyle(w: ObjectWriter, style: CellStyle): void {
-  cellStyle(w, style);
+  writeCellStyle(w, style);
   w.BL(style.id ?? 0);
   w.BL(style.styleClass ?? 0);
   w.TV(style.name);
@@ -186,7 +186,7 @@ export function tableContent(w: ObjectWriter, table: TableContent): void {
   for (const column of table.columns) {
     w.TV(column.name);
     custom();
-    cellStyle(w, column.overrides);
+    writeCellStyle(w, column.overrides);
     w.BL(column.styleId ?? 0);
     w.BD(column.width);
   }
@@ -196,14 +196,14 @@ export function tableContent(w: ObjectWriter, table: TableContent): void {
     w.BL(cells.length);
     for (const cell of cells) tableCell(w, cell);
     custom();
-    cellStyle(w, row.overrides);
+    writeCellStyle(w, row.overrides);
     w.BL(row.styleId ?? 0);
     w.BD(row.height);
   });
   const fields = new Set(table.cells.flatMap((row) => row.map(({ field: own }) => w.to.of(own?.handle)).filter(Boolean)));
   w.BL(fields.size);
   for (const handle of fields) w.hnd.H(HARD_OWN, handle);
-  cellStyle(w, table.overrides);
+  writeCellStyle(w, table.overrides);
   w.BL(table.merged.length);
   for (const { top, left, bottom, right } of table.merged) for (const index of [top, left, bottom, right]) w.BL(index);
   w.ref(HARD_PTR, table.style);
@@ -219,7 +219,7 @@ function tableCell(w: ObjectWriter, cell: TableCell): void {
   const contents = [cell, ...(cell.more ?? [])].filter(shows);
   w.BL(contents.length);
   for (const content of contents) cellContent(w, content);
-  cellStyle(w, cell.overrides);
+  writeCellStyle(w, cell.overrides);
   w.BL(cell.styleId ?? 0);
   w.BL(0);
 }
@@ -244,7 +244,7 @@ function cellContent(w: ObjectWriter, content: CellContent): void {
     w.BL(index);
   }
   w.BS(content.format ? 1 : 0);
-  if (content.format) contentFormat(w, content.format);
+  if (content.format) writeContentFormat(w, content.format);
 }
 
 /// What a table entity adds behind its block reference.
@@ -356,7 +356,7 @@ export function tableGeometry(w: ObjectWriter, { rows, cols, cells }: TableGeome
   }
 }
 
-export function field(w: ObjectWriter, own: FieldObject): void {
+export function writeField(w: ObjectWriter, own: FieldObject): void {
   const children = (own.children ?? []).filter((child) => w.to.of(child));
   const others = (own.objects ?? []).filter((object) => w.to.of(object));
   w.TV(own.evaluatorId);

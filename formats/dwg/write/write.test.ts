@@ -112,11 +112,38 @@ test('an entity that only its own version can hold is left out and told', () => 
   expect(() => writeDwg(newModel(), { version: 'AC1009' })).toThrow('AC1009');
 });
 
+test('what a version cannot hold travels in a proxy, and comes out of it again', () => {
+  const gear = { num: 500, proxy: 0, app: 'GEARS', cpp: 'AcDbGear', dxf: 'GEAR', entity: true, count: 1 };
+  const raw = { ver: 27, n: 17, data: 'q80A', h: [[5, '10']] as [number, string][] }; // two bytes, and no texts
+  const own = { type: 'UNKNOWN', typeNum: 500, dxfName: 'GEAR', raw } as const;
+  for (const between of ['AC1015', 'AC1018', 'AC1021', 'AC1024', 'AC1032']) {
+    const { bytes, report } = writeDwg(drawing([own], { classes: [gear] }), { version: between });
+    expect(report.notes.join()).toContain('GEAR');
+    const closed = readDwg(bytes);
+    expect(space(closed)).toMatchObject([{ type: 'ACAD_PROXY_ENTITY' }]);
+    const open = space(readDwg(writeDwg(closed, { version: 'AC1027' }).bytes));
+    expect(open, between).toMatchObject([{ type: 'UNKNOWN', dxfName: 'GEAR', raw: { n: 17, data: 'q80A' } }]);
+  }
+});
+
 test('mesh points without a place are left out, and the faces count those that are there', () => {
   const pair = (x: number) => ({ source: { x, y: 0 }, dest: { x, y: 1 } });
-  const geo = { type: 'GEODATA', handle: 'A0', owner: '', meshPoints: [pair(0), pair(NaN), pair(2), pair(3)], meshFaces: [[0, 1, 2], [0, 2, 3]] } as unknown as DrawingObject;
+  const geo = { type: 'GEODATA', handle: 'A0', owner: '', meshPoints: [pair(0), pair(NaN), pair(2), pair(3), pair(4)], meshFaces: [[0, 1, 2], [0, 2, 3], [0, 2, 4]] } as unknown as DrawingObject;
   const read = readDwg(writeDwg(drawing([], { objects: [geo] }), { version: 'AC1027' }).bytes).objects.find(({ type }) => type === 'GEODATA');
-  expect(read).toMatchObject({ meshPoints: [pair(0), pair(2), pair(3)], meshFaces: [[0, 1, 2]] });
+  expect(read).toMatchObject({ meshPoints: [pair(0), pair(2), pair(3), pair(4)], meshFaces: [[0, 1, 2]] });
+});
+
+test('pictures and sheets that come without a dictionary are found by their file names', () => {
+  const picture = (handle: string, fileName: string) => ({ type: 'IMAGEDEF', handle, owner: '', fileName, size: { x: 1, y: 1 } }) as unknown as DrawingObject;
+  const sheet = (handle: string, file: string, page?: string) => ({ type: 'PDFDEFINITION', handle, owner: '', file, page }) as unknown as DrawingObject;
+  const objects = [picture('A0', 'C:\\pics\\site.png'), picture('A1', '/other/Site.jpg'), picture('A2', ''), sheet('B0', 'plan.pdf', '3'), sheet('B1', 'plan.pdf', '3'), sheet('B2', '')];
+  const read = readDwg(writeDwg(drawing([], { objects }), { version: 'AC1024' }).bytes);
+  expect(read.report.notes).toEqual([]);
+  const dictionary = (handle?: string) => (read.objects.find((each) => each.handle === handle) as DrawingObject & { type: 'DICTIONARY' }).entries;
+  const root = dictionary(read.header.DICTIONARY_NAMED_OBJECTS as string);
+  expect(Object.keys(dictionary(root.ACAD_IMAGE_DICT))).toEqual(['site', 'Site_2', 'image']);
+  expect(Object.keys(dictionary(root.ACAD_PDFDEFINITIONS))).toEqual(['plan|3', 'plan|3_2', 'pdf|1']);
+  expect(read.objects.find(({ handle }) => handle === 'A0')).toMatchObject({ owner: root.ACAD_IMAGE_DICT });
 });
 
 describe('numbers in bits', () => {

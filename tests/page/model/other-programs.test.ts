@@ -37,6 +37,20 @@ test.skipIf(!hasData)('the receipt counts the walls of the file, and a compariso
   await page.keyboard.press('Escape');
   expect(await receipt.isVisible()).toBe(false);
 
+  // it makes way for work in the model, and for a key pressed anywhere
+  const again = async () => {
+    await page.evaluate(() => halvynApp.commands.execute('model.receipt'));
+    await receipt.waitFor();
+  };
+  await again();
+  await page.evaluate(() => halvynApp.select([...halvynApp.ST.viewer.selection].slice(0, 1)));
+  await receipt.waitFor({ state: 'hidden' });
+  await page.evaluate(() => halvynApp.select([]));
+  await again();
+  await page.evaluate(() => (document.activeElement as HTMLElement | null)?.blur());
+  await page.keyboard.press('Escape');
+  await receipt.waitFor({ state: 'hidden' });
+
   const door = /(=\s*IFCDOOR\('[^']+',#\d+,)'[^']+'/;
   const cabinet = /#\d+\s*=\s*IFCFURNISHINGELEMENT\([^;]*;\r?\n/;
   const edited = text.replace(door, "$1'Front door'").replace(cabinet, '');

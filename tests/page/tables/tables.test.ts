@@ -129,7 +129,7 @@ test('a set of own properties is defined, given to doors and filled in; the sche
   const run = (id: string) => page.evaluate((command) => void halvynApp.commands.execute(command), id);
   await run('model.schedules');
   const kinds = page.getByRole('combobox', { name: 'Schedule', exact: true });
-  await expect.poll(() => kinds.locator('option').allTextContents()).toEqual(['Doors', 'Windows', 'Walls', 'Rooms', 'Layers', 'Trims']);
+  await expect.poll(() => kinds.locator('option').allTextContents()).toEqual(['Doors', 'Windows', 'Walls', 'Rooms', 'Layers', 'Materials', 'Trims']);
   const rows = page.locator('.quantities tbody tr').locator('visible=true');
   await expect.poll(() => rows.count()).toBe(1);
   await kinds.selectOption('Trims');

@@ -60,6 +60,9 @@ test('a wall gets a gable from its side, and its window is moved and made wider'
   await press('Enter');
   expect((await state()).window.width).toBe(1500);
   await app.look('walls-face');
+  await dragFace(app, [200, 100], [700, 900]);
+  const holes = await page.evaluate(() => halvynApp.ST.modelUi!.kit.writer().index.ofType('IFCOPENINGELEMENT').length);
+  expect(holes).toBe(2);
   await page.getByRole('button', { name: 'Done' }).click();
   await app.look('walls-gable');
 });
@@ -101,7 +104,7 @@ test('picked walls get another type, and the report says what followed', async (
   await press('Escape');
   await press('Escape');
   await click(2500, 60);
-  await page.getByText('Change type').click();
+  await page.getByText('Change type', { exact: true }).click();
   await page.getByRole('searchbox', { name: 'Search types' }).fill('300');
   await page.locator('.type-swap-list button').first().click();
   expect(await page.evaluate(() => halvynApp.ST.modelUi!.kit.wallsHere.map(({ t }) => t))).toEqual([300, 200, 200, 200]);

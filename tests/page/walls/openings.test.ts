@@ -55,9 +55,13 @@ test('a window becomes a bay with a canopy, and another one follows its style', 
   await choose('Follows', 'Street side');
   await select(1);
   await page.getByRole('button', { name: 'Door and window styles' }).click();
-  const field = page.getByRole('dialog').getByRole('textbox', { name: 'Width' });
+  const field = page.getByRole('dialog').getByRole('textbox', { name: 'Width', exact: true });
   await field.fill('1.4 m');
   await field.press('Tab');
   await expect.poll(async () => (await openings()).map(({ width, style }) => [width, style])).toEqual([[1400, true], [1400, true]]);
+  const bars = page.getByRole('textbox', { name: 'Bars across' }).last();
+  await bars.fill('2');
+  await bars.press('Tab');
+  await expect.poll(() => page.evaluate(() => halvynApp.ST.modelUi!.kit.S.data!.openings.map(({ detail }) => detail?.barsAcross))).toEqual([2, 2]);
   await app.look('walls-styles');
 });

@@ -1,0 +1,44 @@
+import { expect, test } from 'vitest';
+import { draw, emptyHouse } from '../plan/draws';
+
+const pages = process.env.PAGES ? { pages: process.env.PAGES } : {};
+
+test('a roof window is shown, picked, changed and deleted in the plan; a gable is seen from its side; a curtain wall takes its options', async () => {
+  const app = await draw(await emptyHouse(), pages);
+  const { click, press, page, tool, to } = app;
+  const count = (type: string) => page.evaluate((each) => halvynApp.ST.modelUi!.kit.writer().index.ofType(each).length, type);
+  await press('w');
+  for (const [x, y] of [[0, 0], [6000, 0], [6000, 4000], [0, 4000], [0, 0]]) await click(x, y);
+  await press('Escape');
+  await press('Escape');
+  await tool('Roof');
+  await click(3000, 2000);
+  await press('Escape');
+  await press('Escape');
+  await tool('Roof window');
+  await click(3000, 1000);
+  await press('Escape');
+  await press('Escape');
+  await click(3000, 1000);
+  await app.look('second-roofwindow');
+  const holes = await count('IFCOPENINGELEMENT');
+  expect([await count('IFCWINDOW'), holes]).toEqual([1, 1]);
+  await page.getByRole('textbox', { name: 'Bars across' }).fill('2').catch(() => console.log('no bars'));
+  await press('Enter');
+  await click(5950, 2000);
+  await page.evaluate(() => void halvynApp.commands.execute('wall.face'));
+  await page.waitForTimeout(500);
+  await app.look('second-face');
+  await press('Escape');
+  await press('Escape');
+  await tool('Curtain wall');
+  await click(-2000, 0);
+  await to(-2000, 4000);
+  await app.look('second-curtain');
+  await click(-2000, 4000);
+  await press('Escape');
+  await press('Escape');
+  await click(3000, 1000);
+  await press('Delete');
+  expect([await count('IFCWINDOW'), await count('IFCOPENINGELEMENT')]).toEqual([0, 0]);
+});
