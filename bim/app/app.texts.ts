@@ -11,6 +11,7 @@ export default texts({
   'open.reading': 'Opening {file}',
   'open.elements': '{n} of {total} elements',
   'open.done': '{file} is open.',
+  'open.beside': '{file} is open beside {other}, which stays the active model.',
   'open.empty': '{file} is open. It has no elements that could be shown.',
   'open.stopped': 'Opening {file} was stopped.',
   'open.failed': '{file} could not be opened: {why}',

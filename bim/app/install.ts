@@ -44,7 +44,7 @@ import { createPropertiesPanel } from './properties-ui';
 import { ribbonPlan } from './ribbon-plan';
 import { loadRooms } from './rooms';
 import { keepEdits, unsaved } from './saving';
-import type { HalvynContext, HalvynEvents } from './state';
+import type { HalvynContext, HalvynEvents, ModelEntry } from './state';
 import { readStyle } from './style/work-style';
 import { mountFederationWire } from './team-models';
 import { mountUndoHook } from './undo-hook';
@@ -125,7 +125,12 @@ export async function installApplication({ root, host, commands, copies, emptied
     current: () => (stage.layout === 'plan' ? null : '3d'),
   });
 
-  const add = h('button', { type: 'button', class: 'icon-button small', 'aria-label': t('models.add'), 'data-tip': t('models.add'), onclick: () => void commands.execute('file.open') }, icon('plus', 'small'));
+  let beside = false; // what is opened now comes beside what is open, whatever that is
+  const addModel = async () => {
+    beside = true;
+    await commands.execute('file.open').finally(() => (beside = false));
+  };
+  const add = h('button', { type: 'button', class: 'icon-button small', 'aria-label': t('models.add'), 'data-tip': t('models.add'), onclick: () => void addModel() }, icon('plus', 'small'));
   app.palettes.add({ id: 'model', label: 'panel.model', icon: 'stack-2', side: 'left', element: model.element, actions: [add] });
   app.palettes.add({ id: 'panel', label: 'panel.properties', icon: 'list-details', side: 'right', element: properties.element });
   commands.add({
@@ -208,6 +213,11 @@ export async function installApplication({ root, host, commands, copies, emptied
     if (!ST.leaving && app.models.some(unsaved)) event.preventDefault();
   });
 
+  /// The sample house was only looked at: the person's own model takes its place.
+  const clearSample = async () => {
+    if (app.models.length && app.models.every(isSample)) await federation.clear();
+  };
+
   globalThis.halvynApp = app;
   void import('./assistant/install').then(({ joinAssistants }) => joinAssistants(core));
   return {
@@ -218,7 +228,11 @@ export async function installApplication({ root, host, commands, copies, emptied
           const drawing = drawingKind(file.name);
           try {
             if (drawing) await (await import('../drawings/drawing-window-ui')).openDrawing(app, file, drawing, emptied);
-            else await app.openIfc(await file.bytes(), { name: file.name, file });
+            else {
+              const bytes = await file.bytes();
+              if (!beside) await clearSample();
+              await app.openIfc(bytes, { name: file.name, file });
+            }
           } catch (error) {
             await host.recent.refused(file); // it would only fail again
             if (drawing || error instanceof Refusal) throw error;
@@ -246,7 +260,12 @@ export async function installApplication({ root, host, commands, copies, emptied
       let open = false;
       await app.guard(async () => {
         try {
-          open = await recoverModel(app, (await copies)!.autosave, copy);
+          await clearSample();
+          const entry = await recoverModel(app, (await copies)!.autosave, copy);
+          open = !!entry;
+          // it is what the person wants to go on with, and to save
+          federation.setActive(entry);
+          if (entry) app.status(t('copies.recovered', { file: entry.name }), false, true);
         } catch (error) {
           throw new Error(t('copies.failed', { why: wordsOf(error) }), { cause: error });
         }
@@ -255,6 +274,11 @@ export async function installApplication({ root, host, commands, copies, emptied
     },
   };
 }
+
+const SAMPLE = 'sample-house.ifc';
+
+/// The sample house as it came.
+const isSample = (entry: ModelEntry) => entry.name === SAMPLE && !entry.file?.path && !entry.file?.handle && !unsaved(entry);
 
 /// What an office writes into the title block of every sheet.
 const fieldsOf = (standard: OfficeStandard) => Object.fromEntries(titleBlock(standard).fields.map(({ key, value }) => [key, value]));

@@ -89,7 +89,7 @@ export async function openIfcModel(app: HalvynContext, given: Uint8Array, source
   viewer.setModel(opened, mi);
   models.push(entry);
   if (early) app.status(t('open.early', { file: name }), true);
-  else app.status(t(opened.classOf.size ? 'open.done' : 'open.empty', { file: name }) + (asked.said ?? ifcUnitsSaid(entry)), false, true);
+  else app.status(t(!opened.classOf.size ? 'open.empty' : first || link ? 'open.done' : 'open.beside', { file: name, other: app.cur()?.name }) + (asked.said ?? ifcUnitsSaid(entry)), false, true);
   return entry;
 }
 

@@ -16,7 +16,7 @@ import { massKinds, massesHere, massOutline, massPicture, massSection } from './
 import { installMassing, othersHidden } from './massing/massing-panel-ui';
 import { installPanels } from './panels/panels-ui';
 import { rampPicture, rampSection, rampsHere, rampTool } from './ramps/ramp-tool-ui';
-import { installRooms } from './rooms/install';
+import { installRooms, tagHeight } from './rooms/install';
 import { roomProps } from './rooms/room-properties-ui';
 import { spacesHere } from './rooms/rooms-here-ui';
 import { roomKinds } from './rooms/rooms-picture-ui';
@@ -79,7 +79,7 @@ export function install(app: HalvynContext): Dispose {
       content({ entry, ids }) {
         if (entry !== app.cur() || ids.length > MOST || !kit().S.data) return null;
         const wanted = new Set(ids);
-        return rampSection(kit(), ramps(), wanted) ?? sweepSection(kit(), sweeps(), wanted) ?? massSection(kit(), masses(), wanted) ?? structureSections(kit(), structure, wanted) ?? floorSections(kit(), floors(), wanted) ?? roomProps(kit(), spaces, wanted);
+        return rampSection(kit(), ramps(), wanted) ?? sweepSection(kit(), sweeps(), wanted) ?? massSection(kit(), masses(), wanted) ?? structureSections(kit(), structure, wanted) ?? floorSections(kit(), floors(), wanted) ?? roomProps(kit(), spaces, wanted, tagHeight(app));
       },
     }),
   );

@@ -8,6 +8,7 @@ import { openIfcAsync, streamPieces } from '../ifc/worker/open-async';
 import type { LineValue, SpatialNode, ValueRecord } from '../ifc/types';
 import { prepareLineIndex } from '../write/line-index';
 import { BatchBuilder } from './batches';
+import { restoreDrawnClasses } from './report-as';
 import { KEY_SPAN, type LoadedModel, type Piece, type Storey } from './types';
 
 export type EngineModule = typeof Engine;
@@ -117,6 +118,12 @@ export class IfcModel {
     });
     await taking;
     await prepared;
+    try {
+      // not before: the workers read the file as it came
+      restoreDrawnClasses(this.IfcEngine, this.api, mid);
+    } catch {
+      // such elements keep the class that the file says
+    }
     const { classOf, types } = await runInSlices(this.classes(), nextTurn, SLICE);
     const batches = await runInSlices(builder.finishing(), nextTurn, SLICE);
     if (this.modelID !== mid) throw new Error('closed');

@@ -34,7 +34,7 @@ export function install(app: HalvynContext): Dispose {
         if (!had || !from?.block) mode.kit.setTool(name);
       },
       pressed: () => S.tool === name,
-      why: () => (app.cur() ? '' : app.t('app.why.nomodel')),
+      why: () => (app.cur() ? mode.kit.whyTool(name) : app.t('app.why.nomodel')),
     }),
     app.ribbon.add({ id, group, big }),
   ];
@@ -56,7 +56,7 @@ export function install(app: HalvynContext): Dispose {
   mode.extend(openingGrips(() => mode.kit));
   return dispose(
     mode.dispose,
-    app.properties.section({ id: 'plan', order: 10, content: planSections(app, () => mode.kit) }),
+    app.properties.section({ id: 'plan', order: 10, content: planSections(app, () => mode.kit, mode.extensions) }),
     ...tool('wall', 'wall.draw', 'wall', 'wall', 'walls', 'W', true),
     ...tool('door', 'door.place', 'door', 'door', 'walls', 'D'),
     ...tool('window', 'window.place', 'window', 'window', 'walls', 'N'),

@@ -6,17 +6,20 @@ import type { HalvynContext } from '../app/state';
 import { installFindTable } from './found/find-table-ui';
 import { linkedModels } from './links/linked-models';
 import { linkedPlans } from './links/linked-plans';
+import { linkPlacer } from './links/place-link-ui';
 import './tables.css';
 
 export function install(app: HalvynContext): Dispose {
   const { commands, ribbon } = app;
   const why = () => (app.cur() ? '' : app.t('app.why.nomodel'));
   const links = linkedModels(app);
-  const { modelUi } = app.ST;
-  modelUi?.extend(linkedPlans(app, () => modelUi.kit, links));
+  const modelUi = app.ST.modelUi!;
+  const placer = linkPlacer(app, () => modelUi.kit, links);
+  modelUi.extend(linkedPlans(app, () => modelUi.kit, links));
+  modelUi.extend(placer);
   return dispose(
     links.dispose,
-    commands.add({ id: 'model.links', label: 'links.title', tip: 'links.tip', icon: 'link', why, run: async () => (await import('./links/linked-models-ui')).openLinks(app, links) }),
+    commands.add({ id: 'model.links', label: 'links.title', tip: 'links.tip', icon: 'link', why, run: async () => (await import('./links/linked-models-ui')).openLinks(app, links, placer) }),
     ribbon.add({ id: 'model.links', group: 'models' }),
     installFindTable(app),
     commands.add({ id: 'model.number', label: 'nr.title', tip: 'nr.tip', icon: 'list-numbers', why, run: async () => (await import('./numbering/number-rules-ui')).openNumbering(app) }),

@@ -1,9 +1,9 @@
-/// Dividing beams, separators and other elements drawn along lines. The first piece stays the element itself; the
+/// Dividing and offsetting beams, separators and other elements drawn along lines. The first piece stays the element itself; the
 /// others are copies of it with their own part of the line.
 
 import { refuse } from '../../base/refusal';
 import { lineKinds, type LineElement } from '../building/lines/line-elements';
-import type { PathPoint } from '../building/lines/line-geometry';
+import { offsetPoints, type PathPoint } from '../building/lines/line-geometry';
 import { copyIn } from '../edit/transform/copies';
 import { op, type Operation, type OpResult } from '../write/operation';
 import { dividePlan, type DivideOptions } from './divide';
@@ -33,6 +33,16 @@ function part(el: LineElement, from: number, to: number): PathPoint[] {
   const [a, b] = [pointAlong(el, from), pointAlong(el, to)];
   const between = el.pts.slice(a.leg + 1, b.leg + 1).filter((q) => legOf(a.p, q) > 1 && legOf(q, b.p) > 1);
   return [a.p, ...between, b.p];
+}
+
+/// A copy of an element beside it, so far to the left of its path.
+export function offsetLine(el: LineElement, by: number): Operation<OpResult & { made: Map<string, number> }> {
+  return op((w) => {
+    const kind = lineKinds.find((each) => each.kind === el.kind) ?? refuse('model.err.gone');
+    const id = copyIn(w, [el.id]).get(el.id) ?? refuse('model.err.gone');
+    kind.set(w, [{ el: { ...el, id, guid: w.guidOf(id) ?? '' }, pts: offsetPoints(el.pts, by) }]);
+    return { id, ids: [id] };
+  });
 }
 
 export function divideLine(el: LineElement, options: DivideOptions): Operation<OpResult & { made: Map<string, number> }> {

@@ -4,10 +4,12 @@
 import { bulgeThrough } from '../../base/arcs';
 import { add, along, angleOf, boxOf, distance, dot, left, sub, turned, unit, type Point } from '../../base/plane';
 import { curvePoints } from '../ifc/geometry/curves/curves';
-import { apply, type Matrix } from '../ifc/geometry/math';
+import { apply, invert, mul, type Matrix } from '../ifc/geometry/math';
 import { profileShapes } from '../ifc/geometry/sweeps/profiles';
-import type { ModelWriter } from '../write/writer';
-import type { Wall } from './wall';
+import { scaleT, type ModelWriter } from '../write/writer';
+import { perFile } from './readings';
+import type { ProfilePoint, Wall } from './wall';
+import { wallGeom } from './wall-geometry';
 
 /// In the wall's own axes, mm.
 export interface ForeignPlan {
@@ -19,7 +21,20 @@ export interface ForeignPlan {
   base: number; // of the body above the placement
 }
 
+/// Kept until the file changes: everything that stands in a wall asks for it.
 export function foreignPlan(w: ModelWriter, wall: number): ForeignPlan | null {
+  const known = plans(w.file);
+  if (known.version !== w.file.version) {
+    known.version = w.file.version;
+    known.byWall.clear();
+  }
+  let plan = known.byWall.get(wall);
+  if (plan === undefined) known.byWall.set(wall, (plan = planOf(w, wall)));
+  return plan;
+}
+const plans = perFile(() => ({ version: -1, byWall: new Map<number, ForeignPlan | null>() }));
+
+function planOf(w: ModelWriter, wall: number): ForeignPlan | null {
   const body = bodyOf(w, wall);
   const line = axisOf(w, wall);
   const usage = usageOf(w, wall);
@@ -31,7 +46,7 @@ export function foreignPlan(w: ModelWriter, wall: number): ForeignPlan | null {
     const shift = (p: Point) => along(p, n, off);
     return line.bulge ? { ...line, t: usage.t, height, base } : { a: shift(line.a), b: shift(line.b), bulge: 0, t: usage.t, height, base };
   }
-  if (!body) return null;
+  if (!body) return line && !line.bulge ? besideAxis(w, wall, line) : null;
   const axis = line && distance(line.a, line.b) > 1 ? unit(sub(line.b, line.a)) : null;
   const { x0, y0, x1, y1 } = boxOf(body.outline);
   const u: Point = axis ?? (x1 - x0 >= y1 - y0 ? [1, 0] : [0, 1]);
@@ -41,6 +56,27 @@ export function foreignPlan(w: ModelWriter, wall: number): ForeignPlan | null {
   const middle = (right + far) / 2;
   const at = (s: number): Point => [u[0] * s + n[0] * middle, u[1] * s + n[1] * middle];
   return to - from > far - right ? { a: at(from), b: at(to), bulge: 0, t: far - right, height, base } : null;
+}
+
+const LOOKED_AT = 200; // faces of a body
+const THICKEST = 1500; // mm
+
+/// A wall with neither layers nor an extruded body: what its faces take up beside its axis.
+function besideAxis(w: ModelWriter, wall: number, { a, b }: { a: Point; b: Point }): ForeignPlan | null {
+  const { read } = w;
+  const u = unit(sub(b, a)) ?? [1, 0];
+  const n = left(u);
+  const faces = representation(w, wall, 'body').flatMap((item) => read.refs(read.a(read.r(item, 'Outer'), 'CfsFaces'))).slice(0, LOOKED_AT);
+  const points = faces.flatMap((face) => read.refs(read.a(face, 'Bounds'))).flatMap((bound) => read.refs(read.a(read.r(bound, 'Bound'), 'Polygon'))).map((id) => read.point(id));
+  if (!points.length) return null;
+  const [low, high] = extent(points.map(([x, y]): Point => sub([x * w.unitMm, y * w.unitMm], a)), n);
+  const heights = points.map(([, , z = 0]) => z * w.unitMm);
+  const [base, top] = [Math.min(...heights), Math.max(...heights)];
+  const t = high - low;
+  // what takes up more is no straight wall along this axis
+  if (!(t > 1 && t < Math.min(THICKEST, distance(a, b)))) return null;
+  const shift = (p: Point) => along(p, n, (low + high) / 2);
+  return { a: shift(a), b: shift(b), bulge: 0, t, height: top - base, base };
 }
 
 /// A place in a wall's axes (from its start along it, from its base up) as one in the wall's own placement. Own walls
@@ -124,4 +160,38 @@ function bodyOf(w: ModelWriter, wall: number): { outline: Point[]; height: numbe
   const depth = read.n(item, 'Depth', 0) * w.unitMm;
   const up = place[10] * direction[2] > 0;
   return { outline, height: depth, base: place[14] * w.unitMm - (up ? 0 : depth) };
+}
+
+const LEVEL = 1; // mm that a top may differ from a level one
+
+/// The top line of a wall that another program cut to a roof; null where it is level. Told from the triangles of its
+/// body, in stations along the wall and heights above its base.
+export function foreignTop(w: ModelWriter, wall: Wall): ProfilePoint[] | null {
+  const back = w.file.type(w.bodyItemsOf(wall.id)[0] ?? 0) === 'IFCEXTRUDEDAREASOLID' ? null : invert(w.storeyWorld(wall.storey));
+  if (!back) return null;
+  const geometry = w.api.geometry(w.mid);
+  const { param, L } = wallGeom(wall);
+  const edges = geometry.pieces(wall.id).flatMap(({ geomId, matrix }): [ProfilePoint, ProfilePoint][] => {
+    const mesh = geometry.mesh(geomId);
+    if (!mesh) return [];
+    const place = mul(back, scaleT(matrix, w.unitMm));
+    const corners = Array.from({ length: mesh.pos.length / 3 }, (_, i): ProfilePoint => {
+      const [x, y, z] = apply(place, ...([0, 1, 2].map((axis) => mesh.pos[3 * i + axis] * w.unitMm) as [number, number, number]));
+      return [param([x, y]).s, z - wall.baseOffset];
+    });
+    return Array.from(mesh.idx, (from, i) => [corners[from], corners[mesh.idx[i % 3 === 2 ? i - 2 : i + 1]]]);
+  });
+  const highest = (s: number): number =>
+    edges.reduce((top, [[s0, z0], [s1, z1]]) => {
+      if (s < Math.min(s0, s1) - 0.1 || s > Math.max(s0, s1) + 0.1) return top;
+      const z = Math.abs(s1 - s0) < 0.2 ? Math.max(z0, z1) : z0 + ((z1 - z0) * Math.min(1, Math.max(0, (s - s0) / (s1 - s0))));
+      return Math.max(top, z);
+    }, -Infinity);
+  const between = [...new Set(edges.map(([[s]]) => Math.round(s)))].filter((s) => s > LEVEL && s < L - LEVEL).sort((p, q) => p - q);
+  const line = [0, ...between, L].map((s): ProfilePoint => [s, highest(s)]).filter(([, z]) => Number.isFinite(z));
+  const bent = line.filter(([s, z], i) => {
+    const [before, after] = [line[i - 1], line[i + 1]];
+    return !before || !after || Math.abs(before[1] + ((after[1] - before[1]) * (s - before[0])) / (after[0] - before[0]) - z) > LEVEL;
+  });
+  return bent.length >= 2 && bent.some(([, z]) => Math.abs(z - wall.height) > LEVEL) ? bent : null;
 }

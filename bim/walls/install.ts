@@ -69,7 +69,7 @@ export function install(app: HalvynContext): Dispose {
       id, label, icon,
       run: () => kit().setTool(kit().S.tool === name ? 'select' : name),
       pressed: () => kit().S.tool === name,
-      why: () => (app.cur() ? '' : t('app.why.nomodel')),
+      why: () => (app.cur() ? kit().whyTool(name) : t('app.why.nomodel')),
     }),
     app.ribbon.add({ id, group, more }),
   ];

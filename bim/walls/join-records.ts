@@ -1,8 +1,8 @@
 /// Joins as the model keeps them: one path connection for each meeting of two walls, whose name tells the kind
 /// of join and the style that the person chose. Connections with other names belong to other programs.
 
+import { lineIndex } from '../write/line-index';
 import type { ModelWriter } from '../write/writer';
-import { perFile, readingOf, Readings } from './readings';
 import type { JoinKind, JoinStyle, Place, WallJoin } from './wall';
 
 export const JOIN_NAME = 'Orvane join';
@@ -33,32 +33,82 @@ export function joinName(kind: JoinKind, style: JoinStyle = 'mitre', through: 1 
   return [JOIN_NAME, kind, ...(style === 'mitre' || !JOIN_STYLES.includes(style) ? [] : [style, through])].join(' ');
 }
 
-/// A relation is read once and then only when it was written again: a storey has thousands, and an edit changes few.
-export function readJoinRecords(w: ModelWriter): JoinRecord[] {
-  return w.index.derive('wall joins', [RELATION], () => {
-    const kept = records(w.file);
-    return w.index.ofType(RELATION).flatMap((relId) => {
-      let record = kept.get(relId);
-      if (record === undefined) kept.set(relId, (record = readJoinRecord(w, relId)), readingOf(w, [relId, ...elementsOf(w, relId)], 0));
-      return record ?? [];
-    });
-  });
+/// The joins of a file. A storey has thousands and an edit changes few, so only relations among the changed lines are
+/// read again. Walls whose joins stayed the same keep their list.
+class Joins {
+  readonly byWall = new Map<string, WallJoin[]>(); // as each wall sees them
+  private readonly records = new Map<number, JoinRecord>();
+  private readonly touching = new Map<string, JoinRecord[]>(); // by either wall's GlobalId, in the order of their lines
+  private readonly ofElement = new Map<number, number[]>();
+  private version = -1;
+
+  follow(w: ModelWriter): this {
+    const { file } = w;
+    if (this.version === file.version) return this;
+    const index = lineIndex(file);
+    // a writer may be given an index that knows of a few lines only
+    const changed = this.version < 0 || w.index !== index ? null : index.changedSince(this.version);
+    this.version = file.version;
+    const relations = new Set<number>(changed ? [] : [...w.index.ofType(RELATION), ...this.records.keys()]);
+    for (const line of changed ?? []) {
+      if (this.records.has(line) || file.type(line) === RELATION) relations.add(line);
+      for (const relation of this.ofElement.get(line) ?? []) relations.add(relation);
+    }
+    this.readAgain(w, relations);
+    return this;
+  }
+
+  private readAgain(w: ModelWriter, relations: Iterable<number>): void {
+    const walls = new Set<string>();
+    for (const relId of relations) {
+      const old = this.records.get(relId);
+      const next = w.file.has(relId) ? readJoinRecord(w, relId) : null;
+      if (old && next && JSON.stringify(old) === JSON.stringify(next)) continue;
+      for (const guid of old ? sidesOf(old) : []) {
+        walls.add(guid);
+        this.touching.set(guid, this.touching.get(guid)!.filter((each) => each !== old));
+      }
+      this.records.delete(relId);
+      if (!next) continue;
+      this.records.set(relId, next);
+      for (const guid of sidesOf(next)) {
+        walls.add(guid);
+        put(this.touching, guid, next);
+      }
+      for (const element of elementsOf(w, relId)) put(this.ofElement, element, relId);
+    }
+    for (const guid of walls) {
+      const list = this.touching.get(guid)!.sort((p, q) => p.relId - q.relId);
+      if (list.length) this.byWall.set(guid, list.flatMap((record) => seenBy(record).filter((_, i) => (i ? record.b : record.a).guid === guid)));
+      else this.byWall.delete(guid);
+    }
+  }
+
+  all = (): JoinRecord[] => [...this.records.values()].sort((p, q) => p.relId - q.relId);
+  /// Those whose first wall this is.
+  from = (guid: string): JoinRecord[] => (this.touching.get(guid) ?? []).filter(({ a }) => a.guid === guid);
 }
 
-/// The records by the GlobalId of their first wall: a storey needs only its own.
-export const recordsByWall = (w: ModelWriter): ReadonlyMap<string, readonly JoinRecord[]> =>
-  w.index.derive('wall joins by wall', [RELATION], () => {
-    const found = new Map<string, JoinRecord[]>();
-    for (const record of readJoinRecords(w)) {
-      const list = found.get(record.a.guid);
-      if (list) list.push(record);
-      else found.set(record.a.guid, [record]);
-    }
-    return found;
-  });
+const known = new WeakMap<ModelWriter['index'], Joins>();
+export function joinsIn(w: ModelWriter): Joins {
+  let joins = known.get(w.index);
+  if (!joins) known.set(w.index, (joins = new Joins()));
+  return joins.follow(w);
+}
 
+export const readJoinRecords = (w: ModelWriter): JoinRecord[] => joinsIn(w).all();
+
+/// The joins of each wall as it sees them, by GlobalId.
+export const readJoins = (w: ModelWriter): ReadonlyMap<string, WallJoin[]> => joinsIn(w).byWall;
+
+const sidesOf = ({ a, b }: JoinRecord): Set<string> => new Set([a.guid, b.guid]);
 const elementsOf = ({ read }: ModelWriter, relId: number) => ['RelatingElement', 'RelatedElement'].flatMap((name) => read.r(relId, name) ?? []);
-const records = perFile((file) => new Readings<JoinRecord | null>(file));
+
+function put<K, V>(lists: Map<K, V[]>, key: K, value: V): void {
+  const list = lists.get(key);
+  if (!list) lists.set(key, [value]);
+  else if (!list.includes(value)) list.push(value);
+}
 
 function readJoinRecord(w: ModelWriter, relId: number): JoinRecord | null {
   const { read } = w;
@@ -78,29 +128,6 @@ function readJoinRecord(w: ModelWriter, relId: number): JoinRecord | null {
   const through = style === 'mitre' ? null : digit === '2' ? b.guid : a.guid;
   return { relId, key: joinKey(a, b), kind: kind as JoinKind, a, b, style, through };
 }
-
-/// The joins of each wall as it sees them, by GlobalId. Lists in which nothing changed stay the same ones.
-export function readJoins(w: ModelWriter): ReadonlyMap<string, WallJoin[]> {
-  return w.index.derive('joins of walls', [RELATION], () => {
-    const found = new Map<string, WallJoin[]>();
-    for (const record of readJoinRecords(w)) {
-      const [ofA, ofB] = seenBy(record);
-      for (const [guid, join] of [[record.a.guid, ofA], [record.b.guid, ofB]] as const) {
-        const list = found.get(guid);
-        if (list) list.push(join);
-        else found.set(guid, [join]);
-      }
-    }
-    const before = lists(w.file);
-    for (const [guid, list] of found) {
-      const old = before.get(guid);
-      if (old?.length === list.length && list.every((join, i) => join === old[i])) found.set(guid, old);
-      else before.set(guid, list);
-    }
-    return found;
-  });
-}
-const lists = perFile(() => new Map<string, WallJoin[]>());
 
 const views = new WeakMap<JoinRecord, readonly [WallJoin, WallJoin]>();
 

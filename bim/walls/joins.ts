@@ -4,7 +4,7 @@ import { clipHalf, distance, nearestOn, mix, segmentOutside, subtractConvex, typ
 import type { ModelWriter } from '../write/writer';
 import { layerPriority } from './assemblies';
 import { prepare } from './faces';
-import { CONNECTION, joinKey, joinName, recordsByWall, RELATION, type JoinSide } from './join-records';
+import { CONNECTION, joinKey, joinName, joinsIn, RELATION, type JoinSide } from './join-records';
 import { findCrossings, findMeetings, wallOfEnd } from './meetings';
 import { NearbyAnswers } from './nearby';
 import { stackTwins } from './outlines';
@@ -70,8 +70,8 @@ export function syncJoins(w: ModelWriter, walls: readonly Wall[]): { added: numb
   const stored = new Map<string, number>();
   const wanted = joinsNow(walls);
   let removed = 0;
-  const records = recordsByWall(w);
-  for (const { key, kind, b, relId } of walls.flatMap(({ guid }) => records.get(guid) ?? [])) {
+  const { from } = joinsIn(w);
+  for (const { key, kind, b, relId } of walls.flatMap(({ guid }) => from(guid))) {
     if (!ids.has(b.guid)) continue;
     if (wanted.get(key)?.kind === kind && !stored.has(key)) stored.set(key, relId);
     else {

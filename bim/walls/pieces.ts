@@ -8,6 +8,7 @@ import type { ModelWriter } from '../write/writer';
 import type { CutPlan, WallPart } from './cut';
 import { moveDims } from './dimensions';
 import type { Hosted } from './divide';
+import { foreignTop } from './foreign-walls';
 import { readWallOpenings, writeHole } from './openings/holes';
 import { readNiches, writeNiche } from './openings/niches';
 import { readOpenings } from './openings/opening-records';
@@ -16,6 +17,7 @@ import { hasShape, joinedProfile, partOfProfile } from './shape';
 import { onGround } from './shapes/ground';
 import { taperOf, taperPart } from './taper';
 import type { End, Niche, Opening, ProfilePoint, Side, Wall, WallOpening } from './wall';
+import { dress } from './wall-body';
 import { deleteWalls, lintelOf } from './wall-edit';
 import { wallGeom } from './wall-geometry';
 import { addWall, readWalls, setGeom, WALL_PSET, writeSettings, type WallSettings } from './wall-model';
@@ -98,7 +100,9 @@ export function writeParts(w: ModelWriter, wall: Wall, { parts, cut: [lo, hi] }:
     const voids = [...contents.holes, ...contents.niches].filter(inside).map(({ id }) => id);
     if (voids.length) w.dropProduct([...voids, ...voids.flatMap((id) => lintelOf(w, id) ?? [])]);
   }
-  const pieces = parts.map((part): Piece => ({ guid: part.keep ? wall.guid : addPart(w, wall, part), s0: part.s0, s1: part.s1 }));
+  const top = wall.foreign ? foreignTop(w, wall) : null;
+  const whole: Wall = top ? { ...wall, shape: { profile: { top, bottom: null }, slant: null, attachTop: '', attachBase: '' } } : wall;
+  const pieces = parts.map((part): Piece => ({ guid: part.keep ? wall.guid : addPart(w, whole, part), s0: part.s0, s1: part.s1 }));
   const kept = parts.find(({ keep }) => keep)!;
   // the others first, while their places are still told from the whole wall
   const walls = new Map(readWalls(w, wall.storey).map((each) => [each.guid, each]));
@@ -129,6 +133,12 @@ function copyWall(w: ModelWriter, wall: Wall, ends: Pick<WallPart, 'a' | 'b' | '
   const { storey, typeKey, baseOffset, topLevel, topOffset, fixedHeight, extSide, justification } = wall;
   const made = addWall(w, { storey, typeKey, baseOffset, topLevel, topOffset, height: fixedHeight, extSide, justification, like: wall, ...ends, ...more });
   if (wall.name) w.write({ ...w.touch(made.id), Name: w.L(wall.name) });
+  if (w.bodyItemsOf(wall.id).some((item) => w.styledOf(item).length)) {
+    // only to carry the look: the body is made when the storey is settled
+    const item = w.box(0, 0, 0, 1, 1, 1);
+    dress(w, wall.id, [item]);
+    w.setShape(made.id, [w.rep('body', 'Body', 'SweptSolid', [item])]);
+  }
   for (const { def } of w.defs(wall.id)) {
     if (w.file.type(def) === 'IFCPROPERTYSET' && w.psetName(def) !== WALL_PSET) w.relate(made.id, w.copySet(def));
   }

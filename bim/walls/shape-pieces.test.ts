@@ -5,7 +5,7 @@ import { guid } from '../write/sample-model';
 import { courseWall, deleteWallSegment, divideWall, rejoinPieces, splitWall } from './cut-ops';
 import { setWallShape } from './shapes/shape-ops';
 import type { ProfilePoint, WallShape } from './wall';
-import { readWalls } from './wall-model';
+import { readWalls, WALL_PSET } from './wall-model';
 import { changeWall, drawWalls } from './wall-ops';
 
 let house: SampleBuilding;
@@ -44,6 +44,11 @@ test.each([
   run(setWallShape(walls()[0].guid, { slant: [5] } satisfies Partial<WallShape>));
 });
 
+test('a top line goes up with the height', () => {
+  run(changeWall(walls()[0].guid, { height: 3000 }));
+  expect(top()).toEqual(gable.map(([s, z]) => [s, z + 500]));
+});
+
 test('a removed segment leaves the shape of both rests', () => {
   run(deleteWallSegment(walls()[0].guid, 1000, 2000));
   expect([top(0), top(1)]).toEqual([[[0, 2500], [1000, 3000]], [[0, 3500], [1000, 4000], [4000, 2500]]]);
@@ -56,4 +61,19 @@ test('courses of a tapered wall are all tapered', () => {
   run(changeWall(walls()[0].guid, { taper: { ts: 200, te: 300 } }));
   run(courseWall(walls()[0].guid, { course: 1250 }));
   expect(walls().map(({ ts, te, a }) => [ts, te, a])).toEqual([[200, 300, walls()[0].a], [200, 300, walls()[0].a]]);
+});
+
+test('a wall that another program cut to a roof stays so when it is changed or divided', () => {
+  run(setWallShape(walls()[0].guid, { slant: null }));
+  const forget = () => house.w().run((w) => {
+    const [set] = w.index.withText('IFCPROPERTYSET', 'Name', WALL_PSET);
+    w.dropProduct([set]);
+  });
+  forget();
+  expect(walls()[0]).toMatchObject({ foreign: true });
+  run(changeWall(walls()[0].guid, { b: [7000, 0] }));
+  expect(top()).toEqual([[0, 2500], [3000, 4000], [6000, 2500], [7000, 2500]]);
+  house.editor.undo();
+  run(splitWall(walls()[0].guid, { s: 3000 }));
+  expect([top(0), top(1)]).toEqual([[[0, 2500], [3000, 4000]], [[0, 4000], [3000, 2500]]]);
 });

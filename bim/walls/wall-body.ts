@@ -92,7 +92,21 @@ export function writeBody(w: ModelWriter, wall: Wall, outline: Outline): void {
     const profile = w.make('IFCARBITRARYCLOSEDPROFILEDEF', w.E('AREA'), null, w.H(profileCurve(w, points)));
     return w.extrude(profile, 0, wall.height);
   });
+  dress(w, wall.id, solids);
   w.setShape(wall.id, [w.rep('axis', 'Axis', 'Curve2D', [axisCurve(w, wall)]), w.rep('body', 'Body', 'SweptSolid', solids)]);
+}
+
+/// Gives items the look that the body of a product has of its own: other programs colour the body, not the material.
+export function dress(w: ModelWriter, like: number, items: readonly number[]): void {
+  const [styled] = w.bodyItemsOf(like).flatMap((item) => w.styledOf(item));
+  const styles = styled === undefined ? [] : w.read.refs(w.read.a(styled, 'Styles'));
+  if (styles.length) for (const item of items) w.make('IFCSTYLEDITEM', w.H(item), styles.map((style) => w.H(style)), null);
+}
+
+/// Takes that look off, so that a body shows its material.
+export function undress(w: ModelWriter, product: number): void {
+  if (w.paintStyleOf(product) !== null) return;
+  for (const styled of w.bodyItemsOf(product).flatMap((item) => w.styledOf(item))) w.dropTree(styled);
 }
 
 export function axisCurve(w: ModelWriter, wall: Wall): number {

@@ -11,6 +11,7 @@ import { onBody, TOUCHING } from './meetings';
 import { retype } from './retype';
 import { cleanTaper, taperOf, type Taper } from './taper';
 import type { End, LocationLine, Side, Wall, WallType } from './wall';
+import { undress } from './wall-body';
 import { wallGeom } from './wall-geometry';
 import { readWalls, setGeom, writeSettings } from './wall-model';
 import { setUsage, wallType, wallTypeLine } from './wall-types';
@@ -73,7 +74,10 @@ export function updateWall(w: ModelWriter, guid: string, changes: WallChanges, o
     [next.a, next.b] = [g.at(0, shift), g.at(g.L, shift)];
   }
 
-  if (type) retype(w, wall.id, type.id);
+  if (type) {
+    retype(w, wall.id, type.id);
+    undress(w, wall.id);
+  }
   // the layers of another program's wall stay as they are until it gets a type
   const set = type?.set ?? (changes.extSide !== undefined && wallType(wall.typeKey, w) ? wallTypeLine(w, wall.typeKey).set : null);
   if (set !== null) setUsage(w, wall.id, set, next.t, next.extSide);
@@ -90,7 +94,20 @@ export function updateWall(w: ModelWriter, guid: string, changes: WallChanges, o
     free: changes.joinAllowed && { a: free(changes.joinAllowed.a), b: free(changes.joinAllowed.b) },
     taper: changes.taper !== undefined || (taperOf(wall) && !taper) ? taper : undefined,
   });
+  if (RAISED.some((name) => changes[name] !== undefined)) raiseTop(w, wall);
   return { guids: [guid, ...(moved && options.carryJoined !== false ? carryJoined(w, walls, wall, next) : [])] };
+}
+
+const RAISED: (keyof WallChanges)[] = ['height', 'baseOffset', 'topLevel', 'topOffset'];
+
+/// A top line of its own goes up and down with the height that the wall is given.
+function raiseTop(w: ModelWriter, before: Wall): void {
+  if (!before.shape?.profile?.top) return;
+  const wall = readWalls(w, before.storey).find(({ id }) => id === before.id);
+  const profile = wall?.shape?.profile;
+  const by = (wall?.height ?? 0) - before.height;
+  if (!wall || !profile?.top || Math.abs(by) < 0.01) return;
+  writeSettings(w, wall, { shape: { ...wall.shape!, profile: { ...profile, top: profile.top.map(([s, z]) => [s, z + by]) } } });
 }
 
 const free = (allowed: boolean | undefined): boolean | undefined => (allowed === undefined ? undefined : !allowed);

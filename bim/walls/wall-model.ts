@@ -12,7 +12,7 @@ import { pinGuard } from '../model/pins';
 import type { Row } from '../write/line-writer';
 import { lineIndex } from '../write/line-index';
 import type { ModelWriter } from '../write/writer';
-import { foreignPlan } from './foreign-walls';
+import { foreignPlan, foreignTop } from './foreign-walls';
 import { readJoins } from './join-records';
 import { isLocationLine, typeThickness } from './location-line';
 import { perFile, readingOf, Readings } from './readings';
@@ -186,7 +186,15 @@ export const typesOfElements = (w: ModelWriter): ReadonlyMap<number, number> =>
 /// What every wall has, whoever made it.
 function basics(w: ModelWriter, id: number, storey: number, lp: number, type: TypeLine | null) {
   const text = (name: string) => w.read.str(w.read.a(id, name)) ?? '';
-  return { id, guid: text('GlobalId'), storey, name: text('Name'), mark: text('Tag'), typeKey: type?.key ?? '', typeName: type?.name ?? '', lp };
+  return { id, guid: text('GlobalId'), storey, name: text('Name'), mark: text('Tag'), typeKey: type?.key ?? '', typeName: type?.name || layersOf(w, id), lp };
+}
+
+/// The name of a wall's layers: with many programs it is that of the type.
+function layersOf(w: ModelWriter, id: number): string {
+  const { read, file } = w;
+  const def = w.materialRel(id)?.def;
+  const set = def !== undefined && file.type(def) === 'IFCMATERIALLAYERSETUSAGE' ? read.r(def, 'ForLayerSet') : def;
+  return set !== undefined && file.type(set) === 'IFCMATERIALLAYERSET' ? (read.str(read.a(set, 'LayerSetName')) ?? '') : '';
 }
 
 function ownWall(w: ModelWriter, id: number, storey: number, lp: number, set: OwnSet, type: TypeLine | null): Wall {
@@ -376,20 +384,20 @@ function writeSet(w: ModelWriter, id: number, values: WallSettings): void {
 /// Writes what a wall is told beyond its place.
 export function writeSettings(w: ModelWriter, wall: Wall, values: WallSettings): void {
   if (Object.values(values).every((value) => value === undefined)) return;
-  takeOver(w, wall);
-  writeSet(w, wall.id, values);
+  const { profile } = takeOver(w, wall);
+  const { shape } = values;
+  writeSet(w, wall.id, wall.foreign && shape && !shape.profile && profile ? { ...values, shape: { ...shape, profile } } : values);
 }
 
 /// Moves a wall to new ends. Its height above the storey stays, unless its base was lifted.
 export function setGeom(w: ModelWriter, wall: Wall, a: Point, b: Point, bulge = wall.bulge, lifted = false): void {
   pinGuard(w, wall.id);
   if (!(arcLength(a, b, bulge) >= 1)) refuse('walls.err.small');
-  const lp = takeOver(w, wall);
+  const { lp, profile: old } = takeOver(w, wall);
   if (lifted || distance(a, wall.a) > 1e-4 || distance(b, wall.b) > 1e-4) w.movePlacement(lp, a[0], a[1], wall.baseOffset, turnOf(a, b));
   const length = arcLength(a, b, bulge);
-  const old = wall.shape?.profile;
   const profile = old && profileAfter(wall, old, a, b, length);
-  writeSet(w, wall.id, { length, bulge, ...(wall.shape && profile !== old && { shape: { ...wall.shape, profile: profile ?? null } }) });
+  writeSet(w, wall.id, { length, bulge, ...(profile !== old && { shape: { slant: null, attachTop: '', attachBase: '', ...wall.shape, profile } }) });
 }
 
 /// The profile of a wall that got longer or shorter: what it showed stays where it was in plan.
@@ -401,11 +409,13 @@ function profileAfter(wall: Wall, profile: Profile, a: Point, b: Point, length: 
   return partOfProfile(profile, moved, moved + length);
 }
 
-/// The placement of a wall that is being changed. A wall of another program becomes an own one on a placement
-/// of its own; what stands in it stays where it is.
-function takeOver(w: ModelWriter, wall: Wall): number {
-  if (!wall.foreign) return wall.lp;
-  if (ownSet(w, wall.id, WALL_PSET)) return w.read.r(wall.id, 'ObjectPlacement') ?? wall.lp;
+/// The placement and the profile of a wall that is being changed. A wall of another program becomes an own one on a
+/// placement of its own; what stands in it stays where it is, and a top that was cut to a roof stays so.
+function takeOver(w: ModelWriter, wall: Wall): { lp: number; profile: Profile | null } {
+  if (!wall.foreign) return { lp: wall.lp, profile: wall.shape?.profile ?? null };
+  const set = ownSet(w, wall.id, WALL_PSET);
+  if (set) return { lp: w.read.r(wall.id, 'ObjectPlacement') ?? wall.lp, profile: readShape(set)?.profile ?? null };
+  const top = foreignTop(w, wall);
   const parent = w.read.r(wall.storey, 'ObjectPlacement') ?? null;
   const placement = w.placeAt(parent, wall.a[0], wall.a[1], wall.baseOffset, turnOf(wall.a, wall.b));
   for (const opening of w.hostIndex().voids.get(wall.id) ?? []) {
@@ -422,8 +432,9 @@ function takeOver(w: ModelWriter, wall: Wall): number {
     ['Bulge', 'IFCREAL', wall.bulge || null],
     ['Thickness', 'IFCPOSITIVELENGTHMEASURE', length(wall.t)],
     ['FixedHeight', 'IFCLENGTHMEASURE', length(wall.height)],
+    ['Profile', 'IFCTEXT', top && JSON.stringify({ top, bottom: null })],
   ]);
-  return placement;
+  return { lp: placement, profile: top && { top, bottom: null } };
 }
 
 const turnOf = (a: Point, b: Point): number => (angleOf(sub(b, a)) * 180) / Math.PI;

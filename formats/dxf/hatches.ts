@@ -2,6 +2,7 @@
 /// and pattern line.
 
 import type { Hatch, HatchEdge, HatchGradient, HatchLoop } from '../dwg/entities';
+import { soundLines } from '../dwg/hatch-lines';
 import type { Fields } from './entities';
 import { Cursor, type Groups, handle, real } from './groups';
 
@@ -25,12 +26,13 @@ export function hatch(groups: Groups): Fields<Hatch> {
     made.angle = at.num(52) * DEGREE;
     made.scale = at.num(41, 1);
     made.double = at.num(77) !== 0;
-    made.lines = at.list(at.num(78), () => {
+    const lines = at.list(at.num(78), () => {
       const angle = at.num(53) * DEGREE;
       const base = { x: at.num(43), y: at.num(44) };
       const offset = { x: at.num(45), y: at.num(46) };
       return { angle, base, offset, dashes: at.list(at.num(79), () => at.num(49)) };
     });
+    made.lines = soundLines(lines, loops);
   }
   if (at.code === 47) made.pixelSize = at.num(47);
   const seeds = at.num(98);

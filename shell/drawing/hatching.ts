@@ -27,6 +27,7 @@ function edgePoints(edge: HatchEdge): number[] {
 }
 
 const MOST = 30_000; // strokes of one hatch; finer ones are shown as a tone
+const EXACT = 1e12; // steps from a pattern's base; beyond them one more step may change nothing
 
 /// The strokes of the pattern inside the rings (even-odd), or null when there are too many.
 export function patternLines({ lines = [] }: Pick<Hatch, 'lines'>, rings: readonly number[][]): number[][] | null {
@@ -47,7 +48,7 @@ export function patternLines({ lines = [] }: Pick<Hatch, 'lines'>, rings: readon
     const across = (x: number, y: number) => ((y - base.y) * c - (x - base.x) * s) / step;
     const corners = [across(minX, minY), across(minX, maxY), across(maxX, minY), across(maxX, maxY)];
     const [from, to] = [Math.ceil(Math.min(...corners)), Math.floor(Math.max(...corners))];
-    if (!(to - from < MOST)) return null;
+    if (!(to - from < MOST && Math.abs(from) < EXACT)) return null;
     // along and across each line, as its own x and y
     const local = rings.map((ring) => {
       const turned = new Float64Array(ring.length);
@@ -93,7 +94,7 @@ function cutsOf(rings: readonly Float64Array[], step: number, first: number, las
 function strokes(from: number, to: number, origin: number, dashes: readonly number[], most: number): [number, number][] {
   const period = dashes.reduce((sum, dash) => sum + Math.abs(dash), 0);
   if (!(period > 0)) return [[from, to]];
-  if ((to - from) / period > most) return Array<[number, number]>(most).fill([from, to]);
+  if ((to - from) / period > most || !(Math.abs(from - origin) / period < EXACT)) return Array<[number, number]>(most).fill([from, to]);
   const made: [number, number][] = [];
   for (let at = origin + Math.floor((from - origin) / period) * period; at < to; ) {
     for (const dash of dashes) {

@@ -1,7 +1,12 @@
 import { readFileSync } from 'node:fs';
 import { describe, expect, test } from 'vitest';
+import { labelPoint } from '../../base/loops';
+import { boxOf, type Point } from '../../base/plane';
 import { readLevels } from '../../bim/building/levels';
 import { syncSpaces } from '../../bim/building/rederive';
+import { drawBounds, placeRoom } from '../../bim/building/rooms/room-ops';
+import { readRooms } from '../../bim/building/rooms/spaces';
+import { storeyLoops } from '../../bim/building/rooms/storey-loops';
 import { settle } from '../../bim/building/settle';
 import { readGrids } from '../../bim/building/structure/grids';
 import { IfcAPI } from '../../bim/ifc/api';
@@ -40,4 +45,18 @@ describe.runIf(hasData)('files of other programs', () => {
       expect(w.file.gone.size).toBe(0);
     },
   );
+
+  test('a separator divides a room between walls of another program', async () => {
+    const w = await open('ifc2x3/Ifc2x3_Duplex_Architecture.ifc');
+    const [{ id, guid }] = readLevels(w); // the only one without rooms
+    const [{ poly, holes }] = storeyLoops(w, id).rooms;
+    const seed = labelPoint(poly, holes);
+    const { x0, y0, x1, y1 } = boxOf(poly);
+    const ends: [Point, Point] = x1 - x0 > y1 - y0 ? [[seed[0], y0 - 100], [seed[0], y1 + 100]] : [[x0 - 100, seed[1]], [x1 + 100, seed[1]]];
+    const editor = { W: null, api: w.api, mid: w.mid };
+    placeRoom({ storey: guid, seed, name: 'Store' })(editor);
+    expect(readRooms(w, id)).toHaveLength(1);
+    drawBounds({ storey: guid, lines: [{ a: ends[0], b: ends[1] }] })(editor);
+    expect(readRooms(w, id)).toHaveLength(2);
+  });
 });

@@ -13,6 +13,7 @@ import { staleWallStoreys } from '../../bim/walls/regen';
 import type { Opening } from '../../bim/walls/wall';
 import { wallGeom } from '../../bim/walls/wall-geometry';
 import { readWalls } from '../../bim/walls/wall-model';
+import { changeWall } from '../../bim/walls/wall-ops';
 import { ModelWriter } from '../../bim/write/writer';
 import { dataFolder, hasData } from './data';
 
@@ -50,5 +51,20 @@ test.skipIf(!hasData)('a wall of another program is divided: its pieces keep typ
   expect(standing(pieces).map(({ guid, p }, i) => [guid, distance(p, before[i].p) < 1])).toEqual(before.map(({ guid }) => [guid, true]));
   const layers = (id: number) => w().materialRel(id)?.def;
   const walls = readWalls(w()).filter(({ guid }) => pieces.includes(guid));
+  expect(walls.map(({ id }) => w().bodyItemsOf(id).every((item) => w().styledOf(item).length === 1))).toEqual([true, true]);
   expect(new Set(walls.map(({ id, typeName, t }) => `${layers(id)} ${typeName} ${Math.round(t)}`)).size).toBe(1);
+});
+
+test.skipIf(!hasData)('walls with bodies of faces under an arched roof: their windows are theirs, and the arch stays when they get longer', async () => {
+  const api = new IfcEngine.IfcAPI();
+  await api.Init({ booleanKernel: false });
+  const mid = api.OpenModel(new Uint8Array(await readFile(`${dataFolder}models/ifc4/Ifc4_SampleHouse.ifc`)));
+  const editor = new IfcEditor(IfcEngine, { api, modelID: mid });
+  const walls = () => readWalls(new ModelWriter(IfcEngine, api, mid));
+  expect(walls().map(({ t }) => Math.round(t)).sort()).toEqual([290, 290, 290, 95, 95]);
+  expect(readOpenings(new ModelWriter(IfcEngine, api, mid), null, walls())).toHaveLength(7);
+  const { guid, a, b } = walls().find(({ len }) => Math.round(len) === 5800)!;
+  editor.modelChange(changeWall(guid, { b: [b[0] + (b[0] - a[0]) / 10, b[1] + (b[1] - a[1]) / 10] }), { label: 'x' });
+  const top = walls().find((wall) => wall.guid === guid)!.shape!.profile!.top!.map(([, z]) => z);
+  expect(Math.max(...top) - Math.min(top[0], top[top.length - 1])).toBeGreaterThan(800);
 });

@@ -10,6 +10,7 @@ export default texts({
   'copies.discard': 'Discard',
   'copies.recover.name': 'Recover {name}',
   'copies.discard.name': 'Discard the copy of {name}',
+  'copies.recovered': '{file} is back. Save it to keep it.',
   'copies.later': 'Ask me again at the next start',
   'copies.failed': 'The copy could not be opened. It is kept: {why}',
   'shell.autosave.err.quota': 'There is no room left for recovery copies. Save your work now.',

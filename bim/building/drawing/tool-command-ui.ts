@@ -23,7 +23,7 @@ export function addTool(app: HalvynContext, kit: () => DrawKit, extension: DrawE
       ...command,
       run: () => kit().setTool(kit().S.tool === tool ? 'select' : tool),
       pressed: () => kit().S.tool === tool,
-      why: () => (app.cur() ? '' : app.t('app.why.nomodel')),
+      why: () => (app.cur() ? kit().whyTool(tool) : app.t('app.why.nomodel')),
     }),
     app.ribbon.add({ id: command.id, group, big, more }),
   );

@@ -7,12 +7,13 @@ import { refuse } from '../../../base/refusal';
 import { readWalls } from '../../walls/wall-model';
 import type { ModelWriter } from '../../write/writer';
 import { changeCeiling, followCeiling, readCeilings, type Ceiling, type CeilingChanges } from '../ceilings/ceilings';
+import { overlapOf } from '../floors/floor-outline';
 import { changeLoopFloor, followFloor, readLoopFloors, type FloorChanges, type LoopFloor } from '../floors/loop-floors';
 import { levelHigher, readLevels, type Level } from '../levels';
 import { changeRoof, followRoof, readRoofs, roofsOver, type Roof, type RoofChanges } from '../roofs/roofs';
 import { matchLoops } from '../loop-follower';
 import { areaLoops, readAreas, writeArea } from './areas';
-import { followWalls, readBounds, SCHEMES } from './bounds';
+import { followWalls, readBounds, SCHEMES, type Bound } from './bounds';
 import { noteDerived } from './derived-at';
 import { foreignRooms } from './foreign-rooms';
 import { wallsAround } from './space-boundaries';
@@ -100,8 +101,10 @@ function syncRooms(
   if (!unclaimed.length) return;
   let next = highestNumber(w);
   const isForeign = foreignRooms(w, storey);
+  const separators = readBounds(w, storey).filter(({ kind }) => kind === 'room');
+  const divides = ({ a, b }: Bound, { poly }: PlanLoop) => poly.some((p, i) => overlapOf(p, poly[(i + 1) % poly.length], a, b));
   // a file of another program gets no rooms of its own between walls that nobody touched
-  const isOurs = (loop: PlanLoop) => wallsAround(context.loops, loop).some((wall) => !wall.foreign);
+  const isOurs = (loop: PlanLoop) => wallsAround(context.loops, loop).some((wall) => !wall.foreign) || separators.some((each) => divides(each, loop));
   for (const loop of unclaimed) if (isOurs(loop) && !isForeign(loop)) addSpace(w, storey, loop, levels, String(++next), '', context);
 }
 

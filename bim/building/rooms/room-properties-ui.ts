@@ -35,7 +35,7 @@ function lineRows({ t, status }: DrawKit, rows: Rows<Tag, { lines?: string }>, t
   }];
 }
 
-export function roomProps(kit: DrawKit, spaces: Spaces, ids: ReadonlySet<number>): SectionContent[] | null {
+export function roomProps(kit: DrawKit, spaces: Spaces, ids: ReadonlySet<number>, tagHeight: number): SectionContent[] | null {
   const { t, units, level, commit, kb } = kit;
   const here = spaces();
   const [id] = ids;
@@ -83,7 +83,7 @@ export function roomProps(kit: DrawKit, spaces: Spaces, ids: ReadonlySet<number>
             label: t('spaces.f.tag'),
             value: words[1],
             choices: words.map((word) => ({ value: word, label: word })),
-            edit: () => commit(placeTags([tagSpec(room, newTagSettings())]), { label: t('spaces.roomtag'), verb: t('model.verb.placed'), select: [kb + room.id] }),
+            edit: () => commit(placeTags([tagSpec(room, newTagSettings(tagHeight))]), { label: t('spaces.roomtag'), verb: t('model.verb.placed'), select: [kb + room.id] }),
           },
     ],
   }];

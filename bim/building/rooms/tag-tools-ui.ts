@@ -24,9 +24,10 @@ const scaleOf = (kit: DrawKit) => kit.pv.scene.scale || 100;
 
 export interface TagSettings {
   paper: number; // mm
+  usual: number; // what it began with
   lines: TagLines;
 }
-export const newTagSettings = (): TagSettings => ({ paper: TAG_PAPER, lines: 'area' });
+export const newTagSettings = (paper = TAG_PAPER): TagSettings => ({ paper, usual: paper, lines: 'area' });
 
 /// A tag's spec for a target. Rooms of other programs have nothing to follow, so the tag carries their middle.
 export const tagSpec = (target: Target & Partial<Pick<RoomHere, 'imported'>>, { paper, lines }: TagSettings, offset: Point = [0, 0]): NewTag => ({
@@ -37,8 +38,15 @@ export const tagSpec = (target: Target & Partial<Pick<RoomHere, 'imported'>>, { 
   ...(target.imported ? { anchor: target.seed, area: target.area } : {}),
 });
 
-export function tagTool(kit: () => DrawKit, spaces: Spaces, kind: 'room' | 'area', settings: TagSettings): DrawExtension {
+/// `usual` is the text height that the office writes tags with.
+export function tagTool(kit: () => DrawKit, spaces: Spaces, kind: 'room' | 'area', settings: TagSettings, usual: () => number): DrawExtension {
   const { t } = kit();
+  /// A height that the person set stays.
+  const takeUsual = () => {
+    const now = usual();
+    if (settings.paper === settings.usual) settings.paper = now;
+    settings.usual = now;
+  };
   const tool = `${kind}tag`;
   const label = t(`spaces.${tool}`);
 
@@ -91,7 +99,7 @@ export function tagTool(kit: () => DrawKit, spaces: Spaces, kind: 'room' | 'area
     return area && { ...area, kind: 'area' };
   };
 
-  return spotTool(kit, {
+  const placing = spotTool(kit, {
     tool,
     face: () => ({ label, icon: tagIcon, hint: t(`spaces.hint.${tool}`) }),
     options,
@@ -112,6 +120,13 @@ export function tagTool(kit: () => DrawKit, spaces: Spaces, kind: 'room' | 'area
       overlay.hud = { p, text: text.join('\n') };
     },
   });
+  return {
+    ...placing,
+    toolChanged(name) {
+      if (name === tool) takeUsual();
+      placing.toolChanged!(name);
+    },
+  };
 }
 
 /// What stands for any formula among the choices of a tag's lines.

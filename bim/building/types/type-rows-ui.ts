@@ -32,7 +32,8 @@ export function typeRows(kit: DrawKit, kind: ElementKind, elements: readonly Typ
     edit: (key) => void swap(kit, elements, kind, key),
   };
   if (keys.length > 1 || !keys[0]) return { row };
-  return { row, element: h('button', { type: 'button', class: 'button small', onclick: () => void openElementTypes(kit, kind) }, icon(typeIcon, 'small'), t('eltype.edit')) };
+  const edit = h('button', { type: 'button', class: 'button small', onclick: () => void openElementTypes(kit, kind) }, icon(typeIcon, 'small'), t('eltype.edit'));
+  return { row, element: h('div', { class: 'type-edit' }, edit) };
 }
 
 function swap(kit: DrawKit, elements: readonly Typed[], kind: ElementKind, key: string): SwappedTypes | null {

@@ -36,6 +36,8 @@ export interface PasteSpot {
   turn: number; // degrees
 }
 
+export type PasteHow = 'done' | 'inplace' | 'beside';
+
 export interface Clipboard {
   copy(cut: boolean): void;
   copyText(table: boolean): void;
@@ -43,7 +45,7 @@ export interface Clipboard {
   now(): Copied | null;
   /// The selection, to be placed once more; the clipboard stays as it is.
   duplicate(): Copied | null;
-  paste(copied: Copied, spot: PasteSpot | null): boolean;
+  commitPaste(copied: Copied, spot: PasteSpot | null, how: PasteHow): boolean;
   whyNotPaste(): string;
   whyNotCopy(): string;
 }
@@ -73,7 +75,10 @@ export function createClipboard(app: HalvynContext, kit: () => DrawKit, store: S
   };
   const copyable = () => {
     const w = kit().writer();
-    return picked().filter((id) => w.read.is(id, 'IFCELEMENT') && w.storeyOfId(id) !== null);
+    const ids = picked().filter((id) => w.storeyOfId(id) !== null);
+    const elements = ids.filter((id) => w.read.is(id, 'IFCELEMENT'));
+    // rooms go with the walls round them
+    return elements.length ? [...elements, ...ids.filter((id) => w.file.type(id) === 'IFCSPACE')] : [];
   };
 
   const placeOf = (id: number, storey: number): Point => {
@@ -110,7 +115,8 @@ export function createClipboard(app: HalvynContext, kit: () => DrawKit, store: S
     return { clip: elementsClip(ids.map(described), { ...context(storey), storey, x, y, box, cut }), taken, pasted: 0, anchor, ...look };
   };
 
-  const source = ({ clip }: Copied): Placement | null => {
+  /// What a copied library item was copied from, as long as it stands there.
+  const clipSource = ({ clip }: Copied): Placement | null => {
     const entry = app.cur();
     if (!entry || clip.kind !== 'placement' || clip.model !== entry.tag) return null;
     const w = kit().writer();
@@ -128,7 +134,7 @@ export function createClipboard(app: HalvynContext, kit: () => DrawKit, store: S
     if (!copied) return t('edit.why.noclip');
     const { clip, taken } = copied;
     if (clip.kind === 'element') return t('edit.why.onlytext');
-    if (clip.kind === 'placement') return clip.item || source(copied) ? '' : t('edit.why.gone');
+    if (clip.kind === 'placement') return clip.item || clipSource(copied) ? '' : t('edit.why.gone');
     if (clip.model !== entry.tag) return t('edit.why.othermodel', { file: clip.file });
     return taken ? '' : t('edit.why.gone');
   };
@@ -151,7 +157,7 @@ export function createClipboard(app: HalvynContext, kit: () => DrawKit, store: S
     S.reselect = () => ids.map((id) => kb + id);
   };
 
-  const pasteElements = (copied: Copied, clip: ElementsClip, spot: PasteSpot | null, how: 'done' | 'inplace'): boolean => {
+  const pasteElementsAt = (copied: Copied, clip: ElementsClip, spot: PasteSpot | null, how: PasteHow): boolean => {
     const { commit, writer } = kit();
     const storey = spot?.storey ?? storeyFor(clip);
     const guid = storey === null ? null : writer().guidOf(storey);
@@ -171,7 +177,7 @@ export function createClipboard(app: HalvynContext, kit: () => DrawKit, store: S
     const matrix = storey === null ? null : storeyMatrix(storey);
     if (storey === null || !matrix) return (app.status(t('edit.why.gone'), true), false);
     const at: PasteAt = { storey, ...(spot ? inModel(matrix, spot, clip.rot) : { x: clip.x, y: clip.y, rot: clip.rot }) };
-    const from = source(copied);
+    const from = clipSource(copied);
     const operation = from ? pasteLike(from, at, clip) : clip.item ? pasteItem(clip.item, at, clip) : null;
     if (!operation) return (app.status(why(copied), true), false);
     const result = commit(operation, { label: clip.name, verb: t('edit.verb.pasted') });
@@ -214,11 +220,11 @@ export function createClipboard(app: HalvynContext, kit: () => DrawKit, store: S
       const text = facts().map(table ? elementCsv : elementText).join('\n');
       void copyText(text).then((done) => done && app.status(t('clip.text.done'), false, true));
     },
-    paste(copied, spot) {
+    commitPaste(copied, spot, how) {
       const { clip } = copied;
       const reason = why(copied);
       if (reason || clip.kind === 'element') return (app.status(reason, true), false);
-      return clip.kind === 'elements' ? pasteElements(copied, clip, spot, spot ? 'done' : 'inplace') : pastePlacement(copied, clip, spot);
+      return clip.kind === 'elements' ? pasteElementsAt(copied, clip, spot, how) : pastePlacement(copied, clip, spot);
     },
   };
 

@@ -69,7 +69,7 @@ export function createExploding(app: HalvynContext, kit: () => DrawKit): Explodi
       return app.status(t('ex.noservices'), true);
     }
     if (wanted) viewer.vis.isolate(keys, { ghost: true });
-    else viewer.vis.showAll();
+    else viewer.vis.load({ hidden: [...viewer.vis.hidden] }); // what was hidden one by one stays so
     alone = wanted;
     viewer.applyVisibility();
   };

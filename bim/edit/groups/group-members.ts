@@ -6,6 +6,7 @@ import { readCeilings } from '../../building/ceilings/ceilings';
 import { readDrawnFloors } from '../../building/floors/drawn-floors';
 import { readLoopFloors } from '../../building/floors/loop-floors';
 import { alike, type Content } from '../../building/rooms/group-content';
+import { readRooms } from '../../building/rooms/spaces';
 import { readBeams } from '../../building/structure/beams';
 import { readColumns } from '../../building/structure/columns';
 import { readWalls } from '../../walls/wall-model';
@@ -56,6 +57,7 @@ export function describeMembers(w: ModelWriter, ids: readonly number[]): Members
   add('floor', readDrawnFloors(w), (floor) => pick(floor, 'points', 'kind', 'use', 'thickness', 'offset', 'typeKey', 'frame'));
   add('roomfloor', readLoopFloors(w), (floor) => ({ at: floor.seed, ...pick(floor, 'mode', 'thickness', 'offset', 'typeKey', 'frame') }));
   add('ceiling', readCeilings(w), (ceiling) => ({ at: ceiling.seed, ...pick(ceiling, 'mode', 'points', 'height', 'thickness', 'typeKey') }));
+  add('room', readRooms(w), (room) => pick(room, 'name')); // its walls say where it is
   for (const id of ids) if (!found.has(id) && w.file.has(id)) found.set(id, placed(w, id));
 
   const members = ids.flatMap((id) => found.get(id) ?? []);

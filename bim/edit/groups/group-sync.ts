@@ -77,8 +77,11 @@ function follow(w: ModelWriter, group: ElementGroup): Instance | null {
 /// Gives an instance copies of another one's members in place of its own.
 function remake(w: ModelWriter, instance: Instance, source: Instance): Set<number> {
   const storey = instance.now.members.find((member) => member.storey !== null)?.storey ?? source.now.members[0]?.storey;
-  const storeys = dropMembers(w, instance.now, instance.members);
+  // rooms stay for when their walls stand again, and take the names of the source's
+  const rooms = instance.now.members.filter(({ kind }) => kind === 'room').map(({ id }) => id);
+  const storeys = dropMembers(w, instance.now, instance.members.filter((id) => !rooms.includes(id)));
   if (!storey) return storeys;
+  for (const id of rooms) w.write({ ...w.touch(id), LongName: null });
   const copies = copyMembers(w, source.members, storey, [instance.origin[0] - source.origin[0], instance.origin[1] - source.origin[1]]);
   for (const relation of w.relationsOf(instance.id, 'IFCRELASSIGNSTOGROUP', 'RelatingGroup')) w.remove(relation);
   if (copies.length) {

@@ -1,6 +1,8 @@
 import { beforeEach, expect, test } from 'vitest';
 import type { Point } from '../../../base/plane';
 import { followed, steps } from '../../building/rederive';
+import { nameSpace } from '../../building/rooms/space-line';
+import { readRooms } from '../../building/rooms/spaces';
 import { openBuilding, type SampleBuilding } from '../../building/sample-building';
 import { placeColumns } from '../../building/structure/column-ops';
 import { readColumns } from '../../building/structure/columns';
@@ -8,7 +10,7 @@ import { changeOpening, placeOpening, removeFromWalls } from '../../walls/openin
 import { readOpenings } from '../../walls/openings/opening-records';
 import { readWalls } from '../../walls/wall-model';
 import { drawWalls } from '../../walls/wall-ops';
-import type { Operation, OpResult } from '../../write/operation';
+import { op, type Operation, type OpResult } from '../../write/operation';
 import { guid, savedText } from '../../write/sample-model';
 import { rotation } from '../transform/motions';
 import { moveElements, xformElements } from '../transform/transform-ops';
@@ -67,6 +69,19 @@ test('a moved instance moves alone, a turned one leaves its definition, a delete
   expect(new Set(groups().map(({ definition }) => definition)).size).toBe(2);
   run(removeFromWalls({ walls: second() }));
   expect([walls().length, groups().length]).toEqual([2, 1]);
+});
+
+test('a room in a group gives its name to the rooms of the other instances, which keep their numbers', () => {
+  draw([[4000, 3000], [0, 3000]], [[0, 3000], [0, 0]]);
+  const rooms = () => readRooms(house.w()).map(({ number, name }) => `${number} ${name}`);
+  const rename = (name: string) => run(op((w) => (nameSpace(w, readRooms(w)[0].id, { name }), { id: null })));
+  rename('Bath');
+  const { group } = run(groupOp({ members: [...walls(), ...readRooms(house.w())].map((each) => each.guid) }));
+  run(placeInstanceOp({ group, dx: 10_000, dy: 0 }));
+  run(placeInstanceOp({ group, dx: 0, dy: 0, storey: guid('level1') }));
+  expect([rooms(), groups().map(({ members, origin }) => [members.length, origin[0]])]).toEqual([['1 Bath', '2 Bath', '3 Bath'], [[5, 0], [5, 10_000], [5, 0]]]);
+  rename('Shower');
+  expect(rooms()).toEqual(['1 Shower', '2 Shower', '3 Shower']);
 });
 
 test('members that are taken or missing are refused, and a deleted group leaves no hole', () => {

@@ -38,10 +38,11 @@ export function ghostsIn(scene: PlanScene, keys: ReadonlySet<number>): Map<numbe
   return found;
 }
 
-export function boxOfGhost({ segs, arcs }: Ghost): Box | null {
+/// The box round an outline, in the plan's axes or in those that `place` leads to.
+export function boxOfGhost({ segs, arcs }: Ghost, place?: (p: Point) => Point): Box | null {
   const points = segs.flatMap((list) => Array.from({ length: list.length / 2 }, (_, i): Point => [list[2 * i], list[2 * i + 1]]));
   for (const { c, r, a0, a1 } of points.length ? [] : arcs) for (const angle of [a0, a1]) points.push([c[0] + r * Math.cos(angle), c[1] + r * Math.sin(angle)]);
-  return points.length ? boxOf(points) : null;
+  return points.length ? boxOf(place ? points.map(place) : points) : null;
 }
 
 const MOST = 40_000; // segments that are drawn at every move of the pointer

@@ -48,7 +48,7 @@ export function installModify(app: HalvynContext, kit: () => DrawKit): Dispose {
   const inHand = () => (MODIFY_TOOLS as readonly string[]).includes(kit().S.tool);
 
   /// Moving and copying are one tool that leaves the elements where they are, or doesn't.
-  const start = (id: string, tool: ModifyTool) => {
+  const runCmd = (id: string, tool: ModifyTool) => {
     const { S, setTool, faceChanged } = kit();
     const copies = id === 'modify.copy';
     const same = S.tool === tool && (tool !== 'move' || settings.copy === copies);
@@ -74,7 +74,7 @@ export function installModify(app: HalvynContext, kit: () => DrawKit): Dispose {
     ...TOOLS.flatMap(([id, tool, icon, keys]) => [
       commands.add({
         id, label: id, icon, keys, why: open,
-        run: () => start(id, tool),
+        run: () => runCmd(id, tool),
         pressed: () => kit().S.tool === tool && (tool !== 'move' || settings.copy === (id === 'modify.copy')),
       }),
       group(id),

@@ -2,7 +2,7 @@
 /// plan or of the 3D view and by typed values. The tools only gather points and show what a click would do; each
 /// command is one operation.
 
-import { angleOf, distance, sub, type Point } from '../../../base/plane';
+import { angleOf, distance, sub, turned, type Point } from '../../../base/plane';
 import { Refusal } from '../../../base/refusal';
 import { iconNames } from '../../../shell/icons/icon';
 import { createOptions, fieldsOf, type OptionField } from '../../building/drawing/options-ui';
@@ -222,13 +222,17 @@ export function modifyTools(kit: () => DrawKit, settings: ModifySettings): Modif
 
   const run = (plan: Moves, none: string, verb: string): boolean => {
     if (!plan.size) return (kit().status(t(none)), true);
-    const moves = [...plan].map(([guid, [dx, dy]]) => ({ guid, dx, dy }));
+    // left and up are meant as the page shows them
+    const moves = [...plan].map(([guid, by]) => {
+      const [dx, dy] = turned(by, (-kit().pv.turn * Math.PI) / 180);
+      return { guid, dx, dy };
+    });
     return done(kit().commit(moveElements(moves, where()), meta(moves.length, verb)));
   };
   const align = (point: Point | null = null): boolean => {
     const list = picks.boxed();
     if (list.length < (settings.to === 'point' ? 1 : 2)) return bad('model.move.pick2');
-    return run(alignMoves(list, { side: settings.side, to: settings.to, point }), 'model.move.aligned', 'model.verb.aligned');
+    return run(alignMoves(list, { side: settings.side, to: settings.to, point: point && kit().pv.toPage(point) }), 'model.move.aligned', 'model.verb.aligned');
   };
   const distribute = (): boolean => {
     const list = picks.boxed();

@@ -14,7 +14,7 @@ export interface Picks {
   guids(): string[];
   any(): boolean;
   gridTags(): string[]; // of picked grid lines
-  boxed(): Boxed[]; // as far as the plan shows them
+  boxed(): Boxed[]; // in the axes of the page, as far as the plan shows them
   ghosts(): ReadonlyMap<number, Ghost>; // with what stands in them
   drawPins(overlay: OverlayRecord): void;
 }
@@ -47,10 +47,10 @@ export function createPicks(kit: () => DrawKit): Picks {
     known = { keys: name, version: w.file.version, scene: pv.scene, ids, wholes, ghosts: ghostsIn(pv.scene, all) };
     return known;
   };
-  const boxOf = (id: number): Box | null => {
+  const boxOf = (id: number, place?: (p: Point) => Point): Box | null => {
     const { ghosts } = now();
     const own = ghosts.get(kit().kb + id);
-    return own ? boxOfGhost(own) : null;
+    return own ? boxOfGhost(own, place) : null;
   };
 
   return {
@@ -59,7 +59,7 @@ export function createPicks(kit: () => DrawKit): Picks {
     gridTags: () => kit().pickedElements().ext.flatMap(({ it }) => (it.kind === 'grid' ? [it.guid] : [])),
     boxed: () =>
       now().ids.flatMap((id) => {
-        const box = boxOf(id);
+        const box = boxOf(id, kit().pv.toPage);
         return box ? [{ guid: kit().writer().guidOf(id)!, box }] : [];
       }),
     ghosts: () => (kit().ed ? now().ghosts : new Map()),

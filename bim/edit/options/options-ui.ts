@@ -45,6 +45,13 @@ export function installOptions(app: HalvynContext, kit: () => DrawKit): Dispose 
     gone = next;
     viewer.applyVisibility();
   };
+  /// Showing everything means the model, not all of its alternatives at once.
+  const keepHidden = () => {
+    const back = [...gone].filter((key) => !viewer.vis.hidden.has(key));
+    if (!back.length) return;
+    viewer.vis.hide(back);
+    viewer.applyVisibility();
+  };
   const show = (set: string, option: string) => {
     choice = { ...choice, [set]: option };
     sync();
@@ -179,6 +186,7 @@ export function installOptions(app: HalvynContext, kit: () => DrawKit): Dispose 
     app.commands.add({ id: 'options.main', label: 'dopt.main', icon: 'arrow-back-up', why: picked, run: main }),
     app.ribbon.add({ id: 'options.show', group: 'groups' }),
     app.on('edit', () => (sync(), redraw())),
+    app.on('visibility', keepHidden),
     app.on('active', () => {
       choice = {};
       gone = new Set();

@@ -14,6 +14,7 @@ import { readWalls } from '../../walls/wall-model';
 import { openJournal } from '../../write/journal';
 import { PSETS } from '../../write/placer';
 import type { ModelWriter } from '../../write/writer';
+import { takeRooms, type TakenRoom } from './copied-rooms';
 import { hostedIn, standOf, type Hosted, type Stand } from './hosted';
 import { wholeOf } from './placed';
 
@@ -24,6 +25,7 @@ export interface Taken {
   containers: ReadonlyMap<number, number>; // of those that lie in a space or the site
   hosts: ReadonlyMap<number, TakenFrom>; // openings taken without the element that they are in
   cuts: Shaft[]; // that taken elements own
+  rooms: TakenRoom[]; // put by whoever places the copies
   numbers: ReadonlySet<number>; // element numbers
 }
 
@@ -70,6 +72,7 @@ export function takeCopy(w: ModelWriter, ids: readonly number[]): Taken {
     containers,
     hosts,
     cuts: readShafts(w).filter(({ owner }) => owner && owners.has(owner)),
+    rooms: takeRooms(w, ids),
     numbers: new Set([...all].flatMap((id) => numberOf(w.readPset(id, NUMBER_PSET)?.Number))),
   };
 }
@@ -124,6 +127,7 @@ export function putCopy(w: ModelWriter, { groups, names, containers, hosts, cuts
   return made;
 }
 
+/// The copies without the rooms that they enclose.
 export const copyIn = (w: ModelWriter, ids: readonly number[]): Map<number, number> => putCopy(w, takeCopy(w, ids));
 
 /// Marks and item numbers belong to one element.

@@ -1,6 +1,6 @@
 /// How each kind of element goes through a motion of the plan. A kind that keeps its definition in a set of its own
 /// is written anew from it; everything else, also from other programs, moves by its placement. Features with such
-/// elements put their kind into `movedKinds`.
+/// elements put their kind into `SPEC_MOVERS`.
 
 import { direction, sub, type Point } from '../../../base/plane';
 import { makeFrame, type Vector } from '../../../base/plane-frame';
@@ -61,7 +61,7 @@ const turned = (matrix: Matrix, v: Vector): Vector => {
   return [p[0] - o[0], p[1] - o[1], p[2] - o[2]];
 };
 
-export const movedKinds: MovedKind[] = [
+export const SPEC_MOVERS: MovedKind[] = [
   ...LAID.map(([className, pset]): MovedKind => ({ kind: 'laid', className, pset, move: () => {} })), // goes with its walls
   {
     kind: 'floor',
@@ -249,7 +249,7 @@ function place(w: ModelWriter, id: number, at: Point, angle: number): void {
   if (lp !== undefined) w.movePlacement(lp, at[0], at[1], 0, angle);
 }
 
-/// Moves the elements that no kind of `movedKinds` has taken.
+/// Moves the elements that no kind of `SPEC_MOVERS` has taken.
 export function moveOthers(w: ModelWriter, ids: ReadonlySet<number>, { on, world }: MotionContext): void {
   const walls = readWalls(w).filter(({ id }) => ids.has(id));
   // a wall of another program is only taken over where its body can't stay as it is
@@ -289,7 +289,7 @@ function middleInWorld(w: ModelWriter, id: number): Point {
 /// Sorts elements by the kinds that move them; what is left belongs to none.
 export function byKind(w: ModelWriter, ids: Iterable<number>): { kinds: { kind: MovedKind; ids: Set<number> }[]; rest: Set<number> } {
   const rest = new Set(ids);
-  const kinds = movedKinds.flatMap((kind) => {
+  const kinds = SPEC_MOVERS.flatMap((kind) => {
     const own = [...rest].filter((id) => (!kind.className || w.file.type(id) === kind.className) && (!kind.pset || ownSet(w, id, kind.pset)));
     for (const id of own) rest.delete(id);
     return own.length ? [{ kind, ids: new Set(own) }] : [];

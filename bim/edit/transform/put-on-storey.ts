@@ -8,6 +8,7 @@ import { settleFor } from '../../walls/settle';
 import { readWalls } from '../../walls/wall-model';
 import type { ModelWriter } from '../../write/writer';
 import { shiftLevels } from '../levels/shifted-levels';
+import { putRooms } from './copied-rooms';
 import { putCopy, type Taken, type TakenFrom } from './copies';
 import { placeIn, setInWall, turnedBy, wallAt } from './hosted';
 import { shift, type Motion } from './motions';
@@ -46,6 +47,7 @@ export function putOnStorey(w: ModelWriter, taken: Taken, { to, storeyOf = () =>
     }
   }
   if (hosted.size) settleFor(w, [to]);
+  for (const [id, copy] of putRooms(w, taken.rooms, ({ storey, seed }) => ({ storey: storeyOf(storey), at: way.pt(seed) }))) made.set(id, copy);
   return made;
 }
 

@@ -9,7 +9,8 @@ import { readWalls } from '../../walls/wall-model';
 import { op } from '../../write/operation';
 import type { ModelWriter } from '../../write/writer';
 import { carryLoops, laidAmong, loopsOfMoved } from './carried-rooms';
-import { copyIn } from './copies';
+import { putRooms, type TakenRoom } from './copied-rooms';
+import { putCopy, takeCopy } from './copies';
 import { byKind, moveOthers, type MotionContext } from './kinds';
 import { worldOf } from './matrices';
 import { followMovedWalls } from './moved-walls';
@@ -114,15 +115,28 @@ export const arrayElements = (guids: readonly string[], motions: readonly Motion
     return copies(w, ids, motions, planOf(w, where));
   });
 
-function copied(w: ModelWriter, ids: readonly number[], motion: Motion): Step {
-  const made = copyIn(w, ids);
-  return { ids: ids.flatMap((id) => made.get(id) ?? []), motion };
+interface CopyStep extends Step {
+  rooms: readonly TakenRoom[];
+}
+
+function copied(w: ModelWriter, ids: readonly number[], motion: Motion): CopyStep {
+  const taken = takeCopy(w, ids);
+  const made = putCopy(w, taken);
+  return { ids: ids.flatMap((id) => made.get(id) ?? []), motion, rooms: taken.rooms };
+}
+
+/// Takes copies to their places, and gives them with the rooms that they enclose.
+function placeCopies(w: ModelWriter, steps: readonly CopyStep[], plan: number | null): number[] {
+  transformIn(w, steps, { plan, fresh: true });
+  return steps.flatMap(({ ids, motion, rooms }) => {
+    if (!rooms.length) return ids;
+    const { on } = contextOf(w, motion, plan);
+    return [...ids, ...putRooms(w, rooms, ({ storey, seed }) => ({ storey, at: on(storey).pt(seed) })).values()];
+  });
 }
 
 function copies(w: ModelWriter, ids: readonly number[], motions: readonly Motion[], plan: number | null) {
-  const steps = motions.map((motion) => copied(w, ids, motion));
-  transformIn(w, steps, { plan, fresh: true });
-  const all = steps.flatMap((step) => step.ids);
+  const all = placeCopies(w, motions.map((motion) => copied(w, ids, motion)), plan);
   if (!all.length) refuse('model.move.nothing'); // shafts and other cuts can't be copied alone
   return { id: all[0], ids: all, made: named(w, all) };
 }
@@ -145,8 +159,8 @@ export const moveElements = (moves: readonly ElementMove[], { copy = false, ...w
     const inside = new Set(movable(w, moves.map(({ guid }) => guid)));
     const steps = [...ways.values()].map(({ by, guids }): Step => ({ ids: idsOf(w, guids).filter((id) => inside.has(id)), motion: shift(...by) })).filter(({ ids }) => ids.length);
     if (!copy) for (const id of inside) pinGuard(w, id);
-    const made = copy ? steps.map((step) => copied(w, step.ids, step.motion)) : steps;
-    transformIn(w, made, { plan: planOf(w, where), fresh: copy });
-    const ids = made.flatMap((step) => step.ids);
+    const plan = planOf(w, where);
+    if (!copy) transformIn(w, steps, { plan });
+    const ids = copy ? placeCopies(w, steps.map((step) => copied(w, step.ids, step.motion)), plan) : steps.flatMap((step) => step.ids);
     return { id: ids[0] ?? null, ids, made: copy ? named(w, ids) : new Map<string, number>() };
   });

@@ -4,6 +4,8 @@ import { boxOf, distance, segmentDistance, type Point } from '../../../base/plan
 import { arcPoints, arcThrough, fromPlane, toPlane, type Frame, type Vector } from '../../../base/plane-frame';
 import { openDialog, type Dialog } from '../../../shell/dialogs/dialog';
 import { icon, iconNames } from '../../../shell/icons/icon';
+import { PadDetector } from '../../../shell/input/pad-detector';
+import { wheelAlwaysZoom } from '../../../shell/input/profile';
 import { h } from '../../../shell/look/h';
 import type { HalvynContext } from '../../app/state';
 import { createOptions, fieldsOf, type OptionField } from '../../building/drawing/options-ui';
@@ -45,6 +47,7 @@ export function openPlaneViewer(app: HalvynContext, kit: () => DrawKit, planes: 
   const section = (): number[][] => sectionOf(F, entry.model.batches, toModel);
   let cut = section();
 
+  const pad = new PadDetector();
   let tool: ViewerTool = first;
   let pts: Point[] = [];
   let hover: Point | null = null;
@@ -80,7 +83,7 @@ export function openPlaneViewer(app: HalvynContext, kit: () => DrawKit, planes: 
   stage.setAttribute('class', 'plane-stage');
   stage.setAttribute('tabindex', '0');
   stage.setAttribute('role', 'application');
-  stage.setAttribute('aria-label', t('wp.viewer', { name: planes.label() }));
+  stage.setAttribute('aria-label', t('wp.viewer', { name: planes.planeLabel() }));
   const readout = h('output', { class: 'plane-readout' });
 
   const fit = () => {
@@ -222,13 +225,17 @@ export function openPlaneViewer(app: HalvynContext, kit: () => DrawKit, planes: 
   });
   stage.addEventListener('wheel', (event) => {
     event.preventDefault();
+    if (pad.isSwipe(event) && !event.ctrlKey && !wheelAlwaysZoom()) {
+      box = [box[0] + event.deltaX / scale(), box[1] + event.deltaY / scale(), box[2], box[3]];
+      return draw();
+    }
     const k = event.ctrlKey ? Math.exp(Math.min(30, Math.max(-30, event.deltaY)) * 0.01) : event.deltaY > 0 ? 1.2 : 1 / 1.2;
     const [u, v] = uvAt(event);
     box = [u - (u - box[0]) * k, -v - (-v - box[1]) * k, box[2] * k, box[3] * k];
     draw();
   }, { passive: false });
 
-  const dialog = openDialog({ title: t('wp.viewer', { name: planes.label() }), size: 'wide', class: 'plane-viewer', content: h('div', null, h('div', { class: 'plane-bar' }, tools, options.element, readout), stage) });
+  const dialog = openDialog({ title: t('wp.viewer', { name: planes.planeLabel() }), size: 'wide', class: 'plane-viewer', content: h('div', null, h('div', { class: 'plane-bar' }, tools, options.element, readout), stage) });
   dialog.element.addEventListener('keydown', (event) => {
     if ((event.target as Element).closest('input, select')) return;
     const undo = (event.ctrlKey || event.metaKey) && !event.shiftKey && event.key.toLowerCase() === 'z';

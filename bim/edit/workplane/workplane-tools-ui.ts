@@ -55,7 +55,7 @@ export interface WorkPlanes {
   settings: PlaneSettings;
   here(): OnPlanes;
   plane(): WorkPlane | null;
-  label(plane?: WorkPlane | null): string;
+  planeLabel(plane?: WorkPlane | null): string;
   space(): PlanSpace | null;
   extent(F: Frame): Extent;
   /// Draws on the work plane; false when it was refused.
@@ -82,7 +82,7 @@ export function workPlanes(app: HalvynContext, kit: () => DrawKit, faceOn: (tool
   const plane = (): WorkPlane | null => here().stored ?? (kit().level ? levelPlane(kit().level!) : null);
   const storey = () => kit().storeyMatrix(kit().S.level);
   const bad = (key: string) => (app.status(t(key), true), false);
-  const label = (wp = plane()): string => {
+  const planeLabel = (wp = plane()): string => {
     if (!wp) return '';
     const level = kit().S.data?.levels.find(({ guid }) => guid === wp.ref);
     const name = wp.kind === 'level' ? (level?.name ?? wp.label) : wp.kind === 'reference' ? (here().refs.find(({ guid }) => guid === wp.ref)?.name ?? wp.label) : wp.label;
@@ -100,8 +100,8 @@ export function workPlanes(app: HalvynContext, kit: () => DrawKit, faceOn: (tool
   // Writing
 
   const use = (next: WorkPlane): boolean => {
-    const set = kit().commit(setWorkPlane(next), { label: label(next), verb: t('wp.verb.set'), select: kit().selectedKeys() });
-    if (set) app.status(t('wp.set', { name: label(next) }), false, true);
+    const set = kit().commit(setWorkPlane(next), { label: planeLabel(next), verb: t('wp.verb.set'), select: kit().selectedKeys() });
+    if (set) app.status(t('wp.set', { name: planeLabel(next) }), false, true);
     options.refresh();
     refresh3d();
     return !!set;
@@ -194,7 +194,7 @@ export function workPlanes(app: HalvynContext, kit: () => DrawKit, faceOn: (tool
       }
       return kit().faceChanged();
     }
-    if (isUpright(F)) return faceOn(tool() === 'modeltext' ? 'text' : settings.lineKind);
+    if (isUpright(F)) return openFaceOn();
     addPoint(underPlan(F, matrix, p));
   });
 
@@ -357,7 +357,7 @@ export function workPlanes(app: HalvynContext, kit: () => DrawKit, faceOn: (tool
     controls.jumped = true;
     controls.update();
     viewer.render();
-    app.status(t('wp.looking', { name: label(wp) }));
+    app.status(t('wp.looking', { name: planeLabel(wp) }));
   };
 
   // The options bar
@@ -367,14 +367,14 @@ export function workPlanes(app: HalvynContext, kit: () => DrawKit, faceOn: (tool
     const wp = plane();
     const look: OptionField[] = [
       { kind: 'button', id: 'look', label: t('wp.look'), run: lookAt },
-      { kind: 'button', id: 'face', label: t('wp.faceon'), run: () => faceOn(tool() === 'modeltext' ? 'text' : settings.lineKind) },
+      { kind: 'button', id: 'face', label: t('wp.faceon'), run: () => openFaceOn() },
     ];
     switch (tool()) {
       case 'workplane': {
         const levels = (kit().S.data?.levels ?? []).map((each) => [`level ${each.guid}`, t('wp.kind.level', { name: each.name })] as const);
         const refs = here().refs.map((each) => [`reference ${each.guid}`, t('wp.kind.reference', { name: each.name })] as const);
         const now = wp ? `${wp.kind} ${wp.ref}` : '';
-        const own = [...levels, ...refs].some(([value]) => value === now) || !wp ? [] : [[now, label(wp)] as const];
+        const own = [...levels, ...refs].some(([value]) => value === now) || !wp ? [] : [[now, planeLabel(wp)] as const];
         const set = (value: string) => {
           const level = kit().S.data?.levels.find(({ guid }) => value === `level ${guid}`);
           const found = here().refs.find(({ guid }) => value === `reference ${guid}`);
@@ -386,21 +386,27 @@ export function workPlanes(app: HalvynContext, kit: () => DrawKit, faceOn: (tool
       case 'refplane':
         return [text('refName', t('prop.name'), t('wp.ref.free')), length('refH', t('struct.height'), 0)];
       case 'modelline':
-        return [choice('lineKind', t('wp.curve'), CURVES.map((kind) => [kind, t(`wp.curve.${kind}`)])), { kind: 'note', id: 'on', label: label(wp) }, ...look];
+        return [choice('lineKind', t('wp.curve'), CURVES.map((kind) => [kind, t(`wp.curve.${kind}`)])), { kind: 'note', id: 'on', label: planeLabel(wp) }, ...look];
       default:
-        return [text('text', t('wp.text')), length('height', t('struct.height')), length('depth', t('wp.depth')), { kind: 'note', id: 'on', label: label(wp) }, ...look];
+        return [text('text', t('wp.text')), length('height', t('struct.height')), length('depth', t('wp.depth')), { kind: 'note', id: 'on', label: planeLabel(wp) }, ...look];
     }
   });
-  const hint = (name: string): string => {
+  const standsUpright = () => {
     const F = plane()?.frame;
+    return !!F && isUpright(F);
+  };
+  const openFaceOn = () => faceOn(tool() === 'modeltext' ? 'text' : settings.lineKind);
+  const hint = (name: string): string => {
+    const upright = standsUpright();
     switch (name) {
       case 'workplane':
         return t('wp.hint.workplane');
       case 'refplane':
         return t(kit().S.chain.length || pts.length ? 'wp.hint.ref2' : 'wp.hint.ref');
       case 'modeltext':
-        return t(F && isUpright(F) ? 'wp.hint.upright' : 'wp.hint.text');
+        return t(upright ? 'wp.hint.upright' : 'wp.hint.text');
       default:
+        if (upright) return t('wp.hint.upright');
         if (settings.lineKind === 'arc') return t(`wp.hint.arc${Math.min(pts.length, 2) + 1}`);
         return t(`wp.hint.${settings.lineKind === 'polyline' ? 'poly' : 'line'}${pts.length ? 2 : ''}`);
     }
@@ -423,6 +429,8 @@ export function workPlanes(app: HalvynContext, kit: () => DrawKit, faceOn: (tool
       follow();
       if (tool()) options.refresh();
       refresh3d();
+      // the plan shows no more than the edge of an upright plane
+      if ((tool() === 'modelline' || tool() === 'modeltext') && standsUpright()) openFaceOn();
     },
     move(p, event) {
       if (!tool()) return;
@@ -478,7 +486,7 @@ export function workPlanes(app: HalvynContext, kit: () => DrawKit, faceOn: (tool
   };
 
   return {
-    extension, settings, here, plane, label, space, extent, line, ref, textAt, retext, lookAt,
+    extension, settings, here, plane, planeLabel, space, extent, line, ref, textAt, retext, lookAt,
     dispose() {
       viewer.canvas.removeEventListener('pointerdown', down, true);
       viewer.canvas.removeEventListener('pointerup', up);

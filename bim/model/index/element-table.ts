@@ -110,8 +110,8 @@ export class ElementTable {
 
   // the file as it was when the table last looked
   private version: number;
-  private edits: Map<number, WrittenLine>;
-  private gone: Set<number>;
+  private readonly edits: Map<number, WrittenLine>;
+  private readonly gone: Set<number>;
 
   private readonly followers = new Set<(changed: ReadonlySet<number>) => void>();
 
@@ -169,21 +169,22 @@ export class ElementTable {
   // ---- following edits
 
   private catchUp(): void {
-    const { file } = this;
+    const { file, edits, gone } = this;
+    const written = lineIndex(file).changedSince(this.version) ?? new Set([...edits.keys(), ...file.edits.keys(), ...gone, ...file.gone]);
     const open: number[] = [];
-    const changed = (id: number, was: WrittenLine | undefined) => {
+    for (const id of written) {
+      const [was, is] = [edits.get(id), file.edits.get(id)];
+      if (was === is && gone.has(id) === file.gone.has(id)) continue;
       open.push(id);
       // a relation that changed also speaks of what it related before
       const before = was ?? scannedLine(file, id);
       if (before && isRelation(before.type)) open.push(...refsOf(before.params[file.schema.entity(before.type)!.index.RelatedObjects]));
-    };
-    for (const [id, line] of this.edits) if (!file.edits.has(id)) changed(id, line);
-    for (const [id, line] of file.edits) if (this.edits.get(id) !== line) changed(id, this.edits.get(id));
-    for (const id of file.gone) if (!this.gone.has(id)) changed(id, this.edits.get(id));
-    for (const id of this.gone) if (!file.gone.has(id) && !file.edits.has(id)) changed(id, undefined);
+      if (is) edits.set(id, is);
+      else edits.delete(id);
+      if (file.gone.has(id)) gone.add(id);
+      else gone.delete(id);
+    }
     this.version = file.version;
-    this.edits = new Map(file.edits);
-    this.gone = new Set(file.gone);
 
     const elements = this.above(open);
     this.targets.clear();

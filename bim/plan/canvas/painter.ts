@@ -313,22 +313,44 @@ function textBox(ctx: CanvasRenderingContext2D, text: string, { p, q, length, te
 /// Gives the place that the label takes, or nothing where it isn't drawn.
 function drawRoom(ctx: CanvasRenderingContext2D, frame: PlanFrame, { at, label, poly }: SceneRoom, colours: PlanColours): Box | undefined {
   const [name, ...more] = label;
-  const [x, y] = frame.toScreen(at);
-  if (!name || x < -100 || y < -30 || x > frame.w + 100 || y > frame.h2 + 30) return;
+  const middle = frame.toScreen(at);
+  if (!name || middle[0] < -100 || middle[1] < -30 || middle[0] > frame.w + 100 || middle[1] > frame.h2 + 30) return;
   const box = frame.pageBox(boxOfNumbers(poly.flat()));
+  const outline = poly.map(frame.toScreen);
+  const [from, to] = stretchAt(outline, middle);
   ctx.textAlign = 'center';
   ctx.textBaseline = 'middle';
   ctx.font = `600 ${LABEL}px ${colours.font}`;
   // in a narrow room the name is smaller, and it is left out where it would be too small to read
   const wide = Math.max(ctx.measureText(name).width, ...more.map((text) => ctx.measureText(text).width * 0.87));
-  const size = Math.min(LABEL, (LABEL * (box.x1 - box.x0) * frame.scale * 0.95) / wide);
+  const size = Math.min(LABEL, (LABEL * (to - from) * 0.95) / wide);
   if (size < 8.5 || (box.y1 - box.y0) * frame.scale < size) return;
+  // and it keeps off the walls beside it
+  const within = (value: number, low: number, high: number, before: number, after = before) =>
+    high - low < before + after ? (low + high + before - after) / 2 : Math.min(Math.max(value, low + before), high - after);
+  const x = within(middle[0], from, to, (wide * size) / LABEL / 2 + 1);
+  if (size < 9.5) more.length = 0;
+  const [top, bottom] = stretchAt(outline.map(([px, py]): Point => [py, px]), [middle[1], x]);
+  const y = more.length ? within(middle[1], top, bottom, 14, 12 * more.length + 3) : within(middle[1], top, bottom, 8);
   ctx.font = `600 ${size}px ${colours.font}`;
   writeOver(ctx, name, x, y - (more.length ? 6 : 0), colours.ink, colours);
   ctx.font = `400 ${size * 0.87}px ${colours.font}`;
   more.forEach((text, i) => writeOver(ctx, text, x, y + 7 + i * 12, colours.ink2, colours));
   const half = ctx.measureText([name, ...more].reduce((a, b) => (a.length > b.length ? a : b))).width / 2 + 4;
   return { x0: x - half, x1: x + half, y0: y - 14, y1: y + 12 * more.length + 2 };
+}
+
+/// How far one can go to the left and to the right from a point inside an outline.
+function stretchAt(outline: readonly Point[], [x, y]: Point): [number, number] {
+  let [from, to] = [-Infinity, Infinity];
+  outline.forEach((p, i) => {
+    const q = outline[(i + 1) % outline.length];
+    if (p[1] > y === q[1] > y) return;
+    const at = p[0] + ((q[0] - p[0]) * (y - p[1])) / (q[1] - p[1]);
+    if (at <= x) from = Math.max(from, at);
+    else to = Math.min(to, at);
+  });
+  return [from, to];
 }
 
 /// Text that stays readable where it stands on lines.

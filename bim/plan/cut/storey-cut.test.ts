@@ -64,6 +64,17 @@ test('after a change only what it touched has other lines', async () => {
   for (const [key, { below, loops }] of fresh.elements) expect([cut.elements.get(key)!.below, cut.elements.get(key)!.loops]).toEqual([below, loops]);
 });
 
+test('a terrain of kilometres, or a house that a wrong unit made as large, does not fill the memory', async () => {
+  const terrain = box(7, [-2e6, -2e6, -200], [2e6, 2e6, 5]);
+  const cut = await cutOf(modelOf([terrain, box(1, [0, 0, -200], [8000, 6000, 0]), table]));
+  expect(lengthOf(cut.elements.get(3)!.below)).toBeCloseTo(4800, 1);
+  expect(cut.elements.get(1)!.below).toEqual([]); // under the ground
+  const large = ([x, y, z]: number[]) => [x * 1000, y * 1000, z];
+  const huge = await cutOf(modelOf([box(1, large([0, 0, -200]), large([8000, 6000, 0])), box(3, large([3000, 2000, 0]), large([4600, 2800, 740]))]));
+  expect(lengthOf(huge.elements.get(3)!.below)).toBeCloseTo(4.8e6, 0);
+  expect(huge.update(new Set([3]))).toContain(3);
+}, 5000);
+
 test('a mesh with a hole keeps it when all loops are filled together', async () => {
   const ring = [box(1, [0, 0, 0], [4000, 4000, 3000]), box(1, [1000, 1000, 0], [3000, 3000, 3000])];
   const { elements } = await cutOf(modelOf(ring));

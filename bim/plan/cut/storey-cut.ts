@@ -36,12 +36,14 @@ interface Entry extends ElementCut {
   edges: Float64Array | null; // found when the element is laid under the others
 }
 
-const CELL = 20; // mm
+const CELL = 20; // mm, as long as that makes fewer than
+const MOST = 6e7; // cells
 const SLICE = 8; // ms
 
 export class StoreyCut {
   readonly elements = new Map<number, ElementCut>();
-  private readonly depth = new DepthMap(CELL);
+  private depth = new DepthMap(CELL);
+  private reach: Box | null = null; // where things can hide each other
   private readonly finder = new TopEdges();
   private readonly places = new Places<number>();
   private alive = true;
@@ -71,6 +73,7 @@ export class StoreyCut {
       if (!this.alive) return false;
     }
     half?.();
+    this.measure();
     for (const [key, entry] of this.elements) {
       this.lay(entry as Entry, meshOf(runs.get(key)!, this.range.toPlan), entry.box);
       await turn();
@@ -98,13 +101,18 @@ export class StoreyCut {
       const entry = this.wanted(key) ? this.cutMesh(key, own, meshOf(own, this.range.toPlan)) : null;
       if (!entry) continue;
       boxes.push(entry.box);
+      if (areaIn(entry.box) <= MOST * CELL * CELL) this.reach = this.reach ? around(this.reach, beside(entry.box)) : beside(entry.box);
       this.put(entry);
       touched.add(key);
     }
     if (!boxes.length) return touched;
 
     // tiles are renewed whole, so everything that reaches into one is laid in again
-    const renewed = boxes.map((box) => this.depth.clear(box));
+    const renewed = boxes.flatMap((box) => {
+      const common = this.reach && shared(box, this.reach);
+      return common ? [this.depth.clear(common)] : [];
+    });
+    if (!renewed.length) return touched;
     const near = this.places.near(renewed);
     const all = renewed.reduce(around);
     for (const [key, own] of runsOf(this.model, near)) this.lay(this.elements.get(key) as Entry, meshOf(own, this.range.toPlan), all);
@@ -178,8 +186,21 @@ export class StoreyCut {
     return { key, box, low, high, cut, loops, inner, glass, below: [], edges: null };
   }
 
-  private lay(entry: Entry, { X, Y, Z, triangles }: PlanMesh, within: Box): void {
+  /// A terrain is laid in only as far as there are other things, and a storey of many kilometres in larger cells.
+  private measure(): void {
+    const boxes = [...this.elements.values()].map(({ box }) => box);
+    const usual = boxes.filter((box) => areaIn(box) <= MOST * CELL * CELL);
+    if (!boxes.length) return;
+    const reach = beside((usual.length ? usual : boxes).reduce(around));
+    const area = boxes.reduce((sum, box) => sum + areaIn(shared(box, reach)), 0);
+    this.reach = reach;
+    this.depth = new DepthMap(Math.max(CELL, Math.ceil(Math.sqrt(area / MOST))));
+  }
+
+  private lay(entry: Entry, { X, Y, Z, triangles }: PlanMesh, area: Box): void {
     entry.edges ??= this.finder.find(X, Y, Z, triangles, this.range.cut);
+    const within = this.reach && shared(area, this.reach);
+    if (!within) return;
     this.depth.cover(X, Y, Z, triangles, this.range.cut, within);
     if (entry.loops.length) this.depth.coverLoops(entry.loops, this.range.cut, within);
   }
@@ -225,6 +246,16 @@ function reversed(loop: readonly number[]): number[] {
   const out: number[] = [];
   for (let i = loop.length - 2; i >= 0; i -= 2) out.push(loop[i], loop[i + 1]);
   return out;
+}
+
+/// With what lies right beside it.
+const beside = ({ x0, y0, x1, y1 }: Box): Box => ({ x0: x0 - 1000, y0: y0 - 1000, x1: x1 + 1000, y1: y1 + 1000 });
+const areaIn = (box: Box | null) => (box ? (box.x1 - box.x0) * (box.y1 - box.y0) : 0);
+
+/// What two boxes have in common, or null.
+function shared(a: Box, b: Box): Box | null {
+  const box = { x0: Math.max(a.x0, b.x0), y0: Math.max(a.y0, b.y0), x1: Math.min(a.x1, b.x1), y1: Math.min(a.y1, b.y1) };
+  return box.x0 <= box.x1 && box.y0 <= box.y1 ? box : null;
 }
 
 const around = (a: Box, b: Box): Box => ({ x0: Math.min(a.x0, b.x0), y0: Math.min(a.y0, b.y0), x1: Math.max(a.x1, b.x1), y1: Math.max(a.y1, b.y1) });

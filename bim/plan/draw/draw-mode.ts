@@ -14,15 +14,18 @@ import { followed } from '../../building/rederive';
 import { nextTurn } from '../../ifc/api';
 import type { EditorChange, IfcEditor } from '../../model/editor';
 import type { Wall } from '../../walls/wall';
+import { wallType } from '../../walls/wall-types';
 import { mergeJournals, type Journal } from '../../write/journal';
 import type { Operation, OpResult } from '../../write/operation';
 import { FOOT } from '../canvas/grid';
 import { PlanView } from '../canvas/plan-view';
+import { rehearsal } from '../ops/rehearsal';
 import { draftingScene, ModelPlans } from '../scene/model-plans';
 import { emptyScene, type PlanScene } from '../scene/scene';
 import { defaultRange, type ViewRange } from '../scene/view-range';
-import { regulationsSource } from '../schedules/regulations';
+import { regsSource } from '../schedules/regulations';
 import { gatherSchedules } from '../schedules/schedules';
+import { ceilingZ } from '../snapshot/ceiling-height';
 import { loopsOf } from '../snapshot/loops';
 import { liveSnapshot } from '../snapshot/snapshot';
 import { readSnaps } from '../snap/snap-settings';
@@ -42,6 +45,7 @@ const TYPED = /^[\d."'-]$/; // begins a length
 const REACH = 9; // px that the pointer is caught from
 
 export interface DrawMode extends ModelUi {
+  readonly extensions: readonly DrawExtension[];
   dispose: Dispose;
 }
 
@@ -93,7 +97,7 @@ export function createDrawMode(app: HalvynContext): DrawMode {
   // The model
 
   const levelOf = (id: number): Level | null => S.data?.levels.find((level) => level.id === id) ?? null;
-  const rangeOf = (level: number, kind: 'plan' | 'rcp', callout: string): ViewRange =>
+  const viewRangeOwn = (level: number, kind: 'plan' | 'rcp', callout: string): ViewRange =>
     (first('viewRange', level, kind, callout) as ViewRange | undefined) ?? defaultRange(kind, levelOf(level));
   const ownKeys = (): Set<number> => {
     const keys = new Set<number>();
@@ -103,7 +107,7 @@ export function createDrawMode(app: HalvynContext): DrawMode {
   };
 
   const sceneOf = (level: number, kind: 'plan' | 'rcp', callout: string, more: () => void): PlanScene => {
-    const range = rangeOf(level, kind, callout);
+    const range = viewRangeOwn(level, kind, callout);
     const add = (scene: PlanScene) => {
       if (level === S.level && plans) S.outlines = plans.outlines(level);
       for (const each of drawing(range, 'scene')) each.scene!(scene);
@@ -141,17 +145,17 @@ export function createDrawMode(app: HalvynContext): DrawMode {
     more();
   };
 
-  const checkRules = regulationsSource(app, () => kit, () => has('ruleStairs').flatMap((each) => (each.ruleStairs() as unknown[] | undefined) ?? []));
+  const checkRules = regsSource(app, () => kit, () => has('ruleStairs').flatMap((each) => (each.ruleStairs() as unknown[] | undefined) ?? []));
 
   /// Prepares in idle time what the first click and the first edit need, while the person still looks round. Each
   /// step waits for a pause of its own.
   const warmPicks = (of: ModelEntry | null, steps: (() => unknown)[]) => {
     const [step, ...rest] = steps;
     if (!step) return;
-    whenIdle(() => {
+    whenIdle(async () => {
       if (entry !== of) return; // closed meanwhile
       try {
-        step();
+        await step();
       } catch (error) {
         console.error(error);
       }
@@ -191,8 +195,9 @@ export function createDrawMode(app: HalvynContext): DrawMode {
       if (fresh) void read.then(() => warmPicks(now, [
         () => kit.loopsOf(S.level), // which an edit then only brings up to date
         () => S.data && pickSnapshot(S.data),
-        () => plans?.meshes.rehearse(),
+        ...rehearsal(),
         ...has('warm').map((each) => () => each.warm!()),
+        () => plans?.meshes.rehearse(),
       ]));
     }
     known = true;
@@ -270,7 +275,9 @@ export function createDrawMode(app: HalvynContext): DrawMode {
     if (name === S.tool) return;
     if (name === 'select') return app.take(null);
     const own = extensions.find(({ tools }) => tools.includes(name));
-    if (!own || (kit.viewRange.drafting && !own.draftingViews)) return;
+    if (!own) return;
+    const why = kit.whyTool(name);
+    if (why) return status(why, true);
     if (!S.on) show(true);
     const face = (): ToolFace => own.face?.(name) ?? { label: name };
     const next: Tool = {
@@ -417,7 +424,7 @@ export function createDrawMode(app: HalvynContext): DrawMode {
       (S.drag as { x: DrawExtension } | null)?.x.move?.(p, event);
       redrawOverlay();
     },
-    up(p, event, end) {
+    up: function onUp(p, event, end) {
       const { x } = S.drag as { x: DrawExtension };
       S.drag = null;
       tracker.clear();
@@ -534,7 +541,7 @@ export function createDrawMode(app: HalvynContext): DrawMode {
       return kit.wallsOn(S.level);
     },
     get viewRange() {
-      return rangeOf(S.level, S.kind, S.callout);
+      return viewRangeOwn(S.level, S.kind, S.callout);
     },
     tracker,
     get round() {
@@ -552,20 +559,27 @@ export function createDrawMode(app: HalvynContext): DrawMode {
     selectedKeys: () => [...ST.viewer.selection].filter((key) => app.entryOf(key) === entry),
     pickedElements: picked,
     openingsIn: (wall) => plans?.records.openingsIn(wall) ?? [],
+    projectWallType: (key) => wallType(key, plans!.meshes.writer()),
+    ceilingZ: (storey, x, y) => (ST.editor ? ceilingZ(ST.editor, storey, x, y) : null),
     wallsOn: (level) => plans?.records.on(level) ?? [],
     loopsOf: (level) => (entry && levelOf(level) ? loopsOf(entry.editor, level) : null),
     storeyMatrix: (level) => plans?.meshes.writer().storeyWorld(level) ?? null,
     async sceneFor(level, kind = 'plan', callout = '') {
-      if (!S.data) await refresh();
+      await kit.prepareWorkspace();
       const shown = levelOf(level);
-      if (shown) await plans?.meshes.whole(shown, rangeOf(level, kind, callout), ownKeys());
+      if (shown) await plans?.meshes.whole(shown, viewRangeOwn(level, kind, callout), ownKeys());
       return sceneOf(level, kind, callout, () => {});
     },
     buildScene,
     refresh: () => refresh(),
+    async prepareWorkspace() {
+      if (!S.data) await refresh();
+    },
+    renderProps: () => app.properties.refresh(),
     drawOverlay: () => view.draw(),
     redrawOverlay,
     setTool,
+    whyTool: (name) => (entry && kit.viewRange.drafting && !extensions.some(({ tools, draftingViews }) => draftingViews && tools.includes(name)) ? app.t('plan.why.drafting') : ''),
     faceChanged: () => ST.workspace?.refresh(),
     undo: () => void app.commands.execute('edit.undo'),
     showKind,
@@ -609,6 +623,7 @@ export function createDrawMode(app: HalvynContext): DrawMode {
 
   return {
     kit,
+    extensions,
     extend(extension) {
       extensions.push(extension);
       return kit;
@@ -625,6 +640,7 @@ export function createDrawMode(app: HalvynContext): DrawMode {
     },
     redrawOverlay,
     placeLibrary: (entry) => first('placeLibrary', entry) === true,
+    ceilingZ: kit.ceilingZ,
     ensure3d: () => stage.layout === 'plan' && stage.show('split'),
     need3d: () => stage.layout === 'plan' && stage.show('split'),
     wallsPicked: () => picked().walls,

@@ -5,12 +5,13 @@
 import type { Point } from '../../../base/plane';
 import type { DisplayUnit } from '../../../shell/units/display';
 import type { Level } from '../../building/levels';
+import type { DerivedElements } from '../../building/rooms/derive';
 import type { StoreyLoops } from '../../building/rooms/storey-loops';
 import type { Matrix } from '../../ifc/geometry/math';
 import type { EditorChange, IfcEditor, Maker } from '../../model/editor';
 import type { Outline } from '../../walls/outlines';
 import type { MeasureLine } from '../../walls/square';
-import type { Opening, Wall } from '../../walls/wall';
+import type { Opening, Wall, WallType } from '../../walls/wall';
 import type { Journal } from '../../write/journal';
 import type { Operation, OpResult } from '../../write/operation';
 import type { ModelWriter } from '../../write/writer';
@@ -22,6 +23,7 @@ import type { ModelSnapshot } from '../snapshot/snapshot';
 import type { SnapContext, SnapResult } from '../snap/snap';
 import type { Tracker } from '../snap/tracker';
 import type { LibraryEntry } from '../tools/library-openings';
+import type { PropsKit } from './props-kit';
 
 /// The plan editor's state. Tools read it and set only what is theirs; features declare further fields through
 /// interface merging.
@@ -120,6 +122,12 @@ export interface DrawExtension {
   remove?(items: PickedItem[]): Operation;
   settled?(): void; // the views follow a change
   warm?(): void; // in idle time after a model opened
+  /// Rows of the properties panel: of elements that are all its own, giving the title, or under those of a wall, a
+  /// door or window, or a room.
+  props?(items: PickedItem[], kit: PropsKit): { title: string } | null | undefined;
+  wallProps?(wall: Wall, kit: PropsKit): void;
+  openingProps?(opening: Opening, kit: PropsKit): void;
+  roomProps?(room: DerivedElements['spaces'][number], kit: PropsKit): void;
   rclick?(key: number): string[]; // command ids for its context menu
   [question: string]: unknown; // what others ask through `ask`
 }
@@ -148,6 +156,7 @@ export interface DrawKit {
   selectedKeys(): number[];
   pickedElements(): PickedRecord;
 
+  projectWallType(key: string): WallType | null;
   wallsOn(level: number): readonly Wall[];
   openingsIn(wall: Wall): readonly Opening[];
   loopsOf(level: number): StoreyLoops | null;
@@ -155,9 +164,14 @@ export interface DrawKit {
   sceneFor(level: number, kind?: 'plan' | 'rcp', callout?: string): Promise<PlanScene>;
   buildScene(): void;
   refresh(): Promise<void>;
+  /// Reads the model where the plan was never shown yet.
+  prepareWorkspace(): Promise<void>;
+  renderProps(): void; // the properties panel, again
   drawOverlay(): void;
   redrawOverlay(): void;
   setTool(name: string): void;
+  /// Why a tool can't be taken now, or an empty text: views of drawings only have no model to draw in.
+  whyTool(name: string): string;
   /// The hint or the options of the tool in hand changed.
   faceChanged(): void;
   undo(): void; // the newest step, as the person would
@@ -169,6 +183,8 @@ export interface DrawKit {
   snapFrom(p: Point, event: Pick<MouseEvent, 'shiftKey'>, from: Point): SnapResult;
   /// For moving a wall: neither it nor what is joined to it catches.
   snapBeside(p: Point, event: Pick<MouseEvent, 'shiftKey'>, wall: Wall): SnapResult;
+  /// The underside of the ceiling over a point of the model's plan, above the storey; null without one.
+  ceilingZ(storey: number, x: number, y: number): number | null;
   schedules(): Schedules | null;
   ask(question: string, ...args: unknown[]): unknown;
 }
@@ -185,6 +201,7 @@ export interface ModelUi {
   redrawOverlay(): void;
   /// Takes a door or window of the library into its tool. False for items of other kinds.
   placeLibrary(entry: LibraryEntry): boolean;
+  ceilingZ: DrawKit['ceilingZ'];
   ensure3d(): void;
   need3d(): void;
   wallsPicked(): string[];

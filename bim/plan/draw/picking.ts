@@ -1,11 +1,10 @@
 /// What is picked, told apart by who owns it, and deleting it: as one change, in which everybody removes their own.
 
-import { removeDerived } from '../../building/derived-ops';
 import { IfcElements } from '../../model/elements';
 import type { Wall } from '../../walls/wall';
 import { ModelWriter } from '../../write/writer';
 import type { ModelSnapshot } from '../snapshot/snapshot';
-import { removeFromWalls } from '../../walls/openings/opening-ops';
+import { removeElements } from '../ops/remove-elements';
 import { together } from '../ops/together';
 import type { Operation } from '../../write/operation';
 import type { DrawExtension, DrawKit, PickedItem, PickedRecord } from './kit';
@@ -71,8 +70,8 @@ export function deletePicked(kit: DrawKit, picked: PickedAll): boolean {
   const before = selectedKeys();
   select([]);
   const operations: Operation[] = [];
-  if (picked.walls.length || picked.openings.length) operations.push(removeFromWalls({ walls: picked.walls, openings: picked.openings }));
-  if (picked.derived.length) operations.push(removeDerived(picked.derived.map(({ guid }) => guid)));
+  const { walls, openings, derived } = picked;
+  if (walls.length || openings.length || derived.length) operations.push(removeElements({ walls, openings, derived: derived.map(({ guid }) => guid) }));
   for (const x of new Set(picked.ext.map((each) => each.x))) {
     const remove = x.remove?.(picked.ext.filter((each) => each.x === x).map(({ it }) => it));
     if (remove) operations.push(remove);

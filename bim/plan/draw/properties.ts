@@ -1,6 +1,7 @@
 /// What the properties panel says of walls, doors, windows, floors and rooms, and how it changes them. Several
 /// picked ones are changed together, in one step.
 
+import { loopAt } from '../../../base/loops';
 import type { HalvynContext, Picked, PropertyRow, SectionContent } from '../../app/state';
 import { changeDerived } from '../../building/derived-ops';
 import { DOOR_TYPES, openingType, openingTypeName, WINDOW_TYPES } from '../../walls/openings/opening-types';
@@ -9,17 +10,18 @@ import type { OpeningChanges } from '../../walls/openings/opening-writer';
 import type { Opening, Wall } from '../../walls/wall';
 import type { WallChanges } from '../../walls/wall-edit';
 import { lengthOn, setLength, type MeasureLine } from '../../walls/square';
-import { changeWall, changeWalls, changeWallsBy } from '../../walls/wall-ops';
+import { changeWall, changeWalls, changeWallsBy, pinnedLeftOut } from '../../walls/wall-ops';
 import { typeName, wallTypes } from '../../walls/wall-types';
 import type { Journal } from '../../write/journal';
 import type { OpResult, ModelHandle } from '../../write/operation';
 import { fmtLen, parseLen, unitMark } from '../units/lengths';
 import { keepWallChoices } from '../tools/wall-settings';
-import type { DrawKit } from './kit';
+import type { DrawExtension, DrawKit } from './kit';
+import { propsKit, rowsElement, type PropsKit } from './props-kit';
 
 type Change = (editor: ModelHandle) => OpResult & { journal: Journal };
 
-export function planSections(app: HalvynContext, kit: () => DrawKit): (picked: Picked) => SectionContent[] | null {
+export function planSections(app: HalvynContext, kit: () => DrawKit, extensions: readonly DrawExtension[]): (picked: Picked) => SectionContent[] | null {
   const { t } = app;
   const refused = () => app.status(t('model.err.length'), true);
 
@@ -56,7 +58,12 @@ export function planSections(app: HalvynContext, kit: () => DrawKit): (picked: P
     const wallRows = (walls: Wall[]): SectionContent[] => {
       const guids = walls.map(({ guid }) => guid);
       const label = walls.length === 1 ? app.nameOf(keys[0]) : t('model.elements', { n: walls.length });
-      const set = (changes: WallChanges) => change(label, walls.length === 1 ? changeWall(guids[0], changes) : changeWalls(guids, changes));
+      const set = (changes: WallChanges) => {
+        if (walls.length === 1) return change(label, changeWall(guids[0], changes));
+        const done = change(label, changeWalls(guids, changes));
+        if (done && pinnedLeftOut.n) app.status(t('plan.pinned', { n: pinnedLeftOut.n }));
+        return done;
+      };
       const [wall] = walls;
       const above = S.data!.levels.slice(S.data!.levels.findIndex(({ id }) => id === wall.storey) + 1);
       const types = wallTypes(writer());
@@ -120,16 +127,30 @@ export function planSections(app: HalvynContext, kit: () => DrawKit): (picked: P
       ];
     };
 
+    /// What tools add to the one element that is picked.
+    const added = (build: (each: DrawExtension, rows: PropsKit) => void, more?: Pick<PropsKit, 'run' | 'loop'>): SectionContent[] => {
+      if (ids.length !== 1) return [];
+      const rows = propsKit(kit(), keys, app.nameOf(keys[0]), more);
+      for (const each of extensions) build(each, rows);
+      return rows.rows.length ? [{ id: 'plan-added', title: t('plan.added'), element: rowsElement(rows.rows) }] : [];
+    };
+
     const walls = S.data.walls.filter(({ id }) => wanted.has(id));
-    if (walls.length === ids.length) return wallRows(walls);
+    if (walls.length === ids.length) return [...wallRows(walls), ...added((each, rows) => each.wallProps?.(walls[0], rows))];
     const openings = S.data.walls.flatMap((wall) => openingsIn(wall).filter(({ id }) => wanted.has(id)));
-    if (openings.length === ids.length) return openingRows(openings);
+    if (openings.length === ids.length) {
+      const run = (changes: OpeningChanges) => void change(app.nameOf(keys[0]), changeOpenings([openings[0].guid], changes));
+      return [...openingRows(openings), ...added((each, rows) => each.openingProps?.(openings[0], rows), { run })];
+    }
     const { spaces, floors } = S.data.derived;
     const rooms = spaces.filter(({ id }) => wanted.has(id));
     if (rooms.length === 1 && ids.length === 1) {
       const [room] = rooms;
       const set = (changes: { number?: string; name?: string }) => change(room.name || room.number, changeDerived(room.guid, changes));
-      return [{ id: 'Orvane_Space', title: t('room'), rows: [{ label: t('room.number'), value: room.number, edit: (number) => set({ number }) }, { label: t('room.name'), value: room.name, edit: (name) => set({ name }) }] }];
+      const loops = room.storey !== null && extensions.some(({ roomProps }) => roomProps) ? kit().loopsOf(room.storey) : null;
+      const loop = loops ? loopAt(loops.rooms, room.seed) : undefined;
+      const more = added((each, rows) => each.roomProps?.(room, rows), { loop });
+      return [{ id: 'Orvane_Space', title: t('room'), rows: [{ label: t('room.number'), value: room.number, edit: (number) => set({ number }) }, { label: t('room.name'), value: room.name, edit: (name) => set({ name }) }] }, ...more];
     }
     const slabs = floors.filter(({ id }) => wanted.has(id));
     if (slabs.length && slabs.length === ids.length) {
@@ -138,7 +159,12 @@ export function planSections(app: HalvynContext, kit: () => DrawKit): (picked: P
       const rows = [length('floor.thickness', slabs, ({ thickness }) => thickness, (thickness) => set({ thickness })), length('floor.offset', slabs, ({ offset }) => offset, (offset) => set({ offset }), -Infinity)];
       return [{ id: 'Orvane_RoomFloor', title: t('plan.size'), rows }];
     }
-    return null;
+    const { ext, count } = kit().pickedElements();
+    const [owner] = ext;
+    if (!owner?.x.props || ext.length !== count || ext.some(({ x }) => x !== owner.x)) return null;
+    const rows = propsKit(kit(), keys, owner.it.label);
+    const filled = owner.x.props(ext.map(({ it }) => it), rows);
+    return filled ? [{ id: 'plan-added', title: filled.title, element: rowsElement(rows.rows) }] : null;
   };
 }
 

@@ -49,7 +49,7 @@ export class ModelPlans {
   }
 
   scene(level: Level, { range, own, units, lengths, add, more }: SceneWishes): PlanScene {
-    const { cut, crop = null, scale = 100, detail = 'medium', turn = 0, display } = range;
+    const { cut, crop = null, scale = 100, detail = 'medium', turn = 0 } = range;
     const { records, meshes } = this;
     const { keyBase } = this.entry.model;
     const { ready: _, ...drawn } = meshes.scene(level, range, own, units, more);
@@ -69,18 +69,23 @@ export class ModelPlans {
       }
     }
     if (lengths) scene.dims.push(...wallDimensions(walls, lengths, units));
-    if (turn) scene.north = this.north(level.id);
+    if (turn) scene.north = this.northHere(level.id);
     add(scene);
     scene.rooms = placeNames(scene);
-    return display ? applyDisplayToScene(scene, display, this.shownAs) : scene;
+    return this.displayShown(scene, range);
   }
 
   /// Where true north is in the axes of a storey.
-  private north(level: number): [number, number] {
+  northHere(level: number): [number, number] {
     const w = this.meshes.writer();
     const [x, y] = readTrueNorth(w).north;
     const m = w.storeyWorld(level);
     return [m[0] * x + m[1] * y, m[4] * x + m[5] * y];
+  }
+
+  /// The scene as the view's own settings show its elements.
+  private displayShown(scene: PlanScene, { display }: ViewRange): PlanScene {
+    return display ? applyDisplayToScene(scene, display, this.shownAs) : scene;
   }
 
   /// What an item of the scene stands for, by which the view's own display settings find it.

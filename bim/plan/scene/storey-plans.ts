@@ -82,8 +82,8 @@ export class StoreyPlans {
   /// Cuts one element again, as after an edit: the first real one then meets warm code.
   rehearse(): void {
     const kept = [...this.kept.values()].findLast(({ ready }) => ready);
-    const [key] = kept?.cut.elements.keys() ?? [];
-    if (key !== undefined) kept!.cut.update(new Set([key]));
+    const cut = [...(kept?.cut.elements.values() ?? [])].filter(({ loops }) => loops.length);
+    if (cut.length) kept!.cut.update(new Set([cut[cut.length >> 1].key]));
   }
 
   /// What the meshes give to a storey's scene now. `more` is called when further parts are there.
@@ -99,8 +99,16 @@ export class StoreyPlans {
       else if (lines.cut) scene.cut.push(lines.cut);
       if (lines.below) scene.below.push(lines.below);
     }
-    for (const [key, room] of this.rooms(level, range.cut)) if (!kept.left.has(key)) scene.rooms.push(this.room(key, room, units));
+    scene.rooms = this.roomsScene(level, range, units).filter(({ key }) => !kept.left.has(Number(key)));
     return scene;
+  }
+
+  /// A storey's rooms with their names and areas.
+  roomsScene(level: Level, { cut }: Pick<ViewRange, 'cut'>, units: DisplayUnit): SceneRoom[] {
+    return Array.from(this.rooms(level, cut), ([key, { poly, holes, area }]) => {
+      const { number, name } = spaceTexts(this.entry, key - this.entry.model.keyBase);
+      return { key, poly, holes, at: labelPoint(poly, holes), label: [name || number, fmtArea(area, units)] };
+    });
   }
 
   /// The outlines of a storey's rooms by their element keys.
@@ -116,7 +124,7 @@ export class StoreyPlans {
 
   private storey(level: Level, range: ViewRange, own: ReadonlySet<number>, more: () => void): Kept {
     const left = new Set(own);
-    if (range.hiddenClasses.size || range.hiddenGuids.size) this.hidden(range, left);
+    if (range.hiddenClasses.size || range.hiddenGuids.size) for (const key of this.hiddenKeys(range)) left.add(key);
     const name = [level.id, range.kind ?? 'plan', range.cut, range.bottom - range.depth, range.top].join('|');
     let kept = this.kept.get(name);
     this.kept.delete(name);
@@ -161,11 +169,6 @@ export class StoreyPlans {
     kept.stale.clear();
   }
 
-  private room(key: number, { poly, holes, area }: RoomOutline, units: DisplayUnit): SceneRoom {
-    const { number, name } = spaceTexts(this.entry, key - this.entry.model.keyBase);
-    return { key, poly, holes, at: labelPoint(poly, holes), label: [name || number, fmtArea(area, units)] };
-  }
-
   private swing(kept: Kept, element: Parameters<typeof swingSymbol>[0]): SceneSymbol | null {
     const known = kept.swings.get(element.key);
     if (known?.cut === element.loops) return known.symbol;
@@ -178,14 +181,17 @@ export class StoreyPlans {
     return symbol;
   }
 
-  private hidden({ hiddenClasses, hiddenGuids }: ViewRange, into: Set<number>): void {
+  /// The elements that a view hides, by class or one by one.
+  hiddenKeys({ hiddenClasses, hiddenGuids }: ViewRange): number[] {
     const { model } = this.entry;
+    const keys: number[] = [];
     const w = this.writer();
     const classes = new Map<string, boolean>();
     for (const [id, cls] of model.classOf) {
       let byClass = classes.get(cls);
       if (byClass === undefined) classes.set(cls, (byClass = classHidden(hiddenClasses, cls)));
-      if (byClass || (hiddenGuids.size && hiddenGuids.has(w.guidOf(id) ?? ''))) into.add(model.keyBase + id);
+      if (byClass || (hiddenGuids.size && hiddenGuids.has(w.guidOf(id) ?? ''))) keys.push(model.keyBase + id);
     }
+    return keys;
   }
 }

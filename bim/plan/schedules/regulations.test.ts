@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import type { ProblemRun } from '../../../shell/context';
 import type { HalvynContext } from '../../app/state';
 import type { DrawKit } from '../draw/kit';
-import { regulationsSource, type RulesContext, type RulesProvider } from './regulations';
+import { regsSource, type RulesContext, type RulesProvider } from './regulations';
 
 test('findings come and go with the provider, and stay while no plan is shown', () => {
   let run: ProblemRun | undefined;
@@ -12,7 +12,7 @@ test('findings come and go with the provider, and stay while no plan is shown', 
   const data = { levels: [{ id: 7, name: 'Ground floor' }], derived: { spaces: [{ storey: 7 }, { storey: 7 }] } };
   const S = { on: true, level: 9, data };
   const kit = { S, ed: {}, units: 'mm', t: app.t, ask: () => provider, loopsOf: (id: number) => ({ of: id }) } as unknown as DrawKit;
-  const follow = regulationsSource(app, () => kit, () => [{ guid: 'stair' }]);
+  const follow = regsSource(app, () => kit, () => [{ guid: 'stair' }]);
 
   follow();
   expect(run).toBeUndefined();

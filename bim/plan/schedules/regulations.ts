@@ -21,20 +21,20 @@ export interface RulesProvider {
   problems?(context: RulesContext): Problem[] | null | undefined;
 }
 
-export function rulesContext({ S, loopsOf, units, t }: Pick<DrawKit, 'S' | 'loopsOf' | 'units' | 't'>, snap: ModelSnapshot, stairs: readonly unknown[]): RulesContext {
+export function rulesCtx({ S, loopsOf, units, t }: Pick<DrawKit, 'S' | 'loopsOf' | 'units' | 't'>, snap: ModelSnapshot, stairs: readonly unknown[]): RulesContext {
   const storeys = new Set(snap.derived.spaces.flatMap(({ storey }) => storey ?? []));
   return {
     snap,
     loops: new Map([...storeys].map((storey) => [storey, storey === S.level ? S.loops : loopsOf(storey)])),
     stairs,
     levelName: (storey) => snap.levels.find(({ id }) => id === storey)?.name ?? '',
-    stairWord: t('plan.rules.stair'),
+    stairWord: t('res.stair'),
     fmtLen: (mm) => fmtLen(mm, units, { unit: true }),
   };
 }
 
 /// Creates, keeps or drops the source, as the provider comes and goes. Called after every new snapshot.
-export function regulationsSource({ problems, t }: HalvynContext, kit: () => DrawKit, stairs: () => readonly unknown[]): () => void {
+export function regsSource({ problems, t }: HalvynContext, kit: () => DrawKit, stairs: () => readonly unknown[]): () => void {
   let source: ProblemSource | null = null;
   const provider = () => {
     const found = kit().ask('rulesProvider') as RulesProvider | undefined;
@@ -49,13 +49,13 @@ export function regulationsSource({ problems, t }: HalvynContext, kit: () => Dra
     source ??= problems.source({
       id: 'halvyn.regs',
       kind: 'regulation',
-      label: t('plan.rules'),
+      label: t('problems.src.regs'),
       debounceMs: 400,
       run() {
         const { S, ed } = kit();
         // without a plan nothing is known, and what was found stays
         if (!S.on || !S.data || !ed) return;
-        return provider()?.problems!(rulesContext(kit(), S.data, stairs())) ?? [];
+        return provider()?.problems!(rulesCtx(kit(), S.data, stairs())) ?? [];
       },
     });
     source.invalidate();

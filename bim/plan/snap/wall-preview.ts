@@ -2,7 +2,9 @@
 
 import { along, boxOf, left, sub, unit, type Box, type Point } from '../../../base/plane';
 import { wallOutlines, type OutlineWall } from '../../walls/outlines';
+import { applyPlan, type MovePlan } from '../../walls/square';
 import type { Wall, WallPlan } from '../../walls/wall';
+import type { OverlayRecord } from '../draw/kit';
 
 export type DrawnWall = Pick<WallPlan, 'a' | 'b' | 't' | 'bulge'>;
 
@@ -20,6 +22,12 @@ export function previewOutlines(drawn: readonly DrawnWall[], standing: readonly 
 }
 
 export const previewOutline = (wall: DrawnWall, standing: readonly Wall[]): Point[] => previewOutlines([wall], standing).own[0];
+
+/// Shows the walls that a plan of moves changes where they will stand.
+export function previewPlan(overlay: Pick<OverlayRecord, 'walls'>, walls: readonly Wall[], plan: MovePlan): void {
+  const moved = applyPlan(walls, plan).filter(({ guid }) => plan.has(guid));
+  if (moved.length) overlay.walls.push(...previewOutlines(moved, walls.filter(({ guid }) => !plan.has(guid))).own);
+}
 
 /// The wall by itself.
 export function outlineOf(wall: DrawnWall): Point[] {

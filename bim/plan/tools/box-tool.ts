@@ -4,11 +4,11 @@ import { boxOf, distance, sub, type Point } from '../../../base/plane';
 import { iconNames } from '../../../shell/icons/icon';
 import { wordsOf } from '../../app/words-of';
 import { boxStretch } from '../../walls/reline';
-import { applyPlan, type MovePlan } from '../../walls/square';
+import type { MovePlan } from '../../walls/square';
 import type { Wall } from '../../walls/wall';
 import { changeWallsBy } from '../../walls/wall-ops';
 import type { DrawExtension, DrawKit } from '../draw/kit';
-import { previewOutlines } from '../snap/wall-preview';
+import { previewPlan } from '../snap/wall-preview';
 import { lenMark } from '../units/lengths';
 
 const [boxIcon] = iconNames('resize');
@@ -25,7 +25,7 @@ export function boxTool(kit: () => DrawKit): DrawExtension {
     const { x0, y0, x1, y1 } = boxOf(points.slice(0, 2));
     return boxStretch(walls, { minX: x0, minY: y0, maxX: x1, maxY: y1 }, d);
   };
-  const go = (d: Point) => {
+  const boxGo = (d: Point) => {
     const { wallsHere, commit, status, t } = kit();
     let plan: MovePlan;
     try {
@@ -59,7 +59,7 @@ export function boxTool(kit: () => DrawKit): DrawExtension {
       const { snapAt, snapFrom, faceChanged } = kit();
       if (points.length < 2) points.push(p);
       else if (points.length === 2) points.push(snapAt(p, event).p);
-      else return go(sub(snapFrom(p, event, points[2]).p, points[2]));
+      else return boxGo(sub(snapFrom(p, event, points[2]).p, points[2]));
       faceChanged();
     },
     escape() {
@@ -77,9 +77,7 @@ export function boxTool(kit: () => DrawKit): DrawExtension {
       overlay.lines.push([...from, ...at]);
       overlay.hud = { p: at, text: lenMark(distance(from, at), units) };
       try {
-        const plan = planFor(sub(at, from), wallsHere);
-        const moved = applyPlan(wallsHere, plan).filter(({ guid }) => plan.has(guid));
-        overlay.walls.push(...previewOutlines(moved, wallsHere.filter(({ guid }) => !plan.has(guid))).own);
+        previewPlan(overlay, wallsHere, planFor(sub(at, from), wallsHere));
       } catch {
         overlay.bad = true;
       }

@@ -1,9 +1,15 @@
 /// Offset: a wall moved or copied square to itself, by a distance or through a point. Two questions come first,
-/// the distance and whether to copy; a click answers them with what they were last time.
+/// the distance and whether to copy; a click answers them with what they were last time. Beams and separators are
+/// always copied.
 
-import { distance, left, sub, unit, type Point } from '../../../base/plane';
+import { cross, distance, left, sub, unit, type Point } from '../../../base/plane';
 import { iconNames } from '../../../shell/icons/icon';
 import { h } from '../../../shell/look/h';
+import type { LineElement } from '../../building/lines/line-elements';
+import { offsetPoints, type LineHit } from '../../building/lines/line-geometry';
+import { isDivisible, offsetLine } from '../../walls/divide-line';
+import { otherLines } from '../../walls/tools/other-lines';
+import { band } from '../../walls/trim';
 import type { Wall } from '../../walls/wall';
 import { wallGeom } from '../../walls/wall-geometry';
 import { squareMove } from '../../walls/square';
@@ -32,15 +38,16 @@ const begins = (typed: string, word: string) => typed.length > 0 && word.startsW
 export function offsetTool(kit: () => DrawKit, settings: OffsetSettings): DrawExtension {
   let step: Step = 'dist';
   let wall: Wall | null = null;
+  let line: LineHit<LineElement> | null = null; // a beam or separator in place of a wall
   let hovered: Wall | null = null;
   let at: Point | null = null;
   let options: HTMLElement | null = null;
   let typed: TypedBox | null = null;
 
   const box = () =>
-    (typed ??= createTypedBox({ view: kit().pv, label: kit().t('plan.typed.length'), angleLabel: '', changed: () => kit().redrawOverlay(), accept: (_, text) => answer(text) }));
+    (typed ??= createTypedBox({ view: kit().pv, label: kit().t('plan.typed.length'), angleLabel: '', changed: () => kit().redrawOverlay(), accept: (_, text) => offsetTyped(text) }));
 
-  const hint = (): string => {
+  const offsetHint = (): string => {
     const { t, units } = kit();
     const last = settings.distance === null ? t('walls.offset.through') : lenMark(settings.distance, units);
     if (step === 'dist') return t('walls.offset.q.dist', { last });
@@ -54,7 +61,7 @@ export function offsetTool(kit: () => DrawKit, settings: OffsetSettings): DrawEx
   };
 
   /// Takes what was typed at the question asked now.
-  const answer = (text: string): boolean => {
+  const offsetTyped = (text: string): boolean => {
     const { status, t, units } = kit();
     const word = text.trim();
     if (step === 'dist') {
@@ -74,30 +81,36 @@ export function offsetTool(kit: () => DrawKit, settings: OffsetSettings): DrawEx
       go('wall');
       return true;
     }
-    if (!wall) return status(t('model.typed.wall'), true), false;
+    if (!wall && !line) return status(t('model.typed.wall'), true), false;
     const length = parseLen(word, units);
     if (!(length > 0)) return status(t('model.err.length'), true), false;
-    return offsetBy(length * side());
+    return offsetGo(length * side());
   };
 
-  /// Which side of the picked wall the pointer is on.
-  const side = (): 1 | -1 => (wall && at && wallGeom(wall).param(at).off < 0 ? -1 : 1);
-  const shift = (): number => {
-    if (!wall || !at) return 0;
-    return settings.distance === null ? wallGeom(wall).param(at).off : settings.distance * side();
+  /// How far the pointer is to the left of what is picked.
+  const beside = (): number => {
+    if (!at) return 0;
+    if (line) return cross(unit(sub(line.seg.b, line.seg.a)) ?? [1, 0], sub(at, line.seg.a));
+    return wall ? wallGeom(wall).param(at).off : 0;
   };
+  const side = (): 1 | -1 => (beside() < 0 ? -1 : 1);
+  const shift = (): number => (settings.distance === null ? beside() : settings.distance * side());
 
-  const offsetBy = (by: number): boolean => {
+  const offsetGo = (by: number): boolean => {
     const { commit, status, t } = kit();
     if (!(Math.abs(by) >= 1)) return status(t('model.err.length'), true), false;
-    const { guid } = wall!;
-    const n = left(unit(sub(wall!.b, wall!.a)) ?? [1, 0]);
-    const operation = settings.copy ? moveElements([{ guid, dx: n[0] * by, dy: n[1] * by }], { copy: true }) : changeWallsBy(guid, (walls) => squareMove(walls, guid, by));
-    if (!commit(operation, { label: t('walls.tool.offset'), verb: t(settings.copy ? 'model.verb.drew' : 'model.verb.moved') })) return false;
-    wall = null;
+    const operation = line ? offsetLine(line.el, by) : offsetWall(wall!, by);
+    const meta = { label: t('walls.tool.offset'), verb: t(line || settings.copy ? 'model.verb.drew' : 'model.verb.moved') };
+    if (!commit(operation, meta)) return false;
+    wall = line = null;
     go('wall');
     return true;
   };
+  const offsetWall = ({ guid, a, b }: Wall, by: number) => {
+    const n = left(unit(sub(b, a)) ?? [1, 0]);
+    return settings.copy ? moveElements([{ guid, dx: n[0] * by, dy: n[1] * by }], { copy: true }) : changeWallsBy(guid, (walls) => squareMove(walls, guid, by));
+  };
+  const lineAt = otherLines(kit, PAD, isDivisible);
 
   const fill = () => {
     const { t, status } = kit();
@@ -120,23 +133,24 @@ export function offsetTool(kit: () => DrawKit, settings: OffsetSettings): DrawEx
 
   return {
     tools: ['woffset'],
-    face: () => ({ label: kit().t('walls.tool.offset'), icon: offsetIcon, options: options ?? fill(), hint: hint() }),
+    face: () => ({ label: kit().t('walls.tool.offset'), icon: offsetIcon, options: options ?? fill(), hint: offsetHint() }),
     toolChanged(name) {
       step = 'dist';
-      wall = hovered = at = null;
+      wall = line = hovered = at = null;
       if (name === 'woffset') fill();
       else typed?.hide();
     },
     move(p) {
       at = p;
-      hovered = wall ? null : (wallAt(p, kit().wallsHere, kit().pv.pxToMm(PAD))?.wall ?? null);
+      hovered = wall || line ? null : (wallAt(p, kit().wallsHere, kit().pv.pxToMm(PAD))?.wall ?? null);
       kit().redrawOverlay();
     },
     click(p) {
       at = p;
-      if (wall) return void offsetBy(shift());
-      wall = wallAt(p, kit().wallsHere, kit().pv.pxToMm(PAD))?.wall ?? null;
-      if (wall) go('side');
+      if (wall || line) return void offsetGo(shift());
+      line = lineAt(p);
+      wall = line ? null : (wallAt(p, kit().wallsHere, kit().pv.pxToMm(PAD))?.wall ?? null);
+      if (wall || line) go('side');
     },
     typed(character) {
       box().show(at ? kit().pv.toScreen(at) : [40, 40], settings.distance ?? 0, null);
@@ -144,19 +158,20 @@ export function offsetTool(kit: () => DrawKit, settings: OffsetSettings): DrawEx
       return true;
     },
     key(_, key) {
-      return key === 'enter' && (step === 'dist' || step === 'copy') ? answer('') : false;
+      return key === 'enter' && (step === 'dist' || step === 'copy') ? offsetTyped('') : false;
     },
     escape() {
-      if (!wall) return false;
-      wall = null;
+      if (!wall && !line) return false;
+      wall = line = null;
       go('wall');
       return true;
     },
     overlay(overlay) {
       if (kit().S.tool !== 'woffset') return;
       if (hovered) overlay.walls.push(outlineOf(hovered));
-      if (!wall || !at) return;
       const by = typed?.typing && typed.length !== null ? typed.length * side() : shift();
+      if (line) overlay.lines.push(...band(offsetPoints(line.el.pts, by), line.el.t));
+      if (!wall || !at) return;
       const g = wallGeom(wall);
       const [a, b] = [g.at(0, by), g.at(g.L, by)];
       overlay.walls.push(outlineOf({ ...wall, a, b }));

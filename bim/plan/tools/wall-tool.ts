@@ -6,7 +6,7 @@ import { iconNames } from '../../../shell/icons/icon';
 import { h } from '../../../shell/look/h';
 import type { Level } from '../../building/levels';
 import type { Side } from '../../walls/wall';
-import { placementReference, typeName, wallType, wallTypes } from '../../walls/wall-types';
+import { placementReference, typeName, wallTypes } from '../../walls/wall-types';
 import { lengthInput, optionField, selectInput } from '../draw/fields';
 import type { DrawExtension, DrawKit, OverlayRecord } from '../draw/kit';
 import { createTypedBox, type TypedBox } from '../draw/typed-box';
@@ -74,6 +74,19 @@ export function wallTool(kit: () => DrawKit, settings: WallSettings): DrawExtens
     const { S } = kit();
     const levels = S.data?.levels ?? [];
     return levels.slice(levels.findIndex(({ id }) => id === S.level) + 1);
+  };
+
+  /// What walls can go up to from here. A choice that is gone falls back to the next level.
+  const fillTopOpts = (): [string, string][] => {
+    const { t } = kit();
+    const [next, ...further] = above();
+    const tops: [string, string][] = [
+      ['level', next?.name ?? t('model.wall.top.storey')],
+      ...further.map(({ guid, name }): [string, string] => [`level:${guid}`, t('model.wall.top.upto', { level: name })]),
+      ['fixed', t('model.wall.top.fixed')],
+    ];
+    if (!tops.some(([value]) => value === settings.top)) settings.top = 'level';
+    return tops;
   };
 
   /// Where the pointer's line ends when its length or angle is typed.
@@ -145,12 +158,7 @@ export function wallTool(kit: () => DrawKit, settings: WallSettings): DrawExtens
     const types = wallTypes(kit().writer());
     if (!types.some(({ key }) => key === settings.typeKey)) settings.typeKey = types[0].key;
     const refused = () => kit().status(t('model.err.length'), true);
-    const tops: [string, string][] = [
-      ...(above().length ? [['level', above()[0].name] as [string, string]] : [['level', t('model.wall.top.storey')] as [string, string]]),
-      ...above().slice(1).map(({ guid, name }): [string, string] => [`level:${guid}`, t('model.wall.top.upto', { level: name })]),
-      ['fixed', t('model.wall.top.fixed')],
-    ];
-    if (!tops.some(([value]) => value === settings.top)) settings.top = 'level';
+    const tops = fillTopOpts();
     const references: PathReference[] = ['outside', 'center', 'inside'];
     options.replaceChildren(
       optionField(t('wall.type'), selectInput(types.map((type) => [type.key, typeName(type)]), settings.typeKey, 'type', (key) => ((settings.typeKey = key), redraw()))),
@@ -246,7 +254,7 @@ export function wallTool(kit: () => DrawKit, settings: WallSettings): DrawExtens
       const closes = S.chain.length > 2 && distance(to, S.chain[0]) < CLOSE;
       const points = [...S.chain, closes ? S.chain[0] : to];
       const side = sideOf(points);
-      const { thickness, axisOffset } = placementReference(reference, wallType(typeKey, kit().writer()), side);
+      const { thickness, axisOffset } = placementReference(reference, kit().projectWallType(typeKey), side);
       const path = wallPath(points, thickness, reference, side, axisOffset);
       const drawn: DrawnWall[] = path.slice(-1).map((segment) => ({ ...segment, t: thickness }));
       // walls of this chain that the model does not show yet, or that this one moves

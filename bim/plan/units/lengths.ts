@@ -6,7 +6,7 @@ import { choices, read } from '../../../shell/units/preferences';
 import { parseLength } from '../../write/library-item';
 
 export { FACTOR, fmtArea, fmtLen, INCH, isMetric, lenMark, unitMark, type DisplayUnit };
-export { fmtM2, fmtVolMm3, localizeQuantities } from '../../../shell/units/display';
+export { fmtArea as fmtAreaMm2, fmtM2, fmtVolMm3, localizeQuantities } from '../../../shell/units/display';
 
 export const UNITS: readonly DisplayUnit[] = ['mm', 'cm', 'm', 'in', 'ftdec', 'ftin'];
 const TABLE: Record<DisplayUnit, string> = { mm: 'mm', cm: 'cm', m: 'm', in: 'in', ftdec: 'ft', ftin: 'ft-in' };

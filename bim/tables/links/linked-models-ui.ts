@@ -9,10 +9,11 @@ import { I4 } from '../../ifc/geometry/math';
 import { commit } from '../commit';
 import type { LinkedModels } from './linked-models';
 import { addLink, changeLink, removeLink, type LinkMode, type ModelLink } from './model-links';
+import type { LinkPlacer } from './place-link-ui';
 
 const [refreshIcon, fileIcon, removeIcon] = iconNames('refresh', 'folder-open', 'x');
 
-export async function openLinks(app: HalvynContext, links: LinkedModels): Promise<void> {
+export async function openLinks(app: HalvynContext, links: LinkedModels, placer: LinkPlacer): Promise<void> {
   const { t, host } = app;
   const body = h('tbody');
   const table = h('table', { class: 'table' }, h('thead', null, h('tr', null, ['file', 'place', 'state'].map((name) => h('th', null, t(`links.col.${name}`))), h('th'))), body);
@@ -48,6 +49,10 @@ export async function openLinks(app: HalvynContext, links: LinkedModels): Promis
     if (done || (file && (await read(id, file)))) say(t('links.read', { file: name }));
   };
   const place = async ({ id, name }: ModelLink, mode: LinkMode) => {
+    if (mode === 'points') {
+      dialog.close(); // the plan is needed for it
+      return placer.start(id);
+    }
     const m = mode === 'map' ? links.byMap(id) : I4;
     if (!m) {
       say(t('links.err.map'));
@@ -65,7 +70,7 @@ export async function openLinks(app: HalvynContext, links: LinkedModels): Promis
     body.replaceChildren(
       ...all.map((each) => {
         const loaded = !!links.loaded(each.id);
-        const modes: LinkMode[] = each.mode === 'points' ? ['file', 'map', 'points'] : ['file', 'map'];
+        const modes: LinkMode[] = ['file', 'map', 'points'];
         const where = h('select', { class: 'select', 'aria-label': t('links.col.place'), disabled: !loaded }, modes.map((mode) => h('option', { value: mode, selected: mode === each.mode }, t(`links.mode.${mode}`))));
         where.onchange = () => void place(each, where.value as LinkMode);
         return h(

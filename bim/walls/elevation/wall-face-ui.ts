@@ -87,7 +87,12 @@ function wallFace(kit: () => DrawKit, wall: Wall, holes: readonly Hole[]): Face 
   const [low, high] = [Math.min(...body.map(([, y]) => y)), Math.max(...body.map(([, y]) => y))];
 
   const write = (operation: Operation) => kit().commit(operation, { label: t('wall'), verb: t('model.verb.changed') });
-  const setEdge = (edge: Edge, line: ProfilePoint[]) => write(setWallShape(wall.guid, { profile: { top: null, bottom: null, ...wall.shape?.profile, [edge]: line } }));
+  /// A straight line at the wall's own height is none: the wall goes on with its height.
+  const setEdge = (edge: Edge, line: ProfilePoint[]) => {
+    const level = edge === 'top' ? wall.height : 0;
+    const own = line.length > 2 || line.some(([, z]) => Math.abs(z - level) > 0.5) ? line : null;
+    return write(setWallShape(wall.guid, { profile: { top: null, bottom: null, ...wall.shape?.profile, [edge]: own } }));
+  };
   const corners = ({ offset, width, sill, height }: OpeningBox): Point[] => {
     const [x0, x1, y1] = [face.xOf(offset), face.xOf(offset + width), sill + height];
     return [[x0, sill], [x1, sill], [x1, y1], [x0, y1], [x0, sill]];

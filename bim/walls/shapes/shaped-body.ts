@@ -9,7 +9,7 @@ import type { ModelWriter } from '../../write/writer';
 import type { Outline } from '../outlines';
 import { profileAt } from '../shape';
 import type { ProfilePoint, Wall } from '../wall';
-import { axisCurve, bodyFits, writeBody } from '../wall-body';
+import { axisCurve, bodyFits, dress, writeBody } from '../wall-body';
 import { toLocal, wallGeom, type WallGeom } from '../wall-geometry';
 import { WALL_PSET } from '../wall-model';
 import { cellMesh, type Cell, type CellMesh, type Height } from './cell-mesh';
@@ -34,6 +34,7 @@ export function writeShapedBody(w: ModelWriter, wall: Wall, outline: Outline, ca
   const [item] = w.bodyItemsOf(wall.id);
   if (ownSet(w, wall.id, WALL_PSET)?.text('ShapeKey') === key && w.file.type(item ?? 0) !== 'IFCEXTRUDEDAREASOLID') return false;
   const { type, items } = w.bodyItems({ type: 'mesh', positions: positions.flat(), indices });
+  dress(w, wall.id, items);
   w.setShape(wall.id, [w.rep('axis', 'Axis', 'Curve2D', [axisCurve(w, wall)]), w.rep('body', 'Body', type, items)]);
   w.upsertPset(wall.id, WALL_PSET, [['ShapeKey', 'IFCIDENTIFIER', key]]);
   return true;

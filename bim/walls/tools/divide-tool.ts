@@ -5,8 +5,7 @@ import { distance, type Point } from '../../../base/plane';
 import { iconNames } from '../../../shell/icons/icon';
 import { h } from '../../../shell/look/h';
 import { wordsOf } from '../../app/words-of';
-import { readLineElements, type LineElement } from '../../building/lines/line-elements';
-import { hitLine } from '../../building/lines/line-geometry';
+import type { LineElement } from '../../building/lines/line-elements';
 import { lengthInput, optionField, selectInput } from '../../plan/draw/fields';
 import type { DrawExtension, DrawKit } from '../../plan/draw/kit';
 import { wallAt } from '../../plan/tools/opening-place';
@@ -18,6 +17,7 @@ import { divideLine, isDivisible, pathLength, pointAlong } from '../divide-line'
 import { hasShape } from '../shape';
 import type { Wall } from '../wall';
 import { wallGeom } from '../wall-geometry';
+import { otherLines } from './other-lines';
 import { usualSizes } from './usual-sizes';
 
 const [divideIcon] = iconNames('layout-columns');
@@ -29,8 +29,6 @@ export function divideTool(kit: () => DrawKit): DrawExtension {
   const follow = usualSizes(sizes);
   let wall: Wall | null = null;
   let line: LineElement | null = null;
-  let lines: readonly LineElement[] = [];
-  let linesOf: unknown[] = [];
   let row: HTMLElement | null = null;
 
   /// The cuts of a wall, and what to say of them.
@@ -65,14 +63,7 @@ export function divideTool(kit: () => DrawKit): DrawExtension {
       return { cuts: [], words: wordsOf(error), fails: true };
     }
   };
-  const lineAt = (p: Point): LineElement | null => {
-    const { S, writer, pv } = kit();
-    if (S.data !== linesOf[0] || S.level !== linesOf[1]) {
-      linesOf = [S.data, S.level];
-      lines = readLineElements(writer(), S.level).filter(isDivisible);
-    }
-    return hitLine(lines, p, pv.pxToMm(PAD))?.el ?? null;
-  };
+  const lineAt = otherLines(kit, PAD, isDivisible);
 
   const fill = () => {
     const { t, status, redrawOverlay, faceChanged } = kit();
@@ -125,8 +116,8 @@ export function divideTool(kit: () => DrawKit): DrawExtension {
     },
     refresh: () => void (wall = line = null),
     move(p) {
-      const found = wallAt(p, kit().wallsHere, kit().pv.pxToMm(PAD))?.wall ?? null;
-      const other = found ? null : lineAt(p);
+      const other = lineAt(p)?.el ?? null;
+      const found = other ? null : (wallAt(p, kit().wallsHere, kit().pv.pxToMm(PAD))?.wall ?? null);
       if (found !== wall || other !== line) {
         wall = found;
         line = other;
@@ -136,8 +127,8 @@ export function divideTool(kit: () => DrawKit): DrawExtension {
     },
     click(p) {
       const { wallsHere, pv, commit, status, t } = kit();
-      const found = wallAt(p, wallsHere, pv.pxToMm(PAD))?.wall;
-      const other = found ? null : lineAt(p);
+      const other = lineAt(p)?.el ?? null;
+      const found = other ? null : wallAt(p, wallsHere, pv.pxToMm(PAD))?.wall;
       if (!found && !other) return;
       const { fails, words } = found ? plan(found) : planLine(other!);
       if (fails) return status(words, true);

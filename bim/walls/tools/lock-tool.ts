@@ -6,8 +6,8 @@ import { distance, left, mix, segmentDistance, sub, unit, type Point } from '../
 import { iconNames } from '../../../shell/icons/icon';
 import { h } from '../../../shell/look/h';
 import type { HalvynContext, Picked, SectionContent } from '../../app/state';
-import { hitLine, type LineHit } from '../../building/lines/line-geometry';
-import { moveLines, readLineElements, type LineElement } from '../../building/lines/line-elements';
+import type { LineHit } from '../../building/lines/line-geometry';
+import { moveLines, type LineElement } from '../../building/lines/line-elements';
 import { optionField } from '../../plan/draw/fields';
 import type { DrawExtension, DrawKit, OverlayRecord } from '../../plan/draw/kit';
 import { wallAt } from '../../plan/tools/opening-place';
@@ -16,6 +16,7 @@ import type { Wall } from '../wall';
 import { wallGeom } from '../wall-geometry';
 import { alignRun, liveHolds, removeHolds, wallLine } from '../wall-holds';
 import { changeWallsBy } from '../wall-ops';
+import { otherLines } from './other-lines';
 
 const [alignIcon] = iconNames('align-box-left-middle');
 const PAD = 10; // px
@@ -39,8 +40,6 @@ export function lockTool(kit: () => DrawKit): DrawExtension & { read(): readonly
   let target: Target | null = null;
   let hovered: Target | null = null;
   let options: HTMLElement | null = null;
-  let lines: readonly LineElement[] = [];
-  let linesOf: unknown[] = [];
   let known: readonly Hold[] = [];
   let knownOf: unknown = null;
 
@@ -56,15 +55,7 @@ export function lockTool(kit: () => DrawKit): DrawExtension & { read(): readonly
     const { wallsHere, pv } = kit();
     return wallAt(p, wallsHere.filter(({ bulge }) => !bulge), pv.pxToMm(PAD))?.wall ?? null;
   };
-  /// What is drawn along a line under a point, walls apart.
-  const otherAt = (p: Point): LineHit<LineElement> | null => {
-    const { S, writer, pv } = kit();
-    if (S.data !== linesOf[0] || S.level !== linesOf[1]) {
-      linesOf = [S.data, S.level];
-      lines = readLineElements(writer(), S.level).filter(({ kind, edgeOnly }) => kind !== 'wall' && !edgeOnly);
-    }
-    return hitLine(lines, p, pv.pxToMm(PAD));
-  };
+  const otherAt = otherLines(kit, PAD);
   const targetAt = (p: Point): Target | null => {
     const wall = wallUnder(p);
     if (wall) {
@@ -130,8 +121,8 @@ export function lockTool(kit: () => DrawKit): DrawExtension & { read(): readonly
         target = targetAt(p);
         return kit().faceChanged();
       }
-      const wall = wallUnder(p);
-      const other = wall ? null : otherAt(p);
+      const other = otherAt(p);
+      const wall = other ? null : wallUnder(p);
       if (wall && !('wall' in target.to && target.to.wall === wall.guid)) alignGo(wall, p, target);
       else if (other && !('grid' in target.to && target.to.grid === other.el.tag)) alignOther(other, target);
     },

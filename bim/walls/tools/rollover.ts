@@ -35,6 +35,10 @@ export function rollover(kit: () => DrawKit): DrawExtension {
       clearTimeout(timer);
       text = '';
     },
+    refresh() {
+      clearTimeout(timer);
+      text = ''; // it may tell of how things were
+    },
     move(p) {
       at = p;
       text = '';

@@ -49,7 +49,7 @@ export function segmentTool(kit: () => DrawKit): DrawExtension {
         first = cut;
         return faceChanged();
       }
-      commit(deleteWallSegment(first.wall.guid, first.s, cut.s), { label: t('walls.tool.segment'), verb: t('model.verb.changed'), select: [] });
+      commit(deleteWallSegment(first.wall.guid, first.s, cut.s), { label: t('wall'), verb: t('model.verb.changed'), select: [] });
       reset();
     },
     escape() {

@@ -7,8 +7,8 @@ import { readLineElements, setLines, type LineElement } from '../../building/lin
 import type { DrawExtension, DrawKit } from '../../plan/draw/kit';
 import { together } from '../../plan/ops/together';
 import { wallAt as wallUnder } from '../../plan/tools/opening-place';
-import { previewOutlines } from '../../plan/snap/wall-preview';
-import { applyPlan, type MovePlan } from '../square';
+import { previewPlan } from '../../plan/snap/wall-preview';
+import type { MovePlan } from '../square';
 import { band, cornerPlan, cutsOpening, trimPlan, type EndPlan, type TrimElement } from '../trim';
 import type { Wall } from '../wall';
 import { changeWallsBy } from '../wall-ops';
@@ -106,7 +106,7 @@ export function trimTool(kit: () => DrawKit, tool: 'trim' | 'corner'): DrawExten
       const [guid] = moves.keys();
       const others = changes.flatMap(([{ el }, { a, b, pts }]) => (el ? [{ el, pts: (pts ?? [a, b]) as LineElement['pts'] }] : []));
       const steps = [...(guid ? [changeWallsBy(guid, () => moves)] : []), ...(others.length ? [setLines(others)] : [])];
-      if (steps.length) commit(together(steps), { label: t(`walls.tool.${tool}`), verb: t('model.verb.changed') });
+      if (steps.length) commit(together(steps), { label: t(`walls.tool.${tool}`), verb: t('walls.verb.divided') });
       // the edge stays in hand for further walls
       if (tool === 'corner') forget();
     },
@@ -124,9 +124,7 @@ export function trimTool(kit: () => DrawKit, tool: 'trim' | 'corner'): DrawExten
       else overlay.dashed.push(...band(pts, t));
       if (!planned) return;
       if ('error' in planned) return void (overlay.bad = true);
-      const moves = wallMoves(planned.changes);
-      const moved = applyPlan(wallsHere, moves).filter(({ guid }) => moves.has(guid));
-      if (moved.length) overlay.walls.push(...previewOutlines(moved, wallsHere.filter(({ guid }) => !moves.has(guid))).own);
+      previewPlan(overlay, wallsHere, wallMoves(planned.changes));
       for (const [{ el, t: width = 0 }, ends] of planned.changes) if (el) overlay.lines.push(...band(ends.pts ?? [ends.a, ends.b], width));
     },
   };

@@ -2,6 +2,7 @@
 
 import type { BitReader } from '../bits/reader';
 import type { HatchEdge, HatchGradient, HatchLoop } from '../entities';
+import { soundLines } from '../hatch-lines';
 import type { EntityDecoders } from './decoder';
 import { fits, handleTexts, list, type ReadContext } from './record';
 
@@ -17,7 +18,7 @@ export const hatches = {
       return loop;
     });
     const [style, patternType] = [r.BS(), r.BS()];
-    const lines = solid ? {} : hatchPattern(r);
+    const lines = solid ? {} : hatchPattern(r, loops);
     const pixelSize = loops.some((loop) => loop.flags & 4) ? r.BD() : undefined;
     const seeds = list(r, r.BL(), 128, () => r.RD2());
     loops.forEach((loop, i) => {
@@ -36,10 +37,10 @@ function hatchGradient(r: BitReader): HatchGradient | undefined {
   return filled ? { name, angle, shift, single, tint, colors } : undefined;
 }
 
-function hatchPattern(r: BitReader) {
+function hatchPattern(r: BitReader, loops: readonly HatchLoop[]) {
   const [angle, scale, double] = [r.BD(), r.BD(), r.B() === 1];
   const lines = list(r, r.BS(), 12, () => ({ angle: r.BD(), base: r.BD2(), offset: r.BD2(), dashes: list(r, r.BS(), 2, () => r.BD()) }));
-  return { angle, scale, double, lines };
+  return { angle, scale, double, lines: soundLines(lines, loops) };
 }
 
 function hatchLoop(r: BitReader, ctx: ReadContext): HatchLoop {

@@ -2,6 +2,7 @@
 
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { newBuilding, stackLevels } from '../../../bim/app/new/new-building';
 import { dataFolder, hasData } from '../../corpus/data';
 import type { AppPage } from '../harness';
 import { start } from './start';
@@ -61,4 +62,24 @@ test.skipIf(!hasData)('a deleted wall leaves the view with its window, and undo 
   await expect.poll(seen).toEqual(before);
   await page.keyboard.press('Control+y');
   await expect.poll(async () => (await seen()).classes).toBeLessThan(before.classes);
+});
+
+test('the sample house gives way to the person’s own file; further files come beside it', async () => {
+  // with the browser's plain file input
+  const plain = () => void [Window.prototype, window].forEach((each) => Reflect.deleteProperty(each, 'showOpenFilePicker'));
+  const { page } = await start({ desktop: false, prepare: (each) => each.addInitScript(plain) });
+  const open = async (name: string, levels: number) => {
+    const chooser = page.waitForEvent('filechooser');
+    await page.keyboard.press('Control+o');
+    const text = newBuilding({ name, levels: stackLevels(levels, 3000, (at) => `Level ${at}`) });
+    await (await chooser).setFiles({ name: `${name}.ifc`, mimeType: '', buffer: Buffer.from(text) });
+  };
+  const names = () => page.evaluate(() => globalThis.halvynApp?.ST.busy === false && halvynApp.models.map(({ name }) => name));
+  await page.getByRole('button', { name: 'Sample house' }).first().click();
+  await expect.poll(names, { timeout: 30_000 }).toEqual(['sample-house.ifc']);
+  await open('Mill', 2);
+  await expect.poll(names, { timeout: 30_000 }).toEqual(['Mill.ifc']);
+  await open('Barn', 1);
+  await expect.poll(names, { timeout: 30_000 }).toEqual(['Mill.ifc', 'Barn.ifc']);
+  await page.getByRole('status').filter({ hasText: 'beside Mill.ifc' }).first().waitFor();
 });

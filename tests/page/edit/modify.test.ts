@@ -98,3 +98,26 @@ test('moving by a typed length and turning by a typed angle, in the plan and in 
   expect(first).toEqual([0, y + 1500, 0, y + 5500]);
   expect(Math.abs(second[0] - 2000)).toBeLessThan(100);
 });
+
+test('in a plan that is turned on the page, "left" is the left of the page', async () => {
+  const app = await draw(await emptyHouse(), { pages });
+  const { click, to, type, press, page } = app;
+  for (const [x, y] of [[0, 0], [500, 2000]]) {
+    await press('w');
+    await click(x, y);
+    await to(x + 2000, y);
+    await type('2 m');
+    await press('Escape');
+    await press('Escape');
+  }
+  const ends = () => page.evaluate(() => halvynApp.ST.modelUi!.kit.wallsHere.map(({ a, b }) => [...a, ...b].map((mm) => Math.round(mm) || 0)));
+  const [first, second] = await ends();
+  await page.evaluate(() => {
+    const { kit } = halvynApp.ST.modelUi!;
+    kit.pv.turn = 90; // the plan's up points to the left
+    halvynApp.select(kit.wallsHere.map(({ id }) => kit.kb + id));
+  });
+  await page.evaluate(() => halvynApp.commands.execute('modify.align'));
+  await press('Enter');
+  expect(await ends()).toEqual([[first[0], second[1], first[2], second[3]], second]);
+});

@@ -35,6 +35,9 @@ test('a wall belongs to an option, and the views show one option at a time', asy
   await page.getByRole('radio', { name: /Option A/ }).click();
   expect(await said()).toMatchObject({ walls: 2, solid: 1 });
   expect(await page.evaluate(() => halvynApp.ST.modelUi!.kit.pv.scene.walls.length)).toBe(1);
+  // everything is shown, but not all alternatives at once
+  await page.evaluate(() => halvynApp.commands.execute('show.all'));
+  expect(await said()).toMatchObject({ solid: 1 });
   await app.look('options-other');
 });
 

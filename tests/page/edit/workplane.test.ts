@@ -63,7 +63,6 @@ test('on an upright plane, lines are drawn face-on', async () => {
   await page.evaluate(() => halvynApp.commands.execute('plane.workplane'));
   await click(1000, 100);
   await page.evaluate(() => halvynApp.commands.execute('plane.modelline'));
-  await click(1000, 1000);
   const stage = page.locator('.plane-stage');
   const box = (await stage.boundingBox())!;
   await page.mouse.click(box.x + box.width * 0.3, box.y + box.height * 0.3);

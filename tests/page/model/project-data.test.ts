@@ -109,6 +109,24 @@ test.skipIf(!hasData)('a look comes back with the saved model, and undo takes it
   expect(await again.evaluate(() => halvynApp.ST.editor!.dirty)).toBe(false);
 }, 120_000);
 
+test.skipIf(!hasData)('a slab is saved as a roof, and is a slab again when the file is opened', async () => {
+  const page = await openHouse(house);
+  const slab = await page.evaluate(() => {
+    const { model } = halvynApp.ST;
+    const [id] = [...model!.classOf].find(([, cls]) => cls === 'IfcSlab')!;
+    halvynApp.select([model!.keyBase + id]);
+    return id;
+  });
+  await page.getByText('Class in the file', { exact: true }).click();
+  await page.getByLabel('Saved as', { exact: true }).selectOption({ label: 'Roof' });
+  await expect.poll(() => page.evaluate(() => halvynApp.ST.editor!.changes.length), PATIENT).toBe(1);
+  const saved = await save(page);
+  expect(await readFile(saved, 'latin1')).toMatch(new RegExp(`^#${slab}= ?IFCROOF\\(`, 'm'));
+
+  const again = await openHouse(saved);
+  expect(await again.evaluate((id) => halvynApp.ST.model!.classOf.get(id), slab)).toBe('IfcSlab');
+}, 120_000);
+
 test.skipIf(!hasData)('doors go out to a workbook, two changed cells come back as two changes, and one undo takes them back', async () => {
   const page = await openHouse(house);
   await command(page, 'Model', 'Properties to sheet')();

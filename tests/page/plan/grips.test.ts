@@ -82,3 +82,33 @@ test('a door of the library stands in a wall, or on its own', async () => {
   });
   expect(doors).toEqual([2, [['Oak door', 1010, 'Oak door']]]);
 });
+
+test('tools add their own rows to the properties of a wall', async () => {
+  const app = await draw(await emptyHouse());
+  const { click, to, type, press, page } = app;
+  await page.evaluate(() => {
+    const kit = halvynApp.ST.modelUi!.extend({
+      tools: [],
+      wallProps(wall, rows) {
+        rows.field('Cladding', rows.lenInput(null, 'clad', (mm) => void kit.commit(() => kit.writer().run((w) => w.upsertPset(wall.id, 'Own', [['Cladding', 'IFCLABEL', String(mm)]])) as never, rows.one())));
+      },
+    });
+  });
+  await press('w');
+  await click(0, 0);
+  await to(3000, 0);
+  await type('5 m');
+  await press('Escape');
+  await press('Escape');
+  await click(2500, 0);
+  const box = page.getByRole('textbox', { name: 'Cladding' });
+  await box.fill('-3');
+  await box.press('Enter');
+  await expect.poll(() => box.inputValue()).toBe('');
+  await box.fill('25 cm');
+  await box.press('Enter');
+  await expect.poll(() => page.evaluate(() => halvynApp.ST.editor!.changes.length)).toBe(2);
+  // the wall stays picked
+  expect(await page.evaluate(() => halvynApp.ST.modelUi!.wallsPicked().length)).toBe(1);
+  await app.look('plan-props');
+});

@@ -13,7 +13,7 @@ test.skipIf(!hasData)('a file is linked, drawn pale in the plan, taken back with
   const folder = dirname(house);
   await copyFile(join(dataFolder, 'models/ifc4/Ifc4_SampleHouse.ifc'), join(folder, 'neighbour.ifc'));
   const app = await draw(house, { prepare: (to) => to.addInitScript((at) => localStorage.setItem('orvane.folders', JSON.stringify([at])), folder) });
-  const { page, press } = app;
+  const { page, press, click } = app;
   await page.evaluate(() => void halvynApp.commands.execute('model.links'));
   await page.getByRole('button', { name: 'Link a file…' }).click();
   await page.getByRole('option', { name: /neighbour/ }).dblclick();
@@ -23,6 +23,15 @@ test.skipIf(!hasData)('a file is linked, drawn pale in the plan, taken back with
   const pale = () => page.evaluate(() => halvynApp.ST.modelUi!.kit.pv.scene.cut.filter(({ ht }) => ht).length);
   await expect.poll(pale).toBeGreaterThan(5);
   await app.look('linked-file');
+
+  // two points of it give its place: one metre to the right, a quarter turn
+  await page.evaluate(() => void halvynApp.commands.execute('model.links'));
+  await page.getByLabel('Placed').selectOption('points');
+  for (const [x, y] of [[0, 0], [1000, 0], [2000, 0], [1000, 2000]]) await click(x, y);
+  const at = () => page.evaluate(() => [...halvynApp.ST.viewer.modelMatrix(halvynApp.models[1].mi) ?? []].map((value) => Math.round(value * 100) / 100 || 0));
+  await expect.poll(at).toEqual([0, 0, -1, 0, 0, 1, 0, 0, 1, 0, 0, 0, 1, 0, 0, 1]);
+  await press('Control+z');
+  await expect.poll(at).toEqual([1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1]);
 
   await press('Control+z');
   await expect.poll(() => names(app)).toEqual(['house.ifc']);
