@@ -1,7 +1,7 @@
 /// Makes small R2000 drawings for tests, record by record, with no more in them than the reader asks for.
 
 import { CRC_SEED, crc16 } from './bits/crc';
-import { BitWriter, BlockOut } from './bits/writer';
+import { BitWriter, ByteWriter } from './bits/writer';
 import { CLASSES_END, CLASSES_START, HEADER_END, HEADER_START } from './file/sentinels';
 import { FIRST_CLASS, TYPE_NAMES } from './records/types';
 
@@ -24,7 +24,7 @@ export function smallDrawing(records: readonly SmallRecord[]): Uint8Array {
   const classes = [...new Set(records.filter(({ type }) => !typeNumbers.has(type)).map(({ type }) => type))];
   const numberOf = (type: string) => typeNumbers.get(type) ?? FIRST_CLASS + classes.indexOf(type);
 
-  const file = new BlockOut();
+  const file = new ByteWriter();
   file.raw(new TextEncoder().encode('AC1015'));
   file.zeros(0x19 + 3 * 9 - 6);
   const sections = [section(HEADER_START, HEADER_END, new BitWriter(15))];
@@ -40,7 +40,7 @@ export function smallDrawing(records: readonly SmallRecord[]): Uint8Array {
   const places = sections.map((bytes) => place(file, bytes));
 
   const pages: Uint8Array[] = [];
-  let map = new BlockOut();
+  let map = new ByteWriter();
   let [lastHandle, lastOffset] = [0, 0]; // each page counts from 0 again
   for (const record of [...records].sort((a, b) => a.handle - b.handle)) {
     const [offset] = place(file, framed(record, numberOf(record.type)));
@@ -49,7 +49,7 @@ export function smallDrawing(records: readonly SmallRecord[]): Uint8Array {
     [lastHandle, lastOffset] = [record.handle, offset];
     if (map.pos < 2020) continue;
     pages.push(page(map.bytes()));
-    map = new BlockOut();
+    map = new ByteWriter();
     [lastHandle, lastOffset] = [0, 0];
   }
   if (map.pos) pages.push(page(map.bytes()));
@@ -67,7 +67,7 @@ export function smallDrawing(records: readonly SmallRecord[]): Uint8Array {
   return bytes;
 }
 
-function place(file: BlockOut, bytes: Uint8Array): [address: number, size: number] {
+function place(file: ByteWriter, bytes: Uint8Array): [address: number, size: number] {
   const address = file.pos;
   file.raw(bytes);
   return [address, bytes.length];
@@ -109,7 +109,7 @@ function framed(record: SmallRecord, type: number): Uint8Array {
   w.patchRL(sizeAt, w.bit);
   w.append(handles);
   const bytes = w.bytes();
-  const head = new BlockOut();
+  const head = new ByteWriter();
   head.MS(bytes.length);
   const whole = joined(head.bytes(), bytes);
   const sum = crc16(CRC_SEED, whole);
@@ -118,7 +118,7 @@ function framed(record: SmallRecord, type: number): Uint8Array {
 
 function section(start: Uint8Array, end: Uint8Array, data: BitWriter): Uint8Array {
   const bytes = data.bytes();
-  const sized = new BlockOut();
+  const sized = new ByteWriter();
   sized.RL(bytes.length);
   sized.raw(bytes);
   const sum = crc16(CRC_SEED, sized.bytes());
@@ -133,13 +133,13 @@ function page(pairs: Uint8Array): Uint8Array {
   return joined(body, Uint8Array.of(sum >> 8, sum & 255));
 }
 
-function unsignedChar(out: BlockOut, value: number): void {
+function unsignedChar(out: ByteWriter, value: number): void {
   for (; value >= 0x80; value >>= 7) out.RC((value & 0x7f) | 0x80);
   out.RC(value);
 }
 
 function joined(...parts: readonly Uint8Array[]): Uint8Array {
-  const out = new BlockOut();
+  const out = new ByteWriter();
   for (const part of parts) out.raw(part);
   return out.bytes();
 }

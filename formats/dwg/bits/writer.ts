@@ -276,7 +276,7 @@ export class BitWriter {
 }
 
 /// Grows by whole little-endian numbers.
-export class BlockOut {
+export class ByteWriter {
   private bytes_: Uint8Array<ArrayBuffer>;
   pos = 0;
 

@@ -1,27 +1,27 @@
 /// No drawing of these versions was at hand: the files here are made by the layout that the reader knows.
 
 import { describe, expect, test } from 'vitest';
-import { BlockOut } from '../bits/writer';
+import { ByteWriter } from '../bits/writer';
 import type { DrawingModel } from '../model';
 import { readDwg } from '../read';
 
-type Write = (w: BlockOut) => void;
+type Write = (w: ByteWriter) => void;
 
-const real = (w: BlockOut, ...values: number[]) => w.raw(new Uint8Array(Float64Array.from(values).buffer));
-const name = (w: BlockOut, text: string, size = 32) => w.raw(Uint8Array.from({ length: size }, (_, i) => text.charCodeAt(i) || 0));
-const text = (w: BlockOut, value: string) => {
+const real = (w: ByteWriter, ...values: number[]) => w.raw(new Uint8Array(Float64Array.from(values).buffer));
+const name = (w: ByteWriter, text: string, size = 32) => w.raw(Uint8Array.from({ length: size }, (_, i) => text.charCodeAt(i) || 0));
+const text = (w: ByteWriter, value: string) => {
   w.RS(value.length);
   name(w, value, value.length);
 };
 
 /// An entity record; the options say which of its fields follow.
 function record(type: number, options: number, write: Write, flags = 0, common: Write = () => undefined): Uint8Array {
-  const body = new BlockOut();
+  const body = new ByteWriter();
   body.RS(1); // the second layer
   body.RS(options);
   common(body);
   write(body);
-  const w = new BlockOut();
+  const w = new ByteWriter();
   w.RC(type);
   w.RC(flags);
   w.RS(body.pos + 4);
@@ -30,7 +30,7 @@ function record(type: number, options: number, write: Write, flags = 0, common: 
 }
 
 function table(size: number, entries: readonly Write[]): { size: number; count: number; bytes: Uint8Array } {
-  const w = new BlockOut();
+  const w = new ByteWriter();
   entries.forEach((write, i) => {
     write(w);
     w.zeros((i + 1) * size - w.pos);
@@ -51,7 +51,7 @@ function drawing(entities: Uint8Array[], blocks: Uint8Array[] = []): DrawingMode
       (w) => [w.RC(0), name(w, 'DASHED'), w.RS(0), name(w, '__ __', 48), w.RC(65), w.RC(20), real(w, 0.75, 0.5, -0.25)],
     ]),
   ];
-  const file = new BlockOut();
+  const file = new ByteWriter();
   name(file, 'AC1009', 6);
   file.zeros(0x700 - 6);
   const put = (parts: readonly Uint8Array[]) => {

@@ -1,7 +1,8 @@
 /// Puts an R2000 file together: a header that says where each section lies, and the sections one after the other.
 
 import { CRC_SEED, crc16 } from '../bits/crc';
-import { BlockOut } from '../bits/writer';
+import { ByteWriter } from '../bits/writer';
+import { BlockOut } from './block-out';
 import { objectMap, secondHeader } from './sections';
 
 const END_OF_HEADER = [0x95, 0xa0, 0x4e, 0x28, 0x99, 0x82, 0x1a, 0xe5, 0x5e, 0x41, 0xe0, 0x5f, 0x9d, 0x3a, 0x4d, 0x00];
@@ -21,8 +22,7 @@ export interface ClassicParts {
 }
 
 export function classicFile({ version, header, classes, template, aux, preview, handles, objects, roots }: ClassicParts): Uint8Array {
-  const out = new BlockOut(1 << 22);
-  out.zeros(START);
+  const out = new BlockOut().zeros(START);
   const places: [number, number][] = [];
   const section = (number: number, data: Uint8Array) => {
     places[number] = [out.pos, data.length];
@@ -43,13 +43,11 @@ export function classicFile({ version, header, classes, template, aux, preview, 
   out.raw(secondHeader(version, out.pos, places, roots));
   section(4, template);
 
-  const head = new BlockOut(START);
+  const head = new ByteWriter(START);
   head.raw(Uint8Array.from(version, (character) => character.charCodeAt(0))).zeros(5).RC(0, 1);
   head.RL(picture).RC(0x1b, 0).RS(30).RL(RECORDS);
   places.forEach(([address, size], number) => head.RC(number).RL(address, size));
   const start = head.bytes();
   head.RS(crc16(CRC_SEED, start, 0, start.length)).raw(END_OF_HEADER);
-  const bytes = out.bytes();
-  bytes.set(head.bytes());
-  return bytes;
+  return out.bytes(head.bytes());
 }

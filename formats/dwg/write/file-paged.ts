@@ -2,8 +2,9 @@
 /// that lead to them.
 
 import { checksum } from '../file/paged';
+import { ByteWriter } from '../bits/writer';
+import { BlockOut } from './block-out';
 import { compress } from './lz';
-import { BlockOut } from '../bits/writer';
 
 const FIRST_PAGE = 0x100;
 const PAGE_SIZE = 0x7400;
@@ -54,8 +55,7 @@ interface Entry {
 
 /// `head` gives the first 0x80 bytes. `sections` come in the order in which they are to lie in the file.
 export function pagedFile(head: (places: Places) => Uint8Array, sections: readonly Section[]): Uint8Array {
-  const out = new BlockOut(1 << 22);
-  out.zeros(FIRST_PAGE);
+  const out = new BlockOut().zeros(FIRST_PAGE);
   const pages: number[] = []; // sizes in the file, page 1 first
   const places = new Map<string, number>();
   const entries = sections.map(({ name, data: given, plain }): Entry => {
@@ -80,7 +80,7 @@ export function pagedFile(head: (places: Places) => Uint8Array, sections: readon
   const mapAddress = out.pos;
   const listed = [...pages, 0];
   const listing = () => {
-    const map = new BlockOut();
+    const map = new ByteWriter();
     listed.forEach((size, i) => map.RL(i + 1, size));
     return systemPage(PAGE_MAP, map.bytes());
   };
@@ -91,11 +91,7 @@ export function pagedFile(head: (places: Places) => Uint8Array, sections: readon
 
   const header = fileHeader({ pages: listed.length, end, mapAddress, mapNumber, second: end });
   out.raw(header);
-  const bytes = out.bytes();
-  bytes.set(head(placesOf(places)));
-  bytes.set(header, 0x80);
-  bytes.set(BEHIND_HEADER, 0x80 + header.length);
-  return bytes;
+  return out.bytes(head(placesOf(places)).subarray(0, 0x80), header, BEHIND_HEADER);
 }
 
 const aligned = (size: number) => Math.ceil(size / 32) * 32;
@@ -112,8 +108,8 @@ function dataPage(out: BlockOut, section: number, offset: number, data: Uint8Arr
   const address = out.pos;
   const size = aligned(32 + data.length);
   const words = [DATA_PAGE, section, data.length, size, offset, 0, 0, checksum(0, data)];
-  words[6] = checksum(words[7], new BlockOut(32).RL(...words).bytes());
-  out.RL(...words.map((word) => word ^ PAGE_MASK ^ address));
+  words[6] = checksum(words[7], new ByteWriter(32).RL(...words).bytes());
+  out.raw(new ByteWriter(32).RL(...words.map((word) => word ^ PAGE_MASK ^ address)).bytes());
   out.raw(padded(data, size - 32));
   return size;
 }
@@ -121,13 +117,13 @@ function dataPage(out: BlockOut, section: number, offset: number, data: Uint8Arr
 /// A page of the maps.
 export function systemPage(type: number, data: Uint8Array): Uint8Array {
   const compressed = compress(data);
-  const header = (sum: number) => new BlockOut(20).RL(type, data.length, compressed.length, 2, sum).bytes();
+  const header = (sum: number) => new ByteWriter(20).RL(type, data.length, compressed.length, 2, sum).bytes();
   const sum = checksum(checksum(0, header(0)), compressed);
-  return new BlockOut().raw(header(sum)).raw(compressed).RL(type, 0, 0, 2, 0).bytes();
+  return new ByteWriter().raw(header(sum)).raw(compressed).RL(type, 0, 0, 2, 0).bytes();
 }
 
 function sectionMap(entries: readonly Entry[]): Uint8Array {
-  const map = new BlockOut();
+  const map = new ByteWriter();
   map.RL(entries.length + 1, 2, PAGE_SIZE, 0, entries.length + 1);
   const entry = (size: number, pages: number, most: number, compressed: boolean, id: number, name: string) => {
     map.RLL(size).RL(pages, most, 1, compressed ? 2 : 1, id, 0);
@@ -153,7 +149,7 @@ interface HeaderFields {
 }
 
 function fileHeader({ pages, end, mapAddress, mapNumber, second }: HeaderFields): Uint8Array {
-  const header = new BlockOut(0x6c);
+  const header = new ByteWriter(0x6c);
   header.raw(Uint8Array.from('AcFssFcAJMB\0', (character) => character.charCodeAt(0)));
   header.RL(0, 0x6c, 4, 0, 0, 0, 1, pages).RLL(end - FIRST_PAGE, second).RL(0, pages, 0x20, 0x80, 0x40);
   header.RL(mapNumber + 1).RLL(mapAddress - FIRST_PAGE).RL(mapNumber, pages, 0, 0);

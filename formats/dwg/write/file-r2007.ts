@@ -1,6 +1,7 @@
 /// Puts an R2007 file together: compressed pages under an error-correcting code, with 64-bit numbers throughout.
 
-import { BlockOut } from '../bits/writer';
+import { ByteWriter } from '../bits/writer';
+import { BlockOut } from './block-out';
 import { crc64, headerCrc64, type Long, pageSum } from '../file/checksums2007';
 import { RS_DATA, RS_SYS, type RsCode } from '../file/reed-solomon';
 import { type Places, placesOf, type Section } from './file-paged';
@@ -86,7 +87,7 @@ function shorter(data: Uint8Array): Uint8Array {
 }
 
 export function r2007File(head: (places: Places) => Uint8Array, sections: readonly Section[]): Uint8Array {
-  const out = new BlockOut(1 << 22);
+  const out = new BlockOut();
   const pages: { id: number; size: number }[] = [];
   const page = (id: number, bytes: Uint8Array, size = align(bytes.length, 0x20)) => {
     pages.push({ id, size });
@@ -100,7 +101,7 @@ export function r2007File(head: (places: Places) => Uint8Array, sections: readon
   page(count - 1, new Uint8Array(mapSize));
 
   const places = new Map<string, number>();
-  const listed = new BlockOut();
+  const listed = new ByteWriter();
   const entry = (name: string, size: number, most: number, encoding: number, pageCount: number) => {
     const units = name ? name.length * 2 + 2 : 0;
     listed.RLL(size, most, 0, SECTION_CODES[name] ?? 0, units, 0, encoding, pageCount);
@@ -127,14 +128,14 @@ export function r2007File(head: (places: Places) => Uint8Array, sections: readon
   for (const each of sectionIds) page(each, sectionMap.bytes);
   const secondMap = out.pos;
   pages.push({ id: count, size: mapSize });
-  const map = new BlockOut();
+  const map = new ByteWriter();
   for (const { id: number, size } of pages) map.RLL(size, number);
   const pageData = map.bytes();
   const pageMap = systemPage(pageData, mapSize);
   out.raw(pageMap.bytes);
 
   const secondHeader = out.pos;
-  const header = new BlockOut(0x110);
+  const header = new ByteWriter(0x110);
   header.RLL(0x70, secondHeader + HEADER_SIZE).RL(...pageMap.sums.stored).RLL(pageMap.factor).RL(...MASKED.pageMap);
   header.RLL(secondMap - FIRST_PAGE, count, 0, count - 1, secondHeader - FIRST_PAGE, pageMap.stored, pageData.length, pages.length, count, 0x20, 0x40);
   header.RL(...pageMap.sums.data).RLL(PART, 4, 1, sections.length + 1).RL(...sectionMap.sums.data);
@@ -143,8 +144,7 @@ export function r2007File(head: (places: Places) => Uint8Array, sections: readon
   const whole = fileHeader(header.bytes());
   out.raw(whole);
 
-  const bytes = out.bytes();
-  bytes.set(head(placesOf(places)));
+  const bytes = out.bytes(head(placesOf(places)));
   bytes.set(whole, 0x80);
   bytes.set(pageMap.bytes, FIRST_PAGE);
   return bytes;
@@ -155,7 +155,7 @@ function fileHeader(fields: Uint8Array): Uint8Array {
   const view = new DataView(fields.buffer, fields.byteOffset);
   headerCrc64(fields).forEach((word, i) => view.setUint32(0x108 + i * 4, word, true));
   const packed = compress2007(fields);
-  const data = new BlockOut(3 * CAPACITY).RL(...MASKED.header, ...headerCrc64(packed), packed.length, 0).raw(packed);
+  const data = new ByteWriter(3 * CAPACITY).RL(...MASKED.header, ...headerCrc64(packed), packed.length, 0).raw(packed);
   return padEnd(rsEncode(padEnd(data.bytes(), 3 * CAPACITY), RS_SYS, true), HEADER_SIZE);
 }
 

@@ -4,7 +4,7 @@ import { CRC_SEED, crc16 } from '../bits/crc';
 import { CLASSES_END, CLASSES_START, HEADER_END, HEADER_START } from '../file/sentinels';
 import type { HeaderValue, Point2, Point3 } from '../model';
 import { HEADER_VARIABLES } from '../header-variables';
-import { BitWriter, BlockOut, HARD_OWN, HARD_PTR } from '../bits/writer';
+import { BitWriter, ByteWriter, HARD_OWN, HARD_PTR } from '../bits/writer';
 import { FORMAT_CODES, julian } from './sections';
 import { variable } from './tables';
 
@@ -162,8 +162,8 @@ function framed(w: BitWriter, handles: BitWriter | null, start: Uint8Array, end:
     w.append(handles);
   }
   const data = w.bytes();
-  const body = new BlockOut(data.length + 8).RL(data.length);
+  const body = new ByteWriter(data.length + 8).RL(data.length);
   if (w.r2010) body.RL(0); // the high half of the size, as every later release has it
   const whole = body.raw(data).bytes();
-  return new BlockOut(whole.length + 34).raw(start).raw(whole).RS(crc16(CRC_SEED, whole, 0, whole.length)).raw(end).bytes();
+  return new ByteWriter(whole.length + 34).raw(start).raw(whole).RS(crc16(CRC_SEED, whole, 0, whole.length)).raw(end).bytes();
 }

@@ -2,7 +2,7 @@
 
 import { CRC_SEED, crc16 } from '../bits/crc';
 import { encode1252 } from '../bits/codepages';
-import { BitWriter, BlockOut } from '../bits/writer';
+import { BitWriter, ByteWriter } from '../bits/writer';
 import { PREVIEW_END, PREVIEW_START, SECOND_HEADER_END, SECOND_HEADER_START } from '../file/sentinels';
 
 /// A moment as the format has it.
@@ -17,10 +17,10 @@ const PAGE = 2020; // bytes of pairs after which a page is full
 
 /// Handles and offsets in the order of the handles, cut into pages; an empty page ends the map.
 export function objectMap(handles: ArrayLike<number>, offsets: ArrayLike<number>): Uint8Array {
-  const out = new BlockOut(handles.length * 4 + 8);
+  const out = new ByteWriter(handles.length * 4 + 8);
   let i = 0;
   for (;;) {
-    const page = new BlockOut(PAGE + 32);
+    const page = new ByteWriter(PAGE + 32);
     page.RC(0, 0);
     for (let [handle, offset] = [0, 0]; i < handles.length && page.pos - 2 < PAGE; i++) {
       // the first of the two has no sign, but keeps its bit free: it reads alike either way
@@ -39,7 +39,7 @@ export function objectMap(handles: ArrayLike<number>, offsets: ArrayLike<number>
 const FREE = [0x32, 0x64, 0x200, 0xffffffff];
 
 export function objFreeSpace(count: number, { day, ms }: Julian, objects: number, ver: number): Uint8Array {
-  const out = new BlockOut();
+  const out = new ByteWriter();
   if (ver >= 24) {
     out.RLL(0, count).RL(day, ms).RC(4);
     for (const value of FREE) out.RLL(value, 0);
@@ -54,7 +54,7 @@ export function objFreeSpace(count: number, { day, ms }: Julian, objects: number
 export const FORMAT_CODES: Readonly<Record<number, number>> = { 15: 0x17, 18: 0x19, 21: 0x1b, 24: 0x1d, 27: 0x1f, 32: 0x21 };
 
 export function auxHeader(ver: number, created: Julian, updated: Julian, seed: number): Uint8Array {
-  const out = new BlockOut();
+  const out = new ByteWriter();
   const pair = () => out.RS(FORMAT_CODES[ver], 0, ...(ver >= 32 ? [0] : []));
   out.RC(0xff, 0x77, 0x01);
   pair();
@@ -75,7 +75,7 @@ export interface Summary {
 
 /// Texts are 8-bit in R2004 and UTF-16 later; each is counted with its closing zero.
 export function summaryInfo(ver: number, created: Julian, updated: Julian, { title = '', author = '', savedBy = 'wj-dwg' }: Summary = {}): Uint8Array {
-  const out = new BlockOut();
+  const out = new ByteWriter();
   for (const text of [title, '', author, '', '', savedBy, '', '']) {
     if (ver < 21) {
       const bytes = encode1252(text);
@@ -97,7 +97,7 @@ export interface Preview {
 
 /// The picture that file lists show. Its places are addresses in the file, so the section's own must be known.
 export function previewSection(image: Preview | null, address: number): Uint8Array {
-  const out = new BlockOut();
+  const out = new ByteWriter();
   out.raw(PREVIEW_START);
   if (!image?.data.length) out.RL(1).RC(0);
   else {
@@ -136,6 +136,6 @@ export function secondHeader(version: string, address: number, places: readonly 
     for (const pair of bytes) w.RC(Number.parseInt(pair, 16));
   });
   const data = w.bytes();
-  const body = new BlockOut().RL(4 + data.length + 2 + 8).raw(data).bytes();
-  return new BlockOut().raw(SECOND_HEADER_START).raw(body).RS(crc16(CRC_SEED, body, 0, body.length)).zeros(8).raw(SECOND_HEADER_END).bytes();
+  const body = new ByteWriter().RL(4 + data.length + 2 + 8).raw(data).bytes();
+  return new ByteWriter().raw(SECOND_HEADER_START).raw(body).RS(crc16(CRC_SEED, body, 0, body.length)).zeros(8).raw(SECOND_HEADER_END).bytes();
 }

@@ -1,7 +1,7 @@
 /// The data storage section of R2013 and later, which holds the kernel data of solids outside their records. It is
 /// made of segments of whole little-endian numbers, with indexes of the segments, the data and its schemas.
 
-import { BlockOut } from '../bits/writer';
+import { ByteWriter } from '../bits/writer';
 
 const HEADER = 0x80;
 const LARGEST = 0x40000; // of a record that stands whole in the data segment
@@ -21,7 +21,7 @@ interface SegmentOptions {
 /// A segment: its header, the data, and filling up to a multiple of 64 bytes.
 export function segment(name: string, index: number, data: Uint8Array, { unknown1 = 0, sysAlign = 0, objAlign = 0, sizeField }: SegmentOptions = {}): Uint8Array {
   const size = Math.ceil((0x30 + data.length) / 0x40) * 0x40;
-  const out = new BlockOut(size);
+  const out = new ByteWriter(size);
   out.RS(0xd5ac).raw(Uint8Array.from({ length: 6 }, (_, i) => name.charCodeAt(i) || 0));
   out.RL(index, unknown1, sizeField ?? size, 0, 1, 0, sysAlign, objAlign).raw(new Uint8Array(8).fill(0x55)).raw(data);
   return out.raw(new Uint8Array(size - out.pos).fill(0x70)).bytes();
@@ -43,7 +43,7 @@ const SOLID_DATA = hex(`
   020006000000000000000400000000000000020000000000000000000a00000002000700000000000000050000000000000000000000010000000f0000000000`);
 
 const names = (list: readonly string[]): Uint8Array => {
-  const out = new BlockOut().RL(list.length);
+  const out = new ByteWriter().RL(list.length);
   for (const name of list) out.raw(Uint8Array.from(`${name}\0`, (character) => character.charCodeAt(0)));
   return out.bytes();
 };
@@ -65,7 +65,7 @@ const PROPERTIES = [
 ] as const;
 
 function schemaIndex(): Uint8Array {
-  const out = new BlockOut().RL(SCHEMA_PLACES.length, 0);
+  const out = new ByteWriter().RL(SCHEMA_PLACES.length, 0);
   SCHEMA_PLACES.forEach(([place, offset], i) => out.RL(i, place, offset));
   out.RLL(0x0af10c).RLL(8);
   for (const [place, own] of PROPERTIES) own.forEach((property, k) => out.RL(place, k * 8, property));
@@ -74,7 +74,7 @@ function schemaIndex(): Uint8Array {
 
 /// A segment of schemas closes with their names, on a multiple of 16 that its header tells.
 function named(kind: string, number: number, data: Uint8Array, list: readonly string[]): Uint8Array {
-  const out = new BlockOut().raw(data);
+  const out = new ByteWriter().raw(data);
   out.raw(new Uint8Array((16 - (out.pos % 16)) % 16).fill(0x70));
   const sysAlign = (0x30 + out.pos) / 16;
   return segment(kind, number, out.raw(names(list)).bytes(), { sysAlign });
@@ -83,9 +83,9 @@ function named(kind: string, number: number, data: Uint8Array, list: readonly st
 /// The whole section for the data of some solids, by their handles.
 export function storageSection(records: ReadonlyMap<number, Uint8Array>): Uint8Array {
   const segments = new Map<number, Uint8Array>();
-  const heads = new BlockOut();
-  const bodies = new BlockOut(1 << 16);
-  const index = new BlockOut().RL(records.size, 0);
+  const heads = new ByteWriter();
+  const bodies = new ByteWriter(1 << 16);
+  const index = new ByteWriter().RL(records.size, 0);
   let blob = FIRST_BLOB;
   for (const [handle, data] of records) {
     index.RL(DATA, heads.pos, SOLID_SCHEMA);
@@ -98,7 +98,7 @@ export function storageSection(records: ReadonlyMap<number, Uint8Array>): Uint8A
     bodies.RL(BLOB).RLL(data.length).RL(pages, 0x20 + pages * 8, PAGE, data.length - (pages - 1) * PAGE, 0, 0);
     for (let i = 0; i < pages; i++) {
       const part = data.subarray(i * PAGE, (i + 1) * PAGE);
-      const body = new BlockOut(part.length + 32).RLL(data.length, i * PAGE).RL(i, pages).RLL(part.length).raw(part);
+      const body = new ByteWriter(part.length + 32).RLL(data.length, i * PAGE).RL(i, pages).RLL(part.length).raw(part);
       segments.set(blob, segment('blob01', blob, body.bytes()));
       bodies.RL(blob++, part.length);
     }
@@ -121,12 +121,12 @@ export function storageSection(records: ReadonlyMap<number, Uint8Array>): Uint8A
     places.set(number, [at, bytes.length]);
     at += bytes.length;
   }
-  const list = new BlockOut();
+  const list = new ByteWriter();
   for (let i = 0; i < count; i++) {
     const [place, size] = places.get(i) ?? [0, 0];
     list.RLL(place).RL(size);
   }
-  const out = new BlockOut(at);
+  const out = new ByteWriter(at);
   out.RL(0x6472616a, 0x10080, 8, 2, 0, 1, HEADER, 0, count, SCHEMA_INDEX, DATA_INDEX, SEARCH, 0, at);
   out.zeros(HEADER - out.pos).raw(segment('segidx', SEGMENTS, list.bytes()));
   for (const bytes of segments.values()) out.raw(bytes);
@@ -135,7 +135,7 @@ export function storageSection(records: ReadonlyMap<number, Uint8Array>): Uint8A
 
 /// Where the record of each handle stands in the data index.
 function search(handles: readonly number[]): Uint8Array {
-  const out = new BlockOut().RL(1, SOLID_SCHEMA).RLL(handles.length);
+  const out = new ByteWriter().RL(1, SOLID_SCHEMA).RLL(handles.length);
   handles.forEach((_, i) => out.RLL(i));
   out.RL(1, 0, handles.length);
   handles.forEach((handle, i) => out.RLL(handle, 1, i));

@@ -1,7 +1,7 @@
 /// Writes a drawing model as a DWG file of any version from R2000 to R2018. What the version cannot hold is left
 /// out and told in the report.
 
-import { BlockOut } from '../bits/writer';
+import { ByteWriter } from '../bits/writer';
 import { VERSIONS } from '../file/container';
 import { msg } from '../messages';
 import type { DrawingModel, HeaderValue } from '../model';
@@ -36,7 +36,7 @@ export function writeDwg(model: DrawingModel, { version = 'AC1015', preview = nu
   const now = julian(Number(vars.TDUPDATE));
   const created = julian(Number(vars.TDCREATE));
   const metric = Number(model.header.MEASUREMENT) || 0;
-  const template = new BlockOut(8).RS(...(ver >= 21 ? [1, 0] : [0]), metric).bytes(); // behind an empty text, which has a closing zero since R2007
+  const template = new ByteWriter(8).RS(...(ver >= 21 ? [1, 0] : [0]), metric).bytes(); // behind an empty text, which has a closing zero since R2007
   const aux = auxHeader(ver, created, now, frame.handles.seed);
   if (ver === 15) {
     const roots = [frame.handles.seed, ...ROOTS.map((name) => frame.headerHandle(name))];
@@ -44,7 +44,7 @@ export function writeDwg(model: DrawingModel, { version = 'AC1015', preview = nu
     return { bytes, report: frame.report };
   }
 
-  const records = new BlockOut(1 << 22);
+  const records = new ByteWriter(1 << 22);
   records.RL(0x0dca);
   const offsets = objects.map((record) => {
     const at = records.pos;
@@ -56,7 +56,7 @@ export function writeDwg(model: DrawingModel, { version = 'AC1015', preview = nu
     { name: 'AcDb:Preview', data: (address) => previewSection(preview, address), plain: 0x400 },
     { name: 'AcDb:AppInfo', data: appInfo(), plain: 0x300 },
     ...(frame.stored.size ? [{ name: 'AcDb:AcDsPrototype_1b', data: storageSection(frame.stored) }] : []),
-    { name: 'AcDb:RevHistory', data: new BlockOut(16).RL(0, 0, 1, 0).bytes() },
+    { name: 'AcDb:RevHistory', data: new ByteWriter(16).RL(0, 0, 1, 0).bytes() },
     { name: 'AcDb:AcDbObjects', data: records.bytes() },
     { name: 'AcDb:ObjFreeSpace', data: objFreeSpace(objects.length, now, 0, ver) },
     { name: 'AcDb:Template', data: template },
@@ -66,7 +66,7 @@ export function writeDwg(model: DrawingModel, { version = 'AC1015', preview = nu
     { name: 'AcDb:Header', data: header },
   ];
   const head = (places: Places) => {
-    const start = new BlockOut(0x80);
+    const start = new ByteWriter(0x80);
     start.raw(Uint8Array.from(version, (character) => character.charCodeAt(0))).zeros(5).RC(RELEASE[ver], 3).RL(places.preview);
     start.RC(0x21, 0).RS(30).RC(0, 0x21, 0).zeros(1).RL(0, 0, places.summary, 0, 0x80, places.info);
     return start.bytes();
@@ -87,7 +87,7 @@ const ROOTS = [
 
 /// The program that wrote the file.
 function appInfo(): Uint8Array {
-  const out = new BlockOut();
+  const out = new ByteWriter();
   const text = (value: string) => {
     out.RS(value.length + 1);
     for (const character of `${value}\0`) out.RS(character.charCodeAt(0));
