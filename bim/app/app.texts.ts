@@ -19,6 +19,7 @@ export default texts({
   'open.kind': '{file} holds no building model that can be opened here.',
   'open.drawing': '{file} is a drawing, not a building model. Open it on its own.',
   'open.early': '{file} ends too early: part of the model is missing. Look for a whole copy before you go on.',
+  'open.wide': '{file} is {km} km across. The file may state the wrong length unit.',
   'open.converting': 'Converting {file}',
   'open.broken': 'Part of the file can’t be read: {text}',
   'open.notes': 'Opening',

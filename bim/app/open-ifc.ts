@@ -6,7 +6,7 @@ import { Refusal } from '../../base/refusal';
 import { busy } from '../../shell/busy/busy';
 import { resolveUnit } from '../../shell/dialogs/unit-question';
 import { freshId, type HostFile } from '../../shell/files/host-file';
-import { t } from '../../shell/texts/i18n';
+import { formatLocale, t } from '../../shell/texts/i18n';
 import { unitName } from '../../shell/units/table';
 import type { Severity } from '../../shell/context';
 import { nextTurn } from '../ifc/api';
@@ -15,12 +15,13 @@ import type { XmlIssue } from '../ifc/forms/ifcxml';
 import { expectIfc } from '../ifc/worker/open-async';
 import { IfcEditor } from '../model/editor';
 import { IfcModel } from '../model/ifc-model';
-import { KEY_SPAN } from '../model/types';
+import { KEY_SPAN, type LoadedModel } from '../model/types';
 import { deriveAfter } from './derived';
 import { hasLengthUnit, hasRecords, lengthUnitOf, stateLengthUnit } from './length-unit';
 import type { HalvynContext, ModelEntry } from './state';
 
 const MOST_NOTES = 50;
+const WIDEST = 5; // km that a building may measure before its unit is doubted
 const MOST_MODELS = 16; // element keys have room for so many
 
 export interface OpenSource {
@@ -88,9 +89,30 @@ export async function openIfcModel(app: HalvynContext, given: Uint8Array, source
   await nextTurn();
   viewer.setModel(opened, mi);
   models.push(entry);
+  const across = opened.storeys.length ? widthOf(opened) / 1000 : 0;
   if (early) app.status(t('open.early', { file: name }), true);
+  else if (across > WIDEST) {
+    const text = t('open.wide', { file: name, km: Math.round(across).toLocaleString(formatLocale()) });
+    entry.notes.push({ level: 'warning', text });
+    app.status(text, true);
+  }
   else app.status(t(!opened.classOf.size ? 'open.empty' : first || link ? 'open.done' : 'open.beside', { file: name, other: app.cur()?.name }) + (asked.said ?? ifcUnitsSaid(entry)), false, true);
   return entry;
+}
+
+/// How far a model reaches in plan, in metres, by some of its points.
+function widthOf({ batches }: LoadedModel): number {
+  const [low, high] = [[Infinity, Infinity], [-Infinity, -Infinity]];
+  for (const { positions } of batches) {
+    const step = 3 * Math.max(1, Math.floor(positions.length / 6000));
+    for (let at = 0; at < positions.length; at += step) {
+      for (const [axis, value] of [positions[at], positions[at + 2]].entries()) {
+        low[axis] = Math.min(low[axis], value);
+        high[axis] = Math.max(high[axis], value);
+      }
+    }
+  }
+  return Math.max(0, high[0] - low[0], high[1] - low[1]);
 }
 
 interface Note {
