@@ -1,5 +1,6 @@
 /// What the property index costs in a model of 100 MB: building it, the page's longest wait meanwhile, and
-/// bringing it up to date after an edit, against the same in a model of 2 MB.
+/// bringing it up to date after an edit, against the same in a model of 2 MB. Other programs on a busy machine
+/// don't count.
 
 import { nextTurn } from '../bim/ifc/api';
 import * as IfcEngine from '../bim/ifc/engine';
@@ -22,14 +23,14 @@ export default async function modelIndex(): Promise<Record<string, number>> {
   const api = new IfcEngine.IfcAPI();
   await api.Init({ booleanKernel: false });
   const large = api.OpenModel(bytes);
-  let from = performance.now();
+  let passed = stopwatch();
   let working = 0;
   const slices: number[] = [];
   await prepareElementTable(api.file(large), async () => {
-    slices.push(performance.now() - from);
+    slices.push(passed());
     working += slices.at(-1)!;
     await nextTurn();
-    from = performance.now();
+    passed = stopwatch();
   });
   slices.sort((a, b) => b - a);
 
@@ -61,9 +62,20 @@ export default async function modelIndex(): Promise<Record<string, number>> {
 }
 
 function lap(work: () => unknown): number {
-  const start = performance.now();
+  const passed = stopwatch();
   work();
-  return performance.now() - start;
+  return passed();
+}
+
+/// Milliseconds of work since now. The clock runs on while other programs have the processor, and the
+/// processor time counts V8's helper threads too: the lower of both is nearest to what this thread did.
+function stopwatch(): () => number {
+  const start = performance.now();
+  const used = process.cpuUsage();
+  return () => {
+    const { user, system } = process.cpuUsage(used);
+    return Math.min(performance.now() - start, (user + system) / 1000);
+  };
 }
 
 const ratingOf = (door: number): PropertyRef => ({ psetId: door + 3, propId: door + 1, setName: 'Pset_DoorCommon', propName: 'FireRating' });

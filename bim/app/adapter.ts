@@ -54,20 +54,26 @@ export function createAdapter(core: Core): WorkspaceAdapter {
   app.stage.view3d.addEventListener('pointerdown', () => turnTo('3d'), true);
   const inUse = (key: string) => (key === '3d') === (used === '3d');
 
-  /// Of the active model's walls, those that are selected, when nothing else is.
+  /// The selected walls, when nothing else is selected and the wall tools can change them. Those of one storey only:
+  /// the walls of a whole large model take too long to read between two clicks.
   const wallsPicked = ({ selection, kinds = [] }: ReturnType<WorkspaceAdapter['state']>) => {
     const entry = app.cur();
     if (!entry || !selection.length || !kinds.every((kind) => kind.startsWith('wall'))) return null;
-    const found = wallSelection(readWalls(new ModelWriter(entry.editor.W, entry.ifc.api, entry.ifc.mid)), ST.viewer.selection, entry.model.keyBase, app.tool?.id);
+    const storeys = new Set(Array.from(ST.viewer.selection, (key) => entry.model.storeyOf.get(key - entry.model.keyBase)));
+    const [storey] = storeys;
+    if (storeys.size > 1 || storey === undefined) return null;
+    const found = wallSelection(readWalls(new ModelWriter(entry.editor.W, entry.ifc.api, entry.ifc.mid), storey), ST.viewer.selection, entry.model.keyBase, app.tool?.id);
     return found.supported ? found : null;
   };
 
+  let last: ReturnType<WorkspaceAdapter['state']> | null = null;
   return {
     state() {
+      if (core.replacing && last) return last;
       const { active } = ST;
       const keys = [...ST.viewer.selection];
       const kinds = new Set(keys.map((key) => shortClass(app.entryOf(key)?.model.classOf.get(key % KEY_SPAN) ?? '').toLowerCase()));
-      return {
+      return (last = {
         document: active?.editor,
         name: active?.name ?? t('ws.noifc'),
         dirty: !!active && unsaved(active), // the list of open models marks the others
@@ -78,7 +84,7 @@ export function createAdapter(core: Core): WorkspaceAdapter {
         toolLabel: app.tool?.label ?? '',
         mode: !active ? '' : app.stage.layout === '3d' ? '3d' : 'plan',
         views: active ? viewSources.map((source) => source.current?.()).filter((key) => typeof key === 'string').sort((a, b) => Number(inUse(b)) - Number(inUse(a))) : [],
-      };
+      });
     },
     toolbox() {
       // as in the ribbon, and what is large there comes first

@@ -8,7 +8,6 @@ import { menu, type Menu } from '../../shell/dialogs/menu';
 import { t } from '../../shell/texts/i18n';
 import { isPinned } from '../model/pins';
 import { ModelWriter } from '../write/writer';
-import { classLabel } from './class-names';
 import type { HalvynContext, ModelEntry } from './state';
 
 export interface RightClick {
@@ -81,7 +80,7 @@ export function openViewMenu(app: HalvynContext, at: { x: number; y: number }, h
   const own = !entry || entry === app.cur();
   const ids = !own ? foreignIds(entry, seeing) : rclickIds({ onObject: hit !== null, wall: /^IfcWall/.test(cls), allPinned, where, extra: [...extra, ...seeing] }, (id) => !!app.commands.get(id));
   const name = hit === null ? '' : app.nameOf(hit);
-  const label = hit !== null && keys.length > 1 ? t('prop.several', { n: keys.length }) : name.startsWith('#') ? `${classLabel(cls)} ${name}` : name;
+  const label = hit !== null && keys.length > 1 ? t('prop.several', { n: keys.length }) : name;
   openRclickMenu(app.commands, at, where === 'model' ? ids.filter((id) => id !== 'plan.fit') : ids, (id) => app.commands.execute(id, { block: 'menu' }), label, cls);
 }
 

@@ -34,6 +34,8 @@ export interface Core {
   /// While an opened model only reaches the panels, one after the other: what the person asks for now waits.
   settling: Promise<void> | null;
   settled(): Promise<void>;
+  /// While one model takes the place of another: the title and the view tabs stay as they are until it is there.
+  replacing: boolean;
   /// Puts an entry's fields into the state, or empties them.
   mirror(entry: ModelEntry | null): void;
 }
@@ -185,11 +187,13 @@ export function createCore({ root, host, commands, stage, ribbon, viewer, openIf
     openIfc,
   };
 
+  let listed: ViewRecord[] = [];
   const core: Core = {
     app,
     events,
     said: null,
     settling: null,
+    replacing: false,
     async settled() {
       while (core.settling) {
         await core.settling;
@@ -199,7 +203,10 @@ export function createCore({ root, host, commands, stage, ribbon, viewer, openIf
     sections,
     palettes,
     viewSources,
-    listViews: () => viewSources.flatMap((source) => source.list()).sort((a, b) => placeOf(a) - placeOf(b)),
+    listViews() {
+      if (!core.replacing) listed = viewSources.flatMap((source) => source.list()).sort((a, b) => placeOf(a) - placeOf(b));
+      return listed;
+    },
     mirror(entry) {
       ST.active = entry;
       ST.mode = entry ? 'ifc' : null;

@@ -69,7 +69,9 @@ export function elementSections(app: HalvynContext, { entry, ids }: Picked): { i
       if (data.length > 1) editor.group(mark, label);
     });
 
-  const attributes = EDITABLE_ATTRS.filter((name) => data.every((each) => name in each.attributes)).map((name): PropertyRow => {
+  // a room has its number and name in a section of its own
+  const rooms = data.every(({ cls }) => cls === 'IfcSpace');
+  const attributes = EDITABLE_ATTRS.filter((name) => !(rooms && name === 'Name') && data.every((each) => name in each.attributes)).map((name): PropertyRow => {
     const values = new Set(data.map((each) => each.attributes[name]));
     const edit = (text: string) => change((editor, each) => editor.setAttribute(each.id, name, text), name)();
     return { label: t(`prop.attr.${name}`), value: values.size === 1 ? [...values][0] : '', mixed: values.size > 1, edit: editable ? edit : undefined };

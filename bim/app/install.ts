@@ -90,7 +90,9 @@ export async function installApplication({ root, host, commands, copies, emptied
     ribbon,
     viewer,
     async openIfc(bytes, source) {
-      const entry = await openIfcModel(app, bytes, source);
+      const { instead } = source;
+      const replace = instead && (() => ((core.replacing = true), instead()));
+      const entry = await openIfcModel(app, bytes, { ...source, instead: replace }).finally(() => (core.replacing = false));
       if (!entry) return null;
       // the first model is the one to work on; further ones come beside it
       if (!app.cur() && !entry.link) core.mirror(entry);
@@ -214,9 +216,7 @@ export async function installApplication({ root, host, commands, copies, emptied
   });
 
   /// The sample house was only looked at: the person's own model takes its place.
-  const clearSample = async () => {
-    if (app.models.length && app.models.every(isSample)) await federation.clear();
-  };
+  const overSample = () => (app.models.length && app.models.every(isSample) ? federation.clear : undefined);
 
   globalThis.halvynApp = app;
   void import('./assistant/install').then(({ joinAssistants }) => joinAssistants(core));
@@ -230,8 +230,7 @@ export async function installApplication({ root, host, commands, copies, emptied
             if (drawing) await (await import('../drawings/drawing-window-ui')).openDrawing(app, file, drawing, emptied);
             else {
               const bytes = await file.bytes();
-              if (!beside) await clearSample();
-              await app.openIfc(bytes, { name: file.name, file });
+              await app.openIfc(bytes, { name: file.name, file, instead: beside ? undefined : overSample() });
             }
           } catch (error) {
             await host.recent.refused(file); // it would only fail again
@@ -245,10 +244,10 @@ export async function installApplication({ root, host, commands, copies, emptied
       if (building.kind === 'beside') return addBeside(app, building);
       await app.guard(async () => {
         if (!(await keepEdits(core))) return;
+        ST.workspace?.showTab('build'); // walls come next
         const bytes = building.kind === 'template' ? await templates.build(building.template, building.name) : new TextEncoder().encode(newBuilding({ ...building, fields: fieldsOf(standardFor(null).standard) }));
         const whole = await withArrangements(bytes);
-        await federation.clear();
-        if (!(await app.openIfc(whole, { name: `${building.name}.ifc` }))) return;
+        if (!(await app.openIfc(whole, { name: `${building.name}.ifc`, instead: app.models.length ? federation.clear : undefined }))) return;
         dispatchEvent(new Event('wj-doc-new'));
         if (building.kind === 'levels' && ST.wallSettings) ST.wallSettings.typeKey = building.wallType;
         app.status(t('new.done', { name: building.name }), false, true);
@@ -260,8 +259,7 @@ export async function installApplication({ root, host, commands, copies, emptied
       let open = false;
       await app.guard(async () => {
         try {
-          await clearSample();
-          const entry = await recoverModel(app, (await copies)!.autosave, copy);
+          const entry = await recoverModel(app, (await copies)!.autosave, copy, overSample());
           open = !!entry;
           // it is what the person wants to go on with, and to save
           federation.setActive(entry);

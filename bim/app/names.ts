@@ -2,6 +2,7 @@
 
 import { areaUnitMm2 } from '../model/imported/relations';
 import { fmtArea, getDisplayUnits } from '../plan/units/lengths';
+import { classLabel } from './class-names';
 import { elementNumber, readElement } from './element-data';
 import type { HalvynContext, ModelEntry } from './state';
 
@@ -22,12 +23,12 @@ export function areaOfRoom(entry: ModelEntry, id: number): string {
   return typeof found === 'number' ? fmtArea(found * areaUnitMm2(entry.ifc.api, entry.ifc.mid), getDisplayUnits()) : '';
 }
 
-/// The shown name of an element key.
+/// The shown name of an element key. One without a name is told by its class: "Wall #36".
 export function nameOfKey(app: Pick<HalvynContext, 'cur' | 'entryOf' | 'models'>, key: number): string {
   const entry = app.entryOf(key);
   if (!entry) return `#${key}`;
   const id = key - entry.model.keyBase;
   const number = entry === app.cur() ? elementNumber(entry.ifc.api.file(entry.ifc.mid), id) : '';
-  const name = (nameOfLine(entry, id) || `#${id}`) + (number && ` #${number}`);
+  const name = (nameOfLine(entry, id) || `${classLabel(entry.ifc.className(id))} #${id}`) + (number && ` #${number}`);
   return app.models.length > 1 ? `${name} (${entry.name})` : name;
 }

@@ -29,12 +29,14 @@ export interface OpenSource {
   file?: HostFile | null;
   recovered?: boolean;
   link?: boolean;
+  /// Clears away what the model takes the place of. Called when it is read, so that nothing is lost when it isn't.
+  instead?: () => Promise<void>;
 }
 
 /// Gives nothing when the person declined or stopped the opening.
 export async function openIfcModel(app: HalvynContext, given: Uint8Array, source: OpenSource): Promise<ModelEntry | null> {
   const { ST, models } = app;
-  const { recovered, link } = source;
+  const { recovered, link, instead } = source;
   const name = source.name.replace(/\.(ifczip|ifcxml|ifcx|zip|xml)$/i, '.ifc');
   const mi = Array.from({ length: MOST_MODELS }, (_, at) => at).find((at) => !models.some((entry) => entry.mi === at));
   if (mi === undefined) throw new Refusal('open.toomany', { n: MOST_MODELS });
@@ -50,12 +52,13 @@ export async function openIfcModel(app: HalvynContext, given: Uint8Array, source
   }
 
   const { viewer } = ST;
-  const first = !models.length;
-  const ifc = models.length ? IfcModel.sharing(models[0].ifc) : await IfcModel.create(engine);
+  const first = !models.length || !!instead;
+  const preview = !models.length;
+  const ifc = !first ? IfcModel.sharing(models[0].ifc) : await IfcModel.create(engine);
   const size = asked.bytes.length;
   const drawn = new Set<string>(); // what the shapes have to say of themselves
   const opened = await busy({ title: t('open.reading', { file: name }), cancel: true }, async ({ signal, progress }) => {
-    if (first) viewer.previewStart();
+    if (preview) viewer.previewStart();
     try {
       return await ifc.load(asked.bytes, {
         keyBase: mi * KEY_SPAN,
@@ -66,7 +69,7 @@ export async function openIfcModel(app: HalvynContext, given: Uint8Array, source
         onNotes: (notes) => notes.forEach((text) => drawn.add(text)),
         onPieces: (pieces) => {
           if (signal.aborted) return ifc.close();
-          if (first) viewer.previewPieces(pieces);
+          if (preview) viewer.previewPieces(pieces);
         },
       });
     } catch (error) {
@@ -87,6 +90,7 @@ export async function openIfcModel(app: HalvynContext, given: Uint8Array, source
   if (link) entry.link = true;
   entry.editor.derive = deriveAfter;
   await nextTurn();
+  await instead?.();
   viewer.setModel(opened, mi);
   models.push(entry);
   const across = opened.storeys.length ? widthOf(opened) / 1000 : 0;

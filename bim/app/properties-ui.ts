@@ -61,8 +61,7 @@ export function createPropertiesPanel(app: HalvynContext, sections: readonly Pro
     const [first] = data;
     if (ids.length === 1) {
       const under = [classLabel(first.cls), first.storey?.name].filter(Boolean).join(' · ');
-      const name = first.attributes.Name ? app.nameOf(keys[0]) : `${classLabel(first.cls)} ${app.nameOf(keys[0])}`;
-      return what(classIcon(first.cls), name, under);
+      return what(classIcon(first.cls), app.nameOf(keys[0]), under);
     }
     // classes that only differ in how they are stored are one kind
     const counts = new Map<string, { each: string; n: number }>();

@@ -188,5 +188,5 @@ export interface HalvynContext extends AppContext {
   /// After a change that was made without `edit`: views, panels, derived elements and autosave follow.
   afterEdit(how?: HalvynEvents['edit']['how'], change?: EditorChange): Promise<void>;
   /// Adds an IFC model from its bytes.
-  openIfc(bytes: Uint8Array, source: { name: string; file?: HostFile | null; recovered?: boolean; link?: boolean }): Promise<ModelEntry | null>;
+  openIfc(bytes: Uint8Array, source: { name: string; file?: HostFile | null; recovered?: boolean; link?: boolean; instead?: () => Promise<void> }): Promise<ModelEntry | null>;
 }

@@ -1,13 +1,14 @@
 import { expect, test } from 'vitest';
 import * as IfcEngine from '../ifc/engine';
 import { IfcFile } from '../ifc/model';
-import { HOUSE, openIfc } from '../write/sample-model';
+import { op } from '../write/operation';
+import { HOUSE, openIfc, savedText } from '../write/sample-model';
 import { IfcEditor } from './editor';
 import { ifcJournal, isPlain, readIfcCopy, type IfcDelta } from './ifc-journal';
 import { contentsOf, randomEdit } from './random-edits';
 
-async function setUp() {
-  const { api, mid } = await openIfc(HOUSE);
+async function setUp(more = '') {
+  const { api, mid } = await openIfc(HOUSE + more);
   const editor = new IfcEditor(IfcEngine, { api, modelID: mid });
   const state = { mid: mid as number | null };
   const journal = ifcJournal({
@@ -46,6 +47,17 @@ test('a copy holds every change since its base, undone ones and removed lines to
   const copy = readIfcCopy(base?.bytes ?? new Uint8Array(), segments, (bytes) => new IfcFile(bytes));
   const known = new Map<string, number>();
   expect(contentsOf(new IfcFile(copy), known)).toEqual(contentsOf(file, known));
+});
+
+test.each(["#900=IFCPERSON('a',,'b');", "#900=(IFCLENGTHMEASURE(1.)IFCNAMEDUNIT(*,.LENGTHUNIT.));"])('%s is removed and comes back, in the copy too', async (line) => {
+  const { api, editor, journal, file } = await setUp(`\n${line}`);
+  await journal.base();
+  editor.modelChange(op((w) => w.remove(900)));
+  expect((await journal.delta())?.set).toEqual([[900, null, null]]);
+  editor.undo();
+  expect(savedText({ api, mid: editor.mid! })).toContain(line);
+  // rows can't hold it, so a new base must
+  expect([await journal.delta(), journal.epoch(), file.has(900)]).toEqual([undefined, 1, true]);
 });
 
 test('a model that was read anew starts with a new base', async () => {

@@ -73,16 +73,19 @@ export function ifcJournal({ file, whole, meta }: IfcJournalSource): IfcJournal 
       const set: DeltaRow[] = [];
       for (const id of new Set([...last.seen.keys(), ...seen.keys()])) {
         if (last.seen.get(id) === seen.get(id) && last.seen.has(id) === seen.has(id)) continue;
+        if (!now.has(id)) {
+          set.push([id, null, null]);
+          continue;
+        }
+        // a line of several classes, or one that does not read, may be back after an undo: only its bytes hold it
         const type = now.type(id);
-        const params = now.params(id);
-        if (type && params) {
-          if (!isPlain(params)) {
-            last = null;
-            epoch++;
-            return undefined;
-          }
-          set.push([id, type, params]);
-        } else set.push([id, null, null]);
+        const params = now.readable(id);
+        if (!type || !params || !isPlain(params)) {
+          last = null;
+          epoch++;
+          return undefined;
+        }
+        set.push([id, type, params]);
       }
       if (!set.length) return undefined;
       last.seen = seen;

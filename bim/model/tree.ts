@@ -1,8 +1,9 @@
 /// The model tree: the spatial structure, and under each spatial node its elements in groups by class.
 /// Elements that no spatial node holds stand in one loose group of their own.
 
-import type { LoadedModel } from './types';
+import { runInSlices, runThrough, type Steps } from '../../base/slices';
 import type { SpatialNode } from '../ifc/types';
+import type { LoadedModel } from './types';
 
 export interface TreeNode {
   kind: 'spatial' | 'group' | 'element';
@@ -29,10 +30,18 @@ export interface Shown {
   isHidden(key: number): boolean;
 }
 
-export function buildTree(model: LoadedModel, structure: SpatialNode | undefined, isSpatial: (cls: string) => boolean): ModelTree {
+type TreeSource = [model: LoadedModel, structure: SpatialNode | undefined, isSpatial: (cls: string) => boolean];
+
+export const buildTree = (...source: TreeSource): ModelTree => runThrough(build(...source));
+export const buildTreeInSlices = (giveBack: () => Promise<unknown>, ...source: TreeSource): Promise<ModelTree> => runInSlices(build(...source), giveBack, 8);
+
+function* build(...[model, structure, isSpatial]: TreeSource): Steps<ModelTree> {
   const byKey = new Map<number | string, TreeNode>();
   const drawn = new Set<number>();
-  for (const batch of model.batches) for (const key of batch.elems.ids) drawn.add(key);
+  for (const batch of model.batches) {
+    for (const key of batch.elems.ids) drawn.add(key);
+    yield;
+  }
 
   const node = (from: SpatialNode, parent: TreeNode | undefined): TreeNode => {
     const key = model.keyBase + from.expressID;
@@ -43,11 +52,12 @@ export function buildTree(model: LoadedModel, structure: SpatialNode | undefined
   };
 
   // without recursion: assemblies of other programs can be nested deeply
-  const grow = (top: SpatialNode): TreeNode => {
+  const grow = function* (top: SpatialNode): Generator<void, TreeNode> {
     const root = node(top, undefined);
     const order: TreeNode[] = [root];
     const open: { from: SpatialNode; to: TreeNode }[] = [{ from: top, to: root }];
     while (open.length) {
+      yield;
       const { from, to } = open.pop()!;
       const groups = new Map<string, TreeNode>();
       for (const child of from.children) {
@@ -70,16 +80,21 @@ export function buildTree(model: LoadedModel, structure: SpatialNode | undefined
       }
       to.kids.push(...[...groups.values()].sort((a, b) => (a.cls < b.cls ? -1 : 1)));
     }
-    for (let i = order.length - 1; i >= 0; i--) {
-      const one = order[i];
-      if (one.kind === 'element') for (let up: TreeNode | undefined = one; up; up = up.parent) up.size++;
+    // what lies under a node comes after it
+    for (const one of order.reverse()) {
+      if (one.kind === 'element') one.size++;
+      const { parent } = one;
+      if (!parent) continue;
+      parent.size += one.size;
+      if (parent.kind === 'group' && parent.parent) parent.parent.size += one.size;
     }
     return root;
   };
 
-  const root = structure && grow(structure);
+  const root = structure && (yield* grow(structure));
   const rest: TreeNode[] = [];
   for (const [id, cls] of model.classOf) {
+    yield;
     const key = model.keyBase + id;
     if (byKey.has(key) || !drawn.has(key)) continue;
     const one: TreeNode = { kind: 'element', id, key, cls, kids: [], geo: true, size: 1 };

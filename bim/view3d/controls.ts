@@ -41,7 +41,7 @@ export class ViewControls extends EventDispatcher<Events> {
   jumped = false;
 
   private readonly fingers = new Map<number, { x: number; y: number }>();
-  private press: { x: number; y: number; act: Action3d; moved: boolean } | null = null;
+  private press: { x: number; y: number; act: Action3d; moved: boolean; menu?: MouseEvent } | null = null;
   private anchor = new Vector3(); // what was under the pointer when the move began
   private wheelEnd: ReturnType<typeof setTimeout> | undefined;
   private wheelAt = { x: 0, y: 0 };
@@ -65,8 +65,7 @@ export class ViewControls extends EventDispatcher<Events> {
       on('pointercancel', (event) => this.up(event)),
       on('wheel', (event) => this.wheel(event)),
       on('keydown', (event) => this.key(event)),
-      // a right button that slid the model opens no menu
-      on('contextmenu', (event) => this.press?.moved && event.preventDefault()),
+      on('contextmenu', (event) => this.menu(event)),
     );
   }
 
@@ -163,6 +162,18 @@ export class ViewControls extends EventDispatcher<Events> {
     this.press = { x: event.clientX, y: event.clientY, act, moved: false };
   }
 
+  /// A right button that slides the model opens no menu. Some systems ask for the menu when the button goes down, others
+  /// when it is lifted; here it always opens on the lift, when it is known that nothing slid.
+  private menu(event: MouseEvent): void {
+    const { press } = this;
+    if (!press) return;
+    if (press.moved) return event.preventDefault();
+    if (!this.fingers.size || !(event.buttons & 2)) return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+    press.menu = event;
+  }
+
   private move(event: PointerEvent): void {
     const finger = this.fingers.get(event.pointerId);
     if (!finger || !this.press || !this.enabled) return;
@@ -202,7 +213,13 @@ export class ViewControls extends EventDispatcher<Events> {
       return;
     }
     if (press?.moved) this.dispatchEvent({ type: 'end' });
-    // the menu event of the right button comes after its lift
+    else if (press?.menu && event.type === 'pointerup') {
+      this.press = null;
+      const { clientX, clientY, ctrlKey, shiftKey, altKey, metaKey } = press.menu;
+      this.element.dispatchEvent(new MouseEvent('contextmenu', { bubbles: true, cancelable: true, button: 2, clientX, clientY, ctrlKey, shiftKey, altKey, metaKey }));
+      return;
+    }
+    // where the menu is asked for after the lift, that comes next
     setTimeout(() => {
       if (this.press === press) this.press = null;
     });

@@ -26,6 +26,7 @@ export function install(app: HalvynContext): Dispose {
   const walking = mountWalking(app);
   const sun = mountSun(app);
   const four = new FourViewports(stage.view3d, () => viewer, t);
+  viewer.onLookChange = () => ST.workspace?.refresh();
   viewer.onLookFail = () => app.status(t('look.failed'), true);
 
   const looks = LOOKS.map(([name, icon]) =>

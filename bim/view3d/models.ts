@@ -9,6 +9,7 @@ import { Visibility } from '../model/visibility';
 import { ClipStage } from './clipping';
 import { type BatchMesh, batchMesh, type EdgeLines, edgeLines, type EdgePart, fillLines, freeObject, type ModelLayer, showBatch, showLines, takeRuns, trimLines } from './layers';
 import { edgeMaterial, faceMaterial, ghostMaterial, SPACE } from './materials';
+import { Specks } from './specks';
 import { PLOT } from './stage';
 
 export type DisplayMode = 'shaded' | 'edges' | 'wireframe';
@@ -46,6 +47,7 @@ export class ModelStage extends ClipStage {
   /// What of a large new model is still to be sent to the graphics card, and not drawn before.
   protected readonly coming = new Map<BatchMesh, ModelLayer>();
   private documents = 0;
+  private readonly specks = new Specks();
 
   /// Lets the driver translate the shaders of models while the first file is still being read. They stay as long as the
   /// materials that asked for them.
@@ -100,8 +102,19 @@ export class ModelStage extends ClipStage {
     return layer;
   }
 
+  constructor(host: HTMLElement) {
+    super(host);
+    this.scene.add(this.specks.points);
+  }
+
+  override dispose(): void {
+    this.specks.dispose();
+    super.dispose();
+  }
+
   override draw(force = false): void {
     if (this.coming.size) this.sendNext(force);
+    this.specks.follow(this.camera.position.distanceTo(this.controls.target));
     super.draw(force);
   }
 
@@ -272,6 +285,7 @@ export class ModelStage extends ClipStage {
       }
     }
     for (const extra of this.extraBoxes) add(extra(), new Matrix4());
+    this.specks.fit(layers, this.box, this.vis);
     this.ground.fit(this.box.isEmpty() && shown.length ? PLOT : this.box);
     this.aimSun();
   }
@@ -343,6 +357,8 @@ export class ModelStage extends ClipStage {
       for (const mesh of this.markers) showBatch(mesh, this.vis, changed);
       for (const lines of this.edges) showLines(lines, this.vis, changed);
       for (const lines of this.markerLines) showLines(lines, this.vis, changed);
+      // a single element more or less costs nothing that grows with the model
+      if (changed === 'all' || this.specks.any) this.specks.fit([...this.layers.values()], this.box, this.vis);
       this.renewShadows();
     }
     if (draw) this.render();
@@ -423,6 +439,7 @@ export class ModelStage extends ClipStage {
 
   override applyTheme(): void {
     super.applyTheme();
+    this.specks.paint(this.colors.edge);
     for (const lines of [...this.edges, ...this.markerLines]) {
       for (const material of lines.material) (material as Material & { color: Color }).color.copy(this.colors.edge);
     }

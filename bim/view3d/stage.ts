@@ -302,7 +302,7 @@ export class Stage {
     // and dims the daylight, so that the model doesn't glare on it either
     this.daylight.shine(mood, this.fullLight || mood.night || !dark ? DAYLIGHT : DAYLIGHT * 0.48);
     TONES.lift.value = mood.night ? 0 : dark ? 0.9 : 0.6;
-    TONES.least.value = dark ? 0.022 : 0.008;
+    TONES.least.value = dark ? 0.045 : 0.008;
     this.aimSun();
   }
 

@@ -45,7 +45,7 @@ export function mountViewCube(view: Stage, host: HTMLElement, t: Translate): Dis
     label.textContent = t(`view3d.${each.name}`);
     // a long word in some language still fits its face
     if ((label.textContent?.length ?? 0) > 6) label.setAttribute('textLength', '1.7');
-    group.append(square, label);
+    group.append(square);
     const cells = [-1, 0, 1].flatMap((v) =>
       [-1, 0, 1].map((u) => {
         const direction = each.out.clone().addScaledVector(each.right, u).addScaledVector(each.up, v);
@@ -70,6 +70,7 @@ export function mountViewCube(view: Stage, host: HTMLElement, t: Translate): Dis
         return { node, u, v };
       }),
     );
+    group.append(label);
     frame.append(group);
     return { ...each, group, square, label, cells };
   });

@@ -31,7 +31,6 @@ export function install(app: HalvynContext): Dispose {
   const opened = openViews(app, views, kit, drawing);
   const bar = createViewBar(app, views, kit, opened);
   const range = createRangeUi(app, views, run);
-  const onSheet = createOnSheet(app, views, opened);
   let tools: ViewTools | undefined;
   let sections: SectionTools | undefined;
   const settle = changeProjected(views, run);
@@ -44,6 +43,7 @@ export function install(app: HalvynContext): Dispose {
     });
   };
   const browser = createBrowser(app, views, opened, run, () => tools, range, { crop: cropUpright, change: settle });
+  const onSheet = createOnSheet(app, views, opened, browser.showSheet);
   app.palettes.add({ id: 'views', label: 'model.pb.title', side: 'left', icon: 'layout-list', element: browser.element, actions: browser.actions });
   globalThis.halvynViews = {
     get state() {
@@ -60,6 +60,8 @@ export function install(app: HalvynContext): Dispose {
     sections = sectionTools(app, views, editor, opened.openByKey);
     ST.modelUi.extend(sections);
     ST.modelUi.extend(tools);
+    // what is drawn on a linked copy belongs to its source
+    Object.defineProperty(editor(), 'annoKey', { configurable: true, get: () => tools!.viewKey() });
     const { pv } = editor();
     pv.overlays.unshift((ctx, view, colours) => drawOverPlan(ctx, view, colours, views, opened.shown() ?? ''));
     pv.element.addEventListener('dblclick', (event) => {

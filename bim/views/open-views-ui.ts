@@ -84,8 +84,8 @@ export function openViews(app: HalvynContext, views: ProjectViews, kit: () => Dr
       const parent = views.now.copies.find((copy) => copy.id === id)?.of ?? views.now.callouts.find((callout) => callout.id === id)?.parent;
       const S = kit()?.S;
       const level = S && views.now.levels.find((each) => each.id === S.level);
-      if (parent) open(parent);
-      else if (level) open(`${S!.kind}:${level.guid}`);
+      if (parent) openByKey(parent);
+      else if (level) openByKey(`${S!.kind}:${level.guid}`);
     },
     settle() {
       const S = kit()?.S;

@@ -134,7 +134,7 @@ export class ProjectViews {
   /// The plans, ceiling plans, callouts and drafting views in words; empty for other texts.
   viewName(key: string): string {
     const view = parseViewKey(key);
-    if (!view) return '';
+    if (!view) return splitKey(key)?.kind === 'drafting' ? t('model.co.gone') : '';
     if (view.kind === 'callout') return [...this.now.callouts, ...this.now.copies].find(({ id }) => id === view.ref)?.name ?? t('model.co.gone');
     const level = this.levelOf(view.ref)?.name;
     return level === undefined ? t('model.co.gone') : t(view.kind === 'rcp' ? 'model.co.of.rcp' : 'model.co.of.plan', { level });

@@ -4,7 +4,7 @@ import { Refusal } from '../../base/refusal';
 import { HOUSE, openIfc, savedText } from '../write/sample-model';
 import { ModelWriter } from '../write/writer';
 import {
-  cleanProfile, cleanProfiles, flattenLoop, profileFromLine, profileFromText, PROFILES_PSET, profilesText, readProfiles, segsCross, startingProfiles,
+  cleanProfile, cleanProfiles, flattenLoop, profileFromLine, profileFromText, PROFILES_PSET, profilesText, allProfiles, segsCross, startingProfiles,
   validateProfile, writeProfiles,
 } from './profiles';
 
@@ -57,9 +57,9 @@ test('a model keeps only what was changed, and damaged text is not written over'
 
   const mine = { ...starters[0], name: 'High skirting', loops: [[{ x: 0, y: 0 }, { x: 15, y: 0 }, { x: 15, y: 140 }]] };
   writer().run((w) => writeProfiles(w, [mine, ...starters.slice(1)]));
-  expect(readProfiles(writer())).toEqual([...starters.slice(1), mine]);
+  expect(allProfiles(writer())).toEqual([...starters.slice(1), mine]);
 
   writer().run((w) => w.upsertPset(1, PROFILES_PSET, [['Profiles', 'IFCTEXT', '{"profiles":[']]));
-  expect(readProfiles(writer())).toEqual(starters);
+  expect(allProfiles(writer())).toEqual(starters);
   expect(() => writer().run((w) => writeProfiles(w, [mine]))).toThrow(Refusal);
 });

@@ -184,10 +184,13 @@ export function segsCross(p: Point, q: Point, r: Point, s: Point): boolean {
 // Storage on the project
 
 /// The profiles that a model offers: the starters, where it has no changed ones, then its own.
-export function readProfiles(w: ModelWriter): SweepProfile[] {
-  const own = cleanProfiles(parsed(storedText(w))).doc.profiles;
+export function allProfiles(w: ModelWriter): SweepProfile[] {
+  const own = readProfiles(w);
   return [...startingProfiles().filter(({ id }) => !own.some((profile) => profile.id === id)), ...own];
 }
+
+/// Those that the model itself holds.
+export const readProfiles = (w: ModelWriter): SweepProfile[] => cleanProfiles(parsed(storedText(w))).doc.profiles;
 
 /// Stores a model's list, without the starters as they are. Text that cannot be read is not written over.
 export function writeProfiles(w: ModelWriter, profiles: readonly SweepProfile[]): void {

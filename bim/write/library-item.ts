@@ -393,8 +393,8 @@ export function arcSample(x: number, y: number, r: number, a0: number, a1: numbe
 }
 
 export function ellipseSample({ cx, cy, mx, my, ratio, t0, t1 }: Ellipse): XY[] {
-  let sweep = (t1 - t0) % 360;
-  if (!(sweep > 0)) sweep += 360;
+  let sweep = Math.min(t1 - t0, 360); // more would only go over the same points again
+  if (sweep <= 0) sweep = (sweep % 360) + 360;
   if (!Number.isFinite(sweep)) return [];
   const steps = Math.max(8, Math.ceil(sweep / 10));
   return Array.from({ length: steps + 1 }, (_, i): XY => {

@@ -3,7 +3,6 @@
 
 import type { IfcAPI } from '../ifc/api';
 import type { IfcFile } from '../ifc/model';
-import { parseParams } from '../ifc/step';
 import type { Handle, LineObject, LineValue, StepValue } from '../ifc/types';
 import { lineIndex } from './line-index';
 
@@ -70,17 +69,10 @@ export function removeLine(file: IfcFile, id: number): void {
 
 /// Gives a scanned line back as it was read, so that saving copies its own bytes again.
 export function restoreLine(file: IfcFile, id: number): void {
-  const record = file.record(id);
-  const { bytes, ix } = file;
-  const { version } = file;
-  const wasType = file.type(id);
-  const type = ix.names[ix.types[record]];
-  // written first, so that the file's own indexes take it in, then taken off again
-  if (type) file.set(id, type, parseParams(bytes, ix.starts[record], ix.ends[record]));
-  else file.version++;
-  file.edits.delete(id);
-  file.gone.delete(id);
-  lineIndex(file).wrote([id], wasType, version);
+  const { version, ix } = file;
+  const type = ix.names[ix.types[file.record(id)]]; // a line that was gone has no other
+  file.restore(id);
+  lineIndex(file).wrote([id], type, version);
 }
 
 /// Deletes one line, which must be there. Whoever deletes inside a run records the line first.

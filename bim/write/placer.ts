@@ -786,8 +786,8 @@ export class IfcPlacer extends LineWriter {
       const bin = Math.round((((angle % 90) + 90) % 90) * 10) % 900; // tenths of a degree
       lengths.set(bin, (lengths.get(bin) ?? 0) + Math.hypot(b[0] - a[0], b[1] - a[1]));
     }
-    let best = 0;
-    for (const [bin, length] of lengths) if (length > (lengths.get(best) ?? 0)) best = bin;
+    let [best, longest] = [0, 0]; // of equal ones the first
+    for (const [bin, length] of lengths) if (length > longest) [best, longest] = [bin, length];
     return best / 10;
   }
 

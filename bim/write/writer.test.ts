@@ -199,6 +199,13 @@ describe('finding', () => {
     expect([w.hostIndex().filledBy.get(43), w.storeyOf().get(43)]).toEqual([undefined, undefined]);
   });
 
+  test('what was found while lines were gone is found anew when they are back', () => {
+    const removed = writer().run((w) => w.dropProduct([30]));
+    expect([...writer().hostIndex().voids]).toEqual([]);
+    undo(removed);
+    expect([...writer().hostIndex().voids]).toEqual([[30, [41]]]);
+  });
+
   test('lines written past the writer are seen too', () => {
     const w = writer();
     expect(w.defs(35)).toEqual([{ def: 54, rel: 55 }]);

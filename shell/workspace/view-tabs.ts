@@ -121,7 +121,9 @@ export function createViewTabs(open: (key: string) => void): ViewTabs {
     fitRow(list, ([...list.children] as HTMLElement[]).sort((a, b) => place(a) - place(b)), (tab) => tab.classList.contains('shown'));
     roving.update();
   };
-  new ResizeObserver(fit).observe(list);
+  // the list keeps the width of its tabs, so it alone does not tell when there is room for more
+  const room = new ResizeObserver(fit);
+  for (const each of [list, element]) room.observe(each);
 
   return {
     element,

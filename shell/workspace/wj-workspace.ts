@@ -62,6 +62,8 @@ export interface Workspace {
   setLayout(layout: LayoutName): void;
   /// Palettes of features that come later than the workspace.
   addPalette(palette: Palette): Dispose;
+  /// Brings a tab of the ribbon to the front.
+  showTab(tab: string): void;
   /// Brings a palette before the person and gives its inside.
   reveal(palette: string): HTMLElement | null;
   /// Shows a tool pressed wherever it stands.
@@ -355,6 +357,7 @@ export function mountWorkspaces(adapter: WorkspaceAdapter, listViews: ListViews,
 
   return {
     refresh,
+    showTab: (tab) => ribbon.show(tab),
     get active() {
       return layout !== 'own';
     },

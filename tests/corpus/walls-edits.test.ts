@@ -1,5 +1,5 @@
-/// Random edits of walls in other programs' houses: what stands in a wall stays where it is, and undoing all of it gives
-/// the original file.
+/// Random edits of walls in other programs' houses: what stands in a wall stays where it is, undoing all of it gives the
+/// original file, and doing it again the same walls.
 
 import { readFile } from 'node:fs/promises';
 import { expect, test } from 'vitest';
@@ -47,6 +47,13 @@ test.skipIf(!hasData).each([
     return readOpenings(w(), null, [...walls.values()]).map(({ guid, wallGuid, offset, width, height, sill }) => ({ guid, at: wallGeom(walls.get(wallGuid)!).at(offset + width / 2), size: [width, height, sill] }));
   };
 
+  /// Walls with what stands in them, by their GlobalIds.
+  const state = () => {
+    const rounded = (value: unknown) => JSON.stringify(value, (_, each) => (typeof each === 'number' ? Math.round(each * 10) / 10 || 0 : each));
+    const walls = readWalls(w()).map(({ guid, a, b, t, height, shape, typeName }) => rounded([guid, a, b, t, height, shape, typeName]));
+    return [...walls, ...standing().map(rounded)].sort();
+  };
+
   let done = 0;
   for (let i = 0; i < 40; i++) {
     const walls = readWalls(w());
@@ -89,6 +96,9 @@ test.skipIf(!hasData).each([
     expect(old.filter((each) => !stays(each)), `${edit}`).toEqual([]);
   }
   expect(done).toBeGreaterThan(15);
+  const last = state();
   while (editor.undo()) { /* all of it */ }
   expect(text() === before).toBe(true);
+  while (editor.redo()) { /* and again */ }
+  expect(state()).toEqual(last);
 });

@@ -27,6 +27,9 @@ const root = fileURLToPath(new URL('../../', import.meta.url));
 const builtPages = join(root, 'dist');
 const bridge = join(root, 'host/dist/bridge.js');
 
+/// What a browser says about drawing without a graphics card.
+const DRIVER = /GPU stall|GL Driver|software WebGL/;
+
 export interface AppOptions {
   path?: string; // what stands behind the address: "?sample=house"
   files?: string[]; // paths on the disk that the window is started with
@@ -36,6 +39,7 @@ export interface AppOptions {
   pages?: string; // another folder than dist/
   toy?: string; // instead of the application, the page of toys/NAME.html, which is built for the test
   prepare?: (page: Page) => Promise<unknown>; // before the page loads: routes, stored settings
+  warnings?: boolean; // the console's warnings fail the test as well
 }
 
 export interface AppPage {
@@ -75,7 +79,8 @@ export async function openApp(options: AppOptions = {}): Promise<AppPage> {
   const page = await context.newPage();
   const errors: string[] = [];
   page.on('console', (message) => {
-    if (message.type() === 'error') errors.push(`${message.text()} (${message.location().url})`);
+    const counts = message.type() === 'error' || (options.warnings && message.type() === 'warning' && !DRIVER.test(message.text()));
+    if (counts) errors.push(`${message.text()} (${message.location().url})`);
   });
   page.on('pageerror', (error) => errors.push(error.stack ?? error.message));
   onTestFinished(() => {

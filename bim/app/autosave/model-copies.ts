@@ -58,10 +58,10 @@ function docOf(autosave: Autosave, entry: ModelEntry): AutosaveDoc {
 
 /// Opens a copy as a model that counts as unsaved. The old copy goes only when the new page has its own, or
 /// when the person has saved or given the model up.
-export async function recoverModel(app: HalvynContext, autosave: Autosave, copy: Copy): Promise<ModelEntry | null> {
+export async function recoverModel(app: HalvynContext, autosave: Autosave, copy: Copy, instead?: () => Promise<void>): Promise<ModelEntry | null> {
   const whole = copy.data as IfcWhole;
   const bytes = readIfcCopy(whole.bytes, (copy.segments ?? []) as IfcDelta[], (each) => new IfcFile(each));
-  const entry = await app.openIfc(bytes, { name: copy.name, file: fileOf(copy, app), recovered: true });
+  const entry = await app.openIfc(bytes, { name: copy.name, file: fileOf(copy, app), recovered: true, instead });
   if (!entry) return null;
   const doc = (entry.asDoc ??= docOf(autosave, entry));
   const over = () => {

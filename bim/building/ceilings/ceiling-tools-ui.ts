@@ -3,8 +3,9 @@
 
 import { loopAt } from '../../../base/loops';
 import { iconNames } from '../../../shell/icons/icon';
-import type { Point } from '../../../base/plane';
+import { mix, type Point } from '../../../base/plane';
 import type { DrawExtension, DrawKit } from '../../plan/draw/kit';
+import type { SceneRoom } from '../../plan/scene/scene';
 import { lenMark } from '../../plan/units/lengths';
 import { showLoop } from '../../plan/tools/floor-tool';
 import { changeDerived, placeCeiling, placeCeilings } from '../derived-ops';
@@ -126,10 +127,17 @@ export function tilesTool(kit: () => DrawKit): DrawExtension {
       const { S, kb } = kit();
       if (S.kind !== 'rcp' || !S.loops) return;
       stretchSeams(kit(), scene);
+      const areas: SceneRoom[] = [];
       for (const ceiling of S.data?.derived.ceilings ?? []) {
-        const loop = ceiling.storey === S.level && ceiling.pattern ? ceilingLoop(ceiling, S.loops) : undefined;
-        if (loop) scene.symbols.push({ key: kb + ceiling.id, thin: tileLines(ceiling, [loop.poly, ...loop.holes]) });
+        const loop = ceiling.storey === S.level ? ceilingLoop(ceiling, S.loops) : undefined;
+        if (!loop) continue;
+        const key = kb + ceiling.id;
+        const { poly, holes, centroid } = loop;
+        // a hair smaller than the room under it, so that a click takes the ceiling
+        areas.push({ key, poly: poly.map((p) => mix(p, centroid, 0.001)), holes: [...holes], at: centroid, label: [] });
+        if (ceiling.pattern) scene.symbols.push({ key, thin: tileLines(ceiling, [poly, ...holes]) });
       }
+      scene.rooms = [...scene.rooms, ...areas];
     },
   };
 }

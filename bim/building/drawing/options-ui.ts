@@ -5,6 +5,7 @@ import { icon } from '../../../shell/icons/icon';
 import { h } from '../../../shell/look/h';
 import type { DrawKit } from '../../plan/draw/kit';
 import { fmtLen, getDisplayUnits, parseLen, unitMark } from '../../plan/units/lengths';
+import { firstLength } from './first-lengths';
 
 export type Choices = readonly (readonly [value: string, label: string])[];
 
@@ -32,7 +33,10 @@ export function fieldsOf<S extends object>(settings: S) {
   const bound = <T>(key: keyof S & string) => ({ id: key, value: settings[key] as T, set: (value: T) => void (settings[key] = value as never) });
   return {
     choice: (key: Of<string>, label: string, choices: Choices): OptionField => ({ kind: 'choice', label, choices, ...bound<string>(key) }),
-    length: (key: Of<number>, label: string, least = 1): OptionField => ({ kind: 'length', label, least, ...bound<number>(key) }),
+    length: (key: Of<number>, label: string, least = 1): OptionField => {
+      firstLength(settings, key, getDisplayUnits());
+      return { kind: 'length', label, least, ...bound<number>(key) };
+    },
     number: (key: Of<number>, label: string, least: number, most: number, unit?: string): OptionField => ({ kind: 'number', label, least, most, unit, ...bound<number>(key) }),
     text: (key: Of<string>, label: string, placeholder?: string): OptionField => ({ kind: 'text', label, placeholder, ...bound<string>(key) }),
     flag: (key: Of<boolean>, label: string): OptionField => ({ kind: 'switch', label, ...bound<boolean>(key) }),

@@ -24,7 +24,8 @@ export function installFloors(app: HalvynContext, kit: () => DrawKit, here: () =
   extend(fallsPicture(kit, here));
   extend(roofPicture(kit));
   const shafts = shaftsHere(kit);
-  extend(openingsPicture(kit, shafts));
+  const inFloors = () => (kit().S.kind === 'rcp' ? [] : here().floors.flatMap(({ openings }) => openings));
+  extend(openingsPicture(kit, () => [...shafts(), ...inFloors()]));
   extend(
     outlineGrips(kit, (id) => {
       const floor = here().floors.find((each) => each.id === id);

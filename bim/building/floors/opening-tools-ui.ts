@@ -120,12 +120,12 @@ export function hatchTool(kit: () => DrawKit): DrawExtension {
 }
 
 /// Shafts and openings as architects draw them: a cross over the hole.
-export function openingsPicture(kit: () => DrawKit, shafts: () => readonly Shaft[]): DrawExtension {
+export function openingsPicture(kit: () => DrawKit, openings: () => readonly Pick<Shaft, 'id' | 'points'>[]): DrawExtension {
   return {
     tools: [],
     scene(scene) {
       const { kb } = kit();
-      for (const { id, points } of shafts()) {
+      for (const { id, points } of openings()) {
         const ring = points.map((p, i) => [...p, ...points[(i + 1) % points.length]]);
         const half = Math.floor(points.length / 2);
         const cross = points.length === 4 ? [[...points[0], ...points[2]], [...points[1], ...points[3]]] : [[...points[0], ...points[half]]];

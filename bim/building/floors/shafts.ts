@@ -142,7 +142,8 @@ function rangeOf({ base, top, baseOffset, topOffset }: Shaft, levels: readonly L
   const from = levels.find(({ guid }) => guid === base) ?? levels[0];
   const to = levels.find(({ guid }) => guid === top);
   const roof = levels[levels.length - 1];
-  return [from.elevation + baseOffset, (to ? to.elevation : roof.elevation + roof.height) + topOffset];
+  const ends = [from.elevation + baseOffset, (to ? to.elevation : roof.elevation + roof.height) + topOffset];
+  return [Math.min(...ends), Math.max(...ends)]; // whichever of the two levels was chosen first
 }
 
 export function makeOpening(w: ModelWriter, shaft: Shaft, { host, points: sketch }: Cut, part: CutPart, key: string): number {

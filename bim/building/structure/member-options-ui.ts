@@ -2,7 +2,7 @@
 
 import type { DrawKit } from '../../plan/draw/kit';
 import { fieldsOf, type Choices, type OptionField } from '../drawing/options-ui';
-import { readProfiles } from '../../walls/profiles';
+import { allProfiles } from '../../walls/profiles';
 import { topLevelChoices } from '../level-changes';
 import { sectionFamilies, sectionNames } from './steel-sections';
 
@@ -64,7 +64,7 @@ export function memberFields(kit: DrawKit, settings: MemberSettings, round: bool
 }
 
 /// The drawn profiles that a member can have as its section.
-export const profileChoices = ({ writer }: DrawKit): Choices => readProfiles(writer()).map(({ id, name }) => [id, name]);
+export const profileChoices = ({ writer }: DrawKit): Choices => allProfiles(writer()).map(({ id, name }) => [id, name]);
 
 export const materialChoices = (t: DrawKit['t']): Choices => MATERIALS.map((material) => [material, t(`struct.material.${material}`)]);
 

@@ -8,7 +8,7 @@ import { wordsOf } from '../../app/words-of';
 import type { HalvynContext } from '../../app/state';
 import type { DrawKit } from '../../plan/draw/kit';
 import {
-  cleanProfile, flattenLoop, profileFromLine, profileFromText, PROFILES_FILE, profilesText, readProfiles, startingProfiles, validateProfile, type SweepProfile,
+  cleanProfile, flattenLoop, profileFromLine, profileFromText, PROFILES_FILE, profilesText, allProfiles, startingProfiles, validateProfile, type SweepProfile,
 } from '../../walls/profiles';
 import { closedLine } from './drawn-lines';
 import { saveProfilesOp } from './sweeps';
@@ -36,7 +36,7 @@ export function fitProfile({ loops, insert }: Pick<SweepProfile, 'loops' | 'inse
 export function openProfiles(app: HalvynContext, kit: DrawKit, chosen: string, taken: (id: string) => void): void {
   const { t } = app;
   const starters = new Map(startingProfiles().map((profile) => [profile.id, JSON.stringify(profile)]));
-  let profiles = readProfiles(kit.writer());
+  let profiles = allProfiles(kit.writer());
   let draft = structuredClone(profiles.find(({ id }) => id === chosen) ?? profiles[0]);
   let saved = JSON.stringify(draft);
   let corner: { loop: number; at: number } | null = null;
@@ -78,7 +78,7 @@ export function openProfiles(app: HalvynContext, kit: DrawKit, chosen: string, t
     let problem = '';
     const done = kit.commit(saveProfilesOp(next), { label: t('sweep.profiles'), verb: t(label), onError: (error) => void (problem = wordsOf(error)) });
     say(problem, !!problem);
-    profiles = readProfiles(kit.writer());
+    profiles = allProfiles(kit.writer());
     return !!done;
   };
   const freshId = () => {

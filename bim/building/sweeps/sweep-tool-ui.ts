@@ -6,7 +6,7 @@ import { iconNames } from '../../../shell/icons/icon';
 import type { HalvynContext, SectionContent } from '../../app/state';
 import type { DrawExtension, DrawKit, OverlayRecord } from '../../plan/draw/kit';
 import { lenMark } from '../../plan/units/lengths';
-import { readProfiles } from '../../walls/profiles';
+import { allProfiles } from '../../walls/profiles';
 import { createOptions, fieldsOf, type OptionField } from '../drawing/options-ui';
 import { createPen } from '../drawing/pen-ui';
 import { reading } from '../drawing/reading-ui';
@@ -35,7 +35,7 @@ export function sweepTool(app: HalvynContext, kit: () => DrawKit): DrawExtension
   let walls: HostWall[] = []; // clicked so far
   let preview: { key: string; runs: SweepRun[] } | null = null;
   const context = reading(kit, (w): SweepContext | null => sweepContext(w), null);
-  const profiles = reading(kit, (w) => readProfiles(w), []);
+  const profiles = reading(kit, (w) => allProfiles(w), []);
   const profile = () => profiles().find(({ id }) => id === settings.profile) ?? profiles()[0];
 
   const options = createOptions(kit, (): OptionField[] => {
@@ -207,7 +207,7 @@ export function sweepSection(kit: DrawKit, sweeps: readonly Sweep[], ids: Readon
   const found = sweeps.filter(({ id }) => ids.has(id));
   if (!found.length || found.length !== ids.size) return null;
   const rows = rowsOf<Sweep, Partial<SweepSpec>>(kit, found, found[0].profile?.name ?? t('sweep.tool'), ({ guid }, changes) => changeSweep(guid, changes));
-  const profiles = readProfiles(writer());
+  const profiles = allProfiles(writer());
   return [{
     id: SWEEP_PSET,
     title: t('sweep.tool'),

@@ -3,7 +3,7 @@
 
 import { refuse, Refusal } from '../../../base/refusal';
 import { t } from '../../../shell/texts/i18n';
-import { cleanProfile, flattenLoop, readProfiles, validateProfile, writeProfiles, type SweepProfile } from '../../walls/profiles';
+import { cleanProfile, flattenLoop, allProfiles, validateProfile, writeProfiles, type SweepProfile } from '../../walls/profiles';
 import { op } from '../../write/operation';
 import type { ModelWriter } from '../../write/writer';
 import { addElement, elementsOf, rename, storeyId } from '../elements';
@@ -203,7 +203,7 @@ export const removeSweeps = (guids: readonly string[]) =>
 export function syncSweeps(w: ModelWriter): number {
   const sweeps = readSweeps(w);
   if (!sweeps.length) return 0;
-  const offered = new Map(readProfiles(w).map((profile) => [profile.id, profile]));
+  const offered = new Map(allProfiles(w).map((profile) => [profile.id, profile]));
   const context: SweepContext = sweepContext(w);
   let changed = 0;
   for (const sweep of sweeps) {
@@ -265,9 +265,9 @@ export const saveProfilesOp = (profiles: readonly SweepProfile[]) =>
     }
     const [project] = w.index.ofType('IFCPROJECT');
     if (project === undefined) refuse('sweep.err.noproject');
-    const before = readProfiles(w);
+    const before = allProfiles(w);
     writeProfiles(w, profiles);
-    const offered = new Set(readProfiles(w).map(({ id }) => id));
+    const offered = new Set(allProfiles(w).map(({ id }) => id));
     const users = before.filter(({ id }) => !offered.has(id)).flatMap(({ id }) => usersOf(w, id));
     if (users.length) refuse('sweep.err.usedby', { names: users.join(', ') });
     syncSweeps(w);
@@ -278,7 +278,7 @@ export const saveProfilesOp = (profiles: readonly SweepProfile[]) =>
 
 // Members with a drawn section find it in the same list
 drawnProfiles.find = (w, id) => {
-  const profile = readProfiles(w).find((each) => each.id === id);
+  const profile = allProfiles(w).find((each) => each.id === id);
   if (!profile?.loops.length) return null;
   const [poly, ...holes] = profile.loops.map((loop) => flattenLoop(loop));
   return { poly, holes, key: shapeKey(profile.loops.map((loop) => loop.map(({ x, y, bulge = 0 }) => [x, y, bulge * 1000]))) };

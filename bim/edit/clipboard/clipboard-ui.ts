@@ -17,6 +17,7 @@ import { CLIP_KEY, elementClip, elementsClip, libKey, pickStorey, placementClip,
 import { copyText } from './copy-text-ui';
 import { factsOf } from './element-facts';
 import { elementCsv, elementText } from './element-text';
+import { followLines } from './kept-lines';
 import type { LibraryItem } from '../../write/library-item';
 import { pasteItem, pasteLike, pasteTaken, type PasteAt } from './paste-op';
 
@@ -24,6 +25,7 @@ import { pasteItem, pasteLike, pasteTaken, type PasteAt } from './paste-op';
 export interface Copied {
   clip: Clip;
   taken: Taken | null;
+  now?: () => Taken; // the same, after steps were done again
   pasted: number;
   anchor: Point; // that hangs at the pointer, in the plan that it was copied from
   ghosts: Ghost[]; // in the same plan
@@ -112,7 +114,7 @@ export function createClipboard(app: HalvynContext, kit: () => DrawKit, store: S
       return { clip: placementClip(placed, { ...context(storey), box, ...kept }), taken: null, pasted: 0, anchor, ...look };
     }
     const [x, y] = anchor;
-    return { clip: elementsClip(ids.map(described), { ...context(storey), storey, x, y, box, cut }), taken, pasted: 0, anchor, ...look };
+    return { clip: elementsClip(ids.map(described), { ...context(storey), storey, x, y, box, cut }), taken, now: followLines(taken, app.cur()!.editor.changes), pasted: 0, anchor, ...look };
   };
 
   /// What a copied library item was copied from, as long as it stands there.
@@ -161,10 +163,10 @@ export function createClipboard(app: HalvynContext, kit: () => DrawKit, store: S
     const { commit, writer } = kit();
     const storey = spot?.storey ?? storeyFor(clip);
     const guid = storey === null ? null : writer().guidOf(storey);
-    if (!copied.taken || !guid) return (app.status(t('edit.why.gone'), true), false);
+    if (!copied.now || !guid) return (app.status(t('edit.why.gone'), true), false);
     const motion = spot ? pasteMove([clip.x, clip.y], spot.p, spot.turn) : undefined;
     const label = clip.count > 1 ? t('edit.many', { n: clip.count }) : `${classLabel(clip.cls)} ${clip.name}`.trim();
-    const result = commit(pasteTaken(copied.taken, { storey: guid, motion, keepNumbers: clip.cut && !copied.pasted }), { label, verb: t('edit.verb.pasted') });
+    const result = commit(pasteTaken(copied.now!, { storey: guid, motion, keepNumbers: clip.cut && !copied.pasted }), { label, verb: t('edit.verb.pasted') });
     if (!result) return false;
     copied.pasted += 1;
     reselect(result.ids);

@@ -17,8 +17,10 @@ export interface PasteSpec {
   keepNumbers?: boolean; // as far as nobody has them
 }
 
-export const pasteTaken = (taken: Taken, { storey, motion, keepNumbers = false }: PasteSpec) =>
+/// `now` gives the copied elements at the time of the paste, and again when it is done anew.
+export const pasteTaken = (now: () => Taken, { storey, motion, keepNumbers = false }: PasteSpec) =>
   op((w) => {
+    const taken = now();
     const to = storeyId(w, storey);
     const levels = readLevels(w);
     // elements of several storeys keep their distance
@@ -39,7 +41,8 @@ export interface PasteAt {
 export const pasteLike = (source: Placement, at: PasteAt, { quantity, notes }: Pick<PlacementClip, 'quantity' | 'notes'>) =>
   op((w) => {
     const itemNumber = w.nextItemNumber();
-    const { id } = w.placeLike(source.id, { ...at, z: source.z, itemNumber, quantity, notes });
+    // a step that was done again gave the source another line
+    const { id } = w.placeLike(w.productByGuid(source.guid) ?? source.id, { ...at, z: source.z, itemNumber, quantity, notes });
     return { id, ids: [id], itemNumber };
   });
 

@@ -5,12 +5,13 @@ import { NUMBER_PSET, numberCreated } from '../../model/element-numbers';
 import { placeOpening, removeFromWalls } from '../../walls/openings/opening-ops';
 import { readOpenings } from '../../walls/openings/opening-records';
 import { readWalls } from '../../walls/wall-model';
-import { drawWalls } from '../../walls/wall-ops';
+import { changeWalls, drawWalls } from '../../walls/wall-ops';
 import { openJournal } from '../../write/journal';
 import { op, type Operation, type OpResult } from '../../write/operation';
 import { guid, savedText } from '../../write/sample-model';
 import { takeCopy } from '../transform/copies';
 import { rotation, shift } from '../transform/motions';
+import { followLines } from './kept-lines';
 import { pasteTaken } from './paste-op';
 
 let house: SampleBuilding;
@@ -34,7 +35,7 @@ test('walls that were cut are pasted twice: the first keep their numbers, also a
   const before = numbers(taken.ids);
   run(removeFromWalls({ walls: guids }));
   expect(walls()).toEqual([]);
-  const paste = (dx: number) => run(pasteTaken(taken, { storey: guid('level0'), motion: shift(dx, 0), keepNumbers: dx === 1000 }));
+  const paste = (dx: number) => run(pasteTaken(() => taken, { storey: guid('level0'), motion: shift(dx, 0), keepNumbers: dx === 1000 }));
   const first = paste(1000);
   const second = paste(9000);
   expect(numbers(first.ids)).toEqual(before);
@@ -49,12 +50,28 @@ test('walls that were cut are pasted twice: the first keep their numbers, also a
 test('a door is pasted into the wall under the pointer, on any storey, or refused', () => {
   const [wall, other] = walls();
   const taken = takeCopy(house.w(), [doors()[0].id]);
-  run(pasteTaken(taken, { storey: guid('level0'), motion: shift(1000, other.a[1] - wall.a[1]) }));
+  run(pasteTaken(() => taken, { storey: guid('level0'), motion: shift(1000, other.a[1] - wall.a[1]) }));
   expect(doors()[1]).toMatchObject({ wallGuid: other.guid, offset: 1500, sill: 0, mark: 'D2' });
   // turned about its middle
-  run(pasteTaken(taken, { storey: guid('level0'), motion: { ...rotation([950, 0], 180), pt: ([x, y]) => [2900 + (x - 950), y] } }));
+  run(pasteTaken(() => taken, { storey: guid('level0'), motion: { ...rotation([950, 0], 180), pt: ([x, y]) => [2900 + (x - 950), y] } }));
   expect(doors()).toContainEqual(expect.objectContaining({ wallGuid: wall.guid, offset: expect.closeTo(2450), hand: 'b', face: 'right', mark: 'D3' }));
   const before = text();
-  expect(() => run(pasteTaken(taken, { storey: guid('level1') }))).toThrow('clip.err.nowall');
+  expect(() => run(pasteTaken(() => taken, { storey: guid('level1') }))).toThrow('clip.err.nowall');
   expect(text()).toBe(before);
+});
+
+test('what was drawn, copied, pasted and changed is undone to the start and done again to the end', () => {
+  const taken = takeCopy(house.w(), [walls()[0].id]);
+  const now = followLines(taken, house.editor.changes);
+  const [copy] = run(pasteTaken(now, { storey: guid('level0'), motion: shift(0, 6000) })).ids;
+  run(changeWalls([house.w().guidOf(copy)!], { height: 2000 }));
+  const all = () => ({ guids: [...walls(), ...doors()].map((each) => each.guid), lines: house.w().file.ids().length });
+  const before = all();
+  while (house.editor.undo());
+  expect(walls()).toEqual([]);
+  while (house.editor.redo());
+  expect(all()).toEqual(before);
+  // and what was copied before can still be pasted
+  run(pasteTaken(now, { storey: guid('level0'), motion: shift(0, 9000) }));
+  expect([walls().length, doors().length]).toEqual([4, 3]);
 });

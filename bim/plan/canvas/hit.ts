@@ -51,6 +51,7 @@ export class HitTest {
     for (const each of scene.cut) target(each, each.fine ? 1 : 2, () => each.loops ?? [], () => [each.segs]);
     for (const each of [...scene.walls, ...scene.through]) target(each, 2, () => each.pieces.map(flat), () => []);
     for (const each of scene.below) target(each, 3, () => hullOf(each.segs), () => [each.segs]);
+    for (const each of scene.above) target(each, 3, () => [], () => [each.segs]);
     for (const each of scene.rooms) target(each, 5, () => [flat(each.poly), ...(each.holes ?? []).map(flat)], () => []);
 
     this.cells = new Map();

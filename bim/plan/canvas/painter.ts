@@ -227,7 +227,7 @@ export class Painter {
       for (const loop of loops) traceLoop(fill, loop, ox, oy);
       traceSegments(lines, segs, ox, oy);
     }
-    for (const { key, segs } of scene.below) if (keys.has(key)) traceSegments(lines, segs, ox, oy);
+    for (const { key, segs } of [...scene.below, ...scene.above]) if (keys.has(key)) traceSegments(lines, segs, ox, oy);
     for (const { key, poly, holes = [] } of scene.rooms) if (keys.has(key)) for (const ring of [poly, ...holes]) tracePolygon(fill, ring, ox, oy);
     for (const symbol of scene.symbols) {
       if (!keys.has(symbol.key)) continue;

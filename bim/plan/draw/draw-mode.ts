@@ -99,9 +99,8 @@ export function createDrawMode(app: HalvynContext): DrawMode {
   const levelOf = (id: number): Level | null => S.data?.levels.find((level) => level.id === id) ?? null;
   const viewRangeOwn = (level: number, kind: 'plan' | 'rcp', callout: string): ViewRange =>
     (first('viewRange', level, kind, callout) as ViewRange | undefined) ?? defaultRange(kind, levelOf(level));
-  const ownKeys = (): Set<number> => {
-    const keys = new Set<number>();
-    for (const { id, foreign } of [...(plans?.records.all ?? []), ...(plans?.records.openings ?? [])]) if (!foreign) keys.add(kit.kb + id);
+  const ownKeys = (level: number, { cut }: ViewRange): Set<number> => {
+    const keys = plans?.drawnByRecords(level, cut, (storey) => levelOf(storey)?.elevation ?? 0) ?? new Set<number>();
     for (const each of has('ownKeys')) each.ownKeys!(keys, kit.kb);
     return keys;
   };
@@ -119,7 +118,7 @@ export function createDrawMode(app: HalvynContext): DrawMode {
     }
     const shown = levelOf(level);
     if (!shown || !plans) return emptyScene();
-    return plans.scene(shown, { range, own: ownKeys(), units: S.units, lengths: S.dims ? S.wallFrom : undefined, add, more });
+    return plans.scene(shown, { range, own: ownKeys(level, range), units: S.units, lengths: S.dims ? S.wallFrom : undefined, add, more });
   };
 
   /// Parts of the drawing that took longer have come.
@@ -567,7 +566,8 @@ export function createDrawMode(app: HalvynContext): DrawMode {
     async sceneFor(level, kind = 'plan', callout = '') {
       await kit.prepareWorkspace();
       const shown = levelOf(level);
-      if (shown) await plans?.meshes.whole(shown, viewRangeOwn(level, kind, callout), ownKeys());
+      const range = viewRangeOwn(level, kind, callout);
+      if (shown) await plans?.meshes.whole(shown, range, ownKeys(level, range));
       return sceneOf(level, kind, callout, () => {});
     },
     buildScene,

@@ -6,11 +6,14 @@ import { h } from '../../../shell/look/h';
 import type { PlanView } from '../canvas/plan-view';
 import { fmtLen, getDisplayUnits, parseLen, parseTyped, unitMark, type TypedPoint } from '../units/lengths';
 
+const WHOLE = /[@<;,]/;
+
 export interface TypedBox {
   readonly typing: boolean;
   /// What is typed so far, as far as it can be read; the preview follows it.
   readonly length: number | null;
   readonly angle: number | null; // degrees
+  readonly place: TypedPoint | null; // a whole place, step or direction: "1000;2000", "@500,0", "3000<45"
   /// Shows what the pointer draws. An angle of null leaves its field out.
   show(at: Point, length: number, angle: number | null): void;
   start(character: string): void;
@@ -99,17 +102,22 @@ export function createTypedBox({ view, label, angleLabel, changed, accept }: Typ
     get angle() {
       return typing && turned ? number(angle.value) : null;
     },
+    get place() {
+      const typed = typing && WHOLE.test(length.value) ? parseTyped(length.value, getDisplayUnits()) : null;
+      return typed?.kind === 'len' ? null : typed;
+    },
     show(at, mm, turn) {
       const unit = getDisplayUnits();
+      const whole = typing && WHOLE.test(length.value);
       element.hidden = false;
-      degrees.hidden = turn === null;
+      degrees.hidden = turn === null || whole;
       if (!typing) length.value = fmtLen(mm, unit);
       if (!turned && turn !== null) {
         const shown = Math.round(turn * 10) / 10;
         angle.value = String(shown <= -180 ? shown + 360 : shown || 0);
       }
       // a unit that was typed stands for itself
-      mark.textContent = unit === 'ftin' || (typing && /[a-z'"′″]/i.test(length.value)) ? '' : unitMark(unit);
+      mark.textContent = unit === 'ftin' || whole || (typing && /[a-z'"′″]/i.test(length.value)) ? '' : unitMark(unit);
       const left = Math.min(Math.max(4, at[0] + 18), Math.max(4, view.w - element.offsetWidth - 4));
       const top = Math.min(Math.max(4, at[1] + 18), Math.max(4, view.h2 - element.offsetHeight - 4));
       element.style.translate = `${Math.round(left)}px ${Math.round(top)}px`;

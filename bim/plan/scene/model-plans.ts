@@ -18,7 +18,7 @@ import { emptyScene, type PlanScene } from './scene';
 import { StoreyPlans } from './storey-plans';
 import type { ViewRange } from './view-range';
 import { wallDimensions } from './wall-dimensions';
-import { WallPictures } from './wall-pictures';
+import { isCut, WallPictures } from './wall-pictures';
 
 export interface SceneWishes {
   range: ViewRange;
@@ -30,6 +30,7 @@ export interface SceneWishes {
 }
 
 const DRAFTING_SCALE = 10;
+const TOUCHING = 1; // mm by which a wall from below must rise into a storey
 const SHEET = { x: 148.5, y: 105 }; // mm, half of what an empty drafting view shows
 
 export class ModelPlans {
@@ -48,6 +49,21 @@ export class ModelPlans {
     return this.pictures.get(level)?.outlines ?? new Map<string, Outline>();
   }
 
+  /// The keys of walls, doors and windows that a storey's plan need not draw from their bodies: it has pictures of
+  /// them, or doesn't see them. Low walls, and those that rise through from another storey, have none.
+  drawnByRecords(level: number, cut: number, elevation: (storey: number) => number): Set<number> {
+    const { keyBase } = this.entry.model;
+    const keys = new Set<number>();
+    for (const wall of this.records.all) {
+      const low = elevation(wall.storey) - elevation(level) + wall.baseOffset;
+      const pictured = wall.storey === level && isCut(wall, cut);
+      if (!pictured && low < cut && low + wall.height > TOUCHING) continue;
+      if (!wall.foreign) keys.add(keyBase + wall.id);
+      for (const { id, foreign, sill, height } of this.records.openingsIn(wall)) if (!foreign && (!pictured || sill + height > cut)) keys.add(keyBase + id);
+    }
+    return keys;
+  }
+
   scene(level: Level, { range, own, units, lengths, add, more }: SceneWishes): PlanScene {
     const { cut, crop = null, scale = 100, detail = 'medium', turn = 0 } = range;
     const { records, meshes } = this;
@@ -64,8 +80,12 @@ export class ModelPlans {
       materials: this.materials.list,
     };
     for (const wall of walls) {
-      for (const opening of records.openingsIn(wall)) {
-        if (!opening.foreign) scene.symbols.push(...openingPicture(opening, wall, keyBase, cut));
+      if (isCut(wall, cut)) {
+        for (const opening of records.openingsIn(wall)) if (!opening.foreign) scene.symbols.push(...openingPicture(opening, wall, keyBase, cut));
+      } else if (wall.baseOffset >= cut && range.kind !== 'rcp') {
+        // what hangs overhead shows dashed, since it catches the pointer too
+        const outline = pictures.outlines.get(wall.guid);
+        if (outline) scene.above.push({ key: keyBase + wall.id, segs: outline.flatMap((p, i) => [...p, ...outline[(i + 1) % outline.length]]) });
       }
     }
     if (lengths) scene.dims.push(...wallDimensions(walls, lengths, units));

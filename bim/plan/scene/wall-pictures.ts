@@ -23,6 +23,9 @@ const outlinesOf = (walls: readonly Wall[]) => wallOutlines(walls.map((wall) => 
 
 const REACH = 50; // mm beyond a wall's thickness within which others are joined to it
 
+/// Whether a plan at a height above the wall's storey cuts it.
+export const isCut = ({ baseOffset, height }: Pick<Wall, 'baseOffset' | 'height'>, cut: number): boolean => baseOffset < cut && baseOffset + height > cut;
+
 export class WallPictures {
   outlines = new Map<string, Outline>(); // by GlobalId
   private list: readonly Wall[] = [];
@@ -78,7 +81,7 @@ export class WallPictures {
       const { guid } = wall;
       const outline = this.outlines.get(guid);
       // the others are drawn from their own bodies
-      if (wall.foreign || !outline || wall.baseOffset >= cut || wall.baseOffset + wall.height <= cut) continue;
+      if (wall.foreign || !outline || !isCut(wall, cut)) continue;
       const open = holesOf(wall).filter(({ sill, height }) => sill < cut && sill + height > cut);
       const leans = leaning && wall.shape?.slant;
       const holes = open.map(({ offset, width }) => `${offset}:${width}`).join() + (leans ? `@${cut}` : '');

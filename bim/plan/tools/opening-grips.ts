@@ -9,7 +9,7 @@ import type { OpeningPlace } from './opening-place';
 import { placing, showPlace } from './opening-tool';
 
 export function openingGrips(kit: () => DrawKit): DrawExtension {
-  let drag: { opening: Opening; place: OpeningPlace | null } | null = null;
+  let drag: { opening: Opening; wall: Wall; place: OpeningPlace | null } | null = null;
 
   const picked = (): { opening: Opening; wall: Wall }[] => {
     const { selectedKeys, wallsHere, openingsIn, kb } = kit();
@@ -28,13 +28,15 @@ export function openingGrips(kit: () => DrawKit): DrawExtension {
         return Math.abs(off) <= wall.t / 2 + reach && s >= opening.offset - reach && s <= opening.offset + opening.width + reach;
       });
       if (!found) return false;
-      drag = { opening: found.opening, place: null };
+      drag = { ...found, place: null };
       return true;
     },
     move(p) {
       if (!drag) return;
-      const { opening } = drag;
+      const { opening, wall } = drag;
       const place = placing(kit(), p, opening, opening.guid);
+      // a window looks out of every wall, whichever side the pointer is on
+      if (place && opening.kind === 'window') place.face = (opening.face === wall.extSide) === (place.wall.extSide === 'left') ? 'left' : 'right';
       // it keeps its side as long as the pointer stays on the wall
       if (place && place.wall.guid === opening.wallGuid && Math.abs(wallGeom(place.wall).param(p).off) <= place.wall.t) place.face = opening.face;
       drag.place = place;

@@ -93,6 +93,7 @@ export function wallTool(kit: () => DrawKit, settings: WallSettings): DrawExtens
   const aimed = (): Point | null => {
     const from = kit().S.chain.at(-1);
     if (!snap || !from || !typed?.typing) return snap?.p ?? null;
+    if (typed.place) return typedTo(typed.place);
     const angle = typed.angle === null ? angleOf(sub(snap.p, from)) : pageAngle(typed.angle);
     return along(from, direction(angle), typed.length ?? distance(from, snap.p));
   };
@@ -214,7 +215,12 @@ export function wallTool(kit: () => DrawKit, settings: WallSettings): DrawExtens
     },
     dbl: end,
     typed(character) {
-      // a place can be typed before there is a first point
+      // a place can be typed before there is a first point, and before the pointer moves
+      const { S, pv, snapAt } = kit();
+      const from = S.chain.at(-1);
+      const at = S.last ?? from ?? pv.fromCanvas(pv.w / 2, pv.h2 / 2);
+      snap ??= snapAt(at, { shiftKey: false });
+      if (!from) box().show(pv.toScreen(at), 0, null);
       box().start(character);
       return true;
     },

@@ -4,6 +4,7 @@
 import { Vector3 } from 'three';
 import type { Translate } from '../../../base/texts';
 import { between, closeTo, place as placeAt, poseOf } from '../pose';
+import { decodeLook, DEFAULT_TIME, encodeLook } from '../look/looks3d';
 import type { Viewer3D } from '../viewer';
 import { WALK_LENS } from '../walk/walking';
 import { fromIfcDir, fromIfcPoint, toIfcDir, toIfcPoint, type ModelFrame } from './model-frame';
@@ -99,8 +100,20 @@ export function createPlayer(host: PlayerHost): Player {
     return Math.max(AHEAD, away.dot(new Vector3(...fromIfcDir(host.frameC(), dir))) || 0);
   };
 
+  const lookOf = ({ look, displayMode, time }: Viewer3D) => encodeLook({ look: displayMode === 'wireframe' ? 'wireframe' : look, time });
+  /// Gives the view the look and the hour that it was saved with.
+  const dress = (text: string) => {
+    const viewer = host.viewer();
+    if (lookOf(viewer) === text) return;
+    const { look, time } = decodeLook(text) ?? { look: 'shaded', time: DEFAULT_TIME };
+    if (viewer.displayMode === 'wireframe') viewer.setDisplayMode('edges');
+    viewer.setLook(look);
+    viewer.setTime(time);
+  };
+
   const goTo: Player['goTo'] = async (view, ms) => {
     const viewer = host.viewer();
+    dress(view.look ?? '');
     const { camera, controls } = viewer;
     const along = reach(view);
     const from = poseOf(camera, controls.target);
@@ -223,7 +236,7 @@ export function createPlayer(host: PlayerHost): Player {
     get recording() {
       return !!recording;
     },
-    capture: () => ({ ...sight(), fov: host.viewer().camera.fov }),
+    capture: () => ({ ...sight(), fov: host.viewer().camera.fov, look: lookOf(host.viewer()) }),
     place,
     goTo,
     playViews,

@@ -3,6 +3,7 @@
 import { finite, freeName, line, readRows, rowTexts, writeRows } from '../../views/records/rows';
 import { op } from '../../write/operation';
 import type { ModelWriter } from '../../write/writer';
+import { decodeLook, encodeLook } from '../look/looks3d';
 import { cleanNarration } from './narration';
 import { decodeWalk, encodeWalk, unit, type SavedView, type Vec, type Walk } from './walks';
 
@@ -19,12 +20,13 @@ export type Kept<T> = T & { id?: string };
 export function readSaved(w: ModelWriter): Saved {
   const saved: Saved = { views: [], walks: [] };
   const rows = [...readRows(w, SAVED_PSET)].sort(([, a], [, b]) => finite(a.order, 0) - finite(b.order, 0));
-  for (const [id, { name, pos, dir, fov, path, narration }] of rows) {
+  for (const [id, { name, pos, dir, fov, look, path, narration }] of rows) {
     const named = { id, name: line(name) || id };
     if (/^view-\d+$/.test(id)) {
       const way = isVec(dir) && unit(dir);
       const angle = finite(fov, FOV.missing);
-      if (isVec(pos) && way) saved.views.push({ ...named, pos, dir: way, fov: angle >= FOV.least && angle <= FOV.most ? angle : FOV.missing });
+      const dressed = typeof look === 'string' ? decodeLook(look) : null;
+      if (isVec(pos) && way) saved.views.push({ ...named, pos, dir: way, fov: angle >= FOV.least && angle <= FOV.most ? angle : FOV.missing, ...(dressed && { look: encodeLook(dressed) }) });
     } else if (/^walk-\d+$/.test(id)) {
       const pts = typeof path === 'string' ? decodeWalk(path) : null;
       const said = cleanNarration(narration);
@@ -52,7 +54,7 @@ export function writeSaved({ views, walks }: Saved) {
       if (texts.get(id) !== text) rows.push([id, text]);
     };
     const short = (values: Vec) => values.map((value) => Number(value.toFixed(4)));
-    given.views.forEach(({ id, name, pos, dir, fov }, order) => keep('view', id, { name, order, pos: short(pos), dir: short(dir), fov }));
+    given.views.forEach(({ id, name, pos, dir, fov, look }, order) => keep('view', id, { name, order, pos: short(pos), dir: short(dir), fov, ...(look && { look }) }));
     given.walks.forEach(({ id, name, pts, narration }, order) => keep('walk', id, { name, order, path: encodeWalk(pts), ...(narration && { narration }) }));
     return writeRows(w, SAVED_PSET, [...rows, ...[...left].map((id) => [id, null] as const)]);
   });

@@ -13,6 +13,7 @@ export interface Sight {
 export interface SavedView extends Sight {
   name: string;
   fov: number; // degrees, upright
+  look?: string; // and the hour, as `encodeLook` writes them; absent for the plain view
 }
 
 export interface WalkPoint extends Sight {

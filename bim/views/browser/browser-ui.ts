@@ -19,7 +19,7 @@ import { moveFolder, moveView } from '../records/folders';
 import { addReadyMade } from '../records/schemes';
 import { placedViewTarget } from '../records/sheets';
 import { changeSectionLine, removeSectionLines } from '../sections/section-lines';
-import { mountFolderUi, keepMode, keptMode, type Run } from './folders-ui';
+import { mountFolderUi, keepMode, getMode, type Run } from './folders-ui';
 import { browserNodes, isStandard, rowAttribute, type BrowserNode, type Mode } from './nodes';
 import { createSchemeUi } from './schemes-ui';
 import { createTree } from './tree-ui';
@@ -39,16 +39,18 @@ export interface Browser {
   /// Brings only the mark of the open view up to date.
   mark(): void;
   rowOfKey(key: string): HTMLElement | null;
+  /// Unfolds the list down to a sheet.
+  showSheet(id: string): void;
   askDeleteCallout(id: string): Promise<void>;
   duplicate(key: string, mode: 'linked' | 'own'): void;
 }
 
 export function createBrowser(app: HalvynContext, views: ProjectViews, opened: OpenViews, run: Run, tools: () => ViewTools | undefined, range: RangeUi, upright: UprightUi): Browser {
   const { t } = app;
-  let mode: Mode = keptMode();
+  let mode: Mode = getMode();
   let schemeId = read(SCHEME_KEY);
   const tell = (refusal: string | null) => refusal && app.status(refusal, true);
-  const folders = mountFolderUi(app, views, run, opened);
+  const folderUi = mountFolderUi(app, views, run, opened);
   const schemes = createSchemeUi(app, views, run, (id) => choose(id));
 
   // What can be done with a view
@@ -99,7 +101,7 @@ export function createBrowser(app: HalvynContext, views: ProjectViews, opened: O
     input.select();
   };
   const renamed = ({ folder, key }: BrowserNode, name: string) => {
-    if (folder) return folders.rename(folder, name);
+    if (folder) return folderUi.rename(folder, name);
     const { kind, ref } = splitKey(key!)!;
     const isCopy = views.now.copies.some(({ id }) => id === ref);
     const operation: Operation<object> = kind === 'section' ? changeSectionLine(ref, { name }) : isCopy ? saveCopy(ref, { name }) : markerRename(ref, name);
@@ -107,7 +109,7 @@ export function createBrowser(app: HalvynContext, views: ProjectViews, opened: O
   };
 
   const remove = (node: BrowserNode) => {
-    if (node.folder) return void folders.askDelete(node.folder);
+    if (node.folder) return void folderUi.askDelete(node.folder);
     const found = node.key && !isStandard(node.key) ? splitKey(node.key) : null;
     if (!found) return;
     if (found.kind === 'section') tell(run(removeSectionLines([found.ref]), node.label, 'model.verb.deleted'));
@@ -144,11 +146,11 @@ export function createBrowser(app: HalvynContext, views: ProjectViews, opened: O
       ...(copy?.mode === 'linked' ? [{ label: t('model.copy.makeown'), action: () => void tell(run(makeOwn(copy.id), copy.name, 'model.verb.changed')) }] : []),
       ...(callout ? [{ label: t('model.co.redraw'), icon: 'capture', action: () => tools()?.startCallout(callout.id) }] : []),
       ...plans,
-      { label: t('model.vf.menu.moveto.more'), icon: 'folder', line: true, action: () => folders.moveMenu(key, at) },
-      ...(folders.folderOf(key)
+      { label: t('model.vf.menu.moveto.more'), icon: 'folder', line: true, action: () => folderUi.moveMenu(key, at) },
+      ...(folderUi.folderOf(key)
         ? [
-            { label: t('model.vf.menu.up'), icon: 'chevron-up', action: () => folders.nudge({ key }, -1) },
-            { label: t('model.vf.menu.down'), icon: 'chevron-down', action: () => folders.nudge({ key }, 1) },
+            { label: t('model.vf.menu.up'), icon: 'chevron-up', action: () => folderUi.nudge({ key }, -1) },
+            { label: t('model.vf.menu.down'), icon: 'chevron-down', action: () => folderUi.nudge({ key }, 1) },
           ]
         : []),
       ...schemes.menuExtra(key),
@@ -171,7 +173,7 @@ export function createBrowser(app: HalvynContext, views: ProjectViews, opened: O
     },
     menu(node, at) {
       if (node.key) viewMenu(node, at);
-      else if (node.folder) folders.folderMenu(node.folder, at, () => rename(node));
+      else if (node.folder) folderUi.folderMenu(node.folder, at, () => rename(node));
       else if (node.sheet) menu(at, node.label, schemes.sheetMenuExtra(node.sheet));
     },
     rename,
@@ -179,7 +181,7 @@ export function createBrowser(app: HalvynContext, views: ProjectViews, opened: O
     attribute: ({ key, folder }) => (key ? rowAttribute(views, key) : folder ? ['data-pb-folder', folder] : null),
     dragged: ({ key, folder }) => mode === 'folder' && !schemeId && !!(key || folder),
     drop(what, on, before) {
-      const into = on.folder ?? (on.key ? folders.folderOf(on.key)?.id : null) ?? null;
+      const into = on.folder ?? (on.key ? folderUi.folderOf(on.key)?.id : null) ?? null;
       const at = on.key && into ? views.now.folders.find(({ id }) => id === into)!.views.indexOf(on.key) : undefined;
       if (what.key) return void tell(run(moveView(what.key, before && on.folder ? null : into, at), what.label, 'model.verb.moved'));
       const beside = views.now.folders.find(({ id }) => id === on.folder);
@@ -191,7 +193,7 @@ export function createBrowser(app: HalvynContext, views: ProjectViews, opened: O
   // By kind, by folder, or by an arrangement
 
   const arrange = h('button', { type: 'button', class: 'icon-button small', 'aria-haspopup': 'menu', 'aria-label': t('model.vf.mode'), 'data-tip': t('model.vf.mode') }, icon('adjustments-horizontal', 'small'));
-  const add = h('button', { type: 'button', class: 'icon-button small', 'aria-label': t('model.vf.new'), 'data-tip': t('model.vf.new'), onclick: () => folders.newFolder() }, icon('folder-plus', 'small'));
+  const add = h('button', { type: 'button', class: 'icon-button small', 'aria-label': t('model.vf.new'), 'data-tip': t('model.vf.new'), onclick: () => folderUi.newFolder() }, icon('folder-plus', 'small'));
   const setMode = (next: Mode) => {
     mode = next;
     keepMode(next);
@@ -234,6 +236,12 @@ export function createBrowser(app: HalvynContext, views: ProjectViews, opened: O
     rowOfKey(key) {
       const attribute = rowAttribute(views, key.replace(/["\\]/g, ''));
       return attribute && element.querySelector<HTMLElement>(`[${attribute[0]}="${attribute[1]}"]`);
+    },
+    showSheet(id) {
+      app.ST.workspace?.reveal('views');
+      tree.open.add('sheets');
+      if (!tree.row(`sheet:${id}`)) setMode('kind');
+      tree.focus(`sheet:${id}`);
     },
     askDeleteCallout,
     duplicate,

@@ -14,7 +14,7 @@ import type { Mode } from './nodes';
 
 const MODE_KEY = 'halvyn.pb.mode';
 
-export function keptMode(): Mode {
+export function getMode(): Mode {
   try {
     return localStorage.getItem(MODE_KEY) === 'folder' ? 'folder' : 'kind';
   } catch {

@@ -6,7 +6,8 @@ import type { OpenViews } from '../open-views-ui';
 import type { ProjectViews } from '../project-views';
 import { sheetsOfView, type OnSheet } from '../records/sheets';
 
-export function createOnSheet(app: HalvynContext, views: ProjectViews, opened: OpenViews): { renderOnSheet(): void } {
+/// `find` shows a sheet in the list of views.
+export function createOnSheet(app: HalvynContext, views: ProjectViews, opened: OpenViews, find: (sheet: string) => void): { renderOnSheet(): void } {
   const { t } = app;
   const strip = h('div', { class: 'on-sheet', hidden: true });
   app.stage.plan.append(strip);
@@ -27,7 +28,7 @@ export function createOnSheet(app: HalvynContext, views: ProjectViews, opened: O
               type: 'button',
               class: 'badge',
               'data-tip': t('model.sh.onsheet.open', { sheet: label(each) }),
-              onclick: () => void kitAsk(app, each),
+              onclick: () => openSheet(app, each) || find(each.sheetId),
             },
             i ? label(each) : t('model.sh.onsheet', { sheet: label(each) }),
           ),
@@ -37,5 +38,5 @@ export function createOnSheet(app: HalvynContext, views: ProjectViews, opened: O
   };
 }
 
-/// Sheets open where the sheet editor is.
-const kitAsk = (app: HalvynContext, { sheetId, placedId }: OnSheet) => app.ST.modelUi?.kit.ask('openSheet', sheetId, placedId);
+/// Sheets open where something edits them.
+const openSheet = (app: HalvynContext, { sheetId, placedId }: OnSheet) => app.ST.modelUi?.kit.ask('openSheet', sheetId, placedId);

@@ -24,7 +24,7 @@ import { viewFrameOf, type ViewFrame } from './view-frame';
 
 const SLICE = 10; // ms
 const LEAST_CROP = 100; // mm each way
-const LEVEL = { gap: 10, line: 46, name: 84 }; // px beside the building that levels take
+const LEVEL = { gap: 10, line: 46, name: 84, longest: 170 }; // px beside the building that levels take
 
 export interface DrawingWindow {
   /// The key of the view that shows, or null.
@@ -179,9 +179,10 @@ export function createDrawingWindow(app: HalvynContext, views: ProjectViews, kit
   /// Everything, with room for the names of the levels at the right.
   const whole = ({ w, h2 }: PlanFrame): Box => {
     const box = withLevels(view?.bounds ?? null, levels());
-    const free = Math.max(100, w - 60 - LEVEL.gap - LEVEL.line - LEVEL.name);
+    const beside = LEVEL.gap + LEVEL.line + Math.min(LEVEL.longest, w / 4, Math.max(LEVEL.name, ...levels().map(({ name }) => 18 + name.length * 6.4)));
+    const free = Math.max(100, w - 60 - beside);
     const scale = Math.min(free / Math.max(1, box.x1 - box.x0), (h2 - 60) / Math.max(1, box.y1 - box.y0));
-    return { ...box, x1: box.x1 + (LEVEL.gap + LEVEL.line + LEVEL.name) / scale };
+    return { ...box, x1: box.x1 + beside / scale };
   };
   const fit = () => {
     if (canvas?.w && frame) canvas.fitPage(whole(canvas));
@@ -306,8 +307,9 @@ function drawLevels(ctx: CanvasRenderingContext2D, view: PlanFrame, colours: Pla
     ctx.lineTo(right, at);
     ctx.stroke();
     ctx.setLineDash([]);
-    // names that would lie on each other are left out from below
-    if (last.y - at < 26) continue;
+    // where levels lie close, the height goes first, then the name
+    const room = last.y - at;
+    if (room < 11) continue;
     last.y = at;
     ctx.beginPath();
     ctx.moveTo(right, at);
@@ -320,9 +322,16 @@ function drawLevels(ctx: CanvasRenderingContext2D, view: PlanFrame, colours: Pla
     ctx.textBaseline = 'alphabetic';
     ctx.font = `600 11px ${colours.font}`;
     ctx.fillStyle = colours.ink2;
-    ctx.fillText(name, right + 10, at - 5);
+    ctx.fillText(fitting(ctx, name, view.w - right - 16), right + 10, at - 5);
+    if (room < 24) continue;
     ctx.font = `400 10.5px ${colours.font}`;
     ctx.fillText(elevation ? `${elevation > 0 ? '+' : '−'}${lenMark(Math.abs(elevation), units)}` : '±0', right + 10, at + 9);
   }
 }
 
+/// A text, cut off where there is no room for all of it.
+function fitting(ctx: CanvasRenderingContext2D, text: string, width: number): string {
+  let most = text.length;
+  while (most > 3 && ctx.measureText(most < text.length ? `${text.slice(0, most)}…` : text).width > width) most--;
+  return most < text.length ? `${text.slice(0, most).trimEnd()}…` : text;
+}

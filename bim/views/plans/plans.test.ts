@@ -5,7 +5,7 @@ import { applyDisplayToScene, cleanDisplay, displayOf, parseDisplay, serializeDi
 import type { Crop } from '../records/plan-settings';
 import { clipSegs, cropScene } from './crop-scene';
 import { cropOfPage, pageOfCrop, pageRect, planCorners, turnForLine } from './page-turn';
-import { underlaySegs } from './underlay';
+import { underlaySegments } from './underlay';
 
 const rounded = (values: readonly number[]) => values.map((value) => Math.round(value) || 0);
 
@@ -56,7 +56,7 @@ test('an underlay has walls, cut lines and symbols with their arcs in twelve cho
   const shifted = [1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 100, 0, 3000, 1];
   const symbols = [{ key: 1, lines: [[0, 0, 1, 0]], arcs: [{ c: [0, 0] as Point, r: 10, a0: 0, a1: Math.PI / 2 }] }];
   const walls = [{ pieces: [square(0, 0, 10)] }] as unknown as PlanScene['walls'];
-  const segs = underlaySegs({ wallEdges: [], walls, cut: [{ key: 2, segs: [5, 5, 6, 6] }], symbols }, shifted);
+  const segs = underlaySegments({ wallEdges: [], walls, cut: [{ key: 2, segs: [5, 5, 6, 6] }], symbols }, shifted);
   expect(segs.length / 4).toBe(4 + 1 + 1 + 12);
   expect(segs.slice(0, 4)).toEqual([100, 0, 110, 0]);
   expect(rounded(segs.slice(-2))).toEqual([100, 10]);

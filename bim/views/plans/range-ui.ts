@@ -120,7 +120,8 @@ export function createRangeUi(app: HalvynContext, views: ProjectViews, run: Run)
     };
 
     const controls = h('fieldset', { class: 'bare view-range' });
-    const pickTemplate = (name: string) => {
+    /// Shows what a template gives, or the view's own settings.
+    const openRange = (name: string) => {
       const template = views.now.templates.find((each) => each.name === name);
       show(template ? ofTemplate(template, byElement) : own);
       controls.disabled = !!template;
@@ -130,9 +131,9 @@ export function createRangeUi(app: HalvynContext, views: ProjectViews, run: Run)
     const fillTemplates = (name: string) => {
       follows.replaceChildren(new Option(t('model.pv.tpl.none'), ''), ...views.now.templates.map((each) => new Option(each.name, each.name)));
       follows.value = name;
-      pickTemplate(name);
+      openRange(name);
     };
-    follows.onchange = () => pickTemplate(follows.value);
+    follows.onchange = () => openRange(follows.value);
 
     const tplName = h('input', { class: 'input', maxLength: 80, placeholder: t('model.pv.tpl.name'), 'aria-label': t('model.pv.tpl.name') });
     const tplSave = h('button', { type: 'button', class: 'button' }, t('model.pv.tpl.save'));

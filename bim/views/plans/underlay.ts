@@ -5,7 +5,7 @@ import type { Matrix } from '../../ifc/geometry/math';
 import { chords } from './crop-scene';
 
 /// A scene's walls, cut lines and symbols as one flat segment list, taken into another level's plan.
-export function underlaySegs({ wallEdges, walls, cut, symbols }: Pick<PlanScene, 'wallEdges' | 'walls' | 'cut' | 'symbols'>, T: Matrix): number[] {
+export function underlaySegments({ wallEdges, walls, cut, symbols }: Pick<PlanScene, 'wallEdges' | 'walls' | 'cut' | 'symbols'>, T: Matrix): number[] {
   const out: number[] = [];
   const add = (segs: ArrayLike<number>) => {
     for (let i = 0; i + 1 < segs.length; i += 2) {

@@ -7,7 +7,7 @@ import type { HalvynContext } from '../../app/state';
 import { invert, mul } from '../../ifc/geometry/math';
 import type { PlanView } from '../../plan/canvas/plan-view';
 import type { PlanColours } from '../../plan/canvas/colours';
-import type { DrawExtension, DrawKit } from '../../plan/draw/kit';
+import type { DrawExtension, DrawKit, OverlayRecord } from '../../plan/draw/kit';
 import type { PlanScene } from '../../plan/scene/scene';
 import type { ViewRange } from '../../plan/scene/view-range';
 import { lenMark } from '../../plan/units/lengths';
@@ -22,7 +22,7 @@ import { setPlanView, UNCHANGED } from '../records/plan-views';
 import { sheetsOfView } from '../records/sheets';
 import { cropScene } from './crop-scene';
 import { cropOfPage, pageOfCrop, pageRect, planCorners, turnForLine } from './page-turn';
-import { underlaySegs } from './underlay';
+import { underlaySegments } from './underlay';
 
 const [calloutIcon, cropIcon, squareIcon] = iconNames('capture', 'crop', 'angle');
 const BUBBLE = 4.5; // mm on paper, radius
@@ -38,6 +38,8 @@ export interface ViewTools extends DrawExtension {
   change(target: PlanTarget, change: Partial<ViewSettings>): boolean;
   /// Shows elements in another way, in the open view only; null gives them back to their category.
   display(keys: readonly number[], setting: DisplaySetting | 'hidden' | null): void;
+  /// The key under which what is drawn on the view shown is kept: a linked copy has that of its source.
+  viewKey(): string;
   /// What sheets can show of callouts and copies. Scenes are built when they are first asked for.
   calloutInput(): SheetInput[];
 }
@@ -60,6 +62,7 @@ export function viewTools(app: HalvynContext, views: ProjectViews, kit: () => Dr
   const under = { data: null as unknown, key: '', segs: [] as number[], level: 0, busy: false };
 
   const shownKey = () => views.keyOf(kit().S.level, kit().S.kind, kit().S.callout);
+  const viewKey = () => views.annotationKey(shownKey());
 
   const change: ViewTools['change'] = ({ level, kind, copy }, settings) => {
     const name = views.levelOf(level)?.name ?? '';
@@ -95,7 +98,7 @@ export function viewTools(app: HalvynContext, views: ProjectViews, kit: () => Dr
     const found = rectangle(p);
     if (!found) return;
     const known = edit && views.now.callouts.find(({ id }) => id === edit);
-    const parent = shownKey();
+    const parent = viewKey();
     done();
     if (known) return void kit().commit(saveCallout({ id: known.id, crop: found.crop }), { label: known.name, verb: t('model.verb.changed') });
     const name = views.freeName(t('model.co.new'));
@@ -142,6 +145,17 @@ export function viewTools(app: HalvynContext, views: ProjectViews, kit: () => Dr
     if (change(wanted, { turnBy: 'wall', turnDeg })) kit().status(t('model.pv.turn.done', { a: Math.round(turnDeg * 100) / 100 }));
   };
 
+  /// The rectangle that is being drawn, with its size at the pointer.
+  const rubberBand = (overlay: OverlayRecord, lines: number[][]) => {
+    if (!first || !at) return;
+    const { pv, units } = kit();
+    const page = pageRect(first, at, pv.turn);
+    lines.push(...planCorners(page, pv.turn).map((p, i, corners) => [...p, ...corners[(i + 1) % 4]]));
+    overlay.hud = { p: at, text: `${lenMark(page.x1 - page.x0, units)} × ${lenMark(page.y1 - page.y0, units)}` };
+  };
+  const calloutOverlay = (overlay: OverlayRecord) => kit().S.tool === 'callout' && rubberBand(overlay, overlay.lines);
+  const cropOverlay = (overlay: OverlayRecord) => kit().S.tool === 'crop' && rubberBand(overlay, overlay.dashed);
+
   // The scene
 
   const addCallouts = (scene: PlanScene, key: string) => {
@@ -180,7 +194,7 @@ export function viewTools(app: HalvynContext, views: ProjectViews, kit: () => Dr
     // the other level is cut while this one shows already
     void kit()
       .sceneFor(level.id)
-      .then((other) => Object.assign(under, { data, key, segs: underlaySegs(other, mul(inverse, from)) }))
+      .then((other) => Object.assign(under, { data, key, segs: underlaySegments(other, mul(inverse, from)) }))
       .catch((error: unknown) => console.warn('[views]', error))
       .finally(() => {
         under.busy = false;
@@ -214,6 +228,7 @@ export function viewTools(app: HalvynContext, views: ProjectViews, kit: () => Dr
     startCrop: (wanted) => start('crop', wanted),
     startSquare: (wanted) => start('turnline', wanted),
     change,
+    viewKey,
     display(keys, setting) {
       const key = shownKey();
       const wanted = views.planOf(key);
@@ -255,7 +270,7 @@ export function viewTools(app: HalvynContext, views: ProjectViews, kit: () => Dr
       const cutOut = isCutOut(views, key);
       if (crop && cutOut) cropScene(scene, planCorners(pageOfCrop(crop, scene.turn), scene.turn));
       if (cutOut) scene.crop = null; // hidden, not veiled: `drawOverPlan`
-      addCallouts(scene, key);
+      addCallouts(scene, views.annotationKey(key));
       if (key === shownKey()) addUnderlay(scene, key);
     },
     toolChanged() {
@@ -276,14 +291,9 @@ export function viewTools(app: HalvynContext, views: ProjectViews, kit: () => Dr
       return true;
     },
     overlay(overlay) {
-      const { S, pv, units } = kit();
-      if (S.tool === 'turnline' && line) overlay.lines.push([...line.a, ...line.b]);
-      if (!first || !at || !(S.tool === 'callout' || S.tool === 'crop')) return;
-      const page = pageRect(first, at, pv.turn);
-      const corners = planCorners(page, pv.turn);
-      const sides = corners.map((p, i) => [...p, ...corners[(i + 1) % 4]]);
-      (S.tool === 'crop' ? overlay.dashed : overlay.lines).push(...sides);
-      overlay.hud = { p: at, text: `${lenMark(page.x1 - page.x0, units)} × ${lenMark(page.y1 - page.y0, units)}` };
+      if (kit().S.tool === 'turnline' && line) overlay.lines.push([...line.a, ...line.b]);
+      calloutOverlay(overlay);
+      cropOverlay(overlay);
     },
   };
 }

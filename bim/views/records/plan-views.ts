@@ -111,6 +111,17 @@ export function setPlanView(level: string, change: Partial<ViewSettings>, kind: 
   });
 }
 
+/// Gives every plan the level below it as underlay, so that the storey above begins over walls that can be seen.
+export const underlayLevelsBelow = () =>
+  op((w) => {
+    const ids = readLevels(w).flatMap(({ id }, i, levels) => {
+      if (!i) return [];
+      w.upsertPset(id, PLANVIEW_PSET, viewRows(w, { ...UNCHANGED, underlay: levels[i - 1].guid }));
+      return [id];
+    });
+    return { ids };
+  });
+
 /// Refuses settings that no view can have. Those that are not given stay as they were.
 export function checkSettings(change: Partial<ViewSettings>, before: Partial<ViewSettings>): void {
   const { detail, scale, crop } = change;

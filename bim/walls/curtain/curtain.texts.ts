@@ -8,6 +8,10 @@ export default texts({
   'curtain.spacing.v': 'Transoms every',
   'curtain.mullion': 'Mullions',
   'curtain.mullion.none': 'None',
+  'curtain.base': 'Base', // short ones, for the options bar
+  'curtain.uprights': 'Uprights',
+  'curtain.transoms': 'Transoms',
+  'curtain.glass': 'Panes',
   'curtain.panel': 'Pane thickness',
   'curtain.panes': { one: '{n} pane', other: '{n} panes' },
   'curtain.mullion.on': 'Put on',

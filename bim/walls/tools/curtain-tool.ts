@@ -33,15 +33,15 @@ export function curtainTool(kit: () => DrawKit): DrawExtension {
     const refused = () => status(t('model.err.length'), true);
     const field = (key: keyof typeof settings, label: string, value = settings[key]) =>
       optionField(t(label), lengthInput(value, `cw${key}`, (mm) => void (settings[key] = mm), { zero: key.startsWith('spacing'), any: key === 'base', refused }));
-    const sizes = MULLION_PROFILES.map((each) => [sizeKey(each), `${lenMark(each.width, units)} × ${lenMark(each.depth, units)}`] as const);
+    const sizes = MULLION_PROFILES.map((each) => [sizeKey(each), `${fmtLen(each.width, units)} × ${lenMark(each.depth, units)}`] as const);
     const take = (key: string) => void (size = MULLION_PROFILES.find((each) => sizeKey(each) === key) ?? null);
     options.replaceChildren(
       field('height', 'plan.height', height()),
-      field('base', 'plan.base'),
-      field('spacingU', 'curtain.spacing.u'),
-      field('spacingV', 'curtain.spacing.v'),
+      field('base', 'curtain.base'),
+      field('spacingU', 'curtain.uprights'),
+      field('spacingV', 'curtain.transoms'),
       optionField(t('curtain.mullion'), selectInput([['', t('curtain.mullion.none')], ...sizes], size ? sizeKey(size) : '', 'cwmullion', take)),
-      field('thickness', 'curtain.panel'),
+      field('thickness', 'curtain.glass'),
     );
     return options;
   };

@@ -99,6 +99,7 @@ export async function openWallTypes(app: HalvynContext, picked: readonly string[
     const use = selectInput(functions, layer.kind === 'cavity' ? 'cavity' : (layer.function ?? 'finish'), `as-use-${i}`, (value) => set(i, { function: value, core: value === 'structure' }));
     use.setAttribute('aria-label', t('assembly.use'));
     const thickness = lengthInput(layer.t, `as-t-${i}`, (mm) => set(i, { t: mm }), { zero: true, refused: () => (problem.textContent = t('model.err.length')) });
+    thickness.querySelector('input')!.ariaLabel = t('assembly.thickness');
     const core = h('input', { type: 'checkbox', class: 'switch', checked: !!layer.core, disabled: layer.kind === 'cavity', 'aria-label': t('assembly.core'), onchange: () => set(i, { core: core.checked }) });
     return h(
       'div',

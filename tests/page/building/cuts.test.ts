@@ -57,6 +57,24 @@ test('a shaft cuts the floors that it passes, and its deletion closes them', asy
   await expect.poll(() => upper(app, 'IfcSlab')).toBe(80);
 });
 
+test('an opening in a sketched floor is picked by itself, and the floor closes when it goes', async () => {
+  const app = await site();
+  const { click, press, pick, page } = app;
+  await pick('Floor sketch');
+  await page.getByRole('combobox', { name: 'Draw', exact: true }).selectOption('rect');
+  await click(0, 0);
+  await click(8000, 5000);
+  await pick('Opening');
+  await click(2000, 1000);
+  await click(4000, 2500);
+  await press('Escape');
+  await press('Escape');
+  expect(await upper(app, 'IfcSlab')).toBe(37);
+  await click(3000, 1000);
+  await press('Delete');
+  await expect.poll(() => upper(app, 'IfcSlab')).toBe(40);
+});
+
 test('rooms are as high as their ceilings, and as their storey without one', async () => {
   const app = await site();
   const { press, pick, fill, heights, page } = app;

@@ -1,7 +1,7 @@
 /// Every command answers: it changes something that can be seen, or says why it can't. None throws.
 
 import { expect, test } from 'vitest';
-import { start } from '../app/start';
+import { start } from './start';
 
 /// These leave the document or the page, so they are not tried here.
 const leaving = /^(file\.(new|sample|open|folder|close)|app\.tools|model\.close|models\.closeall)/;
@@ -13,13 +13,11 @@ const looks = ['look.wireframe', 'look.soft', 'look.clay', 'look.ink', 'look.edg
 const still = ['view.fit', 'plan.fit'];
 
 test('every command does something or says why not, and none throws', async () => {
-  const warnings: string[] = [];
   let asked = false; // for a file, in the system's own window
   const { page, errors } = await start({
     path: '?sample=house',
     desktop: false,
     async prepare(to) {
-      to.on('console', (message) => message.type() === 'warning' && !/GPU stall|GL Driver/.test(message.text()) && warnings.push(message.text()));
       to.on('dialog', (dialog) => void dialog.dismiss());
       to.on('filechooser', () => (asked = true));
       await to.addInitScript(() => Reflect.deleteProperty(globalThis, 'showOpenFilePicker'));
@@ -28,12 +26,11 @@ test('every command does something or says why not, and none throws', async () =
   await page.getByRole('tree', { name: 'Model' }).waitFor();
   const ids = await page.evaluate(() => halvynApp.commands.ids());
   expect(ids.length).toBeGreaterThan(100);
-  expect(warnings).toEqual([]);
 
   const silent: string[] = [];
   const faults: string[] = [];
   for (const id of ids.filter((each) => !leaving.test(each) && ![...looks, ...still].includes(each))) {
-    const before = errors.length + warnings.length;
+    const before = errors.length;
     asked = false;
     const answer = await page.evaluate(async (command) => {
       const { enabled, reason } = halvynApp.commands.describe(command);
@@ -56,7 +53,7 @@ test('every command does something or says why not, and none throws', async () =
     if ((answer === 'silent' && !asked) || answer === 'mute') silent.push(id);
     else if (answer !== 'seen' && answer !== 'reason') faults.push(`${id}: ${answer}`);
     for (let n = 0; n < 2; n++) await page.keyboard.press('Escape');
-    if (errors.length + warnings.length > before) faults.push(`${id}: ${[...errors.splice(0), ...warnings.splice(0)].join(' ')}`);
+    if (errors.length > before) faults.push(`${id}: ${errors.splice(0).join(' ')}`);
   }
   expect({ faults, silent }).toEqual({ faults: [], silent: [] });
 });

@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { dataFolder, hasData } from '../../corpus/data';
-import { start } from '../app/start';
+import { start } from './start';
 
 test.each([
   ['letter.ifc', 'Dear architect, the model comes tomorrow.'],

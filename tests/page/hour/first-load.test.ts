@@ -2,7 +2,7 @@
 
 import { gzipSync } from 'node:zlib';
 import { expect, test } from 'vitest';
-import { start } from '../app/start';
+import { start } from './start';
 
 const LIMIT = 600_000; // bytes of compressed script
 

@@ -1,7 +1,7 @@
 /// A house's walls and a look at them without a mouse.
 
 import { expect, test } from 'vitest';
-import { start } from '../app/start';
+import { start } from './start';
 
 const walls = () => halvynApp.ST.model?.types.find(({ name }) => name === 'IfcWall')?.count ?? 0;
 

@@ -2,7 +2,7 @@
 /// It takes minutes without a graphics card, so it only runs when it is asked for.
 
 import { expect, test } from 'vitest';
-import { start } from '../app/start';
+import { start } from './start';
 
 const { LARGE: file } = process.env;
 

@@ -1,7 +1,7 @@
 /// What newcomers do wrong. Each time they hear what happened and what to do, and nothing is lost.
 
 import { expect, test } from 'vitest';
-import { start } from '../app/start';
+import { start } from './start';
 
 const elements = () => halvynApp.ST.model!.types.reduce((sum, { count }) => sum + count, 0);
 

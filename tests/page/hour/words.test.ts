@@ -1,7 +1,7 @@
 /// What a newcomer reads: words on every tab of the ribbon, never the key of a text, and no empty icon.
 
 import { expect, test } from 'vitest';
-import { start } from '../app/start';
+import { start } from './start';
 
 test('no tab shows the key of a text or an empty icon', async () => {
   const { page } = await start({ path: '?sample=house' });

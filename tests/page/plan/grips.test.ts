@@ -112,3 +112,10 @@ test('tools add their own rows to the properties of a wall', async () => {
   expect(await page.evaluate(() => halvynApp.ST.modelUi!.wallsPicked().length)).toBe(1);
   await app.look('plan-props');
 });
+
+test('corners are typed as places, steps and directions, before the pointer moves too', async () => {
+  const { press, type, page } = await draw(await emptyHouse());
+  await press('w');
+  for (const corner of ['500;1000', '@3000,0', '2000<90']) await type(corner);
+  expect(await page.evaluate(() => halvynApp.ST.modelUi!.kit.S.chain.map((p) => p.map(Math.round)))).toEqual([[500, 1000], [3500, 1000], [3500, 3000]]);
+});

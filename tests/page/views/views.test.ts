@@ -34,7 +34,15 @@ test('an elevation and a section of the sample house open as tabs, answer to cli
   await click(6000, 9500);
   await drawing.waitFor();
   expect(await tab('Section A').getAttribute('aria-selected')).toBe('true');
-  await clickIn(0.6, 0.59);
+  const wall = await page.evaluate(() => {
+    const { view, canvas } = halvynApp.ST.drawing!;
+    const [loop] = view!.cuts.find(({ cls }) => cls === 'IfcWall')!.loops;
+    const middle = [0, 1].map((axis) => loop.reduce((sum, point) => sum + point[axis], 0) / loop.length) as [number, number];
+    const { left, top } = canvas!.element.getBoundingClientRect();
+    const [x, y] = canvas!.toScreen(middle);
+    return { x: left + x, y: top + y };
+  });
+  await page.mouse.click(wall.x, wall.y);
   await expect.poll(selected).toEqual(['IfcWall']);
   await look('views-section');
 
@@ -188,4 +196,27 @@ test('an elevation is cropped by two corners, shown whole again, and tiled into 
   await north.click();
   await below.click();
   await expect.poll(scale).toBeCloseTo(near, 4);
+});
+
+test('what is drawn on a copy that follows its view stands on both, and the way back leads to that view', async () => {
+  const { page, click, press } = await draw(house, pages);
+  const shown = () => page.evaluate(() => halvynApp.ST.modelUi!.kit.S.callout);
+  const drawn = () => page.evaluate(() => halvynApp.ST.modelUi!.kit.pv.scene.rooms.flatMap(({ callout }) => callout ?? []));
+  await page.getByRole('tab', { name: 'Views', exact: true }).first().click();
+  await page.locator('[data-pb-plan]').first().click({ button: 'right' });
+  await page.getByRole('menuitem', { name: 'Copy that follows this view', exact: true }).click();
+  await expect.poll(shown).toBe('callout-1');
+  const plan = await page.evaluate(() => `plan:${halvynApp.ST.views!.now.levels[0].guid}`);
+  expect(await page.evaluate(() => halvynApp.ST.modelUi!.kit.annoKey)).toBe(plan); // dimensions go there, too
+
+  await page.getByRole('button', { name: 'Callout', exact: true }).click();
+  await click(1000, 1000);
+  await click(4000, 4000);
+  await expect.poll(drawn).toEqual(['callout-2']);
+  await page.evaluate(() => void halvynApp.commands.execute('view.parent'));
+  await expect.poll(shown).toBe('');
+  expect(await drawn()).toEqual(['callout-2']);
+  expect(page.context().pages()).toHaveLength(1);
+  await press('Control+z');
+  await expect.poll(drawn).toEqual([]);
 });

@@ -59,7 +59,8 @@ export function drainTool(kit: () => DrawKit, here: () => FloorsHere): DrawExten
       if (!lies(floor, drain)) return status(t('model.err.falls.drain'), true);
       S.chain = [];
       const present = here().falls.find(({ host }) => host === floor.guid)?.falls;
-      const falls = { ...present, fall: settings.fall / 100, least: settings.least, drains: [...(present?.drains ?? []), drain] };
+      // falls that the floor has already keep their gradient
+      const falls = { ...(present ?? { fall: settings.fall / 100, least: settings.least }), drains: [...(present?.drains ?? []), drain] };
       commit(setFalls(floor.guid, falls), { label: t('model.falls'), verb: t('model.verb.changed'), select: [kb + floor.id] });
       return faceChanged();
     },

@@ -147,14 +147,19 @@ export const setFalls = (floorGuid: string, falls: Partial<Falls> | null) =>
     return result;
   });
 
+/// A closed mesh as one shape item, with the type of its representation.
+export function bodyItem(w: ModelWriter, { points, tris }: FallsMesh['closed']): { item: number; type: string } {
+  const { type, items } = w.bodyItems({ type: 'mesh', positions: points.flat(), indices: tris });
+  return { item: items[0], type };
+}
+
 function writeFalls(w: ModelWriter, floor: DrawnFloor, falls: Falls, known?: number): void {
   if (floor.storey === null) refuse('model.err.nolevel');
   const name = t('model.falls');
   const id = known ?? addElement(w, { className: 'IFCCOVERING', storey: floor.storey, name, predefined: 'FLOORING' }).id;
   const { closed, stats } = fallsOf(floor, falls);
-  const positions = closed.points.flatMap(([x, y, z]) => [x, y, z + floor.offset]);
-  const { type, items } = w.bodyItems({ type: 'mesh', positions, indices: closed.tris });
-  w.setShape(id, [w.rep('body', 'Body', type, items)]);
+  const { item, type } = bodyItem(w, { ...closed, points: closed.points.map(([x, y, z]) => [x, y, z + floor.offset]) });
+  w.setShape(id, [w.rep('body', 'Body', type, [item])]);
   w.upsertQto(id, 'Qto_CoveringBaseQuantities', [
     ['Width', 'length', stats.thickest],
     ['GrossArea', 'area', stats.area],
