@@ -439,7 +439,7 @@ export class ModelStage extends ClipStage {
 
   override applyTheme(): void {
     super.applyTheme();
-    this.specks.paint(this.colors.edge);
+    this.specks.paint(this.colors.ink);
     for (const lines of [...this.edges, ...this.markerLines]) {
       for (const material of lines.material) (material as Material & { color: Color }).color.copy(this.colors.edge);
     }

@@ -4,7 +4,7 @@
 
 import { Box3, BufferAttribute, BufferGeometry, Color, DoubleSide, Group, Mesh, MeshLambertMaterial, SRGBColorSpace, Vector3 } from 'three';
 import type { LoadedModel, ModelBatch, Piece } from '../model/types';
-import { setBounds, type ModelLayer } from './layers';
+import type { ModelLayer } from './layers';
 import { toned } from './materials';
 import { ModelStage } from './models';
 
@@ -22,7 +22,7 @@ export interface PreviewState {
 const QUICK = 34; // ms: a frame that takes no longer needs no rest
 const REST = 4; // times as long as a slow frame took, nothing is merged
 const LONGEST = 1200; // ms
-const MOST_CORNERS = 120_000; // that are merged in one frame
+const MOST_CORNERS = 40_000; // that are merged in one frame
 
 export class PreviewStage extends ModelStage {
   preview: PreviewState | null = null;
@@ -148,20 +148,31 @@ export class PreviewStage extends ModelStage {
     const colors = new Uint16Array(vertices * 3);
     const index = new Uint32Array(corners);
     const tint = new Color();
+    let [x0, y0, z0, x1, y1, z1] = [Infinity, Infinity, Infinity, -Infinity, -Infinity, -Infinity];
     let vertex = 0;
     let corner = 0;
     for (const { color, pos, nrm, idx } of pieces) {
       positions.set(pos, vertex * 3);
       normals.set(nrm, vertex * 3);
       tint.setRGB(color[0], color[1], color[2], SRGBColorSpace);
-      const rgb = [tint.r * 65535, tint.g * 65535, tint.b * 65535];
-      for (let i = 0; i < pos.length; i++) colors[vertex * 3 + i] = rgb[i % 3];
+      const [r, g, b] = [tint.r * 65535, tint.g * 65535, tint.b * 65535];
+      for (let i = 0, to = vertex * 3; i < pos.length; i += 3, to += 3) {
+        colors[to] = r;
+        colors[to + 1] = g;
+        colors[to + 2] = b;
+        const [x, y, z] = [pos[i], pos[i + 1], pos[i + 2]];
+        if (x < x0) x0 = x;
+        if (x > x1) x1 = x;
+        if (y < y0) y0 = y;
+        if (y > y1) y1 = y;
+        if (z < z0) z0 = z;
+        if (z > z1) z1 = z;
+      }
       for (let i = 0; i < idx.length; i++) index[corner + i] = idx[i] + vertex;
       vertex += pos.length / 3;
       corner += idx.length;
     }
     const geometry = new BufferGeometry();
-    setBounds(geometry, positions);
     const attributes = [new BufferAttribute(positions, 3), new BufferAttribute(normals, 3), new BufferAttribute(colors, 3, true), new BufferAttribute(index, 1)];
     geometry.setAttribute('position', attributes[0]).setAttribute('normal', attributes[1]).setAttribute('color', attributes[2]).setIndex(attributes[3]);
     // the graphics card has its own copy by then
@@ -169,8 +180,9 @@ export class PreviewStage extends ModelStage {
 
     const mesh = new Mesh(geometry, preview.mat);
     mesh.matrixAutoUpdate = false;
+    mesh.frustumCulled = false; // what has arrived is in view, and its arrays are soon gone
     preview.group.add(mesh);
-    preview.box.union(geometry.boundingBox!);
+    preview.box.union(new Box3(new Vector3(x0, y0, z0), new Vector3(x1, y1, z1)));
     this.previewCount = Math.max(this.previewCount, ...pieces.map((piece) => piece.index + 1));
     this.followPreview(preview);
     this.render();

@@ -40,6 +40,22 @@ test('an undo that the reporter asked for is not told back to it', async () => {
   expect(changes).toEqual([]);
 });
 
+test('going over to another model is no step', () => {
+  const models = [[{ label: 'Wall' }], [{ label: 'Door' }, { label: 'Window' }]];
+  const told: string[] = [];
+  const win = new EventTarget() as Window & typeof globalThis;
+  win.CustomEvent = CustomEvent;
+  win.addEventListener('wj-undo-report', (event) => told.push((event as CustomEvent<{ data: { step: string } }>).detail.data.step));
+  let [active] = models;
+  const hook = mountUndoHook({ changes: () => active, undoOne: () => {}, win });
+  [, active] = models;
+  hook.settle();
+  expect(told).toEqual([]);
+  active.push({ label: 'Roof' });
+  hook.settle();
+  expect(told).toEqual(['Roof']);
+});
+
 test('without a window the hook still works', () => {
   const changes = [{ label: 'Wall' }];
   const hook = mountUndoHook({ changes: () => changes, undoOne: () => changes.pop() });

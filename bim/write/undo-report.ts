@@ -19,7 +19,8 @@ export interface UndoHookOptions {
 export function mountUndoHook({ changes, undoOne, win }: UndoHookOptions): UndoHook {
   const depth = () => changes().length;
   const label = () => changes().at(-1)?.label ?? '';
-  let seen = depth();
+  let list = changes(); // another model has another one
+  let seen = list.length;
   let asked = false; // while an undo runs that the reporter asked for
   const rep = makeUndoReporter({
     depth,
@@ -45,9 +46,10 @@ export function mountUndoHook({ changes, undoOne, win }: UndoHookOptions): UndoH
   return {
     rep,
     settle() {
-      const now = depth();
-      if (now > seen && !asked) rep.stepDone(label());
-      seen = now;
+      const now = changes();
+      if (now === list && now.length > seen && !asked) rep.stepDone(label());
+      list = now;
+      seen = now.length;
     },
     undone() {
       seen = depth();

@@ -81,7 +81,8 @@ export function elementTable(file: IfcFile): ElementTable {
 const preparing = new WeakMap<IfcFile, Promise<void>>();
 
 /// Builds a file's table in slices, once for all who ask. A caller that cannot wait finishes it in between.
-export function prepareElementTable(file: IfcFile, giveBack: () => Promise<unknown>, sliceMs = 8): Promise<void> {
+/// Reading lines leaves much to clear away, and a slice must leave time for that.
+export function prepareElementTable(file: IfcFile, giveBack: () => Promise<unknown>, sliceMs = 5): Promise<void> {
   let running = preparing.get(file);
   if (!running) preparing.set(file, (running = prepare(file, giveBack, sliceMs)));
   return running;

@@ -31,7 +31,7 @@ export default texts({
   'rcpt.f.in-wall': 'in walls',
   'rcpt.f.in-other': 'in roofs and others',
   'rcpt.f.free': 'standing free',
-  'rcpt.f.host-no-shape': 'in something without a shape',
+  'rcpt.f.host-no-shape': 'of all these, in something without a shape',
 
   'rcpt.selected.walls': { one: '{m} wall selected.', other: '{m} walls selected.' },
   'rcpt.selected.doors': { one: '{m} door selected.', other: '{m} doors selected.' },

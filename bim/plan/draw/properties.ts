@@ -146,7 +146,7 @@ export function planSections(app: HalvynContext, kit: () => DrawKit, extensions:
     const rooms = spaces.filter(({ id }) => wanted.has(id));
     if (rooms.length === 1 && ids.length === 1) {
       const [room] = rooms;
-      const set = (changes: { number?: string; name?: string }) => change(room.name || room.number, changeDerived(room.guid, changes));
+      const set = (changes: { number?: string; name?: string }) => change(changes.name || room.name || `${t('room')} ${changes.number ?? room.number}`, changeDerived(room.guid, changes));
       const loops = room.storey !== null && extensions.some(({ roomProps }) => roomProps) ? kit().loopsOf(room.storey) : null;
       const loop = loops ? loopAt(loops.rooms, room.seed) : undefined;
       const more = added((each, rows) => each.roomProps?.(room, rows), { loop });

@@ -5,6 +5,7 @@ import type { Point } from '../../../base/plane';
 import { iconNames } from '../../../shell/icons/icon';
 import { h } from '../../../shell/look/h';
 import { placeFloor } from '../../building/derived-ops';
+import { firstLength } from '../../building/drawing/first-lengths';
 import { lengthInput, optionField, selectInput } from '../draw/fields';
 import type { DrawExtension, DrawKit, OverlayRecord } from '../draw/kit';
 import { fmtArea } from '../units/lengths';
@@ -27,7 +28,7 @@ export function floorTool(kit: () => DrawKit, settings: FloorSettings): DrawExte
     return loops ? loopAt(settings.mode === 'building' ? loops.outlines : loops.rooms, at!) : undefined;
   };
   const fill = () => {
-    const { t, status } = kit();
+    const { t, status, units } = kit();
     options ??= h('div', { class: 'plan-options' });
     const refused = () => status(t('model.err.length'), true);
     const set = (change: Partial<FloorSettings>) => {
@@ -38,7 +39,7 @@ export function floorTool(kit: () => DrawKit, settings: FloorSettings): DrawExte
     options.replaceChildren(
       optionField(t('floor.under'), selectInput([['room', t('floor.under.room')], ['building', t('floor.under.building')]], settings.mode, 'flmode', (mode) => set({ mode: mode as FloorSettings['mode'] }))),
       optionField(t('floor.kind'), selectInput([['concrete', t('floor.kind.concrete')], ['wood', t('floor.kind.wood')]], settings.kind, 'flkind', (kind) => set({ kind: kind as FloorSettings['kind'] }))),
-      optionField(t('floor.thickness'), lengthInput(settings.thickness, 'flthick', (thickness) => set({ thickness }), { refused })),
+      optionField(t('floor.thickness'), lengthInput(firstLength(settings, 'thickness', units), 'flthick', (thickness) => set({ thickness }), { refused })),
       optionField(t('floor.offset'), lengthInput(settings.offset, 'floff', (offset) => set({ offset }), { any: true, refused })),
     );
     return options;

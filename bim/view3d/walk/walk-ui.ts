@@ -36,6 +36,7 @@ export function mountWalking(app: Pick<HalvynContext, 'ST' | 't' | 'status' | 't
     options: bar,
     end() {
       ST.walking = false;
+      app.status(''); // the keys of the walk
       viewer.stopWalk();
     },
   });

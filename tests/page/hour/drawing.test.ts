@@ -6,7 +6,7 @@ import { dataFolder, hasData } from '../../corpus/data';
 import { start } from './start';
 
 test.skipIf(!hasData)('a DWG opens with its layers and sheets, and gives the house back', async () => {
-  const { page } = await start({ path: '?sample=house', desktop: false, prepare: (to) => to.addInitScript(() => Reflect.deleteProperty(globalThis, 'showOpenFilePicker')) });
+  const { page } = await start({ path: '?sample=house', desktop: false, prepare: (to) => to.addInitScript('delete window.showSaveFilePicker; delete window.showOpenFilePicker') });
   await page.getByRole('application', { name: 'Plan' }).waitFor();
   const elements = () => page.evaluate(() => halvynApp.ST.model!.types.reduce((sum, { count }) => sum + count, 0));
   const before = await elements();
@@ -22,7 +22,7 @@ test.skipIf(!hasData)('a DWG opens with its layers and sheets, and gives the hou
   await page.getByRole('tab', { name: 'Model', exact: true }).click();
   await page.getByText('Layer_true_color').first().waitFor();
 
-  await page.getByRole('button', { name: 'Close', exact: true }).first().click();
+  await page.getByRole('button', { name: 'Close drawing' }).first().click();
   await page.getByRole('application', { name: 'Plan' }).waitFor();
   expect(await elements()).toBe(left);
   await page.keyboard.press('Control+z');
