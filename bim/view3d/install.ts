@@ -43,7 +43,7 @@ export function install(app: HalvynContext): Dispose {
     commands.add({
       id: 'view.section',
       label: 'view.section',
-      icon: 'section',
+      icon: 'slice',
       why: none,
       pressed: () => !!ST.cut,
       run: () => toggleSection(ST),

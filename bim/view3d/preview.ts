@@ -2,7 +2,7 @@
 /// frame, and the camera keeps what has arrived in view until the person moves it. Where frames are slow, they are
 /// drawn rarely, so that most of the time is left to opening the file.
 
-import { Box3, BufferAttribute, BufferGeometry, Color, DoubleSide, Group, Mesh, MeshLambertMaterial, SRGBColorSpace, Vector3 } from 'three';
+import { Box3, BufferAttribute, BufferGeometry, Color, DoubleSide, Group, Mesh, MeshLambertMaterial, Sphere, SRGBColorSpace, Vector3 } from 'three';
 import type { LoadedModel, ModelBatch, Piece } from '../model/types';
 import type { ModelLayer } from './layers';
 import { toned } from './materials';
@@ -173,6 +173,9 @@ export class PreviewStage extends ModelStage {
       corner += idx.length;
     }
     const geometry = new BufferGeometry();
+    // both are needed when the arrays are gone already
+    geometry.boundingBox = new Box3(new Vector3(x0, y0, z0), new Vector3(x1, y1, z1));
+    geometry.boundingSphere = geometry.boundingBox.getBoundingSphere(new Sphere());
     const attributes = [new BufferAttribute(positions, 3), new BufferAttribute(normals, 3), new BufferAttribute(colors, 3, true), new BufferAttribute(index, 1)];
     geometry.setAttribute('position', attributes[0]).setAttribute('normal', attributes[1]).setAttribute('color', attributes[2]).setIndex(attributes[3]);
     // the graphics card has its own copy by then
@@ -180,9 +183,8 @@ export class PreviewStage extends ModelStage {
 
     const mesh = new Mesh(geometry, preview.mat);
     mesh.matrixAutoUpdate = false;
-    mesh.frustumCulled = false; // what has arrived is in view, and its arrays are soon gone
     preview.group.add(mesh);
-    preview.box.union(new Box3(new Vector3(x0, y0, z0), new Vector3(x1, y1, z1)));
+    preview.box.union(geometry.boundingBox);
     this.previewCount = Math.max(this.previewCount, ...pieces.map((piece) => piece.index + 1));
     this.followPreview(preview);
     this.render();

@@ -7,7 +7,7 @@ import type { ModelLayer } from './layers';
 
 const APART = 150; // times the largest element that the whole has to measure
 const WIDE = 40; // times the largest element that the view has to be away
-const DOT = 5; // px
+const DOT = 4; // px
 
 export class Specks {
   readonly points = new Points(new BufferGeometry(), new PointsMaterial({ size: DOT, sizeAttenuation: false }));

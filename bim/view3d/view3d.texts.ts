@@ -8,7 +8,7 @@ export default texts({
   'look.soft': 'Soft shadows',
   'look.ink': 'Ink drawing',
   'look.failed': 'This device cannot draw that look. The view is shaded instead.',
-  'view.section': 'Section',
+  'view.section': 'Cut the model',
   'view.section.around': 'Section box',
   'view.measure': 'Distance',
   'view.measure.area': 'Area',

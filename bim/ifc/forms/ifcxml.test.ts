@@ -30,6 +30,11 @@ it('reads values, references and typed elements', () => {
   ]);
 });
 
+it('writes what stands inside a line once, also when it names its type', () => {
+  const { lines } = data(document('<IfcIndexedPolyCurve><Points xsi:type="IfcCartesianPointList2D" CoordList="0 0 1 0"/></IfcIndexedPolyCurve>'));
+  expect(lines).toEqual(['#1=IFCINDEXEDPOLYCURVE(#2,$,$);', '#2=IFCCARTESIANPOINTLIST2D(((0.,0.),(1.,0.)));']);
+});
+
 it.each([
   ['six numbers are two points in space', '<Coordinates CoordList="0 0 0 1 0 0"/>', '#2=IFCCARTESIANPOINTLIST3D(((0.,0.,0.),(1.,0.,0.))'],
   ['four are two in the plane', '<Coordinates CoordList="0 0 1 0"/>', '#2=IFCCARTESIANPOINTLIST2D(((0.,0.),(1.,0.))'],

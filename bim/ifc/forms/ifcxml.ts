@@ -4,12 +4,11 @@
 /// attributes, and values as elements with "type" and "value", where a reference is the bare id of a line.
 
 import { SaxesParser } from 'saxes';
-import { guid } from '../infra/line-writer';
 import { IfcFile } from '../model';
 import { parseAttrCode, schemaFor, type AttrCode, type Attribute, type Schema } from '../schema';
 import { DERIVED, formatString } from '../step';
 import type { StepValue } from '../types';
-import { idOfUuid } from './id-text';
+import { guid, idOfUuid } from './id-text';
 import { INVERSES } from './inverse-attributes';
 
 export interface XmlNode {
@@ -107,8 +106,10 @@ class Reader {
 
   read(): { text: string; issues: XmlIssue[] } {
     const { root } = this;
-    const top = this.entityOf(root) ? [root] : [root, ...root.children].flatMap(({ children }) => children.filter((node) => this.entityOf(node)));
-    for (const node of new Set(top)) this.line(node, this.entityOf(node)!);
+    const isLine = (node: XmlNode) => this.entityOf(node) !== undefined;
+    // lines stand in the root or in one element inside it
+    const top = isLine(root) ? [root] : [root, ...root.children.filter((node) => !isLine(node))].flatMap(({ children }) => children.filter(isLine));
+    for (const node of top) this.line(node, this.entityOf(node)!);
     for (const { relation, attribute, to } of this.backs) this.putBack(relation, attribute, to);
     // definitions that only say what they declare belong to the project
     const project = [...this.lines].find(([, { type }]) => type === 'IFCPROJECT')?.[0];

@@ -1,10 +1,10 @@
 /// Moves an IFC2X3 file to IFC4. IFC4 renamed attributes, wrote dates as texts where IFC2X3 had lines for
 /// them, and dropped classes; a file with a line of a dropped class that has no equivalent is refused.
 
-import { guid } from '../infra/line-writer';
 import type { IfcFile } from '../model';
 import type { StepValue } from '../types';
 import { Carrying, type ConvertProblem, type Retype, type Tables } from './fit';
+import { guid } from './id-text';
 
 export interface Upgrade {
   file?: IfcFile; // the file in its new schema; absent when refused

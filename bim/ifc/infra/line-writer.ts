@@ -1,6 +1,7 @@
 /// Writes the lines of one new IFC file, each checked against the schema. Values are STEP text: references
 /// "#n", reals, strings and lists as they will stand in the file.
 
+import { idText } from '../forms/id-text';
 import { schemaFor } from '../schema';
 import { formatReal } from '../step';
 
@@ -75,31 +76,15 @@ export function PREDEF(schema: Schema, cls: string, value: string | null | undef
   return allowed.includes('NOTDEFINED') ? '.NOTDEFINED.' : undefined;
 }
 
-const ALPHABET = '0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz_$';
-
-/// A GlobalId that is always the same for the same seed: the cyrb128 hash in 22 characters.
+/// A GlobalId that is always the same for the same seed. Its first character is always "0".
 export function guid(seed: string): string {
-  let [a, b, c, d] = [1779033703, 3144134277, 1013904242, 2773480762];
+  const words = Uint32Array.of(0x811c9dc5, 0x01000193, 0xdeadbeef, 0x9e3779b9);
   for (let i = 0; i < seed.length; i++) {
-    const k = seed.charCodeAt(i);
-    a = b ^ Math.imul(a ^ k, 597399067);
-    b = c ^ Math.imul(b ^ k, 2869860233);
-    c = d ^ Math.imul(c ^ k, 951274213);
-    d = a ^ Math.imul(d ^ k, 2716044179);
+    for (let k = 0; k < 4; k++) {
+      words[k] = Math.imul(words[k] ^ (seed.charCodeAt(i) + k), 0x01000193 + 2 * k);
+      words[(k + 1) % 4] ^= words[k] >>> 13;
+    }
   }
-  a = Math.imul(c ^ (a >>> 18), 597399067);
-  b = Math.imul(d ^ (b >>> 22), 2869860233);
-  c = Math.imul(a ^ (c >>> 17), 951274213);
-  d = Math.imul(b ^ (d >>> 19), 2716044179);
-  a ^= b ^ c ^ d;
-  b ^= a;
-  c ^= a;
-  d ^= a;
-  let bits = [a, b, c, d].reduce((all, word) => (all << 32n) | BigInt(word >>> 0), 0n);
-  // the standard's form keeps 2 bits in the first character; here they are the lowest
-  const first = ALPHABET[Number(bits & 3n)];
-  bits >>= 2n;
-  let rest = '';
-  for (let i = 0; i < 21; i++, bits >>= 6n) rest = ALPHABET[Number(bits & 63n)] + rest;
-  return first + rest;
+  words[0] &= 0x03ffffff;
+  return idText(words.reduce((bits, word) => (bits << 32n) | BigInt(word), 0n));
 }

@@ -1,6 +1,7 @@
 /// The profile of a swept solid as parameters, and its resizing in place.
 
 import type { IfcFile } from '../../ifc/model';
+import { setLine } from '../../write/lines';
 import { attributes } from '../index/attributes';
 import { refOf } from '../index/values';
 
@@ -43,6 +44,6 @@ export function setProfileSize(file: IfcFile, solid: number, { xDim = 0, yDim = 
   const places = file.schema.entity(type)!.index;
   const next = [...params];
   for (const [name, size] of Object.entries(sizes)) next[places[name]] = size;
-  file.set(id, type, next);
+  setLine(file, id, type, next);
   return true;
 }

@@ -7,15 +7,17 @@ export interface LengthOptions {
   least?: number; // mm, 1 when absent
   zero?: boolean; // 0 is allowed
   any?: boolean; // also below 0
+  label?: string; // for screen readers, where no label stands round it
   refused(): void;
 }
 
 /// A box that shows a length and gives what is typed in millimetres. Enter takes it, Escape gives the old one back.
-export function lengthInput(value: number | null, marker: string, onLength: (mm: number) => void, { least = 1, zero, any, refused }: LengthOptions): HTMLSpanElement {
+export function lengthInput(value: number | null, marker: string, onLength: (mm: number) => void, { least = 1, zero, any, label, refused }: LengthOptions): HTMLSpanElement {
   const unit = getDisplayUnits();
   const shown = value === null ? '' : fmtLen(value, unit);
   const input = h('input', { value: shown, inputMode: 'decimal', autocomplete: 'off' });
   input.setAttribute(`data-mp-${marker}`, '');
+  if (label) input.setAttribute('aria-label', label);
   const bottom = any ? -Infinity : zero ? 0 : least;
   const take = () => {
     if (input.value.trim() === shown) return;

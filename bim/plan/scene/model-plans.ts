@@ -91,8 +91,23 @@ export class ModelPlans {
     if (lengths) scene.dims.push(...wallDimensions(walls, lengths, units));
     if (turn) scene.north = this.northHere(level.id);
     add(scene);
+    if (range.hiddenClasses.size || range.hiddenGuids.size) this.leaveOut(scene, new Set(meshes.hiddenKeys(range)));
     scene.rooms = placeNames(scene);
     return this.displayShown(scene, range);
+  }
+
+  /// Takes what the view hides out of the pictures too, a wall with its length and all that stands in it.
+  private leaveOut(scene: PlanScene, hidden: ReadonlySet<number>): void {
+    const { keyBase } = this.entry.model;
+    const gone = new Set<number | string>(hidden);
+    for (const wall of this.records.all) {
+      if (!hidden.has(keyBase + wall.id)) continue;
+      gone.add(`length:${wall.guid}`);
+      for (const { id } of this.records.openingsIn(wall)) gone.add(keyBase + id);
+    }
+    for (const name of ['walls', 'through', 'cut', 'below', 'above', 'symbols', 'rooms', 'dims'] as const) {
+      Object.assign(scene, { [name]: (scene[name] as { key: number | string }[]).filter(({ key }) => !gone.has(key)) });
+    }
   }
 
   /// Where true north is in the axes of a storey.

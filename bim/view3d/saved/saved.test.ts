@@ -91,8 +91,10 @@ describe('in the project', () => {
     const untouched = savedText(model);
     const view = (name: string, x: number) => ({ name, pos: [x, 0, 1.7] as [number, number, number], dir: [0, 1, 0] as [number, number, number], fov: 36 });
     const walk = { name: 'Walk 1', pts: decodeWalk([at(0), at(1, 2)].join(';'))!, narration: { lang: 'en', cues: [{ t: 0.5, text: 'The hall' }] } };
-    save({ views: [view('Street', 0), view('Garden', 5)], walks: [walk] });
-    expect(saved()).toMatchObject({ views: [view('Street', 0), view('Garden', 5)], walks: [walk] });
+    const evening = { ...view('Garden', 5), look: 'clay 18.5' };
+    save({ views: [view('Street', 0), evening], walks: [walk] });
+    expect(saved()).toMatchObject({ views: [view('Street', 0), evening], walks: [walk] });
+    expect(saved().views[0]).not.toHaveProperty('look');
 
     const { views, walks } = saved();
     save({ views: [views[1], view('Roof', 9)], walks });

@@ -52,12 +52,16 @@ export interface FolderUi {
   folderOf(key: string): Folder | undefined;
 }
 
-export function mountFolderUi(app: HalvynContext, views: ProjectViews, run: Run, opened: OpenViews): FolderUi {
+export function mountFolderUi(app: HalvynContext, views: ProjectViews, runIn: Run, opened: OpenViews): FolderUi {
   const { t } = app;
   const folders = () => views.now.folders;
   const named = (id: string) => folders().find((folder) => folder.id === id);
   const folderOf = (key: string) => folders().find((folder) => folder.views.includes(key));
-  const tell = (refusal: string | null) => refusal && app.status(refusal, true);
+  /// Tells a refusal at the foot of the window.
+  const run = (...change: Parameters<Run>) => {
+    const refusal = runIn(...change);
+    if (refusal) app.status(refusal, true);
+  };
   const all = () => folderTree(folders(), views.existing()).roots;
   const nodeOf = (id: string, list: FolderNode[] = all()): FolderNode | undefined => list.find((node) => node.id === id) ?? list.map((node) => nodeOf(id, node.children)).find(Boolean);
   const viewsIn = ({ views: own, children }: FolderNode): string[] => [...own, ...children.flatMap(viewsIn)];
@@ -70,7 +74,7 @@ export function mountFolderUi(app: HalvynContext, views: ProjectViews, run: Run,
       longest: MAX_NAME,
       cancel: t('model.gp.cancel'),
       yes: t('model.vf.create'),
-      take: (name) => run(addFolder({ name, parent }), name, 'model.verb.made'),
+      take: (name) => runIn(addFolder({ name, parent }), name, 'model.verb.made'),
     });
 
   const askDelete: FolderUi['askDelete'] = async (id) => {
@@ -79,7 +83,7 @@ export function mountFolderUi(app: HalvynContext, views: ProjectViews, run: Run,
     const subs = count(node);
     const text = [t('model.vf.del.body'), ...(subs ? [t('model.vf.del.subs', { n: subs })] : [])].join(' ');
     const answer = await ask(t('model.vf.del.title', { name: node.name }), text, [{ id: '', label: t('model.gp.cancel') }, { id: 'yes', label: t('model.vf.del.yes') }]);
-    if (answer === 'yes') tell(run(deleteFolder(id), node.name, 'model.verb.deleted'));
+    if (answer === 'yes') run(deleteFolder(id), node.name, 'model.verb.deleted');
   };
 
   const nudge: FolderUi['nudge'] = ({ folder, key }, way) => {
@@ -87,11 +91,11 @@ export function mountFolderUi(app: HalvynContext, views: ProjectViews, run: Run,
       const own = named(folder);
       const siblings = folders().filter((each) => each.parent === own?.parent).sort((a, b) => a.order - b.order);
       const to = siblings.findIndex((each) => each.id === folder) + way;
-      if (own && siblings[to]) tell(run(moveFolder(folder, own.parent, to), own.name, 'model.verb.moved'));
+      if (own && siblings[to]) run(moveFolder(folder, own.parent, to), own.name, 'model.verb.moved');
     } else if (key) {
       const own = folderOf(key);
       const to = own ? own.views.indexOf(key) + way : -1;
-      if (own?.views[to]) tell(run(moveView(key, own.id, to), views.anyName(key), 'model.verb.moved'));
+      if (own?.views[to]) run(moveView(key, own.id, to), views.anyName(key), 'model.verb.moved');
     }
   };
 
@@ -101,7 +105,7 @@ export function mountFolderUi(app: HalvynContext, views: ProjectViews, run: Run,
     nudge,
     folderOf,
     rename(id, name) {
-      if (name && name !== named(id)?.name) tell(run(renameFolder(id, name), name, 'model.verb.changed'));
+      if (name && name !== named(id)?.name) run(renameFolder(id, name), name, 'model.verb.changed');
     },
     folderMenu(id, at, startRename) {
       const node = nodeOf(id);
@@ -118,7 +122,7 @@ export function mountFolderUi(app: HalvynContext, views: ProjectViews, run: Run,
     },
     moveMenu(key, at) {
       const own = folderOf(key)?.id ?? null;
-      const to = (folder: string | null) => () => void tell(run(moveView(key, folder), views.anyName(key), 'model.verb.moved'));
+      const to = (folder: string | null) => () => void run(moveView(key, folder), views.anyName(key), 'model.verb.moved');
       const items = (nodes: FolderNode[]): MenuItem[] =>
         nodes.flatMap(({ id, name, depth, children }) => [{ label: '\u2003'.repeat(depth - 1) + name, checked: id === own, action: to(id) }, ...items(children)]);
       menu(at, t('model.vf.menu.moveto'), [

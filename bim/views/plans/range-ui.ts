@@ -125,6 +125,7 @@ export function createRangeUi(app: HalvynContext, views: ProjectViews, run: Run)
       const template = views.now.templates.find((each) => each.name === name);
       show(template ? ofTemplate(template, byElement) : own);
       controls.disabled = !!template;
+      tplDelete.disabled = !template;
       note.hidden = !template;
       note.textContent = template ? t('model.pv.tpl.note', { name }) : '';
     };

@@ -176,30 +176,33 @@ export function viewTools(app: HalvynContext, views: ProjectViews, kit: () => Dr
     }
   };
 
-  const addUnderlay = (scene: PlanScene, shown: string) => {
-    const { S } = kit();
-    const guid = views.planSettings(shown)?.underlay;
-    const level = guid ? views.levelOf(guid) : undefined;
-    if (under.busy || !level || level.id === S.level) return;
-    const key = `${level.id}:${S.level}`;
-    if (under.data === S.data && under.key === key) {
-      if (under.segs.length) scene.underlay = { segs: under.segs, level: level.id };
-      return;
-    }
-    const [from, to] = [kit().storeyMatrix(level.id), kit().storeyMatrix(S.level)];
+  /// The plan of one level as lines in that of another. Nothing while it is being cut: this one shows already, and is
+  /// drawn once more when it has come.
+  const underlaySegs = (other: number, shown: number): number[] | null => {
+    const { data } = kit().S;
+    const key = `${other}:${shown}`;
+    if (under.data === data && under.key === key) return under.segs;
+    const [from, to] = [kit().storeyMatrix(other), kit().storeyMatrix(shown)];
     const inverse = to && invert(to);
-    if (!from || !inverse) return;
+    if (!from || !inverse) return null;
     under.busy = true;
-    const { data } = S;
-    // the other level is cut while this one shows already
     void kit()
-      .sceneFor(level.id)
-      .then((other) => Object.assign(under, { data, key, segs: underlaySegments(other, mul(inverse, from)) }))
+      .sceneFor(other)
+      .then((scene) => Object.assign(under, { data, key, segs: underlaySegments(scene, mul(inverse, from)) }))
       .catch((error: unknown) => console.warn('[views]', error))
       .finally(() => {
         under.busy = false;
         if (under.key === key) kit().buildScene();
       });
+    return null;
+  };
+  const addUnderlay = (scene: PlanScene, shown: string) => {
+    const guid = views.planSettings(shown)?.underlay;
+    const level = guid ? views.levelOf(guid) : undefined;
+    // an underlay has none of its own
+    if (under.busy || !level || level.id === kit().S.level) return;
+    const segs = underlaySegs(level.id, kit().S.level);
+    if (segs?.length) scene.underlay = { segs, level: level.id };
   };
 
   const tools: Record<string, { label: string; icon: string; hints: [string, string]; click(p: Point): void }> = {

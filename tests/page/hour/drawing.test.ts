@@ -13,13 +13,14 @@ test.skipIf(!hasData)('a DWG opens with its layers and sheets, and gives the hou
   await page.getByRole('tree', { name: 'Model' }).getByRole('treeitem', { name: /^Upper floor/ }).click();
   await page.keyboard.press('Delete');
   await expect.poll(elements).toBeLessThan(before);
+  await page.getByRole('status').filter({ hasText: '24 elements deleted' }).first().waitFor();
   const left = await elements();
 
   const [chooser] = await Promise.all([page.waitForEvent('filechooser'), page.keyboard.press('Control+o')]);
   await chooser.setFiles(join(dataFolder, 'dwg/sample_AC1015.dwg'));
   await page.getByRole('status').filter({ hasText: 'sample_AC1015.dwg is open' }).first().waitFor();
   await page.getByRole('tab', { name: 'Layout1' }).click();
-  await page.getByRole('tab', { name: 'Model', exact: true }).click();
+  await page.getByRole('tablist', { name: 'Model and sheets' }).getByRole('tab', { name: 'Model' }).click();
   await page.getByText('Layer_true_color').first().waitFor();
 
   await page.getByRole('button', { name: 'Close drawing' }).first().click();

@@ -1,6 +1,10 @@
 /// What newcomers do wrong. Each time they hear what happened and what to do, and nothing is lost.
 
-import { expect, test } from 'vitest';
+import { mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { newBuilding, stackLevels } from '../../../bim/app/new/new-building';
 import { start } from './start';
 
 const elements = () => halvynApp.ST.model!.types.reduce((sum, { count }) => sum + count, 0);
@@ -44,4 +48,37 @@ test('a wall of no length, a level with a house on it, and closing without savin
   await plan.waitFor();
   await page.keyboard.press('Control+z');
   await expect.poll(() => page.evaluate(elements)).toBe(before);
+});
+
+test('a file without a unit is asked about, and one that was cut off says so', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'hour-'));
+  onTestFinished(() => rm(folder, { recursive: true, force: true }));
+  const whole = newBuilding({ name: 'Mill', levels: stackLevels(2, 3000, (at) => `Level ${at}`) });
+  const [unit, cut] = [join(folder, 'unit.ifc'), join(folder, 'cut.ifc')];
+  await writeFile(unit, whole.replace(/^#\d+=IFCSIUNIT\(\*,\.LENGTHUNIT\..*\n/m, ''));
+  await writeFile(cut, whole.slice(0, whole.lastIndexOf('ENDSEC;')));
+
+  const first = await start({ files: [unit] });
+  const question = first.page.getByRole('dialog', { name: 'Which unit are the lengths in?' });
+  await question.getByRole('radio', { name: /^Millimetres/ }).check({ force: true });
+  await question.getByRole('button', { name: 'Open' }).click();
+  await first.page.getByRole('tree', { name: 'Model' }).getByRole('treeitem', { name: /^Level 1/ }).waitFor();
+  expect(await first.page.evaluate(() => halvynApp.ST.model!.storeys.length)).toBe(2);
+
+  const second = await start({ files: [cut] });
+  await second.page.getByRole('status').filter({ hasText: 'cut.ifc ends too early' }).first().waitFor();
+  await second.page.getByRole('button', { name: /problem/ }).first().waitFor();
+});
+
+test('a window with unsaved work asks before it closes', async () => {
+  const { page } = await start({ path: '?sample=house' });
+  await page.getByRole('application', { name: 'Plan' }).waitFor();
+  await page.getByRole('tree', { name: 'Model' }).getByRole('treeitem', { name: /^Upper floor/ }).click();
+  await page.keyboard.press('Delete');
+  await page.getByRole('status').filter({ hasText: '24 elements deleted' }).first().waitFor();
+  const [question] = await Promise.all([page.waitForEvent('dialog'), page.close({ runBeforeUnload: true })]);
+  expect(question.type()).toBe('beforeunload');
+  await question.dismiss();
+  await page.keyboard.press('Control+z');
+  await expect.poll(() => page.evaluate(elements)).toBeGreaterThan(60);
 });

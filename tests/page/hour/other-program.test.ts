@@ -37,6 +37,19 @@ test.skipIf(!hasData)('it is looked at, cut, searched, coloured and measured', a
   await page.getByText('57', { exact: true }).first().waitFor(); // walls
   await page.getByRole('button', { name: 'Close', exact: true }).first().click();
 
+  // turned with the left button, slid with the right one, which opens no menu then
+  const from = () => page.evaluate(() => halvynApp.ST.viewer.camera.position.toArray().map((v) => v.toFixed(2)).join());
+  const [x, y] = await placeOf(page, 'Live Roof');
+  for (const button of ['left', 'right'] as const) {
+    const before = await from();
+    await page.mouse.move(x, y);
+    await page.mouse.down({ button });
+    await page.mouse.move(x + 60, y + 20, { steps: 4 });
+    await page.mouse.up({ button });
+    await expect.poll(from).not.toBe(before);
+  }
+  expect(await page.getByRole('menu').count()).toBe(0);
+
   // the roof out of the way, and back again
   await page.mouse.click(...(await placeOf(page, 'Live Roof')), { button: 'right' });
   await page.getByRole('menuitem', { name: /^Hide/ }).click();

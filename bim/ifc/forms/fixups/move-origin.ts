@@ -3,10 +3,10 @@
 
 import { apply } from '../../geometry/math';
 import { Geometry } from '../../geometry/products';
-import { guid } from '../../infra/line-writer';
 import { IfcFile } from '../../model';
 import { piecesOf } from '../../pieces';
 import type { StepValue } from '../../types';
+import { guid } from '../id-text';
 import { refusal, stemOf, unchanged, type Line, type Prepare } from './recipes';
 import { nameOf, refOf, refsIn } from './select';
 

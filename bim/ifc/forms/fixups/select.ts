@@ -11,7 +11,7 @@ export function glob(pattern: string): (text: string) => boolean {
   if (wanted.startsWith('/') && last > 0) {
     try {
       // g and y would make a test depend on the one before it
-      const expression = new RegExp(wanted.slice(1, last), wanted.slice(last + 1).replace(/[gy]/g, '') || 'i');
+      const expression = new RegExp(wanted.slice(1, last), (wanted.slice(last + 1) || 'i').replace(/[gy]/g, ''));
       return (text) => expression.test(text);
     } catch {
       // read as a name with wildcards

@@ -1,10 +1,10 @@
 /// Writes the building read from an IFCX file as IFC4, in metres. Things stand relative to the storey or
 /// building that holds them; what their matrices scale or mirror is worked into their shapes.
 
-import { guid, Writer } from '../../infra/line-writer';
+import { Writer } from '../../infra/line-writer';
 import { schemaFor } from '../../schema';
 import { formatReal as real, formatString as text } from '../../step';
-import { idOfUuid } from '../id-text';
+import { guid, idOfUuid } from '../id-text';
 import { sorted, type Described, type IfcxElement, type IfcxModel, type PlacedMesh, type ValueSet } from './model';
 import { PROPS } from './names';
 import { IDENTITY, inverse, isIdentity, mirrors, moved, times, type Rows } from './rows';
