@@ -50,6 +50,8 @@ export interface CoreParts {
   openIfc: HalvynContext['openIfc'];
 }
 
+const PATIENCE = 2000; // ms that an action waits for the one before it
+
 export function createCore({ root, host, commands, stage, ribbon, viewer, openIfc }: CoreParts): Core {
   const events = createEvents<HalvynEvents>();
   const problems = createProblems('halvyn');
@@ -138,6 +140,9 @@ export function createCore({ root, host, commands, stage, ribbon, viewer, openIf
 
     async guard(task) {
       if (core.settling) await core.settled();
+      // who works quickly is heard when the last action has ended
+      const until = performance.now() + PATIENCE;
+      while (ST.busy && performance.now() < until) await Promise.race([running, new Promise((done) => setTimeout(done, until - performance.now()))]);
       if (ST.busy) return app.status(t('busy.wait'));
       ST.busy = true;
       await (running = run(task));

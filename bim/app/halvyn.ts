@@ -37,6 +37,7 @@ export function init(): void {
     id: 'help',
     label: 'home.help',
     icon: 'help-circle',
+    keys: 'F1',
     run: () => {
       const lesson = async () => {
         const [{ startLesson }, { lessonsOf }] = await Promise.all([import('../../shell/workspace/lessons'), import('./lessons/first-model')]);

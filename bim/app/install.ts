@@ -18,6 +18,7 @@ import { IfcModel } from '../model/ifc-model';
 import { newBuildingOp } from '../edit/buildings/building-op';
 import { drawingKind } from '../drawings/read-drawing';
 import { Viewer3D } from '../view3d/viewer';
+import { underlayLevelsBelow } from '../views/records/plan-views';
 import { addReadyMade } from '../views/records/schemes';
 import { lineIndex } from '../write/line-index';
 import { createActions } from './actions-ui';
@@ -289,6 +290,7 @@ async function withArrangements(bytes: Uint8Array): Promise<Uint8Array> {
     model.modelID = model.api.OpenModel(bytes);
     const editor = new IfcEditor(engine, model);
     editor.modelChange(addReadyMade());
+    editor.modelChange(underlayLevelsBelow());
     return editor.save();
   } catch (error) {
     console.warn('A new building begins without arrangements of its views.', error);

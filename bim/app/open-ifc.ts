@@ -136,7 +136,7 @@ export function installNotes({ models, problems, on }: HalvynContext): Dispose {
     id: 'halvyn.open',
     kind: 'import',
     label: t('open.notes'),
-    run: () => models.flatMap((entry) => notesOf(entry).map(({ level, text }) => ({ code: 'read', severity: level, text: models.length > 1 ? `${entry.name}: ${text}` : text }))),
+    run: () => models.flatMap((entry) => notesOf(entry).map(({ level, text }) => ({ code: 'read', severity: level, text: models.length > 1 && !text.startsWith(entry.name) ? `${entry.name}: ${text}` : text }))),
   });
   return dispose(source.dispose, on('models', () => source.invalidate()));
 }

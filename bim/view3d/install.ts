@@ -70,7 +70,10 @@ export function install(app: HalvynContext): Dispose {
     ribbon.add({ id: 'view.measure.area', group: 'measure' }),
     ribbon.add({ id: 'view.walk', group: 'walk', big: true }),
     // the model may have grown, and the section counts from its corner
-    app.on('edit', () => ST.cut && applySection(ST)),
+    app.on('edit', () => {
+      if (ST.cut) applySection(ST);
+      sun.follow();
+    }),
     app.on('active', () => {
       section.syncTurn();
       sun.follow();

@@ -357,8 +357,8 @@ export class ModelStage extends ClipStage {
       for (const mesh of this.markers) showBatch(mesh, this.vis, changed);
       for (const lines of this.edges) showLines(lines, this.vis, changed);
       for (const lines of this.markerLines) showLines(lines, this.vis, changed);
-      // a single element more or less costs nothing that grows with the model
-      if (changed === 'all' || this.specks.any) this.specks.fit([...this.layers.values()], this.box, this.vis);
+      if (changed === 'all') this.specks.fit([...this.layers.values()], this.box, this.vis);
+      else this.specks.change(changed, this.vis);
       this.renewShadows();
     }
     if (draw) this.render();

@@ -8,10 +8,12 @@ import type { ModelLayer } from './layers';
 const APART = 150; // times the largest element that the whole has to measure
 const WIDE = 40; // times the largest element that the view has to be away
 const DOT = 4; // px
+const NOWHERE = new Vector3(0, -1e9, 0); // beyond what any view shows
 
 export class Specks {
   readonly points = new Points(new BufferGeometry(), new PointsMaterial({ size: DOT, sizeAttenuation: false }));
   private away = Infinity;
+  private dots = new Map<number, { at: number; middle: Vector3 }>(); // by element key
 
   constructor() {
     this.points.visible = false;
@@ -21,14 +23,23 @@ export class Specks {
   /// Finds the elements anew. A model with anything large in it has no dots, which shows at once.
   fit(layers: readonly ModelLayer[], whole: Box3, states: States): void {
     const size = whole.isEmpty() ? 0 : whole.getSize(new Vector3()).length();
-    const found = size ? smallOnes(layers, size / APART, states) : null;
-    this.away = found?.middles.length ? found.largest * WIDE : Infinity;
+    const found = size ? smallOnes(layers, size / APART) : null;
+    this.away = found?.boxes.size ? found.largest * WIDE : Infinity;
+    this.dots = new Map([...(found?.boxes ?? [])].map(([key, box], at) => [key, { at, middle: box.getCenter(new Vector3()) }]));
     this.points.geometry.dispose();
-    this.points.geometry = new BufferGeometry().setFromPoints(found?.middles ?? []);
+    this.points.geometry = new BufferGeometry().setFromPoints([...this.dots.values()].map(({ middle }) => middle));
+    this.change(this.dots.keys(), states);
   }
 
-  get any(): boolean {
-    return Number.isFinite(this.away);
+  /// Follows elements that were hidden or came back.
+  change(keys: Iterable<number>, states: States): void {
+    const { position } = this.points.geometry.attributes;
+    for (const key of keys) {
+      const dot = this.dots.get(key);
+      if (!dot) continue;
+      const { x, y, z } = states.state(key) === HIDDEN ? NOWHERE : dot.middle;
+      position.setXYZ(dot.at, x, y, z).needsUpdate = true;
+    }
   }
 
   /// `distance` is how far the eye is from what it looks at.
@@ -46,8 +57,8 @@ export class Specks {
   }
 }
 
-/// The middles of all elements, unless one is larger than `most`.
-function smallOnes(layers: readonly ModelLayer[], most: number, states: States): { middles: Vector3[]; largest: number } | null {
+/// The boxes of all elements, unless one is larger than `most`.
+function smallOnes(layers: readonly ModelLayer[], most: number): { boxes: Map<number, Box3>; largest: number } | null {
   const boxes = new Map<number, Box3>();
   const corner = new Vector3();
   let largest = 0;
@@ -58,7 +69,6 @@ function smallOnes(layers: readonly ModelLayer[], most: number, states: States):
       const { positions, elems } = userData.batch;
       for (let run = 0; run < elems.ids.length; run++) {
         const key = elems.ids[run];
-        if (states.state(key) === HIDDEN) continue;
         const box = boxes.get(key) ?? new Box3();
         boxes.set(key, box);
         for (let at = elems.v0[run] * 3, end = at + elems.vn[run] * 3; at < end; at += 3) box.expandByPoint(corner.fromArray(positions, at).applyMatrix4(group.matrix));
@@ -67,5 +77,5 @@ function smallOnes(layers: readonly ModelLayer[], most: number, states: States):
       }
     }
   }
-  return { middles: [...boxes.values()].map((box) => box.getCenter(new Vector3())), largest };
+  return { boxes, largest };
 }

@@ -19,7 +19,7 @@ export function readTheme(): ThemeColors {
   const bg = read('#f3f6f8', '--sheet', '--stage');
   const ink = read('#1d232b', '--ink');
   // lines are dark on a dark page too, as light ones would outshine the model; only what is thin stays told from the page
-  const edge = luminance(ink) < luminance(bg) ? ink : bg.clone().lerp(ink, 0.012);
+  const edge = luminance(ink) < luminance(bg) ? ink : bg.clone().lerp(ink, 0.045);
   return { bg, edge, ink, pick: read('#2f6fd6', '--layer-blue', '--accent'), cap: read('#4a5562', '--ink-2') };
 }
 

@@ -4,6 +4,7 @@
 import { dispose, type Dispose } from '../../base/dispose';
 import { t } from '../../shell/texts/i18n';
 import type { HalvynContext } from '../app/state';
+import { askText } from './browser/ask-ui';
 import { createBrowser } from './browser/browser-ui';
 import { runner } from './browser/folders-ui';
 import { changeProjected } from './drawings/change-projected';
@@ -18,6 +19,7 @@ import { createOnSheet } from './browser/on-sheet-ui';
 import { keepLooks } from './keep-looks';
 import { ProjectViews } from './project-views';
 import { addReadyMade } from './records/schemes';
+import { readTrueNorth, setTrueNorth } from './records/true-north';
 import { sectionTools, type SectionTools } from './sections/section-tools-ui';
 import './views.css';
 
@@ -142,6 +144,8 @@ export function install(app: HalvynContext): Dispose {
       why: () => (app.cur() ? '' : t('app.why.nomodel')),
     }),
     app.ribbon.add({ id: 'section.priorities', group: 'section' }),
+    app.commands.add({ id: 'view.north', label: 'model.north', icon: 'compass', run: () => askNorth(app, views, run), why: () => (app.cur() ? '' : t('app.why.nomodel')) }),
+    app.ribbon.add({ id: 'view.north', group: 'views' }),
     app.commands.add({ id: 'view.parent', label: 'model.co.back', icon: 'corner-left-up', run: opened.backToParent, why: () => (opened.shown()?.startsWith('callout:') ? '' : t('model.co.back.why')) }),
     app.ribbon.add({ id: 'view.parent', group: 'views' }),
     onLine('section.open', 'res.sec.open', 'section', ({ line }) => opened.openByKey(`section:${line.guid}`)),
@@ -170,6 +174,20 @@ export function install(app: HalvynContext): Dispose {
     drawing.dispose,
     () => removeEventListener('wj-doc-new', newDocument),
   );
+}
+
+/// Asks for the angle from the top of the plans to true north.
+function askNorth({ t }: HalvynContext, views: ProjectViews, run: ReturnType<typeof runner>): void {
+  const [x, y] = readTrueNorth(views.writer()!).north;
+  askText({
+    title: t('model.north'),
+    label: t('model.north.angle'),
+    value: String(Math.round(((Math.atan2(x, y) * 180) / Math.PI) * 100) / 100),
+    longest: 12,
+    cancel: t('model.gp.cancel'),
+    yes: t('model.pv.apply'),
+    take: (text) => run(setTrueNorth(text ? Number(text.replace(',', '.').replace('°', '')) : NaN), t('model.north'), 'model.verb.changed'),
+  });
 }
 
 /// A new project is offered the ready-made arrangements once. A failure leaves the offer open.

@@ -63,6 +63,9 @@ export default texts({
   'model.hint.crop': 'Click a corner of what the view keeps.',
   'model.hint.square': 'Click a wall or line that should stand square to the page.',
 
+  'model.north': 'True north',
+  'model.north.angle': 'Degrees clockwise from the top of the plans',
+
   'model.pv.what': 'View of {level}',
   'model.pv.rcpwhat': 'Ceiling plan of {level}',
   'model.pv.crop': 'Crop',
@@ -82,7 +85,7 @@ export default texts({
   'model.pv.range': 'View range and look…',
   'model.pv.range.title': 'View of {name}',
   'model.pv.apply': 'Apply',
-  'model.pv.underlay': 'Under it',
+  'model.pv.underlay': 'Underlay',
   'model.pv.underlay.none': 'No other level',
   'model.pv.tpl': 'Follows',
   'model.pv.tpl.none': 'Its own settings',

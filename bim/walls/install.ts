@@ -153,6 +153,7 @@ export function install(app: HalvynContext): Dispose {
     ...tool('corner', 'modify.corner', 'walls.tool.corner', meetIcon, 'modify'),
     ...tool('wlock', 'wall.align', 'walls.tool.align', alignIcon, 'modify'),
     ...tool('wdim', 'wall.dimension', 'walls.dim.title', dimensionIcon, 'walls'),
+    app.ribbon.add({ id: 'wall.dimension', group: 'dimensions', big: true }),
     ...tool('wdivide', 'wall.divide', 'walls.tool.divide', divideIcon, 'modify'),
     app.commands.add({
       id: 'wall.rejoin',

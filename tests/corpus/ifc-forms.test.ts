@@ -43,8 +43,9 @@ describe.skipIf(!hasData)('files of other programs', () => {
     const contents = ({ api, mid }: Awaited<ReturnType<typeof open>>) => {
       const geo = api.geometry(mid);
       const volume = (id: number) => geo.pieces(id).reduce((sum, { geomId, matrix }) => sum + geo.mesh(geomId)!.copy().transform(matrix).volume, 0) * geo.g.lengthUnit ** 3;
-      const ids = api.file(mid).ofType('IFCELEMENT', true).filter((id) => !geo.g.is(id, 'IFCFEATUREELEMENT'));
-      return ids.map((id) => `${String(geo.g.a(id, 'GlobalId'))} ${geo.g.t(id)!.replace('STANDARDCASE', '')} ${volume(id).toFixed(3)}`).sort();
+      const colours = (id: number) => [...new Set(geo.pieces(id).map(({ color }) => Object.values(color).map((part) => part.toFixed(2)).join()))].sort().join(' ');
+      const ids = api.file(mid).ofType('IFCPRODUCT', true).filter((id) => !geo.g.is(id, 'IFCFEATUREELEMENT') && geo.pieces(id).length);
+      return ids.map((id) => `${String(geo.g.a(id, 'GlobalId'))} ${geo.g.t(id)!.replace('STANDARDCASE', '')} ${volume(id).toFixed(3)} ${colours(id)}`).sort();
     };
     const first = await open(read(name));
     const copy = await open(new TextEncoder().encode(ifcxText(buildIfcx(await ifcxModelOf(first.api, first.mid)))));

@@ -55,7 +55,7 @@ export function createLayers(materials: readonly ProjectMaterial[], changed: () 
       h('i', { style: `background: ${materialBackground(materialIn(layer))}` }),
       named('assembly.material', selectInput([...materials.map(({ id, name }) => [id, name] as const), [AIR, t('assembly.cavity')]], air ? AIR : (materialIn(layer)?.id ?? ''), `la-material-${i}`, (value) => made(i, value))),
       named('assembly.use', selectInput(uses, air ? 'cavity' : (layer.function ?? 'finish'), `la-use-${i}`, (use) => change(i, { function: use, core: use === 'structure' }))),
-      lengthInput(layer.t, `la-t-${i}`, (mm) => change(i, { t: mm }), { zero: true, refused }),
+      lengthInput(layer.t, `la-t-${i}`, (mm) => change(i, { t: mm }), { zero: true, label: t('assembly.thickness'), refused }),
       h('span', null, button(upIcon, 'eltype.up', swapped(-1), !i), button(downIcon, 'eltype.down', swapped(1), i === layers.length - 1), button(removeIcon, 'assembly.remove', () => layers.toSpliced(i, 1), layers.length === 1)),
     );
   };

@@ -314,7 +314,7 @@ export function createDrawMode(app: HalvynContext): DrawMode {
 
   // Snapping
 
-  const snapIndex = () => (snaps ??= new SnapIndex(plans?.records.on(S.level), S.cut.cut.map(({ segs }) => segs)));
+  const snapIndex = () => (snaps ??= new SnapIndex(plans?.records.on(S.level), [...S.cut.cut, ...(view.scene.underlay ? [view.scene.underlay] : [])].map(({ segs }) => segs)));
   const snapCtx = (): SnapContext => {
     const context: SnapContext = { index: snapIndex(), lines: [], points: [...S.chain], anchors: [...S.chain] };
     for (const each of drawing(kit.viewRange, 'snapCtx')) each.snapCtx!(context);

@@ -2,6 +2,7 @@
 /// idle time, on a small house of its own that nobody sees.
 
 import { newBuilding } from '../../app/new/new-building';
+import { touchedBy } from '../../app/touched';
 import { readLevels } from '../../building/levels';
 import { followed } from '../../building/rederive';
 import * as engine from '../../ifc/engine';
@@ -24,7 +25,10 @@ export function rehearsal(): (() => unknown)[] {
   let mid = 0;
   let editor: IfcEditor;
   const w = () => new ModelWriter(engine, api, mid);
-  const change = (operation: Operation) => editor.modelChange(followed(operation));
+  const change = (operation: Operation) => {
+    editor.modelChange(followed(operation));
+    touchedBy(api, mid, editor.changes.at(-1)!);
+  };
   const wall = (i: number) => readWalls(w())[i];
   return [
     async () => {

@@ -44,7 +44,9 @@ export function mountSun(app: Pick<HalvynContext, 'ST' | 't' | 'take' | 'cur'>):
     },
     follow() {
       const entry = app.cur();
-      viewer.place = entry && placeOf(readSite(entry.ifc));
+      const at = entry && placeOf(readSite(entry.ifc));
+      if (JSON.stringify(at) === JSON.stringify(viewer.place)) return;
+      viewer.place = at;
       viewer.setTime(viewer.time);
     },
   };

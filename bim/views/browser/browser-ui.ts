@@ -17,7 +17,7 @@ import { calloutsInside, deleteCallout, markerRename } from '../records/callouts
 import { deleteCopy, duplicateView, makeOwn, saveCopy } from '../records/copies';
 import { moveFolder, moveView } from '../records/folders';
 import { addReadyMade } from '../records/schemes';
-import { placedViewTarget } from '../records/sheets';
+import { deleteSheet, placedViewTarget } from '../records/sheets';
 import { changeSectionLine, removeSectionLines } from '../sections/section-lines';
 import { mountFolderUi, keepMode, getMode, type Run } from './folders-ui';
 import { browserNodes, isStandard, rowAttribute, type BrowserNode, type Mode } from './nodes';
@@ -25,6 +25,7 @@ import { createSchemeUi } from './schemes-ui';
 import { createTree } from './tree-ui';
 
 const SCHEME_KEY = 'halvyn.pb.scheme';
+const FLASH = 1600; // ms
 
 /// What the menu of an elevation or section does with its settings.
 export interface UprightUi {
@@ -110,6 +111,7 @@ export function createBrowser(app: HalvynContext, views: ProjectViews, opened: O
 
   const remove = (node: BrowserNode) => {
     if (node.folder) return void folderUi.askDelete(node.folder);
+    if (node.sheet) return void tell(run(deleteSheet(node.sheet), node.label, 'model.verb.deleted'));
     const found = node.key && !isStandard(node.key) ? splitKey(node.key) : null;
     if (!found) return;
     if (found.kind === 'section') tell(run(removeSectionLines([found.ref]), node.label, 'model.verb.deleted'));
@@ -174,7 +176,7 @@ export function createBrowser(app: HalvynContext, views: ProjectViews, opened: O
     menu(node, at) {
       if (node.key) viewMenu(node, at);
       else if (node.folder) folderUi.folderMenu(node.folder, at, () => rename(node));
-      else if (node.sheet) menu(at, node.label, schemes.sheetMenuExtra(node.sheet));
+      else if (node.sheet) menu(at, node.label, [...schemes.sheetMenuExtra(node.sheet), { label: t('model.pb.delete'), icon: 'trash', keys: 'Delete', line: true, action: () => remove(node) }]);
     },
     rename,
     remove,
@@ -242,6 +244,7 @@ export function createBrowser(app: HalvynContext, views: ProjectViews, opened: O
       tree.open.add('sheets');
       if (!tree.row(`sheet:${id}`)) setMode('kind');
       tree.focus(`sheet:${id}`);
+      tree.row(`sheet:${id}`)?.animate({ background: ['var(--action-soft)', 'transparent'] }, FLASH);
     },
     askDeleteCallout,
     duplicate,

@@ -119,3 +119,23 @@ test('corners are typed as places, steps and directions, before the pointer move
   for (const corner of ['500;1000', '@3000,0', '2000<90']) await type(corner);
   expect(await page.evaluate(() => halvynApp.ST.modelUi!.kit.S.chain.map((p) => p.map(Math.round)))).toEqual([[500, 1000], [3500, 1000], [3500, 3000]]);
 });
+
+test('a wall that a view hides leaves its plan, with its door', async () => {
+  const { click, press, to, type, page } = await draw(await emptyHouse());
+  await press('w');
+  await click(0, 0);
+  await to(3000, 0);
+  await type('5 m');
+  await press('Escape');
+  await press('Escape');
+  await press('d');
+  await click(2500, 0);
+  await press('Escape');
+  const drawn = () => page.evaluate(() => [halvynApp.ST.modelUi!.kit.pv.scene.walls.length, halvynApp.ST.modelUi!.kit.pv.scene.symbols.length]);
+  await expect.poll(drawn).toEqual([1, 1]);
+  await click(600, 0);
+  await page.evaluate(() => halvynApp.commands.execute('view.hidehere'));
+  await expect.poll(drawn).toEqual([0, 0]);
+  await press('Control+z');
+  await expect.poll(drawn).toEqual([1, 1]);
+});

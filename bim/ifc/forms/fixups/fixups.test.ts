@@ -138,6 +138,29 @@ it('joins files in one project, with the storeys they share', () => {
   expect(run('merge', [house('a.ifc'), house('c.ifc', { unit: '$' })]).refused?.code).toBe('fixup.merge.unit');
 });
 
+it('merges files that measure angles and areas in other units', () => {
+  const turned = (name: string, units: string, angle: string): FixFile => {
+    const bytes = new TextEncoder().encode(`DATA;
+#1=IFCPROJECT('${name}',$,$,$,$,$,$,$,#2);
+#2=IFCUNITASSIGNMENT((#3${units ? ',#4,#5' : ''}));
+#3=IFCSIUNIT(*,.LENGTHUNIT.,.MILLI.,.METRE.);
+${units}#10=IFCREVOLVEDAREASOLID($,$,$,${angle});
+#11=IFCTRIMMEDCURVE(#12,(IFCPARAMETERVALUE(0.)),(IFCPARAMETERVALUE(${angle})),.T.,.PARAMETER.);
+#12=IFCCIRCLE($,5.);
+#13=IFCQUANTITYAREA('A',$,$,2.,$);
+ENDSEC;`);
+    return { name: `${name}.ifc`, bytes };
+  };
+  const degrees = "#4=IFCCONVERSIONBASEDUNIT($,.PLANEANGLEUNIT.,'DEGREE',$);\n#5=IFCSIUNIT(*,.AREAUNIT.,.MILLI.,.SQUARE_METRE.);\n";
+  const files = [turned('a', degrees, '90.'), turned('b', '', '0.5')];
+  expect(run('merge', files).refused?.code).toBe('fixup.merge.unit');
+  const file = new IfcFile(run('merge', files, { convert: 'yes' }).files[0].bytes);
+  const half = 28.6478897565412;
+  expect(file.ofType('IFCREVOLVEDAREASOLID').map((id) => file.attr(id, 'Angle'))).toEqual([90, half]);
+  expect(file.ofType('IFCTRIMMEDCURVE').map((id) => textOf(file.attr(id, 'Trim2')))).toEqual(['90', String(half)]);
+  expect(file.ofType('IFCQUANTITYAREA').map((id) => file.attr(id, 'AreaValue'))).toEqual([2, 2e6]);
+});
+
 describe('a set', () => {
   const steps = (...ids: string[]) => ({ name: 's', steps: ids.map((id) => ({ id, inputs: {} })) });
 

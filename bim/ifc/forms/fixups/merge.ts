@@ -5,7 +5,7 @@ import { IfcFile } from '../../model';
 import type { StepValue } from '../../types';
 import { upgradeToIfc4 } from '../to-ifc4';
 import { upgradeToIfc43 } from '../to-ifc43';
-import { toUnit } from './change-unit';
+import { otherMeasures, toUnit } from './change-unit';
 import { guidFrom } from './guid-from';
 import { cutTo, dropWithOrphans } from './keep';
 import { refusal, stemOf, type Line, type Prepare } from './recipes';
@@ -36,6 +36,11 @@ export const merge: Prepare = (files, { convert }, progress) => {
   const others = models.map((model, i) => ({ i, now: lengthUnit(model) })).filter(({ now }) => now && unit && Math.abs(now.scale / unit.scale - 1) > 1e-9);
   if (others.length && convert !== 'yes') return refusal({ code: 'fixup.merge.unit', name: files[others[0].i].name });
   const to = unit?.key ?? 'm';
+  for (const [i, model] of models.entries()) {
+    if (!i || ![...otherMeasures(model, models[0])].some(({ size }) => size)) continue;
+    if (convert !== 'yes') return refusal({ code: 'fixup.merge.unit', name: files[i].name });
+    lines.push({ code: 'fixup.merge.measures', name: files[i].name });
+  }
   for (const { i } of others) lines.push({ code: 'fixup.merge.converted', name: files[i].name, to });
 
   const taken = new Map<string, { id: number; type: string }>(); // GlobalId to its line in the merged file
@@ -51,6 +56,9 @@ export const merge: Prepare = (files, { convert }, progress) => {
     write: () => {
       // an odd unit can't be written anew, so then all go to metres
       if (others.length) for (const model of models) toUnit(model, to);
+      for (const model of models.slice(1)) {
+        for (const changed of otherMeasures(model, models[0])) for (const [id, params] of changed) model.set(id, model.type(id)!, params);
+      }
       const joined = new Joining(models[0]);
       for (let i = 1; i < models.length; i++) {
         joined.add(models[i], files[i].name);

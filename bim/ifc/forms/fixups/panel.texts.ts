@@ -85,7 +85,7 @@ export default texts({
   'ifcfix.opt.property': 'Property sets',
   'ifcfix.opt.quantity': 'Quantity sets',
   'ifcfix.opt.no': 'Refuse',
-  'ifcfix.opt.yes': 'Convert to the first file’s',
+  'ifcfix.opt.yes': 'Convert so that they fit',
   'ifcfix.opt.mm': 'Millimetres',
   'ifcfix.opt.cm': 'Centimetres',
   'ifcfix.opt.m': 'Metres',

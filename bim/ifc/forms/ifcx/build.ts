@@ -3,8 +3,8 @@
 
 import type { AttributeSchema, DataNode, IfcxFile, Json, JsonRecord, QuantityKind, ValueSchema } from './file';
 import { CLASS, classUri, COLOUR, CORE_SCHEMAS, MATERIAL, MESH, OPACITY, PROPERTY, PROPS, QUANTITY, TRANSFORM } from './names';
-import type { Described, IfcxElement, IfcxModel, PropertyValue, RawNode, ValueSet } from './model';
-import { IDENTITY, inverse, isIdentity, times, type Rows } from './rows';
+import type { Described, IfcxElement, IfcxModel, PlacedMesh, PropertyValue, RawNode, ValueSet } from './model';
+import { IDENTITY, inverse, isIdentity, moved, times, type Rows } from './rows';
 
 const NOTE =
   'IFC5 alpha (IFCX): written by Orvane Halvyn while the format is still changing. Read it back with the same version first; do not treat it as an exchange standard yet.';
@@ -20,10 +20,10 @@ export function buildIfcx(model: IfcxModel, { made = new Date(), author = '' }: 
   const out = new Writing();
   const root = out.node(model.project, null, IDENTITY, IDENTITY);
   for (const site of model.sites) {
-    const onSite = out.node(site, root, IDENTITY, IDENTITY);
+    const onSite = out.node(site, root, IDENTITY, IDENTITY, groundJson(site.meshes ?? []));
     for (const building of site.buildings) {
-      const inside = out.node(building, onSite, IDENTITY, IDENTITY);
-      for (const storey of building.storeys) out.elements(storey.elements, out.node(storey, inside, storey.placement, IDENTITY), storey.placement);
+      const inside = out.node(building, onSite, IDENTITY, IDENTITY, groundJson(building.meshes ?? []));
+      for (const storey of building.storeys) out.elements(storey.elements, out.node(storey, inside, storey.placement, IDENTITY, groundJson(storey.meshes ?? [])), storey.placement);
       out.elements(building.elements, inside, IDENTITY);
     }
     out.elements(site.elements, onSite, IDENTITY);
@@ -100,17 +100,15 @@ class Writing {
     for (const set of element.quantities) this.set(more, QUANTITY, set, (_, name) => ({ dataType: 'Real', ...kindOf(name) }));
     for (const { system, code, uri } of element.classifications) more[system] = { code, ...(uri === undefined ? {} : { uri }) };
     if (element.material !== undefined) more[MATERIAL] = { code: element.material };
-    if (element.color) more[COLOUR] = [...element.color];
-    if (element.opacity !== undefined) more[OPACITY] = element.opacity;
     const [own, ...others] = element.meshes;
     const atHome = own?.matrix === IDENTITY;
     if (atHome) more[MESH] = meshJson(own);
+    Object.assign(more, lookJson({ color: element.color ?? (atHome ? own.color : undefined), opacity: element.opacity ?? (atHome ? own.opacity : undefined) }));
     const node = this.node(element, parent, element.placement, above, more);
     for (const [i, mesh] of (atHome ? others : element.meshes).entries()) {
       const attributes: JsonRecord = { [MESH]: meshJson(mesh) };
       if (mesh.matrix !== IDENTITY) attributes[TRANSFORM] = { transform: mesh.matrix.map((row) => [...row]) };
-      if (mesh.color) attributes[COLOUR] = [...mesh.color];
-      if (mesh.opacity !== undefined) attributes[OPACITY] = mesh.opacity;
+      Object.assign(attributes, lookJson(mesh));
       this.add(`${node.path}-body${i + 1}`, node, 'Body', attributes);
     }
     return node;
@@ -138,7 +136,21 @@ function kindOf(name: string): { quantityKind?: QuantityKind } {
   return kind ? { quantityKind: kind } : {};
 }
 
-function meshJson({ points, faces }: IfcxElement['meshes'][number]): Json {
+const lookJson = ({ color, opacity }: Pick<PlacedMesh, 'color' | 'opacity'>): JsonRecord => ({ ...(color && { [COLOUR]: [...color] }), ...(opacity !== undefined && { [OPACITY]: opacity }) });
+
+/// The meshes of a part of the spatial structure as one: a child with a shape would read as a thing of its own.
+function groundJson(meshes: readonly PlacedMesh[]): JsonRecord {
+  if (!meshes.length) return {};
+  const points: number[][] = [];
+  const faces: number[][] = [];
+  for (const mesh of meshes) {
+    for (const face of mesh.faces) faces.push(face.map((at) => at + points.length));
+    for (const point of mesh.points) points.push(moved(point, mesh.matrix));
+  }
+  return { [MESH]: meshJson({ points, faces, matrix: IDENTITY }), ...lookJson(meshes[0]) };
+}
+
+function meshJson({ points, faces }: PlacedMesh): Json {
   const triangles = faces.every((face) => face.length === 3);
   return {
     points: points.map((point) => [...point]),

@@ -2,7 +2,9 @@
 /// engine as the viewer gets them and are turned back into metres with Z up.
 
 import type { IfcAPI } from '../../api';
+import type { GeoCtx } from '../../geometry/context';
 import { mul } from '../../geometry/math';
+import { unitScales, type UnitScales } from '../../infra/read43';
 import type { IfcFile } from '../../model';
 import type { SpatialNode, StepValue } from '../../types';
 import { uuidOf } from '../id-text';
@@ -46,7 +48,7 @@ class Reading {
     private readonly mid: number,
   ) {
     this.file = api.file(mid);
-    this.sets = setsOf(this.file);
+    this.sets = setsOf(api.geometry(mid).g);
     this.materials = materialsOf(this.file);
   }
 
@@ -82,12 +84,12 @@ class Reading {
         model.project = this.described(id);
         return place;
       case 'IFCSITE': {
-        const site: IfcxSite = { ...this.described(id), buildings: [], elements: [] };
+        const site: IfcxSite = { ...this.described(id), ...this.shapeOf(id, this.world(id)), buildings: [], elements: [] };
         model.sites.push(site);
         return { site };
       }
       case 'IFCBUILDING': {
-        const building: IfcxBuilding = { ...this.described(id), storeys: [], elements: [] };
+        const building: IfcxBuilding = { ...this.described(id), ...this.shapeOf(id, this.world(id)), storeys: [], elements: [] };
         const site = this.site(place);
         site.buildings.push(building);
         return { site, building };
@@ -95,7 +97,7 @@ class Reading {
       case 'IFCBUILDINGSTOREY': {
         if (!place.building) break;
         const placement = this.world(id);
-        const storey: IfcxStorey = { ...this.described(id), elevation: placement[3][2], placement, elements: [] };
+        const storey: IfcxStorey = { ...this.described(id), ...this.shapeOf(id, IDENTITY), elevation: placement[3][2], placement, elements: [] };
         place.building.storeys.push(storey);
         return { ...place, storey };
       }
@@ -114,6 +116,11 @@ class Reading {
     });
     model.elements++;
     return { ...place, host: described.id };
+  }
+
+  private shapeOf(id: number, matrix: Rows): { meshes?: PlacedMesh[] } {
+    const meshes = this.shapes.get(id)?.map((mesh) => ({ ...mesh, matrix }));
+    return meshes ? { meshes } : {};
   }
 
   private site({ site }: Place): IfcxSite {
@@ -148,7 +155,9 @@ const refOf = (value: StepValue | undefined): number | undefined => (value && ty
 const refsOf = (value: StepValue | undefined): number[] => (Array.isArray(value) ? value.map(refOf).filter((one) => one !== undefined) : []);
 const textOf = (value: StepValue | undefined): string | undefined => (typeof value === 'string' ? value : undefined);
 
+/// A value on its own; those of a list as one text.
 function plain(value: StepValue | undefined): PropertyValue | undefined {
+  if (Array.isArray(value)) return value.map(plain).filter((one) => one !== undefined).join(', ') || undefined;
   if (typeof value === 'string' || typeof value === 'number' || typeof value === 'boolean') return value;
   if (!value || typeof value !== 'object') return undefined;
   if ('typed' in value) return plain(value.value);
@@ -160,8 +169,31 @@ interface Sets {
   quantities: ValueSet[];
 }
 
-function setsOf(file: IfcFile): Map<number, Sets> {
+/// What a quantity or a typed value measures, by its class or type. The file has these in its own units, IFCX in SI.
+const MEASURED: Record<string, keyof UnitScales | undefined> = {
+  IFCQUANTITYLENGTH: 'length',
+  IFCQUANTITYAREA: 'area',
+  IFCQUANTITYVOLUME: 'volume',
+  IFCQUANTITYWEIGHT: 'mass',
+  IFCLENGTHMEASURE: 'length',
+  IFCPOSITIVELENGTHMEASURE: 'length',
+  IFCNONNEGATIVELENGTHMEASURE: 'length',
+  IFCAREAMEASURE: 'area',
+  IFCVOLUMEMEASURE: 'volume',
+  IFCMASSMEASURE: 'mass',
+};
+
+function setsOf(g: GeoCtx): Map<number, Sets> {
+  const { f: file } = g;
+  const scales = unitScales(g);
   const found = new Map<number, Sets>();
+  const inSi = (id: number, stated: StepValue | undefined): PropertyValue | undefined => {
+    const value = plain(stated);
+    const type = stated && typeof stated === 'object' && 'typed' in stated ? stated.typed : file.type(id)!;
+    const kind = MEASURED[type];
+    if (!kind || typeof value !== 'number') return value;
+    return Number((value * (g.unitFactor(g.r(id, 'Unit')) ?? scales[kind])).toPrecision(12));
+  };
   for (const relation of file.ofType('IFCRELDEFINESBYPROPERTIES', true)) {
     const set = refOf(file.attr(relation, 'RelatingPropertyDefinition')) ?? 0;
     const counted = file.type(set) === 'IFCELEMENTQUANTITY';
@@ -169,7 +201,7 @@ function setsOf(file: IfcFile): Map<number, Sets> {
     const values: Record<string, PropertyValue> = {};
     for (const id of refsOf(file.attr(set, counted ? 'Quantities' : 'HasProperties'))) {
       const name = textOf(file.attr(id, 'Name'));
-      const value = plain(counted ? file.params(id)?.[3] : file.attr(id, 'NominalValue'));
+      const value = inSi(id, counted ? file.readable(id)?.[3] : (file.attr(id, 'NominalValue') ?? file.attr(id, 'EnumerationValues') ?? file.attr(id, 'ListValues')));
       if (name && value !== undefined) values[name] = value;
     }
     for (const id of refsOf(file.attr(relation, 'RelatedObjects'))) {

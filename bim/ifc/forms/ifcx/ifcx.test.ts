@@ -1,10 +1,12 @@
 import { describe, expect, it } from 'vitest';
+import { IfcAPI } from '../../api';
+import { Geometry } from '../../geometry/products';
 import { IfcFile } from '../../model';
 import { schemaFaults } from '../schema-check';
 import { buildIfcx, ifcxText } from './build';
 import { compose, expand, loadLayers, resolveNode } from './compose';
 import { parseIfcx, type DataNode, type IfcxFile, type Json } from './file';
-import { rigidInverse } from './from-ifc';
+import { ifcxModelOf, rigidInverse } from './from-ifc';
 import { modelOf } from './model';
 import { CLASS, COLOUR, MESH, OPACITY, TRANSFORM } from './names';
 import { ifcxToStep } from './open';
@@ -101,6 +103,27 @@ describe('the building', () => {
     expect(elements(again.model)).toEqual(elements(model));
     expect((await ifcxToStep(text)).issues.filter(({ level }) => level === 'error')).toEqual([]);
   });
+});
+
+it('an open model goes out in SI units, with the ground of its site', async () => {
+  const text = `DATA;
+#1=IFCPROJECT('p',$,$,$,$,$,$,$,#2); #2=IFCUNITASSIGNMENT((#3)); #3=IFCSIUNIT(*,.LENGTHUNIT.,.MILLI.,.METRE.);
+#4=IFCSITE('s',$,'Site',$,$,#5,#20,$,$,$,$,$,$,$); #5=IFCLOCALPLACEMENT($,#6); #6=IFCAXIS2PLACEMENT3D(#7,$,$); #7=IFCCARTESIANPOINT((5000.,0.,0.));
+#8=IFCWALL('w',$,'Wall',$,$,$,$,$,$); #9=IFCRELAGGREGATES('a',$,$,$,#1,(#4)); #10=IFCRELCONTAINEDINSPATIALSTRUCTURE('c',$,$,$,(#8),#4);
+#11=IFCELEMENTQUANTITY('q',$,'Q',$,$,(#12)); #12=IFCQUANTITYLENGTH('Length',$,$,4000.,$); #13=IFCRELDEFINESBYPROPERTIES('d',$,$,$,(#8),#11);
+#14=IFCPROPERTYSET('e',$,'E',$,(#15,#16)); #15=IFCPROPERTYSINGLEVALUE('Width',$,IFCLENGTHMEASURE(200.),$); #16=IFCPROPERTYENUMERATEDVALUE('Status',$,(IFCLABEL('NEW'),IFCLABEL('OTHER')),$);
+#17=IFCRELDEFINESBYPROPERTIES('f',$,$,$,(#8),#14);
+#20=IFCPRODUCTDEFINITIONSHAPE($,$,(#21)); #21=IFCSHAPEREPRESENTATION($,'Body','Tessellation',(#22));
+#22=IFCTRIANGULATEDFACESET(#23,$,$,((1,2,3)),$); #23=IFCCARTESIANPOINTLIST3D(((0.,0.,0.),(1000.,0.,0.),(0.,1000.,0.)));
+ENDSEC;`;
+  const api = await new IfcAPI().Init({ booleanKernel: false });
+  const model = await ifcxModelOf(api, api.OpenModel(new TextEncoder().encode(text)));
+  const [wall] = model.sites[0].elements;
+  expect([wall.quantities, wall.props]).toEqual([[{ name: 'Q', values: { Length: 4 } }], [{ name: 'E', values: { Width: 0.2, Status: 'NEW, OTHER' } }]]);
+  const again = new IfcFile(new TextEncoder().encode((await ifcxToStep(ifcxText(buildIfcx(model)))).text));
+  const geometry = new Geometry(again);
+  const [ground] = geometry.pieces(again.ofType('IFCSITE')[0]);
+  expect(geometry.mesh(ground.geomId)!.copy().transform(ground.matrix).bounds).toEqual({ min: [5, 0, 0], max: [6, 1, 0] });
 });
 
 it('turns a coordination matrix back', () => {

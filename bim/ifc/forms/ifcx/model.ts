@@ -44,6 +44,7 @@ export interface Described {
   ifcClass: string;
   extra: JsonRecord;
   raw: RawNode[];
+  meshes?: PlacedMesh[]; // sites have shapes too: their ground
 }
 
 export interface IfcxElement extends Described {
@@ -123,14 +124,14 @@ class Walk {
         else this.model.project = this.described(at, ifcClass);
         break;
       case 'IfcSite': {
-        const site: IfcxSite = { ...this.described(at, ifcClass), buildings: [], elements: [] };
+        const site: IfcxSite = { ...this.described(at, ifcClass), ...shapeOf(at, at.world), buildings: [], elements: [] };
         this.model.sites.push(site);
         inside = { site };
         break;
       }
       case 'IfcBuilding': {
         const site = this.site(place);
-        const building: IfcxBuilding = { ...this.described(at, ifcClass), storeys: [], elements: [] };
+        const building: IfcxBuilding = { ...this.described(at, ifcClass), ...shapeOf(at, at.world), storeys: [], elements: [] };
         site.buildings.push(building);
         inside = { site, building };
         break;
@@ -138,7 +139,7 @@ class Walk {
       case 'IfcBuildingStorey': {
         const site = this.site(place);
         const building = place.building ?? this.building(site);
-        const storey: IfcxStorey = { ...this.described(at, ifcClass), elevation: at.world[3][2], placement: at.world.map((row) => [...row]), elements: [] };
+        const storey: IfcxStorey = { ...this.described(at, ifcClass), ...shapeOf(at, IDENTITY), elevation: at.world[3][2], placement: at.world.map((row) => [...row]), elements: [] };
         building.storeys.push(storey);
         inside = { site, building, storey };
         break;
@@ -244,6 +245,13 @@ function meshOf({ node }: Occurrence, matrix: Rows, look: Look): PlacedMesh | un
     if (face.length >= 3 && face.every((one) => Number.isInteger(one) && one >= 0 && one < points.length)) faces.push(face);
   }
   return points.length === mesh.points.length && faces.length ? { points, faces, matrix, ...optional(look) } : undefined;
+}
+
+/// The shape of a part of the spatial structure, in the frame that it is written in.
+function shapeOf(at: Occurrence, matrix: Rows): { meshes?: PlacedMesh[] } {
+  const { color, opacity } = sorted(at.node.attributes);
+  const mesh = meshOf(at, matrix, { color, opacity });
+  return mesh ? { meshes: [mesh] } : {};
 }
 
 const KINDS = new Map(PROPS.map(([name, , kind]) => [name, kind]));

@@ -85,9 +85,9 @@ class Building {
   }
 
   private holder(cls: string, thing: Described, world: Rows, parent: Omit<Holder, 'ref'>, attributes: Record<string, string>): Holder {
-    const { place } = apart(world);
+    const { place, rest } = apart(world);
     const placement = this.placement(place, parent);
-    const ref = this.w.ent(cls, { ...this.rooted(thing), ObjectPlacement: placement, ...attributes });
+    const ref = this.w.ent(cls, { ...this.rooted(thing), ObjectPlacement: placement, Representation: this.shape(thing.meshes ?? [], rest, {}), ...attributes });
     const { props, quantities } = sorted(thing.extra);
     this.values(ref, props, quantities);
     return { ref, placement, frame: place };
