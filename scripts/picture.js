@@ -44,9 +44,14 @@ main(async () => {
     const page = await house({ colorScheme: 'light' });
     await page.evaluate(() => {
       const { halvynApp: app } = globalThis;
-      const { model } = app.cur();
-      const [wall] = [...model.classOf].find(([, name]) => /^IfcWall/i.test(name));
-      app.select([model.keyBase + wall]);
+      const { viewer, model } = app.ST;
+      const walls = [...model.classOf].filter(([, name]) => /^IfcWall/i.test(name)).map(([id]) => model.keyBase + id);
+      // one that stands in front
+      const seen = (key) => {
+        const at = viewer.screenOf(key);
+        return at && viewer.hitAt(at.x, at.y)?.id === key;
+      };
+      app.select([walls.find(seen) ?? walls[0]]);
     });
     await keep(page, 'docs/halvyn.webp');
 

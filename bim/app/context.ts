@@ -8,6 +8,7 @@ import type { Host } from '../../shell/files/host';
 import { createProblems, publishProblems } from '../../shell/problems/problems';
 import { t } from '../../shell/texts/i18n';
 import type { Ribbon } from '../../shell/workspace/ribbon-content';
+import { soon } from '../../shell/workspace/soon';
 import type { Stage } from '../../shell/workspace/stage';
 import type { Palette, ViewRecord } from '../../shell/workspace/types';
 import { KEY_SPAN } from '../model/types';
@@ -92,6 +93,7 @@ export function createCore({ root, host, commands, stage, ribbon, viewer, openIf
     }
   };
 
+  const viewsChanged = soon(() => ST.workspace?.refresh());
   const app: HalvynContext = {
     root,
     t,
@@ -120,10 +122,10 @@ export function createCore({ root, host, commands, stage, ribbon, viewer, openIf
     views: {
       add(source) {
         viewSources.push(source);
-        ST.workspace?.refresh();
+        viewsChanged();
         return () => {
           viewSources.splice(viewSources.indexOf(source), 1);
-          ST.workspace?.refresh();
+          viewsChanged();
         };
       },
     },

@@ -160,8 +160,12 @@ function materialSection(data: ElementData[], units: FileUnits): SectionContent 
   return { id: 'materials', title: t(layered ? 'prop.layers' : materials.length > 1 ? 'prop.materials' : 'prop.material'), rows };
 }
 
+/// What the drawing tools note for themselves is theirs to write, and shown in their own sections.
+const isOwn = ({ name, quantities }: DataSet) => !quantities && name.startsWith('Orvane_');
+
 function sharedSets(data: ElementData[]): { first: DataSet; all: DataSet[] }[] {
   return data[0].sets.flatMap((first) => {
+    if (isOwn(first)) return [];
     const all = data.map((each) => each.sets.find((set) => set.name === first.name && set.quantities === first.quantities));
     return all.every((set) => set !== undefined) ? [{ first, all }] : [];
   });

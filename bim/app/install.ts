@@ -9,6 +9,7 @@ import { icon } from '../../shell/icons/icon';
 import { h } from '../../shell/look/h';
 import { t } from '../../shell/texts/i18n';
 import { createRibbon, type Ribbon } from '../../shell/workspace/ribbon-content';
+import { soon } from '../../shell/workspace/soon';
 import { createStage } from '../../shell/workspace/stage';
 import { mountWorkspaces } from '../../shell/workspace/wj-workspace';
 import { nextTurn } from '../ifc/api';
@@ -21,6 +22,7 @@ import { Viewer3D } from '../view3d/viewer';
 import { underlayLevelsBelow } from '../views/records/plan-views';
 import { addReadyMade } from '../views/records/schemes';
 import { lineIndex } from '../write/line-index';
+import { mountUndoHook } from '../write/undo-report';
 import { createActions } from './actions-ui';
 import { createAdapter, runTool } from './adapter';
 import type { Copy } from './autosave/autosave';
@@ -48,7 +50,6 @@ import { keepEdits, unsaved } from './saving';
 import type { HalvynContext, HalvynEvents, ModelEntry } from './state';
 import { readStyle } from './style/work-style';
 import { mountFederationWire } from './team-models';
-import { mountUndoHook } from './undo-hook';
 import { mountTemplates } from './templates/install';
 import { createUnitChoice } from './unit-choice-ui';
 import { wordsOf } from './words-of';
@@ -211,7 +212,9 @@ export async function installApplication({ root, host, commands, copies, emptied
   const steps = mountUndoHook({ changes: () => ST.editor?.changes ?? [], undoOne: () => commands.execute('edit.undo'), win: window });
   app.on('active', () => steps.settle());
   app.on('edit', ({ how }) => ({ done: steps.settle, undone: steps.undone, redone: steps.redone })[how]());
-  for (const event of ['selection', 'active', 'models', 'saved', 'visibility'] as const) app.on(event, () => ST.workspace?.refresh());
+  for (const event of ['selection', 'saved'] as const) app.on(event, () => ST.workspace?.refresh());
+  const redraw = soon(() => ST.workspace?.refresh()); // these come in a row
+  for (const event of ['active', 'models', 'visibility'] as const) app.on(event, redraw);
   addEventListener('beforeunload', (event) => {
     if (!ST.leaving && app.models.some(unsaved)) event.preventDefault();
   });

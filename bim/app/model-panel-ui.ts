@@ -6,7 +6,8 @@ import { h } from '../../shell/look/h';
 import { t } from '../../shell/texts/i18n';
 import { soon } from '../../shell/workspace/soon';
 import { menu } from '../../shell/dialogs/menu';
-import { buildTree, checkState, leaves, type ModelTree, type TreeNode } from '../model/tree';
+import { nextTurn } from '../ifc/api';
+import { buildTreeInSlices, checkState, leaves, type ModelTree, type TreeNode } from '../model/tree';
 import { OTHER } from '../model/types';
 import { classIcon, classLabel } from './class-names';
 import type { Core } from './context';
@@ -117,7 +118,11 @@ export function createModelPanel({ app, events }: Core, federation: Federation):
     const { schema } = entry.ifc.api.file(entry.ifc.mid);
     const above = schema.has('IFCSPATIALELEMENT') ? 'IFCSPATIALELEMENT' : 'IFCSPATIALSTRUCTUREELEMENT';
     const isSpatial = (cls: string) => /^IFC(PROJECT|CONTEXT)/i.test(cls) || schema.isA(cls.toUpperCase(), above);
-    ST.tree = arranged(buildTree(entry.model, structure, isSpatial), entry);
+    const tree = await buildTreeInSlices(nextTurn, entry.model, structure, isSpatial);
+    if (token !== filling) return;
+    ST.tree = arranged(tree, entry);
+    await nextTurn();
+    if (token !== filling) return;
     view.setTree(ST.tree, ST.viewer.vis, keep);
     ul.setAttribute('aria-description', describe(ST.tree));
     if (ST.viewer.selection.size) view.reveal(ST.viewer.selection);
@@ -226,10 +231,12 @@ export function createModelPanel({ app, events }: Core, federation: Federation):
       view.sync();
     } else view.reveal(keys);
   });
-  app.on('active', async () => {
+  app.on('active', async (entry) => {
     fillModels();
-    fillStoreys();
-    fillClasses();
+    for (const fill of [fillStoreys, fillClasses]) {
+      if (entry) await nextTurn();
+      fill();
+    }
     await fillTree();
   });
   app.on('models', fillModels);

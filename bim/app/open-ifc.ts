@@ -92,6 +92,7 @@ export async function openIfcModel(app: HalvynContext, given: Uint8Array, source
   await nextTurn();
   await instead?.();
   viewer.setModel(opened, mi);
+  await nextTurn();
   models.push(entry);
   const across = opened.storeys.length ? widthOf(opened) / 1000 : 0;
   if (early) app.status(t('open.early', { file: name }), true);
@@ -104,16 +105,13 @@ export async function openIfcModel(app: HalvynContext, given: Uint8Array, source
   return entry;
 }
 
-/// How far a model reaches in plan, in metres, by some of its points.
+/// How far a model reaches in plan, in metres.
 function widthOf({ batches }: LoadedModel): number {
   const [low, high] = [[Infinity, Infinity], [-Infinity, -Infinity]];
-  for (const { positions } of batches) {
-    const step = 3 * Math.max(1, Math.floor(positions.length / 6000));
-    for (let at = 0; at < positions.length; at += step) {
-      for (const [axis, value] of [positions[at], positions[at + 2]].entries()) {
-        low[axis] = Math.min(low[axis], value);
-        high[axis] = Math.max(high[axis], value);
-      }
+  for (const { box } of batches) {
+    for (const [at, axis] of [0, 2].entries()) {
+      low[at] = Math.min(low[at], box?.min[axis] ?? Infinity);
+      high[at] = Math.max(high[at], box?.max[axis] ?? -Infinity);
     }
   }
   return Math.max(0, high[0] - low[0], high[1] - low[1]);

@@ -39,6 +39,11 @@ export function readLevels(w: ModelWriter): Level[] {
   return [...levels];
 }
 
+/// For a reader that knows of fewer lines but of the same storeys: they need not be read again.
+export function shareLevels(from: ModelWriter, to: ModelWriter): void {
+  lists.set(to.index, { version: from.file.version, levels: readLevels(from) });
+}
+
 function levelsNow(w: ModelWriter): Level[] {
   const levels = w.index.ofType('IFCBUILDINGSTOREY').map((id): Level => {
     const text = (attribute: string) => w.read.str(w.read.a(id, attribute)) || undefined;

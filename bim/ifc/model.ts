@@ -333,8 +333,8 @@ export class IfcFile {
       ...this.header.raw,
     };
     if (stamp !== undefined) {
-      entries.FILE_NAME = [...entries.FILE_NAME];
-      entries.FILE_NAME[1] = stamp;
+      const [name = '', , ...others] = entries.FILE_NAME;
+      entries.FILE_NAME = [name, stamp, ...others];
     }
     return Object.entries(entries)
       .map(([keyword, params]) => `${keyword}(${params.map((one) => formatValue(one)).join(',')});\n`)

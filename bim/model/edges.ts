@@ -65,6 +65,7 @@ export function joinEdges(list: readonly BatchEdges[]): BatchEdges {
 }
 
 const CELL = 1 / 8192; // m: corners this close are one
+const THIN = 5e-5; // m: the normal of a lower triangle is rounding noise
 const NONE = 0xffffffff;
 
 // an edge is open until a second face meets it, and once creased it stays so
@@ -98,10 +99,14 @@ class EdgeFinder {
       const b = corner(work, positions, indices[at + 1]);
       const c = corner(work, positions, indices[at + 2]);
       if (a === b || b === c || c === a) continue;
-      if (!faceNormal(positions, indices[at] * 3, indices[at + 1] * 3, indices[at + 2] * 3)) continue;
-      this.meet(work, a, b);
-      this.meet(work, b, c);
-      this.meet(work, c, a);
+      const area = faceNormal(positions, indices[at] * 3, indices[at + 1] * 3, indices[at + 2] * 3);
+      if (!area) continue;
+      // a thin one lies in the surface that the geometry made it for
+      const thin = area < THIN * longestSide(positions, indices[at] * 3, indices[at + 1] * 3, indices[at + 2] * 3);
+      if (thin) for (let axis = 0; axis < 3; axis++) normal[axis] = this.batch.normals[indices[at] * 3 + axis];
+      this.meet(work, a, b, thin);
+      this.meet(work, b, c, thin);
+      this.meet(work, c, a, thin);
     }
     for (let edge = 0; edge < work.edges; edge++) {
       if (work.state[edge] === FLAT) continue;
@@ -130,7 +135,7 @@ class EdgeFinder {
   }
 
   /// Notes that the face whose normal was just taken has an edge from corner `a` to corner `b`.
-  private meet(work: Work, a: number, b: number): void {
+  private meet(work: Work, a: number, b: number, thin: boolean): void {
     let slot = hash(Math.min(a, b), Math.max(a, b), 0) & work.mask;
     for (; work.edgeAt[slot] !== NONE; slot = (slot + 1) & work.mask) {
       const edge = work.edgeAt[slot];
@@ -139,7 +144,8 @@ class EdgeFinder {
       const at = edge * 3;
       const cosine = work.normal[at] * normal[0] + work.normal[at + 1] * normal[1] + work.normal[at + 2] * normal[2];
       // faces that run along their edge the same way are turned inside out to one another
-      const flat = (sameWay ? -cosine : cosine) >= this.flat;
+      // and the normals of thin ones may point to the other side
+      const flat = (thin || work.thin[edge] ? Math.abs(cosine) : sameWay ? -cosine : cosine) >= this.flat;
       work.state[edge] = flat && work.state[edge] !== CREASED ? FLAT : CREASED;
       return;
     }
@@ -148,6 +154,7 @@ class EdgeFinder {
     work.from[edge] = a;
     work.to[edge] = b;
     work.state[edge] = OPEN;
+    work.thin[edge] = Number(thin);
     work.normal.set(normal, edge * 3);
   }
 }
@@ -164,6 +171,7 @@ interface Work {
   from: Uint32Array; // edge → corners
   to: Uint32Array;
   state: Uint8Array;
+  thin: Uint8Array; // edge → whether its first face is thin
   normal: Float32Array; // edge → normal of the first face
 }
 
@@ -186,6 +194,7 @@ function room(corners: number): Work {
       from: new Uint32Array(half),
       to: new Uint32Array(half),
       state: new Uint8Array(half),
+      thin: new Uint8Array(half),
       normal: new Float32Array(half * 3),
     };
   }
@@ -222,8 +231,8 @@ function hash(a: number, b: number, c: number): number {
   return (mixed ^ (mixed >>> 13)) >>> 0;
 }
 
-/// Puts the unit normal of a triangle into `normal`; false when it has no area.
-function faceNormal(p: Float32Array, a: number, b: number, c: number): boolean {
+/// Puts the unit normal of a triangle into `normal` and gives twice its area; 0 when it has none.
+function faceNormal(p: Float32Array, a: number, b: number, c: number): number {
   const ux = p[b] - p[a];
   const uy = p[b + 1] - p[a + 1];
   const uz = p[b + 2] - p[a + 2];
@@ -234,9 +243,14 @@ function faceNormal(p: Float32Array, a: number, b: number, c: number): boolean {
   const y = uz * vx - ux * vz;
   const z = ux * vy - uy * vx;
   const length = Math.hypot(x, y, z);
-  if (length < 1e-12) return false;
+  if (length < 1e-12) return 0;
   normal[0] = x / length;
   normal[1] = y / length;
   normal[2] = z / length;
-  return true;
+  return length;
+}
+
+function longestSide(p: Float32Array, a: number, b: number, c: number): number {
+  const side = (from: number, to: number) => (p[to] - p[from]) ** 2 + (p[to + 1] - p[from + 1]) ** 2 + (p[to + 2] - p[from + 2]) ** 2;
+  return Math.sqrt(Math.max(side(a, b), side(b, c), side(c, a)));
 }

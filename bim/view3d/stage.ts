@@ -55,6 +55,7 @@ const FOV = 36; // degrees
 const SLOW = 50; // ms for one frame
 const PLAIN: Partial<MoodLight> = { color: [1, 1, 1], intensity: 1.6, sky: [1, 1, 1], hemi: 2.2 };
 const EASE = 55; // ms in which an eased move covers two thirds of the rest of its way
+const EASED = 600; // ms after which it is over, however few frames it got
 const DAYLIGHT = 0.84; // of the mood's light: a white wall in full sun just stays below the white of the page
 
 export class Stage {
@@ -74,6 +75,8 @@ export class Stage {
   /// Where the model stands on the map, when it does.
   place: SitePlace | null = null;
   moving = false;
+  /// The standard view that the camera still has; null once anything moved it.
+  standing: StandardView | null = null;
 
   onUserMove?: () => void;
   onRender?: () => void;
@@ -84,11 +87,11 @@ export class Stage {
   private readonly cleanUp: Dispose;
   private frame = 0;
   private shadowsOld = true;
-  private standing: StandardView | null = null; // the standard view that the camera still has
   private coarse = false;
   private slow = 0; // frames in a row that took too long
   private shown: Pose | null = null; // what the last frame showed, while a move is eased
   private lastFrame = 0;
+  private easedFrom = 0; // when the move began
 
   private readonly sizes = new ResizeObserver(() => this.resize());
 
@@ -455,6 +458,7 @@ export class Stage {
   /// The next change of the camera is shown as a short move. The camera itself is there at once.
   protected ease(): void {
     if (matchMedia('(prefers-reduced-motion: reduce)').matches) return;
+    this.easedFrom = performance.now();
     this.shown ??= poseOf(this.camera, this.controls.target);
   }
 
@@ -465,7 +469,7 @@ export class Stage {
     if (!this.shown) return undefined;
     const end = poseOf(this.camera, this.controls.target);
     this.shown = between(this.shown, end, 1 - Math.exp(-elapsed / EASE));
-    if (closeTo(this.shown, end)) {
+    if (closeTo(this.shown, end) || now - this.easedFrom > EASED) {
       this.shown = null;
       return undefined;
     }

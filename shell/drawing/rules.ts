@@ -160,6 +160,13 @@ export const DRAW: { [Type in Entity['type']]?: (entity: Typed<Entity, Type>, dr
   '3DSOLID': wires,
   REGION: wires,
   BODY: wires,
+  SURFACE: wires,
+  PLANESURFACE: wires,
+  EXTRUDEDSURFACE: wires,
+  LOFTEDSURFACE: wires,
+  REVOLVEDSURFACE: wires,
+  SWEPTSURFACE: wires,
+  NURBSURFACE: wires,
 };
 
 function through(m: Affine, points: readonly number[]): number[] {

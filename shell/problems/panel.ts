@@ -163,9 +163,18 @@ export function createProblemsPanel({ store }: Problems, show: (about: NonNullab
     }
   };
 
-  store.onChange(filter);
+  // out of sight, nothing is listed before the panel shows again
+  let seen = false;
+  let stale = false;
+  store.onChange(() => (seen ? filter() : (stale = true)));
   element.addEventListener('scroll', draw, { passive: true });
-  new ResizeObserver(draw).observe(element);
+  new ResizeObserver(([{ contentRect }]) => {
+    seen = contentRect.height > 0;
+    if (!seen) return;
+    if (stale) filter();
+    else draw();
+    stale = false;
+  }).observe(element);
   filter();
   return { element, filter: bar };
 }

@@ -1,6 +1,9 @@
 /// What an infrastructure model holds: its listing, and where a selected element stands along an alignment.
 
+import { readFile } from 'node:fs/promises';
 import { expect, test } from 'vitest';
+import { readAlignments } from '../../bim/ifc/infra/read-alignments';
+import { IfcFile } from '../../bim/ifc/model';
 import { start } from './app/start';
 
 const ROAD = `ISO-10303-21;
@@ -42,6 +45,9 @@ test('lists alignments, elements and pipes, and selects what a row counts', asyn
     'Kerb|1|||',
     '200 mm|2|24 m',
   ]);
+  const [saved] = await Promise.all([page.waitForEvent('download'), listing.getByRole('button', { name: 'Save the alignments' }).click()]);
+  const alone = new IfcFile(new Uint8Array(await readFile(await saved.path())));
+  expect([saved.suggestedFilename(), readAlignments(alone).map(({ name, length }) => [name, length])]).toEqual(['road-alignments.ifc', [['Main road', 400]]]);
   await listing.getByRole('button', { name: 'Kerb' }).click();
   const properties = page.getByRole('region', { name: 'Along the alignment' }).or(page.locator('section, details').filter({ hasText: 'Along the alignment' })).first();
   await properties.getByText('Main road').waitFor();

@@ -10,6 +10,8 @@ export default texts({
   'copies.discard': 'Discard',
   'copies.recover.name': 'Recover {name}',
   'copies.discard.name': 'Discard the copy of {name}',
+  'copies.discard.ask': 'Discard the copy of {name}?',
+  'copies.discard.lost': 'What was done since the last time it was saved is then lost.',
   'copies.recovered': '{file} is back. Save it to keep it.',
   'copies.later': 'Ask me again at the next start',
   'copies.failed': 'The copy could not be opened. It is kept: {why}',

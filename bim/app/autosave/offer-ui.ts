@@ -2,6 +2,7 @@
 /// or on a card in a corner of the page while a model is open. They take no focus and hold nothing up, and
 /// leave at the first edit.
 
+import { ask } from '../../../shell/dialogs/dialog';
 import { icon, iconNames } from '../../../shell/icons/icon';
 import { h } from '../../../shell/look/h';
 import { formatLocale, t } from '../../../shell/texts/i18n';
@@ -74,6 +75,8 @@ export async function offerCopies(autosave: Autosave, { list, onRecover, place }
       if (await onRecover(loaded)) drop(row, 'recovered');
     }) }, t('copies.recover'));
     const discard = h('button', { type: 'button', class: 'button', 'aria-label': t('copies.discard.name', { name }), onclick: run(async () => {
+      const answer = await ask(t('copies.discard.ask', { name }), t('copies.discard.lost'), [{ id: 'keep', label: t('shell.cancel') }, { id: 'discard', label: t('copies.discard'), kind: 'danger' }]);
+      if (answer !== 'discard') return;
       await autosave.discard(copy.key);
       drop(row, 'discarded');
     }) }, t('copies.discard'));

@@ -35,6 +35,11 @@ it('writes what stands inside a line once, also when it names its type', () => {
   expect(lines).toEqual(['#1=IFCINDEXEDPOLYCURVE(#2,$,$);', '#2=IFCCARTESIANPOINTLIST2D(((0.,0.),(1.,0.)));']);
 });
 
+it('finds a line that others refer to wherever it stands', () => {
+  const { lines } = data(document('<IfcMaterialList><Materials><IfcMaterial ref="m"/></Materials></IfcMaterialList><IfcWall GlobalId="0123456789abcdefABCDEF"><Stuff><IfcMaterial id="m" Name="Oak"/></Stuff></IfcWall>'));
+  expect(lines).toContain("#2=IFCMATERIAL('Oak',$,$);");
+});
+
 it.each([
   ['six numbers are two points in space', '<Coordinates CoordList="0 0 0 1 0 0"/>', '#2=IFCCARTESIANPOINTLIST3D(((0.,0.,0.),(1.,0.,0.))'],
   ['four are two in the plane', '<Coordinates CoordList="0 0 1 0"/>', '#2=IFCCARTESIANPOINTLIST2D(((0.,0.),(1.,0.))'],

@@ -86,7 +86,7 @@ class Reader {
   private readonly schema: Schema;
   private readonly lines = new Map<number, Line>();
   private readonly numbers = new Map<string, number>(); // id in the document to line number
-  private readonly defined = new Set<string>();
+  private readonly defined = new Map<string, XmlNode>();
   private readonly issues: XmlIssue[] = [];
   /// References from relations back to the things they stand in.
   private readonly backs: { relation: number; attribute: string; to: number }[] = [];
@@ -96,7 +96,7 @@ class Reader {
     const types = new Set<string>();
     const walk = (node: XmlNode) => {
       const id = idOf(node);
-      if (id && node.attrs.ref === undefined) this.defined.add(id);
+      if (id && node.attrs.ref === undefined) this.defined.set(id, node);
       for (const name of [node.tag, node.attrs.type ?? '']) if (/^ifc\w+$/i.test(name)) types.add(name.toUpperCase());
       for (const child of node.children) walk(child);
     };
@@ -110,6 +110,12 @@ class Reader {
     // lines stand in the root or in one element inside it
     const top = isLine(root) ? [root] : [root, ...root.children.filter((node) => !isLine(node))].flatMap(({ children }) => children.filter(isLine));
     for (const node of top) this.line(node, this.entityOf(node)!);
+    // a line may stand where the schema knows no place for it, and still be referred to
+    for (const [id, number] of this.numbers) {
+      const node = this.defined.get(id);
+      const type = node && this.entityOf(node);
+      if (type && !this.lines.has(number)) this.line(node, type);
+    }
     for (const { relation, attribute, to } of this.backs) this.putBack(relation, attribute, to);
     // definitions that only say what they declare belong to the project
     const project = [...this.lines].find(([, { type }]) => type === 'IFCPROJECT')?.[0];

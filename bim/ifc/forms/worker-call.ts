@@ -15,7 +15,12 @@ export type FormAnswer = { result: FormWork[keyof FormWork]['result'] } | { fail
 
 export async function apart<K extends keyof FormWork>(work: K, given: FormWork[K]['given'], here: () => FormWork[K]['result'] | Promise<FormWork[K]['result']>): Promise<FormWork[K]['result']> {
   if (typeof Worker === 'undefined' || typeof window === 'undefined') return here();
-  const worker = new Worker(new URL('./forms.worker.ts', import.meta.url), { type: 'module' });
+  let worker: Worker;
+  try {
+    worker = new Worker(new URL('./forms.worker.ts', import.meta.url), { type: 'module' });
+  } catch {
+    return here();
+  }
   try {
     return await new Promise((resolve, reject) => {
       worker.onmessage = ({ data }: MessageEvent<FormAnswer>) => ('failed' in data ? reject(new Error(data.failed)) : resolve(data.result as FormWork[K]['result']));

@@ -1,5 +1,6 @@
 /// What an infrastructure model holds, at a glance: alignments with their stations, elements by class with
-/// the quantities they state, pipes by diameter. A row selects what it counts.
+/// the quantities they state, pipes by diameter. A row selects what it counts; alignments can be saved as a file of
+/// their own.
 
 import { busy } from '../../../shell/busy/busy';
 import { openDialog, type Dialog } from '../../../shell/dialogs/dialog';
@@ -76,6 +77,13 @@ export async function openInfrastructure(app: HalvynContext): Promise<void> {
     title: t('infra.open'),
     content: h('div', { class: 'stack' }, parts.some(Boolean) ? parts : h('p', { class: 'muted' }, t('infra.none'))),
     size: 'wide',
+    buttons: alignments.length ? [{ id: 'save', label: t('infra.save'), kind: 'plain' }] : [],
+    async accept() {
+      const { writeAlignments } = await import('./write-alignments');
+      const name = entry.name.replace(/\.ifc$/i, '');
+      await app.guard(() => app.host.download(writeAlignments(alignments, { units: unit, name }), `${name}-alignments.ifc`, 'application/x-step'));
+      return false;
+    },
   });
   await dialog.closed;
 }

@@ -20,6 +20,7 @@ export default texts({
   'infra.pipes': 'Pipes',
   'infra.bore': 'Outer diameter',
   'infra.bore.none': 'Not round',
+  'infra.save': 'Save the alignments as IFC 4.3',
   'infra.show': 'Select them in the model',
   'infra.along': 'Along the alignment',
   'infra.along.distance': 'Distance',

@@ -122,14 +122,16 @@ export function traceLine(path: Path2D, points: readonly Point[], ox: number, oy
 }
 
 export function boxOfNumbers(...lists: ArrayLike<number>[]): Box {
-  const box: Box = { x0: Infinity, y0: Infinity, x1: -Infinity, y1: -Infinity };
+  let [x0, y0, x1, y1] = [Infinity, Infinity, -Infinity, -Infinity];
   for (const list of lists) {
     for (let i = 0; i + 1 < list.length; i += 2) {
-      if (list[i] < box.x0) box.x0 = list[i];
-      if (list[i] > box.x1) box.x1 = list[i];
-      if (list[i + 1] < box.y0) box.y0 = list[i + 1];
-      if (list[i + 1] > box.y1) box.y1 = list[i + 1];
+      const x = list[i];
+      const y = list[i + 1];
+      if (x < x0) x0 = x;
+      if (x > x1) x1 = x;
+      if (y < y0) y0 = y;
+      if (y > y1) y1 = y;
     }
   }
-  return box;
+  return { x0, y0, x1, y1 };
 }

@@ -121,14 +121,23 @@ export function createDrawMode(app: HalvynContext): DrawMode {
     return plans.scene(shown, { range, own: ownKeys(level, range), units: S.units, lengths: S.dims ? S.wallFrom : undefined, add, more });
   };
 
-  /// Parts of the drawing that took longer have come.
-  const more = () => {
-    buildScene();
+  /// Parts of the drawing that took longer have come. The page gets a turn between making the scene and showing it.
+  const more = async () => {
+    if (!S.on || !entry) return;
+    const run = ++scenes;
+    const scene = sceneOf(S.level, S.kind, S.callout, more);
+    await nextTurn();
+    if (run !== scenes || !S.on) return;
+    showScene(scene);
     if (!view.userMoved && S.tool === 'select') view.fit();
   };
+  let scenes = 0; // made so far: an older one is not shown after a newer one
   const buildScene = () => {
     if (!S.on || !entry) return;
-    const scene = sceneOf(S.level, S.kind, S.callout, more);
+    scenes++;
+    showScene(sceneOf(S.level, S.kind, S.callout, more));
+  };
+  const showScene = (scene: PlanScene) => {
     S.cut = { cut: scene.cut, below: scene.below, above: scene.above };
     snaps = null;
     whenIdle(() => snapIndex().prepare());
@@ -141,7 +150,7 @@ export function createDrawMode(app: HalvynContext): DrawMode {
   const wallsCame = () => {
     if (!S.on) return;
     for (const each of has('refresh')) each.refresh!();
-    more();
+    void more();
   };
 
   const checkRules = regsSource(app, () => kit, () => has('ruleStairs').flatMap((each) => (each.ruleStairs() as unknown[] | undefined) ?? []));
@@ -162,6 +171,7 @@ export function createDrawMode(app: HalvynContext): DrawMode {
     }, 4000);
   };
 
+  let drawn: ModelEntry | null = null; // whose plan was on the page
   /// Reads the model again. With what an edit touched, everything that it did not touch stays.
   const refresh = async (touched?: Touched, change?: EditorChange) => {
     const now = app.cur();
@@ -207,6 +217,12 @@ export function createDrawMode(app: HalvynContext): DrawMode {
     S.units = getDisplayUnits();
     for (const each of has('refresh')) each.refresh!();
     checkRules();
+    if (drawn !== now) {
+      // a large model's first picture takes its time
+      drawn = now;
+      await nextTurn();
+      return more();
+    }
     buildScene();
     // while something is drawn, the plan stays where it is, unless a typed length led out of it
     const end = S.chain.at(-1);
@@ -615,7 +631,7 @@ export function createDrawMode(app: HalvynContext): DrawMode {
     app.on('selection', ({ keys }) => view.setSelection(keys)),
     onUnitsChange(() => {
       planStatus.refresh();
-      void refresh();
+      if (app.cur() === entry) void refresh(); // another model is read when it is the active one
     }),
     onAidsChange(aidsChanged),
   );

@@ -4,7 +4,7 @@
 
 import type { ModelEntry } from '../../app/state';
 import type { Touched } from '../../app/touched';
-import { readLevels } from '../../building/levels';
+import { readLevels, shareLevels } from '../../building/levels';
 import type { EditorChange } from '../../model/editor';
 import { readOpenings } from '../../walls/openings/opening-records';
 import type { Opening, Wall } from '../../walls/wall';
@@ -142,5 +142,7 @@ function seeingOnly(w: ModelWriter, ids: ReadonlySet<number>): ModelWriter {
     if (!WALL_CLASSES.includes(type)) return index.ofType(type);
     return [...ids].filter((id) => w.file.type(id) === type);
   };
-  return Object.create(w, { index: { value: Object.create(index, { ofType: { value: ofType } }) } }) as ModelWriter;
+  const few = Object.create(w, { index: { value: Object.create(index, { ofType: { value: ofType } }) } }) as ModelWriter;
+  shareLevels(w, few);
+  return few;
 }

@@ -73,6 +73,7 @@ describe('edges', () => {
     ['corners 0.1 mm apart that round alike', [0, 0, 0, 10.1, 0, 0, 10.1, 10, 0, 0, 0, 0, 10.2, 10, 0, 0, 10, 0], 4],
     ['corners 0.1 mm apart that round otherwise', [0, 0, 0, 10.2, 0, 0, 10.2, 10, 0, 0, 0, 0, 10.3, 10, 0, 0, 10, 0], 6],
     ['three points in a row', [0, 0, 0, 5, 0, 0, 10, 0, 0], 0],
+    ['a flat square with a sliver of rounding noise across it', [[0, 0, 0, 1000, 1000, 0, 0, 1000, 0], [0, 0, 0, 500, 500, 1e-5, 1000, 1000, 0], [0, 0, 0, 1000, 0, 0, 500, 500, 1e-5], [500, 500, 1e-5, 1000, 0, 0, 1000, 1000, 0]].flat(), 4],
   ])('%s', (_, tris, count) => expect(featureEdges(tris).length / 6).toBe(count));
 });
 

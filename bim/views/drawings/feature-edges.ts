@@ -4,6 +4,7 @@
 /// Faces that meet at less than this angle are one surface. Rounding must not make edges of a twelve-sided column.
 const CREASE = Math.cos(Math.PI / 6) - 1e-4;
 const EDGE_ON = 0.02; // cosine below which a face is seen as a line
+const THIN = 0.05; // mm: the normal of a lower triangle is rounding noise
 const NONE = 0xffffffff;
 
 export interface Edges {
@@ -26,17 +27,32 @@ export function featureEdges(tris: ArrayLike<number>): number[] {
 /// same half millimetre.
 export function edgesOf(tris: ArrayLike<number>): Edges {
   const work = room(tris.length / 3);
+  let thin: number[] = [];
+  const join = (at: number, nx: number, ny: number, nz: number) => {
+    const corners = [corner(work, tris, at), corner(work, tris, at + 3), corner(work, tris, at + 6)];
+    for (let i = 0; i < 3; i++) {
+      const next = (i + 1) % 3;
+      if (corners[i] !== corners[next]) meet(work, corners[i], corners[next], at + i * 3, at + next * 3, nx, ny, nz);
+    }
+  };
   for (let at = 0; at < tris.length; at += 9) {
     const [ux, uy, uz] = [tris[at + 3] - tris[at], tris[at + 4] - tris[at + 1], tris[at + 5] - tris[at + 2]];
     const [vx, vy, vz] = [tris[at + 6] - tris[at], tris[at + 7] - tris[at + 1], tris[at + 8] - tris[at + 2]];
     const [nx, ny, nz] = [uy * vz - uz * vy, uz * vx - ux * vz, ux * vy - uy * vx];
     const length = Math.sqrt(nx * nx + ny * ny + nz * nz);
     if (length < 1e-9) continue;
-    const corners = [corner(work, tris, at), corner(work, tris, at + 3), corner(work, tris, at + 6)];
-    for (let i = 0; i < 3; i++) {
-      const next = (i + 1) % 3;
-      if (corners[i] !== corners[next]) meet(work, corners[i], corners[next], at + i * 3, at + next * 3, nx / length, ny / length, nz / length);
-    }
+    const longest = Math.max(ux * ux + uy * uy + uz * uz, vx * vx + vy * vy + vz * vz, (vx - ux) ** 2 + (vy - uy) ** 2 + (vz - uz) ** 2);
+    if (length * length < THIN * THIN * longest) thin.push(at);
+    else join(at, nx / length, ny / length, nz / length);
+  }
+  // thin ones lie in the surface of a neighbour, which may be thin itself
+  for (let before = Infinity; thin.length && thin.length < before; ) {
+    before = thin.length;
+    thin = thin.filter((at) => {
+      const found = beside(work, tris, at);
+      if (found) join(at, ...found);
+      return !found;
+    });
   }
   const found: Edges = { ends: [], looks: [] };
   for (let edge = 0; edge < work.edges; edge++) {
@@ -139,6 +155,23 @@ function meet(work: Work, a: number, b: number, from: number, to: number, nx: nu
   normal[edge * 3 + 1] = ny;
   normal[edge * 3 + 2] = nz;
   state[edge] = OPEN;
+}
+
+/// The normal of a triangle that has met an edge of this one, as seen from here.
+function beside(work: Work, tris: ArrayLike<number>, at: number): [number, number, number] | null {
+  const corners = [corner(work, tris, at), corner(work, tris, at + 3), corner(work, tris, at + 6)];
+  const { edgeAt, mask, normal, state } = work;
+  for (let i = 0; i < 3; i++) {
+    const [a, b] = [corners[i], corners[(i + 1) % 3]];
+    const [low, high] = a < b ? [a, b] : [b, a];
+    for (let slot = hash(low, high, 0) & mask; edgeAt[slot] !== NONE; slot = (slot + 1) & mask) {
+      const edge = edgeAt[slot];
+      if (work.low[edge] !== low || work.high[edge] !== high || state[edge] !== OPEN) continue;
+      const sign = work.way[edge] === Number(a < b) ? -1 : 1;
+      return [normal[edge * 3] * sign, normal[edge * 3 + 1] * sign, normal[edge * 3 + 2] * sign];
+    }
+  }
+  return null;
 }
 
 const side = (nz: number) => (nz > EDGE_ON ? 1 : nz < -EDGE_ON ? -1 : 0);

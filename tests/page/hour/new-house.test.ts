@@ -67,6 +67,12 @@ test.each([
   }
   await expect.poll(async () => (await plan.said()).plan.map((label) => label.replace(/ [\d.].*/, ''))).toEqual(['Kitchen', 'Living room']);
 
+  // the plan above begins over these walls, and catches their corners
+  await page.getByRole('tab', { name: 'Level 1', exact: true }).click();
+  await expect.poll(() => page.evaluate(() => halvynApp.ST.modelUi!.kit.pv.scene.underlay?.segs.length ?? 0)).toBeGreaterThan(0);
+  expect(await page.evaluate(([x, y]) => halvynApp.ST.modelUi!.kit.snapAt([x + 20, y + 20], { shiftKey: false }).kind, [l, w] as const)).toBe('end');
+  await page.getByRole('tab', { name: 'Ground floor', exact: true }).click();
+
   // the storey above stands on it
   await to(l / 4, w / 4);
   await press('Control+a');

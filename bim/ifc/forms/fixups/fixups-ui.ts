@@ -228,7 +228,7 @@ export function createFixups(host: Host): { open(): void } {
 
   async function preview(): Promise<void> {
     const { id, several } = recipe();
-    await work(async () => {
+    await work('', async () => {
       for (const group of groups(!!several)) {
         const plan = (await call({ op: 'plan', id, files: group, inputs: given() })) as Plan;
         report(heading(group), plan.ok ? plan.lines : [], plan.refused, plan.examples);
@@ -239,7 +239,7 @@ export function createFixups(host: Host): { open(): void } {
 
   async function runOne(payload: Work): Promise<void> {
     const together = payload.op === 'set' ? payload.set.steps.some(({ id }) => id === 'merge') : !!recipe().several;
-    await work(async () => {
+    await work(t('ifcfix.fail'), async () => {
       for (const group of groups(together)) {
         const run = (await call({ ...payload, files: group })) as Run | SetRun;
         const made = run.ok && !run.none ? run.files : [];
@@ -251,7 +251,7 @@ export function createFixups(host: Host): { open(): void } {
   }
 
   /// What was made before a failure stays.
-  async function work(steps: () => Promise<void>): Promise<void> {
+  async function work(failed: string, steps: () => Promise<void>): Promise<void> {
     if (running || !files.length) return;
     clear();
     out.replaceChildren();
@@ -263,7 +263,7 @@ export function createFixups(host: Host): { open(): void } {
       const { code, why } = error instanceof FixFailure ? error : new FixFailure('fixup.unreadable', error instanceof Error ? error.message : '');
       const stopped = running.signal.aborted;
       say(stopped ? t('ifcfix.cancelled') : '');
-      out.append(h('p', { class: stopped ? 'muted' : 'bad' }, stopped ? t('ifcfix.cancelled') : `${t('ifcfix.fail')} ${lineText({ code, why })}`));
+      out.append(h('p', { class: stopped ? 'muted' : 'bad' }, stopped ? t('ifcfix.cancelled') : `${failed} ${lineText({ code, why })}`.trim()));
     } finally {
       running = null;
       setBusy(false);

@@ -20,10 +20,10 @@ export function buildIfcx(model: IfcxModel, { made = new Date(), author = '' }: 
   const out = new Writing();
   const root = out.node(model.project, null, IDENTITY, IDENTITY);
   for (const site of model.sites) {
-    const onSite = out.node(site, root, IDENTITY, IDENTITY, groundJson(site.meshes ?? []));
+    const onSite = out.node(site, root, IDENTITY, IDENTITY, out.spatial(site));
     for (const building of site.buildings) {
-      const inside = out.node(building, onSite, IDENTITY, IDENTITY, groundJson(building.meshes ?? []));
-      for (const storey of building.storeys) out.elements(storey.elements, out.node(storey, inside, storey.placement, IDENTITY, groundJson(storey.meshes ?? [])), storey.placement);
+      const inside = out.node(building, onSite, IDENTITY, IDENTITY, out.spatial(building));
+      for (const storey of building.storeys) out.elements(storey.elements, out.node(storey, inside, storey.placement, IDENTITY, out.spatial(storey)), storey.placement);
       out.elements(building.elements, inside, IDENTITY);
     }
     out.elements(site.elements, onSite, IDENTITY);
@@ -96,8 +96,7 @@ class Writing {
 
   private element(element: IfcxElement, parent: DataNode, above: Rows): DataNode {
     const more: JsonRecord = {};
-    for (const set of element.props) this.set(more, PROPERTY, set, (value) => ({ dataType: typeof value === 'boolean' ? 'Boolean' : typeof value === 'number' ? 'Real' : 'String' }));
-    for (const set of element.quantities) this.set(more, QUANTITY, set, (_, name) => ({ dataType: 'Real', ...kindOf(name) }));
+    this.sets(more, element);
     for (const { system, code, uri } of element.classifications) more[system] = { code, ...(uri === undefined ? {} : { uri }) };
     if (element.material !== undefined) more[MATERIAL] = { code: element.material };
     const [own, ...others] = element.meshes;
@@ -112,6 +111,18 @@ class Writing {
       this.add(`${node.path}-body${i + 1}`, node, 'Body', attributes);
     }
     return node;
+  }
+
+  /// What a part of the spatial structure says beside its name and place.
+  spatial(thing: Described): JsonRecord {
+    const more = groundJson(thing.meshes ?? []);
+    this.sets(more, thing);
+    return more;
+  }
+
+  private sets(attributes: JsonRecord, { props = [], quantities = [] }: Described): void {
+    for (const set of props) this.set(attributes, PROPERTY, set, (value) => ({ dataType: typeof value === 'boolean' ? 'Boolean' : typeof value === 'number' ? 'Real' : 'String' }));
+    for (const set of quantities) this.set(attributes, QUANTITY, set, (_, name) => ({ dataType: 'Real', ...kindOf(name) }));
   }
 
   /// A set as one attribute, described in the file's own schemas. Values without a set stand alone.

@@ -40,7 +40,10 @@ class Reading {
   readonly model: IfcxModel = { project: nameless('project', 'Project', 'IfcProject'), sites: [], elements: 0, rawNodes: 0 };
   private readonly file: IfcFile;
   private readonly shapes = new Map<number, PlacedMesh[]>();
+  private readonly g: GeoCtx;
+  private readonly scales: UnitScales;
   private readonly sets: Map<number, Sets>;
+  private readonly types: Map<number, number[]>;
   private readonly materials: Map<number, string>;
 
   constructor(
@@ -48,7 +51,10 @@ class Reading {
     private readonly mid: number,
   ) {
     this.file = api.file(mid);
-    this.sets = setsOf(api.geometry(mid).g);
+    this.g = api.geometry(mid).g;
+    this.scales = unitScales(this.g);
+    this.sets = setsOf(this.g, this.scales);
+    this.types = this.file.inverse('IFCRELDEFINESBYTYPE', 'RelatedObjects');
     this.materials = materialsOf(this.file);
   }
 
@@ -84,12 +90,12 @@ class Reading {
         model.project = this.described(id);
         return place;
       case 'IFCSITE': {
-        const site: IfcxSite = { ...this.described(id), ...this.shapeOf(id, this.world(id)), buildings: [], elements: [] };
+        const site: IfcxSite = { ...this.described(id), ...this.said(id), ...this.shapeOf(id, this.world(id)), buildings: [], elements: [] };
         model.sites.push(site);
         return { site };
       }
       case 'IFCBUILDING': {
-        const building: IfcxBuilding = { ...this.described(id), ...this.shapeOf(id, this.world(id)), storeys: [], elements: [] };
+        const building: IfcxBuilding = { ...this.described(id), ...this.said(id), ...this.shapeOf(id, this.world(id)), storeys: [], elements: [] };
         const site = this.site(place);
         site.buildings.push(building);
         return { site, building };
@@ -97,7 +103,7 @@ class Reading {
       case 'IFCBUILDINGSTOREY': {
         if (!place.building) break;
         const placement = this.world(id);
-        const storey: IfcxStorey = { ...this.described(id), ...this.shapeOf(id, IDENTITY), elevation: placement[3][2], placement, elements: [] };
+        const storey: IfcxStorey = { ...this.described(id), ...this.said(id), ...this.shapeOf(id, IDENTITY), elevation: placement[3][2], placement, elements: [] };
         place.building.storeys.push(storey);
         return { ...place, storey };
       }
@@ -108,14 +114,30 @@ class Reading {
       ...described,
       ...(place.host ? { host: place.host } : {}),
       placement: this.world(id),
-      props: this.sets.get(id)?.props ?? [],
-      quantities: this.sets.get(id)?.quantities ?? [],
+      ...this.said(id),
       classifications: [],
       ...(material ? { material } : {}),
       meshes: this.shapes.get(id) ?? [],
     });
     model.elements++;
     return { ...place, host: described.id };
+  }
+
+  /// Its sets, and what its class has attributes for, such as a door's width or a room's long name.
+  private said(id: number): Sets {
+    const { file } = this;
+    const type = refOf(file.attr(this.types.get(id)?.[0] ?? 0, 'RelatingType')) ?? 0;
+    const values: Record<string, PropertyValue> = {};
+    for (const { name, t } of file.schema.entity(file.type(id)!)?.attrs ?? []) {
+      if (t.agg || ELSEWHERE.has(name)) continue;
+      const stated = file.attr(id, name) ?? (t.base === 'e' ? file.attr(type, name) : null);
+      const kind = MEASURED[t.tname ?? ''];
+      const item = t.base === 'e' ? this.g.enm(stated) : undefined;
+      const value = item ?? inSi(plain(stated), kind && this.scales[kind]);
+      if (value !== undefined && value !== 'NOTDEFINED') values[name] = value;
+    }
+    const { props = [], quantities = [] } = this.sets.get(id) ?? {};
+    return { props: Object.keys(values).length ? [{ name: '', values }, ...props] : props, quantities };
   }
 
   private shapeOf(id: number, matrix: Rows): { meshes?: PlacedMesh[] } {
@@ -136,7 +158,7 @@ class Reading {
     const name = textOf(file.attr(id, 'Name'));
     const description = textOf(file.attr(id, 'Description'));
     const path = uuidOf(textOf(file.attr(id, 'GlobalId')) ?? '') ?? `line-${id}`;
-    return { ...nameless(path, name || ifcClass, ifcClass), nameSource: name ? 'prop' : 'key', ...(description ? { description } : {}) };
+    return { ...nameless(path, name || ifcClass.replace(/^Ifc/, ''), ifcClass), nameSource: name ? 'prop' : 'key', ...(description ? { description } : {}) };
   }
 
   /// A thing's placement in metres.
@@ -183,16 +205,17 @@ const MEASURED: Record<string, keyof UnitScales | undefined> = {
   IFCMASSMEASURE: 'mass',
 };
 
-function setsOf(g: GeoCtx): Map<number, Sets> {
+const inSi = (value: PropertyValue | undefined, factor = 1): PropertyValue | undefined => (typeof value === 'number' && factor !== 1 ? Number((value * factor).toPrecision(12)) : value);
+
+/// Attributes that IFCX has a place of its own for.
+const ELSEWHERE = new Set(['GlobalId', 'Name', 'Description', 'CompositionType', 'Elevation']);
+
+function setsOf(g: GeoCtx, scales: UnitScales): Map<number, Sets> {
   const { f: file } = g;
-  const scales = unitScales(g);
   const found = new Map<number, Sets>();
-  const inSi = (id: number, stated: StepValue | undefined): PropertyValue | undefined => {
-    const value = plain(stated);
-    const type = stated && typeof stated === 'object' && 'typed' in stated ? stated.typed : file.type(id)!;
-    const kind = MEASURED[type];
-    if (!kind || typeof value !== 'number') return value;
-    return Number((value * (g.unitFactor(g.r(id, 'Unit')) ?? scales[kind])).toPrecision(12));
+  const read = (id: number, stated: StepValue | undefined): PropertyValue | undefined => {
+    const kind = MEASURED[stated && typeof stated === 'object' && 'typed' in stated ? stated.typed : file.type(id)!];
+    return inSi(plain(stated), kind && (g.unitFactor(g.r(id, 'Unit')) ?? scales[kind]));
   };
   for (const relation of file.ofType('IFCRELDEFINESBYPROPERTIES', true)) {
     const set = refOf(file.attr(relation, 'RelatingPropertyDefinition')) ?? 0;
@@ -201,7 +224,7 @@ function setsOf(g: GeoCtx): Map<number, Sets> {
     const values: Record<string, PropertyValue> = {};
     for (const id of refsOf(file.attr(set, counted ? 'Quantities' : 'HasProperties'))) {
       const name = textOf(file.attr(id, 'Name'));
-      const value = inSi(id, counted ? file.readable(id)?.[3] : (file.attr(id, 'NominalValue') ?? file.attr(id, 'EnumerationValues') ?? file.attr(id, 'ListValues')));
+      const value = read(id, counted ? file.readable(id)?.[3] : (file.attr(id, 'NominalValue') ?? file.attr(id, 'EnumerationValues') ?? file.attr(id, 'ListValues')));
       if (name && value !== undefined) values[name] = value;
     }
     for (const id of refsOf(file.attr(relation, 'RelatedObjects'))) {

@@ -105,11 +105,12 @@ describe('the building', () => {
   });
 });
 
-it('an open model goes out in SI units, with the ground of its site', async () => {
+it('an open model goes out in SI units, with the ground of its site, and comes back with its own attributes', async () => {
   const text = `DATA;
 #1=IFCPROJECT('p',$,$,$,$,$,$,$,#2); #2=IFCUNITASSIGNMENT((#3)); #3=IFCSIUNIT(*,.LENGTHUNIT.,.MILLI.,.METRE.);
-#4=IFCSITE('s',$,'Site',$,$,#5,#20,$,$,$,$,$,$,$); #5=IFCLOCALPLACEMENT($,#6); #6=IFCAXIS2PLACEMENT3D(#7,$,$); #7=IFCCARTESIANPOINT((5000.,0.,0.));
-#8=IFCWALL('w',$,'Wall',$,$,$,$,$,$); #9=IFCRELAGGREGATES('a',$,$,$,#1,(#4)); #10=IFCRELCONTAINEDINSPATIALSTRUCTURE('c',$,$,$,(#8),#4);
+#4=IFCSITE('s',$,'Site',$,$,#5,#20,'Meadow',$,$,$,3000.,$,$); #5=IFCLOCALPLACEMENT($,#6); #6=IFCAXIS2PLACEMENT3D(#7,$,$); #7=IFCCARTESIANPOINT((5000.,0.,0.));
+#8=IFCWALL('w',$,'Wall',$,$,$,$,$,$); #9=IFCRELAGGREGATES('a',$,$,$,#1,(#4)); #10=IFCRELCONTAINEDINSPATIALSTRUCTURE('c',$,$,$,(#8,#18),#4); #18=IFCDOOR('o',$,'Door',$,$,$,$,$,$,900.,$,$,$);
+#30=IFCDOORTYPE('t',$,'T',$,$,$,$,$,$,.DOOR.,.SINGLE_SWING_LEFT.,$,$); #31=IFCRELDEFINESBYTYPE('u',$,$,$,(#18),#30);
 #11=IFCELEMENTQUANTITY('q',$,'Q',$,$,(#12)); #12=IFCQUANTITYLENGTH('Length',$,$,4000.,$); #13=IFCRELDEFINESBYPROPERTIES('d',$,$,$,(#8),#11);
 #14=IFCPROPERTYSET('e',$,'E',$,(#15,#16)); #15=IFCPROPERTYSINGLEVALUE('Width',$,IFCLENGTHMEASURE(200.),$); #16=IFCPROPERTYENUMERATEDVALUE('Status',$,(IFCLABEL('NEW'),IFCLABEL('OTHER')),$);
 #17=IFCRELDEFINESBYPROPERTIES('f',$,$,$,(#8),#14);
@@ -121,8 +122,10 @@ ENDSEC;`;
   const [wall] = model.sites[0].elements;
   expect([wall.quantities, wall.props]).toEqual([[{ name: 'Q', values: { Length: 4 } }], [{ name: 'E', values: { Width: 0.2, Status: 'NEW, OTHER' } }]]);
   const again = new IfcFile(new TextEncoder().encode((await ifcxToStep(ifcxText(buildIfcx(model)))).text));
+  const [site, door] = ['IFCSITE', 'IFCDOOR'].map((type) => again.ofType(type)[0]);
+  expect([again.attr(site, 'LongName'), again.attr(site, 'RefElevation'), again.attr(door, 'OverallWidth'), again.attr(door, 'OperationType')]).toEqual(['Meadow', 3, 0.9, { enum: 'SINGLE_SWING_LEFT' }]);
   const geometry = new Geometry(again);
-  const [ground] = geometry.pieces(again.ofType('IFCSITE')[0]);
+  const [ground] = geometry.pieces(site);
   expect(geometry.mesh(ground.geomId)!.copy().transform(ground.matrix).bounds).toEqual({ min: [5, 0, 0], max: [6, 1, 0] });
 });
 

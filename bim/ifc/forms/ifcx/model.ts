@@ -45,6 +45,8 @@ export interface Described {
   extra: JsonRecord;
   raw: RawNode[];
   meshes?: PlacedMesh[]; // sites have shapes too: their ground
+  props?: ValueSet[];
+  quantities?: ValueSet[];
 }
 
 export interface IfcxElement extends Described {

@@ -2,10 +2,10 @@
 /// building that holds them; what their matrices scale or mirror is worked into their shapes.
 
 import { Writer } from '../../infra/line-writer';
-import { schemaFor } from '../../schema';
+import { schemaFor, type AttrCode } from '../../schema';
 import { formatReal as real, formatString as text } from '../../step';
 import { guid, idOfUuid } from '../id-text';
-import { sorted, type Described, type IfcxElement, type IfcxModel, type PlacedMesh, type ValueSet } from './model';
+import { sorted, type Described, type IfcxElement, type IfcxModel, type PlacedMesh, type PropertyValue, type ValueSet } from './model';
 import { PROPS } from './names';
 import { IDENTITY, inverse, isIdentity, mirrors, moved, times, type Rows } from './rows';
 
@@ -87,8 +87,8 @@ class Building {
   private holder(cls: string, thing: Described, world: Rows, parent: Omit<Holder, 'ref'>, attributes: Record<string, string>): Holder {
     const { place, rest } = apart(world);
     const placement = this.placement(place, parent);
-    const ref = this.w.ent(cls, { ...this.rooted(thing), ObjectPlacement: placement, Representation: this.shape(thing.meshes ?? [], rest, {}), ...attributes });
-    const { props, quantities } = sorted(thing.extra);
+    const { own, props, quantities } = ownAttributes(cls, sorted(thing.extra));
+    const ref = this.w.ent(cls, { ...own, ...this.rooted(thing), ObjectPlacement: placement, Representation: this.shape(thing.meshes ?? [], rest, {}), ...attributes });
     this.values(ref, props, quantities);
     return { ref, placement, frame: place };
   }
@@ -138,16 +138,19 @@ class Building {
     const common = { ...this.rooted(element), ObjectPlacement: this.placement(place, holder), Representation: this.shape(element.meshes, rest, element) };
     const wanted = SCHEMA.entity(element.ifcClass.toUpperCase());
     let cls = element.ifcClass;
+    let sets: Pick<IfcxElement, 'props' | 'quantities'> = element;
     let ref: string;
     try {
       if (!wanted || !SCHEMA.isA(wanted.upper, 'IFCPRODUCT')) throw new Error(`${cls} is no product of IFC4`);
-      ref = w.ent(wanted.name, common);
+      const { own, ...others } = ownAttributes(wanted.name, element);
+      ref = w.ent(wanted.name, { ...own, ...common });
+      sets = others;
     } catch {
       // a class that IFC4 lacks, or that it wants to know more of
       cls = 'IfcBuildingElementProxy';
       ref = w.ent(cls, { ...common, ObjectType: text(element.ifcClass) });
     }
-    this.values(ref, element.props, element.quantities);
+    this.values(ref, sets.props, sets.quantities);
     if (element.material) this.materials.set(element.material, [...(this.materials.get(element.material) ?? []), ref]);
     for (const { system, code, uri } of element.classifications) {
       const source = w.one('IfcClassification', { Name: text(system.replace(/::class$/, '')) });
@@ -204,6 +207,32 @@ class Building {
     }
     return style;
   }
+}
+
+/// Values that stand without a set and that the class has an attribute for, as STEP text, and all others.
+function ownAttributes(cls: string, { props, quantities }: Pick<IfcxElement, 'props' | 'quantities'>) {
+  const own: Record<string, string> = {};
+  const others = (sets: readonly ValueSet[]): ValueSet[] =>
+    sets.map((set) => {
+      if (set.name) return set;
+      const left = Object.entries(set.values).filter(([name, value]) => {
+        const attribute = SCHEMA.entity(cls.toUpperCase())?.attrs.find((one) => one.name === name);
+        const said = attribute && attributeText(attribute.t, value);
+        if (said) own[name] = said;
+        return !said;
+      });
+      return { name: '', values: Object.fromEntries(left) };
+    });
+  return { props: others(props), quantities: others(quantities), own };
+}
+
+function attributeText({ agg, base, tname }: AttrCode, value: PropertyValue): string | undefined {
+  if (agg) return undefined;
+  if (base === 's') return typeof value === 'string' ? text(value) : undefined;
+  if (base === 'e') return SCHEMA.items(tname).has(String(value)) ? `.${String(value)}.` : undefined;
+  if (base === 'r' || base === 'n') return typeof value === 'number' ? real(value) : undefined;
+  if (base === 'i') return Number.isInteger(value) ? String(value) : undefined;
+  return (base === 'b' || base === 'l') && typeof value === 'boolean' ? `.${value ? 'T' : 'F'}.` : undefined;
 }
 
 function valueText(value: string | number | boolean): string {
