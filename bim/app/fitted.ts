@@ -13,7 +13,8 @@ export function keepFitted({ ST: { viewer }, models: open, stage, on }: HalvynCo
   let fitted = 0;
   const size = () => viewer.box.getSize(new Vector3()).length();
   const fit = () => {
-    if (turned || !viewer.layers.size) return;
+    // a saved view, or one of the cube's, was chosen too
+    if (turned || !viewer.layers.size || (fitted && viewer.standing !== 'iso')) return;
     fitted = size();
     viewer.resize();
     viewer.view('iso');

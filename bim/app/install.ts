@@ -12,6 +12,7 @@ import { createRibbon, type Ribbon } from '../../shell/workspace/ribbon-content'
 import { soon } from '../../shell/workspace/soon';
 import { createStage } from '../../shell/workspace/stage';
 import { mountWorkspaces } from '../../shell/workspace/wj-workspace';
+import { readLevels } from '../building/levels';
 import { nextTurn } from '../ifc/api';
 import * as engine from '../ifc/engine';
 import { IfcEditor } from '../model/editor';
@@ -22,6 +23,7 @@ import { Viewer3D } from '../view3d/viewer';
 import { underlayLevelsBelow } from '../views/records/plan-views';
 import { addReadyMade } from '../views/records/schemes';
 import { lineIndex } from '../write/line-index';
+import { ModelWriter } from '../write/writer';
 import { mountUndoHook } from '../write/undo-report';
 import { createActions } from './actions-ui';
 import { createAdapter, runTool } from './adapter';
@@ -35,6 +37,7 @@ import { installRightClick } from './context-menu';
 import { createFederation } from './federation';
 import { keepFitted } from './fitted';
 import { createHistory } from './history-ui';
+import { layersBeside, withoutLayers } from './ifcx-layers';
 import { installInfraFile } from './infra-file';
 import { createModelPanel } from './model-panel-ui';
 import { installFirstStep } from './new/first-step-ui';
@@ -94,10 +97,19 @@ export async function installApplication({ root, host, commands, copies, emptied
     async openIfc(bytes, source) {
       const { instead } = source;
       const replace = instead && (() => ((core.replacing = true), instead()));
-      const entry = await openIfcModel(app, bytes, { ...source, instead: replace }).finally(() => (core.replacing = false));
-      if (!entry) return null;
-      // the first model is the one to work on; further ones come beside it
-      if (!app.cur() && !entry.link) core.mirror(entry);
+      let entry: ModelEntry | null;
+      try {
+        entry = await openIfcModel(app, bytes, { ...source, instead: replace });
+        if (!entry) return null;
+        // the first model is the one to work on; further ones come beside it
+        if (!app.cur() && !entry.link) {
+          readLevels(new ModelWriter(entry.editor.W, entry.ifc.api, entry.ifc.mid)); // everybody will ask for them
+          await nextTurn();
+          core.mirror(entry);
+        }
+      } finally {
+        core.replacing = false;
+      }
       const tell = async () => {
         await nextTurn();
         await events.emitGently('active', app.cur());
@@ -227,14 +239,14 @@ export async function installApplication({ root, host, commands, copies, emptied
   return {
     stage: stage.element,
     async open(files) {
-      for (const file of files) {
+      for (const file of await withoutLayers(files)) {
         await app.guard(async () => {
           const drawing = drawingKind(file.name);
           try {
             if (drawing) await (await import('../drawings/drawing-window-ui')).openDrawing(app, file, drawing, emptied);
             else {
               const bytes = await file.bytes();
-              await app.openIfc(bytes, { name: file.name, file, instead: beside ? undefined : overSample() });
+              await app.openIfc(bytes, { name: file.name, file, layers: layersBeside(file, files, host.desktop), instead: beside ? undefined : overSample() });
             }
           } catch (error) {
             await host.recent.refused(file); // it would only fail again

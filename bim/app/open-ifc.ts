@@ -11,6 +11,7 @@ import { unitName } from '../../shell/units/table';
 import type { Severity } from '../../shell/context';
 import { nextTurn } from '../ifc/api';
 import * as engine from '../ifc/engine';
+import type { Resolve } from '../ifc/forms/as-step';
 import type { XmlIssue } from '../ifc/forms/ifcxml';
 import { expectIfc } from '../ifc/worker/open-async';
 import { IfcEditor } from '../model/editor';
@@ -29,6 +30,7 @@ export interface OpenSource {
   file?: HostFile | null;
   recovered?: boolean;
   link?: boolean;
+  layers?: Resolve; // finds what an IFCX file imports
   /// Clears away what the model takes the place of. Called when it is read, so that nothing is lost when it isn't.
   instead?: () => Promise<void>;
 }
@@ -41,7 +43,7 @@ export async function openIfcModel(app: HalvynContext, given: Uint8Array, source
   const mi = Array.from({ length: MOST_MODELS }, (_, at) => at).find((at) => !models.some((entry) => entry.mi === at));
   if (mi === undefined) throw new Refusal('open.toomany', { n: MOST_MODELS });
   if (isDrawing(given, name)) throw new Refusal('open.drawing', { file: name });
-  const step = await stepOf(given, name);
+  const step = await stepOf(given, name, source.layers);
   const early = step.own && !endsWhole(step.bytes); // looked at now: the reader takes the bytes away
   if (!hasRecords(step.bytes)) throw new Refusal('open.kind', { file: name });
   expectIfc(step.bytes);
@@ -158,10 +160,11 @@ interface Step {
 }
 
 /// Other forms of IFC become STEP text first.
-async function stepOf(bytes: Uint8Array, name: string): Promise<Step> {
+async function stepOf(bytes: Uint8Array, name: string, layers?: Resolve): Promise<Step> {
   if (new TextDecoder('latin1').decode(bytes.subarray(0, 256)).includes('ISO-10303-21')) return { bytes, own: true, notes: [] };
-  const [{ asStep }, { ifcxIssueLines }] = await Promise.all([import('../ifc/forms/as-step'), import('./ifcx-issues')]);
-  const read = await busy({ title: t('open.converting', { file: name }) }, () => asStep(bytes));
+  const [{ asStep, formOf }, { ifcxIssueLines }] = await Promise.all([import('../ifc/forms/as-step'), import('./ifcx-issues')]);
+  const importing = layers && formOf(bytes) === 'ifcx' && /"imports"\s*:\s*\[\s*\{/.test(new TextDecoder().decode(bytes));
+  const read = await busy({ title: t('open.converting', { file: name }) }, () => asStep(bytes, importing ? layers : undefined));
   const notes = read.form === 'ifcx' ? ifcxIssueLines(read.issues) : read.form === 'ifcxml' ? xmlNotes(read.issues) : [];
   return { bytes: read.bytes, own: false, notes };
 }

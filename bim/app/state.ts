@@ -38,6 +38,7 @@ import type { ModelTree } from '../model/tree';
 import type { LoadedModel } from '../model/types';
 import type { WallSettings } from '../plan/tools/wall-tool';
 import type { Viewer3D } from '../view3d/viewer';
+import type { OpenSource } from './open-ifc';
 import type { Touched } from './touched';
 
 /// One open model. `mi` is the lowest index that no other open entry holds; it never changes while the
@@ -188,5 +189,5 @@ export interface HalvynContext extends AppContext {
   /// After a change that was made without `edit`: views, panels, derived elements and autosave follow.
   afterEdit(how?: HalvynEvents['edit']['how'], change?: EditorChange): Promise<void>;
   /// Adds an IFC model from its bytes.
-  openIfc(bytes: Uint8Array, source: { name: string; file?: HostFile | null; recovered?: boolean; link?: boolean; instead?: () => Promise<void> }): Promise<ModelEntry | null>;
+  openIfc(bytes: Uint8Array, source: OpenSource): Promise<ModelEntry | null>;
 }

@@ -4,6 +4,7 @@
 import { dispose, type Dispose } from '../../base/dispose';
 import { t } from '../../shell/texts/i18n';
 import type { HalvynContext } from '../app/state';
+import { nextTurn } from '../ifc/api';
 import { askText } from './browser/ask-ui';
 import { createBrowser } from './browser/browser-ui';
 import { runner } from './browser/folders-ui';
@@ -164,9 +165,10 @@ export function install(app: HalvynContext): Dispose {
         return now?.startsWith('plan:') ? null : now; // the plan editor tells of its own
       },
     }),
-    app.on('active', () => {
+    app.on('active', async (entry) => {
       join();
-      changed();
+      if (entry) await nextTurn();
+      if (app.cur() === entry) changed();
     }),
     app.on('edit', changed),
     app.stage.onChange(() => queueMicrotask(sync)),

@@ -2,6 +2,7 @@
 /// quiet. Lines keep their width at every scale.
 
 import type { Box, Point } from '../../../base/plane';
+import type { Steps } from '../../../base/slices';
 import type { Marks, PlanScene, SceneArc, SceneDimension, SceneLines, SceneRoom, SceneSymbol, SceneWall } from '../scene/scene';
 import type { PlanColours } from './colours';
 import type { PlanFrame } from './frame';
@@ -88,6 +89,11 @@ export class Painter {
       const own = <T extends Marks>(items: T[]) => (this.sheets.size > 1 ? items.filter((item) => lookOf(item) === look) : items);
       sheet.set({ walls: own(walls), through: own(through), cut: own(cut), below: own(below), above: own(above) });
     }
+  }
+
+  /// Makes in steps what drawing would otherwise make at once.
+  *making(scale: number): Steps<void> {
+    for (const { layers } of this.sheets.values()) for (const layer of layers) yield* layer.making(scale, this.origin);
   }
 
   draw(ctx: CanvasRenderingContext2D, frame: PlanFrame, dpr: number, colours: PlanColours, gridUnit: number): void {

@@ -72,6 +72,15 @@ export class PathLayer {
     }
   }
 
+  /// Makes the paths that a scale needs, and pauses after each.
+  *making(scale: number, [ox, oy]: Point): Generator<void> {
+    for (const [place, tile] of this.tiles) {
+      if (tile.path || SIZES[Number(place[0])] * scale < LEAST) continue;
+      build(tile, ox, oy);
+      yield;
+    }
+  }
+
   /// After the origin moved.
   renew(): void {
     for (const tile of this.tiles.values()) tile.path = null;

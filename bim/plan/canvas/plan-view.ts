@@ -3,6 +3,7 @@
 /// previews into `overlays` and take the pointer through `draw/pointer.ts`.
 
 import type { Box, Point } from '../../../base/plane';
+import { runInSlices } from '../../../base/slices';
 import { onSpaceChange } from '../../../shell/look/space';
 import { emptyScene, type PlanScene } from '../scene/scene';
 import { readColours, type PlanColours } from './colours';
@@ -82,8 +83,23 @@ export class PlanView extends PlanFrame {
 
   renderOver(): void {
     this.stale.over = true;
-    this.frame ||= requestAnimationFrame(() => this.draw());
+    this.frame ||= requestAnimationFrame(() => {
+      if (this.preparing) this.frame = 0;
+      else this.draw();
+    });
   }
+
+  /// Makes the paths of a large new scene in slices. The last picture stays until they are there.
+  async prepare(pause: () => Promise<unknown>): Promise<void> {
+    const run = (this.preparing = {});
+    try {
+      await runInSlices(this.painter.making(this.scale), pause, 8);
+    } finally {
+      if (this.preparing === run) this.preparing = null;
+      this.render();
+    }
+  }
+  private preparing: object | null = null;
 
   /// Draws what changed now.
   draw(): void {
@@ -112,6 +128,7 @@ export class PlanView extends PlanFrame {
   }
 
   setScene(scene: PlanScene): void {
+    this.preparing = null;
     this.scene = scene;
     this.turn = scene.turn;
     const box = this.drawingBox();

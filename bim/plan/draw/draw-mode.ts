@@ -121,15 +121,18 @@ export function createDrawMode(app: HalvynContext): DrawMode {
     return plans.scene(shown, { range, own: ownKeys(level, range), units: S.units, lengths: S.dims ? S.wallFrom : undefined, add, more });
   };
 
-  /// Parts of the drawing that took longer have come. The page gets a turn between making the scene and showing it.
+  /// Parts of the drawing that took longer have come. The page gets a turn before each step.
   const more = async () => {
-    if (!S.on || !entry) return;
     const run = ++scenes;
+    const turn = async () => (await nextTurn(), run === scenes && S.on && entry !== null);
+    if (!(await turn())) return;
+    await plans?.meshes.ahead(nextTurn);
+    if (!(await turn())) return;
     const scene = sceneOf(S.level, S.kind, S.callout, more);
-    await nextTurn();
-    if (run !== scenes || !S.on) return;
-    showScene(scene);
+    if (await turn()) showScene(scene);
+    else return;
     if (!view.userMoved && S.tool === 'select') view.fit();
+    await view.prepare(nextTurn);
   };
   let scenes = 0; // made so far: an older one is not shown after a newer one
   const buildScene = () => {
@@ -172,20 +175,24 @@ export function createDrawMode(app: HalvynContext): DrawMode {
   };
 
   let drawn: ModelEntry | null = null; // whose plan was on the page
+  /// Turns to the active model, of which nothing is read yet.
+  const turnTo = (now: ModelEntry | null) => {
+    plans?.meshes.drop();
+    entry = now;
+    plans = now && new ModelPlans(now);
+    growing = !!now && !now.model.batches.length;
+    known = false;
+    S.level = 0;
+    S.data = null;
+    view.fitted = false;
+  };
+
+  let warmed: ModelEntry | null = null;
   /// Reads the model again. With what an edit touched, everything that it did not touch stays.
   const refresh = async (touched?: Touched, change?: EditorChange) => {
     const now = app.cur();
-    const fresh = now !== entry;
-    if (fresh) {
-      plans?.meshes.drop();
-      entry = now;
-      plans = now && new ModelPlans(now);
-      growing = !!now && !now.model.batches.length;
-      known = false;
-      S.level = 0;
-      S.data = null;
-      view.fitted = false;
-    } else if (touched) {
+    if (now !== entry) turnTo(now);
+    else if (touched) {
       plans?.meshes.changed(touched);
       if (!plans?.records.change(touched, change)) known = false;
     }
@@ -201,7 +208,7 @@ export function createDrawMode(app: HalvynContext): DrawMode {
     if (!levelOf(S.level)) S.level = (levels.find(({ elevation }) => Math.abs(elevation) <= 1) ?? levels[0]).id;
     if (!known) {
       const read = plans!.records.load(S.level, nextTurn, wallsCame);
-      if (fresh) void read.then(() => warmPicks(now, [
+      if (warmed !== now) void read.then(() => warmPicks(now, [
         () => kit.loopsOf(S.level), // which an edit then only brings up to date
         () => S.data && pickSnapshot(S.data),
         ...rehearsal(),
@@ -210,6 +217,7 @@ export function createDrawMode(app: HalvynContext): DrawMode {
       ]));
     }
     known = true;
+    warmed = now;
     if (!S.on) return;
     const w = plans!.meshes.writer();
     S.planM = w.storeyWorld(S.level);
@@ -220,7 +228,6 @@ export function createDrawMode(app: HalvynContext): DrawMode {
     if (drawn !== now) {
       // a large model's first picture takes its time
       drawn = now;
-      await nextTurn();
       return more();
     }
     buildScene();
@@ -631,7 +638,8 @@ export function createDrawMode(app: HalvynContext): DrawMode {
     app.on('selection', ({ keys }) => view.setSelection(keys)),
     onUnitsChange(() => {
       planStatus.refresh();
-      if (app.cur() === entry) void refresh(); // another model is read when it is the active one
+      if (app.cur() === entry) void refresh();
+      else turnTo(app.cur()); // it is read when everybody hears of it
     }),
     onAidsChange(aidsChanged),
   );

@@ -1,6 +1,7 @@
 /// The storeys of one open model as the plan draws them from meshes: cut once, then brought up to date element
 /// by element. The few storeys looked at last are kept, so that going back to one shows it at once.
 
+import { runInSlices, type Steps } from '../../../base/slices';
 import { fmtArea, type DisplayUnit } from '../../../shell/units/display';
 import type { ModelEntry } from '../../app/state';
 import type { Touched } from '../../app/touched';
@@ -158,6 +159,24 @@ export class StoreyPlans {
       return whole;
     });
     return kept;
+  }
+
+  /// Draws the doors' swings ahead of a scene, in slices.
+  ahead(pause: () => Promise<unknown>): Promise<void> {
+    return runInSlices(this.readSwings(), pause, 8);
+  }
+
+  private *readSwings(): Steps<void> {
+    const { model } = this.entry;
+    for (const kept of this.kept.values()) {
+      for (const element of kept.cut.elements.values()) {
+        const cls = model.classOf.get(element.key - model.keyBase) ?? '';
+        if (!cls.startsWith('IfcDoor') || !linesOf(element, cls).cut) continue;
+        this.swing(kept, element);
+        yield;
+        if (!this.kept.size) return; // closed meanwhile
+      }
+    }
   }
 
   private follow(kept: Kept, left: Set<number>): void {

@@ -91,6 +91,9 @@ test.each([
   const next = await context.newPage();
   next.on('pageerror', (error) => errors.push(String(error)));
   await next.goto(`${host.origin}/`);
+  // a slip of the hand doesn't throw it away
+  await next.getByRole('button', { name: /^Discard/ }).click();
+  await next.getByRole('dialog').getByRole('button', { name: 'Cancel' }).click();
   await next.getByRole('button', { name: /^Recover/ }).click();
   await next.getByText('Living room').first().or(next.getByRole('application', { name: 'Plan' })).first().waitFor();
   await expect.poll(() => next.evaluate(() => globalThis.halvynApp?.ST.model?.types.map(({ name, count }) => `${name} ${count}`).sort())).toEqual(house);
