@@ -26,8 +26,9 @@ function reportSection(app: HalvynContext, { entry, ids, cls }: Picked): Section
       : app.edit((editor) =>
           editor.modelChange(
             op((w) => {
-              for (const id of ids) setReportAs(w, id, change.cls ? { type: '', name: '', ...change } : null);
-              return { id: ids[0], ids };
+              const now = ids.map((id) => editor.now(id)); // done again, the elements may have other lines
+              for (const id of now) setReportAs(w, id, change.cls ? { type: '', name: '', ...change } : null);
+              return { id: now[0], ids: now };
             }),
             { label: t('report.label'), verb: t('report.verb') },
           ),

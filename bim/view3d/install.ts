@@ -69,6 +69,13 @@ export function install(app: HalvynContext): Dispose {
     ribbon.add({ id: 'view.measure', group: 'measure', big: true }),
     ribbon.add({ id: 'view.measure.area', group: 'measure' }),
     ribbon.add({ id: 'view.walk', group: 'walk', big: true }),
+    // what an undo took away is not selected any more
+    app.on('edit', ({ entry }) => {
+      const { selection } = ST.viewer;
+      const file = entry.ifc.api.file(entry.ifc.mid);
+      const there = [...selection].filter((key) => app.entryOf(key) !== entry || file.has(key - entry.model.keyBase));
+      if (there.length < selection.size) app.select(there);
+    }),
     // the model may have grown, and the section counts from its corner
     app.on('edit', () => {
       if (ST.cut) applySection(ST);

@@ -1,7 +1,7 @@
 /// Bringing the axes of corners together again after walls moved square to themselves: a wall that got thicker
 /// beside its location line leaves its old corners by half of what it gained.
 
-import { cross, distance, meetLines, type Point } from '../../base/plane';
+import { along, cross, distance, dot, left, meetLines, sub, unit, type Point } from '../../base/plane';
 import { isPinned } from '../model/pins';
 import type { ModelWriter } from '../write/writer';
 import { TOUCHING } from './meetings';
@@ -45,4 +45,35 @@ export function rejoinCorners(w: ModelWriter, before: readonly Wall[], moved: It
     changed.push(guid);
   }
   return changed;
+}
+
+/// Ends that lay on a face of a wall which got thicker or thinner are brought to that face again: other programs end
+/// their walls there, where own walls reach the axis. It gives the walls that it moved as they were.
+export function rejoinFaces(w: ModelWriter, before: readonly Wall[], changed: ReadonlySet<string>): Wall[] {
+  const moved: Wall[] = [];
+  const old = new Map(before.map((wall) => [wall.guid, wall]));
+  for (const wall of before) {
+    const u = unit(sub(wall.b, wall.a));
+    if (!changed.has(wall.guid) || wall.bulge || !u) continue;
+    const walls = readWalls(w, wall.storey);
+    const next = walls.find(({ guid }) => guid === wall.guid);
+    if (!next || next.bulge || Math.abs(next.t - wall.t) < 0.01) continue;
+    for (const other of walls) {
+      const d = unit(sub(other.b, other.a));
+      if (other.guid === wall.guid || other.bulge || !d || Math.abs(cross(u, d)) < 0.05 || isPinned(w, other.id)) continue;
+      const was = old.get(other.guid) ?? other;
+      const ends = { a: other.a, b: other.b };
+      for (const end of ['a', 'b'] as const) {
+        const from = sub(was[end], wall.a);
+        const [s, off] = [dot(from, u), cross(u, from)];
+        const beside = s < -other.t / 2 - TOUCHING || s > wall.len + other.t / 2 + TOUCHING;
+        if (other.joinOff?.[end] || beside || Math.abs(Math.abs(off) - wall.t / 2) > TOUCHING) continue;
+        ends[end] = meetLines(other[end], d, along(next.a, left(u), (Math.sign(off) * next.t) / 2), u) ?? other[end];
+      }
+      if ((distance(ends.a, other.a) < 1e-3 && distance(ends.b, other.b) < 1e-3) || dot(sub(ends.b, ends.a), d) < 1) continue;
+      setGeom(w, other, ends.a, ends.b);
+      if (!old.has(other.guid)) moved.push(other);
+    }
+  }
+  return moved;
 }

@@ -155,6 +155,12 @@ export function applyPlan(walls: readonly Wall[], plan: MovePlan): Wall[] {
   });
 }
 
+/// The end of a wall that lies within the thickness of one that stops at it, or null.
+function cornerEnd(host: Wall, wall: Wall): End | null {
+  const off = (end: End) => Math.abs(cross(dir(wall), sub(host[end], wall.a)));
+  return (['a', 'b'] as const).find((end) => off(end) <= wall.t / 2 + NODE_TOL) ?? null;
+}
+
 /// Moves a wall square to itself. Walls in line with it come along; the others that meet it get longer or shorter
 /// along their own lines.
 export function squareMove(walls: readonly Wall[], guid: string, by: number): MovePlan {
@@ -184,6 +190,9 @@ export function squareMove(walls: readonly Wall[], guid: string, by: number): Mo
       const p = guide ? meet(guide, wall[end]) : along(wall[end], n, by);
       set(wall, end, p);
       for (const { w, end: at } of joined) set(w, at, p);
+      // a corner where this wall stops at the face of the other one, which runs on to the outer face
+      const through = host && !moving.has(host.guid) ? cornerEnd(host, wall) : null;
+      if (host && through) set(host, through, along(host[through], dir(host), dot(sub(p, wall[end]), dir(host))));
     }
     for (const { w, end } of buttingInto(walls, wall)) if (!moving.has(w.guid)) set(w, end, meet(w, w[end]));
   }

@@ -16,7 +16,7 @@ import { deleteWalls, updateWall, type UpdateOptions, type WallChanges } from '.
 import { addWall, readWalls, setGeom } from './wall-model';
 import { wallType, writeAssembly } from './wall-types';
 import { validateAssembly } from './assemblies';
-import { rejoinCorners } from './rejoin';
+import { rejoinCorners, rejoinFaces } from './rejoin';
 
 type Made = Operation<OpResult & Required<Pick<OpResult, 'made'>>>;
 
@@ -65,7 +65,9 @@ const remakes = (changes: WallChanges): boolean => changes.typeKey !== undefined
 function change(w: ModelWriter, before: readonly Wall[], driven: readonly string[], work: () => string[], rethick = false): void {
   const changed = new Set(work());
   for (const guid of followHolds(w, before, [...changed], driven)) changed.add(guid);
-  afterWallMove(w, before, null, changed, rethick);
+  const rejoined = rejoinFaces(w, before, changed);
+  for (const { guid } of rejoined) changed.add(guid);
+  afterWallMove(w, [...before, ...rejoined], null, changed, rethick);
   settleFor(w, new Set(before.filter(({ guid }) => changed.has(guid)).map(({ storey }) => storey)), changed);
 }
 
@@ -133,8 +135,8 @@ export function saveWallAssembly(input: unknown, assign: readonly string[] = [])
 /// Moves walls as a plan says, from one wall on.
 export function changeWallsBy(guid: string, plan: (walls: readonly Wall[]) => MovePlan): Operation {
   return op((w) => {
-    const walls = readWalls(w);
-    const wall = walls.find((each) => each.guid === guid) ?? refuse('model.err.nowall');
+    // of its own storey only: in files of other programs walls above each other meet nowhere but in the plan
+    const { wall, walls } = wallWithStorey(w, guid);
     const moves = holdPlan(w, walls, plan(walls), [guid]);
     const moved = walls.filter((each) => moves.has(each.guid));
     change(w, moved, moved.map((each) => each.guid), () => {

@@ -2,7 +2,7 @@
 /// room of its own where one of them stands.
 
 import { labelPoint, type PlanLoop } from '../../../base/loops';
-import { inPolygon, type Point } from '../../../base/plane';
+import { centroidOf, inPolygon, polygonArea, type Point } from '../../../base/plane';
 import { itemMesh } from '../../ifc/geometry/items';
 import { apply } from '../../ifc/geometry/math';
 import type { ModelWriter } from '../../write/writer';
@@ -10,13 +10,20 @@ import { AREA_PSET } from './areas';
 import { spacesOf } from './space-line';
 import { ROOM_PSET } from './spaces';
 
-/// Tells of a loop whether a space of another program covers its middle. The spaces are read once, when asked.
+/// Tells of a loop whether spaces of another program cover its middle or most of it: a hall round a stair well may be
+/// drawn without the well's far side. The spaces are read once, when asked.
 export function foreignRooms(w: ModelWriter, storey: number): (loop: PlanLoop) => boolean {
   let triangles: Point[][] | null = null;
   return (loop) => {
     triangles ??= foreignSpaces(w, storey).flatMap((space) => trianglesFromAbove(w, storey, space));
     const at = labelPoint(loop.poly, loop.holes);
-    return triangles.some((triangle) => inPolygon(triangle, at));
+    if (triangles.some((triangle) => inPolygon(triangle, at))) return true;
+    const within = triangles.filter((triangle) => {
+      const middle = centroidOf(triangle);
+      return inPolygon(loop.poly, middle) && !loop.holes.some((hole) => inPolygon(hole, middle));
+    });
+    // every place is seen twice, on the floor and on the ceiling
+    return within.reduce((sum, triangle) => sum + Math.abs(polygonArea(triangle)), 0) / 2 > loop.area / 2;
   };
 }
 

@@ -1,7 +1,7 @@
 /// Walls that go through a motion of the plan, with all that stands in them. Walls that were joined to them keep
 /// their own direction and get longer or shorter.
 
-import { dot, distance, meetLines, sub, unit, type Point } from '../../../base/plane';
+import { along, cross, dot, distance, left, meetLines, sub, unit, type Point } from '../../../base/plane';
 import { refuse } from '../../../base/refusal';
 import { invert, mul } from '../../ifc/geometry/math';
 import { isPinned } from '../../model/pins';
@@ -97,7 +97,7 @@ function mirrorInWall(w: ModelWriter, wall: Wall, opening: number): void {
 /// What stands in them stays in place. It gives the walls that changed.
 export function followNeighbours(w: ModelWriter, before: readonly Wall[], moved: ReadonlySet<string>): string[] {
   const old = prepare(before.filter(({ guid }) => moved.has(guid)));
-  const others = before.filter((wall) => !moved.has(wall.guid) && !wall.foreign && !wall.bulge);
+  const others = before.filter((wall) => !moved.has(wall.guid) && !wall.bulge);
   if (!old.length || !others.length) return [];
   const now = new Map(readWalls(w, old[0].storey).map((wall) => [wall.guid, wall]));
   const changed: string[] = [];
@@ -106,6 +106,10 @@ export function followNeighbours(w: ModelWriter, before: readonly Wall[], moved:
     if (!u) continue;
     const ends = { a: other.a, b: other.b };
     for (const end of ['a', 'b'] as const) {
+      if (other.foreign) {
+        ends[end] = besideMoved(old, now, other, end) ?? ends[end];
+        continue;
+      }
       const met = other.joinOff?.[end] ? undefined : old.find((wall) => distance(wall.a, other[end]) <= TOUCHING || distance(wall.b, other[end]) <= TOUCHING || onBody(wall, other[end]));
       const there = met && now.get(met.guid);
       const at = there && meeting(there, other, end, u);
@@ -117,6 +121,24 @@ export function followNeighbours(w: ModelWriter, before: readonly Wall[], moved:
     changed.push(other.guid);
   }
   return changed;
+}
+
+/// Where the end of another program's wall goes. It may lie on either face of the moved wall, and stays there.
+function besideMoved(old: readonly Wall[], now: ReadonlyMap<string, Wall>, other: Wall, end: End): Point | null {
+  const v = unit(sub(other.b, other.a));
+  for (const wall of old) {
+    const [u, next] = [unit(sub(wall.b, wall.a)), now.get(wall.guid)];
+    const d = next && !next.bulge && !wall.bulge && unit(sub(next.b, next.a));
+    if (!u || !v || !d || Math.abs(cross(u, v)) < 0.05) continue;
+    const from = sub(other[end], wall.a);
+    const [s, off] = [dot(from, u), cross(u, from)];
+    const reach = other.t / 2 + TOUCHING;
+    if (Math.abs(off) > wall.t / 2 + TOUCHING || s < -reach || s > wall.len + reach) continue;
+    const at = meetLines(other[end], v, along(next.a, left(d), off), d);
+    const there = at && dot(sub(at, next.a), d);
+    if (there !== null && there >= -reach && there <= next.len + reach) return at;
+  }
+  return null;
 }
 
 /// Where the line of a wall meets a moved one, or nothing where it passes it by.

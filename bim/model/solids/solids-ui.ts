@@ -64,12 +64,17 @@ function profileSection(app: HalvynContext, { entry, ids, cls }: Picked): Sectio
   const { mm } = lengthUnitOf(api, mid);
   const resize = (size: (value: number) => ProfileSize) => (text: string) => {
     const value = lengths.parse(text) / mm;
-    const change = op((w) => {
-      if (!(value > 0)) refuse('solid.bad');
-      w.remember(info.id);
-      setProfileSize(w.file, solid, size(value));
+    return app.edit((editor) => {
+      const change = op((w) => {
+        // done again, the element may have other lines
+        const solidNow = sweptSolid(w.file, editor.now(ids[0]));
+        const profileNow = solidNow === undefined ? undefined : profileOf(w.file, solidNow);
+        if (!(value > 0) || solidNow === undefined || profileNow === undefined) return refuse('solid.bad');
+        w.remember(profileNow);
+        setProfileSize(w.file, solidNow, size(value));
+      });
+      return editor.modelChange(change, { label: t('solid.resize') });
     });
-    return app.edit((editor) => editor.modelChange(change, { label: t('solid.resize') }));
   };
   const row = (label: string, value: number, size: (value: number) => ProfileSize): PropertyRow => ({
     label: t(label),

@@ -1,10 +1,9 @@
 /// What is picked, told apart by who owns it, and deleting it: as one change, in which everybody removes their own.
 
-import { IfcElements } from '../../model/elements';
 import type { Wall } from '../../walls/wall';
-import { ModelWriter } from '../../write/writer';
 import type { ModelSnapshot } from '../snapshot/snapshot';
 import { removeElements } from '../ops/remove-elements';
+import { removeOthers } from '../ops/remove-others';
 import { together } from '../ops/together';
 import type { Operation } from '../../write/operation';
 import type { DrawExtension, DrawKit, PickedItem, PickedRecord } from './kit';
@@ -81,10 +80,3 @@ export function deletePicked(kit: DrawKit, picked: PickedAll): boolean {
   if (!done) select(before);
   return !!done;
 }
-
-const removeOthers =
-  (ids: readonly number[]): Operation =>
-  ({ W, api, mid }) => {
-    const { removed, journal } = new IfcElements(new ModelWriter(W, api, mid!)).remove(ids);
-    return { id: null, ids: removed, journal };
-  };

@@ -53,11 +53,10 @@ export function whole({ frame, outline: given, linesU, linesV, mullion, panel, .
 
 export function placeCurtain(given: NewCurtain): Operation<OpResult & { guid: string }> {
   const { storey, guid: wanted, ...spec } = structuredClone(given);
-  let guid = wanted ?? ''; // kept, so that doing it again makes the same element
   return op((w) => {
     const level = storeyId(w, storey);
     if (!spec.frame || !(spec.outline?.length >= 3)) refuse('model.err.cw.outline');
-    guid ||= String(w.guid().value);
+    const guid = wanted || String(w.guid().value);
     const id = addCurtain(w, whole(spec), level, guid);
     return { id, ids: [id], guid };
   });

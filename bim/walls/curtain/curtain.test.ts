@@ -50,6 +50,11 @@ test('a system under a roof is cut to it, and again when its pitch changes', asy
   const { guid: made } = run(placeCurtain({ storey: guid('level0'), ...plane, spacingU: 1000, spacingV: 1000 }));
   const curtain = (): Curtain => readCurtains(house.w())[0];
   const solids = () => house.w().bodyItemsOf(curtain().id).length;
+  const named = () => savedText(house.w()).match(/\('[\w$]{22}'/g);
+  const names = named();
+  house.editor.undo();
+  house.editor.redo();
+  expect(named()).toEqual(names);
   expect(curtain()).toMatchObject({ guid: made, outline: plane.outline, frame: { o: plane.frame.o, y: [0, 0, 1] }, source: 'line' });
   expect(curtain().linesV).toHaveLength(5);
   const square = solids();

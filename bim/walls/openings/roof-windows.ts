@@ -203,13 +203,12 @@ export interface NewRoofWindow {
 
 export function placeRoofWindow({ roof, at, width = ROOF_WINDOW.width, height = ROOF_WINDOW.height, ...spec }: NewRoofWindow): Operation<OpResult> {
   const middle: Point = [...at];
-  let guid = spec.guid ?? ''; // kept, so that doing it again makes the same element
   return op((w) => {
     const roofs = roofsOf(w);
     const window = { roof, at: middle, width, height };
     check(w, window, roofs);
     const storey = roofs(roof)!.roof.storey!;
-    guid ||= String(w.guid().value);
+    const guid = spec.guid || String(w.guid().value);
     const name = openingTypeName(ROOF_WINDOW);
     const mark = nextMark(w, false);
     const id = w.makeNamed('IFCWINDOW', {
