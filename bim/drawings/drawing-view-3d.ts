@@ -23,6 +23,7 @@ import {
   WebGLRenderer,
 } from 'three';
 import { luminance, mix, readable } from '../../shell/drawing/colours';
+import { FARTHEST, within } from '../../shell/drawing/compiled';
 import { action3d, type Action3d, wheelFactor } from '../../shell/input/profile';
 import type { SectionAxis, SectionSpec } from '../view3d/section/sectioning';
 import { Camera, type Vec3, VIEWS } from './camera';
@@ -105,7 +106,7 @@ export class DrawingView3D {
 
   private geometry(points: readonly number[]): BufferGeometry {
     const positions = new Float32Array(points.length);
-    for (let i = 0; i < points.length; i++) positions[i] = (points[i] - this.center[i % 3]) * this.scale;
+    for (let i = 0; i < points.length; i++) positions[i] = (within(points[i]) - this.center[i % 3]) * this.scale;
     return new BufferGeometry().setAttribute('position', new BufferAttribute(positions, 3));
   }
 
@@ -342,10 +343,11 @@ export class DrawingView3D {
 function boundsOf({ lines, faces, texts }: Scene3d): [Vec3, Vec3] {
   const [min, max] = [[Infinity, Infinity, Infinity], [-Infinity, -Infinity, -Infinity]];
   const see = (value: number, i: number) => {
+    if (!(Math.abs(value) < FARTHEST)) return;
     if (value < min[i]) min[i] = value;
     if (value > max[i]) max[i] = value;
   };
-  for (const { points } of [...lines.values(), ...faces.values()]) for (let i = 0; i < points.length; i++) if (Number.isFinite(points[i])) see(points[i], i % 3);
+  for (const { points } of [...lines.values(), ...faces.values()]) for (let i = 0; i < points.length; i++) see(points[i], i % 3);
   for (const { at } of texts) [at.x, at.y, at.z].forEach(see);
   return [min as unknown as Vec3, max as unknown as Vec3];
 }

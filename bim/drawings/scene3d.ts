@@ -2,13 +2,13 @@
 /// has a thickness drawn out. Block references are resolved; coordinates are in drawing units.
 
 import { ShapeUtils, Vector2 } from 'three';
-import type { Attrib, AttDef, Entity, MLeaderContext, MTextFields, SplineFields, TextFields } from '../../formats/dwg/entities';
+import type { Attrib, AttDef, Entity, MTextFields, MultiLeader, SplineFields, TextFields } from '../../formats/dwg/entities';
 import type { Block, DrawingModel, Point3 } from '../../formats/dwg/model';
 import { arcPoints, bulgePoints, bulgePolyline, ellipsePoints, evenWidth, sidesOf, splineCurve } from '../../shell/drawing/curves';
 import { hatchRings, patternLines } from '../../shell/drawing/hatching';
 import { blockOf, copies, type ModelParts, modelParts, ocsAxes, shownAs } from '../../shell/drawing/model-parts';
 import { faceEdges } from '../../shell/drawing/rules';
-import { mtextLines, plainText, wrap } from '../../shell/drawing/writing';
+import { frameRound, mtextLines, plainText, wrap } from '../../shell/drawing/writing';
 
 /// An affine transform, row by row: three entries for rotation and scale, then the translation.
 export type Matrix3 = readonly number[];
@@ -136,7 +136,7 @@ class SceneCompiler {
       }
       case 'ELLIPSE': {
         const { center, majorAxis: u, ratio, startAngle, endAngle, extrusion } = entity;
-        const n = ocsAxes(extrusion ?? { x: 0, y: 0, z: 1 })!.n;
+        const n = (extrusion && ocsAxes(extrusion)?.n) ?? { x: 0, y: 0, z: 1 };
         const v = { x: n.y * u.z - n.z * u.y, y: n.z * u.x - n.x * u.z, z: n.x * u.y - n.y * u.x };
         const round = ellipsePoints({ x: 0, y: 0 }, { x: 1, y: 0 }, 1, startAngle, endAngle);
         return this.line(paint, m, solid(round, 0).map(({ x, y }) => ({ x: center.x + u.x * x + v.x * y * ratio, y: center.y + u.y * x + v.y * y * ratio, z: center.z + u.z * x + v.z * y * ratio })));
@@ -206,7 +206,7 @@ class SceneCompiler {
         if (entity.arrowhead) this.arrow(paint, m, entity.vertices, this.arrowSize(entity.dimstyle));
         return this.line(paint, m, entity.vertices);
       case 'MULTILEADER':
-        return this.multileader(entity.context, entity.leaderType !== 0, entity.arrowheadSize, m, paint);
+        return this.multileader(entity, m, paint);
       case 'MLINE':
         for (let k = 0; k < entity.lines; k++) {
           const path = entity.vertices.map(({ point, miter, lines }) => {
@@ -240,8 +240,9 @@ class SceneCompiler {
     }
   }
 
-  private multileader({ leaders, text, block: shown, textHeight, arrowheadSize }: MLeaderContext, lines: boolean, size: number, m: Matrix3, paint: Paint): void {
-    for (const { point, hasPoint, hasDogleg, dogleg, landingDistance: far, lines: own } of lines ? leaders : []) {
+  private multileader({ context, leaderType, arrowheadSize: size, textFrame }: MultiLeader, m: Matrix3, paint: Paint): void {
+    const { leaders, text, block: shown, textHeight, arrowheadSize, landingGap } = context;
+    for (const { point, hasPoint, hasDogleg, dogleg, landingDistance: far, lines: own } of leaderType ? leaders : []) {
       for (const { points } of own) {
         const path = hasPoint ? [...points, point] : points;
         this.line(paint, m, path);
@@ -251,7 +252,10 @@ class SceneCompiler {
     }
     if (text) {
       const { value, location: insert, direction: xAxis, normal: extrusion, rotation, width, alignment, lineSpacing } = text;
-      this.paragraph({ value, insert, xAxis, extrusion, rotation, width, lineSpacing, height: textHeight, attach: alignment || 1 }, m, paint);
+      const shownText = { value, insert, xAxis, extrusion, rotation, width, lineSpacing, height: textHeight, attach: alignment || 1 };
+      this.paragraph(shownText, m, paint);
+      const frame = textFrame ? frameRound(shownText, landingGap) : [];
+      this.line(paint, mul3(m, textPlane(insert, extrusion, xAxis, rotation)), frame.map(([x, y]) => ({ x, y, z: 0 })));
     }
     const block = shown && blockOf(this.parts, { blockRecord: shown.block });
     if (shown && block) this.block(block, mul3(mul3(m, ocsMatrix(shown.normal)), placed({ ...shown, insert: shown.location })), paint);

@@ -7,7 +7,7 @@ import { aciColor, mix, readable } from './colours';
 import { arcPoints, bulgePolyline } from './curves';
 import { vpMatrix } from './drawing-view';
 import { applyX, applyY } from './affine';
-import { mtextLines, plainText } from './writing';
+import { frameRound, mtextLines, plainText } from './writing';
 
 const block = (name: string, entities: Partial<Entity>[]): Block => ({
   name,
@@ -123,4 +123,18 @@ test('a viewport shows its model point in its middle, turned and scaled', () => 
   const m = vpMatrix({ cx: 100, cy: 50, w: 40, h: 20, viewHeight: 10, twist: Math.PI / 2, vx: 3, vy: 4, hidden: new Set() });
   expect([applyX(m, 3, 4), applyY(m, 3, 4)].map(Math.round)).toEqual([100, 50]);
   expect([applyX(m, 4, 4), applyY(m, 4, 4)].map(Math.round)).toEqual([100, 52]);
+});
+
+test('a damaged point far outside leaves the drawing its size', () => {
+  const { space } = draw([{ type: 'LINE', start: at(0, 0), end: at(8, 5) }, { type: 'LINE', start: at(1, 1), end: at(1e200, -1e15) }]);
+  expect(space.bounds).toEqual({ minX: 0, minY: 0, maxX: 8, maxY: 5 });
+});
+
+test('a frame stands round its text at a distance', () => {
+  const corners = frameRound({ value: 'MULTILEADER\\PTEST\\P123', height: 4, attach: 3 }, 2);
+  // as another program drew it
+  for (const [i, [x, y]] of [[-40.6, 2], [2, 2], [2, -19.5], [-40.6, -19.5]].entries()) {
+    expect(Math.abs(corners[i][0] - x)).toBeLessThan(2);
+    expect(Math.abs(corners[i][1] - y)).toBeLessThan(0.5);
+  }
 });

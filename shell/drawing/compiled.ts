@@ -94,8 +94,13 @@ export interface PlacedPicture {
 
 export const noBounds = (): Bounds => ({ minX: Infinity, minY: Infinity, maxX: -Infinity, maxY: -Infinity });
 
+/// Points further out come from damaged files; shown with them, a drawing would be too small to see.
+export const FARTHEST = 1e12;
+/// Keeps a coordinate where a canvas can paint it: one that it cannot hold would hide all that shares its path.
+export const within = (value: number): number => Math.max(-FARTHEST, Math.min(FARTHEST, value)) || 0;
+
 export function grow(bounds: Bounds, x: number, y: number): void {
-  if (!(Number.isFinite(x) && Number.isFinite(y))) return;
+  if (!(Math.abs(x) < FARTHEST && Math.abs(y) < FARTHEST)) return;
   if (x < bounds.minX) bounds.minX = x;
   if (x > bounds.maxX) bounds.maxX = x;
   if (y < bounds.minY) bounds.minY = y;

@@ -4,7 +4,7 @@
 import type { Affine } from './affine';
 import { applyX, applyY, multiply } from './affine';
 import { luminance, readable } from './colours';
-import { type Batch, type Bounds, type CompiledDrawing, emptyBounds, type PlacedPicture, type PlacedText, type SheetViewport, type Space } from './compiled';
+import { type Batch, type Bounds, type CompiledDrawing, emptyBounds, type PlacedPicture, type PlacedText, type SheetViewport, type Space, within } from './compiled';
 import { CAPITALS } from './writing';
 
 export interface ViewColors {
@@ -185,10 +185,10 @@ export class DrawingView {
     let paths = this.paths.get(batch);
     if (paths) return paths;
     const first = batch.lines[0] ?? batch.fills[0]?.rings[0] ?? [0, 0];
-    const origin = [first[0], first[1]] as const;
+    const origin = [within(first[0]), within(first[1])] as const;
     const trace = (path: Path2D, points: readonly number[]) => {
-      path.moveTo(points[0] - origin[0], points[1] - origin[1]);
-      for (let i = 2; i < points.length; i += 2) path.lineTo(points[i] - origin[0], points[i + 1] - origin[1]);
+      path.moveTo(within(points[0]) - origin[0], within(points[1]) - origin[1]);
+      for (let i = 2; i < points.length; i += 2) path.lineTo(within(points[i]) - origin[0], within(points[i + 1]) - origin[1]);
     };
     const lines = batch.lines.length ? new Path2D() : null;
     for (const line of batch.lines) trace(lines!, line);

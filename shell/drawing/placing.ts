@@ -1,6 +1,7 @@
 /// Places texts in a batch.
 
 import type { MTextFields, TextFields } from '../../formats/dwg/entities';
+import type { Point2 } from '../../formats/dwg/model';
 import { type Affine, applyX, applyY, mirrors } from './affine';
 import { type Batch, type Bounds, grow, type PlacedText } from './compiled';
 import { mtextLines, plainText, wrap } from './writing';
@@ -56,13 +57,16 @@ export function text(entity: TextFields, m: Affine, batch: Batch, bounds: Bounds
   return true;
 }
 
+/// The direction of a paragraph's lines.
+export const turnOf = (xAxis: Point2 | undefined, rotation: number): number => (xAxis && (xAxis.x || xAxis.y) ? Math.atan2(xAxis.y, xAxis.x) : rotation);
+
 /// Each line on its own. A line that runs past the width of the text's rectangle is broken there.
 export function mtext(entity: Partial<MTextFields>, m: Affine, batch: Batch, bounds: Bounds): boolean {
   const { insert, height = 0, xAxis, rotation = 0, attach = 1, lineSpacing = 1, width = 0 } = entity;
   const lines = mtextLines(entity.value ?? '').flatMap((line) => wrap(line, width / (height || 1)));
   while (lines.length && !lines[lines.length - 1].trim()) lines.pop();
   if (!lines.length || !(height > 0) || !insert) return false;
-  const angle = xAxis && (xAxis.x || xAxis.y) ? Math.atan2(xAxis.y, xAxis.x) : rotation;
+  const angle = turnOf(xAxis, rotation);
   const [column, row] = [(attach - 1) % 3, Math.floor((attach - 1) / 3)];
   const gap = height * 1.667 * (lineSpacing || 1);
   const total = gap * (lines.length - 1);

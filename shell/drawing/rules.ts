@@ -8,7 +8,8 @@ import { type Batch, type Bounds, type Fill, type PlacedPicture } from './compil
 import { arcPoints, bulgePoints, bulgePolyline, evenWidth, sidesOf, splinePoints } from './curves';
 import { hatchRings, patternLines } from './hatching';
 import { blockOf, copies, insertTransform, type ModelParts, ocsAxes } from './model-parts';
-import { mtext, place, text } from './placing';
+import { mtext, place, text, turnOf } from './placing';
+import { frameRound } from './writing';
 
 export interface DrawContext {
   parts: ModelParts;
@@ -267,7 +268,7 @@ function leader({ vertices, pathType, arrowhead, dimstyle }: Leader, { ctx, line
   if (arrowhead && vertices.length > 1) arrow(vertices[0], vertices[1], ctx.arrowSize(dimstyle), fill);
 }
 
-function multileader({ context, leaderType, arrowheadSize }: MultiLeader, drawing: Drawing): void {
+function multileader({ context, leaderType, arrowheadSize, textFrame }: MultiLeader, drawing: Drawing): void {
   const { ctx, m, batch, paint, line, fill } = drawing;
   for (const root of leaderType ? context.leaders : []) {
     for (const { points } of root.lines) {
@@ -282,7 +283,10 @@ function multileader({ context, leaderType, arrowheadSize }: MultiLeader, drawin
   if (content) {
     const { value, location, direction, rotation: turn, width, lineSpacing, alignment } = content;
     // the text hangs from its location, in the column of its alignment
-    mtext({ value, insert: location, xAxis: direction, rotation: turn, width, lineSpacing, attach: alignment || 1, height: context.textHeight }, m, batch(), ctx.bounds);
+    const shownText = { value, insert: location, xAxis: direction, rotation: turn, width, lineSpacing, attach: alignment || 1, height: context.textHeight };
+    mtext(shownText, m, batch(), ctx.bounds);
+    const frame = multiply(translation(location.x, location.y), rotation(turnOf(direction, turn)));
+    if (textFrame) line(frameRound(shownText, context.landingGap).flatMap(([x, y]) => [applyX(frame, x, y), applyY(frame, x, y)]));
   }
   const block = shown && blockOf(ctx.parts, { blockRecord: shown.block });
   if (shown && block) {

@@ -1,5 +1,7 @@
 /// Texts of a drawing without their format codes, and how wide they run.
 
+import type { MTextFields } from '../../formats/dwg/entities';
+
 /// Symbols that "%%" and a letter stand for.
 const SYMBOLS: Readonly<Record<string, string>> = { d: '°', p: '±', c: '⌀', '%': '%' };
 
@@ -59,4 +61,17 @@ export function wrap(line: string, width: number): string[] {
     } else open += word;
   }
   return [...lines, open];
+}
+
+/// The corners of a frame round the lines of MTEXT, closed, from its insertion point and along its lines.
+export function frameRound({ value = '', width = 0, height = 0, attach = 1, lineSpacing = 1 }: Partial<MTextFields>, gap: number): [x: number, y: number][] {
+  const lines = mtextLines(value).flatMap((line) => wrap(line, width / (height || 1)));
+  while (lines.length && !lines[lines.length - 1].trim()) lines.pop();
+  if (!lines.length || !(height > 0)) return [];
+  const wide = lines.reduce((most, line) => Math.max(most, runOf(line.trimEnd())), 0) * height;
+  const high = height + height * 1.667 * (lineSpacing || 1) * (lines.length - 1);
+  const left = (-wide * ((attach - 1) % 3)) / 2 - gap;
+  const top = (high * Math.floor((attach - 1) / 3)) / 2 + gap;
+  const [right, bottom] = [left + wide + 2 * gap, top - high - 2 * gap];
+  return [[left, top], [right, top], [right, bottom], [left, bottom], [left, top]];
 }

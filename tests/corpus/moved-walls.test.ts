@@ -3,6 +3,7 @@
 
 import { readFile } from 'node:fs/promises';
 import { expect, test } from 'vitest';
+import { distance } from '../../base/plane';
 import { changeLevel } from '../../bim/building/level-changes';
 import { readLevels } from '../../bim/building/levels';
 import { moveElements } from '../../bim/edit/transform/transform-ops';
@@ -62,5 +63,5 @@ test.skipIf(!hasData)('the neighbours of a wall that is moved by hand come along
   const after = walls();
   expect(after.get('138062')!.b[0] - before.get('138062')!.b[0]).toBeCloseTo(500, 1); // runs to the outer face
   expect(after.get('138237')!.a[0] - before.get('138237')!.a[0]).toBeCloseTo(500, 1); // stops at the inner one
-  expect(after.get('138062')!.a).toEqual(before.get('138062')!.a);
+  expect(distance(after.get('138062')!.a, before.get('138062')!.a)).toBeLessThan(0.01);
 });

@@ -29,6 +29,11 @@ test('a roof window cuts its roof, follows the pitch and goes with the roof', as
   const before = volumeOf(roof.id);
 
   run(placeRoofWindow({ roof: roof.guid, at: [4000, 1500], width: 800, height: 1000 }));
+  const names = () => savedText(house.w()).match(/\('[\w$]{22}'/g);
+  const first = names();
+  house.editor.undo();
+  house.editor.redo();
+  expect(names()).toEqual(first);
   const [window] = readRoofWindows(house.w());
   expect(window).toMatchObject({ roof: roof.guid, at: [4000, 1500], width: 800, height: 1000, mark: 'W1' });
   const place = roofWindowGeometry(roofsOf(house.w())(roof.guid)!.placed!, window);

@@ -54,7 +54,7 @@ export class Classes {
   ) {}
 
   /// The type number of one more object, or 0 for a type that no class is known for.
-  number(type: string): number {
+  classNum(type: string): number {
     const name = DXF_NAMES[type] ?? type;
     // R2000 has layouts as a class still
     const fixed = name === 'LAYOUT' && this.ver < 18 ? undefined : FIXED.get(name);

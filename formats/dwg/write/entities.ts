@@ -18,7 +18,7 @@ import { type BitWriter, HARD_OWN, HARD_PTR, SOFT_PTR } from '../bits/writer';
 import { hatch } from './hatches';
 import { multileader } from './multileaders';
 import type { ObjectWriter } from './object-writer';
-import { solid, surface } from './solids';
+import { encodeAcisEntity, surface } from './solids';
 
 /// The records that an entity owns: attributes or vertices, and the one that closes their sequence.
 export interface OwnedRecords {
@@ -306,9 +306,9 @@ export const entities: { [Type in Entity['type']]?: EntityEncoder<Typed<Entity, 
     w.RC(light.shadowMapSoftness ?? 1);
   },
 
-  '3DSOLID': solid,
-  REGION: solid,
-  BODY: solid,
+  '3DSOLID': encodeAcisEntity,
+  REGION: encodeAcisEntity,
+  BODY: encodeAcisEntity,
   SURFACE: surface,
   PLANESURFACE: surface,
   EXTRUDEDSURFACE: surface,

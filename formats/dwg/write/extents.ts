@@ -20,7 +20,7 @@ export class Extents {
     }
   }
 
-  add(entity: Entity): void {
+  extAdd(entity: Entity): void {
     const all = (points: readonly { x: number; y: number; z?: number }[], z?: number) => points.forEach((point) => this.see(z === undefined ? point : { ...point, z }));
     switch (entity.type) {
       case 'LINE':

@@ -138,11 +138,8 @@ export class Frame implements Written {
   block(record: Handle | undefined, name?: string): number {
     return (record && this.byRecord.get(record)?.record) || this.byName.BLOCK.get((name ?? '').toUpperCase()) || 0;
   }
-  application(name: string): number {
+  addApp(name: string): number {
     return this.byName.APPID.get(name.toUpperCase()) ?? this.addEntry('APPID', { handle: '', name, flags: 0 }, 'APP').handle;
-  }
-  classNumber(dxf: string): number {
-    return this.classes.number(dxf);
   }
 
   /// The object that a setting of the header names, by its handle or, in models from DXF, by its name.
@@ -210,7 +207,7 @@ export class Frame implements Written {
       for (const record of model.tables[LISTS[table]]) {
         const known = record.name ? this.byName[table].get(record.name.toUpperCase()) : undefined;
         const shapes = table === 'STYLE' && !record.name; // a shape file's style has no name
-        if (known !== undefined) this.handles.alias(record.handle, known);
+        if (known !== undefined) this.handles.mapSrc(record.handle, known);
         else if (shapes) this.addEntry(table, record, fallback, '');
         else this.addEntry(table, record, fallback);
       }
@@ -288,7 +285,7 @@ export class Frame implements Written {
       }
       if (owned.handles.length || entity.type.startsWith('POLYLINE_')) owned.end = this.handles.next();
       plan.ents.push({ entity, handle, owned });
-      if (plan.space === 2) this.extents.add(entity);
+      if (plan.space === 2) this.extents.extAdd(entity);
     }
   }
 
@@ -375,12 +372,12 @@ export class Frame implements Written {
     const text = (handle: number) => handle.toString(16).toUpperCase();
     const add = (object: DrawingObject): number => {
       const handle = handles.next();
-      handles.alias(text(handle), handle);
+      handles.mapSrc(text(handle), handle);
       this.kept.push({ object: { ...object, handle: text(handle) }, handle });
       return handle;
     };
     const owner = text(this.root);
-    handles.alias(owner, this.root);
+    handles.mapSrc(owner, this.root);
     for (const name of Object.values(DICTIONARIES)) {
       const known = handles.of(rootEntries[name]);
       if (known) {
@@ -397,7 +394,7 @@ export class Frame implements Written {
     const put = (name: string, key: string, handle: number) => {
       const own = dictionary(name);
       if (!own || Object.values(own.entries).some((each) => handles.of(each) === handle)) return;
-      handles.alias(text(handle), handle);
+      handles.mapSrc(text(handle), handle);
       this.replace(own, { ...own, entries: { ...own.entries, [key]: text(handle) } });
     };
     for (const { layout: each, handle } of this.layouts) put('ACAD_LAYOUT', each.name, handle);
@@ -456,7 +453,7 @@ export class Frame implements Written {
 
   private writer(type: number | string, handle: number, xdata: TableRecord['xdata']): ObjectWriter {
     const w = new ObjectWriter(this.ver, this);
-    w.begin(typeof type === 'number' ? type : this.classes.number(type), handle, xdata);
+    w.begin(typeof type === 'number' ? type : this.classes.classNum(type), handle, xdata);
     return w;
   }
   private keep(handle: number, w: ObjectWriter): void {
@@ -515,7 +512,7 @@ export class Frame implements Written {
     const own = usable(raw, this.ver, dxfName);
     const plan = own ? null : this.planFor(entity)!;
     const native = plan ? plan.mode === 'native' : !proxy;
-    const type = native ? this.classes.number(plan?.cls.dxf ?? dxfName) || entity.typeNum : 498;
+    const type = native ? this.classes.classNum(plan?.cls.dxf ?? dxfName) || entity.typeNum : 498;
     const w = this.writer(type, handle, entity.xdata);
     w.entityCommon(entity, place, raw);
     if (!plan) {
@@ -595,7 +592,7 @@ export class Frame implements Written {
 
   private encodeRawObject(object: OtherObject, handle: number, owner: number): void {
     const proxy = object.type === 'ACAD_PROXY_OBJECT';
-    const w = this.writer(proxy ? 499 : this.classes.number(object.dxfName ?? '') || object.typeNum, handle, object.xdata);
+    const w = this.writer(proxy ? 499 : this.classes.classNum(object.dxfName ?? '') || object.typeNum, handle, object.xdata);
     w.objectCommon(object, owner);
     if (object.dxfName === 'ACDBPLACEHOLDER') return this.keep(handle, w);
     encodeRaw(w, object.raw!, proxy ? (source) => this.classes.renumbered(source) : undefined);

@@ -48,7 +48,7 @@ export class Handles {
   }
 
   /// A second model object that is written as one with the first.
-  alias(source: Handle | undefined, handle: number): void {
+  mapSrc(source: Handle | undefined, handle: number): void {
     if (numberOf(source) && !this.written.has(keyOf(source!))) this.written.set(keyOf(source!), handle);
   }
 

@@ -48,7 +48,7 @@ export class ObjectWriter extends BitWriter {
   }
 
   private extended(application: string, items: ExtendedData[string]): void {
-    const app = this.to.application(application);
+    const app = this.to.addApp(application);
     if (!app) return;
     const w = new BitWriter(this.ver);
     for (const [code, value] of items) {

@@ -10,7 +10,7 @@ import type { ObjectWriter } from './object-writer';
 const BLOCK = 4096;
 const ZERO: Readonly<Point3> = { x: 0, y: 0, z: 0 };
 
-export function solid(w: ObjectWriter, entity: AcisFields & { type?: string }): void {
+export function encodeAcisEntity(w: ObjectWriter, entity: AcisFields & { type?: string }): void {
   if (!storedApart(entity, w.ver)) writeAcisBlock(w, entity.acis);
   writeWireframe(w, entity);
   if (w.r2007) w.BL(0);
@@ -107,7 +107,7 @@ export function parseGuid(text = ''): [number, number, number, Uint8Array] {
 }
 
 export function surface(w: ObjectWriter, entity: Omit<Surface, 'handle' | 'layer'>): void {
-  solid(w, entity);
+  encodeAcisEntity(w, entity);
   w.BS(entity.uIsolines);
   w.BS(entity.vIsolines);
   for (const [name, type] of SURFACE_FIELDS[entity.type] ?? []) {

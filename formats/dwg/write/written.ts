@@ -12,7 +12,5 @@ export interface Written {
   style(name: string | undefined): number;
   dimstyle(name: string | undefined): number;
   block(record: Handle | undefined, name?: string): number;
-  application(name: string): number;
-  /// The number under which objects of a class are written.
-  classNumber(dxf: string): number;
+  addApp(name: string): number;
 }
