@@ -22,7 +22,7 @@ export interface PreviewState {
 const QUICK = 34; // ms: a frame that takes no longer needs no rest
 const REST = 4; // times as long as a slow frame took, nothing is merged
 const LONGEST = 1200; // ms
-const MOST_CORNERS = 40_000; // that are merged in one frame
+const MOST_CORNERS = 30_000; // that are merged in one frame
 
 export class PreviewStage extends ModelStage {
   preview: PreviewState | null = null;

@@ -142,8 +142,9 @@ export class LineIndex {
     if (!records) {
       const { ix, tables } = this.file;
       const at = ix.names.indexOf(type);
-      const ids = at > 0 ? tables.sorted.subarray(tables.typeStarts[at], tables.typeStarts[at + 1]) : [];
-      this.records.set(type, (records = Uint32Array.from(ids, (id) => this.file.record(id))));
+      const ids = tables.sorted.subarray(...(at > 0 ? [tables.typeStarts[at], tables.typeStarts[at + 1]] : [0, 0]));
+      this.records.set(type, (records = new Uint32Array(ids.length)));
+      for (let i = 0; i < ids.length; i++) records[i] = this.file.record(ids[i]);
     }
     return records;
   }
@@ -204,7 +205,10 @@ export class LineIndex {
     }
     for (const type of NAMED_OFTEN) {
       const at = this.file.schema.entity(type)?.index.Name;
-      if (at !== undefined) yield* this.textsOf(type, 'Name', at).build();
+      if (at === undefined) continue;
+      const texts = this.textsOf(type, 'Name', at);
+      yield;
+      yield* texts.build();
     }
   }
 
