@@ -37,6 +37,7 @@ export function joinName(kind: JoinKind, style: JoinStyle = 'mitre', through: 1 
 /// read again. Walls whose joins stayed the same keep their list.
 class Joins {
   readonly byWall = new Map<string, WallJoin[]>(); // as each wall sees them
+  changes = 0; // of it
   private readonly records = new Map<number, JoinRecord>();
   private readonly touching = new Map<string, JoinRecord[]>(); // by either wall's GlobalId, in the order of their lines
   private readonly ofElement = new Map<number, number[]>();
@@ -77,6 +78,7 @@ class Joins {
       }
       for (const element of elementsOf(w, relId)) put(this.ofElement, element, relId);
     }
+    if (walls.size) this.changes++;
     for (const guid of walls) {
       const list = this.touching.get(guid)!.sort((p, q) => p.relId - q.relId);
       if (list.length) this.byWall.set(guid, list.flatMap((record) => seenBy(record).filter((_, i) => (i ? record.b : record.a).guid === guid)));

@@ -5,6 +5,7 @@ import { along, cross, distance, dot, left, meetLines, sub, unit, type Point } f
 import { isPinned } from '../model/pins';
 import type { ModelWriter } from '../write/writer';
 import { TOUCHING } from './meetings';
+import { readOpenings } from './openings/opening-records';
 import type { End, Wall } from './wall';
 import { wallGeom } from './wall-geometry';
 import { readWalls, setGeom } from './wall-model';
@@ -71,9 +72,17 @@ export function rejoinFaces(w: ModelWriter, before: readonly Wall[], changed: Re
         ends[end] = meetLines(other[end], d, along(next.a, left(u), (Math.sign(off) * next.t) / 2), u) ?? other[end];
       }
       if ((distance(ends.a, other.a) < 1e-3 && distance(ends.b, other.b) < 1e-3) || dot(sub(ends.b, ends.a), d) < 1) continue;
+      if (!holdsAll(w, other, dot(sub(ends.a, other.a), d), distance(ends.a, ends.b))) continue;
       setGeom(w, other, ends.a, ends.b);
       if (!old.has(other.guid)) moved.push(other);
     }
   }
   return moved;
+}
+
+/// Whether everything in a wall still has room in it when it begins so much later and is so long. Where it hasn't,
+/// the wall stays as it is and reaches into its neighbour.
+function holdsAll(w: ModelWriter, wall: Wall, start: number, length: number): boolean {
+  if (!w.hostIndex().voids.has(wall.id)) return true;
+  return readOpenings(w, null, [wall]).every(({ offset, width }) => offset >= start && offset + width <= start + length);
 }

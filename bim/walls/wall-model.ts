@@ -13,7 +13,7 @@ import type { Row } from '../write/line-writer';
 import { lineIndex } from '../write/line-index';
 import type { ModelWriter } from '../write/writer';
 import { foreignPlan, foreignTop } from './foreign-walls';
-import { readJoins } from './join-records';
+import { joinsIn, readJoins } from './join-records';
 import { isLocationLine, typeThickness } from './location-line';
 import { perFile, readingOf, Readings } from './readings';
 import { hasShape, parseShape, partOfProfile, type Profile } from './shape';
@@ -58,8 +58,9 @@ export function wallsThrough(walls: readonly Wall[], levels: readonly Level[], s
 export function readWalls(w: ModelWriter, storey: number | null = null): Wall[] {
   let known = lists.get(w.index);
   if (!known) lists.set(w.index, (known = new Map()));
+  const context = contextOf(w);
   let list = known.get(storey);
-  if (!list || !stands(w, list)) known.set(storey, (list = listNow(w, storey)));
+  if (!list || !stands(w, list, context)) known.set(storey, (list = listNow(w, storey, context)));
   return [...list.walls];
 }
 
@@ -70,27 +71,36 @@ interface WallList {
   walls: readonly Wall[];
   ids: ReadonlySet<number>;
   version: number; // of the file
-  context: readonly unknown[];
+  context: Context;
   types: ReadonlyMap<number, KeyedType>; // by the IFC type
 }
 const lists = new WeakMap<ModelWriter['index'], Map<number | null, WallList>>();
 
 /// What every wall hangs on beyond its own lines: objects that stay the same ones until something in them changes.
-const contextOf = (w: ModelWriter): readonly unknown[] => [
-  w.storeyOf(), typesOfElements(w), readLevels(w).map(({ id, guid, elevation }) => `${id} ${guid} ${elevation}`).join(),
-];
+interface Context {
+  levels: readonly Level[];
+  elevations: string;
+  storeys: ReadonlyMap<number, number>;
+  types: ReadonlyMap<number, number>;
+  joins: number; // how often joins have changed
+}
+function contextOf(w: ModelWriter): Context {
+  const levels = readLevels(w);
+  return { levels, elevations: levels.map(({ id, guid, elevation }) => `${id} ${guid} ${elevation}`).join(), storeys: w.storeyOf(), types: typesOfElements(w), joins: joinsIn(w).changes };
+}
 
-function stands(w: ModelWriter, list: WallList): boolean {
+function stands(w: ModelWriter, list: WallList, context: Context): boolean {
   if (list.version === w.file.version) return true;
   const changed = lineIndex(w.file).changedSince(list.version);
   if (!changed || keptWalls(w.file).anyReadFrom(changed, list.ids)) return false;
-  const context = contextOf(w);
   const joins = readJoins(w);
   const same =
-    context.every((each, i) => each === list.context[i]) &&
+    context.storeys === list.context.storeys &&
+    context.types === list.context.types &&
+    context.elevations === list.context.elevations &&
     [...list.types].every(([line, { key }]) => keyedType(w, line).key === key) &&
-    list.walls.every((wall) => joins.get(wall.guid) === wall.joins);
-  if (same) list.version = w.file.version;
+    (context.joins === list.context.joins || list.walls.every((wall) => joins.get(wall.guid) === wall.joins));
+  if (same) Object.assign(list, { version: w.file.version, context });
   return same;
 }
 
@@ -99,9 +109,9 @@ function keyedType(w: ModelWriter, line: number): KeyedType {
   return { type, key: [type.id, type.key, type.name, type.thickness, type.recipe].join(' ') };
 }
 
-function listNow(w: ModelWriter, storey: number | null): WallList {
-  const levels = new Map(readLevels(w).map((level) => [level.id, level]));
-  const storeys = w.storeyOf();
+function listNow(w: ModelWriter, storey: number | null, context: Context): WallList {
+  const { storeys } = context;
+  const levels = new Map(context.levels.map((level) => [level.id, level]));
   const joinsOf = readJoins(w);
   const lines = typesOfElements(w);
   const types = new Map<number, KeyedType>();
@@ -124,7 +134,7 @@ function listNow(w: ModelWriter, storey: number | null): WallList {
     if (kept.whole?.height !== height || kept.whole.joins !== joins) kept.whole = { ...kept.wall, height, ...(joins && { joins }) };
     found.push(kept.whole);
   }
-  return { walls: found, ids: new Set(ids), version: w.file.version, context: contextOf(w), types };
+  return { walls: found, ids: new Set(ids), version: w.file.version, context, types };
 }
 
 /// The lines of walls in rising order. A storey's elements are looked through once for all classes.
