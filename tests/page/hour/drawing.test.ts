@@ -16,6 +16,7 @@ test.skipIf(!hasData)('a DWG opens with its layers and sheets, and gives the hou
   await page.getByRole('status').filter({ hasText: '24 elements deleted' }).first().waitFor();
   const left = await elements();
 
+  await page.waitForFunction(() => !halvynApp.ST.busy);
   const [chooser] = await Promise.all([page.waitForEvent('filechooser'), page.keyboard.press('Control+o')]);
   await chooser.setFiles(join(dataFolder, 'dwg/sample_AC1015.dwg'));
   await page.getByRole('status').filter({ hasText: 'sample_AC1015.dwg is open' }).first().waitFor();
