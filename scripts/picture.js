@@ -63,7 +63,7 @@ main(async () => {
         const place = canvas.parentElement;
         place.style.cssText = `position: fixed; inset: 0 auto auto 0; width: ${width}px; height: ${height}px; z-index: 9999`;
         document.body.append(place);
-        for (const tool of document.querySelectorAll('.view-cube, .view-cube-home')) tool.remove();
+        for (const tool of document.querySelectorAll('.view-cube, .view-cube-home, .axis-icon')) tool.remove();
       }, CARD);
       await card.waitForTimeout(500);
       await card.evaluate(() => globalThis.halvynApp.commands.execute('view.fit'));
