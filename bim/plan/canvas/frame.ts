@@ -20,6 +20,7 @@ export class PlanFrame {
   fitted = false;
   userMoved = false;
   fitNext = false;
+  drawing = false; // the place of the next click must not move away under the pointer
 
   padTop = 0;
   padBottom = 0;

@@ -69,7 +69,7 @@ export class PlanView extends PlanFrame {
       canvas.height = Math.max(1, Math.round(h * dpr));
     }
     // until the person moves it, the whole plan shows in whatever room it has
-    if (w > 0 && !this.userMoved) this.fitTo(this.bounds());
+    if (w > 0 && !this.userMoved && !(this.drawing && this.fitted)) this.fitTo(this.bounds());
     // a canvas loses its picture with its size
     this.stale.scene = true;
     this.draw();
@@ -172,6 +172,7 @@ export class PlanView extends PlanFrame {
 
   fit(box?: Box | null): void {
     this.fitTo(box ? this.pageBox(box) : this.bounds());
+    this.userMoved = !!box; // asked for: it outlives a change of the window
     this.render();
   }
 

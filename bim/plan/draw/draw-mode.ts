@@ -326,6 +326,7 @@ export function createDrawMode(app: HalvynContext): DrawMode {
   const changeTool = (name: string) => {
     goOn();
     S.tool = name;
+    view.drawing = name !== 'select';
     S.chain = [];
     if (name === 'select') tool = null;
     tracker.clear();

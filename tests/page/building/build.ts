@@ -50,9 +50,7 @@ export async function site(): Promise<Site> {
     levels: () => list.evaluate((element) => [...element.children].map((row) => [...row.children].map((part) => part.textContent).join(' ').trim())),
     see: (box = { x0: -3000, y0: -3000, x1: 12_000, y1: 9000 }) =>
       page.evaluate((to) => {
-        const { pv } = halvynApp.ST.modelUi!.kit;
-        pv.userMoved = true;
-        pv.fit(to);
+        halvynApp.ST.modelUi!.kit.pv.fit(to);
       }, box),
     status: async () => (await page.getByRole('status').first().textContent()) ?? '',
     heights: (cls) =>
