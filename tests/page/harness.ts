@@ -82,6 +82,7 @@ export async function openApp(options: AppOptions = {}): Promise<AppPage> {
     const counts = message.type() === 'error' || (options.warnings && message.type() === 'warning' && !DRIVER.test(message.text()));
     if (counts) errors.push(`${message.text()} (${message.location().url})`);
   });
+  page.on('filechooser', () => {}); // on from the start: a busy browser misses the first one that is only then waited for
   page.on('pageerror', (error) => errors.push(error.stack ?? error.message));
   onTestFinished(() => {
     if (errors.length) throw new Error(`The page reported errors:\n${errors.join('\n')}`);
