@@ -15,7 +15,9 @@ export function selectionSummary({ ST, entryOf }: HalvynContext): SummaryRow[] {
   for (const key of [...ST.viewer.selection].slice(0, MOST)) {
     const entry = entryOf(key);
     const ifc = entry?.model.classOf.get(key - entry.model.keyBase) ?? '';
-    const kind = classLabel(ifc, 2);
+    // the pieces and fittings of a run count as what it is
+    const [, run] = ifc.match(/^Ifc(Pipe|Duct|CableCarrier|Cable)(?:Segment|Fitting)/) ?? [];
+    const kind = run ? t(`services.${run.toLowerCase()}`) : classLabel(ifc, 2);
     const row = rows.get(kind);
     if (row) row.count++;
     else rows.set(kind, { kind, ifc, count: 1 });

@@ -43,7 +43,7 @@ export function installCoreCommands(core: Core, close: () => Promise<void>): Dis
     commands.add({ id: 'file.close', label: 'file.close', icon: 'x', run: () => app.guard(close), why: model }),
 
     commands.add({ id: 'clear', label: 'select.clear', icon: 'deselect', run: () => app.select([]), why: picked }),
-    commands.add({ id: 'edit.select-all', label: 'select.all', icon: 'select-all', keys: 'Ctrl+A', run: () => app.select(shownKeys()), why: model }),
+    commands.add({ id: 'edit.select-all', label: 'select.all', icon: 'select-all', keys: 'Ctrl+A', run: () => selectAll(), why: model }),
     commands.add({ id: 'view.fit', label: 'view.fit', icon: 'maximize', keys: 'Shift+F', run: () => viewer.view('iso'), why: model }),
     commands.add({ id: 'view.zoom', label: 'view.zoom', icon: 'zoom-in-area', keys: 'Shift+Z', run: () => viewer.frameKeys(viewer.selection), why: picked }),
 
@@ -60,6 +60,8 @@ export function installCoreCommands(core: Core, close: () => Promise<void>): Dis
       run: () => (viewer.setSpacesVisible(!viewer.spacesOn), visible()),
     }),
   ];
+  // a view that shows no model has things of its own to select
+  const selectAll = () => app.select((ST.modelUi?.kit.ask('allHere') as number[] | undefined) ?? shownKeys());
   const shownKeys = () => viewer.allKeys().filter((key) => !viewer.vis.isHidden(key) && (viewer.spacesOn || !/^IfcSpace$/.test(classOf(key))));
   const classOf = (key: number) => {
     const entry = app.entryOf(key);

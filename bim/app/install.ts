@@ -18,6 +18,7 @@ import * as engine from '../ifc/engine';
 import { IfcEditor } from '../model/editor';
 import { IfcModel } from '../model/ifc-model';
 import { newBuildingOp } from '../edit/buildings/building-op';
+import { isCloud } from '../clouds/kinds';
 import { drawingKind } from '../drawings/read-drawing';
 import { Viewer3D } from '../view3d/viewer';
 import { underlayLevelsBelow } from '../views/records/plan-views';
@@ -244,6 +245,7 @@ export async function installApplication({ root, host, commands, copies, emptied
           const drawing = drawingKind(file.name);
           try {
             if (drawing) await (await import('../drawings/drawing-window-ui')).openDrawing(app, file, drawing, emptied);
+            else if (isCloud(file.name)) await (await import('../clouds/open-cloud-ui')).openCloud(app, await file.file(), emptied);
             else {
               const bytes = await file.bytes();
               await app.openIfc(bytes, { name: file.name, file, layers: layersBeside(file, files, host.desktop), instead: beside ? undefined : overSample() });
@@ -258,6 +260,17 @@ export async function installApplication({ root, host, commands, copies, emptied
     },
     async create(building) {
       if (building.kind === 'beside') return addBeside(app, building);
+      if (building.kind === 'method') {
+        const { method, name, wallType } = building;
+        const open = async (bytes: Uint8Array) => {
+          let made: ModelEntry | null = null;
+          await app.guard(async () => {
+            if (await keepEdits(core)) made = await app.openIfc(bytes, { name: `${name}.ifc`, instead: app.models.length ? federation.clear : undefined });
+          });
+          return made;
+        };
+        return void (await method.start({ name, wallType, open }));
+      }
       await app.guard(async () => {
         if (!(await keepEdits(core))) return;
         ST.workspace?.showTab('build'); // walls come next
@@ -269,7 +282,7 @@ export async function installApplication({ root, host, commands, copies, emptied
         app.status(t('new.done', { name: building.name }), false, true);
       });
     },
-    isOpen: () => app.models.length > 0 || ST.mode === 'dwg',
+    isOpen: () => app.models.length > 0 || ST.mode === 'dwg' || !!ST.pc?.has(),
     said: () => core.said,
     async recover(copy) {
       let open = false;

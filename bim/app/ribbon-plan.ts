@@ -30,7 +30,7 @@ export const ribbonPlan: RibbonPlan[] = [
     label: 'ribbon.tab.build',
     first: true,
     groups: [
-      { id: 'walls', label: 'ribbon.walls', tools: [] },
+      { id: 'walls', label: 'ribbon.walls', tools: [], order: ['wall.draw*', 'door.place*', 'window.place*'] },
       { id: 'building', label: 'ribbon.building', tools: [] },
       { id: 'rooms', label: 'ribbon.rooms', tools: [] },
       { id: 'structure', label: 'ribbon.structure', tools: [] },
@@ -58,7 +58,7 @@ export const ribbonPlan: RibbonPlan[] = [
     groups: [
       { id: 'dimensions', label: 'ribbon.dimensions', tools: [] },
       { id: 'notes', label: 'ribbon.notes', tools: [] },
-      { id: 'drafting', label: 'ribbon.drafting', tools: [] },
+      { id: 'drafting', label: 'ribbon.drafting', tools: [], order: ['drafting.view*', 'drafting.line*', 'drafting.polyline', 'drafting.rectangle', 'drafting.circle', 'drafting.arc', 'drafting.hatch', 'drafting.mask'] },
     ],
   },
   {
@@ -77,7 +77,7 @@ export const ribbonPlan: RibbonPlan[] = [
     id: 'model',
     label: 'ribbon.tab.model',
     groups: [
-      { id: 'models', label: 'ribbon.models', tools: [] },
+      { id: 'models', label: 'ribbon.models', tools: [], order: ['model.links*'] },
       { id: 'data', label: 'ribbon.data', tools: [] },
       { id: 'quantities', label: 'ribbon.quantities', tools: [] },
       { id: 'materials', label: 'ribbon.materials', tools: [] },

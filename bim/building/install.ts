@@ -24,6 +24,7 @@ import { buildingSchedules } from './schedules-ui';
 import { installStructure } from './structure/install';
 import { showTrims, trimsHidden } from './sweeps/trims-view';
 import { sweepKinds, sweepPicture, sweepSection, sweepsHere, sweepTool } from './sweeps/sweep-tool-ui';
+import { stairPicture, stairSection, stairsHere, stairTool } from './stairs/stair-tool-ui';
 import { structureHere } from './structure/structure-here-ui';
 import { structureKinds } from './structure/structure-picture-ui';
 import { structureSections } from './structure/structure-properties-ui';
@@ -39,10 +40,12 @@ export function install(app: HalvynContext): Dispose {
   const structure = structureHere(kit);
   const floors = floorsHere(kit);
   const ramps = rampsHere(kit);
+  const stairs = stairsHere(kit);
   const sweeps = sweepsHere(kit);
   const masses = massesHere(kit);
   const trimsOff = () => !!kit().S.data && trimsHidden(kit().writer(), kit().annoKey);
   modelUi.extend(rampPicture(kit, ramps));
+  modelUi.extend(stairPicture(app, kit, stairs));
   modelUi.extend(sweepPicture(kit, sweeps, trimsOff));
   modelUi.extend(massPicture(kit, masses, ({ current }) => !current && othersHidden()));
   modelUi.extend(outlineGrips(kit, (id) => massOutline(kit, masses, id)));
@@ -50,13 +53,14 @@ export function install(app: HalvynContext): Dispose {
   modelUi.extend(buildingSchedules(kit));
   modelUi.extend(lineGrips(kit, spaces, structure));
   return dispose(
-    // a ramp is drawn by its parts, and so is its being picked
+    // ramps and stairs are drawn by their parts, and so is their being picked
     app.on('selection', ({ keys }) => {
       const { kb } = kit();
-      const parts = ramps().flatMap((ramp) => (keys.has(kb + ramp.id) ? ramp.parts.map((id) => kb + id) : []));
+      const parts = [...ramps(), ...stairs()].flatMap((one) => (keys.has(kb + one.id) ? one.parts.map((id) => kb + id) : []));
       if (parts.length) app.ST.viewer.select([...keys], parts);
     }),
     installFloors(app, kit, floors),
+    addTool(app, kit, stairTool(kit), { tool: 'stair', id: 'stair.draw', label: 'res.stair', icon: 'stair', group: 'building' }),
     addTool(app, kit, rampTool(kit), { tool: 'ramp', id: 'ramp.draw', label: 'model.ramp', icon: 'ramp', group: 'building' }),
     addTool(app, kit, sweepTool(app, kit), { tool: 'sweep', id: 'trim.draw', label: 'sweep.tool', icon: 'border-corner-ios', group: 'building' }),
     app.commands.add({
@@ -79,7 +83,7 @@ export function install(app: HalvynContext): Dispose {
       content({ entry, ids }) {
         if (entry !== app.cur() || ids.length > MOST || !kit().S.data) return null;
         const wanted = new Set(ids);
-        return rampSection(kit(), ramps(), wanted) ?? sweepSection(kit(), sweeps(), wanted) ?? massSection(kit(), masses(), wanted) ?? structureSections(kit(), structure, wanted) ?? floorSections(kit(), floors(), wanted) ?? roomProps(kit(), spaces, wanted, tagHeight(app));
+        return stairSection(kit(), stairs(), wanted) ?? rampSection(kit(), ramps(), wanted) ?? sweepSection(kit(), sweeps(), wanted) ?? massSection(kit(), masses(), wanted) ?? structureSections(kit(), structure, wanted) ?? floorSections(kit(), floors(), wanted) ?? roomProps(kit(), spaces, wanted, tagHeight(app));
       },
     }),
   );

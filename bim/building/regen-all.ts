@@ -5,6 +5,7 @@ import { settleFor } from '../walls/settle';
 import type { ModelWriter } from '../write/writer';
 import { readLevels } from './levels';
 import { syncRamps } from './ramps/ramps';
+import { syncStairs } from './stairs/stairs';
 import { syncBeamCuts, syncBeams } from './structure/beams';
 import { syncColumns } from './structure/columns';
 
@@ -15,4 +16,5 @@ export function regenAll(w: ModelWriter): void {
   syncBeams(w);
   syncBeamCuts(w);
   syncRamps(w);
+  syncStairs(w);
 }

@@ -87,7 +87,7 @@ interface RecordOption {
 export class IfcEditor {
   readonly changes: EditorChange[] = [];
   readonly undone: EditorChange[] = []; // newest last
-  readonly moved = new Map<number, number>(); // element id to the id that a redo gave it
+  readonly moved = new Map<number, number>(); // id of an element, or of a line of one, to the id that a redo gave it
   propRefs?: Map<number, number>; // property to the number of sets that list it
   relsByPset?: Map<number, number[]>; // property set to the relations that give it
   lock?: string; // why the model can't be edited now, in words
@@ -341,10 +341,7 @@ export class IfcEditor {
   /// The same work on the same model makes the same lines in the same order.
   private follow(before: readonly number[], after: readonly number[]): void {
     if (before.length !== after.length || this.mid === null) return;
-    const { read } = new ModelWriter(this.W, this.api, this.mid);
-    before.forEach((id, i) => {
-      if (id !== after[i] && read.is(after[i], 'IFCROOT')) this.moved.set(id, after[i]);
-    });
+    before.forEach((id, i) => id !== after[i] && this.moved.set(id, after[i]));
   }
 
   private stepOf(change: EditorChange): Step {
@@ -379,27 +376,53 @@ export class IfcEditor {
   /// Sets one property value. A set that others use too becomes the element's own first.
   setProperty(id: number, ref: PropertyRef, text: string, options: RecordOption = {}): boolean {
     const w = this.writer();
-    const known = w.file.has(ref.psetId) ? w.propsOf(ref.psetId)[ref.propName] : undefined;
-    const current = w.psetsOf(this.now(id))[ref.setName]?.props[ref.propName] ?? known;
-    const line = current && this.api.GetLine(this.openModel(), current.id);
-    if (!current || !line || !('NominalValue' in line)) throw worded('ifcedit.err.property');
+    const given = this.now(ref.psetId);
+    const place = w.read.refs(w.read.a(given, 'HasProperties')).indexOf(ref.propId);
+    const found = propertyIn(w, this.setsOf(w, id, ref)[0], ref, place) ?? propertyIn(w, given, ref, place);
+    const line = found === undefined ? null : this.api.GetLine(this.openModel(), found);
+    if (!line || !('NominalValue' in line)) throw worded('ifcedit.err.property');
+    const old = val(line.NominalValue);
     const value = val(this.typedValue(line.NominalValue, text));
-    if (current.value === value) return false;
+    if (old === value) return false;
     this.step(
-      () => this.writer().run((run) => this.writeProperty(run, this.now(id), ref, text)),
-      () => ({ kind: 'prop', id, ref, propName: ref.propName, label: ref.propName, old: current.value, value }),
+      () => this.writer().run((run) => this.writeProperty(run, id, ref, place, text)),
+      () => ({ kind: 'prop', id, ref, propName: ref.propName, label: ref.propName, old, value }),
       options,
     );
     return true;
   }
 
-  private writeProperty(w: ModelWriter, id: number, ref: PropertyRef, text: string): void {
+  /// The element's own sets that a reference may mean, the likeliest first. Other programs write several of
+  /// one name.
+  private setsOf(w: ModelWriter, id: number, { psetId, setName, propName }: PropertyRef): number[] {
+    const given = this.now(psetId);
+    const fits = (set: number) => (set === given ? 2 : propertyIn(w, set, { propName }) === undefined ? 0 : 1);
+    return w.defsNamed(this.now(id), setName, 'IFCPROPERTYSET').reverse().sort((a, b) => fits(b) - fits(a));
+  }
+
+  private writeProperty(w: ModelWriter, id: number, ref: PropertyRef, place: number, text: string): void {
+    const element = this.now(id);
+    const given = this.now(ref.psetId);
+    const valueIn = (property: number | undefined) => JSON.stringify(w.read.a(property, 'NominalValue') ?? null);
+    const set = (property: number) => {
+      const line = w.touch(property);
+      w.write({ ...line, NominalValue: this.typedValue(line.NominalValue, text) });
+    };
+    const [own, ...others] = this.setsOf(w, id, ref);
+    const was = valueIn(propertyIn(w, own, ref, place) ?? propertyIn(w, given, ref, place));
+    // sets that say the same say so afterwards, too
+    const same = others.filter((other) => propertyIn(w, other, ref) !== undefined && valueIn(propertyIn(w, other, ref)) === was);
+
     // a set that comes from the type is copied to the element, as a whole or for the property it lacks
-    const set = w.own(id, ref.setName)?.def ?? w.copySet(ref.psetId);
-    if (!w.defs(id).some(({ def }) => def === set)) w.relate(id, set);
-    if (!w.propsOf(set)[ref.propName]) w.append(set, 'HasProperties', w.copyLine(ref.propId));
-    const line = w.touch(w.propsOf(set)[ref.propName].id);
-    w.write({ ...line, NominalValue: this.typedValue(line.NominalValue, text) });
+    const written = own === undefined ? w.copySet(given) : w.ownSet(element, own).def;
+    if (own === undefined) w.relate(element, written);
+    let property = propertyIn(w, written, ref, place);
+    if (property === undefined) {
+      property = w.copyLine(propertyIn(w, given, ref, place) ?? ref.propId);
+      w.append(written, 'HasProperties', property);
+    }
+    set(property);
+    for (const other of same) set(propertyIn(w, w.ownSet(element, other).def, ref)!);
   }
 
   /// A new value of the type that the current one has, from typed text.
@@ -489,7 +512,7 @@ export class IfcEditor {
   pasteElements(snapshot: ElementsSnapshot, options: PasteOptions, { label, ...record }: RecordOption & { label?: string } = {}): { ids: number[]; journal: Journal } {
     return this.step(
       () => this.writer().run((w) => {
-        const pasted = new IfcElements(w).paste(snapshot, { ...options, storey: this.now(options.storey) });
+        const pasted = new IfcElements(w).paste(snapshot, { ...options, storey: this.now(options.storey) }, (id) => this.now(id));
         numberCreated(w, pasted.journal);
         return pasted;
       }),
@@ -497,6 +520,13 @@ export class IfcEditor {
       record,
     );
   }
+}
+
+/// A set's property of a name; of several, the one at the place that it had when it was chosen.
+function propertyIn(w: ModelWriter, set: number | undefined, { propName }: Pick<PropertyRef, 'propName'>, place = -1): number | undefined {
+  const all = w.read.refs(w.read.a(set, 'HasProperties'));
+  const named = all.filter((id) => (w.read.str(w.read.a(id, 'Name')) ?? '') === propName);
+  return named.includes(all[place]) ? all[place] : named.at(-1);
 }
 
 function parse(base: string, name: string, text: string): LineScalar {

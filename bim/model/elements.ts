@@ -65,6 +65,14 @@ interface CopiedLine {
   params: StepValue[];
 }
 
+type NewId = (id: number) => number;
+
+interface PastedLines {
+  kept: ElementsSnapshot['lines'];
+  copies: Map<number, number>; // a kept line to its copy
+  now: NewId; // for lines that are not copied
+}
+
 interface CopiedElement {
   id: number;
   world: Matrix; // file units
@@ -250,7 +258,8 @@ export class IfcElements {
   }
 
   /// Makes the copied elements again, moved and turned with the anchor, at their height above the new storey.
-  paste(snapshot: ElementsSnapshot, { storey, from, to, keepNumbers = false }: PasteOptions): { ids: number[]; journal: Journal } {
+  /// `now` gives the present number of a line that the copy names, when steps before it were done again.
+  paste(snapshot: ElementsSnapshot, { storey, from, to, keepNumbers = false }: PasteOptions, now: NewId = (id) => id): { ids: number[]; journal: Journal } {
     return this.w.run((w) => {
       const made = new Map<number, number>(); // element to its copy
       const copies = new Map<number, number>(); // any line to its copy
@@ -265,13 +274,14 @@ export class IfcElements {
         const axis = this.axis(host ? inside.local : relative(onGround, there));
         const placement = w.make('IFCLOCALPLACEMENT', parent === undefined ? null : w.H(parent), w.H(axis));
 
-        const id = this.pasteLine(element.id, snapshot.lines, copies, placement);
+        const lines = { kept: snapshot.lines, copies, now };
+        const id = this.pasteLine(element.id, lines, placement);
         made.set(element.id, id);
-        for (const hanger of element.hangers) this.pasteLine(hanger, snapshot.lines, copies);
+        for (const hanger of element.hangers) this.pasteLine(hanger, lines);
         for (const { layer, item } of element.layers) {
-          if (w.file.has(layer)) w.append(layer, 'AssignedItems', copies.get(item) ?? item);
+          if (w.file.has(now(layer))) w.append(now(layer), 'AssignedItems', copies.get(item) ?? now(item));
         }
-        for (const link of element.links) this.pasteLink(id, link, { snapshot, made, copies, keepNumbers });
+        for (const link of element.links) this.pasteLink(id, link, { lines, made, keepNumbers });
         if (element.contained) w.contain(id, storey);
       }
       return { ids: snapshot.ids.flatMap((id) => made.get(id) ?? []) };
@@ -286,20 +296,21 @@ export class IfcElements {
   }
 
   /// Writes a copy of a kept line with copies of all kept lines under it, and gives its id.
-  private pasteLine(id: number, lines: ElementsSnapshot['lines'], copies: Map<number, number>, placement?: number): number {
+  private pasteLine(id: number, lines: PastedLines, placement?: number): number {
     const { w } = this;
-    const line = lines.get(id);
+    const { kept, copies, now } = lines;
+    const line = kept.get(id);
     const known = copies.get(id);
     if (known !== undefined) return known;
-    if (!line) return id;
+    if (!line) return now(id);
     const { attrs } = w.file.schema.entity(line.type) ?? { attrs: [] };
     const copy = (value: StepValue): StepValue => {
       if (Array.isArray(value)) return value.map(copy);
       if (typeof value !== 'object' || value === null) return value;
       if ('typed' in value) return { ...value, value: copy(value.value) };
       if (!('ref' in value)) return value;
-      if (!lines.has(value.ref) && !w.file.has(value.ref)) return null; // gone since it was copied
-      return { ref: this.pasteLine(value.ref, lines, copies) };
+      if (!kept.has(value.ref) && !w.file.has(now(value.ref))) return null; // gone since it was copied
+      return { ref: this.pasteLine(value.ref, lines) };
     };
     const params = line.params.map((value, i): StepValue => {
       const name = attrs[i]?.name;
@@ -315,10 +326,10 @@ export class IfcElements {
   private pasteLink(
     id: number,
     { type, many, one, other }: Link,
-    paste: { snapshot: ElementsSnapshot; made: Map<number, number>; copies: Map<number, number>; keepNumbers: boolean },
+    { lines, made, keepNumbers }: { lines: PastedLines; made: ReadonlyMap<number, number>; keepNumbers: boolean },
   ): void {
     const { w } = this;
-    const bound = paste.made.get(other);
+    const bound = made.get(other);
     if (bound !== undefined) {
       // a whole keeps its parts in one relationship, an opening has one for itself
       if (type === 'IFCRELAGGREGATES' || type === 'IFCRELNESTS') w.joinRelation(type, many, id, one, bound);
@@ -326,14 +337,14 @@ export class IfcElements {
       return;
     }
     if (BONDS.some(([bond]) => bond === type)) return;
-    const kept = paste.snapshot.lines.get(other);
+    const kept = lines.kept.get(other);
     const name = type === 'IFCRELDEFINESBYPROPERTIES' && typeof kept?.params[2] === 'string' ? kept.params[2] : '';
-    if (name === NUMBER_PSET && !paste.keepNumbers) return;
+    if (name === NUMBER_PSET && !keepNumbers) return;
     // numbers and notes belong to one placement; other sets are shared until one of them is changed
     const alone = name === NUMBER_PSET || name === PSETS.placement;
-    const live = w.file.has(other) && !alone;
+    const live = w.file.has(lines.now(other)) && !alone;
     if (!live && !kept) return;
-    const target = live ? other : alone ? this.pasteLine(other, paste.snapshot.lines, new Map()) : this.pasteLine(other, paste.snapshot.lines, paste.copies);
+    const target = live ? lines.now(other) : this.pasteLine(other, alone ? { ...lines, copies: new Map() } : lines);
     w.joinRelation(type, many, id, one, target);
   }
 

@@ -95,10 +95,12 @@ function levels(app: HalvynContext, kit: DrawKit): Dispose[] {
   const open = () => (app.cur() ? '' : app.t('app.why.nomodel'));
   const picked = () => {
     const keys = new Set(kit.selectedKeys());
-    const { cut, below, walls, symbols } = pv.scene;
+    const { cut, below, walls, symbols, drafting, annos } = pv.scene;
     const numbers = [...cut, ...below].flatMap((each) => (keys.has(each.key) ? [each.segs] : []));
     const outlines = [...walls, ...symbols].flatMap((each) => (keys.has(Number(each.key)) && each.poly ? [each.poly.flat()] : []));
-    return [...numbers, ...outlines];
+    const drawn = drafting.flatMap(({ key, lines }) => (keys.has(Number(key)) ? lines : []));
+    const notes = annos.flatMap(({ key, pick }) => (keys.has(Number(key)) ? [pick] : []));
+    return [...numbers, ...outlines, ...drawn, ...notes];
   };
   const go = (way: number) => {
     const all = S.data?.levels ?? [];

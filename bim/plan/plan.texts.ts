@@ -153,6 +153,7 @@ export default texts({
   'opening.sill': 'Sill',
   'opening.hint.wall': 'Move over a wall.',
   'opening.hint.free': 'Click in a wall to place it there, or in the open to place it on its own.',
+  'model.delguard.kept': 'Nothing was deleted.',
   'model.lib.file': 'From a file…',
   'model.lib.files': 'Library items',
   'model.lib.notitem': '{file} is no library item.',

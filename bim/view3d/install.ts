@@ -6,7 +6,7 @@ import type { HalvynContext } from '../app/state';
 import { getDisplayUnits, lengthHooks } from '../plan/units/lengths';
 import { mountMeasuring } from './measure/measure-ui';
 import { buildingTurn } from './section/building-turn';
-import { applySection, toggleSection } from './section/section-cut';
+import { applySection, refitSection, sectionOff, toggleSection } from './section/section-cut';
 import { mountSectionPanel } from './section/section-ui';
 import { mountSun } from './look/sun-ui';
 import { FourViewports } from './panes/viewports-ui';
@@ -21,8 +21,10 @@ export function install(app: HalvynContext): Dispose {
   const { ST, t, commands, ribbon, stage } = app;
   const { viewer } = ST;
   const none = () => (app.cur() ? '' : t('app.why.nomodel'));
+  const nothing = () => (ST.pc?.has() ? '' : none());
   const section = mountSectionPanel(app, stage.view3d, { lengths: lengthHooks(getDisplayUnits), buildingTurn: () => (app.cur() ? buildingTurn(app.cur()!.model) : 0), boxMargin: () => MARGIN });
   const measuring = mountMeasuring(app);
+  ST.measureTools = measuring;
   const walking = mountWalking(app);
   const sun = mountSun(app);
   const four = new FourViewports(stage.view3d, () => viewer, t);
@@ -44,7 +46,7 @@ export function install(app: HalvynContext): Dispose {
       id: 'view.section',
       label: 'view.section',
       icon: 'slice',
-      why: none,
+      why: nothing,
       pressed: () => !!ST.cut,
       run: () => toggleSection(ST),
     }),
@@ -56,8 +58,8 @@ export function install(app: HalvynContext): Dispose {
       why: () => none() || (viewer.selection.size ? '' : t('sec.box.nopick')),
       run: () => section.boxRoundPick(),
     }),
-    commands.add({ id: 'view.measure', label: 'view.measure', icon: 'ruler-measure', keys: 'M', why: none, pressed: () => ST.meas?.mode === 'distance', run: () => measuring.measureOn('distance') }),
-    commands.add({ id: 'view.measure.area', label: 'view.measure.area', icon: 'dimensions', why: none, pressed: () => ST.meas?.mode === 'area', run: () => measuring.measureOn('area') }),
+    commands.add({ id: 'view.measure', label: 'view.measure', icon: 'ruler-measure', keys: 'M', why: nothing, pressed: () => ST.meas?.mode === 'distance', run: () => measuring.measureOn('distance') }),
+    commands.add({ id: 'view.measure.area', label: 'view.measure.area', icon: 'dimensions', why: nothing, pressed: () => ST.meas?.mode === 'area', run: () => measuring.measureOn('area') }),
     commands.add({ id: 'view.walk', label: 'view.walk', icon: 'walk', why: none, pressed: () => !!ST.walking, run: () => walking.walkOn() }),
     commands.add({ id: 'view.sun', label: 'view.sun', icon: 'sun', why: none, pressed: () => app.tool?.id === 'view.sun', run: () => sun.open() }),
     ribbon.add({ id: 'view.sun', group: 'look' }),
@@ -85,6 +87,8 @@ export function install(app: HalvynContext): Dispose {
       section.syncTurn();
       sun.follow();
     }),
+    // the section ends with what it cut
+    app.on('models', (models) => (models.length || ST.pc?.has() ? refitSection(ST) : ST.cut && sectionOff(ST))),
   ];
   const saved = mountSavedViews(app);
   return dispose(...looks, ...parts, section.dispose, measuring.dispose, saved.dispose, () => four.set('single'));

@@ -147,7 +147,7 @@ export function install(app: HalvynContext): Dispose {
     app.ribbon.add({ id: 'section.priorities', group: 'section' }),
     app.commands.add({ id: 'view.north', label: 'model.north', icon: 'compass', run: () => askNorth(app, views, run), why: () => (app.cur() ? '' : t('app.why.nomodel')) }),
     app.ribbon.add({ id: 'view.north', group: 'views' }),
-    app.commands.add({ id: 'view.parent', label: 'model.co.back', icon: 'corner-left-up', run: opened.backToParent, why: () => (opened.shown()?.startsWith('callout:') ? '' : t('model.co.back.why')) }),
+    app.commands.add({ id: 'view.parent', label: 'model.co.back', icon: 'corner-left-up', run: opened.backToParent, why: () => (/^(callout|drafting):/.test(opened.shown() ?? '') ? '' : t('model.co.back.why')) }),
     app.ribbon.add({ id: 'view.parent', group: 'views' }),
     onLine('section.open', 'res.sec.open', 'section', ({ line }) => opened.openByKey(`section:${line.guid}`)),
     onLine('section.addjog', 'res.sec.addjog', 'arrow-zig-zag', ({ line, at }) => sections!.jogDo(line, 'add', { at: at ?? undefined })),

@@ -1,6 +1,7 @@
 /// Opens the project's views: plans, ceiling plans and callouts in the plan editor, elevations and sections in the window
 /// over it. Every way to a view, a tab, a row, a folder or a sheet, ends here.
 
+import { draftingKey } from '../annotation/views/draft-records';
 import type { HalvynContext } from '../app/state';
 import type { DrawKit } from '../plan/draw/kit';
 import type { ViewRecord } from '../../shell/workspace/types';
@@ -29,6 +30,8 @@ export function openViews(app: HalvynContext, views: ProjectViews, kit: () => Dr
   const { t } = app;
 
   const openByKey = (key: string): boolean => {
+    const draft = views.draftingOf(key);
+    if (draft) return app.ST.drafting?.open(draft.id) ?? false;
     const root = views.rootOf(key);
     const editor = kit();
     if (!root || !editor) return false;
@@ -44,9 +47,7 @@ export function openViews(app: HalvynContext, views: ProjectViews, kit: () => Dr
     if (drawing.key) return drawing.key;
     const S = kit()?.S;
     if (!S?.on || !S.level) return null;
-    if (S.callout) return `callout:${S.callout}`;
-    const level = views.now.levels.find(({ id }) => id === S.level);
-    return level ? `${S.kind}:${level.guid}` : null;
+    return views.keyOf(S.level, S.kind, S.callout) || null;
   };
 
   const together = (targets: readonly Extract<PlacedTarget, { key: string }>[]): number => {
@@ -89,7 +90,8 @@ export function openViews(app: HalvynContext, views: ProjectViews, kit: () => Dr
     },
     settle() {
       const S = kit()?.S;
-      if (S?.callout && !views.rootOf(`callout:${S.callout}`)) kit()!.showKind(S.level, S.kind);
+      const key = S?.callout ? views.keyOf(S.level, S.kind, S.callout) : '';
+      if (S && key && !views.rootOf(key) && !views.draftingOf(key)) kit()!.showKind(S.level, S.kind);
     },
     /// The plans are listed by the plan editor itself.
     list() {
@@ -97,11 +99,13 @@ export function openViews(app: HalvynContext, views: ProjectViews, kit: () => Dr
       const ceilings = views.now.levels.map(({ guid }): ViewRecord => ({ key: `rcp:${guid}`, name: views.anyName(`rcp:${guid}`), kind: 'rcp' }));
       return [...views.elevationViews(), ...ceilings];
     },
-    further: () =>
-      [...views.now.callouts, ...views.now.copies].flatMap(({ id, name }): ViewRecord[] => {
+    further: () => [
+      ...[...views.now.callouts, ...views.now.copies].flatMap(({ id, name }): ViewRecord[] => {
         const key = `callout:${id}`;
         const root = views.rootOf(key);
         return root ? [{ key, name, kind: root.kind }] : [];
       }),
+      ...views.now.dviews.map(({ id, name }): ViewRecord => ({ key: draftingKey(id), name, kind: 'drafting' })),
+    ],
   };
 }

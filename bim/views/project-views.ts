@@ -3,6 +3,7 @@
 
 import { t } from '../../shell/texts/i18n';
 import type { HalvynContext, ModelEntry } from '../app/state';
+import { draftingKey, isDraftingId, readDraftingViews, type DraftingView } from '../annotation/views/draft-records';
 import { readLevels, type Level } from '../building/levels';
 import { ModelWriter } from '../write/writer';
 import { isSide, isUpright, parseViewKey, SIDES, splitKey, type PlanKind } from './keys';
@@ -22,11 +23,12 @@ export interface ViewsNow extends ViewRecords {
   props: ViewProps;
   offered: boolean;
   sections: SectionLineRecord[]; // and elevation markers
+  dviews: DraftingView[];
 }
 
 const NOTHING: ViewsNow = {
   levels: [], views: new Map(), rcps: new Map(), templates: [], callouts: [], copies: [], projected: new Map(),
-  sheets: [], folders: [], schemes: [], props: {}, offered: false, sections: [],
+  sheets: [], folders: [], schemes: [], props: {}, offered: false, sections: [], dviews: [],
 };
 
 /// A plan whose settings can be changed.
@@ -59,6 +61,7 @@ export class ProjectViews {
     if (!entry) return this.read;
     const w = this.writer()!;
     this.read = { ...NOTHING, levels: quiet(() => readLevels(w), []), sections: readSectionLines(w) };
+    this.read.dviews = quiet(() => readDraftingViews(w), []);
     this.read = quiet(() => ({ ...this.read, ...readViewRecords(w, this.read.levels), sheets: readSheets(w), folders: readFolders(w) }), this.read);
     this.read = quiet(() => ({ ...this.read, ...readSchemes(w) }), this.read);
     return this.read;
@@ -75,7 +78,7 @@ export class ProjectViews {
 
   /// The key of a view as the plan editor names it.
   keyOf(level: number, kind: PlanKind, callout: string): string {
-    if (callout) return `callout:${callout}`;
+    if (callout) return isDraftingId(callout) ? draftingKey(callout) : `callout:${callout}`;
     const guid = this.now.levels.find(({ id }) => id === level)?.guid;
     return guid ? `${kind}:${guid}` : '';
   }
@@ -88,6 +91,10 @@ export class ProjectViews {
     if (kind === 'plan' || kind === 'rcp') return this.levelOf(ref) ? { kind, ref, chain: [] } : null;
     if (kind === 'elevation' && isSide(ref)) return { kind, ref, chain: [] };
     return kind === 'section' && sections.some(({ guid }) => guid === ref) ? { kind, ref, chain: [] } : null;
+  }
+
+  draftingOf(key: string): DraftingView | undefined {
+    return this.now.dviews.find(({ id }) => draftingKey(id) === key);
   }
 
   planSettings(key: string): EffectiveView | null {
@@ -134,7 +141,7 @@ export class ProjectViews {
   /// The plans, ceiling plans, callouts and drafting views in words; empty for other texts.
   viewName(key: string): string {
     const view = parseViewKey(key);
-    if (!view) return splitKey(key)?.kind === 'drafting' ? t('model.co.gone') : '';
+    if (!view) return splitKey(key)?.kind === 'drafting' ? (this.draftingOf(key)?.name ?? t('model.co.gone')) : '';
     if (view.kind === 'callout') return [...this.now.callouts, ...this.now.copies].find(({ id }) => id === view.ref)?.name ?? t('model.co.gone');
     const level = this.levelOf(view.ref)?.name;
     return level === undefined ? t('model.co.gone') : t(view.kind === 'rcp' ? 'model.co.of.rcp' : 'model.co.of.plan', { level });
@@ -160,8 +167,8 @@ export class ProjectViews {
 
   /// The keys of all views there are.
   existing(): Set<string> {
-    const { levels, copies, callouts } = this.now;
-    const further = [...copies, ...callouts].map(({ id }) => `callout:${id}`).filter((key) => this.rootOf(key));
+    const { levels, copies, callouts, dviews } = this.now;
+    const further = [...copies, ...callouts].map(({ id }) => `callout:${id}`).filter((key) => this.rootOf(key)).concat(dviews.map(({ id }) => draftingKey(id)));
     return new Set([...levels.flatMap(({ guid }) => [`plan:${guid}`, `rcp:${guid}`]), ...this.elevationViews().map(({ key }) => key), ...further]);
   }
 
@@ -170,8 +177,9 @@ export class ProjectViews {
     const { props, sheets } = this.now;
     const views = [...this.existing()].map((key): ViewRow => {
       const root = this.rootOf(key);
-      const level = root && this.levelOf(root.kind === 'section' ? (this.now.sections.find(({ guid }) => guid === root.ref)?.level ?? '') : root.ref);
-      const settings = isUpright(key) || !this.planSettings(key) ? this.projectedSettings(key) : this.planSettings(key)!;
+      const draft = this.draftingOf(key);
+      const level = draft ? this.levelOf(draft.level) : root && this.levelOf(root.kind === 'section' ? (this.now.sections.find(({ guid }) => guid === root.ref)?.level ?? '') : root.ref);
+      const settings = draft ? { scale: draft.scale } : isUpright(key) || !this.planSettings(key) ? this.projectedSettings(key) : this.planSettings(key)!;
       const copy = this.now.copies.some(({ id }) => `callout:${id}` === key);
       return {
         key,

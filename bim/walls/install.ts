@@ -32,7 +32,7 @@ const [top, base, rejoinIcon] = iconNames('arrow-bar-to-up', 'arrow-bar-to-down'
 const [holeIcon, nicheIcon, cornerIcon, curtainIcon, roofWindowIcon] = iconNames('building-arch', 'box-model-2', 'border-corner-square', 'layout-grid', 'window-maximize');
 const [trimIcon, meetIcon, divideIcon, arcIcon] = iconNames('arrow-bar-to-right', 'corner-down-right', 'layout-columns', 'vector-bezier-arc');
 const [alignIcon, dimensionIcon, faceIcon, shapeIcon] = iconNames('align-box-left-middle', 'ruler-measure', 'border-sides', 'hexagon');
-const [endsIcon, segmentIcon] = iconNames('unlink', 'border-all-split-vertical');
+const [endsIcon, segmentIcon, outsideIcon] = iconNames('unlink', 'border-all-split-vertical', 'border-outer');
 const [byFaceIcon, gridIcon, mullionIcon] = iconNames('cube-unfolded', 'table-plus', 'table-column');
 const attachIcons = { top, base };
 Object.assign(steps, { wallsOnGround: followGround });
@@ -154,6 +154,19 @@ export function install(app: HalvynContext): Dispose {
     ...tool('wlock', 'wall.align', 'walls.tool.align', alignIcon, 'modify'),
     ...tool('wdim', 'wall.dimension', 'walls.dim.title', dimensionIcon, 'walls'),
     app.ribbon.add({ id: 'wall.dimension', group: 'dimensions', big: true }),
+    app.commands.add({
+      id: 'wall.dimension.outside',
+      label: 'walls.dim.auto',
+      tip: 'walls.dim.auto.tip',
+      icon: outsideIcon,
+      async run() {
+        const { dimensionOutside } = await import('./tools/auto-dimensions-ui');
+        await kit().prepareWorkspace();
+        dimensionOutside(kit());
+      },
+      why: () => (app.cur() ? '' : t('app.why.nomodel')),
+    }),
+    app.ribbon.add({ id: 'wall.dimension.outside', group: 'dimensions' }),
     ...tool('wdivide', 'wall.divide', 'walls.tool.divide', divideIcon, 'modify'),
     app.commands.add({
       id: 'wall.rejoin',

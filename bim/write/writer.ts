@@ -258,23 +258,33 @@ export class ModelWriter extends IfcPlacer {
     return line ? { ...found, line } : null;
   }
 
-  /// The values of an object's property set by property name, or null when it has no such set.
+  /// An object's sets of a name, those of one class when asked. Other programs write several, each with some
+  /// of the properties.
+  defsNamed(id: number, name: string, className?: 'IFCPROPERTYSET' | 'IFCELEMENTQUANTITY'): number[] {
+    return this.defs(id).flatMap(({ def }) => (this.psetName(def) === name && (!className || this.file.type(def) === className) ? [def] : []));
+  }
+
+  /// The values of an object's property sets of a name by property name, or null when it has no such set.
   readPset(id: number, name: string): Record<string, Plain> | null {
-    const found = this.defs(id).findLast(({ def }) => this.psetName(def) === name);
-    if (!found) return null;
-    return Object.fromEntries(Object.entries(this.propsOf(found.def)).map(([prop, { value }]) => [prop, value]));
+    const found = this.defsNamed(id, name);
+    if (!found.length) return null;
+    return Object.fromEntries(found.flatMap((def) => Object.entries(this.propsOf(def)).map(([prop, { value }]) => [prop, value])));
   }
 
   relateDef(id: number, set: number): number {
     return this.relate(id, set);
   }
 
-  /// An object's set of a name as its own, or null when it has none. A set or a property line that others
-  /// use too is copied first, so that writing into it changes nothing elsewhere.
+  /// An object's set of a name as its own, or null when it has none.
   own(id: number, name: string): NamedSet | null {
     const found = this.defNamed(id, name);
-    if (!found) return null;
-    const { def, rel } = found;
+    return found && this.ownSet(id, found.def);
+  }
+
+  /// One set of an object as its own. A set or a property line that others use too is copied first, so that
+  /// writing into it changes nothing elsewhere.
+  ownSet(id: number, def: number): NamedSet {
+    const rel = this.defs(id).find((each) => each.def === def)!.rel;
     const givers = this.index.users(def).filter((user) => this.file.type(user) === 'IFCRELDEFINESBYPROPERTIES' || this.read.is(user, 'IFCTYPEOBJECT'));
     const shared = givers.length > 1 || (rel !== id && this.read.refs(this.read.a(rel, 'RelatedObjects')).length > 1);
     if (shared) {
@@ -283,41 +293,56 @@ export class ModelWriter extends IfcPlacer {
       const others = this.defs(id).filter((other) => other.rel === rel && other.def !== def);
       this.unrelate(id, { id: def, rel });
       if (rel !== id) for (const other of others) this.relate(id, other.def);
-      this.relate(id, copy);
-    } else {
-      const list = listOf(found.line);
-      const lines = refsOf(found.line[list]);
-      const own = lines.map((line) => (this.index.someUser(line, (user) => user !== def) ? this.copyLine(line) : line));
-      if (own.some((line, i) => line !== lines[i])) {
-        const set = this.touch(def);
-        set[list] = own.map((line) => this.H(line));
-        this.write(set);
-      }
+      return { def: copy, rel: this.relate(id, copy), line: this.lineOf(copy) };
     }
-    return this.defNamed(id, name);
+    const line = this.lineOf(def);
+    const list = listOf(line);
+    const lines = refsOf(line[list]);
+    const own = lines.map((each) => (this.index.someUser(each, (user) => user !== def) ? this.copyLine(each) : each));
+    if (own.some((each, i) => each !== lines[i])) {
+      const set = this.touch(def);
+      set[list] = own.map((each) => this.H(each));
+      this.write(set);
+    }
+    return { def, rel, line: this.lineOf(def) };
+  }
+
+  private lineOf(id: number): LineObject {
+    const line = this.api.GetLine(this.mid, id);
+    if (!line) throw new Error(`There is no line #${id}.`);
+    return line;
   }
 
   /// Sets values in an object's own property set of a name and gives the set. What is missing is made, what
   /// is equal already is left alone, and so is a property whose row has no value.
   upsertPset(id: number, name: string, rows: readonly Row[]): number {
-    const found = this.defNamed(id, name);
-    if (!found) {
+    const sets = this.defsNamed(id, name, 'IFCPROPERTYSET');
+    if (!sets.length) {
       const set = this.pset(name, rows);
       this.relate(id, set);
       return set;
     }
     const given = rows.filter(([, , value]) => value !== null && value !== undefined);
+    const parts = sets.map((def) => ({ def, lines: this.linesByName(this.lineOf(def)), rows: [] as Row[] }));
+    for (const row of given) {
+      // of several sets of the name, those that have the property
+      const having = parts.filter(({ lines }) => lines.has(row[0]));
+      for (const { rows: own } of having.length ? having : parts.slice(-1)) own.push(row);
+    }
+    return parts.map((part) => this.setRows(id, part))[parts.length - 1];
+  }
+
+  private setRows(id: number, { def, lines: before, rows }: { def: number; lines: Map<string, LineObject>; rows: Row[] }): number {
     const differs = ([, type, value]: Row, line: LineObject | undefined) => {
       const current = line?.NominalValue;
       return val(current) !== value || (typeof current === 'object' && current !== null && 'name' in current && current.name) !== type;
     };
-    const before = this.linesByName(found.line);
-    if (!given.some((row) => differs(row, before.get(row[0])))) return found.def;
+    if (!rows.some((row) => differs(row, before.get(row[0])))) return def;
 
-    const own = this.own(id, name) ?? found;
+    const own = this.ownSet(id, def);
     const lines = this.linesByName(own.line);
     const added: Row[] = [];
-    for (const row of given) {
+    for (const row of rows) {
       const [prop, type, value] = row;
       const line = lines.get(prop);
       if (!line) added.push(row);
@@ -354,8 +379,8 @@ export class ModelWriter extends IfcPlacer {
     const make = (each: (typeof quantities)[number]) =>
       this.H(this.makeNamed(each.className, { Name: this.L(each.quantity), [each.value]: each.amount }));
 
-    const found = this.defNamed(id, name);
-    if (!found) {
+    const found = this.defsNamed(id, name, 'IFCELEMENTQUANTITY').at(-1);
+    if (found === undefined) {
       const set = this.makeNamed('IFCELEMENTQUANTITY', {
         GlobalId: this.guid(),
         OwnerHistory: this.ownerHistory(),
@@ -366,10 +391,10 @@ export class ModelWriter extends IfcPlacer {
       return set;
     }
     const same = (each: (typeof quantities)[number], line: LineObject | undefined) => line !== undefined && val(line[each.value]) === each.amount;
-    const before = this.linesByName(found.line);
-    if (quantities.every((each) => same(each, before.get(each.quantity)))) return found.def;
+    const before = this.linesByName(this.lineOf(found));
+    if (quantities.every((each) => same(each, before.get(each.quantity)))) return found;
 
-    const own = this.own(id, name) ?? found;
+    const own = this.ownSet(id, found);
     const lines = this.linesByName(own.line);
     const added: LineValue[] = [];
     for (const each of quantities) {

@@ -14,7 +14,7 @@ export interface DrawingPointer {
 }
 
 /// Places are px of the canvas.
-export function followDrawing(view: DrawingView, hooks: DrawingPointer): Dispose {
+export function followDrawing(view: Pick<DrawingView, 'canvas' | 'panBy' | 'zoomAt'>, hooks: DrawingPointer): Dispose {
   const { canvas } = view;
   const pad = new PadDetector();
   const stop = new AbortController();

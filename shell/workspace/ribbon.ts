@@ -1,12 +1,13 @@
 /// Draws the ribbon: its tabs, which stand in the title bar, and below them the groups of the tab in front.
-/// Where the window is too narrow, groups fold into one button each, from the right; nothing is cut off.
+/// Where the window is too narrow, groups fold from the right: first to their big tools, then into one button each.
+/// Nothing is cut off.
 
 import { words } from '../commands/words';
 import { menu, place } from '../dialogs/menu';
 import { icon } from '../icons/icon';
 import { h } from '../look/h';
 import { t } from '../texts/i18n';
-import { fitRow } from './fit';
+import { fitRow, foldsFor } from './fit';
 import type { Ribbon, RibbonGroup } from './ribbon-content';
 import { rove } from './roving';
 import type { ToolButton, Tools } from './tools';
@@ -74,18 +75,25 @@ export function createRibbonView(ribbon: Ribbon, tools: Tools, first: string | u
     const members = group.tools.map(({ id, big }) => tools.button(id, 'ribbon', big ? 'tool big' : 'tool'));
     buttons.push(...members);
     const more = (event: MouseEvent) => tools.menu(event.currentTarget as Element, name, group.more, 'ribbon');
+    const big = members.filter((_, at) => group.tools[at].big);
+    const small = members.filter((each) => !big.includes(each));
     const box = h(
       'div',
       { class: 'ribbon-tools' },
-      members.map(({ element }) => element),
-      // in a folded group the name is the button that opens it
-      group.more.length > 0 && h('button', { type: 'button', class: 'tool rest', 'aria-haspopup': 'menu', onclick: more }, icon('dots', 'small'), h('span', null, t('ws.ribbon.rest'))),
+      big.map(({ element }) => element),
+      h(
+        'div',
+        { class: 'ribbon-small' },
+        small.map(({ element }) => element),
+        // in a folded group the name is the button that opens it
+        group.more.length > 0 && h('button', { type: 'button', class: 'tool rest', 'aria-haspopup': 'menu', onclick: more }, icon('dots', 'small'), h('span', null, t('ws.ribbon.rest'))),
+      ),
     );
     const face = members[0]?.element.querySelector('.icon')?.cloneNode(true) as SVGElement | undefined;
     face?.setAttribute('class', 'icon large');
     const opener: HTMLButtonElement = h(
       'button',
-      { type: 'button', class: 'tool big opener', hidden: true, 'aria-expanded': 'false', onclick: () => open(opener, box) },
+      { type: 'button', class: 'opener', hidden: true, 'aria-expanded': 'false', onclick: () => open(opener, box.popover ? box : (box.lastElementChild as HTMLElement)) },
       face,
       h('span', null, name, icon('chevron-down', 'small')),
     );
@@ -117,22 +125,29 @@ export function createRibbonView(ribbon: Ribbon, tools: Tools, first: string | u
     );
   };
 
-  const setFolded = (group: HTMLElement, folded: boolean) => {
+  /// 0: all tools show. 1: the big ones do, and the group's name opens the others. 2: one button opens them all.
+  const setFolded = (group: HTMLElement, fold: number) => {
     const [box, opener, caption] = group.children as HTMLCollectionOf<HTMLElement>;
+    const small = box.lastElementChild as HTMLElement;
+    const folded = fold === 2 || (fold === 1 && small === box.firstElementChild);
+    const short = fold === 1 && !folded && small.childElementCount > 0;
     group.classList.toggle('folded', folded);
+    group.classList.toggle('short', short);
     box.popover = folded ? 'auto' : null;
-    opener.hidden = !folded;
-    caption.hidden = folded;
+    small.popover = short ? 'auto' : null;
+    opener.className = `opener ${short ? 'ribbon-name' : 'tool big'}`;
+    opener.hidden = !folded && !short;
+    caption.hidden = folded || short;
   };
   const fold = () => {
     const groups = [...bar.children] as HTMLElement[];
-    for (const group of groups) setFolded(group, false);
-    if (bar.clientWidth === 0) return;
-    for (const group of groups.reverse()) {
-      if (bar.scrollWidth <= bar.clientWidth) break;
-      // a group of one button gains nothing
-      if (group.querySelectorAll('.ribbon-tools > .tool:not(.rest)').length > 1) setFolded(group, true);
-    }
+    const widths = [0, 1, 2].map((each) => {
+      for (const group of groups) setFolded(group, each);
+      return groups.map((group) => group.getBoundingClientRect().width);
+    });
+    const { paddingLeft, paddingRight } = getComputedStyle(bar);
+    const room = bar.clientWidth ? bar.clientWidth - parseFloat(paddingLeft) - parseFloat(paddingRight) : Infinity;
+    for (const [at, each] of foldsFor(widths, room).entries()) setFolded(groups[at], each);
     barRoving.update();
   };
   const fitTabs = () => {

@@ -20,8 +20,8 @@ export interface ViewTabs {
 const MANY = 1000;
 const FIRST = 6; // views that have tabs before the person opened any
 
-const [plan, ceiling, elevation, section, cube, sheet] = iconNames('plan', 'ceiling-plan', 'elevation', 'section', 'cube', 'file');
-const KIND_ICONS: Record<string, string> = { plan, rcp: ceiling, elevation, section, '3d': cube, sheet };
+const [plan, ceiling, elevation, section, cube, sheet, drafting] = iconNames('plan', 'ceiling-plan', 'elevation', 'section', 'cube', 'file', 'ruler-2');
+const KIND_ICONS: Record<string, string> = { plan, rcp: ceiling, elevation, section, '3d': cube, sheet, drafting };
 const kindIcon = (view: ViewRecord) => KIND_ICONS[view.kind] ?? KIND_ICONS[view.key.split(':', 1)[0]] ?? cube;
 
 export function createViewTabs(open: (key: string) => void): ViewTabs {

@@ -307,7 +307,7 @@ export function mountWorkspaces(adapter: WorkspaceAdapter, listViews: ListViews,
     if (event.key === 'F6') return () => goToRegion(event.shiftKey ? -1 : 1);
     const running = !!state.tool && state.tool !== 'select';
     const typing = commands.isTextEntry(event.target);
-    if (event.key === 'Escape') return typing || document.querySelector('.ribbon-tools:popover-open') ? null : escape;
+    if (event.key === 'Escape') return typing || document.querySelector('.ribbon :popover-open') ? null : escape;
     if (running && !typing && !event.ctrlKey && !event.metaKey && !event.altKey && TYPED.test(event.key) && adapter.workspaceTyped?.(event.key)) {
       return () => {};
     }

@@ -2,7 +2,7 @@
 /// or the desktop host. Housekeeping folders of other programs are not entered.
 
 import { Refusal } from '../../../base/refusal';
-import { fromFile, type HostFile, pathFile } from '../../../shell/files/host-file';
+import { fromFile, type HostFile, hostFile, pathFile } from '../../../shell/files/host-file';
 import type { HostFolder } from '../../../shell/files/host-folder';
 import type { OrvaneDesktop } from '../../../base/desktop';
 import { t } from '../../../shell/texts/i18n';
@@ -47,12 +47,19 @@ export async function fromHandle(handle: FileSystemDirectoryHandle, count?: Coun
   const walk = async (folder: FileSystemDirectoryHandle, prefix: string) => {
     for await (const [name, entry] of folder.entries()) {
       const path = prefix + name;
-      if (entry.kind === 'file') lister.add(path, fromFile(await (entry as FileSystemFileHandle).getFile()));
+      if (entry.kind === 'file') lister.add(path, await withHandle(entry as FileSystemFileHandle));
       else if (lister.enters(name, path)) await walk(entry as FileSystemDirectoryHandle, `${path}/`);
     }
   };
   await walk(handle, '');
   return { name: handle.name, files: lister.files, skipped: lister.skipped, handle };
+}
+
+/// A model of the folder is saved where it came from.
+async function withHandle(handle: FileSystemFileHandle): Promise<HostFile> {
+  const file = await handle.getFile();
+  const { name, size, lastModified, type } = file;
+  return hostFile({ name, size, lastModified, type, file, handle, writable: true });
 }
 
 /// What a folder input gives, which has no folders of its own.

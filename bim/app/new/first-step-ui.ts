@@ -19,7 +19,9 @@ export function installFirstStep(core: Core): Dispose {
   app.stage.plan.append(element);
   const show = soon(() => {
     const entry = app.cur();
-    element.hidden = !entry || entry.model.classOf.size > 0 || !!app.tool || !app.commands.get(FIRST);
+    // a picture to trace, or something drawn, is a beginning too
+    const begun = () => entry!.model.classOf.size > 0 || entry!.ifc.api.file(entry!.ifc.mid).ofType('IFCANNOTATION').length > 0;
+    element.hidden = !entry || !!app.tool || !app.commands.get(FIRST) || begun();
   });
   const events = (['active', 'models', 'edit', 'tool'] as const).map((event) => app.on(event, show));
   return () => {

@@ -8,6 +8,7 @@ import { icon, iconNames } from '../../../shell/icons/icon';
 import { h } from '../../../shell/look/h';
 import { t } from '../../../shell/texts/i18n';
 import { type DisplayUnit, isMetric, lenMark } from '../../../shell/units/display';
+import { addons, type BuildingMethod } from '../../addons/addons';
 import { WALL_TYPES } from '../../walls/starter-types';
 import { displayUnit, parseLength, setDisplayUnit } from '../lengths';
 import { startField } from '../templates/template-field-ui';
@@ -21,16 +22,19 @@ import './new-building.css';
 export type BuildingChoice =
   | ({ kind: 'levels'; wallType: string } & NewBuilding)
   | { kind: 'template'; name: string; template: Uint8Array }
-  | { kind: 'beside'; name: string; levels: NewLevel[]; at: Point; walls: boolean };
+  | { kind: 'beside'; name: string; levels: NewLevel[]; at: Point; walls: boolean }
+  | { kind: 'method'; name: string; wallType: string; method: BuildingMethod };
 
 const UNITS: DisplayUnit[] = ['mm', 'cm', 'm', 'in', 'ftdec', 'ftin'];
-const ICONS = { levels: 'pencil', template: 'template', beside: 'building-community' };
-iconNames('pencil', 'template', 'building-community');
+const ICONS = { levels: 'pencil', template: 'template', beside: 'building-community', method: 'puzzle' };
+iconNames('pencil', 'template', 'building-community', 'puzzle');
 
 const nameOf = (index: number) => (index ? t('new.level', { n: index }) : t('new.level.ground'));
 
 /// What to build, or nothing when the person cancelled. `site` is where another building can stand in the open model.
 export async function askNewBuilding(host: Host, site: BuildingSite | null = null, paper = ''): Promise<BuildingChoice | null> {
+  let method = null as BuildingMethod | null; // of an add-on
+  let confirm = null as Element | null; // the button
   let kind: BuildingChoice['kind'] = site?.empty ? 'beside' : 'levels';
   let start = startFor({ metricOwn: isMetric(displayUnit()), unitsNow: displayUnit(), paper });
   let unit = start.units ?? displayUnit();
@@ -50,6 +54,7 @@ export async function askNewBuilding(host: Host, site: BuildingSite | null = nul
   const wrong = () => {
     if (!name.value.trim()) return t('new.err.name');
     if (kind === 'template') return from.problem();
+    if (kind === 'method') return '';
     const key = levelsProblem(levels());
     if (key || kind !== 'beside') return key && t(key);
     if (!place().every(Number.isFinite)) return t('new.err.place');
@@ -79,14 +84,16 @@ export async function askNewBuilding(host: Host, site: BuildingSite | null = nul
     const told = kind === 'template' && !tried ? '' : wrong();
     problem.hidden = !told;
     problem.textContent = told;
-    levelFields.hidden = kind === 'template';
-    startFields.hidden = kind !== 'levels';
+    levelFields.hidden = kind === 'template' || kind === 'method';
+    startFields.hidden = kind !== 'levels' && kind !== 'method';
+    if (confirm) confirm.textContent = t(kind === 'method' && method?.next ? 'new.next' : 'new.create');
     placeFields.hidden = kind !== 'beside';
     unitField.hidden = kind === 'beside';
     from.element.hidden = kind !== 'template';
     const shown = kind === 'template' ? from.preview : stack;
     if (side.firstChild !== shown) side.replaceChildren(shown);
-    if (kind === 'template') return;
+    stack.hidden = kind === 'method';
+    if (kind === 'template' || kind === 'method') return;
     const all = levels();
     stack.replaceChildren(
       ...(levelsProblem(all) ? [] : all.toReversed().map((level) => h('li', null, h('span', null, level.name), h('em', null, `${level.elevation ? '+' : '±'}${lenMark(level.elevation, unit)}`)))),
@@ -115,27 +122,28 @@ export async function askNewBuilding(host: Host, site: BuildingSite | null = nul
     draw();
   };
 
-  const way = (id: BuildingChoice['kind']) => {
-    const input = h('input', { type: 'radio', name: 'new-way', value: id, checked: id === kind });
+  const way = (id: BuildingChoice['kind'], own: BuildingMethod | null = null) => {
+    const input = h('input', { type: 'radio', name: 'new-way', value: own?.id ?? id, checked: id === kind });
     input.onchange = () => {
       kind = id;
+      method = own;
       if (!named) name.value = kind === 'beside' ? site!.name : t('new.name.default');
       draw();
     };
-    return h('label', { class: 'card pick' }, input, icon(ICONS[id]), h('b', null, t(`new.way.${id}`)), h('span', { class: 'muted' }, t(`new.way.${id}.about`, { file: site?.model })));
+    return h('label', { class: 'card pick' }, input, icon(ICONS[id]), h('b', null, own?.name ?? t(`new.way.${id}`)), h('span', { class: 'muted' }, own ? (own.summary ?? '') : t(`new.way.${id}.about`, { file: site?.model })));
   };
   fillStart();
   draw();
 
   let bytes: Uint8Array | null = null;
-  const answer = await openDialog({
+  const dialog = openDialog({
     title: t('home.new'),
     class: site ? 'new-building three' : 'new-building',
     note: t('new.later'),
     content: h(
       'div',
       { class: 'stack' },
-      h('div', { class: 'new-ways', role: 'radiogroup', 'aria-label': t('new.way') }, way('levels'), way('template'), site && way('beside')),
+      h('div', { class: 'new-ways', role: 'radiogroup', 'aria-label': t('new.way') }, way('levels'), way('template'), site && way('beside'), addons.methods().map((each) => way('method', each))),
       h('div', { class: 'new-fields' }, h('div', { class: 'stack' }, field('new.name', name), levelFields, placeFields, from.element, startFields, unitField, problem), side),
     ),
     buttons: [
@@ -149,11 +157,14 @@ export async function askNewBuilding(host: Host, site: BuildingSite | null = nul
       draw();
       return !wrong();
     },
-  }).closed;
+  });
+  confirm = dialog.element.querySelector('footer > .primary');
+  const answer = await dialog.closed;
   if (answer !== 'create') return null;
   const title = name.value.trim();
   if (kind === 'beside') return { kind, name: title, levels: levels(), at: place(), walls: walls.checked };
   setDisplayUnit(unit);
+  if (method) return { kind: 'method', name: title, wallType: wall.value, method };
   if (bytes) return { kind: 'template', name: title, template: bytes };
   const chosen = sheet.value ? { ...(start.sheet ?? { number: 'A-101', title: '', ratio: 100 }), paper: sheet.value } : null;
   const spec = sheetSpec({ sheet: chosen }, { titleOf: (level) => t('new.sheet.title', { level }), levelName: nameOf(0) });

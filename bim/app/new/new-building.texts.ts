@@ -35,6 +35,7 @@ export default texts({
   'new.paper.archd': 'Arch D',
   'new.later': 'You can change all of this later.',
   'new.create': 'Create',
+  'new.next': 'Next',
   'new.level': 'Level {n}',
   'new.level.ground': 'Ground floor',
   'new.done': '{name} is ready. Save it to give it a file.',

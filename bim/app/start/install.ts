@@ -7,6 +7,7 @@ import { say } from '../../../shell/dialogs/message';
 import type { Host } from '../../../shell/files/host';
 import type { HostFile } from '../../../shell/files/host-file';
 import { t } from '../../../shell/texts/i18n';
+import { CLOUD_TYPES } from '../../clouds/kinds';
 import { mountStart, type StartScreen } from './start-ui';
 
 export interface StartParts {
@@ -17,7 +18,7 @@ export interface StartParts {
 }
 
 export function installStart({ root, host, commands, settings }: StartParts): StartScreen {
-  const models = [{ description: t('home.models'), extensions: ['.ifc', '.ifczip', '.ifcxml', '.ifcx', '.dwg', '.dxf'] }];
+  const models = [{ description: t('home.models'), extensions: ['.ifc', '.ifczip', '.ifcxml', '.ifcx', '.dwg', '.dxf', ...CLOUD_TYPES] }];
   const hand = async (files: HostFile[]) => {
     if (files.length && !host.openHandlers.length) say(t('home.refused', { name: files[0].name }), 'bad');
     else await host.deliver(files);

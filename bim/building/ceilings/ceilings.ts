@@ -4,6 +4,8 @@ import { labelPoint, type PlanLoop } from '../../../base/loops';
 import { centroidOf, perimeterOf, polygonArea, type Point, type Polygon } from '../../../base/plane';
 import { refuse } from '../../../base/refusal';
 import { t } from '../../../shell/texts/i18n';
+import { outlineArea } from '../../quantities/methods';
+import { ruleOf } from '../../quantities/setting';
 import type { ModelWriter } from '../../write/writer';
 import { addElement, bodyOutline, elementsOf, setBody } from '../elements';
 import { kept, setLines } from '../kept';
@@ -130,10 +132,11 @@ export function writeCeiling(w: ModelWriter, ceiling: Pick<Ceiling, 'id' | 'key'
   const key = keyOf(ceiling, loop);
   if (key === ceiling.key) return false;
   setBody(w, ceiling.id, [w.extrude(w.profileVoids(loop.poly, loop.holes), ceiling.height, ceiling.thickness)]);
+  const gross = Math.abs(polygonArea(loop.poly));
   w.upsertQto(ceiling.id, 'Qto_CoveringBaseQuantities', [
     ['Width', 'length', ceiling.thickness],
-    ['GrossArea', 'area', Math.abs(polygonArea(loop.poly))],
-    ['NetArea', 'area', loop.area],
+    ['GrossArea', 'area', gross],
+    ['NetArea', 'area', outlineArea(gross, loop.holes.map((hole) => Math.abs(polygonArea(hole))), ruleOf(w, 'finish.ceiling')).net],
   ]);
   const [x, y] = labelPoint(loop.poly, loop.holes);
   w.upsertPset(ceiling.id, CEILING_PSET, fieldRows(w, FIELDS, { x, y, key }));

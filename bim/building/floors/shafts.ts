@@ -6,6 +6,8 @@ import { subtractPolygons } from '../../../base/overlay';
 import { anticlockwise, polygonArea, type Point, type Polygon } from '../../../base/plane';
 import { refuse } from '../../../base/refusal';
 import { t } from '../../../shell/texts/i18n';
+import { outlineArea } from '../../quantities/methods';
+import { ruleOf } from '../../quantities/setting';
 import { op } from '../../write/operation';
 import type { ModelWriter } from '../../write/writer';
 import { setBody, storeyId } from '../elements';
@@ -215,7 +217,8 @@ export function writeNet(w: ModelWriter, host: Host, deducted: readonly number[]
     return;
   }
   const { poly, holes } = host.outline;
-  const net = Math.max(0, holes.reduce((sum, hole) => sum - Math.abs(polygonArea(hole)), Math.abs(polygonArea(poly))) - lost);
+  const cut = [...holes.map((hole) => Math.abs(polygonArea(hole))), ...deducted];
+  const { net } = outlineArea(Math.abs(polygonArea(poly)), cut, host.kind === 'ceiling' ? ruleOf(w, 'finish.ceiling') : null);
   if (host.kind === 'ceiling') w.upsertQto(host.id, 'Qto_CoveringBaseQuantities', [['NetArea', 'area', net]]);
   else {
     w.upsertQto(host.id, 'Qto_SlabBaseQuantities', [

@@ -6,6 +6,7 @@ import { anticlockwise, polygonArea, type Point } from '../../../base/plane';
 import { refuse } from '../../../base/refusal';
 import { t } from '../../../shell/texts/i18n';
 import { apply, invert } from '../../ifc/geometry/math';
+import { planToSite } from '../../site/model-site';
 import { settleFor } from '../../walls/settle';
 import { addWall } from '../../walls/wall-model';
 import { op } from '../../write/operation';
@@ -375,11 +376,15 @@ function levelAt(w: ModelWriter, elevation: number, height: number): Level {
   return near()!;
 }
 
-/// The footprints of the options that count, for checks against the site.
+/// The footprints of the options that count, in the site's axes. A model without a site has none.
 export function optionFootprints(w: ModelWriter, name: (option: MassOption, set: string) => string = ({ option }) => option): { id: string; label: string; poly: Point[] }[] {
+  const lowest = readLevels(w).toSorted((a, b) => a.elevation - b.elevation)[0];
+  const toPlan = lowest && invert(w.storeyWorld(lowest.id));
+  if (!toPlan || !w.index.ofType('IFCSITE').length) return [];
+  const onSite = (outline: readonly Point[]) => planToSite(w, lowest.id, outline.map(([x, y]) => apply(toPlan, x, y, 0).slice(0, 2) as Point));
   return all(w)
     .filter(({ option }) => option.current)
-    .flatMap(({ option, set }) => solidOf(option).map(({ pts }) => ({ id: option.guid, label: name(option, set), poly: pts })));
+    .flatMap(({ option, set }) => solidOf(option).map(({ pts }) => ({ id: option.guid, label: name(option, set), poly: onSite(pts) })));
 }
 
 /// The gross areas that count, in m²: what floor spaces say.

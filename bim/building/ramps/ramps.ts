@@ -79,7 +79,7 @@ export function readRamps(w: ModelWriter, storey: number | null = null): Ramp[] 
   });
 }
 
-const partsOf = (w: ModelWriter, id: number): number[] =>
+export const partsOf = (w: ModelWriter, id: number): number[] =>
   w.relationsOf(id, 'IFCRELAGGREGATES', 'RelatingObject').flatMap((relation) => w.read.refs(w.read.a(relation, 'RelatedObjects')));
 
 export function riseOf(levels: readonly Level[], { topLevel, rise }: Pick<RampSpec, 'topLevel' | 'rise'>, storey: number | null): number {
@@ -127,7 +127,7 @@ function writeRamp(w: ModelWriter, id: number, storey: number, spec: RampSpec, l
 
 const keyOf = ({ ruleSet, kind }: RampSpec, rise: number, rules: RampRules): string => shapeKey(ruleSet, kind, rise, Object.values(rules).map((value) => value * 100));
 
-function addPart(w: ModelWriter, ramp: number, { className, name, predefined }: { className: string; name: string; predefined: string }): number {
+export function addPart(w: ModelWriter, ramp: number, { className, name, predefined }: { className: string; name: string; predefined: string }): number {
   const globalId = w.gid();
   const id = w.makeNamed(className, {
     GlobalId: globalId,

@@ -4,7 +4,7 @@ import type { DrawKit } from '../../plan/draw/kit';
 import { fieldsOf, type Choices, type OptionField } from '../drawing/options-ui';
 import { allProfiles } from '../../walls/profiles';
 import { topLevelChoices } from '../level-changes';
-import { sectionFamilies, sectionNames } from './steel-sections';
+import { boxOf, familyRows, findSection, sectionFamilies, sectionLabel, sectionNames } from '../../structure/steel/sections';
 
 export interface MemberSettings {
   shape: 'rect' | 'round' | 'steel' | 'profile';
@@ -43,11 +43,11 @@ export function memberFields(kit: DrawKit, settings: MemberSettings, round: bool
   if (!profiles.some(([id]) => id === settings.profileId)) settings.profileId = profiles[0]?.[0] ?? '';
   const shapes = (['rect', ...(round ? ['round'] : []), 'steel', ...(profiles.length ? ['profile'] : [])] as const).map((shape) => [shape, t(`struct.shape.${shape}`)] as const);
   const tops = topChoices(kit);
-  const names = sectionNames(settings.family);
-  if (!names.includes(settings.section)) settings.section = names[0];
+  const steel = findSection(settings.section);
+  settings.section = steel?.family === settings.family ? steel.name : firstOf(settings.family, settings.section);
   const sizes =
     settings.shape === 'steel'
-      ? [choice('family', t('struct.family'), sectionFamilies().map((each) => [each, each])), choice('section', t('struct.section'), names.map((each) => [each, each]))]
+      ? [choice('family', t('struct.family'), familyChoices()), choice('section', t('struct.section'), sizeChoices(settings.family))]
       : settings.shape === 'profile'
         ? [choice('profileId', t('sweep.profile'), profiles)]
         : settings.shape === 'round'
@@ -61,6 +61,17 @@ export function memberFields(kit: DrawKit, settings: MemberSettings, round: bool
     top,
     ...(top.kind === 'choice' && top.value === 'fixed' ? [length('height', t('struct.height'))] : []),
   ];
+}
+
+export const familyChoices = (): Choices => sectionFamilies().map(({ id }) => [id, id]);
+export const sizeChoices = (family: string): Choices => sectionNames(family).map((name) => [name, sectionLabel(name)]);
+
+/// The section of another family that is as deep as the one before.
+export function firstOf(family: string, before: string): string {
+  const old = findSection(before);
+  const depth = old ? boxOf(old).depth : 200;
+  const rows = familyRows(family);
+  return (rows.find((row) => boxOf(row).depth >= depth - 10) ?? rows[rows.length - 1]).name;
 }
 
 /// The drawn profiles that a member can have as its section.

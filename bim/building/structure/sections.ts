@@ -2,7 +2,7 @@
 
 import { boxOf, polygonArea, type Point, type Polygon } from '../../../base/plane';
 import type { ModelWriter } from '../../write/writer';
-import { findSection, type SteelSection } from './steel-sections';
+import { boxOf as boxOfSection, exactArea, findSection, outline, type SteelSection } from '../../structure/steel/sections';
 
 export interface Sectioned {
   shape: string; // "rect", "round", "steel" or "profile"
@@ -30,7 +30,7 @@ const steelOf = (member: Sectioned): SteelSection | null => (member.shape === 's
 /// A section's overall size; a steel section or profile that is not to be found leaves the stored one.
 export function sectionSize(w: ModelWriter, member: Sectioned): { width: number; depth: number } {
   const steel = steelOf(member);
-  if (steel) return { width: steel.b, depth: steel.h };
+  if (steel) return boxOfSection(steel);
   const profile = profileOf(w, member);
   if (profile) {
     const box = boxOf(profile.poly);
@@ -39,17 +39,13 @@ export function sectionSize(w: ModelWriter, member: Sectioned): { width: number;
   return { width: member.width, depth: member.shape === 'round' ? member.width : member.depth };
 }
 
-/// The area of a section in mm², without the fillets of steel.
+/// The area of a section in mm².
 export function sectionArea(w: ModelWriter, member: Sectioned): number {
   const profile = profileOf(w, member);
   if (profile) return (profile.holes ?? []).reduce((sum, hole) => sum - Math.abs(polygonArea(hole)), Math.abs(polygonArea(profile.poly)));
   const steel = steelOf(member);
-  if (!steel) return member.shape === 'round' ? (Math.PI * member.width ** 2) / 4 : member.width * member.depth;
-  const { kind, h, b, tw, tf } = steel;
-  if (kind === 'CHS') return Math.PI * (h - tw) * tw;
-  if (kind === 'RHS') return 2 * tw * (h + b - 2 * tw);
-  if (kind === 'L') return tw * (h + b - tw);
-  return 2 * b * tf + (h - 2 * tf) * tw;
+  if (steel) return exactArea(steel);
+  return member.shape === 'round' ? (Math.PI * member.width ** 2) / 4 : member.width * member.depth;
 }
 
 /// Writes the section as an IFC profile about its middle: the width along x, the depth along y.
@@ -71,35 +67,29 @@ export function writeSection(w: ModelWriter, member: Sectioned): number {
     const { width, depth } = sectionSize(w, member);
     return member.shape === 'round' ? make('IFCCIRCLEPROFILEDEF', null, { Radius: width / 2 }) : make('IFCRECTANGLEPROFILEDEF', null, { XDim: width, YDim: depth });
   }
-  const { name, kind, h, b, tw, tf, r } = steel;
-  switch (kind) {
+  const { name } = steel;
+  switch (steel.kind) {
     case 'CHS':
-      return make('IFCCIRCLEHOLLOWPROFILEDEF', name, { Radius: h / 2, WallThickness: tw });
+      return make('IFCCIRCLEHOLLOWPROFILEDEF', name, { Radius: steel.D / 2, WallThickness: steel.t });
     case 'RHS':
-      return make('IFCRECTANGLEHOLLOWPROFILEDEF', name, { XDim: b, YDim: h, WallThickness: tw, InnerFilletRadius: Math.max(0, r - tw), OuterFilletRadius: r });
+      return make('IFCRECTANGLEHOLLOWPROFILEDEF', name, { XDim: steel.b, YDim: steel.h, WallThickness: steel.t, InnerFilletRadius: steel.ri, OuterFilletRadius: steel.ro });
     case 'L':
-      return make('IFCLSHAPEPROFILEDEF', name, { Depth: h, Width: b, Thickness: tw, FilletRadius: r });
+      return make('IFCLSHAPEPROFILEDEF', name, { Depth: steel.h ?? steel.b, Width: steel.b, Thickness: steel.t, FilletRadius: steel.t });
     case 'C':
-      return make('IFCUSHAPEPROFILEDEF', name, { Depth: h, FlangeWidth: b, WebThickness: tw, FlangeThickness: tf, FilletRadius: r });
+      return make('IFCUSHAPEPROFILEDEF', name, { Depth: steel.d, FlangeWidth: steel.bf, WebThickness: steel.tw, FlangeThickness: steel.tf, FilletRadius: steel.r });
     case 'I':
-      return make('IFCISHAPEPROFILEDEF', name, { OverallWidth: b, OverallDepth: h, WebThickness: tw, FlangeThickness: tf, FilletRadius: r });
+      return make('IFCISHAPEPROFILEDEF', name, { OverallWidth: steel.bf, OverallDepth: steel.d, WebThickness: steel.tw, FlangeThickness: steel.tf, FilletRadius: steel.r });
   }
 }
 
-/// The section's outline for plans, without fillets.
+/// The section's outline for plans.
 export function sectionOutline(w: ModelWriter, member: Sectioned): Point[] {
   const profile = profileOf(w, member);
   if (profile) return [...profile.poly];
+  const steel = steelOf(member);
+  if (steel) return outline(steel)[0];
   const { width, depth } = sectionSize(w, member);
   const [x, y] = [width / 2, depth / 2];
-  const steel = steelOf(member);
-  if (member.shape === 'round' || steel?.kind === 'CHS') {
-    return Array.from({ length: 32 }, (_, i): Point => [x * Math.cos((i * Math.PI) / 16), x * Math.sin((i * Math.PI) / 16)]);
-  }
-  if (!steel || steel.kind === 'RHS') return [[-x, -y], [x, -y], [x, y], [-x, y]];
-  const { kind, tw, tf } = steel;
-  if (kind === 'L') return [[-x, -y], [x, -y], [x, -y + tw], [-x + tw, -y + tw], [-x + tw, y], [-x, y]];
-  if (kind === 'C') return [[-x, -y], [x, -y], [x, -y + tf], [-x + tw, -y + tf], [-x + tw, y - tf], [x, y - tf], [x, y], [-x, y]];
-  const t = tw / 2;
-  return [[-x, -y], [x, -y], [x, -y + tf], [t, -y + tf], [t, y - tf], [x, y - tf], [x, y], [-x, y], [-x, y - tf], [-t, y - tf], [-t, -y + tf], [-x, -y + tf]];
+  if (member.shape === 'round') return Array.from({ length: 32 }, (_, i): Point => [x * Math.cos((i * Math.PI) / 16), x * Math.sin((i * Math.PI) / 16)]);
+  return [[-x, -y], [x, -y], [x, y], [-x, y]];
 }

@@ -12,8 +12,8 @@ import type { Column, ColumnFields } from './columns';
 import { changeFooting, changePile, FOOTING_PSET, PILE_COUNTS, PILE_PSET, type Footing, type FootingChanges, type Pile } from './footings';
 import { gridSpacing, gridSpacingMove } from './grid-lines';
 import { BUBBLES, changeGrid, changeGridAxis, type GridAxisChange, type PlacedAxis } from './grids';
-import { materialChoices, profileChoices } from './member-options-ui';
-import { findSection, sectionNames } from './steel-sections';
+import { familyChoices, firstOf, materialChoices, profileChoices, sizeChoices } from './member-options-ui';
+import { findSection, massOf } from '../../structure/steel/sections';
 import { ownGridOf, type Structure } from './structure-here-ui';
 
 export function structureSections(kit: DrawKit, structure: Structure, ids: ReadonlySet<number>): SectionContent[] | null {
@@ -84,8 +84,15 @@ function section<T extends Member>(kit: DrawKit, all: readonly T[], rows: Rows<T
   const [{ shape }] = all;
   if (all.some((each) => each.shape !== shape)) return [];
   if (shape === 'steel') {
-    const names = sectionNames(findSection(all[0].section)?.family ?? 'HEA');
-    return [rows.choice('struct.section', (one) => one.section, names.map((name) => [name, name]), (name) => ({ section: name }))];
+    const known = ({ section }: T) => findSection(section);
+    const family = (one: T) => known(one)?.family ?? '';
+    const own = known(all[0]);
+    const sizes = all.every((one) => family(one) === own?.family) ? sizeChoices(own?.family ?? 'HEA') : [];
+    return [
+      rows.choice('struct.family', family, familyChoices(), (to) => ({ section: firstOf(to, all[0].section) })),
+      ...(sizes.length ? [rows.choice('struct.section', (one) => known(one)?.name ?? one.section, sizes, (name) => ({ section: name }))] : []),
+      ...(own ? [rows.number('struct.mass', (one) => (known(one) ? massOf(known(one)!) : 0), () => ({}), [0, 0], 'kg/m')].map(({ edit: _, ...row }) => row) : []),
+    ];
   }
   if (shape === 'profile') return [rows.choice('sweep.profile', (one) => one.profileId, profileChoices(kit), (profileId) => ({ profileId })), rows.choice('struct.material', ({ material }) => material, materialChoices(t), (material) => ({ material }))];
   const size = shape === 'round' ? [rows.length('struct.diameter', ({ width }) => width, (width) => ({ width, depth: width }))] : [rows.length('struct.width', ({ width }) => width, (width) => ({ width })), rows.length('struct.depth', ({ depth }) => depth, (depth) => ({ depth }))];

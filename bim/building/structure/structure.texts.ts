@@ -38,6 +38,7 @@ export default texts({
   'struct.shape.steel': 'Steel',
   'struct.shape.profile': 'Drawn profile',
   'struct.family': 'Series',
+  'struct.mass': 'Mass',
   'struct.section': 'Size',
   'struct.width': 'Width',
   'struct.depth': 'Depth',

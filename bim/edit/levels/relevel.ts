@@ -9,6 +9,7 @@ import { readLevels, type Level } from '../../building/levels';
 import { ownSet } from '../../building/own-sets';
 import { readRamps } from '../../building/ramps/ramps';
 import { ROOF_PSET } from '../../building/roofs/roofs';
+import { readStairs } from '../../building/stairs/stairs';
 import { readBeams } from '../../building/structure/beams';
 import { readColumns } from '../../building/structure/columns';
 import { isPinned } from '../../model/pins';
@@ -37,6 +38,7 @@ export const movables: { kind: MoveKind; read: (w: ModelWriter) => readonly Mova
   { kind: 'beam', read: (w) => readBeams(w) },
   { kind: 'floor', read: (w) => readDrawnFloors(w) },
   { kind: 'ramp', read: (w) => readRamps(w) },
+  { kind: 'stair', read: (w) => readStairs(w) },
 ];
 
 /// What stands by itself counts as an item, or as what its class says; so do the elements of other programs.

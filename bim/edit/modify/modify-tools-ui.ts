@@ -371,6 +371,7 @@ export function modifyTools(kit: () => DrawKit, settings: ModifySettings): Modif
 
   return {
     tools: [...MODIFY_TOOLS],
+    draftingViews: true,
     face,
     motions,
     readout,

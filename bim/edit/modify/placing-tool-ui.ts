@@ -18,6 +18,9 @@ export interface Placing {
   put(p: Point, turn: number): boolean;
   beside?: Point; // where Enter puts it
   turns?: false; // it keeps its direction
+  options?: HTMLElement; // its fields in the options bar
+  /// Where it would rather stand than at the pointer, such as against a wall, and how it is turned there.
+  fit?(p: Point, turn: number): { p: Point; turn: number } | null;
 }
 
 export interface PlacingTool extends PointTool {
@@ -32,14 +35,19 @@ export function placingTool(kit: () => DrawKit): PlacingTool {
   let turn = 0;
   let snap: SnapResult | null = null;
   const mine = () => (kit().S.tool === TOOL ? now : null);
-  const motions = (): Motion[] => (mine() && snap ? [pasteMove(now!.from, snap.p, turn)] : []);
+  const spot = (p: Point) => now?.fit?.(p, turn) ?? { p, turn };
+  const motions = (): Motion[] => {
+    if (!mine() || !snap) return [];
+    const at = spot(snap.p);
+    return [pasteMove(now!.from, at.p, at.turn)];
+  };
 
   return {
     get now() {
       return mine();
     },
     tools: [TOOL],
-    face: () => ({ label: now?.label ?? '', icon: now?.icon, hint: now?.hint }),
+    face: () => ({ label: now?.label ?? '', icon: now?.icon, hint: now?.hint, options: now?.options }),
     start(placing) {
       const { setTool, faceChanged, redrawOverlay, S } = kit();
       now = placing;
@@ -61,7 +69,8 @@ export function placingTool(kit: () => DrawKit): PlacingTool {
     },
     click(p, event) {
       snap = kit().snapAt(p, event);
-      now?.put(snap.p, turn);
+      const at = spot(snap.p);
+      now?.put(at.p, at.turn);
       kit().redrawOverlay();
     },
     key(event, key) {

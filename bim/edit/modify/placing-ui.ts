@@ -17,12 +17,15 @@ export function installPlacing(app: HalvynContext, kit: () => DrawKit): { start(
       ghosts.take(shown?.edges ?? []);
     },
   });
-  app.ST.modelUi!.extend(joined(tool, () => in3d));
+  const start = (placing: Placing) => {
+    tool.start(placing);
+    in3d.follow();
+  };
+  // other rooms place things by asking: kit().ask('startPlacing', placing)
+  const startPlacing = (placing: unknown) => (start(placing as Placing), true);
+  app.ST.modelUi!.extend({ ...joined(tool, () => in3d), startPlacing });
   return {
-    start(placing) {
-      tool.start(placing);
-      in3d.follow();
-    },
+    start,
     dispose: in3d.dispose,
   };
 }

@@ -1,7 +1,7 @@
 /// Sets a tool's options as the person would, through the fields of the options bar: each tool keeps its settings to
 /// itself.
 
-import { findSection } from '../../building/structure/steel-sections';
+import { findSection } from '../../structure/steel/sections';
 import type { Reading, SimilarTool } from './create-similar';
 
 /// By which marks the fields of a setting are found, for tools that have fields of their own.

@@ -15,6 +15,7 @@ import { RAMP_PSET, readRamps, xformRampIn } from '../../building/ramps/ramps';
 import { AREA_PSET, readAreas, writeArea } from '../../building/rooms/areas';
 import { BOUND_PSET, changeBound, readBounds } from '../../building/rooms/bounds';
 import { changeTag, readTags, TAG_PSET } from '../../building/rooms/tags';
+import { readStairs, STAIR_PSET, xformStairIn } from '../../building/stairs/stairs';
 import { BEAM_PSET, readBeams, syncBeamCuts, topOf, writeBeam } from '../../building/structure/beams';
 import { changeColumnIn, COLUMN_PSET, readColumns } from '../../building/structure/columns';
 import { FOOTING_PSET, PILE_PSET, readFootings, readPiles } from '../../building/structure/footings';
@@ -113,6 +114,12 @@ export const SPEC_MOVERS: MovedKind[] = [
     className: 'IFCRAMP',
     pset: RAMP_PSET,
     move: (w, ids, motion) => each(readRamps(w), ids, motion, ({ guid }, own) => void xformRampIn(w, guid, own)),
+  },
+  {
+    kind: 'stair',
+    className: 'IFCSTAIR',
+    pset: STAIR_PSET,
+    move: (w, ids, motion) => each(readStairs(w), ids, motion, ({ guid }, own) => void xformStairIn(w, guid, own)),
   },
   {
     kind: 'separator',

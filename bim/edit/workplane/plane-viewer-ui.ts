@@ -10,15 +10,16 @@ import { h } from '../../../shell/look/h';
 import type { HalvynContext } from '../../app/state';
 import { createOptions, fieldsOf, type OptionField } from '../../building/drawing/options-ui';
 import { mul } from '../../ifc/geometry/math';
+import type { PlaneGuides } from '../../annotation/guides/plane-guides';
 import type { DrawKit } from '../../plan/draw/kit';
 import { lenMark } from '../../plan/units/lengths';
 import { cornersOfRef, curvePoints, removeModelLines, removeModelTexts, removeRefPlanes } from './plane-records';
 import { sectionOf } from './plane-section';
 import type { WorkPlanes } from './workplane-tools-ui';
 
-export const VIEWER_TOOLS = ['select', 'line', 'polyline', 'arc', 'text', 'refplane'] as const;
+export const VIEWER_TOOLS = ['select', 'line', 'polyline', 'arc', 'text', 'guide', 'refplane'] as const;
 export type ViewerTool = (typeof VIEWER_TOOLS)[number];
-const ICONS = iconNames('pointer', 'line', 'polygon', 'vector-bezier-arc', 'text-size', 'separator-vertical');
+const ICONS = iconNames('pointer', 'line', 'polygon', 'vector-bezier-arc', 'text-size', 'line-dashed', 'separator-vertical');
 
 const SVG = 'http://www.w3.org/2000/svg';
 const ON = 1; // mm off the plane that still count as on it
@@ -46,6 +47,12 @@ export function openPlaneViewer(app: HalvynContext, kit: () => DrawKit, planes: 
   const toModel = mul(own.fromViewer, app.ST.viewer.modelMatrix(entry.mi) ?? [1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1]);
   const section = (): number[][] => sectionOf(F, entry.model.batches, toModel);
   let cut = section();
+
+  let guides: PlaneGuides | null = null;
+  void import('../../annotation/guides/plane-guides').then(({ guidesOfPlane }) => {
+    guides = guidesOfPlane(kit, F);
+    draw();
+  });
 
   const pad = new PadDetector();
   let tool: ViewerTool = first;
@@ -114,9 +121,10 @@ export function openPlaneViewer(app: HalvynContext, kit: () => DrawKit, planes: 
       if (d < reach && (!best || d < best.d)) best = { p, d };
     }
     const from = pts.at(-1);
-    let [u, v] = best?.p ?? uv;
+    const caught = best ?? guides?.snap(uv, reach);
+    let [u, v] = caught?.p ?? uv;
     if (event.shiftKey && from) [u, v] = Math.abs(u - from[0]) >= Math.abs(v - from[1]) ? [u, from[1]] : [from[0], v];
-    return best && !event.shiftKey ? [u, v] : [Math.round(u / ROUND) * ROUND, Math.round(v / ROUND) * ROUND];
+    return caught && !event.shiftKey ? [u, v] : [Math.round(u / ROUND) * ROUND, Math.round(v / ROUND) * ROUND];
   };
 
   const path = (points: readonly Point[], name: string) => {
@@ -134,7 +142,14 @@ export function openPlaneViewer(app: HalvynContext, kit: () => DrawKit, planes: 
       for (const [name, value] of Object.entries({ cx: u, cy: -v, r: 4 / scale() })) dot.setAttribute(name, String(value));
       return dot;
     });
+    const [x, y, w, height] = box;
+    const endless = (guides?.lines({ x0: x, y0: -y - height, x1: x + w, y1: -y }) ?? []).map((ends) => {
+      const line = path(ends, 'guide');
+      line.style.stroke = guides!.color;
+      return line;
+    });
     stage.replaceChildren(
+      ...endless,
       ...cut.map(([a, b, c, d]) => path([[a, b], [c, d]], 'cut')),
       ...items().map((item) => path(item.points, `${item.kind}${picked?.guid === item.guid ? ' picked' : ''}`)),
       ...(preview.length > 1 ? [path(arc ? arcPoints(arc, 20) : preview, 'new')] : []),
@@ -161,7 +176,8 @@ export function openPlaneViewer(app: HalvynContext, kit: () => DrawKit, planes: 
     }
     const uv = snapped(at, event);
     if (tool === 'text') return void planes.textAt(uv).then(again);
-    if (tool === 'polyline' && pts.length > 2 && distance(pts[0], uv) < 1) finish(true);
+    if (tool === 'guide') pts = guides?.click(uv, pts[0]) ?? [];
+    else if (tool === 'polyline' && pts.length > 2 && distance(pts[0], uv) < 1) finish(true);
     else {
       pts = [...pts, uv];
       if (pts.length >= { line: 2, refplane: 2, arc: 3, polyline: Infinity }[tool]) finish(false);

@@ -21,6 +21,7 @@ export default texts({
   'wp.view.polyline': 'Polyline',
   'wp.view.arc': 'Arc',
   'wp.view.text': 'Text',
+  'wp.view.guide': 'Guide',
   'wp.view.refplane': 'Reference plane',
   'wp.pick.grid': 'grid line',
   'wp.pick.face': 'face',

@@ -367,10 +367,10 @@ export class GeoCtx {
     }
     const angle = Math.atan2(this.n(id, 'XAxisOrdinate', 0), this.n(id, 'XAxisAbscissa', 1));
     // `Scale` turns project units into map units, which leaves about 1 once the units are taken out. Files
-    // that state the bare map scale, or none, though the units differ are read as they are meant.
+    // that state the bare map scale, none, or its inverse, though the units differ are read as they are meant.
     const stated = Math.abs(this.n(id, 'Scale', 1)) || 1;
-    const scaled = stated * toFile;
-    const k = Math.abs(Math.log(scaled)) <= Math.abs(Math.log(stated)) ? scaled : stated;
+    const off = (scale: number) => Math.abs(Math.log(scale));
+    const k = [stated, toFile / stated].reduce((best, each) => (off(each) < off(best) - 0.01 ? each : best), stated * toFile);
     const factors = ['FactorX', 'FactorY', 'FactorZ'].map((name) => this.n(id, name, 1));
     const moved = ['Eastings', 'Northings', 'OrthogonalHeight'].map((name) => this.n(id, name, 0) * toFile);
     const matrix = mul(

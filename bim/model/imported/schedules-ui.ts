@@ -14,6 +14,7 @@ import type { HalvynContext, ModelEntry } from '../../app/state';
 import { loopReader } from '../../building/rooms/storey-loops';
 import { csvName } from '../../plan/schedules/schedules';
 import { snapshotModel } from '../../plan/snapshot/snapshot';
+import { measureCtx, readMethodSetting } from '../../quantities/setting';
 import { ModelWriter } from '../../write/writer';
 import { indexOf, readyIndex } from '../index/entry-index';
 import { watchSight } from '../watch-sight';
@@ -49,6 +50,7 @@ export function installSchedules(app: HalvynContext): Dispose {
 
   const choice = h('select', { class: 'select small', 'aria-label': t('sched.kind'), 'data-msched-kind': '' }, Object.entries(TITLES).map(([kind, title]) => h('option', { value: kind }, t(title))));
   const download = h('button', { type: 'button', class: 'icon-button small', 'aria-label': t('sched.download'), 'data-tip': t('sched.download') }, icon('download', 'small'));
+  const method = h('div', { class: 'quantities-bar', hidden: true }); // how it is measured, for schedules that follow the project's method
   const table = h('table', { class: 'table' });
   const note = h('p', { class: 'muted schedule-note' });
   const why = h('p');
@@ -89,10 +91,11 @@ export function installSchedules(app: HalvynContext): Dispose {
     const w = new ModelWriter(entry.editor.W, entry.ifc.api, entry.ifc.mid);
     const snap = snapshotModel(entry.editor);
     const loops = loopReader(w, snap.levels);
-    const rows = layerQuantities(snap, { ...layerInputs(w, snap, loops), t });
+    const measure = measureCtx(snap, readMethodSetting(w).method, t);
+    const rows = layerQuantities(snap, { ...layerInputs(w, snap, loops), measure, t });
     const unit = displayUnit();
     const words = { fmtArea: (mm2: number) => fmtArea(mm2, unit), t, metric: isMetric(unit) };
-    return { layers: layerSchedule(rows, { ...words, fmtLen: lengths.num, unit: lengths.mark() }), materials: materialSchedule(rows, words) };
+    return { layers: layerSchedule(rows, { ...words, measure, fmtLen: lengths.num, unit: lengths.mark() }), materials: materialSchedule(rows, words) };
   };
 
   const draw = async () => {
@@ -106,6 +109,8 @@ export function installSchedules(app: HalvynContext): Dispose {
       for (const [key, schedule] of Object.entries(found)) shown.set(key, schedule);
     }
     const schedule = shown.get(choice.value);
+    method.hidden = !OF_LAYERS.includes(choice.value) || !schedule?.rows.length;
+    if (!method.hidden) void import('../../quantities/method-choice-ui').then(({ showMethodChoice }) => showMethodChoice(app, method));
     table.hidden = !schedule?.rows.length;
     empty.hidden = !table.hidden;
     note.textContent = schedule?.note ?? '';
@@ -146,7 +151,7 @@ export function installSchedules(app: HalvynContext): Dispose {
     });
 
   return dispose(
-    app.palettes.add({ id: 'schedules', label: 'sched.title', icon: 'table', side: 'bottom', with: 'problems', element, actions: [h('div', { class: 'quantities-bar' }, choice), download] }),
+    app.palettes.add({ id: 'schedules', label: 'sched.title', icon: 'table', side: 'bottom', with: 'problems', element, actions: [h('div', { class: 'quantities-bar' }, choice), method, download] }),
     app.commands.add({
       id: 'model.schedules',
       label: 'sched.title',

@@ -56,7 +56,7 @@ export interface ElementRow {
   tag?: string;
   type?: string;
   material?: string;
-  sets: readonly PropertySet[]; // its own first, then those of its type
+  sets: readonly PropertySet[]; // its own first, the last of them before the others, then those of its type
 }
 
 export interface PropertySet {
@@ -233,7 +233,7 @@ export class ElementTable {
     const { file } = this;
     const [typeId] = this.related('IFCRELDEFINESBYTYPE', 'RelatingType', id);
     const typed = typeId === undefined ? undefined : this.typeObject(typeId);
-    const own = this.related('IFCRELDEFINESBYPROPERTIES', 'RelatingPropertyDefinition', id).flatMap((set) => this.propertySet(set) ?? []);
+    const own = this.related('IFCRELDEFINESBYPROPERTIES', 'RelatingPropertyDefinition', id).flatMap((set) => this.propertySet(set) ?? []).reverse();
     const value = attributes(file, id);
     return {
       cls: file.schema.entity(type)!.name,
@@ -288,19 +288,16 @@ export class ElementTable {
     if (!members) return null;
     const value = attributes(this.file, id);
     const group = indexText(value('Name')) ?? 'Properties';
-    const values: IndexValue[] = [];
-    let layout = this.layouts;
+    const found = new Map<string, { value: IndexValue; kind: ValueKind }>();
     for (const property of refsOf(value(members))) {
       const read = attributes(this.file, property);
       const label = indexText(read('Name'));
-      const found = label === undefined ? null : propertyValue(read);
-      if (label === undefined || !found) continue;
-      const field = this.field(group, label);
-      if (layout.places.has(field.id)) continue; // the first of a name counts
-      layout = layout.with(field, found.kind);
-      values.push(found.value);
+      const held = label === undefined ? null : propertyValue(read);
+      if (label !== undefined && held) found.set(label, held); // the last of a name counts, as for edits
     }
-    return { layout, values };
+    let layout = this.layouts;
+    for (const [label, { kind }] of found) layout = layout.with(this.field(group, label), kind);
+    return { layout, values: [...found.values()].map((each) => each.value) };
   }
 
   private field(group: string, label: string): PropertyField {

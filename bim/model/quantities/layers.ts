@@ -8,6 +8,7 @@ import { quantity } from '../../building/quantities';
 import { elementType, type ElementKind } from '../../building/types/element-types';
 import type { ModelSnapshot } from '../../plan/snapshot/snapshot';
 import type { ProfilePoint, Wall, WallType } from '../../walls/wall';
+import { typeName, wallType } from '../../walls/wall-types';
 import type { ModelWriter } from '../../write/writer';
 import type { Schedule } from '../imported/schedules';
 import { type Layer, normalizeLayer } from '../project/layers';
@@ -49,6 +50,8 @@ interface Covered {
 export interface LayerInputs {
   covered: Covered[];
   materials: ProjectMaterial[];
+  /// The type of a wall that has no layers of its own.
+  wallType?: (key: string) => WallType | null;
 }
 
 type LoopsOf = (storey: number) => Pick<PlanLoops, 'rooms'> | null;
@@ -79,7 +82,12 @@ export function layerInputs(w: ModelWriter, { derived }: Pick<ModelSnapshot, 'de
   } catch {
     // layers then show the names that they hold themselves
   }
-  return { covered, materials };
+  const walls = new Map<string, WallType | null>();
+  const ofWalls = (key: string) => {
+    if (!walls.has(key)) walls.set(key, wallType(key, w));
+    return walls.get(key)!;
+  };
+  return { covered, materials, wallType: ofWalls };
 }
 
 export interface LayerOptions extends LayerInputs {
@@ -88,7 +96,7 @@ export interface LayerOptions extends LayerInputs {
   t?: Translate;
 }
 
-export function layerQuantities(snap: Pick<ModelSnapshot, 'walls' | 'openings'>, { covered, materials, measure, countBy = (ids) => ids.length, t = (key) => key }: LayerOptions): LayerRow[] {
+export function layerQuantities(snap: Pick<ModelSnapshot, 'walls' | 'openings'>, { covered, materials, wallType: typeOf, measure, countBy = (ids) => ids.length, t = (key) => key }: LayerOptions): LayerRow[] {
   const library = [...materials, ...STARTER_MATERIALS, ...EXTRA_MATERIALS];
   const rows = new Map<string, LayerRow>();
   const put = (element: LayerRow['element'], type: WallType, id: number, area: (middle: number) => number, stretch = 1) => {
@@ -101,7 +109,7 @@ export function layerQuantities(snap: Pick<ModelSnapshot, 'walls' | 'openings'>,
       if (!row) {
         const material = layer.kind === 'material' ? materialOf(layer, library) : undefined;
         const name = layer.kind === 'cavity' ? t('layers.air') : (material?.name ?? layer.mat);
-        row = { element, typeName: type.name, lod: type.lod, index, layers: type.layers.length, material: name, materialId: material?.id ?? layer.materialId, function: layer.kind === 'cavity' ? 'cavity' : layer.function, thickness: layer.t, count: 0, area: 0, volume: 0, kind: layer.kind, ids: [] };
+        row = { element, typeName: typeName(type), lod: type.lod, index, layers: type.layers.length, material: name, materialId: material?.id ?? layer.materialId, function: layer.kind === 'cavity' ? 'cavity' : layer.function, thickness: layer.t, count: 0, area: 0, volume: 0, kind: layer.kind, ids: [] };
         rows.set(key, row);
       }
       const face = area(from + layer.t / 2 - total / 2);
@@ -115,14 +123,15 @@ export function layerQuantities(snap: Pick<ModelSnapshot, 'walls' | 'openings'>,
   const holes = new Map<number, number[]>();
   for (const { wall, width, height } of snap.openings) holes.set(wall, [...(holes.get(wall) ?? []), width * height]);
   for (const wall of snap.walls) {
-    if (!wall.assembly) continue;
+    const type = wall.assembly ?? (wall.typeKey ? typeOf?.(wall.typeKey) : null);
+    if (!type) continue;
     const cut = [...(holes.get(wall.id) ?? []), ...(wall.holes ?? []).map(({ width, height }) => width * height)];
     const face = faceArea(wall);
-    const total = wall.assembly.layers.reduce((sum, { t: thick }) => sum + thick, 0);
+    const total = type.layers.reduce((sum, { t: thick }) => sum + thick, 0);
     // the layers of a tapered wall share its mean thickness
     const stretch = wall.ts !== undefined && wall.te !== undefined && total ? (wall.ts + wall.te) / 2 / total : 1;
     const net = (gross: number) => Math.max(0, measure?.net ? measure.net(gross, cut) : cut.reduce((left, hole) => left - hole, gross));
-    put('wall', wall.assembly, wall.id, (middle) => net(face * curveShare(wall, middle)), stretch);
+    put('wall', type, wall.id, (middle) => net(face * curveShare(wall, middle)), stretch);
   }
   for (const { kind, id, type, area } of covered) put(kind, type, id, () => area);
   return [...rows.values()].map((row) => ({ ...row, count: countBy(row.ids) }));

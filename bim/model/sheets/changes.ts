@@ -163,10 +163,10 @@ const writeOp = (changes: readonly PlannedChange[]) =>
 /// its own set lacks: the type's other elements keep their values.
 function takeFromType(w: ModelWriter, id: number, { set, property }: { set: string; property: string }): void {
   const type = w.typeOf(id);
-  const theirs = type === null ? null : w.defNamed(type, set);
-  const said = theirs && w.propsOf(theirs.def)[property];
-  if (!said) return;
-  if (!w.defNamed(id, set)) return void w.relate(id, w.copySet(theirs.def));
-  const own = w.own(id, set)!;
-  if (!w.propsOf(own.def)[property]) w.append(own.def, 'HasProperties', w.copyLine(said.id));
+  const theirs = type === null ? undefined : w.defsNamed(type, set, 'IFCPROPERTYSET').find((each) => w.propsOf(each)[property]);
+  if (theirs === undefined) return;
+  const own = w.defsNamed(id, set, 'IFCPROPERTYSET');
+  if (!own.length) return void w.relate(id, w.copySet(theirs));
+  if (own.some((each) => w.propsOf(each)[property])) return;
+  w.append(w.ownSet(id, own.at(-1)!).def, 'HasProperties', w.copyLine(w.propsOf(theirs)[property].id));
 }

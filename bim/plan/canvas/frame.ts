@@ -4,7 +4,6 @@
 import { boxOf, turned, type Box, type Point } from '../../../base/plane';
 
 const EMPTY: Box = { x0: -2000, y0: -2000, x1: 10_000, y1: 10_000 }; // mm, when there is nothing to fit
-const LEAST_BOX = 1000; // mm
 const MARGIN = 60; // px, both sides together
 const LEAST_SCALE = 0.0005; // px per mm
 const MOST_SCALE = 20;
@@ -20,6 +19,7 @@ export class PlanFrame {
   fitted = false;
   userMoved = false;
   fitNext = false;
+  leastBox = 1000; // mm; less is never fitted to the whole canvas
   drawing = false; // the place of the next click must not move away under the pointer
 
   padTop = 0;
@@ -57,7 +57,7 @@ export class PlanFrame {
     if (!this.w) return;
     const { x0, y0, x1, y1 } = box ?? EMPTY;
     const free = { w: this.w - MARGIN - this.padLeft, h: this.h2 - MARGIN - this.padTop - this.padBottom };
-    const scale = Math.min(free.w / Math.max(LEAST_BOX, x1 - x0), free.h / Math.max(LEAST_BOX, y1 - y0));
+    const scale = Math.min(free.w / Math.max(this.leastBox, x1 - x0), free.h / Math.max(this.leastBox, y1 - y0));
     this.scale = scale > 0 ? scale : 0.05;
     this.cx = (x0 + x1) / 2 - this.padLeft / 2 / this.scale;
     this.cy = (y0 + y1) / 2 + (this.padTop - this.padBottom) / 2 / this.scale;

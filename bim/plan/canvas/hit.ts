@@ -47,6 +47,10 @@ export class HitTest {
     };
     for (const each of scene.grids) target(each, 0, () => [], () => [[...each.a, ...each.b]]);
     for (const each of scene.annos) target(each, 0, () => [], () => [each.pick]);
+    for (const each of scene.drafting) {
+      target(each, 0, () => [], () => each.lines);
+      if (each.area) target(each.area, 4, () => each.area!.rings.map(flat), () => []);
+    }
     for (const each of scene.symbols) target(each, 1, () => (each.poly ? [flat(each.poly)] : []), () => [...(each.lines ?? []), ...(each.thin ?? []), ...(each.pickLines ?? [])]);
     for (const each of scene.cut) target(each, each.fine ? 1 : 2, () => each.loops ?? [], () => [each.segs]);
     for (const each of [...scene.walls, ...scene.through]) target(each, 2, () => each.pieces.map(flat), () => []);

@@ -3,15 +3,17 @@
 
 import type { Box, Point } from '../../../base/plane';
 import type { Steps } from '../../../base/slices';
-import type { Marks, PlanScene, SceneArc, SceneDimension, SceneLines, SceneRoom, SceneSymbol, SceneWall } from '../scene/scene';
-import type { PlanColours } from './colours';
+import type { Marks, PlanScene, SceneArc, SceneDimension, SceneLines, ScenePen, SceneRoom, SceneSymbol, SceneWall, Tracer } from '../scene/scene';
+import { penColour, penDash, type PlanColours } from './colours';
 import type { PlanFrame } from './frame';
 import { drawGrid } from './grid';
+import { HandLayers, type SymbolPaths } from './hand-layers';
 import { drawCloud, drawCrop, drawGridLine, drawNorth } from './marks';
 import { boxOfNumbers, PathLayer, traceLoop, tracePolygon, traceSegments, type Shape } from './paths';
 import { WallLayers } from './wall-layers';
 
 const WIDTH = { cut: 1.7, fine: 0.9, below: 0.7, symbol: 0.9, dim: 0.7 }; // px
+const RULED = { wMul: 1, alpha: 1 };
 const HATCH = 5; // px between the lines of the hatch
 const LABEL = 11.5; // px, the height of room names
 const LAYERED = 0.07; // px per mm from which walls show their layers
@@ -32,7 +34,7 @@ const piecesOf = ({ pieces }: SceneWall): Shape | null =>
 
 const fabric = (record: SceneLines) => !record.fine;
 
-/// All that is drawn in one way: most of the scene, or what the view shows halftone or see-through.
+/// All that is drawn in one way: most of the scene, or what the view shows halftone, see-through or with a pen of its own.
 class Sheet {
   readonly below = new PathLayer(segments);
   readonly wallFills = new PathLayer(piecesOf);
@@ -43,10 +45,19 @@ class Sheet {
   readonly above = new PathLayer(segments);
   readonly layers = [this.below, this.wallFills, this.fills, this.inner, this.fineFills, this.fine, this.above];
 
-  constructor(
-    readonly faint: boolean,
-    readonly alpha: number, // of the fills
-  ) {}
+  readonly faint: boolean;
+  readonly alpha: number; // of the fills
+  readonly pen: ScenePen | undefined;
+  readonly pale: boolean;
+  readonly goes: boolean; // what is to be demolished is an outline without a hatch
+
+  constructor(marks: Marks) {
+    this.faint = isFaint(marks);
+    this.alpha = marks.seeAlpha ?? 1;
+    this.pen = marks.pen;
+    this.pale = !!marks.pale;
+    this.goes = goes(marks);
+  }
 
   set(scene: Pick<PlanScene, 'walls' | 'through' | 'cut' | 'below' | 'above'>): void {
     this.below.set(scene.below);
@@ -59,12 +70,24 @@ class Sheet {
   }
 }
 
-const isFaint = ({ ht, faded }: Marks) => !!(ht || faded);
-const lookOf = (marks: Marks) => `${Number(isFaint(marks))}${marks.seeAlpha ?? 1}`;
+const isFaint = ({ ht, faded, pale }: Marks) => !!(ht || faded || pale);
+const goes = ({ phase }: Marks) => phase === 'demolish';
+const lookOf = (marks: Marks) => {
+  const { pen } = marks;
+  const look = `${Number(isFaint(marks))}${marks.seeAlpha ?? 1}`;
+  return pen || marks.phase || marks.pale ? `${look} ${goes(marks)} ${marks.pale} ${pen?.w} ${pen?.dash} ${pen?.color}` : look;
+};
 const PLAIN = lookOf({});
 
+/// What others draw into the plan's own picture.
+export interface OtherLayers {
+  under(ctx: CanvasRenderingContext2D): void; // on the sheet
+  over(ctx: CanvasRenderingContext2D): void; // over the model, under its names and dimensions
+}
+
 export class Painter {
-  private readonly sheets = new Map([[PLAIN, new Sheet(false, 1)]]);
+  private readonly sheets = new Map([[PLAIN, new Sheet({})]]);
+  private hand: HandLayers | null = null;
   private readonly wallLayers = new WallLayers();
   private origin: Point = [0, 0];
   private scene: PlanScene | null = null;
@@ -75,7 +98,9 @@ export class Painter {
     if (Math.hypot(near[0] - this.origin[0], near[1] - this.origin[1]) > 2e6) {
       this.origin = [Math.round(near[0]), Math.round(near[1])];
       for (const sheet of this.sheets.values()) for (const layer of sheet.layers) layer.renew();
+      this.hand?.renew();
     }
+    if (scene.hand?.name !== this.hand?.hand.name) this.hand = scene.hand ? new HandLayers(scene.hand) : null;
     this.wallLayers.use(scene.materials, this.origin);
     this.scene = scene;
     this.underlay = scene.underlay ? new Path2D() : null;
@@ -83,7 +108,7 @@ export class Painter {
     const { walls, through, cut, below, above } = scene;
     for (const item of [...walls, ...through, ...cut, ...below, ...above]) {
       const look = lookOf(item);
-      if (!this.sheets.has(look)) this.sheets.set(look, new Sheet(isFaint(item), item.seeAlpha ?? 1));
+      if (!this.sheets.has(look)) this.sheets.set(look, new Sheet(item));
     }
     for (const [look, sheet] of this.sheets) {
       const own = <T extends Marks>(items: T[]) => (this.sheets.size > 1 ? items.filter((item) => lookOf(item) === look) : items);
@@ -93,20 +118,24 @@ export class Painter {
 
   /// Makes in steps what drawing would otherwise make at once.
   *making(scale: number): Steps<void> {
-    for (const { layers } of this.sheets.values()) for (const layer of layers) yield* layer.making(scale, this.origin);
+    for (const { layers, below, wallFills, fills, inner, fine, above } of this.sheets.values()) {
+      for (const layer of layers) yield* layer.making(scale, this.origin);
+      if (this.hand) yield* this.hand.making(scale, this.origin, [below, inner, fine, above], wallFills, fills);
+    }
   }
 
-  draw(ctx: CanvasRenderingContext2D, frame: PlanFrame, dpr: number, colours: PlanColours, gridUnit: number): void {
+  draw(ctx: CanvasRenderingContext2D, frame: PlanFrame, dpr: number, colours: PlanColours, gridUnit: number, others?: OtherLayers): void {
     const { scene, origin } = this;
     ctx.setTransform(dpr, 0, 0, dpr, 0, 0);
     ctx.fillStyle = colours.sheet;
     ctx.fillRect(0, 0, frame.w, frame.h2);
     if (gridUnit) drawGrid(ctx, frame, gridUnit, colours.grid);
+    others?.under(ctx);
     if (!scene) return;
 
     this.toPlan(ctx, frame, dpr);
     ctx.lineJoin = 'round'; // walls meet in sharp tips, from which mitred lines would stick out
-    ctx.lineCap = 'butt';
+    ctx.lineCap = this.hand ? 'round' : 'butt';
     const view = frame.shown();
     const px = 1 / frame.scale;
     const fill = (style: string | CanvasPattern, ...layers: PathLayer[]) => {
@@ -116,8 +145,21 @@ export class Painter {
     const stroke = (style: string, width: number, ...layers: PathLayer[]) => {
       ctx.strokeStyle = style;
       ctx.lineWidth = width * px;
-      for (const layer of layers) for (const path of layer.in(view, frame.scale, origin)) ctx.stroke(path);
+      for (const layer of layers) {
+        if (hand) for (const [pass, twin] of hand.of(layer).entries()) byHand(pass, width, () => [...twin.in(view, frame.scale, origin)].forEach((path) => ctx.stroke(path)));
+        else for (const path of layer.in(view, frame.scale, origin)) ctx.stroke(path);
+      }
     };
+    const { hand } = this;
+    const byHand = (pass: number, width: number, draw: () => void) => {
+      const { wMul, alpha } = hand!.hand.passes[pass];
+      ctx.lineWidth = width * wMul * px;
+      ctx.globalAlpha = alpha;
+      draw();
+      ctx.globalAlpha = 1;
+    };
+    const inked = ({ faint, pale, pen }: Sheet, usual: string) => (pale ? colours.pale : faint ? colours.faint : penColour(colours, pen, usual));
+    const dashed = ({ pen }: Sheet) => ctx.setLineDash(penDash(pen, px));
     const hatch = (crossing: boolean) => {
       const pattern = hatchOf(ctx, colours.hatch, dpr, crossing);
       pattern?.setTransform(new DOMMatrix([px / dpr, 0, 0, -px / dpr, 0, 0]));
@@ -133,33 +175,44 @@ export class Painter {
     // what is faint lies under the rest
     const sheets = [...this.sheets.values()].sort((p, q) => Number(q.faint) - Number(p.faint));
 
-    for (const { below, faint } of sheets) stroke(faint ? colours.faint : colours.ink3, WIDTH.below, below);
-    for (const { faint, alpha, fills, wallFills, fineFills, fine, inner } of sheets) {
-      const ink = faint ? colours.faint : colours.ink;
+    for (const sheet of sheets) {
+      dashed(sheet);
+      stroke(inked(sheet, colours.ink3), sheet.pen?.w || WIDTH.below, sheet.below);
+    }
+    for (const sheet of sheets) {
+      const { faint, alpha, fills, wallFills, fineFills, fine, inner, pen } = sheet;
+      const ink = inked(sheet, colours.ink);
+      const width = pen?.w || WIDTH.cut;
       ctx.globalAlpha = alpha;
       fill(colours.sheet, fineFills); // windows, doors and furniture
       ctx.globalAlpha = 1;
+      dashed(sheet);
       // an outline of twice the width under the fill leaves one line round all that touch
-      if (alpha === 1) stroke(ink, WIDTH.cut * 2, fills, wallFills);
+      if (alpha === 1 && !hand) stroke(ink, width * 2, fills, wallFills);
       ctx.globalAlpha = alpha;
-      fill(colours.cutFill, fills, wallFills);
-      if (!faint) fill(hatch(false), fills, wallFills);
+      fill(sheet.goes ? colours.sheet : colours.cutFill, fills, wallFills);
+      if (!faint && !sheet.goes) fill(hatch(false), fills, wallFills);
       ctx.globalAlpha = 1;
-      if (alpha < 1) stroke(ink, WIDTH.cut, fills, wallFills);
-      stroke(faint ? colours.faint : colours.ink3, WIDTH.below, inner);
-      stroke(ink, WIDTH.fine, fine);
+      if (hand) stroke(ink, width, hand.round(wallFills, fills));
+      else if (alpha < 1) stroke(ink, width, fills, wallFills);
+      ctx.setLineDash([]);
+      stroke(faint ? ink : colours.ink3, WIDTH.below, inner);
+      dashed(sheet);
+      stroke(ink, pen?.w || WIDTH.fine, fine);
     }
+    ctx.setLineDash([]);
     if (scene.detail !== 'coarse' && frame.scale >= LAYERED) {
-      const shown = scene.walls.filter((wall) => lookOf(wall) === PLAIN);
+      const shown = scene.walls.filter((wall) => !isFaint(wall) && !goes(wall) && (wall.seeAlpha ?? 1) === 1);
       this.wallLayers.draw(ctx, shown, view, px, colours, scene.detail === 'fine' ? null : hatch(true));
     }
     ctx.setLineDash([6 * px, 4 * px]);
-    for (const { above, faint } of sheets) stroke(faint ? colours.faint : colours.ink3, WIDTH.below, above);
+    for (const sheet of sheets) stroke(inked(sheet, colours.ink3), sheet.pen?.w || WIDTH.below, sheet.above);
     ctx.setLineDash([]);
 
     for (const symbol of scene.symbols) this.symbol(ctx, symbol, px, colours);
 
     ctx.setTransform(dpr, 0, 0, dpr, 0, 0);
+    others?.over(ctx);
     for (const grid of scene.grids) drawGridLine(ctx, frame, grid, !!grid.sel, colours);
     const texts: Box[] = [];
     for (const room of scene.rooms) {
@@ -184,29 +237,46 @@ export class Painter {
 
   symbol(ctx: CanvasRenderingContext2D, symbol: SceneSymbol, px: number, colours: PlanColours): void {
     const [ox, oy] = this.origin;
-    const path = new Path2D();
-    const thin = new Path2D();
-    const faint = isFaint(symbol);
     if (symbol.fills) {
       const cover = new Path2D();
       for (const polygon of symbol.fills) tracePolygon(cover, polygon, ox, oy);
       ctx.fillStyle = colours.sheet;
       ctx.fill(cover);
     }
-    for (const segs of symbol.lines ?? []) traceSegments(path, segs, ox, oy);
-    for (const segs of symbol.thin ?? []) traceSegments(thin, segs, ox, oy);
-    for (const arc of symbol.arcs ?? []) traceArc(thin, arc, ox, oy);
-    ctx.strokeStyle = faint ? colours.faint : colours.ink;
-    ctx.lineWidth = WIDTH.symbol * px;
-    if (symbol.roof) ctx.setLineDash([6 * px, 4 * px]);
-    ctx.stroke(path);
-    ctx.strokeStyle = faint ? colours.faint : colours.ink2;
-    ctx.lineWidth = WIDTH.below * px;
+    const { hand } = this;
+    const trace = (pass: number): SymbolPaths => {
+      const paths = { whole: new Path2D(), thin: new Path2D(), dashed: symbol.dashed?.length ? new Path2D() : null };
+      const by = (path: Path2D): Tracer => hand?.hand.tracer(path, pass, ox, oy) ?? path;
+      const [whole, thin, dashed] = [by(paths.whole), by(paths.thin), paths.dashed && by(paths.dashed)];
+      for (const segs of symbol.lines ?? []) traceSegments(whole, segs, ox, oy);
+      for (const segs of symbol.thin ?? []) traceSegments(thin, segs, ox, oy);
+      for (const arc of symbol.arcs ?? []) traceArc(thin, arc, ox, oy);
+      if (dashed) for (const segs of symbol.dashed!) traceSegments(dashed, segs, ox, oy);
+      return paths;
+    };
+    for (const [pass, paths] of (hand ? hand.symbol(symbol, trace) : [trace(0)]).entries()) {
+      const { wMul, alpha } = hand?.hand.passes[pass] ?? RULED;
+      ctx.globalAlpha = alpha;
+      this.symbolLines(ctx, symbol, paths, px, wMul, colours);
+      ctx.globalAlpha = 1;
+    }
+  }
+
+  private symbolLines(ctx: CanvasRenderingContext2D, symbol: SceneSymbol, { whole, thin, dashed }: SymbolPaths, px: number, wide: number, colours: PlanColours): void {
+    const { pen } = symbol;
+    const inked = (usual: string) => (isFaint(symbol) ? colours.faint : penColour(colours, pen, usual));
+    const overhead = [6 * px, 4 * px];
+    const own = penDash(pen, px);
+    ctx.strokeStyle = inked(colours.ink);
+    ctx.lineWidth = (pen?.w || WIDTH.symbol) * wide * px;
+    ctx.setLineDash(symbol.roof ? overhead : own);
+    ctx.stroke(whole);
+    ctx.strokeStyle = inked(colours.ink2);
+    ctx.lineWidth = (pen?.w || WIDTH.below) * wide * px;
+    ctx.setLineDash(symbol.roof ? overhead : own);
     ctx.stroke(thin);
-    if (symbol.dashed?.length) {
-      const dashed = new Path2D();
-      for (const segs of symbol.dashed) traceSegments(dashed, segs, ox, oy);
-      ctx.setLineDash([6 * px, 4 * px]);
+    if (dashed) {
+      ctx.setLineDash(overhead);
       ctx.stroke(dashed);
     }
     ctx.setLineDash([]);
@@ -253,7 +323,7 @@ export class Painter {
   }
 }
 
-function traceArc(path: Path2D, { c, r, a0, a1 }: SceneArc, ox: number, oy: number): void {
+function traceArc(path: Tracer, { c, r, a0, a1 }: SceneArc, ox: number, oy: number): void {
   path.moveTo(c[0] - ox + r * Math.cos(a0), c[1] - oy + r * Math.sin(a0));
   path.arc(c[0] - ox, c[1] - oy, r, a0, a1);
 }
@@ -308,9 +378,9 @@ function drawDimensions(ctx: CanvasRenderingContext2D, frame: PlanFrame, dims: r
 
 const SHORT = 24; // px; shorter walls get no length
 
-function textBox(ctx: CanvasRenderingContext2D, text: string, { p, q, length, text: [x, y] }: DimensionLine, colours: PlanColours): Box {
-  ctx.font = dimensionFont(colours);
-  const [w, h] = [ctx.measureText(text).width / 2 + 2, 7];
+function textBox(ctx: CanvasRenderingContext2D, text: string, { p, q, length, px, text: [x, y] }: DimensionLine, colours: PlanColours): Box {
+  ctx.font = dimensionFont(colours, px);
+  const [w, h] = [ctx.measureText(text).width / 2 + 2, px * 0.67];
   const [c, s] = [Math.abs(q[0] - p[0]) / length, Math.abs(q[1] - p[1]) / length];
   const [dx, dy] = [c * w + s * h, s * w + c * h];
   return { x0: x - dx, y0: y - dy, x1: x + dx, y1: y + dy };
@@ -375,11 +445,15 @@ export interface DimensionLine {
   q: Point;
   text: Point;
   length: number; // px
+  px: number; // of the font
 }
 
-const dimensionFont = ({ font }: PlanColours) => `500 10.5px ${font}`;
+const FIGURES = 10.5; // px
+const CAPITAL = 0.72; // how much of a font's size its figures are high
+const dimensionFont = ({ font }: PlanColours, px: number) => `500 ${px}px ${font}`;
 
-export function dimensionLine(frame: PlanFrame, { a, b, offPx = 0, at = 0.5 }: Pick<SceneDimension, 'a' | 'b' | 'offPx' | 'at'>): DimensionLine | null {
+export function dimensionLine(frame: PlanFrame, { a, b, offPx = 0, at = 0.5, size }: Pick<SceneDimension, 'a' | 'b' | 'offPx' | 'at' | 'size'>): DimensionLine | null {
+  const px = size ? (size / CAPITAL) * frame.scale : FIGURES;
   const [p, q] = [frame.toScreen(a), frame.toScreen(b)];
   const length = Math.hypot(q[0] - p[0], q[1] - p[1]);
   if (length < 1) return null;
@@ -388,8 +462,9 @@ export function dimensionLine(frame: PlanFrame, { a, b, offPx = 0, at = 0.5 }: P
   const [from, to] = [shift(p), shift(q)];
   // text reads from the left or from below, and stands above its line
   const up = readable(ux, uy);
-  const above: Point = [up[1] * 8, -up[0] * 8];
-  return { p: from, q: to, text: [from[0] + (to[0] - from[0]) * at + above[0], from[1] + (to[1] - from[1]) * at + above[1]], length };
+  const off = px * 0.76;
+  const above: Point = [up[1] * off, -up[0] * off];
+  return { p: from, q: to, text: [from[0] + (to[0] - from[0]) * at + above[0], from[1] + (to[1] - from[1]) * at + above[1]], length, px };
 }
 
 const readable = (ux: number, uy: number): Point => (ux < -1e-6 || (Math.abs(ux) <= 1e-6 && uy > 0) ? [-ux, -uy] : [ux, uy]);
@@ -398,11 +473,14 @@ const readable = (ux: number, uy: number): Point => (ux < -1e-6 || (Math.abs(ux)
 export function drawDimension(ctx: CanvasRenderingContext2D, frame: PlanFrame, dim: SceneDimension, colours: PlanColours, hot = false): void {
   const line = dimensionLine(frame, dim);
   if (!line) return;
-  const { p, q, length } = line;
+  const { p, q, length, px } = line;
   const [ux, uy] = [(q[0] - p[0]) / length, (q[1] - p[1]) / length];
-  const { offPx = 0 } = dim;
-  ctx.strokeStyle = hot ? colours.action : colours.ink2;
-  ctx.lineWidth = WIDTH.dim;
+  const tick = px / 3;
+  const { offPx = 0, pen } = dim;
+  const ink = hot ? colours.action : penColour(colours, pen, colours.ink2);
+  ctx.strokeStyle = ink;
+  ctx.lineWidth = pen?.w || WIDTH.dim;
+  ctx.setLineDash(penDash(pen));
   ctx.beginPath();
   for (const [x, y] of [p, q]) {
     if (offPx) {
@@ -410,20 +488,21 @@ export function drawDimension(ctx: CanvasRenderingContext2D, frame: PlanFrame, d
       ctx.moveTo(x + uy * by, y - ux * by);
       ctx.lineTo(x - uy * (offPx - by), y + ux * (offPx - by));
     }
-    ctx.moveTo(x - (ux + uy) * 3.5, y - (uy - ux) * 3.5);
-    ctx.lineTo(x + (ux + uy) * 3.5, y + (uy - ux) * 3.5);
+    ctx.moveTo(x - (ux + uy) * tick, y - (uy - ux) * tick);
+    ctx.lineTo(x + (ux + uy) * tick, y + (uy - ux) * tick);
   }
   ctx.moveTo(...p);
   ctx.lineTo(...q);
   ctx.stroke();
-  ctx.font = dimensionFont(colours);
-  if (ctx.measureText(dim.text).width + 6 > length && !offPx) return;
+  ctx.setLineDash([]);
+  ctx.font = dimensionFont(colours, px);
+  if (px < 3 || (ctx.measureText(dim.text).width + 6 > length && !offPx && !dim.anno)) return;
   ctx.save();
   ctx.translate(...line.text);
   const [rx, ry] = readable(ux, uy);
   ctx.rotate(Math.atan2(ry, rx));
   ctx.textAlign = 'center';
   ctx.textBaseline = 'middle';
-  writeOver(ctx, dim.text, 0, 0, hot ? colours.action : colours.ink2, colours);
+  writeOver(ctx, dim.text, 0, 0, ink, colours);
   ctx.restore();
 }

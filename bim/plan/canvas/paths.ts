@@ -3,11 +3,12 @@
 /// the browser keeps them in single precision.
 
 import type { Box, Point } from '../../../base/plane';
+import type { Tracer } from '../scene/scene';
 
 export interface Shape {
   box: Box;
   /// Adds its lines, shifted by the origin.
-  trace(path: Path2D, ox: number, oy: number): void;
+  trace(path: Tracer, ox: number, oy: number): void;
 }
 
 interface Tile {
@@ -24,11 +25,13 @@ const LEAST = 2.5; // px, below which a thing is only a smudge
 export class PathLayer {
   private readonly tiles = new Map<string, Tile>();
   private readonly placeOf = new Map<object, string>();
+  records: readonly object[] = [];
 
-  constructor(private readonly shapeOf: (record: never) => Shape | null) {}
+  constructor(readonly shapeOf: (record: never) => Shape | null) {}
 
   /// Shows exactly these records. Those that were there already keep their paths.
   set(records: readonly object[]): void {
+    this.records = records;
     const wanted = new Set(records);
     for (const record of [...this.placeOf.keys()]) if (!wanted.has(record)) this.remove(record);
     for (const record of wanted) if (!this.placeOf.has(record)) this.add(record);
@@ -104,7 +107,7 @@ function build(tile: Tile, ox: number, oy: number): void {
 // Tracing
 
 /// Segments that go on from one another become one line, so that its corners are drawn as corners.
-export function traceSegments(path: Path2D, segs: ArrayLike<number>, ox: number, oy: number): void {
+export function traceSegments(path: Tracer, segs: ArrayLike<number>, ox: number, oy: number): void {
   let [x, y] = [NaN, NaN];
   for (let i = 0; i < segs.length; i += 4) {
     if (segs[i] !== x || segs[i + 1] !== y) path.moveTo(segs[i] - ox, segs[i + 1] - oy);
@@ -114,19 +117,19 @@ export function traceSegments(path: Path2D, segs: ArrayLike<number>, ox: number,
   }
 }
 
-export function traceLoop(path: Path2D, loop: ArrayLike<number>, ox: number, oy: number): void {
+export function traceLoop(path: Tracer, loop: ArrayLike<number>, ox: number, oy: number): void {
   if (loop.length < 6) return;
   path.moveTo(loop[0] - ox, loop[1] - oy);
   for (let i = 2; i + 3 < loop.length; i += 2) path.lineTo(loop[i] - ox, loop[i + 1] - oy);
   path.closePath();
 }
 
-export function tracePolygon(path: Path2D, polygon: readonly Point[], ox: number, oy: number): void {
+export function tracePolygon(path: Tracer, polygon: readonly Point[], ox: number, oy: number): void {
   traceLine(path, polygon, ox, oy);
   if (polygon.length) path.closePath();
 }
 
-export function traceLine(path: Path2D, points: readonly Point[], ox: number, oy: number): void {
+export function traceLine(path: Tracer, points: readonly Point[], ox: number, oy: number): void {
   points.forEach(([x, y], i) => (i ? path.lineTo(x - ox, y - oy) : path.moveTo(x - ox, y - oy)));
 }
 

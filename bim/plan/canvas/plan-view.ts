@@ -5,12 +5,14 @@
 import type { Box, Point } from '../../../base/plane';
 import { runInSlices } from '../../../base/slices';
 import { onSpaceChange } from '../../../shell/look/space';
+import { nextTurn } from '../../ifc/api';
+import { pickScene } from '../../annotation/only/pick-scene';
 import { emptyScene, type PlanScene } from '../scene/scene';
 import { readColours, type PlanColours } from './colours';
 import { PlanFrame } from './frame';
 import { HitTest } from './hit';
 import { drawGridLine, drawMarker, type Marker } from './marks';
-import { Painter } from './painter';
+import { Painter, type OtherLayers } from './painter';
 import { boxOfNumbers } from './paths';
 
 /// Draws over the plan, in page pixels.
@@ -28,6 +30,8 @@ export class PlanView extends PlanFrame {
   hovered: number | string | null = null;
   markers: Marker[] = [];
   readonly overlays: Overlay[] = [];
+  readonly underlays: Overlay[] = []; // drawn with the plan, on the sheet itself
+  readonly layers: Overlay[] = []; // the same, over the model and under its names and dimensions
   lastPaint = 0; // ms that the page itself took for the newest frame
 
   private readonly painter = new Painter();
@@ -107,7 +111,7 @@ export class PlanView extends PlanFrame {
     this.frame = 0;
     if (!this.w || !this.h2) return;
     const start = performance.now();
-    if (this.stale.scene) this.painter.draw(this.canvas.getContext('2d', { alpha: false })!, this, this.dpr, this.looks, this.gridShown ? this.gridUnit : 0);
+    if (this.stale.scene) this.painter.draw(this.canvas.getContext('2d', { alpha: false })!, this, this.dpr, this.looks, this.gridShown ? this.gridUnit : 0, this.others);
     const ctx = this.over.getContext('2d')!;
     ctx.setTransform(this.dpr, 0, 0, this.dpr, 0, 0);
     ctx.clearRect(0, 0, this.w, this.h2);
@@ -118,27 +122,39 @@ export class PlanView extends PlanFrame {
     this.painter.tint(ctx, this, this.dpr, this.selection, this.looks);
     for (const grid of this.scene.grids) if (this.selection.has(grid.key)) drawGridLine(ctx, this, grid, true, this.looks);
     for (const marker of this.markers) drawMarker(ctx, this, marker, this.looks);
-    for (const overlay of this.overlays) {
+    this.drawEach(this.overlays, ctx);
+    this.stale = { scene: false, over: false };
+    this.lastPaint = performance.now() - start;
+  }
+
+  private readonly others: OtherLayers = {
+    under: (ctx) => this.drawEach(this.underlays, ctx),
+    over: (ctx) => this.drawEach(this.layers, ctx),
+  };
+
+  private drawEach(overlays: readonly Overlay[], ctx: CanvasRenderingContext2D): void {
+    for (const overlay of overlays) {
       ctx.save();
       overlay(ctx, this, this.looks);
       ctx.restore();
     }
-    this.stale = { scene: false, over: false };
-    this.lastPaint = performance.now() - start;
   }
 
   setScene(scene: PlanScene): void {
     this.preparing = null;
     this.scene = scene;
     this.turn = scene.turn;
+    this.leastBox = scene.draftingView ? 50 : 1000;
     const box = this.drawingBox();
     this.painter.setScene(scene, box ? [(box.x0 + box.x1) / 2, (box.y0 + box.y1) / 2] : [0, 0]);
-    this.hits.setScene(scene);
+    this.hits.setScene(pickScene(scene));
     if (this.fitNext || (!this.fitted && this.w > 0)) {
       this.fitNext = false;
       this.fit();
     }
-    this.render();
+    // a hand takes its time on a large plan
+    if (scene.hand) void this.prepare(nextTurn);
+    else this.render();
   }
 
   setSelection(keys: Iterable<number | string>): void {
@@ -156,7 +172,7 @@ export class PlanView extends PlanFrame {
 
   /// The same in plan axes.
   private drawingBox(): Box | null {
-    const { walls, through, cut, below, symbols, rooms, drafting, grids, emptyBounds } = this.scene;
+    const { walls, through, cut, below, symbols, rooms, drafting, annos, grids, emptyBounds } = this.scene;
     const numbers = [
       ...[...walls, ...through].map(({ poly }) => poly.flat()),
       ...cut.map(({ segs }) => segs),
@@ -164,6 +180,7 @@ export class PlanView extends PlanFrame {
       ...rooms.map(({ poly }) => poly.flat()),
       ...symbols.flatMap(({ lines = [], thin = [] }) => [...lines, ...thin]),
       ...drafting.flatMap(({ lines }) => lines),
+      ...annos.map(({ pick }) => pick),
       ...grids.map(({ a, b }) => [...a, ...b]),
     ];
     const box = boxOfNumbers(...numbers);

@@ -114,7 +114,7 @@ export function createDrawMode(app: HalvynContext): DrawMode {
     if (range.drafting) {
       const scene = draftingScene(range);
       add(scene);
-      return scene;
+      return range.drawn?.(scene) ?? scene;
     }
     const shown = levelOf(level);
     if (!shown || !plans) return emptyScene();
@@ -144,7 +144,7 @@ export function createDrawMode(app: HalvynContext): DrawMode {
     S.cut = { cut: scene.cut, below: scene.below, above: scene.above };
     snaps = null;
     whenIdle(() => snapIndex().prepare());
-    view.gridUnit = isMetric(S.units) ? 1000 : FOOT;
+    view.gridUnit = !isMetric(S.units) ? FOOT : scene.draftingView ? 100 : 1000;
     view.setScene(scene);
     view.setSelection(ST.viewer.selection);
     redrawOverlay();
@@ -338,7 +338,7 @@ export function createDrawMode(app: HalvynContext): DrawMode {
 
   // Snapping
 
-  const snapIndex = () => (snaps ??= new SnapIndex(plans?.records.on(S.level), [...S.cut.cut, ...(view.scene.underlay ? [view.scene.underlay] : [])].map(({ segs }) => segs)));
+  const snapIndex = () => (snaps ??= new SnapIndex(view.scene.draftingView ? [] : plans?.records.on(S.level), [...S.cut.cut, ...(view.scene.underlay ? [view.scene.underlay] : [])].map(({ segs }) => segs)));
   const snapCtx = (): SnapContext => {
     const context: SnapContext = { index: snapIndex(), lines: [], points: [...S.chain], anchors: [...S.chain] };
     for (const each of drawing(kit.viewRange, 'snapCtx')) each.snapCtx!(context);

@@ -59,11 +59,17 @@ export function pickedRecord(kit: DrawKit, extensions: readonly DrawExtension[],
   return record;
 }
 
-/// Deletes the elements of a picked record. A room can't go: it is what its walls leave open.
-export function deletePicked(kit: DrawKit, picked: PickedAll): boolean {
+/// Deletes the elements of a picked record. A room can't go: it is what its walls leave open. Where somebody wants it
+/// asked first, it is done after the answer.
+export function deletePicked(kit: DrawKit, picked: PickedAll, asked = false): boolean {
   const { commit, status, select, selectedKeys, t } = kit;
   if (picked.derived.some(({ kind }) => kind === 'room')) {
     status(t('model.room.nodelete'), true);
+    return false;
+  }
+  const question = asked ? null : kit.ask('deleteGuard', picked.walls);
+  if (question) {
+    void (kit.ask('askFirst', question) as Promise<boolean>).then((yes) => (yes ? deletePicked(kit, picked, true) : status(t('model.delguard.kept'))));
     return false;
   }
   const before = selectedKeys();

@@ -93,7 +93,8 @@ export class ModelPlans {
     add(scene);
     if (range.hiddenClasses.size || range.hiddenGuids.size) this.leaveOut(scene, new Set(meshes.hiddenKeys(range)));
     scene.rooms = placeNames(scene);
-    return this.displayShown(scene, range);
+    const shown = this.displayShown(scene, range);
+    return range.drawn?.(shown) ?? shown;
   }
 
   /// Takes what the view hides out of the pictures too, a wall with its length and all that stands in it.

@@ -7,12 +7,34 @@ import type { Box, Point } from '../../../base/plane';
 import type { ProjectMaterial } from '../../model/project/material';
 import type { Wall } from '../../walls/wall';
 
-/// How an item is subdued by the view's settings.
+/// A pen that a view gives an item in place of the drawing's own.
+export interface ScenePen {
+  w: number; // px; 0 for the drawing's own width
+  dash: 'solid' | 'dashed' | 'dotted' | 'dashdot';
+  color: string; // a style token or "#rrggbb"; empty for the drawing's own colour
+}
+
+/// How an item is subdued or drawn by the view's settings.
 export interface Marks {
   ht?: boolean; // halftone
+  pale?: boolean; // of a linked model
   seeAlpha?: number; // opacity of a see-through fill, 0 to 1
   faded?: boolean;
   phase?: string;
+  pen?: ScenePen;
+}
+
+/// What paths are traced with: the canvas' own path, or a hand that draws into one.
+export type Tracer = Pick<Path2D, 'moveTo' | 'lineTo' | 'closePath' | 'arc'>;
+
+/// A hand that draws the scene's lines in place of a ruler. It goes over them once or twice.
+export interface SceneHand {
+  name: string; // equal for hands that draw alike
+  passes: readonly { wMul: number; alpha: number }[];
+  /// Points come relative to an origin, as the canvas keeps them.
+  tracer(path: Path2D, pass: number, ox: number, oy: number): Tracer;
+  /// One outline round all that touch.
+  outline(polygons: readonly (readonly Point[])[]): Point[][];
 }
 
 /// A wall cut on this storey.
@@ -72,6 +94,7 @@ export interface SceneRoom {
   at: Point;
   label: string[]; // the name first
   callout?: string;
+  tag?: boolean; // a label that stands for itself, not the room
 }
 
 export interface SceneDimension {
@@ -80,11 +103,22 @@ export interface SceneDimension {
   b: Point;
   text: string;
   anno?: boolean; // drawn by a person, not the model's own
+  size?: number; // mm in the plan, the height of its figures; those of the page when absent
   wall?: string; // GlobalId of the wall whose length it is
   overall?: boolean; // the whole wall's
   offPx?: number; // how far off it stands, in screen pixels
   at?: number; // where along it the text stands, 0 to 1; the middle when absent
   from?: string;
+  pen?: ScenePen;
+}
+
+/// What a person drew on the view. Whoever adds such items draws them too, in one of the canvas's `layers`.
+export interface SceneDrafting {
+  key: number | string;
+  lines: number[][]; // flat segment lists
+  closed?: boolean;
+  pen?: ScenePen;
+  area?: { key: number | string; rings: Point[][] }; // where it covers what lies under it
 }
 
 export interface SceneGrid {
@@ -107,7 +141,7 @@ export interface PlanScene {
   rooms: SceneRoom[];
   dims: SceneDimension[];
   annos: { key: number | string; pick: number[] }[];
-  drafting: { key: number | string; lines: number[][]; closed?: boolean }[];
+  drafting: SceneDrafting[];
   grids: SceneGrid[];
   crop: readonly [x0: number, y0: number, x1: number, y1: number] | null;
   cutZ: number; // above the storey
@@ -121,6 +155,7 @@ export interface PlanScene {
   cloud?: { xy: Float32Array; n: number };
   north?: Point;
   underlay?: { segs: number[]; level: number };
+  hand?: SceneHand;
 }
 
 export function emptyScene(): PlanScene {

@@ -2,6 +2,7 @@
 
 import type { Level } from '../../building/levels';
 import type { Display } from '../../views/records/display';
+import type { PlanScene } from './scene';
 
 export interface ViewRange {
   kind?: 'plan' | 'rcp';
@@ -19,6 +20,8 @@ export interface ViewRange {
   display?: Display;
   turn?: number; // degrees
   stairs?: unknown;
+  /// What the view's phases, structure, pens and hand make of the whole scene.
+  drawn?(scene: PlanScene): PlanScene;
 }
 
 export const PLAN_CUT = 1200; // mm

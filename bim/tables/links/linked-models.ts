@@ -6,6 +6,7 @@ import { pathFile, hostFile, type HostFile } from '../../../shell/files/host-fil
 import type { HalvynContext, ModelEntry } from '../../app/state';
 import { invert, mul, type Matrix } from '../../ifc/geometry/math';
 import { viewerToModel } from '../../plan/scene/storey-plans';
+import { readGeoref } from '../../site/georef/ifc-geo';
 import { ModelWriter } from '../../write/writer';
 import { mapMatrix, readLinks, type Georeference, type ModelLink } from './model-links';
 
@@ -126,6 +127,6 @@ export function linkedModels(app: HalvynContext): LinkedModels {
 const fresh = (file: HostFile): HostFile => (file.handle ? hostFile({ name: file.name, handle: file.handle }) : file);
 
 function positionOf({ api, mid }: ModelWriter): Georeference | null {
-  const { georef, lengthUnit } = api.geometry(mid).g;
-  return georef ? { kind: 'map', matrix: georef.matrix, mapUnitM: lengthUnit } : null;
+  const found = readGeoref(api, mid);
+  return found?.kind === 'map' ? found : null;
 }

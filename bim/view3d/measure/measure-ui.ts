@@ -58,6 +58,7 @@ export interface RunEndSource {
 declare module '../../app/state' {
   interface State {
     meas?: Measuring | null;
+    measureTools?: MeasureTools;
     measOrtho?: boolean;
     measShift?: boolean;
     runEndSource?: RunEndSource;

@@ -69,7 +69,10 @@ const add = (a: Vec, b: readonly number[]): Vec => [a[0] + b[0], a[1] + b[1], a[
 export function applySection(ST: State): void {
   const { cut, viewer } = ST;
   const drawing = drawingView(ST);
-  if (cut && !drawing && viewer) followOrigin(cut, viewer.sectionOrigin());
+  if (cut && !drawing && viewer) {
+    if (viewer.box.isEmpty()) return waitForModel(ST);
+    followOrigin(cut, viewer.sectionOrigin());
+  }
   if (drawing) {
     drawing.setSection(cut && cut.axis !== 'box' ? { axis: cut.axis, offset: cut.offset, flip: cut.flip } : null);
   } else if (cut?.axis === 'box') {
@@ -81,10 +84,28 @@ export function applySection(ST: State): void {
   ST.cutChanged?.();
 }
 
+/// While nothing is shown there is nothing to cut, and no corner to measure from. The cut stays as it is.
+function waitForModel(ST: State): void {
+  ST.viewer.setSection(null);
+  ST.viewer.setGrips(null);
+  ST.cutChanged?.();
+}
+
+/// Other models are shown, so that the figures of the cut count from another corner. What is cut stays the same.
+export function refitSection(ST: State): void {
+  const { cut, viewer } = ST;
+  if (!cut || !viewer || drawingView(ST) || viewer.box.isEmpty()) return;
+  if (!viewer.clip.length) return applySection(ST);
+  followOrigin(cut, viewer.sectionOrigin());
+  if (cut.axis === 'box' && cut.box) viewer.setGrips(boxGrips(cut.box));
+  ST.cutChanged?.();
+}
+
 /// Applies the edited box: it goes back into its cell, and its grips follow. A new box holds the whole model.
 export function applyBox(ST: State): void {
   const { cut, viewer } = ST;
   if (!cut || !viewer) return;
+  if (viewer.box.isEmpty()) return waitForModel(ST);
   followOrigin(cut, viewer.sectionOrigin());
   const size = viewer.sizeIfc();
   const cells = (cut.cells ??= [cleanCell({ box: cut.box }, size)]);
@@ -138,6 +159,7 @@ export function sectionOff(ST: State): void {
   ST.viewer?.setGrips(null);
   ST.view3d?.setSection(null);
   ST.cutChanged?.();
+  ST.workspace?.refresh();
 }
 
 /// A box with one bound typed anew. A bound typed past its partner pushes it ahead, so that the box never

@@ -114,7 +114,7 @@ export function mountSectionPanel(app: App, host: HTMLElement, around: SectionSu
       const size = drawing ? Number(most.toFixed(3)) : lengths.text(most * 1000);
       if (drawing) status(t('sec.dwg.beyond', { size, units: drawing.units }));
       else status(t(value < 0 ? 'sec.ifc.beyond.start' : 'sec.ifc.beyond.end', { size }));
-    }
+    } else status('');
     applySection(ST);
   }
 
@@ -296,21 +296,25 @@ export function mountSectionPanel(app: App, host: HTMLElement, around: SectionSu
 /// Wires the button that turns the section's frame square to the building. Gives the function that shows
 /// the button as it is: a building that stands on the model's axes has none.
 export function mountSectionPlaneWire({ ST, status, t }: App, button: HTMLElement, buildingTurn: () => number): () => void {
+  const turn = (radians: number) => {
+    ST.viewer.setSectionTurn(radians);
+    if (!ST.cut) return;
+    // the numbers were in the other frame
+    Object.assign(ST.cut, { offset: null, cells: null, box: null, origin: undefined });
+    applySection(ST);
+  };
   button.onclick = () => {
     const { cut, viewer } = ST;
     if (!viewer || !cut) return;
     const degrees = buildingTurn();
     const on = !viewer.sectionTurn;
-    viewer.setSectionTurn(on ? (degrees * Math.PI) / 180 : 0);
-    // their numbers were in the other frame
-    Object.assign(cut, { offset: null, cells: null, box: null, origin: undefined });
-    applySection(ST);
+    turn(on ? (degrees * Math.PI) / 180 : 0);
     status(on ? t('sec.turn.on', { deg: Math.round(degrees * 10) / 10 }) : t('sec.turn.off'));
   };
   return () => {
     const degrees = drawingView(ST) ? 0 : Math.abs(buildingTurn());
     button.hidden = degrees < TURNED;
-    if (button.hidden && ST.viewer?.sectionTurn) ST.viewer.setSectionTurn(0);
+    if (button.hidden && ST.viewer?.sectionTurn) turn(0);
     button.setAttribute('aria-pressed', String(!!ST.viewer?.sectionTurn));
   };
 }

@@ -278,13 +278,16 @@ export class SectionStage extends PickStage {
     event.preventDefault();
     event.stopImmediatePropagation();
     const { canvas } = this;
+    let last = event;
     const follow = (next: PointerEvent) => {
       if (next.pointerId !== event.pointerId) return;
       next.stopImmediatePropagation();
+      // a cancelled pointer has no place any more
+      if (next.type !== 'pointercancel') last = next;
       if (next.type === 'pointermove') return this.onGrip?.('move', grip, next);
       for (const name of ['pointermove', 'pointerup', 'pointercancel'] as const) canvas.removeEventListener(name, follow, true);
       this.gripping = false;
-      this.onGrip?.('end', grip, next);
+      this.onGrip?.('end', grip, last);
       this.renewShadows();
     };
     canvas.setPointerCapture(event.pointerId);

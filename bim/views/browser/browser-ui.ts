@@ -104,6 +104,7 @@ export function createBrowser(app: HalvynContext, views: ProjectViews, opened: O
   const renamed = ({ folder, key }: BrowserNode, name: string) => {
     if (folder) return folderUi.rename(folder, name);
     const { kind, ref } = splitKey(key!)!;
+    if (kind === 'drafting') return tell(app.ST.drafting?.change(ref, { name }) ?? null);
     const isCopy = views.now.copies.some(({ id }) => id === ref);
     const operation: Operation<object> = kind === 'section' ? changeSectionLine(ref, { name }) : isCopy ? saveCopy(ref, { name }) : markerRename(ref, name);
     tell(run(operation, name, 'model.verb.changed'));
@@ -114,7 +115,8 @@ export function createBrowser(app: HalvynContext, views: ProjectViews, opened: O
     if (node.sheet) return void tell(run(deleteSheet(node.sheet), node.label, 'model.verb.deleted'));
     const found = node.key && !isStandard(node.key) ? splitKey(node.key) : null;
     if (!found) return;
-    if (found.kind === 'section') tell(run(removeSectionLines([found.ref]), node.label, 'model.verb.deleted'));
+    if (found.kind === 'drafting') app.ST.drafting?.askDelete(found.ref);
+    else if (found.kind === 'section') tell(run(removeSectionLines([found.ref]), node.label, 'model.verb.deleted'));
     else if (views.now.copies.some(({ id }) => id === found.ref)) tell(run(deleteCopy(found.ref), node.label, 'model.verb.deleted'));
     else void askDeleteCallout(found.ref);
   };
@@ -128,6 +130,7 @@ export function createBrowser(app: HalvynContext, views: ProjectViews, opened: O
     const ref = splitKey(key)?.ref ?? '';
     const copy = views.now.copies.find(({ id }) => id === ref);
     const callout = views.now.callouts.find(({ id }) => id === ref);
+    const draft = views.draftingOf(key);
     const plans: MenuItem[] = target
       ? [
           { label: t('model.pv.range'), icon: 'adjustments-horizontal', line: true, action: () => range.open(target) },
@@ -143,8 +146,15 @@ export function createBrowser(app: HalvynContext, views: ProjectViews, opened: O
           ]
         : [];
     menu(at, t('model.vf.menu.view'), [
-      { label: t('model.copy.own'), icon: 'copy', action: () => duplicate(key, 'own') },
-      { label: t('model.copy.linked'), icon: 'link', action: () => duplicate(key, 'linked') },
+      ...(draft
+        ? [
+            { label: t('model.dv.edit.more'), icon: 'pencil', action: () => app.ST.drafting?.edit(draft.id) },
+            { label: t('model.dup.more'), icon: 'copy', action: () => app.ST.drafting?.duplicate(draft.id) },
+          ]
+        : [
+            { label: t('model.copy.own'), icon: 'copy', action: () => duplicate(key, 'own') },
+            { label: t('model.copy.linked'), icon: 'link', action: () => duplicate(key, 'linked') },
+          ]),
       ...(copy?.mode === 'linked' ? [{ label: t('model.copy.makeown'), action: () => void tell(run(makeOwn(copy.id), copy.name, 'model.verb.changed')) }] : []),
       ...(callout ? [{ label: t('model.co.redraw'), icon: 'capture', action: () => tools()?.startCallout(callout.id) }] : []),
       ...plans,
@@ -171,7 +181,7 @@ export function createBrowser(app: HalvynContext, views: ProjectViews, opened: O
       if (key) return opened.openByKey(key);
       const shown = sheet && views.now.sheets.find((each) => each.id === sheet);
       if (shown) return opened.openPlaced(shown, [Math.max(0, shown.views.findIndex((view) => 'key' in placedViewTarget(view)))]);
-      return id === 'sections' && app.commands.execute('section.place');
+      return (id === 'sections' && app.commands.execute('section.place')) || (id === 'drafts' && app.commands.execute('drafting.view'));
     },
     menu(node, at) {
       if (node.key) viewMenu(node, at);

@@ -1,6 +1,7 @@
 /// What the list of views shows: by kind, with callouts and copies below the view they belong to, by the person's own
 /// folders, or by an arrangement.
 
+import { draftingKey } from '../../annotation/views/draft-records';
 import { iconNames } from '../../../shell/icons/icon';
 import { t } from '../../../shell/texts/i18n';
 import { SIDES } from '../keys';
@@ -16,13 +17,14 @@ export interface BrowserNode {
   folder?: string; // id
   sheet?: string; // id
   count?: number;
+  note?: string; // quietly beside the name
   kids: BrowserNode[];
 }
 
 export type Mode = 'kind' | 'folder';
 
-const [plan, ceiling, elevation, section, callout, copy, sheet, folder, list] = iconNames('plan', 'ceiling-plan', 'elevation', 'section', 'capture', 'copy', 'file', 'folder', 'list');
-const ICONS: Record<string, string> = { plan, rcp: ceiling, elevation, section, callout, copy, sheet };
+const [plan, ceiling, elevation, section, callout, copy, sheet, folder, list, drafting] = iconNames('plan', 'ceiling-plan', 'elevation', 'section', 'capture', 'copy', 'file', 'folder', 'list', 'ruler-2');
+const ICONS: Record<string, string> = { plan, rcp: ceiling, elevation, section, callout, copy, sheet, drafting };
 
 const group = (id: string, label: string, icon: string, kids: BrowserNode[]): BrowserNode => ({ id, label, icon, kids, count: kids.length });
 
@@ -45,7 +47,7 @@ function viewNode(views: ProjectViews, key: string, label: string, seen: Readonl
 }
 
 function byKind(views: ProjectViews): BrowserNode[] {
-  const { levels, sheets } = views.now;
+  const { levels, sheets, dviews } = views.now;
   const tabs = views.elevationViews();
   const upright = (kind: string) => tabs.filter((tab) => tab.kind === kind).map(({ key, name }) => viewNode(views, key, name));
   return [
@@ -53,6 +55,7 @@ function byKind(views: ProjectViews): BrowserNode[] {
     group('rcps', t('model.vs.kind.rcp'), ceiling, levels.map(({ guid, name }) => viewNode(views, `rcp:${guid}`, name))),
     group('elevations', t('model.vs.kind.elevation'), elevation, upright('elevation')),
     group('sections', t('model.vs.kind.section'), section, upright('section')),
+    group('drafts', t('model.vs.kind.drafting'), drafting, dviews.map(({ id, name, scale }) => ({ id: draftingKey(id), key: draftingKey(id), label: name, icon: drafting, note: `1:${scale}`, kids: [] }))),
     ...(sheets.length ? [group('sheets', t('model.vs.kind.sheet'), sheet, sheets.map(sheetNode))] : []),
   ];
 }

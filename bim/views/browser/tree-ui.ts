@@ -76,7 +76,7 @@ export function createTree(label: string, actions: TreeActions): Tree {
       h('i', { class: 'fold' }, node.kids.length > 0 && icon('chevron-right')),
       icon(node.icon),
       h('span', { title: node.label }, node.label),
-      node.count !== undefined && h('em', null, String(node.count)),
+      (node.note ?? node.count) !== undefined && h('em', null, String(node.note ?? node.count)),
       (node.key || node.folder || node.sheet) && menu,
     );
     if (attribute) item.setAttribute(...attribute);

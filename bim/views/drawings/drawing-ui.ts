@@ -205,7 +205,10 @@ export function createDrawingWindow(app: HalvynContext, views: ProjectViews, kit
     const { S } = kit();
     const [walls, openings] = [S.data?.walls, S.data?.openings];
     const settings = views.projectedSettings(key);
-    const work = drawing({ loaded: entry.model, w, walls, openings }, next, settings);
+    const asked = ST.viewLooks!.asked(key);
+    const looks = await ST.viewLooks!.ready();
+    if (own !== run) return;
+    const work = drawing({ loaded: entry.model, w, walls, openings, skip: looks?.leftOut(asked) }, next, settings);
     for (let start = performance.now(); ; ) {
       const step = work.next();
       if (step.done) {
@@ -219,7 +222,7 @@ export function createDrawingWindow(app: HalvynContext, views: ProjectViews, kit
     }
     const first = !frame || frame.key !== next.key;
     frame = next;
-    paths = new DrawingPaths(view, entry.model, settings.detail !== 'coarse');
+    paths = new DrawingPaths(looks?.view(view, asked) ?? view, entry.model, settings.detail !== 'coarse');
     canvas.setScene({ ...emptyScene(), emptyBounds: withLevels(view.bounds, levels()) });
     if ((first && !(panes?.tiled && canvas.userMoved)) || refit) fit();
     else canvas.render();

@@ -7,12 +7,15 @@ import type { HalvynContext } from '../../app/state';
 import type { Operation } from '../../write/operation';
 import { fmtLen, getDisplayUnits, parseLen, unitMark } from '../../plan/units/lengths';
 import type { Run } from '../browser/folders-ui';
+import { phaseOf } from '../looks/view-looks';
 import type { PlanTarget, ProjectViews } from '../project-views';
 import { saveCopy } from '../records/copies';
 import { deleteTemplate } from '../records/delete-template';
 import { MOST_THROUGH, setCategory, type Display } from '../records/display';
+import { normHand, VIEWPENS_PSET } from '../records/hands';
 import { cleanStairs, cleanTurn, PLAN_DETAILS, type Detail, type PlanSettings, type PlanTurn, type StairSettings } from '../records/plan-settings';
 import { effectiveView, setPlanView, UNCHANGED, type EffectiveView, type ViewSource } from '../records/plan-views';
+import { readRows } from '../records/rows';
 import { saveTemplate, type Template } from '../records/templates';
 import { SCALES } from './view-bar-ui';
 
@@ -51,7 +54,8 @@ export function createRangeUi(app: HalvynContext, views: ProjectViews, run: Run)
     if (!level || !effective) return;
     const units = getDisplayUnits();
     const record = target.copy ? views.now.copies.find(({ id }) => id === target.copy)?.range : (target.kind === 'rcp' ? views.now.rcps : views.now.views).get(level.id);
-    const own = shownOf(effectiveView((record ?? UNCHANGED) as ViewSource, [], 0, target.kind));
+    const alone = effectiveView((record ?? UNCHANGED) as ViewSource, [], 0, target.kind); // without its template
+    const own = shownOf(alone);
     const byElement = own.display.byElement;
     let { turnBy, turnDeg } = own;
 
@@ -136,13 +140,16 @@ export function createRangeUi(app: HalvynContext, views: ProjectViews, run: Run)
     };
     follows.onchange = () => openRange(follows.value);
 
+    const handOf = (view: string) => normHand(readRows(views.writer()!, VIEWPENS_PSET).get(view)?.hand);
     const tplName = h('input', { class: 'input', maxLength: 80, placeholder: t('model.pv.tpl.name'), 'aria-label': t('model.pv.tpl.name') });
     const tplSave = h('button', { type: 'button', class: 'button' }, t('model.pv.tpl.save'));
     const tplDelete = h('button', { type: 'button', class: 'button' }, t('model.pv.tpl.delete'));
     tplSave.onclick = () => {
       const settings = rangeFields();
       const name = tplName.value.trim();
-      error.textContent = !settings ? t('model.err.length') : (run(saveTemplate(name, settings), name, 'model.verb.made') ?? '');
+      // what the view bar sets goes with it
+      const source = views.now.templates.find((each) => each.name === follows.value) ?? { ...alone, hand: handOf(key) };
+      error.textContent = !settings ? t('model.err.length') : (run(saveTemplate(name, { ...settings, ...phaseOf(source), hand: source.hand }), name, 'model.verb.made') ?? '');
       if (!error.textContent) fillTemplates(name);
     };
     tplDelete.onclick = () => {

@@ -1,10 +1,12 @@
 /// The lists for scale and detail beside the view tabs. They belong to the view that shows: a level's plan, an elevation
 /// or a section; where a view takes its settings from elsewhere they say so.
 
+import { DRAFTING_SCALES } from '../../annotation/views/draft-records';
 import type { HalvynContext } from '../../app/state';
 import { wordsOf } from '../../app/words-of';
 import type { DrawKit } from '../../plan/draw/kit';
 import { parseViewKey, splitKey } from '../keys';
+import { createLooksButton } from '../looks/looks-ui';
 import type { ProjectViews } from '../project-views';
 import type { OpenViews } from '../open-views-ui';
 import { saveCallout } from '../records/callouts';
@@ -19,6 +21,7 @@ export const SCALES = [0, 5, 10, 20, 25, 50, 100, 200, 500, 1000];
 export interface ViewSetting {
   detail?: Detail;
   scale?: number;
+  phase?: string; // which phases show
 }
 
 export interface ViewBar {
@@ -53,6 +56,7 @@ export function createViewBar(app: HalvynContext, views: ProjectViews, kit: () =
     const name = views.anyName(key);
     if (kind === 'plan') return setWorkspaceSettings(settings);
     if (kind === 'rcp') return commit(setPlanView(ref, settings, 'rcp', UNCHANGED), t('model.pv.rcpwhat', { level: views.levelOf(ref)?.name }));
+    if (kind === 'drafting') return app.ST.drafting?.change(ref, { scale: settings.scale }) ?? null;
     if (kind !== 'callout') return commit(setProjected(key, settings), name);
     return commit(views.now.callouts.some(({ id }) => id === ref) ? saveCallout({ id: ref, scale: settings.scale }) : saveCopy(ref, { range: settings }), name);
   };
@@ -63,6 +67,7 @@ export function createViewBar(app: HalvynContext, views: ProjectViews, kit: () =
     sync();
   };
 
+  const looks = createLooksButton(app, views, kit, opened, (key, phase) => set(key, { phase }));
   let wired = false;
   const sync = () => {
     const places = app.ST.workspace?.context.places;
@@ -70,11 +75,14 @@ export function createViewBar(app: HalvynContext, views: ProjectViews, kit: () =
     const { scale, detail } = places;
     if (!wired) {
       wired = true;
+      places.viewBar.append(looks.element);
       scale.addEventListener('change', changed(() => ({ scale: Number(scale.value) })));
       detail.addEventListener('change', changed(() => ({ detail: detail.value as Detail })));
     }
+    looks.sync();
     const key = opened.shown();
-    const settings = key ? (views.planSettings(key) ?? views.projectedSettings(key)) : null;
+    const draft = key ? views.draftingOf(key) : undefined;
+    const settings = draft ? { scale: draft.scale, detail: undefined } : key ? (views.planSettings(key) ?? views.projectedSettings(key)) : null;
     const isCallout = !!key && views.now.callouts.some(({ id }) => id === parseViewKey(key)?.ref);
     const fill = (select: HTMLSelectElement, options: [string, string][], value: string) => {
       const now = JSON.stringify(options);
@@ -84,9 +92,10 @@ export function createViewBar(app: HalvynContext, views: ProjectViews, kit: () =
       }
       select.value = value;
     };
-    const scales = settings && !SCALES.includes(settings.scale) ? [...SCALES, settings.scale].sort((a, b) => a - b) : SCALES;
+    const offered = draft ? DRAFTING_SCALES : SCALES;
+    const scales = settings && !offered.includes(settings.scale) ? [...offered, settings.scale].sort((a, b) => a - b) : offered;
     fill(scale, settings ? scales.map((each) => [String(each), each ? `1 : ${each}` : t('model.pv.scale.fit')]) : [], String(settings?.scale));
-    fill(detail, settings && !isCallout ? PLAN_DETAILS.map((each) => [each, t(`model.pv.detail.${each}`)]) : [], settings?.detail ?? '');
+    fill(detail, settings && !isCallout && !draft ? PLAN_DETAILS.map((each) => [each, t(`model.pv.detail.${each}`)]) : [], settings?.detail ?? '');
   };
 
   return { sync, setWorkspaceSettings };

@@ -263,9 +263,9 @@ export function viewTools(app: HalvynContext, views: ProjectViews, kit: () => Dr
     rclick: (key) => (key > kit().kb && views.planOf(shownKey()) ? ['view.halftone', 'view.seethrough', 'view.hidehere', ...(changedHere(key) ? ['view.asusual'] : [])] : []),
 
     viewRange(level, kind, callout): ViewRange | null {
-      asked = views.keyOf(level, kind, callout);
-      const view = views.planSettings(asked);
-      return view && { ...view, scale: view.scale || undefined, turn: view.turnDeg };
+      const key = (asked = views.keyOf(level, kind, callout));
+      const view = views.planSettings(key);
+      return view && { ...view, scale: view.scale || undefined, turn: view.turnDeg, drawn: (scene) => app.ST.viewLooks?.scene(scene, key) ?? scene };
     },
     scene(scene) {
       const key = asked;

@@ -15,6 +15,7 @@ import {
 import type { Hold } from '../hold';
 import type { LocationLine } from '../wall';
 import { wallGeom } from '../wall-geometry';
+import { DIMENSION_UNITS, dimFmt, mixedNote, ownUnits, setDimUnits } from './dimension-units';
 import { addHold, makeEqual, removeHolds, setDimension } from '../wall-holds';
 
 const [dimensionIcon] = iconNames('ruler-measure');
@@ -140,7 +141,7 @@ export function dimensionTool(kit: () => DrawKit): DrawExtension & { read(): rea
     overlay(overlay) {
       const { S, wallsHere, units, selectedKeys, kb } = kit();
       const selected = new Set(selectedKeys());
-      for (const each of read()) if (selected.has(kb + each.id)) overlay.dims.push({ ...lineOf(each), text: lenMark(each.value ?? 0, units), hot: true });
+      for (const each of read()) if (selected.has(kb + each.id)) overlay.dims.push({ ...lineOf(each), text: dimFmt(each.value ?? 0, each, units), hot: true });
       if (S.tool !== 'wdim' || !pointer) return;
       const next = picks.length < 2 ? refAt(pointer) : null;
       for (const ref of [...picks, ...(next ? [next] : [])]) {
@@ -158,7 +159,7 @@ export function dimensionTool(kit: () => DrawKit): DrawExtension & { read(): rea
       for (const each of read()) {
         const key = kb + each.id;
         const line = lineOf(each);
-        scene.dims.push({ key, ...line, text: lenMark(each.value ?? 0, units), anno: true });
+        scene.dims.push({ key, ...line, text: dimFmt(each.value ?? 0, each, units), anno: true });
         scene.symbols.push({ key: `${key} lines`, thin: witnesses(each) });
         scene.annos.push({ key, pick: [...line.a, ...line.b] });
       }
@@ -204,11 +205,15 @@ export function dimensionSection(
       const button = h('button', { class: 'button', type: 'button', title: t('walls.dim.equal.tip'), onclick: run }, t('walls.dim.equal'));
       return { id: 'wall-dimension', title, element: button };
     }
-    const [{ guid, value = 0 }] = picked;
+    const [record] = picked;
+    const { guid, value = 0 } = record;
+    const all = read();
+    const note = mixedNote(kit(), all);
     const own = holds().find(({ dim }) => dim === guid);
     return {
       id: 'wall-dimension',
       title,
+      ...(note && { element: note }),
       rows: [
         {
           label: t('walls.dim.value'),
@@ -219,6 +224,12 @@ export function dimensionSection(
             if (Number.isFinite(mm)) commit(setDimension(guid, mm), meta('model.verb.changed'));
             else app.status(t('model.err.length'), true);
           },
+        },
+        {
+          label: t('walls.dim.units'),
+          value: ownUnits(record) ?? '',
+          choices: [{ value: '', label: t('walls.dim.units.drawing') }, ...DIMENSION_UNITS.map((unit) => ({ value: unit, label: t(`new.unit.${unit}`) }))],
+          edit: (units) => setDimUnits({ kit: kit(), records: all, record, units, save: (unit) => void commit(saveWallDimension({ ...record, units: unit || undefined }), meta('model.verb.changed')) }),
         },
         {
           label: t('walls.lock'),

@@ -33,3 +33,34 @@ test('a folder lists its models with their copies and drawings, and opens one', 
   // an empty building offers the first step, and has nothing to undo or to save
   await page.getByRole('button', { name: 'Draw the first walls' }).waitFor();
 });
+
+test('a model from a chosen folder is saved where it came from', async () => {
+  const mill = newBuilding({ name: 'Mill', levels: stackLevels(1, 3000, () => 'Ground') });
+  const { page } = await start({ desktop: false });
+  await page.evaluate(async (text) => {
+    const folder = await (await navigator.storage.getDirectory()).getDirectoryHandle('project', { create: true });
+    const file = await (await folder.getFileHandle('Mill.ifc', { create: true })).createWritable();
+    await file.write(text);
+    await file.close();
+    Object.assign(window, { showDirectoryPicker: async () => folder, showOpenFilePicker: async () => [], showSaveFilePicker: () => Promise.reject(new Error('Nothing should be asked.')) });
+  }, mill);
+  await page.reload();
+  await page.evaluate(async () => {
+    const folder = await (await navigator.storage.getDirectory()).getDirectoryHandle('project');
+    Object.assign(window, { showDirectoryPicker: async () => folder });
+  });
+  await page.getByRole('button', { name: 'Tools' }).click();
+  await page.getByRole('tab', { name: 'File', exact: true }).click();
+  await page.getByRole('button', { name: 'Open folder' }).click();
+  await page.getByRole('dialog').getByRole('button', { name: /^Mill\.ifc/ }).click();
+  await page.getByRole('button', { name: 'Draw the first walls' }).waitFor();
+  expect(await page.evaluate(() => !!halvynApp.cur()?.file?.handle)).toBe(true);
+  await page.evaluate(() => halvynApp.edit((editor) => editor.setAttribute(halvynApp.ST.model!.storeys[0].id, 'Name', 'Entrance level')));
+  await page.keyboard.press('Control+s');
+  await page.getByText('Mill.ifc is saved.').waitFor();
+  const written = await page.evaluate(async () => {
+    const folder = await (await navigator.storage.getDirectory()).getDirectoryHandle('project');
+    return (await (await folder.getFileHandle('Mill.ifc')).getFile()).text();
+  });
+  expect(written).toContain('Entrance level');
+});

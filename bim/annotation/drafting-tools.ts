@@ -1,0 +1,41 @@
+/// The tools that work in drafting views, and the commands that take them in hand.
+
+import { iconNames } from '../../shell/icons/icon';
+
+/// What draws and arranges drafting items.
+export const TOOLS = ['dline', 'darc', 'dcircle', 'dpoly', 'drect', 'dhatch', 'dmask', 'dmove', 'dpsave', 'dpiece'] as const;
+export const NOTE_TOOLS = ['text', 'dim'] as const;
+export const DRAFTING_TOOLS = [...TOOLS, ...NOTE_TOOLS, 'guide'] as const;
+export type DraftingTool = (typeof DRAFTING_TOOLS)[number];
+
+export const ICONS = Object.fromEntries(
+  iconNames('line', 'vector-spline', 'circle', 'polygon', 'rectangle', 'texture', 'eraser', 'arrows-move', 'package-import', 'package', 'letter-t', 'dimensions', 'line-dashed').map((icon, i) => [DRAFTING_TOOLS[i], icon]),
+) as Record<DraftingTool, string>;
+
+export interface DraftingCommand {
+  tool: DraftingTool;
+  id: string;
+  keys?: string;
+  group: string; // of the ribbon
+  big?: boolean;
+  more?: boolean; // behind the group's name
+}
+
+const group = 'drafting';
+
+/// In the order of the ribbon.
+export const DRAFTING_COMMANDS: readonly DraftingCommand[] = [
+  { tool: 'dline', id: 'drafting.line', group, big: true, keys: 'L' },
+  { tool: 'dpoly', id: 'drafting.polyline', group },
+  { tool: 'drect', id: 'drafting.rectangle', group },
+  { tool: 'dcircle', id: 'drafting.circle', group },
+  { tool: 'darc', id: 'drafting.arc', group },
+  { tool: 'dhatch', id: 'drafting.hatch', group },
+  { tool: 'dmask', id: 'drafting.mask', group },
+  { tool: 'dmove', id: 'drafting.move', group, more: true },
+  { tool: 'dpiece', id: 'drafting.piece', group, more: true },
+  { tool: 'dpsave', id: 'drafting.save-piece', group, more: true },
+  { tool: 'guide', id: 'drafting.guide', group },
+  { tool: 'text', id: 'note.text', group: 'notes', big: true, keys: 'T' },
+  { tool: 'dim', id: 'note.dimension', group: 'dimensions', big: true },
+];

@@ -1,0 +1,260 @@
+/// Plan annotations: the notes and dimensions that somebody drew on a view. Each is an annotation on its storey whose
+/// whole content is one JSON text, its spec. What a dimension measures is kept as references, which are found again
+/// each time it is drawn.
+
+import { along, cross, dot, left, sub, unit, type Point } from '../../../base/plane';
+import { refuse } from '../../../base/refusal';
+import { addElement, rename } from '../../building/elements';
+import { inUse, ownSet } from '../../building/own-sets';
+import { finite, line, listOf, recordOf } from '../../views/records/rows';
+import type { Row } from '../../write/line-writer';
+import { op } from '../../write/operation';
+import type { ModelWriter } from '../../write/writer';
+import { viewOnStorey } from '../view-of-storey';
+
+export const ANNO_PSET = 'Orvane_PlanAnnotation';
+export const ANNO_TYPE = 'PlanAnnotation';
+export const ANNO_KINDS = ['dim', 'chain', 'spot', 'angle', 'text', 'mark'] as const;
+
+/// What is measured: a free point of the plan ("p"), or a place on an element. `c` is the point that it gave when it
+/// was made.
+export interface AnnoRef {
+  k: string;
+  p?: Point;
+  c?: Point;
+  [more: string]: unknown;
+}
+
+export interface AnnoContent {
+  kind: (typeof ANNO_KINDS)[number];
+  units?: string;
+  // of dimensions
+  refs?: AnnoRef[];
+  axis?: string; // "x", "y", or along the measured points
+  offset?: number; // of the dimension line, to the left of what is measured
+  overall?: boolean;
+  // of notes
+  p?: Point;
+  text?: string;
+  ref?: AnnoRef; // the tip of the leader
+  [more: string]: unknown;
+}
+
+export interface AnnoSpec extends AnnoContent {
+  view: string;
+  level: string; // GlobalId of its storey
+}
+
+interface Read {
+  id: number;
+  guid: string;
+  storey: number | null;
+  geometry: string;
+}
+
+export type BrokenAnno = Read & { kind: 'broken'; view: null; issue: 'invalid' };
+export type PlanAnno = (AnnoSpec & Read & { issue?: undefined }) | BrokenAnno;
+
+/// What reading tells of the element itself; a spec has no such fields.
+const READ = ['id', 'guid', 'storey', 'geometry', 'issue'];
+const without = <T extends object>(record: T, names: readonly string[]): T => Object.fromEntries(Object.entries(record).filter(([name]) => !names.includes(name))) as T;
+
+const LONGEST = 4000; // characters of a note
+const NAME = 60;
+
+// Reading
+
+export function readPlanAnnos(w: ModelWriter): PlanAnno[] {
+  if (!inUse(w, ANNO_PSET)) return [];
+  return w.index.ofType('IFCANNOTATION').flatMap((id): PlanAnno[] => {
+    const set = ownSet(w, id, ANNO_PSET);
+    if (!set) return [];
+    const read: Read = { id, guid: w.guidOf(id) ?? '', storey: w.storeyOf().get(id) ?? null, geometry: set.text('Geometry') };
+    const spec = cleanSpec(parsed(set.text('Spec')));
+    const level = (read.storey === null ? null : w.guidOf(read.storey)) ?? spec?.level ?? '';
+    return [spec ? { ...spec, view: viewOnStorey(w, spec.view, read.storey), level, ...read, issue: undefined } : { ...read, kind: 'broken', view: null, issue: 'invalid' }];
+  });
+}
+
+function parsed(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return null;
+  }
+}
+
+/// A spec as it can be kept, or null. Kinds that other tools make keep all their fields.
+export function cleanSpec(value: unknown): AnnoSpec | null {
+  const raw = recordOf(value);
+  const kind = ANNO_KINDS.find((each) => each === raw.kind);
+  if (!kind || typeof raw.view !== 'string' || typeof raw.level !== 'string') return null;
+  const spec: AnnoSpec = { ...without(raw, READ), kind, view: raw.view, level: raw.level };
+  if (Array.isArray(raw.refs)) spec.refs = raw.refs.map(cleanRef);
+  if (raw.ref) spec.ref = cleanRef(raw.ref);
+  if (kind === 'text') {
+    const p = place(raw.p, 1000);
+    if (!p || typeof raw.text !== 'string') return null;
+    spec.p = p;
+    spec.text = raw.text.slice(0, LONGEST);
+  }
+  if (kind === 'dim' || kind === 'chain') {
+    if (!spec.refs || spec.refs.length < 2) return null;
+    spec.offset = finite(raw.offset, 0);
+  }
+  return spec;
+}
+
+const place = (value: unknown, steps: number): Point | null => {
+  const [x, y] = listOf(value);
+  if (!Number.isFinite(x) || !Number.isFinite(y)) return null;
+  const round = (mm: number) => Math.round(mm * steps) / steps || 0;
+  return [round(x as number), round(y as number)];
+};
+
+/// The fields that a reference of each kind has.
+const FIELDS: Record<string, readonly string[]> = { w: ['wall', 'reference', 'station'], o: ['open', 'edge', 'reference'], c: ['col', 'at'], m: ['el'], g: ['grid', 's'], x: ['grids'] };
+
+export function cleanRef(value: unknown): AnnoRef {
+  const raw = recordOf(value);
+  const ref: AnnoRef = { k: String(raw.k) };
+  if (ref.k === 'p') ref.p = place(raw.p, 1000) ?? [0, 0];
+  for (const name of FIELDS[ref.k] ?? []) {
+    const field = raw[name];
+    ref[name] = name === 'station' || name === 's' ? Math.round(finite(field, 0) * 1e6) / 1e6 : name === 'el' ? String(field) : field;
+  }
+  const c = place(raw.c, 100);
+  return c ? { ...ref, c } : ref;
+}
+
+// Writing
+
+const nameOf = ({ kind, text }: AnnoSpec) => (kind === 'text' && line(text, NAME)) || { dim: 'Dimension', chain: 'Dimensions', spot: 'Level', angle: 'Angle', text: 'Note', mark: 'Mark' }[kind];
+
+export interface Saved {
+  id: number;
+  ids: number[];
+  guid: string;
+  made: Map<string, number>;
+}
+
+/// Writes one annotation: a new one, or the one that its GlobalId names, on the same storey.
+export function saveInto(w: ModelWriter, input: AnnoSpec & { guid?: string }): Saved {
+  const spec = cleanSpec(input) ?? refuse('annos.err.spec');
+  const storey = w.byGuid(input.level) ?? refuse('annos.err.level');
+  let id: number;
+  let { guid = '' } = input;
+  if (guid) {
+    const known = readPlanAnnos(w).filter((each) => each.guid === guid);
+    if (known.length !== 1 || known[0].storey !== storey) refuse('annos.err.gone');
+    [{ id }] = known;
+    if (spec.kind === 'text') rename(w, id, nameOf(spec));
+  } else {
+    // IFC4X3 alone has a type for annotations
+    const made = addElement(w, { className: 'IFCANNOTATION', storey, name: nameOf(spec), objectType: ANNO_TYPE, predefined: 'USERDEFINED' });
+    ({ id, guid } = made);
+  }
+  const rows: Row[] = [['Spec', 'IFCTEXT', JSON.stringify(spec)], ...(spec.kind === 'text' ? [['Text', 'IFCTEXT', spec.text ?? ''] as const] : [])];
+  w.upsertPset(id, ANNO_PSET, rows);
+  return { id, ids: [id], guid, made: new Map([[guid, id]]) };
+}
+
+export const savePlanAnnos = (specs: readonly (AnnoSpec & { guid?: string })[]) => {
+  const given = structuredClone(specs);
+  return op((w) => {
+    const saved = given.map((spec) => saveInto(w, spec));
+    return { id: saved[0]?.id ?? null, ids: saved.map(({ id }) => id), made: new Map(saved.flatMap(({ made }) => [...made])) };
+  });
+};
+
+export const removePlanAnnos = (guids: readonly string[]) =>
+  op((w) => {
+    const gone = readPlanAnnos(w).flatMap(({ guid, id }) => (guids.includes(guid) ? [id] : []));
+    if (gone.length) w.dropProduct(gone);
+    return { id: null, ids: [] };
+  });
+
+export function removePlanAnnosInViews(w: ModelWriter, keys: ReadonlySet<string>): number {
+  const gone = readPlanAnnos(w).flatMap(({ view, id }) => (view !== null && keys.has(view) ? [id] : []));
+  if (gone.length) w.dropProduct(gone);
+  return gone.length;
+}
+
+// Drawing
+
+/// The plan point that a reference stands for. Elements are asked by those who make references to them; until then
+/// the point stays where it was.
+export const refPoint = ({ k, p, c }: AnnoRef): { p: Point } | null => (k === 'p' && p ? { p } : c ? { p: c } : null);
+
+export interface DimensionPiece {
+  a: Point;
+  b: Point; // on the measured line
+  witnesses: [Point, Point];
+  value: number; // mm
+  off: number;
+  overall?: true;
+}
+
+const LEAST = 0.5; // mm
+
+/// The pieces of a dimension through some points, in the order in which they lie.
+export function chainDims(points: readonly Point[], axis: string, offset: number, overall = false, gap = 0): DimensionPiece[] {
+  const [from] = points;
+  if (!from) return [];
+  const u: Point = axis === 'x' ? [1, 0] : axis === 'y' ? [0, 1] : (unit(sub(points[points.length - 1], from)) ?? [1, 0]);
+  const stations = points.map((p) => ({ p, s: dot(sub(p, from), u) })).sort((x, y) => x.s - y.s);
+  const piece = (x: (typeof stations)[number], y: (typeof stations)[number], off: number): DimensionPiece => ({
+    a: along(from, u, x.s), b: along(from, u, y.s), witnesses: [x.p, y.p], value: y.s - x.s, off,
+  });
+  const pieces = stations.slice(1).flatMap((to, i) => (to.s - stations[i].s >= LEAST ? [piece(stations[i], to, offset)] : []));
+  if (overall && pieces.length > 1) pieces.push({ ...piece(stations[0], stations[stations.length - 1], offset + (offset < 0 ? -gap : gap)), overall: true });
+  return pieces;
+}
+
+/// Where the line of a piece stands, from end to end.
+export function dimensionFootprint({ a, b, off }: DimensionPiece): { a: Point; b: Point } {
+  const n = left(unit(sub(b, a)) ?? [1, 0]);
+  return { a: along(a, n, off), b: along(b, n, off) };
+}
+
+export const piecesOf = ({ refs = [], axis = '', offset = 0, overall }: AnnoSpec, gap = 0): DimensionPiece[] => {
+  const points = refs.map(refPoint).filter((found) => found !== null).map(({ p }) => p);
+  return points.length === refs.length ? chainDims(points, axis, offset, overall, gap) : [];
+};
+
+const NEAR = 2; // mm on paper that a dimension line stands off what it measures
+
+/// The offset that puts a dimension's line through a point, in a view of 1 : `scale`.
+export function offsetThrough(spec: AnnoSpec, p: Point, scale: number): number {
+  const [first] = piecesOf({ ...spec, offset: 0, overall: false });
+  if (!first) return 0;
+  const away = cross(unit(sub(first.b, first.a)) ?? [1, 0], sub(p, first.a));
+  const least = NEAR * scale;
+  return Math.round((Math.abs(away) < least ? (away < 0 ? -least : least) : away) * 10) / 10;
+}
+
+/// The annotation without the model: its references become free points. Null for one that means nothing then.
+export function freeAnno(anno: PlanAnno): AnnoContent | null {
+  if (anno.issue || anno.kind === 'spot' || anno.kind === 'mark' || (anno.kind === 'angle' && anno.mode === 'walls')) return null;
+  const spec = without(anno, [...READ, 'view', 'level']);
+  const free = (ref: AnnoRef): AnnoRef | null => {
+    const found = refPoint(ref);
+    return found && { k: 'p', p: found.p };
+  };
+  const refs = spec.refs?.map(free);
+  const tip = spec.ref && free(spec.ref);
+  if (refs?.includes(null) || tip === null) return null;
+  return { ...spec, ...(refs && { refs: refs as AnnoRef[] }), ...(tip && { ref: tip }) };
+}
+
+/// Moves the points of an annotation that stand free. `size` is the factor of lengths, and a flip mirrors.
+export function moveAnno(anno: AnnoSpec, pt: (p: Point) => Point, size = 1, flip = false): AnnoSpec {
+  const moved = (ref: AnnoRef): AnnoRef => (ref.k === 'p' && ref.p ? { ...ref, p: pt(ref.p), ...(ref.c && { c: pt(ref.c) }) } : ref);
+  return {
+    ...anno,
+    ...(anno.p && { p: pt(anno.p) }),
+    ...(anno.ref && { ref: moved(anno.ref) }),
+    ...(anno.refs && { refs: anno.refs.map(moved) }),
+    ...(anno.offset !== undefined && { offset: anno.offset * size * (flip ? -1 : 1) }),
+  };
+}

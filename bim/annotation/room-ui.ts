@@ -1,0 +1,82 @@
+/// All that draws on views, loaded when somebody first draws or opens a model with something drawn in it.
+
+import { dispose, type Dispose } from '../../base/dispose';
+import type { HalvynContext } from '../app/state';
+import { SPEC_MOVERS, type MovedKind } from '../edit/transform/kinds';
+import type { DrawKit } from '../plan/draw/kit';
+import { addViewContent } from '../views/records/content';
+import { drawnHere } from './drafting/here-ui';
+import { addDraftingIn, DRAFT_PSET, orderDrafting, readDrafting, removeDraftingInViews, specOf } from './drafting/items';
+import { explodePiece } from './drafting/pieces';
+import { drawnPicture } from './drafting/picture-ui';
+import { draftingSettings, draftingTools } from './drafting/tools-ui';
+import { guideTool } from './guides/guide-tool-ui';
+import { moveDrawnIn } from './move-drawn';
+import { noteTools } from './notes/note-tools-ui';
+import { ANNO_PSET, readPlanAnnos, removePlanAnnosInViews, saveInto } from './notes/plan-annos';
+import { annotationsOnly } from './only/anno-only-ui';
+import { drawnSection, editNote } from './properties-ui';
+import { draftingDialogs, type DraftingDialogs } from './views/views-ui';
+
+export interface AnnotationRoom {
+  dialogs: DraftingDialogs;
+  only(): void; // switches the view shown to annotations only, and back
+  order(to: 'front' | 'back'): void;
+  explode(): void;
+  copyTo(): void; // what is picked, into a drafting view
+  dispose: Dispose;
+}
+
+/// `asked` names the view whose scene is being built.
+export function annotationRoom(app: HalvynContext, kit: () => DrawKit, asked: () => string, open: (id: string) => boolean): AnnotationRoom {
+  const here = drawnHere(kit);
+  const { extend } = app.ST.modelUi!;
+  extend(drawnPicture(app, kit, here, asked));
+  extend(draftingTools(app, kit, here, draftingSettings()));
+  extend(noteTools(app, kit, { leader: false, axis: 'aligned' }));
+  extend(guideTool(app, kit));
+  const only = annotationsOnly(app, kit, asked);
+  extend(only.extension); // last, so that it sees all of the scene
+
+  const move: MovedKind['move'] = (w, ids, { on }) =>
+    void moveDrawnIn(w, ({ id }) => ids.has(id), (storey) => {
+      const { pt, ang: angle, k: size, flip } = on(storey ?? 0);
+      return { pt, angle, size, flip };
+    });
+  const movers = [DRAFT_PSET, ANNO_PSET].map((pset): MovedKind => ({ kind: 'drafting', className: 'IFCANNOTATION', pset, move }));
+  SPEC_MOVERS.push(...movers);
+
+  const dialogs = draftingDialogs(app, kit, here, open);
+  const drawn = () => kit().selectedKeys().flatMap((key) => here.item(key)?.guid ?? here.anno(key)?.guid ?? []);
+  const onNote = (event: MouseEvent) => {
+    const { S, pv } = kit();
+    const key = S.tool === 'select' ? pv.hit(event.clientX, event.clientY) : null;
+    const anno = typeof key === 'number' ? here.anno(key) : undefined;
+    if (anno?.kind === 'text') editNote(kit(), anno);
+  };
+  kit().pv.element.addEventListener('dblclick', onNote);
+  const guids = () => kit().selectedKeys().flatMap((key) => here.item(key)?.guid ?? []);
+  const change = (operation: Parameters<DrawKit['commit']>[0]) => kit().commit(operation, { label: app.t('model.dr.item'), verb: app.t('model.verb.changed'), select: kit().selectedKeys() });
+  return {
+    dialogs,
+    only: only.toggle,
+    order: (to) => void change(orderDrafting(guids(), to)),
+    explode: () => void change(explodePiece(guids())),
+    copyTo: () => dialogs.copy(drawn()),
+    dispose: dispose(
+      () => kit().pv.element.removeEventListener('dblclick', onNote),
+      () => movers.forEach((mover) => SPEC_MOVERS.splice(SPEC_MOVERS.indexOf(mover), 1)),
+      app.properties.section({ id: 'drafting', order: 10, content: (picked) => drawnSection(app, kit(), here, picked) }),
+      addViewContent({
+        copy(w, from, to) {
+          const items = readDrafting(w).filter(({ view }) => view === from);
+          const annos = readPlanAnnos(w).flatMap((anno) => (anno.issue || anno.view !== from ? [] : [anno]));
+          for (const item of items) addDraftingIn(w, { ...specOf(item), view: to, level: (item.storey === null ? null : w.guidOf(item.storey)) ?? '' });
+          for (const { guid: _, ...anno } of annos) saveInto(w, { ...anno, view: to });
+          return items.length + annos.length;
+        },
+        remove: (w, keys) => removeDraftingInViews(w, keys) + removePlanAnnosInViews(w, keys),
+      }),
+    ),
+  };
+}

@@ -1,0 +1,106 @@
+/// Making, changing, copying and deleting drafting views, each with all that is drawn in it.
+
+import { refuse } from '../../../base/refusal';
+import { dropContent } from '../../views/records/content';
+import { dropViewsIn, placeBesideIn, readFolders } from '../../views/records/folders';
+import { copyPens } from '../../views/records/hands';
+import { freeName as freeId, line, rowTexts, writeRows } from '../../views/records/rows';
+import { op } from '../../write/operation';
+import type { ModelWriter } from '../../write/writer';
+import { addDraftingIn, readDrafting, removeDraftingInViews, specOf, type DraftingItem, type DraftingSpec } from '../drafting/items';
+import { freeAnno, readPlanAnnos, removePlanAnnosInViews, saveInto, type AnnoContent, type PlanAnno } from '../notes/plan-annos';
+import { cleanScale, DEFAULT_SCALE, DV_PSET, draftingKey, freeName, MAX_VIEWS, readDraftingViews, type DraftingView } from './draft-records';
+
+const write = (w: ModelWriter, id: string, { name, scale, level }: Omit<DraftingView, 'id'>) => ({ ...writeRows(w, DV_PSET, [[id, { name, scale, level }]]), view: id, name });
+
+/// The number of a removed view is not given out again: sheets may still name it.
+function make(w: ModelWriter, view: Omit<DraftingView, 'id'>) {
+  if (readDraftingViews(w).length >= MAX_VIEWS) refuse('model.err.dv.many');
+  return write(w, freeId('draft', rowTexts(w, DV_PSET).keys()), view);
+}
+
+const known = (w: ModelWriter, id: string): DraftingView => readDraftingViews(w).find((view) => view.id === id) ?? refuse('model.err.dv.gone');
+
+export interface SaveDraftingView {
+  id?: string;
+  name: string;
+  scale: number;
+  level?: string; // GlobalId; of new views
+}
+
+export const saveDraftingView = (spec: SaveDraftingView) =>
+  op((w) => {
+    const before = spec.id === undefined ? null : known(w, spec.id);
+    const name = line(spec.name) || refuse('model.err.dv.name');
+    const scale = cleanScale(spec.scale) ?? refuse('model.err.dv.scale');
+    const others = readDraftingViews(w).filter(({ id }) => id !== spec.id).map((view) => view.name);
+    if (!before) return make(w, { name: freeName(others, name), scale, level: spec.level ?? '' });
+    return write(w, before.id, { ...before, name: freeName(others, name), scale });
+  });
+
+export const deleteDraftingView = (id: string) =>
+  op((w) => {
+    known(w, id);
+    const keys = [draftingKey(id)];
+    removeDraftingInViews(w, new Set(keys));
+    removePlanAnnosInViews(w, new Set(keys));
+    dropContent(w, keys);
+    if (readFolders(w).length) dropViewsIn(w, keys);
+    return { ...writeRows(w, DV_PSET, [[id, null]]), view: id };
+  });
+
+// Taking along what is drawn
+
+interface Gathered {
+  items: DraftingSpec[];
+  annos: AnnoContent[];
+  skipped: number; // that mean nothing without the model
+}
+
+function gather(items: readonly DraftingItem[], annos: readonly PlanAnno[]): Gathered {
+  const free = annos.map(freeAnno);
+  return { items: items.map(specOf), annos: free.filter((anno) => anno !== null), skipped: free.filter((anno) => anno === null).length };
+}
+
+/// Adds them to a view. They stand on the level that it hangs on.
+function fill(w: ModelWriter, { id, level }: Pick<DraftingView, 'id' | 'level'>, { items, annos }: Pick<Gathered, 'items' | 'annos'>): void {
+  const view = draftingKey(id);
+  for (const item of items) addDraftingIn(w, { ...item, view, level });
+  for (const anno of annos) saveInto(w, { ...anno, view, level });
+}
+
+const inView = <T extends { view: string | null }>(all: readonly T[], key: string): T[] => all.filter(({ view }) => view === key);
+
+export const duplicateDraftingView = (id: string, name: string) =>
+  op((w) => {
+    const { scale, level } = known(w, id);
+    const [from, clean] = [draftingKey(id), line(name) || refuse('model.err.dv.name')];
+    const made = make(w, { name: freeName(readDraftingViews(w).map((view) => view.name), clean), scale, level });
+    fill(w, { id: made.view, level }, gather(inView(readDrafting(w), from), inView(readPlanAnnos(w), from)));
+    const to = draftingKey(made.view);
+    copyPens(w, from, to);
+    if (readFolders(w).length) placeBesideIn(w, from, to);
+    return made;
+  });
+
+export interface CopyToDrafting {
+  guids: readonly string[];
+  target?: string; // id of a view there is; else a new one is made
+  name?: string;
+  scale?: number;
+  level?: string;
+}
+
+/// Copies chosen drafting items and annotations into a drafting view.
+export const copyToDraftingView = ({ guids, target, name = '', scale = DEFAULT_SCALE, level = '' }: CopyToDrafting) =>
+  op((w) => {
+    const wanted = <T extends { guid: string }>(all: readonly T[]) => all.filter(({ guid }) => guids.includes(guid));
+    const found = gather(wanted(readDrafting(w)), wanted(readPlanAnnos(w)));
+    const copied = found.items.length + found.annos.length;
+    if (!copied) refuse('model.err.dv.nothing');
+    const old = target === undefined ? null : known(w, target);
+    const clean = line(name) || (old ? '' : refuse('model.err.dv.name'));
+    const made = old ? { id: null, ids: [], view: old.id, name: old.name } : make(w, { name: clean, scale: cleanScale(scale) ?? refuse('model.err.dv.scale'), level });
+    fill(w, { id: made.view, level: old?.level ?? level }, found);
+    return { ...made, copied, skipped: found.skipped };
+  });

@@ -1,0 +1,1 @@
+export { installRegistration } from './install';

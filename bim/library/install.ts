@@ -1,0 +1,60 @@
+/// The library: furniture and fittings to place, and what can be said of them once they stand. The panel is built when
+/// it is first seen.
+
+import { dispose, type Dispose } from '../../base/dispose';
+import { iconNames } from '../../shell/icons/icon';
+import { h } from '../../shell/look/h';
+import type { HalvynContext } from '../app/state';
+import { watchSight } from '../model/watch-sight';
+import type { LibraryPanel } from './library-ui';
+import { placedSchedule, placedSection } from './placed-ui';
+import type {} from './swap-ui';
+import './library.css';
+
+const [libraryIcon] = iconNames('armchair');
+
+export function install(app: HalvynContext): Dispose {
+  const { ST, t } = app;
+  const { modelUi } = ST;
+  if (!modelUi) throw new Error('The library needs the plan editor.');
+  const kit = () => modelUi.kit;
+  const element = h('div', { class: 'library-place' });
+  const actions = h('div', { class: 'line' });
+  let making: Promise<LibraryPanel> | null = null;
+  const panel = () =>
+    (making ??= import('./library-ui').then(({ createLibraryPanel }) => {
+      const made = createLibraryPanel(app, kit);
+      element.replaceChildren(made.element);
+      actions.replaceChildren(...made.actions);
+      return made;
+    }));
+  const open = async () => {
+    ST.workspace?.reveal('library');
+    const made = await panel();
+    made.refresh();
+    made.focus();
+  };
+  const refresh = () => void making?.then((made) => made.refresh());
+  const drop = () => {
+    ST.swapTarget = null;
+    refresh();
+  };
+
+  modelUi.extend(placedSchedule(kit));
+  return dispose(
+    watchSight(element, () => void panel()),
+    app.palettes.add({ id: 'library', label: 'library.title', icon: libraryIcon, side: 'right', with: 'panel', element, actions: [actions] }),
+    app.commands.add({ id: 'library.open', label: 'library.open', tip: 'library.open.tip', icon: libraryIcon, run: open, why: () => (app.cur() ? '' : t('app.why.nomodel')) }),
+    app.ribbon.add({ id: 'library.open', group: 'place', big: true }),
+    app.properties.section({
+      id: 'library',
+      order: 15,
+      content: placedSection(app, kit, (guid, name) => {
+        ST.swapTarget = { guid, name };
+        void open();
+      }),
+    }),
+    app.on('edit', refresh),
+    app.on('active', drop),
+  );
+}

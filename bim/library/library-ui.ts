@@ -1,0 +1,110 @@
+/// The Library panel: pictures of what can be placed, by kind or by name, and items from files. While something is
+/// being swapped, a choice takes its place.
+
+import { icon, iconNames } from '../../shell/icons/icon';
+import { h } from '../../shell/look/h';
+import type { HalvynContext } from '../app/state';
+import type { DrawKit } from '../plan/draw/kit';
+import { entryOf } from '../plan/tools/library-openings';
+import { fmtLen, getDisplayUnits, lenMark } from '../plan/units/lengths';
+import { onUnitsChange } from '../../shell/units/preferences';
+import { previewSvg } from '../write/library-picture';
+import { CATEGORIES, colourOf, itemOf, MODELS, modelName, type Category, type Model, type Size } from './furniture';
+import type { HeldItem } from './placed';
+import { holdItem, type ItemSizes } from './placing-ui';
+import { swapPlaced } from './swap-ui';
+
+const [fileIcon, swapIcon] = iconNames('file-import', 'replace');
+
+const LIBRARY = 'orvane-generic'; // what placed items remember of where they came from
+
+export interface LibraryPanel {
+  element: HTMLElement;
+  actions: HTMLElement[];
+  focus(): void;
+  refresh(): void;
+}
+
+export function createLibraryPanel(app: HalvynContext, kit: () => DrawKit): LibraryPanel {
+  const { t, ST } = app;
+  const chosen = new Map<string, number>(); // the size of a model that was placed last
+
+  const held = (model: Model, size: Size): HeldItem => ({ item: itemOf(model, size), meta: { library: LIBRARY }, ceiling: model.ceiling, free: model.free, colour: colourOf(model) });
+  const sizeText = ([w, d, z]: Size) => {
+    const units = getDisplayUnits();
+    return `${fmtLen(w, units)} × ${fmtLen(d, units)} × ${lenMark(z, units)}`;
+  };
+  const take = (model: Model) => {
+    const at = chosen.get(model.key) ?? model.first ?? 0;
+    const first = held(model, model.sizes[at]);
+    if (ST.swapTarget) return swapPlaced(app, kit(), ST.swapTarget, first);
+    const sizes: ItemSizes = {
+      choices: model.sizes.map((size, i) => [String(i), sizeText(size)]),
+      value: String(at),
+      take(value) {
+        chosen.set(model.key, Number(value));
+        return held(model, model.sizes[Number(value)]);
+      },
+    };
+    holdItem(app, kit, first, sizes);
+  };
+  const fromFile = async () => {
+    const [file] = await app.host.openFile([{ description: t('model.lib.files'), extensions: ['.json'] }]);
+    if (!file) return;
+    const entry = entryOf(await file.text(), file.name);
+    if (!entry) return app.status(t('model.lib.notitem', { file: file.name }), true);
+    const { item, library, sha256, sourceFile } = entry;
+    const own: HeldItem = { item, meta: { library, sha256, sourceFile, ...(item.body ? {} : { standInHeight: 900 }) }, free: true };
+    if (ST.swapTarget) return swapPlaced(app, kit(), ST.swapTarget, own);
+    // doors and windows go into walls
+    if (!ST.modelUi!.placeLibrary(entry)) holdItem(app, kit, own);
+  };
+
+  const why = () => (app.cur() ? '' : t('app.why.nomodel'));
+  const card = (model: Model): HTMLElement => {
+    const name = modelName(model);
+    const at = model.first ?? 0;
+    const picture = h('span', { class: 'library-picture', 'aria-hidden': 'true' });
+    picture.innerHTML = previewSvg(itemOf(model, model.sizes[at]));
+    return h('button', { type: 'button', class: 'library-card', 'data-item': model.key, 'data-tip': `${name}\n${model.sizes.map(sizeText).join('\n')}`, onclick: () => (why() ? app.status(why(), true) : take(model)) }, picture, h('span', null, name));
+  };
+  const cards = new Map(MODELS.map((model) => [model, card(model)]));
+
+  const words = h('input', { class: 'input', type: 'search', placeholder: t('library.search'), 'aria-label': t('library.search'), oninput: () => draw() });
+  const kinds = h('select', { class: 'select', 'aria-label': t('library.kind'), onchange: () => draw() }, new Option(t('library.all'), ''), CATEGORIES.map((each) => new Option(t(`library.cat.${each}`), each)));
+  const list = h('div', { class: 'library-list' });
+  const swapping = h('div', { class: 'notice library-swap', hidden: true });
+  const draw = () => {
+    const asked = words.value.toLocaleLowerCase().split(/\s+/).filter(Boolean);
+    const fits = (model: Model) => {
+      const text = `${modelName(model)} ${t(`library.cat.${model.category}`)}`.toLocaleLowerCase();
+      return (!kinds.value || model.category === kinds.value) && asked.every((word) => text.includes(word));
+    };
+    const found = MODELS.filter(fits);
+    const group = (category: Category) => {
+      const own = found.filter((model) => model.category === category);
+      return own.length ? [h('h3', null, t(`library.cat.${category}`)), h('div', { class: 'library-cards' }, own.map((model) => cards.get(model)!))] : [];
+    };
+    list.replaceChildren(...(found.length ? CATEGORIES.flatMap(group) : [h('div', { class: 'empty' }, icon('armchair'), h('p', null, t('lib.empty.nomatch')))]));
+  };
+  const refresh = () => {
+    const target = ST.swapTarget;
+    swapping.hidden = !target;
+    const stop = () => {
+      ST.swapTarget = null;
+      refresh();
+    };
+    if (target) swapping.replaceChildren(icon(swapIcon), h('div', null, h('b', null, t('swapcheck.title', { name: target.name })), h('span', null, t('library.swap.hint'))), h('button', { type: 'button', class: 'button small', onclick: stop }, t('shell.cancel')));
+  };
+  onUnitsChange(() => {
+    for (const [model, element] of cards) element.dataset.tip = `${modelName(model)}\n${model.sizes.map(sizeText).join('\n')}`;
+  });
+  draw();
+  refresh();
+  return {
+    element: h('div', { class: 'library' }, swapping, h('div', { class: 'library-search' }, words, kinds), list),
+    actions: [h('button', { type: 'button', class: 'icon-button', 'aria-label': t('library.file'), 'data-tip': t('library.file'), onclick: () => void app.guard(fromFile) }, icon(fileIcon))],
+    focus: () => words.focus(),
+    refresh,
+  };
+}

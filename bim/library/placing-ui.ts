@@ -1,0 +1,134 @@
+/// An item in the hand: it follows the pointer in the plan and in 3D, goes to the wall near it, and is placed with
+/// every click until Escape.
+
+import { BufferAttribute, BufferGeometry, EdgesGeometry, Matrix4 } from 'three';
+import { invertPoint } from './plan-axes';
+import type { Point } from '../../base/plane';
+import type { HalvynContext } from '../app/state';
+import { createOptions, type Choices } from '../building/drawing/options-ui';
+import { rememberItem } from '../edit/clipboard/clipboard-ui';
+import type { Placing } from '../edit/modify/placing-tool-ui';
+import { pasteMove } from '../edit/transform/motions';
+import { apply } from '../ifc/geometry/math';
+import type { DrawKit } from '../plan/draw/kit';
+import type { WallFace } from '../write/item-frames';
+import type { Body, LibraryItem, PlanEntity } from '../write/library-item';
+import { bodyBox, polyPoints } from '../write/library-item';
+import { turnOf } from '../write/placer';
+import { againstWall, facesOf, hangingHeight, placeItem, sidesOf, type HeldItem } from './placed';
+
+const OPEN_HEIGHT = 2438.4; // mm, 8 ft: a room under nothing
+
+export interface ItemSizes {
+  choices: Choices; // of the item in the hand
+  value: string;
+  take(value: string): HeldItem;
+}
+
+/// Whether items go to walls; the person's choice stays for the next one.
+const settings = { walls: true };
+
+export function holdItem(app: HalvynContext, kit: () => DrawKit, first: HeldItem, sizes?: ItemSizes): void {
+  const { t } = app;
+  let held = first;
+  let size = sizes?.value ?? '';
+  let faces: { of: string; walls: WallFace[]; beside: WallFace[] } | null = null;
+
+  const options = createOptions(kit, () => [
+    ...(sizes && sizes.choices.length > 1
+      ? [{
+          kind: 'choice' as const, id: 'size', label: t('library.size'), choices: sizes.choices, value: size,
+          set(value: string) {
+            size = value;
+            held = sizes.take(value);
+            start();
+          },
+        }]
+      : []),
+    ...(held.free || held.ceiling ? [] : [{ kind: 'switch' as const, id: 'walls', label: t('library.walls'), tip: t('library.walls.tip'), value: settings.walls, set: (on: boolean) => void (settings.walls = on) }]),
+  ]);
+
+  /// What the item can stand against on the storey shown, in its plan.
+  const around = () => {
+    const { S, writer, storeyMatrix } = kit();
+    const w = writer();
+    const of = `${S.level} ${w.file.version} ${S.outlines.size}`;
+    if (faces?.of === of) return faces;
+    const matrix = storeyMatrix(S.level);
+    const placed = matrix ? w.placements().filter(({ storey }) => storey === S.level) : [];
+    const beside = placed.flatMap(({ x, y, rot, equipment }) => {
+      const [width, depth] = [Number(equipment.Width), Number(equipment.Depth)].map((value) => value * w.unitMm);
+      return width > 0 && depth > 0 ? sidesOf({ ...invertPoint(matrix!, x, y), rot: rot - turnOf(matrix!) }, width, depth) : [];
+    });
+    return (faces = { of, walls: facesOf(S.outlines.values()), beside });
+  };
+
+  const put = (from: Point, p: Point, turn: number): boolean => {
+    const { S, storeyMatrix, commit, level, kb } = kit();
+    const matrix = storeyMatrix(S.level);
+    if (!matrix || !level) return (app.status(t('place.err.nolevel'), true), false);
+    const { item } = held;
+    const [x, y] = apply(matrix, ...pasteMove(from, p, turn).pt([0, 0]), 0);
+    const z = held.ceiling ? hangingHeight(item, ceilingAt(kit(), x, y)) : 0;
+    const made = commit(placeItem(held, { storey: level.guid, x, y, z, rot: turn + turnOf(matrix) }), { label: item.name, verb: t('model.verb.placed') });
+    if (!made) return false;
+    rememberItem({ item, meta: { library: held.meta.library ?? '', sha256: held.meta.sha256 ?? '', sourceFile: held.meta.sourceFile ?? '' } });
+    S.reselect = () => [kb + made.id!];
+    app.status(t('library.placed', { name: item.name, no: made.itemNumber }), false, true);
+    return true;
+  };
+
+  const start = () => {
+    const { item, free, ceiling } = held;
+    const box = bodyBox(item.body);
+    // what stands in the room hangs at the pointer by its middle, what goes to walls by its back
+    const from: Point = box && (free || ceiling) ? [box.x + box.w / 2, box.y + box.d / 2] : [0, 0];
+    const z = ceiling ? hangingHeight(item, ceilingAt(kit())) : 0;
+    const placing: Placing = {
+      label: item.name,
+      icon: 'armchair',
+      hint: t('library.hint'),
+      ghosts: [{ segs: outlinesOf(item), arcs: [] }],
+      edges: item.body ? [{ positions: edgesOf(item.body), matrix: new Matrix4().makeTranslation(0, 0, z) }] : [],
+      from,
+      options: options.element,
+      fit: free || ceiling ? undefined : (p) => (settings.walls ? againstWall(p, item, around().walls, around().beside) : null),
+      put: (p, turn) => put(from, p, turn),
+    };
+    options.refresh();
+    kit().ask('startPlacing', placing);
+  };
+  start();
+}
+
+/// The ceiling over a point of the model, else the floor above, else a usual height.
+function ceilingAt({ S, ceilingZ, level, levelAbove }: DrawKit, x?: number, y?: number): number {
+  const own = x === undefined || y === undefined ? null : ceilingZ(S.level, x, y);
+  return own ?? (level && levelAbove ? levelAbove.elevation - level.elevation : (level?.height ?? OPEN_HEIGHT));
+}
+
+/// The item's symbol as the segments of a ghost, or the box of its body.
+function outlinesOf({ plan, body }: LibraryItem): number[][] {
+  const lines = plan.entities.flatMap((entity: PlanEntity) => {
+    if (entity.type === 'line') return [[entity.x1, entity.y1, entity.x2, entity.y2]];
+    if (entity.type !== 'poly') return [];
+    const points = polyPoints(entity.pts, entity.closed);
+    const ends = entity.closed ? points.map((p, i) => [p, points[(i + 1) % points.length]]) : points.slice(1).map((p, i) => [points[i], p]);
+    return [ends.flat(2)];
+  });
+  const box = lines.length ? null : bodyBox(body);
+  if (!box) return lines;
+  const [x0, y0, x1, y1] = [box.x, box.y, box.x + box.w, box.y + box.d];
+  return [[x0, y0, x1, y0, x1, y0, x1, y1, x1, y1, x0, y1, x0, y1, x0, y0]];
+}
+
+/// The edges of a body, pairs of points in its own millimetres.
+function edgesOf(body: Body): Float32Array {
+  if (body.type === 'box') {
+    const { x, y, z = 0, w, d, h } = body;
+    const corner = (i: number) => [x + (i & 1 ? w : 0), y + (i & 2 ? d : 0), z + (i & 4 ? h : 0)];
+    return new Float32Array([0, 1, 2, 3, 4, 5, 6, 7].flatMap((i) => [1, 2, 4].flatMap((bit) => (i & bit ? [] : [...corner(i), ...corner(i | bit)]))));
+  }
+  const geometry = new BufferGeometry().setAttribute('position', new BufferAttribute(new Float32Array(body.positions), 3)).setIndex(body.indices);
+  return new EdgesGeometry(geometry, 30).getAttribute('position').array as Float32Array;
+}

@@ -1,0 +1,27 @@
+/// Giving a placed item's place to another one.
+
+import type { HalvynContext } from '../app/state';
+import type { DrawKit } from '../plan/draw/kit';
+import { swapItem, type HeldItem } from './placed';
+
+export interface SwapTarget {
+  guid: string;
+  name: string;
+}
+
+declare module '../app/state' {
+  interface State {
+    swapTarget?: SwapTarget | null; // whose place the next choice in the library takes
+  }
+}
+
+export function swapPlaced({ t, ST, status }: HalvynContext, { commit, kb }: DrawKit, { guid, name }: SwapTarget, held: HeldItem): void {
+  const result = commit(swapItem(guid, held, name), { label: held.item.name, verb: t('library.verb.swapped') });
+  if (!result) return;
+  const { id, classChanged, purchase } = result;
+  ST.swapTarget = null;
+  ST.modelUi!.kit.S.reselect = () => [kb + id];
+  const said = [t('swap.done', { from: name, to: held.item.name }), classChanged && t('swap.class', classChanged), purchase !== 'none' && t(`swap.purchase.${purchase}`)];
+  status(said.filter(Boolean).join(' '), false, true);
+  ST.workspace?.reveal('panel');
+}

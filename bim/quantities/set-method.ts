@@ -1,0 +1,26 @@
+/// Choosing the project's measuring method. What the model states by it is measured again.
+
+import { polygonArea } from '../../base/plane';
+import { ceilingLoop } from '../building/ceilings/ceilings';
+import { deductionsOf } from '../building/floors/shafts';
+import { readLevels } from '../building/levels';
+import { readDerived } from '../building/rooms/derive';
+import { loopReader } from '../building/rooms/storey-loops';
+import { op } from '../write/operation';
+import { outlineArea, type Method } from './methods';
+import { ruleOf, writeMethodSetting } from './setting';
+
+export const setMethod = (method: Method) =>
+  op((w) => {
+    writeMethodSetting(w, method.id, method);
+    const rule = ruleOf(w, 'finish.ceiling');
+    const loops = loopReader(w, readLevels(w));
+    for (const ceiling of readDerived(w).ceilings) {
+      const here = ceiling.storey === null ? null : loops(ceiling.storey);
+      const loop = here ? ceilingLoop(ceiling, here) : undefined;
+      if (!loop) continue;
+      const holes = [...loop.holes.map((hole) => Math.abs(polygonArea(hole))), ...deductionsOf(w, ceiling.id)];
+      w.upsertQto(ceiling.id, 'Qto_CoveringBaseQuantities', [['NetArea', 'area', outlineArea(Math.abs(polygonArea(loop.poly)), holes, rule).net]]);
+    }
+    return { id: w.index.ofType('IFCPROJECT')[0], ids: [] };
+  });

@@ -1,0 +1,40 @@
+/// Building services: what files hold of pipes, ducts and cables. A model without any brings nothing along.
+
+import type { Dispose } from '../../base/dispose';
+import type { HalvynContext, ModelEntry } from '../app/state';
+import { modelSpace } from '../edit/modify/plan-space';
+import { apply, type Vec3 } from '../ifc/geometry/math';
+import { lenMark, fmtLen, getDisplayUnits } from '../plan/units/lengths';
+import type { RunEnd } from '../view3d/measure/measure-ui';
+import type { ServiceEnd } from './run-ends';
+
+const CLASSES = ['IFCDISTRIBUTIONPORT', 'IFCPIPESEGMENT', 'IFCDUCTSEGMENT', 'IFCCABLECARRIERSEGMENT', 'IFCCABLESEGMENT', 'IFCFLOWSEGMENT'];
+
+export function install(app: HalvynContext): Dispose {
+  const { ST } = app;
+
+  /// Measuring between open ends is offered while the model has any.
+  const follow = async (entry: ModelEntry | null) => {
+    ST.runEndSource = undefined;
+    if (!entry || !CLASSES.some((name) => entry.ifc.api.file(entry.ifc.mid).ofType(name).length)) return;
+    const ends = await import('./run-ends');
+    if (entry !== app.cur()) return;
+    ST.runEndSource = {
+      collectEnds: ends.collectEnds,
+      toViewer: (point) => apply(modelSpace(ST.viewer, entry)!.toViewer, ...(point as Vec3)),
+      compareEnds: (a, b) => ends.compareEnds(a as ServiceEnd, b as ServiceEnd),
+      heightDifference: (a, b) => ends.heightDifference(a as ServiceEnd, b as ServiceEnd),
+      nearestEnd: (all, cursor, project, px) => ends.nearestEnd(all as (RunEnd & { p?: Vec3 })[], cursor, project, px),
+      sizeText: (end) => sizeText(end as ServiceEnd),
+      systemLabel: (_, system) => system,
+    };
+  };
+  return app.on('active', (entry) => void follow(entry));
+}
+
+/// "⌀ 110 mm", "400 × 200 mm", or nothing.
+function sizeText({ shape, w, h = w }: ServiceEnd): string {
+  const units = getDisplayUnits();
+  if (!w || !h) return '';
+  return shape === 'round' ? `⌀ ${lenMark(w, units)}` : `${fmtLen(w, units)} × ${lenMark(h, units)}`;
+}

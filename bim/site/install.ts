@@ -1,0 +1,13 @@
+/// The building on the earth: its map position, coordinates on the screen, maps. The projections and the catalogue
+/// of coordinate systems are loaded when a person first asks for them.
+
+import { dispose, type Dispose } from '../../base/dispose';
+import type { HalvynContext } from '../app/state';
+import { installCoords } from './coords/install';
+import { installPosition } from './georef/install';
+import { installMaps } from './maps/install';
+import { addGeoSetting } from './systems/geo-setting-ui';
+
+export function install(app: HalvynContext): Dispose {
+  return dispose(installPosition(app), installCoords(app), addGeoSetting(), installMaps(app, 'site.position'));
+}

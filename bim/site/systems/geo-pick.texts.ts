@@ -1,0 +1,26 @@
+import { texts } from '../../../base/texts';
+
+export default texts({
+  'geo.pick.title': 'Coordinate system',
+  'geo.pick.query': 'Find a coordinate system',
+  'geo.pick.hint': 'Town, country, name or EPSG code',
+  'geo.pick.systems': 'Coordinate systems',
+  'geo.pick.near': 'Systems for the place of this model',
+  'geo.pick.place': 'Systems for {place}',
+  'geo.pick.hits': { one: '{n} system', other: '{n} systems' },
+  'geo.pick.hits.more': 'The first {n} systems. More words make it fewer.',
+  'geo.pick.custom': '{name}, in {unit}',
+  'geo.pick.first': 'Choose a system, or type the name of the town.',
+  'geo.pick.choose': 'Choose',
+  'geo.pick.keep': 'Keep as my own',
+  'geo.pick.prj': 'Read a .prj file…',
+  'geo.pick.prj.bad': '{name} can’t be used: {error}',
+  'geo.pick.mine': 'My systems',
+  'geo.pick.mine.use': 'Use {name}',
+  'geo.pick.mine.remove': 'Remove {name}',
+  'geo.pick.mine.none': 'None yet',
+  'geo.unit.m': 'metres',
+  'geo.unit.ft': 'feet',
+  'geo.unit.ftUS': 'US survey feet',
+  'geo.unit.deg': 'degrees',
+});

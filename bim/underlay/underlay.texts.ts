@@ -1,0 +1,27 @@
+import { texts } from '../../base/texts';
+
+export default texts({
+  'pic.title': 'Picture',
+  'pic.insert': 'Picture to trace',
+  'pic.insert.tip': 'Lays a scanned plan or a photograph under the plan of this level',
+  'pic.files': 'Pictures',
+  'pic.placed': 'Click two points whose distance you know, so that the picture gets its true size.',
+  'pic.scale': 'Scale the picture',
+  'pic.scale.tool': 'Scale by a known length',
+  'pic.length': 'True length of this line',
+  'pic.hint.scale1': 'Click one end of a line in the picture whose length you know. [Esc] leaves the size as it is.',
+  'pic.hint.scale2': 'Click its other end.',
+  'pic.verb.scaled': 'scaled',
+  'pic.width': 'Width',
+  'pic.opacity': 'Strength',
+  'pic.locked': 'Locked',
+  'pic.err.type': '{name} is no picture that can be shown. PNG and JPEG are.',
+  'pic.err.big': '{name} is too large to be kept in the model.',
+  'pic.err.many': 'A level holds at most {n} pictures.',
+  'pic.err.gone': 'This picture is no longer in the model.',
+  'pic.err.locked': '{name} is locked. Unlock it to move or scale it.',
+  'pic.err.samepoint': 'Both points are in the same place.',
+  'pic.err.distance': 'A length above 0 is needed.',
+  'pic.prob.unscaled': 'The picture {name} has not been brought to its true size.',
+  'pic.prob.unreadable': 'The picture {name} can not be shown.',
+});

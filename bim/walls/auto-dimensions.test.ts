@@ -1,0 +1,36 @@
+import { expect, test } from 'vitest';
+import type { Point } from '../../base/plane';
+import { openBuilding } from '../building/sample-building';
+import { guid } from '../write/sample-model';
+import { planAutoDimensions } from './auto-dimensions';
+import { resolveDimension } from './dimensions';
+import { buildingOutlines } from './enclosing';
+import { readWalls } from './wall-model';
+import { drawWalls } from './wall-ops';
+
+async function outside(corners: readonly Point[]) {
+  const { editor, w, levels } = await openBuilding([0]);
+  const segs = corners.map((a, i) => ({ a, b: corners[(i + 1) % corners.length] }));
+  editor.modelChange(drawWalls({ storey: guid('level0'), typeKey: 'generic-200', segs, topLevel: '' }));
+  const [{ id, guid: level }] = levels();
+  const walls = readWalls(w(), id);
+  const run = { walls, outlines: buildingOutlines(walls), view: '', level, near: 1000, apart: 700 };
+  const { specs } = planAutoDimensions({ ...run, existing: [] });
+  const said = specs.map((spec) => {
+    const { status, value } = resolveDimension({ ...spec, storey: id }, walls);
+    return [spec.side, status, Math.round(value!)] as const;
+  });
+  return { said, again: planAutoDimensions({ ...run, existing: specs }) };
+}
+
+test('a rectangle gets the length of each side over its outer faces, once', async () => {
+  const { said, again } = await outside([[0, 0], [6000, 0], [6000, 4000], [0, 4000]]);
+  expect(said).toEqual([['south', 'ok', 6200], ['east', 'ok', 4200], ['north', 'ok', 6200], ['west', 'ok', 4200]]);
+  expect(again).toEqual({ specs: [], known: 4 });
+});
+
+test('a side with a step gets its parts and the whole', async () => {
+  const { said } = await outside([[0, 0], [6000, 0], [6000, 4000], [2000, 4000], [2000, 7000], [0, 7000]]);
+  const of = (side: string) => said.filter(([each]) => each === side).map(([, , value]) => value);
+  expect([of('south'), of('north'), of('east'), of('west')]).toEqual([[6200], [4000, 2200, 6200], [4200, 3000, 7200], [7200]]);
+});

@@ -1,0 +1,109 @@
+/// Dimensions of a building's outside, drawn at once: every straight length of its outline, and the whole where a side
+/// has several. They are tied to the outer faces of the walls at both ends, so they follow them.
+
+import { along, cross, distance, dot, sub, unit, type Point } from '../../base/plane';
+import { referencePoint, type DimensionRecord, type WallReference } from './dimensions';
+import type { Wall } from './wall';
+import { wallGeom } from './wall-geometry';
+
+type Side = 'south' | 'east' | 'north' | 'west';
+export interface AutoRun {
+  walls: readonly Wall[]; // of the level
+  outlines: readonly { poly: readonly Point[] }[]; // of its buildings, anticlockwise
+  view: string;
+  level: string; // GlobalId
+  existing: readonly Pick<DimensionRecord, 'refs' | 'axis'>[];
+  near: number; // mm from the building to the first dimension line
+  apart: number; // and from it to the next
+}
+
+const REF = 'exterior';
+const LEAST = 20; // mm worth dimensioning
+const SQUARE = 0.02; // how far an edge may lean
+const ON_FACE = 2; // mm
+
+export function planAutoDimensions({ walls, outlines, view, level, existing, near, apart }: AutoRun): { specs: DimensionRecord[]; known: number } {
+  const specs: DimensionRecord[] = [];
+  let known = 0;
+  const add = (side: Side, from: Corner, to: Corner, target: Point) => {
+    const axis = side === 'south' || side === 'north' ? 'x' : 'y';
+    const refs: [WallReference, WallReference] = [from.ref, to.ref];
+    const a = referencePoint(from.ref, walls);
+    const b = referencePoint(to.ref, walls);
+    if (!a || !b) return;
+    const end: Point = axis === 'x' ? [b[0], a[1]] : [a[0], b[1]];
+    if (distance(a, end) < LEAST) return;
+    if ([...existing, ...specs].some((each) => each.axis === axis && samePair(each.refs, refs))) return void known++;
+    const offset = Math.round(cross(unit(sub(end, a))!, sub(target, a)) * 10) / 10;
+    specs.push({ guid: '', kind: 'auto', side, refs, axis, offset, view, level });
+  };
+  for (const { poly } of outlines) {
+    const edges = edgesOf(poly, walls);
+    const xs = poly.map(([x]) => x);
+    const ys = poly.map(([, y]) => y);
+    for (const side of ['south', 'east', 'north', 'west'] as const) {
+      const line = (row: number): Point => {
+        const away = near + row * apart;
+        return [side === 'west' ? Math.min(...xs) - away : Math.max(...xs) + away, side === 'south' ? Math.min(...ys) - away : Math.max(...ys) + away];
+      };
+      const own = edges.filter((edge) => edge.side === side && edge.from && edge.to);
+      for (const { from, to } of own) add(side, from!, to!, line(0));
+      if (own.length < 2) continue;
+      const along = (corner: Corner) => corner.at[side === 'south' || side === 'north' ? 0 : 1];
+      const corners = own.flatMap(({ from, to }) => [from!, to!]).sort((p, q) => along(p) - along(q));
+      add(side, corners[0], corners[corners.length - 1], line(1));
+    }
+  }
+  return { specs, known };
+}
+
+interface Corner {
+  at: Point;
+  ref: WallReference; // of the wall that runs away from the edge
+}
+interface Edge {
+  a: Point;
+  b: Point;
+  side: Side | null; // null for one that leans
+  from?: Corner | null;
+  to?: Corner | null;
+}
+
+function edgesOf(poly: readonly Point[], walls: readonly Wall[]): Edge[] {
+  const edges = poly.flatMap((a, i): Edge[] => {
+    const b = poly[(i + 1) % poly.length];
+    const u = unit(sub(b, a));
+    // the outline runs anticlockwise, so the side that faces south runs east
+    const side = !u ? null : Math.abs(u[1]) < SQUARE ? (u[0] > 0 ? 'south' : 'north') : Math.abs(u[0]) < SQUARE ? (u[1] > 0 ? 'east' : 'west') : null;
+    return distance(a, b) < 1e-6 ? [] : [{ a, b, side }];
+  });
+  edges.forEach((edge, i) => {
+    const [before, after] = [edges[(i + edges.length - 1) % edges.length], edges[(i + 1) % edges.length]];
+    edge.from = cornerOn(before, edge.a, walls);
+    edge.to = cornerOn(after, edge.b, walls);
+  });
+  return edges;
+}
+
+/// The wall whose outer face an edge lies on, with the station nearest to one of its corners.
+function cornerOn(edge: Edge, at: Point, walls: readonly Wall[]): Corner | null {
+  const middle = along(edge.a, unit(sub(edge.b, edge.a))!, distance(edge.a, edge.b) / 2);
+  const u = unit(sub(edge.b, edge.a))!;
+  for (const wall of walls) {
+    const d = unit(sub(wall.b, wall.a));
+    if (wall.bulge || !d || Math.abs(cross(u, d)) > SQUARE) continue;
+    const g = wallGeom(wall);
+    const s = dot(sub(middle, wall.a), d);
+    if (s < -wall.t || s > g.L + wall.t) continue;
+    const station = Math.min(1, Math.max(0, dot(sub(at, wall.a), d) / g.L));
+    for (const reference of [REF, 'interior'] as const) {
+      const ref = { wall: wall.guid, reference, station: Math.round(station * 1e4) / 1e4 };
+      const point = referencePoint(ref, walls);
+      if (point && Math.abs(cross(u, sub(point, edge.a))) < ON_FACE) return { at, ref };
+    }
+  }
+  return null;
+}
+
+const sameRef = (a: WallReference, b: WallReference) => a.wall === b.wall && a.reference === b.reference && Math.abs(a.station - b.station) < 1e-4;
+const samePair = ([a, b]: readonly WallReference[], [p, q]: readonly WallReference[]) => (sameRef(a, p) && sameRef(b, q)) || (sameRef(a, q) && sameRef(b, p));

@@ -1,0 +1,48 @@
+/// Furnishing a room: choosing from the library, placing against walls, numbering, swapping.
+
+import { expect, test } from 'vitest';
+import { site } from '../building/build';
+
+test('furniture is placed against a wall, numbered, swapped and listed', async () => {
+  const { page, click, to, press, tool, pick, status, look, see } = await site();
+  await tool('Wall');
+  for (const [x, y] of [[0, 0], [5000, 0], [5000, 4000], [0, 4000], [0, 0]] as const) await click(x, y);
+  await press('Escape');
+  await press('Escape');
+  await see({ x0: -1000, y0: -1000, x1: 6000, y1: 5000 });
+  await pick('Library');
+  const item = (name: string) => page.locator('.library').getByRole('button', { name, exact: true });
+  await page.getByRole('searchbox', { name: 'Search the library' }).fill('ward');
+  await expect.poll(() => page.locator('.library-card').count()).toBe(1);
+  await item('Wardrobe').click();
+  await page.getByRole('combobox', { name: 'Size' }).selectOption({ label: '1000 × 600 × 2200 mm' });
+  await to(2500, 500);
+  await click(2500, 500);
+  await expect.poll(status).toMatch('Wardrobe placed as number 1');
+  await page.getByRole('searchbox', { name: 'Search the library' }).fill('');
+  await item('Chair').click();
+  await click(1500, 2500);
+  await expect.poll(status).toMatch('Chair placed as number 2');
+  await press('Escape');
+
+  const placed = () => page.evaluate(() => halvynApp.ST.modelUi!.kit.writer().placements().map(({ name, itemNumber, y, rot }) => ({ name, itemNumber, y: Math.round(y), rot: Math.round(rot) })));
+  const inner = await page.evaluate(() => Math.max(...[...halvynApp.ST.modelUi!.kit.S.outlines.values()].flatMap((outline) => outline.filter(([, y]) => y < 1000).map(([, y]) => Math.round(y)))));
+  expect(await placed()).toEqual([{ name: 'Wardrobe', itemNumber: '1', y: inner, rot: 180 }, expect.objectContaining({ name: 'Chair', itemNumber: '2' })]);
+
+  await page.getByRole('tab', { name: 'Properties' }).click();
+  const properties = page.locator('.properties');
+  const number = properties.getByRole('textbox', { name: 'Item number' });
+  await number.fill('12');
+  await number.press('Enter');
+  await expect.poll(async () => (await placed())[1].itemNumber).toBe('12');
+  await look('library-properties');
+  await properties.getByRole('button', { name: 'Swap…' }).click();
+  await item('Armchair').click();
+  await expect.poll(status).toMatch('Chair is now Armchair.');
+  expect((await placed())[1]).toMatchObject({ name: 'Armchair', itemNumber: '12' });
+
+  await press('Control+z');
+  await expect.poll(async () => (await placed())[1].name).toBe('Chair');
+  const schedule = await page.evaluate(() => halvynApp.ST.modelUi!.kit.schedules()!.equipment.rows.map(([no, name, size]) => [no, name, size]));
+  expect(schedule).toEqual([['1', 'Wardrobe', '1000 × 600 × 2200 mm'], ['12', 'Chair', '450 × 520 × 850 mm']]);
+});
