@@ -2,6 +2,7 @@
 
 import { dispose, type Dispose } from '../../base/dispose';
 import type { HalvynContext } from '../app/state';
+import { PASTED } from '../edit/clipboard/paste-op';
 import { SPEC_MOVERS, type MovedKind } from '../edit/transform/kinds';
 import type { DrawKit } from '../plan/draw/kit';
 import { addViewContent } from '../views/records/content';
@@ -11,7 +12,7 @@ import { explodePiece } from './drafting/pieces';
 import { drawnPicture } from './drafting/picture-ui';
 import { draftingSettings, draftingTools } from './drafting/tools-ui';
 import { guideTool } from './guides/guide-tool-ui';
-import { moveDrawnIn } from './move-drawn';
+import { moveDrawnIn, showInView } from './move-drawn';
 import { noteTools } from './notes/note-tools-ui';
 import { ANNO_PSET, readPlanAnnos, removePlanAnnosInViews, saveInto } from './notes/plan-annos';
 import { annotationsOnly } from './only/anno-only-ui';
@@ -45,6 +46,7 @@ export function annotationRoom(app: HalvynContext, kit: () => DrawKit, asked: ()
     });
   const movers = [DRAFT_PSET, ANNO_PSET].map((pset): MovedKind => ({ kind: 'drafting', className: 'IFCANNOTATION', pset, move }));
   SPEC_MOVERS.push(...movers);
+  PASTED.push(showInView);
 
   const dialogs = draftingDialogs(app, kit, here, open);
   const drawn = () => kit().selectedKeys().flatMap((key) => here.item(key)?.guid ?? here.anno(key)?.guid ?? []);
@@ -66,6 +68,7 @@ export function annotationRoom(app: HalvynContext, kit: () => DrawKit, asked: ()
     dispose: dispose(
       () => kit().pv.element.removeEventListener('dblclick', onNote),
       () => movers.forEach((mover) => SPEC_MOVERS.splice(SPEC_MOVERS.indexOf(mover), 1)),
+      () => void PASTED.splice(PASTED.indexOf(showInView), 1),
       app.properties.section({ id: 'drafting', order: 10, content: (picked) => drawnSection(app, kit(), here, picked) }),
       addViewContent({
         copy(w, from, to) {

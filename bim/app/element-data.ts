@@ -80,15 +80,18 @@ export function elementNumber(file: IfcFile, id: number): string {
 
 function setsOf(file: IfcFile, id: number, typeId: number | undefined): DataSet[] {
   const own = (file.inverse('IFCRELDEFINESBYPROPERTIES', 'RelatedObjects').get(id) ?? []).flatMap((relation) => refsOf(file.attr(relation, 'RelatingPropertyDefinition')));
-  const found = own.map((set) => setOf(file, set, false));
-  for (const set of typeId === undefined ? [] : refsOf(file.attr(typeId, 'HasPropertySets'))) {
-    const made = setOf(file, set, true);
-    const same = found.find((other) => other?.name === made?.name);
+  const ofType = typeId === undefined ? [] : refsOf(file.attr(typeId, 'HasPropertySets'));
+  const found: DataSet[] = [];
+  for (const set of [...own.map((each) => setOf(file, each, false)), ...ofType.map((each) => setOf(file, each, true))]) {
+    if (!set) continue;
+    // other programs write several sets of one name, each with some of the properties
+    const same = found.find(({ name, quantities }) => name === set.name && quantities === set.quantities);
     // what the element says itself hides what its type says
-    if (!same) found.push(made);
-    else if (made) same.rows.push(...made.rows.filter((row) => !same.rows.some((other) => other.name === row.name)));
+    const known = (row: DataRow) => same!.rows.some((other) => other.name === row.name && (set.fromType || words(other.value) === words(row.value)));
+    if (same) same.rows.push(...set.rows.filter((row) => !known(row)));
+    else found.push(set);
   }
-  return found.filter((set) => set !== null && set.rows.length > 0) as DataSet[];
+  return found.filter(({ rows }) => rows.length > 0);
 }
 
 function setOf(file: IfcFile, id: number, fromType: boolean): DataSet | null {

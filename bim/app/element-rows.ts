@@ -80,7 +80,7 @@ export function elementSections(app: HalvynContext, { entry, ids }: Picked): { i
 
   const sets = sharedSets(data).map(({ first, all }): SectionContent => {
     const rows = first.rows.flatMap((row): PropertyRow[] => {
-      const same = all.map((set) => set.rows.find((other) => other.name === row.name));
+      const same = all.map((set) => (set === first ? row : set.rows.find((other) => other.name === row.name)));
       if (same.some((other) => !other)) return [];
       const texts = same.map((other) => shownValue(other!, units));
       const mixed = texts.some(({ value }) => value !== texts[0].value);

@@ -171,4 +171,8 @@ export default texts({
   'plan.typed.distance': 'Distance from the end',
   'model.otrack.on': 'Tracking is on: rest on a point to follow lines from it.',
   'model.otrack.off': 'Tracking is off.',
+
+  'shell.docinfo.signoff.none': 'Not signed off by a person.',
+  'shell.docinfo.signoff.done': 'Signed off by {who}, {when}.',
+  'shell.docinfo.signoff.stale': 'Signed off by {who}, {when}, but the drawing was saved after that. Sign it off again.',
 });

@@ -4,6 +4,7 @@
 import type { Point } from '../../../base/plane';
 import { classLabel } from '../../app/class-names';
 import type { HalvynContext } from '../../app/state';
+import { ownSet } from '../../building/own-sets';
 import { apply, type Matrix } from '../../ifc/geometry/math';
 import type { DrawKit } from '../../plan/draw/kit';
 import type { Placement } from '../../write/placer';
@@ -64,6 +65,9 @@ export function rememberItem({ item, meta }: { item?: LibraryItem | null; meta?:
   libItems.set(key, { item, meta: { library, sha256: meta?.sha256 ?? '', sourceFile: meta?.sourceFile ?? '', ...(variant && { variant }) } });
 }
 
+/// What is drawn on views is copied like elements; it goes by these sets.
+const DRAWN = ['Orvane_Drafting', 'Orvane_PlanAnnotation'];
+
 export function createClipboard(app: HalvynContext, kit: () => DrawKit, store: Storage | null): Clipboard {
   const { t } = app;
   let last: Copied | null = null;
@@ -78,7 +82,7 @@ export function createClipboard(app: HalvynContext, kit: () => DrawKit, store: S
   const copyable = () => {
     const w = kit().writer();
     const ids = picked().filter((id) => w.storeyOfId(id) !== null);
-    const elements = ids.filter((id) => w.read.is(id, 'IFCELEMENT'));
+    const elements = ids.filter((id) => w.read.is(id, 'IFCELEMENT') || DRAWN.some((set) => w.file.type(id) === 'IFCANNOTATION' && ownSet(w, id, set)));
     // rooms go with the walls round them
     return elements.length ? [...elements, ...ids.filter((id) => w.file.type(id) === 'IFCSPACE')] : [];
   };
@@ -114,7 +118,7 @@ export function createClipboard(app: HalvynContext, kit: () => DrawKit, store: S
       return { clip: placementClip(placed, { ...context(storey), box, ...kept }), taken: null, pasted: 0, anchor, ...look };
     }
     const [x, y] = anchor;
-    return { clip: elementsClip(ids.map(described), { ...context(storey), storey, x, y, box, cut }), taken, now: followLines(taken, app.cur()!.editor.changes), pasted: 0, anchor, ...look };
+    return { clip: elementsClip(ids.map(described), { ...context(storey), storey, x, y, box, cut }), taken, now: followLines(taken, { now: (id) => app.cur()!.editor.now(id) }), pasted: 0, anchor, ...look };
   };
 
   /// What a copied library item was copied from, as long as it stands there.
@@ -136,6 +140,8 @@ export function createClipboard(app: HalvynContext, kit: () => DrawKit, store: S
     if (!copied) return t('edit.why.noclip');
     const { clip, taken } = copied;
     if (clip.kind === 'element') return t('edit.why.onlytext');
+    // a view of drawings only takes nothing of the model
+    if (kit().viewRange.drafting && (clip.kind !== 'elements' || clip.cls !== 'IfcAnnotation')) return t('plan.why.drafting');
     if (clip.kind === 'placement') return clip.item || clipSource(copied) ? '' : t('edit.why.gone');
     if (clip.model !== entry.tag) return t('edit.why.othermodel', { file: clip.file });
     return taken ? '' : t('edit.why.gone');
@@ -166,7 +172,7 @@ export function createClipboard(app: HalvynContext, kit: () => DrawKit, store: S
     if (!copied.now || !guid) return (app.status(t('edit.why.gone'), true), false);
     const motion = spot ? pasteMove([clip.x, clip.y], spot.p, spot.turn) : undefined;
     const label = clip.count > 1 ? t('edit.many', { n: clip.count }) : `${classLabel(clip.cls)} ${clip.name}`.trim();
-    const result = commit(pasteTaken(copied.now!, { storey: guid, motion, keepNumbers: clip.cut && !copied.pasted }), { label, verb: t('edit.verb.pasted') });
+    const result = commit(pasteTaken(copied.now!, { storey: guid, motion, keepNumbers: clip.cut && !copied.pasted, view: kit().S.on ? kit().annoKey : undefined }), { label, verb: t('edit.verb.pasted') });
     if (!result) return false;
     copied.pasted += 1;
     reselect(result.ids);

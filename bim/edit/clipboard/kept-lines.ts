@@ -2,31 +2,17 @@
 /// other numbers; what was copied before then follows them, so that a paste finds types, materials and contexts again.
 
 import type { StepValue } from '../../ifc/types';
-import type { EditorChange } from '../../model/editor';
 import type { ElementsSnapshot } from '../../model/elements';
 import type { Taken } from '../transform/copies';
 
 type NewId = (id: number) => number;
 
-/// Follows the lines that were made by the steps so far. The answer gives the elements with the numbers that these
-/// lines have at the moment.
-export function followLines(taken: Taken, changes: readonly EditorChange[]): () => Taken {
+/// The answer gives the elements with the numbers that the lines they name have at the moment.
+export function followLines(taken: Taken, { now }: { now: NewId }): () => Taken {
   const named = new Set<number>();
   renamed(taken, (id) => (named.add(id), id));
-  const origins = new Map<number, { change: EditorChange; at: number }>();
-  const look = (change: EditorChange): void => {
-    createdIn(change).forEach((id, at) => named.has(id) && origins.set(id, { change, at }));
-    change.children?.forEach(look);
-  };
-  changes.forEach(look);
-  const now: NewId = (id) => {
-    const origin = origins.get(id);
-    return (origin && createdIn(origin.change)[origin.at]) ?? id;
-  };
-  return () => ([...origins.keys()].every((id) => now(id) === id) ? taken : renamed(taken, now));
+  return () => ([...named].every((id) => now(id) === id) ? taken : renamed(taken, now));
 }
-
-const createdIn = ({ journal }: EditorChange): readonly number[] => (journal && 'created' in journal ? journal.created : []);
 
 function renamed(taken: Taken, now: NewId): Taken {
   const keys = <V>(map: ReadonlyMap<number, V>, value: (each: V) => V = (each) => each) => new Map([...map].map(([id, each]) => [now(id), value(each)]));

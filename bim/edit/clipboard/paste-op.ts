@@ -5,6 +5,7 @@ import { readLevels } from '../../building/levels';
 import type { LibraryItem } from '../../write/library-item';
 import { op } from '../../write/operation';
 import type { Placement } from '../../write/placer';
+import type { ModelWriter } from '../../write/writer';
 import { sameStepUp } from '../levels/shifted-levels';
 import { numbersFree, type Taken } from '../transform/copies';
 import type { Motion } from '../transform/motions';
@@ -15,10 +16,14 @@ export interface PasteSpec {
   storey: string; // GlobalId
   motion?: Motion; // from where they stood, in the plan of the storey; without one they go where they were
   keepNumbers?: boolean; // as far as nobody has them
+  view?: string; // key of the view in which they are pasted
 }
 
+/// What elements take from the view in which they are pasted. Who draws on views adds to it.
+export const PASTED: ((w: ModelWriter, ids: readonly number[], view: string) => void)[] = [];
+
 /// `now` gives the copied elements at the time of the paste, and again when it is done anew.
-export const pasteTaken = (now: () => Taken, { storey, motion, keepNumbers = false }: PasteSpec) =>
+export const pasteTaken = (now: () => Taken, { storey, motion, keepNumbers = false, view }: PasteSpec) =>
   op((w) => {
     const taken = now();
     const to = storeyId(w, storey);
@@ -27,6 +32,7 @@ export const pasteTaken = (now: () => Taken, { storey, motion, keepNumbers = fal
     const storeyOf = (from: number) => sameStepUp(levels, from, taken.groups[0].storey, to)?.id ?? to;
     const made = putOnStorey(w, taken, { to, storeyOf, motion, keepNumbers: keepNumbers && numbersFree(w, taken) });
     const ids = taken.ids.flatMap((id) => made.get(id) ?? []);
+    if (view) for (const settle of PASTED) settle(w, ids, view);
     return { id: ids[0] ?? null, ids };
   });
 

@@ -62,7 +62,7 @@ test('a door is pasted into the wall under the pointer, on any storey, or refuse
 
 test('what was drawn, copied, pasted and changed is undone to the start and done again to the end', () => {
   const taken = takeCopy(house.w(), [walls()[0].id]);
-  const now = followLines(taken, house.editor.changes);
+  const now = followLines(taken, { now: (id) => house.editor.now(id) });
   const [copy] = run(pasteTaken(now, { storey: guid('level0'), motion: shift(0, 6000) })).ids;
   run(changeWalls([house.w().guidOf(copy)!], { height: 2000 }));
   const all = () => ({ guids: [...walls(), ...doors()].map((each) => each.guid), lines: house.w().file.ids().length });

@@ -35,6 +35,8 @@ export function ghostsIn(scene: PlanScene, keys: ReadonlySet<number>): Map<numbe
     own?.arcs.push(...arcs);
   }
   for (const { key, a, b } of scene.grids) ghost(key)?.segs.push([...a, ...b]);
+  for (const { key, lines } of scene.drafting) ghost(key)?.segs.push(...lines);
+  for (const { key, pick } of scene.annos) ghost(key)?.segs.push(pick);
   return found;
 }
 

@@ -47,6 +47,7 @@ export function placingTool(kit: () => DrawKit): PlacingTool {
       return mine();
     },
     tools: [TOOL],
+    draftingViews: true,
     face: () => ({ label: now?.label ?? '', icon: now?.icon, hint: now?.hint, options: now?.options }),
     start(placing) {
       const { setTool, faceChanged, redrawOverlay, S } = kit();

@@ -12,7 +12,9 @@ import { unitsOfModel } from '../../app/length-unit';
 import { displayUnit, lengths } from '../../app/lengths';
 import type { HalvynContext, ModelEntry } from '../../app/state';
 import { loopReader } from '../../building/rooms/storey-loops';
+import { readShell } from '../../app/shell-records';
 import { csvName } from '../../plan/schedules/schedules';
+import { signoffLine, withSignoffLine } from '../../plan/schedules/sign-off';
 import { snapshotModel } from '../../plan/snapshot/snapshot';
 import { measureCtx, readMethodSetting } from '../../quantities/setting';
 import { ModelWriter } from '../../write/writer';
@@ -147,7 +149,9 @@ export function installSchedules(app: HalvynContext): Dispose {
       // an extension may write its schedule as its own layout shows it
       const laidOut = plan()?.ask('scheduleCsv', choice.value, schedule);
       const text = typeof laidOut === 'string' ? laidOut : csvText([schedule.head, ...schedule.rows, ...(schedule.total ? [schedule.total] : [])]);
-      if (await app.host.download(`\ufeff${text}`, name, 'text/csv;charset=utf-8')) app.status(t('qto.downloaded', { name }), false, true);
+      const { editor, ifc } = entry;
+      const signed = signoffLine(readShell(new ModelWriter(editor.W, ifc.api, ifc.mid)).docinfo, t, ifc.projectInfo().timestamp);
+      if (await app.host.download(`\ufeff${withSignoffLine(text, signed)}`, name, 'text/csv;charset=utf-8')) app.status(t('qto.downloaded', { name }), false, true);
     });
 
   return dispose(

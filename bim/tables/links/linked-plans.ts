@@ -10,7 +10,10 @@ import type { DrawExtension, DrawKit } from '../../plan/draw/kit';
 import { linesOf } from '../../plan/scene/mesh-lines';
 import type { SceneLines } from '../../plan/scene/scene';
 import { viewerToModel } from '../../plan/scene/storey-plans';
+import type { LinkLook } from './link-look';
 import type { LinkedModels } from './linked-models';
+
+const PX = 96 / 25.4; // px for each mm of a pen
 
 interface Kept {
   name: string; // of the storey, the range and the placement
@@ -19,10 +22,16 @@ interface Kept {
 
 export function linkedPlans(app: HalvynContext, kit: () => DrawKit, links: LinkedModels): DrawExtension {
   const kept = new WeakMap<ModelEntry, Kept>();
-  const pale = new WeakMap<SceneLines, SceneLines>();
-  const paled = (lines: SceneLines): SceneLines => {
-    let made = pale.get(lines);
-    if (!made) pale.set(lines, (made = { ...lines, ht: true }));
+  const looked = new WeakMap<SceneLines, { name: string; made: SceneLines }>();
+  /// The same lines in the same look are the same record, which the canvas need not draw anew.
+  const shownAs = (lines: SceneLines, look: LinkLook | null | undefined): SceneLines => {
+    if (look?.style === 'asis') return lines;
+    const name = look ? `${look.style} ${look.color} ${look.pen}` : '';
+    const before = looked.get(lines);
+    if (before?.name === name) return before.made;
+    const coloured = look?.style === 'color' || look?.style === 'pen';
+    const made = { ...lines, ...(coloured ? { pen: { w: look.style === 'pen' ? look.pen * PX : 0, dash: 'solid' as const, color: look.color } } : { pale: true }) };
+    looked.set(lines, { name, made });
     return made;
   };
 
@@ -50,9 +59,8 @@ export function linkedPlans(app: HalvynContext, kit: () => DrawKit, links: Linke
         if (!entry || entry.visible === false || look?.show === false) continue;
         for (const element of cutOf(entry).elements.values()) {
           const { cut, below } = linesOf(element, entry.model.classOf.get(element.key - entry.model.keyBase) ?? '');
-          const shown = (lines: SceneLines) => (look?.style === 'asis' ? lines : paled(lines));
-          if (cut) scene.cut.push(shown(cut));
-          if (below) scene.below.push(shown(below));
+          if (cut) scene.cut.push(shownAs(cut, look));
+          if (below) scene.below.push(shownAs(below, look));
         }
       }
     },

@@ -22,9 +22,16 @@ test('a further cell stands half its width beside, on the side where the model g
 
 test('the cut stays where it is when the model grows on its low side', () => {
   const cut = { ...newCut('box'), box: box(2, 6), cells: [{ box: box(2, 6), tilt: {}, planes: [] }], origin: [10, 0, 0] as [number, number, number] };
-  followOrigin(cut, [7, 0, 0]);
+  followOrigin(cut, [7, 0, 0], [13, 8, 3]);
   expect([cut.box, cut.cells[0].box]).toEqual([box(5, 9), box(5, 9)]);
   const side = { ...newCut('side'), offset: 4, origin: [10, 0, 0] as [number, number, number] };
-  followOrigin(side, [7, 0, 0]);
+  followOrigin(side, [7, 0, 0], [13, 8, 3]);
   expect(side.offset).toBe(7);
+});
+
+test('a box round the whole model grows with it, one round a part of it stays', () => {
+  const cells = [box(0, 10), box(0, 6)].map((each) => ({ box: each, tilt: {}, planes: [] }));
+  const cut = { ...newCut('box'), box: box(0, 10), cells, origin: [10, 0, 0] as [number, number, number], size: [10, 8, 3] as [number, number, number] };
+  followOrigin(cut, [7, 0, 0], [15, 8, 4]);
+  expect([cut.box, ...cut.cells.map((cell) => cell.box)]).toEqual([{ min: [0, 0, 0], max: [15, 8, 4] }, { min: [0, 0, 0], max: [15, 8, 4] }, box(3, 9)]);
 });

@@ -14,6 +14,7 @@ export interface SectionCut {
   cells: SectionCell[] | null; // null before the box is applied
   cell: number; // the edited one
   origin?: Vec; // where the model's lowest corner was when the figures were written
+  size?: Vec; // and how large the model was
 }
 
 /// The 3D view of a drawing file: it knows only cuts across an axis, in drawing units.
@@ -52,17 +53,23 @@ export function newCut(axis: SectionCut['axis']): SectionCut {
   return { axis, offset: null, flip: false, box: null, cells: null, cell: 0 };
 }
 
-/// Keeps the cut where it is when the model grew or shrank: its figures count from the model's corner.
-export function followOrigin(cut: SectionCut, now: Vec): void {
+/// Keeps the cut where it is when the model grew or shrank: its figures count from the model's corner. A box that held
+/// the whole model goes on holding it.
+export function followOrigin(cut: SectionCut, now: Vec, size: Vec): void {
+  const { size: before = size } = cut;
   const by = cut.origin?.map((was, axis) => was - now[axis]) ?? [0, 0, 0];
-  cut.origin = now;
-  if (!by.some((step) => Math.abs(step) > 1e-6)) return;
-  const moved = ({ min, max }: SectionBox): SectionBox => ({ min: add(min, by), max: add(max, by) });
+  Object.assign(cut, { origin: now, size });
+  if (![...by, ...size.map((one, axis) => one - before[axis])].some((step) => Math.abs(step) > SAME)) return;
+  const moved = ({ min, max }: SectionBox): SectionBox => {
+    const whole = min.every((low) => low < SAME) && max.every((high, axis) => high > before[axis] - SAME);
+    return whole ? { min: [0, 0, 0], max: [...size] } : { min: add(min, by), max: add(max, by) };
+  };
   for (const cell of cut.cells ?? []) cell.box = moved(cell.box);
   cut.box &&= moved(cut.box);
   if (cut.offset !== null && cut.axis !== 'box') cut.offset += by[{ top: 2, front: 1, side: 0 }[cut.axis]];
 }
 
+const SAME = 1e-6; // m
 const add = (a: Vec, b: readonly number[]): Vec => [a[0] + b[0], a[1] + b[1], a[2] + b[2]];
 
 /// Applies the whole section to the 3D view in use.
@@ -71,7 +78,7 @@ export function applySection(ST: State): void {
   const drawing = drawingView(ST);
   if (cut && !drawing && viewer) {
     if (viewer.box.isEmpty()) return waitForModel(ST);
-    followOrigin(cut, viewer.sectionOrigin());
+    followOrigin(cut, viewer.sectionOrigin(), viewer.sizeIfc());
   }
   if (drawing) {
     drawing.setSection(cut && cut.axis !== 'box' ? { axis: cut.axis, offset: cut.offset, flip: cut.flip } : null);
@@ -95,9 +102,11 @@ function waitForModel(ST: State): void {
 export function refitSection(ST: State): void {
   const { cut, viewer } = ST;
   if (!cut || !viewer || drawingView(ST) || viewer.box.isEmpty()) return;
-  if (!viewer.clip.length) return applySection(ST);
-  followOrigin(cut, viewer.sectionOrigin());
-  if (cut.axis === 'box' && cut.box) viewer.setGrips(boxGrips(cut.box));
+  if (cut.axis !== 'box' || !cut.cells || !cut.box) return applySection(ST);
+  followOrigin(cut, viewer.sectionOrigin(), viewer.sizeIfc());
+  // not held within what is shown now: a hidden model comes back
+  viewer.setSection({ cells: cut.cells });
+  viewer.setGrips(boxGrips(cut.box));
   ST.cutChanged?.();
 }
 
@@ -106,7 +115,7 @@ export function applyBox(ST: State): void {
   const { cut, viewer } = ST;
   if (!cut || !viewer) return;
   if (viewer.box.isEmpty()) return waitForModel(ST);
-  followOrigin(cut, viewer.sectionOrigin());
+  followOrigin(cut, viewer.sectionOrigin(), viewer.sizeIfc());
   const size = viewer.sizeIfc();
   const cells = (cut.cells ??= [cleanCell({ box: cut.box }, size)]);
   cut.cell = Math.min(Math.max(cut.cell, 0), cells.length - 1);

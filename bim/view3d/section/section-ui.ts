@@ -127,7 +127,7 @@ export function mountSectionPanel(app: App, host: HTMLElement, around: SectionSu
     const box = viewer.boxAround(keys, margin / 1000);
     if (!box) return;
     const cut = (ST.cut ??= newCut('box'));
-    followOrigin(cut, viewer.sectionOrigin());
+    followOrigin(cut, viewer.sectionOrigin(), viewer.sizeIfc());
     cut.axis = 'box';
     cut.box = box;
     applySection(ST);
@@ -300,7 +300,7 @@ export function mountSectionPlaneWire({ ST, status, t }: App, button: HTMLElemen
     ST.viewer.setSectionTurn(radians);
     if (!ST.cut) return;
     // the numbers were in the other frame
-    Object.assign(ST.cut, { offset: null, cells: null, box: null, origin: undefined });
+    Object.assign(ST.cut, { offset: null, cells: null, box: null, origin: undefined, size: undefined });
     applySection(ST);
   };
   button.onclick = () => {

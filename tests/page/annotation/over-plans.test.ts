@@ -41,9 +41,13 @@ test('a room is hatched and a line is drawn on a guide; with annotations only, t
   await expect.poll(async () => (await drawn())[1]).toEqual([[3000, 1500, 4000, 1500]]);
   await look('drafting-plan');
 
-  // the next storey has none of it
+  // the next storey has none of it until it is pasted there
+  await click(3500, 1500);
+  await press('Control+c');
   await press('PageUp');
   await expect.poll(drawn).toEqual([]);
+  await press('Control+Shift+v');
+  await expect.poll(drawn).toEqual([[[3000, 1500, 4000, 1500]]]);
   await press('PageDown');
   await expect.poll(drawn).toHaveLength(2);
 
