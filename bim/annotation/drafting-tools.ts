@@ -8,9 +8,11 @@ export const NOTE_TOOLS = ['text', 'dim'] as const;
 export const DRAFTING_TOOLS = [...TOOLS, ...NOTE_TOOLS, 'guide'] as const;
 export type DraftingTool = (typeof DRAFTING_TOOLS)[number];
 
-export const ICONS = Object.fromEntries(
-  iconNames('line', 'vector-spline', 'circle', 'polygon', 'rectangle', 'texture', 'eraser', 'arrows-move', 'package-import', 'package', 'letter-t', 'dimensions', 'line-dashed').map((icon, i) => [DRAFTING_TOOLS[i], icon]),
-) as Record<DraftingTool, string>;
+const icons = iconNames(
+  ...['line', 'vector-spline', 'circle', 'polygon', 'rectangle', 'texture', 'eraser', 'arrows-move', 'package-import', 'package'],
+  ...['letter-t', 'dimensions', 'line-dashed'],
+);
+export const ICONS = Object.fromEntries(icons.map((icon, i) => [DRAFTING_TOOLS[i], icon])) as Record<DraftingTool, string>;
 
 export interface DraftingCommand {
   tool: DraftingTool;

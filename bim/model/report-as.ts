@@ -70,6 +70,11 @@ function typeAttribute(schema: Schema, cls: string) {
   return schema.entity(cls.toUpperCase())?.attrs.slice(8).find(({ name, t }) => t.base === 'e' && /^(PredefinedType|ShapeType)$/.test(name));
 }
 
+/// The attribute after the common ones that a report keeps. Some classes of IFC2X3 say no type there, but how they
+/// are put together.
+const lastAttribute = (schema: Schema, cls: string) =>
+  typeAttribute(schema, cls) ?? schema.entity(cls.toUpperCase())?.attrs.slice(8).find(({ name }) => name === 'CompositionType');
+
 const isOld = (schemaName: string) => /^IFC2X3/i.test(schemaName.trim());
 
 const groupOf = (drawnClass: string) => GROUPS[drawnClass.toUpperCase()];
@@ -150,7 +155,7 @@ export function lineAs(
 ): LineObject {
   const { schema } = api.file(mid);
   const entity = schema.entity(cls.toUpperCase());
-  const attribute = typeAttribute(schema, cls);
+  const attribute = lastAttribute(schema, cls);
   const values = (entity?.attrs ?? []).map(({ name }, i): LineValue => {
     if (name === 'ObjectType' && objectType !== undefined) return objectType ? { type: W.STRING, name: 'IFCLABEL', value: objectType } : null;
     if (i < 8) return line[name] ?? null;
@@ -233,7 +238,7 @@ export function setReportAs(w: ModelWriter, id: number, chosen: Pick<ReportedAs,
 /// Writes down what an element is drawn as, so that opening the written file gives it back.
 function keepDrawn(w: ModelWriter, id: number): void {
   const cls = w.file.schema.entity(w.file.type(id)!)!.name;
-  const type = typeAttribute(w.file.schema, cls);
+  const type = lastAttribute(w.file.schema, cls);
   const drawn = {
     DrawnAs: cls,
     DrawnType: (type && w.read.enm(w.read.a(id, type.name))) ?? '',

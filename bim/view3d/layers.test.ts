@@ -3,7 +3,7 @@ import { boxes, modelOf } from '../../tests/page/view3d/house';
 import { batchEdges, joinEdges } from '../model/edges';
 import type { ModelBatch } from '../model/types';
 import { Visibility } from '../model/visibility';
-import { batchMesh, edgeLines, fillLines, showBatch, showLines, trimLines } from './layers';
+import { batchMesh, edgeLines, fillLines, showBatch, showLines, takeRuns, trimLines } from './layers';
 
 const setUp = () => {
   const made = boxes(8);
@@ -74,4 +74,15 @@ test('an element that an edit took out of its batch loses its lines; the others 
   trimLines(view.lines, new Set([second]));
   expect(drawn(view).edges).toEqual([...second.elems.ids].sort());
   expect(drawn(view).edges).not.toContain(gone);
+});
+
+test('a batch is no larger than what an edit left of it', () => {
+  const { meshes, vis } = setUp();
+  const [mesh] = meshes;
+  const { batch } = mesh.userData;
+  const before = mesh.geometry.boundingBox!.clone();
+  takeRuns(mesh, new Set(batch.elems.ids.slice(1)), vis);
+  const { boundingBox, boundingSphere } = mesh.geometry;
+  expect(before.containsBox(boundingBox!) && !before.equals(boundingBox!)).toBe(true);
+  expect(boundingSphere!.radius).toBeCloseTo(boundingBox!.min.distanceTo(boundingBox!.max) / 2);
 });

@@ -4,7 +4,7 @@
 
 import { Box3, BufferAttribute, BufferGeometry, Group, LineSegments, type Material, Mesh, Sphere, Vector3 } from 'three';
 import type { MeshBVH } from 'three-mesh-bvh';
-import { type Box, eachRun } from '../model/bounds';
+import { type Box, boundsOf, eachRun } from '../model/bounds';
 import type { BatchEdges } from '../model/edges';
 import type { ElementRuns, ModelBatch } from '../model/types';
 import { batchIndex, edgeIndex, GHOST, SOLID, type States } from '../model/visibility';
@@ -70,7 +70,7 @@ export function batchMesh(batch: ModelBatch, materials: Material[], marker = fal
   geometry.setAttribute('position', new BufferAttribute(batch.positions, 3));
   geometry.setAttribute('normal', new BufferAttribute(batch.normals, 3));
   geometry.setIndex(new BufferAttribute(batch.indices, 1));
-  if (batch.box) boundBy(geometry, new Box3(new Vector3().fromArray(batch.box.min), new Vector3().fromArray(batch.box.max)));
+  if (batch.box) boundBy(geometry, boxOf(batch.box));
   else setBounds(geometry, batch.positions);
   const data: BatchData = { batch, triIds: batch.triIds, nSolid: batch.triIds.length, space: batch.space, marker };
   const mesh = new Mesh(geometry, materials) as BatchMesh;
@@ -142,6 +142,8 @@ export function setBounds(geometry: BufferGeometry, positions: ArrayLike<number>
   boundBy(geometry, new Box3(new Vector3(x0, y0, z0), new Vector3(x1, y1, z1)));
 }
 
+const boxOf = ({ min, max }: Box) => new Box3(new Vector3().fromArray(min), new Vector3().fromArray(max));
+
 function boundBy(geometry: BufferGeometry, box: Box3): void {
   geometry.boundingBox = box;
   geometry.boundingSphere = box.isEmpty() ? new Sphere() : new Sphere(box.getCenter(new Vector3()), box.min.distanceTo(box.max) / 2);
@@ -168,6 +170,8 @@ export function takeRuns(mesh: BatchMesh, keys: ReadonlySet<number>, vis: States
   const kept = (_: number, run: number) => !runs.has(run);
   const { ids, t0, tn, v0, vn } = batch.elems;
   batch.elems = { ids: ids.filter(kept), t0: t0.filter(kept), tn: tn.filter(kept), v0: v0.filter(kept), vn: vn.filter(kept) };
+  batch.box = boundsOf([batch], batch.elems.ids);
+  boundBy(geometry, batch.box ? boxOf(batch.box) : new Box3());
   data.boxes = undefined;
   if (inPlace) index.needsUpdate = true;
   else showBatch(mesh, vis, 'all');

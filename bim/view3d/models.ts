@@ -163,12 +163,12 @@ export class ModelStage extends ClipStage {
     const more = made.length ? this.makeLayer(made, mi, []) : null;
     if (more) {
       layer.group.add(...more.meshes, ...more.edges);
-      layer.box.union(more.box);
       layer.edges = [...layer.edges, ...more.edges];
       layer.edgeJobs = more.edgeJobs;
       for (const mesh of more.meshes) showBatch(mesh, this.vis, 'all');
     }
     layer.meshes = [...stays, ...(more?.meshes ?? [])];
+    layer.box = boxRound(layer.meshes);
     layer.spaceMeshes = layer.meshes.filter((mesh) => mesh.userData.space);
     layer.batches = layer.meshes.map((mesh) => mesh.userData.batch);
     layer.group.updateMatrixWorld(true);
@@ -220,8 +220,6 @@ export class ModelStage extends ClipStage {
       if (list) list.push(batch);
       else storeys.set(name, [batch]);
     }
-    const box = new Box3();
-    for (const mesh of meshes) if (!mesh.userData.space) box.union(mesh.geometry.boundingBox!);
     group.updateMatrixWorld(true);
     return {
       mi,
@@ -232,7 +230,7 @@ export class ModelStage extends ClipStage {
       batches,
       markers,
       markerLines: markerBatches.length ? [linesOf(markerBatches)] : [],
-      box,
+      box: boxRound(meshes),
       edgeJobs: jobs,
       edgesReady: false,
       seeThrough: 0,
@@ -489,6 +487,13 @@ export class ModelStage extends ClipStage {
       }
     }
   }
+}
+
+/// The box of the elements; spaces don't count.
+function boxRound(meshes: readonly BatchMesh[]): Box3 {
+  const box = new Box3();
+  for (const { geometry, userData } of meshes) if (!userData.space) box.union(geometry.boundingBox!);
+  return box;
 }
 
 /// Bytes that a mesh takes on the graphics card.

@@ -22,4 +22,15 @@ describe.skipIf(!hasData)('models of other programs', () => {
       expect(batch.triIds.length).toBe(batch.indices.length / 3);
     }
   });
+
+  it('a model that is closed while it opens hands over nothing more', async () => {
+    const model = await IfcModel.create(W);
+    let late = 0;
+    const closeSoon = setTimeout(() => model.close(), 20); // by then many pieces wait for their turn
+    const onPieces = () => void (model.modelID === undefined && late++);
+    await expect(model.load(new Uint8Array(readFileSync(join(dataFolder, 'models/ifc4/Ifc4_SampleHouse.ifc'))), { onPieces })).rejects.toThrow('closed');
+    clearTimeout(closeSoon);
+    await new Promise((resolve) => setTimeout(resolve, 50));
+    expect(late).toBe(0);
+  });
 });

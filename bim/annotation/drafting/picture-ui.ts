@@ -40,10 +40,6 @@ export function drawnPicture(app: HalvynContext, kit: () => DrawKit, here: Drawn
   let drag: { from: Point; to: Point; snap: SnapResult | null; grip?: Grip } | null = null;
   let hot: Grip | null = null;
 
-  const noteOf = (anno: Anno, scale: number, key = kit().kb + anno.id): SceneNote => {
-    const tip = anno.ref && refPoint(anno.ref);
-    return { key, at: anno.p!, lines: (anno.text ?? '').split('\n'), height: noteHeight(app, 'note') * scale, ...(tip && { leader: tip.p }) };
-  };
 
   // The scene
 
@@ -61,7 +57,8 @@ export function drawnPicture(app: HalvynContext, kit: () => DrawKit, here: Drawn
   const addAnno = (scene: PlanScene, anno: Anno) => {
     const key = kit().kb + anno.id;
     if (anno.kind === 'text') {
-      const note = noteOf(anno, scene.scale);
+      const tip = anno.ref && refPoint(anno.ref);
+      const note: SceneNote = { key, at: anno.p!, lines: (anno.text ?? '').split('\n'), height: noteHeight(app, 'note') * scene.scale, ...(tip && { leader: tip.p }) };
       const more: SceneAnno = { key, pick: pickLines(note, kit().pv, scene.turn), note };
       scene.annos.push(more);
     } else if (anno.kind === 'dim' || anno.kind === 'chain') {
@@ -206,7 +203,8 @@ export function drawnPicture(app: HalvynContext, kit: () => DrawKit, here: Drawn
       overlay.hud = { p: to, text: lenMark(distance(from, to), kit().units) };
       if (grip) {
         const next = grip.shown(to);
-        if ('view' in next) for (const piece of piecesOf(next)) overlay.dims.push({ ...dimensionFootprint(piece), text: lenMark(piece.value, kit().units) });
+        if ('view' in next && next.kind === 'text') overlay.lines.push([...(next.ref?.p ?? to), ...next.p!]);
+        else if ('view' in next) for (const piece of piecesOf(next)) overlay.dims.push({ ...dimensionFootprint(piece), text: lenMark(piece.value, kit().units) });
         else overlay.lines.push(...linesOf(next));
         return;
       }
@@ -245,7 +243,8 @@ function annoGrips(anno: Anno, scale: number): Grip[] {
   const grip = (p: Point, shown: (to: Point) => AnnoSpec, round = false): Grip => ({ p, round, shown, to: (to) => savePlanAnnos([{ ...shown(to), guid: anno.guid }]) });
   if (anno.kind === 'text') {
     const tip = anno.ref && refPoint(anno.ref);
-    return tip ? [grip(tip.p, (p) => ({ ...anno, ref: { k: 'p', p } }), true)] : [];
+    // the text and what it points at go apart; dragged as a whole, they go together
+    return tip ? [grip(anno.p!, (p) => ({ ...anno, p })), grip(tip.p, (p) => ({ ...anno, ref: { k: 'p', p } }), true)] : [];
   }
   const [first] = piecesOf(anno);
   if (!first) return [];

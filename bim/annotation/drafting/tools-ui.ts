@@ -223,10 +223,6 @@ export function draftingTools(app: HalvynContext, kit: () => DrawKit, here: Draw
     const { S: { chain }, units, pv } = kit();
     const now = tool()!;
     const last = chain.at(-1);
-    const measure = (pts: readonly Point[]) => {
-      if (pts.length > 2 && now !== 'dpoly') overlay.walls.push([...pts]);
-      if (pts.length > 2 && AREAS.includes(now)) overlay.hud = { p: to, text: fmtArea(Math.abs(polygonArea(pts)), units) };
-    };
     if (now === 'dpiece') {
       const chosen = piece();
       for (const plain of chosen ? expandPiece(chosen, { x: to[0], y: to[1], angle: turn(), mirror: settings.mirror }) : []) overlay.lines.push(...linesOf(plain));
@@ -254,7 +250,9 @@ export function draftingTools(app: HalvynContext, kit: () => DrawKit, here: Draw
     } else {
       const pts = [...chain, to];
       overlay.lines.push(...linesOf({ kind: 'lines', pts }));
-      measure(pts);
+      if (pts.length < 3 || !AREAS.includes(now)) return;
+      overlay.walls.push(pts);
+      overlay.hud = { p: to, text: fmtArea(Math.abs(polygonArea(pts)), units) };
     }
   };
 
@@ -276,6 +274,7 @@ export function draftingTools(app: HalvynContext, kit: () => DrawKit, here: Draw
       box?.hide();
       pen.rest();
       if (name === 'dpsave') saving = picked();
+      if (settings.shape === 'room' && (name === 'dmask' || kit().pv.scene.draftingView)) settings.shape = 'corners'; // there is none
       if (name === 'dpiece') addEventListener('keydown', letters, true);
       else removeEventListener('keydown', letters, true);
       if (tool()) options.refresh();

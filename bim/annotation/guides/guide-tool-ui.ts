@@ -145,14 +145,16 @@ export function guideTool(app: HalvynContext, kit: () => DrawKit): DrawExtension
     const { way, angle, dist, radius, scope } = state;
     const { list, style } = here();
     const keep = (change: Partial<Guides>) => void kit().commit(saveGuides(change), { label: t('guides.tool'), verb: t('model.verb.changed') });
+    const ways = WAYS.filter((each) => each !== 'circle' || !drafting());
     const own = list.some((guide) => (drafting() ? guide.view === kit().annoKey : guide.scope === 'level' && guide.level === level()));
     // what is set once and holds for all stands with the way that changes guides
+    const colours = [...new Set([...COLOURS, style.color])].map((value, i) => [value, i < COLOURS.length ? t(`guides.color.${i}`) : value] as const);
     const looks: OptionField[] = [
-      { kind: 'choice', id: 'color', label: t('guides.color'), value: style.color, choices: [...new Set([...COLOURS, style.color])].map((value, i) => [value, i < COLOURS.length ? t(`guides.color.${i}`) : value]), set: (color) => keep({ style: { ...style, color } }) },
+      { kind: 'choice', id: 'color', label: t('guides.color'), value: style.color, choices: colours, set: (color) => keep({ style: { ...style, color } }) },
       { kind: 'choice', id: 'dash', label: t('guides.dash'), value: style.dash, choices: Object.keys(DASH).map((value) => [value, t(`guides.dash.${value}`)]), set: (dash) => keep({ style: { ...style, dash } }) },
     ];
     return [
-      { kind: 'choice', id: 'way', label: t('guides.way'), value: way, choices: WAYS.filter((each) => each !== 'circle' || !drafting()).map((each) => [each, t(`guides.way.${each}`)]), set: (value) => set({ way: value as Way }) },
+      { kind: 'choice', id: 'way', label: t('guides.way'), value: way, choices: ways.map((each) => [each, t(`guides.way.${each}`)]), set: (value) => set({ way: value as Way }) },
       ...(way === 'angle' ? [{ kind: 'number' as const, id: 'angle', label: t('guides.angle'), value: angle, least: -360, most: 360, unit: '°', set: (value: number) => set({ angle: value }) }] : []),
       ...(way === 'parallel' ? [{ kind: 'length' as const, id: 'dist', label: t('guides.dist'), value: dist, set: (value: number) => void (state.dist = value) }] : []),
       ...(way === 'circle'
@@ -164,7 +166,9 @@ export function guideTool(app: HalvynContext, kit: () => DrawKit): DrawExtension
             },
           }]
         : []),
-      ...(drafting() || way === 'edit' || way === 'remove' ? [] : [{ kind: 'choice' as const, id: 'scope', label: t('guides.scope'), value: scope, choices: [['level', t('guides.scope.level')], ['model', t('guides.scope.model')]] as const, set: (value: string) => set({ scope: value }) }]),
+      ...(drafting() || way === 'edit' || way === 'remove'
+        ? []
+        : [{ kind: 'choice' as const, id: 'scope', label: t('guides.scope'), value: scope, choices: ['level', 'model'].map((each) => [each, t(`guides.scope.${each}`)] as const), set: (value: string) => set({ scope: value }) }]),
       ...(way === 'edit' ? looks : []),
       {
         kind: 'switch', id: 'hidden', label: t('guides.hide'), value: hidden(),

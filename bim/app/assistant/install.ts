@@ -155,6 +155,9 @@ function peopleIn(entry: ModelEntry | null | undefined): readonly Person[] {
   const file = ifc.api.file(ifc.mid);
   const word = (id: number, name: string) => words(file.attr(id, name)).trim();
   const found = [...file.ofType('IFCPERSON')].slice(0, 500).map((id) => ({ given: word(id, 'GivenName'), family: word(id, 'FamilyName') }));
+  // who wrote the file, as its header says
+  const { author = '' } = ifc.projectInfo();
+  for (const family of new Set([author, ...author.split(', ')])) found.push({ given: '', family });
   people.set(entry, { revision: editor.revision, found });
   return found;
 }

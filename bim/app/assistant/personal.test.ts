@@ -1,12 +1,13 @@
 import { expect, test } from 'vitest';
 import { holdBack } from './personal';
 
-const people = [{ given: 'Ada', family: 'Wood' }];
+const people = [{ given: 'Ada', family: 'Wood' }, { given: '', family: 'Jo van Dam' }, { given: '', family: 'Concrete' }];
 
 test.each([
   ['Drawn by Ada Wood, ada.wood@example.org', 'Drawn by [name], [e-mail]'],
   ['WOOD, Ada: +49 (0)30 123 45 67', '[name]: [phone]'],
-  ['Wood, 18 mm; Adawood; 2O2Fr$t4X7Zf8NOew3FLOH; 1.2.3.4; +3000 mm; +0.00 @ level 1', null],
+  ['Checked by Jo van Dam; Dam, Jo van', 'Checked by [name]; [name]'], // all in one field
+  ['Concrete Wood, 18 mm; Adawood; 2O2Fr$t4X7Zf8NOew3FLOH; 1.2.3.4; +3000 mm; +0.00 @ level 1', null],
 ])('%s', (text, held) => {
   expect(holdBack(text, people)).toEqual(held ? { value: held, sent: { heldBack: 2 } } : { value: text });
 });

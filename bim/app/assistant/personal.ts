@@ -18,7 +18,10 @@ export interface Person {
 }
 
 export function holdBack(value: unknown, people: readonly Person[]): Held {
-  const names = people.flatMap(({ given, family }) => (given && family ? [`${given} ${family}`, `${family} ${given}`, `${family}, ${given}`] : []));
+  const names = people.flatMap((each) => {
+    const { given, family } = whole(each);
+    return given && family ? [`${given} ${family}`, `${family} ${given}`, `${family}, ${given}`] : [];
+  });
   const named = names.length ? new RegExp(`(?<![\\p{L}\\d])(?:${names.map(quoted).join('|')})(?![\\p{L}\\d])`, 'giu') : null;
   let heldBack = 0;
   const instead = (word: string) => () => (heldBack++, word);
@@ -33,6 +36,12 @@ export function holdBack(value: unknown, people: readonly Person[]): Held {
   };
   const cleaned = through(value);
   return heldBack ? { value: cleaned, sent: { heldBack } } : { value };
+}
+
+/// Many programs write all of a name into one of its fields.
+function whole({ given, family }: Person): Person {
+  const [, first = '', last = ''] = given && family ? ['', given, family] : (/^(\S.*)\s(\S+)$/.exec(given || family) ?? []);
+  return { given: first, family: last };
 }
 
 const quoted = (text: string) => text.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&').replace(/\s+/g, '\\s+');

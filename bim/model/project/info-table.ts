@@ -84,7 +84,7 @@ export function removeField(info: ProjectInfo, key: string): ProjectInfo {
 const HEAD = ['Group', 'Field', 'Key', 'Kind', 'Value'];
 
 export function infoCsv(info: ProjectInfo): string {
-  const text = ({ value, unread }: InfoField) => (value === null ? (unread ?? '') : typeof value === 'boolean' ? (value ? 'yes' : 'no') : value);
+  const text = ({ value, unread }: InfoField) => unread ?? (typeof value === 'boolean' ? (value ? 'yes' : 'no') : (value ?? ''));
   // another program's facts can be looked at, but make no fields elsewhere
   const rows = info.groups.flatMap(({ name, fields, foreign }) => fields.map((field) => [name, field.name, field.key, foreign ? 'read only' : field.kind, text(field)]));
   return csvText([HEAD, ...rows]);

@@ -142,7 +142,7 @@ export function openProjectInfo(app: HalvynContext): Dialog {
       { class: `info-field ${kind}${unread === undefined ? '' : ' bad'}`, 'data-place': key },
       h('div', { class: 'line' }, grip, label, button),
       valueInput(group, field, id),
-      unread !== undefined && h('small', null, t('pi.unread', { value: unread })),
+      unread !== undefined && h('small', null, field.value === null ? t('pi.unread', { value: unread }) : t('pi.unread.long')),
     );
     return place;
   };

@@ -90,6 +90,28 @@ test('a stored value that is none of its kind stays until the field gets another
   expect(area(model.read()).unread).toBeUndefined();
 });
 
+test('a text that is longer than its field is cut to be shown, and stays whole when the field moves', async () => {
+  const model = await open();
+  const long = 'a text of another program '.repeat(20);
+  model.save((info) => withValue(info, 'site.parcel', '7'));
+  model.editor.modelChange(() => model.w().run((w) => void w.upsertPset(1, 'Site', [['Parcel', 'IFCTEXT', long]])));
+  const parcel = (info: ProjectInfo) => info.groups.flatMap(({ fields }) => fields).find(({ key }) => key === 'site.parcel')!;
+  expect(parcel(model.read()).value).toHaveLength(250);
+  model.save((info) => moveField(info, 'site.parcel', 'permit'));
+  expect(model.w().readPset(1, 'Permit')).toEqual({ Parcel: long });
+  const info = model.read();
+  expect(readInfoCsv(infoCsv(info), info).changed).toBe(0);
+});
+
+test('fields of another program never share a key with ours', async () => {
+  const model = await open(HOUSE + SHARED.replace("'Owner'", "'Name'"));
+  model.save((info) => withValue(info, 'client.name', 'Grace'));
+  const info = model.read();
+  const keys = info.groups.flatMap(({ fields }) => fields.map(({ key }) => key));
+  expect(new Set(keys).size).toBe(keys.length);
+  expect(readInfoCsv(infoCsv(info), info)).toEqual({ info, changed: 0, errors: [] });
+});
+
 test('clearing without a record of our own changes nothing', async () => {
   const { editor, ...model } = await open(HOUSE.replace("'P',$,$,$", "'P',$,$,'Long'"));
   const before = savedText(model);

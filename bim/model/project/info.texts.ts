@@ -39,6 +39,7 @@ export default texts({
   'pi.foreign': 'From another program',
   'pi.key': 'Title blocks name it @{key}',
   'pi.unread': 'The file says “{value}”, which is no value of this kind.',
+  'pi.unread.long': 'The file holds a longer text. It stays until you change this one.',
   'pi.kind.text': 'Text',
   'pi.kind.longtext': 'Long text',
   'pi.kind.number': 'Number',

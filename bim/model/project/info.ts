@@ -22,7 +22,8 @@ export interface InfoField {
   name: string; // the label, and the property's name
   kind: InfoKind;
   value: InfoValue; // null is empty
-  /// What the file holds where that is no value of the kind. It stays until the field gets another value.
+  /// What the file holds where that is no value of the kind, or more than fits. It stays until the field gets
+  /// another value.
   unread?: string;
 }
 
@@ -139,12 +140,18 @@ export function readProjectInfo(w: ModelWriter): ProjectInfo {
 
   const index = readIndex(w, project);
   const sets = allSets(w, project);
+  const taken = (index ?? starters()).flatMap(({ fields }) => fields); // a key names one field of the whole table
+  const keyFor = (group: string, name: string) => {
+    const key = newKey(group, name, taken);
+    taken.push({ key, name, kind: 'text' });
+    return key;
+  };
   const own = (index ?? starters()).map(({ id, name, set, fields }): InfoGroup => {
     const values = new Map(index ? Object.entries(w.readPset(project, set) ?? {}) : []);
     const all: InfoField[] = fields.map((field) => ({ ...field, ...heldValue(field.kind, values.get(field.name)) }));
     for (const [property, value] of values) {
       // another program may have put a property into the set
-      if (property && !all.some((field) => field.name === property)) all.push({ key: newKey(id, property, all), name: property, kind: 'text', ...heldValue('text', value) });
+      if (property && !all.some((field) => field.name === property)) all.push({ key: keyFor(id, property), name: property, kind: 'text', ...heldValue('text', value) });
     }
     return { id, name, fields: all };
   });
@@ -158,7 +165,7 @@ export function readProjectInfo(w: ModelWriter): ProjectInfo {
       ...foreign.map(([name, values]): InfoGroup => {
         const id = slug(name, 20) || 'set';
         const fields: InfoField[] = [];
-        for (const [property, value] of values) fields.push({ key: newKey(id, property, fields), name: property, kind: 'text', value: value === null ? null : shown(value) });
+        for (const [property, value] of values) fields.push({ key: keyFor(id, property), name: property, kind: 'text', value: value === null ? null : shown(value) });
         return { id: `set:${name}`, name, fields, foreign: true };
       }),
     ],
@@ -167,7 +174,9 @@ export function readProjectInfo(w: ModelWriter): ProjectInfo {
 
 function heldValue(kind: InfoKind, stored: Plain | undefined): Pick<InfoField, 'value' | 'unread'> {
   const value = storedValue(kind, stored);
-  return value === null && stored !== null && stored !== undefined && stored !== '' ? { value, unread: shown(stored) } : { value };
+  if (stored === null || stored === undefined || stored === '') return { value };
+  const cut = typeof value === 'string' && kind !== 'date' && value.length < String(stored).length;
+  return value === null || cut ? { value, unread: shown(stored) } : { value };
 }
 
 const shown = (value: Plain): string => (typeof value === 'boolean' ? t(value ? 'pi.yes' : 'pi.no') : Array.isArray(value) ? value.map(shown).join(', ') : String(value ?? ''));
@@ -184,7 +193,7 @@ function starters(): IndexGroup[] {
 const slug = (text: string, length: number) => text.toLowerCase().normalize('NFKD').replace(/[^a-z0-9]/g, '').slice(0, length);
 
 /// A key for a new field, in the letters that title blocks can name.
-export function newKey(group: string, name: string, fields: readonly InfoField[]): string {
+export function newKey(group: string, name: string, fields: readonly Pick<InfoField, 'key'>[]): string {
   const start = `${slug(group, 20) || 'group'}.${slug(name, 24) || 'field'}`;
   let key = start;
   for (let n = 2; isCore(key) || fields.some((field) => field.key === key); n++) key = `${start}${n}`;
@@ -259,8 +268,8 @@ export const saveInfoOp = (info: ProjectInfo) =>
     const held = new Map<string, Row[]>(); // by set: what it has to hold
     for (const group of groups) {
       const rows = group.fields.flatMap((field): Row[] => {
-        const value: LineScalar = field.value ?? field.unread ?? null;
-        return isCore(field.key) || value === null || value === '' ? [] : [[field.name, VALUE_TYPE[field.value === null ? 'longtext' : field.kind], value]];
+        const value: LineScalar = field.unread ?? field.value;
+        return isCore(field.key) || value === null || value === '' ? [] : [[field.name, VALUE_TYPE[field.unread === undefined ? field.kind : 'longtext'], value]];
       });
       if (rows.length) held.set(names.get(group.id)!, rows);
     }
@@ -274,7 +283,7 @@ export const saveInfoOp = (info: ProjectInfo) =>
       const stored = old.get(set) ?? {};
       const changed = rows.filter(([name, , value]) => {
         const now = heldValue(kinds.get(`${set}\n${name}`)!, stored[name]);
-        return (now.value ?? now.unread ?? null) !== value;
+        return (now.unread ?? now.value) !== value;
       });
       if (changed.length) w.upsertPset(project, set, changed);
     }

@@ -8,7 +8,7 @@ import { op } from '../../write/operation';
 import { ModelWriter } from '../../write/writer';
 import type { IfcEditor } from '../editor';
 import { typed, type CellReason } from './cell-values';
-import { factReader, READ_ONLY, type Fact, type FactPlace, type Facts, type FactValue } from './facts';
+import { factReader, isRecord, READ_ONLY, type Fact, type FactPlace, type Facts, type FactValue } from './facts';
 import { cellOf, cellText, READ_ONLY_KIND, SheetError, type PropsTable } from './table';
 
 /// Why a cell was not taken. "propsheet.why." and the reason is its text.
@@ -78,7 +78,7 @@ export function* planSteps(editor: IfcEditor, table: PropsTable): Generator<void
       }
       const fact = own.get(column);
       if (facts.length > 1) skip('twice');
-      else if (fixed || (fact && !fact.type)) skip('readonly');
+      else if (fixed || (fact ? !fact.type : isRecord(column))) skip('readonly');
       else {
         const place = fact?.place ?? placeOf(column);
         const type = fact?.type ?? types[at];

@@ -25,6 +25,9 @@ export type Facts = ReadonlyMap<string, Fact>;
 /// The first columns of every sheet.
 export const READ_ONLY = ['Class', 'Type', 'Storey', 'Material'] as const;
 
+/// Whether a title names what the drawing tools note for themselves: shapes follow from it, so it is theirs to write.
+export const isRecord = (title: string): boolean => /^Orvane_(?!(Placement|Equipment|SourceAttributes)\.)/.test(title);
+
 /// Reads the facts of many elements; sets that they share are read once.
 export function factReader(w: ModelWriter): (id: number) => Facts {
   const { read } = w;
@@ -77,7 +80,7 @@ function factsOfSet(w: ModelWriter, id: number): [string, Fact][] {
     const stored = read.a(member, 'NominalValue') ?? null;
     const type = typeof stored === 'object' && stored !== null && 'typed' in stored ? stored.typed : 'IFCLABEL';
     const value = plain(stored);
-    const writable = kindOfType(type) !== 'list' && !Array.isArray(value);
+    const writable = kindOfType(type) !== 'list' && !Array.isArray(value) && !isRecord(title);
     return [[title, { value: Array.isArray(value) ? words(value) : value, ...(writable && { type, place: { set, property } }) }]];
   });
 }

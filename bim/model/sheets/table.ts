@@ -12,8 +12,9 @@ import { nextTurn } from '../../ifc/api';
 import { ids as linesOf } from '../../write/lines';
 import { ModelWriter } from '../../write/writer';
 import { EDITABLE_ATTRS, type IfcEditor } from '../editor';
+import { NUMBER_PSET } from '../element-numbers';
 import { kindOfType } from './cell-values';
-import { factReader, READ_ONLY, type Fact, type Facts, type FactValue } from './facts';
+import { factReader, isRecord, READ_ONLY, type Fact, type Facts, type FactValue } from './facts';
 
 export interface ElementKind {
   cls: string; // "IfcDoor"
@@ -31,6 +32,8 @@ export interface PropsTable {
 export const LIMITS = { bytes: 50e6 };
 
 export const READ_ONLY_KIND = 'read only';
+
+const NUMBER = `${NUMBER_PSET}.Number`; // people name elements by it
 
 // ---- kinds of elements
 
@@ -77,7 +80,7 @@ export function* elementsTableSteps(editor: IfcEditor, guids: Iterable<string>):
   const fixed: string[] = [...READ_ONLY, ...EDITABLE_ATTRS];
   const titles = new Map<string, Fact>(); // with a fact that tells the column's kind
   for (const { facts } of elements) {
-    for (const [title, fact] of facts) if (!titles.get(title)?.type) titles.set(title, fact);
+    for (const [title, fact] of facts) if (!titles.get(title)?.type && (!isRecord(title) || title === NUMBER)) titles.set(title, fact);
   }
   const collator = new Intl.Collator('en', { numeric: true });
   const head = [...fixed.filter((title) => titles.has(title)), ...[...titles.keys()].filter((title) => !fixed.includes(title)).sort(collator.compare)];
