@@ -2,7 +2,7 @@
 /// and whether it can run.
 
 import { iconNames } from '../../shell/icons/icon';
-import { t } from '../../shell/texts/i18n';
+import { has, t } from '../../shell/texts/i18n';
 import type { ToolboxGroup, WorkspaceAdapter, WorkspaceContext } from '../../shell/workspace/types';
 import type { Core } from './context';
 import { KEY_SPAN } from '../model/types';
@@ -16,6 +16,9 @@ import type { HalvynContext } from './state';
 import { wallSelection } from './wall-selection';
 
 const [wallIcon] = iconNames('wall');
+
+/// What can be done while a drawing stands before the model.
+const BESIDE_DRAWING = /^(file\.(open|new|folder|sample)|app\..*|help)$/;
 
 /// Groups of the toolbox layout; each shows the commands that exist.
 const TOOLBOX: [id: string, commands: RegExp, more?: RegExp][] = [
@@ -71,18 +74,20 @@ export function createAdapter(core: Core): WorkspaceAdapter {
     state() {
       if (core.replacing && last) return last;
       const { active } = ST;
+      const other = ST.mode === 'dwg';
       const keys = [...ST.viewer.selection];
       const kinds = new Set(keys.map((key) => shortClass(app.entryOf(key)?.model.classOf.get(key % KEY_SPAN) ?? '').toLowerCase()));
       return (last = {
-        document: active?.editor,
-        name: active?.name ?? t('ws.noifc'),
-        dirty: !!active && unsaved(active), // the list of open models marks the others
+        document: other ? undefined : active?.editor,
+        name: other ? (ST.lastDwg?.file.name ?? '') : (active?.name ?? t('ws.noifc')),
+        other,
+        dirty: !other && !!active && unsaved(active), // the list of open models marks the others
         busy: ST.busy,
         selection: keys,
         kinds: [...kinds].filter(Boolean),
         tool: app.tool?.id ?? 'select',
         toolLabel: app.tool?.label ?? '',
-        mode: !active ? '' : app.stage.layout === '3d' ? '3d' : 'plan',
+        mode: other ? 'dwg' : !active ? '' : app.stage.layout === '3d' ? '3d' : 'plan',
         views: active ? viewSources.map((source) => source.current?.()).filter((key) => typeof key === 'string').sort((a, b) => Number(inUse(b)) - Number(inUse(a))) : [],
       });
     },
@@ -103,16 +108,19 @@ export function createAdapter(core: Core): WorkspaceAdapter {
       const command = commands.get(id);
       if (!command) return { label: id, icon: 'point', built: false };
       const step = id === 'edit.undo' ? ST.editor?.changes.at(-1) : id === 'edit.redo' ? ST.editor?.undone.at(-1) : undefined;
-      const tip = step ? t(`${id}.what`, { what: stepText(step) }) : command.tip && t(command.tip);
+      const about = command.tip ?? (has(`tip.${id}`) ? `tip.${id}` : ''); // tool-tips.texts.ts
+      const tip = step ? t(`${id}.what`, { what: stepText(step) }) : about && t(about);
       return { label: t(command.label), icon: command.icon ?? 'point', tip, built: true, pressed: command.pressed?.() };
     },
     can(id) {
       // while an opening ends, keys and clicks wait for it; only then can it be said what they can do
       if (core.settling) return { enabled: true, reason: '' };
+      if (ST.mode === 'dwg' && !BESIDE_DRAWING.test(id)) return { enabled: false, reason: t('ws.opt.other') };
       if (noLevels(app) && draws(app, id)) return { enabled: !ST.busy, reason: ST.busy ? t('busy.wait') : '' };
       return commands.describe(id);
     },
     options(state) {
+      if (state.other) return { title: 'ws.modify', icon: 'pointer', text: 'ws.opt.other' };
       if (app.tool) return { title: app.tool.label, icon: app.tool.icon, text: app.tool.hint ?? '', cls: 'ws-placing' };
       const walls = state.busy ? null : wallsPicked(state);
       if (walls) return { title: t('ws.modify.walls', { n: walls.count }), icon: wallIcon, text: walls.sameType ? 'ws.opt.wall' : 'ws.opt.selected', cls: 'ws-wall-options' };

@@ -43,6 +43,7 @@ export default texts({
   'ws.opt.selected': 'Change it in the properties, or drag its grips in the plan. [Esc] lets go of it.',
   'ws.modify.walls': { one: '{n} wall', other: '{n} walls' },
   'ws.opt.wall': 'Change type, height and place in the properties, or drag the grips in the plan.',
+  'ws.opt.other': 'A drawing is open. Close it to work on the model.',
   'ws.opt.open': 'Open a model or start a new building.',
   'ws.opt.busy': 'Working …',
   'ws.view.3d': '3D',

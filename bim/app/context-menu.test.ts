@@ -7,7 +7,7 @@ test('a wall whose selection is pinned can be split and let loose, and what is n
   const ids = rclickIds({ onObject: true, wall: true, allPinned: true, extra: ['show.hide', 'door.swap'] }, (id) => id !== 'modify.array');
   expect(ids[0]).toBe('door.swap');
   expect(ids.at(-1)).toBe('show.hide');
-  expect(ids).toEqual(expect.arrayContaining(['wall.split', 'modify.unpin']));
+  expect(ids).toEqual(expect.arrayContaining(['modify.split', 'modify.unpin']));
   expect(ids).not.toEqual(expect.arrayContaining(['modify.array']));
   expect(ids).not.toContain('modify.pin');
 });

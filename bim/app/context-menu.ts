@@ -25,7 +25,7 @@ export function rclickIds({ onObject, wall = false, allPinned = false, where = '
   const ids = onObject
     ? [
         ...['move', 'copy', 'rotate', 'scale', 'mirror', 'align', 'array'].map((name) => `modify.${name}`),
-        ...(wall ? ['wall.split'] : []),
+        ...(wall ? ['modify.split'] : []),
         ...['delete', 'duplicate', 'create-similar', 'match-props', 'copy-levels'].map((name) => `edit.${name}`),
         allPinned ? 'modify.unpin' : 'modify.pin',
       ]

@@ -98,7 +98,7 @@ export function createPropertiesPanel(app: HalvynContext, sections: readonly Pro
     }));
     const all = [data.attributes.Name, ...rows.map((row) => `${row.label}\t${row.value}`), ...sets.flatMap((set) => [set.title, ...set.rows!.map((row) => `${row.label}\t${row.value}`)])];
     return [
-      what(classIcon(data.cls), data.attributes.Name || t('prop.unnamed'), classLabel(data.cls)),
+      what(classIcon(data.cls), data.attributes.Name || `${classLabel(data.cls)} ${line}`, classLabel(data.cls)),
       h(
         'div',
         { class: 'notice foreign' },

@@ -20,7 +20,6 @@ export default texts({
   'prop.layers': 'Build-up',
   'prop.name': 'Name',
   'prop.mixed': 'Different values',
-  'prop.unnamed': 'Unnamed',
   'prop.copy': 'Copy {name}',
   'prop.copied': 'Copied: {value}',
   'prop.copy.all': 'Copy all values',

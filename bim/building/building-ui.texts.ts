@@ -17,6 +17,6 @@ export default texts({
   'level.add': 'Add on top',
   'level.insert': 'Insert above',
   'level.below': 'Add below',
-  'level.delete': 'Delete',
+  'level.delete': 'Delete level',
   'level.why.top': 'This is the highest level. Add one on top.',
 });

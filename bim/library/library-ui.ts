@@ -3,10 +3,12 @@
 
 import { icon, iconNames } from '../../shell/icons/icon';
 import { h } from '../../shell/look/h';
+import { noLevels, startBuilding } from '../app/new/start-building';
 import type { HalvynContext } from '../app/state';
 import type { DrawKit } from '../plan/draw/kit';
 import { entryOf } from '../plan/tools/library-openings';
 import { fmtLen, getDisplayUnits, lenMark } from '../plan/units/lengths';
+import { INCH, isMetric, type DisplayUnit } from '../../shell/units/display';
 import { onUnitsChange } from '../../shell/units/preferences';
 import { previewSvg } from '../write/library-picture';
 import { CATEGORIES, colourOf, itemOf, MODELS, modelName, type Category, type Model, type Size } from './furniture';
@@ -17,6 +19,12 @@ import { swapPlaced } from './swap-ui';
 const [fileIcon, swapIcon] = iconNames('file-import', 'replace');
 
 const LIBRARY = 'orvane-generic'; // what placed items remember of where they came from
+
+/// Where things are measured in feet, they come in whole inches.
+const sizeIn = (size: Size, units: DisplayUnit): Size => {
+  const whole = (mm: number) => Math.round(mm / INCH) * INCH;
+  return isMetric(units) ? size : [whole(size[0]), whole(size[1]), whole(size[2])];
+};
 
 export interface LibraryPanel {
   element: HTMLElement;
@@ -29,12 +37,15 @@ export function createLibraryPanel(app: HalvynContext, kit: () => DrawKit): Libr
   const { t, ST } = app;
   const chosen = new Map<string, number>(); // the size of a model that was placed last
 
-  const held = (model: Model, size: Size): HeldItem => ({ item: itemOf(model, size), meta: { library: LIBRARY }, ceiling: model.ceiling, free: model.free, colour: colourOf(model) });
-  const sizeText = ([w, d, z]: Size) => {
+  const held = (model: Model, size: Size): HeldItem => ({ item: itemOf(model, sizeIn(size, getDisplayUnits())), meta: { library: LIBRARY }, ceiling: model.ceiling, free: model.free, colour: colourOf(model) });
+  const sizeText = (size: Size) => {
     const units = getDisplayUnits();
+    const [w, d, z] = sizeIn(size, units);
     return `${fmtLen(w, units)} × ${fmtLen(d, units)} × ${lenMark(z, units)}`;
   };
-  const take = (model: Model) => {
+  const take = async (model: Model) => {
+    const missing = noLevels(app) ? await startBuilding(app) : '';
+    if (missing) return app.status(missing, true);
     const at = chosen.get(model.key) ?? model.first ?? 0;
     const first = held(model, model.sizes[at]);
     if (ST.swapTarget) return swapPlaced(app, kit(), ST.swapTarget, first);
@@ -60,13 +71,12 @@ export function createLibraryPanel(app: HalvynContext, kit: () => DrawKit): Libr
     if (!ST.modelUi!.placeLibrary(entry)) holdItem(app, kit, own);
   };
 
-  const why = () => (app.cur() ? '' : t('app.why.nomodel'));
   const card = (model: Model): HTMLElement => {
     const name = modelName(model);
     const at = model.first ?? 0;
     const picture = h('span', { class: 'library-picture', 'aria-hidden': 'true' });
     picture.innerHTML = previewSvg(itemOf(model, model.sizes[at]));
-    return h('button', { type: 'button', class: 'library-card', 'data-item': model.key, 'data-tip': `${name}\n${model.sizes.map(sizeText).join('\n')}`, onclick: () => (why() ? app.status(why(), true) : take(model)) }, picture, h('span', null, name));
+    return h('button', { type: 'button', class: 'library-card', 'data-item': model.key, 'data-tip': `${name}\n${model.sizes.map(sizeText).join('\n')}`, onclick: () => void take(model) }, picture, h('span', null, name));
   };
   const cards = new Map(MODELS.map((model) => [model, card(model)]));
 

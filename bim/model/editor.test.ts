@@ -88,6 +88,32 @@ describe('properties', () => {
     expect(() => editor.setProperty(30, prop(53, 'Status'), 'NEW')).toThrow(t('ifcedit.err.property'));
   });
 
+  test('of several sets of one name, an edit reaches those that say the same', async () => {
+    await open(`${HOUSE}
+      #60=IFCPROPERTYSINGLEVALUE('Level',$,IFCLABEL('L1'),$);
+      #61=IFCPROPERTYSINGLEVALUE('Category',$,IFCLABEL('Walls'),$);
+      #62=IFCPROPERTYSINGLEVALUE('Phase',$,IFCLABEL('New'),$);
+      #63=IFCPROPERTYSET('${guid('other1')}',$,'Other',$,(#60,#61));
+      #64=IFCPROPERTYSET('${guid('other2')}',$,'Other',$,(#61,#62));
+      #65=IFCRELDEFINESBYPROPERTIES('${guid('others1')}',$,$,$,(#30,#35),#63);
+      #66=IFCRELDEFINESBYPROPERTIES('${guid('others2')}',$,$,$,(#30,#35),#64);`);
+    const sets = (id: number) => {
+      const w = editor.elements().w;
+      return w.defsNamed(id, 'Other').map((set) => Object.fromEntries(Object.entries(w.propsOf(set)).map(([each, { value }]) => [each, value])));
+    };
+    const before = sets(30);
+    editor.setProperty(30, { psetId: 63, propId: 60, setName: 'Other', propName: 'Level' }, 'L2');
+    expect(sets(30)).toContainEqual({ Level: 'L2', Category: 'Walls' });
+    expect(sets(30)).toContainEqual({ Category: 'Walls', Phase: 'New' });
+    editor.setProperty(30, { psetId: 64, propId: 61, setName: 'Other', propName: 'Category' }, 'Screens');
+    editor.modelChange(op((w) => void w.upsertPset(30, 'Other', [['Phase', 'IFCLABEL', 'Old']])));
+    expect(sets(30)).toContainEqual({ Level: 'L2', Category: 'Screens' });
+    expect(sets(30)).toContainEqual({ Category: 'Screens', Phase: 'Old' });
+    expect(sets(35)).toEqual(before);
+    while (editor.undo());
+    expect(text()).toBe(original);
+  });
+
   test.each([
     ['IFCLABEL', 'F 30', 'F 30'],
     ['IFCDESCRIPTIVEMEASURE', 'thick', 'thick'],

@@ -82,6 +82,10 @@ export class IfcModel {
     if (file.maxId >= KEY_SPAN) throw new Error(`The file numbers its lines up to ${file.maxId}, which is more than can be told apart`);
     const mid = this.api.AdoptModel(file, coordination ? { COORDINATION_MATRIX: coordination } : { COORDINATE_TO_ORIGIN: true });
     this.modelID = mid;
+    const live = () => this.modelID === mid && this.api.models.has(mid);
+    const go = () => {
+      if (!live()) throw new Error('closed');
+    };
     const { storeys, storeyOf } = await this.spatial();
     // the page has little else to do while the workers mesh
     const prepared = this.prepare(mid);
@@ -99,6 +103,7 @@ export class IfcModel {
             await nextTurn();
             until = performance.now() + SLICE;
           }
+          go();
           builder.add(piece);
           if (piece.pass !== 0 || piece.index === seen) continue;
           seen = piece.index;
@@ -109,7 +114,7 @@ export class IfcModel {
       taking = null;
     };
     await streamPieces(this.api, mid, {
-      live: () => this.modelID === mid && this.api.models.has(mid),
+      live,
       onNotes,
       onPieces: (pieces) => {
         arrived.push(pieces);
@@ -118,6 +123,7 @@ export class IfcModel {
     });
     await taking;
     await prepared;
+    go();
     try {
       // not before: the workers read the file as it came
       restoreDrawnClasses(this.IfcEngine, this.api, mid);
@@ -126,7 +132,7 @@ export class IfcModel {
     }
     const { classOf, types } = await runInSlices(this.classes(), nextTurn, SLICE);
     const batches = await runInSlices(builder.finishing(), nextTurn, SLICE);
-    if (this.modelID !== mid) throw new Error('closed');
+    go();
     return { modelID: mid, keyBase, storeys, storeyOf, batches, classOf, types };
   }
 

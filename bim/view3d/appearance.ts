@@ -165,6 +165,11 @@ export class LookStage extends PreviewStage {
     this.onLookChange?.();
   }
 
+  /// A drawing in ink is made of its lines.
+  protected override get drawsEdges(): boolean {
+    return super.drawsEdges || this.look === 'ink';
+  }
+
   protected override get fullLight(): boolean {
     return this.look === 'ink';
   }

@@ -11,6 +11,7 @@ import { type BatchMesh, batchMesh, type EdgeLines, edgeLines, type EdgePart, fi
 import { edgeMaterial, faceMaterial, ghostMaterial, SPACE } from './materials';
 import { Specks } from './specks';
 import { PLOT } from './stage';
+import { isDark } from './theme';
 
 export type DisplayMode = 'shaded' | 'edges' | 'wireframe';
 
@@ -406,15 +407,31 @@ export class ModelStage extends ClipStage {
     return !hiddenStoreys.has(batch.storey) && (!batch.space || this.spacesOn);
   }
 
+  protected get drawsEdges(): boolean {
+    return this.displayMode !== 'shaded';
+  }
+
+  /// Where lines are all there is, they have to stand out from the page.
+  private paintEdges(): void {
+    const { bg, ink, edge } = this.colors;
+    // at night the page is dark, whatever its colours
+    const out = isDark({ bg: this.moodBg ?? bg }) === isDark({ bg }) ? ink : bg;
+    const color = this.displayMode === 'wireframe' ? out : edge;
+    for (const lines of [...this.edges, ...this.markerLines]) {
+      for (const material of lines.material) (material as Material & { color: Color }).color.copy(color);
+    }
+  }
+
   /// Brings what is drawn of each object in line with display mode, storeys and spaces.
   protected applyDisplayMode(): void {
     for (const layer of this.layers.values()) {
       for (const mesh of [...layer.meshes, ...layer.markers]) mesh.visible = !this.coming.has(mesh) && this.shows(layer, mesh.userData.batch);
       for (const lines of [...layer.edges, ...layer.markerLines]) {
-        lines.visible = this.displayMode !== 'shaded' && !!lines.userData.edges && this.shows(layer, lines.userData.batches[0]);
+        lines.visible = this.drawsEdges && !!lines.userData.edges && this.shows(layer, lines.userData.batches[0]);
       }
       this.dress(layer);
     }
+    this.paintEdges();
   }
 
   /// Gives the materials of a layer the opacity that its see-through share and the display mode ask for.
@@ -435,12 +452,14 @@ export class ModelStage extends ClipStage {
     });
   }
 
+  protected override applyLight(): void {
+    super.applyLight();
+    this.paintEdges();
+  }
+
   override applyTheme(): void {
     super.applyTheme();
     this.specks.paint(this.colors.ink);
-    for (const lines of [...this.edges, ...this.markerLines]) {
-      for (const material of lines.material) (material as Material & { color: Color }).color.copy(this.colors.edge);
-    }
     for (const mesh of [...this.meshes, ...this.markers]) (mesh.material[1] as Material & { color: Color }).color.copy(this.colors.cap);
   }
 

@@ -23,7 +23,7 @@ export function readTheme(): ThemeColors {
   return { bg, edge, ink, pick: read('#2f6fd6', '--layer-blue', '--accent'), cap: read('#4a5562', '--ink-2') };
 }
 
-export function isDark({ bg }: ThemeColors): boolean {
+export function isDark({ bg }: Pick<ThemeColors, 'bg'>): boolean {
   return luminance(bg) < 0.2;
 }
 

@@ -11,7 +11,7 @@ export default texts({
   'view.section': 'Cut the model',
   'view.section.around': 'Section box',
   'view.measure': 'Distance',
-  'view.measure.area': 'Area',
+  'view.measure.area': 'Measured area',
   'view.walk': 'Walk',
   'view.sun': 'Time of day',
   'view.sun.out': 'Sun {el}° high, at {az}° from north',

@@ -26,7 +26,8 @@ export function createKeysEditor(commands: Commands): KeysEditor {
       .ids()
       .map((id) => ({ id, label: name(id), keys: commands.keys(id).map((keys) => keysLabel(keys)) }))
       .filter(({ label, keys }) => [label, ...keys].some((text) => text.toLocaleLowerCase().includes(wanted)))
-      .sort((a, b) => a.label.localeCompare(b.label));
+      // most look here for the keys that there are
+      .sort((a, b) => Number(!a.keys.length) - Number(!b.keys.length) || a.label.localeCompare(b.label));
     list.replaceChildren(...rows.map(draw));
     if (!rows.length) list.append(h('li', { class: 'muted' }, t('keys.none')));
   };

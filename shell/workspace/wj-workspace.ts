@@ -267,7 +267,7 @@ export function mountWorkspaces(adapter: WorkspaceAdapter, listViews: ListViews,
     name.textContent = state.name;
     name.title = state.name;
     dot.hidden = !state.dirty;
-    document.title = state.document ? `${state.dirty ? '• ' : ''}${state.name} – ${title}` : title;
+    document.title = (state.document || state.other) && state.name ? `${state.dirty ? '• ' : ''}${state.name} – ${title}` : title;
     root.toggleAttribute('data-busy', state.busy);
     for (const button of [...quick, ...corner, ...toggles]) button.update();
     if (layout === 'own') return;

@@ -30,7 +30,7 @@ export function stairTool(kit: () => DrawKit): DrawExtension {
   const { t } = kit();
   const settings = { ...STAIR_DEFAULTS };
   const options = createOptions(kit, (): OptionField[] => {
-    const { choice, length, flag } = fieldsOf(settings);
+    const { choice, length } = fieldsOf(settings);
     const tops = topLevelChoices(kit().S.data?.levels ?? [], kit().S.level).map(({ guid, name }) => [guid, name] as const);
     const kind = choice('kind', t('stair.kind'), STAIR_KINDS.map((each) => [each, t(`stair.kind.${each}`)])) as Extract<OptionField, { kind: 'choice' }>;
     return [
@@ -50,7 +50,6 @@ export function stairTool(kit: () => DrawKit): DrawExtension {
       length('tread', t('stair.tread'), 100),
       ...(tops.length ? [choice('topLevel', t('struct.top'), [['', t('stair.next')], ...tops.slice(1)])] : []),
       choice('railings', t('stair.railings'), RAILINGS.map((each) => [each, t(`stair.railings.${each}`)])),
-      flag('well', t('stair.well')),
     ];
   });
   const specTo = (q: Point): StairSpec => {

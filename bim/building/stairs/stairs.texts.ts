@@ -21,7 +21,7 @@ export default texts({
   'stair.turn': 'Turns',
   'stair.turn.left': 'To the left',
   'stair.turn.right': 'To the right',
-  'stair.riser': 'Highest riser',
+  'stair.riser': 'Riser up to',
   'stair.tread': 'Tread',
   'stair.railings': 'Railings',
   'stair.railings.both': 'Both sides',

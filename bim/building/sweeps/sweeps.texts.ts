@@ -16,7 +16,7 @@ export default texts({
   'sweep.err.usedby': 'This profile is still in use: {names}.',
 
   'sweep.tool': 'Trim',
-  'sweep.tools': 'Trims',
+  'sweep.tools': 'Skirtings and trims',
   'sweep.along': 'Along',
   'sweep.mode.walls': 'Walls',
   'sweep.mode.room': 'Room',

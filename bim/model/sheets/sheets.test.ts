@@ -130,6 +130,24 @@ test('tables of other programs', async () => {
   await expect(readPropsTable(new TextEncoder().encode('Name\nA\n'), 'a.csv')).rejects.toMatchObject({ code: 'noguid' });
 });
 
+test('a new property goes beside quantities of the same name, and what drawing tools note stays theirs', async () => {
+  const { editor, walls, w } = await open(`${HOUSE}
+    #60=IFCQUANTITYLENGTH('Length',$,$,4.,$);
+    #61=IFCELEMENTQUANTITY('${guid('quantities')}',$,'BaseQuantities',$,$,(#60));
+    #62=IFCRELDEFINESBYPROPERTIES('${guid('measures')}',$,$,$,(#30),#61);
+    #63=IFCPROPERTYSINGLEVALUE('Length',$,IFCLENGTHMEASURE(4.),$);
+    #64=IFCPROPERTYSET('${guid('drawn')}',$,'Orvane_Wall',$,(#63));
+    #65=IFCRELDEFINESBYPROPERTIES('${guid('drawns')}',$,$,$,(#30),#64);`);
+  expect(walls().head).not.toContain('Orvane_Wall.Length');
+  const table = await readPropsTable(new TextEncoder().encode(`GUID,BaseQuantities.Note,Orvane_Wall.Length\n${guid('wallA')},checked,9\n`), 'a.csv');
+  const plan = planChanges(editor, table);
+  expect(plan.skipped).toMatchObject([{ column: 'Orvane_Wall.Length', reason: 'readonly' }]);
+  applyChanges(editor, plan);
+  expect(w().readPset(30, 'BaseQuantities')).toEqual({ Note: 'checked' });
+  expect(planChanges(editor, table).changes).toEqual([]);
+  expect(w().file.attr(61, 'Quantities')).toEqual([{ ref: 60 }]);
+});
+
 test('a plan without changes adds no step', async () => {
   const { editor, walls } = await open();
   expect(applyChanges(editor, planChanges(editor, walls()))).toEqual({ values: 0, elements: 0, ids: [], guids: [] });

@@ -87,6 +87,7 @@ type App = Pick<HalvynContext, 'ST' | 't' | 'status' | 'take' | 'stage'>;
 export function mountMeasuring(app: App): MeasureTools {
   const { ST, t } = app;
   const { viewer } = ST;
+  const plain = (text: string) => text.replace(/[[\]]/g, '');
   const labels = h('div', { class: 'measure-labels' });
   const tool = (name: (typeof ICONS)[number], label: string, run: () => void) =>
     h('button', { class: 'icon-button small', type: 'button', 'aria-label': label, 'data-tip': label, onclick: run }, icon(name, 'small'));
@@ -112,6 +113,7 @@ export function mountMeasuring(app: App): MeasureTools {
     options: bar,
     end() {
       ST.meas = null;
+      app.status(''); // what to click
       viewer.measuring = null;
       viewer.setMeasureOverlay({});
       labels.remove();
@@ -123,6 +125,7 @@ export function mountMeasuring(app: App): MeasureTools {
     // whatever held the pointer ends, placing and painting among it
     holds.hint = t(kind === 'distance' ? 'measure.start' : `measure.start.${kind}`);
     app.take(holds);
+    app.status(plain(holds.hint));
     ST.meas = { mode: kind, a: null, items: [], hover: null };
     viewer.measuring = {
       move(x, y, event) {
@@ -132,7 +135,6 @@ export function mountMeasuring(app: App): MeasureTools {
       },
       click: take,
     };
-    viewer.canvas.parentElement?.append(labels);
     syncMeasureBar();
     redrawMeasure();
   }
@@ -141,7 +143,7 @@ export function mountMeasuring(app: App): MeasureTools {
     const { meas } = ST;
     if (!meas) return;
     Object.assign(meas, { mode, a: null, first: undefined, hover: null });
-    app.status(t(mode === 'distance' ? 'measure.start' : `measure.start.${mode}`).replace(/[[\]]/g, ''));
+    app.status(plain(t(mode === 'distance' ? 'measure.start' : `measure.start.${mode}`)));
     syncMeasureBar();
     redrawMeasure();
   }
@@ -277,6 +279,9 @@ export function mountMeasuring(app: App): MeasureTools {
   function placeMeasureLabels(): void {
     const { meas } = ST;
     if (!meas) return;
+    // the canvas may have gone to another pane
+    const host = viewer.canvas.parentElement;
+    if (labels.parentElement !== host) host?.append(labels);
     const area = viewer.canvas.getBoundingClientRect();
     const texts: { text: string; at: Point3; hover?: boolean }[] = meas.items.map((item) => {
       if (item.kind === 'area') return { text: fmtArea(item.value), at: item.center };

@@ -98,7 +98,13 @@ export class FourViewports {
 
   private show(): void {
     for (const { i, box } of this.panes) box.classList.toggle('active', i === this.active);
-    this.view?.moveTo(this.panes[this.active].box);
+    this.place(this.panes[this.active].box);
+  }
+
+  /// Puts the live view into an element, with the cube and the axes that belong to it.
+  private place(host: HTMLElement): void {
+    this.view?.moveTo(host);
+    host.append(...this.stage.querySelectorAll('.view-cube, .view-cube-home, .axis-icon'));
   }
 
   /// Ends them. `restore` gives the view the camera it had at the start; whoever sets a camera passes false.
@@ -112,7 +118,7 @@ export class FourViewports {
     this.onEnd?.(view);
     if (restore && this.active !== HOME && this.home) apply(view, this.home);
     this.active = HOME;
-    view.moveTo(this.stage);
+    this.place(this.stage);
     this.frame?.remove();
     this.stage.classList.remove('four-viewports');
     this.rt?.dispose();

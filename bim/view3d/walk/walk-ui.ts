@@ -49,6 +49,7 @@ export function mountWalking(app: Pick<HalvynContext, 'ST' | 't' | 'status' | 't
     if (!typed) height.value = lengths.text(EYE);
     const walk = tool(t('walk.pick'));
     app.take(walk);
+    app.status(plain(t('walk.pick')));
     ST.walking = true;
     viewer.walkPick = (point) => {
       if (!point) return app.status(t('walk.nofloor'), true);
@@ -59,8 +60,9 @@ export function mountWalking(app: Pick<HalvynContext, 'ST' | 't' | 'status' | 't
       const hint = t(matchMedia('(pointer: coarse)').matches ? 'walk.on.touch' : 'walk.on');
       app.status(plain(hint));
       walk.hint = hint;
-      ST.workspace?.refresh();
       viewer.startWalk(point, { height: eye / 1000 });
+      // only now can the walk be recorded
+      ST.workspace?.refresh();
     };
   }
 

@@ -3,6 +3,7 @@
 /// moves.
 
 import { EdgesGeometry, Group, LineBasicMaterial, LineSegments, Matrix4, Mesh, Vector3 } from 'three';
+import { isTextEntry } from '../../../shell/commands/commands';
 import { eachRun } from '../../model/bounds';
 import { HIDDEN, type States } from '../../model/visibility';
 import { doorParts } from './door-leaves';
@@ -36,6 +37,7 @@ const BODY = 0.28; // m, the walker's radius
 const STEP_UP = 0.45; // m
 const GRAVITY = 9.81;
 const AHEAD = 3; // m to the orbit target after a walk
+const LEVEL = 0.94; // cosine of the slope up to which a surface is a floor: ramps are, roofs aren't
 const PUSH = { reach: 1.5, facing: 0.34 };
 /// Inside a room the orbit's narrow view shows only a wall.
 export const WALK_LENS = { near: 0.05, fov: 60 }; // m, degrees
@@ -60,13 +62,11 @@ export class WalkStage extends SectionStage {
   constructor(host: HTMLElement) {
     super(host);
     this.scene.add(this.doorGroup);
-    this.canvas.addEventListener('keydown', (event) => this.walkKey(event, true));
-    this.canvas.addEventListener('keyup', (event) => this.walkKey(event, false));
-    this.canvas.addEventListener('blur', () => this.held.clear());
   }
 
   override dispose(): void {
     cancelAnimationFrame(this.walkFrame);
+    this.hearKeys(false);
     this.clearWalkDoors();
     this.doorEdges.dispose();
     super.dispose();
@@ -103,6 +103,7 @@ export class WalkStage extends SectionStage {
     Object.assign(this.camera, WALK_LENS);
     this.camera.updateProjectionMatrix();
     this.controls.enabled = false;
+    this.hearKeys(true);
     this.putOutDoors();
     this.applyWalk();
     this.walkLoop();
@@ -119,7 +120,7 @@ export class WalkStage extends SectionStage {
     this.camera.updateProjectionMatrix();
     this.clearWalkDoors();
     this.walk = null;
-    this.held.clear();
+    this.hearKeys(false);
     this.controls.enabled = true;
     this.controls.update();
   }
@@ -145,7 +146,7 @@ export class WalkStage extends SectionStage {
     if (!this.walkPick) return;
     this.camera.updateMatrixWorld();
     const found = this.cast(this.rayAt(x, y).ray);
-    this.walkPick(found && Math.abs(this.normalOf(found.mesh, found.tri).y) > 0.7 ? found.point : null);
+    this.walkPick(found && Math.abs(this.normalOf(found.mesh, found.tri).y) > LEVEL ? found.point : null);
   }
 
   walkForward(pitched: boolean): Vector3 {
@@ -169,8 +170,26 @@ export class WalkStage extends SectionStage {
     this.render();
   }
 
+  /// The keys walk wherever the focus is: a button that was pressed on the way must not turn W into another tool.
+  private hearKeys(on: boolean): void {
+    this.held.clear();
+    for (const name of ['keydown', 'keyup', 'blur'] as const) {
+      if (on) addEventListener(name, this.heard, true);
+      else removeEventListener(name, this.heard, true);
+    }
+  }
+  private readonly heard = (event: Event) => {
+    if (event instanceof KeyboardEvent) this.walkKey(event, event.type === 'keydown');
+    else if (event.target === window) this.held.clear();
+  };
+
   private walkKey(event: KeyboardEvent, down: boolean): void {
-    if (!this.walk || event.ctrlKey || event.metaKey || event.altKey) return;
+    const { canvas } = this;
+    const at = event.target;
+    const elsewhere = at instanceof Element && at !== canvas && at !== document.body;
+    // lists and bars move with the arrows themselves
+    if (down && elsewhere && (isTextEntry(at) || !!at.closest('dialog, [role="menu"]') || event.code.startsWith('Arrow'))) return;
+    if (event.ctrlKey || event.metaKey || event.altKey) return;
     if (event.code === 'KeyF' && down && !event.repeat) this.pushDoor();
     else if (!Object.hasOwn(KEYS, event.code) && event.key !== 'Shift') return;
     if (down) this.held.add(event.key === 'Shift' ? 'Shift' : event.code);

@@ -69,3 +69,20 @@ test('undo in a field is the model’s, as long as nothing uncommitted stands th
   await name.press('Control+y');
   await expect.poll(steps).toBe(1);
 });
+
+test('while a drawing stands before the model, keys do not reach what is behind it', async () => {
+  const { page } = await start({ path: '?sample', desktop: false, prepare: (to) => to.addInitScript(() => Reflect.deleteProperty(Window.prototype, 'showOpenFilePicker') && Reflect.deleteProperty(window, 'showOpenFilePicker')) });
+  await page.getByRole('tree', { name: 'Model' }).waitFor();
+  await page.keyboard.press('Control+a');
+  await expect.poll(() => page.evaluate(() => halvynApp.ST.viewer.selection.size)).toBeGreaterThan(0);
+  const chooser = page.waitForEvent('filechooser');
+  await page.keyboard.press('Control+o');
+  await (await chooser).setFiles({ name: 'plan.dxf', mimeType: '', buffer: Buffer.from('0\nSECTION\n2\nENTITIES\n0\nLINE\n10\n0\n20\n0\n11\n100\n21\n50\n0\nENDSEC\n0\nEOF\n') });
+  await expect.poll(() => page.title()).toMatch(/^plan\.dxf – /);
+  await page.evaluate(() => (document.activeElement as HTMLElement).blur());
+  await page.keyboard.press('Delete');
+  await page.getByText('A drawing is open. Close it to work on the model.').first().waitFor();
+  expect(await page.evaluate(() => halvynApp.ST.editor!.changes.length)).toBe(0);
+  await page.getByRole('button', { name: /^Close/ }).last().click();
+  await expect.poll(() => page.title()).toMatch(/^sample-house\.ifc – /);
+});

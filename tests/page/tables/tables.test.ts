@@ -122,7 +122,7 @@ test('a set of own properties is defined, given to doors and filled in; the sche
   await press('d');
   await click(2500, 0);
   await press('Escape');
-  await pick('Trim');
+  await pick('Skirtings and trims');
   await click(2500, 2000);
   await press('Escape');
 
