@@ -3,6 +3,7 @@
 import { dispose, type Dispose } from '../../base/dispose';
 import { ask } from '../../shell/dialogs/dialog';
 import type { HalvynContext } from '../app/state';
+import { rulesCtx } from '../plan/schedules/regulations';
 import { addons, type Addons, type DeleteQuestion } from './addons';
 
 declare module '../app/state' {
@@ -19,6 +20,12 @@ export function install(app: HalvynContext): Dispose {
   ST.modelUi?.extend({
     tools: [],
     rulesProvider: () => addons.rules(),
+    schedules() {
+      const { kit } = ST.modelUi!;
+      const { data } = kit.S;
+      const found = data && addons.rules()?.schedule?.(rulesCtx(kit, data, (kit.ask('ruleStairs') as unknown[] | undefined) ?? []));
+      return found ? { regs: found } : {};
+    },
     deleteGuard: (walls: unknown) => addons.deleteGuard(walls as string[]),
     askFirst: (question: unknown) => askFirst(question as DeleteQuestion, t('shell.cancel')),
   });

@@ -3,7 +3,7 @@
 
 import { iconNames } from '../../shell/icons/icon';
 import { has, t } from '../../shell/texts/i18n';
-import type { ToolboxGroup, WorkspaceAdapter, WorkspaceContext } from '../../shell/workspace/types';
+import type { WorkspaceAdapter, WorkspaceContext } from '../../shell/workspace/types';
 import type { Core } from './context';
 import { KEY_SPAN } from '../model/types';
 import { shortClass } from './class-names';
@@ -13,20 +13,13 @@ import { readWalls } from '../walls/wall-model';
 import { ModelWriter } from '../write/writer';
 import { unsaved } from './saving';
 import type { HalvynContext } from './state';
+import { toolboxOf } from './toolbox';
 import { wallSelection } from './wall-selection';
 
 const [wallIcon] = iconNames('wall');
 
 /// What can be done while a drawing stands before the model.
 const BESIDE_DRAWING = /^(file\.(open|new|folder|sample)|app\..*|help)$/;
-
-/// Groups of the toolbox layout; each shows the commands that exist.
-const TOOLBOX: [id: string, commands: RegExp, more?: RegExp][] = [
-  ['file', /^file\.(open|new|save)$/, /^file\./],
-  ['build', /^(wall|door|window|opening|floor|slab|roof|stair|room|column|beam|building|place)\./],
-  ['modify', /^(modify|edit)\./],
-  ['view', /^(view|section|show)\./],
-];
 
 /// Whether a command puts a drawing tool in hand. Picked while nothing is open, it begins a new building first.
 function draws({ commands, ribbon }: HalvynContext, id: string): boolean {
@@ -91,24 +84,12 @@ export function createAdapter(core: Core): WorkspaceAdapter {
         views: active ? viewSources.map((source) => source.current?.()).filter((key) => typeof key === 'string').sort((a, b) => Number(inUse(b)) - Number(inUse(a))) : [],
       });
     },
-    toolbox() {
-      // as in the ribbon, and what is large there comes first
-      const placed = app.ribbon.tabs.flatMap(({ groups }) => groups.flatMap(({ tools }) => tools));
-      const order = [...new Set([...placed.filter(({ big }) => big), ...placed].map(({ id }) => id))];
-      const place = new Map(order.map((id, at) => [id, at]));
-      const placeOf = (id: string) => place.get(id) ?? order.length;
-      const usable = commands.ids().filter((each) => !commands.get(each)?.keyOnly).sort((a, b) => placeOf(a) - placeOf(b));
-      return TOOLBOX.flatMap(([id, first, rest]): ToolboxGroup[] => {
-        const tools = usable.filter((each) => first.test(each));
-        const more = rest ? usable.filter((each) => rest.test(each) && !tools.includes(each)) : [];
-        return tools.length ? [{ id, label: `toolbox.${id}`, tools: tools.slice(0, 12), more: [...tools.slice(12), ...more] }] : [];
-      });
-    },
+    toolbox: () => toolboxOf(app.ribbon.tabs),
     tool(id) {
       const command = commands.get(id);
       if (!command) return { label: id, icon: 'point', built: false };
       const step = id === 'edit.undo' ? ST.editor?.changes.at(-1) : id === 'edit.redo' ? ST.editor?.undone.at(-1) : undefined;
-      const about = command.tip ?? (has(`tip.${id}`) ? `tip.${id}` : ''); // tool-tips.texts.ts
+      const about = command.tip ?? (has(`tip.${id}`) ? `tip.${id}` : ''); // tips/tool-tips.texts.ts
       const tip = step ? t(`${id}.what`, { what: stepText(step) }) : about && t(about);
       return { label: t(command.label), icon: command.icon ?? 'point', tip, built: true, pressed: command.pressed?.() };
     },

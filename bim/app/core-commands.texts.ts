@@ -22,9 +22,4 @@ export default texts({
   'show.all.none': 'Nothing is hidden.',
   'show.rooms': 'Rooms',
   'show.rooms.none': 'This model has no rooms.',
-
-  'toolbox.file': 'File',
-  'toolbox.build': 'Build',
-  'toolbox.modify': 'Modify',
-  'toolbox.view': 'View',
 });

@@ -20,10 +20,12 @@ export function keepFitted({ ST: { viewer }, models: open, stage, on }: HalvynCo
     viewer.view('iso');
   };
   for (const event of ['pointerdown', 'wheel'] as const) stage.view3d.addEventListener(event, () => (turned = true), { capture: true, passive: true });
+  const follow = () => void (Math.abs(size() - fitted) > fitted * 0.05 && fit());
   on('models', (models) => {
     if (models.length < 2) turned = false;
+    else follow(); // one more beside the others is seen whole, too
     fitted = size();
   });
-  on('edit', () => void (Math.abs(size() - fitted) > fitted * 0.05 && fit()));
+  on('edit', follow);
   stage.onChange(() => requestAnimationFrame(fit));
 }

@@ -91,7 +91,7 @@ export async function openIfcModel(app: HalvynContext, given: Uint8Array, source
   if (recovered) entry.recovered = true;
   if (link) entry.link = true;
   entry.editor.derive = deriveAfter;
-  await nextTurn();
+  await viewer.prepare(opened, mi);
   await instead?.();
   viewer.setModel(opened, mi);
   await nextTurn();

@@ -62,7 +62,7 @@ export function install(app: HalvynContext): Dispose {
     installFloors(app, kit, floors),
     addTool(app, kit, stairTool(kit), { tool: 'stair', id: 'stair.draw', label: 'res.stair', icon: 'stair', group: 'building' }),
     addTool(app, kit, rampTool(kit), { tool: 'ramp', id: 'ramp.draw', label: 'model.ramp', icon: 'ramp', group: 'building' }),
-    addTool(app, kit, sweepTool(app, kit), { tool: 'sweep', id: 'trim.draw', label: 'sweep.tools', icon: 'border-corner-ios', group: 'building' }),
+    addTool(app, kit, sweepTool(app, kit), { tool: 'sweep', id: 'trim.draw', label: 'sweep.tools', icon: 'border-corner-ios', group: 'building', more: true }),
     app.commands.add({
       id: 'trim.show',
       label: 'sweep.showtrims',

@@ -15,7 +15,8 @@ export function quantity(w: ModelWriter, id: number, set: string, name: string, 
 
 const UNIT_CLASSES = ['IFCPROJECT', 'IFCUNITASSIGNMENT', 'IFCSIUNIT', 'IFCCONVERSIONBASEDUNIT', 'IFCMEASUREWITHUNIT'];
 
-function unitOf(w: ModelWriter, kind: keyof typeof VALUE): number {
+/// One of the file's units in mm, mm² or mm³.
+export function unitOf(w: ModelWriter, kind: keyof typeof VALUE): number {
   if (kind === 'count') return 1;
   if (kind === 'length') return w.unitMm;
   // files may measure lengths in millimetres and areas in square metres

@@ -40,7 +40,6 @@ export default texts({
   'plan.typed.angle': 'Angle',
 
   'problems.src.regs': 'Regulations',
-  'res.stair': 'Stair',
   'plan.sched.rooms': 'Rooms',
   'plan.sched.doors': 'Doors',
   'plan.sched.windows': 'Windows',

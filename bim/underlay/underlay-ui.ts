@@ -107,8 +107,8 @@ export function underlays(app: HalvynContext, kit: () => DrawKit): Underlays {
     return answer === 'scale' ? parseLen(length.value, units) : null;
   };
   const startScaling = (guid: string) => {
+    kit().setTool(TOOL); // the tool before ends first, which clears what is held here
     scaling = { guid, points: [] };
-    kit().setTool(TOOL);
     kit().faceChanged();
   };
   const pen = createPen(kit, (p) => {

@@ -95,7 +95,7 @@ export class LookStage extends PreviewStage {
 
   override setModel(model: LoadedModel, mi?: number, markers?: ModelBatch[]): ModelLayer {
     const layer = super.setModel(model, mi, markers);
-    this.paintLayer(layer);
+    if (this.colorMap || PAINTS[this.look]) this.paintLayer(layer);
     return layer;
   }
 

@@ -5,6 +5,7 @@ import { iconNames } from '../../shell/icons/icon';
 import type { HalvynContext } from '../app/state';
 import { getDisplayUnits, lengthHooks } from '../plan/units/lengths';
 import { mountMeasuring } from './measure/measure-ui';
+import { keepBoxMargin, readBoxMargin } from './section/box-margin';
 import { buildingTurn } from './section/building-turn';
 import { applySection, refitSection, sectionOff, toggleSection } from './section/section-cut';
 import { mountSectionPanel } from './section/section-ui';
@@ -15,14 +16,13 @@ import { mountWalking } from './walk/walk-ui';
 
 const ICONS = iconNames('cube', 'box-model-2', 'cube-3d-sphere', 'shadow', 'paint', 'pencil');
 const LOOKS = (['edges', 'shaded', 'wireframe', 'soft', 'clay', 'ink'] as const).map((name, at) => [name, ICONS[at]] as const);
-const MARGIN = 300; // mm round a selection that the section box leaves
 
 export function install(app: HalvynContext): Dispose {
   const { ST, t, commands, ribbon, stage } = app;
   const { viewer } = ST;
   const none = () => (app.cur() ? '' : t('app.why.nomodel'));
   const nothing = () => (ST.pc?.has() ? '' : none());
-  const section = mountSectionPanel(app, stage.view3d, { lengths: lengthHooks(getDisplayUnits), buildingTurn: () => (app.cur() ? buildingTurn(app.cur()!.model) : 0), boxMargin: () => MARGIN });
+  const section = mountSectionPanel(app, stage.view3d, { lengths: lengthHooks(getDisplayUnits), buildingTurn: () => (app.cur() ? buildingTurn(app.cur()!.model) : 0), boxMargin: readBoxMargin, keepMargin: keepBoxMargin });
   const measuring = mountMeasuring(app);
   ST.measureTools = measuring;
   const walking = mountWalking(app);

@@ -17,7 +17,9 @@ export type DisplayMode = 'shaded' | 'edges' | 'wireframe';
 
 const EDGE_FRAME = 250; // ms until a first frame shows the edges that have come; each next one waits twice as long
 const SLICE = 12; // ms of work between two pauses
+const STEP = 6; // ms, while a model that was read waits to be shown
 const SEND = 4e6; // bytes of a new model that go to the graphics card with one frame
+const EDGE = 'edge '; // begins the names of the lines' materials
 const WIRE_FACES = 0.05; // what "wireframe" leaves of the faces, so that nothing is empty before its edges come
 
 export class ModelStage extends ClipStage {
@@ -85,16 +87,38 @@ export class ModelStage extends ClipStage {
     return this.displayMode === 'edges';
   }
 
+  /// Makes ready what `setModel` needs of a large model, in steps between which the page can draw.
+  async prepare({ batches, keyBase }: LoadedModel, mi = Math.floor(keyBase / KEY_SPAN)): Promise<void> {
+    const steps = this.layerSteps(batches, mi, [], new Map());
+    let since = performance.now();
+    for (let step = steps.next(); ; step = steps.next()) {
+      if (step.done) {
+        this.prepared.set(batches, step.value);
+        return turn();
+      }
+      if (performance.now() - since < STEP) continue;
+      await turn();
+      since = performance.now();
+    }
+  }
+  private readonly prepared = new WeakMap<readonly ModelBatch[], ModelLayer>();
+
   /// Shows a loaded model in place of the one that had its index. `markers` are weld markers.
   setModel(model: LoadedModel, mi = Math.floor(model.keyBase / KEY_SPAN), markers: ModelBatch[] = []): ModelLayer {
     const before = this.layers.get(mi);
     if (!this.layers.size) this.docTag = ++this.documents;
     if (before) this.disposeLayer(before);
     this.layers.delete(mi);
-    const layer = this.makeLayer(model.batches, mi, markers);
+    const ready = markers.length ? undefined : this.prepared.get(model.batches);
+    const layer = ready?.mi === mi ? ready : this.makeLayer(model.batches, mi, markers);
+    this.prepared.delete(model.batches);
     if (before) layer.hiddenStoreys = before.hiddenStoreys;
     this.layers.set(mi, layer);
+    const matrix = this.matrices.get(mi);
+    if (matrix) layer.group.matrix.copy(matrix);
+    layer.group.visible = !this.hiddenModels.has(mi);
     this.root.add(layer.group);
+    layer.group.updateMatrixWorld(true);
     for (const mesh of [...layer.meshes, ...layer.markers]) showBatch(mesh, this.vis, 'all');
     if (layer.meshes.reduce((sum, mesh) => sum + weightOf(mesh), 0) > 2 * SEND) for (const mesh of layer.meshes) this.coming.set(mesh, layer);
     this.relist();
@@ -181,17 +205,19 @@ export class ModelStage extends ClipStage {
   }
 
   /// Makes a layer, or more of the one that is there: new batches share its materials.
-  protected makeLayer(batches: ModelBatch[], mi: number, markerBatches: ModelBatch[]): ModelLayer {
+  protected makeLayer(batches: ModelBatch[], mi: number, markers: ModelBatch[]): ModelLayer {
+    const steps = this.layerSteps(batches, mi, markers, this.layers.get(mi)?.materials ?? new Map());
+    for (let step = steps.next(); ; step = steps.next()) if (step.done) return step.value;
+  }
+
+  /// It can rest after each batch.
+  private *layerSteps(batches: ModelBatch[], mi: number, markerBatches: ModelBatch[], materials: ModelLayer['materials']): Generator<void, ModelLayer> {
     const group = new Group();
     group.name = `model ${mi}`;
     group.matrixAutoUpdate = false;
-    const matrix = this.matrices.get(mi);
-    if (matrix) group.matrix.copy(matrix);
-    group.visible = !this.hiddenModels.has(mi);
 
-    const materials: ModelLayer['materials'] = this.layers.get(mi)?.materials ?? new Map();
     const ghost = this.shared(materials, 'ghost', () => ghostMaterial(this.colors.cap));
-    const lineMaterials = [0.8, 0.16].map((opacity) => this.shared(materials, `edge ${opacity}`, () => edgeMaterial(this.colors.edge, opacity, this.edgePixels)));
+    const lineMaterials = [0.8, 0.16].map((opacity) => this.shared(materials, `${EDGE}${opacity}`, () => edgeMaterial(this.colors.edge, opacity, this.edgePixels)));
     const jobs: ModelLayer['edgeJobs'] = [];
     const meshOf = (marker: boolean) => (batch: ModelBatch) => {
       const color = batch.space ? SPACE : batch.color;
@@ -212,7 +238,11 @@ export class ModelStage extends ClipStage {
       group.add(lines);
       return lines;
     };
-    const meshes = batches.map(meshOf(false));
+    const meshes: BatchMesh[] = [];
+    for (const batch of batches) {
+      meshes.push(meshOf(false)(batch));
+      yield;
+    }
     const markers = markerBatches.map(meshOf(true));
     const storeys = new Map<string, ModelBatch[]>();
     for (const batch of batches) {
@@ -221,12 +251,16 @@ export class ModelStage extends ClipStage {
       if (list) list.push(batch);
       else storeys.set(name, [batch]);
     }
-    group.updateMatrixWorld(true);
+    const edges: EdgeLines[] = [];
+    for (const list of storeys.values()) {
+      edges.push(linesOf(list));
+      yield;
+    }
     return {
       mi,
       group,
       meshes,
-      edges: [...storeys.values()].map(linesOf),
+      edges,
       spaceMeshes: meshes.filter((mesh) => mesh.userData.space),
       batches,
       markers,
@@ -437,19 +471,15 @@ export class ModelStage extends ClipStage {
   /// Gives the materials of a layer the opacity that its see-through share and the display mode ask for.
   protected dress(layer: ModelLayer): void {
     const faces = this.displayMode === 'wireframe' ? WIRE_FACES : 1;
-    layer.group.traverse((object) => {
-      const { material, isMesh } = object as Mesh;
-      if (!material) return;
-      for (const each of Array.isArray(material) ? material : [material]) {
-        const own = ownOf(each);
-        const share = (1 - layer.seeThrough) * (isMesh ? faces : 1);
-        const transparent = own.transparent || share < 1;
-        if (each.transparent !== transparent) each.needsUpdate = true;
-        each.transparent = transparent;
-        each.opacity = own.opacity * share;
-        each.depthWrite = own.depthWrite && share === 1;
-      }
-    });
+    for (const [name, each] of layer.materials) {
+      const own = ownOf(each);
+      const share = (1 - layer.seeThrough) * (name.startsWith(EDGE) ? 1 : faces);
+      const transparent = own.transparent || share < 1;
+      if (each.transparent !== transparent) each.needsUpdate = true;
+      each.transparent = transparent;
+      each.opacity = own.opacity * share;
+      each.depthWrite = own.depthWrite && share === 1;
+    }
   }
 
   protected override applyLight(): void {

@@ -7,7 +7,10 @@ import { curvePoints } from '../ifc/geometry/curves/curves';
 import { apply, invert, mul, type Matrix } from '../ifc/geometry/math';
 import { profileShapes } from '../ifc/geometry/sweeps/profiles';
 import { scaleT, type ModelWriter } from '../write/writer';
+import { itemMesh } from '../ifc/geometry/items';
+import type { Mesh } from '../ifc/geometry/mesh';
 import { perFile } from './readings';
+import type { Profile } from './shape';
 import type { ProfilePoint, Wall } from './wall';
 import { wallGeom } from './wall-geometry';
 
@@ -164,34 +167,88 @@ function bodyOf(w: ModelWriter, wall: number): { outline: Point[]; height: numbe
 
 const LEVEL = 1; // mm that a top may differ from a level one
 
-/// The top line of a wall that another program cut to a roof; null where it is level. Told from the triangles of its
-/// body, in stations along the wall and heights above its base.
-export function foreignTop(w: ModelWriter, wall: Wall): ProfilePoint[] | null {
-  const back = w.file.type(w.bodyItemsOf(wall.id)[0] ?? 0) === 'IFCEXTRUDEDAREASOLID' ? null : invert(w.storeyWorld(wall.storey));
+/// The top and the foot of a wall that another program cut to a roof, a slab or a beam; null where both are level. Told
+/// from its triangles, in stations along the wall and heights above its base.
+export function foreignProfile(w: ModelWriter, wall: Wall): Profile | null {
+  const items = w.bodyItemsOf(wall.id);
+  const back = w.file.type(items[0] ?? 0) === 'IFCEXTRUDEDAREASOLID' ? null : invert(w.storeyWorld(wall.storey));
   if (!back) return null;
   const geometry = w.api.geometry(w.mid);
   const { param, L } = wallGeom(wall);
-  const edges = geometry.pieces(wall.id).flatMap(({ geomId, matrix }): [ProfilePoint, ProfilePoint][] => {
-    const mesh = geometry.mesh(geomId);
-    if (!mesh) return [];
-    const place = mul(back, scaleT(matrix, w.unitMm));
+  const edgesIn = (mesh: Pick<Mesh, 'pos' | 'idx'>, place: Matrix): [ProfilePoint, ProfilePoint][] => {
     const corners = Array.from({ length: mesh.pos.length / 3 }, (_, i): ProfilePoint => {
       const [x, y, z] = apply(place, ...([0, 1, 2].map((axis) => mesh.pos[3 * i + axis] * w.unitMm) as [number, number, number]));
       return [param([x, y]).s, z - wall.baseOffset];
     });
     return Array.from(mesh.idx, (from, i) => [corners[from], corners[mesh.idx[i % 3 === 2 ? i - 2 : i + 1]]]);
+  };
+  const shown = geometry.pieces(wall.id).flatMap(({ geomId, matrix }) => {
+    const mesh = geometry.mesh(geomId);
+    return mesh ? edgesIn(mesh, mul(back, scaleT(matrix, w.unitMm))) : [];
   });
-  const highest = (s: number): number =>
-    edges.reduce((top, [[s0, z0], [s1, z1]]) => {
-      if (s < Math.min(s0, s1) - 0.1 || s > Math.max(s0, s1) + 0.1) return top;
-      const z = Math.abs(s1 - s0) < 0.2 ? Math.max(z0, z1) : z0 + ((z1 - z0) * Math.min(1, Math.max(0, (s - s0) / (s1 - s0))));
-      return Math.max(top, z);
-    }, -Infinity);
-  const between = [...new Set(edges.map(([[s]]) => Math.round(s)))].filter((s) => s > LEVEL && s < L - LEVEL).sort((p, q) => p - q);
-  const line = [0, ...between, L].map((s): ProfilePoint => [s, highest(s)]).filter(([, z]) => Number.isFinite(z));
-  const bent = line.filter(([s, z], i) => {
+  const top = lineAlong(shown, L, Math.max);
+  // doors are cut out of what is shown, and the foot goes on under them
+  const parent = w.read.r(wall.storey, 'ObjectPlacement');
+  if (parent === undefined) return null;
+  const place = w.relMatrix(parent, wall.lp);
+  const whole = items.flatMap((item) => {
+    const mesh = itemMesh(w.read, item);
+    return mesh ? edgesIn(mesh, place) : [];
+  });
+  const doors = (w.hostIndex().voids.get(wall.id) ?? []).flatMap((opening) => stationsOf(w, opening, parent, param));
+  const bottom = lineAlong(whole, L, Math.min);
+  const level = (line: readonly ProfilePoint[], at: number) => line.every(([, z]) => Math.abs(z - at) <= LEVEL);
+  const free = bottom.every(([s, z]) => Math.abs(z) <= LEVEL || !doors.some(([from, to]) => s > from - 2 && s < to + 2));
+  const lines = {
+    top: top.length < 2 || level(top, wall.height) ? null : top,
+    bottom: bottom.length < 2 || level(bottom, 0) || !free ? null : bottom,
+  };
+  return lines.top || lines.bottom ? lines : null;
+}
+
+function stationsOf(w: ModelWriter, opening: number, parent: number, param: (p: Point) => { s: number }): [number, number][] {
+  const lp = w.read.r(opening, 'ObjectPlacement');
+  if (lp === undefined) return [];
+  const place = w.relMatrix(parent, lp);
+  return w.bodyItemsOf(opening).flatMap((item): [number, number][] => {
+    const mesh = itemMesh(w.read, item);
+    if (!mesh?.pos.length) return [];
+    const stations = Array.from({ length: mesh.pos.length / 3 }, (_, i) => {
+      const [x, y] = apply(place, ...([0, 1, 2].map((axis) => mesh.pos[3 * i + axis] * w.unitMm) as [number, number, number]));
+      return param([x, y]).s;
+    });
+    return [[Math.min(...stations), Math.max(...stations)]];
+  });
+}
+
+/// The highest or lowest line of a wall's triangles, from their edges. Between two of their corners it is straight; at
+/// a corner it may jump, which takes a millimetre.
+function lineAlong(edges: readonly [ProfilePoint, ProfilePoint][], L: number, choose: (...values: number[]) => number): ProfilePoint[] {
+  const at = (s: number): number | null => {
+    let found: number | null = null;
+    for (const [[s0, z0], [s1, z1]] of edges) {
+      if (s < Math.min(s0, s1) || s > Math.max(s0, s1) || s0 === s1) continue;
+      const z = z0 + ((z1 - z0) * (s - s0)) / (s1 - s0);
+      found = found === null ? z : choose(found, z);
+    }
+    return found;
+  };
+  const stations = [...new Set(edges.map(([[s]]) => s))].filter((s) => s > LEVEL && s < L - LEVEL).sort((p, q) => p - q);
+  const stops = [0, ...stations.filter((s, i) => s - (stations[i - 1] ?? 0) > LEVEL), L];
+  const line: ProfilePoint[] = [];
+  for (let i = 1; i < stops.length; i++) {
+    const [from, to] = [stops[i - 1], stops[i]];
+    const aside = (to - from) / 4;
+    const [p, q] = [at(from + aside), at(to - aside)];
+    if (p === null || q === null) continue;
+    const start = p - (q - p) / 2;
+    const last = line.at(-1);
+    if (!last) line.push([from, start]);
+    else if (Math.abs(last[1] - start) > LEVEL) line.push([Math.max(from, last[0]) + 1, start]);
+    line.push([to, q + (q - p) / 2]);
+  }
+  return line.filter(([s, z], i) => {
     const [before, after] = [line[i - 1], line[i + 1]];
     return !before || !after || Math.abs(before[1] + ((after[1] - before[1]) * (s - before[0])) / (after[0] - before[0]) - z) > LEVEL;
   });
-  return bent.length >= 2 && bent.some(([, z]) => Math.abs(z - wall.height) > LEVEL) ? bent : null;
 }

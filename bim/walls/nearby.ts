@@ -11,6 +11,9 @@ export interface NearWall extends WallPlan {
   key: string;
   off?: { a?: boolean; b?: boolean } | null;
   fixed?: boolean;
+  stands?: unknown;
+  low?: number;
+  high?: number;
   joins?: readonly Pick<WallJoin, 'other' | 'pos' | 'otherPos' | 'kind' | 'style' | 'through'>[];
   baseOffset?: number;
 }
@@ -128,7 +131,7 @@ function looksSame(v: NearWall, w: NearWall): boolean {
   return v === w || (
     v.a[0] === w.a[0] && v.a[1] === w.a[1] && v.b[0] === w.b[0] && v.b[1] === w.b[1] &&
     (v.bulge ?? 0) === (w.bulge ?? 0) && v.t === w.t && v.ts === w.ts && v.te === w.te && v.fix === w.fix &&
-    !v.fixed === !w.fixed && !v.off?.a === !w.off?.a && !v.off?.b === !w.off?.b && v.baseOffset === w.baseOffset &&
+    !v.fixed === !w.fixed && v.stands === w.stands && v.low === w.low && v.high === w.high && !v.off?.a === !w.off?.a && !v.off?.b === !w.off?.b && v.baseOffset === w.baseOffset &&
     (v.joins === w.joins || choices(v) === choices(w))
   );
 }

@@ -10,7 +10,7 @@ import type { PathPoint } from '../../base/arcs';
 import { BoxGrid } from '../../base/box-grid';
 import { overlay, subtractPolygons, type Region } from '../../base/overlay';
 import {
-  along, angleOf, boxOf, cross, direction, distance, lengthOf, dot, inPolygon, meetLines, mix, mul, perimeterOf, polygonArea, segmentDistance, sub, TAU, unit,
+  along, angleOf, anticlockwise, boxOf, cross, direction, distance, lengthOf, dot, inPolygon, meetLines, mix, mul, perimeterOf, polygonArea, segmentDistance, sub, TAU, unit,
   wholeTurn, type Point,
 } from '../../base/plane';
 import { clean, faceOf, meetFaces, prepare, type Face, type Prepared } from './faces';
@@ -25,6 +25,9 @@ export interface OutlineWall extends WallPlan {
   key: string;
   off?: { a?: boolean; b?: boolean } | null; // the wall's `joinOff`
   fixed?: boolean; // its outline stays a plain one, and the others give way
+  stands?: Point[][]; // to what it really takes up, where that is less
+  low?: number; // from here up to `high` it stands in the way of a fixed one, and the other way round
+  high?: number;
   /// The person's choices at corners and crossings; `other` and `through` are keys.
   joins?: readonly Pick<WallJoin, 'other' | 'pos' | 'otherPos' | 'kind' | 'style' | 'through'>[];
 }
@@ -47,6 +50,8 @@ const STEEP = 0.7; // radians, 40 degrees
 const BEND = 0.0087; // radians, half a degree
 /// Overlaps that are narrower do not count.
 const HAIR = 0.05; // mm
+/// What a fixed wall leaves of its strip is worth filling from here on.
+const ROOM = 1000; // mm²
 /// Corners this close together are one where an outline is cut.
 const FINE = 0.01; // mm
 
@@ -74,8 +79,19 @@ const remembered = new NearbyAnswers<OutlineWall, Outline>(
 export const outlinesOf = (walls: readonly Wall[]): Map<string, Outline> => wallOutlines(walls.map(plainly));
 
 /// The same as the bodies have them. Walls of other programs keep theirs, so the own ones give way.
-export const bodyOutlines = (walls: readonly Wall[]): Map<string, Outline> =>
-  wallOutlines(walls.map((wall) => (wall.foreign ? { ...plainly(wall), fixed: true } : plainly(wall))));
+export function bodyOutlines(walls: readonly Wall[], standing: (wall: Wall) => Point[][] | undefined = () => undefined): Map<string, Outline> {
+  if (!walls.some(({ foreign }) => foreign)) return outlinesOf(walls);
+  return wallOutlines(walls.map((wall) => {
+    const stands = wall.foreign ? standing(wall) : undefined;
+    let known = solid.get(wall);
+    if (!known || known.stands !== stands) {
+      const { baseOffset, height, foreign } = wall;
+      solid.set(wall, (known = { ...plainly(wall), low: baseOffset, high: baseOffset + height, ...(foreign && { fixed: true, stands }) }));
+    }
+    return known;
+  }));
+}
+const solid = new WeakMap<Wall, OutlineWall>();
 
 /// Walls in which nothing changed are the same objects, which makes them quick to compare.
 function plainly(wall: Wall): OutlineWall {
@@ -172,7 +188,16 @@ class Outlines {
   /// An end without a corner: it stops on another wall, or stands free.
   private capOf(end: EndId): Point[] {
     const host = this.meetings.tees.get(end);
-    return (host !== undefined && this.capOn(end, host)) || this.square(end);
+    const cap = host === undefined || this.passes(wallOfEnd(end), host) ? null : this.capOn(end, host);
+    return cap && !this.leavesRoom(end, this.walls[host!].stands, cap) ? cap : this.square(end);
+  }
+
+  /// Whether a fixed wall leaves an end room within its strip, as at a corner that was mitred. What both would cover is
+  /// cut out later.
+  private leavesRoom(end: EndId, stands: Point[][] | undefined, [right, left]: Point[]): boolean {
+    if (!stands || this.walls[wallOfEnd(end)].fixed) return false;
+    const [far, near] = this.square(end);
+    return subtractPolygons(anticlockwise([right, left, near, far]), stands, FINE).some(({ poly }) => polygonArea(poly) > ROOM);
   }
 
   /// The cap on the near face of a wall, or of two walls in line: the host up to its end `to` and the wall there.
@@ -381,7 +406,7 @@ class Outlines {
     const cutters = new Map<number, Set<number>>(); // the walls that each one loses to
     polygons.forEach((polygon, i) => {
       grid.near(boxes[i * 4], boxes[i * 4 + 1], boxes[i * 4 + 2], boxes[i * 4 + 3], (j) => {
-        if (j <= i || !overlaps(polygon, polygons[j])) return;
+        if (j <= i || this.passes(i, j) || !overlaps(polygon, polygons[j])) return;
         const [cut, by] = this.runsThrough(i, j) ? [j, i] : [i, j];
         const list = cutters.get(cut);
         if (list) list.add(by);
@@ -390,7 +415,7 @@ class Outlines {
     });
     const pieces = polygons.map((polygon, i) => {
       const others = cutters.get(i);
-      return others ? wide(subtractPolygons(polygon, [...others].map((j) => polygons[j]), FINE)) : [polygon];
+      return others ? wide(subtractPolygons(polygon, [...others].flatMap((j) => this.walls[j].stands ?? [polygons[j]]), FINE)) : [polygon];
     });
     this.handBack(polygons, pieces, cutters);
     return polygons.map((polygon, i) => (cutters.has(i) ? this.joined(i, polygon, pieces[i]) : polygon));
@@ -419,6 +444,13 @@ class Outlines {
     const outline: Outline = order.slice(1).reduce(link, order[0]);
     outline.pieces = order;
     return outline;
+  }
+
+  /// Whether a wall stands wholly above or below a fixed one, as the side of a dormer on a knee wall.
+  private passes(i: number, j: number): boolean {
+    const [v, w] = [this.walls[i], this.walls[j]];
+    if (!v.fixed === !w.fixed || v.low === undefined || w.low === undefined) return false;
+    return v.low > w.high! - 1 || w.low > v.high! - 1;
   }
 
   /// Whether the first of two overlapping walls keeps what they share.

@@ -8,7 +8,7 @@ import type { ModelWriter } from '../write/writer';
 import type { CutPlan, WallPart } from './cut';
 import { moveDims } from './dimensions';
 import type { Hosted } from './divide';
-import { foreignTop } from './foreign-walls';
+import { foreignProfile } from './foreign-walls';
 import { readWallOpenings, writeHole } from './openings/holes';
 import { readNiches, writeNiche } from './openings/niches';
 import { readOpenings } from './openings/opening-records';
@@ -100,8 +100,8 @@ export function writeParts(w: ModelWriter, wall: Wall, { parts, cut: [lo, hi] }:
     const voids = [...contents.holes, ...contents.niches].filter(inside).map(({ id }) => id);
     if (voids.length) w.dropProduct([...voids, ...voids.flatMap((id) => lintelOf(w, id) ?? [])]);
   }
-  const top = wall.foreign ? foreignTop(w, wall) : null;
-  const whole: Wall = top ? { ...wall, shape: { profile: { top, bottom: null }, slant: null, attachTop: '', attachBase: '' } } : wall;
+  const profile = wall.foreign ? foreignProfile(w, wall) : null;
+  const whole: Wall = profile ? { ...wall, shape: { profile, slant: null, attachTop: '', attachBase: '' } } : wall;
   const pieces = parts.map((part): Piece => ({ guid: part.keep ? wall.guid : addPart(w, whole, part), s0: part.s0, s1: part.s1 }));
   const kept = parts.find(({ keep }) => keep)!;
   // the others first, while their places are still told from the whole wall

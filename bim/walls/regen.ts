@@ -3,6 +3,7 @@
 import { readLevels } from '../building/levels';
 import type { ModelWriter } from '../write/writer';
 import { regenCurtainRoofs } from './curtain/curtain-model';
+import { footprints } from './footprint';
 import { syncJoins } from './joins';
 import { syncRoofWindows } from './openings/roof-windows';
 import { bodyOutlines } from './outlines';
@@ -15,7 +16,7 @@ import { readWalls } from './wall-model';
 export function regenWalls(w: ModelWriter, storey: number, cache: SurfaceCache = {}): { walls: number } {
   syncJoins(w, readWalls(w, storey));
   const walls = readWalls(w, storey);
-  const outlines = bodyOutlines(walls);
+  const outlines = bodyOutlines(walls, footprints(w, walls));
   let count = 0;
   for (const wall of walls) {
     const outline = outlines.get(wall.guid);
@@ -43,7 +44,7 @@ export const staleWallStoreys = (w: ModelWriter): number[] => readLevels(w).flat
 
 export function isStale(w: ModelWriter, storey: number): boolean {
   const walls = readWalls(w, storey);
-  const outlines = bodyOutlines(walls);
+  const outlines = bodyOutlines(walls, footprints(w, walls));
   return walls.some((wall) => {
     const outline = outlines.get(wall.guid);
     return outline && !wall.foreign && !hasShape(wall.shape) && w.bodyItemsOf(wall.id).length > 0 && !bodyFits(w, wall, outline);

@@ -13,7 +13,7 @@ import { cleanTaper, taperOf, type Taper } from './taper';
 import type { End, LocationLine, Side, Wall, WallType } from './wall';
 import { undress } from './wall-body';
 import { wallGeom } from './wall-geometry';
-import { readWalls, setGeom, writeSettings } from './wall-model';
+import { noteStorey, readWalls, setGeom, writeSettings } from './wall-model';
 import { setUsage, wallType, wallTypeLine } from './wall-types';
 
 export interface WallChanges {
@@ -59,6 +59,7 @@ export function updateWall(w: ModelWriter, guid: string, changes: WallChanges, o
   const walls = storey === null ? [] : readWalls(w, storey);
   const wall = walls.find((each) => each.guid === guid) ?? refuse('model.err.nowall');
   if (HELD.some((name) => changes[name] !== undefined)) pinGuard(w, wall.id);
+  noteStorey(w, wall.storey);
 
   const next = { ...wall, ...pick(changes, ['a', 'b', 'bulge', 'extSide', 'justification']) };
   const retyped = (changes.typeKey !== undefined && changes.typeKey !== wall.typeKey) || changes.refreshType === true;
@@ -198,6 +199,7 @@ export function deleteWalls(w: ModelWriter, guids: Iterable<string>): { storeys:
     if (id === null || !/^IFCWALL(STANDARDCASE|ELEMENTEDCASE)?$/.test(w.file.type(id) ?? '')) continue;
     pinGuard(w, id);
     const storey = w.storeyOf(id);
+    if (storey !== null && !storeys.has(storey)) noteStorey(w, storey);
     if (storey !== null) storeys.add(storey);
     const openings = voids.get(id) ?? [];
     gone.push(id, ...openings, ...openings.flatMap((opening) => fills.get(opening) ?? []), ...openings.flatMap((opening) => lintelOf(w, opening) ?? []));

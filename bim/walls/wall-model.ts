@@ -12,7 +12,8 @@ import { pinGuard } from '../model/pins';
 import type { Row } from '../write/line-writer';
 import { lineIndex } from '../write/line-index';
 import type { ModelWriter } from '../write/writer';
-import { foreignPlan, foreignTop } from './foreign-walls';
+import { keepCuts } from './foreign-cuts';
+import { foreignPlan, foreignProfile } from './foreign-walls';
 import { joinsIn, readJoins } from './join-records';
 import { isLocationLine, typeThickness } from './location-line';
 import { perFile, readingOf, Readings } from './readings';
@@ -20,6 +21,7 @@ import { hasShape, parseShape, partOfProfile, type Profile } from './shape';
 import type { Taper } from './taper';
 import type { End, LocationLine, Side, Wall, WallShape } from './wall';
 import { assemblyOf, readTypeLine, setUsage, wallType, wallTypeLine, type TypeLine } from './wall-types';
+import { noteWalls } from './walls-before';
 
 export const WALL_PSET = 'Orvane_Wall';
 export const WALL_CLASSES = ['IFCWALL', 'IFCWALLSTANDARDCASE', 'IFCWALLELEMENTEDCASE'];
@@ -310,6 +312,7 @@ export interface WallSpec {
 export function addWall(w: ModelWriter, spec: WallSpec): { id: number; guid: string } {
   const { storey, a, b, bulge = 0, baseOffset = 0, extSide = 'left', like } = spec;
   if (!(arcLength(a, b, bulge) >= 1)) refuse('walls.err.small');
+  noteStorey(w, storey);
   const type = like && !wallType(spec.typeKey, w) ? null : wallTypeLine(w, spec.typeKey);
   const guid = w.gid(spec.guid);
   const id = w.makeNamed('IFCWALL', {
@@ -391,6 +394,9 @@ function writeSet(w: ModelWriter, id: number, values: WallSettings): void {
   if (rows.length) w.upsertPset(id, WALL_PSET, rows);
 }
 
+/// Notes the walls of a storey before one of them is written, for what follows them by how they moved.
+export const noteStorey = (w: ModelWriter, storey: number): void => noteWalls(w, storey, () => readWalls(w, storey));
+
 /// Writes what a wall is told beyond its place.
 export function writeSettings(w: ModelWriter, wall: Wall, values: WallSettings): void {
   if (Object.values(values).every((value) => value === undefined)) return;
@@ -422,10 +428,13 @@ function profileAfter(wall: Wall, profile: Profile, a: Point, b: Point, length: 
 /// The placement and the profile of a wall that is being changed. A wall of another program becomes an own one on a
 /// placement of its own; what stands in it stays where it is, and a top that was cut to a roof stays so.
 function takeOver(w: ModelWriter, wall: Wall): { lp: number; profile: Profile | null } {
+  noteStorey(w, wall.storey);
   if (!wall.foreign) return { lp: wall.lp, profile: wall.shape?.profile ?? null };
   const set = ownSet(w, wall.id, WALL_PSET);
   if (set) return { lp: w.read.r(wall.id, 'ObjectPlacement') ?? wall.lp, profile: readShape(set)?.profile ?? null };
-  const top = foreignTop(w, wall);
+  const profile = foreignProfile(w, wall);
+  const plan = foreignPlan(w, wall.id);
+  const walls = readWalls(w, wall.storey);
   const parent = w.read.r(wall.storey, 'ObjectPlacement') ?? null;
   const placement = w.placeAt(parent, wall.a[0], wall.a[1], wall.baseOffset, turnOf(wall.a, wall.b));
   for (const opening of w.hostIndex().voids.get(wall.id) ?? []) {
@@ -435,6 +444,7 @@ function takeOver(w: ModelWriter, wall: Wall): { lp: number; profile: Profile | 
     const place = w.axis3(m[12], m[13], m[14], (Math.atan2(m[1], m[0]) * 180) / Math.PI);
     w.write({ ...w.touch(lp), PlacementRelTo: w.H(placement), RelativePlacement: w.H(place) });
   }
+  if (plan) keepCuts(w, wall, plan, placement, walls);
   w.write({ ...w.touch(wall.id), ObjectPlacement: w.H(placement) });
   const length = (mm: number) => w.round(w.u(mm));
   w.upsertPset(wall.id, WALL_PSET, [
@@ -442,9 +452,9 @@ function takeOver(w: ModelWriter, wall: Wall): { lp: number; profile: Profile | 
     ['Bulge', 'IFCREAL', wall.bulge || null],
     ['Thickness', 'IFCPOSITIVELENGTHMEASURE', length(wall.t)],
     ['FixedHeight', 'IFCLENGTHMEASURE', length(wall.height)],
-    ['Profile', 'IFCTEXT', top && JSON.stringify({ top, bottom: null })],
+    ['Profile', 'IFCTEXT', profile && JSON.stringify(profile)],
   ]);
-  return { lp: placement, profile: top && { top, bottom: null } };
+  return { lp: placement, profile };
 }
 
 const turnOf = (a: Point, b: Point): number => (angleOf(sub(b, a)) * 180) / Math.PI;

@@ -12,7 +12,7 @@ import type { Text, Texts } from '../../base/texts';
 const FLOORS = ['page', 'shell', 'bim', 'drafting'];
 
 /// What the first screen needs; everything else is read when the page has time for it.
-const EMBEDDED = /^(page|shell|bim\/app)\//;
+const EMBEDDED = /^(page|shell|bim\/app)\/(?!tips\/)/;
 
 /// Further languages are further files: a record of key to text, named by its language tag.
 const LANGUAGES = 'shell/texts/languages';

@@ -42,6 +42,9 @@ export default texts({
   'assistant.suggest.rules': 'What assistants may do',
   'assistant.suggest.failed': 'The suggestion could not be carried out: {why}',
 
+  'assistant.step.open': 'Open {file}',
+  'assistant.step.undo': 'Undo “{what}”',
+  'assistant.step.redo': 'Redo “{what}”',
   'assistant.step.nothing': 'Everything says so already',
   'assistant.step.value': { one: '{what} “{value}” on {n} element', other: '{what} “{value}” on {n} elements' },
   'assistant.step.values': { one: '{what} on {n} element', other: '{what} on {n} elements' },

@@ -140,6 +140,7 @@ export function makeControl(host: Host, title: string, chosen: Pick<ControlState
     if (waiting.length >= MOST_SUGGESTIONS) throw new ToolError('busy', 'The person has not answered the earlier suggestions yet.');
     // also finds out whether it could be done at all
     const would = await dispatcher.preview(tool, args, context);
+    if (isRecord(would) && would.total === 0) return would; // there is nothing to decide
     const about = isRecord(would) && typeof would.summary === 'string' ? would.summary : '';
     waiting.push({ id: ++suggested, title: tool.title, about, client: context.client ?? '', elements: Array.isArray(args.guids) ? args.guids : [], tool, args });
     emit('suggest', waiting);

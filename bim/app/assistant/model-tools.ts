@@ -17,7 +17,7 @@ import { unitsOfModel } from '../length-unit';
 import { saveEntry, unsaved } from '../saving';
 import type { HalvynContext, ModelEntry } from '../state';
 import type { AssistantFiles } from './files';
-import { apply, assertIdle, openEntry, walkSteps } from './steps';
+import { apply, assertIdle, openEntry, stepsAhead, walkSteps } from './steps';
 
 export interface ToolParts {
   core(): Core | null; // none until the first file is open
@@ -26,6 +26,7 @@ export interface ToolParts {
   note(): string;
 }
 
+const MODELS = ['.ifc', '.ifczip', '.ifcxml', '.ifcx'];
 const MOST_READ = 50; // elements at once
 const MOST_ROWS = 1000;
 const MOST_CHANGED = 2000; // elements at once
@@ -147,6 +148,11 @@ export function modelTools({ core, files, note }: ToolParts): ToolDefinition[] {
         steps: { type: 'integer', minimum: 1, maximum: 100, default: 1 },
         any: { type: 'boolean', default: false, description: 'true = the person’s steps too. Ask them first.' },
       }),
+      preview({ steps = 1, any }) {
+        const what = stepsAhead(open().app, how, steps as number, any === true);
+        if (!what.length) throw new ToolError('failed', `There is nothing to ${how}.`);
+        return { applied: false, summary: t(`assistant.step.${how}`, { what: what.join(', ') }) };
+      },
       async run({ steps = 1, any }) {
         const app = core()?.app;
         const done = app ? await walkSteps(app, how, steps as number, any === true) : [];
@@ -180,8 +186,12 @@ export function modelTools({ core, files, note }: ToolParts): ToolDefinition[] {
       description: 'Opens an IFC file in the window. When a model is open already, it comes beside that one.',
       group: 'edit',
       inputSchema: input({ path: path('.ifc') }, ['path']),
+      async preview({ path: from }) {
+        mustEnd(from as string, ...MODELS);
+        return { applied: false, summary: t('assistant.step.open', { file: await files.resolve(from as string) }) };
+      },
       async run({ path: from }) {
-        mustEnd(from as string, '.ifc', '.ifczip', '.ifcxml', '.ifcx');
+        mustEnd(from as string, ...MODELS);
         const before = core()?.app;
         if (before) assertIdle(before);
         const full = await files.open(from as string);

@@ -52,6 +52,20 @@ interface StepList {
 const UNDO: StepList = { command: 'edit.undo', next: (editor) => editor.changes.at(-1) };
 const REDO: StepList = { command: 'edit.redo', next: (editor) => editor.undone.at(-1) };
 
+function theirs(how: 'undo' | 'redo', label: string): ToolError {
+  const which = how === 'undo' ? 'The last step' : 'The next step to redo';
+  return new ToolError('failed', `${which} is the person's ("${label}"): pass any: true to ${how} it.`);
+}
+
+/// The steps that `walkSteps` would go, by their names.
+export function stepsAhead({ ST: { editor } }: HalvynContext, how: 'undo' | 'redo', steps: number, any: boolean): string[] {
+  const list = (how === 'undo' ? editor?.changes : editor?.undone) ?? [];
+  const labels = list.slice(-steps).reverse().map(({ label, kind }) => label || kind);
+  const own = any ? -1 : labels.findIndex((label) => !label.startsWith(PREFIX));
+  if (own === 0) throw theirs(how, labels[0]);
+  return own < 0 ? labels : labels.slice(0, own);
+}
+
 /// Takes steps back, or makes them again, newest first. The person's own only when that is asked for.
 export async function walkSteps(app: HalvynContext, how: 'undo' | 'redo', steps: number, any: boolean): Promise<string[]> {
   const { command, next } = how === 'undo' ? UNDO : REDO;
@@ -63,8 +77,7 @@ export async function walkSteps(app: HalvynContext, how: 'undo' | 'redo', steps:
     const label = step.label || step.kind;
     if (!any && !label.startsWith(PREFIX)) {
       if (done.length) break;
-      const which = how === 'undo' ? 'The last step' : 'The next step to redo';
-      throw new ToolError('failed', `${which} is the person's ("${label}"): pass any: true to ${how} it.`);
+      throw theirs(how, label);
     }
     assertIdle(app);
     await app.commands.execute(command);

@@ -15,6 +15,7 @@ import { matchLoops } from '../loop-follower';
 import { areaLoops, readAreas, writeArea } from './areas';
 import { followWalls, readBounds, SCHEMES, type Bound } from './bounds';
 import { noteDerived } from './derived-at';
+import { followImported, roomsCutOff } from './follow-imported';
 import { foreignRooms } from './foreign-rooms';
 import { wallsAround } from './space-boundaries';
 import { nameSpace } from './space-line';
@@ -47,6 +48,8 @@ export function syncDerived(w: ModelWriter, storey: number, levels = readLevels(
   followWalls(w, readBounds(w, storey), () => readWalls(w, storey));
   const loops = storeyLoops(w, storey, levels);
   const rooms = readRooms(w, storey).map((room) => ({ ...room, before: roomOutline(w, room.id) }));
+  const cutOff = followImported(w, storey, new Set(rooms.map(({ id }) => id)));
+  if (cutOff.length) roomsCutOff(w, storey, cutOff, loops.rooms, () => String(highestNumber(w) + 1));
   const loopsOfRooms = matchLoops(loops.rooms, rooms);
   // what is laid by room goes where its room went
   const moved = (p: Point) => {

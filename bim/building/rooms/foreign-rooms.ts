@@ -27,11 +27,13 @@ export function foreignRooms(w: ModelWriter, storey: number): (loop: PlanLoop) =
   };
 }
 
-function foreignSpaces(w: ModelWriter, storey: number): number[] {
+/// The spaces with a shape that are no rooms or areas of our own. Those known to be own may be named, which saves
+/// looking through their sets.
+export function foreignSpaces(w: ModelWriter, storey: number, known: ReadonlySet<number> = new Set()): number[] {
   const own = new Set([ROOM_PSET, AREA_PSET]);
   return spacesOf(w, storey)
     .map(({ id }) => id)
-    .filter((id) => w.read.r(id, 'Representation') !== undefined && !w.defs(id).some(({ def }) => own.has(w.psetName(def))));
+    .filter((id) => !known.has(id) && w.read.r(id, 'Representation') !== undefined && !w.defs(id).some(({ def }) => own.has(w.psetName(def))));
 }
 
 /// A space's faces in the storey's plan.

@@ -174,7 +174,7 @@ export function openSpace(w: ModelWriter, id: number): void {
   w.upsertPset(id, ROOM_PSET, fieldRows(w, FIELDS, { key: '' }));
 }
 
-function writeQuantities(w: ModelWriter, id: number, h: number, perimeters: [number, number], areas: [number, number], volume: number): void {
+export function writeQuantities(w: ModelWriter, id: number, h: number, perimeters: [number, number], areas: [number, number], volume: number): void {
   w.upsertQto(id, 'Qto_SpaceBaseQuantities', [
     ['Height', 'length', h],
     ['FinishCeilingHeight', 'length', h],

@@ -247,6 +247,17 @@ function roomsWith(w: ModelWriter, lines: Iterable<number>): Set<number> {
   return found;
 }
 
+/// The tags of a room that another program made carry its place and its area, and get them anew with its outline.
+export function retagImported(w: ModelWriter, storey: number, room: { id: number; guid: string; area: number }, anchorOf: (was: Point) => Point): void {
+  for (const tag of readTags(w, storey)) {
+    if (tag.target !== room.guid || !tag.anchor) continue;
+    const anchor = anchorOf(tag.anchor);
+    w.upsertPset(tag.id, TAG_PSET, fieldRows(w, FIELDS, { ax: anchor[0], ay: anchor[1], roomArea: room.area }));
+    const target = targetOf(w, room.guid, { anchor, roomArea: room.area });
+    if (target) writeTag(w, tag, target);
+  }
+}
+
 /// Changes a tag, draws it again where its target still stands, and gives it as it was.
 export function changeTag(w: ModelWriter, guid: string, changes: { offset?: Point; paper?: number; lines?: string }): Tag {
   const tag = readTags(w).find((each) => each.guid === guid) ?? refuse('model.err.gone');

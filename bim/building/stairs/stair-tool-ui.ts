@@ -154,14 +154,17 @@ const detailOf = ({ detail }: StairSettings, scale: number) => (detail !== 'scal
 
 export function stairPicture(app: HalvynContext, kit: () => DrawKit, stairs: () => readonly Stair[]): DrawExtension {
   const settingsNow = () => cleanStairs(app.ST.views?.planSettings(kit().annoKey)?.stairs);
-  const layouts = (): [Stair, StairLayout][] => {
-    const all = stairs();
-    const levels = all.length ? readLevels(kit().writer()) : [];
-    return all.flatMap((stair) => {
-      const layout = layoutOf(stair, levels);
-      return layout ? [[stair, layout] as [Stair, StairLayout]] : [];
-    });
-  };
+  const layouts = reading(
+    kit,
+    (w): [Stair, StairLayout][] => {
+      const levels = stairs().length ? readLevels(w) : [];
+      return stairs().flatMap((stair) => {
+        const layout = layoutOf(stair, levels);
+        return layout ? [[stair, layout] as [Stair, StairLayout]] : [];
+      });
+    },
+    [],
+  );
   const picked = (): Stair | null => {
     const { S, selectedKeys, kb } = kit();
     const keys = S.tool === 'select' ? selectedKeys() : [];

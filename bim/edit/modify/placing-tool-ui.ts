@@ -51,10 +51,10 @@ export function placingTool(kit: () => DrawKit): PlacingTool {
     face: () => ({ label: now?.label ?? '', icon: now?.icon, hint: now?.hint, options: now?.options }),
     start(placing) {
       const { setTool, faceChanged, redrawOverlay, S } = kit();
+      if (S.tool !== TOOL) setTool(TOOL); // the tool before ends first, which clears what is held here
       now = placing;
       turn = 0;
       snap = null;
-      if (S.tool !== TOOL) setTool(TOOL);
       faceChanged();
       redrawOverlay();
     },

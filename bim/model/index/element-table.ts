@@ -62,6 +62,7 @@ export interface ElementRow {
 export interface PropertySet {
   layout: Layout;
   values: readonly IndexValue[];
+  empty: ReadonlySet<string> | null; // fields that it names without a value, which hide those of later sets
 }
 
 interface TypeObject {
@@ -289,15 +290,24 @@ export class ElementTable {
     const value = attributes(this.file, id);
     const group = indexText(value('Name')) ?? 'Properties';
     const found = new Map<string, { value: IndexValue; kind: ValueKind }>();
+    const empty = new Set<string>();
     for (const property of refsOf(value(members))) {
       const read = attributes(this.file, property);
       const label = indexText(read('Name'));
-      const held = label === undefined ? null : propertyValue(read);
-      if (label !== undefined && held) found.set(label, held); // the last of a name counts, as for edits
+      if (label === undefined) continue;
+      // the last of a name counts, as for edits
+      const held = propertyValue(read);
+      if (held) {
+        found.set(label, held);
+        empty.delete(this.field(group, label).id);
+      } else {
+        found.delete(label);
+        empty.add(this.field(group, label).id);
+      }
     }
     let layout = this.layouts;
     for (const [label, { kind }] of found) layout = layout.with(this.field(group, label), kind);
-    return { layout, values: [...found.values()].map((each) => each.value) };
+    return { layout, values: [...found.values()].map((each) => each.value), empty: empty.size ? empty : null };
   }
 
   private field(group: string, label: string): PropertyField {

@@ -62,6 +62,14 @@ test('an element has its own values, those of its type where it says nothing its
   expect(found.value('name', 70)).toBeUndefined();
 });
 
+test('a value that the element has emptied does not come back from its type', async () => {
+  const { editor, index } = await open();
+  const found = index();
+  expect(found.value('p:Pset_WallCommon.Colour', 30)).toBe('T');
+  editor.setProperty(30, { psetId: 63, propId: 62, setName: 'Pset_WallCommon', propName: 'Colour', fromType: true }, '');
+  expect([found.value('p:Pset_WallCommon.Colour', 30), found.values('p:Pset_WallCommon.Colour').size, found.valuesOf(30).has('p:Pset_WallCommon.Colour')]).toEqual([undefined, 0, false]);
+});
+
 describe('after edits', () => {
   /// All that an index says, from one that was kept and from one made now.
   const said = (index: PropertyIndex) =>

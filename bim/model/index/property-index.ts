@@ -117,8 +117,10 @@ export class PropertyIndex {
       const value = this.reader(field)(row, id);
       if (value !== undefined) found.set(field, value);
     }
-    for (const { layout, values } of row.sets) {
-      for (const [at, { id: field }] of layout.fields.entries()) if (!found.has(field)) found.set(field, values[at]);
+    const hidden = new Set<string>();
+    for (const { layout, values, empty } of row.sets) {
+      for (const [at, { id: field }] of layout.fields.entries()) if (!found.has(field) && !hidden.has(field)) found.set(field, values[at]);
+      for (const field of empty ?? []) hidden.add(field);
     }
     return found;
   }
@@ -133,9 +135,10 @@ export class PropertyIndex {
     }
     if (isElementField(field)) return (row) => row[field];
     return ({ sets }) => {
-      for (const { layout, values } of sets) {
+      for (const { layout, values, empty } of sets) {
         const at = layout.places.get(field);
         if (at !== undefined) return values[at];
+        if (empty?.has(field)) return undefined;
       }
       return undefined;
     };

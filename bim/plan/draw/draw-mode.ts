@@ -319,8 +319,8 @@ export function createDrawMode(app: HalvynContext): DrawMode {
       end: () => changeTool('select'),
       typed: (character) => own.typed?.(character),
     };
+    app.take(next); // ends the tool before
     tool = next;
-    app.take(next);
     changeTool(name);
   };
   const changeTool = (name: string) => {

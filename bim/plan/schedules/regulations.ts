@@ -7,6 +7,7 @@ import type { StoreyLoops } from '../../building/rooms/storey-loops';
 import type { DrawKit } from '../draw/kit';
 import type { ModelSnapshot } from '../snapshot/snapshot';
 import { fmtLen } from '../units/lengths';
+import type { Schedule } from './schedules';
 
 export interface RulesContext {
   snap: ModelSnapshot;
@@ -19,6 +20,8 @@ export interface RulesContext {
 
 export interface RulesProvider {
   problems?(context: RulesContext): Problem[] | null | undefined;
+  /// A table of what was checked, or nothing while no rules apply.
+  schedule?(context: RulesContext): Schedule | null | undefined;
 }
 
 export function rulesCtx({ S, loopsOf, units, t }: Pick<DrawKit, 'S' | 'loopsOf' | 'units' | 't'>, snap: ModelSnapshot, stairs: readonly unknown[]): RulesContext {

@@ -87,7 +87,6 @@ type App = Pick<HalvynContext, 'ST' | 't' | 'status' | 'take' | 'stage'>;
 export function mountMeasuring(app: App): MeasureTools {
   const { ST, t } = app;
   const { viewer } = ST;
-  const plain = (text: string) => text.replace(/[[\]]/g, '');
   const labels = h('div', { class: 'measure-labels' });
   const tool = (name: (typeof ICONS)[number], label: string, run: () => void) =>
     h('button', { class: 'icon-button small', type: 'button', 'aria-label': label, 'data-tip': label, onclick: run }, icon(name, 'small'));
@@ -117,16 +116,16 @@ export function mountMeasuring(app: App): MeasureTools {
       viewer.measuring = null;
       viewer.setMeasureOverlay({});
       labels.remove();
+      app.stage.view3d.classList.remove('measuring');
     },
   };
 
   function measureOn(kind: MeasureMode = 'distance'): void {
     if (!viewer || (ST.mode !== 'ifc' && !ST.pc?.has())) return;
     // whatever held the pointer ends, placing and painting among it
-    holds.hint = t(kind === 'distance' ? 'measure.start' : `measure.start.${kind}`);
     app.take(holds);
-    app.status(plain(holds.hint));
     ST.meas = { mode: kind, a: null, items: [], hover: null };
+    app.stage.view3d.classList.add('measuring');
     viewer.measuring = {
       move(x, y, event) {
         ST.measShift = event.shiftKey;
@@ -135,6 +134,14 @@ export function mountMeasuring(app: App): MeasureTools {
       },
       click: take,
     };
+    tellMode(kind);
+  }
+
+  /// Says what to click in a mode, and shows the state anew.
+  function tellMode(mode: MeasureMode): void {
+    holds.hint = t(mode === 'distance' ? 'measure.start' : `measure.start.${mode}`);
+    app.status(holds.hint.replace(/[[\]]/g, ''));
+    ST.workspace?.refresh();
     syncMeasureBar();
     redrawMeasure();
   }
@@ -143,9 +150,7 @@ export function mountMeasuring(app: App): MeasureTools {
     const { meas } = ST;
     if (!meas) return;
     Object.assign(meas, { mode, a: null, first: undefined, hover: null });
-    app.status(plain(t(mode === 'distance' ? 'measure.start' : `measure.start.${mode}`)));
-    syncMeasureBar();
-    redrawMeasure();
+    tellMode(mode);
   }
 
   function measureHit(x: number, y: number): Measuring['hover'] {

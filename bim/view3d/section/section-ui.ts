@@ -22,6 +22,7 @@ export interface SectionSurroundings {
   lengths: Lengths;
   buildingTurn(): number; // degrees, 0 when the building stands on the model's axes
   boxMargin(): number; // mm round a selection
+  keepMargin?(mm: number): boolean; // false when it can't be one
 }
 
 export interface SectionPanel {
@@ -238,6 +239,11 @@ export function mountSectionPanel(app: App, host: HTMLElement, around: SectionSu
       return h('div', { class: 'plane' }, part('az', `${plane.az}`), part('el', `${plane.el}`), part('off', lengths.num(plane.off * 1000)), away);
     });
 
+    const margin = field(t('sec.margin'), lengths.text(around.boxMargin()), (text) => {
+      if (!around.keepMargin?.(lengths.parse(text))) status(t('sec.margin.bad'), true);
+      margin.value = lengths.text(around.boxMargin());
+    });
+
     panel.replaceChildren(
       h('section', null,
         h('header', null, h('span', null, t('sec.cells')), remove, small('plus', t('sec.cell.add'), () => addCell(cut))),
@@ -247,6 +253,7 @@ export function mountSectionPanel(app: App, host: HTMLElement, around: SectionSu
         h('header', null, h('span', null, t('sec.planes')), small('plus', t('sec.plane.add'), () => addPlane(cut))),
         planes.length ? planes : h('p', { class: 'note' }, t('sec.planes.none'))),
       h('section', null, h('header', null, t('sec.tilt')), h('div', { class: 'tilt' }, faces, tiltA, tiltB)),
+      ...(around.keepMargin ? [h('section', null, h('label', { class: 'margin' }, h('span', null, t('sec.margin')), margin))] : []),
     );
     if (focused >= 0) panel.querySelectorAll('input')[focused]?.focus();
   }

@@ -29,6 +29,8 @@ export default texts({
   'sec.face.y1': 'Back face',
   'sec.face.z0': 'Bottom face',
   'sec.face.z1': 'Top face',
+  'sec.margin': 'Space round a selection',
+  'sec.margin.bad': 'Type the space round a selection as a length.',
   'sec.planes': 'Cutting planes',
   'sec.planes.none': 'None yet. A plane cuts off a corner of the box.',
   'sec.plane.add': 'Add a cutting plane',

@@ -82,6 +82,7 @@ export default texts({
 
   'model.level': 'Level',
   'wshape.opening': 'Wall opening',
+  'wshape.recess': 'Recess',
   'wshape.lintel': 'Lintel',
   'wshape.lintel.height': 'Lintel height',
   'wshape.lintel.bearing': 'Bearing',

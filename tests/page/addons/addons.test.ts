@@ -16,7 +16,7 @@ test('an add-on speaks in the properties, before walls go, in the problems and i
     const off = [
       addons.section({ key: 'mixes', label: 'Concrete mix', fields: (ids) => ids.map(() => ({ label: 'Mix', value: notes.mix, edit: (value: string) => (notes.mix = value) })) }),
       addons.guardDelete((walls) => ({ title: 'Ordered walls', lines: [`${walls.length} of these walls was ordered.`], yes: 'Delete it' })),
-      addons.provideRules({ problems: ({ snap }) => [{ id: 'r:1', code: 'r', severity: 'warning', text: `${snap.walls.length} wall without a permit` }] }),
+      addons.provideRules({ problems: ({ snap }) => [{ id: 'r:1', code: 'r', severity: 'warning', text: `${snap.walls.length} wall without a permit` }], schedule: () => ({ title: 'Permits', head: ['Wall'], rows: [['1']], ids: [[]] }) }),
       addons.method({ id: 'dome', name: 'Dome', summary: 'A round house', next: true, start: () => undefined }),
     ];
     Object.assign(globalThis, { addonsOff: () => off.forEach((each) => each()) });
@@ -25,6 +25,8 @@ test('an add-on speaks in the properties, before walls go, in the problems and i
   const properties = page.locator('.properties');
   await expect.poll(() => properties.getByRole('textbox', { name: 'Mix' }).inputValue()).toBe('C25');
   await expect.poll(() => page.evaluate(() => halvynApp.problems.store.list().map(({ text }) => text))).toContain('1 wall without a permit');
+
+  expect(await page.evaluate(() => halvynApp.ST.modelUi!.kit.schedules()!.regs.title)).toBe('Permits');
 
   const walls = () => page.evaluate(() => halvynApp.ST.modelUi!.kit.S.data!.walls.length);
   await press('Delete');

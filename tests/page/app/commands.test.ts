@@ -86,3 +86,18 @@ test('while a drawing stands before the model, keys do not reach what is behind 
   await page.getByRole('button', { name: /^Close/ }).last().click();
   await expect.poll(() => page.title()).toMatch(/^sample-house\.ifc – /);
 });
+
+test('the person chooses which button turns the 3D view, and resetting takes it back', async () => {
+  const { page } = await start();
+  await page.getByRole('button', { name: 'Settings' }).first().click();
+  await page.getByRole('tab', { name: 'Mouse' }).click();
+  const turns = page.getByLabel('Turns the 3D view');
+  await turns.selectOption('right');
+  await page.reload();
+  await page.getByRole('button', { name: 'Settings' }).first().click();
+  await page.getByRole('tab', { name: 'Mouse' }).click();
+  expect(await turns.inputValue()).toBe('right');
+  await page.getByRole('button', { name: 'Reset settings' }).click();
+  await page.getByRole('dialog').last().getByRole('button', { name: /^Reset/ }).click();
+  await expect.poll(() => turns.inputValue()).toBe('left');
+});

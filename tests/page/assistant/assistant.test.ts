@@ -105,8 +105,17 @@ test('with suggesting alone, a change waits for the person', async () => {
   const { guids } = await call('elements_query', { query: 'select name from doors limit 1' });
   for (const name of ['Front door', 'Back door']) expect(await call('elements_set', { guids: guids[0], values: { Name: name } })).toMatchObject({ suggested: true, applied: false });
 
+  // the person sees what they decide about, and nothing that could not be done
+  expect(await call('undo', {})).toMatchObject({ isError: true });
+  expect(await call('model_open', { path: '/etc/house.ifc' })).toMatchObject({ isError: true });
+  expect(await call('elements_set', { guids: guids[0], values: { Description: '' } })).toMatchObject({ applied: false, total: 0 });
+  await page.evaluate(() => halvynApp.edit((editor) => editor.setAttribute(halvynApp.ST.model!.storeys[0].id, 'Name', 'Entrance')));
+  await call('undo', { any: true });
+
   const card = page.getByRole('region', { name: 'Suggestions' });
   await look('assistant-suggests');
+  await card.getByText(/^Test assistant suggests: Undo “.+”$/).waitFor();
+  await card.getByRole('button', { name: 'Accept' }).last().click();
   await card.getByRole('button', { name: 'Refuse' }).first().click();
   const steps = () => page.evaluate(() => halvynApp.ST.editor!.changes.map(({ label }) => label));
   expect(await steps()).toEqual([]);

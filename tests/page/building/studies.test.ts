@@ -38,7 +38,7 @@ test('a ramp, a skirting round a room, and the cut list of a framed wall', async
   await press('d');
   await click(2500, 0);
   await press('Escape');
-  await pick('Skirtings and trims');
+  await page.evaluate(() => halvynApp.commands.execute('trim.draw'));
   await click(2500, 2000);
   await press('Escape');
   expect((await app.heights('IfcCovering')).slice(1)).toEqual([100, 1]);

@@ -20,6 +20,7 @@ test('furniture is placed against a wall, numbered, swapped and listed', async (
   await click(2500, 500);
   await expect.poll(status).toMatch('Wardrobe placed as number 1');
   await page.getByRole('searchbox', { name: 'Search the library' }).fill('');
+  await tool('Wall'); // what is drawn with ends when the next thing is taken
   await item('Chair').click();
   await click(1500, 2500);
   await expect.poll(status).toMatch('Chair placed as number 2');

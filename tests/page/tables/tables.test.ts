@@ -114,7 +114,7 @@ test.skipIf(!hasData)('doors are numbered and a column is filled down; each step
 
 test('a set of own properties is defined, given to doors and filled in; the schedules list what was drawn', async () => {
   const app = await site();
-  const { click, press, pick, page } = app;
+  const { click, press, page } = app;
   await press('w');
   for (const [x, y] of [[0, 0], [5000, 0], [5000, 4000], [0, 4000], [0, 0]]) await click(x, y);
   await press('Escape');
@@ -122,17 +122,17 @@ test('a set of own properties is defined, given to doors and filled in; the sche
   await press('d');
   await click(2500, 0);
   await press('Escape');
-  await pick('Skirtings and trims');
+  await page.evaluate(() => halvynApp.commands.execute('trim.draw'));
   await click(2500, 2000);
   await press('Escape');
 
   const run = (id: string) => page.evaluate((command) => void halvynApp.commands.execute(command), id);
   await run('model.schedules');
   const kinds = page.getByRole('combobox', { name: 'Schedule', exact: true });
-  await expect.poll(() => kinds.locator('option').allTextContents()).toEqual(['Doors', 'Windows', 'Walls', 'Rooms', 'Layers', 'Materials', 'Trims']);
+  await expect.poll(() => kinds.locator('option').allTextContents()).toEqual(['Doors', 'Windows', 'Walls', 'Rooms', 'Layers', 'Materials', 'Skirtings and trims']);
   const rows = page.locator('.quantities tbody tr').locator('visible=true');
   await expect.poll(() => rows.count()).toBe(1);
-  await kinds.selectOption('Trims');
+  await kinds.selectOption('Skirtings and trims');
   await expect.poll(() => rows.first().innerText()).toMatch(/m/);
   await app.look('schedules');
 

@@ -1,4 +1,4 @@
-import { texts } from '../../base/texts';
+import { texts } from '../../../base/texts';
 
 // What a tool does, where its name alone doesn't tell. A command that has a tip of its own keeps it.
 export default texts({

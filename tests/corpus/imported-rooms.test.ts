@@ -1,0 +1,89 @@
+import { readFileSync } from 'node:fs';
+import { describe, expect, test } from 'vitest';
+import type { Point } from '../../base/plane';
+import { readLevels } from '../../bim/building/levels';
+import { followed } from '../../bim/building/rederive';
+import { quantity } from '../../bim/building/quantities';
+import { foreignSpaces } from '../../bim/building/rooms/foreign-rooms';
+import { netArea } from '../../bim/building/rooms/follow-walls';
+import { importedShape } from '../../bim/building/rooms/imported-shape';
+import * as IfcEngine from '../../bim/ifc/engine';
+import { IfcEditor } from '../../bim/model/editor';
+import { changeWall, drawWalls, removeWalls } from '../../bim/walls/wall-ops';
+import { readWalls } from '../../bim/walls/wall-model';
+import { ModelWriter } from '../../bim/write/writer';
+import { dataFolder, hasData } from './data';
+
+async function open(name: string) {
+  const api = new IfcEngine.IfcAPI();
+  await api.Init({ booleanKernel: false });
+  const modelID = api.OpenModel(readFileSync(`${dataFolder}models/${name}`));
+  const editor = new IfcEditor(IfcEngine, { api, modelID });
+  const w = new ModelWriter(null, api, modelID);
+  // the header tells when it was written
+  const text = () => Buffer.from(editor.save()).toString('latin1').replace(/FILE_NAME.*/, '');
+  /// Areas in m² by name and storey.
+  const areas = () =>
+    Object.fromEntries(readLevels(w).flatMap(({ id: storey }) => foreignSpaces(w, storey).flatMap((id) => {
+      const shape = importedShape(w, storey, id);
+      return shape ? [[`${w.read.str(w.read.a(id, 'Name'))} ${w.read.str(w.read.a(id, 'LongName'))}`, Math.round(netArea(shape) / 1e4) / 100]] : [];
+    })));
+  const wall = (id: number) => readWalls(w).find((each) => each.id === id)!;
+  const move = (id: number, by: Point) => {
+    const { guid, a, b } = wall(id);
+    editor.modelChange(followed(changeWall(guid, { a: [a[0] + by[0], a[1] + by[1]], b: [b[0] + by[0], b[1] + by[1]] })));
+  };
+  return { editor, w, text, areas, wall, move };
+}
+
+describe.runIf(hasData)('rooms of other programs', () => {
+  test('follow a partition between them, with what the file says of their size, and undo gives the file back', async () => {
+    const { editor, areas, w, text, move } = await open('ifc2x3/Ifc2x3_Duplex_Architecture.ifc');
+    const sizes = (number: string) => {
+      const space = w.index.ofType('IFCSPACE').find((id) => w.read.str(w.read.a(id, 'Name')) === number)!;
+      const { Area, Perimeter, Volume } = w.readPset(space, 'PSet_Revit_Dimensions')!;
+      return [quantity(w, space, 'GSA Space Areas', 'GSA BIM Area', 'area')! / 1e6, Area, Perimeter, Volume].map(Number);
+    };
+    const [before, original, living] = [areas(), text(), sizes('A102')];
+    move(4598, [200, 0]); // it is shorter than the rooms, which are open towards each other beyond it
+    const changed = Object.entries(areas()).filter(([name, area]) => area !== before[name]);
+    expect(changed).toEqual([['A102 Living Room', 28.62], ['A101 Foyer', 14.63]]);
+    const more = [0.9566, 0.9566, 0.4, 0.9566 * 2.581];
+    sizes('A102').forEach((value, i) => expect(value - living[i]).toBeCloseTo(more[i], 3));
+    editor.undo();
+    expect(text()).toBe(original);
+    editor.redo();
+    expect(areas()['A102 Living Room']).toBe(28.62);
+  });
+
+  test('keep a body of faces when they follow', async () => {
+    const { areas, move, w } = await open('ifc2x3/Ifc2x3_Duplex_Architecture.ifc');
+    move(5948, [200, 0]);
+    expect(areas()['A201 Hallway']).toBe(5.83);
+    const hall = w.index.ofType('IFCSPACE').find((id) => w.read.str(w.read.a(id, 'Name')) === 'A201')!;
+    expect(w.file.type(w.bodyItemsOf(hall)[0])).toBe('IFCFACEBASEDSURFACEMODEL');
+  });
+
+  test.each<[string, Point, Point, number, string[]]>([
+    ['ends in the room', [417, -15000], [3000, -15000], 27.4, []],
+    ['closes a part of it off, which is a room of its own then', [417, -15000], [6200, -15000], 13.59, ['1']],
+    ['parts it up to its open side', [3000, -17383], [3000, -12600], 15.07, ['1']],
+  ])('are cut by a new wall that %s', async (_, a, b, area, made) => {
+    const { editor, areas, w } = await open('ifc2x3/Ifc2x3_Duplex_Architecture.ifc');
+    const numbers = () => w.index.ofType('IFCSPACE').map((id) => w.read.str(w.read.a(id, 'Name'))!);
+    const before = numbers();
+    const { guid } = readLevels(w).find(({ name }) => name === 'Level 1')!;
+    editor.modelChange(followed(drawWalls({ storey: guid, segs: [{ a, b }], typeKey: 'generic-100' })));
+    expect(areas()['A102 Living Room']).toBe(area);
+    expect(numbers().filter((number) => !before.includes(number))).toEqual(made);
+  });
+
+  test('lose the notch of a deleted wall that stood in them alone', async () => {
+    const { editor, areas, w } = await open('ifc2x3/Ifc2x3_Duplex_Architecture.ifc');
+    const before = areas();
+    const { guid } = readLevels(w).find(({ name }) => name === 'Level 1')!;
+    const { id } = editor.modelChange(followed(drawWalls({ storey: guid, segs: [{ a: [417, -15000], b: [3000, -15000] }], typeKey: 'generic-100' })));
+    editor.modelChange(followed(removeWalls([w.guidOf(id!)!])));
+    expect(areas()).toEqual(before);
+  });
+});
