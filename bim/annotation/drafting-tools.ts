@@ -9,7 +9,7 @@ export const DRAFTING_TOOLS = [...TOOLS, ...NOTE_TOOLS, 'guide'] as const;
 export type DraftingTool = (typeof DRAFTING_TOOLS)[number];
 
 const icons = iconNames(
-  ...['line', 'vector-spline', 'circle', 'polygon', 'rectangle', 'texture', 'eraser', 'arrows-move', 'package-import', 'package'],
+  ...['line', 'vector-spline', 'circle', 'timeline', 'rectangle', 'texture', 'eraser', 'arrows-move', 'package-import', 'package'],
   ...['letter-t', 'dimensions', 'line-dashed'],
 );
 export const ICONS = Object.fromEntries(icons.map((icon, i) => [DRAFTING_TOOLS[i], icon])) as Record<DraftingTool, string>;

@@ -139,7 +139,7 @@ export function install(app: HalvynContext): Dispose {
     if (app.cur()?.ifc === ifc) look();
   };
   return dispose(
-    commands.add({ id: 'drafting.view', label: 'model.dv.new', tip: 'model.dv.tip', icon: 'ruler-2', why: noModel, run: async () => (await load())?.dialogs.create() }),
+    commands.add({ id: 'drafting.view', label: 'model.dv.command', tip: 'model.dv.tip', icon: 'ruler-2', why: noModel, run: async () => (await load())?.dialogs.create() }),
     ribbon.add({ id: 'drafting.view', group: 'drafting', big: true }),
     ribbon.add({ id: 'drafting.view', group: 'views' }),
     ...tools,

@@ -8,6 +8,7 @@ export default texts({
   'ws.why.nolevels': 'This model has no levels to draw on. New building adds some to it.',
   'busy.wait': 'One moment: the last action is still running.',
 
+  'open.already': '{file} is open already.',
   'open.reading': 'Opening {file}',
   'open.elements': '{n} of {total} elements',
   'open.done': '{file} is open.',
@@ -33,7 +34,7 @@ export default texts({
   'ifc.units.mm': 'units of {mm} mm',
 
   'export.ifcx': 'IFCX file',
-  'export.ifcx.tip': 'Save a copy as IFCX, the coming form of the standard',
+  'export.ifcx.tip': 'Saves a copy as IFCX, the coming form of the standard.',
   'export.making': 'Writing {file}',
 
   'ws.noifc': 'No model',

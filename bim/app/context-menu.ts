@@ -76,8 +76,9 @@ export function openViewMenu(app: HalvynContext, at: { x: number; y: number }, h
   const cls = entry?.model.classOf.get(hit! - entry.model.keyBase) ?? '';
   const zoom = where === 'plan' ? 'plan.zoom' : 'view.zoom';
   const seeing = hit === null ? ['show.all', 'plan.fit'] : [zoom, 'show.hide', 'show.isolate', 'show.ghost'];
-  const allPinned = entry === app.cur() && !!entry && keys.every((key) => app.entryOf(key) === entry && isPinned(new ModelWriter(entry.editor.W, entry.ifc.api, entry.ifc.mid), key - entry.model.keyBase));
   const own = !entry || entry === app.cur();
+  const w = own && entry && new ModelWriter(entry.editor.W, entry.ifc.api, entry.ifc.mid);
+  const allPinned = !!w && keys.every((key) => app.entryOf(key) === entry && isPinned(w, key - entry.model.keyBase));
   const ids = !own ? foreignIds(entry, seeing) : rclickIds({ onObject: hit !== null, wall: /^IfcWall/.test(cls), allPinned, where, extra: [...extra, ...seeing] }, (id) => !!app.commands.get(id));
   const name = hit === null ? '' : app.nameOf(hit);
   const label = hit !== null && keys.length > 1 ? t('prop.several', { n: keys.length }) : name;

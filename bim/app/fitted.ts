@@ -11,6 +11,7 @@ export function keepFitted({ ST: { viewer }, models: open, stage, on }: HalvynCo
 
   let turned = false;
   let fitted = 0;
+  let count = 0; // of the models
   const size = () => viewer.box.getSize(new Vector3()).length();
   const fit = () => {
     // a saved view, or one of the cube's, was chosen too
@@ -23,7 +24,8 @@ export function keepFitted({ ST: { viewer }, models: open, stage, on }: HalvynCo
   const follow = () => void (Math.abs(size() - fitted) > fitted * 0.05 && fit());
   on('models', (models) => {
     if (models.length < 2) turned = false;
-    else follow(); // one more beside the others is seen whole, too
+    else if (models.length > count && size() < fitted * 10) follow(); // one more is seen whole, too, unless it is far away
+    count = models.length;
     fitted = size();
   });
   on('edit', follow);

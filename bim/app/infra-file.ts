@@ -17,7 +17,7 @@ export function installInfraFile(app: HalvynContext): Dispose {
     app.commands.add({
       id: 'model.infra-quantities',
       label: 'qto.infra',
-      icon: 'file-export',
+      icon: 'file-analytics',
       tip: 'qto.infra.tip',
       why: () => (!app.cur() ? t('app.why.nomodel') : is43() ? '' : t('qto.infra.only')),
       run: () => app.guard(() => sendInfra(app)),

@@ -44,7 +44,7 @@ import { createModelPanel } from './model-panel-ui';
 import { installFirstStep } from './new/first-step-ui';
 import { newBuilding } from './new/new-building';
 import type { BuildingChoice } from './new/new-building-ui';
-import { installNotes, openIfcModel } from './open-ifc';
+import { installNotes, openedFrom, openIfcModel } from './open-ifc';
 import { type OfficeStandard, titleBlock } from './office/standard';
 import { standardFor } from './office/store';
 import { createPropertiesPanel } from './properties-ui';
@@ -186,7 +186,7 @@ export async function installApplication({ root, host, commands, copies, emptied
     id: 'export.ifcx',
     label: 'export.ifcx',
     tip: 'export.ifcx.tip',
-    icon: 'file-export',
+    icon: 'file-code',
     why: () => (app.cur() ? '' : t('app.why.nomodel')),
     run: () => app.guard(async () => (await import('./export-ifcx')).exportIfcx(app)),
   });
@@ -247,6 +247,11 @@ export async function installApplication({ root, host, commands, copies, emptied
             if (drawing) await (await import('../drawings/drawing-window-ui')).openDrawing(app, file, drawing, emptied);
             else if (isCloud(file.name)) await (await import('../clouds/open-cloud-ui')).openCloud(app, await file.file(), emptied);
             else {
+              const known = await openedFrom(file, app.models);
+              if (known) {
+                federation.setActive(known);
+                return app.status(t('open.already', { file: known.name }));
+              }
               const bytes = await file.bytes();
               await app.openIfc(bytes, { name: file.name, file, layers: layersBeside(file, files, host.desktop), instead: beside ? undefined : overSample() });
             }

@@ -119,6 +119,16 @@ function widthOf({ batches }: LoadedModel): number {
   return Math.max(0, high[0] - low[0], high[1] - low[1]);
 }
 
+/// The open model that a file was read into. A second one of it would be saved over the first.
+export async function openedFrom({ path, handle }: HostFile, models: readonly ModelEntry[]): Promise<ModelEntry | null> {
+  for (const entry of models) {
+    const { file, link } = entry;
+    if (!file || link) continue;
+    if (path ? file.path === path : handle && file.handle && (await handle.isSameEntry(file.handle).catch(() => false))) return entry;
+  }
+  return null;
+}
+
 interface Note {
   level: Severity;
   text: string;

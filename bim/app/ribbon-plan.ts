@@ -9,8 +9,8 @@ const modify = {
   label: 'ribbon.modify',
   tools: [],
   order: [
-    ...['modify.move*', 'modify.copy*', 'modify.rotate', 'modify.mirror', 'modify.array', 'modify.align', 'modify.distribute', 'modify.scale'],
-    ...['modify.offset', 'modify.trim', 'modify.corner', 'modify.split', 'edit.delete'],
+    ...['modify.move*', 'modify.copy*', 'modify.rotate', 'modify.mirror', 'modify.array', 'modify.offset', 'modify.trim', 'modify.corner'],
+    ...['modify.split', 'wall.align', 'edit.delete', 'modify.align', 'modify.distribute', 'wall.stretch'],
   ],
 };
 
@@ -20,7 +20,7 @@ export const ribbonPlan: RibbonPlan[] = [
     label: 'ribbon.tab.file',
     groups: [
       { id: 'file', label: 'ribbon.file', tools: [] },
-      { id: 'import', label: 'ribbon.import', tools: [] },
+      { id: 'import', label: 'ribbon.import', tools: [], order: ['underlay.picture*', 'cloud.open*', 'cloud.register', 'file.fixups'] },
       { id: 'export', label: 'ribbon.export', tools: [] },
       { id: 'project', label: 'ribbon.project', tools: [] },
     ],
@@ -30,14 +30,13 @@ export const ribbonPlan: RibbonPlan[] = [
     label: 'ribbon.tab.build',
     first: true,
     groups: [
-      { id: 'walls', label: 'ribbon.walls', tools: [], order: ['wall.draw*', 'door.place*', 'window.place*'] },
-      { id: 'building', label: 'ribbon.building', tools: [] },
+      { id: 'walls', label: 'ribbon.walls', tools: [], order: ['wall.draw*', 'door.place*', 'window.place*', 'wall.opening', 'wall.curtain', 'wall.types', 'wall.arc', 'wall.shape', 'roof.window'] },
+      { id: 'building', label: 'ribbon.building', tools: [], order: ['floor.place*', 'roof.place*', 'stair.draw', 'ceiling.place', 'floor.opening', 'floor.draw', 'floor.shaft', 'ramp.draw'] },
       { id: 'rooms', label: 'ribbon.rooms', tools: [] },
       { id: 'structure', label: 'ribbon.structure', tools: [] },
       { id: 'place', label: 'ribbon.place', tools: [] },
       { id: 'levels', label: 'ribbon.levels', tools: [] },
       modify,
-      { id: 'underlay', label: 'ribbon.underlay', tools: [] },
     ],
   },
   {
@@ -46,7 +45,7 @@ export const ribbonPlan: RibbonPlan[] = [
     groups: [
       { id: 'clipboard', label: 'ribbon.clipboard', tools: [] },
       modify,
-      { id: 'edit', label: 'ribbon.edit', tools: [] },
+      { id: 'edit', label: 'ribbon.edit', tools: [], order: ['edit.match-props*', 'edit.create-similar', 'edit.set-material', 'edit.move-level'] },
       { id: 'groups', label: 'ribbon.groups', tools: [] },
       { id: 'select', label: 'ribbon.select', tools: [] },
       { id: 'show', label: 'ribbon.show', tools: [] },
@@ -56,18 +55,31 @@ export const ribbonPlan: RibbonPlan[] = [
     id: 'annotate',
     label: 'ribbon.tab.annotate',
     groups: [
-      { id: 'dimensions', label: 'ribbon.dimensions', tools: [] },
-      { id: 'notes', label: 'ribbon.notes', tools: [] },
-      { id: 'drafting', label: 'ribbon.drafting', tools: [], order: ['drafting.view*', 'drafting.line*', 'drafting.polyline', 'drafting.rectangle', 'drafting.circle', 'drafting.arc', 'drafting.hatch', 'drafting.mask'] },
+      { id: 'dimensions', label: 'ribbon.dimensions', tools: [], order: ['note.dimension*', 'wall.dimension.outside', 'wall.dimension'] },
+      { id: 'notes', label: 'ribbon.notes', tools: [], order: ['note.text*', 'room.tag*'] },
+      {
+        id: 'drafting',
+        label: 'ribbon.drafting',
+        tools: [],
+        order: [
+          ...['drafting.view*', 'drafting.line*', 'drafting.polyline', 'drafting.rectangle', 'drafting.circle', 'drafting.arc', 'drafting.hatch', 'drafting.mask'],
+          ...['drafting.guide', 'plane.modelline', 'plane.modeltext'],
+        ],
+      },
     ],
   },
   {
     id: 'views',
     label: 'ribbon.tab.views',
     groups: [
-      { id: 'views', label: 'ribbon.views', tools: [] },
+      {
+        id: 'views',
+        label: 'ribbon.views',
+        tools: [],
+        order: ['section.place*', 'elevation.place*', 'view.callout', 'drafting.view', 'view.crop', 'view.fit', 'plan.fit', 'view.four', 'plan.up', 'plan.down', 'view.parent'],
+      },
       { id: 'section', label: 'ribbon.section', tools: [] },
-      { id: 'walk', label: 'ribbon.walk', tools: [] },
+      { id: 'walk', label: 'ribbon.walk', tools: [], order: ['view.walk*', 'views.save', 'views.tour', 'views.record'] },
       // last, because the last groups are the first to fold
       { id: 'look', label: 'ribbon.look', tools: [] },
       { id: 'sheets', label: 'ribbon.sheets', tools: [] },
@@ -77,19 +89,18 @@ export const ribbonPlan: RibbonPlan[] = [
     id: 'model',
     label: 'ribbon.tab.model',
     groups: [
-      { id: 'models', label: 'ribbon.models', tools: [], order: ['model.links*'] },
-      { id: 'data', label: 'ribbon.data', tools: [] },
+      { id: 'models', label: 'ribbon.models', tools: [], order: ['model.links*', 'model.compare', 'model.receipt'] },
+      { id: 'data', label: 'ribbon.data', tools: [], order: ['model.colors*', 'project.materials*', 'query*', 'model.find', 'model.findtable', 'model.number', 'model.ownsets', 'sheet.save', 'sheet.open'] },
       { id: 'quantities', label: 'ribbon.quantities', tools: [] },
-      { id: 'materials', label: 'ribbon.materials', tools: [] },
-      { id: 'site', label: 'ribbon.site', tools: [] },
+      { id: 'site', label: 'ribbon.site', tools: [], order: ['site.position*', 'view.maps', 'view.coords', 'view.north'] },
     ],
   },
   {
     id: 'check',
     label: 'ribbon.tab.check',
     groups: [
-      { id: 'measure', label: 'ribbon.measure', tools: [] },
-      { id: 'check', label: 'ribbon.check', tools: [] },
+      { id: 'measure', label: 'ribbon.measure', tools: [], order: ['view.measure*', 'view.measure.area*'] },
+      { id: 'check', label: 'ribbon.check', tools: [], order: ['model.compare*', 'model.roundtrip', 'model.solids'] },
       { id: 'coordinate', label: 'ribbon.coordinate', tools: [] },
       { id: 'analyse', label: 'ribbon.analyse', tools: [] },
     ],

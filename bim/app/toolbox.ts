@@ -12,8 +12,10 @@ export function toolboxOf(tabs: readonly RibbonTab[]): ToolboxGroup[] {
   return tabs.flatMap(({ id, label, groups }) => {
     // a group that stands in several tabs belongs to the one named after it
     const own = groups.filter((group) => group.id === id || !tabs.some((tab) => tab.id === group.id));
-    const tools = own.flatMap((group) => group.tools);
-    const ids = [...tools.filter(({ big }) => big), ...tools.filter(({ big }) => !big)].map((tool) => tool.id);
+    const big = own.flatMap(({ tools }) => tools.filter((tool) => tool.big));
+    // of the small ones each group gives its first, then each its second
+    const small = own.flatMap(({ tools }) => tools.filter((tool) => !tool.big).map((tool, place) => ({ ...tool, place }))).sort((a, b) => a.place - b.place);
+    const ids = [...big, ...small].map((tool) => tool.id);
     const all = [...new Set([...ids, ...own.flatMap(({ more }) => more)])].filter((each) => !placed.has(each));
     for (const each of all) placed.add(each);
     const shown = Math.min(SHOWN[id] ?? FEW, ids.length);

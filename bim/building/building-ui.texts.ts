@@ -17,6 +17,7 @@ export default texts({
   'level.add': 'Add on top',
   'level.insert': 'Insert above',
   'level.below': 'Add below',
+  'level.below.made': 'Level below',
   'level.delete': 'Delete level',
   'level.why.top': 'This is the highest level. Add one on top.',
 });

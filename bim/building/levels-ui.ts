@@ -41,7 +41,7 @@ export function installLevels(app: HalvynContext, kit: () => DrawKit): Dispose {
     const name = levelName(levels(), stack().indexOf(above));
     commit(newLevel({ name, elevation: Math.round((below.elevation + above.elevation) / 2), building: below.building }), name, 'model.verb.added');
   };
-  const basement = () => commit(newLevelBelow({ building: current()?.building }), t('level.below'), 'model.verb.added');
+  const basement = () => commit(newLevelBelow({ building: current()?.building }), t('level.below.made'), 'model.verb.added');
   const remove = () => {
     const level = current();
     if (!level) return;

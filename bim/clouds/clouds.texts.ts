@@ -3,7 +3,7 @@ import { texts } from '../../base/texts';
 export default texts({
   'pc.title': 'Point cloud',
   'pc.open': 'Point cloud',
-  'pc.open.tip': 'Show a laser scan beside the model: LAS, LAZ, E57, PLY, PCD, PTX, PTS or XYZ',
+  'pc.open.tip': 'Shows a laser scan with the model: LAS, LAZ, E57, PLY, PCD, PTX, PTS or XYZ.',
   'pc.files': 'Point clouds',
   'pc.reading': 'Reading {name}',
   'pc.stopped': '{name} was not opened.',

@@ -3,10 +3,10 @@ import { texts } from '../../base/texts';
 export default texts({
   'library.title': 'Library',
   'library.open': 'Library',
-  'library.open.tip': 'Furniture, fittings and appliances to place in the building',
+  'library.open.tip': 'Furniture, fittings and appliances to place in the building.',
   'library.search': 'Search the library',
   'library.kind': 'Kind of item',
-  'library.all': 'Everything',
+  'library.all': 'All',
   'lib.empty.nomatch': 'Nothing in the library fits this search.',
   'library.file': 'Place an item from a file…',
   'library.size': 'Size',

@@ -137,6 +137,19 @@ describe('properties', () => {
 });
 
 describe('steps', () => {
+  test('a paste that is done again shares what it shared before', () => {
+    editor.setProperty(30, rating, 'F90'); // gives the wall a set of its own, which its copies share
+    const place = { storey: 12, from: { x: 0, y: 0 }, to: { x: 9000, y: 0 } };
+    const { ids } = editor.pasteElements(editor.snapshot([30]), place);
+    editor.setAttribute(ids[0], 'Name', 'Copy');
+    const known = new Map<string, number>();
+    const end = contentsOf(file(), known);
+    while (editor.undo());
+    expect(text()).toBe(original);
+    while (editor.redo());
+    expect(contentsOf(file(), known)).toEqual(end);
+  });
+
   const rename = (to: string) => op((w) => (w.write({ ...w.touch(30), Name: w.L(to) }), { id: 30, ids: [30] }));
 
   test('a refused operation leaves model and lists as they were', () => {

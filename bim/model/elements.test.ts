@@ -8,6 +8,8 @@ let elements: IfcElements;
 beforeEach(async () => {
   model = await openIfc(`${HOUSE}
     #70=IFCFACILITYPART('0000000000000000000070',$,$,$,$,#11,$,$,.ELEMENT.,$,.NOTDEFINED.);
+    #60=IFCBUILDINGELEMENTPART('0000000000000000000060',$,$,$,$,#28,$,$,.NOTDEFINED.);
+    #61=IFCRELAGGREGATES('0000000000000000000061',$,$,$,#35,(#60));
     #71=IFCBRIDGEPART('0000000000000000000071',$,$,$,$,#11,$,$,.ELEMENT.,$,.NOTDEFINED.);`, 'IFC4X3_ADD2');
   elements = new IfcElements(new ModelWriter(null, model.api, model.mid));
 });
@@ -42,6 +44,18 @@ test('elements join the relations that a set or a material has', () => {
     expect(elements.relatePset(30, set)).toBe(relation);
     expect(w.read.refs(w.read.a(relation, 'RelatedObjects'))).toEqual([43, 30]);
   });
+});
+
+test('a part that is copied alone stands in the storey, one that is copied with its whole in that', () => {
+  const { w } = elements;
+  const at = { storey: 12, from: { x: 0, y: 0 }, to: { x: 1000, y: 0 } };
+  const [part] = elements.paste(elements.snapshot([60]), at).ids;
+  const [wall, inWall] = elements.paste(elements.snapshot([35]), at).ids;
+  expect([part, wall, inWall].map((id) => [w.file.type(id), w.containerOf(id), w.storeyOfId(id)])).toEqual([
+    ['IFCBUILDINGELEMENTPART', 12, 12],
+    ['IFCWALL', 12, 12],
+    ['IFCBUILDINGELEMENTPART', null, 12],
+  ]);
 });
 
 test('a matrix becomes a placement with unit directions and rounded numbers', () => {

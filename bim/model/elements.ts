@@ -115,6 +115,8 @@ const BONDS = [
   ['IFCRELFILLSELEMENT', 'RelatingOpeningElement', 'RelatedBuildingElement'],
 ] as const;
 
+const isBond = (type: string) => BONDS.some(([bond]) => bond === type);
+
 export class IfcElements {
   constructor(readonly w: ModelWriter) {}
 
@@ -282,7 +284,10 @@ export class IfcElements {
           if (w.file.has(now(layer))) w.append(now(layer), 'AssignedItems', copies.get(item) ?? now(item));
         }
         for (const link of element.links) this.pasteLink(id, link, { lines, made, keepNumbers });
-        if (element.contained) w.contain(id, storey);
+        // a part that leaves its whole behind stands in the storey itself
+        const alone = !element.links.some(({ type, other }) => made.has(other) && isBond(type));
+        const thing = w.read.is(id, 'IFCELEMENT') && !w.read.is(id, 'IFCFEATUREELEMENT');
+        if (element.contained || (alone && thing)) w.contain(id, storey);
       }
       return { ids: snapshot.ids.flatMap((id) => made.get(id) ?? []) };
     });
@@ -336,7 +341,7 @@ export class IfcElements {
       else w.makeNamed(type, { GlobalId: w.guid(), OwnerHistory: w.ownerHistory(), [one]: w.H(bound), [many]: w.H(id) });
       return;
     }
-    if (BONDS.some(([bond]) => bond === type)) return;
+    if (isBond(type)) return;
     const kept = lines.kept.get(other);
     const name = type === 'IFCRELDEFINESBYPROPERTIES' && typeof kept?.params[2] === 'string' ? kept.params[2] : '';
     if (name === NUMBER_PSET && !keepNumbers) return;

@@ -62,7 +62,7 @@ export function install(app: HalvynContext): Dispose {
     ...tool('window', 'window.place', 'window', 'window', 'walls', 'N'),
     ...tool('floor', 'floor.place', 'floor', 'floor', 'building', undefined, true),
     ...tool('woffset', 'modify.offset', 'walls.tool.offset', 'arrows-split-2', 'modify', 'Shift+O'),
-    ...tool('wsplit', 'modify.split', 'walls.tool.split', 'scissors', 'modify', 'S'),
+    ...tool('wsplit', 'modify.split', 'walls.tool.split', 'arrow-bar-both', 'modify', 'S'),
     ...tool('wbox', 'wall.stretch', 'walls.tool.box', 'resize', 'modify'),
     ...levels(app, mode.kit),
     app.commands.add({

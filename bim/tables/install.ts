@@ -24,7 +24,7 @@ export function install(app: HalvynContext): Dispose {
     installFindTable(app),
     commands.add({ id: 'model.number', label: 'nr.title', tip: 'nr.tip', icon: 'list-numbers', why, run: async () => (await import('./numbering/number-rules-ui')).openNumbering(app) }),
     ribbon.add({ id: 'model.number', group: 'data' }),
-    commands.add({ id: 'model.ownsets', label: 'ops.title', tip: 'ops.tip', icon: 'tags', why, run: async () => (await import('./own-sets/own-psets-ui')).openOwnSets(app) }),
+    commands.add({ id: 'model.ownsets', label: 'ops.title', tip: 'ops.tip', icon: 'forms', why, run: async () => (await import('./own-sets/own-psets-ui')).openOwnSets(app) }),
     ribbon.add({ id: 'model.ownsets', group: 'data' }),
   );
 }

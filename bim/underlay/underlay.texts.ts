@@ -3,7 +3,7 @@ import { texts } from '../../base/texts';
 export default texts({
   'pic.title': 'Picture',
   'pic.insert': 'Picture to trace',
-  'pic.insert.tip': 'Lays a scanned plan or a photograph under the plan of this level',
+  'pic.insert.tip': 'Lays a scanned plan or a photograph under the plan of this level.',
   'pic.files': 'Pictures',
   'pic.placed': 'Click two points whose distance you know, so that the picture gets its true size.',
   'pic.scale': 'Scale the picture',

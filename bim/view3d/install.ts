@@ -14,7 +14,7 @@ import { FourViewports } from './panes/viewports-ui';
 import { mountSavedViews } from './saved/saved-ui';
 import { mountWalking } from './walk/walk-ui';
 
-const ICONS = iconNames('cube', 'box-model-2', 'cube-3d-sphere', 'shadow', 'paint', 'pencil');
+const ICONS = iconNames('cube', 'box-model-2', 'cube-3d-sphere', 'shadow', 'sphere', 'pencil');
 const LOOKS = (['edges', 'shaded', 'wireframe', 'soft', 'clay', 'ink'] as const).map((name, at) => [name, ICONS[at]] as const);
 
 export function install(app: HalvynContext): Dispose {
@@ -22,7 +22,11 @@ export function install(app: HalvynContext): Dispose {
   const { viewer } = ST;
   const none = () => (app.cur() ? '' : t('app.why.nomodel'));
   const nothing = () => (ST.pc?.has() ? '' : none());
-  const section = mountSectionPanel(app, stage.view3d, { lengths: lengthHooks(getDisplayUnits), buildingTurn: () => (app.cur() ? buildingTurn(app.cur()!.model) : 0), boxMargin: readBoxMargin, keepMargin: keepBoxMargin });
+  const turnOfBuilding = () => {
+    const entry = app.cur();
+    return entry ? buildingTurn(entry.model, entry.editor.revision) : 0;
+  };
+  const section = mountSectionPanel(app, stage.view3d, { lengths: lengthHooks(getDisplayUnits), buildingTurn: turnOfBuilding, boxMargin: readBoxMargin, keepMargin: keepBoxMargin });
   const measuring = mountMeasuring(app);
   ST.measureTools = measuring;
   const walking = mountWalking(app);
@@ -59,7 +63,7 @@ export function install(app: HalvynContext): Dispose {
       run: () => section.boxRoundPick(),
     }),
     commands.add({ id: 'view.measure', label: 'view.measure', icon: 'ruler-measure', keys: 'M', why: nothing, pressed: () => ST.meas?.mode === 'distance', run: () => measuring.measureOn('distance') }),
-    commands.add({ id: 'view.measure.area', label: 'view.measure.area', icon: 'dimensions', why: nothing, pressed: () => ST.meas?.mode === 'area', run: () => measuring.measureOn('area') }),
+    commands.add({ id: 'view.measure.area', label: 'view.measure.area', icon: 'ruler-measure-2', why: nothing, pressed: () => ST.meas?.mode === 'area', run: () => measuring.measureOn('area') }),
     commands.add({ id: 'view.walk', label: 'view.walk', icon: 'walk', why: none, pressed: () => !!ST.walking, run: () => walking.walkOn() }),
     commands.add({ id: 'view.sun', label: 'view.sun', icon: 'sun', why: none, pressed: () => app.tool?.id === 'view.sun', run: () => sun.open() }),
     ribbon.add({ id: 'view.sun', group: 'look' }),

@@ -2,7 +2,7 @@
 
 import { BoxGrid } from '../../base/box-grid';
 import { planLoops, type PlanLoop } from '../../base/loops';
-import { distance } from '../../base/plane';
+import { cross, distance, dot, sub, unit, type Point } from '../../base/plane';
 import { prepare } from './faces';
 import { bodyGrid, endPoint, onBody } from './meetings';
 import { outlinesOf } from './outlines';
@@ -48,11 +48,30 @@ export function enclosingWalls<W extends WallPlan>(walls: readonly W[], { tol = 
 export function buildingOutlines(walls: readonly Wall[]): PlanLoop[] {
   const bounding = walls.filter(closesRooms);
   const exterior = bounding.filter(({ assembly, typeKey }) => (assembly ?? wallType(typeKey))?.exterior);
-  for (const list of [enclosingWalls(exterior), enclosingWalls(bounding)]) {
-    const outlines = list.length ? outlinesRound(list) : [];
+  for (const list of [() => exterior, () => bounding, () => [...bounding, ...acrossGaps(bounding)]]) {
+    const closed = enclosingWalls(list());
+    const outlines = closed.length ? outlinesRound(closed) : [];
     if (outlines.length) return outlines;
   }
   return outlinesRound(bounding);
+}
+
+/// The widest way in between two walls that still belong to one side of a building.
+const WIDEST = 6000; // mm
+
+/// Walls that would close the gaps between the ends of walls in line, as at a carport or a shop front.
+function acrossGaps(walls: readonly Wall[]): Wall[] {
+  const straight = walls.filter(({ bulge }) => !bulge);
+  const ends = straight.flatMap((wall) => (['a', 'b'] as const).map((end) => ({ wall, p: wall[end], out: unit(sub(wall[end], wall[end === 'a' ? 'b' : 'a'])) ?? ([1, 0] as Point) })));
+  return ends.flatMap(({ wall, p, out }, i) => {
+    const facing = ends.slice(i + 1).filter((other) => {
+      const way = sub(other.p, p);
+      const gap = dot(way, out);
+      return other.wall !== wall && gap > 1 && gap <= WIDEST && dot(out, other.out) < -0.9999 && Math.abs(cross(out, way)) < 1;
+    });
+    const [next] = facing.sort((v, w) => distance(v.p, p) - distance(w.p, p));
+    return next ? [{ ...wall, guid: `${wall.guid}-${i}`, a: p, b: next.p, len: distance(p, next.p), joins: undefined, joinOff: undefined }] : [];
+  });
 }
 
 const outlinesRound = (walls: readonly Wall[]): PlanLoop[] =>

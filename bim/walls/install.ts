@@ -29,9 +29,9 @@ import { wallSchedules } from './tools/wall-schedules';
 import { upgradeOnOpening } from './upgrade';
 
 const [top, base, rejoinIcon] = iconNames('arrow-bar-to-up', 'arrow-bar-to-down', 'arrows-join');
-const [holeIcon, nicheIcon, cornerIcon, curtainIcon, roofWindowIcon] = iconNames('building-arch', 'box-model-2', 'border-corner-square', 'layout-grid', 'window-maximize');
-const [trimIcon, meetIcon, divideIcon, arcIcon] = iconNames('arrow-bar-to-right', 'corner-down-right', 'layout-columns', 'vector-bezier-arc');
-const [alignIcon, dimensionIcon, faceIcon, shapeIcon] = iconNames('align-box-left-middle', 'ruler-measure', 'border-sides', 'hexagon');
+const [holeIcon, nicheIcon, cornerIcon, curtainIcon, roofWindowIcon] = iconNames('building-arch', 'box-model-2', 'border-corner-square', 'curtain-wall', 'window-maximize');
+const [trimIcon, meetIcon, divideIcon, arcIcon] = iconNames('arrow-bar-to-right', 'corner-down-right', 'layout-columns', 'vector-spline');
+const [alignIcon, dimensionIcon, faceIcon, shapeIcon] = iconNames('align-box-left-middle', 'arrow-autofit-width', 'border-sides', 'hexagon');
 const [endsIcon, segmentIcon, outsideIcon] = iconNames('unlink', 'border-all-split-vertical', 'border-outer');
 const [byFaceIcon, gridIcon, mullionIcon] = iconNames('cube-unfolded', 'table-plus', 'table-column');
 const attachIcons = { top, base };
@@ -145,14 +145,14 @@ export function install(app: HalvynContext): Dispose {
     ...tool('curtaingrid', 'wall.curtain-grid', 'curtain.tool.grid', gridIcon, 'walls', true),
     ...tool('mullion', 'wall.mullions', 'curtain.tool.mullion', mullionIcon, 'walls', true),
     ...tool('hole', 'wall.opening', 'wshape.opening', holeIcon, 'walls'),
-    ...tool('niche', 'wall.niche', 'niche.name', nicheIcon, 'walls'),
-    ...tool('wcorner', 'wall.corner', 'walls.tool.corners', cornerIcon, 'modify'),
-    ...tool('wdisjoin', 'wall.ends', 'walls.tool.ends', endsIcon, 'modify'),
-    ...tool('wsegment', 'wall.segment', 'walls.tool.segment', segmentIcon, 'modify'),
+    ...tool('niche', 'wall.niche', 'niche.name', nicheIcon, 'walls', true),
+    ...tool('wcorner', 'wall.corner', 'walls.tool.corners', cornerIcon, 'modify', true),
+    ...tool('wdisjoin', 'wall.ends', 'walls.tool.ends', endsIcon, 'modify', true),
+    ...tool('wsegment', 'wall.segment', 'walls.tool.segment', segmentIcon, 'modify', true),
     ...tool('trim', 'modify.trim', 'walls.tool.trim', trimIcon, 'modify'),
     ...tool('corner', 'modify.corner', 'walls.tool.corner', meetIcon, 'modify'),
     ...tool('wlock', 'wall.align', 'walls.tool.align', alignIcon, 'modify'),
-    ...tool('wdim', 'wall.dimension', 'walls.dim.title', dimensionIcon, 'walls'),
+    ...tool('wdim', 'wall.dimension', 'walls.dim.title', dimensionIcon, 'walls', true),
     app.ribbon.add({ id: 'wall.dimension', group: 'dimensions', big: true }),
     app.commands.add({
       id: 'wall.dimension.outside',
@@ -167,7 +167,7 @@ export function install(app: HalvynContext): Dispose {
       why: () => (app.cur() ? '' : t('app.why.nomodel')),
     }),
     app.ribbon.add({ id: 'wall.dimension.outside', group: 'dimensions' }),
-    ...tool('wdivide', 'wall.divide', 'walls.tool.divide', divideIcon, 'modify'),
+    ...tool('wdivide', 'wall.divide', 'walls.tool.divide', divideIcon, 'modify', true),
     app.commands.add({
       id: 'wall.rejoin',
       label: 'walls.tool.rejoin',

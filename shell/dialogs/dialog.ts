@@ -16,6 +16,7 @@ export interface DialogButton {
 export interface DialogOptions {
   title: string;
   content?: Child;
+  /// An only button that does something gets Cancel beside it.
   buttons?: DialogButton[];
   note?: string; // a quiet line beside the buttons
   size?: 'small' | 'wide';
@@ -41,9 +42,12 @@ export function openDialog(options: DialogOptions): Dialog {
     element.close();
   };
   const press = async (button: DialogButton) => {
-    if (!options.accept || (await options.accept(button.id))) close(button.id);
+    if (button === cancel) close();
+    else if (!options.accept || (await options.accept(button.id))) close(button.id);
   };
-  const { buttons = [], note } = options;
+  const { buttons: given = [], note } = options;
+  const cancel: DialogButton = { id: '', label: t('shell.cancel') };
+  const buttons = given.length === 1 && given[0].kind !== 'plain' ? [cancel, ...given] : given;
   const footer =
     buttons.length > 0 &&
     h(

@@ -28,7 +28,7 @@ export function mountSettings(app: string, name: string): SettingsDialog {
   const tabs = h('div', { class: 'pages', role: 'tablist', 'aria-label': t('settings.pages'), 'aria-orientation': 'vertical' });
   const panes = h('div', { class: 'content' });
   const reset = h('button', { type: 'button', class: 'button quiet' }, t('settings.reset'));
-  const done = h('button', { type: 'submit', class: 'button primary' }, t('settings.done'));
+  const done = h('button', { type: 'submit', class: 'button' }, t('shell.close'));
   const element = frame(t('settings.title'), ['wide', 'settings'], tabs, panes, h('footer', null, reset, h('span', { class: 'grow' }), done));
   element.dataset.appSettings = '';
   element.dataset.appName = name;

@@ -3,7 +3,6 @@ import { texts } from '../../base/texts';
 export default texts({
   'settings.title': 'Settings',
   'settings.pages': 'Settings pages',
-  'settings.done': 'Done',
   'settings.reset': 'Reset settings',
   'settings.reset.ask': 'This takes all settings of {app} back to their defaults. Your files are not touched.',
   'settings.reset.go': 'Reset',

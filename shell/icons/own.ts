@@ -28,5 +28,6 @@ export const ownDrawings: Record<string, string> = {
   elevation: '<path d="M2.5 20h19M5 20V10.5L12 5l7 5.5V20M10 20v-5.5h4V20"/>',
   plan: '<path d="M4 4h16v16H4zM12 4v5M4 13.5h4.5M13 13.5h7M13 13.5V20"/>',
   'ceiling-plan': '<path d="M4 4h16v16H4zM4 9.3h16M4 14.7h16M9.3 4v16M14.7 4v16"/>',
+  'model-line': '<path d="M4 4v16h16M8.5 15.5l9-9"/>',
   'new-building': '<path d="M5 21V5a2 2 0 0 1 2-2h9a2 2 0 0 1 2 2v7M3 21h10M9 7.5h.01M14 7.5h.01M9 12h.01M14 12h.01M9 16.5h.01M18 16v6M15 19h6"/>',
 };

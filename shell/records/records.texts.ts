@@ -2,8 +2,8 @@ import { texts } from '../../base/texts';
 
 export default texts({
   'records.title': 'Project record',
-  'records.tip': 'The document’s sign-offs, the reasons for decisions, and calculations, kept in the file',
-  'records.keep': 'Keep',
+  'records.tip': 'Sign-offs, reasons for decisions and calculations, kept in the file.',
+  'records.keep': 'Save',
   'records.docinfo': 'Document',
   'records.reasons': 'Reasons',
   'records.calcs': 'Calculations',

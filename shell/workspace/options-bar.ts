@@ -33,9 +33,15 @@ export function createOptionsBar(): OptionsBar {
     places.toolOptions,
     hint,
   );
-  // more fields than the window has room for: the bar scrolls sideways
+  // more fields than the window has room for: the bar scrolls sideways, and its end fades to say so
+  const measure = () => {
+    hint.dataset.tip = hint.scrollWidth > hint.clientWidth ? (hint.textContent ?? '') : '';
+    element.classList.toggle('goes-on', element.scrollLeft + element.clientWidth < element.scrollWidth - 1);
+  };
   element.addEventListener('wheel', (event) => void (element.scrollLeft += event.deltaY), { passive: true });
-  new ResizeObserver(() => (hint.dataset.tip = hint.scrollWidth > hint.clientWidth ? (hint.textContent ?? '') : '')).observe(hint);
+  element.addEventListener('scroll', measure, { passive: true });
+  const watch = new ResizeObserver(measure);
+  for (const each of [element, hint, places.toolOptions]) watch.observe(each);
   const lender = createLender();
   let classes: string[] = [];
   let drawn = '';

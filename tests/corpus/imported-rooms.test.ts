@@ -1,12 +1,14 @@
 import { readFileSync } from 'node:fs';
 import { describe, expect, test } from 'vitest';
-import type { Point } from '../../base/plane';
+import { boxOf, type Point } from '../../base/plane';
 import { readLevels } from '../../bim/building/levels';
 import { followed } from '../../bim/building/rederive';
 import { quantity } from '../../bim/building/quantities';
+import { placeRoof, readRoofs } from '../../bim/building/roofs/roofs';
 import { foreignSpaces } from '../../bim/building/rooms/foreign-rooms';
 import { netArea } from '../../bim/building/rooms/follow-walls';
 import { importedShape } from '../../bim/building/rooms/imported-shape';
+import { storeyLoops } from '../../bim/building/rooms/storey-loops';
 import * as IfcEngine from '../../bim/ifc/engine';
 import { IfcEditor } from '../../bim/model/editor';
 import { changeWall, drawWalls, removeWalls } from '../../bim/walls/wall-ops';
@@ -85,5 +87,15 @@ describe.runIf(hasData)('rooms of other programs', () => {
     const { id } = editor.modelChange(followed(drawWalls({ storey: guid, segs: [{ a: [417, -15000], b: [3000, -15000] }], typeKey: 'generic-100' })));
     editor.modelChange(followed(removeWalls([w.guidOf(id!)!])));
     expect(areas()).toEqual(before);
+  });
+
+  test('a roof goes over a house that is closed by curtain walls', async () => {
+    const { editor, w } = await open('ifc4/Ifc4_SampleHouse.ifc');
+    const [{ id, guid }] = readLevels(w);
+    const [{ poly }] = storeyLoops(w, id).outlines;
+    const { x0, y0, x1, y1 } = boxOf(poly);
+    expect([poly.length, x0, y0, x1, y1].map(Math.round)).toEqual([4, -7750, -1391, 6410, 4699]);
+    editor.modelChange(followed(placeRoof({ storey: guid, seed: [-5000, 1000], preset: 'gable-short' })));
+    expect(readRoofs(w)).toHaveLength(1);
   });
 });

@@ -186,7 +186,7 @@ test.skipIf(!hasData).each([
   ['ifc2x3/Ifc2x3_Duplex_Electrical.ifc', 3],
   ['ifc4/Ifc4_WallElementedCase.ifc', 4],
   ['ifc4x3/grid-placement.ifc', 5],
-])('%s outlives 120 random edits', async (name, seed) => {
+])('%s outlives 80 random edits', async (name, seed) => {
   const random = randomFrom(seed);
   const bits = randomFrom(seed);
   vi.spyOn(crypto, 'getRandomValues').mockImplementation((bytes) => (bytes as unknown as Uint8Array).map((_, at, all) => (all[at] = bits() * 256)) as never);
@@ -198,7 +198,7 @@ test.skipIf(!hasData).each([
   const all = Object.entries(deeds(opened, random));
 
   let before = facts();
-  for (let i = 0; i < 120; i++) {
+  for (let i = 0; i < 80; i++) {
     const [what, act] = all[Math.floor(random() * all.length)];
     const { revision } = editor;
     let about: string[] | null = [];

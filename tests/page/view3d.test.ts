@@ -88,6 +88,8 @@ test.runIf(hasData)('a section box goes round a wall, follows its grips, grows b
   await page.mouse.move(grip.at.x, grip.at.y);
   await page.mouse.down();
   await page.mouse.move(grip.at.x - 150, grip.at.y - 20, { steps: 5 });
+  // a finger that the system takes away has no place any more; the box stays where it was dragged to
+  await page.evaluate(() => halvynApp.ST.viewer.canvas.dispatchEvent(new PointerEvent('pointercancel', { pointerId: 1 })));
   await page.mouse.up();
   const dragged = await page.evaluate(() => halvynApp.ST.cut!.box!);
   expect(dragged.max[0]).toBeLessThan(grip.box.max[0] - 0.2);
@@ -105,6 +107,10 @@ test.runIf(hasData)('a section box goes round a wall, follows its grips, grows b
   }, wall);
   expect(found).toMatchObject({ cells: 2, wall: true, cutAway: 0 });
   expect(found.caps).toBeGreaterThan(0);
+
+  await page.getByRole('tab', { name: 'Views', exact: true }).first().click();
+  await page.getByRole('button', { name: 'End the section' }).click();
+  await page.locator('[data-tool="view.section"][aria-pressed="false"]').waitFor();
 });
 
 test.runIf(hasData)('batches drawn in a row look as they do drawn one by one, also ghosted, coloured and hidden', async () => {
@@ -221,8 +227,9 @@ test('saved views play as a tour; a walk is recorded, narrated, and played again
   });
   await page.mouse.click(terrace.x, terrace.y);
   await page.waitForFunction(() => halvynApp.ST.viewer.walking);
-  await button('Record a walk').click();
-  await page.locator('canvas').first().evaluate(() => halvynApp.ST.viewer.canvas.focus());
+  // the button keeps the focus, and the keys go on walking
+  await page.getByRole('tab', { name: 'Views', exact: true }).first().click();
+  await page.locator('[data-tool="views.record"]').click();
   await page.keyboard.down('w');
   await page.waitForTimeout(1500);
   await page.keyboard.up('w');
@@ -283,7 +290,6 @@ test.runIf(hasData)('a door opens for whoever walks at it and lets them through;
   await page.waitForFunction(() => halvynApp.ST.viewer.walking);
   const before = await page.evaluate(() => halvynApp.ST.viewer.walkEye!);
   await button('Record a walk').click();
-  await page.evaluate(() => halvynApp.ST.viewer.canvas.focus());
   await page.keyboard.down('w');
   const middle = (min[across] + max[across]) / 2;
   await expect.poll(() => page.evaluate((id) => Math.max(...halvynApp.ST.viewer.walkDoors!.proxies.map(({ open }, i) => (halvynApp.ST.viewer.walkDoors!.doors[i].key === id ? open : 0))), key), { timeout: 20_000 }).toBeGreaterThan(0.3);

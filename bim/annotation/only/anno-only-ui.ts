@@ -1,6 +1,7 @@
 /// The switch for annotations only: it fades or hides the model in the view shown and says so over the plan, with the
 /// way back.
 
+import { icon } from '../../../shell/icons/icon';
 import { h } from '../../../shell/look/h';
 import type { HalvynContext } from '../../app/state';
 import type { DrawExtension, DrawKit } from '../../plan/draw/kit';
@@ -33,8 +34,8 @@ export function annotationsOnly(app: HalvynContext, kit: () => DrawKit, asked: (
   const kind = choice('annoonly.kind', 'annoonly.kind', Object.keys(ANNO_KINDS), (value) => set({ kind: value }));
   const note = h('span');
   const showLeft = h('button', { type: 'button', class: 'button small', onclick: () => set({ leftOut: true }) }, t('annoonly.showleft'));
-  const off = h('button', { type: 'button', class: 'button small', onclick: () => set({ mode: 'off' }) }, t('annoonly.switchoff'));
-  const banner = h('div', { class: 'anno-only', role: 'status', hidden: true }, h('span', null, t('annoonly.banner')), mode, kind, note, showLeft, off);
+  const off = h('button', { type: 'button', class: 'icon-button small', 'aria-label': t('annoonly.switchoff'), 'data-tip': t('annoonly.switchoff'), onclick: () => set({ mode: 'off' }) }, icon('x', 'small'));
+  const banner = h('div', { class: 'anno-only', role: 'status', hidden: true }, h('b', { 'data-tip': t('annoonly.banner') }, t('annoonly.title')), mode, kind, note, showLeft, off);
   app.stage.plan.append(banner);
   const tell = () => {
     const state = annoState(view());

@@ -20,7 +20,7 @@ const FORMAT = 'orvane-office';
 const input = (label: string, value = '', more: Record<string, unknown> = {}) => h('input', { class: 'input', 'aria-label': label, placeholder: label, value, maxLength: 120, autocomplete: 'off', ...more });
 
 function createForm(standard: OfficeStandard) {
-  const name = input(t('office.name'), standard.name);
+  const name = input(t('office.name'), standard.name, { autofocus: true });
   const heights = ANNOTATION_KINDS.map((kind) => ({ kind, field: h('input', { class: 'input', type: 'number', min: '0.5', max: '50', step: '0.1', value: String(standard.annotation.heights[kind] ?? '') }) }));
   const { paper, fields } = standard.titleBlock;
   const papers = h('select', { class: 'select' }, h('option', { value: '' }, t('office.paper.none')), Object.keys(PAPERS).map((key) => h('option', { value: key, selected: key === paper }, paperName(key))));

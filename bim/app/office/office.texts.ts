@@ -2,7 +2,7 @@ import { texts } from '../../../base/texts';
 
 export default texts({
   'office.title': 'Office standard',
-  'office.tip': 'Text heights, title block and layers that every project begins with',
+  'office.tip': 'Text heights, title block and layers that every project begins with.',
   'office.from.project': 'This project has a standard of its own.',
   'office.from.shared': 'The standard of your office.',
   'office.from.policies': 'From the office’s default choices.',
@@ -26,8 +26,8 @@ export default texts({
   'office.load': 'From a file…',
   'office.write': 'To a file…',
   'office.notone': '{file} is no office standard.',
-  'office.keep': 'Keep for the office',
-  'office.keep.project': 'Only in this project',
+  'office.keep': 'Save for the office',
+  'office.keep.project': 'Save for this project',
   'office.drop': 'Use the office’s',
   'office.kept': 'The office standard is kept in this browser.',
   'office.kept.project': 'This project has a standard of its own now.',

@@ -2,7 +2,7 @@ import { texts } from '../../../base/texts';
 
 export default texts({
   'home.title': 'Open a model or start a building',
-  'home.how': 'Drop IFC, DWG or DXF files anywhere on this page.',
+  'home.how': 'Drop IFC, DWG, DXF or point cloud files anywhere on this page.',
   'home.open': 'Open file',
   'home.new': 'New building',
   'home.sample': 'Sample house',
@@ -15,6 +15,6 @@ export default texts({
   'home.refused': '{name} can’t be opened here.',
   'home.settings': 'Settings',
   'home.tools': 'Tools',
-  'home.tools.tip': 'Look round the tools before anything is open',
+  'home.tools.tip': 'Shows the tools before anything is open.',
   'home.help': 'Help',
 });

@@ -30,6 +30,6 @@ export function mountTemplates(app: HalvynContext): Templates {
     why: () => (app.cur() ? '' : t('app.why.nomodel')),
     run: templates.saveDialog,
   });
-  app.ribbon.add({ id: 'project.template', group: 'project' });
+  app.ribbon.add({ id: 'project.template', group: 'file', after: 'file.save-version' });
   return templates;
 }

@@ -22,7 +22,7 @@ export default texts({
   'new.pv.holds': 'Levels: {levels} · elements: {elements} · types: {types}',
 
   'template.save': 'Save as template',
-  'template.save.tip': 'New buildings can then begin with the levels, types and settings of this model',
+  'template.save.tip': 'Lets new buildings begin with the levels, types and settings of this model.',
   'template.how': 'It keeps everything that this model holds, its elements too. You find it under New building.',
   'template.name': 'Name of the template',
   'template.style': 'With my working style',

@@ -57,5 +57,5 @@ export default texts({
   'tip.drafting.mask': 'Covers what lies below it.',
   'tip.drafting.guide': 'Lays out an endless line or circle that drawing tools catch.',
   'tip.note.dimension': 'Measures between any two points of a drawn view.',
-  'tip.view.measure.area': 'Measures the area between the points that you click.',
+  'tip.view.measure.area': 'Measures the area of the face that you click.',
 });

@@ -74,7 +74,7 @@ export async function openProgram(kit: DrawKit, place: (proposal: Proposal) => v
     title: t('programmass.title'),
     size: 'wide',
     class: 'program-dialog',
-    content: [h('div', { class: 'program-side' }, h('p', null, t('programmass.help')), list, settings.element), result],
+    content: [h('div', { class: 'program-side' }, h('p', { class: 'muted' }, t('programmass.help')), list, settings.element), result],
     buttons: [{ id: 'close', label: t('shell.close'), kind: 'plain' }, { id: 'place', label: t('programmass.place') }],
     accept: (button) => button === 'close' || !!proposal,
   }).closed;

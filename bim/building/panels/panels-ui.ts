@@ -200,7 +200,7 @@ async function openPanels(app: HalvynContext, kit: DrawKit): Promise<void> {
     title: t('frm.title'),
     size: 'wide',
     class: 'panels-dialog',
-    content: hosts.length ? [h('div', { class: 'panel-side' }, h('p', null, t('frm.help')), list), h('div', { class: 'panel-main' }, bar, view, totals)] : h('p', null, t('frm.empty')),
+    content: hosts.length ? [h('div', { class: 'panel-side' }, h('p', { class: 'muted' }, t('frm.help')), list), h('div', { class: 'panel-main' }, bar, view, totals)] : h('p', null, t('frm.empty')),
     buttons: [{ id: 'close', label: t('shell.close'), kind: 'plain' }, ...(hosts.length ? [{ id: 'pdf', label: t('frm.save.pdf'), kind: 'plain' as const }, { id: 'csv', label: t('frm.save') }] : [])],
     async accept(button) {
       if (button !== 'csv' && button !== 'pdf') return true;

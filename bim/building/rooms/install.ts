@@ -30,8 +30,8 @@ export function installRooms(app: HalvynContext, kit: () => DrawKit, spaces: Spa
     addTool(app, kit, tagTool(kit, spaces, 'room', tags, height), { tool: 'roomtag', id: 'room.tag', label: 'spaces.tool.roomtag', icon: 'tag', group }),
     addTool(app, kit, areaTool(kit, spaces, scheme), { tool: 'area', id: 'room.area', label: 'spaces.area', icon: 'chart-area-line', group }),
     addTool(app, kit, boundaryTool(kit, spaces, scheme), { tool: 'areabound', id: 'room.area-boundary', label: 'spaces.areabound', icon: 'line-dashed', group, more: true }),
-    addTool(app, kit, tagTool(kit, spaces, 'area', tags, height), { tool: 'areatag', id: 'room.area-tag', label: 'spaces.areatag', icon: 'tag', group, more: true }),
-    addTool(app, kit, likeTool(kit, spaces), { tool: 'taglike', id: 'room.tag-like', label: 'spaces.taglike', icon: 'copy-plus', group, more: true }),
+    addTool(app, kit, tagTool(kit, spaces, 'area', tags, height), { tool: 'areatag', id: 'room.area-tag', label: 'spaces.areatag', icon: 'square-letter-a', group, more: true }),
+    addTool(app, kit, likeTool(kit, spaces), { tool: 'taglike', id: 'room.tag-like', label: 'spaces.taglike', icon: 'color-picker', group, more: true }),
     // tags are looked for among the notes too
     app.ribbon.add({ id: 'room.tag', group: 'notes', big: true }),
     app.ribbon.add({ id: 'room.area-tag', group: 'notes' }),

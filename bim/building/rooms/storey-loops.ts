@@ -4,6 +4,7 @@
 import type { PlanLoop, PlanLoops } from '../../../base/loops';
 import type { Polygon } from '../../../base/plane';
 import { hiddenFor } from '../../edit/options/design-options';
+import { inLine, joinedScreens, readScreens } from '../../walls/curtain/screens';
 import { buildingOutlines, closesRooms } from '../../walls/enclosing';
 import { outlinesOf, type Outline } from '../../walls/outlines';
 import { perFile } from '../../walls/readings';
@@ -37,9 +38,10 @@ export function storeyLoops(w: ModelWriter, storey: number, levels: readonly Lev
   // of alternatives, those in force make the rooms
   const walls = hidden.size ? every.filter(({ guid }) => !hidden.has(guid)) : every;
   const wallPolys = outlinesOf(walls);
-  const bounding = walls.filter(closesRooms);
+  const screens = readScreens(w, storey).filter(({ guid }) => !hidden.has(guid));
+  const bounding = [...walls.filter(closesRooms), ...joinedScreens(screens, walls)];
   // joined among themselves, so that a half wall leaves no notch in the rooms beside it
-  const joined = bounding.length < walls.length ? outlinesOf(bounding) : wallPolys;
+  const joined = screens.length || bounding.length < walls.length ? outlinesOf(bounding) : wallPolys;
   const polygons = [...joined.values()].flatMap((outline): Polygon[] => outline.pieces ?? [outline]);
   const lines = readBounds(w, storey).filter(({ kind }) => kind === 'room');
   const known = drawings(w.file);
@@ -53,7 +55,7 @@ export function storeyLoops(w: ModelWriter, storey: number, levels: readonly Lev
     wallPolys,
     // few ask for them, and they take as long as the rooms
     get outlines() {
-      return (outlines ??= buildingOutlines(walls));
+      return (outlines ??= buildingOutlines(screens.length ? [...walls, ...joinedScreens(inLine(screens, walls), walls)] : walls));
     },
   };
 }

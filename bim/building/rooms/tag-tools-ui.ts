@@ -15,7 +15,7 @@ import { likeSpecs, planLike, type LikePlan } from './tag-like';
 import { TAG_PAPER, type TagLines } from './tag-text';
 import { tagTextOf, type NewTag, type Tag, type TagTarget } from './tags';
 
-const [tagIcon, tagsIcon, likeIcon] = iconNames('tag', 'tags', 'copy-plus');
+const [tagIcon, tagsIcon, likeIcon] = iconNames('tag', 'tags', 'color-picker');
 
 type Target = TagTarget & { guid: string };
 

@@ -123,7 +123,7 @@ export function sweepTool(app: HalvynContext, kit: () => DrawKit): DrawExtension
 
   return {
     tools: ['sweep'],
-    face: () => ({ label: t('sweep.tool'), icon: sweepIcon, hint: t(`sweep.hint.${settings.mode}${walls.length || kit().S.chain.length ? '2' : ''}`), options: options.element }),
+    face: () => ({ label: t('sweep.tools'), icon: sweepIcon, hint: t(`sweep.hint.${settings.mode}${walls.length || kit().S.chain.length ? '2' : ''}`), options: options.element }),
     refresh: () => kit().S.tool === 'sweep' && options.refresh(),
     toolChanged(name) {
       if (name === 'sweep') options.refresh();

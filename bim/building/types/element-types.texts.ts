@@ -17,7 +17,7 @@ export default texts({
   'eltype.of.floor': 'Floors',
   'eltype.of.roof': 'Roofs',
   'eltype.of.ceiling': 'Ceilings',
-  'eltype.save.all': 'For all with this type',
+  'eltype.save.all': 'For all of this type',
   'eltype.effects.all': { one: 'One element with this type changes.', other: '{n} elements with this type change.' },
   'eltype.effects.new': { one: 'The picked element takes the new type.', other: '{n} picked elements take the new type.' },
   'eltype.effects.next': 'The next one that you draw takes the new type.',

@@ -2,7 +2,7 @@ import { texts } from '../../../base/texts';
 
 export default texts({
   'reg.title': 'Register scans',
-  'reg.tip': 'Bring several scans of one place together: by point pairs, then fitted to each other',
+  'reg.tip': 'Brings several scans of one place together, by point pairs and then by fitting.',
   'reg.close': 'Close; the scans stay here',
 
   'reg.view': 'View',

@@ -36,7 +36,7 @@ export function installBuildings(app: HalvynContext, kit: () => DrawKit, place: 
     const height = h('input', { class: 'input', value: lenMark(units.startsWith('ft') || units === 'in' ? HEIGHT.imperial : HEIGHT.metric, units) });
     const walls = h('input', { type: 'checkbox', checked: true });
     const levels = () => stackLevels(Math.round(count.valueAsNumber) || 0, parseLen(height.value, units), (n) => (n ? t('new.level', { n }) : t('new.level.ground')));
-    const field = (label: string, control: HTMLElement) => h('label', null, h('span', null, t(label)), control);
+    const field = (label: string, control: HTMLElement) => h('label', { class: 'field' }, h('span', null, t(label)), control);
     const accept = () => {
       const problem = levelsProblem(levels());
       if (problem) app.status(t(problem), true);
@@ -45,7 +45,7 @@ export function installBuildings(app: HalvynContext, kit: () => DrawKit, place: 
     const answer = await openDialog({
       title: t('building.add'),
       size: 'small',
-      content: h('div', { class: 'relevel' }, field('new.name', name), field('new.count', count), field('new.height', height), field('building.new.walls', walls)),
+      content: h('div', { class: 'stack' }, field('new.name', name), h('div', { class: 'fields' }, field('new.count', count), field('new.height', height)), h('label', { class: 'field check' }, walls, h('span', null, t('building.new.walls')))),
       buttons: [{ id: 'place', label: t('building.new.go') }],
       accept,
     }).closed;

@@ -13,7 +13,7 @@ import { outermost } from '../transform/transform-ops';
 import { addToGroupOp, groupOp, placeInstanceOp, removeGroupsOp, renameGroupOp, ungroupOp } from './group-ops';
 import { readGroups, type ElementGroup } from './groups';
 
-const [makeIcon, placeIcon, addIcon, selectIcon, apartIcon, deleteIcon] = iconNames('box-multiple', 'copy-plus', 'plus', 'select-all', 'arrows-split-2', 'trash');
+const [makeIcon, placeIcon, addIcon, selectIcon, apartIcon, deleteIcon] = iconNames('box-multiple', 'square-plus', 'plus', 'select-all', 'package-off', 'trash');
 
 export function installGroups(app: HalvynContext, kit: () => DrawKit, place: (placing: Placing) => void): Dispose {
   const { t, commands, ribbon } = app;

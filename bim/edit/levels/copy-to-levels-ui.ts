@@ -75,7 +75,7 @@ export function copyLevels(app: HalvynContext, kit: () => DrawKit): CopyLevels {
       const answer = await openDialog({
         title: t('copylv.title'),
         size: 'small',
-        content: h('fieldset', { class: 'copy-levels' }, h('legend', null, t('copylv.onto', { n })), ...boxes.map(({ row }) => row)),
+        content: h('fieldset', { class: 'bare' }, h('legend', null, t('copylv.onto', { n })), ...boxes.map(({ row }) => row)),
         buttons: [{ id: 'copy', label: t('copylv.go') }],
         accept: () => boxes.some(({ box }) => box.checked) || (app.status(t('copylv.err.level'), true), false),
       }).closed;

@@ -25,17 +25,17 @@ export function relevelDialogs(app: HalvynContext, kit: () => DrawKit): { move()
   };
   /// Opens it with a line that tells what would happen, and gives whether to go ahead.
   const ask = async (title: string, go: string, fields: (changed: () => void) => HTMLElement[], plan: () => { would: readonly unknown[]; skipped: readonly Left[] }): Promise<boolean> => {
-    const note = h('p', { class: 'relevel-note', 'aria-live': 'polite' });
+    const note = h('p', { class: 'muted', 'aria-live': 'polite' });
     const tell = () => {
       const { would, skipped } = plan();
       note.textContent = [t('relevel.would', { n: would.length }), ...(skipped.length ? [t('relevel.skipped', { list: skipText(skipped) })] : [])].join(' ');
     };
-    const content = h('div', { class: 'relevel' }, ...fields(() => tell()), note);
+    const content = h('div', { class: 'stack' }, ...fields(() => tell()), note);
     tell();
     const accept = () => plan().would.length > 0 || (app.status(note.textContent ?? '', true), false);
     return (await openDialog({ title, size: 'small', content, buttons: [{ id: 'go', label: go }], accept }).closed) === 'go';
   };
-  const field = (label: string, control: HTMLElement) => h('label', null, h('span', null, label), control);
+  const field = (label: string, control: HTMLElement) => h('label', { class: 'field' }, h('span', null, label), control);
   const say = (kind: string, outcome: Outcome | null, name: string) => outcome && app.status(doneText(kind, outcome, name), false, true);
 
   return {

@@ -17,7 +17,7 @@ const TOOLS: [id: string, tool: ModifyTool, icon: string, keys?: string][] = [
   ['modify.rotate', 'rotate', 'rotate-clockwise-2', 'Shift+R'],
   ['modify.scale', 'scale', 'arrows-maximize', 'Shift+S'],
   ['modify.mirror', 'mirror', 'flip-vertical', 'Shift+I'],
-  ['modify.array', 'array', 'layout-grid'],
+  ['modify.array', 'array', 'layout-grid-add'],
   ['modify.align', 'align', 'layout-align-left'],
   ['modify.distribute', 'distribute', 'layout-distribute-vertical'],
 ];
@@ -53,7 +53,7 @@ export function installModify(app: HalvynContext, kit: () => DrawKit): Dispose {
     const copies = id === 'modify.copy';
     const same = S.tool === tool && (tool !== 'move' || settings.copy === copies);
     if (same) return setTool('select');
-    if (tool === 'move') settings.copy = copies;
+    settings.copy = copies; // nobody expects a turn to copy because the last thing done was a copy
     setTool(tool);
     faceChanged();
   };
@@ -77,7 +77,7 @@ export function installModify(app: HalvynContext, kit: () => DrawKit): Dispose {
         run: () => runCmd(id, tool),
         pressed: () => kit().S.tool === tool && (tool !== 'move' || settings.copy === (id === 'modify.copy')),
       }),
-      group(id),
+      group(id, id === 'modify.scale'), // buildings are rarely scaled
     ]),
     commands.add({ id: 'modify.copymode', label: 'model.opt.copy', icon: 'copy-plus', keys: 'C', keyOnly: true, run: tools.toggleCopy, why: () => (inHand() ? '' : t('model.copy.why')) }),
     pin('modify.pin', pinIcon, () => pinning(guids(), true), picked),

@@ -25,7 +25,7 @@ import { createValueBox, type ValueBox } from './value-box-ui';
 export const MODIFY_TOOLS = ['move', 'rotate', 'scale', 'mirror', 'array', 'align', 'distribute'] as const;
 export type ModifyTool = (typeof MODIFY_TOOLS)[number];
 
-const ICONS = iconNames('arrows-move', 'rotate-clockwise-2', 'arrows-maximize', 'flip-vertical', 'layout-grid', 'layout-align-left', 'layout-distribute-vertical');
+const ICONS = iconNames('arrows-move', 'rotate-clockwise-2', 'arrows-maximize', 'flip-vertical', 'layout-grid-add', 'layout-align-left', 'layout-distribute-vertical');
 const COPY_ICON = iconNames('copy')[0];
 const LEAST_ITEMS = 2;
 const MOST_ITEMS = 500;

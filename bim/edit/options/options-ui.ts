@@ -71,8 +71,8 @@ export function installOptions(app: HalvynContext, kit: () => DrawKit): Dispose 
     return selectedKeys().flatMap((key) => w.guidOf(key - kb) ?? []);
   };
   const askName = async (title: string, value = ''): Promise<string | null> => {
-    const input = h('input', { class: 'input', value, maxLength: 60, 'aria-label': t('prop.name') });
-    const answer = await openDialog({ title, size: 'small', content: input, buttons: [{ id: 'ok', label: t('dopt.ok') }] }).closed;
+    const input = h('input', { class: 'input', value, maxLength: 60 });
+    const answer = await openDialog({ title, size: 'small', content: h('label', { class: 'field' }, h('span', null, t('prop.name')), input), buttons: [{ id: 'ok', label: t('dopt.ok') }] }).closed;
     return answer === 'ok' ? input.value : null;
   };
   const named = async (title: string, value: string, work: (name: string) => unknown) => {
@@ -126,12 +126,15 @@ export function installOptions(app: HalvynContext, kit: () => DrawKit): Dispose 
   };
 
   const list = h('div', { class: 'options-list' });
+  const button = (id: string) => h('button', { type: 'button', class: 'button small', onclick: () => void app.commands.execute(id) }, t(id === 'options.new' ? 'dopt.new' : 'dopt.main'));
+  const toMainButton = button('options.main');
   const more = (label: string, items: () => MenuItem[]) => {
     const button = h('button', { type: 'button', class: 'icon-button small', 'aria-label': label, 'aria-haspopup': 'menu', onclick: () => void menu(button, '', items()) }, icon(moreIcon, 'small'));
     return button;
   };
   const draw = () => {
     const all = sets();
+    toMainButton.hidden = !all.length;
     const { editing } = options;
     if (editing && !all.some(({ set, options: own }) => set === editing.set && own.some(({ name }) => name === editing.option))) options.editing = null;
     list.replaceChildren(
@@ -195,8 +198,7 @@ export function installOptions(app: HalvynContext, kit: () => DrawKit): Dispose 
       redraw();
     }),
   );
-  const button = (id: string) => h('button', { type: 'button', class: 'button small', onclick: () => void app.commands.execute(id) }, t(app.commands.get(id)!.label));
-  app.palettes.add({ id: 'options', label: 'dopt.title', icon: setIcon, side: 'left', with: 'model', element: h('div', { class: 'design-options' }, list, h('div', { class: 'options-tools' }, button('options.new'), button('options.main'))) });
+  app.palettes.add({ id: 'options', label: 'dopt.title', icon: setIcon, side: 'left', with: 'model', element: h('div', { class: 'design-options' }, list, h('div', { class: 'options-tools' }, button('options.new'), toMainButton)) });
   draw();
   return stop;
 }

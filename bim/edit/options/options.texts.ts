@@ -7,7 +7,7 @@ export default texts({
   'dopt.none': 'A set of options holds alternatives of one part of the building, such as two stairs. The views show one of them at a time.',
   'dopt.main': 'Back to the main model',
   'dopt.verb': 'changed',
-  'dopt.ok': 'OK',
+  'dopt.ok': 'Save',
   'dopt.add': 'Add an option',
   'dopt.edit': 'Draw into it',
   'dopt.edit.end': 'Stop drawing into it',

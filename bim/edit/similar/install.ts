@@ -25,8 +25,8 @@ export function installSimilar(app: HalvynContext, kit: () => DrawKit): Dispose 
     app.status(kept.length ? t('similar.kept', { what: kept.map((each) => t(`similar.k.${each}`)).join(', ') }) : t('similar.done'));
   };
   return dispose(
-    commands.add({ id: 'edit.create-similar', label: 'edit.create-similar', icon: 'copy-plus', run: similar, why }),
-    commands.add({ id: 'edit.match-props', label: 'edit.match-props', icon: 'brush', run: () => void matching.matchProps(), why }),
+    commands.add({ id: 'edit.create-similar', label: 'edit.create-similar', icon: 'pencil-plus', run: similar, why }),
+    commands.add({ id: 'edit.match-props', label: 'edit.match-props', icon: 'paint', run: () => void matching.matchProps(), why }),
     ribbon.add({ id: 'edit.create-similar', group: 'edit' }),
     ribbon.add({ id: 'edit.match-props', group: 'edit' }),
   );

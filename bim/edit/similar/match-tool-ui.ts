@@ -11,7 +11,7 @@ import { elementsHere, picksHere } from './elements-here';
 import { MATCH_FIELDS, matchOp, sourceFor, type MatchSource, type MatchTarget } from './match-props';
 
 export const TOOL = 'matchprops';
-const [brush] = iconNames('brush');
+const [brush] = iconNames('paint');
 const CLICK = 4; // px
 
 export interface MatchTool extends DrawExtension {

@@ -19,7 +19,7 @@ import type { WorkPlanes } from './workplane-tools-ui';
 
 export const VIEWER_TOOLS = ['select', 'line', 'polyline', 'arc', 'text', 'guide', 'refplane'] as const;
 export type ViewerTool = (typeof VIEWER_TOOLS)[number];
-const ICONS = iconNames('pointer', 'line', 'polygon', 'vector-bezier-arc', 'text-size', 'line-dashed', 'separator-vertical');
+const ICONS = iconNames('pointer', 'model-line', 'timeline', 'vector-spline', 'text-size', 'line-dashed', 'separator-vertical');
 
 const SVG = 'http://www.w3.org/2000/svg';
 const ON = 1; // mm off the plane that still count as on it

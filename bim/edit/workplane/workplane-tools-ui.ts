@@ -25,7 +25,7 @@ import { levelPlane, onRay, planeOfFace, planeOnLine, traceOf, underPlan } from 
 
 export const WP_TOOLS = ['workplane', 'refplane', 'modelline', 'modeltext'] as const;
 type WpTool = (typeof WP_TOOLS)[number];
-export const WP_ICONS = iconNames('square-rotated', 'separator-vertical', 'line', 'text-size');
+export const WP_ICONS = iconNames('square-rotated', 'separator-vertical', 'model-line', 'text-size');
 
 const CLICK = 4; // px
 const CLOSE = 1; // mm

@@ -2,7 +2,7 @@ import { texts } from '../../../base/texts';
 
 export default texts({
   'usd.title': 'OpenUSD',
-  'usd.tip': 'Save the open models for 3D and rendering programs, with their structure and properties',
+  'usd.tip': 'Saves the open models for 3D and rendering programs, with their structure and properties.',
   'usd.why.hidden': 'All open models are hidden.',
   'usd.dialog': 'Export as OpenUSD',
   'usd.format': 'Kind of file',

@@ -77,8 +77,9 @@ export async function openInfrastructure(app: HalvynContext): Promise<void> {
     title: t('infra.open'),
     content: h('div', { class: 'stack' }, parts.some(Boolean) ? parts : h('p', { class: 'muted' }, t('infra.none'))),
     size: 'wide',
-    buttons: alignments.length ? [{ id: 'save', label: t('infra.save'), kind: 'plain' }] : [],
-    async accept() {
+    buttons: [{ id: 'close', label: t('shell.close'), kind: 'plain' }, ...(alignments.length ? [{ id: 'save', label: t('infra.save') }] : [])],
+    async accept(button) {
+      if (button === 'close') return true;
       const { writeAlignments } = await import('./write-alignments');
       const name = entry.name.replace(/\.ifc$/i, '');
       await app.guard(() => app.host.download(writeAlignments(alignments, { units: unit, name }), `${name}-alignments.ifc`, 'application/x-step'));

@@ -14,7 +14,7 @@ export default texts({
   'infra.gradient': 'Steepest gradient',
   'infra.elements': 'Elements',
   'infra.element': 'Element',
-  'infra.count': 'Number',
+  'infra.count': 'Count',
   'infra.area': 'Area',
   'infra.volume': 'Volume',
   'infra.pipes': 'Pipes',

@@ -229,6 +229,7 @@ export function installCompare(app: HalvynContext, colorOff: () => void): Dispos
       why: () => (app.cur() ? '' : app.t('app.why.nomodel')),
       run: () => app.ST.workspace?.reveal('changes'),
     }),
-    app.ribbon.add({ id: 'model.compare', group: 'coordinate', big: true }),
+    app.ribbon.add({ id: 'model.compare', group: 'check' }),
+    app.ribbon.add({ id: 'model.compare', group: 'models' }),
   );
 }

@@ -13,7 +13,7 @@ import { ModelWriter } from '../../write/writer';
 import type { IfcEditor } from '../editor';
 import { clearValuesOp, INFO_KINDS, isCore, limitOf, LIMITS, readProjectInfo, saveInfoOp, type InfoField, type InfoGroup, type InfoKind, type ProjectInfo } from './info';
 import { addField, infoCsv, moveField, readInfoCsv, readValue, removeField, stepField, withValue } from './info-table';
-import { inTurn, keepTyping } from './keep-typing';
+import { inTurn, keepTyping, onNewValue } from './keep-typing';
 import './info.css';
 
 const [undoIcon, redoIcon, addIcon, moreIcon, gripIcon] = iconNames('arrow-back-up', 'arrow-forward-up', 'plus', 'dots', 'grip-vertical');
@@ -169,7 +169,7 @@ export function openProjectInfo(app: HalvynContext): Dialog {
       kind === 'longtext'
         ? h('textarea', { ...common, rows: 2 })
         : h('input', { ...common, type: date ? 'date' : kind === 'link' ? 'url' : 'text', inputMode: kind === 'number' ? 'decimal' : '', autocomplete: 'off', spellcheck: false });
-    input.onchange = () => void set(input.value);
+    onNewValue(input, () => void set(input.value));
     return input;
   };
 
@@ -284,5 +284,6 @@ export function openProjectInfo(app: HalvynContext): Dialog {
 
   read();
   render();
+  list.querySelector('input')?.focus();
   return dialog;
 }

@@ -3,7 +3,7 @@ import { texts } from '../../../base/texts';
 export default texts({
   'pi.title': 'Project information',
   'pi.label': 'Project information',
-  'pi.tip': 'Client, addresses, numbers and dates, as title blocks and documents print them',
+  'pi.tip': 'Client, addresses, numbers and dates, as title blocks and documents print them.',
   'pi.yes': 'Yes',
   'pi.no': 'No',
   'pi.empty': 'Not set',

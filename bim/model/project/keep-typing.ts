@@ -20,6 +20,28 @@ export function keepTyping(form: HTMLElement, otherwise = ''): () => void {
   };
 }
 
+/// Calls when a field has got another value. A date says so with every digit of its year: while one is typed, this
+/// waits for Enter or until the person goes on.
+export function onNewValue(field: HTMLInputElement | HTMLTextAreaElement, done: () => void): void {
+  let typing = false;
+  field.onchange = () => {
+    if (!typing) done();
+  };
+  if (field.type !== 'date') return;
+  const end = () => {
+    if (typing && field.value !== field.defaultValue) done();
+    typing = false;
+  };
+  field.onpointerdown = () => {
+    typing = false; // a day picked from the calendar counts at once
+  };
+  field.onkeydown = ({ key }) => {
+    typing = true;
+    if (key === 'Enter') end();
+  };
+  field.onblur = end;
+}
+
 /// Changes one after the other, each when the one before is written and shown.
 export function inTurn(): <T>(change: () => T | Promise<T>) => Promise<T> {
   let last: Promise<unknown> = Promise.resolve();

@@ -12,7 +12,7 @@ export default texts({
   'wall.err.a_layer_references_a_missing_material_choose_a_m': 'A layer is made of a material that the project doesn’t have. Choose another one for it.',
 
   'mat.title': 'Materials',
-  'mat.tip': 'What walls, floors and roofs are made of, and how plans show it',
+  'mat.tip': 'What walls, floors and roofs are made of, and how plans show it.',
   'mat.search': 'Search materials',
   'mat.none': 'No material is called that.',
   'mat.new': 'New material',

@@ -2,7 +2,7 @@ import { texts } from '../../../base/texts';
 
 export default texts({
   'version.command': 'Save a copy',
-  'version.tip': 'Save a copy as IFC, also in a later version of the standard',
+  'version.tip': 'Saves a copy as IFC, also in a later version of the standard.',
   'version.title': 'Save a copy',
   'version.how': 'The open model stays as it is, in its own version.',
   'version.pick': 'IFC version',

@@ -2,7 +2,7 @@ import { texts } from '../../../base/texts';
 
 export default texts({
   'query.title': 'Query',
-  'query.tip': 'Ask the model questions in one line: which elements, joined, grouped and summed',
+  'query.tip': 'Answers questions about the model: which elements, joined, grouped and summed.',
   'query.line': 'Query',
   'query.placeholder': 'select name, width from doors where level = Ground floor',
   'query.run': 'Run',

@@ -259,6 +259,6 @@ export function installReceipt(app: HalvynContext): Dispose {
       why: () => (app.cur() ? '' : app.t('app.why.nomodel')),
       run: () => panel.show(),
     }),
-    app.ribbon.add({ id: 'model.receipt', group: 'data' }),
+    app.ribbon.add({ id: 'model.receipt', group: 'models' }),
   );
 }

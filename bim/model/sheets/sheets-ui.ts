@@ -155,7 +155,7 @@ async function review(app: HalvynContext, plan: ChangePlan, fileName: string): P
     content,
     size: 'wide',
     class: 'sheet-review',
-    buttons: changes.length ? [{ id: 'cancel', label: t('shell.cancel') }, { id: 'apply', label: t('propsheet.in.apply', { n: changes.length }) }] : [{ id: 'close', label: t('shell.close') }],
+    buttons: changes.length ? [{ id: 'cancel', label: t('shell.cancel') }, { id: 'apply', label: t('propsheet.in.apply', { n: changes.length }) }] : [{ id: 'close', label: t('shell.close'), kind: 'plain' }],
   }).closed;
   if (answer !== 'apply') return;
   await app.edit((editor) => {

@@ -2,9 +2,9 @@ import { texts } from '../../../base/texts';
 
 export default texts({
   'propsheet.save': 'Properties to sheet',
-  'propsheet.save.tip': 'Save the properties of elements as a spreadsheet, to change them there',
+  'propsheet.save.tip': 'Saves the properties of elements as a spreadsheet, to change them there.',
   'propsheet.open': 'Properties from sheet',
-  'propsheet.open.tip': 'Read a changed spreadsheet back, and see first what it would change',
+  'propsheet.open.tip': 'Reads a changed spreadsheet back and shows first what it would change.',
   'propsheet.undo': 'Properties from {file}',
 
   'propsheet.out.title': 'Save properties as a sheet',

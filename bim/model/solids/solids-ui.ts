@@ -112,7 +112,7 @@ async function openReport(app: HalvynContext): Promise<void> {
   const dialog = openDialog({
     title: t('solid.open'),
     content: h('div', { class: 'solids-report' }, h('p', null, found.products ? t('solid.share', { share, n: found.products }) : t('solid.none')), rows),
-    buttons: [{ id: 'done', label: t('solid.done') }],
+    buttons: [{ id: 'close', label: t('shell.close'), kind: 'plain' }],
     size: 'small',
   });
   await dialog.closed;

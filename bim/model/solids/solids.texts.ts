@@ -19,5 +19,4 @@ export default texts({
   'solid.brep': 'Faces',
   'solid.tessellated': 'Triangles',
   'solid.other': 'Something else',
-  'solid.done': 'Done',
 });

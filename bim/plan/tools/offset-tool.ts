@@ -115,13 +115,13 @@ export function offsetTool(kit: () => DrawKit, settings: OffsetSettings): DrawEx
   const fill = () => {
     const { t, status } = kit();
     options ??= h('div', { class: 'plan-options' });
-    const copy = h('input', { type: 'checkbox', class: 'switch', role: 'switch', checked: settings.copy });
+    const copy = h('input', { type: 'checkbox', checked: settings.copy });
     copy.addEventListener('change', () => (settings.copy = copy.checked));
     const field = lengthInput(settings.distance, 'offset', (mm) => {
       settings.distance = mm;
       go('wall');
     }, { refused: () => status(t('walls.offset.err.dist'), true) });
-    const through = h('button', { type: 'button', class: 'button quiet small', 'aria-pressed': String(settings.distance === null) }, t('walls.offset.through'));
+    const through = h('button', { type: 'button', class: 'button small', 'aria-pressed': String(settings.distance === null) }, t('walls.offset.through'));
     through.addEventListener('click', () => {
       settings.distance = null;
       fill();

@@ -14,7 +14,7 @@ import { lenMark } from '../units/lengths';
 import { wallAt } from './opening-place';
 import { keepWallChoices } from './wall-settings';
 
-const [splitIcon] = iconNames('scissors');
+const [splitIcon] = iconNames('arrow-bar-both');
 const PAD = 8; // px
 
 export function splitTool(kit: () => DrawKit, settings: { free: boolean }): DrawExtension {
@@ -48,7 +48,7 @@ export function splitTool(kit: () => DrawKit, settings: { free: boolean }): Draw
 
   let options: HTMLElement | null = null;
   const fill = () => {
-    const free = h('input', { type: 'checkbox', class: 'switch', role: 'switch', checked: settings.free });
+    const free = h('input', { type: 'checkbox', checked: settings.free });
     free.addEventListener('change', () => {
       settings.free = free.checked;
       keepWallChoices({ split: free.checked ? 'free' : 'joined' });

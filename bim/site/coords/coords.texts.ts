@@ -2,7 +2,7 @@ import { texts } from '../../../base/texts';
 
 export default texts({
   'coords.marks.title': 'Coordinates',
-  'coords.marks.tip': 'Shows the project origin, the survey point and the coordinates under the pointer',
+  'coords.marks.tip': 'Shows the project origin, the survey point and the coordinates under the pointer.',
   'coords.origin': 'Project origin',
   'coords.survey': 'Survey point',
   'coords.both': 'Origin and survey point',

@@ -13,9 +13,9 @@ export default texts({
   'georef.p.scale': 'A scale of {scale} can’t be right.',
 
   'georef.title': 'Map position',
-  'georef.tip': 'Where the building stands: its coordinate system, easting, northing, height and north',
+  'georef.tip': 'Where the building stands: coordinate system, easting, northing, height and north.',
   'georef.origin': 'Map origin',
-  'georef.origin.tip': 'Puts a building on the map that isn’t on one yet',
+  'georef.origin.tip': 'Puts a building on the map that isn’t on one yet.',
   'georef.origin.already': 'This building stands on the map already, in {name}. Model > Map position changes that.',
   'georef.origin.pickfirst': 'Choose the coordinate system first.',
   'geo.pick.model.none': 'Open a building first.',

@@ -24,6 +24,6 @@ export function installPosition(app: HalvynContext): Dispose {
     commands.add({ id: 'site.position', label: 'georef.title', tip: 'georef.tip', icon: 'map-pin', why, run: async () => (await ready()).openModelCrs() }),
     ribbon.add({ id: 'site.position', group: 'site', big: true }),
     commands.add({ id: 'site.origin', label: 'georef.origin', tip: 'georef.origin.tip', icon: 'map-pin-plus', why, run: async () => (await ready()).openMapOrigin() }),
-    ribbon.add({ id: 'site.origin', group: 'measure' }),
+    ribbon.add({ id: 'site.origin', group: 'site', more: true }),
   );
 }

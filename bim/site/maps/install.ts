@@ -47,7 +47,7 @@ export function installMaps(app: HalvynContext, placing = 'site.position'): Disp
         await openMaps(app, maps, placing);
       },
     }),
-    ribbon.add({ id: 'view.maps', group: 'look' }),
+    ribbon.add({ id: 'view.maps', group: 'look', more: true }),
     ribbon.add({ id: 'view.maps', group: 'site' }), // beside the building's place, which it needs
     app.on('active', (entry) => {
       if (entry && !loading && mapListText(writerOf(entry))) void ensureMaps().catch((error: unknown) => console.error('Maps could not be loaded.', error));

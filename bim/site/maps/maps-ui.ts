@@ -43,7 +43,7 @@ export async function openMaps(app: HalvynContext, maps: BimMaps, placing: strin
     class: 'maps',
     content: h('div', { class: 'stack' }, place, h('label', { class: 'maps-net' }, net, h('span', null, h('b', null, t('ml.net.label')), h('small', null, t('ml.net.body')))), list.element, adding.element),
     note: ' ',
-    buttons: [{ id: 'close', label: t('shell.close') }],
+    buttons: [{ id: 'close', label: t('shell.close'), kind: 'plain' }],
   });
   const note = dialog.element.querySelector<HTMLElement>('footer > .note')!;
   note.setAttribute('role', 'status');

@@ -2,7 +2,7 @@ import { texts } from '../../../base/texts';
 
 export default texts({
   'mapl.title': 'Maps',
-  'mapl.tip': 'Lays a street map or aerial picture under the plan and the 3D view',
+  'mapl.tip': 'Lays a street map or aerial picture under the plan and the 3D view.',
   'mapl.default_name': 'Map',
 
   'ml.net.label': 'Maps may use the internet',

@@ -5,7 +5,7 @@ export default texts({
   'findtable.title': 'Found elements',
   'findtable.title.set': 'Found by “{name}”',
   'findtable.open': 'Found as table',
-  'findtable.open.tip': 'Show what was found, or what is selected, as a table whose cells can be typed in',
+  'findtable.open.tip': 'Shows what was found or selected as a table whose cells can be typed in.',
   'findtable.hint': 'Type into a cell to change it. Ctrl+D fills a column down.',
   'findtable.none': 'Search for elements or select some. Their properties stand here as a table whose cells can be typed in.',
   'findtable.none.find': 'Find elements',

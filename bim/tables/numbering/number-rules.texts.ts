@@ -2,7 +2,7 @@ import { texts } from '../../../base/texts';
 
 export default texts({
   'nr.title': 'Number marks',
-  'nr.tip': 'Give doors, windows and other elements marks by a rule',
+  'nr.tip': 'Gives doors, windows and other elements marks by a rule.',
   'nr.label': 'Number marks',
   'nr.verb': 'Marks numbered',
   'nr.label.save': 'Numbering rules',

@@ -112,7 +112,7 @@ export async function openOwnSets(app: HalvynContext): Promise<void> {
     const set = list.sets.find(({ name }) => name === current);
     for (const name of ticked) if (!set?.fields.some((field) => field.name === name)) ticked.delete(name);
     const restore = keepTyping(form);
-    form.replaceChildren(...(set ? partsOf(set) : [h('div', { class: 'empty' }, icon('tags'), h('p', null, t('ops.none')))]));
+    form.replaceChildren(...(set ? partsOf(set) : [h('div', { class: 'empty' }, icon('forms'), h('p', null, t('ops.none')))]));
     restore();
   };
 
@@ -265,5 +265,6 @@ export async function openOwnSets(app: HalvynContext): Promise<void> {
 
   read();
   draw();
+  if (!list.sets.length) newName.focus();
   await dialog.closed;
 }

@@ -2,7 +2,7 @@ import { texts } from '../../../base/texts';
 
 export default texts({
   'ops.title': 'Own properties',
-  'ops.tip': 'Define property sets for this project and give them to elements',
+  'ops.tip': 'Defines property sets for this project and gives them to elements.',
   'ops.label': 'Own properties',
   'ops.verb': 'Properties changed',
 

@@ -6,13 +6,16 @@ const MOST = 60_000; // triangles looked at; of larger models every so many
 const STEP = 0.5; // degrees
 const PLAIN = 0.3; // share of the faces that must agree; else the building has no direction
 
-const known = new WeakMap<readonly ModelBatch[], number>();
+const known = new WeakMap<readonly ModelBatch[], { revision: unknown; turn: number }>();
 
-/// Degrees anticlockwise in plan, between -45 and 45.
-export function buildingTurn({ batches, classOf, keyBase }: Pick<LoadedModel, 'batches' | 'classOf' | 'keyBase'>): number {
-  let turn = known.get(batches);
-  if (turn === undefined) known.set(batches, (turn = turnOf(batches, (key) => /^IfcWall|^IfcCurtainWall/.test(classOf.get(key - keyBase) ?? ''))));
-  return turn;
+/// Degrees anticlockwise in plan, between -45 and 45. It is found anew for another revision of the model.
+export function buildingTurn({ batches, classOf, keyBase }: Pick<LoadedModel, 'batches' | 'classOf' | 'keyBase'>, revision: unknown): number {
+  let found = known.get(batches);
+  if (found?.revision !== revision) {
+    const turn = turnOf(batches, (key) => /^IfcWall|^IfcCurtainWall/.test(classOf.get(key - keyBase) ?? ''));
+    known.set(batches, (found = { revision, turn }));
+  }
+  return found!.turn;
 }
 
 export function turnOf(batches: readonly Pick<ModelBatch, 'positions' | 'indices' | 'elems'>[], isWall: (key: number) => boolean): number {

@@ -23,10 +23,10 @@ export function mountWalking(app: Pick<HalvynContext, 'ST' | 't' | 'status' | 't
   const { viewer } = ST;
   const lengths = lengthHooks(getDisplayUnits);
   const plain = (text: string) => text.replace(/[[\]]/g, '');
-  const height = h('input', { class: 'input', style: 'width:9rem', value: lengths.text(EYE) });
+  const height = h('input', { class: 'input', value: lengths.text(EYE) });
   let typed = false; // by the person; until then it follows the display unit
   height.oninput = () => (typed = true);
-  const bar = h('label', { class: 'field check' }, h('span', null, t('walk.height')), height);
+  const bar = h('label', { class: 'ws-field' }, h('span', null, t('walk.height')), height);
 
   const tool = (hint: string): Tool => ({
     id: 'walk',

@@ -101,6 +101,6 @@ export function openPriorities(app: HalvynContext, views: ProjectViews, run: Run
     title: t('cutpri.title'),
     size: 'small',
     content: h('div', { class: 'stack' }, h('p', { class: 'muted' }, t('cutpri.about')), lists, inView && h('label', { class: 'field check' }, inView, h('span', null, t('cutpri.use', { view: views.anyName(view!) }))), error),
-    buttons: [{ id: 'done', label: t('cutpri.done') }],
+    buttons: [{ id: 'close', label: t('shell.close'), kind: 'plain' }],
   });
 }

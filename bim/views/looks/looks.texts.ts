@@ -5,7 +5,7 @@ export default texts({
   'model.err.nolbtype': 'These elements have no type that could say whether they carry load.',
 
   'looks.title': 'How this view is drawn',
-  'looks.tip': 'Hand, phases, structure and pens of the view that shows',
+  'looks.tip': 'Sets hand, phases, structure and pens of the view that shows.',
   'looks.why': 'Open a plan, an elevation or a section.',
 
   'model.pens.hand': 'Lines',

@@ -3,7 +3,6 @@ import { texts } from '../../../base/texts';
 export default texts({
   'face.edit': 'Edit from the side',
   'face.edit.why': 'Pick one wall or one curtain wall first.',
-  'face.done': 'Done',
   'face.wall': 'Wall from the side: {name}',
   'face.wall.hint': 'Drag points, lines and openings, or over the wall for a new opening. Double-click a line for a point, a roof or floor to reach it.',
   'face.keep2': 'The ends of the line stay.',

@@ -169,7 +169,7 @@ export function openFaceEditor({ title, hint, tools = [], read, busy }: FaceEdit
     class: 'face-editor',
     content: [tools.length ? h('div', { class: 'face-fields' }, [...tools]) : null, canvas as unknown as Node, fields],
     note: hint,
-    buttons: [{ id: 'done', label: t('face.done') }],
+    buttons: [{ id: 'close', label: t('shell.close'), kind: 'plain' }],
   });
   dialog.element.addEventListener('keydown', (event) => {
     if (!picked || (event.key !== 'Delete' && event.key !== 'Backspace') || event.target instanceof HTMLInputElement) return;

@@ -14,7 +14,7 @@ import { CURTAIN_DEFAULTS, layoutCurtain, linesAtSpacing, MULLION_PROFILES, wall
 import { attachChoices } from '../shapes/surfaces';
 import { usualSizes } from './usual-sizes';
 
-const [curtainIcon] = iconNames('layout-grid');
+const [curtainIcon] = iconNames('curtain-wall');
 const STRAIGHT = Math.PI / 4;
 
 export function curtainTool(kit: () => DrawKit): DrawExtension {

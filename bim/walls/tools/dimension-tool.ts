@@ -18,7 +18,7 @@ import { wallGeom } from '../wall-geometry';
 import { DIMENSION_UNITS, dimFmt, mixedNote, ownUnits, setDimUnits } from './dimension-units';
 import { addHold, makeEqual, removeHolds, setDimension } from '../wall-holds';
 
-const [dimensionIcon] = iconNames('ruler-measure');
+const [dimensionIcon] = iconNames('arrow-autofit-width');
 const REACH = 14; // px
 const LINES = ['center', 'exterior', 'interior', 'coreExterior', 'coreInterior'] as const satisfies readonly LocationLine[];
 const AXES = ['aligned', 'x', 'y'] as const;

@@ -72,7 +72,7 @@ export function lockTool(kit: () => DrawKit): DrawExtension & { read(): readonly
     kit().faceChanged();
   };
   const fill = () => {
-    const lock = h('input', { type: 'checkbox', class: 'switch', role: 'switch', checked: settings.lock });
+    const lock = h('input', { type: 'checkbox', checked: settings.lock });
     lock.addEventListener('change', () => (settings.lock = lock.checked));
     return (options = h('div', { class: 'plan-options' }, optionField(kit().t('walls.lock.keep'), lock)));
   };

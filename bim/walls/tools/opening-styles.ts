@@ -163,5 +163,5 @@ export function openStyles(app: HalvynContext, kit: () => DrawKit): Promise<unkn
     h('button', { type: 'button', class: 'button small', onclick: () => void take() }, t('ostyle.import')),
     h('button', { type: 'button', class: 'button small', onclick: () => void give() }, t('ostyle.export')));
   fill();
-  return openDialog({ title: t('ostyle.all'), size: 'wide', content: [list, files], buttons: [{ id: 'done', label: t('face.done') }] }).closed;
+  return openDialog({ title: t('ostyle.all'), size: 'wide', content: [list, files], buttons: [{ id: 'close', label: t('shell.close'), kind: 'plain' }] }).closed;
 }

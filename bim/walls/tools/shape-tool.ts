@@ -27,7 +27,7 @@ const SHAPES = { warc: ['through', 'centre', 'tangent'], wshape: ['box', 'turned
 const POINTS: Record<Shape, number> = { through: 3, centre: 3, tangent: 2, box: 2, turned: 3, polygon: 2, ellipse: 3, line: 1 };
 const LOCATION: Record<Line, LocationLine> = { outside: 'exterior', center: 'center', inside: 'interior' };
 const NAMES = { warc: 'walls.tool.arc', wshape: 'walls.tool.shape' } as const;
-const icons = { warc: iconNames('vector-bezier-arc')[0], wshape: iconNames('hexagon')[0] };
+const icons = { warc: iconNames('vector-spline')[0], wshape: iconNames('hexagon')[0] };
 const NEAR = 14; // px from a wall's end that an arc leaves along it
 const PAD = 8; // px
 

@@ -2,7 +2,7 @@ import { texts } from '../../../base/texts';
 
 export default texts({
   'assembly.title': 'Wall types',
-  'assembly.tip': 'The layers that walls are made of',
+  'assembly.tip': 'The layers that walls are made of.',
   'assembly.type': 'Type',
   'assembly.name': 'Name',
   'assembly.exterior': 'For outer walls',

@@ -38,7 +38,7 @@ test('a detail drawn by typed sizes is changed, saved, opened again, copied and 
   const app = await site(await emptyHouse());
   const { page, click, to, type, press, pick, done, look, steps, file } = app;
   await page.getByRole('tab', { name: 'Annotate', exact: true }).first().click();
-  await pick('New drafting view');
+  await pick('Drafting view');
   await page.getByRole('textbox', { name: 'Name', exact: true }).fill('Eaves');
   await page.getByRole('dialog').getByRole('combobox', { name: 'Scale' }).fill('1:8');
   await press('Enter');

@@ -83,3 +83,10 @@ test('the sample house gives way to the person’s own file; further files come 
   await open('Barn', 1);
   await expect.poll(names, { timeout: 30_000 }).toEqual(['Mill.ifc', 'Barn.ifc']);
 });
+
+test.skipIf(!hasData)('a file that is open already comes to the front instead of a second time', async () => {
+  const [wall, slab] = ['wall', 'slab'].map((name) => file(`ifc4x3/${name}-extruded-solid.ifc`));
+  const { page } = await start({ files: [wall, slab, wall] });
+  await page.getByText('wall-extruded-solid.ifc is open already.').first().waitFor();
+  expect(await page.evaluate(() => [halvynApp.cur()!.name, ...halvynApp.models.map(({ name }) => name)])).toEqual(['wall-extruded-solid.ifc', 'wall-extruded-solid.ifc', 'slab-extruded-solid.ifc']);
+});

@@ -19,13 +19,13 @@ test('a calculation is worked out, kept in the file and found again', async () =
     await dialog.getByRole('textbox', { name: 'Name' }).last().fill('load');
   }
   expect(await dialog.locator('output').allInnerTexts()).toEqual(['2.5', '5.5125']);
-  await dialog.getByRole('button', { name: 'Keep' }).click();
+  await dialog.getByRole('button', { name: 'Save' }).click();
   const saved = () => page.evaluate(() => new TextDecoder().decode(halvynApp.ST.editor!.save()));
   await expect.poll(saved).toContain('load * 4.2^2 / 8');
 
   await open();
   expect(await dialog.locator('output').allInnerTexts()).toEqual(['2.5', '5.5125']);
-  await dialog.getByRole('button', { name: 'Keep' }).click(); // nothing changed: no step
+  await dialog.getByRole('button', { name: 'Save' }).click(); // nothing changed: no step
   expect(await page.evaluate(() => halvynApp.ST.editor!.changes.length)).toBe(1);
   await page.getByRole('button', { name: 'Undo' }).click();
   await expect.poll(saved).not.toContain('load * 4.2^2 / 8');

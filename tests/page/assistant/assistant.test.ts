@@ -90,7 +90,7 @@ test('an assistant reads, changes and saves the house as far as the person allow
   expect(await readFile(file, 'latin1')).not.toContain("'Garden wall'");
 
   // one step takes it back
-  await settings.getByRole('button', { name: 'Done' }).click();
+  await settings.getByText('Close', { exact: true }).click();
   await page.getByRole('button', { name: 'Undo' }).first().click();
   await expect.poll(steps).toEqual([]);
 });

@@ -89,14 +89,14 @@ test('moving by a typed length and turning by a typed angle, in the plan and in 
       return [p!.x, p!.y] as const;
     }, [px, py] as const);
   await page.evaluate(() => halvynApp.ST.viewer.view('top'));
-  await page.mouse.click(...(await floor(1000, 1000)));
-  await page.mouse.move(...(await floor(3000, 2000)), { steps: 3 });
+  await page.mouse.click(...(await floor(500, 1000)));
+  await page.mouse.move(...(await floor(1500, 2000)), { steps: 3 });
   await app.look('modify-3d');
-  await page.mouse.click(...(await floor(3000, 1000)));
+  await page.mouse.click(...(await floor(1500, 1000)));
   await press('Escape');
   const [first, second] = await ends();
   expect(first).toEqual([0, y + 1500, 0, y + 5500]);
-  expect(Math.abs(second[0] - 2000)).toBeLessThan(100);
+  expect(Math.abs(second[0] - 1000)).toBeLessThan(100);
 });
 
 test('in a plan that is turned on the page, "left" is the left of the page', async () => {

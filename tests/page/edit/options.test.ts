@@ -23,10 +23,10 @@ test('a wall belongs to an option, and the views show one option at a time', asy
     await page.getByRole('dialog').getByRole('button', { name: button }).click();
   };
   await page.getByRole('button', { name: 'New set of options' }).click();
-  await name('OK', 'Entrance');
+  await name('Save', 'Entrance');
   await page.getByRole('button', { name: 'More for the set Entrance' }).click();
   await page.getByRole('menuitem', { name: 'Add an option' }).click();
-  await name('OK', 'Wide');
+  await name('Save', 'Wide');
   await page.getByRole('button', { name: 'More for Wide' }).click();
   await page.getByRole('menuitem', { name: 'Draw into it' }).click();
   await wall(2000);

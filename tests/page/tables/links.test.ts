@@ -20,7 +20,7 @@ test.skipIf(!hasData)('a file is linked, drawn pale in the plan, taken back with
   await page.getByText('neighbour.ifc is linked.').waitFor();
   expect(await names(app)).toEqual(['house.ifc', 'link neighbour.ifc']);
   await page.getByRole('dialog').getByRole('button', { name: 'Close' }).last().click();
-  const pale = () => page.evaluate(() => halvynApp.ST.modelUi!.kit.pv.scene.cut.filter(({ ht }) => ht).length);
+  const pale = () => page.evaluate(() => halvynApp.ST.modelUi!.kit.pv.scene.cut.filter(({ pale }) => pale).length);
   await expect.poll(pale).toBeGreaterThan(5);
   await app.look('linked-file');
 

@@ -38,7 +38,7 @@ test('a wall locked to a grid line follows it with its dimension, and can’t be
   const grid = await page.evaluate(() => halvynApp.ST.modelUi!.kit.pv.scene.grids.map(({ tag, a, b, key }) => ({ tag, x: Math.round(a[0]), upright: Math.abs(a[0] - b[0]) < 1, key })));
   const line = grid.find(({ upright }) => upright)!;
   await run('wall.align');
-  await page.getByRole('switch', { name: 'Lock it there' }).check();
+  await page.getByRole('checkbox', { name: 'Lock it there' }).check();
   await click(line.x, 5500);
   await to(second, 3200);
   await app.look('walls-lock');

@@ -2,7 +2,7 @@ import { texts } from '../../../../base/texts';
 
 export default texts({
   'ifcfix.title': 'Fix up IFC files',
-  'ifcfix.tip': 'Split, merge, shrink or repair whole files without opening them',
+  'ifcfix.tip': 'Splits, merges, shrinks or repairs whole files without opening them.',
   'ifcfix.files': 'Files',
   'ifcfix.files.add': 'Add files',
   'ifcfix.files.kind': 'IFC models',

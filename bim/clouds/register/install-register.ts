@@ -1,1 +1,0 @@
-export { installRegistration } from './install';
