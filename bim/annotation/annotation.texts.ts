@@ -85,7 +85,7 @@ export default texts({
   'model.dv.name': 'Name',
   'model.dv.scale': 'Scale',
   'model.dv.make': 'Create',
-  'model.dv.made': '{name} is made. Draw in it with the tools under Annotate.',
+  'model.dv.made': '{name} is ready to draw in.',
   'model.dv.edit': 'Name and scale of {name}',
   'model.dv.edit.more': 'Name and scale…',
   'model.dv.save': 'Save',

@@ -75,7 +75,7 @@ export function openViewMenu(app: HalvynContext, at: { x: number; y: number }, h
   const entry = hit === null ? null : app.entryOf(hit);
   const cls = entry?.model.classOf.get(hit! - entry.model.keyBase) ?? '';
   const zoom = where === 'plan' ? 'plan.zoom' : 'view.zoom';
-  const seeing = hit === null ? ['show.all', 'plan.fit'] : [zoom, 'show.hide', 'show.isolate', 'show.ghost'];
+  const seeing = hit === null ? ['show.all', 'plan.fit'] : [zoom, ...(where === 'model' ? ['view.section.around'] : []), 'show.hide', 'show.isolate', 'show.ghost'];
   const own = !entry || entry === app.cur();
   const w = own && entry && new ModelWriter(entry.editor.W, entry.ifc.api, entry.ifc.mid);
   const allPinned = !!w && keys.every((key) => app.entryOf(key) === entry && isPinned(w, key - entry.model.keyBase));

@@ -4,6 +4,7 @@ export default texts({
   'edit.undo': 'Undo',
   'edit.redo': 'Redo',
   'edit.undo.none': 'There is nothing to undo.',
+  'edit.redo.failed': 'This can’t be done again: {why}',
   'edit.redo.none': 'There is nothing to redo.',
   'edit.undone': 'Undone: {what}',
   'edit.redone': 'Done again: {what}',

@@ -4,7 +4,7 @@
 import { dispose, type Dispose } from '../../base/dispose';
 import { Refusal } from '../../base/refusal';
 import { t } from '../../shell/texts/i18n';
-import type { Core } from './context';
+import { type Core, wordsOf } from './context';
 import { stepText } from './step-text';
 import { keepEdits, saveEntry, unsaved } from './saving';
 
@@ -18,10 +18,17 @@ export function installCoreCommands(core: Core, close: () => Promise<void>): Dis
     viewer.applyVisibility();
     void events.emit('visibility', null);
   };
+  const redo = () => {
+    try {
+      return ST.editor!.redo();
+    } catch (error) {
+      console.error(error);
+      throw new Refusal('edit.redo.failed', { why: wordsOf(error) });
+    }
+  };
   const step = (how: 'undone' | 'redone') => () =>
     app.guard(async () => {
-      const editor = ST.editor!;
-      const change = how === 'undone' ? editor.undo() : editor.redo();
+      const change = how === 'undone' ? ST.editor!.undo() : redo();
       if (!change) return;
       await app.afterEdit(how, change);
       app.status(t(`edit.${how}`, { what: stepText(change) }), false, true);

@@ -65,8 +65,11 @@ export function elementSections(app: HalvynContext, { entry, ids }: Picked): { i
   const change = (work: (editor: IfcEditor, each: ElementData) => unknown, label: string) => () =>
     app.edit((editor) => {
       const mark = editor.changes.length;
-      for (const each of data) work(editor, each);
-      if (data.length > 1) editor.group(mark, label);
+      try {
+        for (const each of data) work(editor, each);
+      } finally {
+        if (data.length > 1) editor.group(mark, label); // one may refuse what others took
+      }
     });
 
   // a room has its number and name in a section of its own

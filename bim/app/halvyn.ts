@@ -155,7 +155,6 @@ export function init(): void {
       return null;
     });
 
-  void import('../../shell/input/settings-ui').then(({ installInputSettings }) => installInputSettings(settings, commands));
   void import('./assistant/install').then(({ installAssistants }) => installAssistants(host, settings));
 
   const press = (event: KeyboardEvent) => {

@@ -297,6 +297,8 @@ export async function installApplication({ root, host, commands, copies, emptied
           open = !!entry;
           // it is what the person wants to go on with, and to save
           federation.setActive(entry);
+          const older = entry?.file && (await openedFrom(entry.file, app.models.filter((other) => other !== entry && !unsaved(other))));
+          if (older) await federation.removeModel(older);
           if (entry) app.status(t('copies.recovered', { file: entry.name }), false, true);
         } catch (error) {
           throw new Error(t('copies.failed', { why: wordsOf(error) }), { cause: error });

@@ -63,6 +63,14 @@ describe('properties', () => {
     expect(editor.placer().psetsOf(30).Pset_WallCommon.props.FireRating.value).toBe('F90');
   });
 
+  test('a deleted element takes no values any more', () => {
+    editor.removeElements([30]);
+    const left = text();
+    expect(() => editor.setProperty(30, rating, 'F90')).toThrow(t('ifcedit.err.property'));
+    expect(() => editor.setAttribute(30, 'Name', 'B')).toThrow();
+    expect(text()).toBe(left);
+  });
+
   test('an unknown logical and an old text survive the undo exactly', () => {
     editor.setProperty(30, prop(51, 'LoadBearing'), ' Yes ');
     expect(text()).toContain('IFCLOGICAL(.T.)');

@@ -357,7 +357,8 @@ export class IfcEditor {
     const type = Object.hasOwn(ATTR_TYPE, attribute) ? ATTR_TYPE[attribute] : undefined;
     if (!type) throw new Error(`${attribute} cannot be edited.`);
     const next = value === null || value === undefined || !String(value).trim() ? null : String(value);
-    const { read } = this.writer();
+    const { read, file } = this.writer();
+    if (!file.type(this.now(id))) throw worded('ifcedit.err.property');
     const old = read.str(read.a(this.now(id), attribute)) ?? null;
     if (old === next) return false;
     this.step(
@@ -380,7 +381,8 @@ export class IfcEditor {
     const place = w.read.refs(w.read.a(given, 'HasProperties')).indexOf(ref.propId);
     const found = propertyIn(w, this.setsOf(w, id, ref)[0], ref, place) ?? propertyIn(w, given, ref, place);
     const line = found === undefined ? null : this.api.GetLine(this.openModel(), found);
-    if (!line || !('NominalValue' in line)) throw worded('ifcedit.err.property');
+    // a panel may still show what was just deleted
+    if (!line || !('NominalValue' in line) || !this.api.file(this.openModel()).type(this.now(id))) throw worded('ifcedit.err.property');
     const old = val(line.NominalValue);
     const value = val(this.typedValue(line.NominalValue, text));
     if (old === value) return false;

@@ -13,7 +13,7 @@ async function setUp(more = '') {
   const state = { mid: mid as number | null };
   const journal = ifcJournal({
     file: () => (state.mid === null ? null : api.file(state.mid)),
-    whole: async () => editor.save(),
+    whole: async () => api.file(mid).save(),
     meta: () => ({ name: 'a.ifc', changes: editor.changes.length }),
   });
   return { api, editor, state, journal, file: api.file(mid) };

@@ -24,7 +24,7 @@ export interface IfcDelta {
 
 export interface IfcJournalSource {
   file(): IfcFile | null | undefined; // absent while the model is reloaded
-  whole(): Promise<Uint8Array> | Uint8Array;
+  whole(): Promise<Uint8Array> | Uint8Array; // as the model stands, without reported classes
   meta(): { name: string; changes: number };
 }
 

@@ -54,6 +54,19 @@ test('a report that is set, changed and taken back; what is edited meanwhile is 
   expect(savedText(model)).toBe(before);
 });
 
+test.each([
+  ['IFC4', `#80=IFCWALL('${guid('bare')}',$,'X',$,$,#34,#33,$,$);`],
+  ['IFC2X3', `#80=IFCBUILDINGELEMENTPROXY('${guid('bare')}',$,'X',$,$,#34,#33,$,.PARTIAL.);`],
+])('in %s the attribute after the common ones comes back as it was drawn', async (schema, drawn) => {
+  await open(HOUSE + drawn, schema);
+  editor.modelChange(op((w) => setReportAs(w, 80, { cls: 'IfcPlate', type: '', name: '' })));
+  const written = editor.save();
+  expect(line(new TextDecoder().decode(written), 80)).toContain('IFCPLATE');
+  const mid = model.api.OpenModel(written);
+  restoreDrawnClasses(IfcEngine, model.api, mid);
+  expect(line(savedText({ api: model.api, mid }), 80)).toBe(drawn);
+});
+
 test('the model is as before when the work fails, and elements that can not be turned stay', () => {
   report(30, { Class: 'IfcPavement', DrawnAs: 'IfcWall' }); // not in IFC4
   report(35, { Class: 'IfcWall', DrawnAs: 'IfcWall' });

@@ -209,7 +209,13 @@ export function restoreDrawnClasses(W: EngineModule, api: IfcAPI, mid: number): 
       const stands = line && w.file.type(id) === cls.toUpperCase();
       if (!stands || !drawnAs || !groupOf(drawnAs) || drawnAs.toUpperCase() === cls.toUpperCase()) continue;
       const objectType = type === 'USERDEFINED' ? drawnObjType : undefined;
-      if (attempt(w, () => w.write(lineAs(W, api, mid, line, drawnAs, drawnType, objectType)))) turned++;
+      const back = () => {
+        const drawn = lineAs(W, api, mid, line, drawnAs, drawnType, objectType);
+        const kind = lastAttribute(w.file.schema, drawnAs);
+        if (!drawnType && kind?.t.opt) drawn[kind.name] = null; // it was drawn without one
+        w.write(drawn);
+      };
+      if (attempt(w, back)) turned++;
     }
   });
   return turned;

@@ -35,6 +35,11 @@ export function install(app: HalvynContext): Dispose {
   viewer.onLookChange = () => ST.workspace?.refresh();
   viewer.onLookFail = () => app.status(t('look.failed'), true);
 
+  /// What is done in the 3D view can be seen there, also when the plan had the stage to itself.
+  const shown = (run: () => unknown) => () => {
+    if (stage.layout === 'plan') stage.show('split');
+    run();
+  };
   const looks = LOOKS.map(([name, icon]) =>
     commands.add({
       id: `look.${name}`,
@@ -42,7 +47,7 @@ export function install(app: HalvynContext): Dispose {
       icon,
       why: none,
       pressed: () => (viewer.look === 'shaded' ? viewer.displayMode : viewer.look) === name,
-      run: () => (name === 'edges' || name === 'shaded' ? viewer.setDisplayMode(name) : viewer.setLook(name)),
+      run: shown(() => (name === 'edges' || name === 'shaded' ? viewer.setDisplayMode(name) : viewer.setLook(name))),
     }),
   );
   const parts = [
@@ -52,7 +57,7 @@ export function install(app: HalvynContext): Dispose {
       icon: 'slice',
       why: nothing,
       pressed: () => !!ST.cut,
-      run: () => toggleSection(ST),
+      run: shown(() => toggleSection(ST)),
     }),
     commands.add({
       id: 'view.section.around',
@@ -60,14 +65,14 @@ export function install(app: HalvynContext): Dispose {
       icon: 'box',
       keys: 'Shift+X',
       why: () => none() || (viewer.selection.size ? '' : t('sec.box.nopick')),
-      run: () => section.boxRoundPick(),
+      run: shown(() => section.boxRoundPick()),
     }),
-    commands.add({ id: 'view.measure', label: 'view.measure', icon: 'ruler-measure', keys: 'M', why: nothing, pressed: () => ST.meas?.mode === 'distance', run: () => measuring.measureOn('distance') }),
-    commands.add({ id: 'view.measure.area', label: 'view.measure.area', icon: 'ruler-measure-2', why: nothing, pressed: () => ST.meas?.mode === 'area', run: () => measuring.measureOn('area') }),
-    commands.add({ id: 'view.walk', label: 'view.walk', icon: 'walk', why: none, pressed: () => !!ST.walking, run: () => walking.walkOn() }),
-    commands.add({ id: 'view.sun', label: 'view.sun', icon: 'sun', why: none, pressed: () => app.tool?.id === 'view.sun', run: () => sun.open() }),
+    commands.add({ id: 'view.measure', label: 'view.measure', icon: 'ruler-measure', keys: 'M', why: nothing, pressed: () => ST.meas?.mode === 'distance', run: shown(() => measuring.measureOn('distance')) }),
+    commands.add({ id: 'view.measure.area', label: 'view.measure.area', icon: 'ruler-measure-2', why: nothing, pressed: () => ST.meas?.mode === 'area', run: shown(() => measuring.measureOn('area')) }),
+    commands.add({ id: 'view.walk', label: 'view.walk', icon: 'walk', why: none, pressed: () => !!ST.walking, run: shown(() => walking.walkOn()) }),
+    commands.add({ id: 'view.sun', label: 'view.sun', icon: 'sun', why: none, pressed: () => app.tool?.id === 'view.sun', run: shown(() => sun.open()) }),
     ribbon.add({ id: 'view.sun', group: 'look' }),
-    commands.add({ id: 'view.four', label: 'view.four', icon: 'layout-grid', why: none, pressed: () => four.wanted === 'four', run: () => four.set(four.wanted === 'four' ? 'single' : 'four') }),
+    commands.add({ id: 'view.four', label: 'view.four', icon: 'layout-grid', why: none, pressed: () => four.wanted === 'four', run: shown(() => four.set(four.wanted === 'four' ? 'single' : 'four')) }),
     ribbon.add({ id: 'view.four', group: 'views' }),
     ribbon.add({ id: 'view.section', group: 'section', big: true }),
     ribbon.add({ id: 'view.section.around', group: 'section' }),
@@ -88,7 +93,7 @@ export function install(app: HalvynContext): Dispose {
       sun.follow();
     }),
     app.on('active', () => {
-      section.syncTurn();
+      if (ST.cut) section.syncTurn();
       sun.follow();
     }),
     // the section ends with what it cut

@@ -352,9 +352,12 @@ export class Stage {
   /// Moves the camera to a standard view of the whole scene.
   view(name: StandardView | string): void {
     if (!Object.hasOwn(VIEWS, name)) return;
+    // a saved view may have brought a lens of its own; a walk keeps its lens
+    if (this.controls.enabled) this.camera.fov = FOV;
     const { position, target } = this.fitted(name as StandardView, this.camera.aspect);
     this.onUserMove?.();
     this.ease();
+    this.camera.updateProjectionMatrix();
     this.camera.position.copy(position);
     this.controls.target.copy(target);
     this.controls.jumped = true;

@@ -10,7 +10,7 @@ import { scaleT, type ModelWriter } from '../write/writer';
 import { itemMesh } from '../ifc/geometry/items';
 import type { Mesh } from '../ifc/geometry/mesh';
 import { perFile } from './readings';
-import type { Profile } from './shape';
+import { profileAt, type Profile } from './shape';
 import type { ProfilePoint, Wall } from './wall';
 import { wallGeom } from './wall-geometry';
 
@@ -175,10 +175,11 @@ export function foreignProfile(w: ModelWriter, wall: Wall): Profile | null {
   if (!back) return null;
   const geometry = w.api.geometry(w.mid);
   const { param, L } = wallGeom(wall);
-  const edgesIn = (mesh: Pick<Mesh, 'pos' | 'idx'>, place: Matrix): [ProfilePoint, ProfilePoint][] => {
-    const corners = Array.from({ length: mesh.pos.length / 3 }, (_, i): ProfilePoint => {
+  const edgesIn = (mesh: Pick<Mesh, 'pos' | 'idx'>, place: Matrix): [Corner, Corner][] => {
+    const corners = Array.from({ length: mesh.pos.length / 3 }, (_, i): Corner => {
       const [x, y, z] = apply(place, ...([0, 1, 2].map((axis) => mesh.pos[3 * i + axis] * w.unitMm) as [number, number, number]));
-      return [param([x, y]).s, z - wall.baseOffset];
+      const { s, off } = param([x, y]);
+      return [s, z - wall.baseOffset, off];
     });
     return Array.from(mesh.idx, (from, i) => [corners[from], corners[mesh.idx[i % 3 === 2 ? i - 2 : i + 1]]]);
   };
@@ -186,7 +187,8 @@ export function foreignProfile(w: ModelWriter, wall: Wall): Profile | null {
     const mesh = geometry.mesh(geomId);
     return mesh ? edgesIn(mesh, mul(back, scaleT(matrix, w.unitMm))) : [];
   });
-  const top = lineAlong(shown, L, Math.max);
+  const across = leaningTop(shown, L, wall.t);
+  const top = across?.top ?? lineAlong(shown, L, Math.max);
   // doors are cut out of what is shown, and the foot goes on under them
   const parent = w.read.r(wall.storey, 'ObjectPlacement');
   if (parent === undefined) return null;
@@ -203,7 +205,21 @@ export function foreignProfile(w: ModelWriter, wall: Wall): Profile | null {
     top: top.length < 2 || level(top, wall.height) ? null : top,
     bottom: bottom.length < 2 || level(bottom, 0) || !free ? null : bottom,
   };
-  return lines.top || lines.bottom ? lines : null;
+  return lines.top || lines.bottom ? { ...lines, ...(lines.top && across && { lean: across.lean }) } : null;
+}
+
+/// A corner of a body: its station, its height above the wall's base and how far it lies to the left of the axis.
+type Corner = [s: number, z: number, off: number];
+
+/// The top of a wall under a roof that slopes across it, halfway between its faces, or null where both are as high.
+function leaningTop(edges: readonly [Corner, Corner][], L: number, t: number): Required<Pick<Profile, 'top' | 'lean'>> | null {
+  const [left, right] = [t / 2, -t / 2].map((off) => lineAlong(edges.filter((edge) => edge.every((corner) => Math.abs(corner[2] - off) < 1)), L, Math.max));
+  const whole = (line: readonly ProfilePoint[]) => line.length > 1 && line[0][0] < LEVEL && line[line.length - 1][0] > L - LEVEL;
+  if (!whole(left) || !whole(right)) return null;
+  const stations = [...new Set([...left, ...right].map(([s]) => s))].sort((p, q) => p - q).filter((s, i, all) => !i || s - all[i - 1] > 0.1);
+  const both = stations.map((s) => [s, profileAt(left, s)!, profileAt(right, s)!] as const);
+  if (both.every(([, p, q]) => Math.abs(p - q) < 5 * LEVEL)) return null;
+  return { top: both.map(([s, p, q]) => [s, (p + q) / 2]), lean: both.map(([s, p, q]) => [s, (p - q) / t]) };
 }
 
 function stationsOf(w: ModelWriter, opening: number, parent: number, param: (p: Point) => { s: number }): [number, number][] {
@@ -223,7 +239,7 @@ function stationsOf(w: ModelWriter, opening: number, parent: number, param: (p: 
 
 /// The highest or lowest line of a wall's triangles, from their edges. Between two of their corners it is straight; at
 /// a corner it may jump, which takes a millimetre.
-function lineAlong(edges: readonly [ProfilePoint, ProfilePoint][], L: number, choose: (...values: number[]) => number): ProfilePoint[] {
+function lineAlong(edges: readonly [Corner, Corner][], L: number, choose: (...values: number[]) => number): ProfilePoint[] {
   const at = (s: number): number | null => {
     let found: number | null = null;
     for (const [[s0, z0], [s1, z1]] of edges) {

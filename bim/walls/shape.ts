@@ -24,12 +24,12 @@ export function parseShape(text: string | null | undefined): WallShape {
 export function cleanShape(value: unknown): WallShape {
   const raw = isRecord(value) ? value : {};
   const profile = isRecord(raw.profile) ? raw.profile : {};
-  const [top, bottom] = [profileLine(profile.top), profileLine(profile.bottom)];
+  const [top, bottom, lean] = [profileLine(profile.top), profileLine(profile.bottom), profileLine(profile.lean)];
   const slant = Array.isArray(raw.slant) ? raw.slant : [];
   const leans = slant.length > 0 && slant.length <= 2 && slant.every((angle) => typeof angle === 'number' && Math.abs(angle) < 60);
   const name = (guid: unknown) => (typeof guid === 'string' ? guid : '');
   return {
-    profile: top || bottom ? { top, bottom } : null,
+    profile: top || bottom ? { top, bottom, ...(lean && { lean }) } : null,
     slant: leans && slant.some((angle) => Math.abs(angle) > 1e-9) ? slant : null,
     attachTop: name(raw.attachTop),
     attachBase: name(raw.attachBase),
@@ -53,7 +53,7 @@ export function formatShape(shape: WallShape): string {
   if (!hasShape(shape)) return '';
   const { profile, slant, attachTop, attachBase } = shape;
   return JSON.stringify({
-    profile: profile ? { top: profile.top ?? undefined, bottom: profile.bottom ?? undefined } : undefined,
+    profile: profile ? { top: profile.top ?? undefined, bottom: profile.bottom ?? undefined, lean: profile.lean ?? undefined } : undefined,
     slant: slant ?? undefined,
     attachTop: attachTop || undefined,
     attachBase: attachBase || undefined,
@@ -92,7 +92,7 @@ export function partOfProfile(profile: Profile, from: number, to: number): Profi
     const whole = smoothed([[from, profileAt(line, from)!], ...between, [to, profileAt(line, to)!]], [line[0][0], line[line.length - 1][0]]);
     return whole.map(([s, z]): ProfilePoint => [s - from, z]);
   };
-  return { top: part(profile.top), bottom: part(profile.bottom) };
+  return { top: part(profile.top), bottom: part(profile.bottom), ...(profile.lean && { lean: part(profile.lean) }) };
 }
 
 /// One profile from those of walls in line, each with where it begins along the whole; null when none has any.

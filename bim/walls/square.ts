@@ -20,13 +20,17 @@ const placeOf = (end: End): Place => (end === 'a' ? 'start' : 'end');
 const other = (end: End): End => (end === 'a' ? 'b' : 'a');
 const dir = (wall: Wall): Point => unit(sub(wall.b, wall.a)) ?? [1, 0];
 
-// Which walls meet where. The join records answer where the walls carry them.
+// Which walls meet where. The join records answer where the walls carry them; between walls of other programs there
+// are none, so those are asked where they stand.
+
+const recorded = (wall: Wall | undefined) => (wall?.foreign ? undefined : wall?.joins);
 
 export function joinedAt(walls: readonly Wall[], p: Point, asking: string): { w: Wall; end: End }[] {
   const own = walls.find(({ guid }) => guid === asking);
-  if (own?.joins) {
+  const joins = recorded(own);
+  if (own && joins) {
     const end = (['a', 'b'] as const).find((each) => distance(own[each], p) <= NODE_TOL);
-    return own.joins.flatMap((join) => {
+    return joins.flatMap((join) => {
       const at = endOf(join.otherPos);
       const w = walls.find(({ guid }) => guid === join.other);
       return end && join.pos === placeOf(end) && at && w ? [{ w, end: at }] : [];
@@ -42,8 +46,9 @@ export function joinedAt(walls: readonly Wall[], p: Point, asking: string): { w:
 export function hostOf(walls: readonly Wall[], p: Point, leaveOut: string): Wall | null {
   const own = walls.find(({ guid }) => guid === leaveOut);
   const end = own && (['a', 'b'] as const).find((each) => distance(own[each], p) <= NODE_TOL);
-  if (own?.joins && end) {
-    const join = own.joins.find(({ pos, otherPos }) => pos === placeOf(end) && otherPos === 'mid');
+  const joins = recorded(own);
+  if (joins && end) {
+    const join = joins.find(({ pos, otherPos }) => pos === placeOf(end) && otherPos === 'mid');
     const host = join && walls.find(({ guid }) => guid === join.other);
     return host && !host.bulge ? host : null;
   }
@@ -57,8 +62,9 @@ function liesOn(wall: Wall, p: Point): boolean {
 }
 
 export function buttingInto(walls: readonly Wall[], wall: Wall): { w: Wall; end: End; p: Point }[] {
-  if (wall.joins) {
-    return wall.joins.flatMap(({ pos, otherPos, other: guid }) => {
+  const joins = recorded(wall);
+  if (joins) {
+    return joins.flatMap(({ pos, otherPos, other: guid }) => {
       const end = endOf(otherPos);
       const w = walls.find((each) => each.guid === guid);
       return pos === 'mid' && end && w && !w.bulge ? [{ w, end, p: w[end] }] : [];

@@ -382,7 +382,7 @@ function writeSet(w: ModelWriter, id: number, values: WallSettings): void {
   }
   if (shape) {
     const { profile, slant, attachTop, attachBase } = shape;
-    const lines = profile && { top: profile.top ?? undefined, bottom: profile.bottom ?? null };
+    const lines = profile && { top: profile.top ?? undefined, bottom: profile.bottom ?? null, lean: profile.lean ?? undefined };
     row('Profile', 'IFCTEXT', lines ? JSON.stringify(lines) : '', '');
     row('Slant', 'IFCTEXT', slant ? JSON.stringify(slant) : '', '');
     row('AttachTop', 'IFCIDENTIFIER', attachTop, '');

@@ -10,6 +10,7 @@ import { followHolds, holdPlan } from './wall-holds';
 import { joinName, JOIN_STYLES, readJoinRecords, type JoinRecord } from './join-records';
 import { regenWalls } from './regen';
 import { afterWallMove } from './openings/keep-place';
+import { reachWalls } from './reach';
 import { settleFor } from './settle';
 import type { JoinStyle, LocationLine, Side, Wall } from './wall';
 import { deleteWalls, updateWall, type UpdateOptions, type WallChanges } from './wall-edit';
@@ -43,8 +44,10 @@ export function drawWalls({ storey, segs, typeKey, extSide = 'left', ...common }
   const drawn = segs.map((seg) => ({ ...seg }));
   return op((w) => {
     const level = storeyId(w, storey);
-    const ids = drawn.map((seg) => addWall(w, { typeKey, extSide, ...common, ...seg, storey: level }).id);
+    const made = drawn.map((seg) => addWall(w, { typeKey, extSide, ...common, ...seg, storey: level }));
+    reachWalls(w, level, made.map((each) => each.guid));
     settleFor(w, [level]);
+    const ids = made.map(({ id }) => id);
     return { id: ids.at(-1) ?? null, ids };
   });
 }
@@ -64,6 +67,8 @@ const remakes = (changes: WallChanges): boolean => changes.typeKey !== undefined
 /// walls held to them, what stands in them, joins, bodies and rooms.
 function change(w: ModelWriter, before: readonly Wall[], driven: readonly string[], work: () => string[], rethick = false): void {
   const changed = new Set(work());
+  const old = new Map(before.map((wall) => [wall.guid, wall]));
+  for (const storey of new Set(driven.flatMap((guid) => old.get(guid)?.storey ?? []))) reachWalls(w, storey, driven, old);
   for (const guid of followHolds(w, before, [...changed], driven)) changed.add(guid);
   const rejoined = rejoinFaces(w, before, changed);
   for (const { guid } of rejoined) changed.add(guid);

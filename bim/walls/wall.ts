@@ -63,7 +63,11 @@ export interface WallType {
 export type ProfilePoint = [s: number, z: number];
 
 export interface WallShape {
-  profile: { top: ProfilePoint[] | null; bottom: ProfilePoint[] | null } | null;
+  profile: {
+    top: ProfilePoint[] | null;
+    bottom: ProfilePoint[] | null;
+    lean?: ProfilePoint[] | null; // how much the top rises towards the left face, in mm per mm, under a roof that slopes across the wall
+  } | null;
   slant: number[] | null; // degrees: one lean for both faces, or the left face's and the right face's
   attachTop: string; // GlobalId of a roof, floor or ceiling; empty when not attached
   attachBase: string;

@@ -271,3 +271,21 @@ describe('building outlines', () => {
   });
 });
 
+
+test.each([
+  ['a hair short of the face it goes to', 3897.5, 2],
+  ['four millimetres short, as somebody may want it', 3896, 1],
+])('a partition %s', (_, y, count) => {
+  draw(rectangle);
+  draw([[[2500, 0], [2500, y]]], 'generic-100');
+  expect(rooms(walls())).toHaveLength(count);
+});
+
+test('a partition whose length is typed a hair short joins its wall, and the wall stays', () => {
+  draw(rectangle);
+  draw([[[2500, 0], [2500, 2000]]], 'generic-100');
+  const before = walls();
+  run(changeWall(before[4].guid, { b: [2500, 3898] }));
+  expect(rooms(walls())).toHaveLength(2);
+  expect(walls().slice(0, 4).map(({ a, b }) => [a, b])).toEqual(before.slice(0, 4).map(({ a, b }) => [a, b]));
+});

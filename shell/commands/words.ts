@@ -1,7 +1,7 @@
 /// Labels of commands, groups and palettes come as text keys, or as words from those who have no catalogue.
 
-import { t } from '../texts/i18n';
+import { has, t } from '../texts/i18n';
 
 export function words(label: string): string {
-  return /^[a-z][\w-]*(\.[\w-]+)+$/i.test(label) ? t(label) : label;
+  return has(label) || /^[a-z][\w-]*(\.[\w-]+)+$/i.test(label) ? t(label) : label;
 }

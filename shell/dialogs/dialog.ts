@@ -97,7 +97,8 @@ export function show(element: HTMLDialogElement): void {
   const first =
     element.querySelector<HTMLElement>('[autofocus]') ??
     element.querySelector<HTMLElement>('.content')?.querySelector<HTMLElement>(FOCUSABLE) ??
-    element.querySelector<HTMLElement>('form > footer > .primary');
+    element.querySelector<HTMLElement>('form > footer > .primary') ??
+    element.querySelector<HTMLElement>('form > footer > .plain');
   first?.focus();
   if (first instanceof HTMLInputElement && first.type === 'text') first.select();
 }

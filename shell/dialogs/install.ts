@@ -14,7 +14,7 @@ export interface Dialogs {
 }
 
 /// `app` is the id under which settings are kept, `name` what the person calls the application.
-/// With its commands, the settings have a page for their keys.
+/// With its commands, the settings have a page for their keys, and one for the mouse.
 export function installDialogs(app: string, name: string, commands?: Commands): Dialogs {
   const settings = mountSettings(app, name);
   if (commands) {
@@ -24,6 +24,7 @@ export function installDialogs(app: string, name: string, commands?: Commands): 
       page.append(createKeysEditor(commands).element);
     };
     page.addEventListener('wj-settings-page', () => void fill(), { once: true });
+    void import('../input/settings-ui').then(({ installInputSettings }) => installInputSettings(settings, commands));
   }
   return { settings, dispose: dispose(installTips(), mountMessages(), settings.dispose) };
 }

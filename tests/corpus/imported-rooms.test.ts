@@ -11,7 +11,8 @@ import { importedShape } from '../../bim/building/rooms/imported-shape';
 import { storeyLoops } from '../../bim/building/rooms/storey-loops';
 import * as IfcEngine from '../../bim/ifc/engine';
 import { IfcEditor } from '../../bim/model/editor';
-import { changeWall, drawWalls, removeWalls } from '../../bim/walls/wall-ops';
+import { squareMove } from '../../bim/walls/square';
+import { changeWall, changeWallsBy, drawWalls, removeWalls } from '../../bim/walls/wall-ops';
 import { readWalls } from '../../bim/walls/wall-model';
 import { ModelWriter } from '../../bim/write/writer';
 import { dataFolder, hasData } from './data';
@@ -87,6 +88,14 @@ describe.runIf(hasData)('rooms of other programs', () => {
     const { id } = editor.modelChange(followed(drawWalls({ storey: guid, segs: [{ a: [417, -15000], b: [3000, -15000] }], typeKey: 'generic-100' })));
     editor.modelChange(followed(removeWalls([w.guidOf(id!)!])));
     expect(areas()).toEqual(before);
+  });
+
+  test('the walls round an outer wall follow it, also after a partition beside it was moved', async () => {
+    const { editor, wall } = await open('ifc4/Ifc4_SampleHouse.ifc');
+    const aside = (id: number, by: number) => editor.modelChange(followed(changeWallsBy(wall(id).guid, (walls) => squareMove(walls, wall(id).guid, by))));
+    aside(4705, 500);
+    aside(1752, 600);
+    expect([wall(1229).b[0], wall(2327).a[0], wall(4880).b[0]].map(Math.round)).toEqual([7010, 6865, 6865]);
   });
 
   test('a roof goes over a house that is closed by curtain walls', async () => {

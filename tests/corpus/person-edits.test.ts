@@ -81,14 +81,19 @@ function deeds({ ifc, model, editor, file, w }: Opened, random: () => number): R
     },
     property() {
       const ids = some();
-      const rows = elementSections(app, { entry, ids, keys: [], cls: '' }).sets.flatMap((set) => set.rows!.filter(({ edit }) => edit));
+      const sets = () => elementSections(app, { entry, ids, keys: [], cls: '' }).sets;
+      const shown = () => sets().flatMap(({ id, rows }) => rows!.map(({ label, value, mixed }) => `${id}.${label}: ${mixed ? 'mixed' : value}`));
+      const rows = sets().flatMap((set) => set.rows!.filter(({ edit }) => edit));
       if (!rows.length) return [];
+      const before = shown();
       const row = pick(rows);
       try {
         row.edit!(row.choices ? pick(row.choices).value : word());
       } catch (error) {
         if (!(error instanceof Refusal)) throw error;
       }
+      const now = shown();
+      expect([now.length, now.filter((each) => !before.includes(each)).length < 2]).toEqual([before.length, true]);
       return guids(ids);
     },
     report() {

@@ -277,7 +277,7 @@ test('the person gives a command other keys', async () => {
   await page.locator('[data-keys-of="door"]').click();
   await page.keyboard.press('w');
   expect(await page.getByText('W belonged to Wall').isVisible()).toBe(true);
-  await page.getByText('Close', { exact: true }).click();
+  await page.locator('dialog[open]').getByText('Close', { exact: true }).click();
   await page.keyboard.press('w');
   expect((await state()).tool).toBe('door');
 });

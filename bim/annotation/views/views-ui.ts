@@ -74,7 +74,9 @@ export function draftingDialogs(app: HalvynContext, kit: () => DrawKit, here: Dr
           return typeof done !== 'string';
         },
       }).closed.then(() => {
-        if (made.view && open(made.view)) kit().status(t('model.dv.made', { name: made.name }));
+        if (!made.view || !open(made.view)) return;
+        app.ST.workspace?.showTab('annotate');
+        kit().status(t('model.dv.made', { name: made.name }));
       });
     },
 

@@ -42,7 +42,8 @@ function docOf(autosave: Autosave, entry: ModelEntry): AutosaveDoc {
   const { ifc, editor } = entry;
   const meta = () => ({ name: entry.name, changes: editor.changes.length });
   const file = () => (ifc.modelID === undefined || !ifc.api.models.has(ifc.modelID) ? null : ifc.api.file(ifc.modelID));
-  const journal = ifcJournal({ file, whole: () => editor.save(), meta });
+  // as the model stands: its own save writes some elements as other classes, and the rows that follow don't say so
+  const journal = ifcJournal({ file, whole: () => ifc.api.file(ifc.mid).save(), meta });
   const when = (give: () => Promise<unknown>) => async () => {
     for (let polls = 0; !file() && polls < POLLS; polls++) await new Promise((resolve) => setTimeout(resolve, POLL));
     return file() && unsaved(entry) ? give() : undefined;

@@ -10,7 +10,8 @@ import { storeyId } from '../elements';
 import { addArea, areaLoops, readAreas } from './areas';
 import { addBound, cleanScheme, readBounds, type NewBound } from './bounds';
 import { makeRoom, renameRoom, syncAreas, syncDerived, syncTags } from './derive';
-import { addTag, changeTag, readTags, targetOf, type NewTag } from './tags';
+import { nameSpace } from './space-line';
+import { addTag, changeTag, readTags, retagImported, targetOf, type NewTag } from './tags';
 
 export interface DrawnBounds {
   storey: string; // GlobalId
@@ -48,6 +49,17 @@ export const nameRoom = (guid: string, changes: { number?: string; name?: string
     renameRoom(w, room.id, changes);
     if (room.storey !== null) syncTags(w, room.storey);
     return result([room.id]);
+  });
+
+/// The same for a room that another program made, when somebody types it in its properties.
+export const nameImported = (guid: string, changes: { number?: string; name?: string }) =>
+  op((w) => {
+    const id = w.byGuid(guid);
+    if (id === null || w.file.type(id) !== 'IFCSPACE') refuse('model.err.gone');
+    nameSpace(w, id, changes);
+    const storey = w.storeyOfId(id);
+    if (storey !== null) retagImported(w, storey, { id, guid });
+    return result([id]);
   });
 
 /// Makes a room where walls close one and none stands, as in files of other programs.

@@ -7,7 +7,7 @@ import { fmtArea, fmtVolMm3, lenMark } from '../../plan/units/lengths';
 import { rowsOf, type Rows } from '../drawing/rows-ui';
 import { changeArea, type Area } from './areas';
 import { ROOM_FORMULA_FIELDS, roomFormulaProblem } from './room-formula';
-import { moveTag, placeTags } from './room-ops';
+import { moveTag, nameImported, placeTags } from './room-ops';
 import { measureRoom } from './room-tools';
 import { roomsHere, type Spaces } from './rooms-here-ui';
 import { FORMULA, formulaWords, lineChoices, newTagSettings, tagSpec } from './tag-tools-ui';
@@ -68,9 +68,18 @@ export function roomProps(kit: DrawKit, spaces: Spaces, ids: ReadonlySet<number>
   const room = roomsHere(kit, here).find((each) => each.id === id);
   if (!room) return null;
   const tag = here.tags.find(({ target }) => target === room.guid);
+  const rename = (changes: { number?: string; name?: string }) => commit(nameImported(room.guid, changes), { label: changes.name ?? changes.number ?? t('room'), verb: t('model.verb.changed'), select: [kb + room.id] });
+  const named: SectionContent[] = room.imported ? [{
+    id: 'Orvane_Space',
+    title: t('room'),
+    rows: [
+      { label: t('room.number'), value: room.number, edit: (number) => rename({ number }) },
+      { label: t('room.name'), value: room.name, edit: (name) => rename({ name }) },
+    ],
+  }] : [];
   const words = [t('spaces.tag.has'), t('spaces.tag.without')];
   const { perimeter, volume } = measureRoom(room.loop, level?.height ?? 0);
-  return [{
+  return [...named, {
     id: 'room-size',
     title: t('plan.size'),
     rows: [

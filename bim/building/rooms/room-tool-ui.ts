@@ -50,6 +50,7 @@ export function roomTool(kit: () => DrawKit, spaces: Spaces): DrawExtension {
         options.refresh();
       }
       select([kb + id!]);
+      if (room?.imported && Object.keys(changes).length) return status(t('spaces.room.imported'), true);
       return tell({ number: '', name: '', ...room, ...(changed ? changes : {}), loop: room?.loop ?? loop! });
     },
     show(overlay, p) {

@@ -248,12 +248,13 @@ function roomsWith(w: ModelWriter, lines: Iterable<number>): Set<number> {
 }
 
 /// The tags of a room that another program made carry its place and its area, and get them anew with its outline.
-export function retagImported(w: ModelWriter, storey: number, room: { id: number; guid: string; area: number }, anchorOf: (was: Point) => Point): void {
+export function retagImported(w: ModelWriter, storey: number, { guid, area }: { id: number; guid: string; area?: number }, anchorOf = (was: Point): Point => was): void {
   for (const tag of readTags(w, storey)) {
-    if (tag.target !== room.guid || !tag.anchor) continue;
+    if (tag.target !== guid || !tag.anchor) continue;
     const anchor = anchorOf(tag.anchor);
-    w.upsertPset(tag.id, TAG_PSET, fieldRows(w, FIELDS, { ax: anchor[0], ay: anchor[1], roomArea: room.area }));
-    const target = targetOf(w, room.guid, { anchor, roomArea: room.area });
+    const roomArea = area ?? tag.roomArea;
+    w.upsertPset(tag.id, TAG_PSET, fieldRows(w, FIELDS, { ax: anchor[0], ay: anchor[1], roomArea }));
+    const target = targetOf(w, guid, { anchor, roomArea });
     if (target) writeTag(w, tag, target);
   }
 }

@@ -79,7 +79,7 @@ export function installModify(app: HalvynContext, kit: () => DrawKit): Dispose {
       }),
       group(id, id === 'modify.scale'), // buildings are rarely scaled
     ]),
-    commands.add({ id: 'modify.copymode', label: 'model.opt.copy', icon: 'copy-plus', keys: 'C', keyOnly: true, run: tools.toggleCopy, why: () => (inHand() ? '' : t('model.copy.why')) }),
+    commands.add({ id: 'modify.copymode', label: 'modify.copymode', icon: 'copy-plus', keys: 'C', keyOnly: true, run: tools.toggleCopy, why: () => (inHand() ? '' : t('model.copy.why')) }),
     pin('modify.pin', pinIcon, () => pinning(guids(), true), picked),
     pin('modify.unpin', unpinIcon, () => pinning(guids(), false), picked),
     pin('modify.unpinall', unpinIcon, unpinning, () => open() || (pinnedGuidsIn(kit().writer()).size ? '' : t('modify.unpin.none'))),

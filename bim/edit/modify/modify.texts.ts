@@ -15,6 +15,7 @@ export default texts({
   'modify.unpin.none': 'Nothing is pinned.',
 
   'model.opt.copy': 'Copy',
+  'modify.copymode': 'Move or copy',
   'model.copy.why': 'Start Move, Rotate, Scale or Mirror first.',
   'model.move.copyon': 'Copies: what you picked stays.',
   'model.move.copyoff': 'No copies: what you picked moves.',

@@ -146,11 +146,12 @@ export function mergeSchedules(all: Schedules | null | undefined, imported: Sche
 /// The schedule with its total row.
 function finish(key: ScheduleKey, { t = (name) => name, fmtLen = String, fmtArea = String }: ScheduleWords, schedule: Omit<Schedule, 'total'>): Schedule {
   const sum = (place: number) => schedule.nums.reduce((total, row) => total + (Number(row[place]) || 0), 0);
+  const area = (place: number) => (sum(place) ? fmtArea(sum(place)) : ''); // files that state none have no area of 0
   const totals: Record<ScheduleKey, () => string[]> = {
     doors: () => [t('model.sch.count', { n: schedule.rows.length })],
     windows: () => [t('model.sch.count', { n: schedule.rows.length })],
-    walls: () => [t('model.sch.total'), '', String(sum(0)), fmtLen(sum(1)), fmtArea(sum(3)), fmtArea(sum(4)), fmtArea(sum(2))],
-    rooms: () => [t('model.sch.total'), '', '', fmtArea(sum(0)), ''],
+    walls: () => [t('model.sch.total'), '', String(sum(0)), fmtLen(sum(1)), area(3), area(4), area(2)],
+    rooms: () => [t('model.sch.total'), '', '', area(0), ''],
   };
   return { ...schedule, total: totals[key]() };
 }

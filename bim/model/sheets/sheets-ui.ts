@@ -86,7 +86,7 @@ export async function openSheet(app: HalvynContext): Promise<void> {
 /// Shows what a file would change.
 export async function importFile(app: HalvynContext, file: HostFile): Promise<void> {
   const { editor } = app.ST;
-  if (!editor) return app.status(t('app.why.nomodel'), true);
+  if (!editor) return app.status(t('propsheet.nomodel'), true);
   const checkSize = (bytes: number | null) => {
     if ((bytes ?? 0) > LIMITS.bytes) refuse('propsheet.in.toobig', { n: LIMITS.bytes / 1e6 });
   };

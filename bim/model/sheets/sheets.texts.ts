@@ -19,6 +19,7 @@ export default texts({
   'propsheet.out.busy': 'Gathering properties',
   'propsheet.out.done': { one: '{file} is saved with one element.', other: '{file} is saved with {n} elements.' },
 
+  'propsheet.nomodel': 'Open a model first.',
   'propsheet.in.files': 'Tables',
   'propsheet.in.busy': 'Comparing with the model',
   'propsheet.in.title': 'Changes from {file}',

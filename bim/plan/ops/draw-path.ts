@@ -4,6 +4,7 @@
 import { distance, type Point } from '../../../base/plane';
 import { refuse } from '../../../base/refusal';
 import { storeyId } from '../../building/elements';
+import { reachWalls } from '../../walls/reach';
 import { settleFor } from '../../walls/settle';
 import type { Side } from '../../walls/wall';
 import { updateWall } from '../../walls/wall-edit';
@@ -27,15 +28,17 @@ export const drawWallPath = ({ storey, points, guids, reference, ...spec }: Draw
     const { thickness, justification, axisOffset } = placementReference(reference, wallType(spec.typeKey, w), spec.extSide);
     const standing = new Map(guids.some((guid) => guid) ? readWalls(w, on).map((wall) => [wall.guid, wall]) : []);
     const changed: string[] = [];
-    let last: number | null = null;
+    let last: { id: number; guid: string } | null = null;
     wallPath(points, thickness, reference, spec.extSide, axisOffset).forEach(({ a, b, bulge }, i) => {
       const wall = standing.get(guids[i] ?? '');
-      if (!wall) last = addWall(w, { ...spec, a, b, bulge, storey: on, justification }).id;
+      if (!wall) last = addWall(w, { ...spec, a, b, bulge, storey: on, justification });
       else if (distance(wall.a, a) > 1e-3 || distance(wall.b, b) > 1e-3 || wall.extSide !== spec.extSide) {
         changed.push(...updateWall(w, wall.guid, { a, b, extSide: spec.extSide }, { carryJoined: false }).guids);
       }
     });
-    if (last === null) refuse('walls.err.small');
+    const made = last as { id: number; guid: string } | null;
+    if (!made) refuse('walls.err.small');
+    reachWalls(w, on, [made.guid]);
     settleFor(w, [on], changed);
-    return { id: last };
+    return { id: made.id };
   });

@@ -40,7 +40,7 @@ export async function pickSystem(options: PickOptions = {}): Promise<PickedSyste
   let asked = 0;
 
   const query = h('input', { type: 'search', class: 'input', placeholder: t('geo.pick.hint'), autofocus: true, role: 'combobox', autocomplete: 'off', 'aria-label': t('geo.pick.query'), 'aria-controls': 'crs-hits', 'aria-expanded': 'true' });
-  const hits = h('div', { class: 'crs-hits', id: 'crs-hits', role: 'listbox', 'aria-label': t('geo.pick.systems') });
+  const hits = h('div', { class: 'crs-hits', id: 'crs-hits', role: 'listbox', 'aria-label': t('geo.pick.systems'), 'data-hint': t('geo.pick.start') });
   const line = h('p', { class: 'crs-line', role: 'status' });
   const keep = h('button', { type: 'button', class: 'button small', hidden: true }, t('geo.pick.keep'));
   const mine = h('div', { class: 'crs-mine' });

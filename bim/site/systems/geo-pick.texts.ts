@@ -11,6 +11,7 @@ export default texts({
   'geo.pick.hits.more': 'The first {n} systems. More words make it fewer.',
   'geo.pick.custom': '{name}, in {unit}',
   'geo.pick.first': 'Choose a system, or type the name of the town.',
+  'geo.pick.start': 'Type the town where the building stands.',
   'geo.pick.choose': 'Choose',
   'geo.pick.keep': 'Keep as my own',
   'geo.pick.prj': 'Read a .prj file…',

@@ -30,7 +30,8 @@ export function flatFace(batch: ModelBatch, tri: number, run: number): FlatFace 
   const name = (at: number) =>
     `${Math.round(positions[at] * CELL)},${Math.round(positions[at + 1] * CELL)},${Math.round(positions[at + 2] * CELL)}`;
 
-  const inPlane = new Map<string, number[]>(); // corner → triangles in the plane
+  // by corner: the triangles in the plane, each with the directions of its two sides there
+  const inPlane = new Map<string, { t: number; sides: Side[] }[]>();
   for (let t = elems.t0[run], end = t + elems.tn[run]; t < end; t++) {
     if ([0, 1, 2].some((k) => Math.abs(height(corner(t, k)) - level) > LEVEL)) continue;
     const n = cross(t);
@@ -38,19 +39,35 @@ export function flatFace(batch: ModelBatch, tri: number, run: number): FlatFace 
     if (size && Math.abs(n[0] * normal[0] + n[1] * normal[1] + n[2] * normal[2]) < FLAT * size) continue;
     for (let k = 0; k < 3; k++) {
       const at = name(corner(t, k));
+      const sides = [1, 2].map((step) => sideOf(positions, corner(t, k), corner(t, (k + step) % 3)));
       const list = inPlane.get(at);
-      if (list) list.push(t);
-      else inPlane.set(at, [t]);
+      if (list) list.push({ t, sides });
+      else inPlane.set(at, [{ t, sides }]);
     }
   }
+  // neighbours have a side in common, or a part of it from a corner on; a corner alone doesn't join them
   const found = new Set([tri]);
   for (const t of found) {
-    for (let k = 0; k < 3; k++) for (const next of inPlane.get(name(corner(t, k))) ?? []) found.add(next);
+    for (let k = 0; k < 3; k++) {
+      const here = inPlane.get(name(corner(t, k))) ?? [];
+      const own = here.find((each) => each.t === t)?.sides ?? [];
+      for (const next of here) if (!found.has(next.t) && next.sides.some((side) => own.some((mine) => alike(side, mine)))) found.add(next.t);
+    }
   }
   let area = 0;
   for (const t of found) area += Math.hypot(...cross(t)) / 2;
   return { tris: [...found], normal, area };
 }
+
+type Side = [number, number, number];
+
+function sideOf(positions: ArrayLike<number>, from: number, to: number): Side {
+  const way = [0, 1, 2].map((k) => positions[to + k] - positions[from + k]);
+  const length = Math.hypot(...way) || 1;
+  return way.map((part) => part / length) as Side;
+}
+
+const alike = (a: Side, b: Side) => a[0] * b[0] + a[1] * b[1] + a[2] * b[2] > 1 - 1e-6;
 
 /// The outline of some triangles: the edges that only one of them has, six numbers each.
 export function outlineOf(tris: readonly number[]): number[] {

@@ -141,10 +141,16 @@ export function mountSavedViews(app: HalvynContext): SavedViews {
       h('button', { type: 'button', class: 'icon-button small', 'aria-label': t('views.more', { name }), 'data-tip': t('views.more', { name }), onclick: options }, icon('dots', 'small')),
     );
 
+  const bring3d = () => app.stage.layout === 'plan' && app.stage.show('split');
+  const tour = () => {
+    if (player.play) return player.stop();
+    bring3d();
+    void player.playViews();
+  };
   const show = (view: SavedView) => {
     player.stop();
     if (app.tool?.id === 'walk') app.take(null);
-    app.stage.show('3d');
+    bring3d();
     void player.goTo(view, FLIGHT);
   };
 
@@ -155,13 +161,17 @@ export function mountSavedViews(app: HalvynContext): SavedViews {
     const playing = (walk: Kept<Walk>) => !!play?.walk && (play.walk as Kept<Walk>).id === walk.id;
     const viewRows = views.map((view) => row(view.name, 'camera', '', view.name, () => show(view), (event) => more(event, 'views', view)));
     const walkRows = walks.map((walk) => {
-      const run = () => (playing(walk) ? player.stop() : void player.playWalk(walk));
+      const run = () => {
+        if (playing(walk)) return player.stop();
+        bring3d();
+        void player.playWalk(walk);
+      };
       return row(walk.name, playing(walk) ? 'player-stop' : 'walk', length(walk), t(playing(walk) ? 'views.stop' : 'views.play', { name: walk.name }), run, (event) => more(event, 'walks', walk));
     });
     actions.replaceChildren(
       ...(open
         ? [
-            play ? button('player-stop', t('views.stop'), player.stop) : button('player-play', t('views.tour'), () => void player.playViews()),
+            play ? button('player-stop', t('views.stop'), player.stop) : button('player-play', t('views.tour'), tour),
             button('player-record', t(recording ? 'views.record.stop' : 'views.record'), () => void player.toggleRecord(), recording),
             button('camera-plus', t('views.save'), () => void saveView()),
           ]
@@ -184,7 +194,7 @@ export function mountSavedViews(app: HalvynContext): SavedViews {
   app.palettes.add({ id: 'savedviews', label: 'views.title', icon: 'camera', side: 'left', with: 'views', element, actions: [actions] });
   const parts = dispose(
     app.commands.add({ id: 'views.save', label: 'views.save', icon: 'camera-plus', why: none, run: saveView }),
-    app.commands.add({ id: 'views.tour', label: 'views.tour', icon: 'player-play', why: none, pressed: () => !!player.play && !player.play.walk, run: () => (player.play ? player.stop() : void player.playViews()) }),
+    app.commands.add({ id: 'views.tour', label: 'views.tour', icon: 'player-play', why: none, pressed: () => !!player.play && !player.play.walk, run: tour }),
     app.commands.add({ id: 'views.record', label: 'views.record', icon: 'player-record', why: () => none() || (ST.viewer.walking || player.recording ? '' : t('views.walk.first')), pressed: () => player.recording, run: () => void player.toggleRecord() }),
     ...['views.record', 'views.save', 'views.tour'].map((id) => app.ribbon.add({ id, group: 'walk' })),
     app.on('active', () => {

@@ -5,6 +5,7 @@
 import { EdgesGeometry, Group, LineBasicMaterial, LineSegments, Matrix4, Mesh, Vector3 } from 'three';
 import { isTextEntry } from '../../../shell/commands/commands';
 import { eachRun } from '../../model/bounds';
+import type { ModelBatch } from '../../model/types';
 import { HIDDEN, type States } from '../../model/visibility';
 import { doorParts } from './door-leaves';
 import { type BatchMesh, showBatch, showLines } from '../layers';
@@ -372,7 +373,7 @@ export class WalkStage extends SectionStage {
           group.add(lines);
         }
       }
-      this.doorGroup.add(...parts.values());
+      if (parts.size) this.doorGroup.add(...parts.values());
       return { open: 0, solid, parts: [...parts].map(([leaf, object]) => ({ leaf, object })) };
     });
     this.walkDoors = { doors: measured.doors, proxies, keys: new Set(measured.doors.map((door) => door.key)), manual: new Set() };
@@ -386,6 +387,35 @@ export class WalkStage extends SectionStage {
     this.walkDoors = null;
     this.doorGroup.traverse((object) => (object as Mesh).geometry?.dispose());
     this.doorGroup.clear();
+  }
+
+  /// What is drawn changes under the doors: they are put out anew, as far open as they were.
+  private underDoors<T>(change: () => T): T {
+    const before = this.walkDoors;
+    if (!before) return change();
+    this.clearWalkDoors();
+    const result = change();
+    this.putOutDoors();
+    const known = new Map(before.doors.map((door) => [door.key, door]));
+    for (const door of this.walkDoors?.doors ?? []) {
+      const { p, away, side, want } = known.get(door.key) ?? door;
+      Object.assign(door, { p, away, side, want });
+    }
+    this.moveDoors(0);
+    this.walkLoop();
+    return result;
+  }
+
+  override replaceBatches(...change: Parameters<SectionStage['replaceBatches']>): ModelBatch[] {
+    return this.underDoors(() => super.replaceBatches(...change));
+  }
+
+  protected override applyDisplayMode(): void {
+    this.underDoors(() => super.applyDisplayMode());
+  }
+
+  override applyVisibility(draw = true): void {
+    this.underDoors(() => super.applyVisibility(draw));
   }
 
   /// Shows or hides the doors' own triangles, without touching what the person hid.

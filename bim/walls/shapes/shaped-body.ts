@@ -68,7 +68,8 @@ export function wallCells(w: ModelWriter, wall: Wall, outline: Outline, cache: S
   const rings = outline.bulged ? [flatPoly(outline.bulged)] : (outline.pieces ?? [outline]);
   const pieces = rings.flatMap((ring) => convexPieces(anticlockwise(ring)));
 
-  const lines = [topLine, baseLine].filter((line) => line !== null);
+  const leanLine = (topLine && profile?.lean) || null;
+  const lines = [topLine, baseLine, leanLine].filter((line) => line !== null);
   let cells = pieces.map((poly): Cell => ({ poly, base: () => 0, top: () => wall.height }));
   if (lines.length) {
     const stations = stationsOf(geom, lines);
@@ -80,7 +81,8 @@ export function wallCells(w: ModelWriter, wall: Wall, outline: Outline, cache: S
         if (!Number.isFinite(from) || !Number.isFinite(to) || z0 === z1) return () => (Number.isFinite(from) ? z0 : z1);
         return (p) => z0 + ((z1 - z0) * (geom.param(p).s - from)) / (to - from);
       };
-      return { poly, base: height(baseLine, 0), top: height(topLine, wall.height) };
+      const [top, lean] = [height(topLine, wall.height), leanLine && height(leanLine, 0)];
+      return { poly, base: height(baseLine, 0), top: lean ? (p) => top(p) + lean(p) * geom.param(p).off : top };
     }));
   }
   let covered = false;

@@ -41,7 +41,12 @@ test.skipIf(!hasData)('an edit survives the end of its page, and counts as unsav
   const next = await context.newPage();
   next.setDefaultTimeout(20_000);
   await next.goto(`${host.origin}/`);
+  // what the file holds is opened first: the recovered state takes its place
+  await next.getByRole('button', { name: /^house\.ifc/ }).click();
+  await next.getByRole('tree', { name: 'Model' }).waitFor();
   await next.getByRole('button', { name: 'Recover house.ifc' }).click();
+  await next.getByText('house.ifc is back. Save it to keep it.').first().waitFor();
+  expect(await next.evaluate(() => halvynApp.models.length)).toBe(1);
   await next.getByRole('tree', { name: 'Model' }).getByRole('treeitem', { name: /Ground Floor/ }).waitFor();
   const walls = () => next.evaluate(() => [...halvynApp.ST.model!.classOf].filter(([, cls]) => cls.startsWith('IfcWall')).map(([id]) => halvynApp.nameOf(halvynApp.ST.model!.keyBase + id)));
   expect(await walls()).toContain('First');

@@ -30,7 +30,7 @@ test('a wall of no length, a level with a house on it, and closing without savin
 
   // a level with a house on it stays
   await page.getByRole('tab', { name: 'Levels', exact: true }).first().click();
-  await page.getByRole('button', { name: 'Delete', exact: true }).first().click();
+  await page.getByRole('button', { name: 'Delete level' }).first().click();
   await status('Ground floor still holds 38 elements').waitFor();
   expect(await page.evaluate(elements)).toBe(before);
 

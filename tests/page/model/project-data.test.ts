@@ -49,10 +49,15 @@ test.skipIf(!hasData)('project information and materials are there after saving 
   await command(page, 'File', 'Project information')();
   await page.getByLabel('Full name', { exact: true }).fill('House at the lake');
   await page.getByLabel('Contact', { exact: true }).fill('Ada');
+  // every digit of a year makes a date
+  const begin = page.getByLabel('Start', { exact: true });
+  await begin.click({ position: { x: 12, y: 12 } });
+  await page.keyboard.type('03142026');
   await page.getByLabel('Area in m²', { exact: true }).fill('lots');
   await page.keyboard.press('Tab');
   await page.getByText('Area in m² takes a number.').first().waitFor();
   await page.getByLabel('Listed building', { exact: true }).selectOption({ label: 'No' });
+  expect(await begin.inputValue()).toBe('2026-03-14');
   await page.getByRole('button', { name: 'Close', exact: true }).last().click();
 
   await command(page, 'Model', 'Materials')();

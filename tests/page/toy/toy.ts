@@ -8,7 +8,6 @@ import { say } from '../../../shell/dialogs/message';
 import { menu } from '../../../shell/dialogs/menu';
 import { icon } from '../../../shell/icons/icon';
 import { h } from '../../../shell/look/h';
-import { installInputSettings } from '../../../shell/input/settings-ui';
 import { createProblems, publishProblems } from '../../../shell/problems/problems';
 import { makeUndoReporter } from '../../../shell/undo/reporter';
 import { createLender } from '../../../shell/workspace/lending';
@@ -148,7 +147,6 @@ for (const [id, label, name] of [
 }
 add('underlay.trace', 'Trace', 'photo', { why: () => 'Lay a picture under the plan first.' });
 add('app.settings', 'Settings', 'settings', { why: () => '', run: () => settings.open() });
-installInputSettings(settings, commands);
 add('app.help', 'First steps', 'help', { keys: 'F1', why: () => '', run: () => void startLesson(lesson, stage.element) });
 for (const [id, label, name] of [
   ['snap.object', 'Snap', 'magnet'],

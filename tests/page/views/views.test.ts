@@ -125,7 +125,7 @@ test('in a section the wall stays whole until floors get the higher priority; a 
     await page.evaluate(() => void halvynApp.commands.execute('section.priorities'));
     await page.getByLabel('Floors and foundations').fill(priority);
     await press('Tab');
-    await page.getByText('Close', { exact: true }).click();
+    await page.locator('dialog[open]').getByText('Close', { exact: true }).click();
   };
   await floors('90');
   await expect.poll(areas).not.toEqual(before);

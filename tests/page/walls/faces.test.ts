@@ -63,7 +63,7 @@ test('a wall gets a gable from its side, and its window is moved and made wider'
   await dragFace(app, [200, 100], [700, 900]);
   const holes = await page.evaluate(() => halvynApp.ST.modelUi!.kit.writer().index.ofType('IFCOPENINGELEMENT').length);
   expect(holes).toBe(2);
-  await page.getByText('Close', { exact: true }).click();
+  await page.locator('dialog[open]').getByText('Close', { exact: true }).click();
   await app.look('walls-gable');
 });
 
