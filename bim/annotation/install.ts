@@ -112,6 +112,13 @@ export function install(app: HalvynContext): Dispose {
   });
 
   const noModel = () => (app.cur() ? '' : t('app.why.nomodel'));
+  /// For what works on drawn things: some of them must be selected.
+  const drawnOnly = () => {
+    if (!app.cur()) return noModel();
+    const keys = new Set<number | string>(kit().selectedKeys());
+    const { drafting, annos } = kit().pv.scene;
+    return [...drafting, ...annos].some(({ key }) => keys.has(key)) ? '' : t('app.why.noselection');
+  };
   const tools = DRAFTING_COMMANDS.flatMap(({ tool, id, keys, ...place }) => [
     commands.add({
       id,
@@ -153,10 +160,10 @@ export function install(app: HalvynContext): Dispose {
       why: () => noModel() || (isDraftingId(kit().S.callout) ? t('annoonly.why.drafting') : ''),
     }),
     ribbon.add({ id: 'annotations.only', group: 'notes' }),
-    commands.add({ id: 'drafting.front', label: 'model.dr.front', icon: 'stack-front', keyOnly: true, run: () => room?.order('front') }),
-    commands.add({ id: 'drafting.back', label: 'model.dr.back', icon: 'stack-back', keyOnly: true, run: () => room?.order('back') }),
-    commands.add({ id: 'drafting.copy-to', label: 'model.dv.copy.more', icon: 'copy-plus', keyOnly: true, run: () => room?.copyTo() }),
-    commands.add({ id: 'drafting.explode', label: 'model.dp.explode', icon: 'package-off', keyOnly: true, run: () => room?.explode() }),
+    commands.add({ id: 'drafting.front', label: 'model.dr.front', icon: 'stack-front', keyOnly: true, why: drawnOnly, run: () => room?.order('front') }),
+    commands.add({ id: 'drafting.back', label: 'model.dr.back', icon: 'stack-back', keyOnly: true, why: drawnOnly, run: () => room?.order('back') }),
+    commands.add({ id: 'drafting.copy-to', label: 'model.dv.copy.more', icon: 'copy-plus', keyOnly: true, why: drawnOnly, run: () => room?.copyTo() }),
+    commands.add({ id: 'drafting.explode', label: 'model.dp.explode', icon: 'package-off', keyOnly: true, why: drawnOnly, run: () => room?.explode() }),
     app.on('active', (entry) => void (entry && !loading && opened(entry))),
     app.on('edit', look),
     () => room?.dispose(),

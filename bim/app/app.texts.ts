@@ -27,7 +27,7 @@ export default texts({
   'open.xml.unknown': 'The value {attribute} of {entity} is not part of the schema and was left out.',
   'open.xml.reference': '{attribute} of {entity} refers to something that is not in the file.',
   'ui.hint.trysample.fail': 'The sample house could not be opened: {why}',
-  'open.loading': 'Starting …',
+  'open.loading': 'Starting…',
   'ifc.units.notgiven': '{file} was not opened, because its length unit is not known.',
   'ifc.units.none': '{file} states no length unit and was read in metres.',
   'ifc.units.stated': 'Length unit: {unit}.',
@@ -46,7 +46,7 @@ export default texts({
   'ws.opt.wall': 'Change type, height and place in the properties, or drag the grips in the plan.',
   'ws.opt.other': 'A drawing is open. Close it to work on the model.',
   'ws.opt.open': 'Open a model or start a new building.',
-  'ws.opt.busy': 'Working …',
+  'ws.opt.busy': 'Working…',
   'ws.view.3d': '3D',
 
   'panel.model': 'Model',

@@ -32,7 +32,7 @@ export default texts({
   'models.show': 'Show {file}',
   'models.remove': 'Close {file}',
   'fed.team': 'Team’s models',
-  'fed.team.reading': 'Reading what your team shares …',
+  'fed.team.reading': 'Reading what your team shares…',
   'fed.team.failed': 'The team’s models could not be read: {why}',
   'fed.team.done': { one: '{n} model of your team is open too.', other: '{n} models of your team are open too.' },
   'fed.team.none': 'Your team shares no further model.',

@@ -81,7 +81,7 @@ export const ribbonPlan: RibbonPlan[] = [
       { id: 'section', label: 'ribbon.section', tools: [] },
       { id: 'walk', label: 'ribbon.walk', tools: [], order: ['view.walk*', 'views.save', 'views.tour', 'views.record'] },
       // last, because the last groups are the first to fold
-      { id: 'look', label: 'ribbon.look', tools: [] },
+      { id: 'look', label: 'ribbon.look', tools: [], order: ['look.edges*', 'look.shaded', 'look.wireframe', 'look.soft', 'look.clay', 'look.ink', 'view.sun', 'view.explode', 'model.colors'] },
       { id: 'sheets', label: 'ribbon.sheets', tools: [] },
     ],
   },

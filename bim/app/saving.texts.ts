@@ -12,5 +12,5 @@ export default texts({
   'keep.goon': 'Go on editing',
   'keep.drop': 'Don’t save',
   'keep.save': { one: 'Save', other: 'Save all' },
-  'close.going': 'Closing …',
+  'close.going': 'Closing…',
 });

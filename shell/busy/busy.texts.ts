@@ -2,5 +2,5 @@ import { texts } from '../../base/texts';
 
 export default texts({
   'busy.hide': 'Hide',
-  'busy.cancelling': 'Cancelling …',
+  'busy.cancelling': 'Cancelling…',
 });

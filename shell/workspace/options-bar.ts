@@ -1,5 +1,6 @@
 /// The bar below the ribbon: what is in hand, its fields, and what to do next. The fields belong to the
 /// application, which lends them to the places here; so the places are made once and never drawn anew.
+/// What to do next goes to the status bar where the fields leave no room for it.
 
 import { words } from '../commands/words';
 import { icon } from '../icons/icon';
@@ -8,10 +9,13 @@ import { t } from '../texts/i18n';
 import { createLender } from './lending';
 import type { OptionsRecord, WorkspacePlaces } from './types';
 
+const BESIDE = 14; // px round the text
+
 type OptionsPlaces = Pick<WorkspacePlaces, 'defaults' | 'options' | 'units' | 'toolOptions'>;
 
 export interface OptionsBar {
   element: HTMLElement;
+  below: HTMLElement; // for the status bar
   places: OptionsPlaces;
   refresh(record: OptionsRecord, toolOptions: HTMLElement | null | undefined): void;
   /// Gives a lent element back.
@@ -34,7 +38,14 @@ export function createOptionsBar(): OptionsBar {
     hint,
   );
   // more fields than the window has room for: the bar scrolls sideways, and its end fades to say so
+  const below = h('div', { class: 'ws-below' });
   const measure = () => {
+    const text = document.createRange();
+    text.selectNodeContents(hint);
+    const fields = [...element.children].filter((each) => each !== hint && each.clientWidth).at(-1);
+    const free = element.clientWidth + element.getBoundingClientRect().left - element.scrollLeft - (fields?.getBoundingClientRect().right ?? 0) - 2 * BESIDE;
+    const home = element.clientWidth && text.getBoundingClientRect().width > free ? below : element;
+    if (hint.parentElement !== home) home.append(hint);
     hint.dataset.tip = hint.scrollWidth > hint.clientWidth ? (hint.textContent ?? '') : '';
     element.classList.toggle('goes-on', element.scrollLeft + element.clientWidth < element.scrollWidth - 1);
   };
@@ -48,6 +59,7 @@ export function createOptionsBar(): OptionsBar {
 
   return {
     element,
+    below,
     places,
     refresh(record, toolOptions) {
       const now = [record.title, record.text, record.icon].join('\n');
@@ -55,6 +67,7 @@ export function createOptionsBar(): OptionsBar {
         drawn = now;
         title.replaceChildren(...(record.icon ? [icon(record.icon, 'small')] : []), words(record.title));
         hint.replaceChildren(...withKeys(words(record.text)));
+        measure();
       }
       element.classList.remove(...classes);
       classes = (record.cls ?? '').split(/\s+/).filter(Boolean);

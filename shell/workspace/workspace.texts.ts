@@ -5,7 +5,7 @@ export default texts({
   'ws.unsaved': 'Not saved yet',
   'ws.ribbon': 'Ribbon',
   'ws.ribbon.more': 'More tabs',
-  'ws.ribbon.rest': 'More …',
+  'ws.ribbon.rest': 'More…',
   'ws.toolbox': 'Toolbox',
   'ws.toolbox.more': 'More in {name}',
   'ws.options': 'Options',

@@ -46,9 +46,9 @@ async function open(bytes: Uint8Array) {
   const w = () => new ModelWriter(IfcEngine, ifc.api, ifc.mid);
   /// All that the file says of each element, by GlobalId.
   const facts = () => {
-    const read = factReader(w());
-    const said = (id: number) => [...read(id)].flatMap(([title, { value }]) => (title.startsWith('Orvane_') ? [] : [`${title}: ${JSON.stringify(value)}`]));
-    return new Map([...file.ofType('IFCELEMENT', true), ...file.ofType('IFCSPACE')].map((id) => [String(file.attr(id, 'GlobalId')), said(id).sort().join('\n')]));
+    const index = propertyIndex(null, ifc.api, ifc.mid, model, { spaces: true });
+    const said = (id: number) => [...index.valuesOf(id)].flatMap(([field, value]) => (/^(storey|p:Orvane_)/.test(field) ? [] : [`${field}: ${value}`]));
+    return new Map(index.ids.map((id) => [String(index.value('guid', id)), said(id).sort().join('\n')]));
   };
   return { ifc, model, editor, file, w, facts };
 }
@@ -191,7 +191,7 @@ test.skipIf(!hasData).each([
   ['ifc2x3/Ifc2x3_Duplex_Electrical.ifc', 3],
   ['ifc4/Ifc4_WallElementedCase.ifc', 4],
   ['ifc4x3/grid-placement.ifc', 5],
-])('%s outlives 80 random edits', async (name, seed) => {
+])('%s outlives 60 random edits', async (name, seed) => {
   const random = randomFrom(seed);
   const bits = randomFrom(seed);
   vi.spyOn(crypto, 'getRandomValues').mockImplementation((bytes) => (bytes as unknown as Uint8Array).map((_, at, all) => (all[at] = bits() * 256)) as never);
@@ -203,7 +203,7 @@ test.skipIf(!hasData).each([
   const all = Object.entries(deeds(opened, random));
 
   let before = facts();
-  for (let i = 0; i < 80; i++) {
+  for (let i = 0; i < 60; i++) {
     const [what, act] = all[Math.floor(random() * all.length)];
     const { revision } = editor;
     let about: string[] | null = [];

@@ -15,7 +15,7 @@ export default texts({
   'new.team.late': 'The team’s service didn’t answer.',
   'new.team.away': 'The team’s service can’t be reached.',
   'new.team.refused': 'The team’s service refused the request ({status}).',
-  'new.pv.busy': 'Looking into the template …',
+  'new.pv.busy': 'Looking into the template…',
   'new.pv.err.empty': 'This template is an empty file.',
   'new.pv.err.noproject': 'This file holds no project, so nothing can begin from it.',
   'new.pv.err.read': 'This template can’t be read: {why}',

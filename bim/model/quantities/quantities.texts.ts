@@ -5,7 +5,7 @@ export default texts({
   'qto.open': 'Quantities',
   'qto.open.tip': 'Counts the elements and adds up their quantities, in groups.',
   'qto.group': 'Group by',
-  'qto.group.then': 'Then by …',
+  'qto.group.then': 'Then by…',
   'qto.group.none': 'No groups',
   'qto.add': 'Add a quantity',
   'qto.add.none': 'The model states no quantities',
