@@ -139,7 +139,7 @@ export function mountWorkspaces(adapter: WorkspaceAdapter, listViews: ListViews,
   const messages = h('div', { class: 'messages' });
   const status = h('div', { class: 'ws-status', 'data-ws-status': '' });
   const aids = h('div', { class: 'line', role: 'toolbar', 'aria-label': t('ws.status.toggles') }, toggles.map(({ element }) => element));
-  const footer = h('footer', { class: 'status-bar', 'aria-label': t('ws.status') }, messages, options.below, aids, status);
+  const footer = h('footer', { class: 'status-bar', 'aria-label': t('ws.status') }, options.below, messages, aids, status);
   stage.element.tabIndex = -1;
   stage.element.setAttribute('role', 'region');
   stage.element.setAttribute('aria-label', t('ws.stage'));

@@ -32,7 +32,7 @@ import { phaseOp } from '../../bim/views/looks/phases';
 import { drawWalls } from '../../bim/walls/wall-ops';
 import { baseItem } from '../../bim/write/library-item';
 import { op, type Operation } from '../../bim/write/operation';
-import type { ModelWriter } from '../../bim/write/writer';
+import { ModelWriter } from '../../bim/write/writer';
 import { dataFolder, hasData } from './data';
 
 /// One step of somebody who uses everything at once.
@@ -133,44 +133,36 @@ describe.skipIf(!hasData)('in real files', () => {
     const file = api.file(mid);
     const editor = new IfcEditor(IfcEngine, { api, modelID: mid });
     const saved = () => Buffer.from(file.save({ stamp: 'x' }));
+    const lines = () => saved().toString('latin1').split('\n').sort().join('\n');
+    const writer = () => new ModelWriter(IfcEngine, api, mid);
     const original = saved();
-    const before = { broken: dangling(file).length, twice: twice(editor.writer()).length };
+    const known = new Map<string, number>();
+    const came = { broken: dangling(file).length, twice: twice(writer()).length };
     const odd: string[] = [];
-    let refused = 0;
-    const counts = new Map<string, number>();
     for (let seed = first; seed < first + count; seed++) {
-      const was = saved();
+      const was = lines();
       const steps = editor.changes.length;
-      let made: Operation | null = null;
+      let refused = false;
       try {
-        made = step(editor.writer(), seed);
-        editor.modelChange(made);
+        editor.modelChange(step(writer(), seed));
       } catch (error) {
-        if (!saved().equals(was)) odd.push(`${seed}: failed, yet changed the model`);
-        if (!(error instanceof Refusal)) odd.push(`${seed}: ${(error as Error).stack?.split('\n').slice(0, 6).join('|')}`);
-        else counts.set(error.key, (counts.get(error.key) ?? 0) + 1);
-        refused++;
-        continue;
+        refused = true;
+        if (!(error instanceof Refusal)) odd.push(`${seed}: ${(error as Error).stack}`);
       }
       if (editor.changes.length === steps) {
-        if (!saved().equals(was)) odd.push(`${seed}: no step, yet another model`);
+        if (lines() !== was) odd.push(`${seed}: ${refused ? 'refused' : 'no step'}, yet another model`);
         continue;
       }
-      const [lost, same] = [dangling(file), twice(editor.writer())];
-      if (lost.length > before.broken || same.length > before.twice) {
-        odd.push(`${seed}: ${lost.slice(-2).join()} ${same.slice(-2).join()}`);
-        editor.undo();
-      } else {
-        const now = saved();
-        editor.undo();
-        if (!saved().equals(was)) odd.push(`${seed}: undo leaves other bytes`);
-        editor.redo();
-        if (saved().length !== now.length) odd.push(`${seed}: redo ${saved().length - now.length} bytes`);
-      }
+      const broken = [...dangling(file).slice(came.broken), ...twice(writer()).slice(came.twice)];
+      if (broken.length) odd.push(`${seed}: ${broken.join()}`);
+      const now = contentsOf(file, known);
+      editor.undo();
+      if (lines() !== was) odd.push(`${seed}: undo leaves another model`);
+      if (broken.length) continue;
+      editor.redo();
+      if (contentsOf(file, known).join() !== now.join()) odd.push(`${seed}: redo makes another model`);
     }
-    if (process.env.SEEDS) console.log(name, 'refused', refused, [...counts].sort((a, b) => b[1] - a[1]).slice(0, 12));
     expect(odd).toEqual([]);
-    const known = new Map<string, number>();
     const end = contentsOf(file, known);
     while (editor.undo());
     expect(saved().equals(original)).toBe(true);

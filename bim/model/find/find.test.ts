@@ -6,13 +6,17 @@ import { openSample } from '../index/sample';
 import { type FindMode, type FindOp, findByRules, findByWords } from './find';
 import { cleanSets, readFindSets, saveFindSet } from './find-sets';
 
-/// Walls 30 and 35 have a fire rating, door 43 none; door 80 has one, and door 90 is no fire exit.
+/// Walls 30 and 35 have a fire rating, door 43 none; door 80 has another than its type, and door 90 is no fire exit.
 const MORE = `
 #80=IFCDOOR('${guid('rated')}',$,'Haustür',$,'Eingang',$,$,$,2.,1.,.DOOR.,.NOTDEFINED.,$);
 #81=IFCPROPERTYSINGLEVALUE('FireRating',$,IFCLABEL('T30'),$);
 #82=IFCPROPERTYSINGLEVALUE('Width',$,IFCREAL(900.),$);
 #83=IFCPROPERTYSET('${guid('set')}',$,'Pset_DoorCommon',$,(#81,#82));
 #84=IFCRELDEFINESBYPROPERTIES('${guid('rel')}',$,$,$,(#80),#83);
+#85=IFCPROPERTYSINGLEVALUE('FireRating',$,IFCLABEL('T90'),$);
+#86=IFCPROPERTYSET('${guid('typeset')}',$,'Pset_DoorCommon',$,(#85));
+#87=IFCDOORTYPE('${guid('type')}',$,'Steel',$,$,(#86),$,$,$,.DOOR.,.NOTDEFINED.,$,$);
+#88=IFCRELDEFINESBYTYPE('${guid('typed')}',$,$,$,(#80),#87);
 #90=IFCDOOR('${guid('exit')}',$,'Way out',$,$,$,$,$,2.,1.,.DOOR.,.NOTDEFINED.,$);
 #91=IFCPROPERTYSINGLEVALUE('FireExit',$,IFCBOOLEAN(.F.),$);
 #92=IFCPROPERTYSET('${guid('exits')}',$,'Pset_DoorCommon',$,(#91));
@@ -30,6 +34,7 @@ test.each([
   ['fire door', [80]],
   ['haustur', [80]],
   ['EINGANG 30', [80]],
+  ['T90', []],
   ['brick', [30, 35]],
   ['ground wall', [30, 35]],
   ['door window', []],

@@ -1,7 +1,7 @@
 /// Finds elements in the property index: by rules on their fields, or by words that may stand anywhere in
 /// what the model says of them.
 
-import type { Layout } from '../index/element-table';
+import type { ElementRow, Layout } from '../index/element-table';
 import type { IndexValue, PropertyIndex } from '../index/property-index';
 import { fold, searchWords } from './fold';
 
@@ -73,10 +73,16 @@ export function findByWords(index: PropertyIndex, typed: string, { classWords = 
         text(cls) ||
         [row.name, row.type, storeys.get(id), row.material, row.objtype, row.tag, row.guid].some((each) => each !== undefined && value(each)) ||
         // a property that says no doesn't stand for its name
-        row.sets.some(({ layout, values }) => names(layout).some((at) => values[at] !== 'No') || values.some(value)),
+        row.sets.some(({ layout, values }, set) => names(layout).some((at) => values[at] !== 'No' && isSaid(row, set, at)) || values.some((each, at) => value(each) && isSaid(row, set, at))),
     );
   });
   return found.map((id) => index.keyBase + id);
+}
+
+/// Whether a value of one of an element's sets holds, and no set before it says otherwise.
+function isSaid({ sets }: ElementRow, set: number, at: number): boolean {
+  const { id } = sets[set].layout.fields[at];
+  return sets.slice(0, set).every(({ layout, empty }) => !layout.places.has(id) && !empty?.has(id));
 }
 
 /// "FireRating" as "Fire Rating".

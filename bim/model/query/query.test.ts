@@ -138,6 +138,7 @@ describe('saved reports', () => {
     ['[{"name":" A ","text":"from\\nwalls"},{"name":"a","text":"x"},{"name":"B"},null,5]', [{ name: 'A', text: 'from walls' }]],
     ['{"reports":[{"name":"A","text":"x"}]}', [{ name: 'A', text: 'x' }]],
     ['{"a":1}', []],
+    [[{ name: ' A\n B ', text: ' where tag = "a  b" ' }], [{ name: 'A B', text: 'where tag = "a  b"' }]],
     ['no list', []],
   ])('%s', (text, reports) => expect(cleanReports(text)).toEqual(reports));
 

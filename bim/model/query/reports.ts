@@ -18,7 +18,7 @@ const REPORTS_FORMAT = 'orvane-reports-1';
 
 export const sameName = (a: string, b: string): boolean => a.trim().toLowerCase() === b.trim().toLowerCase();
 
-const tidy = (text: unknown, longest: number) => (typeof text === 'string' ? text.replace(/\s+/g, ' ').trim().slice(0, longest) : '');
+const tidy = (text: unknown, longest: number, gaps = /\s+/g) => (typeof text === 'string' ? text.replace(gaps, ' ').trim().slice(0, longest) : '');
 
 /// The reports in a stored text or list; whatever isn't one is left out.
 export function cleanReports(stored: unknown): SavedReport[] {
@@ -34,7 +34,8 @@ export function cleanReports(stored: unknown): SavedReport[] {
   if (!Array.isArray(list)) return [];
   const clean: SavedReport[] = [];
   for (const each of list.slice(0, MAX_REPORTS) as (Partial<SavedReport> | null)[]) {
-    const report = { name: tidy(each?.name, MAX_NAME), text: tidy(each?.text, MAX_TEXT) };
+    // blanks in a query may belong to a value
+    const report = { name: tidy(each?.name, MAX_NAME), text: tidy(each?.text, MAX_TEXT, /[\r\n]+/g) };
     if (report.name && report.text && !clean.some(({ name }) => sameName(name, report.name))) clean.push(report);
   }
   return clean;

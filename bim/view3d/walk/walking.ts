@@ -190,11 +190,16 @@ export class WalkStage extends SectionStage {
     const elsewhere = at instanceof Element && at !== canvas && at !== document.body;
     // lists and bars move with the arrows themselves
     if (down && elsewhere && (isTextEntry(at) || !!at.closest('dialog, [role="menu"]') || event.code.startsWith('Arrow'))) return;
-    if (event.ctrlKey || event.metaKey || event.altKey) return;
-    if (event.code === 'KeyF' && down && !event.repeat) this.pushDoor();
-    else if (!Object.hasOwn(KEYS, event.code) && event.key !== 'Shift') return;
-    if (down) this.held.add(event.key === 'Shift' ? 'Shift' : event.code);
-    else this.held.delete(event.key === 'Shift' ? 'Shift' : event.code);
+    const code = event.key === 'Shift' ? 'Shift' : event.code;
+    if (!down) {
+      // one that was pressed in a field belongs to the field
+      if (!this.held.delete(code)) return;
+    } else {
+      if (event.ctrlKey || event.metaKey || event.altKey) return;
+      if (code !== 'KeyF' && code !== 'Shift' && !Object.hasOwn(KEYS, code)) return;
+      if (code === 'KeyF' && !event.repeat) this.pushDoor();
+      this.held.add(code);
+    }
     event.preventDefault();
     event.stopPropagation();
     this.walkLoop();
