@@ -61,6 +61,7 @@ export function install(app: HalvynContext): Dispose {
     // nothing of the model belongs beside it; its panes come back afterwards
     if (before) back = before;
     app.stage.show('plan');
+    ST.workspace?.refresh(); // the tab of the 3D view is not one of those shown any more
     void load().then(() =>
       requestAnimationFrame(() => {
         const { pv } = kit();

@@ -5,7 +5,7 @@ import { refuse } from '../../base/refusal';
 import { op } from '../write/operation';
 import type { ModelWriter } from '../write/writer';
 import { DRAFT_PSET, readDrafting, reshapeIn } from './drafting/items';
-import { moveAnno, readPlanAnnos, saveInto } from './notes/plan-annos';
+import { moveAnno, readPlanAnnos, rewriteIn } from './notes/plan-annos';
 
 /// A motion that keeps shapes alike: `angle` turns a direction in degrees, `size` is the factor of lengths.
 export interface DrawnMotion {
@@ -25,7 +25,7 @@ export function moveDrawnIn(w: ModelWriter, chosen: (one: { id: number; guid: st
   const annos = readPlanAnnos(w).flatMap((anno) => (anno.issue || !chosen(anno) ? [] : [anno]));
   for (const anno of annos) {
     const { pt, size, flip } = motion(anno.storey);
-    saveInto(w, { ...moveAnno(anno, pt, size, flip), guid: anno.guid });
+    rewriteIn(w, anno, moveAnno(anno, pt, size, flip));
   }
   return [...items, ...annos].map(({ id }) => id);
 }
@@ -34,7 +34,7 @@ export function moveDrawnIn(w: ModelWriter, chosen: (one: { id: number; guid: st
 export function showInView(w: ModelWriter, ids: readonly number[], view: string): void {
   const moved = new Set(ids);
   for (const item of readDrafting(w)) if (moved.has(item.id) && item.view !== view) w.upsertPset(item.id, DRAFT_PSET, [['View', 'IFCLABEL', view]]);
-  for (const anno of readPlanAnnos(w)) if (moved.has(anno.id) && !anno.issue && anno.view !== view) saveInto(w, { ...anno, view });
+  for (const anno of readPlanAnnos(w)) if (moved.has(anno.id) && !anno.issue && anno.view !== view) rewriteIn(w, anno, { ...anno, view });
 }
 
 export const moveDrawn = (guids: readonly string[], dx: number, dy: number) =>

@@ -71,7 +71,7 @@ test('floors and walls go in one step', async () => {
 });
 
 test('two buildings side by side have levels and rooms of their own', async () => {
-  const { commit, levels, rooms, w } = await house();
+  const { commit, levels, rooms, w, editor } = await house();
   const site = { name: 'Barn', at: [20_000, 0] as Point, levels: [{ name: 'Stable', elevation: 0, height: 4000 }, { name: 'Hayloft', elevation: 4000, height: 2500 }], content: true };
   commit(newBuildingOp(site));
   const named = (name: string) => levels().find((level) => level.name === name)!;
@@ -81,8 +81,12 @@ test('two buildings side by side have levels and rooms of their own', async () =
   expect([named('Level 1').height, named('Stable').height]).toEqual([3000, 4000]);
   commit(changeLevel(named('Stable').guid, { height: 4500 }));
   expect([named('Hayloft').elevation, named('Level 2').elevation]).toEqual([4500, 6000]);
-  commit(newLevel({ name: 'Attic', elevation: 7000, building: named('Stable').building }));
-  expect([named('Attic').building, named('Level 2').building]).toEqual([named('Stable').building, named('Level 0').building]);
+  commit(newLevel({ name: 'Attic', elevation: 7000, building: w().guidOf(named('Stable').building!) ?? undefined }));
+  const attic = () => expect([named('Attic').building, named('Level 2').building]).toEqual([named('Stable').building, named('Level 0').building]);
+  attic();
+  while (editor.undo());
+  while (editor.redo());
+  attic();
 });
 
 test('of two alternatives, the walls of the one in force make the rooms', async () => {

@@ -117,27 +117,30 @@ export interface LevelSpec {
   name: string;
   elevation: number;
   height?: number; // up to the next level when left out
-  building?: number; // the first one when left out
+  building?: string; // GlobalId; the first one when left out
 }
+
+/// The building that new levels go under.
+const under = (w: ModelWriter, guid?: string) => buildingOf(w, guid === undefined ? undefined : (w.byGuid(guid) ?? refuse('model.err.nobuilding')))?.id;
 
 export const newLevel = (spec: LevelSpec) =>
   op((w) => {
     const before = readLevels(w);
-    const under = buildingOf(w, spec.building)?.id;
-    const next = before.find(({ elevation, building }) => building === under && elevation > spec.elevation);
+    const building = under(w, spec.building);
+    const next = before.find((level) => level.building === building && level.elevation > spec.elevation);
     // between two others, it reaches no further than the next
     const height = Math.min(spec.height ?? Infinity, next ? next.elevation - spec.elevation : Infinity);
-    const { id } = addLevel(w, { ...spec, height: Number.isFinite(height) ? height : undefined });
+    const { id } = addLevel(w, { ...spec, building, height: Number.isFinite(height) ? height : undefined });
     keepStacked(w, before, [id]);
     regenAll(w);
     return { id, ids: [id] };
   });
 
-export const newLevelBelow = ({ name, height, building }: { name?: string; height?: number; building?: number } = {}) =>
+export const newLevelBelow = ({ name, height, building: wanted }: { name?: string; height?: number; building?: string } = {}) =>
   op((w) => {
     const all = readLevels(w);
-    const under = buildingOf(w, building)?.id;
-    const levels = all.filter((level) => level.building === under);
+    const building = under(w, wanted);
+    const levels = all.filter((level) => level.building === building);
     const high = height && height > 0 ? height : (levels[0]?.height ?? DEFAULT_HEIGHT);
     const used = new Set(all.map((level) => level.name));
     let n = 1 + levels.filter(({ elevation }) => elevation < -0.5).length;

@@ -27,21 +27,22 @@ export function installLevels(app: HalvynContext, kit: () => DrawKit): Dispose {
   };
   /// The levels of the building that is being drawn in, the lowest first.
   const stack = () => levelsBeside(levels(), kit().S.level);
+  /// By its GlobalId, since a step that is done again may find the building at another line.
+  const buildingOf = (level?: Level) => (level?.building === undefined ? undefined : (kit().writer().guidOf(level.building) ?? undefined));
   const add = () => {
     const own = stack();
     const top = own.at(-1) ?? levels().at(-1);
     const name = levelName(levels(), Math.max(1, own.filter(({ elevation }) => elevation > 0.5).length + 1));
-    const { building } = top ?? {};
-    commit(newLevel(top ? { name, elevation: top.elevation + top.height, height: top.height, building } : { name, elevation: 0 }), name, 'model.verb.added');
+    commit(newLevel(top ? { name, elevation: top.elevation + top.height, height: top.height, building: buildingOf(top) } : { name, elevation: 0 }), name, 'model.verb.added');
   };
   const insert = () => {
     const below = current();
     const above = below && levelAbove(levels(), below.id);
     if (!below || !above) return add();
     const name = levelName(levels(), stack().indexOf(above));
-    commit(newLevel({ name, elevation: Math.round((below.elevation + above.elevation) / 2), building: below.building }), name, 'model.verb.added');
+    commit(newLevel({ name, elevation: Math.round((below.elevation + above.elevation) / 2), building: buildingOf(below) }), name, 'model.verb.added');
   };
-  const basement = () => commit(newLevelBelow({ building: current()?.building }), t('level.below.made'), 'model.verb.added');
+  const basement = () => commit(newLevelBelow({ building: buildingOf(current()) }), t('level.below.made'), 'model.verb.added');
   const remove = () => {
     const level = current();
     if (!level) return;

@@ -33,6 +33,7 @@ export const placeItem = (held: HeldItem, { storey, ...at }: ItemPlace) =>
   op((w) => {
     const itemNumber = w.nextItemNumber();
     const { id, typeId } = w.place(held.item, { ...at, ...held.meta, storey: storeyId(w, storey), itemNumber });
+    nameKind(w, typeId, held);
     colourType(w, typeId, held);
     return { id, ids: [id], itemNumber };
   });
@@ -42,9 +43,16 @@ export const swapItem = (guid: string, held: HeldItem, oldName: string) =>
   op((w) => {
     const id = w.productByGuid(guid) ?? refuse('model.err.gone');
     const { typeId, classChanged, purchase } = w.swap(id, held.item, { ...held.meta, oldName });
+    nameKind(w, typeId, held);
     colourType(w, typeId, held);
     return { id, ids: [id], classChanged, purchase };
   });
+
+/// A type of a kind that IFC has no word for says its kind itself.
+function nameKind(w: ModelWriter, typeId: number, { item }: HeldItem): void {
+  if (w.read.enm(w.read.a(typeId, 'PredefinedType')) !== 'USERDEFINED' || w.read.str(w.read.a(typeId, 'ElementType'))) return;
+  w.write({ ...w.touch(typeId), ElementType: w.L(item.name) });
+}
 
 /// Gives the body of a type its colour, unless it has one.
 function colourType(w: ModelWriter, typeId: number, { colour }: HeldItem): void {

@@ -1,6 +1,7 @@
 import { describe, expect, test } from 'vitest';
 import type { Point } from '../../base/plane';
 import { openBuilding } from '../building/sample-building';
+import { copyIn } from '../edit/transform/copies';
 import { op } from '../write/operation';
 import { savedText } from '../write/sample-model';
 import { addPicture, changePicture, makePicture, matrix, movePictureIn, pictureData, readPictures, removePictures, scaleByPoints, sniff, type Picture } from './pictures';
@@ -52,7 +53,12 @@ test.each(['IFC4', 'IFC2X3'])('pictures are kept in %s files, moved, locked and 
   run(changePicture(picture.guid, { locked: true } satisfies Partial<Picture>));
   expect(readPictures(w())[0]).toMatchObject({ x: 100, angle: 90, locked: true });
   expect(() => run(move())).toThrow();
+  // a copy keeps its picture when the first one goes
+  run(op((run) => ({ id: null, ids: [...copyIn(run, [picture.id]).values()] })));
   run(removePictures([picture.guid]));
+  const [copy] = readPictures(w());
+  expect(pictureData(w(), copy.id)).toBe('TWFu');
+  run(removePictures([copy.guid]));
   expect(savedText(w())).not.toContain('TWFu');
   while (editor.undo());
   expect(savedText(w())).toBe(before);

@@ -193,6 +193,7 @@ export const removePictures = (guids: readonly string[]) =>
     const gone = readPictures(w).filter(({ guid }) => guids.includes(guid));
     const refs = gone.flatMap(({ id }) => docRef(w, id) ?? []);
     w.dropProduct(gone.map(({ id }) => id));
-    for (const ref of refs) if (w.file.has(ref)) w.remove(ref);
+    // a copied picture shows the same file
+    for (const ref of new Set(refs)) if (w.file.has(ref) && !w.relationsOf(ref, 'IFCRELASSOCIATESDOCUMENT', 'RelatingDocument').length) w.remove(ref);
     return { id: null, ids: [] };
   });

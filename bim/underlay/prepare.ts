@@ -13,12 +13,14 @@ export async function prepare(file: Blob): Promise<Prepared | { error: string }>
   const bytes = new Uint8Array(await file.arrayBuffer());
   const known = sniff(bytes);
   if (!known) return { error: 'pic.err.type' };
-  const { mime, w, h } = known;
-  const fits = Math.min(1, LIMITS.pixels / Math.max(w, h));
-  if (fits === 1 && bytes.length <= LIMITS.keepBytes) return { bytes, ...known };
+  const { mime } = known;
+  const fits = Math.min(1, LIMITS.pixels / Math.max(known.w, known.h));
   const bitmap = await createImageBitmap(new Blob([bytes], { type: mime })).catch(() => null);
-  if (!bitmap) return { error: 'pic.err.type' };
+  if (!bitmap) return { error: 'pic.err.damaged' };
+  // a photograph may say that it is to be turned
+  const { width: w, height: h } = bitmap;
   try {
+    if (fits === 1 && bytes.length <= LIMITS.keepBytes) return { bytes, mime, w, h };
     for (let attempt = 0, k = fits; attempt < 4; attempt++, k *= 0.7) {
       const canvas = new OffscreenCanvas(Math.max(1, Math.round(w * k)), Math.max(1, Math.round(h * k)));
       canvas.getContext('2d')!.drawImage(bitmap, 0, 0, canvas.width, canvas.height);

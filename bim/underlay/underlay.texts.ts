@@ -16,6 +16,7 @@ export default texts({
   'pic.opacity': 'Strength',
   'pic.locked': 'Locked',
   'pic.err.type': '{name} is no picture that can be shown. PNG and JPEG are.',
+  'pic.err.damaged': '{name} is damaged, or too large to be read.',
   'pic.err.big': '{name} is too large to be kept in the model.',
   'pic.err.many': 'A level holds at most {n} pictures.',
   'pic.err.gone': 'This picture is no longer in the model.',

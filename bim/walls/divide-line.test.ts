@@ -2,10 +2,10 @@ import { expect, test } from 'vitest';
 import { drawBounds } from '../building/rooms/room-ops';
 import { readBounds } from '../building/rooms/bounds';
 import { openBuilding } from '../building/sample-building';
-import { readLineElements } from '../building/lines/line-elements';
+import { readLineElements, setLines } from '../building/lines/line-elements';
 import { placeBeams, readBeams } from '../building/structure/beams';
 import { savedText } from '../write/sample-model';
-import { divideLine, pointAlong } from './divide-line';
+import { divideLine, offsetLine, pointAlong } from './divide-line';
 
 test('a beam and a separator are divided into pieces end to end, in one step', async () => {
   const { editor, w, levels } = await openBuilding([0, 3000]);
@@ -23,6 +23,24 @@ test('a beam and a separator are divided into pieces end to end, in one step', a
   editor.undo();
   editor.undo();
   expect(lines()).toEqual(before);
+});
+
+test('what was drawn, moved, offset and divided is so again after undoing and redoing all of it', async () => {
+  const { editor, w, levels } = await openBuilding([0, 3000]);
+  const storey = levels()[0].guid;
+  const beam = () => readLineElements(w(), levels()[0].id)[0];
+  editor.modelChange(placeBeams({ storey, segs: [{ a: [0, 0], b: [3000, 0] }] }));
+  editor.modelChange(setLines([{ el: beam(), pts: [[0, 0], [4000, 0]] }]));
+  editor.modelChange(offsetLine(beam(), 500));
+  editor.modelChange(divideLine(beam(), { mode: 'count', n: 2 }));
+  const beams = () => readBeams(w()).map(({ guid, a, b }) => [guid, ...a, ...b].join()).sort();
+  const made = beams();
+  for (let round = 0; round < 2; round++) {
+    while (editor.undo());
+    while (editor.redo());
+  }
+  expect(made).toHaveLength(3);
+  expect(beams()).toEqual(made);
 });
 
 test('a rising path is measured in space', () => {

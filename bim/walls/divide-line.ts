@@ -2,7 +2,7 @@
 /// others are copies of it with their own part of the line.
 
 import { refuse } from '../../base/refusal';
-import { lineKinds, type LineElement } from '../building/lines/line-elements';
+import { elementNow, lineKinds, type LineElement } from '../building/lines/line-elements';
 import { offsetPoints, type PathPoint } from '../building/lines/line-geometry';
 import { copyIn } from '../edit/transform/copies';
 import { op, type Operation, type OpResult } from '../write/operation';
@@ -36,8 +36,9 @@ function part(el: LineElement, from: number, to: number): PathPoint[] {
 }
 
 /// A copy of an element beside it, so far to the left of its path.
-export function offsetLine(el: LineElement, by: number): Operation<OpResult & { made: Map<string, number> }> {
+export function offsetLine(from: LineElement, by: number): Operation<OpResult & { made: Map<string, number> }> {
   return op((w) => {
+    const el = elementNow(w, from);
     const kind = lineKinds.find((each) => each.kind === el.kind) ?? refuse('model.err.gone');
     const id = copyIn(w, [el.id]).get(el.id) ?? refuse('model.err.gone');
     kind.set(w, [{ el: { ...el, id, guid: w.guidOf(id) ?? '' }, pts: offsetPoints(el.pts, by) }]);
@@ -45,9 +46,10 @@ export function offsetLine(el: LineElement, by: number): Operation<OpResult & { 
   });
 }
 
-export function divideLine(el: LineElement, options: DivideOptions): Operation<OpResult & { made: Map<string, number> }> {
+export function divideLine(from: LineElement, options: DivideOptions): Operation<OpResult & { made: Map<string, number> }> {
   const given = { ...options, gap: 0 };
   return op((w) => {
+    const el = elementNow(w, from);
     if (given.mode === 'courses') refuse('walls.err.div.other');
     const length = pathLength(el);
     const { cuts } = dividePlan(length, given, []);

@@ -1,8 +1,10 @@
 /// Reads the body of a large file forward, a piece of 4 MB at a time: as bytes, or line by line.
 
+import { refuse } from '../../base/refusal';
 import type { CloudFile } from './cloud';
 
 const PIECE = 4 * 1024 ** 2;
+const LONGEST_LINE = 16 * 1024 ** 2; // characters; a file without lines is no text
 const TURN = 10; // ms of work between two pauses
 
 export interface Reading {
@@ -59,7 +61,9 @@ export class Bytes {
   }
 }
 
+/// Nothing where the place is none in the file.
 export async function bytesOf(file: CloudFile, start: number, end: number): Promise<Uint8Array> {
+  if (!(start >= 0 && start <= file.size && end >= start)) return new Uint8Array();
   return new Uint8Array(await file.slice(start, Math.min(end, file.size)).arrayBuffer());
 }
 
@@ -78,6 +82,7 @@ export async function eachLine(file: CloudFile, start: number, take: (line: stri
       if (take(line) === false) return;
     }
     held = text.slice(at);
+    if (held.length > LONGEST_LINE) refuse('pc.broken', { name: file.name });
     if (progress) await pause(progress, (end - start) / Math.max(1, file.size - start));
   }
   if (held) take(held);

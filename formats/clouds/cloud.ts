@@ -73,6 +73,11 @@ export const LIMITS = {
   budget: 20_000_000,
 };
 
+const FARTHEST = 1e11; // units; the largest map coordinates are some 10,000 km, in millimetres at most
+
+/// Whether three numbers are a place. A damaged file also has endless and absurdly large ones.
+export const isPlace = (x: number, y: number, z: number): boolean => Math.abs(x) + Math.abs(y) + Math.abs(z) < FARTHEST;
+
 /// The box round all points that were read.
 export class Bounds {
   readonly min = [Infinity, Infinity, Infinity];

@@ -5,7 +5,7 @@
 import { SaxesParser } from 'saxes';
 import { refuse } from '../../base/refusal';
 import { bytesOf, pause, type Reading } from './bytes';
-import type { CloudFile, CloudInfo } from './cloud';
+import { isPlace, type CloudFile, type CloudInfo } from './cloud';
 import { crsOfWkt } from './crs-text';
 import type { Keeper } from './keeper';
 
@@ -43,6 +43,8 @@ export async function scanE57(file: CloudFile, keeper: Keeper, { signal, progres
   for (const scan of scans) {
     const streams = scan.fields.map(streamOf);
     const take = taker(scan, streams, keeper);
+    // without a value that takes room, the file would hold as many points as it likes to state
+    if (streams.every((stream) => stream.ready() === Infinity)) refuse('pc.broken', { name: file.name });
     const section = await pages.read(pages.logical(scan.offset), 32);
     const head = new DataView(section.buffer, section.byteOffset, section.length);
     if (section.length < 32 || section[0] !== 1) refuse('pc.broken', { name: file.name });
@@ -166,7 +168,7 @@ function taker({ fields, colors, place }: Scan, streams: Stream[], keeper: Keepe
       local = [level * Math.cos(values[azimuth]), level * Math.sin(values[azimuth]), values[range] * Math.sin(values[elevation])];
     }
     const [px, py, pz] = place(...local);
-    if (!Number.isFinite(px + py + pz)) return;
+    if (!isPlace(px, py, pz)) return;
     keeper.bounds.add(px, py, pz);
     if (keeper.wants()) keeper.put(px, py, pz, part(0), part(1), part(2), intensity < 0 ? 0 : values[intensity]);
   };

@@ -39,7 +39,7 @@ export class Keeper {
     expected = budget,
   ) {
     this.stride = rate >= 1 ? 1 : (1 + 1e-9) / rate; // rounding must not make one point too many
-    this.room = Math.max(1, Math.min(budget, expected));
+    this.room = Math.max(1, Math.floor(Math.min(budget, expected)));
     this.pos = new Float32Array(this.room * 3);
     this.rgb = color ? new Uint8Array(this.room * 3) : null;
     this.inten = intensity ? new Float32Array(this.room) : null;

@@ -1,5 +1,6 @@
 /// The point records of LAS files, formats 0 to 10.
 
+import { isPlace } from './cloud';
 import type { Keeper } from './keeper';
 
 export interface RecordLayout {
@@ -26,6 +27,7 @@ export function recordDecoder(format: number, length: number, scale: readonly nu
     const x = view.getInt32(at, true) * sx + ox;
     const y = view.getInt32(at + 4, true) * sy + oy;
     const z = view.getInt32(at + 8, true) * sz + oz;
+    if (!isPlace(x, y, z)) return;
     const code = format >= 6 ? view.getUint8(at + 16) : view.getUint8(at + 15) & 31;
     keeper.bounds.add(x, y, z);
     keeper.codes[code]++;

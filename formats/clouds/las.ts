@@ -27,9 +27,11 @@ export async function readLasInfo(file: CloudFile): Promise<Partial<CloudInfo>> 
   if (minor >= 4 && head.length >= 255) points = Number(view.getBigUint64(247, true)) || points;
   if (!compressed) points = Math.min(points, Math.floor((file.size - start) / length));
   const three = (at: number) => [0, 8, 16].map((step) => view.getFloat64(at + step, true));
+  const [scale, offset] = [three(131), three(155)];
+  if (![...scale, ...offset].every(Number.isFinite) || !scale.every(Boolean)) refuse('pc.broken', { name: file.name });
   const [max, min] = [179, 187].map((at) => [0, 16, 32].map((step) => view.getFloat64(at + step, true)));
   const box = max.every((high, k) => high >= min[k]) && [...min, ...max].some(Boolean) ? { min, max } : undefined;
-  const las: LasPlace = { box, format, length, scale: three(131), offset: three(155), points, start, vlrs, compressed };
+  const las: LasPlace = { box, format, length, scale, offset, points, start, vlrs, compressed };
   return { count: points, color: hasColor(las), intensity: true, classes: true, las, ...(await readCrs(file, las, view, minor)) };
 }
 

@@ -2,7 +2,7 @@
 
 import { refuse } from '../../base/refusal';
 import { bytesOf, Bytes, eachLine, pause, type Reading } from './bytes';
-import type { CloudFile, CloudInfo } from './cloud';
+import { isPlace, type CloudFile, type CloudInfo } from './cloud';
 import type { Keeper } from './keeper';
 import { numbersOf } from './numbers';
 import { readerOf } from './ply';
@@ -25,6 +25,7 @@ interface Header {
 }
 
 const LONGEST_HEADER = 65536;
+const LONGEST_RECORD = 65536; // bytes
 
 export async function readPcdInfo(file: CloudFile): Promise<Partial<CloudInfo>> {
   const { fields, points } = await headerOf(file);
@@ -45,7 +46,7 @@ export async function scanPcd(file: CloudFile, keeper: Keeper, { signal, progres
   /// `value` reads one field of the point at hand.
   const take = (value: (field: Field) => number, word: (field: Field) => number) => {
     const [px, py, pz] = [value(x), value(y), value(z)];
-    if (!Number.isFinite(px + py + pz)) return;
+    if (!isPlace(px, py, pz)) return;
     const cls = code ? value(code) & 255 : 0;
     keeper.bounds.add(px, py, pz);
     keeper.codes[cls]++;
@@ -96,7 +97,8 @@ export async function scanPcd(file: CloudFile, keeper: Keeper, { signal, progres
   const sizes = new DataView((await bytesOf(file, start, start + 8)).buffer);
   if (sizes.byteLength < 8) return 0;
   const [small, large] = [sizes.getUint32(0, true), sizes.getUint32(4, true)];
-  if (large !== length * points) refuse('pc.broken', { name: file.name });
+  // three bytes stand for 264 at most
+  if (large !== length * points || large > small * 88) refuse('pc.broken', { name: file.name });
   const whole = unpack(await bytesOf(file, start + 8, start + 8 + small), large);
   if (!whole) refuse('pc.broken', { name: file.name });
   const view = new DataView(whole.buffer);
@@ -123,7 +125,7 @@ async function headerOf(file: CloudFile): Promise<Header> {
     column += count;
   }
   const found = (name: string) => fields.some((field) => field.name === name);
-  if (!end || !found('x') || !found('y') || !found('z') || !(at > 0)) refuse('pc.broken', { name: file.name });
+  if (!end || !found('x') || !found('y') || !found('z') || !(at > 0 && at <= LONGEST_RECORD && column <= LONGEST_RECORD)) refuse('pc.broken', { name: file.name });
   const stated = Number(rows.get('POINTS')?.[0]) || Number(rows.get('WIDTH')?.[0]) * Number(rows.get('HEIGHT')?.[0] ?? 1) || 0;
   const start = end.index + end[0].length;
   // compressed points take less room, but none takes nothing

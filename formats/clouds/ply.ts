@@ -2,7 +2,7 @@
 
 import { refuse } from '../../base/refusal';
 import { bytesOf, Bytes, eachLine, pause, type Reading } from './bytes';
-import type { CloudFile, CloudInfo } from './cloud';
+import { isPlace, type CloudFile, type CloudInfo } from './cloud';
 import type { Keeper } from './keeper';
 import { numbersOf } from './numbers';
 
@@ -62,7 +62,7 @@ export async function scanPly(file: CloudFile, keeper: Keeper, { signal, progres
   for (const { count: rows, properties: each } of header.before) {
     const size = sizeOf(each);
     if (size) body.skip(size * rows);
-    else for (let row = 0; row < rows; row++) await skipRow(body, each, little);
+    else for (let row = 0; row < rows && (await skipRow(body, each, little)); row++);
   }
   const size = sizeOf(properties);
   if (!size) refuse('pc.broken', { name: file.name }); // a vertex with a list is no point of a cloud
@@ -86,7 +86,7 @@ function taker({ x, y, z, red, intensity, code }: ReturnType<typeof placesOf>, k
   const word = (values: Float64Array, at: number) => (at < 0 ? 0 : Math.round(values[at] * scale));
   return (values: Float64Array) => {
     const [px, py, pz] = [values[x], values[y], values[z]];
-    if (!Number.isFinite(px + py + pz)) return;
+    if (!isPlace(px, py, pz)) return;
     const cls = code < 0 ? 0 : values[code] & 255;
     keeper.bounds.add(px, py, pz);
     keeper.codes[cls]++;
@@ -132,17 +132,19 @@ async function headerOf(file: CloudFile): Promise<Header> {
 /// Bytes of a row, or 0 where lists make it longer or shorter.
 const sizeOf = (properties: readonly Property[]): number => (properties.some(({ list }) => list) ? 0 : properties.reduce((sum, { type }) => sum + Number(type[1]), 0));
 
-async function skipRow(body: Bytes, properties: readonly Property[], little: boolean): Promise<void> {
+/// False where the file ends, or a list claims to have fewer values than none.
+async function skipRow(body: Bytes, properties: readonly Property[], little: boolean): Promise<boolean> {
   for (const { type, list } of properties) {
     let many = 1;
     if (list) {
       const size = Number(list[1]);
-      if (!(await body.fill(size))) return;
+      if (!(await body.fill(size))) return false;
       many = readerOf(list, little)(body.view, body.at);
       body.skip(size);
     }
-    body.skip(many * Number(type[1]));
+    if (!(many >= 0) || !body.skip(many * Number(type[1]))) return false;
   }
+  return true;
 }
 
 export function readerOf(type: Type, little = true): (view: DataView, at: number) => number {

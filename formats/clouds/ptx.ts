@@ -2,7 +2,7 @@
 /// places it. Directions that met nothing stand as 0 0 0.
 
 import { bytesOf, eachLine, type Reading } from './bytes';
-import type { CloudFile, CloudInfo } from './cloud';
+import { isPlace, type CloudFile, type CloudInfo } from './cloud';
 import type { Keeper } from './keeper';
 import { numbersOf } from './numbers';
 
@@ -33,11 +33,11 @@ export async function scanPtx(file: CloudFile, keeper: Keeper, { signal, progres
       else if (line > 6 && line <= HEAD) matrix.push(values[0], values[1], values[2], values[3]);
       else if (line > HEAD) {
         const [x, y, z, intensity] = values;
-        if ((x || y || z) && Number.isFinite(x + y + z)) {
-          const m = matrix;
-          const px = x * m[0] + y * m[4] + z * m[8] + m[12];
-          const py = x * m[1] + y * m[5] + z * m[9] + m[13];
-          const pz = x * m[2] + y * m[6] + z * m[10] + m[14];
+        const m = matrix;
+        const px = x * m[0] + y * m[4] + z * m[8] + m[12];
+        const py = x * m[1] + y * m[5] + z * m[9] + m[13];
+        const pz = x * m[2] + y * m[6] + z * m[10] + m[14];
+        if ((x || y || z) && isPlace(px, py, pz)) {
           read++;
           keeper.bounds.add(px, py, pz);
           if (keeper.wants()) keeper.put(px, py, pz, n >= 7 ? values[4] : 0, n >= 7 ? values[5] : 0, n >= 7 ? values[6] : 0, intensity);

@@ -188,6 +188,29 @@ test('lines stay whole where a piece of the file ends within them', async () => 
   expect(lines.map((line) => [line.length, line.slice(-1)])).toEqual([[2 * piece - 2, 'b'], [6, 'ä']]);
 });
 
+const text = (bytes: Uint8Array) => new TextDecoder('latin1').decode(bytes);
+const bytesOfText = (content: string) => Uint8Array.from(content, (sign) => sign.charCodeAt(0));
+const PLY_XYZ = 'element vertex 9\nproperty float x\nproperty float y\nproperty float z\nend_header\n';
+const still = text(e57File(POINTS)).replace('type="Float"', 'type="Integer" minimum="1" maximum="1"').replaceAll('maximum="50000"', 'maximum="-50000"').replaceAll('maximum="255"', 'maximum="0"');
+const nowhere = lasFile(POINTS);
+new DataView(nowhere.buffer).setFloat64(131, NaN, true);
+
+test.each<[string, string | Uint8Array, string]>([
+  ['points-without-values.e57', bytesOfText(still.replace('recordCount="3"', 'recordCount="9"')), 'pc.broken'], // as many as it likes to state
+  ['endless-element.ply', `ply\nformat binary_little_endian 1.0\nelement camera 99999999999999\nproperty list char char v\n${PLY_XYZ}${'\x7f'.repeat(200)}`, 'pc.empty'],
+  ['wide.pcd', '# .PCD\nFIELDS x y z a\nSIZE 4 4 4 4\nCOUNT 1 1 1 99999999999\nPOINTS 1\nDATA ascii\n1 2 3 4\n', 'pc.broken'],
+  ['no-lines.xyz', '1'.repeat(20 * 1024 ** 2), 'pc.broken'],
+  ['no-scale.las', nowhere, 'pc.broken'],
+  ['elsewhere.e57', text(e57File(POINTS)).replace('fileOffset="48"', 'fileOffset="NaN"'), 'pc.broken'],
+])('%s is refused at once', async (name, content, key) => {
+  await expect(load(name, content)).rejects.toMatchObject({ key });
+});
+
+test('absurd coordinates are left out, and a broken count keeps all points', async () => {
+  const { cloud } = await load('a.ply', `ply\nformat ascii 1.0\n${PLY_XYZ.replace('9', '3.5')}1 2 3\n1e300 0 0\n4 5 6\n7 8 9\n`);
+  expect(pointsOf(cloud)).toEqual([[1000, 2000, 3000], [4000, 5000, 6000], [7000, 8000, 9000]]);
+});
+
 test('intensities are taken as they are or stretched', () => {
   expect([...intensities([0, 100, 65535], 3)]).toEqual([0, 100, 65535]);
   expect([...intensities([0.2, 0.4], 2)]).toEqual([0, 65535]);

@@ -58,7 +58,7 @@ export async function readCloudInfo(file: CloudFile): Promise<CloudInfo> {
   const kind = sniffCloud(name, head) ?? refuse('pc.not_cloud', { name });
   const most = kind === 'e57' ? LIMITS.e57Bytes : LIMITS.fileBytes;
   if (size > most) refuse(kind === 'e57' ? 'pc.e57.too_big' : 'pc.too_big', { name, mb: Math.round(size / MB), max: Math.round(most / MB) });
-  const found = await READERS[kind].info(file);
+  const found = await READERS[kind].info(file).catch((error) => damaged(name, error));
   return {
     name,
     size,
@@ -75,11 +75,17 @@ export async function readCloudInfo(file: CloudFile): Promise<CloudInfo> {
   };
 }
 
+/// Numbers that lead out of the file or make no sense mean that it is damaged. Other errors stay what they are.
+function damaged(name: string, error: unknown): never {
+  if (error instanceof RangeError || error instanceof SyntaxError) refuse('pc.broken', { name });
+  throw error;
+}
+
 export async function loadCloud(file: CloudFile, info: CloudInfo, { budget = BUDGET, signal, progress }: LoadOptions = {}): Promise<LoadedCloud> {
   const most = Math.max(LEAST_BUDGET, Math.min(Math.floor(budget) || BUDGET, LIMITS.budget));
   const { count, color, intensity, classes } = info;
   const keeper = new Keeper(most, count ? most / count : 1, { color, intensity, classes }, count || undefined);
-  const read = await READERS[info.kind].scan(file, info, keeper, { signal, progress });
+  const read = await READERS[info.kind].scan(file, info, keeper, { signal, progress }).catch((error) => damaged(file.name, error));
   if (!keeper.n) refuse('pc.empty', { name: file.name });
   return keeper.finish({ ...info, notes: [...info.notes] }, read);
 }

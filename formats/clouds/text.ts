@@ -2,7 +2,7 @@
 /// tells it; else the values do, on the first lines. PTS files begin with the number of their points.
 
 import { bytesOf, eachLine, type Reading } from './bytes';
-import type { CloudFile, CloudInfo } from './cloud';
+import { isPlace, type CloudFile, type CloudInfo } from './cloud';
 import type { Keeper } from './keeper';
 import { numbersOf } from './numbers';
 
@@ -39,7 +39,7 @@ export async function scanText(file: CloudFile, keeper: Keeper, { signal, progre
     (line) => {
       const n = numbersOf(line, values, comma);
       const [px, py, pz] = [values[x], values[y], values[z]];
-      if (n < least || !Number.isFinite(px + py + pz)) return;
+      if (n < least || !isPlace(px, py, pz)) return;
       read++;
       keeper.bounds.add(px, py, pz);
       const cls = code >= 0 && code < n ? values[code] & 255 : 0;

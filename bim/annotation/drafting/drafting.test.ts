@@ -9,7 +9,7 @@ import { guid, HOUSE, openIfc, savedText, type Opened } from '../../write/sample
 import { ModelWriter } from '../../write/writer';
 import { arcFromRadius, arcPoints, arcThrough } from './arcs';
 import { addDrafting, changeDrafting, moveDrafting, orderDrafting, putDrafting, readDrafting, removeDrafting, type DraftingSpec } from './items';
-import { hatchStrokes, patternMarks } from './patterns';
+import { hatchStrokes, PATTERN_KEYS, patternMarks } from './patterns';
 import { cleanItem, expandPiece, readPieces } from './piece-records';
 import { explodePiece, placePiece, plainItems, savePiece } from './pieces';
 import { draftingItem, outsideMasks } from './scene';
@@ -160,6 +160,11 @@ test('hatch lines fill the outline and leave out its holes', () => {
   // a layer of insulation is one zigzag from face to face
   const layer = patternMarks([[[0, 0], [2000, 0], [2000, 160], [0, 160]]], 'insulation', 1);
   expect([...new Set(layer.filter((_, i) => i % 2).map(Math.round))].sort((a, b) => a - b)).toEqual([0, 160]);
+  // the finest pattern that can be typed still ends, on a whole floor too
+  for (const pattern of PATTERN_KEYS) {
+    const strokes = hatchStrokes([square(50_000)], pattern, 0.001).length + patternMarks([square(50_000)], pattern, 0.001).length;
+    expect(strokes).toBeLessThan(1_000_000);
+  }
 });
 
 test('a mask cuts the lines under it and leaves true circles beside it', () => {

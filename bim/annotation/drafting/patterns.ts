@@ -38,6 +38,7 @@ export function leastGap(key: string): number {
 }
 
 const MOST = 20_000; // strokes of one area; a finer pattern is drawn coarser
+const MOST_DOTS = 50_000;
 
 /// The strokes of a pattern's lines inside an outline and outside its holes, four numbers each. The lines of all areas
 /// run through the same places, so that areas beside each other go on.
@@ -54,7 +55,8 @@ export function patternMarks(rings: readonly Polygon[], pattern: string, scale: 
   const { dots, zigzag } = patternOf(pattern);
   const segs: number[] = [];
   if (dots) {
-    const size = dots * scale;
+    const { x0: left, y0: low, x1: right, y1: high } = boxOf(rings[0]);
+    const size = Math.max(dots * scale, Math.sqrt(((right - left) * (high - low)) / 3 / MOST_DOTS));
     let n = 0;
     acrossRings(rings, 0, size * 1.5, size / 2, ([x0, y], [x1]) => {
       for (let i = Math.ceil(x0 / size / 2); i * size * 2 < x1; i++) {

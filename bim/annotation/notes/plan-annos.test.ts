@@ -7,6 +7,7 @@ import { IfcEditor } from '../../model/editor';
 import { op, type Operation } from '../../write/operation';
 import { guid, HOUSE, openIfc, savedText, type Opened } from '../../write/sample-model';
 import { ModelWriter } from '../../write/writer';
+import { moveDrawn } from '../move-drawn';
 import { ANNO_PSET, chainDims, cleanRef, freeAnno, offsetThrough, readPlanAnnos, savePlanAnnos, type AnnoSpec } from './plan-annos';
 
 let model: Opened;
@@ -34,6 +35,14 @@ test('a note keeps its element when its words change, and is named by them', () 
   expect(w().read.str(w().read.a(read.id, 'Name'))).toBe('New words');
   expect(w().readPset(read.id, ANNO_PSET)).toMatchObject({ Text: 'New words' });
 });
+
+test('thousands of notes move in one go', () => {
+  const { made } = run(savePlanAnnos(Array.from({ length: 1500 }, (_, i) => note(`Note ${i}`))));
+  const began = performance.now();
+  run(moveDrawn([...made.keys()], 50, -50));
+  expect(performance.now() - began).toBeLessThan(20_000); // looking for each of them among all takes minutes
+  expect(readPlanAnnos(w()).every((each) => !each.issue && each.p?.[0] === 150 && each.p[1] === 150)).toBe(true);
+}, 60_000);
 
 test.each([['IFC2X3', 7], ['IFC4', 7], ['IFC4X3', 8]] as const)('in %s an annotation has %i attributes and no shape', async (schema, count) => {
   await open(schema);

@@ -142,18 +142,24 @@ export interface Saved {
 export function saveInto(w: ModelWriter, input: AnnoSpec & { guid?: string }): Saved {
   const spec = cleanSpec(input) ?? refuse('annos.err.spec');
   const storey = w.byGuid(input.level) ?? refuse('annos.err.level');
-  let id: number;
-  let { guid = '' } = input;
-  if (guid) {
-    const known = readPlanAnnos(w).filter((each) => each.guid === guid);
+  if (input.guid) {
+    const known = readPlanAnnos(w).filter((each) => each.guid === input.guid);
     if (known.length !== 1 || known[0].storey !== storey) refuse('annos.err.gone');
-    [{ id }] = known;
-    if (spec.kind === 'text') rename(w, id, nameOf(spec));
-  } else {
-    // IFC4X3 alone has a type for annotations
-    const made = addElement(w, { className: 'IFCANNOTATION', storey, name: nameOf(spec), objectType: ANNO_TYPE, predefined: 'USERDEFINED' });
-    ({ id, guid } = made);
+    return rewriteIn(w, known[0], spec);
   }
+  // IFC4X3 alone has a type for annotations
+  const { id, guid } = addElement(w, { className: 'IFCANNOTATION', storey, name: nameOf(spec), objectType: ANNO_TYPE, predefined: 'USERDEFINED' });
+  return write(w, id, guid, spec);
+}
+
+/// Gives an annotation that was just read another content. Many of them can be changed without looking for each.
+export function rewriteIn(w: ModelWriter, { id, guid }: Pick<Read, 'id' | 'guid'>, input: AnnoSpec): Saved {
+  const spec = cleanSpec(input) ?? refuse('annos.err.spec');
+  if (spec.kind === 'text') rename(w, id, nameOf(spec));
+  return write(w, id, guid, spec);
+}
+
+function write(w: ModelWriter, id: number, guid: string, spec: AnnoSpec): Saved {
   const rows: Row[] = [['Spec', 'IFCTEXT', JSON.stringify(spec)], ...(spec.kind === 'text' ? [['Text', 'IFCTEXT', spec.text ?? ''] as const] : [])];
   w.upsertPset(id, ANNO_PSET, rows);
   return { id, ids: [id], guid, made: new Map([[guid, id]]) };

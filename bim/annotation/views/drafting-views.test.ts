@@ -72,3 +72,13 @@ test('what is drawn on a plan is copied into a new view or one that is there', (
   expect(drawnIn(draftingKey(made.view))).toEqual([2, 1]);
   expect(() => run(copyToDraftingView({ guids: ['none'], name: 'Post' }))).toThrow('model.err.dv.nothing');
 });
+
+test('a view whose level is gone is still copied and filled', () => {
+  const { view } = run(saveDraftingView({ name: 'Eaves', scale: 10, level: 'gone' }));
+  fill(draftingKey(view)); // what is drawn there stands on the level that it is shown on
+  const { view: copy } = run(duplicateDraftingView(view, 'Sill'));
+  expect(drawnIn(draftingKey(copy))).toEqual([1, 1]);
+  const guids = readDrafting(w()).map((item) => item.guid);
+  run(copyToDraftingView({ guids, target: view }));
+  expect(drawnIn(draftingKey(view))).toEqual([3, 2]);
+});

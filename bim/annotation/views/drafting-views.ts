@@ -1,6 +1,7 @@
 /// Making, changing, copying and deleting drafting views, each with all that is drawn in it.
 
 import { refuse } from '../../../base/refusal';
+import { readLevels } from '../../building/levels';
 import { dropContent } from '../../views/records/content';
 import { dropViewsIn, placeBesideIn, readFolders } from '../../views/records/folders';
 import { copyPens } from '../../views/records/hands';
@@ -62,9 +63,11 @@ function gather(items: readonly DraftingItem[], annos: readonly PlanAnno[]): Gat
   return { items: items.map(specOf), annos: free.filter((anno) => anno !== null), skipped: free.filter((anno) => anno === null).length };
 }
 
-/// Adds them to a view. They stand on the level that it hangs on.
-function fill(w: ModelWriter, { id, level }: Pick<DraftingView, 'id' | 'level'>, { items, annos }: Pick<Gathered, 'items' | 'annos'>): void {
+/// Adds them to a view. They stand on the level that it hangs on, or on the lowest where that is gone.
+function fill(w: ModelWriter, { id, level: wanted }: Pick<DraftingView, 'id' | 'level'>, { items, annos }: Pick<Gathered, 'items' | 'annos'>): void {
   const view = draftingKey(id);
+  const levels = readLevels(w);
+  const level = (levels.find(({ guid }) => guid === wanted) ?? levels.at(0))?.guid ?? '';
   for (const item of items) addDraftingIn(w, { ...item, view, level });
   for (const anno of annos) saveInto(w, { ...anno, view, level });
 }

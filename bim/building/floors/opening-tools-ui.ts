@@ -68,7 +68,7 @@ export function openingTool(kit: () => DrawKit): DrawExtension {
   });
   return outlineTool(kit, {
     tool: 'vopening',
-    face: () => ({ label: t('spaces.vopening'), icon: openingIcon }),
+    face: () => ({ label: t('spaces.tool.vopening'), icon: openingIcon }),
     options,
     rectangle: () => settings.way === 'rect',
     finish(points) {

@@ -2,7 +2,7 @@ import { texts } from '../../../base/texts';
 
 export default texts({
   'spaces.shaft': 'Shaft',
-  'spaces.vopening': 'Opening',
+  'spaces.vopening': 'Vertical opening',
   'spaces.err.outline': 'Draw at least three corners, and no edges that cross.',
   'spaces.tool.vopening': 'Opening',
   'shaft.from': 'From',

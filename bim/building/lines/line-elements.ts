@@ -119,9 +119,16 @@ export const lineKinds: LineKind[] = [walls, beams, separators, gridLines];
 export const readLineElements = (w: ModelWriter, level: number): LineElement[] =>
   lineKinds.flatMap(({ kind, read }) => read(w, level).map((element) => ({ ...element, kind, level })));
 
+/// An element that was read before a step, as the step finds it: what is drawn again on redo has other line numbers.
+export function elementNow(w: ModelWriter, el: LineElement): LineElement {
+  const id = el.kind === 'grid' ? null : w.productByGuid(el.guid);
+  return id === null ? el : { ...el, id, level: w.storeyOfId(id) ?? el.level };
+}
+
 /// Gives elements new lines, as one undo step.
-export const setLines = (changes: readonly LineChange[]) =>
+export const setLines = (given: readonly LineChange[]) =>
   op((w) => {
+    const changes = given.map(({ el, pts }) => ({ el: elementNow(w, el), pts }));
     for (const { kind, set } of lineKinds) {
       const own = changes.filter(({ el }) => el.kind === kind);
       if (own.length) set(w, own);

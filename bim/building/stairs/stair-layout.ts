@@ -133,9 +133,9 @@ function done(base: Pick<StairLayout, 'risers' | 'riser' | 'tread' | 'height'>, 
   return { ...base, pieces, outline, walk };
 }
 
-/// What is walked on above a height, as outlines in plan.
-export const surfacesAbove = ({ pieces }: StairLayout, height: number): Point[][] =>
-  pieces.flatMap((piece): { poly: Point[]; z: number }[] => (piece.kind === 'landing' ? [piece] : piece.treads)).flatMap(({ poly, z }) => (z > height ? [poly] : []));
+/// What is walked on above a height, and up to another one, as outlines in plan.
+export const surfacesAbove = ({ pieces }: StairLayout, height: number, most = Infinity): Point[][] =>
+  pieces.flatMap((piece): { poly: Point[]; z: number }[] => (piece.kind === 'landing' ? [piece] : piece.treads)).flatMap(({ poly, z }) => (z > height && z <= most ? [poly] : []));
 
 /// A flight from its side: the steps, and the underside of an even thickness. x runs along it, y up.
 export function flightSide({ treads, z0 }: StairFlight, { riser, tread }: StairLayout, waist: number): Point[] {

@@ -7,7 +7,7 @@ import { changeLevel } from '../level-changes';
 import { followed } from '../rederive';
 import { openBuilding, type SampleBuilding } from '../sample-building';
 import { flightSide, STAIR_KINDS, stairLayout, type StairLayout, type StairShape } from './stair-layout';
-import { changeStair, placeStair, readStairs, removeStairs, SPIRAL_DEFAULTS, STAIR_DEFAULTS, stairHeight, xformStairIn } from './stairs';
+import { changeStair, placeStair, readStairs, removeStairs, SPIRAL_DEFAULTS, STAIR_CUT, STAIR_DEFAULTS, stairHeight, xformStairIn } from './stairs';
 
 const shape = (more: Partial<StairShape> = {}): StairShape => ({ ...STAIR_DEFAULTS, start: [0, 0], ...(more.kind === 'spiral' ? SPIRAL_DEFAULTS : {}), ...more });
 const laid = (more: Partial<StairShape> = {}, height = 2880) => stairLayout(shape(more), height) as StairLayout;
@@ -74,6 +74,18 @@ describe('in the model', () => {
     expect([count('IFCSTAIR'), count('IFCSTAIRFLIGHT'), count('IFCRAILING')]).toEqual([0, 0, 0]);
     while (house.editor.changes.length > 1) house.editor.undo();
     expect(lines()).toEqual(before);
+  });
+
+  test('a stair that passes a floor opens it where it comes through, and says what form it has', () => {
+    const [ground, first, second] = house.levels();
+    for (const { guid } of [first, second]) commit(placeDrawnFloor({ storey: guid, points: [[-9000, -9000], [19_000, -9000], [19_000, 9000], [-9000, 9000]] }));
+    commit(placeStair({ storey: ground.guid, start: [0, 0], topLevel: second.guid }));
+    const ends = house.w().index.ofType('IFCOPENINGELEMENT').map((id) => String(house.w().readPset(id, STAIR_CUT)?.Points).split(/[;,]/).map(Number)).map((all) => [Math.min(...all.filter((_, i) => i % 2 === 0)), Math.max(...all.filter((_, i) => i % 2 === 0))]);
+    expect(ends).toEqual([[810, 4860], [5130, 8370]]);
+    const form = () => house.w().read.enm(house.w().read.a(readStairs(house.w())[0].id, 'PredefinedType'));
+    expect(form()).toBe('STRAIGHT_RUN_STAIR');
+    commit(changeStair(readStairs(house.w())[0].guid, { kind: 'u' }));
+    expect(form()).toBe('HALF_TURN_STAIR');
   });
 
   test('what a stair climbs to', () => {

@@ -7,9 +7,9 @@ import { t } from '../../../shell/texts/i18n';
 import { pinGuard } from '../../model/pins';
 import { op } from '../../write/operation';
 import type { ModelWriter } from '../../write/writer';
-import { addElement, elementsOf, storeyId } from '../elements';
+import { addElement, elementsOf, predefinedType, storeyId } from '../elements';
 import { headroomKinds, syncCut, type FloorsAbove, type HeadroomCut } from '../floors/headroom';
-import { levelHigher, readLevels, type Level } from '../levels';
+import { levelHigher, readLevels, topLevelChoices, type Level } from '../levels';
 import { choice, fieldRows, flag, identifier, inUse, length, ownSet, readFields, real, shapeKey, size } from '../own-sets';
 import { railItems } from '../ramps/ramp-body';
 import type { RampLayout } from '../ramps/ramp-layout';
@@ -65,6 +65,7 @@ const WAIST = 150; // mm
 const TREAD = 50; // mm, of a spiral stair
 const INSET = 40; // mm from a flight's edge to its railing
 const USUAL = 2743; // mm
+const PASSED = 600; // mm above a floor's underside: steps higher up leave it whole
 
 export function readStairs(w: ModelWriter, storey: number | null = null): Stair[] {
   if (!inUse(w, STAIR_PSET)) return [];
@@ -195,6 +196,8 @@ export const changeStair = (guid: string, changes: Partial<StairSpec>) =>
   op((w) => {
     const stair = findStair(w, guid);
     pinGuard(w, stair.id);
+    const { kind = stair.kind } = changes;
+    if (kind !== stair.kind) w.write({ ...w.touch(stair.id), [w.v4 ? 'PredefinedType' : 'ShapeType']: predefinedType(w, 'IFCSTAIR', TYPES[kind], w.v4 ? 'PredefinedType' : 'ShapeType') });
     writeStair(w, stair.id, stair.storey!, { ...stair, ...changes });
     return { id: stair.id, ids: [stair.id] };
   });
@@ -236,7 +239,7 @@ headroomKinds.push({
     const stairs = readStairs(w).filter(({ well }) => well);
     const levels = stairs.length ? readLevels(w) : [];
     return stairs.flatMap((stair) => {
-      const { top } = stairHeight(stair, stair.storey, levels);
+      const { top, height } = stairHeight(stair, stair.storey, levels);
       const layout = layoutOf(stair, levels);
       if (!top || !layout || stair.storey === null) return [];
       syncCut(w, {
@@ -246,9 +249,9 @@ headroomKinds.push({
         name: t('res.st.well'),
         storey: stair.storey,
         levels,
-        targets: [top],
+        targets: [...topLevelChoices(levels, stair.storey).filter(({ elevation }) => elevation < top.elevation && elevation > top.elevation - height), top], // it may pass floors on its way
         headroom: STAIR_LIMITS.headroom,
-        surface: (above) => surfacesAbove(layout, above),
+        surface: (above) => surfacesAbove(layout, above, above + STAIR_LIMITS.headroom + PASSED),
         floors,
         known: known.filter(({ set }) => set === STAIR_CUT),
       });

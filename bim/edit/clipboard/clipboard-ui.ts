@@ -180,11 +180,12 @@ export function createClipboard(app: HalvynContext, kit: () => DrawKit, store: S
     return true;
   };
   const pastePlacement = (copied: Copied, clip: PlacementClip, spot: PasteSpot | null): boolean => {
-    const { commit, storeyMatrix } = kit();
+    const { commit, storeyMatrix, writer } = kit();
     const storey = spot?.storey ?? storeyFor(clip);
     const matrix = storey === null ? null : storeyMatrix(storey);
-    if (storey === null || !matrix) return (app.status(t('edit.why.gone'), true), false);
-    const at: PasteAt = { storey, ...(spot ? inModel(matrix, spot, clip.rot) : { x: clip.x, y: clip.y, rot: clip.rot }) };
+    const guid = storey === null ? null : writer().guidOf(storey);
+    if (!guid || !matrix) return (app.status(t('edit.why.gone'), true), false);
+    const at: PasteAt = { storey: guid, ...(spot ? inModel(matrix, spot, clip.rot) : { x: clip.x, y: clip.y, rot: clip.rot }) };
     const from = clipSource(copied);
     const operation = from ? pasteLike(from, at, clip) : clip.item ? pasteItem(clip.item, at, clip) : null;
     if (!operation) return (app.status(why(copied), true), false);

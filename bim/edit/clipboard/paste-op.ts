@@ -37,7 +37,7 @@ export const pasteTaken = (now: () => Taken, { storey, motion, keepNumbers = fal
   });
 
 export interface PasteAt {
-  storey: number;
+  storey: string; // GlobalId
   x: number; // model mm, in the model's own axes
   y: number;
   rot: number; // degrees
@@ -48,7 +48,7 @@ export const pasteLike = (source: Placement, at: PasteAt, { quantity, notes }: P
   op((w) => {
     const itemNumber = w.nextItemNumber();
     // a step that was done again gave the source another line
-    const { id } = w.placeLike(w.productByGuid(source.guid) ?? source.id, { ...at, z: source.z, itemNumber, quantity, notes });
+    const { id } = w.placeLike(w.productByGuid(source.guid) ?? source.id, { ...at, storey: storeyId(w, at.storey), z: source.z, itemNumber, quantity, notes });
     return { id, ids: [id], itemNumber };
   });
 
@@ -60,7 +60,7 @@ export const pasteItem = (item: LibraryItem, at: PasteAt, { quantity, notes, met
     const itemNumber = w.nextItemNumber();
     const height = item.body ? 0 : Math.round(box ? box.z1 - box.z0 : STAND_IN);
     const { id } = w.place(item, {
-      ...at, itemNumber, quantity, notes,
+      ...at, storey: storeyId(w, at.storey), itemNumber, quantity, notes,
       library: meta?.library, sha256: meta?.sha256 ?? '', sourceFile: meta?.sourceFile ?? '', variant: meta?.variant ?? null,
       standInHeight: item.body ? 0 : Math.max(1, height),
     });

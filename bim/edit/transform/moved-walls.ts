@@ -75,12 +75,14 @@ export function moveWalls(w: ModelWriter, walls: readonly Wall[], motionOn: Moti
 function mirrorSettings(w: ModelWriter, wall: Wall): void {
   const extSide = otherSide(wall.extSide);
   const taper = taperOf(wall);
-  const slant = wall.shape?.slant;
+  const { shape } = wall;
+  const slant = shape?.slant;
+  const profile = shape?.profile?.lean && { ...shape.profile, lean: shape.profile.lean.map(([s, k]): Point => [s, -k]) };
   writeSettings(w, wall, {
     extSide,
     justification: mirroredLine(wall.justification),
     ...(taper && { taper: { ...taper, fix: otherSide(taper.fix) } }),
-    ...(wall.shape && slant && { shape: { ...wall.shape, slant: [-(slant[1] ?? slant[0]), -slant[0]] } }),
+    ...((slant || profile) && { shape: { ...shape, ...(slant && { slant: [-(slant[1] ?? slant[0]), -slant[0]] }), ...(profile && { profile }) } }),
   });
   if (wallType(wall.typeKey, w)) setUsage(w, wall.id, wallTypeLine(w, wall.typeKey).set, wall.t, extSide);
 }

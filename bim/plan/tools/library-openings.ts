@@ -3,6 +3,7 @@
 
 import { turned, type Point } from '../../../base/plane';
 import { sha256 } from '../../../base/sha256';
+import { storeyId } from '../../building/elements';
 import type { Matrix } from '../../ifc/geometry/math';
 import { apply } from '../../ifc/geometry/math';
 import { openingType } from '../../walls/openings/opening-types';
@@ -66,11 +67,11 @@ export function toMiddle({ turn, dx, dy, width }: LibraryFrame): Point {
   return turned(own, (turn * Math.PI) / 180);
 }
 
-/// Places an item on its own, with its middle on a point of the storey's plan.
-export const placeFree = ({ item, frame, opts }: HeldItem, storey: number, matrix: Matrix, middle: Point, z: number) =>
+/// Places an item on its own, with its middle on a point of the storey's plan. The storey is told by its GlobalId.
+export const placeFree = ({ item, frame, opts }: HeldItem, storey: string, matrix: Matrix, middle: Point, z: number) =>
   op((w) => {
     const [dx, dy] = toMiddle(frame);
     const [x, y] = apply(matrix, middle[0] - dx, middle[1] - dy, 0);
-    const { id } = w.place(item, { storey, x, y, z, rot: frame.turn, itemNumber: w.nextItemNumber(), ...opts });
+    const { id } = w.place(item, { storey: storeyId(w, storey), x, y, z, rot: frame.turn, itemNumber: w.nextItemNumber(), ...opts });
     return { id, ids: [id] };
   });

@@ -103,10 +103,10 @@ export function openingTool(kit: () => DrawKit, kind: 'door' | 'window', setting
   };
   /// A library item away from any wall.
   const putFree = (lib: HeldItem, p: Point) => {
-    const { commit, status, storeyMatrix, S, t } = kit();
+    const { commit, status, storeyMatrix, level, S, t } = kit();
     const matrix = storeyMatrix(S.level);
     const { name } = lib.item;
-    if (matrix && commit(placeFree(lib, S.level, matrix, p, kind === 'door' ? 0 : settings.sill), { label: name, verb: t('model.verb.placed') })) status(t('model.lib.free', { name }));
+    if (matrix && level && commit(placeFree(lib, level.guid, matrix, p, kind === 'door' ? 0 : settings.sill), { label: name, verb: t('model.verb.placed') })) status(t('model.lib.free', { name }));
   };
 
   const hold = (entry: LibraryEntry): boolean => {

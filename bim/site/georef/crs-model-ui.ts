@@ -86,7 +86,7 @@ export function mountCrsModel(app: HalvynContext, pickPoint: PickPoint) {
     const { georef, chosen } = await read(w);
     if (georef?.kind === 'map') return app.status(t('georef.origin.already', { name: chosen?.name ?? georef.crs.name }));
     if (!chosen || chosen.unit === 'deg') {
-      app.status(t('georef.origin.pickfirst'), true);
+      app.status(t('georef.origin.pickfirst'));
       return openModelCrs();
     }
     await placeOnMap(chosen, georef);

@@ -26,6 +26,19 @@ export function mountWalking(app: Pick<HalvynContext, 'ST' | 't' | 'status' | 't
   const height = h('input', { class: 'input', value: lengths.text(EYE) });
   let typed = false; // by the person; until then it follows the display unit
   height.oninput = () => (typed = true);
+  /// The typed height in metres, or a refusal.
+  const eyeHeight = (): number | null => {
+    const eye = lengths.parse(height.value);
+    if (eye > 0 && eye < HIGHEST) return eye / 1000;
+    app.status(t('walk.badheight'), true);
+    return null;
+  };
+  height.onchange = () => {
+    const eye = viewer.walking ? eyeHeight() : null;
+    if (eye === null) return;
+    viewer.setEyeHeight(eye);
+    viewer.canvas.focus({ preventScroll: true });
+  };
   const bar = h('label', { class: 'ws-field' }, h('span', null, t('walk.height')), height);
 
   const tool = (hint: string): Tool => ({
@@ -53,14 +66,14 @@ export function mountWalking(app: Pick<HalvynContext, 'ST' | 't' | 'status' | 't
     ST.walking = true;
     viewer.walkPick = (point) => {
       if (!point) return app.status(t('walk.nofloor'), true);
-      const eye = lengths.parse(height.value);
-      if (!(eye > 0 && eye < HIGHEST)) return app.status(t('walk.badheight'), true);
+      const eye = eyeHeight();
+      if (eye === null) return;
       viewer.walkPick = null;
       viewer.onWalkNote = (kind) => app.status(t(`walk.${kind}`));
       const hint = t(matchMedia('(pointer: coarse)').matches ? 'walk.on.touch' : 'walk.on');
       app.status(plain(hint));
       walk.hint = hint;
-      viewer.startWalk(point, { height: eye / 1000 });
+      viewer.startWalk(point, { height: eye });
       // only now can the walk be recorded
       ST.workspace?.refresh();
     };

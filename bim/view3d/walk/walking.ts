@@ -111,6 +111,12 @@ export class WalkStage extends SectionStage {
     this.canvas.focus({ preventScroll: true });
   }
 
+  setEyeHeight(height: number): void {
+    if (!this.walk) return;
+    this.walk.height = height;
+    this.walkLoop();
+  }
+
   /// Gives the orbiting camera back, where the walker stood.
   stopWalk(): void {
     this.walkPick = null;

@@ -55,8 +55,8 @@ test.each(['ribbon', 'toolbox'] as const)('every tool in the %s answers where it
       await to.addInitScript(() => Reflect.deleteProperty(globalThis, 'showDirectoryPicker'));
     },
   });
-  page.setDefaultTimeout(10_000);
   await page.getByRole('application', { name: 'Plan' }).waitFor();
+  page.setDefaultTimeout(10_000);
   if (layout === 'toolbox') {
     await page.getByRole('button', { name: 'Workspace', exact: true }).click();
     await page.getByRole('menuitemcheckbox', { name: /Toolbox/ }).click();

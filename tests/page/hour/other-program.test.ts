@@ -78,7 +78,7 @@ test.skipIf(!hasData)('it is looked at, cut, searched, coloured and measured', a
 
   // from one corner of the roof to the other
   await page.getByRole('tab', { name: 'Check', exact: true }).first().click();
-  await page.getByRole('button', { name: 'Area', exact: true }).first().click();
+  await page.getByRole('button', { name: 'Measured area', exact: true }).first().click();
   await page.mouse.click(...(await placeOf(page, 'Live Roof')));
   await page.getByText(/^Area 1\d\d(\.\d+)? m²/).first().waitFor();
 });
