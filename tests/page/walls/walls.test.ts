@@ -33,7 +33,7 @@ test('an opening with an arch and a lintel, a niche, and a corner that one wall 
   await click(2000, 60);
   expect([await count('IFCOPENINGELEMENT'), await count('IFCBEAM')]).toEqual([1, 1]);
   await press('Escape');
-  await tool('Niche');
+  await page.evaluate(() => halvynApp.commands.execute('wall.niche'));
   await click(4900, 2000);
   expect(await count('IFCOPENINGELEMENT')).toBe(2);
   await press('Escape');
