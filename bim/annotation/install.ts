@@ -78,8 +78,9 @@ export function install(app: HalvynContext): Dispose {
       const view = views().find((each) => each.id === id);
       if (!view) return t('model.err.dv.gone');
       const next = { ...view, ...change };
-      // what is refused then is said on the status line
-      void import('./views/drafting-views').then(({ saveDraftingView }) => kit().commit(saveDraftingView(next), { label: next.name, verb: t('model.verb.changed') }));
+      const entry = app.cur();
+      // what is refused then is said on the status line; another model may have a view of this id
+      void import('./views/drafting-views').then(({ saveDraftingView }) => app.cur() === entry && kit().commit(saveDraftingView(next), { label: next.name, verb: t('model.verb.changed') }));
       return null;
     },
     sheetInput: () =>

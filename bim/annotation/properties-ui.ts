@@ -27,7 +27,7 @@ export function drawnSection(app: HalvynContext, kit: DrawKit, here: DrawnHere, 
       const { text: words = '' } = anno;
       // a field of one line would join several
       const edit = words.includes('\n') ? {} : { edit: (text: string) => save({ text: text.trim() || words }) };
-      return { id: ANNO_PSET, title: t('annos.text'), rows: [{ label: t('annos.text.label'), value: words, ...edit }], element: button(t('annos.text.edit'), () => editNote(kit, anno)) };
+      return { id: ANNO_PSET, title: t('annos.text'), rows: [{ label: t('annos.text.label'), value: words, ...edit }], element: h('div', { class: 'note-buttons' }, button(t('annos.text.edit'), () => editNote(kit, anno))) };
     }
     const value = piecesOf(anno)[0]?.value ?? 0;
     return { id: ANNO_PSET, title: t('annos.dim'), rows: [{ label: t('annos.dim.value'), value: fmtLen(value, kit.units), unit: kit.units === 'ftin' ? '' : unitMark(kit.units) }] };

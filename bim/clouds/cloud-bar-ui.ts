@@ -78,7 +78,7 @@ export function createCloudBar(host: HTMLElement, crop: HTMLElement, act: BarAct
   };
   const cropping = tool('crop', t('pc.crop.title'), () => toggle('crop'));
   const details = tool('adjustments-horizontal', t('pc.settings'), () => toggle('settings'));
-  const bar = h('div', { class: 'cloud-bar', role: 'toolbar', 'aria-label': t('pc.title') }, icon('grain'), name, count, locate, tool('maximize', t('pc.frame'), act.frame), cropping, details, tool('x', t('pc.close'), act.close));
+  const bar = h('div', { class: 'floating cloud-bar', role: 'toolbar', 'aria-label': t('pc.title') }, icon('grain'), name, count, locate, tool('maximize', t('pc.frame'), act.frame), cropping, details, tool('x', t('pc.close'), act.close));
 
   const row = (label: string, control: HTMLElement) => h('label', { class: 'row' }, h('span', null, label), control);
   const select = <T extends string>(options: readonly T[], label: (value: T) => string, change: (value: T) => void) => {
@@ -104,13 +104,13 @@ export function createCloudBar(host: HTMLElement, crop: HTMLElement, act: BarAct
   const placing = h('details', { class: 'section' }, h('summary', null, t('pc.place')), h('div', { class: 'rows' }, notes, row(t('pc.place.mode'), places), row(t('pc.unit'), unit)), turning.el);
   const settings = h(
     'div',
-    { class: 'cloud-panel settings', role: 'region', 'aria-label': t('pc.settings') },
+    { class: 'floating cloud-panel settings', role: 'region', 'aria-label': t('pc.settings') },
     h('section', null, row(t('pc.color'), colors), row(t('pc.size'), size), row(t('pc.budget'), budget)),
     h('section', null, h('header', null, h('span', null, t('pc.slice'))), h('div', { class: 'segments', role: 'group', 'aria-label': t('pc.slice') }, axes), slicing),
     placing,
   );
   const panels: Record<PanelName, { button: HTMLElement; element: HTMLElement }> = {
-    crop: { button: cropping, element: h('div', { class: 'cloud-panel', role: 'region', 'aria-label': t('pc.crop.title') }, crop) },
+    crop: { button: cropping, element: h('div', { class: 'floating cloud-panel', role: 'region', 'aria-label': t('pc.crop.title') }, crop) },
     settings: { button: details, element: settings },
   };
   const element = h('div', { class: 'cloud-tools' }, bar, panels.crop.element, settings);

@@ -18,7 +18,7 @@ import { createCloudBar, type CloudBar, type Slice, type SliceAxis } from './clo
 import { type Crop, loadCrop, readCloudCrop, sameCrop, saveCrop, setCloudCrop } from './crop';
 import { mountCrop, type CropUi } from './crop-ui';
 import { CloudLayer } from './layer';
-import { locateInFile, type Located } from './locate';
+import { locateInFile, takeUnit, type Located } from './locate';
 import { autoPlace, baseOf, boundsThrough, likelyUnit, offsetBox, placeMatrix, type Box, type ModelPlace, type PlaceMode, type Surroundings, YUP } from './placing';
 import { keepPreferences, readPreferences, type CloudPreferences } from './preferences';
 import { openCloudFile } from './read-cloud';
@@ -80,6 +80,7 @@ export function installClouds(app: HalvynContext, hooks: CloudHooks): CloudsUi {
       const read = await busy({ title: t('pc.reading', { name: file.name }), cancel: true }, ({ signal, progress }) =>
         openCloudFile(file, { budget: preferences.budget, signal: AbortSignal.any([signal, mine.signal]), progress }),
       );
+      await takeUnit(read.info, read.cloud);
       if (mine.signal.aborted) return;
       await show(file, read.info, read.cloud);
     } catch (error) {
@@ -143,7 +144,8 @@ export function installClouds(app: HalvynContext, hooks: CloudHooks): CloudsUi {
     if (!models.length || viewer.standing) viewer.view(viewer.standing ?? 'iso');
     const [count, all] = [cloud.n, cloud.read].map((n) => n.toLocaleString(formatLocale()));
     const said = t(cloud.n < cloud.read ? 'pc.opened.part' : 'pc.opened', { name: file.name, n: cloud.n, count, all });
-    app.status([said, ...(unit && !before ? [t('pc.unit.guessed')] : []), ...current.notes].join(' '), false, true);
+    const missing = cloud.notes.map(({ key, fill }) => t(key, fill));
+    app.status([said, ...missing, ...(unit && !before ? [t('pc.unit.guessed')] : []), ...current.notes].join(' '), !!missing.length, true);
     hooks.cloudChanged();
   }
 

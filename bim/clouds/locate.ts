@@ -1,6 +1,6 @@
 /// Where on the earth a point of a cloud lies. The catalogue of coordinate systems comes with the first question.
 
-import type { CloudInfo } from '../../formats/clouds/cloud';
+import type { CloudInfo, LoadedCloud } from '../../formats/clouds/cloud';
 import type { SystemRecord } from '../site/systems/system';
 
 export interface Located {
@@ -25,6 +25,17 @@ export async function locateInFile({ crs, code }: Pick<CloudInfo, 'crs' | 'code'
   const [e, n, h] = at;
   const [lon, lat] = lonLatOf(system, [e, n]);
   return { lon, lat, e, n, h, crs: system.name, code: system.code, per: METRES_PER[system.unit] ?? 1 };
+}
+
+/// A file that names its system by number only is in the unit of that system.
+export async function takeUnit({ code, unstated }: Pick<CloudInfo, 'code' | 'unstated'>, cloud: Pick<LoadedCloud, 'unit' | 'zUnit'>): Promise<void> {
+  if (!code || !unstated?.includes('unit')) return;
+  const { byCode, loadCatalog } = await import('../site/systems/crs');
+  await loadCatalog();
+  const unit = byCode(code)?.unit;
+  if (!unit) return;
+  cloud.unit = unit;
+  if (unstated.includes('zUnit') && unit !== 'deg') cloud.zUnit = unit;
 }
 
 async function stated(wkt: string | undefined): Promise<SystemRecord | null> {

@@ -1,5 +1,6 @@
 import { describe, expect, test } from 'vitest';
 import { apply, I4, mul, rotation, scaling, translation } from '../ifc/geometry/math';
+import { takeUnit } from './locate';
 import { autoPlace, likelyUnit, near, placeMatrix, type Placed, type Surroundings } from './placing';
 import { loadTurn, NO_TURN, normalizeTurn, saveTurn, turnMatrix } from './turn';
 
@@ -47,10 +48,27 @@ describe('a model with a place on the map', () => {
     expect(put(cloud, 'map', around, [e, n, h])).toEqual([2, 1, -3]);
   });
 
+  test('that is stated in feet meets a cloud in US survey feet', () => {
+    const feet = { matrix: translation(984_250, 200_000, 0), fileUnitM: 0.3048, mapUnitM: 0.3048, code: 2263 };
+    const [x] = put(cloudAt(984_350, 200_000, 1, 'ftUS'), 'map', { ...beside, model: { matrix: I4, map: feet } }, [984_350, 200_000, 0]);
+    expect(x).toBeCloseTo(30.48, 3);
+  });
+
   test('says that the systems differ', () => {
     const { notes } = autoPlace(cloudAt(691_001, 5_334_001, 520), NO_TURN, around, { crs: 'x', code: 31468 });
     expect(notes).toEqual([{ key: 'pc.place.crs_differ', fill: { cloud: 'EPSG:31468', model: 'EPSG:25832' } }]);
   });
+});
+
+test('a file that only names the number of its system is in the unit of that system', async () => {
+  const read = async (info: Parameters<typeof takeUnit>[0]) => {
+    const cloud = { unit: 'm', zUnit: 'm' };
+    await takeUnit(info, cloud);
+    return Object.values(cloud);
+  };
+  expect(await read({ code: 2263, unstated: ['unit', 'zUnit'] })).toEqual(['ftUS', 'ftUS']);
+  expect(await read({ code: 2263, unstated: ['unit'] })).toEqual(['ftUS', 'm']);
+  expect(await read({ code: 2263, unstated: [] })).toEqual(['m', 'm']);
 });
 
 test('a scan of kilometres that names no unit is one in millimetres', () => {

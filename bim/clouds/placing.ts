@@ -72,7 +72,10 @@ export function placeMatrix(mode: PlaceMode, cloud: Placed, turn: Turn, { model,
     if (mode === 'model') return mul(model.matrix, mul(YUP, base));
     const back = model.map && invert(model.map.matrix);
     if (!model.map || !back) return null;
-    const toModel = mul(scaling(model.map.fileUnitM), mul(back, scaling(1 / model.map.mapUnitM)));
+    // files say "foot" of both kinds of feet; far out on the map they are half a metre apart
+    const [own, stated] = [METRES[cloud.unit] ?? 1, model.map.mapUnitM];
+    const unit = Math.abs(own / stated - 1) < 1e-5 ? own : stated;
+    const toModel = mul(scaling(model.map.fileUnitM), mul(back, scaling(1 / unit)));
     return mul(model.matrix, mul(YUP, mul(toModel, base)));
   }
   const stood = standing(cloud, turn, base);

@@ -5,6 +5,7 @@ export default texts({
   'pc.not_cloud': '{name} is no point cloud. LAS, LAZ, E57, PLY, PCD, PTX, PTS and XYZ files can be opened.',
   'pc.too_big': '{name} has {mb} MB; point clouds of up to {max} MB can be opened.',
   'pc.e57.too_big': '{name} has {mb} MB; E57 files of up to {max} MB can be opened.',
+  'pc.cut': 'The file is cut off: points are missing.',
   'pc.empty': '{name} holds no points.',
   'pc.broken': '{name} could not be read: the file is damaged or incomplete.',
   'pc.native.short': '{name} can’t be opened: only the scanner’s own program reads {format} files. Export the scan there as E57 or LAS.',

@@ -34,3 +34,11 @@ test('a side with a step gets its parts and the whole', async () => {
   const of = (side: string) => said.filter(([each]) => each === side).map(([, , value]) => value);
   expect([of('south'), of('north'), of('east'), of('west')]).toEqual([[6200], [4000, 2200, 6200], [4200, 3000, 7200], [7200]]);
 });
+
+test('a turned building is measured along its walls', async () => {
+  const turned = ([x, y]: Point): Point => [x * 0.8 - y * 0.6, x * 0.6 + y * 0.8];
+  const corners: Point[] = [[0, 0], [6000, 0], [6000, 4000], [0, 4000]];
+  const { said, again } = await outside(corners.map(turned));
+  expect(said).toEqual([['west', 'ok', 4200], ['south', 'ok', 6200], ['east', 'ok', 4200], ['north', 'ok', 6200]]);
+  expect(again).toEqual({ specs: [], known: 4 });
+});

@@ -1,8 +1,8 @@
 /// Dimensions of a building's outside, drawn at once: every straight length of its outline, and the whole where a side
-/// has several. They are tied to the outer faces of the walls at both ends, so they follow them.
+/// has several. A turned building gets them along its walls. They are tied to the outer faces of the walls at both ends, so they follow them.
 
 import { along, cross, distance, dot, sub, unit, type Point } from '../../base/plane';
-import { referencePoint, type DimensionRecord, type WallReference } from './dimensions';
+import { referencePoint, squareDimension, type DimensionRecord, type WallReference } from './dimensions';
 import type { Wall } from './wall';
 import { wallGeom } from './wall-geometry';
 
@@ -37,8 +37,19 @@ export function planAutoDimensions({ walls, outlines, view, level, existing, nea
     const offset = Math.round(cross(unit(sub(end, a))!, sub(target, a)) * 10) / 10;
     specs.push({ guid: '', kind: 'auto', side, refs, axis, offset, view, level });
   };
+  const addAlong = ({ a, b, from, to }: Edge) => {
+    const u = unit(sub(b, a))!;
+    const { refs } = squareDimension([from!.ref, to!.ref], 'aligned', walls);
+    const start = referencePoint(refs[0], walls);
+    if (!start || distance(a, b) < LEAST) return;
+    if ([...existing, ...specs].some((each) => each.axis === 'aligned' && samePair(each.refs, refs))) return void known++;
+    const side = Math.abs(u[0]) > Math.abs(u[1]) ? (u[0] > 0 ? 'south' : 'north') : u[1] > 0 ? 'east' : 'west';
+    const offset = Math.round((cross(u, sub(a, start)) - near) * 10) / 10; // outside is on the right
+    specs.push({ guid: '', kind: 'auto', side, refs, axis: 'aligned', offset, view, level });
+  };
   for (const { poly } of outlines) {
     const edges = edgesOf(poly, walls);
+    for (const edge of edges) if (!edge.side && edge.square && edge.from && edge.to) addAlong(edge);
     const xs = poly.map(([x]) => x);
     const ys = poly.map(([, y]) => y);
     for (const side of ['south', 'east', 'north', 'west'] as const) {
@@ -65,6 +76,7 @@ interface Edge {
   a: Point;
   b: Point;
   side: Side | null; // null for one that leans
+  square?: boolean; // to the edges beside it
   from?: Corner | null;
   to?: Corner | null;
 }
@@ -79,6 +91,7 @@ function edgesOf(poly: readonly Point[], walls: readonly Wall[]): Edge[] {
   });
   edges.forEach((edge, i) => {
     const [before, after] = [edges[(i + edges.length - 1) % edges.length], edges[(i + 1) % edges.length]];
+    edge.square = [before, after].every((other) => Math.abs(dot(unit(sub(edge.b, edge.a))!, unit(sub(other.b, other.a))!)) < SQUARE);
     edge.from = cornerOn(before, edge.a, walls);
     edge.to = cornerOn(after, edge.b, walls);
   });

@@ -25,11 +25,13 @@ export interface CloudInfo {
   kind: CloudKind;
   count: number; // points, as the header states them or as they are estimated
   estimate: boolean;
+  cut?: boolean; // the header states more points than the file can hold
   color: boolean;
   intensity: boolean;
   classes: boolean;
   unit: string; // of the plan coordinates: "m", "ft", "ftUS"
   zUnit: string; // of the heights
+  unstated?: ('unit' | 'zUnit')[]; // where the file doesn't say, and metres are only likely
   notes: CloudNote[];
   crs?: string; // the coordinate reference system that the file states: its name, or its WKT
   code?: number; // its EPSG number

@@ -25,14 +25,16 @@ export async function readLasInfo(file: CloudFile): Promise<Partial<CloudInfo>> 
   if (!(length >= SHORTEST[format]) || start < vlrs || start > file.size) refuse('pc.broken', { name: file.name });
   let points = view.getUint32(107, true);
   if (minor >= 4 && head.length >= 255) points = Number(view.getBigUint64(247, true)) || points;
-  if (!compressed) points = Math.min(points, Math.floor((file.size - start) / length));
+  const most = compressed ? points : Math.floor((file.size - start) / length);
+  const cut = points > most;
+  points = Math.min(points, most);
   const three = (at: number) => [0, 8, 16].map((step) => view.getFloat64(at + step, true));
   const [scale, offset] = [three(131), three(155)];
   if (![...scale, ...offset].every(Number.isFinite) || !scale.every(Boolean)) refuse('pc.broken', { name: file.name });
   const [max, min] = [179, 187].map((at) => [0, 16, 32].map((step) => view.getFloat64(at + step, true)));
   const box = max.every((high, k) => high >= min[k]) && [...min, ...max].some(Boolean) ? { min, max } : undefined;
   const las: LasPlace = { box, format, length, scale, offset, points, start, vlrs, compressed };
-  return { count: points, color: hasColor(las), intensity: true, classes: true, las, ...(await readCrs(file, las, view, minor)) };
+  return { count: points, cut, color: hasColor(las), intensity: true, classes: true, las, ...(await readCrs(file, las, view, minor)) };
 }
 
 export async function scanLas(file: CloudFile, las: LasPlace, keeper: Keeper, { signal, progress }: Reading): Promise<number> {

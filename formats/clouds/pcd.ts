@@ -20,6 +20,7 @@ interface Header {
   length: number; // bytes of a record
   columns: number;
   points: number;
+  cut: boolean;
   data: string;
   start: number;
 }
@@ -28,9 +29,9 @@ const LONGEST_HEADER = 65536;
 const LONGEST_RECORD = 65536; // bytes
 
 export async function readPcdInfo(file: CloudFile): Promise<Partial<CloudInfo>> {
-  const { fields, points } = await headerOf(file);
+  const { fields, points, cut } = await headerOf(file);
   const has = (names: RegExp) => fields.some(({ name }) => names.test(name));
-  return { count: points, color: has(/^rgba?$/), intensity: has(/^(intensity|i)$/), classes: has(/^(label|classification)$/) };
+  return { count: points, cut, color: has(/^rgba?$/), intensity: has(/^(intensity|i)$/), classes: has(/^(label|classification)$/) };
 }
 
 export async function scanPcd(file: CloudFile, keeper: Keeper, { signal, progress }: Reading): Promise<number> {
@@ -130,7 +131,7 @@ async function headerOf(file: CloudFile): Promise<Header> {
   const start = end.index + end[0].length;
   // compressed points take less room, but none takes nothing
   const most = end[1] === 'binary' ? Math.floor((file.size - start) / at) : end[1] === 'ascii' ? Math.ceil((file.size - start) / 6) : (file.size - start) * 264;
-  return { fields, length: at, columns: column, points: Math.min(stated, most), data: end[1], start };
+  return { fields, length: at, columns: column, points: Math.min(stated, most), cut: stated > most, data: end[1], start };
 }
 
 /// LZF: runs of plain bytes, and references to what came up to 8 kB before.

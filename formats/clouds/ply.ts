@@ -16,6 +16,7 @@ interface Header {
   format: 'ascii' | 'little' | 'big';
   before: { count: number; properties: Property[] }[]; // elements that stand before the vertices
   count: number;
+  cut: boolean;
   properties: Property[];
   start: number; // byte of the body
 }
@@ -29,9 +30,9 @@ const TYPES: Record<string, Type> = {
 const LONGEST_HEADER = 65536;
 
 export async function readPlyInfo(file: CloudFile): Promise<Partial<CloudInfo>> {
-  const { count, properties } = await headerOf(file);
+  const { count, cut, properties } = await headerOf(file);
   const { red, intensity, code } = placesOf(properties);
-  return { count, color: red.every((at) => at >= 0), intensity: intensity >= 0, classes: code >= 0 };
+  return { count, cut, color: red.every((at) => at >= 0), intensity: intensity >= 0, classes: code >= 0 };
 }
 
 export async function scanPly(file: CloudFile, keeper: Keeper, { signal, progress }: Reading): Promise<number> {
@@ -126,7 +127,8 @@ async function headerOf(file: CloudFile): Promise<Header> {
   if (!end || !vertex || placesOf(vertex.properties).z < 0) refuse('pc.broken', { name: file.name });
   const start = end.index + end[0].length;
   const least = format === 'ascii' ? 6 : sizeOf(vertex.properties) || 1; // bytes of a point
-  return { format, before: elements.slice(0, at), count: Math.min(vertex.count, Math.ceil((file.size - start) / least)), properties: vertex.properties, start };
+  const most = Math.ceil((file.size - start) / least);
+  return { format, before: elements.slice(0, at), count: Math.min(vertex.count, most), cut: vertex.count > most, properties: vertex.properties, start };
 }
 
 /// Bytes of a row, or 0 where lists make it longer or shorter.

@@ -206,6 +206,11 @@ test.each<[string, string | Uint8Array, string]>([
   await expect(load(name, content)).rejects.toMatchObject({ key });
 });
 
+test.each<[string, Uint8Array]>([['cut.las', lasFile(POINTS).subarray(0, -5)], ['cut.ply', plyBytes(true).subarray(0, -19)], ['cut.pcd', pcdBytes(false).subarray(0, -16)]])('%s says that points are missing', async (name, bytes) => {
+  const { cloud } = await load(name, bytes);
+  expect([cloud.n, cloud.notes]).toEqual([2, [{ key: 'pc.cut' }]]);
+});
+
 test('absurd coordinates are left out, and a broken count keeps all points', async () => {
   const { cloud } = await load('a.ply', `ply\nformat ascii 1.0\n${PLY_XYZ.replace('9', '3.5')}1 2 3\n1e300 0 0\n4 5 6\n7 8 9\n`);
   expect(pointsOf(cloud)).toEqual([[1000, 2000, 3000], [4000, 5000, 6000], [7000, 8000, 9000]]);

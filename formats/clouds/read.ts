@@ -71,6 +71,7 @@ export async function readCloudInfo(file: CloudFile): Promise<CloudInfo> {
     ...found,
     unit: found.unit ?? 'm',
     zUnit: found.zUnit ?? found.unit ?? 'm',
+    unstated: (['unit', 'zUnit'] as const).filter((name) => !found[name]),
     notes: found.notes ?? [],
   };
 }
@@ -87,5 +88,7 @@ export async function loadCloud(file: CloudFile, info: CloudInfo, { budget = BUD
   const keeper = new Keeper(most, count ? most / count : 1, { color, intensity, classes }, count || undefined);
   const read = await READERS[info.kind].scan(file, info, keeper, { signal, progress }).catch((error) => damaged(file.name, error));
   if (!keeper.n) refuse('pc.empty', { name: file.name });
-  return keeper.finish({ ...info, notes: [...info.notes] }, read);
+  // a text may count its points otherwise
+  const cut = info.cut || (!info.estimate && info.kind !== 'xyz' && read < info.count);
+  return keeper.finish({ ...info, notes: [...info.notes, ...(cut ? [{ key: 'pc.cut' }] : [])] }, read);
 }

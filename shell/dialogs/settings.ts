@@ -43,6 +43,14 @@ export function changeSettings(app: string, change: Settings): void {
   if ('asDelay' in change || 'asMax' in change) dispatchEvent(new Event('wj-autosave-setting'));
 }
 
+/// One setting of a single feature, as it was kept.
+export const readSetting = (app: string, name: string): unknown => parse(appKey(app))[name];
+
+/// `undefined` takes it back to its default.
+export function keepSetting(app: string, name: string, value: unknown): void {
+  store(appKey(app), JSON.stringify({ ...parse(appKey(app)), [name]: value }));
+}
+
 /// Null follows the system.
 export function chooseSpace(space: Space | null): void {
   store(SPACE_KEY, space);

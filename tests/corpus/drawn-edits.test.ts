@@ -55,7 +55,7 @@ function step(w: ModelWriter, seed: number): Operation {
       { kind: 'lines', pts: [point(), point(), point()] },
       { kind: 'arc', center: point(), radius: 900, a0: 10, a1: 200 },
       { kind: 'circle', center: point(), radius: 500 },
-      { kind: 'hatch', pts: [[0, 0], [2000, 0], [2000, 1500]], pattern: 'ansi31', scale: 1 },
+      { kind: 'hatch', pts: [[0, 0], [2000, 0], [2000, 1500]], pattern: 'diagonal', scale: 1 },
       { kind: 'mask', pts: [[0, 0], [2000, 0], [2000, 1500]], edge: true },
     ]);
   const held = { item: { ...baseItem(`Item ${seed % 4}`), body: null }, meta: {} };
@@ -76,7 +76,7 @@ function step(w: ModelWriter, seed: number): Operation {
     () => savePiece({ name: pick(['A', 'B']), base: point(), items: plainItems(w, guidsOf(drawn)) }),
     () => placePiece({ piece: pick(readPieces(w))?.id ?? '', view, level, at: point(), angle: 30 }),
     () => explodePiece(drawn.filter(({ kind }) => kind === 'piece').map(({ guid }) => guid)),
-    () => saveGuides({ list: [{ id: 'g1', p: point(), d: [1, 0], scope: 'model' } as never] }),
+    () => saveGuides({ list: [{ id: 'g1', p: point(), d: [1, 0], scope: 'model', level: '' }] }),
     () => addPicture({ name: 'a.png', mime: 'image/png', w: 60, h: 40, x: 0, y: 0, mmPerPx: 10 }, 'AAAA', level),
     () => placeItem(held, { storey: level, x: point()[0], y: point()[1], z: 0, rot: 0 }),
     () => swapItem(pick(elements), held, 'Old'),
@@ -84,7 +84,7 @@ function step(w: ModelWriter, seed: number): Operation {
     () => setLoadBearing(some(elements), pick([true, false, null])),
     () => setTypeDefault('wall', 'w1', pick([true, null])),
     () => setViewPens(view, [{ category: 'wall', color: 'ink', width: 0.5 }]),
-    () => setViewHand(view, pick([null, { hand: 'pencil', strength: 2 } as never])),
+    () => setViewHand(view, pick([null, { hand: 'pencil', strength: 0.5 }])),
     () => phaseOp(some(elements), pick(['existing', 'demolish', null])),
     () => {
       const gone = some(elements);

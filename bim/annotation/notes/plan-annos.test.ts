@@ -36,6 +36,13 @@ test('a note keeps its element when its words change, and is named by them', () 
   expect(w().readPset(read.id, ANNO_PSET)).toMatchObject({ Text: 'New words' });
 });
 
+test('a long note is never cut inside a character', () => {
+  save(note(`${'x'.repeat(59)}🏠 ${'y'.repeat(3938)}🏠`));
+  const [read] = readPlanAnnos(w());
+  expect(w().read.str(w().read.a(read.id, 'Name'))).toBe('x'.repeat(59));
+  expect(savedText(model)).not.toMatch(/\\X2\\D8/);
+});
+
 test('thousands of notes move in one go', () => {
   const { made } = run(savePlanAnnos(Array.from({ length: 1500 }, (_, i) => note(`Note ${i}`))));
   const began = performance.now();

@@ -61,6 +61,7 @@ const without = <T extends object>(record: T, names: readonly string[]): T => Ob
 
 const LONGEST = 4000; // characters of a note
 const NAME = 60;
+const HALF = /[\uD800-\uDBFF]$/; // of a character that stood across the end: no other program reads it
 
 // Reading
 
@@ -96,7 +97,7 @@ export function cleanSpec(value: unknown): AnnoSpec | null {
     const p = place(raw.p, 1000);
     if (!p || typeof raw.text !== 'string') return null;
     spec.p = p;
-    spec.text = raw.text.slice(0, LONGEST);
+    spec.text = raw.text.slice(0, LONGEST).replace(HALF, '');
   }
   if (kind === 'dim' || kind === 'chain') {
     if (!spec.refs || spec.refs.length < 2) return null;
@@ -129,7 +130,7 @@ export function cleanRef(value: unknown): AnnoRef {
 
 // Writing
 
-const nameOf = ({ kind, text }: AnnoSpec) => (kind === 'text' && line(text, NAME)) || { dim: 'Dimension', chain: 'Dimensions', spot: 'Level', angle: 'Angle', text: 'Note', mark: 'Mark' }[kind];
+const nameOf = ({ kind, text }: AnnoSpec) => (kind === 'text' && line(text, NAME).replace(HALF, '')) || { dim: 'Dimension', chain: 'Dimensions', spot: 'Level', angle: 'Angle', text: 'Note', mark: 'Mark' }[kind];
 
 export interface Saved {
   id: number;

@@ -7,7 +7,7 @@ import { changeLevel } from '../level-changes';
 import { followed } from '../rederive';
 import { openBuilding, type SampleBuilding } from '../sample-building';
 import { flightSide, STAIR_KINDS, stairLayout, type StairLayout, type StairShape } from './stair-layout';
-import { changeStair, placeStair, readStairs, removeStairs, SPIRAL_DEFAULTS, STAIR_CUT, STAIR_DEFAULTS, stairHeight, xformStairIn } from './stairs';
+import { changeStair, placeStair, railSide, readStairs, removeStairs, SPIRAL_DEFAULTS, STAIR_CUT, STAIR_DEFAULTS, stairHeight, xformStairIn } from './stairs';
 
 const shape = (more: Partial<StairShape> = {}): StairShape => ({ ...STAIR_DEFAULTS, start: [0, 0], ...(more.kind === 'spiral' ? SPIRAL_DEFAULTS : {}), ...more });
 const laid = (more: Partial<StairShape> = {}, height = 2880) => stairLayout(shape(more), height) as StairLayout;
@@ -44,6 +44,13 @@ describe('layouts', () => {
     expect(inPolygon(side, [2000, (2000 / 270) * 180 - 100])).toBe(true);
     expect(inPolygon(side, [2000, (2000 / 270) * 180 - 250])).toBe(false);
   });
+});
+
+test("a railing's posts stand on steps", () => {
+  // the second post stands on the third of four steps of 270 by 180 mm
+  const side = railSide(1080, 720, [0, 0.5]);
+  expect(side.filter(([, y]) => y <= 360)).toEqual([[0, 0], [40, 0], [540, 360], [580, 360]]);
+  expect(polygonArea(side)).toBeGreaterThan(0);
 });
 
 describe('in the model', () => {

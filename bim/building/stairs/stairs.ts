@@ -1,7 +1,7 @@
 /// Stairs in the model: one IfcStair for each, with its flights, landings and railings as parts. The stair keeps the
 /// whole definition; its parts are made anew when that or its levels change, and the floor above opens over it.
 
-import { add, direction, left, mul, sub, type Point } from '../../../base/plane';
+import { add, direction, distance, left, mul, sub, unit, type Point } from '../../../base/plane';
 import { refuse } from '../../../base/refusal';
 import { t } from '../../../shell/texts/i18n';
 import { pinGuard } from '../../model/pins';
@@ -11,8 +11,6 @@ import { addElement, elementsOf, predefinedType, storeyId } from '../elements';
 import { headroomKinds, syncCut, type FloorsAbove, type HeadroomCut } from '../floors/headroom';
 import { levelHigher, readLevels, topLevelChoices, type Level } from '../levels';
 import { choice, fieldRows, flag, identifier, inUse, length, ownSet, readFields, real, shapeKey, size } from '../own-sets';
-import { railItems } from '../ramps/ramp-body';
-import type { RampLayout } from '../ramps/ramp-layout';
 import { addPart, partsOf } from '../ramps/ramps';
 import { flightSide, STAIR_LIMITS, stairLayout, surfacesAbove, type StairFlight, type StairLanding, type StairLayout, type StairShape } from './stair-layout';
 
@@ -64,6 +62,9 @@ export const SPIRAL_DEFAULTS = { riserMax: 200, tread: 230, width: 762 };
 const WAIST = 150; // mm
 const TREAD = 50; // mm, of a spiral stair
 const INSET = 40; // mm from a flight's edge to its railing
+const RAIL = 900; // mm, of its top above the noses
+const BAR = 40; // mm
+const POSTS = 1500; // mm between them
 const USUAL = 2743; // mm
 const PASSED = 600; // mm above a floor's underside: steps higher up leave it whole
 
@@ -133,10 +134,10 @@ function writeFlight(w: ModelWriter, stair: number, flight: StairFlight, layout:
 
   // railings are named as one goes up; a spiral stair has its post on the inner side
   const sides = (['left', 'right'] as const).filter((side) => railings === 'both' || railings === side).filter((side) => !flight.spiral || side !== turn);
-  const way = slope(flight, layout, width, turn, post);
   for (const side of sides) {
     const rail = addPart(w, stair, { className: 'IFCRAILING', name: t('res.stair.railing'), predefined: 'HANDRAIL' });
-    w.setShape(rail, [w.rep('body', 'Body', 'SweptSolid', railItems(w, way, way.pieces[0], (side === 'left' ? 1 : -1) * (width / 2 - INSET)))]);
+    const off = (side === 'left' ? 1 : -1) * (width / 2 - INSET);
+    w.setShape(rail, [w.rep('body', 'Body', 'SweptSolid', railSolids(w, flight, layout, noses(flight, layout, width, turn, post), off))]);
   }
 }
 
@@ -153,21 +154,41 @@ function spiralSolids(w: ModelWriter, { treads }: StairFlight, { centre, height 
   return [w.extrude(w.profile(round), 0, height), ...steps];
 }
 
-/// The line through the noses of a flight's steps, as railings follow it.
-function slope({ from, angle, z0, treads, spiral }: StairFlight, { riser, tread, centre }: StairLayout, width: number, turn: 'left' | 'right', post: number): RampLayout {
-  const run = treads.length * tread;
-  const pieces = [{ s0: 0, s1: run, z0: z0 + riser, z1: z0 + riser + treads.length * riser }];
-  const base = { pieces, run, rise: treads.length * riser, slope: tread / riser, steep: false };
-  if (!spiral || !centre) return { ...base, heading: () => angle, at: (s, off) => add(add(from, mul(direction(angle), s)), mul(left(direction(angle)), off)) };
+/// Places on a flight by how far it has gone along the walk line, and how far to its left.
+type Noses = (s: number, off: number) => Point;
+
+function noses({ from, angle, spiral }: StairFlight, { centre }: StairLayout, width: number, turn: 'left' | 'right', post: number): Noses {
+  if (!spiral || !centre) return (s, off) => add(add(from, mul(direction(angle), s)), mul(left(direction(angle)), off));
   const way = turn === 'left' ? 1 : -1;
   const radius = post / 2 + (width * 2) / 3;
   const middle = post / 2 + width / 2;
   const spoke = Math.atan2(...(sub(from, centre).toReversed() as Point));
-  return {
-    ...base,
-    heading: (s) => s / radius / 4, // a post every few steps
-    at: (s, off) => add(centre, mul(direction(spoke + (way * s) / radius), middle - way * off)),
-  };
+  return (s, off) => add(centre, mul(direction(spoke + (way * s) / radius), middle - way * off));
+}
+
+/// A rail along the noses of the steps, whose posts stand on treads: a few on a straight flight, one on every wedge.
+function railSolids(w: ModelWriter, { treads, z0, spiral }: StairFlight, { riser, tread }: StairLayout, at: Noses, off: number): number[] {
+  const last = treads.length - 1;
+  const gaps = Math.max(1, Math.ceil((last * tread) / POSTS));
+  const posts = [...new Set(Array.from({ length: gaps + 1 }, (_, i) => Math.round((i * last) / gaps)))];
+  const stretches = spiral ? treads.map((_, i) => ({ first: i, count: 1, posts: [0] })) : [{ first: 0, count: treads.length, posts }];
+  return stretches.map(({ first, count, posts: on }) => {
+    const [a, b] = [at(first * tread, off), at((first + count) * tread, off)];
+    const u = unit(sub(b, a))!;
+    const [x, y] = add(a, mul(left(u), BAR / 2));
+    const frame = w.axisFrame([x, y, z0 + (first + 1) * riser], [u[1], -u[0], 0], [u[0], u[1], 0]);
+    return w.extrudeAt(w.profile(railSide(distance(a, b), count * riser, on.map((step) => step / count))), frame, BAR);
+  });
+}
+
+/// A railing from its side, with the places of its posts as parts of its length.
+export function railSide(long: number, rise: number, posts: readonly number[]): Point[] {
+  const under = (s: number): Point => [s, (rise * s) / long + RAIL - BAR];
+  const stands = posts.flatMap((part): Point[] => {
+    const [s, foot] = [part * long, part * rise];
+    return [...(s > 0 ? [under(s)] : []), [s, foot], [s + BAR, foot], under(s + BAR)];
+  });
+  return [...stands, under(long), [long, rise + RAIL], [0, RAIL]];
 }
 
 export interface NewStair extends Partial<StairSpec> {

@@ -208,7 +208,8 @@ function createWindow({ root, status, openRegistered, host }: RegisterOptions): 
     refresh();
     flat.fit();
     status(t('reg.added', { name, kept: amount(cloud.n), read: amount(cloud.read) }), false, true);
-    return first?.unit && cloud.unit && first.unit !== cloud.unit ? [t('reg.units', { a: first.unit, b: cloud.unit, name })] : [];
+    const missing = cloud.notes.map(({ key, fill }) => `${name}: ${t(key, fill)}`);
+    return first?.unit && cloud.unit && first.unit !== cloud.unit ? [...missing, t('reg.units', { a: first.unit, b: cloud.unit, name })] : missing;
   };
 
   /// Makes the shown points of a scan anew: the first of its working points, which are spread over all of it.

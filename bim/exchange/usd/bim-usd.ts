@@ -13,12 +13,12 @@ import { usdaLines } from '../../../formats/usd/write-usda';
 import { usdcParts } from '../../../formats/usd/write-usdc';
 import { MOST_PACKED, usdzBytes } from '../../../formats/usd/write-usdz';
 import { nextTurn } from '../../ifc/api';
-import { I4, invert, type Matrix, mul } from '../../ifc/geometry/math';
+import { I4, invert, type Matrix, mul, translation } from '../../ifc/geometry/math';
 import type { IfcModel } from '../../model/ifc-model';
 import { prepareElementTable } from '../../model/index/element-table';
 import type { LoadedModel } from '../../model/types';
 import { colorLooks } from './looks';
-import { ModelStage } from './model-stage';
+import { ModelStage, type Placing } from './model-stage';
 
 export type UsdFormat = 'usda' | 'usdc' | 'usdz';
 
@@ -48,6 +48,7 @@ export interface UsdReport {
   materials: number;
 }
 
+const FAR = 1000; // m
 const SLICE = 5; // ms; what is made on the way has to be cleared away as well
 const BUILDING = 0.6; // share of the work that comes before writing
 
@@ -66,7 +67,7 @@ export async function bimUsd(entries: readonly UsdEntry[], options: UsdOptions):
     const { ifc, mi } = entry;
     await prepareElementTable(ifc.api.file(ifc.mid), nextTurn);
     const { tree } = await ifc.spatial();
-    const model = new ModelStage(stage, entry, { points: mul(Z_UP, matrixOf(mi) ?? I4), site });
+    const model = new ModelStage(stage, entry, placingOf(mul(Z_UP, matrixOf(mi) ?? I4), site));
     await runInSlices(model.write(tree, (part) => progress((BUILDING * (at + part)) / shown.length)), nextTurn, SLICE);
   }
   report.materials = builder.materials.length;
@@ -77,6 +78,14 @@ export async function bimUsd(entries: readonly UsdEntry[], options: UsdOptions):
   if (format === 'usdz' && lengthOf(parts) > MOST_PACKED) refuse('usd.large');
   const bytes = format === 'usdc' ? joined(parts) : usdzBytes([{ name: `${identifier(name.replace(/\.\w+$/, ''))}.usdc`, parts }]);
   return { data: await runInSlices(bytes, nextTurn, SLICE), report };
+}
+
+/// A model that was moved far away keeps its points near its own origin, where single precision is fine enough; its
+/// site's transform takes it there.
+function placingOf(points: Matrix, site: Matrix | undefined): Placing {
+  const [x, y, z] = points.slice(12, 15);
+  if (Math.hypot(x, y, z) < FAR) return { points, site };
+  return { points: mul(translation(-x, -y, -z), points), site: mul(site ?? I4, translation(x, y, z)) };
 }
 
 function whole(lines: readonly string[]): string {

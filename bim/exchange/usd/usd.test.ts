@@ -137,12 +137,12 @@ test('the sample house: its structure, colours and properties, and every triangl
   expect([...min, ...max].map((value) => Math.round(value * 1000) / 1000 + 0)).toEqual([0, 0, 0, 0.3, 7.8, 2.8]);
 });
 
-test('a linked model stands where the view shows it, and a hidden one is left out', async () => {
+test.each([20, 900_000.125])('a linked model stands where the view shows it, %d m to the east, and a hidden one is left out', async (east) => {
   const house = await sampleHouse();
   const { model } = house;
   const again = { ...model, keyBase: KEY_SPAN, batches: model.batches.map((batch) => ({ ...batch, elems: { ...batch.elems, ids: batch.elems.ids.map((key) => key + KEY_SPAN) } })) };
-  // 20 m to the east and a quarter turn, in the view's frame with Y up
-  const placed = mul(translation(20, 0, 0), [0, 0, -1, 0, 0, 1, 0, 0, 1, 0, 0, 0, 0, 0, 0, 1]);
+  // turned by a quarter as well, in the view’s frame with Y up
+  const placed = mul(translation(east, 0, 0), [0, 0, -1, 0, 0, 1, 0, 0, 1, 0, 0, 0, 0, 0, 0, 1]);
   const matrixOf = (mi: number) => (mi === 1 ? placed : undefined);
   const { data } = await bimUsd([house, { ...house, mi: 1, model: again }, { ...house, mi: 2, visible: false }], { format: 'usdc', name: 'a.ifc', matrixOf });
   const layer = readUsdc(data as Uint8Array);
@@ -152,7 +152,7 @@ test('a linked model stands where the view shows it, and a hidden one is left ou
   expect(size(wallOf('Garden'))).toEqual([0.3, 7.8, 2.8]);
   expect(size(wallOf('Garden_1'))).toEqual([7.8, 0.3, 2.8]);
   const middle = ({ min, max }: { min: number[]; max: number[] }) => (min[0] + max[0]) / 2;
-  expect(middle(wallOf('Garden_1')) - middle(wallOf('Garden'))).toBeCloseTo(20, 3);
+  expect(middle(wallOf('Garden_1')) - middle(wallOf('Garden'))).toBeCloseTo(east, 3);
 });
 
 test('what progress throws ends the export', async () => {

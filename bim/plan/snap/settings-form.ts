@@ -12,7 +12,7 @@ const LENGTHS = { metric: [1, 5, 10, 50, 100], imperial: [1.5875, 6.35, 12.7, 25
 
 /// The button that opens the form.
 export function createSnapSettings(): HTMLElement {
-  const form = h('div', { class: 'snap-settings', popover: 'auto', role: 'group', 'aria-label': t('snap.set') });
+  const form = h('div', { class: 'pop-form snap-settings', popover: 'auto', role: 'group', 'aria-label': t('snap.set') });
   const label = t('snap.set');
   const button = h('button', { type: 'button', class: 'icon-button small', 'aria-label': label, 'data-tip': label, 'aria-expanded': 'false' }, icon(sliders, 'small'));
   button.onclick = () => {

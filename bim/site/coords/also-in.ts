@@ -1,7 +1,7 @@
 /// A point of a model in another coordinate system than the model's own.
 
-import { apply, type Vec } from '../../ifc/geometry/math';
-import { dms, siteLonLat, type GeorefRecord } from '../georef/ifc-geo';
+import type { Vec } from '../../ifc/geometry/math';
+import { dms, gridPoint, siteLonLat, type GeorefRecord } from '../georef/ifc-geo';
 import { loadCatalog, transformer, WGS84 } from '../systems/crs';
 import { georefSystem, systemFor } from '../systems/crs-pick';
 import { t } from '../../../shell/texts/i18n';
@@ -10,11 +10,11 @@ import { t } from '../../../shell/texts/i18n';
 export async function alsoIn(georef: GeorefRecord, value: string): Promise<((at: Vec) => string) | null> {
   await loadCatalog();
   const system = systemFor(value);
-  const own = georef.kind === 'map' ? georefSystem(georef) : WGS84;
+  const own = georef.kind === 'map' ? georefSystem(georef) : { ...WGS84, unit: 'deg' as const };
   if (!system || !own || own.proj4 === system.proj4) return null;
   const convert = transformer(own, system);
   return (at) => {
-    const [x, y] = georef.kind === 'map' ? apply(georef.matrix, at[0], at[1], at[2] ?? 0) : siteLonLat(georef, at);
+    const [x, y] = georef.kind === 'map' ? gridPoint(georef, own, at) : siteLonLat(georef, at);
     const [a, b] = convert(x, y);
     if (!Number.isFinite(a) || !Number.isFinite(b)) return '';
     if (system.unit === 'deg') return `${dms(b, 'lat')}, ${dms(a, 'lon')}`;

@@ -17,7 +17,7 @@ import { pickSystem, systemLabel } from '../systems/crs-pick-ui';
 import { isLinear, METRES_PER, type SystemRecord } from '../systems/system';
 import { isFailed, makeConversion, originFromLonLat, trueNorth } from './crs-georef';
 import { readModelCrs, readSurveyPoint, type ConversionRecord } from './georef-model';
-import { conversionMatrix, dms, readGeoref, type GeorefRecord } from './ifc-geo';
+import { conversionMatrix, dms, gridPoint, readGeoref, type GeorefRecord } from './ifc-geo';
 import { placeOnMapOp } from './place-op';
 import { angleOf, numberOf, pairOf } from './typed';
 import './georef.css';
@@ -63,7 +63,9 @@ export function mountCrsModel(app: HalvynContext, pickPoint: PickPoint) {
   const placeOf = (georef: GeorefRecord | null, crs: SystemRecord | null): Place | null => {
     if (georef?.kind === 'site') return [georef.lon, georef.lat];
     try {
-      return georef && crs ? lonLatOf(crs, [georef.matrix[12], georef.matrix[13]]) : null;
+      if (!georef || !crs) return null;
+      const [e, n] = gridPoint(georef, crs, [0, 0, 0]);
+      return lonLatOf(crs, [e, n]);
     } catch {
       return null;
     }
@@ -95,11 +97,10 @@ export function mountCrsModel(app: HalvynContext, pickPoint: PickPoint) {
   /// The fields as the model has them, or as far as they follow from the town or the site.
   function draftOf(w: ModelWriter, crs: SystemRecord, georef: GeorefRecord | null, town: Place | null): Draft {
     const draft: Draft = { crs, by: 'grid', x: '', y: '', height: '0', turn: '0', scale: '', survey: [0, 0, 0] };
-    const per = isLinear(crs.unit) ? METRES_PER[crs.unit] : 1;
     if (georef?.kind === 'map') {
       const [sx, sy] = readSurveyPoint(w);
       const at: Vec3 = [sx, sy, 0];
-      const [e, n, z] = apply(georef.matrix, ...at);
+      const [e, n, z] = gridPoint(georef, crs, at);
       const k = Math.hypot(georef.matrix[0], georef.matrix[1]);
       const usual = georef.fileUnitM / georef.mapUnitM;
       return {
@@ -114,6 +115,7 @@ export function mountCrsModel(app: HalvynContext, pickPoint: PickPoint) {
     }
     const place: Place | null = georef ? [georef.lon, georef.lat] : town;
     if (georef) {
+      const per = isLinear(crs.unit) ? METRES_PER[crs.unit] : 1;
       const [x, y, z] = georef.origin.map((each) => each * w.unitMm);
       Object.assign(draft, { height: shown((georef.elev - z / 1000) / per, 3), survey: [x, y, 0] });
     }

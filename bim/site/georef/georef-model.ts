@@ -34,8 +34,6 @@ export interface ModelConversion {
   holder?: number; // what has the property sets
 }
 
-const FIELDS = ['Eastings', 'Northings', 'OrthogonalHeight', 'XAxisAbscissa', 'XAxisOrdinate', 'Scale'] as const;
-
 /// Null when the model has no conversion, or one whose numbers are missing.
 export function readConversion(api: IfcAPI, mid: number): ModelConversion | null {
   const w = new ModelWriter(null, api, mid);
@@ -85,12 +83,23 @@ function conversionPset(w: ModelWriter): ModelConversion | null {
   // other programs put the sets at the site
   for (const holder of [...w.index.ofType('IFCPROJECT'), ...w.index.ofType('IFCSITE')]) {
     const set = w.readPset(holder, CONVERSION_PSET);
-    const values = FIELDS.map((name) => numeric(set?.[name]));
-    if (!set || !values.every(Number.isFinite)) continue;
+    const number = (name: string, fallback: number) => {
+      const value = numeric(set?.[name]);
+      return Number.isFinite(value) ? value : fallback;
+    };
+    const [Eastings, Northings] = [number('Eastings', NaN), number('Northings', NaN)];
+    if (!set || !Number.isFinite(Eastings) || !Number.isFinite(Northings)) continue;
     return {
       kind: 'pset',
       holder,
-      conv: Object.fromEntries(FIELDS.map((name, i) => [name, values[i]])) as unknown as ConversionRecord,
+      conv: {
+        Eastings,
+        Northings,
+        OrthogonalHeight: number('OrthogonalHeight', 0),
+        XAxisAbscissa: number('XAxisAbscissa', 1),
+        XAxisOrdinate: number('XAxisOrdinate', 0),
+        Scale: Math.abs(number('Scale', 1)) || 1,
+      },
       fields: w.readPset(holder, PROJECTED_PSET) ?? {},
     };
   }
@@ -100,12 +109,19 @@ function conversionPset(w: ModelWriter): ModelConversion | null {
 const numeric = (value: Plain | undefined): number =>
   typeof value === 'number' ? value : typeof value === 'string' && value.trim() ? Number(value) : NaN;
 
-/// Metres per unit of the map that a conversion leads to. One that names no unit means metres, unless its coordinates
-/// are longer than any grid: then they are in the file's own unit.
+/// Systems that are never in feet, by what files say of them.
+const METRIC = /\bUTM|\bEPSG\W*(258|269|326|327)\d\d\b/i;
+
+/// Metres per unit of the map that a conversion leads to. One that names no unit means the file's own, as the standard
+/// has it. Files in millimetres mostly mean metres all the same, unless their coordinates are longer than any grid;
+/// files in feet do so where their scale or their system says it.
 export function mapUnitOf(w: ModelWriter, { line, fields, conv }: ModelConversion): number {
   if (line !== undefined) {
     const named = w.read.unitFactor(w.read.r(w.read.r(line, 'TargetCRS'), 'MapUnit'), 'METRE');
-    return named ?? (Math.max(Math.abs(conv.Eastings), Math.abs(conv.Northings)) > 1e8 ? w.unitMm / 1000 : 1);
+    if (named !== undefined) return named;
+    const own = w.unitMm / 1000;
+    const feet = Math.abs(own / METRES_PER.ft - 1) < 1e-5 && Math.abs(conv.Scale - 1) < 0.05 && !METRIC.test(Object.values(fields).join(' '));
+    return feet || Math.max(Math.abs(conv.Eastings), Math.abs(conv.Northings)) > 1e8 ? own : 1;
   }
   return METRES_PER[Object.keys(UNIT_NAMES).find(isUnitNamed(fields.MapUnit)) as keyof typeof METRES_PER] ?? 1;
 }

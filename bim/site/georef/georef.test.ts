@@ -6,7 +6,7 @@ import { byCode, crsFromEntry, loadCatalog } from '../systems/crs';
 import { georefSystem } from '../systems/crs-pick';
 import { areaProblems, datumKey, isFailed, makeConversion, originFromLonLat, projectedCrsFields, shiftProblems, trueNorth } from './crs-georef';
 import { readConversion, readSurveyPoint } from './georef-model';
-import { dms, fileToMap, readGeoref, siteLonLat, type MapReference } from './ifc-geo';
+import { dms, fileToMap, gridPoint, readGeoref, siteLonLat, type MapReference } from './ifc-geo';
 import { compound, placeOnMapOp } from './place-op';
 
 const system = (code: number) => crsFromEntry(byCode(code)!);
@@ -77,6 +77,23 @@ describe('a model of another program', () => {
     expect(fileToMap(readGeoref(api, mid) as MapReference, [5000, 0, 0]).map(Math.round)).toEqual([465005, 5247000, 400]);
   });
 
+  const inFeet = (text: string) =>
+    `${text.replace('#5=IFCSIUNIT(*,.LENGTHUNIT.,$,.METRE.)', "#5=IFCCONVERSIONBASEDUNIT(#73,.LENGTHUNIT.,'FOOT',#74)")}#72=IFCSIUNIT(*,.LENGTHUNIT.,$,.METRE.);
+#73=IFCDIMENSIONALEXPONENTS(1,0,0,0,0,0,0);\n#74=IFCMEASUREWITHUNIT(IFCLENGTHMEASURE(0.3048),#72);`;
+
+  // the same point of a system in US survey feet: stated in feet, by no unit, and in metres
+  test.each([['#5', '984250.,200000.,10.,$,$,1.'], ['$', '984250.,200000.,10.,$,$,$'], ['#72', '300000.,60960.12192,3.048,$,$,0.3048']])('in feet with the map unit %s keeps its place', async (unit, values) => {
+    const { api, mid } = await openIfc(inFeet(conversion(values, unit).replace('25832', '2263')));
+    const georef = readGeoref(api, mid) as MapReference;
+    const at = gridPoint(georef, georefSystem(georef)!, [100, 0, 0]);
+    expect(at.map((each) => Math.round(each * 100) / 100)).toEqual([984350, 200000, 10]);
+  });
+
+  it('in feet on a metric grid stands there', async () => {
+    const { api, mid } = await openIfc(inFeet(conversion('583960.,4507523.,10.,$,$,$', '$').replace('25832', '26918')));
+    expect(fileToMap(readGeoref(api, mid) as MapReference, [100, 0, 0]).map(Math.round)).toEqual([583990, 4507523, 10]);
+  });
+
   it('without a map has the place of its site', async () => {
     const { api, mid } = await openIfc(HOUSE.replace('#10=IFCAXIS2PLACEMENT3D(#7', '#10=IFCAXIS2PLACEMENT3D(#80') + `#80=IFCCARTESIANPOINT((100.,0.,0.));\n${SITE.replace('$,$,$,$,$);', '(47,22,7,0),(8,32,30,0),408.,$,$);')}`);
     const georef = readGeoref(api, mid);
@@ -91,6 +108,15 @@ describe('a model of another program', () => {
     expect(fileToMap(readGeoref(model.api, model.mid) as MapReference, [5, 0, 0])).toEqual([465005, 5247000, 400]);
     place(model, 2056);
     expect(savedText(model).match(/IFCRIGIDOPERATION|IFCMAPCONVERSION\(|IFCPROJECTEDCRS/g)).toHaveLength(2);
+  });
+
+  it('in IFC2X3 may leave out what goes without saying', async () => {
+    const sets = `#70=IFCPROPERTYSET('${guid('conversion')}',$,'ePSet_MapConversion',$,(#71,#72));
+#71=IFCPROPERTYSINGLEVALUE('Eastings',$,IFCLENGTHMEASURE(465000.),$);\n#72=IFCPROPERTYSINGLEVALUE('Northings',$,IFCLABEL('5247000'),$);
+#73=IFCRELDEFINESBYPROPERTIES('${guid('defines')}',$,$,$,(#60),#70);`;
+    const lines = `${HOUSE.split('\n').slice(0, 10).join('\n')}\n${HOUSE.match(/^#1[01]=.*$/gm)!.join('\n')}`;
+    const { api, mid } = await openIfc(`${lines}\n${SITE}\n${sets}`, 'IFC2X3');
+    expect(fileToMap(readGeoref(api, mid) as MapReference, [5, 0, 2])).toEqual([465005, 5247000, 2]);
   });
 
   it('says null when it says nothing', async () => {

@@ -5,7 +5,7 @@ import { apply, invert, mul, rotation, scaling, translation, type Matrix, type V
 import { viewerToModel } from '../../plan/scene/storey-plans';
 import { siteOf } from '../../plan/snapshot/site';
 import { ModelWriter } from '../../write/writer';
-import type { StoredSystem } from '../systems/system';
+import { isLinear, METRES_PER, type StoredSystem, type SystemRecord } from '../systems/system';
 import { mapUnitOf, readConversion, readModelCrs, type ConversionRecord } from './georef-model';
 
 export interface MapReference {
@@ -63,6 +63,20 @@ export function conversionMatrix(conv: ConversionRecord, unitScale: number): Mat
 export function fileToMap({ matrix, mapUnitM }: MapReference, [x, y, z = 0]: Vec): Vec3 {
   const [e, n, h] = apply(matrix, x, y, z);
   return [e * mapUnitM, n * mapUnitM, h * mapUnitM];
+}
+
+/// What one of the file's map units measures in a coordinate system: a map in feet may be stated in metres. The two
+/// kinds of feet count as one here, since files say "foot" of either and mean the system's own.
+export function gridUnits({ mapUnitM }: MapReference, { unit }: Pick<SystemRecord, 'unit'>): number {
+  const k = mapUnitM / (isLinear(unit) ? METRES_PER[unit] : 1);
+  return Math.abs(k - 1) < 1e-5 ? 1 : k;
+}
+
+/// A point in file units as the coordinate system has it.
+export function gridPoint(place: MapReference, system: Pick<SystemRecord, 'unit'>, [x, y, z = 0]: Vec): Vec3 {
+  const k = gridUnits(place, system);
+  const [e, n, h] = apply(place.matrix, x, y, z);
+  return [e * k, n * k, h * k];
 }
 
 // The WGS 84 ellipsoid.

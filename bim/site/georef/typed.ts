@@ -2,6 +2,7 @@
 
 /// A number with blanks, apostrophes or commas between its thousands, and a decimal point or comma.
 export function numberOf(typed: string): number {
+  if (/[.,]\d+\s+\d/.test(typed)) return NaN; // two numbers
   let text = typed.trim().replace(/^[+]/, '').replace(/[\s'’\u00a0\u202f]|(m|ft|°)$/gi, '').replace(/−/g, '-');
   if (/^-?\d{1,3}(,\d{3})+(\.\d+)?$/.test(text)) text = text.replaceAll(',', '');
   else if (/^-?\d{1,3}(\.\d{3}){2,}(,\d+)?$/.test(text) || /^-?\d{1,3}(\.\d{3})+,\d+$/.test(text)) text = text.replaceAll('.', '').replace(',', '.');
@@ -18,8 +19,12 @@ export function angleOf(typed: string): number {
   return /^[-−]|[SW]/i.test(text) ? -size : size;
 }
 
-/// Two coordinates in one text, as maps give them when they are copied: "47.3769, 8.5417".
+/// Two coordinates in one text, as maps and lists give them when they are copied: "47.3769, 8.5417", "2683141 1247500".
 export function pairOf(typed: string): [string, string] | null {
-  const parts = typed.trim().split(/\s*[;/\t]\s*|,\s+/).filter(Boolean);
-  return parts.length === 2 ? [parts[0], parts[1]] : null;
+  const text = typed.trim();
+  const parts = text.split(/\s*[;/\t]\s*|,\s+/).filter(Boolean);
+  if (parts.length === 2) return [parts[0], parts[1]];
+  // a blank alone may also stand between thousands, or between degrees and minutes
+  const [, first, second] = /^(.*[NS])\s+(.*[EWO])$/i.exec(text) ?? /^(\S*\d)\s+([-−]?\d\S*)$/.exec(text) ?? [];
+  return first && (/[.,]\d|[NS]$/i.test(first) || /^[-−]?\d[\d'’]{3}/.test(second)) ? [first, second] : null;
 }

@@ -3,10 +3,10 @@
 /// round that place, on which distances are true.
 
 import { apply } from '../../ifc/geometry/math';
-import type { GeorefRecord } from '../georef/ifc-geo';
+import { gridUnits, type GeorefRecord } from '../georef/ifc-geo';
 import { frame, type Frame } from '../systems/crs';
 import { georefSystem } from '../systems/crs-pick';
-import { isLinear, METRES_PER, type SystemRecord } from '../systems/system';
+import { isLinear, type SystemRecord } from '../systems/system';
 
 /// Null when the model has no place, or names a system that nobody knows. The catalogue must be loaded.
 export function frameOf(georef: GeorefRecord | null): Frame | null {
@@ -23,7 +23,7 @@ function placedSystem(georef: GeorefRecord): SystemRecord | null {
   }
   const system = georefSystem(georef);
   if (!system || !isLinear(system.unit)) return null;
-  const k = georef.mapUnitM / METRES_PER[system.unit]; // the file may state its map's coordinates in another unit
+  const k = gridUnits(georef, system);
   const { matrix } = georef;
   const [e, n] = apply(matrix, 0, 0, 0);
   return { ...system, local: { scale: Math.hypot(matrix[0], matrix[1]) * k, rotation: Math.atan2(matrix[1], matrix[0]) * degrees, from: [0, 0], to: [e * k, n * k] } };

@@ -27,6 +27,9 @@ describe('with the catalogue', () => {
     [28992, [5.387206, 52.155174], [155000, 463000], 0.5], // the tower in Amersfoort
     [32633, [15, 0], [500000, 0], 0.001],
     [2263, [-74, 40.1666666666667], [984250, 0], 0.01], // in US survey feet
+    [2056, [8.7304972222, 46.0441305556], [2700000, 1100000], 0.1], // the worked example of swisstopo
+    [28992, [4.88352559, 52.37453253], [120700.72, 487525.5], 0.5], // a church tower in Amsterdam
+    [28992, [6.56820053, 53.21938317], [233883.13, 582065.17], 0.5], // and one in Groningen
   ] as const)('EPSG:%i has its own coordinates for a place', (code, lonlat, grid, near) => {
     const there = gridOf(system(code), lonlat);
     expect(Math.hypot(there[0] - grid[0], there[1] - grid[1])).toBeLessThan(near);

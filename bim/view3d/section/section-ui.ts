@@ -76,8 +76,8 @@ export function mountSectionPanel(app: App, host: HTMLElement, around: SectionSu
   const turn = tool('rotate-2', t('sec.turn'), () => {});
   const syncTurn = mountSectionPlaneWire(app, turn, around.buildingTurn);
   const off = tool('x', t('sec.off'), () => sectionOff(ST));
-  const bar = h('div', { class: 'section-bar', role: 'toolbar', 'aria-label': t('sec.title') }, h('div', { class: 'segments', role: 'group', 'aria-label': t('sec.axis') }, axisButtons), place, roundPick, details, flip, fill, turn, off);
-  const panel = h('div', { class: 'section-box', role: 'region', 'aria-label': t('sec.details') });
+  const bar = h('div', { class: 'floating section-bar', role: 'toolbar', 'aria-label': t('sec.title') }, h('div', { class: 'segments', role: 'group', 'aria-label': t('sec.axis') }, axisButtons), place, roundPick, details, flip, fill, turn, off);
+  const panel = h('div', { class: 'floating section-box', role: 'region', 'aria-label': t('sec.details') });
   const root = h('div', { class: 'section-tools', hidden: true }, panel, bar);
   host.append(root);
 

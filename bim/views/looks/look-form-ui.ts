@@ -43,7 +43,7 @@ interface Around {
 
 export function createLookForm(app: HalvynContext, { views, kit, opened, run, setPhase }: Around, button: HTMLElement): LookForm {
   const { t, ST } = app;
-  const form = h('div', { class: 'look-form', popover: 'auto', role: 'group', 'aria-label': t('looks.title') });
+  const form = h('div', { class: 'pop-form look-form', popover: 'auto', role: 'group', 'aria-label': t('looks.title') });
   document.body.append(form);
   form.addEventListener('keydown', (event) => {
     if (!event.ctrlKey && !event.metaKey) event.stopPropagation(); // letters here are no tools

@@ -21,6 +21,7 @@ export interface ScanOptions {
 }
 
 const BATCH = 8192; // records given at once; some milliseconds of work
+const BATCH_BYTES = 4 * 1024 ** 2;
 
 /// Gives every record in the order of the file, some thousands at a time; the bytes are only good during the call.
 /// The answer is how many there were.
@@ -32,7 +33,7 @@ export async function scanLazChunks(
 ): Promise<number> {
   const { length, points } = las;
   const setup = await readSetup(file, las);
-  const batch = new Uint8Array(Math.min(BATCH, points) * length);
+  const batch = new Uint8Array(Math.min(BATCH, points, Math.floor(BATCH_BYTES / length)) * length);
   let read = 0;
   for await (const { bytes, chunk, ended } of chunksOf(file, las, setup)) {
     const work = unpackChunk(bytes, setup, chunk.points, batch, length);
