@@ -3,6 +3,7 @@
 
 import { refuse } from '../../base/refusal';
 import { t } from '../../shell/texts/i18n';
+import { rehangDetails } from '../annotation/views/rehang';
 import { applyDir, invert } from '../ifc/geometry/math';
 import { op } from '../write/operation';
 import type { ModelWriter } from '../write/writer';
@@ -178,12 +179,15 @@ export function levelName(levels: readonly Level[], n: number): string {
   }
 }
 
-/// Removes a level that nothing stands on any more. Rooms that were only found in it go with it.
+/// Removes a level that nothing stands on any more. Rooms that were only found in it go with it; what drafting views
+/// keep there stays in them.
 export const removeLevel = (guid: string) =>
   op((w) => {
     const levels = readLevels(w);
     const level = levels.find((each) => each.guid === guid) ?? refuse('model.err.nolevel');
-    if (levelsBeside(levels, level.id).length === 1) refuse('model.err.level.last');
+    const [other] = levelsBeside(levels, level.id).filter(({ id }) => id !== level.id);
+    if (!other) refuse('model.err.level.last');
+    rehangDetails(w, level.id, other.id);
     const rooms = readRooms(w, level.id).filter(({ name }) => !name);
     const found = new Set(rooms.map(({ id }) => id));
     const n = partsOf(w, level.id).filter((id) => !found.has(id)).length;

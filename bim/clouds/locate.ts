@@ -28,14 +28,15 @@ export async function locateInFile({ crs, code }: Pick<CloudInfo, 'crs' | 'code'
 }
 
 /// A file that names its system by number only is in the unit of that system.
-export async function takeUnit({ code, unstated }: Pick<CloudInfo, 'code' | 'unstated'>, cloud: Pick<LoadedCloud, 'unit' | 'zUnit'>): Promise<void> {
+export async function takeUnit(info: Pick<CloudInfo, 'code' | 'unstated' | 'unit' | 'zUnit'>, cloud: Pick<LoadedCloud, 'unit' | 'zUnit'>): Promise<void> {
+  const { code, unstated } = info;
   if (!code || !unstated?.includes('unit')) return;
   const { byCode, loadCatalog } = await import('../site/systems/crs');
   await loadCatalog();
   const unit = byCode(code)?.unit;
   if (!unit) return;
-  cloud.unit = unit;
-  if (unstated.includes('zUnit') && unit !== 'deg') cloud.zUnit = unit;
+  info.unit = cloud.unit = unit;
+  if (unstated.includes('zUnit') && unit !== 'deg') info.zUnit = cloud.zUnit = unit;
 }
 
 async function stated(wkt: string | undefined): Promise<SystemRecord | null> {

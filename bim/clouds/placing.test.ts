@@ -1,4 +1,5 @@
 import { describe, expect, test } from 'vitest';
+import type { CloudInfo } from '../../formats/clouds/cloud';
 import { apply, I4, mul, rotation, scaling, translation } from '../ifc/geometry/math';
 import { takeUnit } from './locate';
 import { autoPlace, likelyUnit, near, placeMatrix, type Placed, type Surroundings } from './placing';
@@ -61,9 +62,9 @@ describe('a model with a place on the map', () => {
 });
 
 test('a file that only names the number of its system is in the unit of that system', async () => {
-  const read = async (info: Parameters<typeof takeUnit>[0]) => {
+  const read = async (info: Pick<CloudInfo, 'code' | 'unstated'>) => {
     const cloud = { unit: 'm', zUnit: 'm' };
-    await takeUnit(info, cloud);
+    await takeUnit({ ...info, ...cloud }, cloud);
     return Object.values(cloud);
   };
   expect(await read({ code: 2263, unstated: ['unit', 'zUnit'] })).toEqual(['ftUS', 'ftUS']);

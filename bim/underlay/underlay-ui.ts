@@ -51,6 +51,7 @@ export function underlays(app: HalvynContext, kit: () => DrawKit): Underlays {
     if (!text) return;
     try {
       const light = await createImageBitmap(new Blob([fromBase64(text)], { type: picture.mime }));
+      if (!decoded.has(picture.guid)) return light.close(); // its model has gone meanwhile
       decoded.set(picture.guid, { light, dark: darkened(light) });
       kit().pv.render();
     } catch {
@@ -193,9 +194,11 @@ export function underlays(app: HalvynContext, kit: () => DrawKit): Underlays {
 
   return {
     async insert() {
+      const entry = app.cur();
       const [file] = await app.host.openFile([{ description: t('pic.files'), extensions: ['.png', '.jpg', '.jpeg'] }]);
       if (!file) return;
       const made = await prepare(await file.file());
+      if (app.cur() !== entry) return; // a large picture takes seconds, and another model may be in front by now
       if ('error' in made) return app.status(t(made.error, { name: file.name }), true);
       await kit().prepareWorkspace();
       const { level, pv, commit, S, kb } = kit();

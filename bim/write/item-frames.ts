@@ -151,6 +151,34 @@ export function isClosed(indices: ArrayLike<number>): boolean {
   return edges.size > 0 && [...edges.values()].every((count) => count === 2);
 }
 
+/// The triangles of each part of a mesh that shares no corner with the others, by their numbers.
+export function connectedParts(triangles: readonly (readonly number[])[]): number[][] {
+  const above = new Map<number, number>(); // each corner knows one of its part that came before it
+  const first = (corner: number): number => {
+    let top = corner;
+    for (let next = above.get(top); next !== undefined; next = above.get(top)) top = next;
+    for (let at = corner; at !== top; ) {
+      const next = above.get(at)!;
+      above.set(at, top);
+      at = next;
+    }
+    return top;
+  };
+  for (const [a, ...others] of triangles) {
+    for (const other of others) {
+      const [one, two] = [first(a), first(other)];
+      if (one !== two) above.set(two, one);
+    }
+  }
+  const parts = new Map<number, number[]>();
+  for (const [number, [a]] of triangles.entries()) {
+    const part = parts.get(first(a));
+    if (part) part.push(number);
+    else parts.set(first(a), [number]);
+  }
+  return [...parts.values()];
+}
+
 /// A point in model millimetres, z up, as the 3D view has it: metres, y up, through the coordination matrix.
 export function toViewer(C: Matrix, [x, y, z]: readonly number[]): Vec3 {
   return apply(C, x / 1000, z / 1000, -y / 1000);

@@ -2,7 +2,7 @@ import { beforeEach, describe, expect, test } from 'vitest';
 import { schemaFor } from '../ifc/schema';
 import { undoJournal } from './journal';
 import { classesFor } from './item-classes';
-import { boxMesh, fromViewer, isClosed, libraryFrame, orientedBox, snapToWall, toViewer } from './item-frames';
+import { boxMesh, connectedParts, fromViewer, isClosed, libraryFrame, orientedBox, snapToWall, toViewer } from './item-frames';
 import { baseItem, type LibraryItem } from './library-item';
 import { PSETS, typeFrame, type PlaceOptions } from './placer';
 import { HOUSE, openIfc, savedText, type Opened } from './sample-model';
@@ -161,6 +161,7 @@ describe('frames', () => {
     expect([line?.x, line?.y, line?.box.y1].map((value) => Math.round(value ?? 0))).toEqual([500, 500, 1]);
     const { indices } = boxMesh({ x: 0, y: 0, w: 1, d: 1, h: 1 });
     expect([isClosed(indices), isClosed(indices.slice(3)), isClosed([])]).toEqual([true, false, false]);
+    expect(connectedParts([[0, 1, 2], [5, 6, 7], [3, 4, 2], [7, 8, 9]])).toEqual([[0, 2], [1, 3]]);
   });
 
   test('points go to the 3D view and back', () => {

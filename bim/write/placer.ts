@@ -8,7 +8,7 @@ import type { LineObject, LineValue } from '../ifc/types';
 import { dropTrees } from './drop';
 import type { Journal } from './journal';
 import { classesFor, enumeration, isPredefinedType, KNOWN_OCC, type ItemClasses } from './item-classes';
-import { boxMesh, frameRows, fromViewer, isClosed, libraryFrame, orientedBox, type LibraryFrame, type OrientedBox, type WallFace } from './item-frames';
+import { boxMesh, connectedParts, frameRows, fromViewer, isClosed, libraryFrame, orientedBox, type LibraryFrame, type OrientedBox, type WallFace } from './item-frames';
 import {
   arcSample, bodyBox, decodeElec, elecText, ellipseSample, itemAsVariant, itemHash, loopPoints, planBounds, plumbSize, polyPoints, variantOf,
   type Body, type LibraryItem, type Plan, type PlanEntity, type XY,
@@ -357,7 +357,8 @@ export class IfcPlacer extends LineWriter {
       const loop = this.make('IFCPOLYLOOP', triangle.map((corner) => this.H(corners[corner])));
       return this.H(this.make('IFCFACE', [this.H(this.make('IFCFACEOUTERBOUND', this.H(loop), true))]));
     });
-    if (closed) return { type: 'Brep', items: [this.make('IFCFACETEDBREP', this.H(this.make('IFCCLOSEDSHELL', faces)))] };
+    // a closed shell is connected: the seat and the legs of a chair are shells of their own
+    if (closed) return { type: 'Brep', items: connectedParts(triangles).map((part) => this.make('IFCFACETEDBREP', this.H(this.make('IFCCLOSEDSHELL', part.map((at) => faces[at]))))) };
     return { type: 'SurfaceModel', items: [this.make('IFCSHELLBASEDSURFACEMODEL', [this.H(this.make('IFCOPENSHELL', faces))])] };
   }
 

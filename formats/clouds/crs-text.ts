@@ -17,7 +17,10 @@ const unitOfFactor = (metres: number): string | undefined => {
   return Math.abs(metres - 1200 / 3937) < 1e-7 ? 'ftUS' : undefined;
 };
 
+const LONGEST = 50_000; // characters; a description of a system has some thousands
+
 export function crsOfWkt(wkt: string): Crs {
+  if (wkt.length > LONGEST) return {};
   const horizontal = partOf(wkt, /(PROJCS|PROJCRS|PROJECTEDCRS)\s*\[/i) ?? partOf(wkt, /(GEOGCS|GEOGCRS|GEODCRS)\s*\[/i) ?? wkt;
   const vertical = partOf(wkt, /(VERT_CS|VERTCRS|VERTICALCRS)\s*\[/i);
   const geographic = /^(GEOG|GEOD)/i.test(horizontal); // a site's own system is neither

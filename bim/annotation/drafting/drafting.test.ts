@@ -164,6 +164,7 @@ test('hatch lines fill the outline and leave out its holes', () => {
   for (const pattern of PATTERN_KEYS) {
     const strokes = hatchStrokes([square(50_000)], pattern, 0.001).length + patternMarks([square(50_000)], pattern, 0.001).length;
     expect(strokes).toBeLessThan(1_000_000);
+    if (pattern !== 'solid') expect(strokes).toBeGreaterThan(0);
   }
 });
 

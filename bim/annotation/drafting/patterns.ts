@@ -72,7 +72,7 @@ export function patternMarks(rings: readonly Polygon[], pattern: string, scale: 
 }
 
 /// Rows of a zigzag along the longest side. A layer has one from face to face; its size is how steep it is.
-function zigzagRows(rings: readonly Polygon[], size: number): number[] {
+function zigzagRows(rings: readonly Polygon[], wanted: number): number[] {
   const [outline] = rings;
   let along: Point = [1, 0];
   let longest = 0;
@@ -85,11 +85,13 @@ function zigzagRows(rings: readonly Polygon[], size: number): number[] {
   });
   const n = left(along);
   const { x0, y0, x1, y1 } = boxOf(outline.map((p): Point => [dot(p, along), dot(p, n)]));
-  const isLayer = x1 - x0 > 1.5 * (y1 - y0);
-  const rows = isLayer ? 1 : Math.max(1, Math.round((y1 - y0) / size / 4));
-  const height = (y1 - y0) / rows;
-  const steps = Math.ceil((2 * (x1 - x0)) / size);
-  if (!(size > 0) || !(height > 0) || rows * steps > MOST) return [];
+  const [long, wide] = [x1 - x0, y1 - y0];
+  const isLayer = long > 1.5 * wide;
+  const size = Math.max(wanted, 1.1 * (isLayer ? (2 * long) / MOST : Math.sqrt((long * wide) / 2 / MOST)));
+  const rows = isLayer ? 1 : Math.max(1, Math.round(wide / size / 4));
+  const height = wide / rows;
+  const steps = Math.ceil((2 * long) / size);
+  if (!(wanted > 0) || !(height > 0)) return [];
   const at = (x: number, y: number): Point => add(mul(along, x), mul(n, y));
   const segs: number[] = [];
   for (let row = 0; row < rows; row++) {

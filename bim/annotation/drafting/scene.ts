@@ -1,6 +1,6 @@
 /// Drafting items as the plan's scene holds them, and the cutting of their lines by masks.
 
-import type { Point } from '../../../base/plane';
+import { boxOf, type Point } from '../../../base/plane';
 import type { SceneArc, SceneDrafting } from '../../plan/scene/scene';
 import { arcPoints } from './arcs';
 import { clipSegment, outsideSegment } from './clip';
@@ -57,8 +57,13 @@ const pairs = (segs: readonly number[]): [Point, Point][] =>
 /// An item without what later masks cover. The masks' own fills cover its areas.
 export function outsideMasks(items: readonly DraftingSceneItem[], i: number): DraftingSceneItem {
   const item = items[i];
-  const masks = items.slice(i + 1).flatMap(({ mask, rings }) => (mask && rings ? [rings] : []));
   const lines = item.lines.flatMap(pairs);
+  const box = boxOf(lines.flat());
+  const reaches = ([outline]: readonly Point[][]) => {
+    const { x0, y0, x1, y1 } = boxOf(outline);
+    return x0 <= box.x1 && x1 >= box.x0 && y0 <= box.y1 && y1 >= box.y0;
+  };
+  const masks = items.slice(i + 1).flatMap(({ mask, rings }) => (mask && rings && reaches(rings) ? [rings] : []));
   if (!masks.length || (item.arc && !masks.some((rings) => lines.some(([a, b]) => clipSegment(rings, a, b).length)))) return item;
   const cut = (all: [Point, Point][]) => masks.reduce((left, rings) => left.flatMap(([a, b]) => outsideSegment(rings, a, b)), all);
   const { arc: _, ...rest } = item;

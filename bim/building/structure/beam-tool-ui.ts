@@ -12,7 +12,7 @@ const [beamIcon] = iconNames('beam');
 
 export function beamTool(kit: () => DrawKit): DrawExtension {
   const { t } = kit();
-  const settings = { ...newMember({ width: 200, depth: 400, family: 'IPE', section: 'IPE300' }), topOffset: 0 };
+  const settings = { ...newMember({ width: 200, depth: 400, usual: ['IPE300', 'W12x26'] }), topOffset: 0 };
   const options = createOptions(kit, () => [...memberFields(kit(), settings, false), fieldsOf(settings).length('topOffset', t('struct.offset'), -Infinity)]);
   const spec = () => ({ ...memberSpec(kit(), settings), topOffset: settings.topOffset });
   return lineTool(kit, {

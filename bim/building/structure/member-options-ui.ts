@@ -1,6 +1,7 @@
 /// The settings that new columns and beams share: their section, and how far up they reach.
 
 import type { DrawKit } from '../../plan/draw/kit';
+import { isMetric } from '../../../shell/units/display';
 import { fieldsOf, type Choices, type OptionField } from '../drawing/options-ui';
 import { allProfiles } from '../../walls/profiles';
 import { topLevelChoices } from '../level-changes';
@@ -10,8 +11,9 @@ export interface MemberSettings {
   shape: 'rect' | 'round' | 'steel' | 'profile';
   width: number; // mm
   depth: number;
-  family: string; // of steel sections
+  family: string; // of steel sections; empty until one is offered
   section: string;
+  usual: readonly [metric: string, imperial: string]; // the section that is offered first
   profileId: string; // of a drawn profile
   material: string;
   top: string; // GlobalId of a level, "next" for the one above, or "fixed"
@@ -21,7 +23,7 @@ export interface MemberSettings {
 export const MATERIALS = ['concrete', 'timber', 'steel'] as const;
 
 export const newMember = (changes: Partial<MemberSettings> = {}): MemberSettings => ({
-  shape: 'rect', width: 300, depth: 300, family: 'HEA', section: 'HEA200', profileId: '', material: 'concrete', top: 'next', height: 3000, ...changes,
+  shape: 'rect', width: 300, depth: 300, family: '', section: '', usual: ['HEA200', 'W8x31'], profileId: '', material: 'concrete', top: 'next', height: 3000, ...changes,
 });
 
 /// The heights that something on the storey shown can reach up to.
@@ -43,6 +45,10 @@ export function memberFields(kit: DrawKit, settings: MemberSettings, round: bool
   if (!profiles.some(([id]) => id === settings.profileId)) settings.profileId = profiles[0]?.[0] ?? '';
   const shapes = (['rect', ...(round ? ['round'] : []), 'steel', ...(profiles.length ? ['profile'] : [])] as const).map((shape) => [shape, t(`struct.shape.${shape}`)] as const);
   const tops = topChoices(kit);
+  if (!settings.family) {
+    settings.section = settings.usual[isMetric(kit.units) ? 0 : 1];
+    settings.family = findSection(settings.section)!.family;
+  }
   const steel = findSection(settings.section);
   settings.section = steel?.family === settings.family ? steel.name : firstOf(settings.family, settings.section);
   const sizes =

@@ -14,6 +14,7 @@ import { h } from '../../../shell/look/h';
 import { onSpaceChange } from '../../../shell/look/space';
 import { t } from '../../../shell/texts/i18n';
 import { wordsOf } from '../../app/words-of';
+import { takeUnit } from '../locate';
 import { openCloudFile } from '../read-cloud';
 import { FlatCanvas, type Mark } from './flat-canvas-ui';
 import { pickAt, type ViewName, VIEWS } from './flat-view';
@@ -200,6 +201,7 @@ function createWindow({ root, status, openRegistered, host }: RegisterOptions): 
         status(t('reg.loading', { name, pct: Math.round(fraction * 100) }));
       },
     });
+    await takeUnit(info, cloud);
     const head = sha256(new Uint8Array(await file.slice(0, HEAD).arrayBuffer())).slice(0, 32);
     const first = session.scans[0]?.cloud;
     session.addScan({ name, size, head, cloud });

@@ -134,6 +134,20 @@ export function trueNorth(conv: ConversionRecord, crs: SystemRecord): [number, n
   }
 }
 
+/// Degrees by which a direction on one grid has to be turned to be the same on another; NaN where a grid doesn't reach.
+export function turnBetween(from: SystemRecord, to: SystemRecord, place: Place): number {
+  const [before, after] = [from, to].map((crs) => {
+    try {
+      const [Eastings, Northings] = gridOf(crs, place);
+      const [x, y] = trueNorth({ Eastings, Northings, OrthogonalHeight: 0, XAxisAbscissa: 1, XAxisOrdinate: 0, Scale: 1 }, crs) ?? [NaN, NaN];
+      return (Math.atan2(y, x) * 180) / Math.PI;
+    } catch {
+      return NaN;
+    }
+  });
+  return after - before;
+}
+
 /// The attributes of IfcProjectedCRS, and the unit of its coordinates.
 export interface ProjectedCrs {
   Name: string;

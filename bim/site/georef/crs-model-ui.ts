@@ -15,7 +15,7 @@ import { gridOf, loadCatalog, lonLatOf, type Place } from '../systems/crs';
 import { fromRecord, georefSystem } from '../systems/crs-pick';
 import { pickSystem, systemLabel } from '../systems/crs-pick-ui';
 import { isLinear, METRES_PER, type SystemRecord } from '../systems/system';
-import { isFailed, makeConversion, originFromLonLat, trueNorth } from './crs-georef';
+import { isFailed, makeConversion, originFromLonLat, trueNorth, turnBetween } from './crs-georef';
 import { readModelCrs, readSurveyPoint, type ConversionRecord } from './georef-model';
 import { conversionMatrix, dms, gridPoint, readGeoref, type GeorefRecord } from './ifc-geo';
 import { placeOnMapOp } from './place-op';
@@ -38,6 +38,7 @@ export interface Draft {
 export type PickPoint = (done: (point: Vec3 | null) => void) => void;
 
 const STANDARD: ConversionRecord = { Eastings: 0, Northings: 0, OrthogonalHeight: 0, XAxisAbscissa: 1, XAxisOrdinate: 0, Scale: 1 };
+const metresOf = ({ unit }: SystemRecord) => (isLinear(unit) ? METRES_PER[unit] : 1);
 const shown = (value: number, decimals: number) => String(Number(value.toFixed(decimals)));
 
 export function mountCrsModel(app: HalvynContext, pickPoint: PickPoint) {
@@ -115,9 +116,8 @@ export function mountCrsModel(app: HalvynContext, pickPoint: PickPoint) {
     }
     const place: Place | null = georef ? [georef.lon, georef.lat] : town;
     if (georef) {
-      const per = isLinear(crs.unit) ? METRES_PER[crs.unit] : 1;
       const [x, y, z] = georef.origin.map((each) => each * w.unitMm);
-      Object.assign(draft, { height: shown((georef.elev - z / 1000) / per, 3), survey: [x, y, 0] });
+      Object.assign(draft, { height: shown((georef.elev - z / 1000) / metresOf(crs), 3), survey: [x, y, 0] });
     }
     if (!place) return draft;
     try {
@@ -142,7 +142,7 @@ export function mountCrsModel(app: HalvynContext, pickPoint: PickPoint) {
       const { crs: system, x, y, by } = draft;
       const origin = by === 'grid' ? { eastings: numberOf(x), northings: numberOf(y), problems: [] } : originFromLonLat(system, angleOf(y), angleOf(x));
       if (isFailed(origin)) return origin;
-      const unitScale = w.unitMm / 1000 / (isLinear(system.unit) ? METRES_PER[system.unit] : 1);
+      const unitScale = w.unitMm / 1000 / metresOf(system);
       const [scale, rotationDeg, height] = [draft.scale.trim() ? numberOf(draft.scale) * unitScale : null, numberOf(draft.turn), numberOf(draft.height)];
       const conversion = (eastings: number, northings: number) => makeConversion({ crs: system, eastings, northings, height, rotationDeg, scale, fileUnitM: w.unitMm / 1000 });
       const there = conversion(origin.eastings, origin.northings);
@@ -209,14 +209,14 @@ export function mountCrsModel(app: HalvynContext, pickPoint: PickPoint) {
       );
     };
     /// The same place in the other kind of coordinates, or in another system.
-    const carry = (change: () => void) => {
+    const carry = (change: (place: Place | null) => void) => {
       let place: Place | null = null;
       try {
         place = draft.by === 'grid' ? lonLatOf(draft.crs, [numberOf(draft.x), numberOf(draft.y)]) : [angleOf(draft.y), angleOf(draft.x)];
       } catch {
         // nothing to carry yet
       }
-      change();
+      change(place);
       if (place?.every(Number.isFinite)) {
         try {
           const [a, b] = draft.by === 'grid' ? gridOf(draft.crs, place) : [place[1], place[0]];
@@ -249,7 +249,16 @@ export function mountCrsModel(app: HalvynContext, pickPoint: PickPoint) {
     }
     system.onclick = async () => {
       const picked = await pickSystem({ near: placeOf(readGeoref(w.api, w.mid), draft.crs), model: unitsOf(w), chosen: draft.crs });
-      if (picked) carry(() => (draft.crs = picked.crs));
+      if (!picked) return;
+      const height = (numberOf(draft.height) * metresOf(draft.crs)) / metresOf(picked.crs);
+      if (Number.isFinite(height)) draft.height = shown(height, 4);
+      carry((place) => {
+        // a building that is turned already keeps its direction on the earth; each grid has its own north
+        const turn = numberOf(draft.turn);
+        const more = place && (turn || georef?.kind === 'map') ? turnBetween(draft.crs, picked.crs, place) : 0;
+        if (Number.isFinite(turn + more)) draft.turn = shown(turn + more, 6);
+        draft.crs = picked.crs;
+      });
     };
     point.onchange = () => {
       if (point.value === 'origin') draft.survey = [0, 0, 0];

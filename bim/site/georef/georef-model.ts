@@ -116,18 +116,22 @@ const METRIC = /\bUTM|\bEPSG\W*(258|269|326|327)\d\d\b/i;
 /// has it. Files in millimetres mostly mean metres all the same, unless their coordinates are longer than any grid;
 /// files in feet do so where their scale or their system says it.
 export function mapUnitOf(w: ModelWriter, { line, fields, conv }: ModelConversion): number {
-  if (line !== undefined) {
-    const named = w.read.unitFactor(w.read.r(w.read.r(line, 'TargetCRS'), 'MapUnit'), 'METRE');
-    if (named !== undefined) return named;
-    const own = w.unitMm / 1000;
-    const feet = Math.abs(own / METRES_PER.ft - 1) < 1e-5 && Math.abs(conv.Scale - 1) < 0.05 && !METRIC.test(Object.values(fields).join(' '));
-    return feet || Math.max(Math.abs(conv.Eastings), Math.abs(conv.Northings)) > 1e8 ? own : 1;
-  }
-  return METRES_PER[Object.keys(UNIT_NAMES).find(isUnitNamed(fields.MapUnit)) as keyof typeof METRES_PER] ?? 1;
+  const named = line === undefined ? unitNamed(fields.MapUnit) : w.read.unitFactor(w.read.r(w.read.r(line, 'TargetCRS'), 'MapUnit'), 'METRE');
+  if (named !== undefined) return named;
+  const own = w.unitMm / 1000;
+  const feet = Math.abs(own / METRES_PER.ft - 1) < 1e-5 && Math.abs(conv.Scale - 1) < 0.05 && !METRIC.test(Object.values(fields).join(' '));
+  return feet || Math.max(Math.abs(conv.Eastings), Math.abs(conv.Northings)) > 1e8 ? own : 1;
 }
 
 export const UNIT_NAMES = { m: 'metre', ft: 'foot', ftUS: 'US survey foot' } as const;
-const isUnitNamed = (name: Plain | undefined) => (unit: string) => UNIT_NAMES[unit as keyof typeof UNIT_NAMES].toLowerCase() === String(name ?? '').toLowerCase();
+
+/// Metres of a unit by its name, as programs write it.
+function unitNamed(name: Plain | undefined): number | undefined {
+  const text = String(name ?? '').trim();
+  if (/survey|\bus[-_ ]?f(oo|ee)?t|\bf(oo|ee)?t[-_ ]?us/i.test(text)) return METRES_PER.ftUS;
+  if (/^(international )?f(oo|ee)?t$/i.test(text)) return METRES_PER.ft;
+  return /^m(et(re|er)s?)?$/i.test(text) ? 1 : undefined;
+}
 
 /// The model point whose map coordinates were given, in file units. It is the origin unless the person said another.
 export function readSurveyPoint(w: ModelWriter): Vec3 {

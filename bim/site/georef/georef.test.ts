@@ -1,10 +1,11 @@
 import { beforeAll, describe, expect, it, test } from 'vitest';
 import { undoJournal } from '../../write/journal';
+import { op } from '../../write/operation';
 import { guid, HOUSE, openIfc, savedText, type Opened } from '../../write/sample-model';
 import { ModelWriter } from '../../write/writer';
 import { byCode, crsFromEntry, loadCatalog } from '../systems/crs';
 import { georefSystem } from '../systems/crs-pick';
-import { areaProblems, datumKey, isFailed, makeConversion, originFromLonLat, projectedCrsFields, shiftProblems, trueNorth } from './crs-georef';
+import { areaProblems, datumKey, isFailed, makeConversion, originFromLonLat, projectedCrsFields, shiftProblems, trueNorth, turnBetween } from './crs-georef';
 import { readConversion, readSurveyPoint } from './georef-model';
 import { dms, fileToMap, gridPoint, readGeoref, siteLonLat, type MapReference } from './ifc-geo';
 import { compound, placeOnMapOp } from './place-op';
@@ -110,6 +111,16 @@ describe('a model of another program', () => {
     expect(savedText(model).match(/IFCRIGIDOPERATION|IFCMAPCONVERSION\(|IFCPROJECTEDCRS/g)).toHaveLength(2);
   });
 
+  test.each([['US survey foot', 1200 / 3937], ['US-FT', 1200 / 3937], ['FOOT', 0.3048], ['feet', 0.3048], ['METRE', 1], ['', 1]])('in IFC2X3 has its map in “%s”', async (MapUnit, metres) => {
+    const model = await openIfc(`${HOUSE.split('\n').slice(0, 10).join('\n')}\n${HOUSE.match(/^#1[01]=.*$/gm)!.join('\n')}`, 'IFC2X3');
+    op((w) => {
+      w.upsertPset(1, 'ePSet_MapConversion', [['Eastings', 'IFCREAL', 984250], ['Northings', 'IFCREAL', 200000]]);
+      w.upsertPset(1, 'ePSet_ProjectedCRS', [['Name', 'IFCLABEL', 'EPSG:2263'], ['MapUnit', 'IFCLABEL', MapUnit]]);
+      return { id: 1, ids: [] };
+    })({ W: null, ...model });
+    expect(readGeoref(model.api, model.mid)).toMatchObject({ mapUnitM: metres });
+  });
+
   it('in IFC2X3 may leave out what goes without saying', async () => {
     const sets = `#70=IFCPROPERTYSET('${guid('conversion')}',$,'ePSet_MapConversion',$,(#71,#72));
 #71=IFCPROPERTYSINGLEVALUE('Eastings',$,IFCLENGTHMEASURE(465000.),$);\n#72=IFCPROPERTYSINGLEVALUE('Northings',$,IFCLABEL('5247000'),$);
@@ -144,6 +155,12 @@ describe('values and checks', () => {
     const [x, y] = trueNorth(converted(32632, origin).conv, system(32632))!;
     expect((Math.atan2(x, y) * 180) / Math.PI).toBeCloseTo(-2.23, 2);
     expect(originFromLonLat(system(32632), 12, 91)).toMatchObject({ error: { code: 'latlon' } });
+  });
+
+  it('knows how far apart the norths of two grids are', () => {
+    // London: 1.87 and 2.87 degrees off their meridians, times the sine of 51.5
+    expect(turnBetween(system(27700), system(32630), [-0.13, 51.5])).toBeCloseTo(0.783, 2);
+    expect(turnBetween(system(32630), system(27700), [-0.13, 51.5])).toBeCloseTo(-0.783, 2);
   });
 
   test.each([

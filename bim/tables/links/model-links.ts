@@ -144,7 +144,9 @@ export function mapMatrix(model: Georeference | null | undefined, link: Georefer
   if (model?.kind !== 'map' || link?.kind !== 'map') return null;
   const back = invert(model.matrix);
   if (!back) return null;
-  const toMetres = mul(scaling(link.mapUnitM), mul(link.matrix, scaling(1 / linkMm)));
+  // files on one grid may name its foot differently
+  const unit = Math.abs(link.mapUnitM / model.mapUnitM - 1) < 1e-5 ? model.mapUnitM : link.mapUnitM;
+  const toMetres = mul(scaling(unit), mul(link.matrix, scaling(1 / linkMm)));
   const fromMetres = mul(scaling(modelMm), mul(back, scaling(1 / model.mapUnitM)));
   return mul(fromMetres, toMetres);
 }

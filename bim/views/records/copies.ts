@@ -42,11 +42,13 @@ export function isCopySource(key: unknown): key is string {
 
 export function readCopies(w: ModelWriter): ViewCopy[] {
   const copies: ViewCopy[] = [];
-  for (const [id, row] of readRows(w, CALLOUTS_PSET)) {
+  const rows = readRows(w, CALLOUTS_PSET);
+  for (const [id, row] of rows) {
     const { of, base, mode } = recordOf(row.copy);
     if (!IS_CALLOUT_ID.test(id) || !isCopySource(of) || !isCopySource(base) || isCallout(base)) continue;
     const own = mode !== 'linked';
-    copies.push({ id, name: line(row.name) || id, of, base, mode: own ? 'own' : 'linked', range: own ? cleanRange(row.range, base) : null });
+    const isLeft = own && isCallout(of) && !rows.has(idOf(of)); // its source was deleted; what is drawn on it stays in sight
+    copies.push({ id, name: line(row.name) || id, of: isLeft ? base : of, base, mode: own ? 'own' : 'linked', range: own ? cleanRange(row.range, base) : null });
   }
   return copies.sort(byName);
 }

@@ -163,6 +163,13 @@ describe('callouts and copies', () => {
     expect(copyRoot(loop, [], 'callout-1', { levels: () => true })).toBeNull();
   });
 
+  test('an own copy outlives the callout that it was made from', () => {
+    const source = run(callout());
+    const { copy } = run(duplicateView({ of: `callout:${source.callout}`, name: 'Copy', mode: 'own' }));
+    run(deleteCallout(source.callout));
+    expect(copyRoot(readCopies(w()), readCallouts(w()), copy, { levels: (id) => id === level })).toEqual({ kind: 'plan', ref: level, chain: [copy] });
+  });
+
   test('deleting a callout takes those inside it, their dimensions and their place in folders; its number stays taken', () => {
     const outer = run(callout());
     const inner = run(callout(`callout:${outer.callout}`, 'Inner'));

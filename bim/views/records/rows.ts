@@ -58,7 +58,7 @@ export const NAME = 80; // characters
 
 /// A text in one line, or empty.
 export const line = (value: unknown, longest = NAME): string =>
-  typeof value === 'string' ? value.replace(/[\s\p{Cc}]+/gu, ' ').trim().slice(0, longest).trim() : '';
+  typeof value === 'string' ? value.replace(/[\s\p{Cc}]+/gu, ' ').trim().slice(0, longest).replace(/[\uD800-\uDBFF]$/, '').trim() : ''; // no half of a character
 
 export const finite = <M>(value: unknown, missing: M): number | M => (typeof value === 'number' && Number.isFinite(value) ? value : missing);
 
