@@ -58,7 +58,7 @@ test('a picture is placed, scaled by two points, kept in the model and deleted',
   await writeFile(kept, saved);
   const again = await draw(kept);
   await expect.poll(() => again.page.evaluate(() => halvynApp.problems.store.list().filter(({ code }) => code.startsWith('pic.')).length)).toBe(0);
-  expect(await again.page.evaluate(() => halvynApp.ST.modelUi!.kit.pv.scene.annos.length)).toBe(1);
+  await expect.poll(() => again.page.evaluate(() => halvynApp.ST.modelUi!.kit.pv.scene.annos.length)).toBe(1); // its room is loaded when a model has pictures
 
   await press('Escape');
   await page.evaluate(() => {
