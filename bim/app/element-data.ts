@@ -48,6 +48,8 @@ export function readElement(entry: ModelEntry, id: number): ElementData {
   const attributes: Record<string, string> = {};
   const known = file.schema.entity(file.type(id) ?? '')?.index ?? {};
   for (const name of ['Name', 'Description', 'ObjectType', 'Tag', 'LongName']) if (name in known) attributes[name] = text(id, name);
+  // by it our own tools know what they drew: nobody's kind to read or to change
+  if (attributes.ObjectType?.startsWith('Orvane_')) delete attributes.ObjectType;
 
   const [typeRelation] = file.inverse('IFCRELDEFINESBYTYPE', 'RelatedObjects').get(id) ?? [];
   const typeId = refOf(typeRelation === undefined ? null : file.attr(typeRelation, 'RelatingType'));
