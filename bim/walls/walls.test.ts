@@ -257,9 +257,9 @@ describe('building outlines', () => {
   const list = (segs: [Point, Point][], typeKey = 'generic-200') => segs.map(([a, b], i) => ({ guid: `${typeKey}${i}`, a, b, t: 200, bulge: 0, typeKey, extSide: 'left' }) as Wall);
 
   test('walls with an end in the open do not enclose anything', () => {
-    const stub: [Point, Point] = [[0, 0], [-2000, 0]];
-    expect(enclosingWalls(list([...rectangle, stub]))).toHaveLength(4);
-    expect(enclosingWalls(list([stub]))).toEqual([]);
+    const spur: [Point, Point] = [[0, 0], [-2000, 0]];
+    expect(enclosingWalls(list([...rectangle, spur]))).toHaveLength(4);
+    expect(enclosingWalls(list([spur]))).toEqual([]);
   });
 
   test('they run round the exterior walls, or round all where these do not close', () => {

@@ -77,13 +77,10 @@ export function outlineTool(kit: () => DrawKit, { tool, face, options, rectangle
     typed: pen.typed,
     dbl: () => kit().S.chain.length > 2 && close(kit().S.chain),
     key(_, key) {
-      const { S, faceChanged } = kit();
-      if (!S.chain.length) return false;
-      if (key === 'enter') close(S.chain);
-      if (key === 'backspace') {
-        S.chain = S.chain.slice(0, -1);
-        faceChanged();
-      }
+      const { chain } = kit().S;
+      if (!chain.length) return false;
+      if (key === 'enter') close(chain);
+      if (key === 'backspace') pen.back();
       return true;
     },
     escape() {

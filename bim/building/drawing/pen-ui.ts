@@ -15,6 +15,7 @@ export interface Pen {
   typed(character: string): boolean;
   /// Shows what the pointer caught, and the length and angle of the line being drawn.
   overlay(overlay: OverlayRecord): void;
+  back(): boolean; // takes back the last point; false when there is none
   rest(): void; // nothing is drawn any more
 }
 
@@ -100,6 +101,13 @@ export function createPen(kit: () => DrawKit, place: (p: Point) => void, sizes =
       if (!from) return void (box?.typing || box?.hide());
       if (sizes()) return void (box?.typing ? box.show(pv.toScreen(to), 0, null) : box?.hide());
       typedBox().show(pv.toScreen(to), distance(from, to), (angleOf(turned(sub(to, from), (pv.turn * Math.PI) / 180)) * 180) / Math.PI);
+    },
+    back() {
+      const { S, faceChanged } = kit();
+      if (!S.chain.length) return false;
+      S.chain = S.chain.slice(0, -1);
+      faceChanged();
+      return true;
     },
     rest() {
       snap = null;

@@ -96,13 +96,7 @@ export function rampTool(kit: () => DrawKit): DrawExtension {
     move: pen.move,
     click: pen.click,
     typed: pen.typed,
-    escape() {
-      const { S, faceChanged } = kit();
-      if (!S.chain.length) return false;
-      S.chain = S.chain.slice(0, -1);
-      faceChanged();
-      return true;
-    },
+    escape: pen.back,
     overlay(overlay) {
       if (kit().S.tool !== 'ramp') return;
       pen.overlay(overlay);

@@ -45,21 +45,13 @@ function conversionLine(w: ModelWriter): ModelConversion | null {
   const { read } = w;
   for (const line of w.index.ofType('IFCMAPCONVERSION').concat(w.index.ofType('IFCMAPCONVERSIONSCALED'))) {
     const number = (name: string, fallback: number) => read.n(line, name, fallback);
-    const [Eastings, Northings] = [number('Eastings', NaN), number('Northings', NaN)];
-    if (!Number.isFinite(Eastings) || !Number.isFinite(Northings)) continue;
+    const stated = statedConversion(number);
+    if (!stated) continue;
     const factors: [number, number, number] = [number('FactorX', 1), number('FactorY', 1), number('FactorZ', 1)];
     return {
       kind: 'ifc4',
       line,
-      conv: {
-        Eastings,
-        Northings,
-        OrthogonalHeight: number('OrthogonalHeight', 0),
-        XAxisAbscissa: number('XAxisAbscissa', 1),
-        XAxisOrdinate: number('XAxisOrdinate', 0),
-        Scale: Math.abs(number('Scale', 1)) || 1,
-        ...(factors.some((each) => each !== 1) && { factors }),
-      },
+      conv: { ...stated, ...(factors.some((each) => each !== 1) && { factors }) },
       fields: fieldsOf(w, read.r(line, 'TargetCRS')),
     };
   }
@@ -71,6 +63,20 @@ function conversionLine(w: ModelWriter): ModelConversion | null {
     return { kind: 'ifc4', line, conv: { Eastings, Northings, OrthogonalHeight, XAxisAbscissa: 1, XAxisOrdinate: 0, Scale: 1 }, fields: fieldsOf(w, read.r(line, 'TargetCRS')) };
   }
   return null;
+}
+
+/// The values that attributes and property sets state alike. Without a place there is no conversion.
+function statedConversion(number: (name: string, fallback: number) => number) {
+  const [Eastings, Northings] = [number('Eastings', NaN), number('Northings', NaN)];
+  if (!Number.isFinite(Eastings) || !Number.isFinite(Northings)) return null;
+  return {
+    Eastings,
+    Northings,
+    OrthogonalHeight: number('OrthogonalHeight', 0),
+    XAxisAbscissa: number('XAxisAbscissa', 1),
+    XAxisOrdinate: number('XAxisOrdinate', 0),
+    Scale: Math.abs(number('Scale', 1)) || 1,
+  };
 }
 
 const fieldsOf = ({ read }: ModelWriter, crs: number | undefined) =>
@@ -87,21 +93,8 @@ function conversionPset(w: ModelWriter): ModelConversion | null {
       const value = numeric(set?.[name]);
       return Number.isFinite(value) ? value : fallback;
     };
-    const [Eastings, Northings] = [number('Eastings', NaN), number('Northings', NaN)];
-    if (!set || !Number.isFinite(Eastings) || !Number.isFinite(Northings)) continue;
-    return {
-      kind: 'pset',
-      holder,
-      conv: {
-        Eastings,
-        Northings,
-        OrthogonalHeight: number('OrthogonalHeight', 0),
-        XAxisAbscissa: number('XAxisAbscissa', 1),
-        XAxisOrdinate: number('XAxisOrdinate', 0),
-        Scale: Math.abs(number('Scale', 1)) || 1,
-      },
-      fields: w.readPset(holder, PROJECTED_PSET) ?? {},
-    };
+    const conv = statedConversion(number);
+    if (conv) return { kind: 'pset', holder, conv, fields: w.readPset(holder, PROJECTED_PSET) ?? {} };
   }
   return null;
 }

@@ -63,13 +63,7 @@ export function linkPlacer(app: HalvynContext, kit: () => DrawKit, links: Linked
     },
     click: pen.click,
     typed: pen.typed,
-    escape() {
-      const { S, faceChanged } = kit();
-      if (!S.chain.length) return false;
-      S.chain = S.chain.slice(0, -1);
-      faceChanged();
-      return true;
-    },
+    escape: pen.back,
     overlay(overlay) {
       if (kit().S.tool !== TOOL) return;
       const { chain } = kit().S;
