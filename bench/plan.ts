@@ -1,7 +1,7 @@
 /// The plan after one change: what it costs must not grow with the rest of the storey.
 
 import { StoreyCut } from '../bim/plan/cut/storey-cut';
-import { WallPictures } from '../bim/plan/scene/wall-pictures';
+import { WallPictures } from '../bim/walls/plan/wall-pictures';
 import { snapPoint, SnapIndex } from '../bim/plan/snap/snap';
 import { BatchBuilder } from '../bim/model/batches';
 import type { LoadedModel, Piece } from '../bim/model/types';

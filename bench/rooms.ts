@@ -3,7 +3,7 @@
 
 import type { Point } from '../base/plane';
 import { followed } from '../bim/building/rederive';
-import { readRooms } from '../bim/building/rooms/spaces';
+import { readRooms } from '../bim/spaces/spaces';
 import { openBuilding, type SampleBuilding } from '../bim/building/sample-building';
 import { settleFor } from '../bim/walls/settle';
 import { updateWall } from '../bim/walls/wall-edit';

@@ -3,7 +3,7 @@
 import { planLoops } from '../base/loops';
 import type { Point } from '../base/plane';
 import { randomFrom } from '../base/random';
-import { addLevel } from '../bim/building/levels';
+import { addLevel } from '../bim/model/levels';
 import { emptyBuilding } from '../bim/building/sample-building';
 import * as IfcEngine from '../bim/ifc/engine';
 import { freshOutlines, wallOutlines, type OutlineWall } from '../bim/walls/outlines';

@@ -2,9 +2,9 @@
 /// apply, and further ways to begin a building. Every registration gives the function that takes it back.
 
 import type { Dispose } from '../../base/dispose';
-import type { ModelEntry } from '../app/state';
+import type { ModelEntry } from '../core/state';
 import type { IfcModel } from '../model/ifc-model';
-import type { RulesProvider } from '../plan/schedules/regulations';
+import type { RulesProvider } from '../checks/regulations';
 
 export interface AddonField {
   label: string;

@@ -2,11 +2,11 @@
 
 import { dispose, type Dispose } from '../../base/dispose';
 import { ask } from '../../shell/dialogs/dialog';
-import type { HalvynContext } from '../app/state';
-import { rulesCtx } from '../plan/schedules/regulations';
+import type { HalvynContext } from '../core/state';
+import { rulesCtx } from '../checks/regulations';
 import { addons, type Addons, type DeleteQuestion } from './addons';
 
-declare module '../app/state' {
+declare module '../core/state' {
   interface State {
     addons?: Addons;
   }

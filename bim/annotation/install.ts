@@ -2,16 +2,16 @@
 /// somebody first draws, or opens a model in which something is drawn.
 
 import { dispose, type Dispose } from '../../base/dispose';
-import type { HalvynContext, ModelEntry } from '../app/state';
-import { wordsOf } from '../app/words-of';
-import { inUse } from '../building/own-sets';
+import type { HalvynContext, ModelEntry } from '../core/state';
+import { wordsOf } from '../core/words-of';
+import { inUse } from '../write/own-sets';
 import { nextTurn } from '../ifc/api';
 import { PLAN_CUT } from '../plan/scene/view-range';
 import { prepareLineIndex } from '../write/line-index';
 import { DRAFTING_COMMANDS, ICONS } from './drafting-tools';
-import { annoState } from './only/pick-scene';
+import { annoState } from '../plan/scene/pick-scene';
 import type { AnnotationRoom } from './room-ui';
-import { draftingKey, isDraftingId, type DraftingView } from './views/draft-records';
+import { draftingKey, isDraftingId, type DraftingView } from '../views/records/draft-records';
 import './annotation.css';
 import './views/drafting-seam';
 

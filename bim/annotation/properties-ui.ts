@@ -2,10 +2,10 @@
 
 import { distance, type Polygon } from '../../base/plane';
 import { h } from '../../shell/look/h';
-import type { HalvynContext, Picked, SectionContent } from '../app/state';
-import { rowsOf } from '../building/drawing/rows-ui';
+import type { HalvynContext, Picked, SectionContent } from '../core/state';
+import { rowsOf } from '../plan/tools/rows-ui';
 import type { DrawKit } from '../plan/draw/kit';
-import { fmtLen, unitMark } from '../plan/units/lengths';
+import { fmtLen, unitMark } from '../core/units';
 import type { Anno, DrawnHere } from './drafting/here-ui';
 import { changeDrafting, DRAFT_PSET, redrawDrafting, specOf, type DraftingChange, type DraftingItem } from './drafting/items';
 import { PATTERN_KEYS } from './drafting/patterns';

@@ -1,7 +1,7 @@
 /// All that draws on views, loaded when somebody first draws or opens a model with something drawn in it.
 
 import { dispose, type Dispose } from '../../base/dispose';
-import type { HalvynContext } from '../app/state';
+import type { HalvynContext } from '../core/state';
 import { PASTED } from '../edit/clipboard/paste-op';
 import { SPEC_MOVERS, type MovedKind } from '../edit/transform/kinds';
 import type { DrawKit } from '../plan/draw/kit';

@@ -3,9 +3,9 @@
 import { createWhatCan, type SummaryRow } from '../../shell/workspace/what-can';
 import { t } from '../../shell/texts/i18n';
 import { soon } from '../../shell/workspace/soon';
-import { classLabel } from './class-names';
-import { foreignIds, rclickIds } from './context-menu';
-import type { HalvynContext } from './state';
+import { classLabel } from '../core/class-names';
+import { foreignIds, rclickIds } from '../core/context-menu';
+import type { HalvynContext } from '../core/state';
 
 const MOST = 5000; // elements that are looked at
 const VIEWING = ['view.zoom', 'view.section.around', 'show.isolate', 'show.ghost', 'show.hide'];

@@ -6,13 +6,13 @@ import { has, t } from '../../shell/texts/i18n';
 import type { WorkspaceAdapter, WorkspaceContext } from '../../shell/workspace/types';
 import type { Core } from './context';
 import { KEY_SPAN } from '../model/types';
-import { shortClass } from './class-names';
-import { noLevels, startBuilding } from './new/start-building';
+import { shortClass } from '../core/class-names';
+import { noLevels, startBuilding } from '../core/start-building';
 import { stepText } from './step-text';
 import { readWalls } from '../walls/wall-model';
 import { ModelWriter } from '../write/writer';
 import { unsaved } from './saving';
-import type { HalvynContext } from './state';
+import type { HalvynContext } from '../core/state';
 import { toolboxOf } from './toolbox';
 import { wallSelection } from './wall-selection';
 

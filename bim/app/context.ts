@@ -15,11 +15,11 @@ import { KEY_SPAN } from '../model/types';
 import type { Viewer3D } from '../view3d/viewer';
 import { createEvents, type Events } from './events';
 import { followEdit } from './follow';
-import { nameOfKey } from './names';
+import { nameOfKey } from '../core/names';
 import { stepText } from './step-text';
 import { readInUnitsOf } from './units-in-force';
-import { wordsOf } from './words-of';
-import type { HalvynContext, HalvynEvents, ModelEntry, PropertySection, State, Tool, Views } from './state';
+import { wordsOf } from '../core/words-of';
+import type { HalvynContext, HalvynEvents, ModelEntry, PropertySection, State, Tool, Views } from '../core/state';
 
 export { wordsOf };
 

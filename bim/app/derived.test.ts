@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { Point } from '../../base/plane';
-import { readDerived } from '../building/rooms/derive';
+import { readDerived } from '../spaces/derive';
 import { openBuilding } from '../building/sample-building';
 import { readWalls, WALL_PSET } from '../walls/wall-model';
 import { drawWalls } from '../walls/wall-ops';

@@ -2,11 +2,11 @@
 /// panel, a sheet, an add-on. What follows belongs to the same undo step. It costs what the change touched: a new
 /// name or a piece of furniture costs nothing, and storeys that the change has settled itself are left alone.
 
-import { readLevels } from '../building/levels';
+import { readLevels } from '../model/levels';
 import { syncSpaces } from '../building/rederive';
 import { regenAll } from '../building/regen-all';
-import { derivedSince } from '../building/rooms/derived-at';
-import { syncTags } from '../building/rooms/derive';
+import { derivedSince } from '../spaces/derived-at';
+import { syncTags } from '../spaces/derive';
 import { nameOfCode } from '../ifc/schema';
 import type { LineObject, LineValue } from '../ifc/types';
 import { settleFor } from '../walls/settle';

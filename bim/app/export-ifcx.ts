@@ -4,7 +4,7 @@ import { busy } from '../../shell/busy/busy';
 import { t } from '../../shell/texts/i18n';
 import { buildIfcx, ifcxText } from '../ifc/forms/ifcx/build';
 import { ifcxModelOf } from '../ifc/forms/ifcx/from-ifc';
-import type { HalvynContext } from './state';
+import type { HalvynContext } from '../core/state';
 
 export async function exportIfcx({ cur, host, status }: HalvynContext): Promise<void> {
   const { ifc, name } = cur()!;

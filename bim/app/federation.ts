@@ -4,7 +4,7 @@
 import { t } from '../../shell/texts/i18n';
 import { KEY_SPAN } from '../model/types';
 import type { Core } from './context';
-import type { ModelEntry } from './state';
+import type { ModelEntry } from '../core/state';
 
 export interface Federation {
   setActive(entry: ModelEntry | null): void;

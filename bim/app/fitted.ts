@@ -2,7 +2,7 @@
 /// first walls of a new building are drawn in the plan.
 
 import { Box3, Vector3 } from 'three';
-import type { HalvynContext } from './state';
+import type { HalvynContext } from '../core/state';
 
 export function keepFitted({ ST: { viewer }, models: open, stage, on }: HalvynContext): void {
   // a new building has nothing to look at yet: the view shows the ground where it will stand

@@ -5,8 +5,8 @@ import type { EditorChange } from '../model/editor';
 import type { LoadedModel } from '../model/types';
 import type { Viewer3D } from '../view3d/viewer';
 import { remesh } from './remesh';
-import type { ModelEntry } from './state';
-import { type Touched, touchedBy } from './touched';
+import type { ModelEntry } from '../core/state';
+import { type Touched, touchedBy } from '../model/touched';
 
 const nothing = (): Touched => ({ drawn: new Set(), gone: new Set(), moved: new Set(), storeys: false, everything: false });
 

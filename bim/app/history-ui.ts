@@ -6,7 +6,7 @@ import { h } from '../../shell/look/h';
 import { t } from '../../shell/texts/i18n';
 import { soon } from '../../shell/workspace/soon';
 import type { EditorChange } from '../model/editor';
-import type { HalvynContext } from './state';
+import type { HalvynContext } from '../core/state';
 import { stepText } from './step-text';
 
 const [stepIcon, robotIcon, partIcon, historyIcon, startIcon] = iconNames('point', 'robot', 'puzzle', 'history', 'flag');

@@ -5,8 +5,8 @@ import { dispose } from '../../base/dispose';
 import { t } from '../../shell/texts/i18n';
 import { quantitiesFile } from '../ifc/infra/quantities-file';
 import { read43 } from '../ifc/infra/read43';
-import type { HalvynContext } from './state';
-import { wordsOf } from './words-of';
+import type { HalvynContext } from '../core/state';
+import { wordsOf } from '../core/words-of';
 
 export function installInfraFile(app: HalvynContext): Dispose {
   const is43 = () => {

@@ -12,14 +12,14 @@ import { createRibbon, type Ribbon } from '../../shell/workspace/ribbon-content'
 import { soon } from '../../shell/workspace/soon';
 import { createStage } from '../../shell/workspace/stage';
 import { mountWorkspaces } from '../../shell/workspace/wj-workspace';
-import { readLevels } from '../building/levels';
+import { readLevels } from '../model/levels';
 import { nextTurn } from '../ifc/api';
 import * as engine from '../ifc/engine';
 import { IfcEditor } from '../model/editor';
 import { IfcModel } from '../model/ifc-model';
 import { newBuildingOp } from '../edit/buildings/building-op';
 import { isCloud } from '../clouds/kinds';
-import { drawingKind } from '../drawings/read-drawing';
+import { drawingKind } from '../dwg/read-drawing';
 import { Viewer3D } from '../view3d/viewer';
 import { underlayLevelsBelow } from '../views/records/plan-views';
 import { addReadyMade } from '../views/records/schemes';
@@ -34,7 +34,7 @@ import { keepCopies, recoverModel } from './autosave/model-copies';
 import { type Core, createCore } from './context';
 import { addCorner } from './corner-ui';
 import { closeModels, installCoreCommands, installDelete } from './core-commands';
-import { installRightClick } from './context-menu';
+import { installRightClick } from '../core/context-menu';
 import { createFederation } from './federation';
 import { keepFitted } from './fitted';
 import { createHistory } from './history-ui';
@@ -42,21 +42,21 @@ import { layersBeside, withoutLayers } from './ifcx-layers';
 import { installInfraFile } from './infra-file';
 import { createModelPanel } from './model-panel-ui';
 import { installFirstStep } from './new/first-step-ui';
-import { newBuilding } from './new/new-building';
+import { newBuilding } from '../write/new-building';
 import type { BuildingChoice } from './new/new-building-ui';
 import { installNotes, openedFrom, openIfcModel } from './open-ifc';
-import { type OfficeStandard, titleBlock } from './office/standard';
-import { standardFor } from './office/store';
+import { type OfficeStandard, titleBlock } from '../core/office/standard';
+import { standardFor } from '../core/office/store';
 import { createPropertiesPanel } from './properties-ui';
 import { ribbonPlan } from './ribbon-plan';
 import { loadRooms } from './rooms';
 import { keepEdits, unsaved } from './saving';
-import type { HalvynContext, HalvynEvents, ModelEntry } from './state';
+import type { HalvynContext, HalvynEvents, ModelEntry } from '../core/state';
 import { readStyle } from './style/work-style';
 import { mountFederationWire } from './team-models';
 import { mountTemplates } from './templates/install';
 import { createUnitChoice } from './unit-choice-ui';
-import { wordsOf } from './words-of';
+import { wordsOf } from '../core/words-of';
 import './app.css';
 
 export interface Application {
@@ -244,7 +244,7 @@ export async function installApplication({ root, host, commands, copies, emptied
         await app.guard(async () => {
           const drawing = drawingKind(file.name);
           try {
-            if (drawing) await (await import('../drawings/drawing-window-ui')).openDrawing(app, file, drawing, emptied);
+            if (drawing) await (await import('../dwg/drawing-window-ui')).openDrawing(app, file, drawing, emptied);
             else if (isCloud(file.name)) await (await import('../clouds/open-cloud-ui')).openCloud(app, await file.file(), emptied);
             else {
               const known = await openedFrom(file, app.models);

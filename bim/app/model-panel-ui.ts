@@ -9,12 +9,12 @@ import { menu } from '../../shell/dialogs/menu';
 import { nextTurn } from '../ifc/api';
 import { buildTreeInSlices, checkState, leaves, type ModelTree, type TreeNode } from '../model/tree';
 import { OTHER } from '../model/types';
-import { classIcon, classLabel } from './class-names';
+import { classIcon, classLabel } from '../core/class-names';
 import type { Core } from './context';
 import type { Federation } from './federation';
-import { areaOfRoom, nameOfLine } from './names';
+import { areaOfRoom, nameOfLine } from '../core/names';
 import { unsaved } from './saving';
-import type { ModelEntry } from './state';
+import type { ModelEntry } from '../core/state';
 import { TreeView } from './tree-view-ui';
 
 const [treeIcon, filterIcon] = iconNames('stack-2', 'list-check');

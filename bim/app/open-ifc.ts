@@ -18,8 +18,8 @@ import { IfcEditor } from '../model/editor';
 import { IfcModel } from '../model/ifc-model';
 import { KEY_SPAN, type LoadedModel } from '../model/types';
 import { deriveAfter } from './derived';
-import { hasLengthUnit, hasRecords, lengthUnitOf, stateLengthUnit } from './length-unit';
-import type { HalvynContext, ModelEntry } from './state';
+import { hasLengthUnit, hasRecords, lengthUnitOf, stateLengthUnit } from '../model/length-unit';
+import type { HalvynContext, ModelEntry } from '../core/state';
 
 const MOST_NOTES = 50;
 const WIDEST = 5; // km that a building may measure before its unit is doubted
@@ -134,7 +134,7 @@ interface Note {
   text: string;
 }
 
-declare module './state' {
+declare module '../core/state' {
   interface ModelEntry {
     notes?: Note[]; // what was read or is drawn otherwise than the file says
   }

@@ -2,8 +2,8 @@
 
 import { editRecords } from '../../shell/records/records-ui';
 import { ModelWriter } from '../write/writer';
-import { readShell, writeShellOp } from './shell-records';
-import type { HalvynContext } from './state';
+import { readShell, writeShellOp } from '../model/shell-records';
+import type { HalvynContext } from '../core/state';
 
 export async function editProjectRecord(app: HalvynContext): Promise<void> {
   const entry = app.cur();

@@ -10,11 +10,11 @@ import { formatLocale, t } from '../../shell/texts/i18n';
 import { unitName } from '../../shell/units/table';
 import { onUnitsChange } from '../../shell/units/preferences';
 import { soon } from '../../shell/workspace/soon';
-import { classIcon, classLabel } from './class-names';
-import { elementSections, lengthRows, MOST_READ } from './element-rows';
-import { readElement } from './element-data';
-import { lengthUnitOf, unitsOfModel } from './length-unit';
-import type { HalvynContext, ModelEntry, Picked, PropertyRow, PropertySection, SectionContent } from './state';
+import { classIcon, classLabel } from '../core/class-names';
+import { elementSections, lengthRows, MOST_READ } from '../core/element-rows';
+import { readElement } from '../core/element-data';
+import { lengthUnitOf, unitsOfModel } from '../model/length-unit';
+import type { HalvynContext, ModelEntry, Picked, PropertyRow, PropertySection, SectionContent } from '../core/state';
 
 const [selectIcon, manyIcon] = iconNames('pointer', 'box-multiple');
 

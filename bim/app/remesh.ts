@@ -8,8 +8,8 @@ import { mul, scaling } from '../ifc/geometry/math';
 import { nextTurn } from '../ifc/api';
 import { place } from '../ifc/worker/place';
 import type { Viewer3D } from '../view3d/viewer';
-import type { ModelEntry } from './state';
-import type { Touched } from './touched';
+import type { ModelEntry } from '../core/state';
+import type { Touched } from '../model/touched';
 
 const SLICE = 12; // ms
 const SMALL = 20_000; // triangles up to which a batch of edits takes in more

@@ -3,14 +3,14 @@
 /// is reported and the others still come.
 
 import type { Dispose } from '../../base/dispose';
-import type { HalvynContext } from './state';
+import type { HalvynContext } from '../core/state';
 
 interface Room {
   install(app: HalvynContext): Dispose | void | Promise<Dispose | void>;
 }
 
 const rooms = import.meta.glob<Room>(['../*/install.ts', '!./install.ts', '!../app/install.ts']);
-const ORDER = ['model', 'view3d', 'views', 'plan', 'walls', 'building', 'edit', 'library'];
+const ORDER = ['project', 'view3d', 'views', 'plan', 'walls', 'building', 'edit', 'library'];
 
 export async function loadRooms(): Promise<(app: HalvynContext) => Promise<void>> {
   const place = (path: string) => (ORDER.indexOf(path.split('/').at(-2) ?? '') + ORDER.length + 1) % (ORDER.length + 1);

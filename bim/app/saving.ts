@@ -5,7 +5,7 @@ import { ask } from '../../shell/dialogs/dialog';
 import type { SaveResult } from '../../shell/files/host';
 import { t } from '../../shell/texts/i18n';
 import type { Core } from './context';
-import type { ModelEntry } from './state';
+import type { ModelEntry } from '../core/state';
 
 export const unsaved = (entry: ModelEntry): boolean => !entry.link && (entry.recovered === true || entry.editor.dirty);
 

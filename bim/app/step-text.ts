@@ -1,6 +1,6 @@
 import { t } from '../../shell/texts/i18n';
 import type { EditorChange } from '../model/editor';
-import { propertyLabel } from './element-rows';
+import { propertyLabel } from '../core/element-rows';
 
 /// A step in words: what, what was done to it, and by whom.
 export function stepText({ label, verb, kind, by, children = [] }: Pick<EditorChange, 'label' | 'verb' | 'kind' | 'by' | 'children'>): string {

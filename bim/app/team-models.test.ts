@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { ModelEntry } from './state';
+import type { ModelEntry } from '../core/state';
 import { loadTeamModels } from './team-models';
 
 const shared = (id: string) => ({ owner_user_id: 7, team: '01234567-89ab-cdef-0123-456789abcdef', id, name: id });

@@ -4,10 +4,10 @@
 import type { Dispose } from '../../base/dispose';
 import { dispose } from '../../base/dispose';
 import { parseTeamValue, type TeamClient, teamClient, teamValue } from './templates/team';
-import type { HalvynContext, ModelEntry } from './state';
-import { wordsOf } from './words-of';
+import type { HalvynContext, ModelEntry } from '../core/state';
+import { wordsOf } from '../core/words-of';
 
-declare module './state' {
+declare module '../core/state' {
   interface ModelEntry {
     teamDrawing?: string; // id of the shared drawing that it came from
   }

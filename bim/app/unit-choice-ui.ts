@@ -4,8 +4,8 @@ import { h } from '../../shell/look/h';
 import { t } from '../../shell/texts/i18n';
 import { unitMark } from '../../shell/units/display';
 import { onUnitsChange } from '../../shell/units/preferences';
-import { fillUnitSelect, UNITS } from '../plan/units/lengths';
-import { displayUnit, setDisplayUnit } from './lengths';
+import { fillUnitSelect, UNITS } from '../core/units';
+import { displayUnit, setDisplayUnit } from '../core/lengths';
 
 export function createUnitChoice(): HTMLSelectElement {
   const label = t('new.units');

@@ -1,9 +1,9 @@
 /// Which units a newly opened model is read in.
 
 import { UNITS_EVENT } from '../../shell/units/preferences';
-import { readAsWritten } from '../plan/units/lengths';
-import { lengthUnitOf } from './length-unit';
-import type { ModelEntry } from './state';
+import { readAsWritten } from '../core/units';
+import { lengthUnitOf } from '../model/length-unit';
+import type { ModelEntry } from '../core/state';
 
 /// A metric model is read in millimetres and one in feet in feet and inches, until the person chooses a unit.
 export function readInUnitsOf(entry: ModelEntry | null): void {

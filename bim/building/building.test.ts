@@ -1,19 +1,19 @@
 import { expect, test } from 'vitest';
 import type { Point } from '../../base/plane';
-import { removeDrawn, placeDrawnFloor } from './floors/floor-ops';
+import { removeDrawn, placeDrawnFloor } from '../floors/floor-ops';
 import { newBuildingOp } from '../edit/buildings/building-op';
-import { addOption, addSet, makePrimary, toOption } from '../edit/options/design-options';
+import { addOption, addSet, makePrimary, toOption } from '../model/design-options';
 import { drawWalls } from '../walls/wall-ops';
 import { readWalls } from '../walls/wall-model';
 import { op } from '../write/operation';
 import { savedText } from '../write/sample-model';
-import { placeFloor } from './derived-ops';
+import { placeFloor } from '../spaces/derived-ops';
 import { changeLevel, newLevel, removeLevel } from './level-changes';
-import { quantity } from './quantities';
+import { quantity } from '../write/quantities';
 import { followed } from './rederive';
-import { readDerived } from './rooms/derive';
-import { placeTags } from './rooms/room-ops';
-import { readTags } from './rooms/tags';
+import { readDerived } from '../spaces/derive';
+import { placeTags } from '../spaces/room-ops';
+import { readTags } from '../spaces/tags';
 import { openBuilding } from './sample-building';
 
 const corners: Point[] = [[0, 0], [5000, 0], [5000, 4000], [0, 4000]];

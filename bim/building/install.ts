@@ -2,32 +2,32 @@
 /// plug themselves into the plan editor, which is installed before.
 
 import { dispose, type Dispose } from '../../base/dispose';
-import type { HalvynContext } from '../app/state';
-import { ownedElements } from './drawing/owned-ui';
-import { addTool } from './drawing/tool-command-ui';
-import { floorsHere } from './floors/falls/drain-tool-ui';
-import { outlineGrips } from './floors/floor-grips-ui';
-import { floorKinds } from './floors/floor-kinds-ui';
-import { floorSections } from './floors/floor-properties-ui';
+import type { HalvynContext } from '../core/state';
+import { ownedElements } from '../plan/tools/owned-ui';
+import { addTool } from '../plan/tools/tool-command-ui';
+import { floorsHere } from '../floors/falls/drain-tool-ui';
+import { outlineGrips } from '../floors/floor-grips-ui';
+import { floorKinds } from '../floors/floor-kinds-ui';
+import { floorSections } from '../floors/floor-properties-ui';
 import { installFloors } from './floors/install';
 import { installLevels } from './levels-ui';
-import { lineGrips } from './lines/line-grips-ui';
+import { lineGrips } from '../edit/lines/line-grips-ui';
 import { massKinds, massesHere, massOutline, massPicture, massSection } from './massing/masses-here-ui';
 import { installMassing, othersHidden } from './massing/massing-panel-ui';
 import { installPanels } from './panels/panels-ui';
-import { rampPicture, rampSection, rampsHere, rampTool } from './ramps/ramp-tool-ui';
+import { rampPicture, rampSection, rampsHere, rampTool } from '../stairs/ramps/ramp-tool-ui';
 import { installRooms, tagHeight } from './rooms/install';
-import { roomProps } from './rooms/room-properties-ui';
-import { spacesHere } from './rooms/rooms-here-ui';
-import { roomKinds } from './rooms/rooms-picture-ui';
+import { roomProps } from '../spaces/room-properties-ui';
+import { spacesHere } from '../spaces/rooms-here-ui';
+import { roomKinds } from '../spaces/rooms-picture-ui';
 import { buildingSchedules } from './schedules-ui';
 import { installStructure } from './structure/install';
 import { showTrims, trimsHidden } from './sweeps/trims-view';
 import { sweepKinds, sweepPicture, sweepSection, sweepsHere, sweepTool } from './sweeps/sweep-tool-ui';
-import { stairPicture, stairSection, stairsHere, stairTool } from './stairs/stair-tool-ui';
-import { structureHere } from './structure/structure-here-ui';
-import { structureKinds } from './structure/structure-picture-ui';
-import { structureSections } from './structure/structure-properties-ui';
+import { stairPicture, stairSection, stairsHere, stairTool } from '../stairs/stair-tool-ui';
+import { structureHere } from '../structure/structure-here-ui';
+import { structureKinds } from '../structure/structure-picture-ui';
+import { structureSections } from '../structure/structure-properties-ui';
 import './building.css';
 
 const MOST = 200; // picked elements whose properties are shown together

@@ -3,13 +3,13 @@
 
 import { refuse } from '../../base/refusal';
 import { t } from '../../shell/texts/i18n';
-import { rehangDetails } from '../annotation/views/rehang';
+import { rehangDetails } from './rehang';
 import { applyDir, invert } from '../ifc/geometry/math';
 import { op } from '../write/operation';
 import type { ModelWriter } from '../write/writer';
-import { addLevel, buildingOf, DEFAULT_HEIGHT, LEVEL_PSET, levelAbove, levelsBeside, readLevels, topLevelChoices, type Level } from './levels';
+import { addLevel, buildingOf, DEFAULT_HEIGHT, LEVEL_PSET, levelAbove, levelsBeside, readLevels, topLevelChoices, type Level } from '../model/levels';
 import { regenAll } from './regen-all';
-import { readRooms } from './rooms/spaces';
+import { readRooms } from '../spaces/spaces';
 
 export { topLevelChoices };
 

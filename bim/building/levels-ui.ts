@@ -6,12 +6,12 @@ import { icon } from '../../shell/icons/icon';
 import { h } from '../../shell/look/h';
 import { onUnitsChange } from '../../shell/units/preferences';
 import { soon } from '../../shell/workspace/soon';
-import type { HalvynContext } from '../app/state';
+import type { HalvynContext } from '../core/state';
 import type { DrawKit } from '../plan/draw/kit';
-import { lenMark } from '../plan/units/lengths';
-import { createOptions, type OptionField } from './drawing/options-ui';
+import { lenMark } from '../core/units';
+import { createOptions, type OptionField } from '../plan/tools/options-ui';
 import { changeLevel, levelName, newLevel, newLevelBelow, removeLevel } from './level-changes';
-import { levelAbove, levelsBeside, readLevels, type Level } from './levels';
+import { levelAbove, levelsBeside, readLevels, type Level } from '../model/levels';
 
 export function installLevels(app: HalvynContext, kit: () => DrawKit): Dispose {
   const { t } = app;

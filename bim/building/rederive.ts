@@ -2,17 +2,17 @@
 /// others across storeys, in an order in which each step finds what it needs settled. A step costs next to
 /// nothing in a model without its elements, and writes only what differs.
 
-import { hiddenFor } from '../edit/options/design-options';
+import { hiddenFor } from '../model/design-options';
 import { WALL_CLASSES } from '../walls/wall-model';
 import { mergeJournals } from '../write/journal';
 import type { ModelHandle, Operation, OpResult } from '../write/operation';
 import { ModelWriter } from '../write/writer';
-import { syncFloorFalls } from './floors/falls/falls';
-import { syncFloorAreas } from './floors/floor-areas';
-import { syncHatches } from './floors/hatches';
-import { syncHeadroomCuts } from './floors/headroom';
-import { syncOpenings } from './floors/shafts';
-import { syncFormulaTags } from './rooms/tags';
+import { syncFloorFalls } from '../floors/falls/falls';
+import { syncFloorAreas } from '../floors/floor-areas';
+import { syncHatches } from '../floors/hatches';
+import { syncHeadroomCuts } from '../floors/headroom';
+import { syncOpenings } from '../floors/shafts';
+import { syncFormulaTags } from '../spaces/tags';
 import { settle } from './settle';
 import { syncSweeps } from './sweeps/sweeps';
 

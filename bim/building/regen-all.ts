@@ -3,11 +3,11 @@
 import { regenAttached } from '../walls/regen';
 import { settleFor } from '../walls/settle';
 import type { ModelWriter } from '../write/writer';
-import { readLevels } from './levels';
-import { syncRamps } from './ramps/ramps';
-import { syncStairs } from './stairs/stairs';
-import { syncBeamCuts, syncBeams } from './structure/beams';
-import { syncColumns } from './structure/columns';
+import { readLevels } from '../model/levels';
+import { syncRamps } from '../stairs/ramps/ramps';
+import { syncStairs } from '../stairs/stairs';
+import { syncBeamCuts, syncBeams } from '../structure/beams';
+import { syncColumns } from '../structure/columns';
 
 export function regenAll(w: ModelWriter): void {
   settleFor(w, readLevels(w).map(({ id }) => id));

@@ -4,7 +4,7 @@ import { IfcEditor } from '../model/editor';
 import * as IfcEngine from '../ifc/engine';
 import { guid, openIfc } from '../write/sample-model';
 import { ModelWriter } from '../write/writer';
-import { addLevel, readLevels, type Level } from './levels';
+import { addLevel, readLevels, type Level } from '../model/levels';
 
 export const emptyBuilding = (unit = '.MILLI.') => `
 #1=IFCPROJECT('${guid('project')}',$,'P',$,$,$,$,(#2),#4);

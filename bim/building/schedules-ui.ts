@@ -3,16 +3,16 @@
 
 import type { DrawExtension, DrawKit } from '../plan/draw/kit';
 import type { Schedule, Schedules } from '../plan/schedules/schedules';
-import { fmtArea, fmtVolMm3, lenMark } from '../plan/units/lengths';
-import { stretchSchedule } from './ceilings/stretch-ui';
-import { readDrawnFloors } from './floors/drawn-floors';
-import { fallsOf, openFloor, readFalls } from './floors/falls/falls';
-import { FRAME_QTO } from './floors/framing';
-import { readLoopFloors } from './floors/loop-floors';
-import { readLevels } from './levels';
-import { quantity } from './quantities';
-import { readAreas } from './rooms/areas';
-import { areaRows } from './rooms/room-tools';
+import { fmtArea, fmtVolMm3, lenMark } from '../core/units';
+import { stretchSchedule } from '../floors/ceilings/stretch-ui';
+import { readDrawnFloors } from '../floors/drawn-floors';
+import { fallsOf, openFloor, readFalls } from '../floors/falls/falls';
+import { FRAME_QTO } from '../floors/framing';
+import { readLoopFloors } from '../floors/loop-floors';
+import { readLevels } from '../model/levels';
+import { quantity } from '../write/quantities';
+import { readAreas } from '../spaces/areas';
+import { areaRows } from '../spaces/room-tools';
 import { sweepRows } from './sweeps/sweeps';
 
 export const buildingSchedules = (kit: () => DrawKit): DrawExtension => ({

@@ -2,8 +2,8 @@
 /// `walls/settle.ts`, which makes the walls again first.
 
 import type { ModelWriter } from '../write/writer';
-import { readLevels } from './levels';
-import { syncDerived } from './rooms/derive';
+import { readLevels } from '../model/levels';
+import { syncDerived } from '../spaces/derive';
 
 export function settle(w: ModelWriter, storeys: Iterable<number>): void {
   const levels = readLevels(w);

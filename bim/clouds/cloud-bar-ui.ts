@@ -6,7 +6,7 @@ import { classified, type ColorMode } from '../../formats/clouds/display';
 import { icon, iconNames } from '../../shell/icons/icon';
 import { h } from '../../shell/look/h';
 import { formatLocale, t } from '../../shell/texts/i18n';
-import { fmtLen, getDisplayUnits, lenMark, parseLen } from '../plan/units/lengths';
+import { fmtLen, getDisplayUnits, lenMark, parseLen } from '../core/units';
 import { METRES, type PlaceMode } from './placing';
 import { BUDGETS, MODES, type CloudPreferences } from './preferences';
 import { turnControls } from './turn-ui';

@@ -5,9 +5,9 @@
 import { BufferAttribute, BufferGeometry, Group, LineBasicMaterial, LineSegments, Points, Vector3 } from 'three';
 import { icon, iconNames } from '../../shell/icons/icon';
 import { h } from '../../shell/look/h';
-import type { HalvynContext } from '../app/state';
+import type { HalvynContext } from '../core/state';
 import { apply, invert, mul, type Matrix } from '../ifc/geometry/math';
-import { fmtLen, getDisplayUnits, parseLen, unitMark } from '../plan/units/lengths';
+import { fmtLen, getDisplayUnits, parseLen, unitMark } from '../core/units';
 import { dotMaterial } from '../view3d/materials';
 import { alongAxis } from './crop-grips';
 import { type Crop, cropAround, intoBox, layerCrop, moveFace, normalizeCrop, sameCrop, unionBounds } from './crop';

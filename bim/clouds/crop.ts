@@ -3,7 +3,7 @@
 /// it comes back with the same cloud and model; without a model it is kept in the browser.
 
 import { apply, invert, mul, rotation, translation, type Matrix, type Vec3 } from '../ifc/geometry/math';
-import { parsed, rowTexts, writeRows } from '../views/records/rows';
+import { parsed, rowTexts, writeRows } from '../write/rows';
 import { op, refuse, type OpResult, type Operation } from '../write/operation';
 import type { ModelWriter } from '../write/writer';
 import type { LayerCrop } from './layer';

@@ -1,11 +1,11 @@
 /// Point clouds beside the models. Only the command stands here; everything else comes with the first cloud.
 
 import { dispose, type Dispose } from '../../base/dispose';
-import type { HalvynContext } from '../app/state';
+import type { HalvynContext } from '../core/state';
 import { CLOUD_TYPES } from './kinds';
 import { installRegistration } from './register/install';
 
-declare module '../app/state' {
+declare module '../core/state' {
   interface State {
     cloudChanged?: () => void; // the cloud was placed, turned or closed
   }

@@ -3,8 +3,8 @@
 
 import { formatLocale, t } from '../../shell/texts/i18n';
 import { crsUnitNote } from '../../shell/units/display';
-import type { HalvynContext } from '../app/state';
-import { getDisplayUnits } from '../plan/units/lengths';
+import type { HalvynContext } from '../core/state';
+import { getDisplayUnits } from '../core/units';
 import type { Point3 } from '../view3d/measure/measure';
 import { type CloudsUi, installClouds } from './clouds-ui';
 

@@ -1,7 +1,7 @@
 /// The editing tools round the plan editor.
 
 import { dispose, type Dispose } from '../../base/dispose';
-import type { HalvynContext } from '../app/state';
+import type { HalvynContext } from '../core/state';
 import { steps } from '../building/rederive';
 import { installBuildings } from './buildings/add-building-ui';
 import { installClipboard } from './clipboard/install';
@@ -13,7 +13,7 @@ import { installGroups } from './groups/groups-ui';
 import { installLevels } from './levels/install';
 import { installModify } from './modify/install';
 import { installPlacing } from './modify/placing-ui';
-import { markMade } from './options/design-options';
+import { markMade } from '../model/design-options';
 import { installOptions } from './options/options-ui';
 import { installSimilar } from './similar/install';
 import { installWorkPlanes } from './workplane/install';

@@ -1,8 +1,8 @@
 /// Open models as files of other programs. What writes them is loaded when it is first asked for.
 
 import { dispose, type Dispose } from '../../base/dispose';
-import type { AssistantControl } from '../app/assistant/control';
-import type { HalvynContext } from '../app/state';
+import type { AssistantControl } from '../core/assistant/control';
+import type { HalvynContext } from '../core/state';
 import { usdTool } from './usd/usd-tool';
 
 export function install(app: HalvynContext): Dispose {

@@ -4,8 +4,8 @@
 import { dispose, type Dispose } from '../../base/dispose';
 import { iconNames } from '../../shell/icons/icon';
 import { h } from '../../shell/look/h';
-import type { HalvynContext } from '../app/state';
-import { watchSight } from '../model/watch-sight';
+import type { HalvynContext } from '../core/state';
+import { watchSight } from '../core/watch-sight';
 import type { LibraryPanel } from './library-ui';
 import { placedSchedule, placedSection } from './placed-ui';
 import type {} from './swap-ui';

@@ -3,11 +3,11 @@
 
 import { icon, iconNames } from '../../shell/icons/icon';
 import { h } from '../../shell/look/h';
-import { noLevels, startBuilding } from '../app/new/start-building';
-import type { HalvynContext } from '../app/state';
+import { noLevels, startBuilding } from '../core/start-building';
+import type { HalvynContext } from '../core/state';
 import type { DrawKit } from '../plan/draw/kit';
-import { entryOf } from '../plan/tools/library-openings';
-import { fmtLen, getDisplayUnits, lenMark } from '../plan/units/lengths';
+import { entryOf } from '../walls/tools/library-openings';
+import { fmtLen, getDisplayUnits, lenMark } from '../core/units';
 import { INCH, isMetric, type DisplayUnit } from '../../shell/units/display';
 import { onUnitsChange } from '../../shell/units/preferences';
 import { previewSvg } from '../write/library-picture';

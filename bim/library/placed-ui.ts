@@ -2,10 +2,10 @@
 
 import { h } from '../../shell/look/h';
 import { icon, iconNames } from '../../shell/icons/icon';
-import type { HalvynContext, Picked, SectionContent } from '../app/state';
-import { rowsOf } from '../building/drawing/rows-ui';
+import type { HalvynContext, Picked, SectionContent } from '../core/state';
+import { rowsOf } from '../plan/tools/rows-ui';
 import type { DrawExtension, DrawKit } from '../plan/draw/kit';
-import { fmtLen, lenMark } from '../plan/units/lengths';
+import { fmtLen, lenMark } from '../core/units';
 import { PSETS, type Placement } from '../write/placer';
 import { changePlaced, type PlacedChange } from './placed';
 

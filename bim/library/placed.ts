@@ -2,7 +2,7 @@
 
 import { sub, type Point } from '../../base/plane';
 import { refuse } from '../../base/refusal';
-import { storeyId } from '../building/elements';
+import { storeyId } from '../write/elements';
 import type { Row } from '../write/line-writer';
 import type { LibraryItem, XY } from '../write/library-item';
 import { bodyBox } from '../write/library-item';

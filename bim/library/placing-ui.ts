@@ -4,12 +4,12 @@
 import { BufferAttribute, BufferGeometry, EdgesGeometry, Matrix4 } from 'three';
 import { invertPoint } from './plan-axes';
 import type { Point } from '../../base/plane';
-import type { HalvynContext } from '../app/state';
-import { createOptions, type Choices } from '../building/drawing/options-ui';
+import type { HalvynContext } from '../core/state';
+import { createOptions, type Choices } from '../plan/tools/options-ui';
 import { rememberItem } from '../edit/clipboard/clipboard-ui';
 import type { Placing } from '../edit/modify/placing-tool-ui';
-import { modelSpace } from '../edit/modify/plan-space';
-import { pasteMove } from '../edit/transform/motions';
+import { modelSpace } from '../plan/plan-space';
+import { pasteMove } from '../model/moving/motions';
 import { apply, invert, scaling, type Vec3 } from '../ifc/geometry/math';
 import type { DrawKit } from '../plan/draw/kit';
 import type { WallFace } from '../write/item-frames';

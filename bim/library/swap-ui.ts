@@ -1,6 +1,6 @@
 /// Giving a placed item's place to another one.
 
-import type { HalvynContext } from '../app/state';
+import type { HalvynContext } from '../core/state';
 import type { DrawKit } from '../plan/draw/kit';
 import { swapItem, type HeldItem } from './placed';
 
@@ -9,7 +9,7 @@ export interface SwapTarget {
   name: string;
 }
 
-declare module '../app/state' {
+declare module '../core/state' {
   interface State {
     swapTarget?: SwapTarget | null; // whose place the next choice in the library takes
   }

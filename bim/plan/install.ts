@@ -1,22 +1,22 @@
 /// Puts the plan beside the 3D view, and a tab for each storey above them.
 
 import { dispose, type Dispose } from '../../base/dispose';
-import type { HalvynContext } from '../app/state';
+import type { HalvynContext } from '../core/state';
 import { boxOfNumbers } from './canvas/paths';
-import { createDrawMode } from './draw/draw-mode';
+import { createDrawMode } from '../building/plan/draw-mode';
 import type { DrawKit } from './draw/kit';
-import { planSections } from './draw/properties';
-import { boxTool } from './tools/box-tool';
-import { floorTool } from './tools/floor-tool';
-import { entryOf } from './tools/library-openings';
-import { offsetTool } from './tools/offset-tool';
-import { openingGrips } from './tools/opening-grips';
-import { openingSettings, openingTool } from './tools/opening-tool';
-import { pickedSizes } from './tools/picked-sizes';
-import { splitTool } from './tools/split-tool';
-import { wallGrips } from './tools/wall-grips';
-import { readWallChoices } from './tools/wall-settings';
-import { wallTool, type WallSettings } from './tools/wall-tool';
+import { planSections } from '../building/plan/properties';
+import { boxTool } from '../walls/tools/box-tool';
+import { floorTool } from '../floors/floor-tool';
+import { entryOf } from '../walls/tools/library-openings';
+import { offsetTool } from '../edit/lines/offset-tool';
+import { openingGrips } from '../walls/tools/opening-grips';
+import { openingSettings, openingTool } from '../walls/tools/opening-tool';
+import { pickedSizes } from '../walls/tools/picked-sizes';
+import { splitTool } from '../walls/tools/split-tool';
+import { wallGrips } from '../walls/tools/wall-grips';
+import { readWallChoices } from '../walls/tools/wall-settings';
+import { wallTool, type WallSettings } from '../walls/tools/wall-tool';
 import './plan.css';
 
 export function install(app: HalvynContext): Dispose {

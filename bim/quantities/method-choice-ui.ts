@@ -3,12 +3,12 @@
 import { openDialog } from '../../shell/dialogs/dialog';
 import { h } from '../../shell/look/h';
 import { isMetric } from '../../shell/units/display';
-import { displayUnit } from '../app/lengths';
-import type { HalvynContext } from '../app/state';
+import { displayUnit } from '../core/lengths';
+import type { HalvynContext } from '../core/state';
 import { ModelWriter } from '../write/writer';
-import { builtinMethods, isDefault, openingsMethod, readMethodFile, type Method } from './methods';
+import { builtinMethods, isDefault, openingsMethod, readMethodFile, type Method } from '../model/measuring/methods';
 import { setMethod } from './set-method';
-import { readMethodSetting } from './setting';
+import { readMethodSetting } from '../model/measuring/setting';
 
 const [OWN, FILE] = ['+own', '+file'];
 

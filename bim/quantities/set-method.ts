@@ -1,14 +1,14 @@
 /// Choosing the project's measuring method. What the model states by it is measured again.
 
 import { polygonArea } from '../../base/plane';
-import { ceilingLoop } from '../building/ceilings/ceilings';
-import { deductionsOf } from '../building/floors/shafts';
-import { readLevels } from '../building/levels';
-import { readDerived } from '../building/rooms/derive';
-import { loopReader } from '../building/rooms/storey-loops';
+import { ceilingLoop } from '../floors/ceilings/ceilings';
+import { deductionsOf } from '../floors/shafts';
+import { readLevels } from '../model/levels';
+import { readDerived } from '../spaces/derive';
+import { loopReader } from '../walls/loops/storey-loops';
 import { op } from '../write/operation';
-import { outlineArea, type Method } from './methods';
-import { ruleOf, writeMethodSetting } from './setting';
+import { outlineArea, type Method } from '../model/measuring/methods';
+import { ruleOf, writeMethodSetting } from '../model/measuring/setting';
 
 export const setMethod = (method: Method) =>
   op((w) => {

@@ -1,10 +1,10 @@
 /// Building services: what files hold of pipes, ducts and cables. A model without any brings nothing along.
 
 import type { Dispose } from '../../base/dispose';
-import type { HalvynContext, ModelEntry } from '../app/state';
-import { modelSpace } from '../edit/modify/plan-space';
+import type { HalvynContext, ModelEntry } from '../core/state';
+import { modelSpace } from '../plan/plan-space';
 import { apply, type Vec3 } from '../ifc/geometry/math';
-import { lenMark, fmtLen, getDisplayUnits } from '../plan/units/lengths';
+import { lenMark, fmtLen, getDisplayUnits } from '../core/units';
 import type { RunEnd } from '../view3d/measure/measure-ui';
 import type { ServiceEnd } from './run-ends';
 

@@ -2,7 +2,7 @@
 /// of coordinate systems are loaded when a person first asks for them.
 
 import { dispose, type Dispose } from '../../base/dispose';
-import type { HalvynContext } from '../app/state';
+import type { HalvynContext } from '../core/state';
 import { installCoords } from './coords/install';
 import { installPosition } from './georef/install';
 import { installMaps } from './maps/install';

@@ -2,11 +2,11 @@
 /// by rule, and property sets of the project's own. Dialogs are loaded when they are first opened.
 
 import { dispose, type Dispose } from '../../base/dispose';
-import type { HalvynContext } from '../app/state';
+import type { HalvynContext } from '../core/state';
 import { installFindTable } from './found/find-table-ui';
-import { linkedModels } from './links/linked-models';
-import { linkedPlans } from './links/linked-plans';
-import { linkPlacer } from './links/place-link-ui';
+import { linkedModels } from '../links/linked-models';
+import { linkedPlans } from '../links/linked-plans';
+import { linkPlacer } from '../links/place-link-ui';
 import './tables.css';
 
 export function install(app: HalvynContext): Dispose {
@@ -19,7 +19,7 @@ export function install(app: HalvynContext): Dispose {
   modelUi.extend(placer);
   return dispose(
     links.dispose,
-    commands.add({ id: 'model.links', label: 'links.title', tip: 'links.tip', icon: 'link', why, run: async () => (await import('./links/linked-models-ui')).openLinks(app, links, placer) }),
+    commands.add({ id: 'model.links', label: 'links.title', tip: 'links.tip', icon: 'link', why, run: async () => (await import('../links/linked-models-ui')).openLinks(app, links, placer) }),
     ribbon.add({ id: 'model.links', group: 'models' }),
     installFindTable(app),
     commands.add({ id: 'model.number', label: 'nr.title', tip: 'nr.tip', icon: 'list-numbers', why, run: async () => (await import('./numbering/number-rules-ui')).openNumbering(app) }),

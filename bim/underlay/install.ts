@@ -2,7 +2,7 @@
 
 import { dispose, type Dispose } from '../../base/dispose';
 import { iconNames } from '../../shell/icons/icon';
-import type { HalvynContext, ModelEntry } from '../app/state';
+import type { HalvynContext, ModelEntry } from '../core/state';
 import type { Underlays } from './underlay-ui';
 import './underlay.css';
 

@@ -3,8 +3,8 @@
 
 import { add, distance, sub, type Point } from '../../base/plane';
 import { refuse } from '../../base/refusal';
-import { addElement, storeyId } from '../building/elements';
-import { ownSet } from '../building/own-sets';
+import { addElement, storeyId } from '../write/elements';
+import { ownSet } from '../write/own-sets';
 import { op } from '../write/operation';
 import type { Row } from '../write/line-writer';
 import type { ModelWriter } from '../write/writer';

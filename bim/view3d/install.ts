@@ -2,8 +2,8 @@
 
 import { dispose, type Dispose } from '../../base/dispose';
 import { iconNames } from '../../shell/icons/icon';
-import type { HalvynContext } from '../app/state';
-import { getDisplayUnits, lengthHooks } from '../plan/units/lengths';
+import type { HalvynContext } from '../core/state';
+import { getDisplayUnits, lengthHooks } from '../core/units';
 import { mountMeasuring } from './measure/measure-ui';
 import { keepBoxMargin, readBoxMargin } from './section/box-margin';
 import { buildingTurn } from './section/building-turn';

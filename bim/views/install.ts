@@ -3,9 +3,9 @@
 
 import { dispose, type Dispose } from '../../base/dispose';
 import { t } from '../../shell/texts/i18n';
-import type { HalvynContext } from '../app/state';
+import type { HalvynContext } from '../core/state';
 import { nextTurn } from '../ifc/api';
-import { askText } from './browser/ask-ui';
+import { askText } from '../core/ask-ui';
 import { createBrowser } from './browser/browser-ui';
 import { runner } from './browser/folders-ui';
 import { changeProjected } from './drawings/change-projected';
@@ -20,7 +20,7 @@ import { createOnSheet } from './browser/on-sheet-ui';
 import { keepLooks } from './keep-looks';
 import { ProjectViews } from './project-views';
 import { addReadyMade } from './records/schemes';
-import { readTrueNorth, setTrueNorth } from './records/true-north';
+import { readTrueNorth, setTrueNorth } from '../plan/scene/true-north';
 import { sectionTools, type SectionTools } from './sections/section-tools-ui';
 import './views.css';
 
@@ -200,7 +200,7 @@ function offerSchemes(views: ProjectViews, run: ReturnType<typeof runner>, rende
   render();
 }
 
-declare module '../app/state' {
+declare module '../core/state' {
   interface State {
     drawing?: DrawingWindow; // where elevations and sections show
   }

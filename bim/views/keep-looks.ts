@@ -3,7 +3,7 @@
 
 import { dispose, type Dispose } from '../../base/dispose';
 import { t } from '../../shell/texts/i18n';
-import type { HalvynContext } from '../app/state';
+import type { HalvynContext } from '../core/state';
 import type { Run } from './browser/folders-ui';
 import type { ProjectViews } from './project-views';
 import { readViewLooks, setViewLook, type ViewLook } from './records/looks';

@@ -1,8 +1,8 @@
 /// Opens the project's views: plans, ceiling plans and callouts in the plan editor, elevations and sections in the window
 /// over it. Every way to a view, a tab, a row, a folder or a sheet, ends here.
 
-import { draftingKey } from '../annotation/views/draft-records';
-import type { HalvynContext } from '../app/state';
+import { draftingKey } from './records/draft-records';
+import type { HalvynContext } from '../core/state';
 import type { DrawKit } from '../plan/draw/kit';
 import type { ViewRecord } from '../../shell/workspace/types';
 import type { DrawingWindow } from './drawings/drawing-ui';

@@ -2,9 +2,9 @@
 /// model when somebody first asks after a change, and a file whose records don't read has none.
 
 import { t } from '../../shell/texts/i18n';
-import type { HalvynContext, ModelEntry } from '../app/state';
-import { draftingKey, isDraftingId, readDraftingViews, type DraftingView } from '../annotation/views/draft-records';
-import { readLevels, type Level } from '../building/levels';
+import type { HalvynContext, ModelEntry } from '../core/state';
+import { draftingKey, isDraftingId, readDraftingViews, type DraftingView } from './records/draft-records';
+import { readLevels, type Level } from '../model/levels';
 import { ModelWriter } from '../write/writer';
 import { isSide, isUpright, parseViewKey, SIDES, splitKey, type PlanKind } from './keys';
 import { annotationKey, copyRoot, readViewRecords, type Root } from './records/copies';
@@ -215,7 +215,7 @@ function quiet<T>(read: () => T, missing: T): T {
   }
 }
 
-declare module '../app/state' {
+declare module '../core/state' {
   interface State {
     views?: ProjectViews;
   }

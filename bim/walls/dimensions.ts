@@ -3,8 +3,8 @@
 
 import { cross, distance, dot, sub, unit, type Point } from '../../base/plane';
 import { BULGE_MAX } from '../../base/arcs';
-import { addElement } from '../building/elements';
-import { ownSet } from '../building/own-sets';
+import { addElement } from '../write/elements';
+import { ownSet } from '../write/own-sets';
 import { worded } from '../model/project/material';
 import { op, type Operation, type OpResult } from '../write/operation';
 import type { ModelWriter } from '../write/writer';

@@ -3,7 +3,7 @@
 
 import { cross, dot, nearestOn, segmentDistance, sub, unit, type Point } from '../../base/plane';
 import { t } from '../../shell/texts/i18n';
-import { predefinedType } from '../building/elements';
+import { predefinedType } from '../write/elements';
 import { itemMesh } from '../ifc/geometry/items';
 import { curvePoints } from '../ifc/geometry/curves/curves';
 import { apply, applyDir, dot as dot3, norm, scale, sub as sub3, type Vec3 } from '../ifc/geometry/math';

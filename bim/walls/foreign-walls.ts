@@ -9,7 +9,7 @@ import { profileShapes } from '../ifc/geometry/sweeps/profiles';
 import { scaleT, type ModelWriter } from '../write/writer';
 import { itemMesh } from '../ifc/geometry/items';
 import type { Mesh } from '../ifc/geometry/mesh';
-import { perFile } from './readings';
+import { perFile } from '../write/readings';
 import { profileAt, type Profile } from './shape';
 import type { ProfilePoint, Wall } from './wall';
 import { wallGeom } from './wall-geometry';

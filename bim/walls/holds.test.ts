@@ -1,7 +1,7 @@
 import { beforeEach, describe, expect, test } from 'vitest';
 import type { Point } from '../../base/plane';
 import { openBuilding, type SampleBuilding } from '../building/sample-building';
-import { changeGridAxis, placeGrid, removeGridAxes } from '../building/structure/grids';
+import { changeGridAxis, placeGrid, removeGridAxes } from '../model/grids';
 import type { Operation, OpResult } from '../write/operation';
 import { guid, savedText } from '../write/sample-model';
 import { splitWall } from './cut-ops';

@@ -1,11 +1,11 @@
 /// Bringing the walls of a storey up to date: the records of their joins, then the bodies whose corners changed.
 
-import { readLevels } from '../building/levels';
+import { readLevels } from '../model/levels';
 import type { ModelWriter } from '../write/writer';
 import { regenCurtainRoofs } from './curtain/curtain-model';
 import { footprints } from './footprint';
 import { syncJoins } from './joins';
-import { syncRoofWindows } from './openings/roof-windows';
+import { syncRoofWindows } from '../roofs/roof-windows';
 import { bodyOutlines } from './outlines';
 import { hasShape } from './shape';
 import { writeShapedBody } from './shapes/shaped-body';

@@ -2,8 +2,8 @@
 /// person has begun to change it. The page has its turn between storeys.
 
 import type { Dispose } from '../../base/dispose';
-import type { HalvynContext, ModelEntry } from '../app/state';
-import { readLevels } from '../building/levels';
+import type { HalvynContext, ModelEntry } from '../core/state';
+import { readLevels } from '../model/levels';
 import { nextTurn } from '../ifc/api';
 import { ModelWriter } from '../write/writer';
 import { isStale } from './regen';

@@ -6,7 +6,7 @@ import type { Point } from '../../base/plane';
 import type { ModelWriter } from '../write/writer';
 import { arcAxisCurve, profileCurve } from './arc-curves';
 import type { Outline } from './outlines';
-import { perFile, readingOf, Readings } from './readings';
+import { perFile, readingOf, Readings } from '../write/readings';
 import type { Wall } from './wall';
 import { toLocal } from './wall-geometry';
 

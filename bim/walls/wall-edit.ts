@@ -8,7 +8,7 @@ import type { ModelWriter } from '../write/writer';
 import { prepare } from './faces';
 import { locationOffset, typeThickness } from './location-line';
 import { onBody, TOUCHING } from './meetings';
-import { retype } from './retype';
+import { retype } from '../write/retype';
 import { cleanTaper, taperOf, type Taper } from './taper';
 import type { End, LocationLine, Side, Wall, WallType } from './wall';
 import { undress } from './wall-body';

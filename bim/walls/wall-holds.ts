@@ -3,7 +3,7 @@
 
 import { along, left, sub, unit } from '../../base/plane';
 import { refuse } from '../../base/refusal';
-import { gridFollowers, readGrids, toPlan } from '../building/structure/grids';
+import { gridFollowers, readGrids, toPlan } from '../model/grids';
 import { mergeJournals, type Journal } from '../write/journal';
 import { op, type ModelHandle, type Operation, type OpResult } from '../write/operation';
 import type { ModelWriter } from '../write/writer';

@@ -3,7 +3,7 @@
 import type { Segment } from '../../base/arcs';
 import type { MovePlan } from './square';
 import { refuse, Refusal } from '../../base/refusal';
-import { storeyId } from '../building/elements';
+import { storeyId } from '../write/elements';
 import { op, type Operation, type OpResult } from '../write/operation';
 import type { ModelWriter } from '../write/writer';
 import { followHolds, holdPlan } from './wall-holds';

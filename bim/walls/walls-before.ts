@@ -3,7 +3,7 @@
 
 import type { IfcFile } from '../ifc/model';
 import type { ModelWriter } from '../write/writer';
-import { perFile } from './readings';
+import { perFile } from '../write/readings';
 import type { Wall } from './wall';
 
 interface Noted {

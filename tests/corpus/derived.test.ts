@@ -4,7 +4,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { deriveAfter } from '../../bim/app/derived';
-import { readLevels } from '../../bim/building/levels';
+import { readLevels } from '../../bim/model/levels';
 import * as IfcEngine from '../../bim/ifc/engine';
 import { IfcEditor } from '../../bim/model/editor';
 import { readWalls } from '../../bim/walls/wall-model';

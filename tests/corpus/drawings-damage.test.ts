@@ -4,7 +4,7 @@ import { readFileSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, test } from 'vitest';
 import { randomFrom } from '../../base/random';
-import { compileScene } from '../../bim/drawings/scene3d';
+import { compileScene } from '../../bim/dwg/scene3d';
 import type { DrawingModel } from '../../formats/dwg/model';
 import { readDwg } from '../../formats/dwg/read';
 import { readDxfModel } from '../../formats/dxf/read';

@@ -5,7 +5,7 @@ import { readFile } from 'node:fs/promises';
 import { expect, test } from 'vitest';
 import { distance } from '../../base/plane';
 import { changeLevel } from '../../bim/building/level-changes';
-import { readLevels } from '../../bim/building/levels';
+import { readLevels } from '../../bim/model/levels';
 import { moveElements } from '../../bim/edit/transform/transform-ops';
 import * as IfcEngine from '../../bim/ifc/engine';
 import { IfcEditor } from '../../bim/model/editor';

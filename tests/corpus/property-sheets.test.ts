@@ -5,8 +5,8 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import * as IfcEngine from '../../bim/ifc/engine';
 import { IfcEditor } from '../../bim/model/editor';
-import { planChanges } from '../../bim/model/sheets/changes';
-import { elementsTable, kindsOf, readPropsTable, tableToCsv, tableToXlsx } from '../../bim/model/sheets/table';
+import { planChanges } from '../../bim/tables/spreadsheets/changes';
+import { elementsTable, kindsOf, readPropsTable, tableToCsv, tableToXlsx } from '../../bim/tables/spreadsheets/table';
 import { dataFolder, hasData } from './data';
 
 const files = hasData ? readdirSync(join(dataFolder, 'models'), { recursive: true, encoding: 'utf8' }).filter((name) => name.endsWith('.ifc')) : [];

@@ -2,7 +2,7 @@
 
 import { readFile } from 'node:fs/promises';
 import { expect, test } from 'vitest';
-import { newBuilding, stackLevels } from '../../bim/app/new/new-building';
+import { newBuilding, stackLevels } from '../../bim/write/new-building';
 import * as engine from '../../bim/ifc/engine';
 import { IfcFile } from '../../bim/ifc/model';
 import { guid } from '../../bim/write/sample-model';

@@ -1,6 +1,6 @@
 /// What is drawn on the model's views, read once for each state of the model, and which of it the view shown has.
 
-import { reading } from '../../building/drawing/reading-ui';
+import { reading } from '../../plan/tools/reading-ui';
 import type { DrawKit } from '../../plan/draw/kit';
 import { readPlanAnnos, type AnnoSpec } from '../notes/plan-annos';
 import { readDrafting, type DraftingItem } from './items';

@@ -4,8 +4,8 @@
 
 import { add, distance, polygonArea, type Point, type Polygon } from '../../../base/plane';
 import { refuse } from '../../../base/refusal';
-import { addElement, storeyId } from '../../building/elements';
-import { inUse, ownSet } from '../../building/own-sets';
+import { addElement, storeyId } from '../../write/elements';
+import { inUse, ownSet } from '../../write/own-sets';
 import type { Row } from '../../write/line-writer';
 import { op } from '../../write/operation';
 import type { ModelWriter } from '../../write/writer';

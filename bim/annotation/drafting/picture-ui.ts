@@ -1,18 +1,18 @@
 /// What is drawn on a view, in the plan: its items, notes and dimensions, which can be picked, dragged and deleted there.
 
 import { add, distance, mix, sub, turned, type Point } from '../../../base/plane';
-import { officeTextHeight } from '../../app/office/store';
-import type { HalvynContext } from '../../app/state';
+import { officeTextHeight } from '../../core/office/store';
+import type { HalvynContext } from '../../core/state';
 import type { PlanView } from '../../plan/canvas/plan-view';
 import type { DrawExtension, DrawKit, PickedItem } from '../../plan/draw/kit';
-import { together } from '../../plan/ops/together';
+import { together } from '../../write/together';
 import type { PlanScene } from '../../plan/scene/scene';
 import { classHidden } from '../../plan/scene/view-range';
 import type { SnapResult } from '../../plan/snap/snap';
-import { lenMark } from '../../plan/units/lengths';
+import { lenMark } from '../../core/units';
 import { moveDrawn } from '../move-drawn';
 import { dimensionFootprint, offsetThrough, piecesOf, refPoint, removePlanAnnos, savePlanAnnos, type AnnoSpec } from '../notes/plan-annos';
-import { annoState } from '../only/pick-scene';
+import { annoState } from '../../plan/scene/pick-scene';
 import type { Anno, DrawnHere } from './here-ui';
 import { redrawDrafting, removeDrafting, specOf, type DraftingItem, type DraftingSpec } from './items';
 import { noteSize, paintDrafting, paintNotes, tintDrafting, type SceneNote } from './paint-ui';

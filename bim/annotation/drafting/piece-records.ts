@@ -2,7 +2,7 @@
 /// another one.
 
 import { add, sub, turned, type Point, type Polygon } from '../../../base/plane';
-import { finite, line, listOf, readRows, recordOf } from '../../views/records/rows';
+import { finite, line, listOf, readRows, recordOf } from '../../write/rows';
 import type { ModelWriter } from '../../write/writer';
 import { arcPoints } from './arcs';
 import type { DraftingSpec, Placement } from './items';

@@ -2,7 +2,7 @@
 
 import type { Point } from '../../../base/plane';
 import { refuse } from '../../../base/refusal';
-import { freeName, line, rowTexts, writeRows } from '../../views/records/rows';
+import { freeName, line, rowTexts, writeRows } from '../../write/rows';
 import { op } from '../../write/operation';
 import type { ModelWriter } from '../../write/writer';
 import { addDraftingIn, drawAgain, readDrafting, specOf, type DraftingItem, type NewDrafting } from './items';

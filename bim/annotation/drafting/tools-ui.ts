@@ -2,13 +2,13 @@
 
 import { loopAt } from '../../../base/loops';
 import { distance, polygonArea, sub, type Point } from '../../../base/plane';
-import type { HalvynContext } from '../../app/state';
-import { createOptions, fieldsOf, type OptionField } from '../../building/drawing/options-ui';
-import { rectangleOf } from '../../building/drawing/outline-tool-ui';
-import { createPen } from '../../building/drawing/pen-ui';
+import type { HalvynContext } from '../../core/state';
+import { createOptions, fieldsOf, type OptionField } from '../../plan/tools/options-ui';
+import { rectangleOf } from '../../plan/tools/outline-tool-ui';
+import { createPen } from '../../plan/tools/pen-ui';
 import type { DrawExtension, DrawKit, OverlayRecord } from '../../plan/draw/kit';
 import { createTypedBox, type TypedBox } from '../../plan/draw/typed-box';
-import { fmtArea, lenMark } from '../../plan/units/lengths';
+import { fmtArea, lenMark } from '../../core/units';
 import { ICONS, TOOLS, type DraftingTool } from '../drafting-tools';
 import { moveDrawn } from '../move-drawn';
 import { arcFromRadius, arcThrough, type DraftArc } from './arcs';

@@ -3,18 +3,18 @@
 
 import { along, cross, distance, dot, left, mix, segmentDistance, sub, type Point } from '../../../base/plane';
 import { ask } from '../../../shell/dialogs/dialog';
-import type { HalvynContext } from '../../app/state';
-import { createOptions, type OptionField } from '../../building/drawing/options-ui';
-import { reading } from '../../building/drawing/reading-ui';
+import type { HalvynContext } from '../../core/state';
+import { createOptions, type OptionField } from '../../plan/tools/options-ui';
+import { reading } from '../../plan/tools/reading-ui';
 import type { PlanView } from '../../plan/canvas/plan-view';
 import type { DrawExtension, DrawKit } from '../../plan/draw/kit';
 import type { SnapResult } from '../../plan/snap/snap';
-import { lenMark } from '../../plan/units/lengths';
+import { lenMark } from '../../core/units';
 import { ICONS } from '../drafting-tools';
 import {
   atAngle, bisector, DASH, DEFAULT_STYLE, dragged, gripsOf, isCircle, isShown, nearest, newId, readGuides, saveGuides, snapLines, twoPoints,
   type Guide, type GuideLine, type Guides,
-} from './guides';
+} from '../../plan/guides';
 
 export const WAYS = ['two', 'level', 'upright', 'angle', 'parallel', 'bisector', 'circle', 'edit', 'remove'] as const;
 type Way = (typeof WAYS)[number];

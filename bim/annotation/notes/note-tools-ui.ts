@@ -3,11 +3,11 @@
 import { distance, type Point } from '../../../base/plane';
 import { openDialog } from '../../../shell/dialogs/dialog';
 import { h } from '../../../shell/look/h';
-import type { HalvynContext } from '../../app/state';
-import { createOptions, fieldsOf } from '../../building/drawing/options-ui';
+import type { HalvynContext } from '../../core/state';
+import { createOptions, fieldsOf } from '../../plan/tools/options-ui';
 import type { DrawExtension, DrawKit } from '../../plan/draw/kit';
 import type { SnapResult } from '../../plan/snap/snap';
-import { lenMark } from '../../plan/units/lengths';
+import { lenMark } from '../../core/units';
 import { ICONS, NOTE_TOOLS, type DraftingTool } from '../drafting-tools';
 import { dimensionFootprint, offsetThrough, piecesOf, savePlanAnnos, type AnnoSpec } from './plan-annos';
 

@@ -4,9 +4,9 @@
 
 import { along, cross, dot, left, sub, unit, type Point } from '../../../base/plane';
 import { refuse } from '../../../base/refusal';
-import { addElement, rename } from '../../building/elements';
-import { inUse, ownSet } from '../../building/own-sets';
-import { finite, line, listOf, recordOf } from '../../views/records/rows';
+import { addElement, rename } from '../../write/elements';
+import { inUse, ownSet } from '../../write/own-sets';
+import { finite, line, listOf, recordOf } from '../../write/rows';
 import type { Row } from '../../write/line-writer';
 import { op } from '../../write/operation';
 import type { ModelWriter } from '../../write/writer';

@@ -3,11 +3,11 @@
 
 import { icon } from '../../../shell/icons/icon';
 import { h } from '../../../shell/look/h';
-import type { HalvynContext } from '../../app/state';
+import type { HalvynContext } from '../../core/state';
 import type { DrawExtension, DrawKit } from '../../plan/draw/kit';
 import type { PlanScene } from '../../plan/scene/scene';
 import { classHidden } from '../../plan/scene/view-range';
-import { ANNO_KINDS, ANNO_MODES, annoState, setAnnoState, type AnnoState } from './pick-scene';
+import { ANNO_KINDS, ANNO_MODES, annoState, setAnnoState, type AnnoState } from '../../plan/scene/pick-scene';
 
 export interface AnnoOnly {
   extension: DrawExtension;

@@ -14,7 +14,7 @@ export interface DraftingViews {
   sheetInput(): SheetInput[];
 }
 
-declare module '../../app/state' {
+declare module '../../core/state' {
   interface State {
     drafting?: DraftingViews;
   }

@@ -9,7 +9,7 @@ import { guid, HOUSE, openIfc, savedText, type Opened } from '../../write/sample
 import { ModelWriter } from '../../write/writer';
 import { addDrafting, readDrafting } from '../drafting/items';
 import { readPlanAnnos, savePlanAnnos } from '../notes/plan-annos';
-import { draftingKey, parseScale, readDraftingViews } from './draft-records';
+import { draftingKey, parseScale, readDraftingViews } from '../../views/records/draft-records';
 import { copyToDraftingView, deleteDraftingView, duplicateDraftingView, saveDraftingView } from './drafting-views';
 
 let model: Opened;

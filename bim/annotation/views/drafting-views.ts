@@ -1,16 +1,16 @@
 /// Making, changing, copying and deleting drafting views, each with all that is drawn in it.
 
 import { refuse } from '../../../base/refusal';
-import { readLevels } from '../../building/levels';
+import { readLevels } from '../../model/levels';
 import { dropContent } from '../../views/records/content';
 import { dropViewsIn, placeBesideIn, readFolders } from '../../views/records/folders';
 import { copyPens } from '../../views/records/hands';
-import { freeName as freeId, line, rowTexts, writeRows } from '../../views/records/rows';
+import { freeName as freeId, line, rowTexts, writeRows } from '../../write/rows';
 import { op } from '../../write/operation';
 import type { ModelWriter } from '../../write/writer';
 import { addDraftingIn, readDrafting, removeDraftingInViews, specOf, type DraftingItem, type DraftingSpec } from '../drafting/items';
 import { freeAnno, readPlanAnnos, removePlanAnnosInViews, saveInto, type AnnoContent, type PlanAnno } from '../notes/plan-annos';
-import { cleanScale, DEFAULT_SCALE, DV_PSET, draftingKey, freeName, MAX_VIEWS, readDraftingViews, type DraftingView } from './draft-records';
+import { cleanScale, DEFAULT_SCALE, DV_PSET, draftingKey, freeName, MAX_VIEWS, readDraftingViews, type DraftingView } from '../../views/records/draft-records';
 
 const write = (w: ModelWriter, id: string, { name, scale, level }: Omit<DraftingView, 'id'>) => ({ ...writeRows(w, DV_PSET, [[id, { name, scale, level }]]), view: id, name });
 

@@ -2,13 +2,13 @@
 
 import { openDialog } from '../../../shell/dialogs/dialog';
 import { h } from '../../../shell/look/h';
-import { wordsOf } from '../../app/words-of';
-import type { HalvynContext } from '../../app/state';
+import { wordsOf } from '../../core/words-of';
+import type { HalvynContext } from '../../core/state';
 import type { DrawKit } from '../../plan/draw/kit';
 import { sheetsOfView } from '../../views/records/sheets';
 import type { Operation } from '../../write/operation';
 import type { DrawnHere } from '../drafting/here-ui';
-import { DEFAULT_SCALE, DRAFTING_SCALES, draftingKey, freeName, parseScale } from './draft-records';
+import { DEFAULT_SCALE, DRAFTING_SCALES, draftingKey, freeName, parseScale } from '../../views/records/draft-records';
 import { copyToDraftingView, deleteDraftingView, duplicateDraftingView, saveDraftingView } from './drafting-views';
 
 const LONGEST = 80;

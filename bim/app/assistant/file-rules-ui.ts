@@ -5,8 +5,8 @@ import { grants, PERMISSION_LEVELS, type PermissionLevel } from '../../../base/c
 import { settingsSection } from '../../../shell/dialogs/settings-ui';
 import { h } from '../../../shell/look/h';
 import { t } from '../../../shell/texts/i18n';
-import type { AssistantControl } from './control';
-import type { FileRule } from './prefs';
+import type { AssistantControl } from '../../core/assistant/control';
+import type { FileRule } from '../../core/assistant/prefs';
 import { redraw } from './redraw';
 
 export interface FileRules {

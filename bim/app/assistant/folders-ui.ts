@@ -5,8 +5,8 @@ import { h } from '../../../shell/look/h';
 import { settingsSection } from '../../../shell/dialogs/settings-ui';
 import { t } from '../../../shell/texts/i18n';
 import type { Host } from '../../../shell/files/host';
-import type { AssistantControl } from './control';
-import { cleanFolders, MOST_FOLDERS, saveAssistantPrefs } from './prefs';
+import type { AssistantControl } from '../../core/assistant/control';
+import { cleanFolders, MOST_FOLDERS, saveAssistantPrefs } from '../../core/assistant/prefs';
 import { redraw } from './redraw';
 
 const [folderIcon, addIcon, removeIcon] = iconNames('folder', 'plus', 'x');

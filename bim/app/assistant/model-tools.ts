@@ -6,17 +6,17 @@
 import type { JsonSchema } from '../../../base/json-schema';
 import { type CallContext, type Fields, type ToolDefinition, ToolError } from '../../../base/tool-dispatcher';
 import { t } from '../../../shell/texts/i18n';
-import { readyIndex } from '../../model/index/entry-index';
-import { queryContext } from '../../model/query/context';
-import { type QueryContext, resultCsv, run, type QueryResult } from '../../model/query/run';
-import { applyChanges, type ChangePlan, planChanges } from '../../model/sheets/changes';
+import { readyIndex } from '../../inspect/index/entry-index';
+import { queryContext } from '../../inspect/query/context';
+import { type QueryContext, resultCsv, run, type QueryResult } from '../../inspect/query/run';
+import { applyChanges, type ChangePlan, planChanges } from '../../tables/spreadsheets/changes';
 import { lineIndex } from '../../write/line-index';
 import type { Core } from '../context';
-import { bare, readElement, words } from '../element-data';
-import { unitsOfModel } from '../length-unit';
+import { bare, readElement, words } from '../../core/element-data';
+import { unitsOfModel } from '../../model/length-unit';
 import { saveEntry, unsaved } from '../saving';
-import type { HalvynContext, ModelEntry } from '../state';
-import type { AssistantFiles } from './files';
+import type { HalvynContext, ModelEntry } from '../../core/state';
+import type { AssistantFiles } from '../../core/assistant/files';
 import { apply, assertIdle, openEntry, stepsAhead, walkSteps } from './steps';
 
 export interface ToolParts {

@@ -4,8 +4,8 @@
 import { Refusal } from '../../../base/refusal';
 import { ToolError } from '../../../base/tool-dispatcher';
 import type { IfcEditor } from '../../model/editor';
-import type { HalvynContext, ModelEntry } from '../state';
-import { wordsOf } from '../words-of';
+import type { HalvynContext, ModelEntry } from '../../core/state';
+import { wordsOf } from '../../core/words-of';
 
 export const PREFIX = 'Assistant: ';
 const BY = { kind: 'assistant', name: 'Assistant' };

@@ -5,7 +5,7 @@ import { say } from '../../../shell/dialogs/message';
 import { icon, iconNames } from '../../../shell/icons/icon';
 import { h } from '../../../shell/look/h';
 import { t } from '../../../shell/texts/i18n';
-import type { AssistantControl, Suggestion } from './control';
+import type { AssistantControl, Suggestion } from '../../core/assistant/control';
 
 const [robotIcon, showIcon] = iconNames('robot', 'focus-2');
 

@@ -6,10 +6,10 @@ import { pathFile, hostFile, type HostFile } from '../../../shell/files/host-fil
 import { IfcFile } from '../../ifc/model';
 import { type IfcDelta, ifcJournal, type IfcWhole, readIfcCopy } from '../../model/ifc-journal';
 import { unsaved } from '../saving';
-import type { HalvynContext, ModelEntry } from '../state';
+import type { HalvynContext, ModelEntry } from '../../core/state';
 import type { Autosave, AutosaveDoc, Copy } from './autosave';
 
-declare module '../state' {
+declare module '../../core/state' {
   interface ModelEntry {
     asDoc?: AutosaveDoc;
   }

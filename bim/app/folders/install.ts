@@ -8,7 +8,7 @@ import { icon } from '../../../shell/icons/icon';
 import { h } from '../../../shell/look/h';
 import { t } from '../../../shell/texts/i18n';
 import { dropEntries, type FolderListing, fromDesktop, fromDropEntries, fromHandle, fromInput } from './listing';
-import { wordsOf } from '../words-of';
+import { wordsOf } from '../../core/words-of';
 import { forgetFolder, recentFolders, rememberFolder, reopenFolder } from './recent-folders';
 
 /// Called after a folder was opened.

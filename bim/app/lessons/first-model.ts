@@ -2,7 +2,7 @@
 
 import { t } from '../../../shell/texts/i18n';
 import type { Lesson } from '../../../shell/workspace/lessons';
-import type { HalvynContext } from '../state';
+import type { HalvynContext } from '../../core/state';
 
 /// `app` gives the application as soon as it is there.
 export function lessonsOf(app: () => HalvynContext | undefined): Lesson[] {

@@ -3,10 +3,10 @@
 import type { Point } from '../../../base/plane';
 import { SHELL } from '../../edit/buildings/building-op';
 import { describeBuildings, type Footprint, refusal, suggestOffset, uniqueBuildingName } from '../../edit/buildings/buildings';
-import { modelSpace } from '../../edit/modify/plan-space';
+import { modelSpace } from '../../plan/plan-space';
 import { mul, scaling } from '../../ifc/geometry/math';
 import { ModelWriter } from '../../write/writer';
-import type { HalvynContext } from '../state';
+import type { HalvynContext } from '../../core/state';
 
 export interface BuildingSite {
   model: string; // its file's name

@@ -1,5 +1,5 @@
 import { afterEach, expect, test } from 'vitest';
-import { defaults } from '../policies';
+import { defaults } from '../../core/policies';
 import { startFor, startForUnits, startSystem } from './defaults';
 
 let withdraw = () => {};

@@ -3,8 +3,8 @@
 
 import { fmtLen, isMetric, type DisplayUnit } from '../../../shell/units/display';
 import { WALL_TYPES } from '../../walls/starter-types';
-import { policy } from '../policies';
-import { firstSheet, PAPERS, readSheet, type StartSheet } from './first-sheet';
+import { policy } from '../../core/policies';
+import { firstSheet, PAPERS, readSheet, type StartSheet } from '../../write/first-sheet';
 
 export interface Start {
   metric: boolean;

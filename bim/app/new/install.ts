@@ -1,7 +1,7 @@
 /// The New building dialog, for the start screen and the File tab.
 
-import { sharedStandard } from '../office/shared';
-import { resolve } from '../office/standard';
+import { sharedStandard } from '../../core/office/shared';
+import { resolve } from '../../core/office/standard';
 
 export { askNewBuilding } from './new-building-ui';
 

@@ -10,13 +10,13 @@ import { t } from '../../../shell/texts/i18n';
 import { type DisplayUnit, isMetric, lenMark } from '../../../shell/units/display';
 import { addons, type BuildingMethod } from '../../addons/addons';
 import { WALL_TYPES } from '../../walls/starter-types';
-import { displayUnit, parseLength, setDisplayUnit } from '../lengths';
+import { displayUnit, parseLength, setDisplayUnit } from '../../core/lengths';
 import { startField } from '../templates/template-field-ui';
 import type { BuildingSite } from './beside';
 import { startFor, startForUnits } from './defaults';
-import { PAPERS, sheetSpec } from './first-sheet';
+import { PAPERS, sheetSpec } from '../../write/first-sheet';
 import { paperName } from './paper-name';
-import { levelsProblem, type NewBuilding, type NewLevel, stackLevels } from './new-building';
+import { levelsProblem, type NewBuilding, type NewLevel, stackLevels } from '../../write/new-building';
 import './new-building.css';
 
 export type BuildingChoice =

@@ -6,12 +6,12 @@ import { rowList } from '../../../shell/dialogs/row-list';
 import { icon, iconNames } from '../../../shell/icons/icon';
 import { h } from '../../../shell/look/h';
 import { t } from '../../../shell/texts/i18n';
-import { PAPERS } from '../new/first-sheet';
+import { PAPERS } from '../../write/first-sheet';
 import { paperName } from '../new/paper-name';
-import type { HalvynContext } from '../state';
-import { keepShared } from './shared';
-import { ANNOTATION_KINDS, cleanStandard, describe, type OfficeStandard } from './standard';
-import { keepInProject, standardFor } from './store';
+import type { HalvynContext } from '../../core/state';
+import { keepShared } from '../../core/office/shared';
+import { ANNOTATION_KINDS, cleanStandard, describe, type OfficeStandard } from '../../core/office/standard';
+import { keepInProject, standardFor } from '../../core/office/store';
 import './office.css';
 
 const [importIcon, exportIcon] = iconNames('file-import', 'file-export');

@@ -2,13 +2,13 @@
 /// so that everything in it can be edited. Lengths are millimetres; the entrance looks south (-y).
 
 import type { Point } from '../../../base/plane';
-import { addElement, setBody } from '../../building/elements';
-import { addFloorOpening, placeDrawnFloor } from '../../building/floors/floor-ops';
-import { readDrawnFloors } from '../../building/floors/drawn-floors';
-import { readLevels } from '../../building/levels';
-import { placeRoof } from '../../building/roofs/roofs';
-import { nameRoom } from '../../building/rooms/room-ops';
-import { readRooms } from '../../building/rooms/spaces';
+import { addElement, setBody } from '../../write/elements';
+import { addFloorOpening, placeDrawnFloor } from '../../floors/floor-ops';
+import { readDrawnFloors } from '../../floors/drawn-floors';
+import { readLevels } from '../../model/levels';
+import { placeRoof } from '../../roofs/roofs';
+import { nameRoom } from '../../spaces/room-ops';
+import { readRooms } from '../../spaces/spaces';
 import * as engine from '../../ifc/engine';
 import { IfcEditor } from '../../model/editor';
 import { addOpening } from '../../walls/openings/opening-writer';
@@ -17,7 +17,7 @@ import { readWalls } from '../../walls/wall-model';
 import { GuidTape } from '../../write/global-id';
 import { op, type Operation } from '../../write/operation';
 import { ModelWriter } from '../../write/writer';
-import { newBuilding } from '../new/new-building';
+import { newBuilding } from '../../write/new-building';
 
 const WIDE = 9600;
 const DEEP = 7800;

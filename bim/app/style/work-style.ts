@@ -3,7 +3,7 @@
 
 import { readAids, trackingKept, writeAids } from '../../plan/draw/aids';
 import { SNAP_EVENT } from '../../plan/snap/snap-settings';
-import { keepWallChoices, readWallChoices } from '../../plan/tools/wall-settings';
+import { keepWallChoices, readWallChoices } from '../../walls/tools/wall-settings';
 
 export interface StyleValues {
   views: 'split' | 'plan' | '3d'; // shown when a model opens

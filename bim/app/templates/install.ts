@@ -4,7 +4,7 @@ import { t } from '../../../shell/texts/i18n';
 import * as engine from '../../ifc/engine';
 import { IfcModel } from '../../model/ifc-model';
 import { newFromTemplate } from '../../model/project/template';
-import type { HalvynContext } from '../state';
+import type { HalvynContext } from '../../core/state';
 import { setOne } from '../style/work-style';
 
 export interface Templates {

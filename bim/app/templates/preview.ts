@@ -2,7 +2,7 @@
 /// closed again at the end.
 
 import { Refusal } from '../../../base/refusal';
-import { readLevels, type Level } from '../../building/levels';
+import { readLevels, type Level } from '../../model/levels';
 import type { EngineModule, IfcModel } from '../../model/ifc-model';
 import { ModelWriter } from '../../write/writer';
 

@@ -6,7 +6,7 @@ import { t } from '../../../shell/texts/i18n';
 import { IfcModel } from '../../model/ifc-model';
 import { asTemplate } from '../../model/project/template';
 import type { Viewer3D } from '../../view3d/viewer';
-import type { HalvynContext } from '../state';
+import type { HalvynContext } from '../../core/state';
 import { readStyle } from '../style/work-style';
 import { templateStore } from './store';
 

@@ -3,7 +3,7 @@ import * as engine from '../../ifc/engine';
 import { IfcModel } from '../../model/ifc-model';
 import { asTemplate, newFromTemplate } from '../../model/project/template';
 import { HOUSE, ifcText } from '../../write/sample-model';
-import { newBuilding, stackLevels } from '../new/new-building';
+import { newBuilding, stackLevels } from '../../write/new-building';
 import { levelDiagram, templatePreview } from './preview';
 import { parseTeamValue, teamClient, teamValue } from './team';
 

@@ -1,22 +1,22 @@
 /// Sketched floors, their falls, ceilings, roofs, and what cuts them, with their tools.
 
 import { dispose, type Dispose } from '../../../base/dispose';
-import type { HalvynContext } from '../../app/state';
+import type { HalvynContext } from '../../core/state';
 import type { DrawKit } from '../../plan/draw/kit';
-import { ceilingTool, tilesTool } from '../ceilings/ceiling-tools-ui';
-import { outlineProblem as ceilingProblem } from '../ceilings/ceilings';
-import { changeDerived } from '../derived-ops';
-import { addTool } from '../drawing/tool-command-ui';
-import { roofPicture, roofTool } from '../roofs/roof-tool-ui';
-import { polyProblem } from '../rooms/space-geometry';
-import { openElementTypes } from '../types/types-ui';
-import { drainTool, fallsPicture, type FloorsHere } from './falls/drain-tool-ui';
-import { floorDrawTool } from './floor-draw-tool-ui';
-import { outlineGrips } from './floor-grips-ui';
-import { reshapeDrawnFloor } from './floor-ops';
-import { outlineProblem } from './floor-outline';
-import { hatchTool, openingsPicture, openingTool, shaftsHere, shaftTool } from './opening-tools-ui';
-import { changeShaftOp } from './shafts';
+import { ceilingTool, tilesTool } from '../../floors/ceilings/ceiling-tools-ui';
+import { outlineProblem as ceilingProblem } from '../../floors/ceilings/ceilings';
+import { changeDerived } from '../../spaces/derived-ops';
+import { addTool } from '../../plan/tools/tool-command-ui';
+import { roofPicture, roofTool } from '../../roofs/roof-tool-ui';
+import { polyProblem } from '../../plan/geometry/space-geometry';
+import { openElementTypes } from '../../assemblies/types-ui';
+import { drainTool, fallsPicture, type FloorsHere } from '../../floors/falls/drain-tool-ui';
+import { floorDrawTool } from '../../floors/floor-draw-tool-ui';
+import { outlineGrips } from '../../floors/floor-grips-ui';
+import { reshapeDrawnFloor } from '../../floors/floor-ops';
+import { outlineProblem } from '../../plan/geometry/floor-outline';
+import { hatchTool, openingsPicture, openingTool, shaftsHere, shaftTool } from '../../floors/opening-tools-ui';
+import { changeShaftOp } from '../../floors/shafts';
 
 export function installFloors(app: HalvynContext, kit: () => DrawKit, here: () => FloorsHere): Dispose {
   const extend = app.ST.modelUi!.extend;

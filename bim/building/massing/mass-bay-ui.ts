@@ -5,7 +5,7 @@ import { iconNames } from '../../../shell/icons/icon';
 import type { IfcEditor } from '../../model/editor';
 import type { DrawExtension, DrawKit } from '../../plan/draw/kit';
 import { createTypedBox, type TypedBox } from '../../plan/draw/typed-box';
-import { createOptions, fieldsOf } from '../drawing/options-ui';
+import { createOptions, fieldsOf } from '../../plan/tools/options-ui';
 import { pullBlock, pushRegion, type Prism } from './mass-faces';
 import { reshapeOption, solidOf, type MassOption } from './mass-options';
 import { toPlan } from './mass-tool-ui';

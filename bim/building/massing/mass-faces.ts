@@ -3,7 +3,7 @@
 
 import { along, anticlockwise, meetLines, perimeterOf, polygonArea, sub, unit, type Point } from '../../../base/plane';
 import { refuse } from '../../../base/refusal';
-import { crossesItself } from '../rooms/space-geometry';
+import { crossesItself } from '../../plan/geometry/space-geometry';
 
 export interface Prism {
   pts: Point[]; // mm, anticlockwise

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
 import type { Point } from '../../../base/plane';
 import { readWalls } from '../../walls/wall-model';
-import { quantity } from '../quantities';
-import { readRooms } from '../rooms/spaces';
+import { quantity } from '../../write/quantities';
+import { readRooms } from '../../spaces/spaces';
 import { openBuilding } from '../sample-building';
 import {
   addMassOption, addMassOptions, cleanMass, countedArea, developOption, pullFace, readOptionSets, removeMassOption, renameOption, reshapeOption, setCurrentOption, type MassSpec,

@@ -4,10 +4,10 @@ import { polygonArea, turned, type Point } from '../../../base/plane';
 import { iconNames } from '../../../shell/icons/icon';
 import { apply, invert } from '../../ifc/geometry/math';
 import type { DrawExtension, DrawKit } from '../../plan/draw/kit';
-import { fmtArea, lenMark } from '../../plan/units/lengths';
-import { createOptions, fieldsOf, type OptionField } from '../drawing/options-ui';
-import { outlineTool } from '../drawing/outline-tool-ui';
-import { spotTool } from '../drawing/spot-tool-ui';
+import { fmtArea, lenMark } from '../../core/units';
+import { createOptions, fieldsOf, type OptionField } from '../../plan/tools/options-ui';
+import { outlineTool } from '../../plan/tools/outline-tool-ui';
+import { spotTool } from '../../plan/tools/spot-tool-ui';
 import { FLOOR_HEIGHT } from './mass-faces';
 import { addMassOption, LIMITS } from './mass-options';
 

@@ -2,14 +2,14 @@
 /// a picked one, and its grips.
 
 import { anticlockwise, centroidOf, polygonArea } from '../../../base/plane';
-import type { SectionContent } from '../../app/state';
+import type { SectionContent } from '../../core/state';
 import type { DrawExtension, DrawKit } from '../../plan/draw/kit';
-import { fmtArea } from '../../plan/units/lengths';
-import type { OwnKind } from '../drawing/owned-ui';
-import { reading } from '../drawing/reading-ui';
-import { rowsOf } from '../drawing/rows-ui';
-import type { Outlined } from '../floors/floor-grips-ui';
-import { polyProblem } from '../rooms/space-geometry';
+import { fmtArea } from '../../core/units';
+import type { OwnKind } from '../../plan/tools/owned-ui';
+import { reading } from '../../plan/tools/reading-ui';
+import { rowsOf } from '../../plan/tools/rows-ui';
+import type { Outlined } from '../../floors/floor-grips-ui';
+import { polyProblem } from '../../plan/geometry/space-geometry';
 import { LIMITS, MASS_PSET, readOptionSets, removeMassOptions, renameOption, reshapeOption, setCurrentOption, solidOf, type MassOption, type OptionSet } from './mass-options';
 import { toPlan, toWorld } from './mass-tool-ui';
 

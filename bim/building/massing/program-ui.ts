@@ -4,8 +4,8 @@
 import { openDialog } from '../../../shell/dialogs/dialog';
 import { h } from '../../../shell/look/h';
 import type { DrawKit } from '../../plan/draw/kit';
-import { fmtArea, lenMark } from '../../plan/units/lengths';
-import { createOptions, fieldsOf } from '../drawing/options-ui';
+import { fmtArea, lenMark } from '../../core/units';
+import { createOptions, fieldsOf } from '../../plan/tools/options-ui';
 import { FLOOR_HEIGHT } from './mass-faces';
 import type { Proposal } from './mass-tool-ui';
 import { DEFAULTS, parseProgram, programTotals, studyOf } from './program';

@@ -1,7 +1,7 @@
 /// Framing of one panel: joists between rims, studs between plates with doors and windows, rafters up to a ridge.
 
 import { boxOf, type Point } from '../../../base/plane';
-import { clipLine } from '../floors/line-clip';
+import { clipLine } from '../../floors/line-clip';
 import { spaced, startPanel, type Panel, type PanelSettings } from './panel';
 
 export interface FloorPanelSpec extends PanelSettings {

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { addWall } from '../../walls/wall-model';
 import { op } from '../../write/operation';
-import { placeDrawnFloor } from '../floors/floor-ops';
+import { placeDrawnFloor } from '../../floors/floor-ops';
 import { openBuilding } from '../sample-building';
 import { floorPanel, roofPanel, wallPanel } from './builders';
 import { nestBars } from './nesting';

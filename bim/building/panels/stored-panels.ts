@@ -4,7 +4,7 @@
 import { refuse } from '../../../base/refusal';
 import { op } from '../../write/operation';
 import type { ModelWriter } from '../../write/writer';
-import { ownSet } from '../own-sets';
+import { ownSet } from '../../write/own-sets';
 import { STOCK } from './nesting';
 import { cutList, type Panel, type PanelSettings } from './panel';
 

@@ -1,17 +1,17 @@
 /// Rooms, the lines that divide them, areas and tags, with their tools.
 
 import { dispose, type Dispose } from '../../../base/dispose';
-import { officeTextHeight } from '../../app/office/store';
-import type { HalvynContext } from '../../app/state';
+import { officeTextHeight } from '../../core/office/store';
+import type { HalvynContext } from '../../core/state';
 import type { DrawKit } from '../../plan/draw/kit';
-import { addTool } from '../drawing/tool-command-ui';
-import { areaTool } from './area-tool-ui';
-import { boundaryTool, separatorTool, type AreaSettings } from './boundary-tools-ui';
-import { roomTool } from './room-tool-ui';
-import type { Spaces } from './rooms-here-ui';
-import { roomsPicture } from './rooms-picture-ui';
-import { TAG_PAPER } from './tag-text';
-import { likeTool, newTagSettings, tagGrips, tagTool } from './tag-tools-ui';
+import { addTool } from '../../plan/tools/tool-command-ui';
+import { areaTool } from '../../spaces/area-tool-ui';
+import { boundaryTool, separatorTool, type AreaSettings } from '../../spaces/boundary-tools-ui';
+import { roomTool } from '../../spaces/room-tool-ui';
+import type { Spaces } from '../../spaces/rooms-here-ui';
+import { roomsPicture } from '../../spaces/rooms-picture-ui';
+import { TAG_PAPER } from '../../spaces/tag-text';
+import { likeTool, newTagSettings, tagGrips, tagTool } from '../../spaces/tag-tools-ui';
 
 /// The height of a new tag's text on paper, by the office's standard where it says.
 export const tagHeight = (app: HalvynContext): number => officeTextHeight(app.cur(), 'tag') ?? TAG_PAPER;

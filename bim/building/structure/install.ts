@@ -1,15 +1,15 @@
 /// Grids, columns, beams and foundations, with their tools.
 
 import { dispose, type Dispose } from '../../../base/dispose';
-import type { HalvynContext } from '../../app/state';
+import type { HalvynContext } from '../../core/state';
 import type { DrawKit } from '../../plan/draw/kit';
-import { addTool } from '../drawing/tool-command-ui';
-import { beamTool } from './beam-tool-ui';
-import { columnTool } from './column-tool-ui';
-import { footingTool } from './footing-tool-ui';
-import { gridTool } from './grid-tool-ui';
-import type { Structure } from './structure-here-ui';
-import { structurePicture } from './structure-picture-ui';
+import { addTool } from '../../plan/tools/tool-command-ui';
+import { beamTool } from '../../structure/beam-tool-ui';
+import { columnTool } from '../../structure/column-tool-ui';
+import { footingTool } from '../../structure/footing-tool-ui';
+import { gridTool } from '../../structure/grid-tool-ui';
+import type { Structure } from '../../structure/structure-here-ui';
+import { structurePicture } from '../../structure/structure-picture-ui';
 
 export function installStructure(app: HalvynContext, kit: () => DrawKit, structure: Structure): Dispose {
   app.ST.modelUi!.extend(structurePicture(kit, structure));

@@ -3,7 +3,7 @@
 
 import { distance, type Point } from '../../../base/plane';
 import type { ModelWriter } from '../../write/writer';
-import { bodyOutline } from '../elements';
+import { bodyOutline } from '../../write/elements';
 
 const CURVES = new Set(['IFCPOLYLINE', 'IFCINDEXEDPOLYCURVE', 'IFCCOMPOSITECURVE', 'IFCTRIMMEDCURVE', 'IFCCIRCLE', 'IFCELLIPSE']);
 const MEET = 0.5; // mm

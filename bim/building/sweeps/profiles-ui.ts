@@ -4,8 +4,8 @@
 import { openDialog } from '../../../shell/dialogs/dialog';
 import { icon, iconNames } from '../../../shell/icons/icon';
 import { h } from '../../../shell/look/h';
-import { wordsOf } from '../../app/words-of';
-import type { HalvynContext } from '../../app/state';
+import { wordsOf } from '../../core/words-of';
+import type { HalvynContext } from '../../core/state';
 import type { DrawKit } from '../../plan/draw/kit';
 import {
   cleanProfile, flattenLoop, profileFromLine, profileFromText, PROFILES_FILE, profilesText, allProfiles, startingProfiles, validateProfile, type SweepProfile,

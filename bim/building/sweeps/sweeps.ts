@@ -6,11 +6,11 @@ import { t } from '../../../shell/texts/i18n';
 import { cleanProfile, flattenLoop, allProfiles, validateProfile, writeProfiles, type SweepProfile } from '../../walls/profiles';
 import { op } from '../../write/operation';
 import type { ModelWriter } from '../../write/writer';
-import { addElement, elementsOf, rename, storeyId } from '../elements';
-import { choice, fieldRows, flag, identifier, inUse, label, length, ownSet, readFields, shapeKey, text } from '../own-sets';
-import { BEAM_PSET, readBeams, syncBeams } from '../structure/beams';
-import { COLUMN_PSET, readColumns, syncColumns } from '../structure/columns';
-import { drawnProfiles } from '../structure/sections';
+import { addElement, elementsOf, rename, storeyId } from '../../write/elements';
+import { choice, fieldRows, flag, identifier, inUse, label, length, ownSet, readFields, shapeKey, text } from '../../write/own-sets';
+import { BEAM_PSET, readBeams, syncBeams } from '../../structure/beams';
+import { COLUMN_PSET, readColumns, syncColumns } from '../../structure/columns';
+import { drawnProfiles } from '../../structure/sections';
 import { sweepMesh, type Point3 } from './sweep-geometry';
 import { sweepContext, sweepRuns, type SweepContext, type SweepRuns } from './sweep-runs';
 

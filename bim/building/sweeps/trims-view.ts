@@ -2,7 +2,7 @@
 
 import { op } from '../../write/operation';
 import type { ModelWriter } from '../../write/writer';
-import { ownSet } from '../own-sets';
+import { ownSet } from '../../write/own-sets';
 
 const PSET = 'Orvane_TrimViews';
 

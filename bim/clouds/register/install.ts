@@ -1,7 +1,7 @@
 /// The command that opens the registration of several scans. The window is loaded when it is first opened.
 
 import { dispose, type Dispose } from '../../../base/dispose';
-import type { HalvynContext } from '../../app/state';
+import type { HalvynContext } from '../../core/state';
 
 export function installRegistration(app: HalvynContext): Dispose {
   /// Shows the joined cloud beside the models.

@@ -13,7 +13,7 @@ import { icon, iconNames } from '../../../shell/icons/icon';
 import { h } from '../../../shell/look/h';
 import { onSpaceChange } from '../../../shell/look/space';
 import { t } from '../../../shell/texts/i18n';
-import { wordsOf } from '../../app/words-of';
+import { wordsOf } from '../../core/words-of';
 import { takeUnit } from '../locate';
 import { openCloudFile } from '../read-cloud';
 import { FlatCanvas, type Mark } from './flat-canvas-ui';

@@ -2,7 +2,7 @@
 
 import type { Point } from '../../../base/plane';
 import { refuse } from '../../../base/refusal';
-import { LEVEL_PSET } from '../../building/levels';
+import { LEVEL_PSET } from '../../model/levels';
 import { apply, invert } from '../../ifc/geometry/math';
 import { drawWalls } from '../../walls/wall-ops';
 import { wallTypes } from '../../walls/wall-types';

@@ -2,9 +2,9 @@
 /// that they can be pasted after they are gone; the clip in the page's store says which they are.
 
 import type { Point } from '../../../base/plane';
-import { classLabel } from '../../app/class-names';
-import type { HalvynContext } from '../../app/state';
-import { ownSet } from '../../building/own-sets';
+import { classLabel } from '../../core/class-names';
+import type { HalvynContext } from '../../core/state';
+import { ownSet } from '../../write/own-sets';
 import { apply, type Matrix } from '../../ifc/geometry/math';
 import type { DrawKit } from '../../plan/draw/kit';
 import type { Placement } from '../../write/placer';
@@ -12,7 +12,7 @@ import type { Ghost } from '../modify/ghosts';
 import type { PlanEdges } from '../modify/ghosts-3d-ui';
 import { looksOf } from '../modify/looks-ui';
 import { takeCopy, type Taken } from '../transform/copies';
-import { pasteMove } from '../transform/motions';
+import { pasteMove } from '../../model/moving/motions';
 import { outermost } from '../transform/transform-ops';
 import { CLIP_KEY, elementClip, elementsClip, libKey, pickStorey, placementClip, readClip, writeClip, type Clip, type ElementsClip, type ItemMeta, type PlacementClip } from './clips';
 import { copyText } from './copy-text-ui';

@@ -1,9 +1,9 @@
 /// What the model says of an element, as text for other programs.
 
-import { readElement } from '../../app/element-data';
-import { shownValue } from '../../app/element-rows';
-import { unitsOfModel } from '../../app/length-unit';
-import type { ModelEntry } from '../../app/state';
+import { readElement } from '../../core/element-data';
+import { shownValue } from '../../core/element-rows';
+import { unitsOfModel } from '../../model/length-unit';
+import type { ModelEntry } from '../../core/state';
 import type { TextElement } from './element-text';
 
 export function factsOf(entry: ModelEntry, id: number): TextElement {

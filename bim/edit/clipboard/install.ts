@@ -3,7 +3,7 @@
 import { dispose, type Dispose } from '../../../base/dispose';
 import type { Point } from '../../../base/plane';
 import { iconNames } from '../../../shell/icons/icon';
-import type { HalvynContext } from '../../app/state';
+import type { HalvynContext } from '../../core/state';
 import type { DrawKit } from '../../plan/draw/kit';
 import type { Placing } from '../modify/placing-tool-ui';
 import { createClipboard, type Copied } from './clipboard-ui';

@@ -1,14 +1,14 @@
 /// Pasting, onto the storey that something came from or another one, as one undo step.
 
-import { storeyId } from '../../building/elements';
-import { readLevels } from '../../building/levels';
+import { storeyId } from '../../write/elements';
+import { readLevels } from '../../model/levels';
 import type { LibraryItem } from '../../write/library-item';
 import { op } from '../../write/operation';
 import type { Placement } from '../../write/placer';
 import type { ModelWriter } from '../../write/writer';
 import { sameStepUp } from '../levels/shifted-levels';
 import { numbersFree, type Taken } from '../transform/copies';
-import type { Motion } from '../transform/motions';
+import type { Motion } from '../../model/moving/motions';
 import { putOnStorey } from '../transform/put-on-storey';
 import type { PlacementClip } from './clips';
 

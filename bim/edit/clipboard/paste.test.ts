@@ -10,7 +10,7 @@ import { openJournal } from '../../write/journal';
 import { op, type Operation, type OpResult } from '../../write/operation';
 import { guid, savedText } from '../../write/sample-model';
 import { takeCopy } from '../transform/copies';
-import { rotation, shift } from '../transform/motions';
+import { rotation, shift } from '../../model/moving/motions';
 import { followLines } from './kept-lines';
 import { pasteTaken } from './paste-op';
 

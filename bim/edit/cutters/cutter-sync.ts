@@ -1,6 +1,6 @@
 /// Makes the openings of all cutters again after a change, as far as they differ from those that are there.
 
-import { ownSet, shapeKey } from '../../building/own-sets';
+import { ownSet, shapeKey } from '../../write/own-sets';
 import { invert, mul, type Matrix, type Vec3 } from '../../ifc/geometry/math';
 import { readWalls } from '../../walls/wall-model';
 import type { ModelWriter } from '../../write/writer';

@@ -1,13 +1,13 @@
 import { beforeEach, expect, test } from 'vitest';
 import type { Point } from '../../../base/plane';
-import { placeDrawnFloor } from '../../building/floors/floor-ops';
+import { placeDrawnFloor } from '../../floors/floor-ops';
 import { followed, steps } from '../../building/rederive';
 import { openBuilding, type SampleBuilding } from '../../building/sample-building';
 import { readWalls } from '../../walls/wall-model';
 import { drawWalls } from '../../walls/wall-ops';
 import { op, type Operation, type OpResult } from '../../write/operation';
 import { guid, savedText } from '../../write/sample-model';
-import { shift } from '../transform/motions';
+import { shift } from '../../model/moving/motions';
 import { moveElements, xformElements } from '../transform/transform-ops';
 import { syncCutters } from './cutter-sync';
 import { addCutter, changeCutter, cornersOf, failedOf, readCutters, removeCutters, type CutterSpec } from './cutters';

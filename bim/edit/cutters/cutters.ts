@@ -4,9 +4,9 @@
 import { anticlockwise, type Point, type Polygon } from '../../../base/plane';
 import { refuse } from '../../../base/refusal';
 import { t } from '../../../shell/texts/i18n';
-import { readLevels } from '../../building/levels';
-import { inUse, ownSet, pointsText } from '../../building/own-sets';
-import { polyProblem } from '../../building/rooms/space-geometry';
+import { readLevels } from '../../model/levels';
+import { inUse, ownSet, pointsText } from '../../write/own-sets';
+import { polyProblem } from '../../plan/geometry/space-geometry';
 import { apply, mul, rotation, translation, type Matrix, type Vec3 } from '../../ifc/geometry/math';
 import type { ModelWriter } from '../../write/writer';
 import type { Bounds } from './touching';

@@ -2,7 +2,7 @@
 /// element's lines change, so asking again costs little.
 
 import { apply, invert, mul, scaling, type Matrix, type Vec3 } from '../../ifc/geometry/math';
-import { perFile, readingOf, stillStands, type Reading } from '../../walls/readings';
+import { perFile, readingOf, stillStands, type Reading } from '../../write/readings';
 import type { ModelWriter } from '../../write/writer';
 
 export interface Bounds {

@@ -4,9 +4,9 @@
 import { dispose, type Dispose } from '../../../base/dispose';
 import { icon } from '../../../shell/icons/icon';
 import { h } from '../../../shell/look/h';
-import { unitsOfModel } from '../../app/length-unit';
-import type { HalvynContext } from '../../app/state';
-import { createOptions, type OptionField } from '../../building/drawing/options-ui';
+import { unitsOfModel } from '../../model/length-unit';
+import type { HalvynContext } from '../../core/state';
+import { createOptions, type OptionField } from '../../plan/tools/options-ui';
 import type { DrawKit } from '../../plan/draw/kit';
 import { ModelWriter } from '../../write/writer';
 import { defaultGap, MAX_PCT, normSpec, type ExplodeSpec } from '../../view3d/explode/explode';

@@ -1,7 +1,7 @@
 /// Brings the exploded view.
 
 import { dispose, type Dispose } from '../../../base/dispose';
-import type { HalvynContext } from '../../app/state';
+import type { HalvynContext } from '../../core/state';
 import type { DrawKit } from '../../plan/draw/kit';
 import { createExploding } from './explode-ui';
 

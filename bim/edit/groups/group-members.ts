@@ -2,13 +2,13 @@
 /// not what follows from the surroundings.
 
 import { boxOf, distance, type Box, type Point } from '../../../base/plane';
-import { readCeilings } from '../../building/ceilings/ceilings';
-import { readDrawnFloors } from '../../building/floors/drawn-floors';
-import { readLoopFloors } from '../../building/floors/loop-floors';
-import { alike, type Content } from '../../building/rooms/group-content';
-import { readRooms } from '../../building/rooms/spaces';
-import { readBeams } from '../../building/structure/beams';
-import { readColumns } from '../../building/structure/columns';
+import { readCeilings } from '../../floors/ceilings/ceilings';
+import { readDrawnFloors } from '../../floors/drawn-floors';
+import { readLoopFloors } from '../../floors/loop-floors';
+import { alike, type Content } from '../../spaces/group-content';
+import { readRooms } from '../../spaces/spaces';
+import { readBeams } from '../../structure/beams';
+import { readColumns } from '../../structure/columns';
 import { readWalls } from '../../walls/wall-model';
 import { turnOf } from '../../write/placer';
 import type { ModelWriter } from '../../write/writer';

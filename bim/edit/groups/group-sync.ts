@@ -2,11 +2,11 @@
 /// keeps its members; one that was turned or mirrored goes its own way from then on.
 
 import { distance, type Point } from '../../../base/plane';
-import { alike, groupContent, type Content } from '../../building/rooms/group-content';
+import { alike, groupContent, type Content } from '../../spaces/group-content';
 import { settleFor } from '../../walls/settle';
 import type { ModelWriter } from '../../write/writer';
 import { takeCopy } from '../transform/copies';
-import { shift } from '../transform/motions';
+import { shift } from '../../model/moving/motions';
 import { putOnStorey } from '../transform/put-on-storey';
 import { describeMembers, onlyTurned, type Members } from './group-members';
 import { dropMembers, GROUP_PSET, readGroups, writeState, type ElementGroup } from './groups';

@@ -4,7 +4,7 @@
 import { dispose, type Dispose } from '../../../base/dispose';
 import { h } from '../../../shell/look/h';
 import { iconNames } from '../../../shell/icons/icon';
-import type { HalvynContext, Picked, SectionContent } from '../../app/state';
+import type { HalvynContext, Picked, SectionContent } from '../../core/state';
 import type { DrawKit } from '../../plan/draw/kit';
 import { ModelWriter } from '../../write/writer';
 import { looksOf } from '../modify/looks-ui';

@@ -4,8 +4,8 @@
 import type { Point } from '../../../base/plane';
 import { refuse } from '../../../base/refusal';
 import { t } from '../../../shell/texts/i18n';
-import { ownSet } from '../../building/own-sets';
-import { groupContent, type Content } from '../../building/rooms/group-content';
+import { ownSet } from '../../write/own-sets';
+import { groupContent, type Content } from '../../spaces/group-content';
 import { deleteWalls } from '../../walls/wall-edit';
 import { refsOf } from '../../write/lines';
 import type { ModelWriter } from '../../write/writer';

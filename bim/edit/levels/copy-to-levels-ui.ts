@@ -2,8 +2,8 @@
 
 import { openDialog } from '../../../shell/dialogs/dialog';
 import { h } from '../../../shell/look/h';
-import type { HalvynContext } from '../../app/state';
-import { lenMark } from '../../plan/units/lengths';
+import type { HalvynContext } from '../../core/state';
+import { lenMark } from '../../core/units';
 import type { DrawExtension, DrawKit } from '../../plan/draw/kit';
 import { copyToLevels, type CopySpec } from './copy-to-levels';
 import { report } from './report';

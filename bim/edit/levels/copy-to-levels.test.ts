@@ -1,12 +1,12 @@
 import { beforeEach, expect, test } from 'vitest';
 import type { Point } from '../../../base/plane';
-import { readCeilings } from '../../building/ceilings/ceilings';
-import { placeCeilings } from '../../building/derived-ops';
+import { readCeilings } from '../../floors/ceilings/ceilings';
+import { placeCeilings } from '../../spaces/derived-ops';
 import { changeLevel } from '../../building/level-changes';
-import { readRooms } from '../../building/rooms/spaces';
+import { readRooms } from '../../spaces/spaces';
 import { openBuilding, type SampleBuilding } from '../../building/sample-building';
-import { placeColumns } from '../../building/structure/column-ops';
-import { readColumns } from '../../building/structure/columns';
+import { placeColumns } from '../../structure/column-ops';
+import { readColumns } from '../../structure/columns';
 import { placeOpening, removeFromWalls } from '../../walls/openings/opening-ops';
 import { readOpenings } from '../../walls/openings/opening-records';
 import { readWalls } from '../../walls/wall-model';

@@ -2,7 +2,7 @@
 
 import { dispose, type Dispose } from '../../../base/dispose';
 import { iconNames } from '../../../shell/icons/icon';
-import type { HalvynContext } from '../../app/state';
+import type { HalvynContext } from '../../core/state';
 import type { DrawKit } from '../../plan/draw/kit';
 import { copyLevels } from './copy-to-levels-ui';
 import { relevelDialogs } from './relevel-ui';

@@ -1,11 +1,11 @@
 /// Moving elements to another level and giving them another material, one undo step each.
 
 import { refuse } from '../../../base/refusal';
-import { changeDrawnFloorIn, findFloor } from '../../building/floors/drawn-floors';
-import { readLevels, type Level } from '../../building/levels';
-import { readRamps, xformRampIn } from '../../building/ramps/ramps';
-import { readBeams, syncBeamCuts, topOf, writeBeam } from '../../building/structure/beams';
-import { changeColumnIn, readColumns } from '../../building/structure/columns';
+import { changeDrawnFloorIn, findFloor } from '../../floors/drawn-floors';
+import { readLevels, type Level } from '../../model/levels';
+import { readRamps, xformRampIn } from '../../stairs/ramps/ramps';
+import { readBeams, syncBeamCuts, topOf, writeBeam } from '../../structure/beams';
+import { changeColumnIn, readColumns } from '../../structure/columns';
 import { translation } from '../../ifc/geometry/math';
 import { materialEntity } from '../../model/project/ifc-materials';
 import { moveContainment } from '../../walls/openings/opening-writer';
@@ -14,7 +14,7 @@ import { lintelOf, updateWall } from '../../walls/wall-edit';
 import { readWalls } from '../../walls/wall-model';
 import { op } from '../../write/operation';
 import type { ModelWriter } from '../../write/writer';
-import { movePlaced } from '../transform/placed';
+import { movePlaced } from '../../model/moving/placed';
 import { inPlace } from '../transform/put-on-storey';
 import { transformIn } from '../transform/transform-ops';
 import { kindIndex, planMaterial, planMove, topFor, type Keep, type Movable, type MoveKind } from './relevel';

@@ -2,10 +2,10 @@
 
 import { openDialog } from '../../../shell/dialogs/dialog';
 import { h } from '../../../shell/look/h';
-import type { HalvynContext } from '../../app/state';
+import type { HalvynContext } from '../../core/state';
 import { readMaterials } from '../../model/project/materials';
 import type { DrawKit } from '../../plan/draw/kit';
-import { lenMark } from '../../plan/units/lengths';
+import { lenMark } from '../../core/units';
 import { doneText, planMaterial, planMove, skipText, type Keep, type Left, type Outcome } from './relevel';
 import { moveToLevel, setMaterial } from './relevel-ops';
 

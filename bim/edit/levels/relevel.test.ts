@@ -1,11 +1,11 @@
 import { beforeEach, expect, test } from 'vitest';
 import type { Point } from '../../../base/plane';
-import { placeDrawnFloor } from '../../building/floors/floor-ops';
-import { readDrawnFloors } from '../../building/floors/drawn-floors';
-import type { Level } from '../../building/levels';
+import { placeDrawnFloor } from '../../floors/floor-ops';
+import { readDrawnFloors } from '../../floors/drawn-floors';
+import type { Level } from '../../model/levels';
 import { openBuilding, type SampleBuilding } from '../../building/sample-building';
-import { placeColumns } from '../../building/structure/column-ops';
-import { readColumns } from '../../building/structure/columns';
+import { placeColumns } from '../../structure/column-ops';
+import { readColumns } from '../../structure/columns';
 import { setPinned } from '../../model/pins';
 import { placeOpening } from '../../walls/openings/opening-ops';
 import { readOpenings } from '../../walls/openings/opening-records';

@@ -2,16 +2,16 @@
 
 import { refuse } from '../../../base/refusal';
 import { has, t } from '../../../shell/texts/i18n';
-import { CEILING_PSET } from '../../building/ceilings/ceilings';
-import { readDrawnFloors } from '../../building/floors/drawn-floors';
-import { FLOOR_PSET } from '../../building/floors/loop-floors';
-import { readLevels, type Level } from '../../building/levels';
-import { ownSet } from '../../building/own-sets';
-import { readRamps } from '../../building/ramps/ramps';
-import { ROOF_PSET } from '../../building/roofs/roofs';
-import { readStairs } from '../../building/stairs/stairs';
-import { readBeams } from '../../building/structure/beams';
-import { readColumns } from '../../building/structure/columns';
+import { CEILING_PSET } from '../../floors/ceilings/ceilings';
+import { readDrawnFloors } from '../../floors/drawn-floors';
+import { FLOOR_PSET } from '../../floors/loop-floors';
+import { readLevels, type Level } from '../../model/levels';
+import { ownSet } from '../../write/own-sets';
+import { readRamps } from '../../stairs/ramps/ramps';
+import { ROOF_PSET } from '../../roofs/roofs';
+import { readStairs } from '../../stairs/stairs';
+import { readBeams } from '../../structure/beams';
+import { readColumns } from '../../structure/columns';
 import { isPinned } from '../../model/pins';
 import type { ProjectMaterial } from '../../model/project/material';
 import { readMaterials } from '../../model/project/materials';

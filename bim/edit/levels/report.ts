@@ -1,7 +1,7 @@
 /// What a copy onto other levels made, in words.
 
 import { t } from '../../../shell/texts/i18n';
-import { fmtLen, getDisplayUnits } from '../../plan/units/lengths';
+import { fmtLen, getDisplayUnits } from '../../core/units';
 import { openingType, openingTypeName } from '../../walls/openings/opening-types';
 import { KINDS, type LevelCounts, type Skipped } from './copy-to-levels';
 

@@ -3,10 +3,10 @@
 
 import { refuse } from '../../../base/refusal';
 import { levelUp } from '../../building/level-changes';
-import { readLevels, type Level } from '../../building/levels';
-import { ownSet } from '../../building/own-sets';
-import { BEAM_PSET } from '../../building/structure/beams';
-import { COLUMN_PSET } from '../../building/structure/columns';
+import { readLevels, type Level } from '../../model/levels';
+import { ownSet } from '../../write/own-sets';
+import { BEAM_PSET } from '../../structure/beams';
+import { COLUMN_PSET } from '../../structure/columns';
 import { WALL_PSET } from '../../walls/wall-model';
 import type { Row } from '../../write/line-writer';
 import type { ModelWriter } from '../../write/writer';

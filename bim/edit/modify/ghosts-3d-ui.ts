@@ -5,9 +5,9 @@ import { BufferAttribute, BufferGeometry, Group, LineBasicMaterial, LineSegments
 import { eachRun } from '../../model/bounds';
 import { mul } from '../../ifc/geometry/math';
 import type { Viewer3D } from '../../view3d/viewer';
-import { planMatrix } from '../transform/matrices';
-import type { Motion } from '../transform/motions';
-import type { PlanSpace } from './plan-space';
+import { planMatrix } from '../../model/moving/matrices';
+import type { Motion } from '../../model/moving/motions';
+import type { PlanSpace } from '../../plan/plan-space';
 
 const MOST = 200; // copies that are shown
 

@@ -3,7 +3,7 @@
 import { boxOf, distance, type Box, type Point } from '../../../base/plane';
 import type { OverlayRecord } from '../../plan/draw/kit';
 import type { PlanScene, SceneArc } from '../../plan/scene/scene';
-import type { Motion } from '../transform/motions';
+import type { Motion } from '../../model/moving/motions';
 
 export interface Ghost {
   segs: number[][]; // flat, four numbers a segment

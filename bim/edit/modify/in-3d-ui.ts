@@ -4,11 +4,11 @@
 import { dispose, type Dispose } from '../../../base/dispose';
 import type { Point } from '../../../base/plane';
 import { h } from '../../../shell/look/h';
-import type { HalvynContext } from '../../app/state';
+import type { HalvynContext } from '../../core/state';
 import type { DrawExtension, DrawKit } from '../../plan/draw/kit';
-import type { Motion } from '../transform/motions';
+import type { Motion } from '../../model/moving/motions';
 import { Ghosts3D } from './ghosts-3d-ui';
-import { planPoint, planSpace, viewerPoint, type PlanSpace } from './plan-space';
+import { planPoint, planSpace, viewerPoint, type PlanSpace } from '../../plan/plan-space';
 
 const CLICK = 4; // px
 

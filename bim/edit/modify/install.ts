@@ -2,11 +2,11 @@
 
 import { dispose, type Dispose } from '../../../base/dispose';
 import { iconNames } from '../../../shell/icons/icon';
-import type { HalvynContext } from '../../app/state';
+import type { HalvynContext } from '../../core/state';
 import { pinnedGuidsIn, setPinned, unpinAll } from '../../model/pins';
 import type { DrawKit } from '../../plan/draw/kit';
 import { op } from '../../write/operation';
-import { wholeOf } from '../transform/placed';
+import { wholeOf } from '../../model/moving/placed';
 import { edgesOf } from './ghosts-3d-ui';
 import { joined, pointsIn3D } from './in-3d-ui';
 import { modifySettings, modifyTools, MODIFY_TOOLS, type ModifyTool } from './modify-tools-ui';

@@ -1,12 +1,12 @@
 /// How elements look, kept so that they can be drawn where they are to go, also after they are gone.
 
 import type { Point } from '../../../base/plane';
-import type { HalvynContext } from '../../app/state';
+import type { HalvynContext } from '../../core/state';
 import type { DrawKit } from '../../plan/draw/kit';
-import { wholeOf } from '../transform/placed';
+import { wholeOf } from '../../model/moving/placed';
 import { boxOfGhost, ghostsIn, type Ghost } from './ghosts';
 import { edgesOf, type PlanEdges } from './ghosts-3d-ui';
-import { planPoint, planSpace } from './plan-space';
+import { planPoint, planSpace } from '../../plan/plan-space';
 
 export interface Looks {
   ghosts: Ghost[]; // in the plan of their storey

@@ -6,7 +6,7 @@ import type { DrawKit, OverlayRecord } from '../../plan/draw/kit';
 import type { PlanScene } from '../../plan/scene/scene';
 import { pinnedGuidsIn } from '../../model/pins';
 import type { Boxed } from '../transform/align';
-import { wholeOf } from '../transform/placed';
+import { wholeOf } from '../../model/moving/placed';
 import { outermost } from '../transform/transform-ops';
 import { boxOfGhost, ghostsIn, type Ghost } from './ghosts';
 

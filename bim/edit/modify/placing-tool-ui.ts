@@ -3,7 +3,7 @@
 import type { Point } from '../../../base/plane';
 import type { DrawKit } from '../../plan/draw/kit';
 import type { SnapResult } from '../../plan/snap/snap';
-import { pasteMove, type Motion } from '../transform/motions';
+import { pasteMove, type Motion } from '../../model/moving/motions';
 import { drawGhosts, type Ghost } from './ghosts';
 import type { PlanEdges } from './ghosts-3d-ui';
 import type { PointTool } from './in-3d-ui';

@@ -1,7 +1,7 @@
 /// Brings the tool by which copies, groups and buildings are placed.
 
 import type { Dispose } from '../../../base/dispose';
-import type { HalvynContext } from '../../app/state';
+import type { HalvynContext } from '../../core/state';
 import type { DrawKit } from '../../plan/draw/kit';
 import { joined, pointsIn3D } from './in-3d-ui';
 import { placingTool, type Placing } from './placing-tool-ui';

@@ -1,7 +1,7 @@
 /// Angles, factors and array spacings as people type them.
 
 import { turned, type Point } from '../../../base/plane';
-import { parseLen, parseTyped } from '../../plan/units/lengths';
+import { parseLen, parseTyped } from '../../core/units';
 
 const number = (text: string): number => {
   const typed = text.trim().replace(',', '.');

@@ -6,12 +6,12 @@ import { menu, type MenuItem } from '../../../shell/dialogs/menu';
 import { icon, iconNames } from '../../../shell/icons/icon';
 import { h } from '../../../shell/look/h';
 import { soon } from '../../../shell/workspace/soon';
-import type { HalvynContext } from '../../app/state';
+import type { HalvynContext } from '../../core/state';
 import type { DrawKit } from '../../plan/draw/kit';
 import type { PlanScene } from '../../plan/scene/scene';
 import { ModelWriter } from '../../write/writer';
-import { wholeOf } from '../transform/placed';
-import { acceptPrimary, addOption, addSet, hiddenFor, makePrimary, options, readSets, removeOption, renameOption, toMain, toOption, type Choice, type OptionSet } from './design-options';
+import { wholeOf } from '../../model/moving/placed';
+import { acceptPrimary, addOption, addSet, hiddenFor, makePrimary, options, readSets, removeOption, renameOption, toMain, toOption, type Choice, type OptionSet } from '../../model/design-options';
 
 const [setIcon, shownIcon, otherIcon, editIcon, moreIcon, plusIcon] = iconNames('versions', 'eye', 'eye-off', 'pencil', 'dots', 'plus');
 

@@ -1,8 +1,8 @@
 /// The model's elements as records with their kind, by line id, for reading back how they were made.
 
-import { readDrawnFloors } from '../../building/floors/drawn-floors';
-import { readBeams } from '../../building/structure/beams';
-import { readColumns } from '../../building/structure/columns';
+import { readDrawnFloors } from '../../floors/drawn-floors';
+import { readBeams } from '../../structure/beams';
+import { readColumns } from '../../structure/columns';
 import type { DrawKit } from '../../plan/draw/kit';
 import type { SimilarPicks, SimilarRecord } from './create-similar';
 

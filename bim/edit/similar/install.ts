@@ -1,7 +1,7 @@
 /// Brings drawing another element like a picked one, and carrying its properties over to others.
 
 import { dispose, type Dispose } from '../../../base/dispose';
-import type { HalvynContext } from '../../app/state';
+import type { HalvynContext } from '../../core/state';
 import type { DrawKit } from '../../plan/draw/kit';
 import { similarForPicked } from './create-similar';
 import { picksHere } from './elements-here';

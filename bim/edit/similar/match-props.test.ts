@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
 import type { Point } from '../../../base/plane';
 import { openBuilding } from '../../building/sample-building';
-import { placeColumns } from '../../building/structure/column-ops';
-import { readColumns } from '../../building/structure/columns';
+import { placeColumns } from '../../structure/column-ops';
+import { readColumns } from '../../structure/columns';
 import { placeOpening } from '../../walls/openings/opening-ops';
 import { readOpenings } from '../../walls/openings/opening-records';
 import { readWalls } from '../../walls/wall-model';

@@ -1,12 +1,12 @@
 /// Carrying chosen properties of one element over to others of its kind, as one undo step.
 
 import { refuse } from '../../../base/refusal';
-import { changeDerived } from '../../building/derived-ops';
-import { changeDrawnFloor } from '../../building/floors/floor-ops';
-import { topLevelChoices } from '../../building/level-changes';
-import type { Level } from '../../building/levels';
-import { changeBeam } from '../../building/structure/beams';
-import { changeColumn } from '../../building/structure/column-ops';
+import { changeDerived } from '../../spaces/derived-ops';
+import { changeDrawnFloor } from '../../floors/floor-ops';
+import { topLevelChoices } from '../../model/levels';
+import type { Level } from '../../model/levels';
+import { changeBeam } from '../../structure/beams';
+import { changeColumn } from '../../structure/column-ops';
 import { changeOpenings } from '../../walls/openings/opening-ops';
 import { changeWalls } from '../../walls/wall-ops';
 import { op, type Operation, type OpResult } from '../../write/operation';

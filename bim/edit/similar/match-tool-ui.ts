@@ -3,8 +3,8 @@
 
 import { boxOf, distance, inPolygon, type Point } from '../../../base/plane';
 import { iconNames } from '../../../shell/icons/icon';
-import type { HalvynContext } from '../../app/state';
-import { createOptions, type OptionField } from '../../building/drawing/options-ui';
+import type { HalvynContext } from '../../core/state';
+import { createOptions, type OptionField } from '../../plan/tools/options-ui';
 import type { DrawExtension, DrawKit } from '../../plan/draw/kit';
 import type { SimilarRecord } from './create-similar';
 import { elementsHere, picksHere } from './elements-here';

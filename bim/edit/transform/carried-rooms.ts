@@ -3,16 +3,16 @@
 
 import { loopAt } from '../../../base/loops';
 import { anticlockwise, type Point } from '../../../base/plane';
-import { readCeilings, CEILING_PSET } from '../../building/ceilings/ceilings';
-import { bodyOutline, setBody } from '../../building/elements';
-import { FLOOR_PSET, readLoopFloors } from '../../building/floors/loop-floors';
-import { readLevels } from '../../building/levels';
-import { readRoofs, ROOF_PSET, roofsOver } from '../../building/roofs/roofs';
-import { wallsAround } from '../../building/rooms/space-boundaries';
-import { readRooms, ROOM_PSET } from '../../building/rooms/spaces';
-import { storeyLoops } from '../../building/rooms/storey-loops';
+import { readCeilings, CEILING_PSET } from '../../floors/ceilings/ceilings';
+import { bodyOutline, setBody } from '../../write/elements';
+import { FLOOR_PSET, readLoopFloors } from '../../floors/loop-floors';
+import { readLevels } from '../../model/levels';
+import { readRoofs, ROOF_PSET, roofsOver } from '../../roofs/roofs';
+import { wallsAround } from '../../spaces/space-boundaries';
+import { readRooms, ROOM_PSET } from '../../spaces/spaces';
+import { storeyLoops } from '../../walls/loops/storey-loops';
 import type { ModelWriter } from '../../write/writer';
-import type { Motion } from './motions';
+import type { Motion } from '../../model/moving/motions';
 
 interface Follower {
   id: number;

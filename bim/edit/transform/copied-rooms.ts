@@ -2,8 +2,8 @@
 /// says of it: its name and its property sets, which go to the room that stands in the copied walls.
 
 import { inPolygon, type Point } from '../../../base/plane';
-import { nameSpace } from '../../building/rooms/space-line';
-import { readRooms, roomOutline } from '../../building/rooms/spaces';
+import { nameSpace } from '../../write/space-line';
+import { readRooms, roomOutline } from '../../spaces/spaces';
 import type { ModelWriter } from '../../write/writer';
 
 export interface TakenRoom {

@@ -2,7 +2,7 @@
 /// materials. What then moves a copy moves it like any other element, so a copy keeps all that its source has, whoever
 /// wrote it. What is taken can be put back after its source is gone, and on other storeys.
 
-import { addShaft, readShafts, type Shaft } from '../../building/floors/shafts';
+import { addShaft, readShafts, type Shaft } from '../../floors/shafts';
 import { NUMBER_PSET, numberCreated } from '../../model/element-numbers';
 import { IfcElements, type ElementsSnapshot } from '../../model/elements';
 import { setPinned } from '../../model/pins';
@@ -16,7 +16,7 @@ import { PSETS } from '../../write/placer';
 import type { ModelWriter } from '../../write/writer';
 import { takeRooms, type TakenRoom } from './copied-rooms';
 import { hostedIn, standOf, type Hosted, type Stand } from './hosted';
-import { wholeOf } from './placed';
+import { wholeOf } from '../../model/moving/placed';
 
 export interface Taken {
   ids: number[]; // as they were given

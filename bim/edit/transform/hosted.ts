@@ -12,7 +12,7 @@ import type { Niche, Opening, Wall, WallOpening } from '../../walls/wall';
 import { wallGeom } from '../../walls/wall-geometry';
 import type { ModelWriter } from '../../write/writer';
 import { otherEnd, otherSide } from './moved-walls';
-import { seatIn, seatOf } from './seats';
+import { seatIn, seatOf } from '../../walls/openings/seats';
 
 export type Hosted = { kind: 'fill'; record: Opening; seat?: Matrix } | { kind: 'hole'; record: WallOpening } | { kind: 'niche'; record: Niche };
 

@@ -4,25 +4,25 @@
 
 import { direction, sub, type Point } from '../../../base/plane';
 import { makeFrame, type Vector } from '../../../base/plane-frame';
-import { CEILING_PSET, changeCeiling, readCeilings } from '../../building/ceilings/ceilings';
-import { DRAWN_PSET, readDrawnFloors, xformDrawnFloor } from '../../building/floors/drawn-floors';
-import { changeHatch, HATCH_PSET, readHatches } from '../../building/floors/hatches';
-import { changeShaft, readShafts, SHAFT_PSET } from '../../building/floors/shafts';
-import { readLevels } from '../../building/levels';
+import { CEILING_PSET, changeCeiling, readCeilings } from '../../floors/ceilings/ceilings';
+import { DRAWN_PSET, readDrawnFloors, xformDrawnFloor } from '../../floors/drawn-floors';
+import { changeHatch, HATCH_PSET, readHatches } from '../../floors/hatches';
+import { changeShaft, readShafts, SHAFT_PSET } from '../../floors/shafts';
+import { readLevels } from '../../model/levels';
 import { MASS_PSET, readOptionSets, reshapeOption, solidOf } from '../../building/massing/mass-options';
-import { ownSet } from '../../building/own-sets';
-import { RAMP_PSET, readRamps, xformRampIn } from '../../building/ramps/ramps';
-import { AREA_PSET, readAreas, writeArea } from '../../building/rooms/areas';
-import { BOUND_PSET, changeBound, readBounds } from '../../building/rooms/bounds';
-import { changeTag, readTags, TAG_PSET } from '../../building/rooms/tags';
-import { readStairs, STAIR_PSET, xformStairIn } from '../../building/stairs/stairs';
-import { BEAM_PSET, readBeams, syncBeamCuts, topOf, writeBeam } from '../../building/structure/beams';
-import { changeColumnIn, COLUMN_PSET, readColumns } from '../../building/structure/columns';
-import { FOOTING_PSET, PILE_PSET, readFootings, readPiles } from '../../building/structure/footings';
+import { ownSet } from '../../write/own-sets';
+import { RAMP_PSET, readRamps, xformRampIn } from '../../stairs/ramps/ramps';
+import { AREA_PSET, readAreas, writeArea } from '../../spaces/areas';
+import { BOUND_PSET, changeBound, readBounds } from '../../walls/loops/bounds';
+import { changeTag, readTags, TAG_PSET } from '../../spaces/tags';
+import { readStairs, STAIR_PSET, xformStairIn } from '../../stairs/stairs';
+import { BEAM_PSET, readBeams, syncBeamCuts, topOf, writeBeam } from '../../structure/beams';
+import { changeColumnIn, COLUMN_PSET, readColumns } from '../../structure/columns';
+import { FOOTING_PSET, PILE_PSET, readFootings, readPiles } from '../../structure/footings';
 import { changeSweep, readSweeps, SWEEP_PSET } from '../../building/sweeps/sweeps';
 import { apply, type Matrix } from '../../ifc/geometry/math';
 import { CURTAIN_PSET, readCurtains, writeCurtain } from '../../walls/curtain/curtain-model';
-import { changeRoofWindow, readRoofWindows, ROOFWIN_PSET } from '../../walls/openings/roof-windows';
+import { changeRoofWindow, readRoofWindows, ROOFWIN_PSET } from '../../roofs/roof-windows';
 import { readWalls } from '../../walls/wall-model';
 import type { Operation, OpResult } from '../../write/operation';
 import { PSETS, turnOf } from '../../write/placer';
@@ -30,11 +30,11 @@ import type { ModelWriter } from '../../write/writer';
 import { changeCutter, CUTTER_PSET, readCutters } from '../cutters/cutters';
 import { LINE_PSET, movePlaneElements, REF_PSET, TEXT_PSET } from '../workplane/plane-records';
 import { LAID } from './carried-rooms';
-import { inFile } from './matrices';
+import { inFile } from '../../model/moving/matrices';
 import { moveOpenings } from './moved-openings';
 import { moveWalls, type MotionOn } from './moved-walls';
-import type { Motion } from './motions';
-import { movePlaced } from './placed';
+import type { Motion } from '../../model/moving/motions';
+import { movePlaced } from '../../model/moving/placed';
 
 export interface MotionContext {
   on: MotionOn; // in the plan of a storey, mm

@@ -18,9 +18,9 @@ import { followHolds } from '../../walls/wall-holds';
 import { readWalls, setGeom, writeSettings } from '../../walls/wall-model';
 import { setUsage, wallType, wallTypeLine } from '../../walls/wall-types';
 import type { ModelWriter } from '../../write/writer';
-import type { Motion } from './motions';
-import { movePlaced } from './placed';
-import { seatIn, seatOf } from './seats';
+import type { Motion } from '../../model/moving/motions';
+import { movePlaced } from '../../model/moving/placed';
+import { seatIn, seatOf } from '../../walls/openings/seats';
 
 export const otherSide = (side: Side): Side => (side === 'left' ? 'right' : 'left');
 export const otherEnd = (end: End): End => (end === 'a' ? 'b' : 'a');

@@ -3,7 +3,7 @@
 
 import { angleOf, sub } from '../../../base/plane';
 import { refuse, Refusal } from '../../../base/refusal';
-import { planMap } from '../../building/storey-frames';
+import { planMap } from '../../model/storey-frames';
 import { settleFor } from '../../walls/settle';
 import { readWalls } from '../../walls/wall-model';
 import type { ModelWriter } from '../../write/writer';
@@ -11,7 +11,7 @@ import { shiftLevels } from '../levels/shifted-levels';
 import { putRooms } from './copied-rooms';
 import { putCopy, type Taken, type TakenFrom } from './copies';
 import { placeIn, setInWall, turnedBy, wallAt } from './hosted';
-import { shift, type Motion } from './motions';
+import { shift, type Motion } from '../../model/moving/motions';
 import { transformIn } from './transform-ops';
 
 export interface PutOnStorey {

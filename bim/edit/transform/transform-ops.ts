@@ -2,7 +2,7 @@
 
 import type { Point } from '../../../base/plane';
 import { refuse } from '../../../base/refusal';
-import { planMap } from '../../building/storey-frames';
+import { planMap } from '../../model/storey-frames';
 import { pinGuard } from '../../model/pins';
 import { settleFor } from '../../walls/settle';
 import { readWalls } from '../../walls/wall-model';
@@ -12,9 +12,9 @@ import { carryLoops, laidAmong, loopsOfMoved } from './carried-rooms';
 import { putRooms, type TakenRoom } from './copied-rooms';
 import { putCopy, takeCopy } from './copies';
 import { byKind, moveOthers, type MotionContext } from './kinds';
-import { worldOf } from './matrices';
+import { worldOf } from '../../model/moving/matrices';
 import { followMovedWalls } from './moved-walls';
-import { inPlanOf, shift, type Motion } from './motions';
+import { inPlanOf, shift, type Motion } from '../../model/moving/motions';
 
 /// In whose plan a motion is meant. Without one it is that of each element's own storey.
 export interface InPlan {

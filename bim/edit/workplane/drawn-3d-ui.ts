@@ -4,7 +4,7 @@ import { BufferAttribute, BufferGeometry, Group, LineBasicMaterial, LineSegments
 import { fromPlane, type Frame, type Vector } from '../../../base/plane-frame';
 import { apply } from '../../ifc/geometry/math';
 import type { Viewer3D } from '../../view3d/viewer';
-import type { PlanSpace } from '../modify/plan-space';
+import type { PlanSpace } from '../../plan/plan-space';
 import { cornersOfRef, curvePoints, type ModelLine, type RefPlane } from './plane-records';
 
 export interface Extent {

@@ -1,12 +1,12 @@
 /// Brings the work plane and what is drawn on planes.
 
 import { dispose, type Dispose } from '../../../base/dispose';
-import type { HalvynContext, Picked, SectionContent } from '../../app/state';
-import { ownedElements } from '../../building/drawing/owned-ui';
-import { rowsOf } from '../../building/drawing/rows-ui';
-import { addTool } from '../../building/drawing/tool-command-ui';
+import type { HalvynContext, Picked, SectionContent } from '../../core/state';
+import { ownedElements } from '../../plan/tools/owned-ui';
+import { rowsOf } from '../../plan/tools/rows-ui';
+import { addTool } from '../../plan/tools/tool-command-ui';
 import type { DrawKit } from '../../plan/draw/kit';
-import { fmtLen, parseLen } from '../../plan/units/lengths';
+import { fmtLen, parseLen } from '../../core/units';
 import { changeRefPlane, LINE_PSET, REF_PSET, removeModelLines, removeModelTexts, removeRefPlanes, TEXT_PSET, type ModelText, type ModelTextChange, type RefPlane, type RefPlaneChange } from './plane-records';
 import { openPlaneViewer } from './plane-viewer-ui';
 import { workPlanes, WP_ICONS, WP_TOOLS } from './workplane-tools-ui';

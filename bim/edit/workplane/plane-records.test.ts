@@ -4,7 +4,7 @@ import type { Vector } from '../../../base/plane-frame';
 import { openBuilding, type SampleBuilding } from '../../building/sample-building';
 import { op, type Operation, type OpResult } from '../../write/operation';
 import { guid, savedText } from '../../write/sample-model';
-import { reflection } from '../transform/motions';
+import { reflection } from '../../model/moving/motions';
 import { xformElements } from '../transform/transform-ops';
 import {
   addModelLine, addModelText, addRefPlane, changeModelText, changeRefPlane, LINE_PSET, moveModelLines, readModelLines, readModelTexts, readRefPlanes, readWorkPlane, removeModelTexts, setWorkPlane, WP_PSET,

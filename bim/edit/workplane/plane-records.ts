@@ -4,9 +4,9 @@
 import { distance, type Point } from '../../../base/plane';
 import { add, arcPoints, arcThrough, cross, dot, fromPlane, makeFrame, mul, sub, unit, type Frame, type Vector } from '../../../base/plane-frame';
 import { refuse } from '../../../base/refusal';
-import { addElement, elementsOf, setBody } from '../../building/elements';
-import { readLevels } from '../../building/levels';
-import { ownSet, type OwnSet } from '../../building/own-sets';
+import { addElement, elementsOf, setBody } from '../../write/elements';
+import { readLevels } from '../../model/levels';
+import { ownSet, type OwnSet } from '../../write/own-sets';
 import { apply, invert } from '../../ifc/geometry/math';
 import type { Row } from '../../write/line-writer';
 import { op } from '../../write/operation';

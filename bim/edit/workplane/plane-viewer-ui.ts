@@ -7,12 +7,12 @@ import { icon, iconNames } from '../../../shell/icons/icon';
 import { PadDetector } from '../../../shell/input/pad-detector';
 import { wheelAlwaysZoom } from '../../../shell/input/profile';
 import { h } from '../../../shell/look/h';
-import type { HalvynContext } from '../../app/state';
-import { createOptions, fieldsOf, type OptionField } from '../../building/drawing/options-ui';
+import type { HalvynContext } from '../../core/state';
+import { createOptions, fieldsOf, type OptionField } from '../../plan/tools/options-ui';
 import { mul } from '../../ifc/geometry/math';
-import type { PlaneGuides } from '../../annotation/guides/plane-guides';
+import type { PlaneGuides } from './plane-guides';
 import type { DrawKit } from '../../plan/draw/kit';
-import { lenMark } from '../../plan/units/lengths';
+import { lenMark } from '../../core/units';
 import { cornersOfRef, curvePoints, removeModelLines, removeModelTexts, removeRefPlanes } from './plane-records';
 import { sectionOf } from './plane-section';
 import type { WorkPlanes } from './workplane-tools-ui';
@@ -49,7 +49,7 @@ export function openPlaneViewer(app: HalvynContext, kit: () => DrawKit, planes: 
   let cut = section();
 
   let guides: PlaneGuides | null = null;
-  void import('../../annotation/guides/plane-guides').then(({ guidesOfPlane }) => {
+  void import('./plane-guides').then(({ guidesOfPlane }) => {
     guides = guidesOfPlane(kit, F);
     draw();
   });

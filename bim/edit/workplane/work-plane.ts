@@ -3,7 +3,7 @@
 import { distance, type Point } from '../../../base/plane';
 import { dot, frame, fromPlane, isUpright, makeFrame, mul, add, sub, toPlane, unit, cross, type Frame, type Vector } from '../../../base/plane-frame';
 import { apply, type Matrix } from '../../ifc/geometry/math';
-import type { Level } from '../../building/levels';
+import type { Level } from '../../model/levels';
 import type { RefPlane, WorkPlane } from './plane-records';
 
 /// Until somebody sets another one: the floor of the level shown.

@@ -4,7 +4,7 @@ import { busy } from '../../../shell/busy/busy';
 import { openDialog } from '../../../shell/dialogs/dialog';
 import { h } from '../../../shell/look/h';
 import { t } from '../../../shell/texts/i18n';
-import type { HalvynContext } from '../../app/state';
+import type { HalvynContext } from '../../core/state';
 import type { UsdFormat } from './bim-usd';
 import { baseName, makeUsd } from './make-usd';
 

@@ -2,7 +2,7 @@
 
 import { refuse } from '../../../base/refusal';
 import { version } from '../../../package.json';
-import type { HalvynContext } from '../../app/state';
+import type { HalvynContext } from '../../core/state';
 import { bimUsd, type UsdFormat, type UsdReport } from './bim-usd';
 
 export interface UsdExport {

@@ -2,9 +2,9 @@
 
 import { Refusal } from '../../../base/refusal';
 import { type ToolDefinition, ToolError } from '../../../base/tool-dispatcher';
-import type { AssistantFiles } from '../../app/assistant/files';
-import type { HalvynContext } from '../../app/state';
-import { wordsOf } from '../../app/words-of';
+import type { AssistantFiles } from '../../core/assistant/files';
+import type { HalvynContext } from '../../core/state';
+import { wordsOf } from '../../core/words-of';
 import type { UsdFormat } from './bim-usd';
 import type { UsdExport } from './make-usd';
 

@@ -2,7 +2,7 @@ import { describe, expect, test } from 'vitest';
 import { guid, HOUSE, openIfc } from '../../write/sample-model';
 import { orvaneIds } from './own-elements';
 import { areaUnitMm2, hostsOf, quantityIndex, typeNames } from './relations';
-import { mergeSchedules, type Schedule } from './schedules';
+import { mergeSchedules, type Schedule } from '../../quantities/schedules';
 
 const defines = (id: number, set: number, ...objects: number[]) => `#${id}=IFCRELDEFINESBYPROPERTIES('${guid(`d${id}`)}',$,$,$,(${objects.map((each) => `#${each}`).join()}),#${set});`;
 const pset = (id: number, name: string) => `#${id}=IFCPROPERTYSET('${guid(`s${id}`)}',$,'${name}',$,(#50));`;

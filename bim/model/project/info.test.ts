@@ -5,7 +5,7 @@ import { guid, HOUSE, openIfc, savedText, type Opened } from '../../write/sample
 import { ModelWriter } from '../../write/writer';
 import { IfcEditor } from '../editor';
 import { allSets, clearValuesOp, readProjectInfo, saveInfoOp, setNames, storedValue, type InfoValue, type ProjectInfo } from './info';
-import { addField, infoCsv, moveField, readInfoCsv, stepField, withValue } from './info-table';
+import { addField, infoCsv, moveField, readInfoCsv, stepField, withValue } from '../../project/info-table';
 
 /// The project has a set of another program that it shares with a storey, and a property line in two sets.
 const SHARED = `

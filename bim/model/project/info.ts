@@ -11,7 +11,7 @@ import type { Row } from '../../write/line-writer';
 import { refsOf, type Plain } from '../../write/lines';
 import { op } from '../../write/operation';
 import type { ModelWriter } from '../../write/writer';
-import { readNumber, readYesNo } from '../sheets/cell-values';
+import { readNumber, readYesNo } from '../cell-values';
 
 export const INFO_KINDS = ['text', 'longtext', 'number', 'date', 'yesno', 'link'] as const;
 export type InfoKind = (typeof INFO_KINDS)[number];

@@ -6,7 +6,7 @@ import type { Box, Point } from '../../../base/plane';
 import { runInSlices } from '../../../base/slices';
 import { onSpaceChange } from '../../../shell/look/space';
 import { nextTurn } from '../../ifc/api';
-import { pickScene } from '../../annotation/only/pick-scene';
+import { pickScene } from '../scene/pick-scene';
 import { emptyScene, type PlanScene } from '../scene/scene';
 import { readColours, type PlanColours } from './colours';
 import { PlanFrame } from './frame';

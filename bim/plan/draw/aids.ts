@@ -4,7 +4,7 @@
 import type { Dispose } from '../../../base/dispose';
 import { iconNames } from '../../../shell/icons/icon';
 import { changeSnaps, readSnaps, SNAP_EVENT } from '../snap/snap-settings';
-import { getDisplayUnits, lenMark } from '../units/lengths';
+import { getDisplayUnits, lenMark } from '../../core/units';
 import type { Aid } from './plan-status';
 
 export interface AidState {

@@ -1,7 +1,7 @@
 /// The fields of tool options and properties: choosers, and boxes for lengths in the person's own units.
 
 import { h } from '../../../shell/look/h';
-import { fmtLen, getDisplayUnits, parseLen, unitMark } from '../units/lengths';
+import { fmtLen, getDisplayUnits, parseLen, unitMark } from '../../core/units';
 
 export interface LengthOptions {
   least?: number; // mm, 1 when absent

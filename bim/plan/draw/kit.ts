@@ -4,9 +4,9 @@
 
 import type { Point } from '../../../base/plane';
 import type { DisplayUnit } from '../../../shell/units/display';
-import type { Level } from '../../building/levels';
-import type { DerivedElements } from '../../building/rooms/derive';
-import type { StoreyLoops } from '../../building/rooms/storey-loops';
+import type { Level } from '../../model/levels';
+import type { DerivedElements } from '../../spaces/derive';
+import type { StoreyLoops } from '../../walls/loops/storey-loops';
 import type { Matrix } from '../../ifc/geometry/math';
 import type { EditorChange, IfcEditor, Maker } from '../../model/editor';
 import type { Outline } from '../../walls/outlines';
@@ -19,10 +19,10 @@ import type { PlanView } from '../canvas/plan-view';
 import type { PlanScene, SceneSymbol } from '../scene/scene';
 import type { ViewRange } from '../scene/view-range';
 import type { Schedules } from '../schedules/schedules';
-import type { ModelSnapshot } from '../snapshot/snapshot';
+import type { ModelSnapshot } from '../../building/plan/snapshot';
 import type { SnapContext, SnapResult } from '../snap/snap';
 import type { Tracker } from '../snap/tracker';
-import type { LibraryEntry } from '../tools/library-openings';
+import type { LibraryEntry } from '../../walls/tools/library-openings';
 import type { PropsKit } from './props-kit';
 
 /// The plan editor's state. Tools read it and set only what is theirs; features declare further fields through
@@ -212,7 +212,7 @@ export interface ModelUi {
 
 export type { EditorChange };
 
-declare module '../../app/state' {
+declare module '../../core/state' {
   interface State {
     modelUi?: ModelUi;
   }

@@ -4,7 +4,7 @@ import type { Point } from '../../../base/plane';
 import { icon } from '../../../shell/icons/icon';
 import { h } from '../../../shell/look/h';
 import { unitMark } from '../../../shell/units/display';
-import { fmtLen } from '../units/lengths';
+import { fmtLen } from '../../core/units';
 
 export interface Aid {
   id: string;

@@ -4,7 +4,7 @@
 import type { PlanLoop } from '../../../base/loops';
 import { h } from '../../../shell/look/h';
 import type { OpeningChanges } from '../../walls/openings/opening-writer';
-import { fmtPitch, parsePitch } from '../units/lengths';
+import { fmtPitch, parsePitch } from '../../core/units';
 import { lengthInput, selectInput, type LengthOptions } from './fields';
 import type { CommitMeta, DrawKit } from './kit';
 

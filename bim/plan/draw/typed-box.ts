@@ -4,7 +4,7 @@
 import type { Point } from '../../../base/plane';
 import { h } from '../../../shell/look/h';
 import type { PlanView } from '../canvas/plan-view';
-import { fmtLen, getDisplayUnits, parseLen, parseTyped, unitMark, type TypedPoint } from '../units/lengths';
+import { fmtLen, getDisplayUnits, parseLen, parseTyped, unitMark, type TypedPoint } from '../../core/units';
 
 const WHOLE = /[@<;,]/;
 

@@ -1,9 +1,9 @@
 /// The outlines of the model's rooms, storey by storey. They are cut from the spaces' own bodies when somebody
 /// first asks, and again for those that changed.
 
-import type { ModelEntry } from '../../app/state';
-import type { Touched } from '../../app/touched';
-import { spacesOf } from '../../building/rooms/space-line';
+import type { ModelEntry } from '../../core/state';
+import type { Touched } from '../../model/touched';
+import { spacesOf } from '../../write/space-line';
 import type { Matrix } from '../../ifc/geometry/math';
 import type { ModelWriter } from '../../write/writer';
 import { cutSpaces, type RoomOutline } from '../cut/rooms-cut';

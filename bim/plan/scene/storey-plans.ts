@@ -3,9 +3,9 @@
 
 import { runInSlices, type Steps } from '../../../base/slices';
 import { fmtArea, type DisplayUnit } from '../../../shell/units/display';
-import type { ModelEntry } from '../../app/state';
-import type { Touched } from '../../app/touched';
-import type { Level } from '../../building/levels';
+import type { ModelEntry } from '../../core/state';
+import type { Touched } from '../../model/touched';
+import type { Level } from '../../model/levels';
 import { nextTurn } from '../../ifc/api';
 import { invert, mul, scaling, type Matrix } from '../../ifc/geometry/math';
 import { ModelWriter } from '../../write/writer';

@@ -1,7 +1,7 @@
 /// What a view of a storey shows: how high it is cut, how far it sees, and what it leaves out.
 
-import type { Level } from '../../building/levels';
-import type { Display } from '../../views/records/display';
+import type { Level } from '../../model/levels';
+import type { Display } from './display';
 import type { PlanScene } from './scene';
 
 export interface ViewRange {

@@ -2,12 +2,12 @@
 /// its elements, so that a row and a place in the plan are the same thing.
 
 import { csvText, type Cell } from '../../../base/csv';
-import type { ModelEntry } from '../../app/state';
-import type { Level } from '../../building/levels';
+import type { ModelEntry } from '../../core/state';
+import type { Level } from '../../model/levels';
 import type { DrawExtension } from '../draw/kit';
 import type { RoomOutline } from '../cut/rooms-cut';
 import { spaceTexts } from '../scene/room-outlines';
-import { fmtArea, fmtLen, type DisplayUnit } from '../units/lengths';
+import { fmtArea, fmtLen, type DisplayUnit } from '../../core/units';
 import { perimeterOf } from '../../../base/plane';
 
 export interface Schedule {

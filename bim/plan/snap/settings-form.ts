@@ -4,7 +4,7 @@ import { icon, iconNames } from '../../../shell/icons/icon';
 import { h } from '../../../shell/look/h';
 import { t } from '../../../shell/texts/i18n';
 import { isMetric } from '../../../shell/units/display';
-import { getDisplayUnits, lenMark } from '../units/lengths';
+import { getDisplayUnits, lenMark } from '../../core/units';
 import { ANGLES, CAUGHT_KINDS, changeSnaps, readSnaps } from './snap-settings';
 
 const [sliders] = iconNames('adjustments-horizontal');

@@ -4,7 +4,7 @@ import { orthoTo } from './measure';
 import { segCross, segsOf } from './segments';
 import { snapPoint, snapWalls, type SnapContext, type SnapOptions } from './snap';
 import { Tracker } from './tracker';
-import { wallPath } from './wall-path';
+import { wallPath } from '../../walls/plan/wall-path';
 
 const wall = { a: [0, 0] as Point, b: [4000, 0] as Point, t: 200 };
 const other = { a: [2500, -3000] as Point, b: [2500, 3000] as Point, t: 0 };

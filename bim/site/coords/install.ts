@@ -2,11 +2,11 @@
 /// for people who never ask.
 
 import { dispose, type Dispose } from '../../../base/dispose';
-import type { HalvynContext } from '../../app/state';
+import type { HalvynContext } from '../../core/state';
 import { keptChoice } from './kept';
 import type { Coords } from './coords-ui';
 
-declare module '../../app/state' {
+declare module '../../core/state' {
   interface State {
     coords?: Coords;
   }

@@ -5,9 +5,9 @@ import { t } from '../../../shell/texts/i18n';
 import { coordNumber, crsUnitNote, isMetric, lenMark, unitMark, type DisplayUnit } from '../../../shell/units/display';
 import { apply, invert, type Matrix, type Vec3 } from '../../ifc/geometry/math';
 import type { Marker } from '../../plan/canvas/marks';
-import type { Level } from '../../building/levels';
+import type { Level } from '../../model/levels';
 import { ModelWriter } from '../../write/writer';
-import type { ModelEntry } from '../../app/state';
+import type { ModelEntry } from '../../core/state';
 import { readSurveyPoint } from '../georef/georef-model';
 import { dms, fileToMap, readGeoref, type GeorefRecord } from '../georef/ifc-geo';
 

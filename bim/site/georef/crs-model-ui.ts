@@ -4,11 +4,11 @@
 import { openDialog } from '../../../shell/dialogs/dialog';
 import { h } from '../../../shell/look/h';
 import { isMetric, lenMark } from '../../../shell/units/display';
-import { displayUnit, parseLength } from '../../app/lengths';
-import type { HalvynContext } from '../../app/state';
+import { displayUnit, parseLength } from '../../core/lengths';
+import type { HalvynContext } from '../../core/state';
 import { apply, type Vec3 } from '../../ifc/geometry/math';
-import { commit } from '../../tables/commit';
-import { readTrueNorth } from '../../views/records/true-north';
+import { commit } from '../../core/commit';
+import { readTrueNorth } from '../../plan/scene/true-north';
 import { ModelWriter } from '../../write/writer';
 import { keptChoice } from '../coords/kept';
 import { gridOf, loadCatalog, lonLatOf, type Place } from '../systems/crs';

@@ -3,7 +3,7 @@
 import type { IfcAPI } from '../../ifc/api';
 import { apply, invert, mul, rotation, scaling, translation, type Matrix, type Vec, type Vec3 } from '../../ifc/geometry/math';
 import { viewerToModel } from '../../plan/scene/storey-plans';
-import { siteOf } from '../../plan/snapshot/site';
+import { siteOf } from '../../model/site';
 import { ModelWriter } from '../../write/writer';
 import { isLinear, METRES_PER, type StoredSystem, type SystemRecord } from '../systems/system';
 import { mapUnitOf, readConversion, readModelCrs, type ConversionRecord } from './georef-model';

@@ -2,7 +2,7 @@
 /// they are first opened.
 
 import { dispose, type Dispose } from '../../../base/dispose';
-import type { HalvynContext } from '../../app/state';
+import type { HalvynContext } from '../../core/state';
 
 export function installPosition(app: HalvynContext): Dispose {
   const { commands, ribbon, ST } = app;

@@ -2,7 +2,7 @@
 
 import type { Vec3 } from '../../ifc/geometry/math';
 import { iconNames } from '../../../shell/icons/icon';
-import { createPen } from '../../building/drawing/pen-ui';
+import { createPen } from '../../plan/tools/pen-ui';
 import type { DrawExtension, DrawKit } from '../../plan/draw/kit';
 import { planToFile } from '../coords/marks';
 

@@ -3,8 +3,8 @@
 
 import { icon, iconNames } from '../../../shell/icons/icon';
 import { h } from '../../../shell/look/h';
-import type { HalvynContext } from '../../app/state';
-import { wordsOf } from '../../app/words-of';
+import type { HalvynContext } from '../../core/state';
+import { wordsOf } from '../../core/words-of';
 import { byCode, crsFromEntry } from '../systems/crs';
 import { arcgisBase, capabilitiesUrl, checkTemplate, checkUrl } from './addresses';
 import type { Offer } from './capabilities';

@@ -3,7 +3,7 @@
 
 import { t } from '../../../shell/texts/i18n';
 import type { HostFile } from '../../../shell/files/host-file';
-import { wordsOf } from '../../app/words-of';
+import { wordsOf } from '../../core/words-of';
 import { crsFromPrj } from '../systems/crs-prj';
 import type { SystemRecord } from '../systems/system';
 import { packPicture, type StoredPicture } from './map-pictures';

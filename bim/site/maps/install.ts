@@ -2,13 +2,13 @@
 /// person first asks for maps, or when a model is opened that has some.
 
 import { dispose, type Dispose } from '../../../base/dispose';
-import type { HalvynContext } from '../../app/state';
-import { writerOf } from '../../tables/links/linked-models';
+import type { HalvynContext } from '../../core/state';
+import { writerOf } from '../../links/linked-models';
 import { mapListText } from './map-list';
 import type { BimMaps } from './maps-bim';
 import './maps.css';
 
-declare module '../../app/state' {
+declare module '../../core/state' {
   interface State {
     maps?: BimMaps; // once they are loaded
     ensureMaps?(): Promise<BimMaps>;

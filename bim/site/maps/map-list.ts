@@ -1,6 +1,6 @@
 /// The map layers of a project, kept as one record of its IFC file.
 
-import { parsed, rowTexts, writeRows } from '../../views/records/rows';
+import { parsed, rowTexts, writeRows } from '../../write/rows';
 import { op } from '../../write/operation';
 import type { ModelWriter } from '../../write/writer';
 import { keepPictures, type StoredPicture } from './map-pictures';

@@ -4,7 +4,7 @@
 import { openDialog } from '../../../shell/dialogs/dialog';
 import { icon, iconNames } from '../../../shell/icons/icon';
 import { h } from '../../../shell/look/h';
-import type { HalvynContext } from '../../app/state';
+import type { HalvynContext } from '../../core/state';
 import { addMaps } from './add-map-ui';
 import { hostOf } from './map-consent';
 import type { MapLayer } from './map-records';

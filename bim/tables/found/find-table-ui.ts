@@ -7,17 +7,17 @@ import { menu } from '../../../shell/dialogs/menu';
 import { icon, iconNames } from '../../../shell/icons/icon';
 import { h } from '../../../shell/look/h';
 import { soon } from '../../../shell/workspace/soon';
-import { wordsOf } from '../../app/context';
-import { propertyLabel } from '../../app/element-rows';
-import type { HalvynContext, ModelEntry } from '../../app/state';
+import { wordsOf } from '../../core/words-of';
+import { propertyLabel } from '../../core/element-rows';
+import type { HalvynContext, ModelEntry } from '../../core/state';
 import { nextTurn } from '../../ifc/api';
-import { findByRules } from '../../model/find/find';
-import { readFindSets } from '../../model/find/find-sets';
-import { indexOf } from '../../model/index/entry-index';
-import { inTurn } from '../../model/project/keep-typing';
-import { cellText, tableToCsv, tableToXlsx } from '../../model/sheets/table';
+import { findByRules } from '../../inspect/find/find';
+import { readFindSets } from '../../inspect/find/find-sets';
+import { indexOf } from '../../inspect/index/entry-index';
+import { inTurn } from '../../core/keep-typing';
+import { cellText, tableToCsv, tableToXlsx } from '../spreadsheets/table';
 import { KEY_SPAN } from '../../model/types';
-import { watchSight } from '../../model/watch-sight';
+import { watchSight } from '../../core/watch-sight';
 import { prepareLineIndex } from '../../write/line-index';
 import {
   applyEdits,

@@ -5,8 +5,8 @@
 import type { Cell } from '../../../base/csv';
 import { runThrough } from '../../../base/slices';
 import type { IfcEditor } from '../../model/editor';
-import { applyChanges, planChanges, type ChangePlan, type PlannedChange, type SkipReason } from '../../model/sheets/changes';
-import { cellText, elementsTableSteps, READ_ONLY_KIND, type PropsTable } from '../../model/sheets/table';
+import { applyChanges, planChanges, type ChangePlan, type PlannedChange, type SkipReason } from '../spreadsheets/changes';
+import { cellText, elementsTableSteps, READ_ONLY_KIND, type PropsTable } from '../spreadsheets/table';
 
 export type LockReason = 'linked' | 'model'; // the row's model is a read-only link, or isn't the active one
 export type OwnReason = LockReason | 'readonly' | 'material';

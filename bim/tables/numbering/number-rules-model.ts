@@ -2,14 +2,14 @@
 
 import { refuse } from '../../../base/refusal';
 import type { Point } from '../../../base/plane';
-import type { ModelEntry } from '../../app/state';
-import { readGrids, toPlan } from '../../building/structure/grids';
-import { readLevels, type Level } from '../../building/levels';
+import type { ModelEntry } from '../../core/state';
+import { readGrids, toPlan } from '../../model/grids';
+import { readLevels, type Level } from '../../model/levels';
 import { apply } from '../../ifc/geometry/math';
 import { boundsMapOf } from '../../model/bounds';
 import { listOf } from '../../model/imported/classes';
-import { importedRooms, meshToPlan } from '../../model/imported/rooms';
-import { indexOf } from '../../model/index/entry-index';
+import { importedRooms, meshToPlan } from '../../quantities/imported-rooms';
+import { indexOf } from '../../inspect/index/entry-index';
 import { op } from '../../write/operation';
 import { ModelWriter } from '../../write/writer';
 import { cleanRules, gridLabel, nearestRooms, type FoundElement, type NumberRule, type PatternPiece, type SavedRule } from './number-rules';

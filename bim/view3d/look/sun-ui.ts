@@ -1,7 +1,7 @@
 /// Sets the hour by which the 3D view is lit, and says where the sun stands then.
 
 import { h } from '../../../shell/look/h';
-import type { HalvynContext, Tool } from '../../app/state';
+import type { HalvynContext, Tool } from '../../core/state';
 import { DEFAULT_TIME, placeOf } from './looks3d';
 import { readSite } from './site-place';
 

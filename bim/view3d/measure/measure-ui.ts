@@ -5,9 +5,9 @@
 import { dispose, type Dispose } from '../../../base/dispose';
 import { icon, iconNames } from '../../../shell/icons/icon';
 import { h } from '../../../shell/look/h';
-import type { HalvynContext, Tool } from '../../app/state';
+import type { HalvynContext, Tool } from '../../core/state';
 import type { IfcEditor } from '../../model/editor';
-import { getDisplayUnits, lenMark } from '../../plan/units/lengths';
+import { getDisplayUnits, lenMark } from '../../core/units';
 import { axisSnap, distance, fmtArea, fmtLength, ifcDelta, orthoPoint, type Point3, type ScreenPoint } from './measure';
 import type { MeasureHit } from '../picking';
 import './measure.css';
@@ -55,7 +55,7 @@ export interface RunEndSource {
   systemLabel(kind: string, system: string): string;
 }
 
-declare module '../../app/state' {
+declare module '../../core/state' {
   interface State {
     meas?: Measuring | null;
     measureTools?: MeasureTools;

@@ -1,6 +1,6 @@
 /// The points a measurement snaps to, and its numbers. Points are in viewer space (metres, Y up).
 
-import { fmtM2, getDisplayUnits, lenMark } from '../../plan/units/lengths';
+import { fmtM2, getDisplayUnits, lenMark } from '../../core/units';
 
 export type Point3 = [number, number, number];
 export interface ScreenPoint {

@@ -1,7 +1,7 @@
 /// From the viewer's space into a model's IFC coordinates in metres, and back.
 
 import { Matrix4, Vector3 } from 'three';
-import type { ModelEntry } from '../../app/state';
+import type { ModelEntry } from '../../core/state';
 import type { Viewer3D } from '../viewer';
 import type { Vec } from './walks';
 

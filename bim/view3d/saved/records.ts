@@ -1,6 +1,6 @@
 /// Saved views and walks as the project keeps them: records on the IFC project, in the person's order.
 
-import { finite, freeName, line, readRows, rowTexts, writeRows } from '../../views/records/rows';
+import { finite, freeName, line, readRows, rowTexts, writeRows } from '../../write/rows';
 import { op } from '../../write/operation';
 import type { ModelWriter } from '../../write/writer';
 import { decodeLook, encodeLook } from '../look/looks3d';

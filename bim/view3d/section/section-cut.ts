@@ -1,8 +1,8 @@
 /// The section that the application has on: kept once in the central state, and applied to the 3D view in
 /// use. The panel and the grips change the record and apply it again.
 
-import type { HalvynContext, State } from '../../app/state';
-import { getDisplayUnits, lenMark } from '../../plan/units/lengths';
+import type { HalvynContext, State } from '../../core/state';
+import { getDisplayUnits, lenMark } from '../../core/units';
 import { type BoxGrip, boxGrips, cleanCell, dragBox, dragDelta, LEAST, type SectionBox, type SectionCell, type Vec } from './section';
 import type { GripPhase, SectionAxis, SectionSpec } from './sectioning';
 
@@ -25,7 +25,7 @@ export interface DrawingView {
   units: string;
 }
 
-declare module '../../app/state' {
+declare module '../../core/state' {
   interface State {
     cut?: SectionCut | null;
     gripDrag?: { grip: BoxGrip; box: SectionBox } | null;

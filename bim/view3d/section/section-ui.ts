@@ -5,7 +5,7 @@
 import { dispose, type Dispose } from '../../../base/dispose';
 import { icon, iconNames } from '../../../shell/icons/icon';
 import { h } from '../../../shell/look/h';
-import type { HalvynContext } from '../../app/state';
+import type { HalvynContext } from '../../core/state';
 import { FACES, type Face, MAX_CELLS, MAX_PLANES, MAX_TILT, type SectionCell } from './section';
 import { applyBox, applySection, besideBox, drawingView, followOrigin, newCut, onBoxGrip, type SectionCut, sectionOff, typedBound } from './section-cut';
 import type { SectionAxis } from './sectioning';

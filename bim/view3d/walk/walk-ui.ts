@@ -1,14 +1,14 @@
 /// Starts a walk through the model: the person picks a floor, sets the eye's height and goes.
 
 import { h } from '../../../shell/look/h';
-import type { HalvynContext, Tool } from '../../app/state';
-import { getDisplayUnits, lengthHooks } from '../../plan/units/lengths';
+import type { HalvynContext, Tool } from '../../core/state';
+import { getDisplayUnits, lengthHooks } from '../../core/units';
 import { readAllDoors } from './walk-doors';
 
 const EYE = 1650; // mm
 const HIGHEST = 10_000; // mm
 
-declare module '../../app/state' {
+declare module '../../core/state' {
   interface State {
     walking?: boolean;
   }

@@ -5,7 +5,7 @@ import { ask } from '../../../shell/dialogs/dialog';
 import { menu, type Anchor, type MenuItem } from '../../../shell/dialogs/menu';
 import { icon } from '../../../shell/icons/icon';
 import { h } from '../../../shell/look/h';
-import type { HalvynContext } from '../../app/state';
+import type { HalvynContext } from '../../core/state';
 import type { Operation } from '../../write/operation';
 import { parseViewKey, splitKey } from '../keys';
 import type { ChangeProjected } from '../drawings/change-projected';

@@ -2,14 +2,14 @@
 
 import { ask } from '../../../shell/dialogs/dialog';
 import { menu, type Anchor, type MenuItem } from '../../../shell/dialogs/menu';
-import type { HalvynContext } from '../../app/state';
-import { wordsOf } from '../../app/words-of';
+import type { HalvynContext } from '../../core/state';
+import { wordsOf } from '../../core/words-of';
 import type { DrawKit } from '../../plan/draw/kit';
 import type { Operation } from '../../write/operation';
 import type { OpenViews } from '../open-views-ui';
 import type { ProjectViews } from '../project-views';
 import { addFolder, deleteFolder, folderTree, MAX_NAME, moveFolder, moveView, renameFolder, type Folder, type FolderNode } from '../records/folders';
-import { askText } from './ask-ui';
+import { askText } from '../../core/ask-ui';
 import type { Mode } from './nodes';
 
 const MODE_KEY = 'halvyn.pb.mode';

@@ -1,7 +1,7 @@
 /// What the list of views shows: by kind, with callouts and copies below the view they belong to, by the person's own
 /// folders, or by an arrangement.
 
-import { draftingKey } from '../../annotation/views/draft-records';
+import { draftingKey } from '../records/draft-records';
 import { iconNames } from '../../../shell/icons/icon';
 import { t } from '../../../shell/texts/i18n';
 import { SIDES } from '../keys';

@@ -1,7 +1,7 @@
 /// Tells on which sheets the open view is placed, in a strip above it.
 
 import { h } from '../../../shell/look/h';
-import type { HalvynContext } from '../../app/state';
+import type { HalvynContext } from '../../core/state';
 import type { OpenViews } from '../open-views-ui';
 import type { ProjectViews } from '../project-views';
 import { sheetsOfView, type OnSheet } from '../records/sheets';

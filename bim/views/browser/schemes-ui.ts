@@ -3,7 +3,7 @@
 import { openDialog } from '../../../shell/dialogs/dialog';
 import type { MenuItem } from '../../../shell/dialogs/menu';
 import { h } from '../../../shell/look/h';
-import type { HalvynContext } from '../../app/state';
+import type { HalvynContext } from '../../core/state';
 import type { ProjectViews } from '../project-views';
 import { ALL_PROPS, deleteScheme, MAX_TEXT, saveScheme, setViewProps, SORT_BYS, VIEW_PROPS, type Scheme, type SchemeProp, type SortBy, type ViewProp } from '../records/schemes';
 import type { Run } from './folders-ui';

@@ -4,7 +4,7 @@
 
 import { openDialog } from '../../../shell/dialogs/dialog';
 import { h } from '../../../shell/look/h';
-import type { HalvynContext } from '../../app/state';
+import type { HalvynContext } from '../../core/state';
 import type { Operation } from '../../write/operation';
 import type { Run } from '../browser/folders-ui';
 import type { ProjectViews } from '../project-views';

@@ -4,7 +4,7 @@
 import { refuse } from '../../../base/refusal';
 import { op } from '../../write/operation';
 import type { ModelWriter } from '../../write/writer';
-import { finite, within } from '../records/rows';
+import { finite, within } from '../../write/rows';
 import { CUT_CATEGORIES, PRIORITY_MAX, type CutCategory } from './cut-priority';
 import type { CutPriorities } from './project-view';
 

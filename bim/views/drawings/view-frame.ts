@@ -3,7 +3,7 @@
 /// told from one another.
 
 import { dot, left, sub, unit, type Point } from '../../../base/plane';
-import type { Level } from '../../building/levels';
+import type { Level } from '../../model/levels';
 import { invert, mul, scaling, type Matrix } from '../../ifc/geometry/math';
 import { viewerToPlan } from '../../plan/cut/plane-cut';
 import type { ModelWriter } from '../../write/writer';

@@ -2,7 +2,7 @@
 /// it carries no load, the pens it gives, and the hand that draws it. The records are read once for each state of the
 /// model.
 
-import type { ModelEntry } from '../../app/state';
+import type { ModelEntry } from '../../core/state';
 import type { PlanScene, SceneHand, ScenePen } from '../../plan/scene/scene';
 import { ModelWriter } from '../../write/writer';
 import type { ProjectedView } from '../drawings/project-view';

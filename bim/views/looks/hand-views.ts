@@ -1,6 +1,6 @@
 /// Which views of a project are drawn by hand. What doesn't read counts as nothing there, so the context is always whole.
 
-import { readLevels } from '../../building/levels';
+import { readLevels } from '../../model/levels';
 import type { ModelWriter } from '../../write/writer';
 import { parseViewKey } from '../keys';
 import { readCallouts } from '../records/callouts';

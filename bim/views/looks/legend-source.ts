@@ -1,7 +1,7 @@
 /// What a keynote legend of the model can number: its classification codes and its layers, each with how often it is used.
 
-import type { LegendOffer } from '../../annotation/legend';
-import { classificationIndex } from '../../model/roundtrip/classification';
+import type { LegendOffer } from '../records/legend';
+import { classificationIndex } from '../../model/classification';
 import type { ModelWriter } from '../../write/writer';
 
 export function legendSource(w: ModelWriter): LegendOffer[] {

@@ -3,7 +3,7 @@
 
 import { icon, iconNames } from '../../../shell/icons/icon';
 import { h } from '../../../shell/look/h';
-import type { HalvynContext } from '../../app/state';
+import type { HalvynContext } from '../../core/state';
 import { penColour } from '../../plan/canvas/colours';
 import type { DrawKit } from '../../plan/draw/kit';
 import type { Run } from '../browser/folders-ui';

@@ -4,13 +4,13 @@
 import { dispose, type Dispose } from '../../../base/dispose';
 import { icon, iconNames } from '../../../shell/icons/icon';
 import { h } from '../../../shell/look/h';
-import type { HalvynContext } from '../../app/state';
+import type { HalvynContext } from '../../core/state';
 import type { DrawExtension, DrawKit } from '../../plan/draw/kit';
 import { runner } from '../browser/folders-ui';
 import type { OpenViews } from '../open-views-ui';
 import type { ProjectViews } from '../project-views';
 import { addViewContent } from '../records/content';
-import { readRows } from '../records/rows';
+import { readRows } from '../../write/rows';
 import { normHand, setHandIn, VIEWPENS_PSET } from '../records/hands';
 import { legendSource } from './legend-source';
 import type { LookForm } from './look-form-ui';

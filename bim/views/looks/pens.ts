@@ -9,7 +9,7 @@ import type { ScenePen } from '../../plan/scene/scene';
 import { splitKey } from '../keys';
 import type { Callout } from '../records/callouts';
 import { normHand, setHandIn, VIEWPENS_PSET, type Hand } from '../records/hands';
-import { listOf, readRows, recordOf, within, writeRows } from '../records/rows';
+import { listOf, readRows, recordOf, within, writeRows } from '../../write/rows';
 import type { Template } from '../records/templates';
 
 export const PEN_DASHES = ['solid', 'dashed', 'dotted', 'dashdot'] as const;

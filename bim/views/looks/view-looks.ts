@@ -1,8 +1,8 @@
 /// The looks that views have of their own: pens, a hand that draws them, phases, structure. The code that draws them is
 /// loaded when a model first has such a view; until it is there, views show as they would without.
 
-import { inUse } from '../../building/own-sets';
-import type { HalvynContext, ModelEntry } from '../../app/state';
+import { inUse } from '../../write/own-sets';
+import type { HalvynContext, ModelEntry } from '../../core/state';
 import type { PlanScene } from '../../plan/scene/scene';
 import type { ProjectViews } from '../project-views';
 import { VIEWPENS_PSET } from '../records/hands';
@@ -78,7 +78,7 @@ export function phaseIn(settings: object | null | undefined): string {
 /// What a view template carries of phases.
 export const phaseOf = (template: { phase?: unknown }): { phase: string } => ({ phase: cleanPhase(template.phase) });
 
-declare module '../../app/state' {
+declare module '../../core/state' {
   interface State {
     viewLooks?: ViewLooks;
   }

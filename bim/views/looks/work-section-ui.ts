@@ -1,6 +1,6 @@
 /// What the properties panel says of selected elements in a conversion: whether they carry load, and their phase.
 
-import type { HalvynContext, Picked, PropertyRow, SectionContent } from '../../app/state';
+import type { HalvynContext, Picked, PropertyRow, SectionContent } from '../../core/state';
 import { ModelWriter } from '../../write/writer';
 import type { Operation } from '../../write/operation';
 import { readOne, setLoadBearing, setTypeDefault, typeDefaults, typeProp } from './load-bearing';

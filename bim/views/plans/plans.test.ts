@@ -1,7 +1,7 @@
 import { describe, expect, test } from 'vitest';
 import type { Box, Point } from '../../../base/plane';
 import { emptyScene, type PlanScene } from '../../plan/scene/scene';
-import { applyDisplayToScene, cleanDisplay, displayOf, parseDisplay, serializeDisplay, type Shown } from '../records/display';
+import { applyDisplayToScene, cleanDisplay, displayOf, parseDisplay, serializeDisplay, type Shown } from '../../plan/scene/display';
 import type { Crop } from '../records/plan-settings';
 import { clipSegs, cropScene } from './crop-scene';
 import { cropOfPage, pageOfCrop, pageRect, planCorners, turnForLine } from './page-turn';

@@ -3,19 +3,19 @@
 
 import { openDialog } from '../../../shell/dialogs/dialog';
 import { h } from '../../../shell/look/h';
-import type { HalvynContext } from '../../app/state';
+import type { HalvynContext } from '../../core/state';
 import type { Operation } from '../../write/operation';
-import { fmtLen, getDisplayUnits, parseLen, unitMark } from '../../plan/units/lengths';
+import { fmtLen, getDisplayUnits, parseLen, unitMark } from '../../core/units';
 import type { Run } from '../browser/folders-ui';
 import { phaseOf } from '../looks/view-looks';
 import type { PlanTarget, ProjectViews } from '../project-views';
 import { saveCopy } from '../records/copies';
 import { deleteTemplate } from '../records/delete-template';
-import { MOST_THROUGH, setCategory, type Display } from '../records/display';
+import { MOST_THROUGH, setCategory, type Display } from '../../plan/scene/display';
 import { normHand, VIEWPENS_PSET } from '../records/hands';
 import { cleanStairs, cleanTurn, PLAN_DETAILS, type Detail, type PlanSettings, type PlanTurn, type StairSettings } from '../records/plan-settings';
 import { effectiveView, setPlanView, UNCHANGED, type EffectiveView, type ViewSource } from '../records/plan-views';
-import { readRows } from '../records/rows';
+import { readRows } from '../../write/rows';
 import { saveTemplate, type Template } from '../records/templates';
 import { SCALES } from './view-bar-ui';
 

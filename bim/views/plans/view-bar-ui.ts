@@ -1,9 +1,9 @@
 /// The lists for scale and detail beside the view tabs. They belong to the view that shows: a level's plan, an elevation
 /// or a section; where a view takes its settings from elsewhere they say so.
 
-import { DRAFTING_SCALES } from '../../annotation/views/draft-records';
-import type { HalvynContext } from '../../app/state';
-import { wordsOf } from '../../app/words-of';
+import { DRAFTING_SCALES } from '../records/draft-records';
+import type { HalvynContext } from '../../core/state';
+import { wordsOf } from '../../core/words-of';
 import type { DrawKit } from '../../plan/draw/kit';
 import { parseViewKey, splitKey } from '../keys';
 import { createLooksButton } from '../looks/looks-ui';

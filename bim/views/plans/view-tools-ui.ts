@@ -3,20 +3,20 @@
 
 import { distance, segmentDistance, turned, type Box, type Point } from '../../../base/plane';
 import { iconNames } from '../../../shell/icons/icon';
-import type { HalvynContext } from '../../app/state';
+import type { HalvynContext } from '../../core/state';
 import { invert, mul } from '../../ifc/geometry/math';
 import type { PlanView } from '../../plan/canvas/plan-view';
 import type { PlanColours } from '../../plan/canvas/colours';
 import type { DrawExtension, DrawKit, OverlayRecord } from '../../plan/draw/kit';
 import type { PlanScene } from '../../plan/scene/scene';
 import type { ViewRange } from '../../plan/scene/view-range';
-import { lenMark } from '../../plan/units/lengths';
+import { lenMark } from '../../core/units';
 import type { Operation } from '../../write/operation';
 import type { PlanKind } from '../keys';
 import type { PlanTarget, ProjectViews } from '../project-views';
 import { saveCallout } from '../records/callouts';
 import { saveCopy } from '../records/copies';
-import { setElements, type DisplaySetting } from '../records/display';
+import { setElements, type DisplaySetting } from '../../plan/scene/display';
 import { cropOf, type Crop, type ViewSettings } from '../records/plan-settings';
 import { setPlanView, UNCHANGED } from '../records/plan-views';
 import { sheetsOfView } from '../records/sheets';

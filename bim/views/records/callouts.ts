@@ -8,7 +8,7 @@ import { parseViewKey, type PlanKind } from '../keys';
 import { dropContent } from './content';
 import { dropViewsIn } from './folders';
 import { cleanScale, cropOf, type Crop } from './plan-settings';
-import { byName, freeName, line, NAME, readRows, recordOf, rowTexts, writeRows } from './rows';
+import { byName, freeName, line, NAME, readRows, recordOf, rowTexts, writeRows } from '../../write/rows';
 
 export interface Callout {
   id: string;

@@ -3,7 +3,7 @@
 /// their `copy` member.
 
 import { refuse } from '../../../base/refusal';
-import { readLevels, type Level } from '../../building/levels';
+import { readLevels, type Level } from '../../model/levels';
 import { op } from '../../write/operation';
 import type { ModelWriter } from '../../write/writer';
 import { isSide, parseViewKey, splitKey, type PlanKind, type Side } from '../keys';
@@ -14,7 +14,7 @@ import { dropViewsIn, placeBesideIn, readFolders } from './folders';
 import { cleanPlanRange, type ViewSettings } from './plan-settings';
 import { checkSettings, readPlanViews } from './plan-views';
 import { cleanProjected, readProjected, type ProjectedSettings } from './projected';
-import { byName, line, readRows, recordOf, writeRows, type Stored } from './rows';
+import { byName, line, readRows, recordOf, writeRows, type Stored } from '../../write/rows';
 import { shownPlan, shownProjected, type ViewRecords } from './shown';
 import { readTemplates } from './templates';
 

@@ -3,12 +3,12 @@
 
 import { refuse } from '../../../base/refusal';
 import { op } from '../../write/operation';
-import { readLevels } from '../../building/levels';
+import { readLevels } from '../../model/levels';
 import { CALLOUTS_PSET } from './callouts';
 import { readCopies } from './copies';
 import type { PlanSettings, ViewSettings } from './plan-settings';
 import { PLANVIEW_PSET, readPlanViews, viewRows } from './plan-views';
-import { readRows, writeRows } from './rows';
+import { readRows, writeRows } from '../../write/rows';
 import { keepHand, readTemplates, TEMPLATES_PSET, type Template } from './templates';
 
 export const deleteTemplate = (name: string) =>

@@ -6,7 +6,7 @@ import { refuse } from '../../../base/refusal';
 import { op } from '../../write/operation';
 import type { ModelWriter } from '../../write/writer';
 import { splitKey } from '../keys';
-import { finite, freeName, line, NAME, readRows, textsOf, within, writeRows } from './rows';
+import { finite, freeName, line, NAME, readRows, textsOf, within, writeRows } from '../../write/rows';
 
 export interface Folder {
   id: string;

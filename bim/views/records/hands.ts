@@ -2,7 +2,7 @@
 /// the view's pens, whose other fields stay as they are.
 
 import type { ModelWriter } from '../../write/writer';
-import { finite, readRows, recordOf, within, writeRows } from './rows';
+import { finite, readRows, recordOf, within, writeRows } from '../../write/rows';
 
 export interface Hand {
   hand: string;

@@ -3,7 +3,7 @@
 
 import type { ModelWriter } from '../../write/writer';
 import { op } from '../../write/operation';
-import { readRows, writeRows, type Stored } from './rows';
+import { readRows, writeRows, type Stored } from '../../write/rows';
 
 export type ViewLook = Stored;
 

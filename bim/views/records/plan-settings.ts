@@ -3,8 +3,8 @@
 /// safe, whatever a file says. Lengths are millimetres.
 
 import type { Box } from '../../../base/plane';
-import { cleanDisplay, type Display } from './display';
-import { finite, line, listOf, recordOf, textsOf, within } from './rows';
+import { cleanDisplay, type Display } from '../../plan/scene/display';
+import { finite, line, listOf, recordOf, textsOf, within } from '../../write/rows';
 import type { PlanKind } from '../keys';
 
 export const PLAN_DETAILS = ['coarse', 'medium', 'fine'] as const;

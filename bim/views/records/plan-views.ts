@@ -2,19 +2,19 @@
 /// property a field, with lengths in the file's unit. A level without one is shown with the defaults.
 
 import { refuse } from '../../../base/refusal';
-import { storeyId } from '../../building/elements';
-import { readLevels, type Level } from '../../building/levels';
-import { ownSet, type OwnSet } from '../../building/own-sets';
+import { storeyId } from '../../write/elements';
+import { readLevels, type Level } from '../../model/levels';
+import { ownSet, type OwnSet } from '../../write/own-sets';
 import { op } from '../../write/operation';
 import type { Row } from '../../write/line-writer';
 import type { ModelWriter } from '../../write/writer';
 import type { PlanKind } from '../keys';
-import { cleanDisplay, emptyDisplay, parseDisplay, serializeDisplay, type Display } from './display';
+import { cleanDisplay, emptyDisplay, parseDisplay, serializeDisplay, type Display } from '../../plan/scene/display';
 import {
   cleanChoice, cleanClasses, cleanDetail, cleanPhase, cleanScale, cleanStairs, cleanTurn, cropOf, MOST_SCALE, PLAN_DETAILS, rangeDefaults,
   type Crop, type Detail, type PlanSettings, type PlanTurn, type StairSettings, type ViewSettings,
 } from './plan-settings';
-import { parsed } from './rows';
+import { parsed } from '../../write/rows';
 import type { Template } from './templates';
 
 export interface PlanView extends ViewSettings {

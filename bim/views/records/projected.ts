@@ -6,7 +6,7 @@ import type { ModelWriter } from '../../write/writer';
 import { refuse } from '../../../base/refusal';
 import { isUpright } from '../keys';
 import { cleanDetail, cleanPhase, MOST_SCALE, type Crop, type Detail } from './plan-settings';
-import { finite, listOf, readRows, recordOf, within, writeRows } from './rows';
+import { finite, listOf, readRows, recordOf, within, writeRows } from '../../write/rows';
 
 export interface ProjectedSettings {
   detail: Detail;

@@ -19,7 +19,7 @@ import { deleteSheet, moveSheetViews, readSheetPositions, readSheets, saveSheet,
 import { shownPlan } from './shown';
 import { readTemplates, saveTemplate } from './templates';
 import { deleteNoteSet, readNoteSets, saveNoteSet } from './text-sets';
-import { readTrueNorth, setTrueNorth } from './true-north';
+import { readTrueNorth, setTrueNorth } from '../../plan/scene/true-north';
 
 let model: Opened;
 let editor: IfcEditor;

@@ -5,7 +5,7 @@ import { refuse } from '../../../base/refusal';
 import { op } from '../../write/operation';
 import type { ModelWriter } from '../../write/writer';
 import { t } from '../../../shell/texts/i18n';
-import { freeName, line, NAME, naturally, readRows, recordOf, rowTexts, writeRows, type Stored } from './rows';
+import { freeName, line, NAME, naturally, readRows, recordOf, rowTexts, writeRows, type Stored } from '../../write/rows';
 import type { Sheet } from './sheets';
 
 export const ALL_PROPS = ['kind', 'level', 'scale', 'template', 'discipline', 'tag', 'stage', 'prefix'] as const;

@@ -1,6 +1,6 @@
 /// What stands on a sheet beside its views, made safe whatever a file says. Sizes are millimetres on the paper.
 
-import { finite, line, listOf, recordOf, within } from './rows';
+import { finite, line, listOf, recordOf, within } from '../../write/rows';
 
 export interface NoteBlock {
   set: string; // id of a note set

@@ -5,7 +5,7 @@ import { refuse } from '../../../base/refusal';
 import { op } from '../../write/operation';
 import type { ModelWriter } from '../../write/writer';
 import { MOST_SCALE } from './plan-settings';
-import { finite, freeName, line, listOf, parsed, readRows, recordOf, rowTexts, within, writeRows, type Stored } from './rows';
+import { finite, freeName, line, listOf, parsed, readRows, recordOf, rowTexts, within, writeRows, type Stored } from '../../write/rows';
 import {
   cleanCalcPlaced, cleanClouds, cleanCloudShow, cleanLegendFit, cleanMarks, cleanPlaced, cleanSymbolPlace,
   type CalcBlock, type Cloud, type NoteBlock, type SheetMark,

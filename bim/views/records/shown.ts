@@ -1,7 +1,7 @@
 /// What a view shows in the end: its own settings, those of the template it follows, or those of the view that it
 /// was drawn on or copied from.
 
-import type { Level } from '../../building/levels';
+import type { Level } from '../../model/levels';
 import { parseViewKey, splitKey } from '../keys';
 import type { Callout } from './callouts';
 import type { ViewCopy } from './copies';

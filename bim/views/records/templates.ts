@@ -5,7 +5,7 @@ import { op } from '../../write/operation';
 import type { ModelWriter } from '../../write/writer';
 import { normHand, setHandIn, type Hand } from './hands';
 import { cleanSettings, type PlanSettings } from './plan-settings';
-import { line, readRows, writeRows } from './rows';
+import { line, readRows, writeRows } from '../../write/rows';
 
 export interface Template extends PlanSettings {
   name: string;

@@ -3,7 +3,7 @@
 import { refuse } from '../../../base/refusal';
 import { op, type OpResult } from '../../write/operation';
 import type { ModelWriter } from '../../write/writer';
-import { byName, freeName, line, listOf, readRows, recordOf, writeRows } from './rows';
+import { byName, freeName, line, listOf, readRows, recordOf, writeRows } from '../../write/rows';
 import { SHEETS_PSET, IS_SHEET_ID } from './sheets';
 
 export interface TextSet {

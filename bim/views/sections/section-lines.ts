@@ -4,12 +4,12 @@
 import { distance, left, sub, unit, type Point } from '../../../base/plane';
 import { refuse } from '../../../base/refusal';
 import { t } from '../../../shell/texts/i18n';
-import { addElement, storeyId } from '../../building/elements';
-import { ownSet, pointsText } from '../../building/own-sets';
+import { addElement, storeyId } from '../../write/elements';
+import { ownSet, pointsText } from '../../write/own-sets';
 import { op } from '../../write/operation';
 import type { ModelWriter } from '../../write/writer';
 import type { Row } from '../../write/line-writer';
-import { finite, line } from '../records/rows';
+import { finite, line } from '../../write/rows';
 
 export interface SectionLine {
   a: Point; // mm

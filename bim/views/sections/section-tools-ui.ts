@@ -3,11 +3,11 @@
 
 import { along, distance, dot, left, sub, unit, type Point } from '../../../base/plane';
 import { iconNames } from '../../../shell/icons/icon';
-import type { HalvynContext, Picked, SectionContent } from '../../app/state';
+import type { HalvynContext, Picked, SectionContent } from '../../core/state';
 import { invert, mul } from '../../ifc/geometry/math';
 import type { DrawExtension, DrawKit, OverlayRecord } from '../../plan/draw/kit';
 import type { PlanScene } from '../../plan/scene/scene';
-import { fmtLen, getDisplayUnits, lenMark, parseLen, unitMark } from '../../plan/units/lengths';
+import { fmtLen, getDisplayUnits, lenMark, parseLen, unitMark } from '../../core/units';
 import { addJog, frameOf, moveJog, normalizePoints, piecesOf, pointsOf, removeJogs, stepsOf } from '../drawings/jogs';
 import { sectionDir } from '../drawings/view-frame';
 import type { ProjectViews } from '../project-views';

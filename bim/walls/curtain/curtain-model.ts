@@ -5,8 +5,8 @@ import { along, distance, left, sub, unit, type Point } from '../../../base/plan
 import { fromPlane, makeFrame, type Frame, type Vector } from '../../../base/plane-frame';
 import { Refusal, refuse } from '../../../base/refusal';
 import { t } from '../../../shell/texts/i18n';
-import { addElement, elementsOf } from '../../building/elements';
-import { inUse, ownSet } from '../../building/own-sets';
+import { addElement, elementsOf } from '../../write/elements';
+import { inUse, ownSet } from '../../write/own-sets';
 import { apply, invert, type Matrix } from '../../ifc/geometry/math';
 import type { ModelWriter } from '../../write/writer';
 import { STYLES } from '../openings/solids';

@@ -3,7 +3,7 @@
 import { anticlockwise, boxOf, type Point } from '../../../base/plane';
 import { makeFrame, type Frame } from '../../../base/plane-frame';
 import { refuse } from '../../../base/refusal';
-import { storeyId } from '../../building/elements';
+import { storeyId } from '../../write/elements';
 import { pinGuard } from '../../model/pins';
 import { op, type OpResult, type Operation } from '../../write/operation';
 import type { ModelWriter } from '../../write/writer';

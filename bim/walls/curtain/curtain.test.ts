@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { Point } from '../../../base/plane';
-import { changeDerived, removeDerived } from '../../building/derived-ops';
-import { placeRoof, readRoofs } from '../../building/roofs/roofs';
+import { changeDerived, removeDerived } from '../../spaces/derived-ops';
+import { placeRoof, readRoofs } from '../../roofs/roofs';
 import { openBuilding } from '../../building/sample-building';
 import type { Operation, OpResult } from '../../write/operation';
 import { guid, savedText } from '../../write/sample-model';

@@ -2,7 +2,7 @@
 /// which panes and mullions stay.
 
 import { distance, perimeterOf, polygonArea, type Point, type Polygon } from '../../../base/plane';
-import { shapeKey } from '../../building/own-sets';
+import { shapeKey } from '../../write/own-sets';
 import type { CurtainLayout, Piece } from './layout';
 
 export type TopLine = readonly Point[];

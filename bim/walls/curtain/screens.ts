@@ -1,11 +1,11 @@
 /// Curtain walls as lines in the plan, whoever made them: they close rooms and buildings like any wall.
 
 import { cross, distance, dot, left, meetLines, sub, unit, type Point } from '../../../base/plane';
-import { elementsOf } from '../../building/elements';
-import { kept } from '../../building/kept';
+import { elementsOf } from '../../write/elements';
+import { kept } from '../../write/kept';
 import { apply, invert, mul } from '../../ifc/geometry/math';
 import { scaleT, type ModelWriter } from '../../write/writer';
-import { readingOf } from '../readings';
+import { readingOf } from '../../write/readings';
 import type { Wall } from '../wall';
 
 /// What is thicker, or reaches no higher, is no screen.

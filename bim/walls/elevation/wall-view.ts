@@ -2,7 +2,7 @@
 /// millimetres.
 
 import type { Point } from '../../../base/plane';
-import type { Level } from '../../building/levels';
+import type { Level } from '../../model/levels';
 import type { AttachTarget } from '../shapes/surfaces';
 import type { Opening, ProfilePoint, Wall } from '../wall';
 import { wallGeom } from '../wall-geometry';

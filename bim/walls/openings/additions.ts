@@ -1,6 +1,6 @@
 /// The sunshade and the projection of a window in the model: each in a property set of the window.
 
-import { ownSet } from '../../building/own-sets';
+import { ownSet } from '../../write/own-sets';
 import type { Row } from '../../write/line-writer';
 import type { ModelWriter } from '../../write/writer';
 import type { Opening, WallPlan } from '../wall';

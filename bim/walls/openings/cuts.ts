@@ -2,7 +2,7 @@
 
 import { flatPoly, type PathPoint } from '../../../base/arcs';
 import { boxOf } from '../../../base/plane';
-import { predefinedType } from '../../building/elements';
+import { predefinedType } from '../../write/elements';
 import { apply, invert } from '../../ifc/geometry/math';
 import type { Row } from '../../write/line-writer';
 import type { ModelWriter } from '../../write/writer';

@@ -3,8 +3,8 @@
 
 import { refuse } from '../../../base/refusal';
 import { t } from '../../../shell/texts/i18n';
-import { predefinedType } from '../../building/elements';
-import { ownSet } from '../../building/own-sets';
+import { predefinedType } from '../../write/elements';
+import { ownSet } from '../../write/own-sets';
 import type { Row } from '../../write/line-writer';
 import type { ModelWriter } from '../../write/writer';
 import { inPlacement } from '../foreign-walls';

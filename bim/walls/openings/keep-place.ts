@@ -4,7 +4,7 @@
 import { cross, dot, sub, unit } from '../../../base/plane';
 import { refuse } from '../../../base/refusal';
 import type { ModelWriter } from '../../write/writer';
-import { seatIn, seatOf } from '../../edit/transform/seats';
+import { seatIn, seatOf } from './seats';
 import { hasShape } from '../shape';
 import type { Opening, Wall } from '../wall';
 import { readWalls } from '../wall-model';

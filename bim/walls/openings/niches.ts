@@ -3,7 +3,7 @@
 
 import { refuse } from '../../../base/refusal';
 import { t } from '../../../shell/texts/i18n';
-import { ownSet } from '../../building/own-sets';
+import { ownSet } from '../../write/own-sets';
 import type { LineObject } from '../../ifc/types';
 import { pinGuard } from '../../model/pins';
 import { val } from '../../write/lines';

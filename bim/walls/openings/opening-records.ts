@@ -2,7 +2,7 @@
 /// window, so that a saved file reads back to the same record.
 
 import { boxOf, type Point } from '../../../base/plane';
-import { ownSet, type OwnSet } from '../../building/own-sets';
+import { ownSet, type OwnSet } from '../../write/own-sets';
 import { apply } from '../../ifc/geometry/math';
 import { profileShapes } from '../../ifc/geometry/sweeps/profiles';
 import { PSETS, typeFrame } from '../../write/placer';

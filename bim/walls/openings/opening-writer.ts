@@ -1,15 +1,15 @@
 /// Making and changing doors and windows inside a run. Each fills an opening element that voids its wall; the two
 /// are always made, moved and deleted together.
 
-import { seatIn, seatOf } from '../../edit/transform/seats';
+import { seatIn, seatOf } from './seats';
 import { dot, sub, unit, type Point } from '../../../base/plane';
 import { refuse } from '../../../base/refusal';
-import { ownSet } from '../../building/own-sets';
+import { ownSet } from '../../write/own-sets';
 import { pinGuard } from '../../model/pins';
 import type { Row } from '../../write/line-writer';
 import { refsOf } from '../../write/lines';
 import type { ModelWriter } from '../../write/writer';
-import { retype } from '../retype';
+import { retype } from '../../write/retype';
 import { hasShape } from '../shape';
 import type { LibraryRecord, Opening, OpeningDetail, Wall } from '../wall';
 import { lintelOf } from '../wall-edit';

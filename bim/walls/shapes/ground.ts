@@ -3,11 +3,11 @@
 
 import type { Point } from '../../../base/plane';
 import { refuse } from '../../../base/refusal';
-import { ownSet } from '../../building/own-sets';
+import { ownSet } from '../../write/own-sets';
 import { pinGuard } from '../../model/pins';
 import { op } from '../../write/operation';
 import type { ModelWriter } from '../../write/writer';
-import { perFile, readingOf, Readings } from '../readings';
+import { perFile, readingOf, Readings } from '../../write/readings';
 import { regenWalls } from '../regen';
 import type { ProfilePoint, Wall } from '../wall';
 import { wallGeom } from '../wall-geometry';

@@ -3,7 +3,7 @@
 
 import { flatPoly } from '../../../base/arcs';
 import { along, anticlockwise, clipConvex, clipHalf, isConvex, mix, polygonArea, subtractConvex, withoutRepeats, type Point } from '../../../base/plane';
-import { ownSet, shapeKey } from '../../building/own-sets';
+import { ownSet, shapeKey } from '../../write/own-sets';
 import { triangulate } from '../../ifc/geometry/faces/triangulate';
 import type { ModelWriter } from '../../write/writer';
 import type { Outline } from '../outlines';

@@ -1,8 +1,8 @@
 import { beforeEach, describe, expect, test } from 'vitest';
 import { polygonArea, type Point } from '../../../base/plane';
 import { randomFrom } from '../../../base/random';
-import { changeDerived, removeDerived } from '../../building/derived-ops';
-import { placeRoof, readRoofs } from '../../building/roofs/roofs';
+import { changeDerived, removeDerived } from '../../spaces/derived-ops';
+import { placeRoof, readRoofs } from '../../roofs/roofs';
 import { openBuilding, type SampleBuilding } from '../../building/sample-building';
 import type { Operation, OpResult } from '../../write/operation';
 import { guid, savedText } from '../../write/sample-model';

@@ -3,13 +3,13 @@
 
 import { anticlockwise, centroidOf, cross, lengthOf, mix, sub, type Point, type Polygon } from '../../../base/plane';
 import { t } from '../../../shell/texts/i18n';
-import { readCeilings } from '../../building/ceilings/ceilings';
-import { hostsOf, type Host } from '../../building/floors/hosts';
-import { readLoopFloors } from '../../building/floors/loop-floors';
-import { readLevels, type Level } from '../../building/levels';
-import { faceHeight } from '../../building/roofs/roof-geometry';
-import { placedRoof, readRoofs } from '../../building/roofs/roofs';
-import { loopReader, type StoreyLoops } from '../../building/rooms/storey-loops';
+import { readCeilings } from '../../floors/ceilings/ceilings';
+import { hostsOf, type Host } from '../../floors/hosts';
+import { readLoopFloors } from '../../floors/loop-floors';
+import { readLevels, type Level } from '../../model/levels';
+import { faceHeight } from '../../roofs/roof-geometry';
+import { placedRoof, readRoofs } from '../../roofs/roofs';
+import { loopReader, type StoreyLoops } from '../loops/storey-loops';
 import { triangulate } from '../../ifc/geometry/faces/triangulate';
 import { apply, invert, mul } from '../../ifc/geometry/math';
 import type { ModelWriter } from '../../write/writer';

@@ -8,7 +8,7 @@ import { h } from '../../../shell/look/h';
 import { apply, invert } from '../../ifc/geometry/math';
 import { lengthInput, optionField, selectInput } from '../../plan/draw/fields';
 import type { DrawExtension, DrawKit } from '../../plan/draw/kit';
-import { lenMark } from '../../plan/units/lengths';
+import { lenMark } from '../../core/units';
 import { readCurtains, type Curtain } from '../curtain/curtain-model';
 import { gridChange, mullionChange, type MullionChange } from '../curtain/curtain-ops';
 import { CURTAIN_DEFAULTS, layoutCurtain, MULLION_PROFILES, nearestLine } from '../curtain/layout';

@@ -3,10 +3,10 @@
 import { angleOf, direction, distance, dot, mix, sub, type Point } from '../../../base/plane';
 import { iconNames } from '../../../shell/icons/icon';
 import { h } from '../../../shell/look/h';
-import type { HalvynContext, Picked, PropertyRow, SectionContent } from '../../app/state';
+import type { HalvynContext, Picked, PropertyRow, SectionContent } from '../../core/state';
 import { lengthInput, optionField, selectInput } from '../../plan/draw/fields';
 import type { DrawExtension, DrawKit } from '../../plan/draw/kit';
-import { fmtLen, lenMark, parseLen, unitMark } from '../../plan/units/lengths';
+import { fmtLen, lenMark, parseLen, unitMark } from '../../core/units';
 import type { OpResult, Operation } from '../../write/operation';
 import { readCurtains } from '../curtain/curtain-model';
 import { attachCurtainTop, changeCurtain, gridChange, mullionChange, placeCurtain, whole, type NewCurtain } from '../curtain/curtain-ops';

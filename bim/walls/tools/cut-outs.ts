@@ -3,11 +3,11 @@
 
 import { subtractPolygons } from '../../../base/overlay';
 import type { Point } from '../../../base/plane';
-import type { HalvynContext, Picked, PropertyRow, SectionContent } from '../../app/state';
+import type { HalvynContext, Picked, PropertyRow, SectionContent } from '../../core/state';
 import type { DrawExtension, DrawKit } from '../../plan/draw/kit';
-import { together } from '../../plan/ops/together';
+import { together } from '../../write/together';
 import type { SceneSymbol, SceneWall } from '../../plan/scene/scene';
-import { fmtLen, lenMark, parseLen, unitMark } from '../../plan/units/lengths';
+import { fmtLen, lenMark, parseLen, unitMark } from '../../core/units';
 import type { OpResult, Operation } from '../../write/operation';
 import { op } from '../../write/operation';
 import { HEAD_KINDS } from '../openings/heads';

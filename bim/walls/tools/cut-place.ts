@@ -3,8 +3,8 @@
 
 import type { Point } from '../../../base/plane';
 import type { DrawKit } from '../../plan/draw/kit';
-import { clearEnds } from '../../plan/tools/face-ends';
-import { wallAt } from '../../plan/tools/opening-place';
+import { clearEnds } from './face-ends';
+import { wallAt } from './opening-place';
 import { fitNiche } from '../openings/niches';
 import { hasShape } from '../shape';
 import type { Niche, Side, Wall, WallOpening } from '../wall';

@@ -4,10 +4,10 @@
 import { along, cross, left, sub, unit, type Point } from '../../../base/plane';
 import { iconNames } from '../../../shell/icons/icon';
 import { h } from '../../../shell/look/h';
-import type { HalvynContext, Picked, SectionContent } from '../../app/state';
+import type { HalvynContext, Picked, SectionContent } from '../../core/state';
 import { optionField, selectInput } from '../../plan/draw/fields';
 import type { DrawExtension, DrawKit } from '../../plan/draw/kit';
-import { fmtLen, lenMark, parseLen, unitMark } from '../../plan/units/lengths';
+import { fmtLen, lenMark, parseLen, unitMark } from '../../core/units';
 import {
   readWallDimensions, referencePoint, removeWallDimensions, resolveDimension, saveWallDimension, squareDimension,
   type DimensionRecord, type ReadDimension, type Resolution, type WallReference,

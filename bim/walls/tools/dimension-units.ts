@@ -4,9 +4,9 @@
 import { ask } from '../../../shell/dialogs/dialog';
 import { h } from '../../../shell/look/h';
 import type { DisplayUnit } from '../../../shell/units/display';
-import { setDisplayUnit } from '../../app/lengths';
+import { setDisplayUnit } from '../../core/lengths';
 import type { DrawKit } from '../../plan/draw/kit';
-import { lenMark } from '../../plan/units/lengths';
+import { lenMark } from '../../core/units';
 import { op } from '../../write/operation';
 import { readWallDimensions, saveWallDimensionIn, type DimensionRecord } from '../dimensions';
 import './dimension-units.css';

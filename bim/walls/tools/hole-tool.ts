@@ -4,7 +4,7 @@ import { iconNames } from '../../../shell/icons/icon';
 import { h } from '../../../shell/look/h';
 import { lengthInput, optionField, selectInput } from '../../plan/draw/fields';
 import type { DrawExtension, DrawKit } from '../../plan/draw/kit';
-import { lenMark } from '../../plan/units/lengths';
+import { lenMark } from '../../core/units';
 import { HEAD_KINDS } from '../openings/heads';
 import { clampDepth, NICHE_DEFAULT, NICHE_MIN_BACK, NICHE_MIN_DEPTH, placeNiche } from '../openings/niches';
 import { addWallOpening } from '../openings/opening-ops';

@@ -1,6 +1,6 @@
 /// The settings that a kind of door or window has beyond its size, as rows of the properties panel.
 
-import type { PropertyRow } from '../../app/state';
+import type { PropertyRow } from '../../core/state';
 import { fieldsOf, type KindField } from '../openings/kinds';
 import type { OpeningType } from '../openings/opening-types';
 import type { OpeningDetail } from '../wall';

@@ -1,9 +1,9 @@
 /// Further properties of one picked wall: its thickness at both ends, its lean and what it goes up to; and of one
 /// picked door or window: the settings that its kind has.
 
-import type { HalvynContext, Picked, PropertyRow, SectionContent } from '../../app/state';
+import type { HalvynContext, Picked, PropertyRow, SectionContent } from '../../core/state';
 import type { DrawKit } from '../../plan/draw/kit';
-import { fmtLen, parseLen, unitMark } from '../../plan/units/lengths';
+import { fmtLen, parseLen, unitMark } from '../../core/units';
 import type { OpResult, Operation } from '../../write/operation';
 import { fieldsOf } from '../openings/kinds';
 import { changeOpening } from '../openings/opening-ops';

@@ -3,7 +3,7 @@
 import { openDialog } from '../../../shell/dialogs/dialog';
 import { icon, iconNames } from '../../../shell/icons/icon';
 import { h } from '../../../shell/look/h';
-import type { HalvynContext, Picked, SectionContent } from '../../app/state';
+import type { HalvynContext, Picked, SectionContent } from '../../core/state';
 import { lengthInput, optionField, selectInput } from '../../plan/draw/fields';
 import type { DrawKit } from '../../plan/draw/kit';
 import type { Operation } from '../../write/operation';

@@ -2,7 +2,7 @@
 
 import type { Point } from '../../../base/plane';
 import type { DrawExtension, DrawKit } from '../../plan/draw/kit';
-import { lenMark } from '../../plan/units/lengths';
+import { lenMark } from '../../core/units';
 import { lengthOn, wallShape } from '../square';
 import { thicknessText } from '../taper';
 

@@ -2,8 +2,8 @@
 
 import { iconNames } from '../../../shell/icons/icon';
 import type { DrawExtension, DrawKit } from '../../plan/draw/kit';
-import { wallAt } from '../../plan/tools/opening-place';
-import { lenMark } from '../../plan/units/lengths';
+import { wallAt } from './opening-place';
+import { lenMark } from '../../core/units';
 import { deleteWallSegment } from '../cut-ops';
 import { wallGeom } from '../wall-geometry';
 import type { Wall } from '../wall';

@@ -6,13 +6,13 @@ import { along, cross, direction, distance, segmentDistance, sub, unit, type Poi
 import { Refusal } from '../../../base/refusal';
 import { iconNames } from '../../../shell/icons/icon';
 import { h } from '../../../shell/look/h';
-import { wordsOf } from '../../app/words-of';
+import { wordsOf } from '../../core/words-of';
 import { lengthInput, optionField, selectInput } from '../../plan/draw/fields';
 import type { DrawExtension, DrawKit } from '../../plan/draw/kit';
 import { createTypedBox, type TypedBox } from '../../plan/draw/typed-box';
-import { previewOutlines } from '../../plan/snap/wall-preview';
-import { drawTop } from '../../plan/tools/wall-tool';
-import { lenMark } from '../../plan/units/lengths';
+import { previewOutlines } from '../plan/wall-preview';
+import { drawTop } from './wall-tool';
+import { lenMark } from '../../core/units';
 import { ellipseArcs } from '../curve-fit';
 import { arcByCentre, centreOf, endTangent, pathOf, polygon, rotatedRectangle, tangentArc, type Path } from '../draw';
 import type { LocationLine, Side, Wall } from '../wall';

@@ -3,8 +3,8 @@
 
 import type { DrawExtension, DrawKit } from '../../plan/draw/kit';
 import type { Schedules } from '../../plan/schedules/schedules';
-import { lenMark } from '../../plan/units/lengths';
-import { readLevels } from '../../building/levels';
+import { lenMark } from '../../core/units';
+import { readLevels } from '../../model/levels';
 import { lintelSchedule } from '../openings/heads';
 import { readWallOpenings } from '../openings/holes';
 import { readNiches } from '../openings/niches';

@@ -1,7 +1,7 @@
 /// The properties of what a window may have beyond itself: a sunshade, and standing out from its wall.
 
-import type { HalvynContext, PropertyRow, SectionContent } from '../../app/state';
-import { lenMark } from '../../plan/units/lengths';
+import type { HalvynContext, PropertyRow, SectionContent } from '../../core/state';
+import { lenMark } from '../../core/units';
 import type { DisplayUnit } from '../../../shell/units/display';
 import { filled, fitProject, LIMITS, PROJECT_DEFAULTS, PROJECT_KINDS, refusal, type ProjectRefusal } from '../openings/projecting';
 import { cleanShade, SHADE_KINDS, SHADE_START, type ShadeLength } from '../openings/shades';

@@ -2,9 +2,9 @@
 /// doors and rooms that changed with them.
 
 import { h } from '../../../shell/look/h';
-import type { HalvynContext, Picked, SectionContent } from '../../app/state';
+import type { HalvynContext, Picked, SectionContent } from '../../core/state';
 import type { DrawKit } from '../../plan/draw/kit';
-import { lenMark } from '../../plan/units/lengths';
+import { lenMark } from '../../core/units';
 import { planSwap, reportText, swapChoices, swapLabel, swapWallType, type SwapReport } from '../type-swap';
 import { wallTypes } from '../wall-types';
 import './swap.css';

@@ -2,7 +2,7 @@
 
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { newBuilding, stackLevels } from '../../../bim/app/new/new-building';
+import { newBuilding, stackLevels } from '../../../bim/write/new-building';
 import { dataFolder, hasData } from '../../corpus/data';
 import type { AppPage } from '../harness';
 import { start } from './start';

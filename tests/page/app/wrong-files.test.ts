@@ -4,7 +4,7 @@ import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
-import { newBuilding, stackLevels } from '../../../bim/app/new/new-building';
+import { newBuilding, stackLevels } from '../../../bim/write/new-building';
 import { start } from './start';
 
 const whole = newBuilding({ name: 'Mill', levels: stackLevels(2, 3000, (at) => `Level ${at}`) });

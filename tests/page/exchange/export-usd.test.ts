@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { unzipSync } from 'fflate';
 import { expect, onTestFinished, test } from 'vitest';
-import type { AssistantControl } from '../../../bim/app/assistant/control';
+import type { AssistantControl } from '../../../bim/core/assistant/control';
 import { meshesOf } from '../../../bim/exchange/usd/exported';
 import { readUsdc } from '../../../formats/usd/read-usdc';
 import { start } from '../app/start';

@@ -5,7 +5,7 @@
 import * as engine from '../../../bim/ifc/engine';
 import { IfcModel } from '../../../bim/model/ifc-model';
 import type { LoadedModel } from '../../../bim/model/types';
-import type { State } from '../../../bim/app/state';
+import type { State } from '../../../bim/core/state';
 import { toggleSection } from '../../../bim/view3d/section/section-cut';
 import { mountSectionPanel } from '../../../bim/view3d/section/section-ui';
 import { mountViewCube } from '../../../bim/view3d/view-cube-ui';

@@ -1,0 +1,113 @@
+/// The list of linked files: linking one, reading it again after it changed, placing it, and taking it away.
+
+import { iconNames, icon } from '../../shell/icons/icon';
+import { openDialog } from '../../shell/dialogs/dialog';
+import type { HostFile } from '../../shell/files/host-file';
+import { h } from '../../shell/look/h';
+import type { HalvynContext } from '../core/state';
+import { I4 } from '../ifc/geometry/math';
+import { commit } from '../core/commit';
+import type { LinkedModels } from './linked-models';
+import { addLink, changeLink, removeLink, type LinkMode, type ModelLink } from './model-links';
+import type { LinkPlacer } from './place-link-ui';
+
+const [refreshIcon, fileIcon, removeIcon] = iconNames('refresh', 'folder-open', 'x');
+
+export async function openLinks(app: HalvynContext, links: LinkedModels, placer: LinkPlacer): Promise<void> {
+  const { t, host } = app;
+  const body = h('tbody');
+  const table = h('table', { class: 'table' }, h('thead', null, h('tr', null, ['file', 'place', 'state'].map((name) => h('th', null, t(`links.col.${name}`))), h('th'))), body);
+  const empty = h('p', { class: 'muted' }, t('links.empty'));
+
+  const choose = async (): Promise<HostFile | undefined> => (await host.openFile([{ description: 'IFC', extensions: ['.ifc', '.ifczip', '.ifcxml', '.ifcx'] }]))[0];
+  const read = async (id: string, file?: HostFile) => {
+    let done = false;
+    await app.guard(async () => void (done = await links.read(id, file)));
+    draw();
+    return done;
+  };
+  const change = async (operation: Parameters<typeof commit>[1], name: string, verb: string) => {
+    const { result, problem } = await commit(app, operation, { label: name, verb });
+    say(problem);
+    draw();
+    return result;
+  };
+  const link = async () => {
+    const file = await choose();
+    if (!file) return;
+    const made = (await change(addLink({ name: file.name, location: file.path ?? file.name }), file.name, 'links.verb.linked')) as { link: string } | undefined;
+    if (made && (await read(made.link, file))) say(t('links.done', { file: file.name }));
+  };
+  const refresh = async ({ id, name }: ModelLink) => {
+    let done = false;
+    try {
+      done = await read(id);
+    } catch {
+      // a browser lets a file that changed be read again only when it is chosen again
+    }
+    const file = done ? undefined : await choose();
+    if (done || (file && (await read(id, file)))) say(t('links.read', { file: name }));
+  };
+  const place = async ({ id, name }: ModelLink, mode: LinkMode) => {
+    if (mode === 'points') {
+      dialog.close(); // the plan is needed for it
+      return placer.start(id);
+    }
+    const m = mode === 'map' ? links.byMap(id) : I4;
+    if (!m) {
+      say(t('links.err.map'));
+      return draw();
+    }
+    await change(changeLink(id, { mode, m }), name, 'links.verb.placed');
+  };
+
+  const button = (drawing: string, label: string, run: () => unknown) =>
+    h('button', { type: 'button', class: 'icon-button', 'aria-label': label, 'data-tip': label, onclick: () => void run() }, icon(drawing, 'small'));
+  const draw = () => {
+    const all = links.list();
+    table.hidden = !all.length;
+    empty.hidden = !!all.length;
+    body.replaceChildren(
+      ...all.map((each) => {
+        const loaded = !!links.loaded(each.id);
+        const modes: LinkMode[] = ['file', 'map', 'points'];
+        const where = h('select', { class: 'select', 'aria-label': t('links.col.place'), disabled: !loaded }, modes.map((mode) => h('option', { value: mode, selected: mode === each.mode }, t(`links.mode.${mode}`))));
+        where.onchange = () => void place(each, where.value as LinkMode);
+        return h(
+          'tr',
+          null,
+          h('td', { title: each.location }, each.name || each.location),
+          h('td', null, where),
+          h('td', { class: loaded ? '' : 'muted' }, t(loaded ? 'links.loaded' : 'links.missing')),
+          h(
+            'td',
+            { class: 'number' },
+            loaded ? button(refreshIcon, t('links.refresh'), () => refresh(each)) : button(fileIcon, t('links.choose'), async () => {
+              const file = await choose();
+              if (file) await read(each.id, file);
+            }),
+            button(removeIcon, t('links.remove'), () => change(removeLink(each.id), each.name, 'links.verb.removed')),
+          ),
+        );
+      }),
+    );
+  };
+
+  const dialog = openDialog({
+    title: t('links.title'),
+    class: 'links',
+    content: h('div', null, table, empty),
+    note: ' ',
+    buttons: [{ id: 'close', label: t('shell.close'), kind: 'plain' }, { id: 'link', label: t('links.add') }],
+    accept: async (answer) => {
+      if (answer === 'close') return true;
+      await link();
+      return false;
+    },
+  });
+  const note = dialog.element.querySelector<HTMLElement>('footer > .note')!;
+  note.setAttribute('role', 'status');
+  const say = (text: string) => void (note.textContent = text);
+  draw();
+  await dialog.closed;
+}

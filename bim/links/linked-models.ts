@@ -1,0 +1,132 @@
+/// The linked files of the active model, as far as they are open. They are read-only models beside it; what an edit,
+/// an undo or another placement does to the list of links, happens to them as well.
+
+import { dispose, type Dispose } from '../../base/dispose';
+import { pathFile, hostFile, type HostFile } from '../../shell/files/host-file';
+import type { HalvynContext, ModelEntry } from '../core/state';
+import { invert, mul, type Matrix } from '../ifc/geometry/math';
+import { viewerToModel } from '../plan/scene/storey-plans';
+import { readGeoref } from '../site/georef/ifc-geo';
+import { ModelWriter } from '../write/writer';
+import { mapMatrix, readLinks, type Georeference, type ModelLink } from './model-links';
+
+declare module '../core/state' {
+  interface HalvynContext {
+    closeModel?(entry: ModelEntry): Promise<void>;
+  }
+}
+
+export interface LinkedModels {
+  list(): ModelLink[];
+  /// The open model of a link, if its file was read.
+  loaded(id: string): ModelEntry | null;
+  /// Reads a link's file, or the file that it was read from before once more. False when there is none to read.
+  read(id: string, file?: HostFile): Promise<boolean>;
+  /// Where a file stands by the map positions of both models, or null when one has none.
+  byMap(id: string): Matrix | null;
+  dispose: Dispose;
+}
+
+interface Link {
+  host: ModelEntry;
+  id: string;
+  file: HostFile;
+  entry: ModelEntry | null;
+}
+
+export const writerOf = ({ editor, ifc }: ModelEntry): ModelWriter => new ModelWriter(editor.W, ifc.api, ifc.mid);
+
+export function linkedModels(app: HalvynContext): LinkedModels {
+  const { models, ST } = app;
+  const links: Link[] = [];
+  const of = (id: string) => links.find((link) => link.host === app.cur() && link.id === id);
+  const list = () => {
+    const host = app.cur();
+    return host ? readLinks(writerOf(host)) : [];
+  };
+
+  const place = (entry: ModelEntry, host: ModelEntry, m: Matrix) => {
+    const toModel = viewerToModel(writerOf(host));
+    ST.viewer.placeModel(entry.mi, mul(invert(toModel)!, mul(m, toModel)));
+    ST.modelUi?.kit.buildScene();
+  };
+  const close = async (link: Link) => {
+    const { entry } = link;
+    link.entry = null;
+    if (entry && models.includes(entry)) await app.closeModel?.(entry);
+    ST.modelUi?.kit.buildScene();
+  };
+  const open = async (link: Link, m: Matrix) => {
+    const bytes = await link.file.bytes();
+    await close(link);
+    link.entry = await app.openIfc(bytes, { name: link.file.name, file: link.file, link: true });
+    if (link.entry) place(link.entry, link.host, m);
+  };
+
+  /// After an edit, an undo or another placement.
+  const follow = async () => {
+    const host = app.cur();
+    if (!links.some((link) => link.host === host)) return;
+    const records = new Map(list().map((record) => [record.id, record]));
+    for (const link of links.filter((each) => each.host === host)) {
+      const record = records.get(link.id);
+      if (!record) await close(link);
+      else if (link.entry) place(link.entry, link.host, record.m);
+      else await open(link, record.m); // the link was taken back and made again
+    }
+  };
+
+  /// The desktop host finds the files by itself.
+  const find = async () => {
+    while (ST.busy) await new Promise((resolve) => setTimeout(resolve, 200)); // the model itself is still being opened
+    await app.guard(async () => {
+      for (const { id, location } of list()) {
+        if (!of(id) && /^([a-z]:)?[\\/]/i.test(location)) await self.read(id, pathFile(location, app.host.desktop!)).catch(() => false);
+      }
+    });
+  };
+
+  const self: LinkedModels = {
+    list,
+    loaded: (id) => of(id)?.entry ?? null,
+    async read(id, file) {
+      const host = app.cur();
+      const record = list().find((each) => each.id === id);
+      let link = of(id);
+      const from = file ?? (link && fresh(link.file));
+      if (!host || !record || !from) return false;
+      if (link) link.file = from;
+      else links.push((link = { host, id, file: from, entry: null }));
+      await open(link, record.m);
+      return !!link.entry;
+    },
+    byMap(id) {
+      const [host, link] = [app.cur(), of(id)?.entry];
+      if (!host || !link) return null;
+      const [w, other] = [writerOf(host), writerOf(link)];
+      return mapMatrix(positionOf(w), positionOf(other), w.unitMm, other.unitMm);
+    },
+    dispose: dispose(
+      app.on('edit', follow),
+      app.on('active', (entry) => {
+        if (entry && app.host.desktop) void find();
+      }),
+      app.on('models', () => {
+        // the person closed a linked model, or the one that links it
+        for (const link of [...links]) {
+          if (!models.includes(link.host)) links.splice(links.indexOf(link), 1);
+          else if (link.entry && !models.includes(link.entry)) link.entry = null;
+        }
+      }),
+    ),
+  };
+  return self;
+}
+
+/// A file that was read keeps its content, so that it is asked for anew.
+const fresh = (file: HostFile): HostFile => (file.handle ? hostFile({ name: file.name, handle: file.handle }) : file);
+
+function positionOf({ api, mid }: ModelWriter): Georeference | null {
+  const found = readGeoref(api, mid);
+  return found?.kind === 'map' ? found : null;
+}

@@ -1,0 +1,68 @@
+/// The linked models in the plan: their cut at the height of the view, pale behind the model's own walls, and good
+/// to snap to.
+
+import type { HalvynContext, ModelEntry } from '../core/state';
+import { mul, type Matrix } from '../ifc/geometry/math';
+import { nextTurn } from '../ifc/api';
+import { viewerToPlan } from '../plan/cut/plane-cut';
+import { StoreyCut } from '../plan/cut/storey-cut';
+import type { DrawExtension, DrawKit } from '../plan/draw/kit';
+import { linesOf } from '../plan/scene/mesh-lines';
+import type { SceneLines } from '../plan/scene/scene';
+import { viewerToModel } from '../plan/scene/storey-plans';
+import type { LinkLook } from './link-look';
+import type { LinkedModels } from './linked-models';
+
+const PX = 96 / 25.4; // px for each mm of a pen
+
+interface Kept {
+  name: string; // of the storey, the range and the placement
+  cut: StoreyCut;
+}
+
+export function linkedPlans(app: HalvynContext, kit: () => DrawKit, links: LinkedModels): DrawExtension {
+  const kept = new WeakMap<ModelEntry, Kept>();
+  const looked = new WeakMap<SceneLines, { name: string; made: SceneLines }>();
+  /// The same lines in the same look are the same record, which the canvas need not draw anew.
+  const shownAs = (lines: SceneLines, look: LinkLook | null | undefined): SceneLines => {
+    if (look?.style === 'asis') return lines;
+    const name = look ? `${look.style} ${look.color} ${look.pen}` : '';
+    const before = looked.get(lines);
+    if (before?.name === name) return before.made;
+    const coloured = look?.style === 'color' || look?.style === 'pen';
+    const made = { ...lines, ...(coloured ? { pen: { w: look.style === 'pen' ? look.pen * PX : 0, dash: 'solid' as const, color: look.color } } : { pale: true }) };
+    looked.set(lines, { name, made });
+    return made;
+  };
+
+  const cutOf = (entry: ModelEntry): StoreyCut => {
+    const { S, viewRange: range, writer, buildScene } = kit();
+    const w = writer();
+    const placed = app.ST.viewer.modelMatrix(entry.mi) as Matrix | undefined;
+    const name = [S.level, range.cut, range.bottom - range.depth, ...w.storeyWorld(S.level), ...(placed ?? [])].join();
+    const before = kept.get(entry);
+    if (before?.name === name) return before.cut;
+    before?.cut.drop();
+    const down = viewerToPlan(viewerToModel(w), w.storeyWorld(S.level));
+    const cut = new StoreyCut(entry.model, { cut: range.cut, bottom: range.bottom - range.depth, toPlan: placed ? mul(down, placed) : down }, () => false);
+    kept.set(entry, { name, cut });
+    void cut.build(nextTurn).then((whole) => whole && buildScene());
+    return cut;
+  };
+
+  return {
+    tools: [],
+    scene(scene) {
+      if (!app.models.some(({ link }) => link) || kit().viewRange.kind === 'rcp') return;
+      for (const { id, look } of links.list()) {
+        const entry = links.loaded(id);
+        if (!entry || entry.visible === false || look?.show === false) continue;
+        for (const element of cutOf(entry).elements.values()) {
+          const { cut, below } = linesOf(element, entry.model.classOf.get(element.key - entry.model.keyBase) ?? '');
+          if (cut) scene.cut.push(shownAs(cut, look));
+          if (below) scene.below.push(shownAs(below, look));
+        }
+      }
+    },
+  };
+}

@@ -1,0 +1,30 @@
+/// A command that puts a plan tool in hand, or out of it, with its place in the ribbon.
+
+import { dispose, type Dispose } from '../../../base/dispose';
+import type { HalvynContext } from '../../core/state';
+import type { DrawExtension, DrawKit } from '../draw/kit';
+
+export interface ToolCommand {
+  tool: string;
+  id: string;
+  label: string; // text key
+  icon: string;
+  group: string; // of the ribbon
+  keys?: string;
+  big?: boolean;
+  more?: boolean; // behind the group's name
+  tip?: string; // text key
+}
+
+export function addTool(app: HalvynContext, kit: () => DrawKit, extension: DrawExtension | null, { tool, group, big, more, ...command }: ToolCommand): Dispose {
+  if (extension) app.ST.modelUi!.extend(extension);
+  return dispose(
+    app.commands.add({
+      ...command,
+      run: () => kit().setTool(kit().S.tool === tool ? 'select' : tool),
+      pressed: () => kit().S.tool === tool,
+      why: () => (app.cur() ? kit().whyTool(tool) : app.t('app.why.nomodel')),
+    }),
+    app.ribbon.add({ id: command.id, group, big, more }),
+  );
+}

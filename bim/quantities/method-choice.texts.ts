@@ -1,0 +1,28 @@
+import { texts } from '../../base/texts';
+
+export default texts({
+  'measure.method': 'Measuring method',
+  'measure.method.tip': 'Which openings are taken off areas. It is kept in the model.',
+  'measure.plain': 'Every opening taken off',
+  'measure.named': '{name}: openings up to {area} stay in',
+  'measure.own': 'Own rule…',
+  'measure.file': 'From a file…',
+  'measure.files': 'Measuring methods',
+  'measure.own.name': 'Own rule',
+  'measure.own.area': 'Openings stay in up to',
+  'measure.own.clause': 'Chosen in this project',
+  'measure.own.hint': 'Smaller openings in walls and ceilings are measured as if they were closed.',
+  'measure.own.use': 'Measure this way',
+  'measure.verb': 'chosen',
+  'measure.missing': 'This model was measured by "{name}", which is not at hand. Every opening is taken off.',
+  'measure.err.unknown': 'This measuring method is not at hand.',
+  'measure.err.noproject': 'This file has no project to keep the method in.',
+  'measure.err.area': 'An area is a number from 0 to 100.',
+  'measure.err.file': '{file} holds no measuring method ({why}).',
+  'measure.line': 'Measured by {name}.',
+  'measure.openings': 'Openings up to {area} stay in ({clause}).',
+  'measure.line.source': 'Source: {source}, read {read}.',
+  'measure.line.from': 'Source: {source}.',
+  'measure.review.checked': 'Checked by {by}, {date}.',
+  'measure.review.unchecked': 'Nobody has checked this against the published text.',
+});

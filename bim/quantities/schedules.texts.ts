@@ -1,0 +1,33 @@
+import { texts } from '../../base/texts';
+
+export default texts({
+  'sched.title': 'Schedules',
+  'sched.open.tip': 'Lists the doors, windows, walls, rooms and layers of the model.',
+  'sched.kind': 'Schedule',
+  'sched.empty': 'The model has none of these.',
+  'sched.download': 'Download as CSV',
+  'sched.row.tip': 'Selects the elements of this row',
+
+  'model.sch.doors': 'Doors',
+  'model.sch.windows': 'Windows',
+  'model.sch.walls': 'Walls',
+  'model.sch.rooms': 'Rooms',
+  'model.sch.mark': 'Mark',
+  'model.sch.type': 'Type',
+  'model.sch.width': 'Width',
+  'model.sch.height': 'Height',
+  'model.sch.level': 'Level',
+  'model.sch.host': 'In wall',
+  'model.sch.thickness': 'Thickness',
+  'model.sch.number': 'Number',
+  'model.sch.length': 'Length',
+  'model.sch.gross': 'Gross area',
+  'model.sch.openings': 'Openings',
+  'model.sch.netarea': 'Net area',
+  'model.sch.roomnumber': 'Number',
+  'model.sch.name': 'Name',
+  'model.sch.area': 'Area',
+  'model.sch.perimeter': 'Perimeter',
+  'model.sch.count': { one: '{n} in all', other: '{n} in all' },
+  'model.sch.total': 'Total',
+});

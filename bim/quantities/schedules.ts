@@ -1,0 +1,157 @@
+/// Schedules of what another program modelled: doors, windows, walls by type, and rooms. They have the form of
+/// the drawn schedules, so that the rows can be put below those of the suite's own elements.
+
+import type { Translate } from '../../base/texts';
+import type { IfcAPI } from '../ifc/api';
+import { attributes } from '../model/index/attributes';
+import type { PropertyIndex } from '../model/index/property-index';
+import { indexText, indexValue } from '../model/index/values';
+import type { LoadedModel } from '../model/types';
+import { listOf } from '../model/imported/classes';
+import { orvaneIds } from '../model/imported/own-elements';
+import { hostsOf, quantityIndex, typeNames } from '../model/imported/relations';
+import { importedRooms, meshToPlan } from './imported-rooms';
+
+export interface Schedule {
+  title: string;
+  head: string[];
+  rows: string[][];
+  nums: number[][]; // the numbers behind some cells, in the places that the totals add up
+  ids: number[][]; // line numbers of the elements of each row
+  total: string[];
+  note?: string;
+  imported?: number; // rows that came from the file's own elements
+}
+
+export type ScheduleKey = 'doors' | 'windows' | 'walls' | 'rooms';
+export type Schedules = Partial<Record<ScheduleKey, Schedule>>;
+
+export interface ScheduleWords {
+  t?: Translate;
+  fmtLen?: (mm: number) => string;
+  fmtArea?: (mm2: number) => string;
+}
+
+export interface FileUnits {
+  length: number; // mm
+  area: number; // m²
+}
+
+export interface ImportedSchedulesOptions extends ScheduleWords {
+  api: IfcAPI;
+  mid: number;
+  model: LoadedModel;
+  index: PropertyIndex;
+  units: FileUnits;
+  /// Elements that are left out: the suite's own, which the drawn schedules list, when absent.
+  skip?: ReadonlySet<number>;
+}
+
+export function importedSchedules({ api, mid, model, index, units, skip = orvaneIds(api, mid), t = (key) => key, fmtLen = String, fmtArea = String }: ImportedSchedulesOptions): Schedules {
+  const file = api.file(mid);
+  const foreign = (type: string) => listOf(api, mid, model, type).filter((id) => !skip.has(id));
+  const types = typeNames(api, mid);
+  const hosts = hostsOf(api, mid);
+  const storeyNames = new Map(model.storeys.map(({ id, name }) => [id, name]));
+  const storeyOf = (id: number) => storeyNames.get(model.storeyOf.get(id) ?? -1) ?? '';
+  const text = (id: number, name: string) => indexText(attributes(file, id)(name)) ?? '';
+  const typeOf = (id: number) => types.get(id) || text(id, 'ObjectType') || text(id, 'Name');
+  const words = { t, fmtLen, fmtArea };
+
+  const fillings = (key: 'doors' | 'windows', type: string): Schedule => {
+    const ids = foreign(type);
+    const sizes = ids.map((id) => ['OverallWidth', 'OverallHeight'].map((name) => Number(indexValue(attributes(file, id)(name)) ?? NaN) * units.length));
+    return finish(key, words, {
+      title: t(`model.sch.${key}`),
+      head: ['mark', 'type', 'width', 'height', 'level', 'host'].map((each) => t(`model.sch.${each}`)),
+      rows: ids.map((id, at) => [text(id, 'Tag') || `#${id}`, typeOf(id), ...sizes[at].map((size) => (Number.isFinite(size) ? fmtLen(size) : '')), storeyOf(id), hosts.has(id) ? typeOf(hosts.get(id)!) : '']),
+      nums: sizes.map((each) => each.map((size) => size || 0)),
+      ids: ids.map((id) => [id]),
+    });
+  };
+
+  const walls = (): Schedule => {
+    const groups = new Map<string, { ids: number[]; thickness: number; sums: [count: number, length: number, net: number, gross: number, openings: number] }>();
+    for (const id of foreign('IFCWALL')) {
+      const stated = (names: string[]) => statedNumber(index, id, names);
+      const thickness = stated(['Width', 'Thickness', 'NominalWidth']) * units.length;
+      const net = stated(['NetSideArea', 'Area', 'GrossSideArea']) * units.area * 1e6;
+      const gross = Math.max(net, stated(['GrossSideArea']) * units.area * 1e6);
+      const name = typeOf(id);
+      const group = groups.get(name) ?? { ids: [], thickness, sums: [0, 0, 0, 0, 0] };
+      groups.set(name, group);
+      group.ids.push(id);
+      [1, stated(['Length']) * units.length, net, gross, gross - net].forEach((value, at) => (group.sums[at] += value));
+    }
+    const all = [...groups].sort((a, b) => collator.compare(a[0], b[0]));
+    return finish('walls', words, {
+      title: t('model.sch.walls'),
+      head: ['type', 'thickness', 'number', 'length', 'gross', 'openings', 'netarea'].map((each) => t(`model.sch.${each}`)),
+      rows: all.map(([name, { thickness, sums: [count, length, net, gross, openings] }]) => [
+        name,
+        thickness ? fmtLen(thickness) : '',
+        String(count),
+        length ? fmtLen(length) : '',
+        ...[gross, openings, net].map((area) => (area ? fmtArea(area) : '')),
+      ]),
+      nums: all.map(([, { sums }]) => sums),
+      ids: all.map(([, { ids }]) => ids),
+    });
+  };
+
+  const rooms = (): Schedule => {
+    const qto = quantityIndex(api, mid);
+    const found = model.storeys.flatMap(({ id }) => importedRooms({ model, api, mid, M: meshToPlan(api, mid, id), storey: id, skip, areaMm2: units.area * 1e6, qto }));
+    return finish('rooms', words, {
+      title: t('model.sch.rooms'),
+      head: ['number', 'name', 'level', 'area', 'perimeter'].map((each) => t(`model.sch.${each === 'number' ? 'roomnumber' : each}`)),
+      rows: found.map((room) => [room.number, room.name, storeyOf(room.id), fmtArea(room.area), fmtLen(room.perimeter)]),
+      nums: found.map((room) => [room.area]),
+      ids: found.map(({ id }) => [id]),
+    });
+  };
+
+  return { doors: fillings('doors', 'IFCDOOR'), windows: fillings('windows', 'IFCWINDOW'), walls: walls(), rooms: rooms() };
+}
+
+const collator = new Intl.Collator(undefined, { numeric: true });
+
+/// The first number that an element's sets hold under one of some names, or 0.
+function statedNumber(index: PropertyIndex, id: number, names: readonly string[]): number {
+  const sets = index.table.current().get(id)?.sets ?? [];
+  for (const name of names) {
+    for (const { layout, values } of sets) {
+      const value = values[layout.fields.findIndex(({ label }) => label === name)];
+      if (typeof value === 'number') return value;
+    }
+  }
+  return 0;
+}
+
+/// The drawn schedules with the file's own elements below theirs. Those given are left as they are.
+export function mergeSchedules(all: Schedules | null | undefined, imported: Schedules | null | undefined, words: ScheduleWords = {}): Schedules | null | undefined {
+  if (!all || !imported) return all;
+  const merged: Schedules = { ...all };
+  for (const key of ['doors', 'windows', 'walls', 'rooms'] as const) {
+    const [drawn, more] = [all[key], imported[key]];
+    if (!drawn || !more?.rows.length) continue;
+    merged[key] = {
+      ...finish(key, words, { ...drawn, rows: [...drawn.rows, ...more.rows], nums: [...drawn.nums, ...more.nums], ids: [...drawn.ids, ...more.ids] }),
+      imported: more.rows.length,
+    };
+  }
+  return merged;
+}
+
+/// The schedule with its total row.
+function finish(key: ScheduleKey, { t = (name) => name, fmtLen = String, fmtArea = String }: ScheduleWords, schedule: Omit<Schedule, 'total'>): Schedule {
+  const sum = (place: number) => schedule.nums.reduce((total, row) => total + (Number(row[place]) || 0), 0);
+  const area = (place: number) => (sum(place) ? fmtArea(sum(place)) : ''); // files that state none have no area of 0
+  const totals: Record<ScheduleKey, () => string[]> = {
+    doors: () => [t('model.sch.count', { n: schedule.rows.length })],
+    windows: () => [t('model.sch.count', { n: schedule.rows.length })],
+    walls: () => [t('model.sch.total'), '', String(sum(0)), fmtLen(sum(1)), area(3), area(4), area(2)],
+    rooms: () => [t('model.sch.total'), '', '', area(0), ''],
+  };
+  return { ...schedule, total: totals[key]() };
+}

@@ -1,0 +1,115 @@
+/// What each edge of a building outline does under a roof: a pitched eave, a gable or nothing. Settings are kept
+/// by the wall that lies under the edge, so they stay with it when the outline is drawn anew.
+
+import { cross, distance, dot, mix, sub, unit, type Point, type Polygon } from '../../base/plane';
+import type { Wall } from '../walls/wall';
+
+export interface EdgeSetting {
+  kind: 'pitch' | 'gable' | 'none';
+  pitch?: number; // degrees
+  overhang?: number; // mm
+}
+
+export interface EdgeKind {
+  kind: EdgeSetting['kind'];
+  pitch: number | null;
+  overhang: number;
+  wall: string | null;
+}
+
+type EdgeWall = Pick<Wall, 'guid' | 'a' | 'b' | 't'>;
+
+/// The wall whose face lies on each edge, or null.
+export function edgeWalls(outline: Polygon, walls: readonly EdgeWall[]): (string | null)[] {
+  return outline.map((a, i) => {
+    const b = outline[(i + 1) % outline.length];
+    const u = unit(sub(b, a));
+    if (!u || distance(a, b) < 1) return null;
+    const middle = mix(a, b, 0.5);
+    let [best, score]: [string | null, number] = [null, Infinity];
+    for (const wall of walls) {
+      const d = unit(sub(wall.b, wall.a));
+      const long = distance(wall.a, wall.b);
+      if (!d || long < 1 || Math.abs(cross(u, d)) > 1e-4) continue;
+      const off = Math.abs(Math.abs(cross(d, sub(middle, wall.a))) - wall.t / 2);
+      const s = dot(sub(middle, wall.a), d);
+      if (off > 2 || s < -wall.t || s > long + wall.t) continue;
+      const own = off + Math.max(0, -s, s - long);
+      if (own < score) [best, score] = [wall.guid, own];
+    }
+    return best;
+  });
+}
+
+/// Names an edge in a roof's settings.
+export const edgeKey = (wall: string | null, i: number): string => `${wall ?? ''}.${i}`;
+
+const LETTERS = { g: 'gable', n: 'none', p: 'pitch' } as const;
+
+export function parseEdges(text: string | null | undefined): Map<string, EdgeSetting> {
+  const found = new Map<string, EdgeSetting>();
+  for (const piece of (text ?? '').split(';')) {
+    const [key = '', value = ''] = piece.split('=');
+    const [letter, pitch, overhang] = value.split(':');
+    if (!key.trim() || !Object.hasOwn(LETTERS, letter)) continue;
+    const kind = LETTERS[letter as keyof typeof LETTERS];
+    const number = (field: string | undefined) => (field?.trim() && Number.isFinite(Number(field)) ? Number(field) : undefined);
+    found.set(key.trim(), {
+      kind,
+      ...(kind === 'pitch' && number(pitch) !== undefined ? { pitch: number(pitch) } : {}),
+      ...(number(overhang) !== undefined ? { overhang: number(overhang) } : {}),
+    });
+  }
+  return found;
+}
+
+export function formatEdges(edges: ReadonlyMap<string, EdgeSetting>): string {
+  const field = (value: number | undefined, decimals: number) => (Number.isFinite(value) ? String(Number(value!.toFixed(decimals))) : '');
+  return [...edges]
+    .filter(([, { kind }]) => kind)
+    .map(([key, { kind, pitch, overhang }]) => {
+      const letter = kind === 'gable' ? 'g' : kind === 'none' ? 'n' : 'p';
+      return `${key}=${[letter, letter === 'p' ? field(pitch, 4) : '', field(overhang, 2)].join(':').replace(/:+$/, '')}`;
+    })
+    .join(';');
+}
+
+export interface EdgedRoof {
+  pitch: number; // degrees
+  overhang: number;
+  rake?: number | null; // overhang at gables
+  edges: string;
+  gables?: readonly number[]; // an older form: edges by their place
+}
+
+/// What every edge of an outline does under a roof's settings.
+export function edgeKinds(outline: Polygon, walls: readonly EdgeWall[], roof: EdgedRoof): EdgeKind[] {
+  const settings = parseEdges(roof.edges);
+  return edgeWalls(outline, walls).map((wall, i) => {
+    const older = !settings.size && roof.gables?.includes(i);
+    const { kind, pitch, overhang } = settings.get(edgeKey(wall, i)) ?? { kind: older ? ('gable' as const) : ('pitch' as const) };
+    const usual = kind === 'gable' ? (roof.rake ?? roof.overhang) : roof.overhang;
+    return { kind, wall, pitch: kind === 'pitch' ? (pitch ?? roof.pitch) : null, overhang: kind === 'none' ? 0 : (overhang ?? usual) };
+  });
+}
+
+export type RoofPreset = 'hip' | 'gable-short' | 'gable-long' | 'shed';
+
+/// The edges of a usual roof, or null when it does not fit the outline. A shed's low edge is the one nearest a
+/// point, else the longest.
+export function presetEdges(outline: Polygon, walls: readonly EdgeWall[], preset: RoofPreset, at?: Point): Map<string, EdgeSetting> | null {
+  const under = edgeWalls(outline, walls);
+  const gables = (chosen: (i: number) => boolean) =>
+    new Map(outline.flatMap((_, i): [string, EdgeSetting][] => (chosen(i) ? [[edgeKey(under[i], i), { kind: 'gable' }]] : [])));
+  const edge = (i: number) => [outline[i], outline[(i + 1) % outline.length]] as const;
+  const lengths = outline.map((_, i) => distance(...edge(i)));
+  if (preset === 'hip') return new Map();
+  if (preset === 'shed') {
+    const scores = at ? outline.map((_, i) => distance(at, mix(...edge(i), 0.5))) : lengths.map((long) => -long);
+    const low = scores.indexOf(Math.min(...scores));
+    return gables((i) => i !== low);
+  }
+  if (outline.length !== 4) return null;
+  const short = lengths[0] + lengths[2] <= lengths[1] + lengths[3] ? 0 : 1;
+  return gables((i) => i % 2 === (preset === 'gable-short' ? short : 1 - short));
+}

@@ -1,0 +1,151 @@
+/// How a stair goes up: flights of equal steps with landings between them, or steps round a post. Heights count from
+/// its storey, places are in its plan. Every surface that is stepped on is one riser above the one before it.
+
+import { add, along, direction, left, mul, type Point } from '../../base/plane';
+
+export const STAIR_KINDS = ['straight', 'l', 'u', 'spiral'] as const;
+export type StairKind = (typeof STAIR_KINDS)[number];
+
+export interface StairShape {
+  kind: StairKind;
+  turn: 'left' | 'right';
+  start: Point; // where the walk line begins
+  angle: number; // degrees
+  width: number; // mm, clear
+  riserMax: number;
+  tread: number; // mm; of a spiral stair on its walk line
+  split: number; // steps before the landing; 0 divides them evenly
+  gap: number; // mm between parallel flights
+  post: number; // mm across, of a spiral stair
+}
+
+export interface StairTread {
+  poly: Point[];
+  z: number;
+  i: number; // from 0, landings left out
+}
+export interface StairFlight {
+  kind: 'flight';
+  from: Point; // middle of its first riser
+  angle: number; // radians
+  z0: number; // of what it begins on
+  treads: StairTread[];
+  spiral?: true;
+}
+export interface StairLanding {
+  kind: 'landing';
+  poly: Point[];
+  z: number;
+}
+
+export interface StairLayout {
+  pieces: (StairFlight | StairLanding)[];
+  risers: number;
+  riser: number; // mm
+  tread: number;
+  height: number;
+  outline: Point[][];
+  walk: Point[];
+  centre?: Point; // of a spiral stair
+}
+
+export const STAIR_LIMITS = { riserMax: 220, treadMin: 200, widthMin: 500, headroom: 2000 };
+const MOST = 60; // steps
+
+/// The layout, or the text key of what is wrong.
+export function stairLayout(stair: StairShape, height: number): StairLayout | { error: string } {
+  const { kind, width, riserMax, tread, turn, start } = stair;
+  if (!(height >= 50)) return { error: 'res.err.stair.height' };
+  if (!(width >= STAIR_LIMITS.widthMin)) return { error: 'res.err.stair.width' };
+  if (!(riserMax >= 50 && riserMax <= 300) || !(tread >= 100)) return { error: 'res.err.stair.step' };
+  const risers = Math.max(2, Math.ceil(height / riserMax - 1e-6));
+  if (risers > MOST) return { error: 'res.err.stair.long' };
+  const riser = height / risers;
+  const way = turn === 'left' ? 1 : -1;
+  const angle = (stair.angle * Math.PI) / 180;
+  const base = { risers, riser, tread, height };
+  if (kind === 'spiral') return spiral(stair, base, angle, way);
+
+  let step = 0;
+  const flight = (from: Point, heading: number, z0: number, count: number): StairFlight => {
+    const u = direction(heading);
+    const side = mul(left(u), width / 2);
+    const corner = (s: number, sign: number) => add(along(from, u, s), mul(side, sign));
+    const treads = Array.from({ length: count }, (_, j): StairTread => ({
+      poly: [corner(j * tread, -1), corner((j + 1) * tread, -1), corner((j + 1) * tread, 1), corner(j * tread, 1)],
+      z: z0 + (j + 1) * riser,
+      i: step++,
+    }));
+    return { kind: 'flight', from, angle: heading, z0, treads };
+  };
+  if (kind === 'straight') {
+    const only = flight(start, angle, 0, risers - 1);
+    return done(base, [only], [start, along(start, direction(angle), (risers - 1) * tread)]);
+  }
+
+  if (risers < 4) return { error: 'res.err.stair.few' };
+  const first = Math.min(risers - 3, Math.max(1, stair.split || Math.round((risers - 2) / 2)));
+  const second = risers - 2 - first;
+  const z = (first + 1) * riser;
+  const u = direction(angle);
+  const n = mul(left(u), way);
+  const at = (s: number, off: number): Point => add(along(start, u, s), mul(n, off));
+  const run = first * tread;
+  const low = flight(start, angle, 0, first);
+  // the landing is as deep as the stair is wide
+  const across = kind === 'l' ? width / 2 : width * 1.5 + stair.gap;
+  const corners = [at(run, -width / 2), at(run + width, -width / 2), at(run + width, across), at(run, across)];
+  const landing: StairLanding = { kind: 'landing', poly: way > 0 ? corners : corners.toReversed(), z };
+  const begin = kind === 'l' ? at(run + width / 2, width / 2) : at(run, width + stair.gap);
+  const heading = kind === 'l' ? angle + (way * Math.PI) / 2 : angle + Math.PI;
+  const high = flight(begin, heading, z, second);
+  const middle = at(run + width / 2, 0);
+  const turnAt = kind === 'l' ? [middle] : [middle, at(run + width / 2, width + stair.gap)];
+  return done(base, [low, landing, high], [start, ...turnAt, along(begin, direction(heading), second * tread)]);
+}
+
+function spiral({ width, post, start, tread }: StairShape, base: Pick<StairLayout, 'risers' | 'riser' | 'tread' | 'height'>, angle: number, way: number): StairLayout | { error: string } {
+  const inner = post / 2;
+  const outer = inner + width;
+  const walk = inner + (width * 2) / 3;
+  const centre = add(start, mul(left(direction(angle)), way * walk));
+  const each = tread / walk; // radians
+  if (base.risers * each > 4 * Math.PI) return { error: 'res.err.stair.long' };
+  const from = angle - (way * Math.PI) / 2; // from the centre to the start
+  const spot = (step: number, r: number): Point => add(centre, mul(direction(from + way * step * each), r));
+  const count = base.risers - 1;
+  const treads = Array.from({ length: count }, (_, i): StairTread => {
+    const poly = [spot(i, inner), spot(i, outer), spot(i + 0.5, outer), spot(i + 1, outer), spot(i + 1, inner)];
+    return { poly: way > 0 ? poly : poly.toReversed(), z: (i + 1) * base.riser, i };
+  });
+  const line = Array.from({ length: count * 2 + 1 }, (_, i) => spot(i / 2, walk));
+  return { ...done(base, [{ kind: 'flight', from: start, angle, z0: 0, treads, spiral: true }], line), centre };
+}
+
+function done(base: Pick<StairLayout, 'risers' | 'riser' | 'tread' | 'height'>, pieces: StairLayout['pieces'], walk: Point[]): StairLayout {
+  const outline = pieces.flatMap((piece): Point[][] => {
+    if (piece.kind === 'landing') return [piece.poly];
+    const { treads } = piece;
+    if (piece.spiral) return treads.map(({ poly }) => poly);
+    const [first, last] = [treads[0].poly, treads[treads.length - 1].poly];
+    return [[first[0], last[1], last[2], first[3]]];
+  });
+  return { ...base, pieces, outline, walk };
+}
+
+/// What is walked on above a height, and up to another one, as outlines in plan.
+export const surfacesAbove = ({ pieces }: StairLayout, height: number, most = Infinity): Point[][] =>
+  pieces.flatMap((piece): { poly: Point[]; z: number }[] => (piece.kind === 'landing' ? [piece] : piece.treads)).flatMap(({ poly, z }) => (z > height && z <= most ? [poly] : []));
+
+/// A flight from its side: the steps, and the underside of an even thickness. x runs along it, y up.
+export function flightSide({ treads, z0 }: StairFlight, { riser, tread }: StairLayout, waist: number): Point[] {
+  const n = treads.length;
+  const steps = treads.flatMap((_, j): Point[] => [[j * tread, (j + 1) * riser], [(j + 1) * tread, (j + 1) * riser]]);
+  const deep = (waist * Math.hypot(riser, tread)) / tread; // upright thickness
+  const end: Point = [n * tread, n * riser - deep];
+  // what begins on the floor ends there, what begins on a landing runs into it
+  const foot: Point[] = z0 > 0 ? [[0, -deep]] : end[1] <= 0 ? [[n * tread, 0]] : [end, [(deep * tread) / riser, 0]];
+  const under = z0 > 0 ? [end, ...foot] : foot;
+  const ring: Point[] = [[0, 0], ...steps, ...under];
+  return ring.filter((p, i) => Math.hypot(p[0] - ring[(i + 1) % ring.length][0], p[1] - ring[(i + 1) % ring.length][1]) > 1e-6);
+}

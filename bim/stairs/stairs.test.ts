@@ -1,0 +1,104 @@
+import { beforeEach, describe, expect, test } from 'vitest';
+import { inPolygon, polygonArea, type Point } from '../../base/plane';
+import { op } from '../write/operation';
+import { savedText } from '../write/sample-model';
+import { placeDrawnFloor } from '../floors/floor-ops';
+import { changeLevel } from '../building/level-changes';
+import { followed } from '../building/rederive';
+import { openBuilding, type SampleBuilding } from '../building/sample-building';
+import { flightSide, STAIR_KINDS, stairLayout, type StairLayout, type StairShape } from './stair-layout';
+import { changeStair, placeStair, railSide, readStairs, removeStairs, SPIRAL_DEFAULTS, STAIR_CUT, STAIR_DEFAULTS, stairHeight, xformStairIn } from './stairs';
+
+const shape = (more: Partial<StairShape> = {}): StairShape => ({ ...STAIR_DEFAULTS, start: [0, 0], ...(more.kind === 'spiral' ? SPIRAL_DEFAULTS : {}), ...more });
+const laid = (more: Partial<StairShape> = {}, height = 2880) => stairLayout(shape(more), height) as StairLayout;
+
+describe('layouts', () => {
+  test.each(STAIR_KINDS.flatMap((kind) => (['left', 'right'] as const).map((turn) => [kind, turn] as const)))('every step of a %s stair turning %s is one riser up, beside the one before', (kind, turn) => {
+    const { pieces, riser, risers } = laid({ kind, turn });
+    const steps = pieces.flatMap((piece): { poly: Point[]; z: number }[] => (piece.kind === 'landing' ? [piece] : piece.treads));
+    expect(steps.map(({ z }) => Math.round(z / riser))).toEqual(Array.from({ length: risers - 1 }, (_, i) => i + 1));
+    for (const [i, { poly }] of steps.entries()) {
+      expect(polygonArea(poly)).toBeGreaterThan(0);
+      const next = steps[i + 1]?.poly;
+      const near = (p: Point, q: Point) => Math.hypot(p[0] - q[0], p[1] - q[1]) < 1;
+      // neighbours share a corner, or the smaller one's corner lies on the landing's edge
+      if (next) expect(poly.some((p) => next.some((q) => near(p, q))), `step ${i}`).toBe(true);
+    }
+  });
+  test('risers are as high as allowed, and the flight as long as its steps', () => {
+    const { risers, riser, walk } = laid({}, 2700);
+    expect([risers, riser, walk[1]]).toEqual([15, 180, [14 * 270, 0]]);
+  });
+  test('an L turns at a landing as wide as the stair, to the side that it is told', () => {
+    const end = (turn: 'left' | 'right') => laid({ kind: 'l', turn }).walk.at(-1)!.map(Math.round);
+    expect([end('left')[1], end('right')[1]]).toEqual([500 + 7 * 270, -(500 + 7 * 270)]);
+  });
+  test.each([[{ width: 200 }, 2800, 'width'], [{}, 20, 'height'], [{ kind: 'l' }, 400, 'few'], [{ tread: 10 }, 2800, 'step'], [{}, 20_000, 'long']] as const)('%j up %d mm is refused', (more, height, why) =>
+    expect(stairLayout(shape(more), height)).toEqual({ error: `res.err.stair.${why}` }));
+  test('a flight stands on the floor and is as thick as asked above it', () => {
+    const layout = laid();
+    const [flight] = layout.pieces;
+    if (flight.kind !== 'flight') throw new Error();
+    const side = flightSide(flight, layout, 150);
+    expect(Math.min(...side.map(([, y]) => y))).toBeGreaterThanOrEqual(0);
+    expect(inPolygon(side, [2000, (2000 / 270) * 180 - 100])).toBe(true);
+    expect(inPolygon(side, [2000, (2000 / 270) * 180 - 250])).toBe(false);
+  });
+});
+
+test("a railing's posts stand on steps", () => {
+  // the second post stands on the third of four steps of 270 by 180 mm
+  const side = railSide(1080, 720, [0, 0.5]);
+  expect(side.filter(([, y]) => y <= 360)).toEqual([[0, 0], [40, 0], [540, 360], [580, 360]]);
+  expect(polygonArea(side)).toBeGreaterThan(0);
+});
+
+describe('in the model', () => {
+  let house: SampleBuilding;
+  const commit = (operation: Parameters<typeof followed>[0]) => house.editor.modelChange(followed(operation));
+  const count = (name: string) => house.w().index.ofType(name).length;
+  beforeEach(async () => {
+    house = await openBuilding([0, 2800, 5600]);
+  });
+
+  test('a stair climbs to the next level, opens its floor, follows it, and goes without a trace', () => {
+    const [ground, first] = house.levels();
+    commit(placeDrawnFloor({ storey: first.guid, points: [[-9000, -9000], [9000, -9000], [9000, 9000], [-9000, 9000]] }));
+    const lines = () => savedText(house.w()).split('\n').sort();
+    const before = lines();
+    commit(placeStair({ storey: ground.guid, start: [0, 0] }));
+    const [{ guid, key }] = readStairs(house.w());
+    expect([count('IFCSTAIRFLIGHT'), count('IFCRAILING'), count('IFCOPENINGELEMENT')]).toEqual([1, 2, 1]);
+    commit(changeStair(guid, { kind: 'u', railings: 'left' }));
+    expect([count('IFCSTAIRFLIGHT'), count('IFCRAILING'), count('IFCOPENINGELEMENT')]).toEqual([2, 2, 1]);
+    commit(changeLevel(first.guid, { elevation: 3000 }));
+    expect(readStairs(house.w())[0].key).not.toBe(key);
+    commit(op((w) => xformStairIn(w, guid, { pt: ([x, y]) => [-x, y], ang: (angle) => 180 - angle, flip: true })));
+    expect(readStairs(house.w())[0]).toMatchObject({ turn: 'right', railings: 'right', angle: 180 });
+    commit(changeStair(guid, { top: 'rise', rise: 900 }));
+    expect(count('IFCOPENINGELEMENT')).toBe(0);
+    commit(removeStairs([guid]));
+    expect([count('IFCSTAIR'), count('IFCSTAIRFLIGHT'), count('IFCRAILING')]).toEqual([0, 0, 0]);
+    while (house.editor.changes.length > 1) house.editor.undo();
+    expect(lines()).toEqual(before);
+  });
+
+  test('a stair that passes a floor opens it where it comes through, and says what form it has', () => {
+    const [ground, first, second] = house.levels();
+    for (const { guid } of [first, second]) commit(placeDrawnFloor({ storey: guid, points: [[-9000, -9000], [19_000, -9000], [19_000, 9000], [-9000, 9000]] }));
+    commit(placeStair({ storey: ground.guid, start: [0, 0], topLevel: second.guid }));
+    const ends = house.w().index.ofType('IFCOPENINGELEMENT').map((id) => String(house.w().readPset(id, STAIR_CUT)?.Points).split(/[;,]/).map(Number)).map((all) => [Math.min(...all.filter((_, i) => i % 2 === 0)), Math.max(...all.filter((_, i) => i % 2 === 0))]);
+    expect(ends).toEqual([[810, 4860], [5130, 8370]]);
+    const form = () => house.w().read.enm(house.w().read.a(readStairs(house.w())[0].id, 'PredefinedType'));
+    expect(form()).toBe('STRAIGHT_RUN_STAIR');
+    commit(changeStair(readStairs(house.w())[0].guid, { kind: 'u' }));
+    expect(form()).toBe('HALF_TURN_STAIR');
+  });
+
+  test('what a stair climbs to', () => {
+    const levels = house.levels();
+    const up = (more = {}, storey = levels[0].id) => stairHeight({ ...STAIR_DEFAULTS, ...more }, storey, levels);
+    expect([up().height, up({ topLevel: levels[2].guid }).height, up({ top: 'rise', rise: 900 })]).toEqual([2800, 5600, { height: 900, top: null }]);
+    expect(up({ fixedHeight: 1000 }, levels[2].id)).toEqual({ height: 1000, top: null });
+  });
+});
