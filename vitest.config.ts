@@ -3,7 +3,7 @@ import { defineConfig } from 'vitest/config';
 export default defineConfig({
   test: {
     include: [
-      '{base,formats,engines,shell,host,bim,drafting,page}/**/*.test.ts',
+      '{base,formats,engines,shell,host,bim,drafting,modeller,addons,page}/**/*.test.ts',
       'scripts/*.test.js',
       'tests/corpus/**/*.test.ts',
     ],

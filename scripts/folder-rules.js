@@ -15,7 +15,9 @@ const floors = {
   host: ['formats', 'base'],
   bim: ['shell', 'formats', 'engines', 'base'],
   drafting: ['shell', 'formats', 'engines', 'base'],
-  page: ['bim', 'drafting', 'shell', 'formats', 'engines', 'base'],
+  modeller: ['shell', 'formats', 'engines', 'base'],
+  addons: ['shell', 'formats', 'engines', 'base'],
+  page: ['bim', 'drafting', 'modeller', 'addons', 'shell', 'formats', 'engines', 'base'],
 };
 
 /// One message for each broken rule, in the order of the files.

@@ -9,7 +9,7 @@ import { join, relative, sep } from 'node:path';
 import { parseSync, type ESTree, type HtmlTagDescriptor, type Plugin } from 'vite';
 import type { Text, Texts } from '../../base/texts';
 
-const FLOORS = ['page', 'shell', 'bim', 'drafting'];
+const FLOORS = ['page', 'shell', 'bim', 'drafting', 'modeller', 'addons'];
 
 /// What the first screen needs; everything else is read when the page has time for it.
 const EMBEDDED = /^(page|shell|bim\/app)\/(?!tips\/)/;
@@ -50,7 +50,7 @@ export function catalogue(root: string): Plugin {
     },
     transform(code, id) {
       const file = relative(root, id).split(sep).join('/');
-      if (!/^(page|shell|bim|drafting)\/.*\.ts$/.test(file)) return;
+      if (!/^(page|shell|bim|drafting|modeller|addons)\/.*\.ts$/.test(file)) return;
       const unknown = usedKeys(code).filter((key) => !(key in gathered.start) && !(key in gathered.more));
       if (!unknown.length) return;
       const fault = `${file} uses texts that no .texts.ts file defines: ${unknown.join(', ')}`;
