@@ -4,7 +4,8 @@ import { StoreyCut } from '../bim/plan/cut/storey-cut';
 import { WallPictures } from '../bim/walls/plan/wall-pictures';
 import { snapPoint, SnapIndex } from '../bim/plan/snap/snap';
 import { BatchBuilder } from '../bim/model/batches';
-import type { LoadedModel, Piece } from '../bim/model/types';
+import type { LoadedModel } from '../bim/model/types';
+import type { Piece } from '../bim/ifc/meshes';
 import type { Wall } from '../bim/walls/wall';
 import { timed } from './tools/timed';
 

@@ -2,7 +2,6 @@
 /// and how many rooms it writes again.
 
 import type { Point } from '../base/plane';
-import { followed } from '../bim/building/rederive';
 import { readRooms } from '../bim/spaces/spaces';
 import { openBuilding, type SampleBuilding } from '../bim/building/sample-building';
 import { settleFor } from '../bim/walls/settle';
@@ -63,12 +62,10 @@ function moveWall({ house, storey, walls }: Built, round: number): Iterable<numb
   const { guid, a, b } = walls[(round * 37) % walls.length];
   const moved = ([x, y]: Point): Point => [x + 100, y];
   const { journal } = house.editor.modelChange(
-    followed(
-      op((w) => {
-        updateWall(w, guid, { a: moved(a), b: moved(b) }, { carryJoined: false });
-        settleFor(w, [storey], [guid]);
-      }),
-    ),
+    op((w) => {
+      updateWall(w, guid, { a: moved(a), b: moved(b) }, { carryJoined: false });
+      settleFor(w, [storey], [guid]);
+    }),
   );
   return journal.before.keys();
 }

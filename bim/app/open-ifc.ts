@@ -17,23 +17,13 @@ import { expectIfc } from '../ifc/worker/open-async';
 import { IfcEditor } from '../model/editor';
 import { IfcModel } from '../model/ifc-model';
 import { KEY_SPAN, type LoadedModel } from '../model/types';
-import { deriveAfter } from './derived';
+import { deriveAfter } from '../building/rederive';
 import { hasLengthUnit, hasRecords, lengthUnitOf, stateLengthUnit } from '../model/length-unit';
-import type { HalvynContext, ModelEntry } from '../core/state';
+import type { HalvynContext, ModelEntry, OpenSource } from '../core/state';
 
 const MOST_NOTES = 50;
 const WIDEST = 5; // km that a building may measure before its unit is doubted
 const MOST_MODELS = 16; // element keys have room for so many
-
-export interface OpenSource {
-  name: string;
-  file?: HostFile | null;
-  recovered?: boolean;
-  link?: boolean;
-  layers?: Resolve; // finds what an IFCX file imports
-  /// Clears away what the model takes the place of. Called when it is read, so that nothing is lost when it isn't.
-  instead?: () => Promise<void>;
-}
 
 /// Gives nothing when the person declined or stopped the opening.
 export async function openIfcModel(app: HalvynContext, given: Uint8Array, source: OpenSource): Promise<ModelEntry | null> {

@@ -3,7 +3,8 @@
 /// in such batches, so that their number stays that of the colours in use.
 
 import { BatchBuilder } from '../model/batches';
-import type { ModelBatch, Piece } from '../model/types';
+import type { ModelBatch } from '../model/types';
+import type { Piece } from '../ifc/meshes';
 import { mul, scaling } from '../ifc/geometry/math';
 import { nextTurn } from '../ifc/api';
 import { place } from '../ifc/worker/place';

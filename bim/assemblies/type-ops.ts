@@ -3,8 +3,8 @@
 import { refuse } from '../../base/refusal';
 import { op } from '../write/operation';
 import type { ModelWriter } from '../write/writer';
-import { changeDrawnFloorIn, readDrawnFloors } from '../floors/drawn-floors';
-import { readDerived, syncDerived, updateDerived } from '../spaces/derive';
+import { followStoreys } from '../model/following';
+import { laidElements, updateLaid } from './laid';
 import { assignType, elementType, kindOfKey, leaveTypes, typeTotal, writeType, type ElementKind, type ElementType } from './element-types';
 
 export interface TypedElement {
@@ -16,13 +16,8 @@ export interface TypedElement {
 }
 
 /// All elements that can have a layered type.
-export function typedElements(w: ModelWriter): TypedElement[] {
-  const { floors, roofs, ceilings } = readDerived(w);
-  const of = (kind: ElementKind, all: readonly { id: number; guid: string; typeKey: string }[]) =>
-    all.map(({ id, guid, typeKey }): TypedElement => ({ id, guid, kind, typeKey }));
-  const drawn = of('floor', readDrawnFloors(w)).map((each) => ({ ...each, drawn: true as const }));
-  return [...of('floor', floors), ...drawn, ...of('roof', roofs), ...of('ceiling', ceilings)];
-}
+export const typedElements = (w: ModelWriter): TypedElement[] =>
+  laidElements(w).flatMap(({ kind, typeKey = '', id, guid, drawn }) => (kind === 'room' ? [] : [{ id, guid, kind, typeKey, ...(drawn && { drawn }) }]));
 
 export interface SwappedTypes {
   changed: number;
@@ -55,15 +50,7 @@ function retype(w: ModelWriter, elements: readonly TypedElement[], key: string):
 
 /// Writes the elements again with their new thickness, and what follows them.
 function settleTyped(w: ModelWriter, elements: readonly TypedElement[], changes: { typeKey: string; thickness?: number }): void {
-  const storeys = new Set<number>();
-  for (const { guid, drawn } of elements) {
-    if (drawn) changeDrawnFloorIn(w, guid, changes);
-    else {
-      const { storey } = updateDerived(w, guid, changes);
-      if (storey !== null) storeys.add(storey);
-    }
-  }
-  for (const storey of storeys) syncDerived(w, storey);
+  followStoreys(w, elements.flatMap(({ guid }) => updateLaid(w, guid, changes).storey ?? []));
 }
 
 /// Writes a type. The elements that have it, and those it is given to, follow.

@@ -7,10 +7,9 @@ import { drawWalls } from '../walls/wall-ops';
 import { readWalls } from '../walls/wall-model';
 import { op } from '../write/operation';
 import { savedText } from '../write/sample-model';
-import { placeFloor } from '../spaces/derived-ops';
+import { placeFloor } from '../floors/place-floor';
 import { changeLevel, newLevel, removeLevel } from './level-changes';
 import { quantity } from '../write/quantities';
-import { followed } from './rederive';
 import { readDerived } from '../spaces/derive';
 import { placeTags } from '../spaces/room-ops';
 import { readTags } from '../spaces/tags';
@@ -21,7 +20,7 @@ const corners: Point[] = [[0, 0], [5000, 0], [5000, 4000], [0, 4000]];
 /// Two storeys of four walls each, bound to the level above, with a floor under each.
 async function house() {
   const sample = await openBuilding([0, 3000, 6000]);
-  const commit = (operation: Parameters<typeof followed>[0]) => sample.editor.modelChange(followed(operation));
+  const commit: typeof sample.editor.modelChange = (operation) => sample.editor.modelChange(operation);
   const lines = () => savedText(sample.w()).split('\n').sort();
   const empty = lines();
   const [ground, first, roof] = sample.levels();

@@ -1,70 +1,130 @@
-/// The pass that runs inside every change after the edit itself. It brings the elements into step that hang on
-/// others across storeys, in an order in which each step finds what it needs settled. A step costs next to
-/// nothing in a model without its elements, and writes only what differs.
+/// Rooms, joins, levels and all that hangs on others follow every change of the model, whoever makes it: the drawing
+/// tools, the properties panel, a sheet, an add-on. What follows belongs to the same undo step. Storeys that the
+/// change has settled itself are left alone, and each step writes only what differs.
 
-import { hiddenFor } from '../model/design-options';
-import { WALL_CLASSES } from '../walls/wall-model';
-import { mergeJournals } from '../write/journal';
-import type { ModelHandle, Operation, OpResult } from '../write/operation';
-import { ModelWriter } from '../write/writer';
+import { membership, SETS_PSET } from '../model/design-options';
+import { steps, syncSpaces } from '../model/following';
+import { readLevels } from '../model/levels';
+import { nameOfCode } from '../ifc/schema';
+import type { LineObject, LineValue } from '../ifc/types';
+import { settleFor } from '../walls/settle';
+import type { Journal } from '../write/journal';
+import { refOf, refsOf } from '../write/lines';
+import type { ModelWriter } from '../write/writer';
+import '../floors/floor-surfaces';
+import '../roofs/roof-surfaces';
+import '../roofs/roof-windows';
 import { syncFloorFalls } from '../floors/falls/falls';
 import { syncFloorAreas } from '../floors/floor-areas';
 import { syncHatches } from '../floors/hatches';
 import { syncHeadroomCuts } from '../floors/headroom';
 import { syncOpenings } from '../floors/shafts';
+import { derivedSince } from '../spaces/derived-at';
+import { syncTags } from '../spaces/derive';
 import { syncFormulaTags } from '../spaces/tags';
-import { settle } from './settle';
+import { regenAll } from './regen-all';
 import { syncSweeps } from './sweeps/sweeps';
 
-type Step = (w: ModelWriter) => unknown;
-const nothing: Step = () => undefined;
+Object.assign(steps, {
+  floorAreas: syncFloorAreas,
+  hatches: syncHatches,
+  openings: syncOpenings,
+  headroomCuts: syncHeadroomCuts,
+  floorFalls: syncFloorFalls,
+  sweeps: syncSweeps,
+  formulaTags: syncFormulaTags,
+});
 
-/// The steps by name, in their order. Features that build on the rooms and floors put theirs in place.
-export const steps = {
-  groups: nothing, // model groups, with the storeys they touched
-  bounds: nothing, // separators and area boundaries that follow something beside their storey's walls
-  halfWalls: nothing,
-  floorAreas: syncFloorAreas as Step, // before the openings: an area's cut is one
-  hatches: syncHatches as Step,
-  openings: syncOpenings as Step, // with the net quantities of what they cut
-  headroomCuts: syncHeadroomCuts as Step, // when the floors above are as they will stay
-  floorFalls: syncFloorFalls as Step,
-  cutters: nothing,
-  sweeps: syncSweeps as Step, // after the others: they are trimmed by all of them
-  formulaTags: syncFormulaTags as Step,
-};
-
-export function syncSpaces(w: ModelWriter): { groups: unknown; bounds: unknown; openings: unknown } {
-  const results = Object.fromEntries(Object.entries(steps).map(([name, step]) => [name, step(w)]));
-  return { groups: results.groups, bounds: results.bounds, openings: results.openings };
-}
-
-/// Finds rooms again where walls came into force or went out of it with their design option.
-function settleOptions(w: ModelWriter, before: ReadonlySet<string>): void {
-  const after = hiddenFor(w);
-  if (!before.size && !after.size) return;
-  const changed = [...before].filter((guid) => !after.has(guid)).concat([...after].filter((guid) => !before.has(guid)));
-  const storeys = new Set(changed.flatMap((guid) => {
-    const id = w.byGuid(guid);
-    return id !== null && WALL_CLASSES.includes(w.file.type(id) ?? '') ? (w.storeyOf(id) ?? []) : [];
-  }));
-  if (!storeys.size) return;
-  settle(w, storeys);
-  syncSpaces(w);
-}
-
-/// An operation with the pass after it, as one change. Whoever commits an operation commits this.
-export function followed<R extends OpResult>(operation: Operation<R>): Operation<R> {
-  return (editor: ModelHandle) => {
-    if (editor.mid === null) throw new Error('No model is open.');
-    const w = new ModelWriter(editor.W, editor.api, editor.mid);
-    const before = hiddenFor(w);
-    const { result, journal } = w.run(() => {
-      const result = operation(editor);
+/// What every editor of the application runs after a change that began at a version of the file. What can't be
+/// derived in a damaged file stays as it is; the change itself stands.
+export function deriveAfter(w: ModelWriter, journal: Journal, since: number): void {
+  const { storeys, rooms, levels } = touchedBuilding(w, journal);
+  try {
+    w.run(() => {
+      const pending = (ids: Iterable<number>) => [...ids].filter((id) => w.file.type(id) === 'IFCBUILDINGSTOREY' && !derivedSince(w.file, id, since));
+      if (levels && pending(readLevels(w).map(({ id }) => id)).length) regenAll(w);
+      else if (pending(storeys).length) settleFor(w, pending(storeys));
+      for (const storey of pending(rooms)) syncTags(w, storey);
       syncSpaces(w);
-      settleOptions(w, before);
-      return { result };
     });
-    return { ...result, journal: mergeJournals(result.journal, journal) };
+  } catch (error) {
+    console.error('What hangs on the changed elements could not be derived again.', error);
+  }
+}
+
+/// Elements that bound rooms or are laid by them.
+const BOUNDS = /^IFC(WALL|CURTAINWALL|SLAB|ROOF|COVERING|VIRTUALELEMENT)/;
+/// Elements that cut others, on whatever storey.
+const CUTS = /^IFC(OPENING|STAIR|RAMP)/;
+/// The sets in which such elements keep what their shapes follow from.
+const SETS = /^Orvane_(Wall|WallType|Level|RoomFloor|RoomBoundary|Floor|FloorOpening|FloorFalls|Ceiling|Roof|Shaft|SlabOpening|Hatch|Curtain|DesignOption)$/;
+/// Lines that say nothing of sizes.
+const PLAIN = /^IFC(STYLEDITEM|PRESENTATION|MATERIAL$|OWNERHISTORY|REPRESENTATIONMAP|ELEMENTQUANTITY|QUANTITY|PHYSICAL|RELASSOCIATES(CLASS|DOC|LIB|APP)|RELASSIGNS)/;
+
+interface TouchedBuilding {
+  storeys: Set<number>; // on which something moved that bounds rooms
+  rooms: Set<number>; // storeys with rooms that read otherwise now
+  levels: boolean;
+  cuts: boolean;
+}
+
+function touchedBuilding(w: ModelWriter, { created, before }: Journal): TouchedBuilding {
+  const { api, file, index, mid, read } = w;
+  const { schema } = file;
+  const touched: TouchedBuilding = { storeys: new Set(), rooms: new Set(), levels: false, cuts: false };
+  const seen = new Set<number>();
+  const open: number[] = [];
+  const visit = (ids: Iterable<number>) => {
+    for (const id of ids) if (!seen.has(id) && seen.add(id)) open.push(id);
   };
+  const refsIn = (line: LineObject | null) => new Set(Object.values(line ?? {}).flatMap((value) => [refOf(value as LineValue) ?? [], refsOf(value as LineValue)].flat()));
+  const typeOf = (id: number) => file.type(id) ?? nameOfCode(before.get(id)?.type ?? 0) ?? '';
+  const element = (id: number, storey: () => number | null) => {
+    const type = typeOf(id);
+    const add = (to: Set<number>) => {
+      const on = storey();
+      if (on !== null) to.add(on);
+    };
+    if (type === 'IFCBUILDINGSTOREY') touched.levels = true;
+    else if (type === 'IFCSPACE') add(touched.rooms);
+    else if (BOUNDS.test(type)) add(touched.storeys);
+    else if (CUTS.test(type)) touched.cuts = true;
+  };
+
+  visit(created);
+  for (const [id, line] of before) {
+    const type = typeOf(id);
+    const now = file.has(id) ? api.GetLine(mid, id) : null;
+    if (schema.isA(type, 'IFCRELATIONSHIP')) {
+      // long lists of elements change by one or two; the others have nothing to do with it
+      const [was, is] = [refsIn(line), refsIn(now)];
+      const changed = [...was, ...is].filter((each) => was.has(each) !== is.has(each));
+      const storey = refOf((line.RelatingStructure ?? line.RelatingObject) as LineValue);
+      for (const each of changed) {
+        if (file.has(each)) visit([each]);
+        else element(each, () => storey);
+      }
+    } else if (schema.isA(type, 'IFCPRODUCT')) {
+      const moved = ['ObjectPlacement', 'Representation', 'Elevation'].some((name) => name in line && JSON.stringify(line[name]) !== JSON.stringify(now?.[name]));
+      if (moved || type === 'IFCSPACE') visit([id]);
+    } else {
+      visit([id]);
+    }
+  }
+
+  while (open.length) {
+    const id = open.pop()!;
+    const type = file.type(id);
+    if (!type || PLAIN.test(type)) continue;
+    if (schema.isA(type, 'IFCPRODUCT')) element(id, () => w.storeyOfId(id));
+    else if (type === 'IFCPROPERTYSET') {
+      const name = read.str(read.a(id, 'Name')) ?? '';
+      // another option in force shows other walls
+      if (name === SETS_PSET) visit(membership(w).keys());
+      else if (SETS.test(name)) visit(index.users(id));
+    }
+    else if (schema.isA(type, 'IFCRELATIONSHIP')) visit(read.refs(read.a(id, 'RelatedObjects')));
+    else visit(index.users(id));
+  }
+  return touched;
 }

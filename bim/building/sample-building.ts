@@ -4,6 +4,7 @@ import { IfcEditor } from '../model/editor';
 import * as IfcEngine from '../ifc/engine';
 import { guid, openIfc } from '../write/sample-model';
 import { ModelWriter } from '../write/writer';
+import { deriveAfter } from './rederive';
 import { addLevel, readLevels, type Level } from '../model/levels';
 
 export const emptyBuilding = (unit = '.MILLI.') => `
@@ -31,5 +32,7 @@ export async function openBuilding(elevations: readonly number[], { unit, schema
   const { api, mid } = await openIfc(emptyBuilding(unit), schema);
   const w = () => new ModelWriter(IfcEngine, api, mid);
   w().run((run) => elevations.forEach((elevation, i) => void addLevel(run, { name: `Level ${i}`, elevation, guid: guid(`level${i}`) })));
-  return { editor: new IfcEditor(IfcEngine, { api, modelID: mid }), w, levels: () => readLevels(w()) };
+  const editor = new IfcEditor(IfcEngine, { api, modelID: mid });
+  editor.derive = deriveAfter;
+  return { editor, w, levels: () => readLevels(w()) };
 }

@@ -3,14 +3,15 @@ import type { Point } from '../../base/plane';
 import { drawWalls } from '../walls/wall-ops';
 import * as IfcEngine from '../ifc/engine';
 import { ModelWriter } from '../write/writer';
-import { placeCeilings, placeFloor } from '../spaces/derived-ops';
+import { placeCeilings } from '../floors/ceilings/place-ceilings';
+import { placeFloor } from '../floors/place-floor';
 import { setFalls } from '../floors/falls/falls';
 import { readDrawnFloors } from '../floors/drawn-floors';
 import { placeFloorArea } from '../floors/floor-areas';
 import { addFloorOpening, placeDrawnFloor } from '../floors/floor-ops';
 import { placeHatch } from '../floors/hatches';
 import { placeShaft } from '../floors/shafts';
-import { followed, syncSpaces } from './rederive';
+import { syncSpaces } from '../model/following';
 import { regenAll } from './regen-all';
 import { startingProfiles } from '../walls/profiles';
 import { placeRamp } from '../stairs/ramps/ramps';
@@ -29,7 +30,7 @@ const rect = (x0: number, y0: number, x1: number, y1: number): Point[] => [[x0, 
 
 test.each(['IFC2X3', 'IFC4', 'IFC4X3_ADD2'])('everything that can be built is whole in %s, and reads the same once saved', async (schema) => {
   const house = await openBuilding([0, 3000], { schema, unit: '$' });
-  const commit = (operation: Parameters<typeof followed>[0]) => house.editor.modelChange(followed(operation));
+  const commit: typeof house.editor.modelChange = (operation) => house.editor.modelChange(operation);
   const [{ guid: storey }, { guid: above }] = house.levels();
   const corners = rect(0, 0, 8000, 6000);
   commit(drawWalls({ storey, segs: corners.map((a, i) => ({ a, b: corners[(i + 1) % 4] })), typeKey: 'generic-200', topLevel: above }));

@@ -13,7 +13,7 @@ import { nextTurn } from '../ifc/api';
 import { mul, type Matrix } from '../ifc/geometry/math';
 import { getDisplayUnits, lenMark } from '../core/units';
 import type { Point3 } from '../view3d/measure/measure';
-import { ModelWriter } from '../write/writer';
+import { writerOf } from '../core/writer-of';
 import { createCloudBar, type CloudBar, type Slice, type SliceAxis } from './cloud-bar-ui';
 import { type Crop, loadCrop, readCloudCrop, sameCrop, saveCrop, setCloudCrop } from './crop';
 import { mountCrop, type CropUi } from './crop-ui';
@@ -324,7 +324,6 @@ export function installClouds(app: HalvynContext, hooks: CloudHooks): CloudsUi {
 
   // ---- its crop box
 
-  const writerOf = ({ editor, ifc }: ModelEntry) => new ModelWriter(editor.W, ifc.api, ifc.mid);
 
   function startCrop(): void {
     if (!shown) return;

@@ -36,9 +36,7 @@ import type { EditorChange, IfcEditor } from '../model/editor';
 import type { IfcModel } from '../model/ifc-model';
 import type { ModelTree } from '../model/tree';
 import type { LoadedModel } from '../model/types';
-import type { WallSettings } from '../walls/tools/wall-tool';
-import type { Viewer3D } from '../view3d/viewer';
-import type { OpenSource } from '../app/open-ifc';
+import type { Resolve } from '../ifc/forms/as-step';
 import type { Touched } from '../model/touched';
 
 /// One open model. `mi` is the lowest index that no other open entry holds; it never changes while the
@@ -57,8 +55,19 @@ export interface ModelEntry {
   recovered?: boolean; // brought back from a copy and not saved since
 }
 
+/// Where the bytes of a model come from.
+export interface OpenSource {
+  name: string;
+  file?: HostFile | null;
+  recovered?: boolean;
+  link?: boolean;
+  layers?: Resolve; // finds what an IFCX file imports
+  /// Clears away what the model takes the place of. Called when it is read, so that nothing is lost when it isn't.
+  instead?: () => Promise<void>;
+}
+
+/// Rooms add the fields that they keep: the 3D view, the plan editor.
 export interface State {
-  viewer: Viewer3D;
   mode: 'ifc' | 'dwg' | null; // what kind of document is shown
   active: ModelEntry | null;
   // copied from the active entry, for the many readers that only know one model
@@ -73,7 +82,6 @@ export interface State {
   pickToken: number; // raised whenever the selection is reset, so that late answers are dropped
   tree: ModelTree | null; // of the active model
   workspace: Workspace | null;
-  wallSettings?: WallSettings; // what the wall tool draws with
 }
 
 /// What the application tells its features. Listeners run in the order in which they came.

@@ -2,7 +2,7 @@
 
 import { dispose, type Dispose } from '../../base/dispose';
 import type { HalvynContext } from '../core/state';
-import { steps } from '../building/rederive';
+import { steps } from '../model/following';
 import { installBuildings } from './buildings/add-building-ui';
 import { installClipboard } from './clipboard/install';
 import { syncCutters } from './cutters/cutter-sync';

@@ -4,6 +4,7 @@
 import { angleOf, anticlockwise, direction, perimeterOf, polygonArea, sub, type Point, type Polygon } from '../../base/plane';
 import { refuse } from '../../base/refusal';
 import { t } from '../../shell/texts/i18n';
+import { addLaid } from '../assemblies/laid';
 import type { ModelWriter } from '../write/writer';
 import { addElement, elementsOf, predefinedType, setBody } from '../write/elements';
 import { choice, fieldRows, identifier, inUse, label, length, ownSet, points, readFields, size } from '../write/own-sets';
@@ -131,6 +132,8 @@ export function changeDrawnFloorIn(w: ModelWriter, guid: string, { frame, ...cha
   writeFloorShape(w, floor);
   return { id, ids: [id] };
 }
+
+addLaid<DrawnFloor, DrawnFloorChanges>({ kind: 'floor', drawn: true, read: readDrawnFloors, change: (w, { guid }, changes) => void changeDrawnFloorIn(w, guid, changes), carrier: () => null });
 
 /// Writes a floor's body, and its quantities without its openings, from the record.
 export function writeFloorShape(w: ModelWriter, floor: DrawnFloor): void {

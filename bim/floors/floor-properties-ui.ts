@@ -3,13 +3,13 @@
 import type { PropertyRow, SectionContent } from '../core/state';
 import { fmtPitch, parsePitch } from '../core/units';
 import type { DrawKit } from '../plan/draw/kit';
-import type { Ceiling } from './ceilings/ceilings';
+import { changeCeilings, type Ceiling } from './ceilings/ceilings';
 import { stretchRows, type CeilingSettings } from './ceilings/stretch-ui';
-import { changeDerived } from '../spaces/derived-ops';
 import { bodyOutline } from '../write/elements';
 import { rowsOf, type Rows } from '../plan/tools/rows-ui';
 import { levelsBeside } from '../model/levels';
-import type { Roof, RoofChanges } from '../roofs/roofs';
+import { changeRoofs, type Roof, type RoofChanges } from '../roofs/roofs';
+import { changeFloors } from './loop-floors';
 import { typeRows } from '../assemblies/type-rows-ui';
 import { changeFloorArea } from './floor-areas';
 import type { DrawnFloor, DrawnFloorChanges } from './drawn-floors';
@@ -66,13 +66,13 @@ export function floorSections(kit: DrawKit, { floors, falls }: { floors: readonl
   const laid = all(derived.floors);
   if (laid.length) {
     const w = kit.writer();
-    const build = free(laid) ? framingRows(kit, laid, ({ id }) => bodyOutline(w, id), ({ guid }, changes) => changeDerived(guid, changes)) : [];
+    const build = free(laid) ? framingRows(kit, laid, ({ id }) => bodyOutline(w, id), ({ guid }, changes) => changeFloors(guid, changes)) : [];
     const type = typeRows(kit, 'floor', laid);
     return [{ id: 'Orvane_FloorFrame', title: t('floor.kind'), element: type.element, rows: [type.row, ...build] }];
   }
   const roofs = all(derived.roofs);
   if (roofs.length) {
-    const rows = rowsOf<Roof, RoofChanges>(kit, roofs, t('model.roof'), ({ guid }, changes) => changeDerived(guid, changes));
+    const rows = rowsOf<Roof, RoofChanges>(kit, roofs, t('model.roof'), ({ guid }, changes) => changeRoofs(guid, changes));
     const pitch = { ...rows.text('roof.pitch', (one) => fmtPitch(one.pitch, units), (text) => ({ pitch: parsePitch(text) || 0 })) };
     const type = typeRows(kit, 'roof', roofs);
     return [{
@@ -90,7 +90,7 @@ export function floorSections(kit: DrawKit, { floors, falls }: { floors: readonl
   }
   const ceilings = all(derived.ceilings);
   if (ceilings.length) {
-    const rows = rowsOf<Ceiling, CeilingSettings>(kit, ceilings, t('model.ceiling'), ({ guid }, changes) => changeDerived(guid, changes));
+    const rows = rowsOf<Ceiling, CeilingSettings>(kit, ceilings, t('model.ceiling'), ({ guid }, changes) => changeCeilings(guid, changes));
     const type = typeRows(kit, 'ceiling', ceilings);
     return [{
       id: 'Orvane_Ceiling',

@@ -4,7 +4,7 @@ import { loopAt, type PlanLoop } from '../../base/loops';
 import type { Point } from '../../base/plane';
 import { iconNames } from '../../shell/icons/icon';
 import { h } from '../../shell/look/h';
-import { placeFloor } from '../spaces/derived-ops';
+import { placeFloor } from './place-floor';
 import { firstLength } from '../plan/tools/first-lengths';
 import { lengthInput, optionField, selectInput } from '../plan/draw/fields';
 import type { DrawExtension, DrawKit, OverlayRecord } from '../plan/draw/kit';

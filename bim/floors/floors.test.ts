@@ -1,7 +1,6 @@
 import { beforeEach, describe, expect, test } from 'vitest';
 import type { Point, Polygon } from '../../base/plane';
 import { quantity } from '../write/quantities';
-import { followed } from '../building/rederive';
 import { openBuilding, type SampleBuilding } from '../building/sample-building';
 import { readDrawnFloors } from './drawn-floors';
 import { outlineProblem, simplify } from '../plan/geometry/floor-outline';
@@ -13,7 +12,7 @@ import { changeShaftOp, placeShaft, readShafts, removeShaftsOp } from './shafts'
 
 let house: SampleBuilding;
 const rect = (x0: number, y0: number, x1: number, y1: number): Point[] => [[x0, y0], [x1, y0], [x1, y1], [x0, y1]];
-const commit = (operation: Parameters<typeof followed>[0]) => house.editor.modelChange(followed(operation));
+const commit: typeof house.editor.modelChange = (operation) => house.editor.modelChange(operation);
 const floors = () => readDrawnFloors(house.w());
 const level = (n: number) => house.levels()[n].guid;
 const nets = () => floors().map(({ id }) => quantity(house.w(), id, 'Qto_SlabBaseQuantities', 'NetArea', 'area')! / 1e6);

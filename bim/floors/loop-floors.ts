@@ -5,6 +5,7 @@ import { labelPoint, loopAt, type PlanLoop } from '../../base/loops';
 import { polygonArea, type Point } from '../../base/plane';
 import { refuse } from '../../base/refusal';
 import { t } from '../../shell/texts/i18n';
+import { addLaid, changeLaid } from '../assemblies/laid';
 import type { ModelWriter } from '../write/writer';
 import { addElement, bodyOutline, elementsOf, setBody } from '../write/elements';
 import { kept, setLines } from '../write/kept';
@@ -79,6 +80,9 @@ export function changeLoopFloor(w: ModelWriter, floor: LoopFloor, { frame, ...ch
   w.upsertPset(floor.id, FLOOR_PSET, fieldRows(w, FIELDS, changes));
   if (frame !== undefined) writeFramePset(w, floor.id, frame);
 }
+
+addLaid<LoopFloor, FloorChanges>({ kind: 'floor', read: readLoopFloors, change: changeLoopFloor });
+export const changeFloors: (guids: string | readonly string[], changes: FloorChanges) => ReturnType<typeof changeLaid> = changeLaid;
 
 const loopsFor = (floor: Pick<LoopFloor, 'mode'>, loops: StoreyLoops) => (floor.mode === 'building' ? loops.outlines : loops.rooms);
 

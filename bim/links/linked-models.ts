@@ -7,7 +7,8 @@ import type { HalvynContext, ModelEntry } from '../core/state';
 import { invert, mul, type Matrix } from '../ifc/geometry/math';
 import { viewerToModel } from '../plan/scene/storey-plans';
 import { readGeoref } from '../site/georef/ifc-geo';
-import { ModelWriter } from '../write/writer';
+import { writerOf } from '../core/writer-of';
+import type { ModelWriter } from '../write/writer';
 import { mapMatrix, readLinks, type Georeference, type ModelLink } from './model-links';
 
 declare module '../core/state' {
@@ -33,8 +34,6 @@ interface Link {
   file: HostFile;
   entry: ModelEntry | null;
 }
-
-export const writerOf = ({ editor, ifc }: ModelEntry): ModelWriter => new ModelWriter(editor.W, ifc.api, ifc.mid);
 
 export function linkedModels(app: HalvynContext): LinkedModels {
   const { models, ST } = app;

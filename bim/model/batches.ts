@@ -3,7 +3,8 @@
 /// element where its triangles are. Data lives in growing typed arrays; nothing is made per vertex.
 
 import { runThrough, type Steps } from '../../base/slices';
-import { OTHER, type ModelBatch, type Piece, type Rgba } from './types';
+import { OTHER, type ModelBatch } from './types';
+import type { Piece, Rgba } from '../ifc/meshes';
 
 /// No batch takes a new element past this many triangles, so none outgrows one draw and one picking tree.
 export const BATCH_TRIS = 250_000;

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
 import type { Point } from '../../base/plane';
-import { followed, steps } from '../building/rederive';
+import { steps } from '../model/following';
 import { openBuilding, type SampleBuilding } from '../building/sample-building';
 import { readPlanViews, setPlanView } from '../views/records/plan-views';
 import { readWalls } from '../walls/wall-model';
@@ -10,7 +10,7 @@ import { guid, savedText } from '../write/sample-model';
 import { acceptPrimary, addOption, addSet, hiddenFor, markMade, membership, options, readSets, removeOption, renameOption, SETS_PSET, toMain, toOption } from './design-options';
 
 let house: SampleBuilding;
-const run = <R extends OpResult>(operation: Operation<R>) => house.editor.modelChange(followed(operation), { label: 'x' });
+const run = <R extends OpResult>(operation: Operation<R>) => house.editor.modelChange(operation, { label: 'x' });
 const sets = () => readSets(house.w());
 const walls = () => readWalls(house.w()).map((wall) => wall.guid);
 const draw = (...ys: number[]) => run(drawWalls({ storey: guid('level0'), typeKey: 'generic-200', segs: ys.map((y) => ({ a: [0, y] as Point, b: [3000, y] as Point })), height: 2500 }));

@@ -3,13 +3,14 @@
 
 import { refuse } from '../../base/refusal';
 import type { IfcFile } from '../ifc/model';
-import { CALLOUTS_PSET } from '../views/records/callouts';
 import { parsed, readRows, recordOf, rowTexts, writeRows } from '../write/rows';
 import { op, type OpResult } from '../write/operation';
 import type { ModelWriter } from '../write/writer';
 
 export const SETS_PSET = 'Orvane_DesignOptions';
 export const MEMBER_PSET = 'Orvane_DesignOption';
+/// Where the project keeps callouts and view copies, which may show an option of their own.
+export const CALLOUTS_PSET = 'Orvane_Callouts';
 export const LIMITS = { sets: 50, options: 20 };
 const LONGEST = 60; // characters of a name
 

@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest';
 import { BatchBuilder } from './batches';
 import { batchEdges, batchEdgesAsync } from './edges';
-import type { ModelBatch, Piece } from './types';
+import type { ModelBatch } from './types';
+import type { Piece } from '../ifc/meshes';
 
 /// Triangles given by their corners, as one element each; every triangle has corners of its own.
 function batchOf(elements: number[][][]): ModelBatch {

@@ -9,7 +9,8 @@ import type { LineValue, SpatialNode, ValueRecord } from '../ifc/types';
 import { prepareLineIndex } from '../write/line-index';
 import { BatchBuilder } from './batches';
 import { restoreDrawnClasses } from './report-as';
-import { KEY_SPAN, type LoadedModel, type Piece, type Storey } from './types';
+import { KEY_SPAN, type LoadedModel, type Storey } from './types';
+import type { Piece } from '../ifc/meshes';
 
 export type EngineModule = typeof Engine;
 export { KEY_SPAN };

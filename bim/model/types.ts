@@ -1,12 +1,12 @@
 /// What an open model looks like to everything that draws it or counts in it. An element key names one
 /// element across all open models: the model's index times KEY_SPAN plus the element's STEP line number.
 
+import type { Rgba } from '../ifc/meshes';
+
 export const KEY_SPAN = 2 ** 28; // keys are 32-bit unsigned, so at most 16 models are open at once
 
 /// The storey of elements that lie in none.
 export const OTHER = -1;
-
-export type Rgba = [number, number, number, number]; // each 0 to 1
 
 /// Which triangles and vertices of a batch belong to which element, in the order the elements arrived.
 export interface ElementRuns {
@@ -44,16 +44,4 @@ export interface LoadedModel {
   classOf: Map<number, string>; // express id to class name, elements without triangles included
   types: { name: string; count: number }[];
   welds?: { drawn: number[] };
-}
-
-/// A placed mesh on its way from the geometry workers into the batches and the preview.
-export interface Piece {
-  id: number; // express id
-  color: Rgba;
-  pos: Float32Array;
-  nrm: Float32Array;
-  idx: Uint32Array;
-  pass: 0 | 1; // 1: spaces, which come last and are hidden at first
-  index: number; // of the element among `total`
-  total: number;
 }

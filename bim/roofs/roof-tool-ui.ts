@@ -7,7 +7,6 @@ import { iconNames } from '../../shell/icons/icon';
 import type { DrawExtension, DrawKit, OverlayRecord } from '../plan/draw/kit';
 import { together } from '../write/together';
 import { fmtPitch, lenMark } from '../core/units';
-import { changeDerived } from '../spaces/derived-ops';
 import { createOptions, fieldsOf, type OptionField } from '../plan/tools/options-ui';
 import { reading } from '../plan/tools/reading-ui';
 import { spotTool } from '../plan/tools/spot-tool-ui';
@@ -18,7 +17,7 @@ import { heightAt, ridgeLines } from './roof-geometry';
 import type { BuiltRoof } from './roof-plan';
 import { placeRoofOnWalls, wallsUpToGables } from './roof-on-walls';
 import { readShape } from './roof-shape';
-import { placeRoof, planOf, placedRoof, ROOF_DEFAULTS, roofsOver, type PlacedRoof } from './roofs';
+import { changeRoofs, placeRoof, planOf, placedRoof, ROOF_DEFAULTS, roofsOver, type PlacedRoof } from './roofs';
 
 const [roofIcon] = iconNames('roof');
 const PRESETS: readonly RoofPreset[] = ['gable-short', 'gable-long', 'hip', 'shed'];
@@ -119,7 +118,7 @@ export function roofPicture(kit: () => DrawKit): DrawExtension {
       const now = edgeKinds(outline.poly, walls, roof);
       const settings = new Map<string, EdgeSetting>(parseEdges(roof.edges));
       settings.set(edgeKey(now[at].wall, at), { kind: now[at].kind === 'gable' ? 'pitch' : 'gable' });
-      const change = changeDerived(roof.guid, { edges: formatEdges(settings) });
+      const change = changeRoofs(roof.guid, { edges: formatEdges(settings) });
       commit(together([change, wallsUpToGables(roof.guid)]), { label: t('model.roof'), verb: t('model.verb.changed'), select: [kb + roof.id] });
       return true;
     },

@@ -14,6 +14,7 @@ import { loopReader } from '../walls/loops/storey-loops';
 import { planMap } from '../model/storey-frames';
 import { pinGuard } from '../model/pins';
 import { op, type OpResult, type Operation } from '../write/operation';
+import { hanging } from '../walls/regen';
 import type { ModelWriter } from '../write/writer';
 import type { OpeningDetail } from '../walls/wall';
 import { openingParts } from '../walls/openings/bodies';
@@ -283,3 +284,5 @@ export function syncRoofWindows(w: ModelWriter): number {
     return wrote || !!error;
   }).length;
 }
+
+hanging.push(syncRoofWindows);

@@ -15,6 +15,7 @@ import {
 import { storeyLoops, type StoreyLoops } from '../walls/loops/storey-loops';
 import { planMap } from '../model/storey-frames';
 import { assignType, thicknessOf } from '../assemblies/element-types';
+import { addLaid, changeLaid } from '../assemblies/laid';
 import { edgeKinds, formatEdges, presetEdges, type EdgeKind, type RoofPreset } from './roof-edges';
 import { roofPlan, type BuiltRoof, type PlannedEdge } from './roof-plan';
 import { barrelBands, readShape, shapeOfPset, shapeRows, type RoofShape } from './roof-shape';
@@ -150,6 +151,10 @@ export function changeRoof(w: ModelWriter, roof: Roof, { shape, ...changes }: Ro
   const shaped = shape === undefined ? [] : shapeRows(w, readShape(shape));
   w.upsertPset(roof.id, ROOF_PSET, [...fieldRows(w, FIELDS, changes), ...shaped]);
 }
+
+/// A roof is derived with the walls that carry it.
+addLaid<Roof, RoofChanges>({ kind: 'roof', read: readRoofs, change: changeRoof, carrier: (w, { walls }) => w.byGuid(walls) });
+export const changeRoofs: (guids: string | readonly string[], changes: RoofChanges) => ReturnType<typeof changeLaid> = changeLaid;
 
 export function addRoof(w: ModelWriter, { storey, seed, preset = 'hip', shape, ...given }: NewRoof): { id: number; ids: number[] } {
   checkPitch(given);

@@ -6,11 +6,13 @@ import { inPolygon, type Point } from '../../base/plane';
 import { refuse } from '../../base/refusal';
 import { readWalls } from '../walls/wall-model';
 import type { ModelWriter } from '../write/writer';
-import { changeCeiling, followCeiling, readCeilings, type Ceiling, type CeilingChanges } from '../floors/ceilings/ceilings';
+import { followCeiling, readCeilings, type Ceiling, type CeilingChanges } from '../floors/ceilings/ceilings';
 import { overlapOf } from '../plan/geometry/floor-outline';
-import { changeLoopFloor, followFloor, readLoopFloors, type FloorChanges, type LoopFloor } from '../floors/loop-floors';
+import { followFloor, readLoopFloors, type FloorChanges, type LoopFloor } from '../floors/loop-floors';
+import { addLaid, updateLaid } from '../assemblies/laid';
+import { ofStorey } from '../model/following';
 import { levelHigher, readLevels, type Level } from '../model/levels';
-import { changeRoof, followRoof, readRoofs, roofsOver, type Roof, type RoofChanges } from '../roofs/roofs';
+import { followRoof, readRoofs, roofsOver, type Roof, type RoofChanges } from '../roofs/roofs';
 import { matchLoops } from '../walls/loops/loop-follower';
 import { areaLoops, readAreas, writeArea } from './areas';
 import { followWalls, readBounds, SCHEMES, type Bound } from '../walls/loops/bounds';
@@ -125,13 +127,6 @@ function highestNumber(w: ModelWriter): number {
   return Math.max(0, ...numbers.filter((number) => /^\d{1,6}$/.test(number)).map(Number));
 }
 
-/// The loop at a picked point: a room's, or a building's outline.
-export function pickLoop(w: ModelWriter, storey: number, seed: Point, mode: 'room' | 'building' = 'room'): PlanLoop {
-  const loops = storeyLoops(w, storey);
-  if (mode === 'building') return loopAt(loops.outlines, seed) ?? refuse('model.err.nobuilding2');
-  return loopAt(loops.rooms, seed) ?? refuse('model.err.noroom');
-}
-
 /// Deletes rooms, floors, ceilings and roofs with their parts. It gives the storeys whose rooms are found again:
 /// a room under a deleted ceiling grows back.
 export function deleteDerived(w: ModelWriter, guids: Iterable<string>): Set<number> {
@@ -146,22 +141,10 @@ export function deleteDerived(w: ModelWriter, guids: Iterable<string>): Set<numb
 
 export type DerivedChanges = FloorChanges & CeilingChanges & RoofChanges & { number?: string; name?: string };
 
-/// Changes a derived element's settings and gives its storey, which is then derived again.
-export function updateDerived(w: ModelWriter, guid: string, changes: DerivedChanges): { id: number; storey: number | null } {
-  const { spaces, floors, ceilings, roofs } = readDerived(w);
-  const named = ({ guid: own }: { guid: string }) => own === guid;
-  const room = spaces.find(named);
-  const floor = floors.find(named);
-  const ceiling = ceilings.find(named);
-  const roof = roofs.find(named);
-  if (room) renameRoom(w, room.id, changes);
-  else if (floor) changeLoopFloor(w, floor, changes as FloorChanges);
-  else if (ceiling) changeCeiling(w, ceiling, changes);
-  else if (roof) changeRoof(w, roof, changes);
-  const found = room ?? floor ?? ceiling ?? roof ?? refuse('model.err.gone');
-  // a roof is derived with the walls that carry it
-  return { id: found.id, storey: roof ? w.byGuid(roof.walls) : found.storey };
-}
+export const updateDerived = (w: ModelWriter, guid: string, changes: DerivedChanges): { id: number; storey: number | null } => updateLaid(w, guid, changes);
+
+addLaid<Room, { number?: string; name?: string }>({ kind: 'room', read: readRooms, change: (w, { id }, changes) => renameRoom(w, id, changes) });
+ofStorey.push(syncDerived);
 
 export function renameRoom(w: ModelWriter, id: number, changes: { number?: string; name?: string }): void {
   nameSpace(w, id, changes);

@@ -8,13 +8,12 @@ import type { Overlay } from '../plan/canvas/plan-view';
 import type { DrawExtension, DrawKit, OverlayRecord } from '../plan/draw/kit';
 import type { PlanScene } from '../plan/scene/scene';
 import { fmtLen, lenMark } from '../core/units';
-import { cleanStairs, type StairSettings } from '../views/records/plan-settings';
+import { cleanStairs, type StairSettings } from './stair-settings';
 import { createOptions, fieldsOf, type OptionField } from '../plan/tools/options-ui';
 import { createPen } from '../plan/tools/pen-ui';
 import { reading } from '../plan/tools/reading-ui';
 import { rowsOf } from '../plan/tools/rows-ui';
-import { topLevelChoices } from '../model/levels';
-import { readLevels } from '../model/levels';
+import { topLevelChoices, readLevels } from '../model/levels';
 import { STAIR_KINDS, stairLayout, type StairLayout } from './stair-layout';
 import { changeStair, layoutOf, placeStair, readStairs, removeStairs, SPIRAL_DEFAULTS, STAIR_DEFAULTS, STAIR_PSET, stairHeight, type Stair, type StairSpec } from './stairs';
 

@@ -4,7 +4,6 @@ import { op } from '../write/operation';
 import { savedText } from '../write/sample-model';
 import { placeDrawnFloor } from '../floors/floor-ops';
 import { changeLevel } from '../building/level-changes';
-import { followed } from '../building/rederive';
 import { openBuilding, type SampleBuilding } from '../building/sample-building';
 import { flightSide, STAIR_KINDS, stairLayout, type StairLayout, type StairShape } from './stair-layout';
 import { changeStair, placeStair, railSide, readStairs, removeStairs, SPIRAL_DEFAULTS, STAIR_CUT, STAIR_DEFAULTS, stairHeight, xformStairIn } from './stairs';
@@ -55,7 +54,7 @@ test("a railing's posts stand on steps", () => {
 
 describe('in the model', () => {
   let house: SampleBuilding;
-  const commit = (operation: Parameters<typeof followed>[0]) => house.editor.modelChange(followed(operation));
+  const commit: typeof house.editor.modelChange = (operation) => house.editor.modelChange(operation);
   const count = (name: string) => house.w().index.ofType(name).length;
   beforeEach(async () => {
     house = await openBuilding([0, 2800, 5600]);

@@ -3,7 +3,8 @@
 
 import { BufferAttribute, Color, SRGBColorSpace } from 'three';
 import { eachRun } from '../model/bounds';
-import { KEY_SPAN, type LoadedModel, type ModelBatch, type Rgba } from '../model/types';
+import { KEY_SPAN, type LoadedModel, type ModelBatch } from '../model/types';
+import type { Rgba } from '../ifc/meshes';
 import { Highlight } from './highlight';
 import type { ModelLayer } from './layers';
 import { cleanLook, type Look, PASS_LOOKS } from './look/looks3d';

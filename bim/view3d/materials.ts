@@ -12,7 +12,7 @@ import {
   SRGBColorSpace,
   type WebGLProgramParametersWithUniforms,
 } from 'three';
-import type { Rgba } from '../model/types';
+import type { Rgba } from '../ifc/meshes';
 
 type Shader = WebGLProgramParametersWithUniforms;
 

@@ -4,7 +4,8 @@
 import { Box3, BufferAttribute, BufferGeometry, Color, DoubleSide, Group, LineSegments, type Material, Matrix4, Mesh, MeshDepthMaterial, Vector3, WebGLRenderTarget } from 'three';
 import { boundsMapOf, boundsOf, type Box, byKey } from '../model/bounds';
 import { type BatchEdges, batchEdgesAsync, joinEdges } from '../model/edges';
-import { KEY_SPAN, type LoadedModel, type ModelBatch, type Rgba } from '../model/types';
+import { KEY_SPAN, type LoadedModel, type ModelBatch } from '../model/types';
+import type { Rgba } from '../ifc/meshes';
 import { Visibility } from '../model/visibility';
 import { ClipStage } from './clipping';
 import { type BatchMesh, batchMesh, type EdgeLines, edgeLines, type EdgePart, fillLines, freeObject, type ModelLayer, showBatch, showLines, takeRuns, trimLines } from './layers';

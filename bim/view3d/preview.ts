@@ -3,7 +3,8 @@
 /// drawn rarely, so that most of the time is left to opening the file.
 
 import { Box3, BufferAttribute, BufferGeometry, Color, DoubleSide, Group, Mesh, MeshLambertMaterial, Sphere, SRGBColorSpace, Vector3 } from 'three';
-import type { LoadedModel, ModelBatch, Piece } from '../model/types';
+import type { LoadedModel, ModelBatch } from '../model/types';
+import type { Piece } from '../ifc/meshes';
 import type { ModelLayer } from './layers';
 import { toned } from './materials';
 import { ModelStage } from './models';

@@ -12,3 +12,9 @@ export class Viewer3D extends ExplodeStage {
     this.warmUp();
   }
 }
+
+declare module '../core/state' {
+  interface State {
+    viewer: Viewer3D;
+  }
+}

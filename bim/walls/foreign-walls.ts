@@ -24,6 +24,12 @@ export interface ForeignPlan {
   base: number; // of the body above the placement
 }
 
+/// The middle of a wall of another program on its own x axis, in file units; null for anything else.
+export function foreignMiddle(w: ModelWriter, id: number): number | null {
+  const plan = w.read.is(id, 'IFCWALL') ? foreignPlan(w, id) : null;
+  return plan && (plan.a[0] + plan.b[0]) / 2 / w.unitMm;
+}
+
 /// Kept until the file changes: everything that stands in a wall asks for it.
 export function foreignPlan(w: ModelWriter, wall: number): ForeignPlan | null {
   const known = plans(w.file);

@@ -4,7 +4,7 @@ import { dispose, type Dispose } from '../../base/dispose';
 import { menu } from '../../shell/dialogs/menu';
 import { iconNames } from '../../shell/icons/icon';
 import type { HalvynContext } from '../core/state';
-import { steps } from '../building/rederive';
+import { steps } from '../model/following';
 import { elementsToOpenings, openingToElement } from './openings/opening-ops';
 import { followGround } from './shapes/ground';
 import { attachChoices } from './shapes/surfaces';
@@ -35,7 +35,7 @@ const [alignIcon, dimensionIcon, faceIcon, shapeIcon] = iconNames('align-box-lef
 const [endsIcon, segmentIcon, outsideIcon] = iconNames('unlink', 'border-all-split-vertical', 'border-outer');
 const [byFaceIcon, gridIcon, mullionIcon] = iconNames('cube-unfolded', 'table-plus', 'table-column');
 const attachIcons = { top, base };
-Object.assign(steps, { wallsOnGround: followGround });
+steps.wallsOnGround = followGround;
 
 export function install(app: HalvynContext): Dispose {
   const ui = app.ST.modelUi;

@@ -5,7 +5,6 @@ import type { ModelWriter } from '../write/writer';
 import { regenCurtainRoofs } from './curtain/curtain-model';
 import { footprints } from './footprint';
 import { syncJoins } from './joins';
-import { syncRoofWindows } from '../roofs/roof-windows';
 import { bodyOutlines } from './outlines';
 import { hasShape } from './shape';
 import { writeShapedBody } from './shapes/shaped-body';
@@ -31,12 +30,15 @@ export function regenWalls(w: ModelWriter, storey: number, cache: SurfaceCache =
   return { walls: count };
 }
 
-/// Makes the walls, curtain systems and roof windows again that follow a roof, floor or ceiling, after one of these changed.
+/// What else hangs on roofs, floors and ceilings; each gives how many it made again.
+export const hanging: ((w: ModelWriter) => number)[] = [regenCurtainRoofs];
+
+/// Makes the walls, and all that hangs, again that follow a roof, floor or ceiling, after one of these changed.
 export function regenAttached(w: ModelWriter): number {
   // storey by storey, since most storeys are as they were
   const attached = readLevels(w).flatMap(({ id }) => readWalls(w, id).filter(({ shape }) => shape?.attachTop || shape?.attachBase));
   const cache: SurfaceCache = {};
-  return [...new Set(attached.map(({ storey }) => storey))].reduce((sum, storey) => sum + regenWalls(w, storey, cache).walls, regenCurtainRoofs(w) + syncRoofWindows(w));
+  return [...new Set(attached.map(({ storey }) => storey))].reduce((sum, storey) => sum + regenWalls(w, storey, cache).walls, hanging.reduce((sum, follow) => sum + follow(w), 0));
 }
 
 /// The storeys whose stored bodies do not fit their walls any more, from the lowest up.

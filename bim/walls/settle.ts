@@ -1,7 +1,7 @@
 /// What follows the walls of a storey: their joins and bodies first, then its rooms and all that is laid by them,
 /// and last the walls that go up to a roof or a floor which moved with the others.
 
-import { settle } from '../building/settle';
+import { followStoreys } from '../model/following';
 import type { ModelWriter } from '../write/writer';
 import { regenAttached, regenWalls } from './regen';
 
@@ -9,6 +9,6 @@ import { regenAttached, regenWalls } from './regen';
 export const settleFor: (w: ModelWriter, storeys: Iterable<number>, changed?: Iterable<string>) => void = (w, storeys) => {
   const all = new Set(storeys);
   for (const storey of all) regenWalls(w, storey);
-  settle(w, all);
+  followStoreys(w, all);
   regenAttached(w);
 };

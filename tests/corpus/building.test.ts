@@ -3,7 +3,7 @@ import { describe, expect, test } from 'vitest';
 import { labelPoint } from '../../base/loops';
 import { boxOf, type Point } from '../../base/plane';
 import { readLevels } from '../../bim/model/levels';
-import { syncSpaces } from '../../bim/building/rederive';
+import { syncSpaces } from '../../bim/model/following';
 import { drawBounds, placeRoom } from '../../bim/spaces/room-ops';
 import { readRooms } from '../../bim/spaces/spaces';
 import { storeyLoops } from '../../bim/walls/loops/storey-loops';

@@ -3,7 +3,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { deriveAfter } from '../../bim/app/derived';
+import { deriveAfter } from '../../bim/building/rederive';
 import { readLevels } from '../../bim/model/levels';
 import * as IfcEngine from '../../bim/ifc/engine';
 import { IfcEditor } from '../../bim/model/editor';

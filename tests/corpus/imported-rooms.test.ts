@@ -1,8 +1,8 @@
 import { readFileSync } from 'node:fs';
 import { describe, expect, test } from 'vitest';
 import { boxOf, type Point } from '../../base/plane';
+import { deriveAfter } from '../../bim/building/rederive';
 import { readLevels } from '../../bim/model/levels';
-import { followed } from '../../bim/building/rederive';
 import { quantity } from '../../bim/write/quantities';
 import { placeRoof, readRoofs } from '../../bim/roofs/roofs';
 import { foreignSpaces } from '../../bim/spaces/foreign-rooms';
@@ -22,6 +22,7 @@ async function open(name: string) {
   await api.Init({ booleanKernel: false });
   const modelID = api.OpenModel(readFileSync(`${dataFolder}models/${name}`));
   const editor = new IfcEditor(IfcEngine, { api, modelID });
+  editor.derive = deriveAfter;
   const w = new ModelWriter(null, api, modelID);
   // the header tells when it was written
   const text = () => Buffer.from(editor.save()).toString('latin1').replace(/FILE_NAME.*/, '');
@@ -34,7 +35,7 @@ async function open(name: string) {
   const wall = (id: number) => readWalls(w).find((each) => each.id === id)!;
   const move = (id: number, by: Point) => {
     const { guid, a, b } = wall(id);
-    editor.modelChange(followed(changeWall(guid, { a: [a[0] + by[0], a[1] + by[1]], b: [b[0] + by[0], b[1] + by[1]] })));
+    editor.modelChange(changeWall(guid, { a: [a[0] + by[0], a[1] + by[1]], b: [b[0] + by[0], b[1] + by[1]] }));
   };
   return { editor, w, text, areas, wall, move };
 }
@@ -76,7 +77,7 @@ describe.runIf(hasData)('rooms of other programs', () => {
     const numbers = () => w.index.ofType('IFCSPACE').map((id) => w.read.str(w.read.a(id, 'Name'))!);
     const before = numbers();
     const { guid } = readLevels(w).find(({ name }) => name === 'Level 1')!;
-    editor.modelChange(followed(drawWalls({ storey: guid, segs: [{ a, b }], typeKey: 'generic-100' })));
+    editor.modelChange(drawWalls({ storey: guid, segs: [{ a, b }], typeKey: 'generic-100' }));
     expect(areas()['A102 Living Room']).toBe(area);
     expect(numbers().filter((number) => !before.includes(number))).toEqual(made);
   });
@@ -85,14 +86,14 @@ describe.runIf(hasData)('rooms of other programs', () => {
     const { editor, areas, w } = await open('ifc2x3/Ifc2x3_Duplex_Architecture.ifc');
     const before = areas();
     const { guid } = readLevels(w).find(({ name }) => name === 'Level 1')!;
-    const { id } = editor.modelChange(followed(drawWalls({ storey: guid, segs: [{ a: [417, -15000], b: [3000, -15000] }], typeKey: 'generic-100' })));
-    editor.modelChange(followed(removeWalls([w.guidOf(id!)!])));
+    const { id } = editor.modelChange(drawWalls({ storey: guid, segs: [{ a: [417, -15000], b: [3000, -15000] }], typeKey: 'generic-100' }));
+    editor.modelChange(removeWalls([w.guidOf(id!)!]));
     expect(areas()).toEqual(before);
   });
 
   test('the walls round an outer wall follow it, also after a partition beside it was moved', async () => {
     const { editor, wall } = await open('ifc4/Ifc4_SampleHouse.ifc');
-    const aside = (id: number, by: number) => editor.modelChange(followed(changeWallsBy(wall(id).guid, (walls) => squareMove(walls, wall(id).guid, by))));
+    const aside = (id: number, by: number) => editor.modelChange(changeWallsBy(wall(id).guid, (walls) => squareMove(walls, wall(id).guid, by)));
     aside(4705, 500);
     aside(1752, 600);
     expect([wall(1229).b[0], wall(2327).a[0], wall(4880).b[0]].map(Math.round)).toEqual([7010, 6865, 6865]);
@@ -104,7 +105,7 @@ describe.runIf(hasData)('rooms of other programs', () => {
     const [{ poly }] = storeyLoops(w, id).outlines;
     const { x0, y0, x1, y1 } = boxOf(poly);
     expect([poly.length, x0, y0, x1, y1].map(Math.round)).toEqual([4, -7750, -1391, 6410, 4699]);
-    editor.modelChange(followed(placeRoof({ storey: guid, seed: [-5000, 1000], preset: 'gable-short' })));
+    editor.modelChange(placeRoof({ storey: guid, seed: [-5000, 1000], preset: 'gable-short' }));
     expect(readRoofs(w)).toHaveLength(1);
   });
 });

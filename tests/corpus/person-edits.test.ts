@@ -6,10 +6,9 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, expect, test, vi } from 'vitest';
 import { Refusal } from '../../base/refusal';
-import { deriveAfter } from '../../bim/app/derived';
+import { deriveAfter } from '../../bim/building/rederive';
 import { elementSections } from '../../bim/core/element-rows';
 import type { HalvynContext, ModelEntry } from '../../bim/core/state';
-import { followed } from '../../bim/building/rederive';
 import { followLines } from '../../bim/edit/clipboard/kept-lines';
 import { pasteTaken } from '../../bim/edit/clipboard/paste-op';
 import { groupOp, placeInstanceOp, removeGroupsOp, ungroupOp } from '../../bim/edit/groups/group-ops';
@@ -41,6 +40,7 @@ async function open(bytes: Uint8Array) {
   const ifc = await IfcModel.create(IfcEngine, undefined, { booleanKernel: false });
   const model = await ifc.load(bytes);
   const editor = new IfcEditor(IfcEngine, ifc);
+  editor.derive = deriveAfter;
   editor.derive = deriveAfter;
   const file = ifc.api.file(ifc.mid);
   const w = () => new ModelWriter(IfcEngine, ifc.api, ifc.mid);
@@ -154,14 +154,14 @@ function deeds({ ifc, model, editor, file, w }: Opened, random: () => number): R
     },
     copy() {
       const taken = followLines(takeCopy(w(), some()), { now: (id) => editor.now(id) });
-      editor.modelChange(followed(pasteTaken(taken, { storey: guids([storey()])[0] })));
+      editor.modelChange(pasteTaken(taken, { storey: guids([storey()])[0] }));
       return null;
     },
     group() {
       const group = pick(readGroups(w()));
       const make: Operation = groupOp({ name: 'G', members: guids(some()) });
       const more = group ? [placeInstanceOp({ group: group.guid, dx: 1000, dy: 0 }), ungroupOp([group.guid]), removeGroupsOp([group.guid])] : [];
-      editor.modelChange(followed(pick([make, ...more])));
+      editor.modelChange(pick([make, ...more]));
       return null;
     },
     item() {

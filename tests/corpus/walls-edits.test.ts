@@ -6,7 +6,7 @@ import { expect, test } from 'vitest';
 import { distance } from '../../base/plane';
 import { randomFrom } from '../../base/random';
 import { Refusal } from '../../base/refusal';
-import { followed } from '../../bim/building/rederive';
+import { deriveAfter } from '../../bim/building/rederive';
 import { moveElements } from '../../bim/edit/transform/transform-ops';
 import * as IfcEngine from '../../bim/ifc/engine';
 import { IfcEditor } from '../../bim/model/editor';
@@ -36,6 +36,7 @@ test.skipIf(!hasData).each([
   await api.Init({ booleanKernel: false });
   const mid = api.OpenModel(new Uint8Array(await readFile(`${dataFolder}models/${name}`)));
   const editor = new IfcEditor(IfcEngine, { api, modelID: mid });
+  editor.derive = deriveAfter;
   const w = () => new ModelWriter(IfcEngine, api, mid);
   // the header tells when it was written
   const text = () => Buffer.from(api.file(mid).save()).toString('latin1').replace(/FILE_NAME.*/, '');
@@ -81,7 +82,7 @@ test.skipIf(!hasData).each([
     const edit = any([...still, ...moving]);
     const old = standing();
     try {
-      editor.modelChange(followed(edit()), { label: 'x' });
+      editor.modelChange(edit(), { label: 'x' });
       done++;
     } catch (error) {
       if (!(error instanceof Refusal)) throw error;

@@ -10,13 +10,12 @@ import { wordsOf } from '../../core/words-of';
 import type { HalvynContext, ModelEntry, Tool } from '../../core/state';
 import type { Touched } from '../../model/touched';
 import { levelAbove, readLevels, type Level } from '../../model/levels';
-import { followed } from '../rederive';
 import { nextTurn } from '../../ifc/api';
 import type { EditorChange, IfcEditor } from '../../model/editor';
 import type { Wall } from '../../walls/wall';
 import { wallType } from '../../walls/wall-types';
 import { mergeJournals, type Journal } from '../../write/journal';
-import type { Operation, OpResult } from '../../write/operation';
+import type { OpResult } from '../../write/operation';
 import { FOOT } from '../../plan/canvas/grid';
 import { PlanView } from '../../plan/canvas/plan-view';
 import { rehearsal } from './rehearsal';
@@ -259,7 +258,7 @@ export function createDrawMode(app: HalvynContext): DrawMode {
     if (ST.busy && !S.reloading) return refused(new Error(app.t('busy.wait')));
     let result: R;
     try {
-      result = editor.modelChange(followed(operation as Operation<R>), { label: meta.label, verb: meta.verb, by: meta.by });
+      result = editor.modelChange(operation, { label: meta.label, verb: meta.verb, by: meta.by });
     } catch (error) {
       return refused(error);
     }

@@ -4,7 +4,7 @@
 import { newBuilding } from '../../write/new-building';
 import { touchedBy } from '../../model/touched';
 import { readLevels } from '../../model/levels';
-import { followed } from '../rederive';
+import { deriveAfter } from '../rederive';
 import * as engine from '../../ifc/engine';
 import { IfcEditor } from '../../model/editor';
 import { placeOpening, removeFromWalls } from '../../walls/openings/opening-ops';
@@ -26,7 +26,7 @@ export function rehearsal(): (() => unknown)[] {
   let editor: IfcEditor;
   const w = () => new ModelWriter(engine, api, mid);
   const change = (operation: Operation) => {
-    editor.modelChange(followed(operation));
+    editor.modelChange(operation);
     touchedBy(api, mid, editor.changes.at(-1)!);
   };
   const wall = (i: number) => readWalls(w())[i];
@@ -35,6 +35,7 @@ export function rehearsal(): (() => unknown)[] {
       await api.Init();
       mid = api.OpenModel(new TextEncoder().encode(newBuilding({ name: '', levels: [{ name: '', elevation: 0, height: 3000 }] })));
       editor = new IfcEditor(engine, { api, modelID: mid });
+      editor.derive = deriveAfter;
     },
     () => change(drawWalls({ storey: readLevels(w())[0].guid, typeKey: 'generic-100', segs: CORNERS.map((a, i) => ({ a, b: CORNERS[(i + 1) % 4] })) })),
     () => change(placeOpening({ wall: wall(0).guid, typeKey: 'door-single', offset: 1000, width: 900, height: 2100, sill: 0 })),

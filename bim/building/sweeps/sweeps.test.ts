@@ -6,7 +6,6 @@ import { readOpenings } from '../../walls/openings/opening-records';
 import { drawWalls } from '../../walls/wall-ops';
 import { readWalls } from '../../walls/wall-model';
 import { removeDrawn, placeDrawnFloor } from '../../floors/floor-ops';
-import { followed } from '../rederive';
 import { readRooms } from '../../spaces/spaces';
 import { placeRoof } from '../../roofs/roofs';
 import { openBuilding } from '../sample-building';
@@ -19,7 +18,7 @@ const [skirting, , cornice, , gutter] = startingProfiles();
 
 async function house() {
   const sample = await openBuilding([0, 3000]);
-  const commit = (operation: Parameters<typeof followed>[0]) => sample.editor.modelChange(followed(operation));
+  const commit: typeof sample.editor.modelChange = (operation) => sample.editor.modelChange(operation);
   const [{ guid: storey }] = sample.levels();
   commit(drawWalls({ storey, segs: corners.map((a, i) => ({ a, b: corners[(i + 1) % 4] })), typeKey: 'generic-200', height: 2800 }));
   const sweep = () => readSweeps(sample.w())[0];

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from 'vitest';
 import type { Point } from '../../../base/plane';
 import { placeDrawnFloor } from '../../floors/floor-ops';
-import { followed, steps } from '../../building/rederive';
+import { steps } from '../../model/following';
 import { openBuilding, type SampleBuilding } from '../../building/sample-building';
 import { readWalls } from '../../walls/wall-model';
 import { drawWalls } from '../../walls/wall-ops';
@@ -13,7 +13,7 @@ import { syncCutters } from './cutter-sync';
 import { addCutter, changeCutter, cornersOf, failedOf, readCutters, removeCutters, type CutterSpec } from './cutters';
 
 let house: SampleBuilding;
-const run = <R extends OpResult>(operation: Operation<R>) => house.editor.modelChange(followed(operation), { label: 'x' });
+const run = <R extends OpResult>(operation: Operation<R>) => house.editor.modelChange(operation, { label: 'x' });
 const add = (spec: Partial<CutterSpec>) => run(op((w) => ({ id: addCutter(w, { storey: guid('level0'), height: 500, ...spec }).id })));
 const change = (spec: Parameters<typeof changeCutter>[2]) => run(op((w) => void changeCutter(w, readCutters(w)[0].guid, spec)));
 const walls = () => readWalls(house.w());

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
 import type { Point } from '../../../base/plane';
-import { followed, steps } from '../../building/rederive';
+import { steps } from '../../model/following';
 import { nameSpace } from '../../write/space-line';
 import { readRooms } from '../../spaces/spaces';
 import { openBuilding, type SampleBuilding } from '../../building/sample-building';
@@ -19,7 +19,7 @@ import { addToGroupOp, groupOp, placeInstanceOp, removeGroupsOp, renameGroupOp }
 import { readGroups } from './groups';
 
 let house: SampleBuilding;
-const run = <R extends OpResult>(operation: Operation<R>) => house.editor.modelChange(followed(operation), { label: 'x' });
+const run = <R extends OpResult>(operation: Operation<R>) => house.editor.modelChange(operation, { label: 'x' });
 const walls = () => readWalls(house.w());
 const doors = () => readOpenings(house.w());
 const groups = () => readGroups(house.w());

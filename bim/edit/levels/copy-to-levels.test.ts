@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from 'vitest';
 import type { Point } from '../../../base/plane';
 import { readCeilings } from '../../floors/ceilings/ceilings';
-import { placeCeilings } from '../../spaces/derived-ops';
+import { placeCeilings } from '../../floors/ceilings/place-ceilings';
 import { changeLevel } from '../../building/level-changes';
 import { readRooms } from '../../spaces/spaces';
 import { openBuilding, type SampleBuilding } from '../../building/sample-building';

@@ -34,6 +34,7 @@ import { inFile } from '../../model/moving/matrices';
 import { moveOpenings } from './moved-openings';
 import { moveWalls, type MotionOn } from './moved-walls';
 import type { Motion } from '../../model/moving/motions';
+import { foreignMiddle } from '../../walls/foreign-walls';
 import { movePlaced } from '../../model/moving/placed';
 
 export interface MotionContext {
@@ -267,7 +268,7 @@ export function moveOthers(w: ModelWriter, ids: ReadonlySet<number>, { on, world
   for (const id of openings) taken.add(id);
   const rest = [...ids].filter((id) => !taken.has(id));
   if (!rest.length) return;
-  if (Math.abs(Math.hypot(world[0], world[1]) - 1) < 1e-9) return movePlaced(w, rest, inFile(w, world));
+  if (Math.abs(Math.hypot(world[0], world[1]) - 1) < 1e-9) return movePlaced(w, rest, inFile(w, world), (id) => foreignMiddle(w, id));
   // scaled, things keep their size and go where their middle goes
   for (const id of rest) {
     const [x, y] = middleInWorld(w, id);

@@ -1,6 +1,7 @@
 import { beforeEach, expect, test } from 'vitest';
 import type { Point } from '../../../base/plane';
-import { changeDerived, placeCeilings } from '../../spaces/derived-ops';
+import { changeDerived } from '../../spaces/derived-ops';
+import { placeCeilings } from '../../floors/ceilings/place-ceilings';
 import { placeDrawnFloor } from '../../floors/floor-ops';
 import { readDrawnFloors } from '../../floors/drawn-floors';
 import { readCeilings } from '../../floors/ceilings/ceilings';

@@ -1,7 +1,7 @@
 /// The materials of an exported stage: one for each display colour.
 
 import type { SurfaceParameters, UsdBuilder } from '../../../formats/usd/builder';
-import type { Rgba } from '../../model/types';
+import type { Rgba } from '../../ifc/meshes';
 
 /// Gives the path of a colour's material, which is made the first time it is asked for.
 export function colorLooks(builder: UsdBuilder): (color: Rgba) => string {

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { Point } from '../../../base/plane';
-import { placeCeiling } from '../../spaces/derived-ops';
+import { placeCeiling } from './place-ceilings';
 import { openBuilding } from '../../building/sample-building';
 import { drawWalls } from '../../walls/wall-ops';
 import { ceilingZ } from './ceiling-height';

@@ -8,14 +8,14 @@ import type { DrawExtension, DrawKit } from '../../plan/draw/kit';
 import type { SceneRoom } from '../../plan/scene/scene';
 import { lenMark } from '../../core/units';
 import { showLoop } from '../floor-tool';
-import { changeDerived, placeCeiling, placeCeilings } from '../../spaces/derived-ops';
+import { placeCeiling, placeCeilings } from './place-ceilings';
 import { either } from '../../plan/tools/either-ui';
 import { createOptions, fieldsOf, type OptionField } from '../../plan/tools/options-ui';
 import { outlineTool } from '../../plan/tools/outline-tool-ui';
 import { spotTool } from '../../plan/tools/spot-tool-ui';
 import { addPicker, newTypes } from '../../assemblies/type-field-ui';
 import { ceilingAt, GRID_PRESETS, LEAST_TILE, tileLines } from './ceiling-grid';
-import { ceilingLoop, CEILING_THICKNESS } from './ceilings';
+import { ceilingLoop, CEILING_THICKNESS, changeCeilings } from './ceilings';
 import { stretchSeams } from './stretch-ui';
 
 const [ceilingIcon, fillIcon, tilesIcon] = iconNames('ceiling', 'table-plus', 'ceiling-plan');
@@ -102,7 +102,7 @@ export function tilesTool(kit: () => DrawKit): DrawExtension {
       const ceiling = under(p);
       if (!ceiling) return status(t('model.cegrid.none'), true);
       const { gridU, gridV, ...changes } = pattern(p);
-      commit(changeDerived(ceiling.guid, { ...changes, ...(gridU ? { gridU, gridV } : {}) }), { label: t('model.ceiling'), verb: t('model.verb.changed') });
+      commit(changeCeilings(ceiling.guid, { ...changes, ...(gridU ? { gridU, gridV } : {}) }), { label: t('model.ceiling'), verb: t('model.verb.changed') });
     },
     show(overlay, p) {
       const ceiling = under(p);

@@ -6,6 +6,7 @@ import { refuse } from '../../../base/refusal';
 import { t } from '../../../shell/texts/i18n';
 import { outlineArea } from '../../model/measuring/methods';
 import { ruleOf } from '../../model/measuring/setting';
+import { addLaid, changeLaid } from '../../assemblies/laid';
 import type { ModelWriter } from '../../write/writer';
 import { addElement, bodyOutline, elementsOf, setBody } from '../../write/elements';
 import { kept, setLines } from '../../write/kept';
@@ -99,6 +100,9 @@ export function changeCeiling(w: ModelWriter, ceiling: Ceiling, changes: Ceiling
   const mode = changes.points ? 'outline' : changes.mode;
   w.upsertPset(ceiling.id, CEILING_PSET, fieldRows(w, FIELDS, { ...changes, ...(mode ? { mode } : {}) }));
 }
+
+addLaid<Ceiling, CeilingChanges>({ kind: 'ceiling', read: readCeilings, change: changeCeiling });
+export const changeCeilings: (guids: string | readonly string[], changes: CeilingChanges) => ReturnType<typeof changeLaid> = changeLaid;
 
 /// The plan loop that a ceiling covers, or nothing when its room is gone.
 export function ceilingLoop(ceiling: Pick<Ceiling, 'mode' | 'points' | 'seed'>, loops: Pick<StoreyLoops, 'rooms'>): PlanLoop | undefined {

@@ -1,6 +1,5 @@
 import { describe, expect, test } from 'vitest';
 import { turned, type Point } from '../../../base/plane';
-import { followed } from '../../building/rederive';
 import { openBuilding } from '../../building/sample-building';
 import { readDrawnFloors, xformDrawnFloor } from '../drawn-floors';
 import { op } from '../../write/operation';
@@ -41,7 +40,7 @@ describe('the falls mesh', () => {
 describe('falls of a floor', () => {
   const start = async () => {
     const house = await openBuilding([0]);
-    const commit = (operation: Parameters<typeof followed>[0]) => house.editor.modelChange(followed(operation));
+    const commit: typeof house.editor.modelChange = (operation) => house.editor.modelChange(operation);
     commit(placeDrawnFloor({ storey: house.levels()[0].guid, points: rect(0, 0, 4000, 3000) }));
     const { guid } = readDrawnFloors(house.w())[0];
     return { house, commit, guid, falls: (): FallsRecord | undefined => readFalls(house.w())[0] };

@@ -1,7 +1,7 @@
 /// Meshes products and packs what comes out into a few large arrays, so that a worker can hand a whole group
 /// to the page without copying. Spaces come last, as pass 1.
 
-import type { Piece, Rgba } from '../../model/types';
+import type { Piece, Rgba } from '../meshes';
 import { mul, scaling, type Matrix } from '../geometry/math';
 import type { Mesh } from '../geometry/mesh';
 import type { Geometry } from '../geometry/products';

@@ -1,7 +1,7 @@
 /// Opens IFC files without holding up the page: a worker scans the bytes, several mesh the products. Where
 /// no worker can be started, or all have died, the same work happens here, in slices.
 
-import type { Piece } from '../../model/types';
+import type { Piece } from '../meshes';
 import { nextTurn, type IfcAPI } from '../api';
 import { IfcFile } from '../model';
 import { scanStep } from '../step';

@@ -7,7 +7,6 @@ import { IfcElements } from '../elements';
 import { refOf } from '../../write/lines';
 import { relative } from '../../write/placer';
 import type { ModelWriter } from '../../write/writer';
-import { foreignPlan } from '../../walls/foreign-walls';
 import { retype } from '../../write/retype';
 import { axisOf, flipX, mirrorShape } from './mirror-shape';
 
@@ -20,9 +19,9 @@ export function wholeOf(w: ModelWriter, ids: Iterable<number>): number[] {
   return [...all];
 }
 
-/// `motion` takes file units of the world to file units; it turns, shifts or mirrors, and never scales. Elements in
-/// `unmirrored` are placed like the others, but bring their own mirrored shape.
-export function movePlaced(w: ModelWriter, ids: Iterable<number>, motion: Matrix, unmirrored: ReadonlySet<number> = new Set()): void {
+/// `motion` takes file units of the world to file units; it turns, shifts or mirrors, and never scales. An element is
+/// mirrored about its middle on its own x axis: `middle` knows it where the shape doesn't tell.
+export function movePlaced(w: ModelWriter, ids: Iterable<number>, motion: Matrix, middle: (id: number) => number | null = () => null): void {
   const { read } = w;
   const mirrors = determinant(motion) < 0;
   const elements = wholeOf(w, ids).filter((id) => read.r(id, 'ObjectPlacement') !== undefined);
@@ -31,9 +30,9 @@ export function movePlaced(w: ModelWriter, ids: Iterable<number>, motion: Matrix
   // all places are read before anything moves
   const plans = new Map(
     elements.map((id) => {
-      const middle = mirrors ? middleOf(w, id) : 0;
+      const at = mirrors ? (middle(id) ?? middleOf(w, id)) : 0;
       const world = mul(motion, read.placement(placements.get(id)));
-      return [id, { middle, world: mirrors ? mul(world, flipX(middle)) : world }];
+      return [id, { middle: at, world: mirrors ? mul(world, flipX(at)) : world }];
     }),
   );
   const before = new Map([...ours, ...[...ours].flatMap((lp) => read.r(lp, 'PlacementRelTo') ?? [])].map((lp) => [lp, read.placement(lp)]));
@@ -72,7 +71,6 @@ export function movePlaced(w: ModelWriter, ids: Iterable<number>, motion: Matrix
   }
   if (!mirrors) return;
   for (const id of elements) {
-    if (unmirrored.has(id)) continue;
     mirrorShape(w, id, plans.get(id)!.middle);
     if (/^IFCDOOR/.test(w.file.type(id) ?? '')) changeHand(w, id);
   }
@@ -85,8 +83,6 @@ function middleOf(w: ModelWriter, id: number): number {
   const { read } = w;
   const width = read.n(id, 'OverallWidth', 0);
   if (width > 0) return width / 2;
-  const plan = read.is(id, 'IFCWALL') ? foreignPlan(w, id) : null;
-  if (plan) return (plan.a[0] + plan.b[0]) / 2 / w.unitMm;
   const corners = cornersIn(w, id);
   const xs = corners.map(([x]) => x);
   return xs.length ? (xs.reduce((low, x) => Math.min(low, x), Infinity) + xs.reduce((high, x) => Math.max(high, x), -Infinity)) / 2 : 0;

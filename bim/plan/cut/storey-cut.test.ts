@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { BatchBuilder } from '../../model/batches';
-import type { LoadedModel, Piece, Rgba } from '../../model/types';
+import type { LoadedModel } from '../../model/types';
+import type { Piece, Rgba } from '../../ifc/meshes';
 import { StoreyCut } from './storey-cut';
 
 /// A box in plan millimetres, as a piece in the viewer's metres with Y up.

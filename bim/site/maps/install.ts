@@ -3,7 +3,7 @@
 
 import { dispose, type Dispose } from '../../../base/dispose';
 import type { HalvynContext } from '../../core/state';
-import { writerOf } from '../../links/linked-models';
+import { writerOf } from '../../core/writer-of';
 import { mapListText } from './map-list';
 import type { BimMaps } from './maps-bim';
 import './maps.css';

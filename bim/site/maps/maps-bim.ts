@@ -9,7 +9,7 @@ import type { HalvynContext, ModelEntry } from '../../core/state';
 import { apply, invert, type Matrix } from '../../ifc/geometry/math';
 import type { Overlay } from '../../plan/canvas/plan-view';
 import { commit } from '../../core/commit';
-import { writerOf } from '../../links/linked-models';
+import { writerOf } from '../../core/writer-of';
 import { fileToViewer, readGeoref, type GeorefRecord } from '../georef/ifc-geo';
 import { loadCatalog, type Frame, type Place } from '../systems/crs';
 import { mapListText, storedMaps, writeMapList } from './map-list';

@@ -2,7 +2,6 @@ import { describe, expect, test } from 'vitest';
 import { distance, type Point } from '../../../base/plane';
 import { placeDrawnFloor } from '../../floors/floor-ops';
 import { quantity } from '../../write/quantities';
-import { followed } from '../../building/rederive';
 import { openBuilding } from '../../building/sample-building';
 import { changeLevel } from '../../building/level-changes';
 import { stripMesh } from './ramp-body';
@@ -97,7 +96,7 @@ test('the mesh of a curved strip is closed and looks outwards', () => {
 
 test('the floor above opens over a ramp, follows it, and closes when it goes', async () => {
   const house = await openBuilding([0, 3000]);
-  const commit = (operation: Parameters<typeof followed>[0]) => house.editor.modelChange(followed(operation));
+  const commit: typeof house.editor.modelChange = (operation) => house.editor.modelChange(operation);
   const [ground, first] = house.levels();
   const far: Point[] = [[-60_000, -60_000], [60_000, -60_000], [60_000, 60_000], [-60_000, 60_000]];
   commit(placeDrawnFloor({ storey: first.guid, points: far }));

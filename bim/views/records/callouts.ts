@@ -2,6 +2,7 @@
 /// another callout or a view copy. Callouts and copies (`copies.ts`) share one property set and one numbering.
 
 import { refuse } from '../../../base/refusal';
+import { CALLOUTS_PSET } from '../../model/design-options';
 import { op } from '../../write/operation';
 import type { ModelWriter } from '../../write/writer';
 import { parseViewKey, type PlanKind } from '../keys';
@@ -18,7 +19,6 @@ export interface Callout {
   scale: number; // 1 : scale; 0 to fit
 }
 
-export const CALLOUTS_PSET = 'Orvane_Callouts';
 export const MARKER_MAX = NAME;
 export const IS_CALLOUT_ID = /^callout-\d+$/;
 const LONGEST_PARENT = 80;

@@ -4,7 +4,7 @@
 import { refuse } from '../../../base/refusal';
 import { op } from '../../write/operation';
 import { readLevels } from '../../model/levels';
-import { CALLOUTS_PSET } from './callouts';
+import { CALLOUTS_PSET } from '../../model/design-options';
 import { readCopies } from './copies';
 import type { PlanSettings, ViewSettings } from './plan-settings';
 import { PLANVIEW_PSET, readPlanViews, viewRows } from './plan-views';

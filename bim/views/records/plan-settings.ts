@@ -5,20 +5,13 @@
 import type { Box } from '../../../base/plane';
 import { cleanDisplay, type Display } from '../../plan/scene/display';
 import { finite, line, listOf, recordOf, textsOf, within } from '../../write/rows';
+import { cleanStairs, type StairSettings } from '../../stairs/stair-settings';
 import type { PlanKind } from '../keys';
 
 export const PLAN_DETAILS = ['coarse', 'medium', 'fine'] as const;
 export type Detail = (typeof PLAN_DETAILS)[number];
 
 export type Crop = [x0: number, y0: number, x1: number, y1: number];
-
-export interface StairSettings {
-  detail: 'scale' | 'outline' | 'simple' | 'full'; // "scale" leaves the choice to the view's scale
-  numbers: 'all' | 'ends' | 'none';
-  text: boolean;
-  breakLine: boolean;
-  above: boolean; // what lies above the cut, dashed
-}
 
 export interface PlanTurn {
   turnBy: string; // what the turn follows: "wall", "north", "angle"; empty for the plan as modelled
@@ -77,17 +70,6 @@ export function cleanTurn(raw: { turnBy?: unknown; turnDeg?: unknown }): PlanTur
   const degrees = finite(raw.turnDeg, 0) % 360;
   const turnDeg = degrees > 180 ? degrees - 360 : degrees <= -180 ? degrees + 360 : degrees;
   return turnBy ? { turnBy, turnDeg: turnDeg || 0 } : { turnBy: '', turnDeg: 0 };
-}
-
-export function cleanStairs(raw: unknown): StairSettings {
-  const { detail, numbers, text, breakLine, above } = recordOf(raw);
-  return {
-    detail: (['outline', 'simple', 'full'] as const).find((each) => each === detail) ?? 'scale',
-    numbers: (['ends', 'none'] as const).find((each) => each === numbers) ?? 'all',
-    text: text !== false,
-    breakLine: breakLine !== false,
-    above: above !== false,
-  };
 }
 
 export function cleanChoice(raw: unknown): Record<string, string> {

@@ -10,10 +10,8 @@ import type { Row } from '../../write/line-writer';
 import type { ModelWriter } from '../../write/writer';
 import type { PlanKind } from '../keys';
 import { cleanDisplay, emptyDisplay, parseDisplay, serializeDisplay, type Display } from '../../plan/scene/display';
-import {
-  cleanChoice, cleanClasses, cleanDetail, cleanPhase, cleanScale, cleanStairs, cleanTurn, cropOf, MOST_SCALE, PLAN_DETAILS, rangeDefaults,
-  type Crop, type Detail, type PlanSettings, type PlanTurn, type StairSettings, type ViewSettings,
-} from './plan-settings';
+import { cleanChoice, cleanClasses, cleanDetail, cleanPhase, cleanScale, cleanTurn, cropOf, MOST_SCALE, PLAN_DETAILS, rangeDefaults, type Crop, type Detail, type PlanSettings, type PlanTurn, type ViewSettings } from './plan-settings';
+import { cleanStairs, type StairSettings } from '../../stairs/stair-settings';
 import { parsed } from '../../write/rows';
 import type { Template } from './templates';
 

@@ -1,8 +1,9 @@
 /// The closed loops of one storey's plan: its rooms, and the outlines of its buildings. They are found from the
 /// walls each time they are asked for and kept nowhere; what derives from them keeps a point inside its loop.
 
-import type { PlanLoop, PlanLoops } from '../../../base/loops';
-import type { Polygon } from '../../../base/plane';
+import { loopAt, type PlanLoop, type PlanLoops } from '../../../base/loops';
+import type { Point, Polygon } from '../../../base/plane';
+import { refuse } from '../../../base/refusal';
 import { hiddenFor } from '../../model/design-options';
 import { inLine, joinedScreens, readScreens } from '../curtain/screens';
 import { buildingOutlines, closesRooms } from '../enclosing';
@@ -68,6 +69,13 @@ export function loopReader(w: ModelWriter, levels: readonly Level[] = readLevels
     if (!loops) known.set(storey, (loops = storeyLoops(w, storey, levels)));
     return loops;
   };
+}
+
+/// The loop at a picked point: a room's, or a building's outline.
+export function pickLoop(w: ModelWriter, storey: number, seed: Point, mode: 'room' | 'building' = 'room'): PlanLoop {
+  const loops = storeyLoops(w, storey);
+  if (mode === 'building') return loopAt(loops.outlines, seed) ?? refuse('model.err.nobuilding2');
+  return loopAt(loops.rooms, seed) ?? refuse('model.err.noroom');
 }
 
 export type { PlanLoop };

@@ -2,15 +2,8 @@
 /// upper sides of floors and ceilings. Heights are read in the frame of the wall that asks.
 
 import { anticlockwise, centroidOf, cross, lengthOf, mix, sub, type Point, type Polygon } from '../../../base/plane';
-import { t } from '../../../shell/texts/i18n';
-import { readCeilings } from '../../floors/ceilings/ceilings';
-import { hostsOf, type Host } from '../../floors/hosts';
-import { readLoopFloors } from '../../floors/loop-floors';
 import { readLevels, type Level } from '../../model/levels';
-import { faceHeight } from '../../roofs/roof-geometry';
-import { placedRoof, readRoofs } from '../../roofs/roofs';
 import { loopReader, type StoreyLoops } from '../loops/storey-loops';
-import { triangulate } from '../../ifc/geometry/faces/triangulate';
 import { apply, invert, mul } from '../../ifc/geometry/math';
 import type { ModelWriter } from '../../write/writer';
 import type { Wall } from '../wall';
@@ -41,8 +34,26 @@ export interface SurfaceCache {
   surfaces?: Map<string, Surface | null>;
   levels?: Level[];
   loopsOf?: (storey: number) => StoreyLoops;
-  hosts?: Host[];
 }
+
+export interface AttachChoice {
+  guid: string;
+  kind: Surface['kind'];
+  label: string;
+  top: boolean;
+  base: boolean;
+}
+
+/// Roofs, floors and ceilings say here where theirs are, and which a person can choose.
+export interface SurfaceSource {
+  find(w: ModelWriter, guid: string, cache: SurfaceCache): Surface | null;
+  choices(w: ModelWriter, levels: readonly Level[]): AttachChoice[];
+}
+
+export const surfaceSources: SurfaceSource[] = [];
+
+export const levelsFor = (w: ModelWriter, cache: SurfaceCache): Level[] => (cache.levels ??= readLevels(w));
+export const loopsFor = (w: ModelWriter, cache: SurfaceCache): ((storey: number) => StoreyLoops) => (cache.loopsOf ??= loopReader(w, levelsFor(w, cache)));
 
 export function surfaceOf(w: ModelWriter, guid: string, cache: SurfaceCache = {}): Surface | null {
   const known = (cache.surfaces ??= new Map());
@@ -51,43 +62,16 @@ export function surfaceOf(w: ModelWriter, guid: string, cache: SurfaceCache = {}
   return surface;
 }
 
-function findSurface(w: ModelWriter, guid: string, cache: SurfaceCache): Surface | null {
-  const levels = (cache.levels ??= readLevels(w));
-  const loopsOf = (cache.loopsOf ??= loopReader(w, levels));
-  const roof = readRoofs(w).find((each) => each.guid === guid);
-  if (roof) {
-    const placed = placedRoof(roof, levels, loopsOf);
-    if (!placed) return null;
-    const { plan, plate, wallsLv } = placed;
-    const depth = roof.thickness * Math.hypot(1, plan.s);
-    const faces = plan.pieces.map((face): SurfaceFace => {
-      const over: Height = (p) => plate + faceHeight(plan, face, p);
-      return { poly: face.poly, over, under: (p) => over(p) - depth };
-    });
-    return { kind: 'roof', frame: wallsLv.id, ...seenOn(faces), polys: plan.faces.map(({ poly }) => poly), faces };
+const findSurface = (w: ModelWriter, guid: string, cache: SurfaceCache): Surface | null => {
+  for (const { find } of surfaceSources) {
+    const found = find(w, guid, cache);
+    if (found) return found;
   }
-  const host = (cache.hosts ??= hostsOf(w, levels, loopsOf)).find((each) => each.guid === guid);
-  if (!host) return null;
-  const { poly, holes } = host.outline;
-  const [low, high] = host.zRel;
-  const corners = [poly, ...holes].flat();
-  const triangles = triangulate(...([[...poly], holes.map((hole) => [...hole])] as const));
-  const faces = Array.from({ length: triangles.length / 3 }, (_, i): SurfaceFace => ({
-    poly: triangles.slice(3 * i, 3 * i + 3).map((corner) => corners[corner]),
-    under: () => low,
-    over: () => high,
-  }));
-  return {
-    kind: host.kind === 'ceiling' ? 'ceiling' : 'floor',
-    frame: host.storey,
-    ...seenOn(faces),
-    polys: [poly, ...holes],
-    faces,
-  };
-}
+  return null;
+};
 
 /// Points on an edge belong to the faces on both sides of it.
-function seenOn(faces: readonly SurfaceFace[]): { under: Seen; over: Seen } {
+export function seenOn(faces: readonly SurfaceFace[]): { under: Seen; over: Seen } {
   const rings = faces.map(({ poly }) => anticlockwise(poly));
   const covers = (ring: Polygon, p: Point) =>
     ring.every((a, i) => {
@@ -139,34 +123,17 @@ export const roofUnderOf = (w: ModelWriter, guid: string, storey: number, cache:
 function topState(w: ModelWriter, guid: string, wall: Pick<Wall, 'storey' | 'baseOffset'>, cache: SurfaceCache): AttachedTop {
   const surface = surfaceOf(w, guid, cache);
   if (surface?.kind === 'roof') return { kind: 'roof', under: surfaceForWall(w, wall, surface, 'top').z };
-  if (readRoofs(w).some((roof) => roof.guid === guid)) return { kind: 'lost' };
-  return { kind: surface || [...readLoopFloors(w), ...readCeilings(w)].some((each) => each.guid === guid) ? 'other' : 'gone' };
-}
-
-export interface AttachChoice {
-  guid: string;
-  kind: Surface['kind'];
-  label: string;
-  top: boolean;
-  base: boolean;
+  const known = attachChoices(w).find((choice) => choice.guid === guid);
+  return { kind: known?.kind === 'roof' ? 'lost' : known || surface ? 'other' : 'gone' };
 }
 
 export function attachChoices(w: ModelWriter): AttachChoice[] {
   const levels = readLevels(w);
-  const named = (text: string, level: Level | undefined) => `${text} (${level?.name ?? ''})`;
-  const byId = (storey: number | null) => levels.find(({ id }) => id === storey);
-  return [
-    ...readRoofs(w).map(({ guid, walls }): AttachChoice => {
-      const label = named(t('model.roof'), levels.find((level) => level.guid === walls));
-      return { guid, kind: 'roof', label, top: true, base: false };
-    }),
-    ...readLoopFloors(w).map(({ guid, kind, storey }): AttachChoice => {
-      const label = named(t(kind === 'concrete' ? 'model.floor.concrete' : 'model.floor.wood'), byId(storey));
-      return { guid, kind: 'floor', label, top: true, base: true };
-    }),
-    ...readCeilings(w).map(({ guid, storey }): AttachChoice => ({ guid, kind: 'ceiling', label: named(t('model.ceiling'), byId(storey)), top: true, base: true })),
-  ];
+  return surfaceSources.flatMap(({ choices }) => choices(w, levels));
 }
+
+/// "Roof (Ground floor)"
+export const onLevel = (text: string, level: Level | undefined): string => `${text} (${level?.name ?? ''})`;
 
 export interface AttachTarget extends AttachChoice {
   id: number | null;

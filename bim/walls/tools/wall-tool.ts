@@ -25,6 +25,12 @@ export interface WallSettings {
   baseOffset: number;
 }
 
+declare module '../../core/state' {
+  interface State {
+    wallSettings?: WallSettings; // what the wall tool draws with
+  }
+}
+
 const [wallIcon] = iconNames('wall');
 const DEFAULT_HEIGHT = 2438.4; // mm
 const CLOSE = 1; // mm

@@ -3,7 +3,8 @@
 
 import { type BufferGeometry, BoxGeometry, ExtrudeGeometry, IcosahedronGeometry, Matrix4, Path, Shape } from 'three';
 import { BatchBuilder } from '../../../bim/model/batches';
-import { KEY_SPAN, type LoadedModel, type Piece, type Rgba } from '../../../bim/model/types';
+import { KEY_SPAN, type LoadedModel } from '../../../bim/model/types';
+import type { Piece, Rgba } from '../../../bim/ifc/meshes';
 
 const PLASTER: Rgba = [0.9, 0.87, 0.8, 1];
 const ROOF: Rgba = [0.62, 0.63, 0.62, 1];

@@ -1,17 +1,15 @@
 import { expect, test } from 'vitest';
 import type { Point } from '../../base/plane';
 import { readDerived } from '../spaces/derive';
-import { openBuilding } from '../building/sample-building';
+import { openBuilding } from './sample-building';
 import { readWalls, WALL_PSET } from '../walls/wall-model';
 import { drawWalls } from '../walls/wall-ops';
 import { op } from '../write/operation';
 import { savedText } from '../write/sample-model';
-import { deriveAfter } from './derived';
 
 /// Two rooms of 5 by 4 m with a wall between them.
 async function twoRooms() {
   const { editor, w, levels } = await openBuilding([0, 3000]);
-  editor.derive = deriveAfter;
   const corners: Point[] = [[0, 0], [5000, 0], [10000, 0], [10000, 4000], [5000, 4000], [0, 4000]];
   const segs = [...corners.map((a, i) => ({ a, b: corners[(i + 1) % 6] })), { a: corners[1], b: corners[4] }];
   editor.modelChange(drawWalls({ storey: levels()[0].guid, segs, typeKey: 'generic-200', height: 2700 }));
