@@ -117,3 +117,11 @@ export function arcPoints({ c, r, a0, a1 }: CentreArc, n: number): Point[] {
     return along(c, [Math.cos(at), Math.sin(at)], r);
   });
 }
+
+/// A face as the camera sees it: its plane looks towards the eye. `tris` are its triangles.
+export function planeOfFace(tris: readonly number[], at: Vector, eye: Vector): Frame | null {
+  if (tris.length < 9) return null;
+  const [a, b, c] = [0, 3, 6].map((i): Vector => [tris[i], tris[i + 1], tris[i + 2]]);
+  const n = unit(cross(sub(b, a), sub(c, a)));
+  return n && frame(at, dot(sub(eye, a), n) < 0 ? mul(n, -1) : n);
+}

@@ -20,6 +20,17 @@ const floors = {
   page: ['bim', 'drafting', 'modeller', 'addons', 'shell', 'formats', 'engines', 'base'],
 };
 
+/// The rooms of `bim/` from the ground up: a file imports from its own room and from those before it, types too.
+export const rooms = [
+  ...['ifc', 'write', 'model', 'core'],
+  ...['view3d', 'plan'],
+  ...['walls', 'assemblies', 'roofs', 'floors', 'spaces', 'structure', 'stairs', 'building', 'edit'],
+  ...['views', 'annotation'],
+  ...['library', 'services', 'site', 'links', 'underlay', 'clouds'],
+  ...['inspect', 'quantities', 'checks', 'tables', 'sheets', 'project'],
+  ...['dwg', 'exchange', 'addons', 'live', 'scripts', 'app'],
+];
+
 /// One message for each broken rule, in the order of the files.
 export function brokenRules(files = readSources()) {
   const messages = [];
@@ -53,6 +64,11 @@ function faultOf(file, target, typeOnly) {
   if (from !== to && !floors[from].includes(to)) {
     const allowed = floors[from].length ? `${from}/ may import ${floors[from].map((name) => `${name}/`).join(', ')}` : `${from}/ imports no other folder`;
     return `${allowed}.`;
+  }
+  if (from === 'bim' && to === 'bim' && engine !== other) {
+    const [room, asked] = [engine, other].map((name) => rooms.indexOf(name));
+    if (room < 0) return `the room bim/${engine}/ has no place in the list of scripts/folder-rules.js.`;
+    if (asked > room) return `bim/${engine}/ stands below bim/${other}/. It can offer a seam, into which the other plugs itself.`;
   }
   if (!typeOnly && shows(target) && !shows(file) && !joins(file)) {
     return 'a file that computes never imports one that shows (-ui). install.ts is the place that puts both together.';

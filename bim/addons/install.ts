@@ -3,7 +3,7 @@
 import { dispose, type Dispose } from '../../base/dispose';
 import { ask } from '../../shell/dialogs/dialog';
 import type { HalvynContext } from '../core/state';
-import { rulesCtx } from '../checks/regulations';
+import { rulesCtx, stairsOf } from '../checks/regulations';
 import { addons, type Addons, type DeleteQuestion } from './addons';
 
 declare module '../core/state' {
@@ -23,7 +23,7 @@ export function install(app: HalvynContext): Dispose {
     schedules() {
       const { kit } = ST.modelUi!;
       const { data } = kit.S;
-      const found = data && addons.rules()?.schedule?.(rulesCtx(kit, data, (kit.ask('ruleStairs') as unknown[] | undefined) ?? []));
+      const found = data && addons.rules()?.schedule?.(rulesCtx(kit, data, stairsOf(kit)));
       return found ? { regs: found } : {};
     },
     deleteGuard: (walls: unknown) => addons.deleteGuard(walls as string[]),

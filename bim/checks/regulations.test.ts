@@ -11,8 +11,8 @@ test('findings come and go with the provider, and stay while no plan is shown', 
   let provider: RulesProvider | undefined;
   const data = { levels: [{ id: 7, name: 'Ground floor' }], derived: { spaces: [{ storey: 7 }, { storey: 7 }] } };
   const S = { on: true, level: 9, data };
-  const kit = { S, ed: {}, units: 'mm', t: app.t, ask: () => provider, loopsOf: (id: number) => ({ of: id }) } as unknown as DrawKit;
-  const follow = regsSource(app, () => kit, () => [{ guid: 'stair' }]);
+  const kit = { S, ed: {}, units: 'mm', t: app.t, ask: (question: string) => (question === 'ruleStairs' ? [{ guid: 'stair' }] : provider), loopsOf: (id: number) => ({ of: id }) } as unknown as DrawKit;
+  const follow = regsSource(app, () => kit);
 
   follow();
   expect(run).toBeUndefined();

@@ -37,7 +37,7 @@ export function rulesCtx({ S, loopsOf, units, t }: Pick<DrawKit, 'S' | 'loopsOf'
 }
 
 /// Creates, keeps or drops the source, as the provider comes and goes. Called after every new snapshot.
-export function regsSource({ problems, t }: HalvynContext, kit: () => DrawKit, stairs: () => readonly unknown[]): () => void {
+export function regsSource({ problems, t }: HalvynContext, kit: () => DrawKit): () => void {
   let source: ProblemSource | null = null;
   const provider = () => {
     const found = kit().ask('rulesProvider') as RulesProvider | undefined;
@@ -58,9 +58,12 @@ export function regsSource({ problems, t }: HalvynContext, kit: () => DrawKit, s
         const { S, ed } = kit();
         // without a plan nothing is known, and what was found stays
         if (!S.on || !S.data || !ed) return;
-        return provider()?.problems!(rulesCtx(kit(), S.data, stairs())) ?? [];
+        return provider()?.problems!(rulesCtx(kit(), S.data, stairsOf(kit()))) ?? [];
       },
     });
     source.invalidate();
   };
 }
+
+/// Of every tool that draws some.
+export const stairsOf = (kit: DrawKit): readonly unknown[] => (kit.ask('ruleStairs') as unknown[] | undefined) ?? [];

@@ -11,6 +11,7 @@ import { installExplode } from './explode/install';
 import { groupStep } from './groups/group-sync';
 import { installGroups } from './groups/groups-ui';
 import { installLevels } from './levels/install';
+import { installLines } from './lines/install';
 import { installModify } from './modify/install';
 import { installPlacing } from './modify/placing-ui';
 import { markMade } from '../model/design-options';
@@ -31,6 +32,7 @@ export function install(app: HalvynContext): Dispose {
   steps.cutters = syncCutters;
   return dispose(
     placing.dispose,
+    installLines(app, kit),
     installModify(app, kit),
     installClipboard(app, kit, placing.start),
     installLevels(app, kit),

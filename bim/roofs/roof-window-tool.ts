@@ -1,24 +1,22 @@
 /// Setting windows into roofs, from the plan of the storey under the roof or the one that it stands in.
 
-import { dispose, type Dispose } from '../../base/dispose';
 import { mix, type Point } from '../../base/plane';
 import { iconNames } from '../../shell/icons/icon';
 import { h } from '../../shell/look/h';
 import type { HalvynContext, Picked, PropertyRow, SectionContent } from '../core/state';
 import { readRoofs, type PlacedRoof } from './roofs';
 import { lengthInput, optionField } from '../plan/draw/fields';
-import type { DrawExtension, DrawKit, ModelUi } from '../plan/draw/kit';
+import type { DrawExtension, DrawKit } from '../plan/draw/kit';
 import { fmtLen, parseLen, unitMark } from '../core/units';
 import { openingTypeName, ROOF_WINDOW } from '../walls/openings/opening-types';
 import { changeRoofWindow, placeRoofWindow, readRoofWindows, removeRoofWindows, roofsOf, roofWindowGeometry, type RoofWindowPlace } from './roof-windows';
 import { kindRows } from '../walls/tools/kind-rows';
-import { moreProperties } from '../walls/tools/more-properties';
 import { usualSizes } from '../walls/tools/usual-sizes';
 
 const [windowIcon] = iconNames('window-maximize');
 const LEAST = 300; // mm
 
-function roofWindowTool(kit: () => DrawKit): DrawExtension {
+export function roofWindowTool(kit: () => DrawKit): DrawExtension {
   const size = { width: ROOF_WINDOW.width, height: ROOF_WINDOW.height };
   const follow = usualSizes(size);
   let roofs: { guid: string; placed: PlacedRoof }[] | null = null;
@@ -114,7 +112,7 @@ function roofWindowTool(kit: () => DrawKit): DrawExtension {
   };
 }
 
-function roofWindowSection(app: HalvynContext, kit: () => DrawKit): (picked: Picked) => SectionContent | null {
+export function roofWindowSection(app: HalvynContext, kit: () => DrawKit): (picked: Picked) => SectionContent | null {
   const { t } = app;
   return ({ entry, ids, keys, cls }) => {
     if (entry !== app.cur() || ids.length !== 1 || cls !== 'IfcWindow') return null;
@@ -137,14 +135,4 @@ function roofWindowSection(app: HalvynContext, kit: () => DrawKit): (picked: Pic
     const kinds = kindRows(ROOF_WINDOW, window.detail, { t, length, refused: (why) => app.status(why, true), set: (key, value) => change({ detail: { [key]: value } }) });
     return { id: 'Orvane_RoofWindow', title, rows: [...sizes, ...kinds] };
   };
-}
-
-/// Brings roof windows into the plan, and what each kind of door and window has beyond its size into the properties.
-export function mountOpeningKinds(app: HalvynContext, ui: ModelUi): Dispose {
-  const kit = () => ui.kit;
-  ui.extend(roofWindowTool(kit));
-  return dispose(
-    app.properties.section({ id: 'roof-window', order: 10, content: roofWindowSection(app, kit) }),
-    app.properties.section({ id: 'wall-more', order: 25, content: moreProperties(app, kit) }),
-  );
 }

@@ -22,6 +22,7 @@ import { foreignRooms } from './foreign-rooms';
 import { wallsAround } from './space-boundaries';
 import { nameSpace } from '../write/space-line';
 import { addSpace, openSpace, readRooms, roomContext, roomOutline, spaceFacts, writeSpace, type LevelPair, type Room, type RoomContext } from './spaces';
+import { roomReaders } from '../walls/loops/named-rooms';
 import { storeyLoops } from '../walls/loops/storey-loops';
 import { syncTags } from './tags';
 
@@ -145,6 +146,7 @@ export const updateDerived = (w: ModelWriter, guid: string, changes: DerivedChan
 
 addLaid<Room, { number?: string; name?: string }>({ kind: 'room', read: readRooms, change: (w, { id }, changes) => renameRoom(w, id, changes) });
 ofStorey.push(syncDerived);
+roomReaders.push(readRooms);
 
 export function renameRoom(w: ModelWriter, id: number, changes: { number?: string; name?: string }): void {
   nameSpace(w, id, changes);

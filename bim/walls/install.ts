@@ -14,24 +14,23 @@ import { curtainFaceTool } from './tools/curtain-face-tool';
 import { curtainGridTool, mullionTool } from './tools/curtain-grid-tools';
 import { curtainSection, curtainTool } from './tools/curtain-tool';
 import { cutOuts, cutOutSection } from './tools/cut-outs';
+import { installDrawing } from './tools/drawing-ui';
+import { moreProperties } from './tools/more-properties';
+import { wallsInPlan } from './plan/walls-in-plan';
 import { dimensionSection, dimensionTool } from './tools/dimension-tool';
-import { divideTool, rejoinPicked } from '../edit/lines/divide-tool';
 import { holeTool } from './tools/hole-tool';
-import { lockSection, lockTool } from '../edit/lines/lock-tool';
 import { openingStyleSection } from './tools/opening-styles';
-import { mountOpeningKinds } from '../roofs/roof-window-tool';
 import { rollover } from './tools/rollover';
 import { segmentTool } from './tools/segment-tool';
 import { shapeTool } from './tools/shape-tool';
-import { trimTool } from '../edit/lines/trim-tool';
 import { swapSection } from './types/swap-ui';
 import { wallSchedules } from './tools/wall-schedules';
 import { upgradeOnOpening } from './upgrade';
 
-const [top, base, rejoinIcon] = iconNames('arrow-bar-to-up', 'arrow-bar-to-down', 'arrows-join');
-const [holeIcon, nicheIcon, cornerIcon, curtainIcon, roofWindowIcon] = iconNames('building-arch', 'box-model-2', 'border-corner-square', 'curtain-wall', 'window-maximize');
-const [trimIcon, meetIcon, divideIcon, arcIcon] = iconNames('arrow-bar-to-right', 'corner-down-right', 'layout-columns', 'vector-spline');
-const [alignIcon, dimensionIcon, faceIcon, shapeIcon] = iconNames('align-box-left-middle', 'arrow-autofit-width', 'border-sides', 'hexagon');
+const [top, base] = iconNames('arrow-bar-to-up', 'arrow-bar-to-down');
+const [holeIcon, nicheIcon, cornerIcon, curtainIcon] = iconNames('building-arch', 'box-model-2', 'border-corner-square', 'curtain-wall');
+const [arcIcon] = iconNames('vector-spline');
+const [dimensionIcon, faceIcon, shapeIcon] = iconNames('arrow-autofit-width', 'border-sides', 'hexagon');
 const [endsIcon, segmentIcon, outsideIcon] = iconNames('unlink', 'border-all-split-vertical', 'border-outer');
 const [byFaceIcon, gridIcon, mullionIcon] = iconNames('cube-unfolded', 'table-plus', 'table-column');
 const attachIcons = { top, base };
@@ -42,6 +41,9 @@ export function install(app: HalvynContext): Dispose {
   if (!ui) return () => {};
   const { t } = app;
   const kit = () => ui.kit;
+  const drawn = wallsInPlan(app, kit);
+  ui.extend(drawn.extension); // before all others, since they draw over it
+  const stopDrawing = installDrawing(app, ui);
   const holes = cutOuts(kit);
   ui.extend(holes);
   ui.extend(wallSchedules(kit));
@@ -57,12 +59,7 @@ export function install(app: HalvynContext): Dispose {
   ui.extend(curtainGridTool(kit));
   ui.extend(mullionTool(kit));
   ui.extend(curtainFaceTool(app, kit));
-  ui.extend(trimTool(kit, 'trim'));
-  ui.extend(trimTool(kit, 'corner'));
-  ui.extend(divideTool(kit));
-  const locks = lockTool(kit);
   const dimensions = dimensionTool(kit);
-  ui.extend(locks);
   ui.extend(dimensions);
   const tool = (name: string, id: string, label: string, icon: string, group: string, more = false) => [
     app.commands.add({
@@ -127,8 +124,10 @@ export function install(app: HalvynContext): Dispose {
     });
 
   return dispose(
+    drawn.dispose,
+    stopDrawing,
     upgradeOnOpening(app),
-    mountOpeningKinds(app, ui),
+    app.properties.section({ id: 'wall-more', order: 25, content: moreProperties(app, kit) }),
     becoming('door'),
     becoming('window'),
     app.commands.add({
@@ -137,7 +136,6 @@ export function install(app: HalvynContext): Dispose {
       why: () => (!app.cur() ? t('app.why.nomodel') : kit().pickedElements().openings.length ? '' : t('opening.tohole.why')),
     }),
     ...['opening.todoor', 'opening.towindow', 'opening.tohole'].map((id) => app.ribbon.add({ id, group: 'walls', more: true })),
-    ...tool('roofwindow', 'roof.window', 'model.ot.win-roof', roofWindowIcon, 'walls'),
     ...tool('warc', 'wall.arc', 'walls.tool.arc', arcIcon, 'walls'),
     ...tool('wshape', 'wall.shape', 'walls.tool.shape', shapeIcon, 'walls'),
     ...tool('curtain', 'wall.curtain', 'curtain.system', curtainIcon, 'walls'),
@@ -149,9 +147,6 @@ export function install(app: HalvynContext): Dispose {
     ...tool('wcorner', 'wall.corner', 'walls.tool.corners', cornerIcon, 'modify', true),
     ...tool('wdisjoin', 'wall.ends', 'walls.tool.ends', endsIcon, 'modify', true),
     ...tool('wsegment', 'wall.segment', 'walls.tool.segment', segmentIcon, 'modify', true),
-    ...tool('trim', 'modify.trim', 'walls.tool.trim', trimIcon, 'modify'),
-    ...tool('corner', 'modify.corner', 'walls.tool.corner', meetIcon, 'modify'),
-    ...tool('wlock', 'wall.align', 'walls.tool.align', alignIcon, 'modify'),
     ...tool('wdim', 'wall.dimension', 'walls.dim.title', dimensionIcon, 'walls', true),
     app.ribbon.add({ id: 'wall.dimension', group: 'dimensions', big: true }),
     app.commands.add({
@@ -167,15 +162,6 @@ export function install(app: HalvynContext): Dispose {
       why: () => (app.cur() ? '' : t('app.why.nomodel')),
     }),
     app.ribbon.add({ id: 'wall.dimension.outside', group: 'dimensions' }),
-    ...tool('wdivide', 'wall.divide', 'walls.tool.divide', divideIcon, 'modify', true),
-    app.commands.add({
-      id: 'wall.rejoin',
-      label: 'walls.tool.rejoin',
-      icon: rejoinIcon,
-      run: () => rejoinPicked(kit()),
-      why: () => (!app.cur() ? t('app.why.nomodel') : ui.wallsPicked().length > 1 ? '' : t('wall.attach.why')),
-    }),
-    app.ribbon.add({ id: 'wall.rejoin', group: 'modify', more: true }),
     ...attaching,
     app.commands.add({
       id: 'wall.types', label: 'assembly.title', tip: 'assembly.tip', icon: 'stack-2',
@@ -191,8 +177,7 @@ export function install(app: HalvynContext): Dispose {
     app.ribbon.add({ id: 'wall.face', group: 'walls', more: true }),
     app.properties.section({ id: 'opening-style', order: 22, content: openingStyleSection(app, kit) }),
     app.properties.section({ id: 'type-swap', order: 21, content: swapSection(app, kit) }),
-    app.properties.section({ id: 'wall-locks', order: 45, content: lockSection(app, kit, locks.read) }),
-    app.properties.section({ id: 'wall-dimension', order: 10, content: dimensionSection(app, kit, dimensions.read, locks.read) }),
+    app.properties.section({ id: 'wall-dimension', order: 10, content: dimensionSection(app, kit, dimensions.read) }),
     app.properties.section({ id: 'curtain', order: 10, content: curtainSection(app, kit) }),
     app.properties.section({ id: 'cut-outs', order: 10, content: cutOutSection(app, kit, holes.read) }),
   );

@@ -6,7 +6,7 @@ import { cross, distance, mix, sub, unit, type Point } from '../../base/plane';
 import { refuse, Refusal } from '../../base/refusal';
 import { t } from '../../shell/texts/i18n';
 import { fmtArea, lenMark, type DisplayUnit } from '../../shell/units/display';
-import { readRooms } from '../spaces/spaces';
+import { namedRooms } from './loops/named-rooms';
 import { storeyLoops } from './loops/storey-loops';
 import type { EditorChange, IfcEditor } from '../model/editor';
 import { op, type Operation, type OpResult } from '../write/operation';
@@ -97,7 +97,7 @@ export function swapSnapshot(w: ModelWriter, walls: readonly Wall[], storeys: It
     })),
     openings: readOpenings(w, null, here).map(({ guid, kind, wallGuid, offset, width }) => ({ guid, kind, wall: wallGuid, offset, width, p: middle(wallGuid, offset + width / 2) })),
     rooms: [...within].flatMap((storey) => {
-      const rooms = readRooms(w, storey);
+      const rooms = namedRooms(w, storey);
       const loops = rooms.length ? storeyLoops(w, storey).rooms : [];
       return rooms.flatMap(({ guid, number, name, seed }) => {
         const loop = loopAt(loops, seed);

@@ -2,9 +2,10 @@
 /// written back whole. Lengths are millimetres; plan points are those of the wall's storey; left and right are
 /// seen from the wall's start `a` to its end `b`, and offsets from the axis are positive to the left.
 
+import type { Side } from '../plan/geometry/space-geometry';
 import type { Point } from '../../base/plane';
 
-export type Side = 'left' | 'right';
+export type { Side };
 export type End = 'a' | 'b';
 
 /// Which line of the wall the person draws.

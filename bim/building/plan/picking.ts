@@ -6,11 +6,8 @@ import { removeElements } from './remove-elements';
 import { removeOthers } from './remove-others';
 import { together } from '../../write/together';
 import type { Operation } from '../../write/operation';
-import type { DrawExtension, DrawKit, PickedItem, PickedRecord } from '../../plan/draw/kit';
-
-export interface PickedAll extends PickedRecord {
-  others: number[]; // line ids of elements that no tool owns
-}
+import type { DrawExtension, DrawKit, PickedItem } from '../../plan/draw/kit';
+import type { PickedRecord } from './kit';
 
 interface Own {
   kind: string; // "wall", "opening", "room", "floor", "ceiling" or "roof"
@@ -35,9 +32,9 @@ export function pickSnapshot(data: ModelSnapshot): ReadonlyMap<number, Own> {
   return own;
 }
 
-export function pickedRecord(kit: DrawKit, extensions: readonly DrawExtension[], nameOf: (key: number) => string): PickedAll {
+export function pickedRecord(kit: DrawKit, extensions: readonly DrawExtension[], nameOf: (key: number) => string): PickedRecord {
   const keys = kit.selectedKeys();
-  const record: PickedAll = { walls: [], openings: [], derived: [], ext: [], others: [], count: keys.length, label: keys.length === 1 ? nameOf(keys[0]) : '' };
+  const record: PickedRecord = { walls: [], openings: [], derived: [], ext: [], others: [], count: keys.length, label: keys.length === 1 ? nameOf(keys[0]) : '' };
   const { data } = kit.S;
   if (!keys.length || !data) return record;
   const own = pickSnapshot(data);
@@ -61,7 +58,7 @@ export function pickedRecord(kit: DrawKit, extensions: readonly DrawExtension[],
 
 /// Deletes the elements of a picked record. A room can't go: it is what its walls leave open. Where somebody wants it
 /// asked first, it is done after the answer.
-export function deletePicked(kit: DrawKit, picked: PickedAll, asked = false): boolean {
+export function deletePicked(kit: DrawKit, picked: PickedRecord, asked = false): boolean {
   const { commit, status, select, selectedKeys, t } = kit;
   if (picked.derived.some(({ kind }) => kind === 'room')) {
     status(t('model.room.nodelete'), true);

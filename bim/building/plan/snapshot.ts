@@ -5,7 +5,7 @@ import { readDerived, type DerivedElements } from '../../spaces/derive';
 import { readLevels, type Level } from '../../model/levels';
 import { readReportAs, type ReportedAs } from '../../model/report-as';
 import type { Niche, Opening, Wall } from '../../walls/wall';
-import { readWallOpenings } from '../../walls/openings/holes';
+import { withHoles } from '../../walls/openings/holes';
 import { readNiches } from '../../walls/openings/niches';
 import { readRoofWindows, type RoofWindow } from '../../roofs/roof-windows';
 import { readOpenings } from '../../walls/openings/opening-records';
@@ -71,16 +71,6 @@ export function liveSnapshot(editor: ModelHandle, records: { all: readonly Wall[
     unitMm: w.unitMm,
     v4: w.v4,
   };
-}
-
-/// The walls, each with its holes.
-export function withHoles(w: ModelWriter, walls: readonly Wall[]): Wall[] {
-  const holes = readWallOpenings(w, walls);
-  if (!holes.length) return [...walls];
-  return walls.map((wall) => {
-    const own = holes.filter((hole) => hole.wall === wall.id);
-    return own.length ? { ...wall, holes: own } : wall;
-  });
 }
 
 function writerOf({ W, api, mid }: ModelHandle): ModelWriter {

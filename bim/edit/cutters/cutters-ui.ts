@@ -110,7 +110,7 @@ export function installCutters(app: HalvynContext, kit: () => DrawKit): Dispose 
     });
     if (!found.length) return;
     scene.walls = scene.walls.map((wall) => {
-      const through = found.filter(({ cutter }) => !wall.record?.bulge && (cutter.targets === 'all' || cutter.targets.includes(wall.guid))).map(({ outline }) => outline);
+      const through = found.filter(({ cutter }) => !wall.bulge && (cutter.targets === 'all' || cutter.targets.includes(wall.guid))).map(({ outline }) => outline);
       const pieces = through.length ? (wall.pieces.length ? wall.pieces : [wall.poly]).flatMap((piece) => subtractPolygons(piece, through, SNAP).map(({ poly }) => poly)) : wall.pieces;
       return through.length ? { ...wall, pieces } : wall;
     });

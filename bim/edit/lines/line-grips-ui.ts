@@ -6,11 +6,10 @@ import type { DrawExtension, DrawKit } from '../../plan/draw/kit';
 import { createTypedBox, type TypedBox } from '../../plan/draw/typed-box';
 import { lenMark } from '../../core/units';
 import type { SnapResult } from '../../plan/snap/snap';
-import type { Spaces } from '../../spaces/rooms-here-ui';
 import { shapeOf } from '../../structure/beams';
 import { neighbourDims } from '../../structure/grid-tool-ui';
 import { sectionSize } from '../../structure/sections';
-import { ownGridOf, type Structure } from '../../structure/structure-here-ui';
+import { ownGridOf } from '../../structure/structure-here-ui';
 import { setLines, type LineElement } from './line-elements';
 
 type Grip = 'a' | 'b' | 'middle';
@@ -32,7 +31,7 @@ interface PickedLine extends LineElement {
 const REACH = 9; // px
 const ROUND = 10; // mm, that a free move takes
 
-export function lineGrips(kit: () => DrawKit, spaces: Spaces, structure: Structure): DrawExtension {
+export function lineGrips(kit: () => DrawKit): DrawExtension {
   let drag: Drag | null = null;
   let hot: Grip | null = null;
   let box: TypedBox | null = null;
@@ -54,11 +53,11 @@ export function lineGrips(kit: () => DrawKit, spaces: Spaces, structure: Structu
     if (keys.length !== 1) return null;
     const id = keys[0] - kb;
     const base = { id, level: S.level, parts: [], t: 0 };
-    const bound = spaces().bounds.find((each) => each.id === id);
+    const bound = kit().spacesHere().bounds.find((each) => each.id === id);
     if (bound) return { ...base, guid: bound.guid, kind: 'separator', pts: [bound.a, bound.b], label: t(bound.kind === 'room' ? 'spaces.separator' : 'spaces.areabound') };
-    const beam = structure().beams.find((each) => each.id === id);
+    const beam = kit().structureHere().beams.find((each) => each.id === id);
     if (beam) return { ...base, guid: beam.guid, kind: 'beam', pts: [beam.a, beam.b], t: sectionSize(writer(), beam).width, bulge: beam.bulge || undefined, label: t('model.beam') };
-    const grid = ownGridOf(structure());
+    const grid = ownGridOf(kit().structureHere());
     const axis = grid?.axes.find((each) => each.id === id);
     return axis ? { ...base, guid: '', kind: 'grid', tag: axis.tag, pts: [axis.a, axis.b], label: t('grid.line', { tag: axis.tag }) } : null;
   };
@@ -123,7 +122,7 @@ export function lineGrips(kit: () => DrawKit, spaces: Spaces, structure: Structu
       else overlay.lines.push([...a, ...b]);
       for (const [grip, p] of gripsOf(line, now.ends)) overlay.grips.push({ p, kind: grip === 'middle' ? 'side' : 'end', hot: !drag && hot === grip });
       if (line.kind === 'grid') {
-        const axes = ownGridOf(structure())?.axes ?? [];
+        const axes = ownGridOf(kit().structureHere())?.axes ?? [];
         overlay.dims.push(...neighbourDims(axes, { tag: line.tag!, a, b, fam: 'u' }, (mm) => lenMark(mm, kit().units)));
       }
       if (!drag) return;

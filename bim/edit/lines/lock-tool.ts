@@ -14,7 +14,7 @@ import { wallAt } from '../../walls/tools/opening-place';
 import { alignDistance, type Hold, type HoldRef, type HoldTarget, type Line } from '../../walls/hold';
 import type { Wall } from '../../walls/wall';
 import { wallGeom } from '../../walls/wall-geometry';
-import { alignRun, liveHolds, removeHolds, wallLine } from '../../walls/wall-holds';
+import { alignRun, removeHolds, wallLine } from '../../walls/wall-holds';
 import { changeWallsBy } from '../../walls/wall-ops';
 import { otherLines } from './other-lines';
 
@@ -35,22 +35,12 @@ function refAt(wall: Wall, click: Point): HoldRef {
   return off > 0 ? 'left' : 'right';
 }
 
-export function lockTool(kit: () => DrawKit): DrawExtension & { read(): readonly Hold[] } {
+export function lockTool(kit: () => DrawKit): DrawExtension {
   const settings = { lock: false };
   let target: Target | null = null;
   let hovered: Target | null = null;
   let options: HTMLElement | null = null;
-  let known: readonly Hold[] = [];
-  let knownOf: unknown = null;
 
-  const read = () => {
-    const { S, writer } = kit();
-    if (S.data && S.data !== knownOf) {
-      knownOf = S.data;
-      known = liveHolds(writer());
-    }
-    return known;
-  };
   const wallUnder = (p: Point) => {
     const { wallsHere, pv } = kit();
     return wallAt(p, wallsHere.filter(({ bulge }) => !bulge), pv.pxToMm(PAD))?.wall ?? null;
@@ -100,7 +90,7 @@ export function lockTool(kit: () => DrawKit): DrawExtension & { read(): readonly
   const padlocks = (overlay: OverlayRecord) => {
     const { pv, wallsHere } = kit();
     const r = pv.pxToMm(PADLOCK);
-    for (const hold of read()) {
+    for (const hold of kit().holds) {
       const wall = wallsHere.find(({ guid }) => guid === hold.wall);
       if (wall) overlay.lines.push(...padlock(hold.end ? wall[hold.end] : mix(wall.a, wall.b, 0.5), r));
     }
@@ -108,7 +98,6 @@ export function lockTool(kit: () => DrawKit): DrawExtension & { read(): readonly
 
   return {
     tools: ['wlock'],
-    read,
     face: () => ({ label: kit().t('walls.tool.align'), icon: alignIcon, options: options ?? fill(), hint: kit().t(target ? 'walls.hint.lock2' : 'walls.hint.lock') }),
     toolChanged: () => void (target = hovered = null),
     move(p) {
@@ -154,13 +143,13 @@ function padlock([x, y]: Point, r: number): number[][] {
 }
 
 /// The locks of a picked wall, each with the choice to take it off.
-export function lockSection(app: HalvynContext, kit: () => DrawKit, read: () => readonly Hold[]): (picked: Picked) => SectionContent | null {
+export function lockSection(app: HalvynContext, kit: () => DrawKit): (picked: Picked) => SectionContent | null {
   const { t } = app;
   return ({ entry, ids, keys }) => {
     if (entry !== app.cur() || ids.length !== 1) return null;
     const { wallsHere, commit } = kit();
     const wall = wallsHere.find(({ id }) => id === ids[0]);
-    const holds = wall ? read().filter((hold) => hold.wall === wall.guid || hold.walls?.includes(wall.guid)) : [];
+    const holds = wall ? kit().holds.filter((hold) => hold.wall === wall.guid || hold.walls?.includes(wall.guid)) : [];
     if (!holds.length) return null;
     const label = ({ kind, to }: Hold) => {
       if (!to) return t(`walls.lock.${kind}`);

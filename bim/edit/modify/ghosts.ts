@@ -22,11 +22,11 @@ export function ghostsIn(scene: PlanScene, keys: ReadonlySet<number>): Map<numbe
     if (!own) found.set(key, (own = { segs: [], arcs: [] }));
     return own;
   };
-  for (const { key, poly, pieces, a, b, t, record } of [...scene.walls, ...scene.through]) {
+  for (const { key, poly, pieces, a, b, t, bulge } of [...scene.walls, ...scene.through]) {
     const own = ghost(key);
     if (!own) continue;
     own.segs.push(...(pieces.length ? pieces : [poly]).map(ring));
-    if (!record?.bulge) own.axis = { a, b, t };
+    if (!bulge) own.axis = { a, b, t };
   }
   for (const { key, segs } of [...scene.cut, ...scene.below]) ghost(key)?.segs.push(segs);
   for (const { key, lines = [], thin = [], dashed = [], arcs = [] } of scene.symbols) {

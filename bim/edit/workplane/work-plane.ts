@@ -35,13 +35,5 @@ export function underPlan(F: Frame, storey: Matrix, [x, y]: Point): Point | null
   return onRay(F, [px, py, far], [0, 0, -1]);
 }
 
-/// A face as the camera sees it: its plane looks towards the eye. `tris` are its triangles in the model, mm.
-export function planeOfFace(tris: readonly number[], at: Vector, eye: Vector): Frame | null {
-  if (tris.length < 9) return null;
-  const [a, b, c] = [0, 3, 6].map((i): Vector => [tris[i], tris[i + 1], tris[i + 2]]);
-  const n = unit(cross(sub(b, a), sub(c, a)));
-  return n && frame(at, dot(sub(eye, a), n) < 0 ? mul(n, -1) : n);
-}
-
 /// The trace of a reference plane in plan.
 export const traceOf = ({ frame: F, length }: Pick<RefPlane, 'frame' | 'length'>): [Vector, Vector] => [F.o, fromPlane(F, length, 0)];

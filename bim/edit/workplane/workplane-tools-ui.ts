@@ -2,7 +2,7 @@
 /// reference planes, lines and solid texts on it, in the plan, in 3D or face-on.
 
 import { distance, segmentDistance, type Point } from '../../../base/plane';
-import { acrossPlane, arcPoints, arcThrough, fromPlane, isUpright, toPlane, type Frame, type Vector } from '../../../base/plane-frame';
+import { acrossPlane, arcPoints, arcThrough, fromPlane, isUpright, toPlane, type Frame, type Vector, planeOfFace } from '../../../base/plane-frame';
 import { iconNames } from '../../../shell/icons/icon';
 import { classLabel } from '../../core/class-names';
 import type { HalvynContext } from '../../core/state';
@@ -21,7 +21,7 @@ import {
   addModelLine, addModelText, addRefPlane, changeModelText, cornersOfRef, curvePoints, CURVES, readModelLines, readModelTexts, readRefPlanes, readWorkPlane, setWorkPlane, TEXT_DEFAULTS,
   type Curve, type ModelLine, type ModelText, type ModelTextChange, type RefPlane, type WorkPlane,
 } from './plane-records';
-import { levelPlane, onRay, planeOfFace, planeOnLine, traceOf, underPlan } from './work-plane';
+import { levelPlane, onRay, planeOnLine, traceOf, underPlan } from './work-plane';
 
 export const WP_TOOLS = ['workplane', 'refplane', 'modelline', 'modeltext'] as const;
 type WpTool = (typeof WP_TOOLS)[number];

@@ -3,7 +3,6 @@
 
 import type { Box, Point } from '../../../base/plane';
 import type { ProjectMaterial } from '../../model/project/material';
-import { looksOf, wallLayers } from '../../walls/graphics/plan-graphics';
 import type { SceneWall } from '../scene/scene';
 import type { PlanColours } from './colours';
 import { boxOfNumbers, traceLine, tracePolygon, traceSegments } from './paths';
@@ -71,9 +70,9 @@ export class WallLayers {
     return layers;
   }
 
-  private read({ record, pieces }: SceneWall): Layers {
+  private read({ layers: layersOf, pieces }: SceneWall): Layers {
     const [ox, oy] = this.origin;
-    const { layers, boundaries } = record ? wallLayers(record, pieces, looksOf(this.materials)) : { layers: [], boundaries: [] };
+    const { layers, boundaries } = layersOf?.(this.materials, pieces) ?? { layers: [], boundaries: [] };
     const [lines, membranes] = [new Path2D(), new Path2D()];
     for (const { paths, membrane } of boundaries) for (const points of paths) traceLine(membrane ? membranes : lines, points, ox, oy);
     return {

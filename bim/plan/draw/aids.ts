@@ -15,7 +15,7 @@ export interface AidState {
 
 const KEY = 'halvyn.plan.aids';
 const TRACK = 'halvyn.otrack';
-const [magnet, turn, angle, route, ruler, dots] = iconNames('magnet', 'geometry', 'angle', 'route-2', 'ruler-measure', 'grid-dots');
+const [magnet, turn, angle, route, dots] = iconNames('magnet', 'geometry', 'angle', 'route-2', 'grid-dots');
 
 export function readAids(): AidState {
   const kept: Partial<Record<keyof AidState, unknown>> = parsed(stored(KEY));
@@ -45,13 +45,13 @@ export function keepTracking(on: boolean): void {
 export interface AidParts {
   state: AidState;
   tracking: { on: boolean };
-  dims: { on: boolean };
+  more: readonly Aid[]; // the switches that tools bring
   setTrack(on: boolean, say: boolean): void;
   changed(): void;
   t(key: string): string;
 }
 
-export function listAids({ state, tracking, dims, setTrack, changed, t }: AidParts): Aid[] {
+export function listAids({ state, tracking, more, setTrack, changed, t }: AidParts): Aid[] {
   const own = (name: keyof AidState, icon: string): Aid => ({
     id: name,
     label: t(`plan.aid.${name}`),
@@ -65,7 +65,6 @@ export function listAids({ state, tracking, dims, setTrack, changed, t }: AidPar
     },
   });
   const track: Aid = { id: 'track', label: t('plan.aid.track'), tip: t('plan.aid.track.tip'), icon: route, pressed: () => tracking.on, toggle: () => setTrack(!tracking.on, true) };
-  const lengths: Aid = { id: 'dims', label: t('plan.aid.dims'), tip: t('plan.aid.dims.tip'), icon: ruler, pressed: () => dims.on, toggle: () => void (dims.on = !dims.on) };
   const steps: Aid = {
     id: 'steps',
     get label() {
@@ -77,7 +76,7 @@ export function listAids({ state, tracking, dims, setTrack, changed, t }: AidPar
     pressed: () => readSnaps().steps,
     toggle: () => changeSnaps({ steps: !readSnaps().steps }),
   };
-  return [own('snap', magnet), steps, own('straight', angle), track, lengths, own('grid', dots)];
+  return [own('snap', magnet), steps, own('straight', angle), track, ...more, own('grid', dots)];
 }
 
 function stored(key: string): string | null {

@@ -5,13 +5,10 @@
 import type { Point } from '../../../base/plane';
 import type { DisplayUnit } from '../../../shell/units/display';
 import type { Level } from '../../model/levels';
-import type { DerivedElements } from '../../spaces/derive';
-import type { StoreyLoops } from '../../walls/loops/storey-loops';
 import type { Matrix } from '../../ifc/geometry/math';
 import type { EditorChange, IfcEditor, Maker } from '../../model/editor';
-import type { Outline } from '../../walls/outlines';
-import type { MeasureLine } from '../../walls/square';
-import type { Opening, Wall, WallType } from '../../walls/wall';
+import type { ModelEntry } from '../../core/state';
+import type { Touched } from '../../model/touched';
 import type { Journal } from '../../write/journal';
 import type { Operation, OpResult } from '../../write/operation';
 import type { ModelWriter } from '../../write/writer';
@@ -19,10 +16,10 @@ import type { PlanView } from '../canvas/plan-view';
 import type { PlanScene, SceneSymbol } from '../scene/scene';
 import type { ViewRange } from '../scene/view-range';
 import type { Schedules } from '../schedules/schedules';
-import type { ModelSnapshot } from '../../building/plan/snapshot';
 import type { SnapContext, SnapResult } from '../snap/snap';
 import type { Tracker } from '../snap/tracker';
-import type { LibraryEntry } from '../../walls/tools/library-openings';
+import type { SnapLine } from '../snap/segments';
+import type { Aid } from './plan-status';
 import type { PropsKit } from './props-kit';
 
 /// The plan editor's state. Tools read it and set only what is theirs; features declare further fields through
@@ -34,8 +31,7 @@ export interface DrawState {
   level: number; // line id of the storey shown, 0 before one is
   kind: 'plan' | 'rcp';
   callout: string; // id of the callout, view copy or drafting view shown
-  data: ModelSnapshot | null;
-  readonly loops: StoreyLoops | null; // of the storey shown
+  levels: readonly Level[]; // of the model, from the lowest up
   planM: Matrix | null; // its place in the world, mm
   cut: Pick<PlanScene, 'cut' | 'below' | 'above'>;
   units: DisplayUnit;
@@ -46,9 +42,6 @@ export interface DrawState {
   raw: Point | null;
   hover: unknown;
   drag: unknown;
-  wallFrom: MeasureLine; // where lengths of walls are measured
-  dims: boolean; // every wall shows its dimensions, not only the picked one
-  outlines: Map<string, Outline>; // of the storey's walls, by GlobalId
   reselect: (() => Iterable<number>) | null; // gives what to pick once the views follow
 }
 
@@ -80,15 +73,6 @@ export interface PickedItem {
   label: string;
 }
 
-export interface PickedRecord {
-  walls: string[]; // GlobalIds
-  openings: string[]; // of doors and windows
-  derived: { kind: string; guid: string }[];
-  ext: { x: DrawExtension; it: PickedItem }[];
-  count: number;
-  label: string; // the element's name when one is picked
-}
-
 /// How a tool presents itself in the options bar.
 export interface ToolFace {
   label: string; // words
@@ -97,14 +81,29 @@ export interface ToolFace {
   options?: HTMLElement;
 }
 
+/// The view that a scene is made of.
+export interface SceneView {
+  level: Level;
+  range: ViewRange;
+}
+
 export interface DrawExtension {
   tools: string[];
+  /// What it adds to the kit. Its types are told by interface merging.
+  members?: object;
+  /// Another model is in front, or none; nothing of it is read yet.
+  turned?(entry: ModelEntry | null): void;
+  /// Reads the model, or what an edit touched of it; the levels are known. A promise says when all is there.
+  readModel?(touched?: Touched, change?: EditorChange): Promise<unknown> | void;
   draftingViews?: boolean; // it also works in drafting views
   face?(tool: string): ToolFace;
   refresh?(): void; // after every new snapshot
   viewRange?(level: number, kind: 'plan' | 'rcp', callout: string): ViewRange | null | undefined;
-  scene?(scene: PlanScene): void; // adds to the scene being built, or marks its items
-  ownKeys?(keys: Set<number>, keyBase: number): void; // elements that it draws itself
+  scene?(scene: PlanScene, view?: SceneView): void; // adds to the scene being built, or marks its items
+  ownKeys?(keys: Set<number>, keyBase: number, view: SceneView): void; // elements that it draws itself
+  hides?(gone: Set<number | string>): void; // adds the keys of what disappears with the elements that a view hides
+  catches?(): readonly SnapLine[]; // what else than the drawn lines catches the pointer, while the scene stands
+  aid?: Aid; // a switch in the status bar
   snapCtx?(context: SnapContext): void;
   overlay?(overlay: OverlayRecord): void;
   toolChanged?(tool: string): void;
@@ -121,13 +120,11 @@ export interface DrawExtension {
   pick?(key: number): PickedItem | null | undefined;
   remove?(items: PickedItem[]): Operation;
   settled?(): void; // the views follow a change
-  warm?(): void; // in idle time after a model opened
-  /// Rows of the properties panel: of elements that are all its own, giving the title, or under those of a wall, a
-  /// door or window, or a room.
+  /// In idle time after a model opened. What it gives is done later, each in a pause of its own.
+  warm?(): (() => unknown)[] | void;
+  /// Rows of the properties panel for elements that are all its own, giving the title. Rooms add hooks for rows under
+  /// those of their elements.
   props?(items: PickedItem[], kit: PropsKit): { title: string } | null | undefined;
-  wallProps?(wall: Wall, kit: PropsKit): void;
-  openingProps?(opening: Opening, kit: PropsKit): void;
-  roomProps?(room: DerivedElements['spaces'][number], kit: PropsKit): void;
   rclick?(key: number): string[]; // command ids for its context menu
   [question: string]: unknown; // what others ask through `ask`
 }
@@ -140,7 +137,6 @@ export interface DrawKit {
   readonly units: DisplayUnit;
   readonly level: Level | null;
   readonly levelAbove: Level | null;
-  readonly wallsHere: readonly Wall[];
   readonly viewRange: ViewRange;
   readonly tracker: Tracker;
   readonly round: number; // step to which free lengths are rounded, mm
@@ -154,15 +150,11 @@ export interface DrawKit {
   t(key: string, values?: Record<string, unknown>): string;
   select(keys: Iterable<number>): void;
   selectedKeys(): number[];
-  pickedElements(): PickedRecord;
 
-  projectWallType(key: string): WallType | null;
-  wallsOn(level: number): readonly Wall[];
-  openingsIn(wall: Wall): readonly Opening[];
-  loopsOf(level: number): StoreyLoops | null;
   storeyMatrix(level: number): Matrix | null;
   sceneFor(level: number, kind?: 'plan' | 'rcp', callout?: string): Promise<PlanScene>;
   buildScene(): void;
+  cameLater(): void; // a part of the model that took longer was read
   refresh(): Promise<void>;
   /// Reads the model where the plan was never shown yet.
   prepareWorkspace(): Promise<void>;
@@ -181,11 +173,9 @@ export interface DrawKit {
   snapCtx(): SnapContext;
   snapAt(p: Point, event: Pick<MouseEvent, 'shiftKey'>, trackBase?: Point): SnapResult;
   snapFrom(p: Point, event: Pick<MouseEvent, 'shiftKey'>, from: Point): SnapResult;
-  /// For moving a wall: neither it nor what is joined to it catches.
-  snapBeside(p: Point, event: Pick<MouseEvent, 'shiftKey'>, wall: Wall): SnapResult;
-  /// The underside of the ceiling over a point of the model's plan, above the storey; null without one.
-  ceilingZ(storey: number, x: number, y: number): number | null;
-  schedules(): Schedules | null;
+  /// Only these lines catch.
+  snapTo(p: Point, event: Pick<MouseEvent, 'shiftKey'>, lines: readonly SnapLine[]): SnapResult;
+  schedules(): Schedules; // the tables that tools have
   ask(question: string, ...args: unknown[]): unknown;
 }
 
@@ -199,15 +189,10 @@ export interface ModelUi {
   /// The outline of a library item dragged over the plan; nothing removes it.
   setDropGhost(ghost?: { at: Point; poly?: Point[]; text: string } | null): void;
   redrawOverlay(): void;
-  /// Takes a door or window of the library into its tool. False for items of other kinds.
-  placeLibrary(entry: LibraryEntry): boolean;
-  ceilingZ: DrawKit['ceilingZ'];
   ensure3d(): void;
   need3d(): void;
-  wallsPicked(): string[];
-  pickedElements(): PickedRecord;
-  edit(command: string): boolean;
   readonly kit: DrawKit;
+  readonly extensions: readonly DrawExtension[]; // as they came
 }
 
 export type { EditorChange };

@@ -3,7 +3,6 @@
 
 import type { PlanLoop } from '../../../base/loops';
 import { h } from '../../../shell/look/h';
-import type { OpeningChanges } from '../../walls/openings/opening-writer';
 import { fmtPitch, parsePitch } from '../../core/units';
 import { lengthInput, selectInput, type LengthOptions } from './fields';
 import type { CommitMeta, DrawKit } from './kit';
@@ -21,13 +20,12 @@ export interface PropsKit {
   readonly keys: readonly number[]; // of what the panel shows
   readonly title: string;
   one(label?: string): CommitMeta; // for one change of what the panel shows
-  run?(changes: OpeningChanges): void; // changes the door or window shown
   loop?: PlanLoop; // of the room shown
 }
 
 const LONGEST = 120; // characters of a text
 
-export function propsKit({ t, status, units }: Pick<DrawKit, 't' | 'status' | 'units'>, keys: readonly number[], title: string, more: Pick<PropsKit, 'run' | 'loop'> = {}): PropsKit {
+export function propsKit({ t, status, units }: Pick<DrawKit, 't' | 'status' | 'units'>, keys: readonly number[], title: string, more: Partial<PropsKit> = {}): PropsKit {
   const rows: PropsKit['rows'] = [];
   /// A box that gives back its old text when the new one can't be taken.
   const box = (shown: string, marker: string, take: (text: string) => boolean) => {

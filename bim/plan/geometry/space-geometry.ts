@@ -4,10 +4,10 @@
 import {
   add, boxOf, cross, distance, dot, left, mul, polygonArea, segmentsCross, sub, turned, unit, type Point, type Polygon,
 } from '../../../base/plane';
-import type { Side } from '../../walls/wall';
 
 export type Outline = Polygon | { poly: Polygon; holes?: readonly Polygon[] };
 export type Line = readonly [Point, Point];
+export type Side = 'left' | 'right'; // seen along a line
 export type Face = Side | 'centre';
 
 /// The wall's axis and thickness, as far as its faces follow from them.

@@ -3,9 +3,8 @@
 /// different is a new record, by which the canvas knows what to draw anew.
 
 import type { PathPoint } from '../../../base/arcs';
-import type { Box, Point } from '../../../base/plane';
+import type { Box, Point, Polygon } from '../../../base/plane';
 import type { ProjectMaterial } from '../../model/project/material';
-import type { Wall } from '../../walls/wall';
 
 /// A pen that a view gives an item in place of the drawing's own.
 export interface ScenePen {
@@ -37,6 +36,12 @@ export interface SceneHand {
   outline(polygons: readonly (readonly Point[])[]): Point[][];
 }
 
+/// The layers of a cut wall and the lines between them.
+export interface WallDrawing {
+  layers: readonly { fill: ProjectMaterial['fill']; color: string; fillColor: string; polys: Polygon[]; hatch: number[] }[];
+  boundaries: readonly { paths: Point[][]; membrane?: boolean }[];
+}
+
 /// A wall cut on this storey.
 export interface SceneWall extends Marks {
   guid: string;
@@ -49,7 +54,9 @@ export interface SceneWall extends Marks {
   t: number;
   z0: number; // base above the storey
   typeKey?: string;
-  record?: Wall; // of which its layers are read
+  bulge?: number; // of its axis
+  /// Its build-up within pieces of it, for close views.
+  layers?(materials: readonly ProjectMaterial[], pieces: readonly Polygon[]): WallDrawing;
 }
 
 /// An element from its mesh. `segs` is flat, four numbers a segment.

@@ -20,11 +20,16 @@ export interface Rows<T, C> {
 
 /// `write` makes the operation that changes one element. Labels are text keys.
 export function rowsOf<T extends { id: number }, C>(kit: DrawKit, all: readonly T[], name: string, write: (one: T, changes: C) => Operation): Rows<T, C> {
-  const { t, units, kb } = kit;
-  const change = (changes: C) => {
-    const label = all.length === 1 ? name : t('model.elements', { n: all.length });
-    kit.commit(together(all.map((one) => write(one, changes))), { label, verb: t('model.verb.changed'), select: all.map(({ id }) => kb + id) });
-  };
+  return rowsFor(kit, all, (changes) => void changeAll(kit, all, name, together(all.map((one) => write(one, changes)))));
+}
+
+/// Commits one operation that changes all of some picked elements, which stay picked.
+export const changeAll = (kit: DrawKit, all: readonly { id: number }[], name: string, operation: Operation) =>
+  kit.commit(operation, { label: all.length === 1 ? name : kit.t('model.elements', { n: all.length }), verb: kit.t('model.verb.changed'), select: all.map(({ id }) => kit.kb + id) });
+
+/// The same where the elements are changed by one operation of their own.
+export function rowsFor<T, C>(kit: DrawKit, all: readonly T[], change: (changes: C) => void): Rows<T, C> {
+  const { t, units } = kit;
   const shown = (label: string, value: (one: T) => string): PropertyRow => {
     const values = new Set(all.map(value));
     return { label: t(label), ...(values.size === 1 ? { value: [...values][0] } : { value: '', mixed: true }) };

@@ -21,7 +21,12 @@ export function addTool(app: HalvynContext, kit: () => DrawKit, extension: DrawE
   return dispose(
     app.commands.add({
       ...command,
-      run: () => kit().setTool(kit().S.tool === tool ? 'select' : tool),
+      run(from) {
+        // a second click on the button lets go of the tool, its key begins anew
+        const had = kit().S.tool === tool;
+        if (had) kit().setTool('select');
+        if (!had || !from?.block) kit().setTool(tool);
+      },
       pressed: () => kit().S.tool === tool,
       why: () => (app.cur() ? kit().whyTool(tool) : app.t('app.why.nomodel')),
     }),

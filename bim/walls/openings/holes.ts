@@ -168,3 +168,13 @@ export function followThickness(w: ModelWriter, wall: Wall, openings: readonly W
   for (const opening of stale) writeHole(w, opening.id, wall, opening);
   return stale.length;
 }
+
+/// The walls, each with its holes.
+export function withHoles(w: ModelWriter, walls: readonly Wall[]): Wall[] {
+  const holes = readWallOpenings(w, walls);
+  if (!holes.length) return [...walls];
+  return walls.map((wall) => {
+    const own = holes.filter((hole) => hole.wall === wall.id);
+    return own.length ? { ...wall, holes: own } : wall;
+  });
+}

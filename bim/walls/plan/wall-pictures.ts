@@ -3,6 +3,7 @@
 
 import { boxOf, clipHalf, type Box, type Point } from '../../../base/plane';
 import { subtractPolygons } from '../../../base/overlay';
+import { looksOf, wallLayers } from '../graphics/plan-graphics';
 import { wallOutlines, type Outline } from '../outlines';
 import { wallGeom } from '../wall-geometry';
 import type { Opening, Wall, WallOpening } from '../wall';
@@ -98,7 +99,7 @@ function pictureOf(wall: Wall, outline: Outline, open: readonly Hole[], keyBase:
   const { a, b, t, guid, id, baseOffset, typeKey } = wall;
   let pieces: Point[][] = outline.pieces ?? [[...outline]];
   if (open.length) pieces = pieces.flatMap((piece) => withoutHoles(piece, wall, open));
-  return { guid, key: keyBase + id, poly: [...outline], ...(outline.bulged ? { bulged: outline.bulged } : {}), pieces, a, b, t, z0: baseOffset, typeKey, record: wall };
+  return { guid, key: keyBase + id, poly: [...outline], ...(outline.bulged ? { bulged: outline.bulged } : {}), pieces, a, b, t, z0: baseOffset, typeKey, ...(wall.bulge ? { bulge: wall.bulge } : {}), layers: (materials, within) => wallLayers(wall, within, looksOf(materials)) };
 }
 
 function withoutHoles(piece: Point[], wall: Wall, open: readonly Hole[]): Point[][] {

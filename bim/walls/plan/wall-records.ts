@@ -10,7 +10,7 @@ import { readOpenings } from '../openings/opening-records';
 import type { Opening, Wall } from '../wall';
 import { readWalls, WALL_CLASSES } from '../wall-model';
 import { ModelWriter } from '../../write/writer';
-import { withHoles } from '../../building/plan/snapshot';
+import { withHoles } from '../openings/holes';
 
 const SLICE = 15; // walls read at once
 const BUSY = 8; // ms of reading after which the page gets its turn

@@ -1,12 +1,11 @@
 /// A curtain wall on a face of the model: any flat face that is clicked in the 3D view, upright, sloping or level.
 
 import { boxOf, polygonArea, type Point } from '../../../base/plane';
-import { fromPlane, toPlane, type Frame, type Vector } from '../../../base/plane-frame';
+import { fromPlane, toPlane, type Frame, type Vector, planeOfFace } from '../../../base/plane-frame';
 import { iconNames } from '../../../shell/icons/icon';
 import { h } from '../../../shell/look/h';
 import type { HalvynContext } from '../../core/state';
 import { modelSpace } from '../../plan/plan-space';
-import { planeOfFace } from '../../edit/workplane/work-plane';
 import { apply } from '../../ifc/geometry/math';
 import { lengthInput, optionField } from '../../plan/draw/fields';
 import type { DrawExtension, DrawKit } from '../../plan/draw/kit';

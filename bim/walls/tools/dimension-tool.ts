@@ -12,7 +12,6 @@ import {
   readWallDimensions, referencePoint, removeWallDimensions, resolveDimension, saveWallDimension, squareDimension,
   type DimensionRecord, type ReadDimension, type Resolution, type WallReference,
 } from '../dimensions';
-import type { Hold } from '../hold';
 import type { LocationLine } from '../wall';
 import { wallGeom } from '../wall-geometry';
 import { DIMENSION_UNITS, dimFmt, mixedNote, ownUnits, setDimUnits } from './dimension-units';
@@ -190,7 +189,6 @@ export function dimensionSection(
   app: HalvynContext,
   kit: () => DrawKit,
   read: () => readonly Drawn[],
-  holds: () => readonly Hold[],
 ): (picked: Picked) => SectionContent | null {
   const { t } = app;
   return ({ entry, ids, keys }) => {
@@ -209,7 +207,7 @@ export function dimensionSection(
     const { guid, value = 0 } = record;
     const all = read();
     const note = mixedNote(kit(), all);
-    const own = holds().find(({ dim }) => dim === guid);
+    const own = kit().holds.find(({ dim }) => dim === guid);
     return {
       id: 'wall-dimension',
       title,

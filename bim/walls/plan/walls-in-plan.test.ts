@@ -1,8 +1,10 @@
 import { expect, test } from 'vitest';
 import type { ModelEntry } from '../../core/state';
 import { openBuilding } from '../../building/sample-building';
+import type { Level } from '../../model/levels';
 import { drawWalls } from '../wall-ops';
-import { ModelPlans } from './model-plans';
+import { WallRecords } from './wall-records';
+import { drawnByRecords } from './walls-in-plan';
 
 test('a plan leaves walls to their bodies where it has no picture of them: low ones, and those from below', async () => {
   const { editor, levels } = await openBuilding([0, 3000]);
@@ -15,9 +17,13 @@ test('a plan leaves walls to their bodies where it has no picture of them: low o
       return [made.id, name];
     }),
   );
-  const plans = new ModelPlans(entry);
-  await plans.records.load(ground.id, async () => {}, () => {});
-  const drawn = (level: number) => Array.from(plans.drawnByRecords(level, 1200, (id) => (id === upper.id ? 3000 : 0)), (key) => ids.get(key));
-  expect(drawn(ground.id)).toEqual(['usual', 'tall']);
-  expect(drawn(upper.id)).toEqual(['usual', 'parapet']);
+  const records = new WallRecords(entry);
+  await records.load(ground.id, async () => {}, () => {});
+  const drawn = (level: Level) => {
+    const keys = new Set<number>();
+    drawnByRecords(records, keys, 0, { level, cut: 1200, levels: levels() });
+    return Array.from(keys, (key) => ids.get(key));
+  };
+  expect(drawn(ground)).toEqual(['usual', 'tall']);
+  expect(drawn(upper)).toEqual(['usual', 'parapet']);
 });

@@ -1,30 +1,42 @@
 /// Rooms, the lines that divide them, areas and tags, with their tools.
 
-import { dispose, type Dispose } from '../../../base/dispose';
-import { officeTextHeight } from '../../core/office/store';
-import type { HalvynContext } from '../../core/state';
-import type { DrawKit } from '../../plan/draw/kit';
-import { addTool } from '../../plan/tools/tool-command-ui';
-import { areaTool } from '../../spaces/area-tool-ui';
-import { boundaryTool, separatorTool, type AreaSettings } from '../../spaces/boundary-tools-ui';
-import { roomTool } from '../../spaces/room-tool-ui';
-import type { Spaces } from '../../spaces/rooms-here-ui';
-import { roomsPicture } from '../../spaces/rooms-picture-ui';
-import { TAG_PAPER } from '../../spaces/tag-text';
-import { likeTool, newTagSettings, tagGrips, tagTool } from '../../spaces/tag-tools-ui';
+import { dispose, type Dispose } from '../../base/dispose';
+import { officeTextHeight } from '../core/office/store';
+import type { HalvynContext } from '../core/state';
+import { ownedElements } from '../plan/tools/owned-ui';
+import { drawnSection } from '../plan/tools/section-ui';
+import { addTool } from '../plan/tools/tool-command-ui';
+import { areaTool } from './area-tool-ui';
+import { boundaryTool, separatorTool, type AreaSettings } from './boundary-tools-ui';
+import { roomTool } from './room-tool-ui';
+import { roomProps } from './room-properties-ui';
+import { spacesHere, type Spaces } from './rooms-here-ui';
+import { roomKinds, roomsPicture } from './rooms-picture-ui';
+import { TAG_PAPER } from './tag-text';
+import { likeTool, newTagSettings, tagGrips, tagTool } from './tag-tools-ui';
 
-/// The height of a new tag's text on paper, by the office's standard where it says.
-export const tagHeight = (app: HalvynContext): number => officeTextHeight(app.cur(), 'tag') ?? TAG_PAPER;
+declare module '../plan/draw/kit' {
+  interface DrawKit {
+    spacesHere: Spaces; // the rooms, areas and tags of the storey shown
+  }
+}
 
-export function installRooms(app: HalvynContext, kit: () => DrawKit, spaces: Spaces): Dispose {
-  const extend = app.ST.modelUi!.extend;
+export function install(app: HalvynContext): Dispose | void {
+  const ui = app.ST.modelUi;
+  if (!ui) return;
+  const kit = () => ui.kit;
+  const { extend } = ui;
+  const spaces = spacesHere(kit);
   const scheme: AreaSettings = { scheme: 'gross' };
-  const height = () => tagHeight(app);
+  /// Of a new tag's text on paper, by the office's standard where it says.
+  const height = () => officeTextHeight(app.cur(), 'tag') ?? TAG_PAPER;
   const tags = newTagSettings();
   const group = 'rooms';
   extend(roomsPicture(kit, spaces));
   extend(tagGrips(kit, spaces));
+  extend({ ...ownedElements(kit, roomKinds), members: { spacesHere: spaces } });
   return dispose(
+    drawnSection(app, kit, 'rooms', (ids) => roomProps(kit(), spaces, ids, height())),
     addTool(app, kit, roomTool(kit, spaces), { tool: 'room', id: 'room.name', label: 'room', icon: 'room', group, keys: 'R', big: true }),
     addTool(app, kit, separatorTool(kit), { tool: 'roomsep', id: 'room.separator', label: 'spaces.tool.roomsep', icon: 'separator-vertical', group }),
     addTool(app, kit, tagTool(kit, spaces, 'room', tags, height), { tool: 'roomtag', id: 'room.tag', label: 'spaces.tool.roomtag', icon: 'tag', group }),

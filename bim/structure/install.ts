@@ -1,0 +1,40 @@
+/// Grids, columns, beams and foundations, with their tools.
+
+import { dispose, type Dispose } from '../../base/dispose';
+import type { HalvynContext } from '../core/state';
+import { ownedElements } from '../plan/tools/owned-ui';
+import { drawnSection } from '../plan/tools/section-ui';
+import { addTool } from '../plan/tools/tool-command-ui';
+import { beamTool } from './beam-tool-ui';
+import { columnTool } from './column-tool-ui';
+import { footingTool } from './footing-tool-ui';
+import { gridTool } from './grid-tool-ui';
+import { structureHere, type Structure } from './structure-here-ui';
+import { structureKinds, structurePicture } from './structure-picture-ui';
+import { structureSections } from './structure-properties-ui';
+
+declare module '../plan/draw/kit' {
+  interface DrawKit {
+    structureHere: Structure; // the grids, columns, beams and footings of the storey shown
+  }
+}
+
+export function install(app: HalvynContext): Dispose | void {
+  const ui = app.ST.modelUi;
+  if (!ui) return;
+  const kit = () => ui.kit;
+  const structure = structureHere(kit);
+  ui.extend(structurePicture(kit, structure));
+  ui.extend({ ...ownedElements(kit, structureKinds), members: { structureHere: structure } });
+  const columns = columnTool(kit, structure);
+  const group = 'structure';
+  return dispose(
+    drawnSection(app, kit, 'structure', (ids) => structureSections(kit(), structure, ids)),
+    addTool(app, kit, gridTool(kit, structure), { tool: 'grid', id: 'grid.draw', label: 'model.grid', icon: 'grid', group: 'levels' }),
+    addTool(app, kit, columns.extension, { tool: 'column', id: 'column.place', label: 'model.col', icon: 'column', group }),
+    addTool(app, kit, beamTool(kit), { tool: 'beam', id: 'beam.draw', label: 'model.beam', icon: 'beam', group }),
+    addTool(app, kit, footingTool(kit, structure), { tool: 'footing', id: 'footing.place', label: 'model.footing', icon: 'footing', group }),
+    app.commands.add({ id: 'column.crossings', label: 'struct.crossings.all', icon: 'grid', run: columns.columnsAtCrossings, why: () => (app.cur() ? '' : app.t('app.why.nomodel')) }),
+    app.ribbon.add({ id: 'column.crossings', group, more: true }),
+  );
+}

@@ -1,0 +1,36 @@
+/// The size and the type of picked doors and windows, in the properties panel.
+
+import type { SectionContent } from '../../core/state';
+import type { DrawKit } from '../../plan/draw/kit';
+import { changeAll, rowsFor } from '../../plan/tools/rows-ui';
+import { changeOpenings } from '../openings/opening-ops';
+import { DOOR_TYPES, openingType, openingTypeName, WINDOW_TYPES } from '../openings/opening-types';
+import type { OpeningChanges } from '../openings/opening-writer';
+import type { Opening } from '../wall';
+
+const LEAST = 50; // mm
+
+export function openingSections(kit: DrawKit, openings: readonly Opening[]): SectionContent[] {
+  const { t } = kit;
+  const [first, ...others] = openings;
+  const guids = openings.map(({ guid }) => guid);
+  const rows = rowsFor<Opening, OpeningChanges>(kit, openings, (changes) => void changeAll(kit, openings, first.typeName || first.name, changeOpenings(guids, changes)));
+  const types = (first.kind === 'door' ? DOOR_TYPES : WINDOW_TYPES).map((type) => [type.key, openingTypeName(type)] as const);
+  const typed = openings.every(({ kind, typeKey, library }) => kind === first.kind && !library && openingType(typeKey));
+  const size = [
+    rows.length('opening.width', ({ width }) => width, (width) => ({ width }), LEAST),
+    rows.length('opening.height', ({ height }) => height, (height) => ({ height }), LEAST),
+    rows.length('opening.sill', ({ sill }) => sill, (sill) => ({ sill }), -Infinity),
+    ...(others.length ? [] : [rows.length('plan.offset', ({ offset }) => offset, (offset) => ({ offset }), 0)]),
+  ];
+  const kind = [
+    ...(first.library && !others.length ? [{ label: t('opening.type'), value: first.library.name }] : []),
+    ...(typed ? [rows.choice('opening.type', ({ typeKey }) => typeKey, types, (typeKey) => ({ typeKey }))] : []),
+    ...(openings.every(({ turn }) => turn) ? [rows.choice('opening.hand', ({ hand }) => hand, (['a', 'b'] as const).map((value) => [value, t(`opening.hand.${value}`)] as const), (hand) => ({ hand: hand as Opening['hand'] }))] : []),
+    rows.choice('opening.face', ({ face }) => face, (['left', 'right'] as const).map((value) => [value, t(`opening.face.${value}`)] as const), (face) => ({ face: face as Opening['face'] })),
+  ];
+  return [
+    { id: 'Orvane_DoorWindow', title: t('plan.size'), rows: size },
+    { id: 'Orvane_OpeningType', title: t('plan.type'), rows: kind },
+  ];
+}
