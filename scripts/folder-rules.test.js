@@ -15,6 +15,9 @@ test.each([
   ['what shows, as a file that computes', 'bim/a/query.ts', "import {\n  open,\n} from './query-ui';", 'bim/a/query-ui.ts', 'never imports one that shows'],
   ['what shows, for its types', 'bim/a/query.ts', "import type { Panel } from './query-ui';", 'bim/a/query-ui.ts', null],
   ['what shows, to install it', 'bim/a/install.ts', "import { open } from './query-ui';", 'bim/a/query-ui.ts', null],
+  ['a higher room, for its types', 'bim/plan/a.ts', "import type { Wall } from '../walls/wall';", 'bim/walls/wall.ts', 'stands below bim/walls/'],
+  ['a lower room', 'bim/walls/a.ts', "import { snap } from '../plan/snap';", 'bim/plan/snap.ts', null],
+  ['a room that has no place', 'bim/attic/a.ts', "import { snap } from '../plan/snap';", 'bim/plan/snap.ts', 'no place in the list'],
   ['something in a comment', 'base/a.ts', "/// import { t } from '../bim/b';\n/* import '../bim/b' */", 'bim/b.ts', null],
 ])('importing %s', (_, file, source, target, fault) => {
   const messages = broken({ [file]: source, [target]: '' });
@@ -24,11 +27,11 @@ test.each([
 
 test('a circle is shown whole, unless only types make it', () => {
   const files = {
-    'bim/a.ts': "import { b } from './b';",
-    'bim/b.ts': "\nimport { c } from './c';",
-    'bim/c.ts': "import { a } from './a';",
-    'bim/d.ts': "import { a } from './a';",
+    'base/a.ts': "import { b } from './b';",
+    'base/b.ts': "\nimport { c } from './c';",
+    'base/c.ts': "import { a } from './a';",
+    'base/d.ts': "import { a } from './a';",
   };
-  expect(broken(files)).toEqual([expect.stringMatching(/bim\/a\.ts → bim\/b\.ts → bim\/c\.ts → bim\/a\.ts|b\.ts → .*c\.ts → .*a\.ts → .*b\.ts|c\.ts → .*a\.ts → .*b\.ts → .*c\.ts/)]);
-  expect(broken({ ...files, 'bim/c.ts': "import { type A, type B } from './a';" })).toEqual([]);
+  expect(broken(files)).toEqual([expect.stringMatching(/base\/a\.ts → base\/b\.ts → base\/c\.ts → base\/a\.ts|b\.ts → .*c\.ts → .*a\.ts → .*b\.ts|c\.ts → .*a\.ts → .*b\.ts → .*c\.ts/)]);
+  expect(broken({ ...files, 'base/c.ts': "import { type A, type B } from './a';" })).toEqual([]);
 });

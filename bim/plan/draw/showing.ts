@@ -19,7 +19,7 @@ import type { Surface } from './surface';
 
 type Members = Pick<
   DrawKit,
-  'kb' | 'level' | 'levelAbove' | 'viewRange' | 'annoKey' | 'writer' | 'storeyMatrix' | 'sceneFor' | 'buildScene' | 'cameLater' | 'refresh' | 'prepareWorkspace'
+  'kb' | 'level' | 'levelAbove' | 'viewRange' | 'annoKey' | 'writer' | 'storeyMatrix' | 'sceneFor' | 'roomOutlines' | 'buildScene' | 'cameLater' | 'refresh' | 'prepareWorkspace'
 >;
 
 export interface Showing {
@@ -186,6 +186,7 @@ export function planShowing({ app, view, S, extensions, kit }: Surface, snapping
         if (level) await scenes?.meshes.whole(level, range, ownKeys(level, range));
         return sceneOf(at, kind, callout, () => {});
       },
+      roomOutlines: (level) => scenes?.meshes.rooms(level, defaultRange('plan', level).cut) ?? new Map(),
       buildScene,
       cameLater() {
         if (!S.on) return;
