@@ -24,9 +24,13 @@ export interface Place {
 
 export interface OrvaneDesktop {
   /// The whole file. Paths below "wj-doc:/" lie in the suite's own document folder, here and everywhere.
-  readFile?(path: string): Promise<Uint8Array>;
-  /// Completes when the file is safely on the disk; until then the old one stays whole.
-  writeFile?(path: string, bytes: Uint8Array): Promise<void>;
+  /// `stamped` is told the stamp that goes with these bytes.
+  readFile?(path: string, stamped?: (stamp: string) => void): Promise<Uint8Array>;
+  /// Completes when the file is safely on the disk, with its new stamp; until then the old one stays whole. With the
+  /// stamp that the writer knows, it fails with the code "changed" when somebody else has written the file since.
+  writeFile?(path: string, bytes: Uint8Array, known?: string): Promise<string | void>;
+  /// Tells one state of a file from every other. Null when there is no file.
+  stamp?(path: string): Promise<string | null>;
   /// The entries of one folder, or null when it can't be listed.
   listDir?(path: string): Promise<DirEntry[] | null>;
   exists?(path: string): Promise<boolean>;

@@ -4,13 +4,14 @@
 import { type DesktopControl, HUB } from '../base/control-channel';
 import type { OrvaneDesktop } from '../base/desktop';
 import type { Rpc } from '../base/tool-dispatcher';
+import type { RenewalRequest, WindowKey } from './renewal';
 import type { FromPage, ToPage } from './windows';
 
 const PICTURE_KEY = 'orvane.tarsel.avatar';
 const PICTURE_SIDE = 256; // px
 
-const secret = currentSecret();
-if (secret) globalThis.orvaneDesktop = desktopOf(secret);
+const first = currentSecret();
+if (first) globalThis.orvaneDesktop = desktopOf(first);
 
 function currentSecret(): string | null {
   try {
@@ -22,24 +23,51 @@ function currentSecret(): string | null {
   }
 }
 
-function desktopOf(secret: string): OrvaneDesktop {
-  async function call(name: string, path = '', body?: Blob): Promise<Response> {
-    const response = await fetch(`/orvane/call/${name}`, {
-      method: 'POST',
-      headers: { 'x-orvane-secret': secret, 'x-orvane-path': encodeURIComponent(path) },
-      body,
-    }).catch(() => {
-      throw new Error('The desktop host does not answer. Start the program again to reach your files.');
-    });
-    if (response.headers.has('x-orvane-failed')) throw new Error(await response.json());
+function desktopOf(given: string): OrvaneDesktop {
+  let secret = given;
+  const gone = () => Object.assign(new Error('The program that reaches your files has ended. Start it again: this window then goes on.'), { code: 'gone' });
+
+  async function call(name: string, path = '', body?: Blob, stamp?: string): Promise<Response> {
+    const send = () =>
+      fetch(`/orvane/call/${name}`, {
+        method: 'POST',
+        headers: { 'x-orvane-secret': secret, 'x-orvane-path': encodeURIComponent(path), ...(stamp && { 'x-orvane-stamp': stamp }) },
+        body,
+      }).catch(() => {
+        throw gone();
+      });
+    let response = await send();
+    if (response.status === 403 && (await renew())) response = await send();
+    const failed = response.headers.get('x-orvane-failed');
+    if (failed) throw Object.assign(new Error(await response.json()), { code: failed });
+    if (response.status === 403) throw gone();
     if (!response.ok) throw new Error(await response.text());
     return response;
   }
   const ask = async <T>(name: string, path?: string): Promise<T> => (await call(name, path)).json();
 
+  // the key by which the next host knows this window; it stays in here, out of the page's storage
+  let key: HeldKey | null = null;
+  const keepKey = async () => {
+    key = await ask<WindowKey>('window-key').then(heldKey, () => key);
+  };
+  void keepKey();
+
+  let renewing: Promise<boolean> | null = null;
+  /// After the host was started again: takes over its new secret, once both have proved to know the key.
+  const renew = () =>
+    (renewing ??= (async () => {
+      const now = key && (await presentHost(key).catch(() => null));
+      if (!now) return false;
+      secret = now.secret;
+      localStorage.setItem('orvane.desktop', JSON.stringify(now)); // for pages that are loaded from now on
+      void keepKey();
+      return true;
+    })().finally(() => (renewing = null)));
+
   const listeners = new Set<(paths: string[]) => void>();
   const receivers = new Set<Parameters<DesktopControl['receive']>[0]>();
-  const socket = joinHost(secret, {
+  const socket = joinHost(() => secret, renew, {
     opened: (paths) => listeners.forEach((listener) => listener(paths)),
     posted: ({ post, data, from, app }) => receivers.forEach((receiver) => receiver(post, data, { from, app })),
   });
@@ -47,10 +75,14 @@ function desktopOf(secret: string): OrvaneDesktop {
   void keepPicture(() => ask('picture'));
 
   return {
-    readFile: async (path) => new Uint8Array(await (await call('read', path)).arrayBuffer()),
-    writeFile: async (path, bytes) => {
-      await call('write', path, new Blob([bytes as Uint8Array<ArrayBuffer>]));
+    async readFile(path, stamped) {
+      const response = await call('read', path);
+      const bytes = new Uint8Array(await response.arrayBuffer());
+      stamped?.(response.headers.get('x-orvane-stamp') ?? '');
+      return bytes;
     },
+    writeFile: async (path, bytes, known) => (await call('write', path, new Blob([bytes as Uint8Array<ArrayBuffer>]), known)).json(),
+    stamp: (path) => ask('stamp', path),
     listDir: (path) => ask('list', path),
     exists: (path) => ask('exists', path),
     fileSize: (path) => ask('size', path),
@@ -89,7 +121,38 @@ function desktopOf(secret: string): OrvaneDesktop {
   };
 }
 
+interface HeldKey {
+  id: string;
+  sign(text: string): Promise<string>;
+}
+
+async function heldKey({ id, key }: WindowKey): Promise<HeldKey> {
+  const bytes = Uint8Array.from(atob(key.replaceAll('-', '+').replaceAll('_', '/')), (letter) => letter.charCodeAt(0));
+  const held = await crypto.subtle.importKey('raw', bytes, { name: 'HMAC', hash: 'SHA-256' }, false, ['sign']);
+  return {
+    id,
+    async sign(text) {
+      const signed = new Uint8Array(await crypto.subtle.sign('HMAC', held, new TextEncoder().encode(text)));
+      return btoa(String.fromCharCode(...signed)).replaceAll('+', '-').replaceAll('/', '_').replace(/=+$/, '');
+    },
+  };
+}
+
+/// The secret of the host that answers now, when it is one that knows this window's key.
+async function presentHost({ id, sign }: HeldKey): Promise<{ start: string; secret: string } | null> {
+  const say = async (request: RenewalRequest) => {
+    const response = await fetch('/orvane/renew', { method: 'POST', body: JSON.stringify(request) });
+    return response.ok ? response.json() : null;
+  };
+  const nonce = crypto.randomUUID();
+  const host = await say({ id, nonce });
+  if (!host || host.proof !== (await sign(`host ${location.origin} ${nonce}`))) return null;
+  return say({ id, challenge: host.challenge, answer: await sign(`window ${location.origin} ${host.challenge}`) });
+}
+
 const LONGEST = 4 << 20; // characters of a message: the host takes no larger ones
+
+const LONGEST_WAIT = 8000; // ms between two tries to reach a host that has ended
 
 interface FromHost {
   opened(paths: string[]): void;
@@ -98,7 +161,7 @@ interface FromHost {
 
 /// Keeps a socket open, from the first `join` on, for the files that the person opens into this window and for
 /// the control channel. `join` resolves when the first socket stands. What is sent without one is dropped.
-function joinHost(secret: string, { opened, posted }: FromHost) {
+function joinHost(secret: () => string, renew: () => Promise<boolean>, { opened, posted }: FromHost) {
   let joined: Promise<void> | null = null;
   let current: WebSocket | null = null;
   let window: string | undefined; // the host's name for this page, kept when the socket is made anew
@@ -119,20 +182,25 @@ function joinHost(secret: string, { opened, posted }: FromHost) {
   const connect = (ready: () => void) => {
     const socket = new WebSocket(`ws://${location.host}/orvane/window`);
     current = socket;
-    socket.onopen = () => send({ secret, page: location.pathname, window });
+    let admitted = false;
+    socket.onopen = () => send({ secret: secret(), page: location.pathname, window });
     socket.onmessage = ({ data }) => {
       const message: ToPage = JSON.parse(data);
       if ('open' in message) return opened(message.open);
       if ('post' in message) return posted(message);
       window = message.window;
+      admitted = true;
       wait = 500;
       if (document.hasFocus()) used();
       ready();
     };
     socket.onclose = () => {
       ready();
-      setTimeout(connect, wait, ready);
-      wait = Math.min(wait * 2, 30_000);
+      setTimeout(async () => {
+        if (!admitted) await renew(); // it may be another host now
+        connect(ready);
+      }, wait);
+      wait = Math.min(wait * 2, LONGEST_WAIT);
     };
   };
   return { send, join: () => (joined ??= new Promise(connect)) };

@@ -56,6 +56,7 @@ async function connect() {
     return null; // never started
   }
   if (!host.secret) return null; // ended
+  if (host.root && host.root !== fileURLToPath(new URL('..', import.meta.url))) return null; // the record came along in a copied folder
   const key = createHash('sha256').update(`assistant ${host.secret}`).digest('base64url');
   const transport = new StreamableHTTPClientTransport(new URL(`http://127.0.0.1:${host.port}/orvane/assistant`), {
     requestInit: { headers: { authorization: `Bearer ${key}` } },

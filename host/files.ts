@@ -2,8 +2,8 @@
 /// that is complete: the bytes go into a new file beside it, are flushed to the disk, and take its name.
 
 import { randomUUID } from 'node:crypto';
-import { constants, createReadStream, type ReadStream, type Stats } from 'node:fs';
-import { access, chmod, chown, mkdir, open, readdir, readlink, realpath, rename, rm, stat } from 'node:fs/promises';
+import { type BigIntStats, constants, type Stats } from 'node:fs';
+import { access, chmod, chown, type FileHandle, mkdir, open, readdir, readlink, realpath, rename, rm, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, dirname, isAbsolute, join, normalize, resolve } from 'node:path';
 import type { DirEntry, Place } from '../base/desktop';
@@ -28,10 +28,26 @@ export function diskPath(path: string): string {
   return normalize(path);
 }
 
-export async function readStream(path: string): Promise<{ size: number; stream: ReadStream }> {
+/// The content of a file as it is now, with the stamp that belongs to it, also when it is replaced meanwhile.
+export async function readStream(path: string): Promise<{ size: number; stamp: string; stream: ReturnType<FileHandle['createReadStream']> }> {
   const file = diskPath(path);
-  const { size } = await regularFile(file);
-  return { size, stream: createReadStream(file, { highWaterMark: 1 << 20 }) };
+  await regularFile(file);
+  const handle = await open(file, 'r');
+  const found = await handle.stat({ bigint: true });
+  return { size: Number(found.size), stamp: stampOf(found), stream: handle.createReadStream({ highWaterMark: 1 << 20 }) };
+}
+
+/// Tells one state of a file from every other: whoever writes the file changes it. Null when there is no file.
+export async function fileStamp(path: string): Promise<string | null> {
+  const found = await stat(diskPath(path), { bigint: true }).catch(() => null);
+  return found && stampOf(found);
+}
+
+const stampOf = ({ size, mtimeNs }: BigIntStats): string => `${size}-${mtimeNs}`;
+
+/// The file on the disk is not the one that the writer has read: somebody else's work would be lost.
+export class ChangedFile extends Error {
+  readonly code = 'changed';
 }
 
 export async function exists(path: string): Promise<boolean> {
@@ -91,27 +107,33 @@ export async function places(): Promise<Place[]> {
   return candidates.filter((_, index) => there[index]?.isDirectory());
 }
 
-const writing = new Map<string, Promise<void>>(); // the last write to each file, so that they keep their order
+const writing = new Map<string, Promise<string>>(); // the last write to each file, so that they keep their order
 
-/// Replaces the file, or makes it, with the bytes of the stream. When fewer or more than `size` bytes
-/// come, the file stays as it was.
-export async function writeFile(path: string, size: number, bytes: AsyncIterable<Uint8Array>): Promise<void> {
+/// Replaces the file, or makes it, with the bytes of the stream, and gives its new stamp. When fewer or more than
+/// `size` bytes come, the file stays as it was. With `known`, a file of another stamp stays as well; one that is
+/// gone is made again.
+export async function writeFile(path: string, size: number, bytes: AsyncIterable<Uint8Array>, known?: string): Promise<string> {
   const file = diskPath(path);
   const earlier = writing.get(file);
   const write = (async () => {
     await earlier?.catch(() => {});
     if (path.startsWith(storeRoot)) await mkdir(dirname(file), { recursive: true });
-    await replace(await linkTarget(file), size, bytes);
+    return replace(await linkTarget(file), size, bytes, known);
   })();
   writing.set(file, write);
   try {
-    await write;
+    return await write;
   } finally {
     if (writing.get(file) === write) writing.delete(file);
   }
 }
 
-async function replace(file: string, size: number, bytes: AsyncIterable<Uint8Array>): Promise<void> {
+async function replace(file: string, size: number, bytes: AsyncIterable<Uint8Array>, known?: string): Promise<string> {
+  const unchanged = async () => {
+    const now = known === undefined ? null : await fileStamp(file);
+    if (now !== null && now !== known) throw new ChangedFile(`${file} was changed since it was opened.`);
+  };
+  await unchanged();
   const old = await statOf(file);
   if (old) {
     await regularFile(file);
@@ -121,6 +143,7 @@ async function replace(file: string, size: number, bytes: AsyncIterable<Uint8Arr
   await sweep(folder, basename(file));
   const fresh = join(folder, `${unfinishedStem(basename(file))}${randomUUID().slice(0, 8)}${UNFINISHED}`);
   const handle = await open(fresh, 'wx', old ? old.mode & 0o777 : 0o666);
+  let stamp: string;
   try {
     try {
       let written = 0;
@@ -134,12 +157,15 @@ async function replace(file: string, size: number, bytes: AsyncIterable<Uint8Arr
       await handle.close();
     }
     if (old) await keepRights(fresh, old);
+    await unchanged(); // a large model takes a while to arrive
+    stamp = (await fileStamp(fresh))!;
     await takeName(fresh, file);
   } catch (error) {
     await rm(fresh, { force: true });
     throw error;
   }
   await syncFolder(folder);
+  return stamp;
 }
 
 /// How the names of a file's unfinished successors begin; cut, because a name has an end somewhere.

@@ -18,9 +18,10 @@ import { dirname, extname, join, normalize, resolve, sep } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { pipeline } from 'node:stream/promises';
 import { ASSISTANT_PATH, connectAssistants } from './assistants';
-import { exists, fileSize, listDir, makeDir, places, plainFailure, readStream, realPath, writeFile } from './files';
+import { ChangedFile, exists, fileSize, fileStamp, listDir, makeDir, places, plainFailure, readStream, realPath, writeFile } from './files';
 import { picture } from './picture';
 import { createControlRelay, type Hosted } from './relay';
+import { createRenewal } from './renewal';
 import { connectWindows } from './windows';
 
 export interface HostOptions {
@@ -29,13 +30,14 @@ export interface HostOptions {
   ports?: number[]; // tried in this order; without them, any free one
   files?: string[]; // paths for the first window
   hosted?: Hosted; // nobody connects from elsewhere unless this says so
-  secret?: string; // of the host that this one takes the place of, whose windows are still open
+  windowKeys?: readonly string[]; // of hosts that ran before, whose windows may still be open
   roots?: string[]; // folders that assistants may use, of a start without a window of the person's
 }
 
 export interface DesktopHost {
   origin: string;
   secret: string;
+  windowKeys: readonly string[]; // for the host that comes next
   /// An address that lets the page in: one that works once, or as long as the host runs.
   entry(lasting?: boolean): string;
   /// Hands paths to the window that was used last, or keeps them for the next one. Tells whether one took them.
@@ -43,7 +45,9 @@ export interface DesktopHost {
   close(): Promise<void>;
 }
 
-export async function startHost({ pages, bridge, ports = [0], files = [], hosted = { on: false, levels: [] }, secret = randomBytes(32).toString('base64url'), roots }: HostOptions): Promise<DesktopHost> {
+export async function startHost({ pages, bridge, ports = [0], files = [], hosted = { on: false, levels: [] }, windowKeys, roots }: HostOptions): Promise<DesktopHost> {
+  const secret = randomBytes(32).toString('base64url');
+  const renewal = createRenewal(windowKeys);
   // tells a page whether the secret it keeps is of this start, and nothing more
   const start = createHash('sha256').update(`start ${secret}`).digest('hex').slice(0, 16);
   const tickets = new Map<string, 'once' | 'lasting'>();
@@ -79,6 +83,7 @@ export async function startHost({ pages, bridge, ports = [0], files = [], hosted
       if (request.method !== 'POST' || request.headers.origin !== origin || !isSecret(key)) return refuse(response);
       return call(url.pathname.slice('/orvane/call/'.length), request, response);
     }
+    if (url.pathname === '/orvane/renew' && request.method === 'POST' && request.headers.origin === origin) return renew(request, response);
     if (request.method !== 'GET' && request.method !== 'HEAD') return refuse(response);
     if (url.pathname.startsWith('/orvane/open/')) return letIn(url.pathname.slice('/orvane/open/'.length), response);
     if (url.pathname === '/orvane/bridge.js') return sendFile(request, response, bridge);
@@ -88,6 +93,13 @@ export async function startHost({ pages, bridge, ports = [0], files = [], hosted
   function isSecret(value: unknown): boolean {
     const given = Buffer.from(typeof value === 'string' ? value : '');
     return given.length === secret.length && timingSafeEqual(given, Buffer.from(secret));
+  }
+
+  /// Takes a window of an earlier start on.
+  async function renew(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    const answer = renewal.answer(await shortJson(request), origin);
+    if (!answer) return refuse(response);
+    sendJson(response, answer === true ? { start, secret } : answer);
   }
 
   /// Trades a ticket for the secret, and replaces the address that held it.
@@ -109,15 +121,15 @@ export async function startHost({ pages, bridge, ports = [0], files = [], hosted
     const path = decodeURIComponent(String(request.headers['x-orvane-path'] ?? ''));
     try {
       if (name === 'read') {
-        const { size, stream } = await readStream(path);
-        response.writeHead(200, { 'content-type': 'application/octet-stream', 'content-length': size, 'cache-control': 'no-store' });
+        const { size, stamp, stream } = await readStream(path);
+        response.writeHead(200, { 'content-type': 'application/octet-stream', 'content-length': size, 'cache-control': 'no-store', 'x-orvane-stamp': stamp });
         return await pipeline(stream, response);
       }
       if (name === 'write') {
         // a failure must leave the request open, or the page would never hear of it
         const bytes = request.iterator({ destroyOnReturn: false });
-        await writeFile(path, Number(request.headers['content-length']), bytes);
-        return sendJson(response, null);
+        const known = request.headers['x-orvane-stamp'];
+        return sendJson(response, await writeFile(path, Number(request.headers['content-length']), bytes, typeof known === 'string' ? known : undefined));
       }
       if (name === 'open') {
         // a second start of the program, which has the secret from the first
@@ -130,7 +142,7 @@ export async function startHost({ pages, bridge, ports = [0], files = [], hosted
       if (response.headersSent) throw error;
       request.resume(); // what is left of a file that can't be written; the page reads the answer after it
       // with a good status, because a browser reports the others as errors of the page
-      response.setHeader('x-orvane-failed', 'yes');
+      response.setHeader('x-orvane-failed', error instanceof ChangedFile ? error.code : 'yes');
       sendJson(response, plainFailure(error, path));
     }
   }
@@ -139,6 +151,7 @@ export async function startHost({ pages, bridge, ports = [0], files = [], hosted
     list: listDir,
     exists,
     size: fileSize,
+    stamp: fileStamp,
     mkdir: makeDir,
     realpath: realPath,
     places,
@@ -147,6 +160,7 @@ export async function startHost({ pages, bridge, ports = [0], files = [], hosted
     activity: () => relay.activity,
     command: () => `node ${quoted(resolve(dirname(bridge), '../connect.js'))}`,
     roots: () => roots,
+    'window-key': () => renewal.windowKey,
   };
 
   async function sendPage(request: IncomingMessage, response: ServerResponse, pathname: string): Promise<void> {
@@ -171,6 +185,7 @@ export async function startHost({ pages, bridge, ports = [0], files = [], hosted
   return {
     origin,
     secret,
+    windowKeys: renewal.keys,
     entry,
     open: windows.open,
     close: () =>
@@ -202,6 +217,19 @@ function fromElsewhere(request: IncomingMessage): boolean {
   const site = request.headers['sec-fetch-site'];
   const linked = request.headers['sec-fetch-mode'] === 'navigate' && request.headers['sec-fetch-dest'] === 'document';
   return (site === 'cross-site' || site === 'same-site') && !linked;
+}
+
+const LONGEST_JSON = 4096; // characters
+
+/// A small record, or nothing when it is too long or none.
+async function shortJson(request: IncomingMessage): Promise<unknown> {
+  let said = '';
+  for await (const part of request) if ((said += String(part)).length > LONGEST_JSON) return null;
+  try {
+    return JSON.parse(said);
+  } catch {
+    return null;
+  }
 }
 
 const quoted = (path: string): string => (/[^\w./\\:-]/.test(path) ? `"${path}"` : path);

@@ -55,15 +55,16 @@ main(async () => {
     bridge: join(root, 'host/dist/bridge.js'),
     ports: last ? [last.port, ...ports.filter((port) => port !== last.port)] : ports,
     files,
-    secret: running ? last.secret : undefined, // windows that are open can go on saving
+    windowKeys: last?.windowKeys, // windows that are open can go on saving
   });
   const address = host.entry(true);
   const port = Number(new URL(host.origin).port);
-  remember({ port, secret: host.secret, address, pid: process.pid, built });
+  const { secret, windowKeys } = host;
+  remember({ port, secret, windowKeys, address, pid: process.pid, built });
   console.log(`Halvyn runs at ${address}`);
   console.log('Ctrl+C ends it.');
   openWindow(host.entry());
-  endWith(host, () => remember({ port }));
+  endWith(host, () => remember({ port, windowKeys }));
 });
 
 /// Beside the person's own host, whose windows, settings and record it leaves alone.
@@ -88,9 +89,11 @@ function endWith(host, forget) {
   }
 }
 
+/// The host that was started last from this folder. A copied folder brings the record of the original along.
 function lastHost() {
   try {
-    return JSON.parse(readFileSync(record, 'utf8'));
+    const last = JSON.parse(readFileSync(record, 'utf8'));
+    return last.root === root ? last : null;
   } catch {
     return null;
   }
@@ -99,7 +102,7 @@ function lastHost() {
 function remember(host) {
   try {
     rmSync(record, { force: true }); // a mode is set only on a new file
-    writeFileSync(record, JSON.stringify(host), { mode: 0o600 });
+    writeFileSync(record, JSON.stringify({ ...host, root }), { mode: 0o600 });
   } catch {
     // another user's clone: the next start takes a window of its own
   }

@@ -1,6 +1,7 @@
 /// Makes the context that all features share: the central state, the list of open models, the one guarded
 /// way in which the person's actions run, and the events by which features keep in step.
 
+import { partsOf } from '../core/parts';
 import { Refusal } from '../../base/refusal';
 import { type MessageKind, saysSomething, say } from '../../shell/dialogs/message';
 import type { Commands } from '../../shell/commands/commands';
@@ -152,8 +153,8 @@ export function createCore({ root, host, commands, stage, ribbon, viewer, openIf
 
     select(keys, { frame = false } = {}) {
       const all = [...keys];
-      viewer.select(all);
-      if (frame && all.length) viewer.frameKeys(all);
+      viewer.select(all, partsOf(app.entryOf, all));
+      if (frame && all.length) viewer.frameKeys(viewer.selectedWhole);
       ST.selected = viewer.selected;
       void events.emit('selection', { keys: viewer.selection });
     },
@@ -228,7 +229,7 @@ export function createCore({ root, host, commands, stage, ribbon, viewer, openIf
   return core;
 }
 
-const KINDS = ['plan', '3d', 'elevation', 'section', 'sheet', 'rcp'];
+const KINDS = ['plan', 'rcp', '3d', 'elevation', 'section', 'sheet'];
 const placeOf = ({ kind }: ViewRecord) => (KINDS.indexOf(kind) + KINDS.length + 1) % (KINDS.length + 1);
 
 /// Refusals are meant for the person and no fault of the program.

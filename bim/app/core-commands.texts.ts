@@ -9,7 +9,6 @@ export default texts({
   'edit.undone': 'Undone: {what}',
   'edit.redone': 'Done again: {what}',
   'edit.delete': 'Delete',
-  'edit.deleted': { one: '{n} element deleted', other: '{n} elements deleted' },
   'edit.refused.spatial': 'Projects, sites, buildings and storeys are not deleted here.',
   'edit.refused.not-element': 'This can’t be deleted.',
   'select.clear': 'Clear selection',

@@ -52,11 +52,11 @@ export function installCoreCommands(core: Core, close: () => Promise<void>): Dis
     commands.add({ id: 'clear', label: 'select.clear', icon: 'deselect', run: () => app.select([]), why: picked }),
     commands.add({ id: 'edit.select-all', label: 'select.all', icon: 'select-all', keys: 'Ctrl+A', run: () => selectAll(), why: model }),
     commands.add({ id: 'view.fit', label: 'view.fit', icon: 'maximize', keys: 'Shift+F', run: () => viewer.view('iso'), why: model }),
-    commands.add({ id: 'view.zoom', label: 'view.zoom', icon: 'zoom-in-area', keys: 'Shift+Z', run: () => viewer.frameKeys(viewer.selection), why: picked }),
+    commands.add({ id: 'view.zoom', label: 'view.zoom', icon: 'zoom-in-area', keys: 'Shift+Z', run: () => viewer.frameKeys(viewer.selectedWhole), why: picked }),
 
-    commands.add({ id: 'show.hide', label: 'show.hide', icon: 'eye-off', keys: 'Shift+H', why: picked, run: () => (viewer.vis.hide(viewer.selection), visible()) }),
-    commands.add({ id: 'show.isolate', label: 'show.isolate', icon: 'eye-check', keys: 'Shift+E', why: picked, run: () => (viewer.vis.isolate(viewer.selection), visible()) }),
-    commands.add({ id: 'show.ghost', label: 'show.ghost', icon: 'ghost', keys: 'Shift+G', why: picked, run: () => (viewer.vis.isolate(viewer.selection, { ghost: true }), visible()) }),
+    commands.add({ id: 'show.hide', label: 'show.hide', icon: 'eye-off', keys: 'Shift+H', why: picked, run: () => (viewer.vis.hide(viewer.selectedWhole), visible()) }),
+    commands.add({ id: 'show.isolate', label: 'show.isolate', icon: 'eye-check', keys: 'Shift+E', why: picked, run: () => (viewer.vis.isolate(viewer.selectedWhole), visible()) }),
+    commands.add({ id: 'show.ghost', label: 'show.ghost', icon: 'ghost', keys: 'Shift+G', why: picked, run: () => (viewer.vis.isolate(viewer.selectedWhole, { ghost: true }), visible()) }),
     commands.add({ id: 'show.all', label: 'show.all', icon: 'eye', keys: 'Shift+A', why: () => model() || (viewer.vis.plain ? t('show.all.none') : ''), run: () => (viewer.vis.showAll(), visible()) }),
     commands.add({
       id: 'show.rooms',
@@ -84,26 +84,6 @@ export function installCoreCommands(core: Core, close: () => Promise<void>): Dis
     for (const id of ids) parts.push(ribbon.add({ id: id.replace('*', ''), group, big: id.endsWith('*') }));
   }
   return dispose(...parts);
-}
-
-/// Deleting, unless the editing tools have brought a fuller one.
-export function installDelete({ app }: Core): Dispose {
-  const { ST, commands, ribbon } = app;
-  if (commands.get('edit.delete')) return () => {};
-  const ids = () => [...ST.viewer.selection].filter((key) => app.entryOf(key) === app.cur()).map((key) => key - app.cur()!.model.keyBase);
-  const run = () =>
-    app.edit((editor) => {
-      const label = t('edit.deleted', { n: ids().length });
-      const { removed, refused } = editor.removeElements(ids(), { label });
-      if (removed.length) app.select([]);
-      if (refused.length && !removed.length) throw new Refusal(`edit.refused.${refused[0].why || 'not-element'}`);
-      app.status(label, false, true);
-    });
-  const why = () => (!app.cur() ? t('app.why.nomodel') : ids().length ? '' : t('app.why.noselection'));
-  return dispose(
-    commands.add({ id: 'edit.delete', label: 'edit.delete', icon: 'trash', keys: 'Delete', run, why }),
-    ribbon.add({ id: 'edit.delete', group: 'modify' }),
-  );
 }
 
 /// Closes every model and gives the person a clean page. Nothing happens when they go on editing.

@@ -33,7 +33,7 @@ import type { Copies } from './autosave/install';
 import { keepCopies, recoverModel } from './autosave/model-copies';
 import { type Core, createCore } from './context';
 import { addCorner } from './corner-ui';
-import { closeModels, installCoreCommands, installDelete } from './core-commands';
+import { closeModels, installCoreCommands } from './core-commands';
 import { installRightClick } from '../core/context-menu';
 import { createFederation } from './federation';
 import { keepFitted } from './fitted';
@@ -163,7 +163,6 @@ export async function installApplication({ root, host, commands, copies, emptied
     },
   });
   await installRooms(app);
-  installDelete(core);
   installNotes(app);
   installInfraFile(app);
   installRightClick(app);

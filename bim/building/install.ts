@@ -6,7 +6,6 @@ import { outlineGrips } from '../floors/floor-grips-ui';
 import { ownedElements } from '../plan/tools/owned-ui';
 import { drawnSection } from '../plan/tools/section-ui';
 import { addTool } from '../plan/tools/tool-command-ui';
-import { drawnSchedules } from './drawn-schedules';
 import { installLevels } from './levels-ui';
 import { massKinds, massesHere, massOutline, massPicture, massSection } from './massing/masses-here-ui';
 import { installMassing, othersHidden } from './massing/massing-panel-ui';
@@ -31,7 +30,6 @@ export function install(app: HalvynContext): Dispose {
   modelUi.extend(massPicture(kit, masses, ({ current }) => !current && othersHidden()));
   modelUi.extend(outlineGrips(kit, (id) => massOutline(kit, masses, id)));
   modelUi.extend(ownedElements(kit, [...sweepKinds, ...massKinds]));
-  modelUi.extend(drawnSchedules(app, kit));
   modelUi.extend(buildingSchedules(kit));
   return dispose(
     app.properties.section({ id: 'plan', order: 10, content: planSections(app, kit, extensions) }),

@@ -43,7 +43,7 @@ export class Camera {
   orbitSpeed = 1;
   panSpeed = 1;
 
-  private get tan(): number {
+  get tan(): number {
     return Math.tan((this.fov * Math.PI) / 360);
   }
   get distance(): number {

@@ -3,6 +3,7 @@
 import { Quaternion, Vector3 } from 'three';
 import { dispose, type Dispose } from '../../base/dispose';
 import { dynamicBlocks, type DynamicBlock } from '../../formats/dwg/dynamic-blocks';
+import type { Entity } from '../../formats/dwg/entities';
 import type { DrawingModel } from '../../formats/dwg/model';
 import { icon, iconNames } from '../../shell/icons/icon';
 import { h } from '../../shell/look/h';
@@ -20,14 +21,15 @@ import { compileScene } from './scene3d';
 export interface Drawing3D {
   view: DrawingView3D;
   open(model: DrawingModel, units: string): void;
+  pick(entity: Entity | null): void;
   dispose: Dispose;
 }
 
 const [section, perspective, maximize] = iconNames('section', 'perspective', 'maximize');
 
-/// Puts the 3D view over the sheet. Taking it away ends a section that cuts the drawing and gives the model its own
+/// Puts the 3D view over the sheet. `picked` is told what the person clicks. Taking it away ends a section that cuts the drawing and gives the model its own
 /// back.
-export function mountDrawing3D(app: HalvynContext, pane: HTMLElement): Drawing3D {
+export function mountDrawing3D(app: HalvynContext, pane: HTMLElement, picked: (entity: Entity | null) => void): Drawing3D {
   const { ST } = app;
   const canvas = h('canvas', { class: 'drawing-canvas', tabIndex: 0, role: 'img', 'aria-label': t('dwg.3d') });
   const tool = (name: string, action: string, run: () => void, pressed?: boolean) =>
@@ -63,11 +65,22 @@ export function mountDrawing3D(app: HalvynContext, pane: HTMLElement): Drawing3D
   const sized = new ResizeObserver(() => view.resize());
   sized.observe(canvas);
   const cube = mountViewCube(cubeView(view), element, t);
+  let entities: readonly Entity[] = [];
+  view.onClick = (x, y) => {
+    const found = view.pick(x, y);
+    picked(found === null ? null : entities[found]);
+  };
   return {
     view,
     open(model, units) {
       if (ST.cut) sectionOff(ST);
-      view.open(compileScene(model), units);
+      const scene = compileScene(model);
+      entities = scene.entities;
+      view.open(scene, units);
+    },
+    pick(entity) {
+      const at = entity ? entities.indexOf(entity) : -1;
+      view.highlight(at < 0 ? null : at);
     },
     dispose: dispose(
       () => ST.cut && sectionOff(ST),

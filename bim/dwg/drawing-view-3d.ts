@@ -27,7 +27,7 @@ import { FARTHEST, within } from '../../shell/drawing/compiled';
 import { action3d, type Action3d, wheelFactor } from '../../shell/input/profile';
 import type { SectionAxis, SectionSpec } from '../view3d/section/sectioning';
 import { Camera, type Vec3, VIEWS } from './camera';
-import type { Paint, Scene3d, TextLine } from './scene3d';
+import type { Paint, Run, Scene3d, TextLine } from './scene3d';
 import { TextPages } from './text-pages';
 
 export { VIEWS };
@@ -41,7 +41,11 @@ interface Drawn {
   color: string;
   layer: string;
   kind: 'line' | 'face';
+  runs: readonly Run[];
 }
+
+const REACH = 5; // px round the pointer in which a line is caught
+const STILL = 4; // px that the pointer may move in a click
 
 export class DrawingView3D {
   readonly cam = new Camera();
@@ -52,6 +56,7 @@ export class DrawingView3D {
   dark = false;
   frames = 0;
   onRender?: () => void;
+  onClick?: (x: number, y: number) => void;
   units = '';
 
   private readonly renderer: WebGLRenderer;
@@ -61,7 +66,7 @@ export class DrawingView3D {
   private readonly stop = new AbortController();
   private center: Vec3 = [0, 0, 0];
   private scale = 1;
-  private highlighted: Drawn | null = null;
+  private marked: Drawn['object'][] = []; // copies of the picked entity's shapes, drawn over it
   private waiting = 0;
 
   constructor(readonly canvas: HTMLCanvasElement) {
@@ -87,20 +92,20 @@ export class DrawingView3D {
       this.center = [(min[0] + max[0]) / 2, (min[1] + max[1]) / 2, (min[2] + max[2]) / 2];
       this.box = { min: this.toScene(min), max: this.toScene(max) };
     } else this.box = null;
-    for (const { points, ...paint } of scene.faces.values()) {
+    for (const { points, runs, ...paint } of scene.faces.values()) {
       const mesh = new Mesh(this.geometry(points), new MeshLambertMaterial({ flatShading: true, side: DoubleSide, polygonOffset: true, polygonOffsetFactor: 1, polygonOffsetUnits: 1 }));
       this.faces.push(mesh);
-      this.add(mesh, paint, 'face');
+      this.add(mesh, paint, 'face', runs);
     }
-    for (const { points, ...paint } of scene.lines.values()) this.add(new LineSegments(this.geometry(points), new LineBasicMaterial()), paint, 'line');
+    for (const { points, runs, ...paint } of scene.lines.values()) this.add(new LineSegments(this.geometry(points), new LineBasicMaterial()), paint, 'line', runs);
     this.addTexts(scene.texts);
     this.applyTheme();
     this.resize();
     this.standard('iso');
   }
 
-  private add(object: LineSegments | Mesh, paint: Paint, kind: Drawn['kind']): void {
-    this.objects.push({ object: object as Drawn['object'], ...paint, kind });
+  private add(object: LineSegments | Mesh, paint: Paint, kind: Drawn['kind'], runs: readonly Run[]): void {
+    this.objects.push({ object: object as Drawn['object'], ...paint, kind, runs });
     this.scene.add(object);
   }
 
@@ -113,12 +118,13 @@ export class DrawingView3D {
   /// Texts of one colour on one page are one object.
   private addTexts(texts: readonly TextLine[]): void {
     const pages = new TextPages();
-    const groups = new Map<string, { paint: Paint; page: number; points: number[]; uv: number[] }>();
-    for (const { s, at, u, v, ha, va, paint } of texts) {
+    const groups = new Map<string, { paint: Paint; page: number; points: number[]; uv: number[]; runs: Run[] }>();
+    for (const { s, at, u, v, ha, va, paint, entity } of texts) {
       const place = pages.place(s);
       const key = `${place.page} ${paint.color} ${paint.layer}`;
       let group = groups.get(key);
-      if (!group) groups.set(key, (group = { paint, page: place.page, points: [], uv: [] }));
+      if (!group) groups.set(key, (group = { paint, page: place.page, points: [], uv: [], runs: [] }));
+      group.runs.push([group.points.length / 3, entity]);
       const left = [0, -place.width / 2, -place.width][ha] ?? 0;
       const up = [0, 0.28, -0.5, -1][va] ?? 0;
       const corner = (a: number, b: number) => [at.x + u.x * a + v.x * b, at.y + u.y * a + v.y * b, at.z + u.z * a + v.z * b];
@@ -133,9 +139,9 @@ export class DrawingView3D {
       texture.anisotropy = this.renderer.capabilities.getMaxAnisotropy(); // texts mostly lie flat, seen at a slant
       return texture;
     });
-    for (const { paint, page, points, uv } of groups.values()) {
+    for (const { paint, page, points, uv, runs } of groups.values()) {
       const geometry = this.geometry(points).setAttribute('uv', new BufferAttribute(Float32Array.from(uv), 2));
-      this.add(new Mesh(geometry, new MeshBasicMaterial({ map: textures[page], transparent: true, depthWrite: false, side: DoubleSide })), paint, 'line');
+      this.add(new Mesh(geometry, new MeshBasicMaterial({ map: textures[page], transparent: true, depthWrite: false, side: DoubleSide })), paint, 'line', runs);
     }
   }
 
@@ -168,7 +174,8 @@ export class DrawingView3D {
     this.dark = luminance(this.colors.bg) < 0.4;
     this.scene.background = new Color(this.colors.bg);
     this.frame.material.color.set(this.colors.pick);
-    for (const each of this.objects) each.object.material.color.set(each === this.highlighted ? this.colors.pick : this.color(each.color, each.kind));
+    for (const { object, color, kind } of this.objects) object.material.color.set(this.color(color, kind));
+    for (const { material } of this.marked) material.color.set(this.colors.pick);
     this.render();
   }
 
@@ -185,11 +192,26 @@ export class DrawingView3D {
     this.render();
   }
 
-  highlight(object: Drawn | null): void {
-    const before = this.highlighted;
-    this.highlighted = object;
-    before?.object.material.color.set(this.color(before.color, before.kind));
-    object?.object.material.color.set(this.colors.pick);
+  /// Draws an entity in the colour of what is picked, over everything else.
+  highlight(entity: number | null): void {
+    for (const object of this.marked.splice(0)) {
+      this.scene.remove(object);
+      object.geometry.dispose();
+      object.material.dispose();
+    }
+    for (const { object, kind, runs } of entity === null ? [] : this.objects) {
+      const { array, count } = object.geometry.getAttribute('position');
+      const parts = runs.flatMap(([from, own], i) => (own === entity ? [array.slice(from * 3, (runs[i + 1]?.[0] ?? count) * 3)] : []));
+      if (!parts.length) continue;
+      const points = new Float32Array(parts.reduce((sum, part) => sum + part.length, 0));
+      parts.reduce((at, part) => (points.set(part, at), at + part.length), 0);
+      const geometry = new BufferGeometry().setAttribute('position', new BufferAttribute(points, 3));
+      const look = { color: this.colors.pick, depthTest: false, transparent: true };
+      const copy = object instanceof Mesh ? new Mesh(geometry, new MeshBasicMaterial({ ...look, opacity: kind === 'face' ? 0.45 : 0.3, side: DoubleSide })) : new LineSegments(geometry, new LineBasicMaterial(look));
+      copy.renderOrder = 1;
+      this.marked.push(copy as Drawn['object']);
+      this.scene.add(copy);
+    }
     this.render();
   }
 
@@ -251,6 +273,22 @@ export class DrawingView3D {
     return found ? found.point.toArray() : null;
   }
 
+  /// The entity under a px of the canvas: a line within reach, unless a face hides it.
+  pick(x: number, y: number): number | null {
+    const { o, d } = this.cam.ray(x, y);
+    const ray = new Raycaster(new Vector3(...o), new Vector3(...d));
+    ray.params.Line.threshold = (2 * this.cam.distance * this.cam.tan * REACH) / this.cam.h;
+    const planes = this.renderer.clippingPlanes;
+    const shown = new Map(this.objects.filter(({ object }) => object.visible).map((each) => [each.object as unknown, each]));
+    const found = ray.intersectObjects([...shown.keys()] as Drawn['object'][], false).filter(({ point }) => planes.every((plane) => plane.distanceToPoint(point) >= 0));
+    const face = found.find(({ object }) => object instanceof Mesh);
+    const near = (face?.distance ?? Infinity) + ray.params.Line.threshold * 2;
+    const hit = found.find(({ object, distance }) => object instanceof LineSegments && distance <= near) ?? face;
+    if (!hit) return null;
+    const at = hit.index ?? (hit.faceIndex ?? 0) * 3;
+    return shown.get(hit.object)?.runs.findLast(([from]) => from <= at)?.[1] ?? null;
+  }
+
   /// Where a point of the drawing is on the canvas.
   screenOf(point: Vec3): { x: number; y: number } {
     const p = new Vector3(...this.toScene(point)).applyMatrix4(this.camera.matrixWorldInverse).applyMatrix4(this.camera.projectionMatrix);
@@ -300,12 +338,14 @@ export class DrawingView3D {
     const held = new Map<number, { x: number; y: number }>();
     let what: Action3d | null = null;
     let pivot: Vec3 | undefined;
+    let pressed: { x: number; y: number } | null = null; // where a click began that may still be one
     const at = (event: MouseEvent) => {
       const { left, top } = canvas.getBoundingClientRect();
       return { x: event.clientX - left, y: event.clientY - top };
     };
     canvas.addEventListener('pointerdown', (event) => {
       const point = at(event);
+      pressed = event.button === 0 && !held.size ? point : null;
       held.set(event.pointerId, point);
       what = event.pointerType === 'touch' ? 'turn' : action3d(event);
       pivot = (what === 'turn' && this.hit(point.x, point.y)) || undefined;
@@ -316,6 +356,8 @@ export class DrawingView3D {
       const before = held.get(event.pointerId);
       if (!before) return;
       const now = at(event);
+      if (pressed && Math.hypot(now.x - pressed.x, now.y - pressed.y) > STILL) pressed = null;
+      if (pressed) return;
       const [dx, dy] = [now.x - before.x, now.y - before.y];
       const other = [...held].find(([id]) => id !== event.pointerId)?.[1];
       if (other) {
@@ -328,7 +370,11 @@ export class DrawingView3D {
       held.set(event.pointerId, now);
       this.render();
     }, { signal });
-    for (const name of ['pointerup', 'pointercancel'] as const) canvas.addEventListener(name, (event) => held.delete(event.pointerId), { signal });
+    for (const name of ['pointerup', 'pointercancel'] as const) canvas.addEventListener(name, (event) => {
+      held.delete(event.pointerId);
+      if (pressed && name === 'pointerup') this.onClick?.(pressed.x, pressed.y);
+      pressed = null;
+    }, { signal });
     canvas.addEventListener('contextmenu', (event) => event.preventDefault(), { signal });
     canvas.addEventListener('wheel', (event) => {
       event.preventDefault();

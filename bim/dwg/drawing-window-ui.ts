@@ -2,6 +2,7 @@
 /// left, facts at the right. It lies over the application while it is open, one drawing at a time.
 
 import { dispose, type Dispose } from '../../base/dispose';
+import type { Entity } from '../../formats/dwg/entities';
 import type { DrawingModel } from '../../formats/dwg/model';
 import { busy } from '../../shell/busy/busy';
 import { mountMessages } from '../../shell/dialogs/message';
@@ -151,11 +152,10 @@ function createWindow(app: HalvynContext, closed: () => void): DrawingWindow {
     showEquipment(false);
     startMeasuring(false);
     canvas.hidden = readout.hidden = blank.hidden = true;
-    solid = mountDrawing3D(app, stagePane);
+    solid = mountDrawing3D(app, stagePane, pickSolid);
     solid.open(opened.model, unitMark(opened.model));
     solid.view.hide(view.hidden);
-    const dynamic = dynamicBlockPanel(opened.model);
-    if (dynamic) facts.replaceChildren(...drawingFacts(opened.format, opened.model, opened.drawing), dynamic);
+    pickSolid(picked?.entity ?? null);
     press3D(true);
   };
   const leave3d = () => {
@@ -191,10 +191,17 @@ function createWindow(app: HalvynContext, closed: () => void): DrawingWindow {
 
   // ---- picking
 
+  const tell = (entity: Entity | null) => {
+    if (opened) facts.replaceChildren(...(entity ? entityFacts(entity, opened.model) : [...drawingFacts(opened.format, opened.model, opened.drawing), savedNotes(copies), dynamicBlockPanel(opened.model), links()].filter((part) => part !== null)));
+  };
   const pick = (next: PickedEntity | null) => {
     picked = next;
-    if (opened) facts.replaceChildren(...(next ? entityFacts(next.entity, opened.model) : [...drawingFacts(opened.format, opened.model, opened.drawing), savedNotes(copies), links()].filter((part) => part !== null)));
+    tell(next?.entity ?? null);
     view.render();
+  };
+  const pickSolid = (entity: Entity | null) => {
+    solid?.pick(entity);
+    tell(entity);
   };
   view.overlays.push((ctx) => {
     ctx.strokeStyle = ctx.fillStyle = view.colors.action;
@@ -400,6 +407,7 @@ function createWindow(app: HalvynContext, closed: () => void): DrawingWindow {
     event.stopPropagation();
     if (event.key === 'Escape') {
       if (measure) startMeasuring(false);
+      else if (solid) pickSolid(null);
       else if (picked) pick(null);
       else if (view.mark) {
         view.mark = null;

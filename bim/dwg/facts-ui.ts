@@ -1,5 +1,6 @@
 /// The right panel of the drawing window: what is known of the drawing, or of the entity that was clicked.
 
+import type { Color } from '../../formats/dwg/colors';
 import type { Entity } from '../../formats/dwg/entities';
 import type { DrawingModel } from '../../formats/dwg/model';
 import { bulgePolyline } from '../../shell/drawing/curves';
@@ -38,7 +39,9 @@ export function entityFacts(entity: Entity, model: DrawingModel): HTMLElement[] 
   const text = 'value' in entity && typeof entity.value === 'string' ? (entity.type === 'MTEXT' ? mtextLines(entity.value).join(' ') : plainText(entity.value)) : undefined;
   const rows: Row[] = [
     [t('dwg.picked.layer'), entity.layer],
-    [t('dwg.picked.linetype'), entity.linetype],
+    [t('dwg.picked.color'), colourName(entity.color)],
+    [t('dwg.picked.linetype'), entity.linetype ?? t('dwg.bylayer')],
+    [t('dwg.picked.lineweight'), weightName(entity.lineweight)],
     [t('dwg.picked.text'), text],
     [t('dwg.picked.block'), 'block' in entity && typeof entity.block === 'string' ? entity.block : undefined],
     [t('dwg.picked.radius'), 'radius' in entity ? `${amount(entity.radius)} ${mark}` : undefined],
@@ -50,6 +53,18 @@ export function entityFacts(entity: Entity, model: DrawingModel): HTMLElement[] 
   if ('attribs' in entity && entity.attribs.length) parts.push(table(t('dwg.picked.text'), entity.attribs.map(({ tag, value }): Row => [tag, plainText(value)])));
   return parts;
 }
+
+/// The seven colours that have a name are numbers 1 to 7 in every drawing.
+function colourName({ index = 256, rgb, name }: Color = {}): string {
+  if (name) return name;
+  if (rgb !== undefined) return `#${rgb.toString(16).padStart(6, '0').toUpperCase()}`;
+  if (index === 0) return t('dwg.byblock');
+  if (index === 256) return t('dwg.bylayer');
+  return index < 8 ? t(`dwg.color.${index}`) : String(index);
+}
+
+/// Hundredths of a millimetre; below zero by layer, by block, or as the drawing's settings say.
+const weightName = (weight = -1): string => (weight >= 0 ? `${amount(weight / 100)} mm` : t(weight === -1 ? 'dwg.bylayer' : weight === -2 ? 'dwg.byblock' : 'dwg.bydefault'));
 
 /// "DIMENSION_LINEAR" reads better as "Dimension linear".
 const typeName = (type: string) => type.charAt(0) + type.slice(1).toLowerCase().replaceAll('_', ' ');

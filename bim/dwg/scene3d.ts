@@ -36,12 +36,17 @@ export interface Scene3d {
   lines: Map<string, Shapes>; // ends of segments: x0, y0, z0, x1, y1, z1 …
   faces: Map<string, Shapes>; // corners of triangles
   texts: TextLine[];
+  entities: readonly Entity[]; // of the model space: what runs and texts count in
 }
 
 /// What has one colour and one layer.
 export interface Shapes extends Paint {
   points: number[];
+  runs: Run[];
 }
+
+/// The points from one place on belong to one entity, up to the next run.
+export type Run = readonly [from: number, entity: number];
 
 /// One line of a text where it stands in space.
 export interface TextLine {
@@ -52,6 +57,7 @@ export interface TextLine {
   ha: number; // 0 left, 1 centre, 2 right
   va: number; // 0 baseline, 1 bottom, 2 middle, 3 top
   paint: Paint;
+  entity: number;
 }
 
 export interface Paint {
@@ -62,7 +68,10 @@ export interface Paint {
 export function compileScene(model: DrawingModel): Scene3d {
   const parts = modelParts(model);
   const compiler = new SceneCompiler(parts, model);
-  for (const entity of parts.space?.entities ?? []) compiler.entity(entity, IDENTITY, null);
+  compiler.scene.entities.forEach((entity, i) => {
+    compiler.current = i;
+    compiler.entity(entity, IDENTITY, null);
+  });
   return compiler.scene;
 }
 
@@ -75,20 +84,24 @@ export function spline3(spline: Partial<SplineFields> & { fitPoints?: Point3[]; 
 type Points = readonly Point3[];
 
 class SceneCompiler {
-  readonly scene: Scene3d = { lines: new Map(), faces: new Map(), texts: [] };
+  readonly scene: Scene3d;
+  current = 0; // the entity of the model space that is drawn, with all that is in it
   private readonly path: Block[] = [];
   private left = MOST;
 
   constructor(
     private readonly parts: ModelParts,
     private readonly model: DrawingModel,
-  ) {}
+  ) {
+    this.scene = { lines: new Map(), faces: new Map(), texts: [], entities: parts.space?.entities ?? [] };
+  }
 
   private put(list: Map<string, Shapes>, paint: Paint, m: Matrix3, points: Points): void {
     const key = `${paint.color} ${paint.layer}`;
     let shapes = list.get(key);
-    if (!shapes) list.set(key, (shapes = { ...paint, points: [] }));
-    const numbers = shapes.points;
+    if (!shapes) list.set(key, (shapes = { ...paint, points: [], runs: [] }));
+    const { points: numbers, runs } = shapes;
+    if (runs.at(-1)?.[1] !== this.current) runs.push([numbers.length / 3, this.current]);
     this.left -= points.length * 3;
     for (const { x, y, z } of points) numbers.push(m[0] * x + m[1] * y + m[2] * z + m[3], m[4] * x + m[5] * y + m[6] * z + m[7], m[8] * x + m[9] * y + m[10] * z + m[11]);
   }
@@ -380,12 +393,12 @@ class SceneCompiler {
     });
   }
 
-  private place(line: Omit<TextLine, 'u' | 'v'>, m: Matrix3, angle: number, wide: number, height: number): void {
+  private place(line: Omit<TextLine, 'u' | 'v' | 'entity'>, m: Matrix3, angle: number, wide: number, height: number): void {
     const [c, s] = [Math.cos(angle), Math.sin(angle)];
     const turn = (x: number, y: number): Point3 => ({ x: m[0] * x + m[1] * y, y: m[4] * x + m[5] * y, z: m[8] * x + m[9] * y });
     const { x, y, z } = line.at;
     const at = { x: m[0] * x + m[1] * y + m[2] * z + m[3], y: m[4] * x + m[5] * y + m[6] * z + m[7], z: m[8] * x + m[9] * y + m[10] * z + m[11] };
-    this.scene.texts.push({ ...line, at, u: turn(c * wide, s * wide), v: turn(-s * height, c * height) });
+    this.scene.texts.push({ ...line, entity: this.current, at, u: turn(c * wide, s * wide), v: turn(-s * height, c * height) });
   }
 }
 

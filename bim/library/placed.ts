@@ -2,6 +2,7 @@
 
 import { sub, type Point } from '../../base/plane';
 import { refuse } from '../../base/refusal';
+import { numberCreated } from '../model/element-numbers';
 import { storeyId } from '../write/elements';
 import type { Row } from '../write/line-writer';
 import type { LibraryItem, XY } from '../write/library-item';
@@ -35,6 +36,7 @@ export const placeItem = (held: HeldItem, { storey, ...at }: ItemPlace) =>
     const { id, typeId } = w.place(held.item, { ...at, ...held.meta, storey: storeyId(w, storey), itemNumber });
     nameKind(w, typeId, held);
     colourType(w, typeId, held);
+    numberCreated(w, { created: [id] });
     return { id, ids: [id], itemNumber };
   });
 

@@ -191,7 +191,8 @@ export class IfcElements {
     const { usable } = this.sort(ids);
     const all = [...this.withFillings(usable, this.relations())];
     const lines = new Map<number, CopiedLine>();
-    const elements = all.map((id) => this.copyElement(id, new Set(all), lines));
+    const copied = new Set(all);
+    const elements = all.map((id) => this.copyElement(id, copied, lines));
     const storey = usable.length ? w.storeyOfId(usable[0]) : null;
     return { ids: all, elements, lines, ...(storey === null ? {} : { storey }) };
   }

@@ -30,7 +30,7 @@ function levels(app: HalvynContext, kit: DrawKit): Dispose[] {
   const { S, pv } = kit;
   const open = () => (app.cur() ? '' : app.t('app.why.nomodel'));
   const picked = () => {
-    const keys = new Set(kit.selectedKeys());
+    const keys = app.ST.viewer.selectedWhole;
     const { cut, below, walls, symbols, drafting, annos } = pv.scene;
     const numbers = [...cut, ...below].flatMap((each) => (keys.has(each.key) ? [each.segs] : []));
     const outlines = [...walls, ...symbols].flatMap((each) => (keys.has(Number(each.key)) && each.poly ? [each.poly.flat()] : []));

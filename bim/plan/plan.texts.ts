@@ -40,9 +40,6 @@ export default texts({
   'plan.typed.angle': 'Angle',
 
   'problems.src.regs': 'Regulations',
-  'plan.sched.rooms': 'Rooms',
-  'plan.sched.doors': 'Doors',
-  'plan.sched.windows': 'Windows',
   'plan.sched.number': 'Number',
   'plan.sched.name': 'Name',
   'plan.sched.level': 'Level',

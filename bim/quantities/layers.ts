@@ -120,13 +120,11 @@ export function layerQuantities(snap: Pick<ModelSnapshot, 'walls' | 'openings'>,
     }
   };
 
-  const holes = new Map<number, number[]>();
-  for (const { wall, width, height } of snap.openings) holes.set(wall, [...(holes.get(wall) ?? []), width * height]);
+  const faces = wallFaces(snap);
   for (const wall of snap.walls) {
     const type = wall.assembly ?? (wall.typeKey ? typeOf?.(wall.typeKey) : null);
     if (!type) continue;
-    const cut = [...(holes.get(wall.id) ?? []), ...(wall.holes ?? []).map(({ width, height }) => width * height)];
-    const face = faceArea(wall);
+    const { face, cut } = faces.get(wall.id)!;
     const total = type.layers.reduce((sum, { t: thick }) => sum + thick, 0);
     // the layers of a tapered wall share its mean thickness
     const stretch = wall.ts !== undefined && wall.te !== undefined && total ? (wall.ts + wall.te) / 2 / total : 1;
@@ -135,6 +133,19 @@ export function layerQuantities(snap: Pick<ModelSnapshot, 'walls' | 'openings'>,
   }
   for (const { kind, id, type, area } of covered) put(kind, type, id, () => area);
   return [...rows.values()].map((row) => ({ ...row, count: countBy(row.ids) }));
+}
+
+export interface WallFace {
+  wall: Wall;
+  face: number; // mm², with its holes
+  cut: readonly number[]; // mm² of each hole, doors and windows among them
+}
+
+/// What can be measured of walls, by their line ids.
+export function wallFaces({ walls, openings }: Pick<ModelSnapshot, 'walls' | 'openings'>): Map<number, WallFace> {
+  const faces = new Map(walls.map((wall) => [wall.id, { wall, face: faceArea(wall), cut: (wall.holes ?? []).map(({ width, height }) => width * height) }]));
+  for (const { wall, width, height } of openings) faces.get(wall)?.cut.push(width * height);
+  return faces;
 }
 
 /// One side of a wall along its axis, under a top and over a bottom that may rise and fall.

@@ -20,7 +20,7 @@ import { measureCtx, readMethodSetting } from '../model/measuring/setting';
 import { ModelWriter } from '../write/writer';
 import { indexOf, readyIndex } from '../inspect/index/entry-index';
 import { watchSight } from '../core/watch-sight';
-import { layerInputs, layerQuantities, layerSchedule, materialSchedule } from './layers';
+import { layerInputs, layerQuantities, layerSchedule, materialSchedule, wallFaces } from './layers';
 import { importedSchedules } from './schedules';
 
 interface Shown {
@@ -46,6 +46,13 @@ const OF_LAYERS = ['layers', 'materials'];
 /// A number and its unit stay on one line.
 const whole = (text: string) => text.replace(/^([\d.,]+) (\S{1,3})$/, '$1\u00a0$2');
 
+declare module '../core/state' {
+  interface State {
+    /// The schedules as views: what the list of views and sheets name them by.
+    schedules?: { list(): { key: string; name: string }[]; open(key: string): boolean };
+  }
+}
+
 export function installSchedules(app: HalvynContext): Dispose {
   const { t } = app;
   const shown = new Map<string, Shown>(); // of the active model, until it changes
@@ -63,15 +70,28 @@ export function installSchedules(app: HalvynContext): Dispose {
   const elements = (entry: ModelEntry): Record<string, Shown> => {
     const { api, mid } = entry.ifc;
     const index = indexOf(entry, { spaces: true });
-    const found = importedSchedules({ api, mid, model: entry.model, index, units: unitsOfModel(api, mid), skip: new Set(), t, fmtLen: lengths.text, fmtArea: (mm2) => fmtArea(mm2, displayUnit()) });
-    plan()?.ask('scheduleColumns', found);
-    return found;
+    const faces = wallFaces(snapshotModel(entry.editor));
+    return importedSchedules({ api, mid, model: entry.model, index, units: unitsOfModel(api, mid), skip: new Set(), faces, t, fmtLen: lengths.text, fmtArea: (mm2) => fmtArea(mm2, displayUnit()) }) as Record<string, Shown>;
   };
+  /// They stand among the plan's tables, where tools may add columns to them.
+  let listed: { entry: ModelEntry; at: string; found: Record<string, Shown> } | null = null;
+  app.ST.modelUi?.extend({
+    tools: [],
+    schedules() {
+      const entry = app.cur();
+      if (!entry) return {};
+      const at = `${entry.ifc.api.file(entry.ifc.mid).version} ${displayUnit()}`;
+      if (listed?.entry !== entry || listed.at !== at) listed = { entry, at, found: elements(entry) };
+      return { ...listed.found };
+    },
+  });
   const plan = () => app.ST.modelUi?.kit;
   /// What the plan's tools have listed so far stands in the choice; others may have put their own kinds there.
   const added = new Map<string, HTMLOptionElement>();
   const offerDrawn = () => {
-    const drawn = Object.entries(plan()?.schedules() ?? {}).filter(([kind]) => !Object.hasOwn(TITLES, kind));
+    const all = plan()?.schedules() ?? {};
+    for (const [kind, schedule] of Object.entries(all)) if (Object.hasOwn(TITLES, kind)) shown.set(kind, schedule);
+    const drawn = Object.entries(all).filter(([kind]) => !Object.hasOwn(TITLES, kind));
     for (const [kind, option] of added) {
       if (drawn.some(([each]) => each === kind)) continue;
       option.remove();
@@ -107,8 +127,7 @@ export function installSchedules(app: HalvynContext): Dispose {
     if (entry !== app.cur()) return;
     if (!offered) offerDrawn();
     if (Object.hasOwn(TITLES, choice.value) && !shown.has(choice.value)) {
-      const found = OF_LAYERS.includes(choice.value) ? layers(entry) : elements(entry);
-      for (const [key, schedule] of Object.entries(found)) shown.set(key, schedule);
+      for (const [key, schedule] of Object.entries(layers(entry))) shown.set(key, schedule);
     }
     const schedule = shown.get(choice.value);
     method.hidden = !OF_LAYERS.includes(choice.value) || !schedule?.rows.length;
@@ -154,6 +173,16 @@ export function installSchedules(app: HalvynContext): Dispose {
       if (await app.host.download(`\ufeff${withSignoffLine(text, signed)}`, name, 'text/csv;charset=utf-8')) app.status(t('qto.downloaded', { name }), false, true);
     });
 
+  app.ST.schedules = {
+    list: () => [...choice.options].map(({ value, text }) => ({ key: value, name: text })),
+    open(key) {
+      if (![...choice.options].some(({ value }) => value === key)) return false;
+      choice.value = key;
+      app.ST.workspace?.reveal('schedules');
+      redraw();
+      return true;
+    },
+  };
   return dispose(
     app.palettes.add({ id: 'schedules', label: 'sched.title', icon: 'table', side: 'bottom', with: 'problems', element, actions: [h('div', { class: 'quantities-bar' }, choice), method, download] }),
     app.commands.add({

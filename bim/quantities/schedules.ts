@@ -10,6 +10,7 @@ import type { LoadedModel } from '../model/types';
 import { listOf } from '../model/imported/classes';
 import { orvaneIds } from '../model/imported/own-elements';
 import { hostsOf, quantityIndex, typeNames } from '../model/imported/relations';
+import type { WallFace } from './layers';
 import { importedRooms, meshToPlan } from './imported-rooms';
 
 export interface Schedule {
@@ -45,9 +46,10 @@ export interface ImportedSchedulesOptions extends ScheduleWords {
   units: FileUnits;
   /// Elements that are left out: the suite's own, which the drawn schedules list, when absent.
   skip?: ReadonlySet<number>;
+  faces?: ReadonlyMap<number, WallFace>; // of the walls that can be measured
 }
 
-export function importedSchedules({ api, mid, model, index, units, skip = orvaneIds(api, mid), t = (key) => key, fmtLen = String, fmtArea = String }: ImportedSchedulesOptions): Schedules {
+export function importedSchedules({ api, mid, model, index, units, skip = orvaneIds(api, mid), faces = new Map(), t = (key) => key, fmtLen = String, fmtArea = String }: ImportedSchedulesOptions): Schedules {
   const file = api.file(mid);
   const foreign = (type: string) => listOf(api, mid, model, type).filter((id) => !skip.has(id));
   const types = typeNames(api, mid);
@@ -74,14 +76,17 @@ export function importedSchedules({ api, mid, model, index, units, skip = orvane
     const groups = new Map<string, { ids: number[]; thickness: number; sums: [count: number, length: number, net: number, gross: number, openings: number] }>();
     for (const id of foreign('IFCWALL')) {
       const stated = (names: string[]) => statedNumber(index, id, names);
-      const thickness = stated(['Width', 'Thickness', 'NominalWidth']) * units.length;
-      const net = stated(['NetSideArea', 'Area', 'GrossSideArea']) * units.area * 1e6;
-      const gross = Math.max(net, stated(['GrossSideArea']) * units.area * 1e6);
+      // what the file states counts; what it leaves out is measured
+      const { wall, face = 0, cut = [] } = faces.get(id) ?? {};
+      const holes = cut.reduce((sum, area) => sum + area, 0);
+      const thickness = stated(['Width', 'Thickness', 'NominalWidth']) * units.length || wall?.t || 0;
+      const net = (wall?.foreign || !wall ? stated(['NetSideArea', 'Area', 'GrossSideArea']) * units.area * 1e6 : 0) || Math.max(0, face - holes);
+      const gross = Math.max(net + holes, wall?.foreign || !wall ? stated(['GrossSideArea']) * units.area * 1e6 : face);
       const name = typeOf(id);
       const group = groups.get(name) ?? { ids: [], thickness, sums: [0, 0, 0, 0, 0] };
       groups.set(name, group);
       group.ids.push(id);
-      [1, stated(['Length']) * units.length, net, gross, gross - net].forEach((value, at) => (group.sums[at] += value));
+      [1, stated(['Length']) * units.length || wall?.len || 0, net, gross, gross - net].forEach((value, at) => (group.sums[at] += value));
     }
     const all = [...groups].sort((a, b) => collator.compare(a[0], b[0]));
     return finish('walls', words, {
@@ -146,7 +151,7 @@ export function mergeSchedules(all: Schedules | null | undefined, imported: Sche
 /// The schedule with its total row.
 function finish(key: ScheduleKey, { t = (name) => name, fmtLen = String, fmtArea = String }: ScheduleWords, schedule: Omit<Schedule, 'total'>): Schedule {
   const sum = (place: number) => schedule.nums.reduce((total, row) => total + (Number(row[place]) || 0), 0);
-  const area = (place: number) => (sum(place) ? fmtArea(sum(place)) : ''); // files that state none have no area of 0
+  const area = (place: number) => fmtArea(sum(place));
   const totals: Record<ScheduleKey, () => string[]> = {
     doors: () => [t('model.sch.count', { n: schedule.rows.length })],
     windows: () => [t('model.sch.count', { n: schedule.rows.length })],

@@ -16,12 +16,6 @@ export function install(app: HalvynContext): Dispose | void {
   ui.extend(rampPicture(kit, ramps));
   ui.extend(stairPicture(app, kit, stairs));
   return dispose(
-    // ramps and stairs are drawn by their parts, and so is their being picked
-    app.on('selection', ({ keys }) => {
-      const { kb } = kit();
-      const parts = [...ramps(), ...stairs()].flatMap((one) => (keys.has(kb + one.id) ? one.parts.map((id) => kb + id) : []));
-      if (parts.length) app.ST.viewer.select([...keys], parts);
-    }),
     addTool(app, kit, stairTool(kit), { tool: 'stair', id: 'stair.draw', label: 'res.stair', icon: 'stair', group: 'building' }),
     addTool(app, kit, rampTool(kit), { tool: 'ramp', id: 'ramp.draw', label: 'model.ramp', icon: 'ramp', group: 'building' }),
     drawnSection(app, kit, 'stairs', (ids) => stairSection(kit(), stairs(), ids) ?? rampSection(kit(), ramps(), ids)),

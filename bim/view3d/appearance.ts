@@ -75,10 +75,14 @@ export class LookStage extends PreviewStage {
     this.render();
   }
 
+  /// What is selected, with the parts that are drawn for it.
+  get selectedWhole(): ReadonlySet<number> {
+    return this.also.length ? new Set([...this.selection, ...this.also]) : this.selection;
+  }
+
   protected showSelection(): void {
     this.hover(null);
-    const keys = this.also.length ? new Set([...this.selection, ...this.also]) : this.selection;
-    this.lit.show(keys, this.vis, [...this.meshes, ...this.markers], this.edges);
+    this.lit.show(this.selectedWhole, this.vis, [...this.meshes, ...this.markers], this.edges);
   }
 
   override previewStart(): void {
@@ -191,7 +195,9 @@ export class LookStage extends PreviewStage {
         return;
       }
       this.look = 'shaded';
+      this.applyClay();
       this.applyDisplayMode();
+      this.applyLight();
       this.onLookFail?.();
     }
     this.lookDrawn = 'shaded';

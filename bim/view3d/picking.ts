@@ -35,7 +35,7 @@ export interface MeasureHit {
 /// A tool that takes over the pointer.
 export interface PointerTool {
   move(x: number, y: number, event: PointerEvent): void;
-  click(x: number, y: number): void;
+  click(x: number, y: number, event: PointerEvent): void;
 }
 
 export interface PlacingTool {
@@ -185,6 +185,13 @@ export class PickStage extends LookStage {
       snap: snapped?.kind ?? 'face',
       face,
     };
+  }
+
+  /// The side to which a triangle looks.
+  protected outwards({ mesh, tri }: Found): Vector3 {
+    const { positions, indices } = mesh.userData.batch;
+    const [a, b, c] = [0, 1, 2].map((k) => new Vector3().fromArray(positions, indices[tri * 3 + k] * 3).applyMatrix4(mesh.matrixWorld));
+    return b.sub(a).cross(c.sub(a));
   }
 
   protected lastFace: { batch: ModelBatch; tris: Set<number>; face: MeasureFace } | null = null;
@@ -364,7 +371,7 @@ export class PickStage extends LookStage {
     this.forgetPress();
     if (!press || event.button !== 0 || strayed(press, event)) return;
     const { clientX: x, clientY: y } = event;
-    if (this.measuring) return this.measuring.click(x, y);
+    if (this.measuring) return this.measuring.click(x, y, event);
     if (this.walkTakes) return this.walkTap(x, y);
     if (this.placing) return;
     const key = this.hitAt(x, y)?.id ?? null;

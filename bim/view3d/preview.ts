@@ -22,8 +22,7 @@ export interface PreviewState {
 
 const QUICK = 34; // ms: a frame that takes no longer needs no rest
 const REST = 4; // times as long as a slow frame took, nothing is merged
-const LONGEST = 1200; // ms
-const MOST_CORNERS = 30_000; // that are merged in one frame
+const LONGEST = 400; // ms
 
 export class PreviewStage extends ModelStage {
   preview: PreviewState | null = null;
@@ -123,20 +122,10 @@ export class PreviewStage extends ModelStage {
   private mergePieces(preview: PreviewState): void {
     preview.raf = 0;
     if (this.preview !== preview) return;
-    const pieces: Piece[] = [];
-    let taken = 0;
-    while (preview.queue.length && taken < MOST_CORNERS) {
-      const group = preview.queue.shift()!;
-      let at = 0;
-      for (; at < group.length && taken < MOST_CORNERS; at++) {
-        // spaces are hidden at first, so they are not shown here either
-        if (group[at].pass !== 0) continue;
-        pieces.push(group[at]);
-        taken += group[at].idx.length;
-      }
-      if (at < group.length) preview.queue.unshift(group.slice(at));
-    }
-    if (!taken) return;
+    // spaces are hidden at first, so they are not shown here either
+    const pieces = preview.queue.flatMap((group) => group.filter(({ pass }) => pass === 0));
+    preview.queue = [];
+    if (!pieces.length) return;
 
     let vertices = 0;
     let corners = 0;

@@ -30,6 +30,7 @@ export function openViews(app: HalvynContext, views: ProjectViews, kit: () => Dr
   const { t } = app;
 
   const openByKey = (key: string): boolean => {
+    if (key && !key.includes(':')) return app.ST.schedules?.open(key) ?? false;
     const draft = views.draftingOf(key);
     if (draft) return app.ST.drafting?.open(draft.id) ?? false;
     const root = views.rootOf(key);

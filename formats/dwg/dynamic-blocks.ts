@@ -1,4 +1,4 @@
-/// Dynamic blocks with visibility states. Their definitions reach the model undecoded; this reads out of them
+/// Dynamic blocks. Their definitions reach the model undecoded; this reads out of them
 /// which states a block has, and tells from the blocks that its references draw which state each one shows.
 
 import { DataError } from './bits/reader';
@@ -33,23 +33,22 @@ export interface DynamicBlock {
 
 const [MOST_NODES, MOST_STATES, LONGEST_LIST] = [10_000, 10_000, 1_000_000];
 
-/// The dynamic blocks of a drawing that are used in it and have visibility states.
+/// The dynamic blocks of a drawing that are used in it, with their visibility states where they have some.
 export function dynamicBlocks(model: DrawingModel): DynamicBlock[] {
   const objects = new Map(model.objects.map((object) => [object.handle, object]));
   const blocks = new Map(model.blocks.map((block) => [block.record, block]));
   const definitionOf = new Map<Handle, Handle>(); // by the block record that a reference names
-  const found = new Map<Handle, { parameter: VisibilityParameter; shown: Map<string | null, number>; count: number }>();
+  const found = new Map<Handle, { parameter: VisibilityParameter | null; shown: Map<string | null, number>; count: number }>();
   for (const record of model.tables.blockRecords) {
     const definition = tagged(record.xdata, 'ACDBBLOCKREPBTAG', 1005);
     definitionOf.set(record.handle, definition ?? record.handle);
     const dictionary = objects.get(record.extDict ?? '');
     const graph = dictionary?.type === 'DICTIONARY' ? objects.get(dictionary.entries.ACAD_ENHANCEDBLOCK) : undefined;
     if (!isOther(graph)) continue;
-    for (const { handle } of graphNodes(graph)) {
-      const node = objects.get(handle);
-      const parameter = isOther(node) && node.dxfName === 'BLOCKVISIBILITYPARAMETER' ? attempt(() => visibilityOf(node), null) : null;
-      if (parameter) found.set(record.handle, { parameter, shown: new Map(), count: 0 });
-    }
+    const nodes = graphNodes(graph).map(({ handle }) => objects.get(handle));
+    if (!nodes.length) continue;
+    const states = nodes.filter(isOther).find((node) => node.dxfName === 'BLOCKVISIBILITYPARAMETER');
+    found.set(record.handle, { parameter: states ? attempt(() => visibilityOf(states), null) : null, shown: new Map(), count: 0 });
   }
   if (!found.size) return [];
   for (const block of model.blocks) {
@@ -59,7 +58,7 @@ export function dynamicBlocks(model: DrawingModel): DynamicBlock[] {
       const definition = definitionOf.get(drawn) ?? '';
       const dynamic = found.get(definition);
       if (!dynamic) continue;
-      const state = stateShown(dynamic.parameter, blocks.get(definition), blocks.get(drawn));
+      const state = dynamic.parameter && stateShown(dynamic.parameter, blocks.get(definition), blocks.get(drawn));
       dynamic.shown.set(state, (dynamic.shown.get(state) ?? 0) + 1);
       dynamic.count++;
     }
@@ -71,8 +70,8 @@ export function dynamicBlocks(model: DrawingModel): DynamicBlock[] {
       // older versions know it only as an anonymous block
       name: trueNames.get(record) ?? blocks.get(record)?.name ?? '',
       count,
-      label: parameter.label,
-      states: parameter.states.map((state) => state.name),
+      label: parameter?.label ?? '',
+      states: parameter?.states.map((state) => state.name) ?? [],
       shown: [...shown],
     }));
 }
@@ -93,9 +92,9 @@ export function graphNodes({ raw }: OtherObject): { node: number; handle: Handle
     const r = reader(raw);
     r.BL();
     r.BL();
-    const count = limited(r.BL(), MOST_NODES);
+    const count = fits(r, limited(r.BL(), MOST_NODES), 14);
     const nodes: { node: number; handle: Handle }[] = [];
-    for (let i = 0; i < fits(r, count, 2); i++) {
+    for (let i = 0; i < count; i++) {
       const [place, , node] = [r.BL(), r.BL(), r.BL(), r.BL(), r.BL(), r.BL(), r.BL()];
       const handle = raw.h?.[place]?.[1];
       if (node >= 0 && handle && handle !== '0') nodes.push({ node, handle });

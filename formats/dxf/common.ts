@@ -50,27 +50,30 @@ export function objectCommon({ type, groups, xdata }: DxfRecord): ObjectCommon {
   return common;
 }
 
+/// Types whose own data has colours and line weights of parts under the codes of the entity's.
+const COLOURED_PARTS = new Set(['MTEXT', 'ACAD_TABLE', 'MULTILEADER', 'MLEADER', 'ACAD_MLEADER']);
+
+/// Most files put the common values before the marker of the type's own data, some behind it.
 export function entityCommon(record: DxfRecord): EntityCommon {
   const { groups } = record;
-  // behind the marker of the type's own data the same codes mean other things
-  let end = groups.find(100);
+  let end = COLOURED_PARTS.has(record.type) ? groups.find(100) : -1;
   while (end >= 0 && groups.value(end).trim() === 'AcDbEntity') end = groups.find(100, end + 1);
   const own = end < 0 ? groups : groups.slice(0, end);
-  const common: EntityCommon = { ...objectCommon(record), layer: own.text(8) || '0' };
-  const linetype = own.text(6);
+  const common: EntityCommon = { ...objectCommon(record), layer: groups.text(8) || '0' };
+  const linetype = groups.text(6);
   if (linetype && linetype.toLowerCase() !== 'bylayer') common.linetype = linetype;
-  const ltscale = own.num(48, 1);
+  const ltscale = groups.num(48, 1);
   if (ltscale !== 1) common.ltscale = ltscale;
   const color = colorOf(own);
   if (color) common.color = color;
   if (own.has(440)) common.transparency = own.int(440) >>> 0;
   const lineweight = own.int(370, -1);
   if (lineweight !== -1) common.lineweight = lineweight;
-  const [material, plotstyle] = [own.handle(347), own.handle(390)];
+  const [material, plotstyle] = [groups.handle(347), groups.handle(390)];
   if (material) common.material = material;
   if (plotstyle) common.plotstyle = plotstyle;
-  if (own.int(284)) common.shadow = own.int(284);
-  if (own.int(60) & 1) common.invisible = true;
+  if (groups.int(284)) common.shadow = groups.int(284);
+  if (groups.int(60) & 1) common.invisible = true;
   return common;
 }
 

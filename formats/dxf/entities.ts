@@ -1,6 +1,7 @@
 /// Turns each entity record into an entity of the drawing model, with the fields that a DWG file gives it.
 
 import type {
+  AcisFields,
   AttributeFields,
   Dimension,
   Entity,
@@ -17,6 +18,7 @@ import type {
 } from '../dwg/entities';
 import { mviewXdata } from '../dwg/mview';
 import type { Point3 } from '../dwg/model';
+import { sat } from '../dwg/records/solids';
 import { type DxfRecord, entityCommon, type Names } from './common';
 import { Cursor, type Groups, handle, integer, plain, real } from './groups';
 import { hatch } from './hatches';
@@ -410,8 +412,9 @@ function picture(g: Groups): OwnFields<ImageEntity> {
   };
 }
 
-/// Solids up to R2010 hold their kernel text in lines, each character but the blank counted back from 159.
-function acis(g: Groups): { acis?: { format: 'sat'; version: number; data: string }; acisEmpty?: boolean } {
+/// Solids up to R2010 hold their kernel text in lines, each character but the blank counted back from 159. Later
+/// ones have binary data in a section of its own.
+function acis(g: Groups): Pick<AcisFields, 'acis' | 'acisEmpty'> {
   let text = '';
   for (let i = 0; i < g.size; i++) {
     if (g.code(i) === 1) text += `${text && '\n'}${g.value(i)}`;
@@ -419,10 +422,10 @@ function acis(g: Groups): { acis?: { format: 'sat'; version: number; data: strin
   }
   if (!text) return { acisEmpty: true };
   const data = text.replace(/\^ /g, '^').replace(/[!-~]/g, (character) => String.fromCharCode(159 - character.charCodeAt(0)));
-  return { acis: { format: 'sat', version: g.int(70, 1), data: `${data}\n` } };
+  return { acis: sat(`${data}\n`) };
 }
 
-function bytes(digits: string): Uint8Array {
+export function bytes(digits: string): Uint8Array {
   const made = new Uint8Array(digits.length >> 1);
   for (let i = 0; i < made.length; i++) made[i] = Number.parseInt(digits.slice(i * 2, i * 2 + 2), 16);
   return made;

@@ -2,6 +2,7 @@
 /// the value. A group of code 0 begins a record, which goes on to the next one. `Groups` looks values up in
 /// one record or part of it.
 
+import { unescaped } from '../dwg/bits/codepages';
 import type { Handle, Point2, Point3 } from '../dwg/model';
 import { msg } from './messages';
 
@@ -68,7 +69,7 @@ export const handle = (text: string | undefined): Handle => text?.trim().toUpper
 /// "^J" stands for a line feed, "^I" for a tab, "^ " for a caret; "\U+00E9" for the character of that number.
 export function plain(text: string): string {
   if (text.includes('^')) text = text.replace(/\^(.)/g, (_, next: string) => (next === ' ' ? '^' : String.fromCharCode(next.charCodeAt(0) & 31)));
-  return text.includes('\\U+') ? text.replace(/\\U\+([0-9A-Fa-f]{4})/g, (_, digits: string) => String.fromCharCode(Number.parseInt(digits, 16))) : text;
+  return unescaped(text);
 }
 
 const inside = (code: number, ranges: readonly (readonly [number, number])[]) => ranges.some(([low, high]) => code >= low && code <= high);

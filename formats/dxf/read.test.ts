@@ -70,6 +70,18 @@ describe('records that belong together', () => {
   });
 });
 
+test('layer and colour count wherever they stand, but for colours of parts', () => {
+  const [line, text] = entities('0 LINE', '100 AcDbEntity', '100 AcDbLine', '8 Walls', '62 1', '370 50', '0 MTEXT', '100 AcDbEntity', '8 Notes', '100 AcDbMText', '420 255');
+  expect(line).toMatchObject({ layer: 'Walls', color: { index: 1 }, lineweight: 50 });
+  expect(text).toMatchObject({ layer: 'Notes' });
+  expect(text.color).toBeUndefined();
+});
+
+test('what is not read is told', () => {
+  const { report } = readDxfModel(section('ENTITIES', '0 MESH', '91 3', '0 MESH', '91 3', '0 3DSOLID', '5 A'));
+  expect(report.notes).toEqual(['2 objects could not be read: MESH.', 'One solid came without its body.']);
+});
+
 test('dimensions are typed by their kind without its flags', () => {
   expect([33, 6, 160].map((kind) => entities('0 DIMENSION', `70 ${kind}`)[0].type)).toEqual(['DIMENSION_ALIGNED', 'DIMENSION_ORDINATE', 'DIMENSION_LINEAR']);
 });

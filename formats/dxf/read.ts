@@ -3,9 +3,12 @@
 
 import type { Entity } from '../dwg/entities';
 import { type Block, type DrawingModel, type HeaderValue, newModel } from '../dwg/model';
+import { decodeLatin1 } from '../dwg/bits/codepages';
+import { isSab, sab, sat } from '../dwg/records/solids';
 import { type DxfRecord, recordOf } from './common';
-import { entity } from './entities';
+import { bytes, entity } from './entities';
 import { type GroupList, Groups, handle, real, splitGroups, typed } from './groups';
+import { msg } from './messages';
 import { layout, object } from './objects';
 import { addTableEntry } from './tables';
 
@@ -19,6 +22,8 @@ class DxfReader {
   private at = 0;
   private readonly model = newModel('');
   private readonly names = new Map<string, string>(); // of table records, by handle
+  private readonly unread = new Map<string, number>(); // entities of unknown types
+  private readonly stored = new Map<string, Uint8Array>(); // kernel data of solids, by their handles
   private readonly loose: { entity: Entity; paper: boolean }[] = []; // of the entities section
 
   constructor(private readonly file: GroupList) {}
@@ -34,8 +39,10 @@ class DxfReader {
       else if (name === 'ENTITIES') this.readEntities(null, (entity, paper) => this.loose.push({ entity, paper }));
       else if (name === 'CLASSES') this.readClasses();
       else if (name === 'OBJECTS') this.readObjects();
+      else if (name === 'ACDSDATA') this.readStored();
     }
     this.settle();
+    this.tell();
     return this.model;
   }
 
@@ -136,7 +143,9 @@ class DxfReader {
       }
       const made = entity(record, following, this.names);
       if (!made) {
-        if (record.type !== 'SEQEND') count(unknown, record.type);
+        if (record.type === 'SEQEND') continue;
+        count(unknown, record.type);
+        this.unread.set(record.type, (this.unread.get(record.type) ?? 0) + 1);
         continue;
       }
       count(counts, made.type);
@@ -159,6 +168,34 @@ class DxfReader {
       else report.unknown[record.type] = (report.unknown[record.type] ?? 0) + 1;
     }
     layouts.sort((a, b) => a.tabOrder - b.tabOrder);
+  }
+
+  /// From R2013 on the binary data of solids stands behind the objects, under the handle of the solid it belongs to.
+  private readStored(): void {
+    while (!this.ahead('ENDSEC')) {
+      const record = this.next();
+      if (record?.type !== 'ACDSRECORD') continue;
+      const { groups } = record;
+      if (groups.all(2).some((name) => name.trim() === 'ASM_Data')) this.stored.set(handle(groups.raw(320)), bytes(groups.all(310).map((line) => line.trim()).join('')));
+    }
+  }
+
+  /// What was not read, or has no data.
+  private tell(): void {
+    const { notes } = this.model.report;
+    let empty = 0;
+    for (const { entities } of this.model.blocks) {
+      for (const entity of entities) {
+        if (!('acisEmpty' in entity && entity.acisEmpty)) continue;
+        const data = this.stored.get(entity.handle);
+        if (data) {
+          delete entity.acisEmpty;
+          entity.acis = isSab(data) ? sab(data) : sat(decodeLatin1(data));
+        } else empty++;
+      }
+    }
+    for (const [what, n] of this.unread) notes.push(msg('dxfmodel.unread', { n, what }));
+    if (empty) notes.push(msg('dxfmodel.no_body', { n: empty }));
   }
 
   /// Puts the entities of the entities section into the blocks of their spaces, and ties records together that

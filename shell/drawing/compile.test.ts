@@ -125,6 +125,18 @@ test('a viewport shows its model point in its middle, turned and scaled', () => 
   expect([applyX(m, 4, 4), applyY(m, 4, 4)].map(Math.round)).toEqual([100, 52]);
 });
 
+test.each([
+  ['at 1 : 1', {}, 420],
+  ['at a scale of the person', { realWorldUnits: 1, drawingUnits: 25 }, 10_500],
+  ['at a scale of the list', { flags: 16, scaleFactor: 0.02, realWorldUnits: 1, drawingUnits: 1 }, 21_000],
+  ['in inches', { paperUnits: 0 }, 420 / 25.4],
+])('a sheet plotted %s has the paper that its drawing fills', (_, plot, width) => {
+  const sheet = { name: '*Paper_Space', handle: '', record: '1F', base: at(0, 0), flags: 0, xrefPath: '', description: '', entities: [] };
+  const layouts = [{ handle: '2F', name: 'A3', tabOrder: 1, blockRecord: '1F', plot: { paperWidth: 420, paperHeight: 297, paperUnits: 1, ...plot } }];
+  const { paper } = compileDrawing({ ...newModel(), blocks: [sheet], layouts }).spaces[1];
+  expect(paper!.maxX - paper!.minX).toBeCloseTo(width);
+});
+
 test('a damaged point far outside leaves the drawing its size', () => {
   const { space } = draw([{ type: 'LINE', start: at(0, 0), end: at(8, 5) }, { type: 'LINE', start: at(1, 1), end: at(1e200, -1e15) }]);
   expect(space.bounds).toEqual({ minX: 0, minY: 0, maxX: 8, maxY: 5 });

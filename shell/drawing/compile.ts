@@ -3,6 +3,7 @@
 
 import type { Entity, EntityType, Viewport } from '../../formats/dwg/entities';
 import type { Block, DrawingModel, Layout } from '../../formats/dwg/model';
+import type { PlotSettings } from '../../formats/dwg/objects';
 import { type Affine, applyX, applyY, IDENTITY, multiply } from './affine';
 import { displayColor } from './colours';
 import { type Batch, type Bounds, type CompiledDrawing, type DrawingLayer, emptyBounds, type Fill, grow, noBounds, type SheetViewport, type Space } from './compiled';
@@ -85,14 +86,24 @@ export function sheetViewport({ center, width, height, viewCenter, viewHeight, t
 function paperOf(layout: Layout | undefined, drawn: Bounds): Pick<Space, 'paper' | 'paperUnit'> {
   const plot = layout?.plot;
   if (!plot?.paperWidth || !plot.paperHeight) return emptyBounds(drawn) ? {} : { paper: { ...drawn }, paperUnit: 'mm' };
-  const perUnit = plot.paperUnits === 0 ? 25.4 : 1; // sizes are in millimetres also where the sheet counts in inches
+  const inches = plot.paperUnits === 0;
+  // sizes are in millimetres also where the sheet counts in inches; a sheet drawn larger than its paper is reduced in plotting
+  const perUnit = (inches ? 25.4 : 1) * plotScale(plot);
   const turned = (plot.rotation ?? 0) % 2 === 1;
   const [w, h] = turned ? [plot.paperHeight, plot.paperWidth] : [plot.paperWidth, plot.paperHeight];
   const { left = 0, bottom = 0, right = 0, top = 0 } = plot.margins ?? {};
   const [x, y] = [[left, bottom], [bottom, right], [right, top], [top, left]][plot.rotation ?? 0] ?? [left, bottom];
   const { x: ox = 0, y: oy = 0 } = plot.origin ?? {};
   const [minX, minY] = [-(x + ox) / perUnit, -(y + oy) / perUnit];
-  return { paper: { minX, minY, maxX: minX + w / perUnit, maxY: minY + h / perUnit }, paperUnit: perUnit === 1 ? 'mm' : 'in' };
+  return { paper: { minX, minY, maxX: minX + w / perUnit, maxY: minY + h / perUnit }, paperUnit: inches ? 'in' : 'mm' };
+}
+
+const STANDARD_SCALE = 16; // flag: the scale is one of the program's list, not the person's own
+
+/// How large a unit of the sheet is on paper.
+function plotScale({ flags = 0, scaleFactor = 1, realWorldUnits = 1, drawingUnits = 1 }: PlotSettings): number {
+  const scale = flags & STANDARD_SCALE ? scaleFactor : realWorldUnits / drawingUnits;
+  return scale > 1e-9 && scale < 1e9 ? scale : 1;
 }
 
 class SpaceCompiler implements DrawContext {

@@ -12,6 +12,8 @@ export interface HostFile {
   readonly path: string | null; // in the desktop host
   readonly handle: FileSystemFileHandle | null; // where the browser gives one
   readonly writable: boolean; // may be written back in place
+  /// How the file stood on the disk when it was last read or written here. Empty where nothing can tell.
+  stamp: string;
   file(): Promise<File>;
   bytes(): Promise<Uint8Array>;
   text(): Promise<string>;
@@ -19,12 +21,16 @@ export interface HostFile {
 
 export interface HostFileSource extends Partial<Omit<HostFile, 'id' | 'file' | 'bytes' | 'text'>> {
   file?: File | null;
-  read?: () => Promise<Uint8Array>;
+  read?: (stamped: (stamp: string) => void) => Promise<Uint8Array>;
 }
+
+/// What a browser says of the state of a file.
+export const stampOf = ({ size, lastModified }: File): string => `${size}-${lastModified}`;
 
 export function hostFile(source: HostFileSource): HostFile {
   const { name = '', size = null, lastModified = null, type = '', path = null, handle = null, writable = false, read } = source;
   let cached = source.file ?? null;
+  const stamped = (stamp: string) => void (record.stamp = stamp);
   const record: HostFile = {
     id: freshId(),
     name,
@@ -34,15 +40,18 @@ export function hostFile(source: HostFileSource): HostFile {
     path,
     handle,
     writable,
+    stamp: source.stamp ?? (handle && cached ? stampOf(cached) : ''),
     async file() {
       if (cached) return cached;
-      if (handle) cached = await handle.getFile();
-      else if (read) cached = new File([(await read()) as BlobPart], name, { type });
+      if (handle) {
+        cached = await handle.getFile();
+        stamped(stampOf(cached));
+      } else if (read) cached = new File([(await read(stamped)) as BlobPart], name, { type });
       else throw new Error(`host: nothing to read for ${name}`);
       return cached;
     },
     async bytes() {
-      if (path && read && !cached) return read();
+      if (path && read && !cached) return read(stamped);
       return new Uint8Array(await (await record.file()).arrayBuffer());
     },
     async text() {
@@ -53,14 +62,17 @@ export function hostFile(source: HostFileSource): HostFile {
 }
 
 /// A file of this machine, by its path, read through the desktop host.
-export function pathFile(path: string, desktop: OrvaneDesktop): HostFile {
+export function pathFile(path: string, desktop: OrvaneDesktop, { size, lastModified, stamp }: Pick<HostFileSource, 'size' | 'lastModified' | 'stamp'> = {}): HostFile {
   return hostFile({
     name: lastPart(path),
     path,
+    size,
+    lastModified,
+    stamp,
     writable: true,
-    read: async () => {
+    read: async (stamped) => {
       if (!desktop.readFile) throw new Error(`host: nothing to read for ${lastPart(path)}`);
-      return desktop.readFile(path);
+      return desktop.readFile(path, stamped);
     },
   });
 }

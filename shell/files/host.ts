@@ -6,7 +6,7 @@
 import type { OrvaneDesktop } from '../../base/desktop';
 import type { Dispose } from '../../base/dispose';
 import { sizeOf, toBlob, toBytes, type FileData } from './data';
-import { fromFile, hostFile, lastPart, pathFile, type HostFile } from './host-file';
+import { fromFile, hostFile, lastPart, pathFile, stampOf, type HostFile } from './host-file';
 import { browserFolder, desktopFolder, writeStream, type HostFolder } from './host-folder';
 import { normTypes, pickerTypes, typeOfName, type FileTypeLike } from './kinds';
 import type {} from './pickers';
@@ -19,6 +19,7 @@ export interface SaveResult {
   name?: string;
   path?: string | null;
   cancelled?: boolean;
+  changed?: boolean; // nothing is written: somebody else has written the file since it was read here
   error?: Error;
 }
 
@@ -216,23 +217,35 @@ export class Host {
 
   // ---- files going out
 
-  /// Saves a document back to where it came from, or where the person says.
+  /// Whether somebody else has written a file since it was last read or written here. One that is gone, or that
+  /// nothing is known of, counts as unchanged.
+  async changedSince({ path, handle, stamp }: HostFile): Promise<boolean> {
+    if (!stamp) return false;
+    const now = path ? await this.desktop?.stamp?.(path).catch(() => null) : await handle?.getFile().then(stampOf, () => null);
+    return !!now && now !== stamp;
+  }
+
+  /// Saves a document back to where it came from, or where the person says. What somebody else has written there
+  /// meanwhile is replaced only with `replace`.
   async saveInner(
     target: HostFile | null | undefined,
     data: FileData,
     name?: string,
     types?: FileTypeLike[],
     type?: string,
+    replace = false,
   ): Promise<SaveResult> {
     const fileName = name || target?.name || 'Untitled';
     const taken = await this.control?.files?.takeSave(data, fileName);
     if (taken) return taken;
     let result: SaveResult | null = null;
     if (target?.path && this.desktop?.writeFile) {
-      result = await this.writePath(target.path, data);
+      result = await this.writePath(target.path, data, true, (!replace && target.stamp) || undefined);
     } else if (target?.handle && 'createWritable' in target.handle && this.browserFS) {
+      if (!replace && (await this.changedSince(target))) return { ok: false, changed: true };
       result = await this.writeToHandle(target.handle, data, type);
     }
+    if (result?.changed) return result;
     // who doesn't let the page write to the file may still choose another
     if (!result || result.cancelled) result = await this.saveAs(data, fileName, types, type, true);
     if (result.ok) this.noteFile(sizeOf(data), result.name ?? fileName);
@@ -277,14 +290,15 @@ export class Host {
     return { ok: true, how: 'downloaded', target: null, name, path: null };
   }
 
-  private async writePath(path: string, data: FileData, remember = true): Promise<SaveResult> {
+  private async writePath(path: string, data: FileData, remember = true, known?: string): Promise<SaveResult> {
     const desktop = this.desktop!;
+    let stamp: string | void;
     try {
-      await desktop.writeFile!(path, await toBytes(data));
+      stamp = await desktop.writeFile!(path, await toBytes(data), known);
     } catch (error) {
-      return { ok: false, error: asError(error) };
+      return (error as { code?: unknown }).code === 'changed' ? { ok: false, changed: true } : { ok: false, error: asError(error) };
     }
-    const target = pathFile(path, desktop);
+    const target = pathFile(path, desktop, { stamp: stamp ?? '' });
     if (remember) await this.recent.add(target, 'save');
     return { ok: true, how: 'written', target, name: lastPart(path), path };
   }
@@ -292,7 +306,8 @@ export class Host {
   private async writeToHandle(handle: FileSystemFileHandle, data: FileData, type?: string, remember = true): Promise<SaveResult> {
     const { ok, ...failure } = await this.writeHandle(handle, data, type);
     if (!ok) return { ok, ...failure };
-    const target = hostFile({ name: handle.name, handle, writable: true });
+    const stamp = await handle.getFile().then(stampOf, () => '');
+    const target = hostFile({ name: handle.name, handle, writable: true, stamp });
     if (remember) await this.recent.add(target, 'save');
     return { ok, how: 'written', target, name: handle.name, path: null };
   }

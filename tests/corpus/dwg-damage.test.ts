@@ -5,15 +5,19 @@ import { join } from 'node:path';
 import { describe, expect, test } from 'vitest';
 import { randomFrom } from '../../base/random';
 import { UnsupportedDwg, readDwg } from '../../formats/dwg/read';
+import { writeDwg } from '../../formats/dwg/write/write';
 import { dataFolder, hasData } from './data';
 
 const files = hasData ? readdirSync(join(dataFolder, 'dwg')).filter((name) => name.endsWith('.dwg')) : [];
 
-/// How many entities come out; 0 for a file that is refused. Any other error is the reader's own fault.
-function entities(bytes: Uint8Array): number {
+/// How many entities come out; 0 for a file that is refused. Any other error is the reader's own fault, or the
+/// writer's: what can be opened can be saved.
+function entities(bytes: Uint8Array, save = false): number {
   const start = performance.now();
   try {
-    return Object.values(readDwg(bytes).report.counts).reduce((sum, count) => sum + count, 0);
+    const model = readDwg(bytes);
+    if (save) writeDwg(model, { version: model.version < 'AC1015' ? 'AC1015' : model.version });
+    return Object.values(model.report.counts).reduce((sum, count) => sum + count, 0);
   } catch (error) {
     expect(error).toBeInstanceOf(UnsupportedDwg);
     return 0;
@@ -34,7 +38,7 @@ describe.skipIf(!hasData)('damaged drawings', () => {
     const all = entities(whole);
     for (let round = 0; round < 3; round++) {
       entities(changed(1000));
-      entities(whole.slice(0, random() * whole.length));
+      entities(whole.slice(0, random() * whole.length), true);
       const kept = entities(changed(1));
       if (whole.length > 1e6) expect(kept).toBeGreaterThan(all / 2); // one byte costs a page at most
     }

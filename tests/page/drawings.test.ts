@@ -24,6 +24,24 @@ test.runIf(hasData)('a DWG file shows a sheet, its 3D scene and a section, and a
   await page.getByRole('button', { name: 'Front', exact: true }).last().waitFor();
 });
 
+test.runIf(hasData)('what is clicked in 3D says what it is, and dynamic blocks are told of beside every sheet', async () => {
+  const { page, look } = await openApp({ files: [join(dataFolder, 'dwg/BLOCKFLIPPARAMETER.dwg')] });
+  const drawing = page.locator('.drawing-window');
+  await drawing.getByText('Has no visibility states.').waitFor();
+  await drawing.locator('[data-space="3d"]').click();
+  const canvas = drawing.locator('.pane-3d canvas').first();
+  await canvas.waitFor();
+  const box = (await canvas.boundingBox())!;
+  const weight = drawing.locator('.facts').getByText('Line weight', { exact: true });
+  for (let i = 0; i < 40 && !(await weight.count()); i++) {
+    await page.mouse.click(box.x + box.width * (0.5 + (i % 2 ? 1 : -1) * i * 0.01), box.y + box.height / 2);
+  }
+  expect(await weight.count()).toBe(1);
+  await look('drawing-3d-picked');
+  await canvas.press('Escape');
+  await drawing.getByText('Has no visibility states.').waitFor();
+});
+
 test.runIf(hasData)('a DXF file is saved as a DWG file of an older version', async () => {
   const { page } = await openApp({ desktop: false, prepare: (each) => each.addInitScript('delete window.showSaveFilePicker; delete window.showOpenFilePicker') });
   const chooser = page.waitForEvent('filechooser');

@@ -4,8 +4,9 @@ import type { Wall } from '../../walls/wall';
 import type { ModelSnapshot } from './snapshot';
 import { removeElements } from './remove-elements';
 import { removeOthers } from './remove-others';
+import { pinGuard } from '../../model/pins';
 import { together } from '../../write/together';
-import type { Operation } from '../../write/operation';
+import { op, type Operation } from '../../write/operation';
 import type { DrawExtension, DrawKit, PickedItem } from '../../plan/draw/kit';
 import type { PickedRecord } from './kit';
 
@@ -60,7 +61,8 @@ export function pickedRecord(kit: DrawKit, extensions: readonly DrawExtension[],
 /// asked first, it is done after the answer.
 export function deletePicked(kit: DrawKit, picked: PickedRecord, asked = false): boolean {
   const { commit, status, select, selectedKeys, t } = kit;
-  if (picked.derived.some(({ kind }) => kind === 'room')) {
+  const { file } = kit.writer();
+  if (picked.derived.some(({ kind }) => kind === 'room') || picked.others.some((id) => file.type(id) === 'IFCSPACE')) {
     status(t('model.room.nodelete'), true);
     return false;
   }
@@ -71,7 +73,8 @@ export function deletePicked(kit: DrawKit, picked: PickedRecord, asked = false):
   }
   const before = selectedKeys();
   select([]);
-  const operations: Operation[] = [];
+  // one that is pinned keeps all of them
+  const operations: Operation[] = [refusePinned(before.map((key) => key - kit.kb))];
   const { walls, openings, derived } = picked;
   if (walls.length || openings.length || derived.length) operations.push(removeElements({ walls, openings, derived: derived.map(({ guid }) => guid) }));
   for (const x of new Set(picked.ext.map((each) => each.x))) {
@@ -83,3 +86,5 @@ export function deletePicked(kit: DrawKit, picked: PickedRecord, asked = false):
   if (!done) select(before);
   return !!done;
 }
+
+const refusePinned = (ids: readonly number[]) => op((w) => ids.filter((id) => w.file.has(id)).forEach((id) => pinGuard(w, id)));

@@ -1,5 +1,6 @@
 /// Deletes elements that no tool owns, by their line numbers.
 
+import { refuse } from '../../../base/refusal';
 import { IfcElements } from '../../model/elements';
 import type { Operation } from '../../write/operation';
 import { ModelWriter } from '../../write/writer';
@@ -10,7 +11,8 @@ export function removeOthers(ids: readonly number[]): Operation {
     const w = new ModelWriter(W, api, mid!);
     guids ??= ids.map((id) => w.guidOf(id));
     const now = ids.map((id, i) => (w.file.has(id) ? id : (w.productByGuid(guids![i]) ?? id)));
-    const { removed, journal } = new IfcElements(w).remove(now);
+    const { removed, refused, journal } = new IfcElements(w).remove(now);
+    if (!removed.length) refuse(`edit.refused.${refused[0]?.why || 'not-element'}`);
     return { id: null, ids: removed, journal };
   };
 }

@@ -1,5 +1,6 @@
 /// Pasting, onto the storey that something came from or another one, as one undo step.
 
+import { numberCreated } from '../../model/element-numbers';
 import { storeyId } from '../../write/elements';
 import { readLevels } from '../../model/levels';
 import type { LibraryItem } from '../../write/library-item';
@@ -49,6 +50,7 @@ export const pasteLike = (source: Placement, at: PasteAt, { quantity, notes }: P
     const itemNumber = w.nextItemNumber();
     // a step that was done again gave the source another line
     const { id } = w.placeLike(w.productByGuid(source.guid) ?? source.id, { ...at, storey: storeyId(w, at.storey), z: source.z, itemNumber, quantity, notes });
+    numberCreated(w, { created: [id] });
     return { id, ids: [id], itemNumber };
   });
 
@@ -64,5 +66,6 @@ export const pasteItem = (item: LibraryItem, at: PasteAt, { quantity, notes, met
       library: meta?.library, sha256: meta?.sha256 ?? '', sourceFile: meta?.sourceFile ?? '', variant: meta?.variant ?? null,
       standInHeight: item.body ? 0 : Math.max(1, height),
     });
+    numberCreated(w, { created: [id] });
     return { id, ids: [id], itemNumber };
   });

@@ -11,7 +11,6 @@ import { nextMark } from '../../walls/openings/opening-records';
 import { moveContainment } from '../../walls/openings/opening-writer';
 import { lintelOf } from '../../walls/wall-edit';
 import { readWalls } from '../../walls/wall-model';
-import { openJournal } from '../../write/journal';
 import { PSETS } from '../../write/placer';
 import type { ModelWriter } from '../../write/writer';
 import { takeRooms, type TakenRoom } from './copied-rooms';
@@ -94,14 +93,14 @@ export interface PutOptions {
 }
 
 /// Puts taken elements into the model again, at their place and height above their storey. It gives the copy of each.
-export function putCopy(w: ModelWriter, { groups, names, containers, hosts, cuts, numbers }: Taken, { storeyOf = (storey) => storey, keepNumbers = false }: PutOptions = {}): Map<number, number> {
+export function putCopy(w: ModelWriter, { groups, names, containers, hosts, cuts }: Taken, { storeyOf = (storey) => storey, keepNumbers = false }: PutOptions = {}): Map<number, number> {
   const made = new Map<number, number>();
   const here = { x: 0, y: 0 };
   for (const { storey, snapshot } of groups) {
     const to = storeyOf(storey);
     const { ids } = new IfcElements(w).paste(snapshot, { storey: to, from: here, to: here, keepNumbers });
     snapshot.ids.forEach((id, i) => made.set(id, ids[i]));
-    if (numbers.size) numberCreated(w, { ...openJournal(), created: ids });
+    numberCreated(w, { created: ids });
     if (to !== storey) continue;
     for (const id of snapshot.ids) {
       const container = containers.get(id);

@@ -177,6 +177,8 @@ export function createComparePanel(app: HalvynContext, colorOff: () => void): Co
       h('p', null, t(single ? 'cmp.empty' : result ? 'cmp.none' : 'cmp.ready')),
       ...(single ? [h('button', { type: 'button', class: 'button', onclick: () => void app.commands.execute('file.open') }, t('models.add'))] : []),
     );
+    const shared = result?.duplicates?.length ?? 0;
+    if (shared) empty.append(h('p', { class: 'muted' }, t('cmp.duplicates', { n: shared })));
     if (!n || !result) return;
     const label = labels();
     const value = (field: string, each: string | number | undefined) => (each === undefined ? '—' : shownValue(field, each));
@@ -191,6 +193,7 @@ export function createComparePanel(app: HalvynContext, colorOff: () => void): Co
       ...result.added.map((key) => () => row('added', 'b', key, '')),
       ...result.changed.map((change) => () => row('changed', 'b', change.b, what(change))),
     ];
+    if (shared) all.unshift(() => h('li', { class: 'muted more' }, t('cmp.duplicates', { n: shared })));
     rows.replaceChildren(...all.slice(0, MOST_ROWS).map((make) => make()), ...(all.length > MOST_ROWS ? [h('li', { class: 'muted more' }, t('cmp.more', { n: all.length - MOST_ROWS }))] : []));
   };
   fillChoices();

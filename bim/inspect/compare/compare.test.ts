@@ -43,6 +43,13 @@ describe('one edit is one change', () => {
     expect(changed).toEqual([{ a: 35, ...expected }]);
   });
 
+  test('a new wall that carries the GlobalId of another is added all the same, and said', async () => {
+    const copy = `#35=IFCWALL`;
+    const twin = HOUSE.split('\n').find((line) => line.startsWith(copy))!;
+    const { added, duplicates } = await changes([twin, `${twin}\n${twin.replace('#35', '#135')}`]);
+    expect([added, duplicates]).toEqual([[1135], [guid('wallB')]]);
+  });
+
   test('a wall with another GlobalId is one removed and one added', async () => {
     expect(await changes([`'${guid('wallB')}'`, `'${guid('new')}'`])).toEqual({ added: [1035], removed: [35], changed: [] });
   });

@@ -12,6 +12,7 @@ export default texts({
   'cmp.ready': 'Choose the older and the newer version.',
   'cmp.same.file': 'Choose two different models to compare.',
   'cmp.none': 'Nothing differs between the two versions.',
+  'cmp.duplicates': { one: 'One GlobalId stands for several elements; they are compared in their order.', other: '{n} GlobalIds stand for several elements each; they are compared in their order.' },
   'cmp.done': '{added} added, {removed} removed, {changed} changed.',
   'cmp.end': 'Show the models as they are',
   'cmp.copy': 'Copy the changes as text',

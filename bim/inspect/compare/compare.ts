@@ -34,6 +34,7 @@ export interface Comparison {
   added: number[]; // keys of the new side
   removed: number[]; // keys of the old side
   changed: ElementChange[];
+  duplicates?: string[]; // GlobalIds that several elements of one side have
 }
 
 export const compareModels = (old: Side, now: Side): Comparison => runThrough(compare(old, now));
@@ -42,7 +43,8 @@ export const compareModels = (old: Side, now: Side): Comparison => runThrough(co
 export const compareInSlices = (old: Side, now: Side, giveBack: () => Promise<unknown>): Promise<Comparison> => runInSlices(compare(old, now), giveBack);
 
 function* compare(old: Side, now: Side): Generator<void, Comparison> {
-  const [before, after] = [byGuid(old.ix), byGuid(now.ix)];
+  const duplicates = new Set<string>();
+  const [before, after] = [byGuid(old.ix, duplicates), byGuid(now.ix, duplicates)];
   const shapesBefore = yield* shapeSums(old.model, old.matrix);
   const shapesAfter = yield* shapeSums(now.model, now.matrix);
   const changed: ElementChange[] = [];
@@ -57,16 +59,21 @@ function* compare(old: Side, now: Side): Generator<void, Comparison> {
   }
   const missing = (from: Map<string, number>, other: Map<string, number>, { keyBase }: PropertyIndex) =>
     [...from].flatMap(([guid, id]) => (other.has(guid) ? [] : [keyBase + id]));
-  return { added: missing(after, before, now.ix), removed: missing(before, after, old.ix), changed };
+  return { added: missing(after, before, now.ix), removed: missing(before, after, old.ix), changed, ...(duplicates.size && { duplicates: [...duplicates] }) };
 }
 
-/// GlobalId to element. Of several with one GlobalId the first is compared, and the others are left out: nobody
-/// can say which is which.
-function byGuid(index: PropertyIndex): Map<string, number> {
+/// GlobalId to element. Nobody can say which is which of several with one GlobalId: the first is compared with the
+/// first, the second with the second, and what one side has more of was added or removed.
+function byGuid(index: PropertyIndex, duplicates: Set<string>): Map<string, number> {
   const found = new Map<string, number>();
+  const counts = new Map<string, number>();
   for (const id of index.ids) {
     const guid = index.value('guid', id);
-    if (guid !== undefined && !found.has(String(guid))) found.set(String(guid), id);
+    if (guid === undefined) continue;
+    const count = counts.get(String(guid)) ?? 0;
+    counts.set(String(guid), count + 1);
+    if (count) duplicates.add(String(guid));
+    found.set(count ? `${guid} ${count}` : String(guid), id);
   }
   return found;
 }

@@ -84,7 +84,7 @@ export function createDrawMode(app: HalvynContext): ModelUi & { dispose: Dispose
     stage.onChange(staged),
     app.on('active', () => void showing.refresh()),
     app.on('edit', ({ touched, change }) => showing.refresh(touched, change)),
-    app.on('selection', ({ keys }) => view.setSelection(keys)),
+    app.on('selection', () => view.setSelection(ST.viewer.selectedWhole)),
     onUnitsChange(() => {
       snapping.status().refresh();
       showing.units();

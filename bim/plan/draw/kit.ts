@@ -13,7 +13,6 @@ import type { Journal } from '../../write/journal';
 import type { Operation, OpResult } from '../../write/operation';
 import type { ModelWriter } from '../../write/writer';
 import type { PlanView } from '../canvas/plan-view';
-import type { RoomOutline } from '../cut/rooms-cut';
 import type { PlanScene, SceneSymbol } from '../scene/scene';
 import type { ViewRange } from '../scene/view-range';
 import type { Schedules } from '../schedules/schedules';
@@ -154,7 +153,6 @@ export interface DrawKit {
 
   storeyMatrix(level: number): Matrix | null;
   sceneFor(level: number, kind?: 'plan' | 'rcp', callout?: string): Promise<PlanScene>;
-  roomOutlines(level: Level): ReadonlyMap<number, RoomOutline>; // by element key, whoever made the rooms
   buildScene(): void;
   cameLater(): void; // a part of the model that took longer was read
   refresh(): Promise<void>;

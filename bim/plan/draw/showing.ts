@@ -19,7 +19,7 @@ import type { Surface } from './surface';
 
 type Members = Pick<
   DrawKit,
-  'kb' | 'level' | 'levelAbove' | 'viewRange' | 'annoKey' | 'writer' | 'storeyMatrix' | 'sceneFor' | 'roomOutlines' | 'buildScene' | 'cameLater' | 'refresh' | 'prepareWorkspace'
+  'kb' | 'level' | 'levelAbove' | 'viewRange' | 'annoKey' | 'writer' | 'storeyMatrix' | 'sceneFor' | 'buildScene' | 'cameLater' | 'refresh' | 'prepareWorkspace'
 >;
 
 export interface Showing {
@@ -91,7 +91,7 @@ export function planShowing({ app, view, S, extensions, kit }: Surface, snapping
     S.cut = { cut: scene.cut, below: scene.below, above: scene.above };
     view.gridUnit = !isMetric(S.units) ? FOOT : scene.draftingView ? 100 : 1000;
     view.setScene(scene);
-    view.setSelection(ST.viewer.selection);
+    view.setSelection(ST.viewer.selectedWhole);
     snapping.anew();
     kit.redrawOverlay();
   };
@@ -186,7 +186,6 @@ export function planShowing({ app, view, S, extensions, kit }: Surface, snapping
         if (level) await scenes?.meshes.whole(level, range, ownKeys(level, range));
         return sceneOf(at, kind, callout, () => {});
       },
-      roomOutlines: (level) => scenes?.meshes.rooms(level, defaultRange('plan', level).cut) ?? new Map(),
       buildScene,
       cameLater() {
         if (!S.on) return;

@@ -129,6 +129,7 @@ export class LookPass {
     wash: { value: 0 }, // how much ink the shade takes
     drawing: { value: false },
   };
+  private complete: boolean | undefined; // whether the target can be drawn into
   private readonly shading = this.material(shadeShader);
   private readonly painting = this.material(paintShader);
 
@@ -147,6 +148,7 @@ export class LookPass {
       uniforms.metre.value = camera.projectionMatrix.elements[5] * 0.5 * size.y;
       uniforms.drawing.value = look === 'ink';
       renderer.setRenderTarget(target);
+      if (!this.whole()) return false;
       renderer.render(scene, camera);
       this.draw(this.shading, this.shade);
       this.draw(this.painting, null);
@@ -156,6 +158,12 @@ export class LookPass {
     } finally {
       renderer.setRenderTarget(null);
     }
+  }
+
+  /// A device without such targets gives no error, only nothing to see.
+  private whole(): boolean {
+    const gl = this.renderer.getContext();
+    return (this.complete ??= gl.checkFramebufferStatus(gl.FRAMEBUFFER) === gl.FRAMEBUFFER_COMPLETE);
   }
 
   paint(paper: Color, ink: Color): void {

@@ -132,7 +132,10 @@ export function mountMeasuring(app: App): MeasureTools {
         ST.meas!.hover = measureHit(x, y);
         redrawMeasure();
       },
-      click: take,
+      click(x, y, event) {
+        ST.measShift = event.shiftKey;
+        take(x, y);
+      },
     };
     tellMode(kind);
   }

@@ -82,6 +82,15 @@ export class Caps {
     }
   }
 
+  /// The outlines of what a plane cuts, six numbers a segment.
+  linesIn(plane: Plane): number[] {
+    const lines: number[] = [];
+    for (const { userData, geometry } of this.group.children as LineSegments[]) {
+      if (userData.rim && userData.plane?.equals(plane)) for (const value of geometry.getAttribute('position').array) lines.push(value);
+    }
+    return lines;
+  }
+
   clear(): void {
     for (const object of this.group.children as (Mesh | LineSegments)[]) {
       object.geometry.dispose();
@@ -149,7 +158,7 @@ export class Caps {
     const ink = this.clipped(new LineBasicMaterial({ color: colors.edge }), spec);
     ink.clippingPlanes = clip;
     const rim = add(new LineSegments(positioned(slice.lines.done()), ink), 3);
-    rim.userData.rim = true;
+    Object.assign(rim.userData, { rim: true, plane: plane.clone() });
   }
 }
 

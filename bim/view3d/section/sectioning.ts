@@ -2,13 +2,14 @@
 /// Section boxes live in a space of their own: IFC axes in metres from the model's lowest corner, in a frame
 /// that can be turned about the vertical to stand square to the building.
 
-import { Box3, BufferAttribute, BufferGeometry, LineBasicMaterial, LineSegments, Matrix4, Plane, Points, Vector3 } from 'three';
+import { Box3, BufferAttribute, BufferGeometry, LineBasicMaterial, LineSegments, Matrix4, Plane, Points, type Ray, Vector3 } from 'three';
 import { eachRun } from '../../model/bounds';
 import type { LoadedModel, ModelBatch } from '../../model/types';
 import { Caps } from './caps';
 import type { ModelLayer } from '../layers';
 import { dotMaterial } from '../materials';
-import { PickStage } from '../picking';
+import { snapTo, type Point3 } from '../measure/measure';
+import { PickStage, type MeasureHit } from '../picking';
 import { type BoxGrip, cellPlanes, type Plane as CutPlane, type SectionBox, type SectionCell, unionSpec, type Vec } from './section';
 
 export type SectionAxis = 'top' | 'front' | 'side';
@@ -21,6 +22,7 @@ export type GripPhase = 'start' | 'move' | 'end';
 /// The kept region grows by this, since a box fitted to the model lies exactly on its outer faces.
 const CLIP_EPS = 5e-4; // m
 
+const AROUND = 5; // m round the pointer in which the lines of a cut catch
 const UP = new Vector3(0, 1, 0);
 const REACH = { mouse: 9, touch: 16 }; // px to a grip
 const AXES: Record<SectionAxis, number> = { top: 2, front: 1, side: 0 };
@@ -99,6 +101,35 @@ export class SectionStage extends PickStage {
   setCaps(on: boolean): void {
     this.capsOn = on;
     this.updateCaps();
+  }
+
+  /// On a filled cut, what is measured lies in the cut: its outlines catch, and nothing behind them.
+  override measureAt(x: number, y: number): MeasureHit | null {
+    this.camera.updateMatrixWorld();
+    const { ray } = this.rayAt(x, y);
+    const cut = this.capsOn ? this.entry(ray) : null;
+    const behind = cut && this.cast(ray);
+    // what is seen from within is solid where the section cuts it
+    if (!cut || !behind || this.outwards(behind).dot(ray.direction) <= 0) return super.measureAt(x, y);
+    const edges = this.caps.linesIn(cut.plane).filter((_, at, all) => near(all, at - (at % 6), cut.point));
+    const ends = Array.from({ length: edges.length / 3 }, (_, i) => edges.slice(i * 3, i * 3 + 3) as Point3).filter((point) => this.keeps(point));
+    const snapped = snapTo(ends, edges, { x, y }, (point) => this.project(point));
+    return { key: behind.mesh.userData.batch.triIds[behind.tri], point: snapped?.point ?? cut.point.toArray(), snap: snapped?.kind ?? 'face', face: null };
+  }
+
+  /// Where a ray first comes through a cutting plane into what the section keeps.
+  private entry(ray: Ray): { plane: Plane; point: Vector3 } | null {
+    let first: { plane: Plane; point: Vector3; t: number } | null = null;
+    for (const group of this.groups()) {
+      for (const index of group) {
+        const plane = this.clip[index];
+        const t = ray.direction.dot(plane.normal) > 0 ? ray.distanceToPlane(plane) : null;
+        if (t === null || (first && t >= first.t)) continue;
+        const point = ray.at(t, new Vector3());
+        if (group.every((other) => other === index || this.clip[other].distanceToPoint(point) >= 0)) first = { plane, point, t };
+      }
+    }
+    return first;
   }
 
   private groups(): number[][] {
@@ -324,3 +355,7 @@ export class SectionStage extends PickStage {
     if (this.clip.length) this.updateCaps();
   }
 }
+
+/// Whether one end of the segment that begins at a place of a list lies round a point.
+const near = (segments: readonly number[], at: number, { x, y, z }: Vector3): boolean =>
+  [at, at + 3].some((end) => Math.max(Math.abs(segments[end] - x), Math.abs(segments[end + 1] - y), Math.abs(segments[end + 2] - z)) < AROUND);

@@ -3,7 +3,7 @@
 
 import { ask } from '../../../shell/dialogs/dialog';
 import { menu, type Anchor, type MenuItem } from '../../../shell/dialogs/menu';
-import { icon } from '../../../shell/icons/icon';
+import { icon, iconNames } from '../../../shell/icons/icon';
 import { h } from '../../../shell/look/h';
 import type { HalvynContext } from '../../core/state';
 import type { Operation } from '../../write/operation';
@@ -24,6 +24,7 @@ import { browserNodes, isStandard, rowAttribute, type BrowserNode, type Mode } f
 import { createSchemeUi } from './schemes-ui';
 import { createTree } from './tree-ui';
 
+const [kindIcon, folderIcon] = iconNames('list-tree', 'folders');
 const SCHEME_KEY = 'halvyn.pb.scheme';
 const FLASH = 1600; // ms
 
@@ -177,7 +178,8 @@ export function createBrowser(app: HalvynContext, views: ProjectViews, opened: O
 
   const tree = createTree(t('model.pb.title'), {
     more: t('model.pb.more'),
-    open({ id, key, sheet }) {
+    open({ id, key, sheet, schedule }) {
+      if (schedule) return app.ST.schedules?.open(schedule);
       if (key) return opened.openByKey(key);
       const shown = sheet && views.now.sheets.find((each) => each.id === sheet);
       if (shown) return opened.openPlaced(shown, [Math.max(0, shown.views.findIndex((view) => 'key' in placedViewTarget(view)))]);
@@ -190,14 +192,19 @@ export function createBrowser(app: HalvynContext, views: ProjectViews, opened: O
     },
     rename,
     remove,
-    attribute: ({ key, folder }) => (key ? rowAttribute(views, key) : folder ? ['data-pb-folder', folder] : null),
+    attribute: ({ key, folder, schedule }) => (schedule ? rowAttribute(views, schedule) : key ? rowAttribute(views, key) : folder ? ['data-pb-folder', folder] : null),
     dragged: ({ key, folder }) => mode === 'folder' && !schemeId && !!(key || folder),
     drop(what, on, before) {
       const into = on.folder ?? (on.key ? folderUi.folderOf(on.key)?.id : null) ?? null;
-      const at = on.key && into ? views.now.folders.find(({ id }) => id === into)!.views.indexOf(on.key) : undefined;
-      if (what.key) return void tell(run(moveView(what.key, before && on.folder ? null : into, at), what.label, 'model.verb.moved'));
-      const beside = views.now.folders.find(({ id }) => id === on.folder);
-      tell(run(before && beside ? moveFolder(what.folder!, beside.parent, beside.order) : moveFolder(what.folder!, into), what.label, 'model.verb.moved'));
+      // places are counted without what is being moved
+      if (what.key) {
+        const at = on.key && into ? views.now.folders.find(({ id }) => id === into)!.views.filter((key) => key !== what.key).indexOf(on.key) : undefined;
+        return void tell(run(moveView(what.key, into, at), what.label, 'model.verb.moved'));
+      }
+      const beside = before ? views.now.folders.find(({ id }) => id === on.folder) : undefined;
+      if (!beside) return void tell(run(moveFolder(what.folder!, into), what.label, 'model.verb.moved'));
+      const siblings = views.now.folders.filter(({ id, parent }) => parent === beside.parent && id !== what.folder).sort((a, b) => a.order - b.order);
+      tell(run(moveFolder(what.folder!, beside.parent, siblings.indexOf(beside)), what.label, 'model.verb.moved'));
     },
   });
   tree.open.add('plans');
@@ -205,7 +212,11 @@ export function createBrowser(app: HalvynContext, views: ProjectViews, opened: O
   // By kind, by folder, or by an arrangement
 
   const arrange = h('button', { type: 'button', class: 'icon-button small', 'aria-haspopup': 'menu', 'aria-label': t('model.vf.mode'), 'data-tip': t('model.vf.mode') }, icon('adjustments-horizontal', 'small'));
-  const add = h('button', { type: 'button', class: 'icon-button small', 'aria-label': t('model.vf.new'), 'data-tip': t('model.vf.new'), onclick: () => folderUi.newFolder() }, icon('folder-plus', 'small'));
+  const modes = ([['kind', kindIcon], ['folder', folderIcon]] as const).map(([name, image]) => ({
+    name,
+    button: h('button', { type: 'button', class: 'icon-button small', 'aria-label': t(`model.vf.mode.${name}`), 'data-tip': t(`model.vf.mode.${name}`), onclick: () => setMode(name) }, icon(image, 'small')),
+  }));
+  const add = h('button', { type: 'button', class: 'icon-button small', 'aria-label': t('model.vf.new'), 'data-tip': t('model.vf.new'), onclick: () => (setMode('folder'), folderUi.newFolder()) }, icon('folder-plus', 'small'));
   const setMode = (next: Mode) => {
     mode = next;
     keepMode(next);
@@ -233,16 +244,16 @@ export function createBrowser(app: HalvynContext, views: ProjectViews, opened: O
   const element = h('div', { class: 'views-panel', 'data-pb-sec': '' }, tree.element, empty);
   const render = () => {
     const scheme = views.now.schemes.find(({ id }) => id === schemeId) ?? null;
-    const nodes = app.cur() && views.now.levels.length ? browserNodes(views, mode, scheme) : [];
+    const nodes = app.cur() && views.now.levels.length ? browserNodes(views, mode, scheme, app.ST.schedules?.list()) : [];
     empty.hidden = !!nodes.length;
-    add.hidden = mode !== 'folder' || !!scheme;
+    for (const { name, button } of modes) button.setAttribute('aria-pressed', String(!scheme && mode === name));
     for (const node of nodes) if (mode === 'folder' && !scheme && node.id === 'unfiled' && nodes.length === 1) tree.open.add(node.id);
     tree.set(nodes, opened.shown());
   };
 
   return {
     element,
-    actions: [add, arrange],
+    actions: [...modes.map(({ button }) => button), add, arrange],
     render,
     mark: () => tree.mark(opened.shown()),
     rowOfKey(key) {

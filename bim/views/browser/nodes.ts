@@ -16,6 +16,7 @@ export interface BrowserNode {
   key?: string; // of a view
   folder?: string; // id
   sheet?: string; // id
+  schedule?: string; // key
   count?: number;
   note?: string; // quietly beside the name
   kids: BrowserNode[];
@@ -23,7 +24,7 @@ export interface BrowserNode {
 
 export type Mode = 'kind' | 'folder';
 
-const [plan, ceiling, elevation, section, callout, copy, sheet, folder, list, drafting] = iconNames('plan', 'ceiling-plan', 'elevation', 'section', 'capture', 'copy', 'file', 'folder', 'list', 'ruler-2');
+const [plan, ceiling, elevation, section, callout, copy, sheet, folder, list, drafting, table] = iconNames('plan', 'ceiling-plan', 'elevation', 'section', 'capture', 'copy', 'file', 'folder', 'list', 'ruler-2', 'table');
 const ICONS: Record<string, string> = { plan, rcp: ceiling, elevation, section, callout, copy, sheet, drafting };
 
 const group = (id: string, label: string, icon: string, kids: BrowserNode[]): BrowserNode => ({ id, label, icon, kids, count: kids.length });
@@ -33,9 +34,15 @@ const iconOf = ({ now }: ProjectViews, key: string): string => {
   return kind === 'callout' && now.copies.some(({ id }) => `callout:${id}` === key) ? copy : ICONS[kind];
 };
 
-export function browserNodes(views: ProjectViews, mode: Mode, scheme: Scheme | null): BrowserNode[] {
+/// A schedule as the list shows it.
+export interface ScheduleRow {
+  key: string; // without a colon, by which it differs from the keys of views
+  name: string;
+}
+
+export function browserNodes(views: ProjectViews, mode: Mode, scheme: Scheme | null, schedules: readonly ScheduleRow[] = []): BrowserNode[] {
   if (scheme) return byScheme(views, scheme);
-  return mode === 'folder' ? byFolder(views) : byKind(views);
+  return mode === 'folder' ? byFolder(views) : byKind(views, schedules);
 }
 
 /// A view with what was drawn on it or copied from it.
@@ -46,7 +53,7 @@ function viewNode(views: ProjectViews, key: string, label: string, seen: Readonl
   return { id: key, key, label, icon: iconOf(views, key), kids: below.map(({ id, name }) => viewNode(views, `callout:${id}`, name, here)) };
 }
 
-function byKind(views: ProjectViews): BrowserNode[] {
+function byKind(views: ProjectViews, schedules: readonly ScheduleRow[]): BrowserNode[] {
   const { levels, sheets, dviews } = views.now;
   const tabs = views.elevationViews();
   const upright = (kind: string) => tabs.filter((tab) => tab.kind === kind).map(({ key, name }) => viewNode(views, key, name));
@@ -56,6 +63,7 @@ function byKind(views: ProjectViews): BrowserNode[] {
     group('elevations', t('model.vs.kind.elevation'), elevation, upright('elevation')),
     group('sections', t('model.vs.kind.section'), section, upright('section')),
     group('drafts', t('model.vs.kind.drafting'), drafting, dviews.map(({ id, name, scale }) => ({ id: draftingKey(id), key: draftingKey(id), label: name, icon: drafting, note: `1:${scale}`, kids: [] }))),
+    ...(schedules.length ? [group('schedules', t('model.vs.kind.schedule'), table, schedules.map(({ key, name }) => ({ id: `schedule ${key}`, schedule: key, label: name, icon: table, kids: [] })))] : []),
     ...(sheets.length ? [group('sheets', t('model.vs.kind.sheet'), sheet, sheets.map(sheetNode))] : []),
   ];
 }
@@ -80,9 +88,7 @@ function byFolder(views: ProjectViews): BrowserNode[] {
     count: keys.length,
     kids: [...children.map(node), ...keys.map(leaf)],
   });
-  // nobody misses the ceiling plans of every level in a list of what is still to be filed
-  const left = unfiled([...existing]).filter((key) => !key.startsWith('rcp:') || views.now.rcps.size > 0);
-  return [...roots.map(node), group('unfiled', t('model.vf.unfiled'), list, left.map(leaf))];
+  return [...roots.map(node), group('unfiled', t('model.vf.unfiled'), list, unfiled([...existing]).map(leaf))];
 }
 
 function byScheme(views: ProjectViews, scheme: Scheme): BrowserNode[] {

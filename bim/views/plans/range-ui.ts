@@ -1,6 +1,7 @@
 /// The View range dialog: how high a plan is cut and how far it sees, what it hides or fades, its scale, detail and turn.
 /// A plan can follow a template, whose settings show then, or lend its settings to a new one.
 
+import { typedNumber } from '../../../base/typed-number';
 import { openDialog } from '../../../shell/dialogs/dialog';
 import { h } from '../../../shell/look/h';
 import type { HalvynContext } from '../../core/state';
@@ -65,7 +66,10 @@ export function createRangeUi(app: HalvynContext, views: ProjectViews, run: Run)
     const scale = h('select', { class: 'select' }, SCALES.map((each) => new Option(each ? `1 : ${each}` : t('model.pv.scale.fit'), String(each))));
     const detail = h('select', { class: 'select' }, PLAN_DETAILS.map((each) => new Option(t(`model.pv.detail.${each}`), each)));
     const turn = h('input', { class: 'input', inputMode: 'decimal', autocomplete: 'off' });
-    turn.oninput = () => ([turnBy, turnDeg] = [Number(turn.value) ? 'angle' : '', Number(turn.value)]);
+    turn.oninput = () => {
+      const angle = typedNumber(turn.value) || 0;
+      [turnBy, turnDeg] = [angle ? 'angle' : '', angle];
+    };
     const stairs = h('select', { class: 'select' }, (['scale', 'outline', 'simple', 'full'] as const).map((each) => new Option(t(`model.pv.stairs.${each}`), each)));
     const numbers = h('select', { class: 'select' }, (['all', 'ends', 'none'] as const).map((each) => new Option(t(`model.pv.numbers.${each}`), each)));
     const check = () => h('input', { type: 'checkbox' });
@@ -107,7 +111,7 @@ export function createRangeUi(app: HalvynContext, views: ProjectViews, run: Run)
     /// The settings that the fields give, or nothing when a length does not read.
     const rangeFields = (): Shown | null => {
       const lengths = [cut, top, bottom, depth].map(({ value }) => (value.trim() ? parseLen(value, units) : 0));
-      const angle = turn.value.trim() ? Number(turn.value) : 0;
+      const angle = turn.value.trim() ? typedNumber(turn.value) : 0;
       if (!lengths.every(Number.isFinite) || !Number.isFinite(angle)) return null;
       const display = categories.reduce(
         (all: Display, { cls, halftone, through }) => setCategory(all, cls, { halftone: halftone.checked, seeThrough: Math.min(MOST_THROUGH, Math.max(0, Math.round(through.valueAsNumber) || 0)) }),

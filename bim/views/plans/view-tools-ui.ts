@@ -139,6 +139,8 @@ export function viewTools(app: HalvynContext, views: ProjectViews, kit: () => Dr
     const found = lineAt(p);
     const wanted = target;
     if (!found || !wanted) return kit().status(t('model.pv.turn.noline'), true);
+    const template = views.planSettings(wanted.copy ? `callout:${wanted.copy}` : `${wanted.kind}:${wanted.level}`)?.template;
+    if (template) return kit().status(t('model.pv.tpl.note', { name: template }), true);
     const turnDeg = turnForLine(found.a, found.b);
     kit().pv.fitNext = true;
     done();

@@ -95,5 +95,10 @@ export function encode1252(text: string): Uint8Array {
 }
 encode1252.lost = 0;
 
+/// "\U+0421" stands for a character that the text's own bytes cannot hold.
+export function unescaped(text: string): string {
+  return text.includes('\\U+') ? text.replace(/\\U\+([0-9A-Fa-f]{4})/g, (_, digits: string) => String.fromCharCode(Number.parseInt(digits, 16))) : text;
+}
+
 /// What every written text goes through: a zero character would end it for its reader.
 export const cleanText = (text: string): string => (text.includes('\0') ? text.replaceAll('\0', '') : text);

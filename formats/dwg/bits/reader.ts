@@ -4,7 +4,7 @@
 
 import type { Color } from '../colors';
 import type { Point2, Point3 } from '../model';
-import { decode1252, type Decode } from './codepages';
+import { decode1252, type Decode, unescaped } from './codepages';
 import { colourFromRgbWord } from './colors';
 
 /// Something in a file's data that its reader cannot take. It ends the reading of one record or section.
@@ -274,7 +274,7 @@ export class BitReader {
     const bytes = this.bytes(this.BS() & 0xffff);
     let length = bytes.length;
     while (length && !bytes[length - 1]) length--; // files count a closing zero
-    return length ? this.decode(bytes.subarray(0, length)) : '';
+    return length ? unescaped(this.decode(bytes.subarray(0, length))) : '';
   }
 
   T(): string {
@@ -296,9 +296,7 @@ export class BitReader {
     }
     text += String.fromCharCode(...units);
     if (text.endsWith('\0')) text = text.replace(/\0+$/, '');
-    return this.version < 32 && text.includes('\\U+')
-      ? text.replace(/\\U\+([0-9A-Fa-f]{4})/g, (_, code: string) => String.fromCharCode(parseInt(code, 16)))
-      : text;
+    return this.version < 32 ? unescaped(text) : text;
   }
 
   /// A handle reference as an absolute handle; relative ones count from `ref`, the object's own handle.

@@ -65,6 +65,12 @@ export class Classes {
     return fixed ?? entry.num;
   }
 
+  /// Whether records of a type can be told apart by a class.
+  knows(type = ''): boolean {
+    const key = type.toUpperCase();
+    return FIXED.has(type) || this.source.some(({ dxf }) => dxf.toUpperCase() === key) || KNOWN.some(([dxf]) => dxf === key);
+  }
+
   /// The number that a class of the source file has in the written one.
   renumbered(source: number): number {
     const found = this.source.find(({ num }) => num === source);

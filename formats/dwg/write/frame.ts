@@ -4,6 +4,7 @@
 import type { Entity, PolylineVertex, UnknownEntity } from '../entities';
 import { msg } from '../messages';
 import { type Block, type BlockRecord, type DrawingModel, type Handle, type Layout, newModel, type TableRecord, type Tables } from '../model';
+import { FIRST_CLASS } from '../records/types';
 import type { Dictionary, DictionaryWithDefault, DrawingObject, ImageDef, OtherObject } from '../objects';
 import { fromBase64 } from '../bits/text';
 import { Classes } from './classes';
@@ -67,6 +68,10 @@ const DICTIONARIES = {
 } as const;
 
 const ROUND_TRIP = 'ACAD_XREC_ROUNDTRIP';
+const RECOMPOSE = 'ACDB_RECOMPOSE_DATA';
+const OWN_CLASSES = /^(ObjectDBX Classes|ACDB|AcDb|SCENEOE|ISM|WipeOut)/; // applications that come with the drawing program
+
+const isDictionary = (object: DrawingObject | undefined): object is Dictionary | DictionaryWithDefault => object?.type === 'DICTIONARY' || object?.type === 'DICTIONARYWDFLT';
 
 export class Frame implements Written {
   readonly handles: Handles;
@@ -235,7 +240,7 @@ export class Frame implements Written {
     const free = (space: 1 | 2) => !this.blocks.some((plan) => plan.space === space);
     // files call several sheets "*Paper_Space"; a setting says which was shown last
     const last = this.model.header.BLOCK_PAPER_SPACE;
-    const named = !!last && this.model.blocks.some(({ record }) => record === last);
+    const named = !!last && this.model.blocks.some(({ record, name }) => record === last && name.toLowerCase() === '*paper_space');
     const sheet = lower === '*paper_space' && (!named || src.record === last);
     const space = lower === '*model_space' && free(2) ? 2 : sheet && free(1) ? 1 : 0;
     const { handles } = this;
@@ -293,14 +298,19 @@ export class Frame implements Written {
     const name = entity.type === 'UNKNOWN' ? (entity.dxfName ?? entity.type) : entity.type;
     if (entity.type === 'LWPOLYLINE' && !entity.vertices.length) return `${name} without points`;
     if (entity.type === 'UNKNOWN' || entity.type === 'ACAD_PROXY_ENTITY') {
-      return usable(entity.raw, this.ver, entity.dxfName) || this.planFor(entity) ? null : note('wjdwg.write.own_version', { what: name });
+      return this.asItIs(entity) || this.planFor(entity) ? null : note('wjdwg.write.own_version', { what: name });
     }
     return entity.type === 'ACAD_TABLE' || entities[entity.type] ? null : name;
   }
 
-  private planFor({ type, raw, typeNum }: UnknownEntity): ConvertPlan | null {
+  /// Whether a record can be written as it was read. One whose class is lost would be taken for another's.
+  private asItIs({ type, raw, typeNum, dxfName }: UnknownEntity | OtherObject): boolean {
+    return usable(raw, this.ver, dxfName) && (type !== 'UNKNOWN' || typeNum < FIRST_CLASS || this.classes.knows(dxfName));
+  }
+
+  private planFor({ type, raw, typeNum }: UnknownEntity | OtherObject): ConvertPlan | null {
     const { classes, maintenance } = this.model;
-    return convertPlan(raw, type === 'ACAD_PROXY_ENTITY', (number = typeNum) => classes.find(({ num }) => num === number), maintenance, this.ver);
+    return convertPlan(raw, type !== 'UNKNOWN', (number = typeNum) => classes.find(({ num }) => num === number), maintenance, this.ver);
   }
 
   private skip(reason: string): void {
@@ -312,7 +322,7 @@ export class Frame implements Written {
 
   private planObjects(root: Dictionary | undefined): void {
     const { model, handles } = this;
-    const stale = this.staleRoundTrips();
+    const stale = this.staleRoundTrips(root);
     let open = model.objects.filter((object) => object !== root && !stale.has(object) && this.holds(object));
     // an object is written with the one that owns it
     for (let before = -1; before !== open.length; ) {
@@ -321,11 +331,12 @@ export class Frame implements Written {
       open = open.filter(({ owner }) => !owner || owner === '0' || owners.has(owner) || owner === root?.handle || handles.of(owner) > 0 || model.layouts.some((each) => each.handle === owner));
     }
     for (const object of open) this.kept.push({ object, handle: handles.take(object.handle) });
-    const lost = model.objects.length - open.length - (root ? 1 : 0);
-    if (lost) {
-      this.report.skipped += lost;
-      this.report.notes.push(note('wjdwg.write.settings', { n: lost }));
-    }
+    const written = new Set(open);
+    const left = model.objects.filter((object) => object !== root && !written.has(object));
+    const loose = left.filter((object) => !stale.has(object) && this.holds(object)).length; // what owns them is not in the file
+    this.report.skipped += left.length;
+    if (left.length > loose) this.report.notes.push(note('wjdwg.write.settings', { n: left.length - loose }));
+    if (loose) this.report.notes.push(note('wjdwg.write.loose', { n: loose }));
 
     for (const each of model.layouts) {
       const plan = this.byRecord.get(each.blockRecord);
@@ -342,14 +353,27 @@ export class Frame implements Written {
   }
 
   private holds(object: DrawingObject): boolean {
-    if (object.type === 'UNKNOWN' || object.type === 'ACAD_PROXY_OBJECT') return usable(object.raw, this.ver, object.dxfName);
+    if (object.type === 'UNKNOWN' || object.type === 'ACAD_PROXY_OBJECT') return this.asItIs(object) || this.sealable(object);
     if (this.ver < 21 && ['TABLECONTENT', 'TABLEGEOMETRY', 'CELLSTYLEMAP'].includes(object.type)) return false;
     return !!objects[object.type];
   }
 
-  /// What older versions keep beside a multileader for newer ones is out of date as soon as a newer one writes.
-  private staleRoundTrips(): Set<DrawingObject> {
+  /// Objects of add-ons travel as their entities do. The drawing program's own have another form in each version,
+  /// and are made anew there.
+  private sealable(object: OtherObject): boolean {
+    const plan = this.planFor(object);
+    return !!plan && (object.type !== 'UNKNOWN' || plan.mode === 'native' || !OWN_CLASSES.test(plan.cls.app));
+  }
+
+  /// What older versions keep beside a multileader for newer ones is out of date as soon as a newer one writes; what
+  /// they keep to put other things together again, as soon as those are gone.
+  private staleRoundTrips(root: Dictionary | undefined): Set<DrawingObject> {
     const stale = new Set<DrawingObject>();
+    const recompose = this.model.objects.find((object) => object.type === 'XRECORD' && object.handle === root?.entries[RECOMPOSE]);
+    if (recompose?.type === 'XRECORD') {
+      const wanted = new Set(recompose.data.flatMap(([code, value]) => (code === 330 ? [String(value)] : [])));
+      if (![...wanted].some((handle) => this.of(handle)) && !this.model.objects.some((object) => wanted.has(object.handle) && this.holds(object))) stale.add(recompose);
+    }
     if (this.ver < 24) return stale;
     const leaders = new Set<Handle>();
     for (const { entities: own } of this.model.blocks) for (const { type, handle } of own) if (type === 'MULTILEADER') leaders.add(handle);
@@ -380,7 +404,7 @@ export class Frame implements Written {
     handles.mapSrc(owner, this.root);
     for (const name of Object.values(DICTIONARIES)) {
       const known = handles.of(rootEntries[name]);
-      if (known) {
+      if (known && isDictionary(entriesOf.get(known))) {
         this.dictionaries.set(name, known);
         continue;
       }
@@ -390,7 +414,10 @@ export class Frame implements Written {
       this.dictionaries.set(name, made);
       rootEntries[name] = text(made);
     }
-    const dictionary = (name: string) => (entriesOf.get(this.dictionaries.get(name)!) ?? this.kept.find(({ handle }) => handle === this.dictionaries.get(name))?.object) as Dictionary | DictionaryWithDefault | undefined;
+    const dictionary = (name: string): Dictionary | DictionaryWithDefault | undefined => {
+      const object = entriesOf.get(this.dictionaries.get(name)!) ?? this.kept.find(({ handle }) => handle === this.dictionaries.get(name))?.object;
+      return isDictionary(object) ? object : undefined;
+    };
     const put = (name: string, key: string, handle: number) => {
       const own = dictionary(name);
       if (!own || Object.values(own.entries).some((each) => handles.of(each) === handle)) return;
@@ -404,7 +431,7 @@ export class Frame implements Written {
       const loose = this.kept.filter((each) => each.object.type === type && !listed.has(each.handle));
       if (!loose.length) continue;
       const known = handles.of(rootEntries[name]);
-      const own = known || add({ type: 'DICTIONARY', handle: '', owner, reactors: [owner], entries: {}, cloning: 1, hardOwner: 0 });
+      const own = (isDictionary(entriesOf.get(known)) && known) || add({ type: 'DICTIONARY', handle: '', owner, reactors: [owner], entries: {}, cloning: 1, hardOwner: 0 });
       this.dictionaries.set(name, own);
       rootEntries[name] = text(own);
       for (const each of loose) {
@@ -509,7 +536,7 @@ export class Frame implements Written {
   private encodeRawEntity(entity: UnknownEntity, handle: number, place: EntityPlace): void {
     const { raw, dxfName = '' } = entity;
     const proxy = entity.type === 'ACAD_PROXY_ENTITY';
-    const own = usable(raw, this.ver, dxfName);
+    const own = this.asItIs(entity);
     const plan = own ? null : this.planFor(entity)!;
     const native = plan ? plan.mode === 'native' : !proxy;
     const type = native ? this.classes.classNum(plan?.cls.dxf ?? dxfName) || entity.typeNum : 498;
@@ -592,9 +619,15 @@ export class Frame implements Written {
 
   private encodeRawObject(object: OtherObject, handle: number, owner: number): void {
     const proxy = object.type === 'ACAD_PROXY_OBJECT';
-    const w = this.writer(proxy ? 499 : this.classes.classNum(object.dxfName ?? '') || object.typeNum, handle, object.xdata);
+    const plan = this.asItIs(object) ? null : this.planFor(object);
+    const native = plan ? plan.mode === 'native' : !proxy;
+    const w = this.writer(native ? this.classes.classNum(plan?.cls.dxf ?? object.dxfName ?? '') || object.typeNum : 499, handle, object.xdata);
     w.objectCommon(object, owner);
     if (object.dxfName === 'ACDBPLACEHOLDER') return this.keep(handle, w);
+    if (plan) {
+      writeConverted(w, object.raw!, plan, this.classes.renumbered(plan.cls.num));
+      return this.keep(handle, w);
+    }
     encodeRaw(w, object.raw!, proxy ? (source) => this.classes.renumbered(source) : undefined);
     this.records.push({ handle, bytes: w.frameObject(w.bit) });
   }

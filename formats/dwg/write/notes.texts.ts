@@ -7,6 +7,7 @@ export default texts({
     one: '{n} setting or style that this version does not know was left out.',
     other: '{n} settings and styles that this version does not know were left out.',
   },
+  'wjdwg.write.loose': { one: '{n} object that belongs to nothing in this drawing was left out.', other: '{n} objects that belong to nothing in this drawing were left out.' },
   'wjdwg.write.renamed': { one: '{n} block has another name in the file.', other: '{n} blocks have other names in the file.' },
   'wjdwg.write.own_version': '{what} (kept only when the drawing is written in its own version)',
   'wjdwg.write.stored': { one: '{n} object lost data that drawings keep apart from it.', other: '{n} objects lost data that drawings keep apart from them.' },

@@ -97,6 +97,32 @@ describe.each(VERSIONS)('a drawing written as %s', (version) => {
   });
 });
 
+test('names in other scripts stay, however often and in whatever version a drawing is saved', () => {
+  const layer = { handle: '', name: 'Стены 壁', flags: 0, color: { index: 5 }, off: false, frozen: false, frozenInNewViewports: false, locked: false, plot: true, lineweight: 35 };
+  let model = drawing([], { tables: { ...newModel().tables, layers: [layer] } });
+  for (const version of [...VERSIONS, ...VERSIONS]) model = readDwg(writeDwg(model, { version }).bytes);
+  expect(model.tables.layers.map(({ name }) => name)).toContain(layer.name);
+});
+
+test('objects of an add-on travel in a proxy where the version cannot hold them', () => {
+  const style = { num: 500, proxy: 0, app: 'WallAddon|www', cpp: 'AwWallStyle', dxf: 'AW_WALL_STYLE', entity: false, count: 1 };
+  const raw = { ver: 27, n: 17, data: 'q80A', h: [] as [number, string][] };
+  const object: DrawingObject = { type: 'UNKNOWN', handle: 'A1', owner: 'A0', typeNum: 500, dxfName: style.dxf, raw };
+  const dictionary: DrawingObject = { type: 'DICTIONARY', handle: 'A0', owner: '', entries: { OURS: 'A1' }, cloning: 1, hardOwner: 1 };
+  const closed = readDwg(writeDwg(drawing([], { classes: [style], objects: [dictionary, object] }), { version: 'AC1018' }).bytes);
+  expect(closed.objects).toContainEqual(expect.objectContaining({ type: 'ACAD_PROXY_OBJECT', handle: 'A1' }));
+  const open = readDwg(writeDwg(closed, { version: 'AC1027' }).bytes);
+  expect(open.objects).toContainEqual(expect.objectContaining({ type: 'UNKNOWN', dxfName: style.dxf, raw: expect.objectContaining({ data: 'q80A' }) }));
+});
+
+test('a drawing whose plot styles are no dictionary any more is saved all the same', () => {
+  const lost: DrawingObject = { type: 'UNKNOWN', handle: 'A1', owner: 'A0', typeNum: 501, raw: { ver: 32, n: 8, data: 'AA==' } }; // its class is gone
+  const root: DrawingObject = { type: 'DICTIONARY', handle: 'A0', owner: '', entries: { ACAD_GROUP: 'A2', ACAD_PLOTSTYLENAME: 'A1' }, cloning: 1, hardOwner: 1 };
+  const { bytes, report } = writeDwg(drawing([], { objects: [root, lost], header: { DICTIONARY_NAMED_OBJECTS: 'A0', BLOCK_PAPER_SPACE: 'B1' }, blocks: [block('Door', [], 'B1')] }), { version: 'AC1032' });
+  expect(report.skipped).toBe(1);
+  expect(readDwg(bytes).objects).toContainEqual(expect.objectContaining({ type: 'DICTIONARYWDFLT', entries: { Normal: expect.any(String) } }));
+});
+
 test('names that a table cannot hold are changed, and told', () => {
   const blocks = ['Door', 'DOOR', 'A|B', '*U5', '*U5', '*U'].map((name, i) => block(name, [], (0x50 + i).toString(16)));
   const { bytes, report } = writeDwg(drawing([], { blocks }));

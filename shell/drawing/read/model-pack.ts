@@ -77,9 +77,10 @@ export function pack(value: unknown): PackedChunk {
   };
   const record = (value: object) => {
     const keys = Object.keys(value);
-    const name = keys.length <= MAX_SHAPE_KEYS ? keys.join('\0') : null;
+    const name = keys.length <= MAX_SHAPE_KEYS ? `${keys.length}\0${keys.join('\0')}` : null;
     let shape = name === null ? undefined : shapes.get(name);
-    const fresh = shape === undefined && name !== null && shapes.size < MAX_SHAPES;
+    // no shape's keys hold the mark that joins them: what else would read the same is no shape
+    const fresh = shape === undefined && name !== null && shapes.size < MAX_SHAPES && !keys.some((key) => key.includes('\0'));
     if (fresh) shapes.set(name, (shape = shapes.size));
     tags.push(shape === undefined ? T_DICT : T_SHAPE);
     if (shape !== undefined) ints.push(shape);
