@@ -42,7 +42,8 @@ export interface OrvaneDesktop {
 
   openFolderDialog?(options: { title?: string }): Promise<string | null>;
   openFileDialog?(options: { title?: string; types?: FileKind[]; several?: boolean }): Promise<string[]>;
-  saveFileDialog?(options: { title?: string; types?: FileKind[]; name?: string }): Promise<string | null>;
+  /// Begins in the folder of the file `beside`.
+  saveFileDialog?(options: { title?: string; types?: FileKind[]; name?: string; beside?: string }): Promise<string | null>;
 
   /// Called with the paths each time the person opens files into this window.
   onOpenFiles?(callback: (paths: string[]) => void): Dispose | void;

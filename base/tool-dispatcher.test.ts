@@ -49,7 +49,7 @@ test('results go out as records with their text', async () => {
   const dispatcher = createDispatcher();
   const raw = { raw: true, content: [{ type: 'image', data: 'x' }] };
   for (const [name, result] of Object.entries({ nothing: undefined, list: [1], record: { a: 1 }, raw })) dispatcher.add(tool({ name, run: () => result }));
-  expect(await dispatcher.call('nothing', {})).toEqual({ content: [{ type: 'text', text: '{\n "ok": true\n}' }], structuredContent: { ok: true } });
+  expect(await dispatcher.call('nothing', {})).toEqual({ content: [{ type: 'text', text: '{"ok":true}' }], structuredContent: { ok: true } });
   expect((await dispatcher.call('list', {})).structuredContent).toEqual({ result: [1] });
   expect((await dispatcher.call('record', undefined)).structuredContent).toEqual({ a: 1 });
   expect(await dispatcher.call('raw', {})).toEqual({ content: raw.content });

@@ -34,6 +34,8 @@ export interface ToolDefinition {
   rollbackPreview?: boolean; // previewed by running it and taking its change back
   dryRun?: boolean; // minds `preview` itself
   untrusted?: boolean; // its results carry what others wrote
+  /// Whether these arguments touch what the person did: then they are asked first, whatever is allowed.
+  asks?(args: Fields): boolean;
 }
 
 export type Tool = ToolDefinition & Required<Pick<ToolDefinition, 'title' | 'description' | 'inputSchema'>>;
@@ -339,7 +341,7 @@ function wrapResult(result: unknown, pass: Pass, entry: CallEntry): ToolAnswer {
   }
   const record = result === undefined || result === null ? { ok: true } : isRecord(result) ? result : { result };
   const structuredContent = pass(record, true);
-  return { content: [{ type: 'text', text: JSON.stringify(structuredContent, null, 1) }], structuredContent };
+  return { content: [{ type: 'text', text: JSON.stringify(structuredContent) }], structuredContent };
 }
 
 const MOST_ELEMENTS = 10;

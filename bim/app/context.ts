@@ -38,6 +38,9 @@ export interface Core {
   settled(): Promise<void>;
   /// While one model takes the place of another: the title and the view tabs stay as they are until it is there.
   replacing: boolean;
+  /// Reads a model from its file again, in the place of what is open of it. What was changed here is lost.
+  loadAnew?(entry: ModelEntry): Promise<void>;
+  setActive?(entry: ModelEntry): void;
   /// Puts an entry's fields into the state, or empties them.
   mirror(entry: ModelEntry | null): void;
 }

@@ -10,5 +10,6 @@ export async function exportIfcx({ cur, host, status }: HalvynContext): Promise<
   const { ifc, name } = cur()!;
   const file = `${name.replace(/\.\w+$/, '')}.ifcx`;
   const text = await busy({ title: t('export.making', { file }) }, async () => ifcxText(buildIfcx(await ifcxModelOf(ifc.api, ifc.mid), { author: ifc.projectInfo().author })));
-  if (await host.download(text, file, 'application/json')) status(t('save.done', { file }), false, true);
+  const saved = await host.download(text, file, 'application/json');
+  if (saved) status(t('save.done', { file: saved }), false, true);
 }

@@ -8,7 +8,8 @@ import type { ModelEntry } from '../core/state';
 
 export interface Federation {
   setActive(entry: ModelEntry | null): void;
-  removeModel(entry: ModelEntry): Promise<void>;
+  /// Asks about unsaved edits first, unless the person has given them up.
+  removeModel(entry: ModelEntry, given?: boolean): Promise<void>;
   setVisible(entry: ModelEntry, visible: boolean): void;
   /// Closes every model, without a question, for another document in their place.
   clear(): Promise<void>;
@@ -35,12 +36,12 @@ export function createFederation({ app, events, mirror }: Core, { keepEdits, clo
       void events.emit('active', entry);
       if (models.length > 1) app.status(t('fed.active', { file: entry.name }));
     },
-    async removeModel(entry) {
+    async removeModel(entry, given = false) {
       if (models.length < 2 || !models.includes(entry)) return;
       const next = models.find((other) => other !== entry && !other.link);
       // with only links left there is nothing to work on: that is closing
       if (!next) return closeAll();
-      if (!(await keepEdits(entry))) return;
+      if (!given && !(await keepEdits(entry))) return;
       if (entry === ST.active) self.setActive(next);
       models.splice(models.indexOf(entry), 1);
       ST.viewer.removeModel(entry.mi);

@@ -148,7 +148,7 @@ export function init(): void {
     .then(async () => {
       const [{ installAutosave }, { installFolders }] = await Promise.all([import('./autosave/install'), import('./folders/install')]);
       installFolders(host, start.element);
-      return installAutosave(start.notices, async (copy) => (await inApplication((app) => app.recover(copy))) === true);
+      return installAutosave(host, start.notices, async (copy) => (await inApplication((app) => app.recover(copy))) === true);
     })
     .catch((error: unknown) => {
       console.error('There are no recovery copies.', error);

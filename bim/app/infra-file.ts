@@ -32,7 +32,8 @@ export async function sendInfra({ cur, host, status }: HalvynContext): Promise<v
     const project = name.replace(/\.ifc$/i, '');
     const file = quantitiesFile(read43(ifc.api.file(ifc.mid)), { project, app: 'Halvyn', made: new Date() });
     const out = `${project}.quantities.json`;
-    if (await host.download(JSON.stringify(file, null, 1), out, 'application/json')) status(t('qto.downloaded', { name: out }), false, true);
+    const saved = await host.download(JSON.stringify(file, null, 1), out, 'application/json');
+    if (saved) status(t('qto.downloaded', { name: saved }), false, true);
   } catch (error) {
     status(t('qto.infra.failed', { why: wordsOf(error) }), true);
   }

@@ -31,6 +31,7 @@ import { createAdapter, runTool } from './adapter';
 import type { Copy } from './autosave/autosave';
 import type { Copies } from './autosave/install';
 import { keepCopies, recoverModel } from './autosave/model-copies';
+import { openAgain, watchFiles } from './changed-files-ui';
 import { type Core, createCore } from './context';
 import { addCorner } from './corner-ui';
 import { closeModels, installCoreCommands } from './core-commands';
@@ -127,7 +128,9 @@ export async function installApplication({ root, host, commands, copies, emptied
   void copies.then((each) => each && keepCopies(app, each.autosave));
   const closeAll = () => closeModels(core, () => Promise.all(app.models.map((entry) => entry.asDoc?.close())));
   const federation = createFederation(core, { keepEdits: (entry) => keepEdits(core, entry), closeDocument: (entry) => entry.asDoc?.close(), closeAll });
-  app.closeModel = federation.removeModel;
+  app.closeModel = (entry) => federation.removeModel(entry);
+  core.setActive = federation.setActive;
+  watchFiles(core, federation);
   const model = createModelPanel(core, federation);
   const properties = createPropertiesPanel(app, core.sections, federation.setActive);
   viewer.onPick = () => {
@@ -249,7 +252,7 @@ export async function installApplication({ root, host, commands, copies, emptied
               const known = await openedFrom(file, app.models);
               if (known) {
                 federation.setActive(known);
-                return app.status(t('open.already', { file: known.name }));
+                return openAgain(core, known);
               }
               const bytes = await file.bytes();
               await app.openIfc(bytes, { name: file.name, file, layers: layersBeside(file, files, host.desktop), instead: beside ? undefined : overSample() });

@@ -29,6 +29,7 @@ const MOST_MODELS = 16; // element keys have room for so many
 export async function openIfcModel(app: HalvynContext, given: Uint8Array, source: OpenSource): Promise<ModelEntry | null> {
   const { ST, models } = app;
   const { recovered, link, instead } = source;
+  const stamp = source.file?.stamp; // of the bytes given: the file may change while they are read
   const name = source.name.replace(/\.(ifczip|ifcxml|ifcx|zip|xml)$/i, '.ifc');
   const mi = Array.from({ length: MOST_MODELS }, (_, at) => at).find((at) => !models.some((entry) => entry.mi === at));
   if (mi === undefined) throw new Refusal('open.toomany', { n: MOST_MODELS });
@@ -76,7 +77,7 @@ export async function openIfcModel(app: HalvynContext, given: Uint8Array, source
     return null;
   }
 
-  const entry: ModelEntry = { mi, name, size, tag: freshId(), ifc, model: opened, editor: new IfcEditor(engine, ifc), file: step.own ? source.file : null };
+  const entry: ModelEntry = { mi, name, size, tag: freshId(), ifc, model: opened, editor: new IfcEditor(engine, ifc), file: step.own ? source.file : null, stamp };
   entry.notes = [...step.notes, ...(early ? [{ level: 'error', text: t('open.early', { file: name }) } satisfies Note] : []), ...[...drawn].map((text): Note => ({ level: 'info', text }))];
   if (recovered) entry.recovered = true;
   if (link) entry.link = true;
@@ -153,6 +154,8 @@ const isDrawing = (bytes: Uint8Array, name: string): boolean => /\.(dwg|dxf)$/i.
 /// A file that was cut off, by a broken download perhaps, lacks its last line.
 const endsWhole = (bytes: Uint8Array): boolean => new TextDecoder('latin1').decode(bytes.subarray(-4096)).includes('END-ISO-10303-21');
 
+const isZip = (bytes: Uint8Array): boolean => bytes[0] === 0x50 && bytes[1] === 0x4b && bytes[2] < 8 && bytes[3] < 9;
+
 interface Step {
   bytes: Uint8Array;
   own: boolean; // the file itself is STEP text, so that it can be saved back
@@ -161,7 +164,8 @@ interface Step {
 
 /// Other forms of IFC become STEP text first.
 async function stepOf(bytes: Uint8Array, name: string, layers?: Resolve): Promise<Step> {
-  if (new TextDecoder('latin1').decode(bytes.subarray(0, 256)).includes('ISO-10303-21')) return { bytes, own: true, notes: [] };
+  // a packed file whose content is stored as it is shows that text as well
+  if (!isZip(bytes) && new TextDecoder('latin1').decode(bytes.subarray(0, 256)).includes('ISO-10303-21')) return { bytes, own: true, notes: [] };
   const [{ asStep, formOf }, { ifcxIssueLines }] = await Promise.all([import('../ifc/forms/as-step'), import('./ifcx-issues')]);
   const importing = layers && formOf(bytes) === 'ifcx' && /"imports"\s*:\s*\[\s*\{/.test(new TextDecoder().decode(bytes));
   const read = await busy({ title: t('open.converting', { file: name }) }, () => asStep(bytes, importing ? layers : undefined));

@@ -7,7 +7,8 @@ import type { IfcEditor } from '../model/editor';
 import { EDITABLE_ATTRS } from '../model/editor';
 import { classLabel } from './class-names';
 import { type DataRow, type DataSet, type ElementData, readElement, words } from './element-data';
-import { displayUnit, lengths, parseLength } from './lengths';
+import { displayUnit, lengths } from './lengths';
+import { parseLen } from './units';
 import { type FileUnits, unitsOfModel } from '../model/length-unit';
 import type { HalvynContext, Picked, PropertyRow, SectionContent } from './state';
 
@@ -115,7 +116,7 @@ export function elementSections(app: HalvynContext, { entry, ids }: Picked): { i
 export function fileText(row: Pick<DataRow, 'measure'>, text: string, units: FileUnits, unit = displayUnit()): string {
   if (row.measure === 'yes') return text === t('prop.yes') ? 'yes' : text === t('prop.no') ? 'no' : text;
   if (row.measure === 'length') {
-    const mm = parseLength(text, unit);
+    const mm = parseLen(text, unit);
     return Number.isFinite(mm) ? String(Number((mm / units.length).toPrecision(12))) : text;
   }
   if (row.measure === 'text') return text;

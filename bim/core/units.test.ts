@@ -20,9 +20,22 @@ describe('a typed length', () => {
     ['2.5 dm', 'mm', 250],
     ['3 yd', 'mm', 2743.2],
     ['400 nm', 'mm', 0.0004],
+    [`12'6-1/2"`, 'ftin', 3822.7],
+    [`12'6-1/2"`, 'mm', 3822.7],
+    ['12-6', 'ftin', 3810],
+    ['12-6-1/2', 'ftin', 3822.7],
+    ['12ft 6in', 'mm', 3810],
+    ['6-1/2"', 'ftin', 165.1],
+    ['1/8"', 'mm', 3.175],
+    ['12’ 6½”', 'ftin', 3822.7],
+    ['212,5', 'mm', 212.5],
+    ['1,25 m', 'mm', 1250],
+    ['1,200', 'mm', 1200],
+    ['1 200', 'mm', 1200],
+    ['−3', 'cm', -30],
   ])('%s in %s', (text, unit, mm) => expect(parseLen(text, unit)).toBeCloseTo(mm, 6));
 
-  test.each([['', 'mm'], ['  ', 'ftin'], [undefined, 'mm'], ['abc', 'mm'], ['1/2', 'mm'], ['1/0', 'in'], ['3 parsec', 'mm']])('%s in %s is none', (text, unit) => {
+  test.each([['', 'mm'], ['  ', 'ftin'], [undefined, 'mm'], ['abc', 'mm'], ['1/2', 'mm'], ['1/0', 'in'], ['3 parsec', 'mm'], ['12-6', 'mm'], ['--3', 'mm'], ['1.2.3', 'mm'], ['5 6 7', 'ftin'], ["'", 'ftin']])('%s in %s is none', (text, unit) => {
     expect(parseLen(text, unit)).toBeNaN();
   });
 });

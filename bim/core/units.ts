@@ -3,7 +3,6 @@
 
 import { FACTOR, fmtArea, fmtLen, INCH, isMetric, lenMark, unitMark, type DisplayUnit } from '../../shell/units/display';
 import { choices, read } from '../../shell/units/preferences';
-import { parseLength } from '../write/library-item';
 
 export { FACTOR, fmtArea, fmtLen, INCH, isMetric, lenMark, unitMark, type DisplayUnit };
 export { fmtArea as fmtAreaMm2, fmtM2, fmtVolMm3, localizeQuantities } from '../../shell/units/display';
@@ -18,34 +17,59 @@ export type TypedPoint =
   | { kind: 'polar'; len: number; angle: number }
   | { kind: 'abs'; x: number; y: number };
 
-/// Marks beyond those of the plain reader. The survey foot is a little longer than the foot.
+/// Millimetres in what people write behind a number.
 const MARKS: Record<string, number> = {
-  nm: 1e-6, 'µm': 1e-3, um: 1e-3, dm: 100, km: 1e6, '"': INCH, inch: INCH, inches: INCH, foot: 304.8, feet: 304.8, yd: 914.4, mi: 1_609_344,
-  ch: 20_116.8, 'us ft': 1_200_000 / 3937, ftus: 1_200_000 / 3937,
+  mm: 1, cm: 10, m: 1000, nm: 1e-6, 'µm': 1e-3, um: 1e-3, dm: 100, km: 1e6, '"': INCH, in: INCH, inch: INCH, inches: INCH, "'": 304.8, ft: 304.8, foot: 304.8, feet: 304.8,
+  yd: 914.4, mi: 1_609_344, ch: 20_116.8, 'us ft': 1_200_000 / 3937, ftus: 1_200_000 / 3937,
 };
+const FRACTIONS: Record<string, string> = { '½': '1/2', '¼': '1/4', '¾': '3/4', '⅛': '1/8', '⅜': '3/8', '⅝': '5/8', '⅞': '7/8' };
 
-/// Millimetres, or not-a-number. A plain number counts in the display unit, in feet and inches as inches.
+const NUMBER = String.raw`(?:\d+(?:\.\d*)?|\.\d+)`;
+const FEET = String.raw`(${NUMBER})\s*(?:'|ft|feet|foot)`;
+const INCHES = String.raw`(?:(${NUMBER})(?:[\s-]+|$))?(?:(\d+)\s*/\s*(\d+))?`;
+const MARKED = new RegExp(`^(?:${FEET}[\\s-]*)?(?:${INCHES.replace('[\\s-]+|$', '[\\s-]+(?=\\d+\\s*/)|(?![\\d.])')}\\s*("|in|inch|inches)?)?$`);
+
+/// Millimetres, or not-a-number. A plain number counts in the display unit, in feet and inches as inches. Feet and
+/// inches are read as people write them: 12'6-1/2", 12-6, 12ft 6in.
 export function parseLen(text: string | null | undefined, unit: string = 'ftin'): number {
-  const typed = (text ?? '').trim();
-  if (!typed) return NaN;
+  const typed = tidy(text ?? '', unit);
   // with a minus, feet and inches both run below zero
-  if (/^-.*['"′’″”]/.test(typed)) return -parseLen(typed.slice(1), unit);
-  const plain = parseLength(typed, FACTOR[unit] ?? INCH);
-  if (!Number.isNaN(plain)) return plain;
-  if (!isMetric(unit)) {
-    const inches = /^(-?)(?:(\d+)\s+)?(\d+)\/(\d+)$/.exec(typed);
-    if (inches && Number(inches[4])) return (inches[1] ? -1 : 1) * (Number(inches[2] ?? 0) + Number(inches[3]) / Number(inches[4])) * INCH;
+  if (typed.startsWith('-')) return typed.startsWith('--') ? NaN : -parseLen(typed.slice(1), unit);
+  const plain = new RegExp(`^(${NUMBER})(e[-+]?\\d+)?\\s*(\\D.*)?$`).exec(typed);
+  if (plain) {
+    const factor = plain[3] === undefined ? (FACTOR[unit] ?? INCH) : MARKS[plain[3]];
+    if (factor) return Number(plain[1] + (plain[2] ?? '')) * factor;
   }
-  const marked = /^(-?\d+(?:\.\d+)?)\s*(\D.*)$/.exec(typed);
-  const factor = marked && MARKS[marked[2].toLowerCase()];
-  return factor ? Number(marked[1]) * factor : NaN;
+  // "12-6" and "12-6-1/2" are feet and inches to whoever reads feet
+  const dashed = isMetric(unit) ? null : /^(\d+)-(\d+(?:\.\d+)?(?:[\s-]+\d+\/\d+)?)"?$/.exec(typed);
+  const found = MARKED.exec(dashed && Number(dashed[2].split(/[\s-]/)[0]) < 12 ? `${dashed[1]}'${dashed[2]}` : typed);
+  if (!found) return NaN;
+  const [, feet, whole, over, under, mark] = found;
+  // without any mark, a fraction is one of inches, which a metric field doesn't guess
+  if ((!feet && !mark && isMetric(unit)) || !(feet ?? whole ?? over) || (over && !Number(under))) return NaN;
+  return (Number(feet ?? 0) * 12 + Number(whole ?? 0) + (over ? Number(over) / Number(under) : 0)) * INCH;
+}
+
+/// One way to write what keyboards and languages write differently. A comma is a point, unless it parts thousands.
+function tidy(text: string, unit: string): string {
+  const typed = text
+    .trim()
+    .toLowerCase()
+    .replace(/[½¼¾⅛⅜⅝⅞]/g, (fraction) => ` ${FRACTIONS[fraction]}`)
+    .replace(/[′’]/g, "'")
+    .replace(/''|[″”]/g, '"')
+    .replace(/^[−–]/, '-')
+    .replace(/^\+/, '')
+    .replace(/(\d)[\s\u00a0\u202f](?=\d{3}(?!\d|\s*\/))/g, '$1');
+  const thousands = /^-?\d{1,3}(,\d{3})+(?!\d)/.test(typed) && (unit === 'mm' || !isMetric(unit));
+  return thousands ? typed.replaceAll(',', '') : typed.replace(/(\d),(\d)/, '$1.$2').trim();
 }
 
 /// A length, a step ("@1000,-500"), a direction ("3000<45") or a place ("100;200"); null for anything else.
 export function parseTyped(text: string | null | undefined, unit: string = 'ftin'): TypedPoint | null {
   const typed = (text ?? '').trim();
   const pair = (both: string): [number, number] | null => {
-    const halves = both.split(/[,;]/).map((half) => parseLen(half, unit));
+    const halves = both.split(both.includes(';') ? ';' : ',').map((half) => parseLen(half, unit));
     return halves.length === 2 && halves.every(Number.isFinite) ? [halves[0], halves[1]] : null;
   };
   if (typed.startsWith('@')) {

@@ -269,8 +269,8 @@ function createWindow(app: HalvynContext, closed: () => void): DrawingWindow {
       onCsv: (shownRows, label, choice) =>
         void app.guard(async () => {
           const name = csvName(file.name, label, choice);
-          if (!(await app.host.download(`\ufeff${equipmentCsv(shownRows, nameOf)}`, name, 'text/csv;charset=utf-8'))) return;
-          app.status(t('equip.downloaded', { file: name, n: shownRows.length, count: amount(shownRows.length) }), false, true);
+          const saved = await app.host.download(`\ufeff${equipmentCsv(shownRows, nameOf)}`, name, 'text/csv;charset=utf-8');
+          if (saved) app.status(t('equip.downloaded', { file: saved, n: shownRows.length, count: amount(shownRows.length) }), false, true);
         }),
     });
     stagePane.append(equipment);

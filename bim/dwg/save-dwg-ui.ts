@@ -30,9 +30,10 @@ export function chooseVersion(app: HalvynContext, button: Element, what: { name:
     const { bytes, report } = await busy({ title: t('dwg.save.busy', { file: name }), cancel: true }, async ({ signal }) =>
       writeDrawing(what.model, version, await thumbnail(what.picture, version), signal),
     );
-    if (!(await app.host.download(bytes, name, 'image/vnd.dwg'))) return;
-    app.status(t(report.notes.length ? 'dwg.save.noted' : 'dwg.save.done', { file: name }), false, true);
-    saved({ name, notes: report.notes });
+    const written = await app.host.download(bytes, name, 'image/vnd.dwg');
+    if (!written) return;
+    app.status(t(report.notes.length ? 'dwg.save.noted' : 'dwg.save.done', { file: written }), false, true);
+    saved({ name: written, notes: report.notes });
   }
 }
 

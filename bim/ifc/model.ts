@@ -483,6 +483,12 @@ export class IfcFile {
     return `#${id}=${type}(${texts.join(',')});\n`;
   }
 
+  /// Whether saving gives some lines another form: the file has spaces in them, or line ends of another system.
+  get hasOtherLines(): boolean {
+    for (let i = 0; i < this.ix.count; i++) if (this.counts(i) && this.exactFrom(i) < 0) return true;
+    return false;
+  }
+
   /// Where a record in the usual form begins, or -1: "#12=IFCX(" without spaces and a line feed after its ";".
   private exactFrom(i: number): number {
     const { bytes, ix } = this;

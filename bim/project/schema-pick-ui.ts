@@ -90,6 +90,7 @@ export async function saveInVersion(app: HalvynContext): Promise<void> {
   await app.guard(async () => {
     const label = pick.element.selectedOptions[0].value || fileSchemaName(entry.ifc.api.GetModelSchema(entry.ifc.mid));
     const name = `${entry.name.replace(/\.\w+$/, '')} ${label}.ifc`;
-    if (await app.host.download(copy.bytes, name, 'application/x-step')) app.status(t('version.done', { name }), false, true);
+    const saved = await app.host.download(copy.bytes, name, 'application/x-step');
+    if (saved) app.status(t('version.done', { name: saved }), false, true);
   });
 }

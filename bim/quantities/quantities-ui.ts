@@ -145,7 +145,8 @@ function createQuantitiesPanel(app: HalvynContext): QuantitiesPanel {
     const rows = shown.rows.map((row) => ({ ...row, values: row.values.map((value, at) => (value === '' ? '' : shownValue(shown!.groupBy[at], value))) }));
     const text = totalsCsv({ ...shown, rows }, { label, countLabel: t('qto.count'), totalLabel: t('qto.total'), leftOut: (name) => t('qto.leftout', { name }) });
     const name = t('qto.file', { model: entry.name.replace(/\.ifc$/i, '') });
-    if (await app.host.download(`\ufeff${text}`, name, 'text/csv;charset=utf-8')) app.status(t('qto.downloaded', { name }), false, true);
+    const saved = await app.host.download(`\ufeff${text}`, name, 'text/csv;charset=utf-8');
+    if (saved) app.status(t('qto.downloaded', { name: saved }), false, true);
   };
 
   const refresh = soon(() => void draw());

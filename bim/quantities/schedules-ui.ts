@@ -170,7 +170,8 @@ export function installSchedules(app: HalvynContext): Dispose {
       const text = typeof laidOut === 'string' ? laidOut : csvText([schedule.head, ...schedule.rows, ...(schedule.total ? [schedule.total] : [])]);
       const { editor, ifc } = entry;
       const signed = signoffLine(readShell(new ModelWriter(editor.W, ifc.api, ifc.mid)).docinfo, t, ifc.projectInfo().timestamp);
-      if (await app.host.download(`\ufeff${withSignoffLine(text, signed)}`, name, 'text/csv;charset=utf-8')) app.status(t('qto.downloaded', { name }), false, true);
+      const saved = await app.host.download(`\ufeff${withSignoffLine(text, signed)}`, name, 'text/csv;charset=utf-8');
+      if (saved) app.status(t('qto.downloaded', { name: saved }), false, true);
     });
 
   app.ST.schedules = {

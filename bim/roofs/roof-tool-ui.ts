@@ -13,7 +13,7 @@ import { spotTool } from '../plan/tools/spot-tool-ui';
 import { readLevels } from '../model/levels';
 import { addPicker, newTypes } from '../assemblies/type-field-ui';
 import { edgeKey, edgeKinds, formatEdges, parseEdges, presetEdges, type EdgeSetting, type RoofPreset } from './roof-edges';
-import { heightAt, ridgeLines } from './roof-geometry';
+import { faceHeight, ridgeLines } from './roof-geometry';
 import type { BuiltRoof } from './roof-plan';
 import { placeRoofOnWalls, wallsUpToGables } from './roof-on-walls';
 import { readShape } from './roof-shape';
@@ -32,7 +32,7 @@ export function roofTool(kit: () => DrawKit): DrawExtension {
     return [
       choice('form', t('roof.form'), (['pitch', 'mansard', 'barrel'] as const).map((each) => [each, t(`roof.form.${each}`)])),
       ...(form === 'barrel' ? [length('rise', t('roof.rise'))] : [choice('preset', t('roof.ends'), PRESETS.map((preset) => [preset, t(`roof.preset.${preset}`)]))]),
-      ...(form === 'pitch' ? [number('pitch', t('roof.pitch'), 1, 79, '°')] : []),
+      ...(form === 'pitch' ? [number('pitch', t('roof.pitch'), 1, 89, '°')] : []),
       ...(form === 'mansard' ? [number('lower', t('roof.lower'), 20, 85, '°'), number('upper', t('roof.upper'), 1, 60, '°'), length('brk', t('roof.break'))] : []),
       length('overhang', t('roof.overhang'), 0),
       ...addPicker(kit(), 'roof', length('thickness', t('floor.thickness'))),
@@ -44,7 +44,7 @@ export function roofTool(kit: () => DrawKit): DrawExtension {
   const planAt = (p: Point): BuiltRoof | null => {
     const { loops } = kit().S;
     const outline = loops && loopAt(loops.outlines, p);
-    const edges = outline && presetEdges(outline.poly, loops.walls, settings.preset, p);
+    const edges = outline && presetEdges(outline.poly, loops.walls, settings.preset);
     if (!edges) return null;
     const { pitch, overhang } = settings;
     return planOf({ pitch, overhang, shape: shapeNow() }, outline.poly, edgeKinds(outline.poly, loops.walls, { pitch, overhang, edges: formatEdges(edges) }));
@@ -66,7 +66,7 @@ export function roofTool(kit: () => DrawKit): DrawExtension {
       const plan = planAt(p);
       if (!plan) return;
       showRoof(overlay, plan);
-      const ridge = Math.max(...plan.pieces.flatMap(({ poly }) => poly.map((corner) => heightAt(plan, corner) ?? 0)));
+      const ridge = Math.max(...plan.pieces.flatMap((face) => face.poly.map((corner) => faceHeight(plan, face, corner))));
       const top = ridge + Math.max(...kit().wallsHere.map(({ baseOffset, height }) => baseOffset + height));
       overlay.hud = { p, text: `${settings.form === 'pitch' ? `${fmtPitch(settings.pitch, kit().units)}\n` : ''}${t('roof.top', { height: lenMark(top, kit().units) })}` };
     },

@@ -144,7 +144,7 @@ export interface NewRoof extends RoofChanges {
   preset?: RoofPreset;
 }
 
-const checkPitch = ({ pitch }: RoofChanges) => pitch === undefined || (pitch > 0 && pitch < 80) || refuse('model.err.pitch');
+const checkPitch = ({ pitch }: RoofChanges) => pitch === undefined || (pitch > 1 && pitch < 89.5) || refuse('model.err.pitch');
 
 export function changeRoof(w: ModelWriter, roof: Roof, { shape, ...changes }: RoofChanges): void {
   checkPitch(changes);

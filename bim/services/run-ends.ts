@@ -90,7 +90,7 @@ function openOf(ends: readonly ServiceEnd[]): ServiceEnd[] {
 }
 
 /// The element that a port belongs to.
-function ownerOf(w: ModelWriter, port: number): number | null {
+export function ownerOf(w: ModelWriter, port: number): number | null {
   const [nests] = w.relationsOf(port, 'IFCRELNESTS', 'RelatedObjects');
   const [connects] = w.relationsOf(port, 'IFCRELCONNECTSPORTTOELEMENT', 'RelatingPort');
   return (nests === undefined ? undefined : w.read.r(nests, 'RelatingObject')) ?? (connects === undefined ? undefined : w.read.r(connects, 'RelatedElement')) ?? null;

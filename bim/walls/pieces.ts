@@ -114,7 +114,8 @@ export function writeParts(w: ModelWriter, wall: Wall, { parts, cut: [lo, hi] }:
   });
   writePart(w, wall, wall, kept);
   moveDims(w, wall, pieces);
-  if (kept.s0 > 1e-6) {
+  // the placement of a curved wall turns with its chord, and all in it with that
+  if (kept.s0 > 1e-6 || wall.bulge) {
     const now = readWalls(w, wall.storey).find(({ guid }) => guid === wall.guid)!;
     moveContents(w, rest, (each) => (holder(each) === kept ? { wall: now, offset: each.offset - kept.s0 } : null));
   }
@@ -286,7 +287,7 @@ export function writeRejoined(w: ModelWriter, order: readonly Wall[]): void {
     moveContents(w, standing, (each) => {
       const ends = [each.offset, each.offset + each.width].map((s) => to.param(from.at(s)).s);
       const offset = Math.min(...ends);
-      return wall.guid === first.guid && Math.abs(offset - each.offset) < 1e-3 ? null : { wall: now, offset, turned };
+      return wall.guid === first.guid && !first.bulge && Math.abs(offset - each.offset) < 1e-3 ? null : { wall: now, offset, turned };
     });
   }
   for (const { wall } of contents) {

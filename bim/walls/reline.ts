@@ -55,19 +55,17 @@ export function boxStretch(walls: readonly Wall[], box: { minX: number; minY: nu
     plan.set(wall.guid, { a: a ? along(wall.a, d, 1) : wall.a, b: b ? along(wall.b, d, 1) : wall.b });
     if (a && b && !wall.bulge) whole.push(wall);
   }
-  for (const wall of walls) {
-    if (wall.bulge) continue;
-    for (const end of ['a', 'b'] as const) {
-      if (inside(wall[end])) continue;
-      for (const moved of whole) {
-        if (moved === wall || !butting(walls, moved).some((each) => each.w === wall && each.end === end)) continue;
-        const [u, v] = [unit(sub(wall.b, wall.a)), unit(sub(moved.b, moved.a))];
-        const p = u && v && Math.abs(cross(u, v)) > 0.05 ? meetLines(wall[end], u, along(moved.a, d, 1), v) : null;
-        if (!p) continue;
-        const known = plan.get(wall.guid) ?? { a: wall.a, b: wall.b };
-        plan.set(wall.guid, { ...known, [end]: p });
-        break;
-      }
+  const followed = new Set<string>(); // ends that go with a wall already
+  for (const moved of whole) {
+    for (const { w: wall, end } of butting(walls, moved)) {
+      const name = `${wall.guid} ${end}`;
+      if (wall === moved || wall.bulge || followed.has(name) || inside(wall[end])) continue;
+      const [u, v] = [unit(sub(wall.b, wall.a)), unit(sub(moved.b, moved.a))];
+      const p = u && v && Math.abs(cross(u, v)) > 0.05 ? meetLines(wall[end], u, along(moved.a, d, 1), v) : null;
+      if (!p) continue;
+      followed.add(name);
+      const known = plan.get(wall.guid) ?? { a: wall.a, b: wall.b };
+      plan.set(wall.guid, { ...known, [end]: p });
     }
   }
   for (const { a, b } of plan.values()) if (distance(a, b) < 10) refuse('model.err.short');

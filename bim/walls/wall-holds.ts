@@ -1,17 +1,17 @@
 /// Locks of walls in the model: they are stored with the project, travel with every move of a wall, and follow
 /// their grid lines.
 
-import { along, left, sub, unit } from '../../base/plane';
+import { along, dot, left, sub, unit } from '../../base/plane';
 import { refuse } from '../../base/refusal';
 import { gridFollowers, readGrids, toPlan } from '../model/grids';
 import { mergeJournals, type Journal } from '../write/journal';
 import { op, type ModelHandle, type Operation, type OpResult } from '../write/operation';
 import type { ModelWriter } from '../write/writer';
 import { readWallDimensions, resolveDimension } from './dimensions';
-import { chainOf, keep, type Hold, type HoldContext, type HoldRef, type Line, type MeasuredDimension } from './hold';
+import { alignDistance, chainOf, keep, PASSES, type Hold, type HoldContext, type HoldRef, type Line, type MeasuredDimension } from './hold';
 import { afterWallMove } from './openings/keep-place';
 import { settleFor } from './settle';
-import { applyPlan, squareMove, type MovePlan } from './square';
+import { applyPlan, joinedAt, squareMove, type MovePlan } from './square';
 import { facesAt } from './taper';
 import type { Wall } from './wall';
 import { readWalls, setGeom } from './wall-model';
@@ -212,7 +212,7 @@ export function afterGridMove(w: ModelWriter, oldTag: string, newTag = oldTag): 
   for (const storey of new Set(walls.filter(({ guid }) => guids.has(guid)).map((wall) => wall.storey))) {
     const here = walls.filter((wall) => wall.storey === storey);
     const ctx = holdCtx(w, storey);
-    const plan = keep(here, held, new Map(), ctx);
+    const plan = followGrid(here, held, ctx);
     const others = liveHolds(w, named).filter(({ to }) => !to || !('grid' in to));
     const whole = keep(here, others, plan, ctx, { driven: here.filter(({ guid }) => guids.has(guid)).map(({ guid }) => guid) });
     const changed = writePlan(w, here, whole);
@@ -222,6 +222,30 @@ export function afterGridMove(w: ModelWriter, oldTag: string, newTag = oldTag): 
     moved.push(...changed);
   }
   return moved;
+}
+
+/// The walls held to grid lines lie on them again: moved aside, or turned with a line that was turned. What met their
+/// ends goes along.
+function followGrid(walls: readonly Wall[], held: readonly Hold[], ctx: HoldContext): MovePlan {
+  const turned: MovePlan = new Map();
+  const rest = held.filter(({ wall: guid, to, ref = 'center', off = 0 }) => {
+    const wall = walls.find((each) => each.guid === guid);
+    const target = wall && to && 'grid' in to ? ctx.grid(to.grid) : null;
+    const line = wall && ctx.lineOf(wall, ref);
+    if (!wall || !target || !line || wall.bulge || alignDistance(line, target) !== null) return true;
+    const way = Math.sign(dot(line.u, target.u)) || 1;
+    const aside = off - way * dot(sub(line.p, wall.a), left(line.u));
+    for (const end of ['a', 'b'] as const) {
+      const p = along(along(target.p, target.u, dot(sub(wall[end], target.p), target.u)), left(target.u), aside);
+      for (const each of [{ w: wall, end }, ...joinedAt(walls, wall[end], wall.guid)]) {
+        const known = turned.get(each.w.guid) ?? { a: each.w.a, b: each.w.b };
+        turned.set(each.w.guid, { ...known, [each.end]: p });
+      }
+    }
+    return false;
+  });
+  // each wall may take a pass of its own
+  return keep(walls, rest, turned, ctx, { driven: turned.keys(), passes: rest.length + PASSES });
 }
 
 /// The locks to grid lines go with the lines.

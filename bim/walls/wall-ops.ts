@@ -103,7 +103,13 @@ export function changeWalls(guids: readonly string[], changes: WallChanges): Ope
           return [];
         }
       });
-    change(w, walls, guids, work, remakes(changes));
+    // walls of another thickness meet elsewhere
+    const all = changes.typeKey === undefined ? [] : readWalls(w);
+    const joined = () => {
+      const changed = work();
+      return [...new Set([...changed, ...rejoinCorners(w, all, changed)])];
+    };
+    change(w, all.length ? all : walls, guids, all.length ? joined : work, remakes(changes));
     if (pinned && left === walls.length) throw pinned;
     pinnedLeftOut.n = left;
     return { id: walls[0]?.id ?? null, ids: walls.map(({ id }) => id) };

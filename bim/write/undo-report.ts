@@ -25,6 +25,7 @@ export function mountUndoHook({ changes, undoOne, win }: UndoHookOptions): UndoH
   const rep = makeUndoReporter({
     depth,
     label,
+    document: changes,
     async undoOne() {
       asked = true;
       try {

@@ -37,6 +37,8 @@ export const MESSAGES: Readonly<Record<string, Text>> = {
   'vadizavir.m.probe.missing': 'No probe reaches net {net}.',
 
   'vadizavir.m.length.open': 'Group {name}: net {net} is not routed.',
+  'vadizavir.m.length.ref': 'Group {name}: there is no net {net} that the others could follow.',
+  'vadizavir.m.length.limit': 'Group {name}: the limit “{key}” is no number, so nothing was held against it.',
   'vadizavir.m.length.match': 'Group {name}: net {net} is off by {found} mm; {req} mm are allowed.',
   'vadizavir.m.length.match-delay': 'Group {name}: net {net} is off by {found} ps; {req} ps are allowed.',
   'vadizavir.m.length.pair': 'Group {name}: the pair {net} differs by {found} mm; {req} mm are allowed.',
@@ -58,6 +60,7 @@ export const MESSAGES: Readonly<Record<string, Text>> = {
   'vadizavir.m.gds.a_record_is_cut_off': 'The stream ends within a record.',
   'vadizavir.m.gds.paths_are_not_read': { one: 'One path was left out.', other: '{n} paths were left out.' },
 
+  'vadizavir.m.enclosure.read': 'The enclosure’s “{key}” can’t be read, so it was not checked.',
   'vadizavir.m.enclosure.board': 'The board does not fit between the walls.',
   'vadizavir.m.enclosure.lid': '{ref} is {found} mm from the lid, less than {req} mm.',
   'vadizavir.m.enclosure.floor': '{ref} is {found} mm from the floor, less than {req} mm.',

@@ -39,7 +39,19 @@ export function dateOf(start: string, day: number, holidays: readonly string[] =
   const date = new Date(`${start}T00:00:00Z`);
   if (!Number.isFinite(date.getTime()) || !(Math.abs(day) < 1e6)) return null;
   const text = () => date.toISOString().slice(0, 10);
-  const works = () => date.getUTCDay() % 6 !== 0 && !holidays.includes(text());
-  for (let left = day; !works() || left > 0; date.setUTCDate(date.getUTCDate() + 1)) if (works()) left--;
+  const free = new Set(holidays);
+  const works = () => date.getUTCDay() % 6 !== 0 && !free.has(text());
+  let left = day;
+  // without holidays, five working days are a week
+  if (!free.size && left > 5) {
+    date.setUTCDate(date.getUTCDate() + Math.floor(left / 5) * 7);
+    left %= 5;
+  }
+  for (; !works() || left > 0; date.setUTCDate(date.getUTCDate() + 1)) if (works()) left--;
   return text();
 }
+
+export const isRecord = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && value !== null && !Array.isArray(value);
+
+/// A record with nothing but numbers.
+export const isNumbers = (value: unknown): value is Record<string, number> => isRecord(value) && Object.values(value).every(Number.isFinite);

@@ -1,6 +1,6 @@
 /// The critical path method: the earliest and latest days of each task by its links, and what it can slip.
 
-import { problem, type Link, type LinkType, type Problem, type Task } from './common';
+import { isNumbers, problem, type Link, type LinkType, type Problem, type Task } from './common';
 
 export interface Timing {
   ES: number;
@@ -51,11 +51,13 @@ export function normalise(tasks: unknown): { network: Network | null; problems: 
     else {
       byId.set(task.id, task as Task);
       if (!isDays(task.dur) || task.dur < 0) report('duration', `"${task.id}" needs a duration in whole working days.`, task.id);
+      if (task.res !== undefined && !isNumbers(task.res)) report('resources', `"${task.id}" needs a number for each of its resources.`, task.id);
+      if (task.cost !== undefined && !Number.isFinite(task.cost)) report('cost', `The cost of "${task.id}" is no number.`, task.id);
     }
   });
   const links = new Map<string, Required<Link>[]>();
   for (const [id, { deps }] of byId) {
-    const list = (Array.isArray(deps) ? deps : []).map((dep) => ({ type: 'FS' as const, lag: 0, ...(typeof dep === 'string' ? { id: dep } : dep) }));
+    const list = (Array.isArray(deps) ? deps : []).map((dep) => ({ type: 'FS' as const, lag: 0, ...(typeof dep === 'string' ? { id: dep } : (dep ?? { id: '' })) }));
     links.set(id, list);
     for (const link of list) {
       if (!byId.has(link.id)) report('predecessor', `"${id}" waits for "${link.id}", which there is not.`, id);

@@ -36,9 +36,15 @@ test.each<[string, unknown, string]>([
   ['a circle', [{ id: 'a', dur: 1, deps: ['b'] }, { id: 'b', dur: 1, deps: ['a'] }], 'cycle'],
   ['half a day', [{ id: 'a', dur: 0.5 }], 'duration'],
   ['a missing predecessor', [{ id: 'a', dur: 1, deps: ['x'] }], 'predecessor'],
+  ['no predecessor at all', [{ id: 'a', dur: 1, deps: [null] }], 'predecessor'],
+  ['resources that are none', [{ id: 'a', dur: 1, res: null }], 'resources'],
 ])('%s is refused with its reason', (_, tasks, code) => {
   expect(cpm(tasks as Task[])).toMatchObject({ ok: false, problems: [{ code, severity: 'error' }] });
   expect(crash(tasks as Task[], 1).ok).toBe(false);
+});
+
+test.each([{ status: { day: 3 } }, { status: { day: 3, progress: { a: null } } }, { rates: null }, { limits: 5 }, { simulate: null }])('%j is told, not thrown', (typed) => {
+  expect(schedule({ tasks: [{ id: 'a', dur: 1 }], ...typed } as never)).toMatchObject({ ok: false, problems: [{ code: Object.keys(typed)[0] }] });
 });
 
 test('tasks in a circle are never put in order', () => {

@@ -68,10 +68,17 @@ export function openDialog(options: DialogOptions): Dialog {
       resolve(answer);
     });
   });
+  // the second click of a double click, whose first one opened this
+  const twin = latest?.element.open && latest.title === options.title && latest.element.className === element.className && performance.now() - latest.at < TWICE;
+  if (twin) return { element, content, close, closed: Promise.resolve(null) };
+  latest = { title: options.title, element, at: performance.now() };
   document.body.append(element);
   show(element);
   return { element, content, close, closed };
 }
+
+const TWICE = 800; // ms
+let latest: { title: string; element: HTMLDialogElement; at: number } | null = null;
 
 /// The frame of a dialog that stays in the page when it is closed. `show` opens it.
 export function frame(title: string, look: (string | undefined)[], ...parts: Child[]): HTMLDialogElement {

@@ -27,6 +27,7 @@ export interface BrowseOptions {
   types?: FileKind[];
   several?: boolean;
   name?: string; // suggested, when saving
+  beside?: string; // path of the file whose folder is shown first
 }
 
 const [home, desk, documents, downloads, store, drive] = iconNames('home', 'device-desktop', 'file-text', 'download', 'archive', 'server');
@@ -413,8 +414,8 @@ export async function browseFiles(desktop: OrvaneDesktop, options: BrowseOptions
   // ---- start
 
   const documentFolder = places.find((each) => each.kind === 'documents')?.path;
-  const candidates = [recentFolders()[0], documentFolder, homeFolder].filter((to) => to !== undefined);
-  for (const to of candidates) {
+  const candidates = [options.beside && parentOf(options.beside), recentFolders()[0], documentFolder, homeFolder].filter((to) => !!to);
+  for (const to of candidates as string[]) {
     await visit(to);
     if (listed) break;
     history.length = 0;

@@ -217,44 +217,44 @@ export class Host {
 
   // ---- files going out
 
-  /// Whether somebody else has written a file since it was last read or written here. One that is gone, or that
-  /// nothing is known of, counts as unchanged.
-  async changedSince({ path, handle, stamp }: HostFile): Promise<boolean> {
-    if (!stamp) return false;
-    const now = path ? await this.desktop?.stamp?.(path).catch(() => null) : await handle?.getFile().then(stampOf, () => null);
-    return !!now && now !== stamp;
+  /// The stamp of a file that somebody else has written since it had the known one; empty when nobody has. A file
+  /// that is gone, or that nothing is known of, counts as unchanged.
+  async newerStamp({ path, handle, stamp }: HostFile, known = stamp): Promise<string> {
+    if (!known) return '';
+    const now = path ? await this.desktop?.stamp?.(path).catch(() => null) : handle && (await handleStamp(handle));
+    return now && now !== known ? now : '';
   }
 
   /// Saves a document back to where it came from, or where the person says. What somebody else has written there
-  /// meanwhile is replaced only with `replace`.
+  /// since the file had the known stamp stays, unless that is empty.
   async saveInner(
     target: HostFile | null | undefined,
     data: FileData,
     name?: string,
     types?: FileTypeLike[],
     type?: string,
-    replace = false,
+    known = target?.stamp,
   ): Promise<SaveResult> {
     const fileName = name || target?.name || 'Untitled';
     const taken = await this.control?.files?.takeSave(data, fileName);
     if (taken) return taken;
     let result: SaveResult | null = null;
     if (target?.path && this.desktop?.writeFile) {
-      result = await this.writePath(target.path, data, true, (!replace && target.stamp) || undefined);
+      result = await this.writePath(target.path, data, true, known || undefined);
     } else if (target?.handle && 'createWritable' in target.handle && this.browserFS) {
-      if (!replace && (await this.changedSince(target))) return { ok: false, changed: true };
+      if (await this.newerStamp(target, known)) return { ok: false, changed: true };
       result = await this.writeToHandle(target.handle, data, type);
     }
     if (result?.changed) return result;
     // who doesn't let the page write to the file may still choose another
-    if (!result || result.cancelled) result = await this.saveAs(data, fileName, types, type, true);
+    if (!result || result.cancelled) result = await this.saveAs(data, fileName, types, type, true, target);
     if (result.ok) this.noteFile(sizeOf(data), result.name ?? fileName);
     return result;
   }
 
-  /// Asks where to save. With `quiet` the caller notes the saved file itself.
-  async saveAs(data: FileData, name: string, types?: FileTypeLike[], type?: string, quiet = false): Promise<SaveResult> {
-    const result = await this.saveCopy(data, name, types, type, true);
+  /// Asks where to save, at first in the folder of a file. With `quiet` the caller notes the saved file itself.
+  async saveAs(data: FileData, name: string, types?: FileTypeLike[], type?: string, quiet = false, beside?: HostFile | null): Promise<SaveResult> {
+    const result = await this.saveCopy(data, name, types, type, true, beside);
     if (result.ok && !quiet) this.noteFile(sizeOf(data), result.name ?? name);
     return result;
   }
@@ -270,15 +270,16 @@ export class Host {
     types: FileTypeLike[] | undefined,
     type: string | undefined,
     remember: boolean,
+    beside?: HostFile | null,
   ): Promise<SaveResult> {
     const kinds = normTypes(types?.length ? types : typeOfName(name));
     if (this.desktop?.saveFileDialog && this.desktop.writeFile) {
-      const path = await this.desktop.saveFileDialog({ types: kinds, name });
+      const path = await this.desktop.saveFileDialog({ types: kinds, name, beside: beside?.path ?? undefined });
       return path ? this.writePath(path, data, remember) : { ok: false, cancelled: true };
     }
     if (this.browserFS) {
       try {
-        const handle = await this.win!.showSaveFilePicker!({ types: pickerTypes(kinds), suggestedName: name });
+        const handle = await this.win!.showSaveFilePicker!({ types: pickerTypes(kinds), suggestedName: name, ...(beside?.handle && { startIn: beside.handle }) });
         return await this.writeToHandle(handle, data, type, remember);
       } catch (error) {
         if (nameOf(error) === 'AbortError') return { ok: false, cancelled: true };
@@ -306,7 +307,7 @@ export class Host {
   private async writeToHandle(handle: FileSystemFileHandle, data: FileData, type?: string, remember = true): Promise<SaveResult> {
     const { ok, ...failure } = await this.writeHandle(handle, data, type);
     if (!ok) return { ok, ...failure };
-    const stamp = await handle.getFile().then(stampOf, () => '');
+    const stamp = await handleStamp(handle);
     const target = hostFile({ name: handle.name, handle, writable: true, stamp });
     if (remember) await this.recent.add(target, 'save');
     return { ok, how: 'written', target, name: handle.name, path: null };
@@ -333,9 +334,9 @@ export class Host {
     }
   }
 
-  /// Gives the person a copy. Fails when it could not be written; gives false when they declined, so that
-  /// nobody reports a copy that isn't there.
-  async download(data: FileData, name: string, type?: string): Promise<boolean> {
+  /// Gives the person a copy, and the name that it has. Fails when it could not be written; gives false when they
+  /// declined, so that nobody reports a copy that isn't there.
+  async download(data: FileData, name: string, type?: string): Promise<string | false> {
     const { files } = this.control ?? {};
     const result = files?.saving
       ? await files.takeSave(data, name)
@@ -343,11 +344,12 @@ export class Host {
         ? await this.saveAsInner(data, name, type)
         : null;
     if (result?.error) throw result.error;
-    if (result) return result.ok;
-    return !files?.saving && this.sendDownload(data, name, type);
+    if (result) return result.ok && (result.name ?? name);
+    return !files?.saving && this.sendDownload(data, name, type) && name;
   }
 
-  private sendDownload(data: FileData, name: string, type?: string): boolean {
+  /// The browser's own download, which needs no host and asks nothing.
+  sendDownload(data: FileData, name: string, type?: string): boolean {
     const { doc, win } = this;
     if (!doc || !win?.URL?.createObjectURL) return false;
     const address = win.URL.createObjectURL(toBlob(data, type));
@@ -418,6 +420,14 @@ async function handleOf(item: DataTransferItem): Promise<FileSystemHandle | null
     return (await item.getAsFileSystemHandle?.()) ?? null;
   } catch {
     return null;
+  }
+}
+
+async function handleStamp(handle: FileSystemFileHandle): Promise<string> {
+  try {
+    return stampOf(await handle.getFile());
+  } catch {
+    return ''; // gone, or closed to the page
   }
 }
 

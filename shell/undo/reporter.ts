@@ -11,6 +11,7 @@ export interface UndoSource {
   post(type: 'edit.done', data: UndoReport): void;
   undoOne(): unknown;
   label(): string; // of the newest step
+  document?(): object; // whose steps these are, where several documents are open
 }
 
 export interface UndoReporter {
@@ -23,17 +24,25 @@ export interface UndoReporter {
 
 export function makeUndoReporter(source: UndoSource): UndoReporter {
   // The labels by depth: that of an undone step has left the list of changes when it is reported.
-  const labels: string[] = [];
+  const all = new WeakMap<object, string[]>();
+  const only = {};
+  const labelsNow = () => {
+    const of = source.document?.() ?? only;
+    let labels = all.get(of);
+    if (!labels) all.set(of, (labels = []));
+    return labels;
+  };
   const report = (kind: UndoReport['kind'], step = '') => source.post('edit.done', { kind, step });
 
   return {
     stepDone(label = source.label()) {
+      const labels = labelsNow();
       labels.length = Math.max(0, source.depth() - 1);
       labels.push(label);
       report('do', label);
     },
-    undone: () => report('undo', labels[source.depth()]),
-    redone: () => report('redo', source.label() || labels[source.depth() - 1]),
+    undone: () => report('undo', labelsNow()[source.depth()]),
+    redone: () => report('redo', source.label() || labelsNow()[source.depth() - 1]),
     async undo() {
       if (source.depth() === 0) return false;
       await source.undoOne();

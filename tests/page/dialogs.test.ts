@@ -30,6 +30,20 @@ test('a dialog keeps the focus, closes on Escape and gives the focus back', asyn
   expect([await focused(), await page.evaluate(() => shell.dialogIsOpen())]).toEqual(['More', false]);
 });
 
+test('a double click opens a dialog once', async () => {
+  const { page } = await openToy();
+  const answers = await page.evaluate(async () => {
+    const open = () => shell.ask('Colours', 'Which?', [{ id: 'red', label: 'Red' }]);
+    const [first, second] = [open(), open()];
+    const counted = document.querySelectorAll('dialog[open]').length;
+    document.querySelector<HTMLElement>('dialog[open] .primary')!.click();
+    return [counted, await first, await second];
+  });
+  expect(answers).toEqual([1, 'red', null]);
+  // one after the other are two questions
+  expect(await page.evaluate(() => (void shell.ask('Colours', 'Which?', []), document.querySelectorAll('dialog[open]').length))).toBe(1);
+});
+
 test('Enter in a field presses the main button, which can keep the dialog open', async () => {
   const { page } = await openToy();
   await page.evaluate(() => {

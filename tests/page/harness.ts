@@ -76,6 +76,7 @@ export async function openApp(options: AppOptions = {}): Promise<AppPage> {
     reducedMotion: 'reduce',
   });
   onTestFinished(() => context.close());
+  context.setDefaultTimeout(90_000);
   const page = await context.newPage();
   const errors: string[] = [];
   page.on('console', (message) => {

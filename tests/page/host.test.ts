@@ -103,7 +103,7 @@ test('the host killed in the middle of a 200 MB write leaves the old file whole'
     const name = (await readdir(folder)).find((other) => other.startsWith('.house.ifc.'));
     return name ? (await stat(join(folder, name))).size : 0;
   };
-  await expect.poll(unfinished, { timeout: 20_000 }).toBeGreaterThan(size / 4);
+  await expect.poll(unfinished).toBeGreaterThan(size / 4);
   child.kill('SIGKILL');
   await new Promise((done) => child.once('exit', done));
   expect(await readFile(file, 'utf8')).toBe('the old model');

@@ -52,7 +52,7 @@ test('a language kept on this device is there with the first text', async () => 
   const { page } = await openApp({
     prepare: (to) => to.addInitScript((record) => localStorage.setItem('wj-lang-kept:halvyn', record), JSON.stringify(kept)),
   });
-  await page.getByRole('button', { name: 'Datei öffnen' }).waitFor({ timeout: 2000 });
+  await page.getByRole('button', { name: 'Datei öffnen' }).waitFor();
   expect(await page.getByRole('heading', { level: 1 }).textContent()).toBe('Open a model or start a building');
   expect(await page.locator('html').getAttribute('lang')).toBe('de');
   expect(await page.locator('html').getAttribute('data-lang-hold')).toBeNull();

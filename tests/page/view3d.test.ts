@@ -1,15 +1,12 @@
 /// The 3D view in the application, on real files. The folder that PAGES names is tested instead of the last build.
 
 import { join } from 'node:path';
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { dataFolder, hasData } from '../corpus/data';
 import { openApp, type AppPage } from './harness';
 
 const pages = process.env.PAGES ? { pages: process.env.PAGES } : {};
 const duplex = join(dataFolder, 'models/ifc2x3/Ifc2x3_Duplex_Architecture.ifc');
-
-// drawing without a graphics card takes its time
-vi.setConfig({ testTimeout: 180_000 });
 
 /// The page with the file open, all edge lines drawn and the 3D view alone on the stage.
 async function openModel(): Promise<AppPage> {
@@ -27,7 +24,7 @@ async function openModel(): Promise<AppPage> {
         watch();
       }),
   });
-  await app.page.waitForFunction(() => !globalThis.halvynApp?.ST.busy && [...(globalThis.halvynApp?.ST.viewer.layers.values() ?? [])].some((layer) => layer.edgesReady), null, { timeout: 60_000 });
+  await app.page.waitForFunction(() => !globalThis.halvynApp?.ST.busy && [...(globalThis.halvynApp?.ST.viewer.layers.values() ?? [])].some((layer) => layer.edgesReady));
   await app.page.evaluate(() => halvynApp.stage.show('3d'));
   // what the file holds is told over the view
   const told = app.page.locator('.receipt button').first();
@@ -192,7 +189,7 @@ test('saved views play as a tour; a walk is recorded, narrated, and played again
         Object.assign(globalThis, { said });
       }),
   });
-  await page.waitForFunction(() => !globalThis.halvynApp?.ST.busy && [...(globalThis.halvynApp?.ST.viewer.layers.values() ?? [])].some((layer) => layer.edgesReady), null, { timeout: 60_000 });
+  await page.waitForFunction(() => !globalThis.halvynApp?.ST.busy && [...(globalThis.halvynApp?.ST.viewer.layers.values() ?? [])].some((layer) => layer.edgesReady));
   await page.evaluate(() => halvynApp.stage.show('3d'));
   const panel = page.locator('.saved-views');
   const button = (name: string) => page.locator('.saved-actions').getByRole('button', { name, exact: true });
@@ -292,17 +289,17 @@ test.runIf(hasData)('a door opens for whoever walks at it and lets them through;
   await button('Record a walk').click();
   await page.keyboard.down('w');
   const middle = (min[across] + max[across]) / 2;
-  await expect.poll(() => page.evaluate((id) => Math.max(...halvynApp.ST.viewer.walkDoors!.proxies.map(({ open }, i) => (halvynApp.ST.viewer.walkDoors!.doors[i].key === id ? open : 0))), key), { timeout: 20_000 }).toBeGreaterThan(0.3);
+  await expect.poll(() => page.evaluate((id) => Math.max(...halvynApp.ST.viewer.walkDoors!.proxies.map(({ open }, i) => (halvynApp.ST.viewer.walkDoors!.doors[i].key === id ? open : 0))), key)).toBeGreaterThan(0.3);
   await look('view3d-door');
   const beyond = () => page.evaluate(([axis, at, way]) => (halvynApp.ST.viewer.camera.position.getComponent(axis) - at) * way, [across, middle, side]);
-  await expect.poll(beyond, { timeout: 20_000 }).toBeLessThan(-0.5);
+  await expect.poll(beyond).toBeLessThan(-0.5);
   await page.keyboard.up('w');
   await button('Stop recording').click();
   await page.locator('.saved-views').getByRole('button', { name: 'Play Walk 1' }).waitFor();
   await page.keyboard.press('Escape');
   await page.locator('.saved-views').getByRole('button', { name: 'Play Walk 1' }).click();
-  await expect.poll(beyond, { timeout: 20_000 }).toBeGreaterThan(0.5);
-  await page.getByText('The walk is over.', { exact: true }).first().waitFor({ timeout: 60_000 });
+  await expect.poll(beyond).toBeGreaterThan(0.5);
+  await page.getByText('The walk is over.', { exact: true }).first().waitFor();
   expect(await beyond()).toBeLessThan(0);
   expect(before.y).toBeCloseTo(min[1] + 1.6, 0);
 
@@ -333,7 +330,7 @@ test.runIf(hasData)('a door opens for whoever walks at it and lets them through;
 
 test('a deleted wall leaves the 3D view and its storey, and undo brings it back to both', async () => {
   const { page } = await openApp({ ...pages, path: '?sample=house', desktop: false });
-  await page.waitForFunction(() => !globalThis.halvynApp?.ST.busy && [...(globalThis.halvynApp?.ST.viewer.layers.values() ?? [])].some((layer) => layer.edgesReady), null, { timeout: 60_000 });
+  await page.waitForFunction(() => !globalThis.halvynApp?.ST.busy && [...(globalThis.halvynApp?.ST.viewer.layers.values() ?? [])].some((layer) => layer.edgesReady));
   await page.evaluate(() => halvynApp.stage.show('3d'));
   const wall = await page.evaluate(() => {
     const { classOf, keyBase } = halvynApp.cur()!.model;
@@ -353,12 +350,12 @@ test('a deleted wall leaves the 3D view and its storey, and undo brings it back 
   await page.keyboard.press('Delete');
   await expect.poll(now).toEqual({ drawn: false, lines: false, storey: false, same: true });
   await page.keyboard.press('Control+z');
-  await expect.poll(now, { timeout: 10_000 }).toEqual(there);
+  await expect.poll(now).toEqual(there);
 });
 
 test('however the camera is turned, slid and zoomed, a part of the model stays in sight', async () => {
   const { page } = await openApp({ ...pages, path: '?sample=house', desktop: false });
-  await page.waitForFunction(() => !globalThis.halvynApp?.ST.busy && globalThis.halvynApp?.ST.viewer.batches.length, null, { timeout: 60_000 });
+  await page.waitForFunction(() => !globalThis.halvynApp?.ST.busy && globalThis.halvynApp?.ST.viewer.batches.length);
   const lost = await page.evaluate(() => {
     const { viewer } = halvynApp.ST;
     const { controls, canvas, box, camera } = viewer;

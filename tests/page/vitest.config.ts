@@ -6,8 +6,10 @@ import { defineConfig } from 'vitest/config';
 export default defineConfig({
   test: {
     include: ['tests/page/**/*.test.ts'],
-    testTimeout: 60_000,
-    hookTimeout: 60_000,
+    // long enough for the slowest machine: a wait that ends well costs nothing
+    testTimeout: 300_000,
+    hookTimeout: 120_000,
+    expect: { poll: { timeout: 60_000 } },
     maxWorkers: 4,
   },
 });

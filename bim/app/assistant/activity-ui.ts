@@ -20,6 +20,7 @@ export function mountActivity(desktop: DesktopControl, titleOf: (tool: string) =
     say(t('assistant.connect.copied'), 'done');
   };
   const list = h('div', { class: 'assistant-did' });
+  let drawn = '';
   const label = t('assistant.connect.copy');
   places.connect.append(
     settingsSection(
@@ -30,14 +31,27 @@ export function mountActivity(desktop: DesktopControl, titleOf: (tool: string) =
   );
   places.did.append(settingsSection(t('assistant.did'), list));
 
-  const row = ({ tool, client, at, outcome, message, undo }: Activity) => {
+  const row = ({ tool, client, at, outcome, message, undo, args }: Activity) => {
     const failed = outcome !== 'ok' && t(`assistant.did.${outcome}`);
     const what = [client || t('assistant.unnamed'), undo || titleOf(tool), failed].filter(Boolean).join(' · ');
-    return h('li', { class: 'item', title: message ?? null }, h('span', null, what), h('em', null, whenText(at, Date.now(), formatLocale())));
+    const asked = message || askedFor(args);
+    return h('li', { class: 'item' }, h('span', null, what, asked && h('small', { title: asked }, asked)), h('em', null, whenText(at, Date.now(), formatLocale())));
   };
   return async () => {
     command.textContent = await desktop.command().catch(() => '');
     const entries = await desktop.activity().catch(() => []);
+    const state = JSON.stringify(entries.slice(0, SHOWN));
+    if (state === drawn) return;
+    drawn = state;
     list.replaceChildren(entries.length ? h('ul', null, entries.slice(0, SHOWN).map(row)) : h('p', { class: 'muted' }, t('assistant.did.none')));
   };
+}
+
+/// What a call was about: a query, a file, the values to set, how many elements.
+function askedFor(args: unknown): string {
+  if (typeof args !== 'object' || args === null) return '';
+  const { query, path, model, values, guids } = args as Record<string, unknown>;
+  const set = typeof values === 'object' && values !== null ? Object.entries(values).map(([name, value]) => `${name}: ${String(value)}`) : [];
+  const elements = Array.isArray(guids) ? guids.length : Number(/^\[(\d+) items\]$/.exec(String(guids))?.[1] ?? 0);
+  return [query, path, model, ...set, elements > 0 && t('assistant.did.elements', { n: elements })].filter(Boolean).map(String).join(' · ');
 }

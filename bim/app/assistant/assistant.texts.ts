@@ -2,7 +2,7 @@ import { texts } from '../../../base/texts';
 
 export default texts({
   'assistant.folders': 'Folders',
-  'assistant.folders.about': 'Assistants open and write files only in these folders and what is inside them.',
+  'assistant.folders.about': 'Assistants open and write files only in these folders and what is inside them. Where they may save, they also save the open model to its own file.',
   'assistant.folders.none': 'No folder yet, so assistants can’t name a file.',
   'assistant.folders.add': 'Add folder…',
   'assistant.folders.pick': 'A folder for assistants',
@@ -30,12 +30,15 @@ export default texts({
   'assistant.did.error': 'did not work',
   'assistant.did.refused': 'was refused',
   'assistant.did.suggested': 'was suggested',
+  'assistant.did.elements': { one: '{n} element', other: '{n} elements' },
   'assistant.unnamed': 'An assistant',
+  'assistant.here': 'Connected: {names}. Shows what they may do and did.',
 
   'assistant.connected': '{name} is connected.',
 
   'assistant.suggest': 'Suggestions',
   'assistant.suggest.from': '{name} suggests: {what}',
+  'assistant.suggest.more': { one: 'and {n} more', other: 'and {n} more' },
   'assistant.suggest.show': 'Show what it is about',
   'assistant.suggest.accept': 'Accept',
   'assistant.suggest.refuse': 'Refuse',
@@ -43,6 +46,7 @@ export default texts({
   'assistant.suggest.failed': 'The suggestion could not be carried out: {why}',
 
   'assistant.step.open': 'Open {file}',
+  'assistant.step.close': 'Close {file}',
   'assistant.step.undo': 'Undo “{what}”',
   'assistant.step.redo': 'Redo “{what}”',
   'assistant.step.nothing': 'Everything says so already',

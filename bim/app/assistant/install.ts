@@ -14,6 +14,7 @@ import type { ModelEntry } from '../../core/state';
 import { mountActivity } from './activity-ui';
 import { type AssistantControl, makeControl } from '../../core/assistant/control';
 import { mountFileRules } from './file-rules-ui';
+import { mountPresence } from './presence-ui';
 import { mountAssistantFolders } from './folders-ui';
 import type { Person } from '../../core/assistant/personal';
 import { assistantPrefs, type FileRule, prefsKey, saveAssistantPrefs } from '../../core/assistant/prefs';
@@ -24,6 +25,9 @@ import './assistant.css';
 let core: Core | null = null;
 let control: AssistantControl | null = null;
 let addTools: (() => Promise<void>) | null = null;
+let sign: HTMLElement | null = null; // that an assistant is connected
+
+const LOOK = 3000; // ms between two looks at what assistants do elsewhere
 
 /// The tools bring much of what works on models, so they come when an assistant or a file does.
 const loadTools = () => import('./model-tools');
@@ -42,7 +46,7 @@ export async function installAssistants(host: Host, settings: SettingsDialog): P
   let added: Promise<void> | null = null;
   const add = (addTools = () =>
     (added ??= loadTools().then(
-      ({ modelTools }) => void own.add(...modelTools({ core: () => core, files: own.files, note: () => rule()?.note ?? '' })),
+      ({ modelTools }) => void own.add(...modelTools({ core: () => core, files: own.files, note: () => rule()?.note ?? '', people: () => (own.personal ? null : peopleIn(core?.app.cur())), suggested: own.suggested })),
       (error: unknown) => {
         added = null; // asked for again the next time
         console.error('The tools for assistants did not load.', error);
@@ -57,6 +61,7 @@ export async function installAssistants(host: Host, settings: SettingsDialog): P
     rules: rule,
     document: () => core?.app.cur()?.name,
     people: () => peopleIn(core?.app.cur()),
+    taken: (path) => !!core?.app.models.some((entry) => entry !== core!.app.cur() && entry.file?.path === path),
     mark: () => (core ? markSteps(core.app) : async () => {}),
     hold: (task) => (core ? core.app.guard(task) : task()),
   });
@@ -119,6 +124,12 @@ export async function installAssistants(host: Host, settings: SettingsDialog): P
     drawRules();
     void drawActivity();
   });
+  // true for as long as it is looked at, also of what assistants do in other windows
+  const redraw = () => void (page.checkVisibility() && drawActivity());
+  own.on('called', () => setTimeout(redraw, 100)); // the host lists it first
+  setInterval(redraw, LOOK);
+  sign = mountPresence(own, () => settings.open('assistants'));
+  followApplication();
   mountSuggestions(own, {
     openRules: () => settings.open('assistants'),
     async show(guids) {
@@ -135,10 +146,15 @@ export function joinAssistants(application: Core): void {
   followApplication();
 }
 
+let following = false;
+
 function followApplication(): void {
   if (!core || !control) return;
   const { app } = core;
   const own = control;
+  if (sign) app.ST.workspace?.context.places.status.after(sign);
+  if (following) return;
+  following = true;
   void addTools?.();
   for (const event of ['active', 'models', 'saved'] as const) app.on(event, () => own.status());
   own.status();

@@ -10,10 +10,16 @@ import { wordsOf } from '../../core/words-of';
 export const PREFIX = 'Assistant: ';
 const BY = { kind: 'assistant', name: 'Assistant' };
 
-export function openEntry(app: HalvynContext | null): { app: HalvynContext; entry: ModelEntry } {
+/// An open model, by its path or its file's name; without one, the active.
+export function openEntry(app: HalvynContext | null, named?: unknown): { app: HalvynContext; entry: ModelEntry } {
   const entry = app?.cur();
-  if (app && entry) return { app, entry };
-  throw new ToolError('not_open', 'No IFC model is open in Halvyn.', { retry: 'after_change', next: ['Open one with model_open, or ask the person to.'] });
+  if (!app || !entry) throw new ToolError('not_open', 'No IFC model is open in Halvyn.', { retry: 'after_change', next: ['Open one with model_open, or ask the person to.'] });
+  if (named === undefined) return { app, entry };
+  const wanted = String(named).toLowerCase();
+  const found = app.models.filter(({ name, file }) => file?.path?.toLowerCase() === wanted || name.toLowerCase() === wanted);
+  if (found.length === 1) return { app, entry: found[0] };
+  const all = (found.length ? found : app.models).map(({ name, file }) => (found.length ? (file?.path ?? name) : name));
+  throw new ToolError('not_found', found.length ? `Several open models are named "${named}".` : `No open model is named "${String(named).slice(0, 100)}".`, { next: [`Use one of these: ${all.join(', ')}.`] });
 }
 
 /// Refuses while the person's own action runs.
@@ -56,6 +62,10 @@ function theirs(how: 'undo' | 'redo', label: string): ToolError {
   const which = how === 'undo' ? 'The last step' : 'The next step to redo';
   return new ToolError('failed', `${which} is the person's ("${label}"): pass any: true to ${how} it.`);
 }
+
+/// Whether the next steps are not all the assistant's.
+export const reachesPerson = (app: HalvynContext | null, how: 'undo' | 'redo', steps: number): boolean =>
+  ((how === 'undo' ? app?.ST.editor?.changes : app?.ST.editor?.undone) ?? []).slice(-steps).some(({ label, kind }) => !(label || kind).startsWith(PREFIX));
 
 /// The steps that `walkSteps` would go, by their names.
 export function stepsAhead({ ST: { editor } }: HalvynContext, how: 'undo' | 'redo', steps: number, any: boolean): string[] {

@@ -57,6 +57,21 @@ describe('recovery copies', () => {
     expect(await after.load(copy)).toMatchObject({ segments: ['door ', 'roof '] });
   });
 
+  it('hold an edit that came while a slow write ran', async () => {
+    const { autosave } = made();
+    const copied: number[] = [];
+    let version = 0;
+    const doc = autosave.doc({ id: 'a', snapshot: () => new Promise((resolve) => setTimeout(resolve, 2500, String(copied.push(version)))) });
+    for (let i = 0; i < 8; i++) {
+      version++;
+      doc.changed();
+      await pass(900);
+    }
+    await pass(10_000);
+    expect(copied.at(-1)).toBe(version);
+    expect(doc.dirty).toBe(false);
+  });
+
   it('begin anew after a write that failed, since what the journal gave is lost', async () => {
     const { autosave, store } = made();
     const { journal, write } = growing();
@@ -111,6 +126,12 @@ it('large lists are stored in parts, and one missing part makes the value gone',
   expect(await getBig(store, 'k')).toEqual(big);
   store.data.delete('k/p2');
   expect(await getBig(store, 'k')).toBeUndefined();
+
+  const file = { kind: 'ifc-whole', bytes: Uint8Array.from({ length: 17_000_001 }, (_, i) => i % 251), name: 'x' };
+  expect(await putBig(store, 'f', file, file.bytes.length)).toBe(3);
+  expect(Math.max(...[...store.data.values()].map((part) => (part instanceof Uint8Array ? part.length : 0)))).toBeLessThan(10_000_000);
+  const back = (await getBig(store, 'f')) as typeof file;
+  expect(back.name === 'x' && Buffer.compare(back.bytes, file.bytes) === 0).toBe(true);
 });
 
 it.each([

@@ -6,6 +6,7 @@ export default texts({
   'copies.unnamed': 'A new model',
   'copies.about': 'Copied {when}, {size}',
   'copies.about.changes': { one: 'Copied {when}, {n} change, {size}', other: 'Copied {when}, {n} changes, {size}' },
+  'copies.overtaken': 'The file itself was saved later, by somebody else.',
   'copies.recover': 'Recover',
   'copies.discard': 'Discard',
   'copies.recover.name': 'Recover {name}',

@@ -56,6 +56,7 @@ const DAY = 86_400_000; // ms
 const BEAT = 10_000; // ms between two heartbeats
 const LOCK = 'wj-autosave:';
 const MOST_SEGMENTS = 200;
+const LONGEST_PAUSE = 10 * 60_000; // ms between two tries to write a copy
 
 export class Autosave {
   readonly app: string;
@@ -205,6 +206,7 @@ export class AutosaveDoc {
   private record: CopyRecord | undefined;
   private epoch: number | undefined;
   private baseBytes = 0;
+  private failures = 0; // writes in a row
   private timer: ReturnType<typeof setTimeout> | undefined;
 
   constructor(
@@ -267,12 +269,13 @@ export class AutosaveDoc {
 
   /// Writes what is not copied yet, now. Only one write runs at a time.
   write(): void {
+    this.cancel(); // what comes during a write is timed anew at its end
     if (!this.dirty || this.closed || this.saving) return;
-    this.cancel();
     const { gen, rev } = this;
     this.saving = this.copy(gen)
       .then(
         () => {
+          this.failures = 0;
           if (gen !== this.gen || rev !== this.rev) return;
           this.dirty = false;
           this.firstDirty = undefined;
@@ -280,6 +283,7 @@ export class AutosaveDoc {
         (error: unknown) => {
           // what the journal gave may not have arrived, so the next copy begins anew
           this.epoch = undefined;
+          this.failures++;
           const name = (error as Error | undefined)?.name ?? '';
           const code = /quota/i.test(`${name} ${String(error)}`) ? 'quota' : /did not allow/.test(String(error)) ? 'unavailable' : 'write';
           this.owner.warn(code, error, this);
@@ -290,7 +294,8 @@ export class AutosaveDoc {
         if (this.dirty && !this.closed) {
           // edits that came meanwhile are waiting since now
           if (rev !== this.rev) this.firstDirty = this.owner.now();
-          this.timer ??= setTimeout(() => this.write(), this.owner.opts.delay);
+          // what can't be written now will hardly be in a few seconds, and putting a large model together takes time
+          this.timer ??= setTimeout(() => this.write(), Math.max(this.owner.opts.delay, Math.min(LONGEST_PAUSE, this.owner.opts.delay * 4 ** (this.failures - 1))));
         }
       });
   }

@@ -1,11 +1,13 @@
 /// Starts autosave for this page and offers back what pages that died have left. It is loaded when the start
 /// screen is up, so that the screen doesn't wait for it.
 
+import type { Host } from '../../../shell/files/host';
 import { say } from '../../../shell/dialogs/message';
 import { t } from '../../../shell/texts/i18n';
 import { Autosave, type Copy } from './autosave';
+import { fileOf } from './copied-file';
 import { offerCopies } from './offer-ui';
-import { databaseStore } from './store';
+import { type CopyRecord, databaseStore } from './store';
 
 export interface Copies {
   autosave: Autosave;
@@ -13,7 +15,7 @@ export interface Copies {
   toCorner(corner: boolean): void;
 }
 
-export async function installAutosave(place: HTMLElement, onRecover: (copy: Copy) => Promise<boolean>): Promise<Copies> {
+export async function installAutosave(host: Host, place: HTMLElement, onRecover: (copy: Copy) => Promise<boolean>): Promise<Copies> {
   const autosave = new Autosave({
     app: 'halvyn',
     store: databaseStore(),
@@ -22,7 +24,11 @@ export async function installAutosave(place: HTMLElement, onRecover: (copy: Copy
     say: (code) => say(t(`shell.autosave.err.${code}`), 'bad'),
   });
   autosave.start();
-  const offer = await offerCopies(autosave, { onRecover, place }).catch((error: unknown) => {
+  const overtaken = async (copy: CopyRecord) => {
+    const file = fileOf(copy, host);
+    return !!file && !!(await host.newerStamp(file));
+  };
+  const offer = await offerCopies(autosave, { onRecover, place, overtaken }).catch((error: unknown) => {
     // a browser without a database keeps no copies, and works all the same
     console.warn('Recovery copies can’t be read.', error);
     return null;

@@ -2,12 +2,12 @@
 /// edits since the last save, or everything, when it was itself brought back from a copy.
 
 import { dispose, type Dispose } from '../../../base/dispose';
-import { pathFile, hostFile, type HostFile } from '../../../shell/files/host-file';
 import { IfcFile } from '../../ifc/model';
 import { type IfcDelta, ifcJournal, type IfcWhole, readIfcCopy } from '../../model/ifc-journal';
 import { unsaved } from '../saving';
 import type { HalvynContext, ModelEntry } from '../../core/state';
 import type { Autosave, AutosaveDoc, Copy } from './autosave';
+import { fileOf } from './copied-file';
 
 declare module '../../core/state' {
   interface ModelEntry {
@@ -53,7 +53,7 @@ function docOf(autosave: Autosave, entry: ModelEntry): AutosaveDoc {
     name: entry.name,
     journal: { epoch: () => journal.epoch(), base: when(() => journal.base()), delta: when(() => journal.delta()) },
     // a browser's file handle can be stored, and a path is a text
-    meta: () => ({ ...meta(), path: entry.file?.path ?? null, handle: entry.file?.handle ?? null }),
+    meta: () => ({ ...meta(), path: entry.file?.path ?? null, handle: entry.file?.handle ?? null, stamp: entry.stamp ?? '' }),
   });
 }
 
@@ -62,7 +62,7 @@ function docOf(autosave: Autosave, entry: ModelEntry): AutosaveDoc {
 export async function recoverModel(app: HalvynContext, autosave: Autosave, copy: Copy, instead?: () => Promise<void>): Promise<ModelEntry | null> {
   const whole = copy.data as IfcWhole;
   const bytes = readIfcCopy(whole.bytes, (copy.segments ?? []) as IfcDelta[], (each) => new IfcFile(each));
-  const entry = await app.openIfc(bytes, { name: copy.name, file: fileOf(copy, app), recovered: true, instead });
+  const entry = await app.openIfc(bytes, { name: copy.name, file: fileOf(copy, app.host), recovered: true, instead });
   if (!entry) return null;
   const doc = (entry.asDoc ??= docOf(autosave, entry));
   const over = () => {
@@ -78,9 +78,4 @@ export async function recoverModel(app: HalvynContext, autosave: Autosave, copy:
   doc.changed();
   doc.write();
   return entry;
-}
-
-function fileOf({ meta, name }: Copy, { host }: HalvynContext): HostFile | null {
-  if (typeof meta.path === 'string' && host.desktop) return pathFile(meta.path, host.desktop);
-  return meta.handle instanceof FileSystemFileHandle ? hostFile({ name, handle: meta.handle, writable: true }) : null;
 }

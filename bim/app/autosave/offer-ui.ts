@@ -16,6 +16,8 @@ export interface OfferOptions {
   /// Opens a copy. Gives whether it is open now; otherwise its row stays.
   onRecover: (copy: Copy) => Promise<boolean>;
   place: HTMLElement;
+  /// Whether the file itself was written after the copy had begun, by somebody else.
+  overtaken?: (copy: CopyRecord) => Promise<boolean>;
 }
 
 export interface OfferResult {
@@ -32,7 +34,7 @@ export interface Offer {
 const [historyIcon, closeIcon] = iconNames('history', 'x');
 const QUIET = 3000; // ms in which a model that was just recovered may settle without ending the offer
 
-export async function offerCopies(autosave: Autosave, { list, onRecover, place }: OfferOptions): Promise<Offer | null> {
+export async function offerCopies(autosave: Autosave, { list, onRecover, place, overtaken }: OfferOptions): Promise<Offer | null> {
   const copies = list ?? (await autosave.orphans());
   if (!copies.length) return null;
   const result: OfferResult = { recovered: 0, discarded: 0, kept: copies.length };
@@ -80,7 +82,9 @@ export async function offerCopies(autosave: Autosave, { list, onRecover, place }
       await autosave.discard(copy.key);
       drop(row, 'discarded');
     }) }, t('copies.discard'));
-    const row: HTMLElement = h('div', { class: 'notice' }, icon(historyIcon), h('div', null, h('b', null, t('copies.name', { name })), h('span', null, about)), recover, discard);
+    const words = h('div', null, h('b', null, t('copies.name', { name })), h('span', null, about));
+    const row: HTMLElement = h('div', { class: 'notice' }, icon(historyIcon), words, recover, discard);
+    void overtaken?.(copy).then((is) => is && words.append(h('span', null, t('copies.overtaken'))), () => {});
     return row;
   };
 

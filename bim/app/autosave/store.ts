@@ -143,9 +143,23 @@ export function splitData(data: unknown, size: number, above = SPLIT_ABOVE, part
   return { marker: { ...rest, __parts: parts.length, __field: field }, parts };
 }
 
+/// The bytes of a record that are too many for one value: a database refuses them, and the page stands still while
+/// they are copied.
+function largeBytes(data: unknown): Uint8Array | null {
+  const bytes = (data as { bytes?: unknown } | null)?.bytes;
+  return bytes instanceof Uint8Array && bytes.length > SPLIT_ABOVE ? bytes : null;
+}
+
 /// Stores a value, in parts when it is large, and gives their number. The marker comes last: where there is
 /// one, all its parts are there.
 export async function putBig(store: CopyStore, key: string, data: unknown, size: number): Promise<number> {
+  const bytes = largeBytes(data);
+  if (bytes) {
+    const count = Math.ceil(bytes.length / PART);
+    for (let at = 0; at < count; at++) await store.putData(`${key}/p${at}`, bytes.slice(at * PART, (at + 1) * PART));
+    await store.putData(key, { ...(data as object), bytes: null, __parts: count, __bytes: bytes.length });
+    return count;
+  }
   const split = splitData(data, size);
   if (!split) {
     await store.putData(key, data);
@@ -159,7 +173,16 @@ export async function putBig(store: CopyStore, key: string, data: unknown, size:
 export async function getBig(store: CopyStore, key: string): Promise<unknown> {
   const value = await store.getData(key);
   if (typeof value !== 'object' || value === null || !('__parts' in value)) return value;
-  const { __parts: count, __field: field, ...rest } = value as Record<string, unknown>;
+  const { __parts: count, __field: field, __bytes: size, ...rest } = value as Record<string, unknown>;
+  if (typeof size === 'number') {
+    const bytes = new Uint8Array(size);
+    for (let at = 0; at < Number(count); at++) {
+      const part = await store.getData(`${key}/p${at}`);
+      if (!(part instanceof Uint8Array)) return undefined;
+      bytes.set(part, at * PART);
+    }
+    return { ...rest, bytes };
+  }
   const all: unknown[] = [];
   for (let at = 0; at < Number(count); at++) {
     const part = await store.getData(`${key}/p${at}`);

@@ -10,7 +10,8 @@ import { t } from '../../../shell/texts/i18n';
 import { type DisplayUnit, isMetric, lenMark } from '../../../shell/units/display';
 import { addons, type BuildingMethod } from '../../addons/addons';
 import { WALL_TYPES } from '../../walls/starter-types';
-import { displayUnit, parseLength, setDisplayUnit } from '../../core/lengths';
+import { displayUnit, setDisplayUnit } from '../../core/lengths';
+import { parseLen } from '../../core/units';
 import { startField } from '../templates/template-field-ui';
 import type { BuildingSite } from './beside';
 import { startFor, startForUnits } from './defaults';
@@ -49,8 +50,8 @@ export async function askNewBuilding(host: Host, site: BuildingSite | null = nul
   const stack = h('ol', { class: 'new-levels', 'aria-label': t('new.levels') });
   const problem = h('p', { class: 'bad', role: 'alert', hidden: true });
   const from = startField(host, () => draw());
-  const levels = () => stackLevels(Math.min(201, Math.max(0, Math.round(count.valueAsNumber) || 0)), parseLength(height.value, unit), nameOf);
-  const place = (): Point => [parseLength(x.value, unit), parseLength(y.value, unit)];
+  const levels = () => stackLevels(Math.min(201, Math.max(0, Math.round(count.valueAsNumber) || 0)), parseLen(height.value, unit), nameOf);
+  const place = (): Point => [parseLen(x.value, unit), parseLen(y.value, unit)];
   const wrong = () => {
     if (!name.value.trim()) return t('new.err.name');
     if (kind === 'template') return from.problem();
@@ -106,7 +107,7 @@ export async function askNewBuilding(host: Host, site: BuildingSite | null = nul
   };
   count.oninput = height.oninput = x.oninput = y.oninput = draw;
   units.onchange = () => {
-    const mm = parseLength(height.value, unit);
+    const mm = parseLen(height.value, unit);
     const usual = start.height;
     const wallBefore = start.wallType;
     const [chosenWall, chosenSheet] = [wall.value, sheet.value];

@@ -370,7 +370,8 @@ function createWindow({ root, status, openRegistered, host }: RegisterOptions): 
   };
   const saveProject = async () => {
     const name = `${title(session.scans[0])}.wjscans.json`;
-    if (await host.download(JSON.stringify(session.toProject(), null, 1), name, 'application/json')) status(t('reg.project.saved', { file: name }), false, true);
+    const saved = await host.download(JSON.stringify(session.toProject(), null, 1), name, 'application/json');
+    if (saved) status(t('reg.project.saved', { file: saved }), false, true);
   };
   const openProject = async (file: File) => {
     if (running) return status(t('reg.why.busy'), true);
@@ -441,7 +442,8 @@ function createWindow({ root, status, openRegistered, host }: RegisterOptions): 
     const written = await write(kind);
     if (!written) return;
     const file = `registered.${kind}`;
-    if (await host.download(written.blob, file, 'application/octet-stream')) said('reg.export.done', { file, n: amount(written.count) });
+    const saved = await host.download(written.blob, file, 'application/octet-stream');
+    if (saved) said('reg.export.done', { file: saved, n: amount(written.count) });
   };
 
   const showRegistered = async () => {

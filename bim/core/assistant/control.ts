@@ -26,6 +26,8 @@ export interface ControlState extends RuleSource {
   personal: boolean; // the person lets personal data out
   /// Notes where the document's steps stand, for previews that are taken back.
   mark?: () => () => Promise<void>;
+  /// Whether another open model than the active one has a file.
+  taken?: (path: string) => boolean;
   /// Runs a task while the application counts as busy, or not at all.
   hold?: (task: () => Promise<void>) => Promise<void>;
 }
@@ -36,6 +38,24 @@ export interface Suggestion {
   about: string; // what would change, in words
   client: string;
   elements: readonly string[]; // GlobalIds of what it is about
+  changes: readonly SuggestedChange[];
+}
+
+/// What an element says now, and what it would say.
+export interface SuggestedChange {
+  name: string; // of the element
+  column: string;
+  old: unknown;
+  value: unknown;
+}
+
+/// What became of a suggestion.
+export interface SuggestionEnd {
+  id: number;
+  title: string;
+  about: string;
+  state: 'waiting' | 'accepted' | 'refused' | 'failed';
+  why?: string; // it failed
 }
 
 export interface ControlEvents {
@@ -43,6 +63,7 @@ export interface ControlEvents {
   disconnect: string; // session id
   suggest: readonly Suggestion[];
   connect: string; // name of the assistant
+  called: string; // name of the tool
 }
 
 export interface AssistantControl {
@@ -67,6 +88,8 @@ export interface AssistantControl {
   status(to?: string): void;
   /// Ends one session or all, and gives their ids.
   disconnect(session?: string): string[];
+  /// What became of the last suggestions, newest first.
+  suggested(): SuggestionEnd[];
   accept(suggestion: number): Promise<ToolAnswer | null>;
   refuse(suggestion: number): void;
 }
@@ -79,6 +102,7 @@ export interface ChangeInfo {
 
 const SESSION = 'desktop:'; // before the host's own id of a session
 const MOST_SUGGESTIONS = 20;
+const MOST_ENDS = 50;
 const CLIENT_INFO = 'io.modelcontextprotocol/clientInfo';
 
 export function makeControl(host: Host, title: string, chosen: Pick<ControlState, 'enabled' | 'groups' | 'folders'> & Partial<ControlState>): AssistantControl {
@@ -88,6 +112,7 @@ export function makeControl(host: Host, title: string, chosen: Pick<ControlState
   const handlers = new Map<keyof ControlEvents, Set<(value: never) => void>>();
   const waiting: (Suggestion & { tool: Tool; args: Fields })[] = [];
   const accepted = new WeakSet<Fields>(); // arguments of calls that the person has accepted
+  const ends: SuggestionEnd[] = []; // newest first
   let suggested = 0;
   let focusedAt = host.doc?.hasFocus?.() ? Date.now() : 0;
 
@@ -115,6 +140,7 @@ export function makeControl(host: Host, title: string, chosen: Pick<ControlState
     send: ({ params }) => post('control.progress', { rid: params?.progressToken, note: { ...params, progressToken: undefined } }, HUB),
     done(entry, { tool, args, answer }) {
       post('control.entry', entry, HUB);
+      emit('called', tool.name);
       announceCall(tool, args, answer);
     },
   });
@@ -124,7 +150,10 @@ export function makeControl(host: Host, title: string, chosen: Pick<ControlState
   function permit(tool: Tool, args: Fields, context: CallContext): void | (() => unknown) {
     if (accepted.has(args)) return;
     const { groups } = self.rule();
-    if (state.enabled && grants(groups, tool.group)) return;
+    if (state.enabled && grants(groups, tool.group)) {
+      // what is the person's own they decide about themselves
+      return tool.asks?.(args) && !context.preview ? () => suggest(tool, args, context) : undefined;
+    }
     if (state.enabled && tool.group === 'edit' && grants(groups, 'suggest')) {
       if (tool.kind === 'show' || context.preview) return;
       return () => suggest(tool, args, context);
@@ -142,10 +171,19 @@ export function makeControl(host: Host, title: string, chosen: Pick<ControlState
     const would = await dispatcher.preview(tool, args, context);
     if (isRecord(would) && would.total === 0) return would; // there is nothing to decide
     const about = isRecord(would) && typeof would.summary === 'string' ? would.summary : '';
-    waiting.push({ id: ++suggested, title: tool.title, about, client: context.client ?? '', elements: Array.isArray(args.guids) ? args.guids : [], tool, args });
+    const changes = isRecord(would) && Array.isArray(would.changes) ? (would.changes as SuggestedChange[]) : [];
+    const id = ++suggested;
+    waiting.push({ id, title: tool.title, about, client: context.client ?? '', elements: Array.isArray(args.guids) ? args.guids : [], changes, tool, args });
+    ends.unshift({ id, title: tool.title, about, state: 'waiting' });
+    ends.splice(MOST_ENDS);
     emit('suggest', waiting);
-    return { suggested: true, applied: false, ...(would !== undefined && { would }), note: 'The person sees this suggestion and decides. Nothing has changed yet.' };
+    return { suggested: true, applied: false, suggestion: id, ...(would !== undefined && { would }), note: 'The person sees this suggestion and decides. Nothing has changed yet: suggestions_read says later what became of it.' };
   }
+
+  const end = (id: number, state: SuggestionEnd['state'], why?: string) => {
+    const found = ends.find((each) => each.id === id);
+    if (found) Object.assign(found, { state, why });
+  };
 
   const take = (id: number) => {
     const at = waiting.findIndex((each) => each.id === id);
@@ -194,6 +232,7 @@ export function makeControl(host: Host, title: string, chosen: Pick<ControlState
       title,
       folders: () => self.rule().folders,
       windowless: () => state.roots !== null,
+      taken: (path) => state.taken?.(path) === true,
       hold: (task) => (state.hold ? state.hold(task) : task()),
     }),
 
@@ -278,10 +317,13 @@ export function makeControl(host: Host, title: string, chosen: Pick<ControlState
       if (isRecord(answer.structuredContent?.error) && answer.structuredContent.error.code === 'busy') {
         waiting.push(found); // for another try
         emit('suggest', waiting);
-      }
+      } else end(id, answer.isError ? 'failed' : 'accepted', answer.isError ? String(answer.content[0].text) : undefined);
       return answer;
     },
-    refuse: (id) => void take(id),
+    refuse(id) {
+      if (take(id)) end(id, 'refused');
+    },
+    suggested: () => ends.map((each) => ({ ...each })),
   };
 
   // ---- what arrives

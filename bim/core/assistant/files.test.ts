@@ -25,10 +25,12 @@ const desktop: OrvaneDesktop = {
   writeFile: (path, bytes) => disk.writeFile(path, bytes.length, (async function* () { yield bytes; })()),
   exists: disk.exists,
   realPath: disk.realPath,
+  stamp: disk.fileStamp,
+  listDir: disk.listDir,
 };
 
 /// With the application's own guard: one action at a time, and a second one is turned away.
-function setUp({ folders = [jobs], windowless = false } = {}) {
+function setUp({ folders = [jobs], windowless = false, taken = (path: string): boolean => !path } = {}) {
   const host = new Host('halvyn', undefined, desktop);
   let busy = false;
   const guard = async (task: () => Promise<unknown>) => {
@@ -36,7 +38,7 @@ function setUp({ folders = [jobs], windowless = false } = {}) {
     busy = true;
     await task().finally(() => (busy = false));
   };
-  const files = makeAssistantFiles({ host, title: 'Halvyn', folders: () => folders, windowless: () => windowless, hold: guard });
+  const files = makeAssistantFiles({ host, title: 'Halvyn', folders: () => folders, windowless: () => windowless, taken, hold: guard });
   host.control = { files };
   return { host, files, guard };
 }
@@ -65,6 +67,20 @@ test('a file of the person’s is replaced only when that is asked for, an assis
   await files.write('there.ifc', 'new', true);
   await files.write('there.ifc', 'newer');
   expect(await readFile(join(jobs, 'there.ifc'), 'utf8')).toBe('newer');
+  await writeFile(join(jobs, 'there.ifc'), 'the person’s again');
+  await expect(files.write('there.ifc', 'newest')).rejects.toThrow('already exists');
+  await files.write('there.ifc', 'newer', true);
+});
+
+test('the file of another open model is not written over', async () => {
+  const { files } = setUp({ taken: (path) => path.endsWith('there.ifc') });
+  await expect(files.write('there.ifc', 'new', true)).rejects.toThrow('is open as a model of its own');
+});
+
+test('folders are listed, those inside the granted ones as well', async () => {
+  const { files } = setUp();
+  expect(await files.list()).toEqual([{ folder: jobs, entries: expect.arrayContaining([expect.objectContaining({ name: 'there.ifc' }), expect.objectContaining({ name: 'inner', dir: true })]) }]);
+  await expect(files.list('out')).rejects.toThrow('is outside');
 });
 
 test('what an operation saves and downloads lands at the path, and the person’s own save doesn’t', async () => {

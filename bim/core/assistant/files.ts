@@ -2,6 +2,7 @@
 /// path or a link leads to outside. While an operation runs `into` a path, whatever the application saves or
 /// downloads lands there, and the application stays busy, so that the person's own save can't land there too.
 
+import type { DirEntry } from '../../../base/desktop';
 import { ToolError } from '../../../base/tool-dispatcher';
 import { type FileData, toBytes } from '../../../shell/files/data';
 import type { Host, SaveResult } from '../../../shell/files/host';
@@ -14,6 +15,8 @@ export interface FilesParts {
   folders(): string[]; // in force now
   /// Whether the desktop host was started without a window of the person's, who then named the folders.
   windowless(): boolean;
+  /// Whether another open model than the one that is saved has this file.
+  taken?(path: string): boolean;
   /// Runs a task while the application is busy with it, or not at all when it is busy already.
   hold(task: () => Promise<void>): Promise<void>;
 }
@@ -31,6 +34,8 @@ export interface AssistantFiles {
   resolve(path: string): Promise<string>;
   write(path: string, data: FileData, overwrite?: boolean): Promise<string>;
   open(path: string): Promise<string>;
+  /// What lies in a folder; without a path, in each of those that assistants may use.
+  list(path?: string): Promise<{ folder: string; entries: DirEntry[] }[]>;
   into<T>(path: string, operation: () => Promise<T> | T, overwrite?: boolean): Promise<Written<T>>;
   takeSave(data: FileData, name: string): Promise<SaveResult> | null;
 }
@@ -44,9 +49,9 @@ interface SaveRun {
   count: number; // files handed over so far
 }
 
-export function makeAssistantFiles({ host, title, folders, windowless, hold }: FilesParts): AssistantFiles {
+export function makeAssistantFiles({ host, title, folders, windowless, taken = () => false, hold }: FilesParts): AssistantFiles {
   const { desktop } = host;
-  const known = new Set<string>(); // written or opened by assistants in this page
+  const own = new Map<string, string>(); // stamps of what assistants have written in this page, by path
   let run: SaveRun | null = null;
 
   const outside = (path: string, inForce: string[]) =>
@@ -70,6 +75,9 @@ export function makeAssistantFiles({ host, title, folders, windowless, hold }: F
     if (!reals.some((folder) => pathInside(real, folder))) throw outside(full, inForce);
     return full;
   }
+
+  /// Null when there is no such file; where the host knows no stamps, all states of a file are one.
+  const stampOf = async (path: string): Promise<string | null> => (desktop!.stamp ? desktop!.stamp(path) : (await desktop!.exists!(path)) ? '' : null);
 
   async function handOver(into: SaveRun, data: FileData, name: string): Promise<SaveResult> {
     const folder = into.path.slice(0, -lastPart(into.path).length);
@@ -97,12 +105,15 @@ export function makeAssistantFiles({ host, title, folders, windowless, hold }: F
 
     async write(path, data, overwrite = false) {
       const full = await resolve(path);
-      if (!overwrite && !known.has(full) && (await desktop!.exists!(full))) {
-        const name = lastPart(full);
+      const name = lastPart(full);
+      if (taken(full)) throw new ToolError('failed', `${name} is open as a model of its own, which would lose what it shows. Write to another path.`);
+      const now = await stampOf(full);
+      // its own last state an assistant may replace, but not what somebody has made of it since
+      if (!overwrite && now !== null && now !== own.get(full)) {
         throw new ToolError('failed', `${name} already exists in ${full.slice(0, -name.length - 1) || full.slice(0, -name.length)}. Pass overwrite: true to replace it.`);
       }
-      await desktop!.writeFile!(full, await toBytes(data));
-      known.add(full);
+      const written = await desktop!.writeFile!(full, await toBytes(data));
+      own.set(full, written || ((await stampOf(full)) ?? ''));
       return full;
     },
 
@@ -111,10 +122,20 @@ export function makeAssistantFiles({ host, title, folders, windowless, hold }: F
       if (!host.openHandlers.length) throw new ToolError('unsupported', `${title} cannot open files from a path.`);
       if (!(await desktop!.exists!(full))) throw new ToolError('not_found', `There is no file ${full}.`);
       const file = pathFile(full, desktop!);
-      known.add(full);
       void host.recent.add(file, 'open');
       await Promise.all(host.openHandlers.map((handler) => Promise.resolve([file]).then(handler)));
       return full;
+    },
+
+    async list(path) {
+      const wanted = path === undefined ? folders() : [path];
+      const found = await Promise.all((wanted.length ? wanted : ['.']).map(async (each) => {
+        const folder = await resolve(each);
+        const entries = await desktop!.listDir?.(folder);
+        if (!entries) throw new ToolError('not_found', `There is no folder ${folder}.`);
+        return { folder, entries: entries.filter(({ name }) => !name.startsWith('.')).sort((a, b) => a.name.localeCompare(b.name, 'en', { numeric: true })) };
+      }));
+      return found;
     },
 
     async into(path, operation, overwrite = false) {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { holdBack } from './personal';
+import { giveBack, holdBack } from './personal';
 
 const people = [{ given: 'Ada', family: 'Wood' }, { given: '', family: 'Jo van Dam' }, { given: '', family: 'Concrete' }];
 
@@ -11,6 +11,13 @@ test.each([
 ])('%s', (text, held) => {
   expect(holdBack(text, people)).toEqual(held ? { value: held, sent: { heldBack: 2 } } : { value: text });
 });
+
+test.each([
+  ['Key with ada@example.org', 'Key with [e-mail]', 'Key with ada@example.org'],
+  ['Ada Wood, +49 30 1234567, b@c.de', '[phone] ([name]); garden', '+49 30 1234567 (Ada Wood); garden'],
+  ['Fill in [name]', 'Do fill in [name]', 'Do fill in [name]'],
+  ['Nobody', 'Ask [name]', null],
+])('of “%s”, “%s” is written back whole', (original, text, back) => expect(giveBack(text, original, people)).toBe(back));
 
 test('whatever depth a text stands at, and whatever else stays as it is', () => {
   const rows = { rows: [['Ada Wood', 12.5, null, true]], total: 491_701_234_567 };

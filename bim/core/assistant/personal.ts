@@ -17,12 +17,37 @@ export interface Person {
   family: string;
 }
 
-export function holdBack(value: unknown, people: readonly Person[]): Held {
+function anyName(people: readonly Person[]): RegExp | null {
   const names = people.flatMap((each) => {
     const { given, family } = whole(each);
     return given && family ? [`${given} ${family}`, `${family} ${given}`, `${family}, ${given}`] : [];
   });
-  const named = names.length ? new RegExp(`(?<![\\p{L}\\d])(?:${names.map(quoted).join('|')})(?![\\p{L}\\d])`, 'giu') : null;
+  return names.length ? new RegExp(`(?<![\\p{L}\\d])(?:${names.map(quoted).join('|')})(?![\\p{L}\\d])`, 'giu') : null;
+}
+
+const STANDS_FOR = /\[(?:e-mail|phone|name)\]/g;
+
+/// A text that an assistant writes back, with what was held back from it in its places again. Null when it has more
+/// such places than the text that it was made from.
+export function giveBack(text: string, original: string, people: readonly Person[]): string | null {
+  const named = anyName(people);
+  const held: Record<string, string[]> = {
+    '[e-mail]': original.match(MAIL) ?? [],
+    '[phone]': original.replace(MAIL, '').match(PHONE) ?? [],
+    '[name]': (named && original.replace(MAIL, '').match(named)) || [],
+  };
+  let whole = true;
+  const back = text.replace(STANDS_FOR, (place) => {
+    // a text may hold such words of its own
+    const found = held[place].shift() ?? (original.includes(place) ? place : null);
+    whole &&= found !== null;
+    return found ?? place;
+  });
+  return whole ? back : null;
+}
+
+export function holdBack(value: unknown, people: readonly Person[]): Held {
+  const named = anyName(people);
   let heldBack = 0;
   const instead = (word: string) => () => (heldBack++, word);
   const clean = (text: string) => {

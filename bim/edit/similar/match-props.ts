@@ -78,6 +78,7 @@ export interface MatchTarget {
   guid: string;
   storey: number | null;
   drawn?: boolean; // a floor with an outline of its own
+  library?: unknown; // it is an item, whose shape no type gives
 }
 
 const WRITERS: Record<string, (guids: string[], change: Record<string, unknown>, drawn: boolean) => Operation<OpResult>[]> = {
@@ -91,8 +92,9 @@ const WRITERS: Record<string, (guids: string[], change: Record<string, unknown>,
 
 export function matchOp(source: MatchSource, fields: readonly string[], targets: readonly MatchTarget[], levels: Levels) {
   const groups = new Map<string, { guids: string[]; change: Record<string, unknown>; drawn: boolean }>();
-  for (const { guid, kind, storey, drawn = false } of targets) {
+  for (const { guid, kind, storey, library, drawn = false } of targets) {
     if (kind !== source.kind || guid === source.guid) continue;
+    if (library && fields.includes('type')) refuse('match.err.library');
     const change = changeFor(source, fields, storey, levels);
     const key = `${drawn} ${JSON.stringify(change)}`;
     const group = groups.get(key) ?? { guids: [], change, drawn };

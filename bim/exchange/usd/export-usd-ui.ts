@@ -40,5 +40,6 @@ async function save(app: HalvynContext, format: UsdFormat): Promise<void> {
     }
   });
   if (!made) return app.status(t('usd.stopped', { file }));
-  if (await app.host.download(made.data, file, made.type)) app.status(t('usd.done', { file, n: made.report.elements }), false, true);
+  const saved = await app.host.download(made.data, file, made.type);
+  if (saved) app.status(t('usd.done', { file: saved, n: made.report.elements }), false, true);
 }

@@ -1,4 +1,4 @@
-/// The export for outside assistants: into a file inside the folders that the person gave them, or as a download.
+/// The export for outside assistants, into a file inside the folders that the person gave them.
 
 import { Refusal } from '../../../base/refusal';
 import { type ToolDefinition, ToolError } from '../../../base/tool-dispatcher';
@@ -16,7 +16,7 @@ export function usdTool(app: HalvynContext, files: AssistantFiles): ToolDefiniti
     title: 'Export as OpenUSD',
     description:
       'Writes the open models as one OpenUSD scene, in metres and with Z up: levels, elements with their properties, meshes and colours. ' +
-      'usda is text, usdc binary, usdz a package. Without a path the person gets it as a download.',
+      'usda is text, usdc binary, usdz a package. Without a path it gets the model’s name, in the first folder that assistants may use.',
     group: 'export',
     inputSchema: {
       type: 'object',
@@ -28,12 +28,13 @@ export function usdTool(app: HalvynContext, files: AssistantFiles): ToolDefiniti
       additionalProperties: false,
     },
     async run({ format: given, path: to, overwrite }, { signal, progress }) {
-      const path = to as string | undefined;
-      const format = (given as UsdFormat | undefined) ?? FORMATS.find((each) => path?.toLowerCase().endsWith(`.${each}`)) ?? 'usda';
-      if (path && !path.toLowerCase().endsWith(`.${format}`)) throw new ToolError('invalid_argument', `A .${format} file ends in .${format}.`);
+      const named = to as string | undefined;
+      const format = (given as UsdFormat | undefined) ?? FORMATS.find((each) => named?.toLowerCase().endsWith(`.${each}`)) ?? 'usda';
+      if (named && !named.toLowerCase().endsWith(`.${format}`)) throw new ToolError('invalid_argument', `A .${format} file ends in .${format}.`);
       if (!app.cur()) throw new ToolError('not_open', 'Open an IFC model in the 3D view first.', { retry: 'after_change' });
-      if (path) await files.resolve(path); // refuses before the work, not after it
-      const { data, report, base, type } = await held(app, async () =>
+      const path = named ?? `${app.cur()!.name.replace(/\.\w+$/, '')}.${format}`;
+      await files.resolve(path); // refuses before the work, not after it
+      const { data, report } = await held(app, async () =>
         (await import('./make-usd')).makeUsd(app, format, (part) => {
           signal.throwIfAborted();
           progress(part, 1);
@@ -41,10 +42,7 @@ export function usdTool(app: HalvynContext, files: AssistantFiles): ToolDefiniti
       );
       const bytes = typeof data === 'string' ? new TextEncoder().encode(data) : data;
       const made = { format, bytes: bytes.length, report };
-      if (path) return { ...made, path: await files.write(path, bytes, overwrite === true) };
-      const name = `${base}.${format}`;
-      if (!(await app.host.download(bytes, name, type))) throw new ToolError('failed', `${name} was not saved.`);
-      return { ...made, downloaded: name };
+      return { ...made, path: await files.write(path, bytes, overwrite === true) };
     },
   };
 }

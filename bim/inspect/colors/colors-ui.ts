@@ -168,7 +168,8 @@ export function createColorPanel(app: HalvynContext): ColorPanel {
     if (!scheme) return;
     const label = 'look' in scheme ? t(`color.look.${scheme.look}`) : scheme.field.label;
     const name = `${label.replace(/[\\/:*?"<>|]+/g, ' ').trim().slice(0, 80) || 'colors'} colors.json`;
-    if (await app.host.download(`${JSON.stringify(scheme, null, 2)}\n`, name, 'application/json')) app.status(t('color.scheme.saved', { name }), false, true);
+    const saved = await app.host.download(`${JSON.stringify(scheme, null, 2)}\n`, name, 'application/json');
+    if (saved) app.status(t('color.scheme.saved', { name: saved }), false, true);
   };
   const openScheme = async (file: Blob) => {
     const entry = app.cur();

@@ -114,7 +114,8 @@ export function createComparePanel(app: HalvynContext, colorOff: () => void): Co
     const guid = (side: 'a' | 'b', key: number) => String(indexOf(entryOf(side), { spaces: true }).value('guid', key - entryOf(side).model.keyBase) ?? '');
     const file = t('cmp.file', { model: pair[1].name.replace(/\.ifc$/i, '') });
     const text = compareCsv(result, { name, guid, label: labels(), words });
-    if (await app.host.download(`\ufeff${text}`, file, 'text/csv;charset=utf-8')) app.status(t('qto.downloaded', { name: file }), false, true);
+    const saved = await app.host.download(`\ufeff${text}`, file, 'text/csv;charset=utf-8');
+    if (saved) app.status(t('qto.downloaded', { name: saved }), false, true);
   };
 
   // ---- the panel

@@ -197,7 +197,8 @@ export function createQueryPanel(app: HalvynContext): QueryPanel {
     if (!whole.ok) return app.status(textOf(whole.error), true);
     const file = `${entry.name.replace(/\.ifc$/i, '') || 'model'} query.csv`;
     await app.guard(async () => {
-      if (await app.host.download(`\ufeff${resultCsv(whole)}`, file, 'text/csv;charset=utf-8')) app.status(t('query.csv.done', { name: file }), false, true);
+      const saved = await app.host.download(`\ufeff${resultCsv(whole)}`, file, 'text/csv;charset=utf-8');
+      if (saved) app.status(t('query.csv.done', { name: saved }), false, true);
     });
   };
 

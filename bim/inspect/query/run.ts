@@ -279,9 +279,19 @@ function fieldOf(name: string, { ix, scales, extra, spaces }: QueryContext): Fie
 function conditionsBySide(where: Condition | undefined, sides: number, column: (ref: Ref) => Column): ((tuple: Tuple) => boolean)[][] {
   const bySide: ((tuple: Tuple) => boolean)[][] = Array.from({ length: sides }, () => []);
   for (const part of where ? ('all' in where ? where.all : [where]) : []) {
-    bySide[Math.max(...refsOf(part).map((ref) => column(ref).side))].push(tester(part, column));
+    bySide[Math.max(...refsOf(part).map((ref) => columnOrNone(ref, column).side))].push(tester(part, column));
   }
   return bySide;
+}
+
+/// Whether something has a property can also be asked when nothing has it; but not by a name that is one letter off.
+function columnOrNone(ref: Ref, column: (ref: Ref) => Column): Column {
+  try {
+    return column(ref);
+  } catch (error) {
+    if (error instanceof QErr && error.code === 'column' && !error.candidates?.length && !ref.name.includes('.')) return { label: ref.name, unit: '', side: 0, read: () => undefined };
+    throw error;
+  }
 }
 
 function refsOf(condition: Condition): Ref[] {
@@ -303,7 +313,7 @@ function tester(condition: Condition, column: (ref: Ref) => Column): (tuple: Tup
     return (tuple) => !inner(tuple);
   }
   const { ref, how, value } = condition;
-  const { side, read, unit } = column(ref);
+  const { side, read, unit } = how === 'empty' ? columnOrNone(ref, column) : column(ref);
   const test = comparer(how, inUnit(value, unit));
   return (tuple) => test(read(tuple[side]));
 }

@@ -158,7 +158,8 @@ export function createReceiptPanel(app: HalvynContext): ReceiptPanel {
     const name = `${(model || 'model').replace(/\.[^.]*$/, '').replace(/[^\p{L}\p{N}_.-]+/gu, '_')}-receipt.${form}`;
     const text = form === 'csv' ? `\ufeff${receiptCsv(receipt, t)}` : receiptText(receipt, t, { file: model });
     const type = form === 'csv' ? 'text/csv' : 'text/plain';
-    if (await app.host.download(text, name, `${type};charset=utf-8`)) app.status(t('rcpt.saved', { name }), false, true);
+    const saved = await app.host.download(text, name, `${type};charset=utf-8`);
+    if (saved) app.status(t('rcpt.saved', { name: saved }), false, true);
   };
 
   /// Into the upper left corner of the 3D view, below what floats there.

@@ -71,7 +71,8 @@ async function openRoundTrip(app: HalvynContext): Promise<void> {
     if (!report) return;
     const name = t('trip.file', { model: entry.name.replace(/\.ifc$/i, '') });
     const text = roundTripCsv(report, ['trip.group', 'trip.label', ...COUNTS.map((each) => `trip.${each}`)].map((key) => t(key)));
-    if (await app.host.download(text, name, 'text/csv;charset=utf-8')) app.status(t('qto.downloaded', { name }), false, true);
+    const saved = await app.host.download(text, name, 'text/csv;charset=utf-8');
+    if (saved) app.status(t('qto.downloaded', { name: saved }), false, true);
   };
   await openDialog({
     title: t('trip.open'),

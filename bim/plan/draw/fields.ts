@@ -14,7 +14,7 @@ export interface LengthOptions {
 /// A box that shows a length and gives what is typed in millimetres. Enter takes it, Escape gives the old one back.
 export function lengthInput(value: number | null, marker: string, onLength: (mm: number) => void, { least = 1, zero, any, label, refused }: LengthOptions): HTMLSpanElement {
   const unit = getDisplayUnits();
-  const shown = value === null ? '' : fmtLen(value, unit);
+  let shown = value === null ? '' : fmtLen(value, unit); // what is in force
   const input = h('input', { value: shown, inputMode: 'decimal', autocomplete: 'off' });
   input.setAttribute(`data-mp-${marker}`, '');
   if (label) input.setAttribute('aria-label', label);
@@ -22,7 +22,10 @@ export function lengthInput(value: number | null, marker: string, onLength: (mm:
   const take = () => {
     if (input.value.trim() === shown) return;
     const mm = parseLen(input.value, getDisplayUnits());
-    if (Number.isFinite(mm) && mm >= bottom) return onLength(mm);
+    if (Number.isFinite(mm) && mm >= bottom) {
+      input.value = shown = fmtLen(mm, unit);
+      return onLength(mm);
+    }
     input.value = shown;
     refused();
   };

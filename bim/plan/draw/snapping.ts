@@ -4,6 +4,7 @@
 import { dispose, type Dispose } from '../../../base/dispose';
 import type { Point } from '../../../base/plane';
 import { isMetric } from '../../core/units';
+import { drawnLines } from '../snap/drawn-lines';
 import { snapPoint, SnapIndex, snapWalls, type SnapContext, type SnapResult } from '../snap/snap';
 import { createSnapSettings } from '../snap/settings-form';
 import { readSnaps } from '../snap/snap-settings';
@@ -36,12 +37,13 @@ export function planSnapping({ app, view, S, kit, extensions }: Surface): Snappi
   view.gridShown = aids.grid;
 
   const snapIndex = () => {
-    const underlay = view.scene.underlay ? [view.scene.underlay] : [];
+    const underlay = view.scene.underlay ? [view.scene.underlay.segs] : [];
     const standing = view.scene.draftingView ? [] : extensions.with('catches').flatMap((each) => each.catches());
-    return (index ??= new SnapIndex(standing, [...S.cut.cut, ...underlay].map(({ segs }) => segs)));
+    return (index ??= new SnapIndex(standing, [...S.cut.cut.map(drawnLines), ...underlay]));
   };
   const snapCtx = (): SnapContext => {
-    const context: SnapContext = { index: snapIndex(), lines: [], points: [...S.chain], anchors: [...S.chain] };
+    const centres = view.scene.draftingView ? [] : S.cut.cut.flatMap(({ centre }) => (centre ? [centre] : []));
+    const context: SnapContext = { index: snapIndex(), lines: [], points: [...S.chain, ...centres], anchors: [...S.chain] };
     for (const each of extensions.drawingIn(kit.viewRange, 'snapCtx')) each.snapCtx(context);
     return context;
   };
@@ -88,7 +90,9 @@ export function planSnapping({ app, view, S, kit, extensions }: Surface): Snappi
       snapFrom: (p, event, from) => snapWith(p, event, from),
       snapTo(p, event, lines) {
         const tol = view.pxToMm(REACH);
-        return tracker.snap(p, snapPoint(p, snapWalls(lines), { tol, turn: view.turn }), { tol, shift: event.shiftKey, turn: view.turn });
+        const options = { tol, turn: view.turn, kinds: chosen.kinds };
+        if (!aids.snap) return snapPoint(p, snapWalls([]), options);
+        return tracker.snap(p, snapPoint(p, snapWalls(lines), options), { tol, shift: event.shiftKey, turn: view.turn });
       },
     },
     status: statusNow,

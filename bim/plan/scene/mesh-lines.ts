@@ -6,6 +6,8 @@ import type { SceneLines } from './scene';
 /// The building's fabric: cut, it is drawn heavy and filled. Doors, windows, frames and furniture are not.
 const FABRIC = /^Ifc(Wall|Column|Slab|Footing|Pile|Beam|Roof|Ramp|Stair|Chimney|BuildingElementP|BearingP|ShadingDevice)/;
 
+const PLACED = /^Ifc(Column|Pile)/;
+
 export interface ElementLines {
   cut: SceneLines | null;
   below: SceneLines | null;
@@ -19,7 +21,7 @@ export function linesOf(element: ElementCut, cls: string): ElementLines {
   if (!lines) {
     const { key, box, cut, loops, inner, below, glass } = element;
     lines = {
-      cut: cut.length ? { key, segs: cut, loops, inner, box, ...(glass || !FABRIC.test(cls) ? { fine: true } : {}) } : null,
+      cut: cut.length ? { key, segs: cut, loops, inner, box, ...(box && PLACED.test(cls) ? { centre: [(box.x0 + box.x1) / 2, (box.y0 + box.y1) / 2] } : {}), ...(glass || !FABRIC.test(cls) ? { fine: true } : {}) } : null,
       below: below.length ? { key, segs: below, box } : null,
     };
     made.set(element, lines);

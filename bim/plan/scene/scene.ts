@@ -65,6 +65,7 @@ export interface SceneLines extends Marks {
   segs: number[];
   loops?: number[][]; // closed outlines of what is cut, flat, the last point repeating the first
   inner?: number[]; // lines between the layers of what is cut
+  centre?: Point; // of what is placed by its middle, such as a column
   fine?: boolean; // no part of the building's fabric: drawn with thin lines
   box?: Box;
 }

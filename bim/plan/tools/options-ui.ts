@@ -1,6 +1,7 @@
 /// The fields of a tool in the options bar, described as a list of records. They are brought up to date in place:
 /// a field in which somebody types keeps its text and the focus.
 
+import { typedNumber } from '../../../base/typed-number';
 import { icon } from '../../../shell/icons/icon';
 import { h } from '../../../shell/look/h';
 import type { DrawKit } from '../draw/kit';
@@ -159,7 +160,7 @@ function typedField(kit: () => DrawKit, field: () => OptionField, give: (value: 
   const read = (typed: string): unknown => {
     const now = field();
     if (now.kind === 'text') return typed.trim();
-    const value = now.kind === 'length' ? parseLen(typed, getDisplayUnits()) : Number(typed.replace(',', '.').replace(/[^\d.+-]/g, '') || NaN);
+    const value = now.kind === 'length' ? parseLen(typed, getDisplayUnits()) : typedNumber(typed.replace(/\s*(?:°|%|mm)$/, ''));
     const [least, most] = now.kind === 'number' ? [now.least, now.most] : [(now as { least?: number }).least ?? 1, Infinity];
     return value >= least && value <= most ? value : undefined;
   };

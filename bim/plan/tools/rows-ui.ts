@@ -1,6 +1,7 @@
 /// Rows of the properties panel for elements of one kind. Where several are picked, a row shows what they have in
 /// common, and a change reaches all of them as one step.
 
+import { typedNumber } from '../../../base/typed-number';
 import type { PropertyRow } from '../../core/state';
 import type { DrawKit } from '../draw/kit';
 import { together } from '../../write/together';
@@ -54,7 +55,7 @@ export function rowsFor<T, C>(kit: DrawKit, all: readonly T[], change: (changes:
       ...shown(label, (one) => String(Math.round(value(one) * 100) / 100)),
       unit,
       edit(text) {
-        const number = Number(text.replace(',', '.').replace(/[^\d.+-]/g, '') || NaN);
+        const number = typedNumber(text.trim().replace(/\s*(?:°|%|mm)$/, ''));
         if (number >= least && number <= most) change(make(number));
         else refused('building.err.number', { least, most });
       },

@@ -4,7 +4,8 @@
 import { openDialog } from '../../../shell/dialogs/dialog';
 import { h } from '../../../shell/look/h';
 import { isMetric, lenMark } from '../../../shell/units/display';
-import { displayUnit, parseLength } from '../../core/lengths';
+import { displayUnit } from '../../core/lengths';
+import { parseLen } from '../../core/units';
 import type { HalvynContext } from '../../core/state';
 import { apply, type Vec3 } from '../../ifc/geometry/math';
 import { commit } from '../../core/commit';
@@ -265,7 +266,7 @@ export function mountCrsModel(app: HalvynContext, pickPoint: PickPoint) {
       fill();
     };
     const typedPoint = () => {
-      const [x, y] = [px, py].map((control) => parseLength(control.value, unit));
+      const [x, y] = [px, py].map((control) => parseLen(control.value, unit));
       if (Number.isFinite(x) && Number.isFinite(y)) draft.survey = [x, y, 0];
       show();
     };

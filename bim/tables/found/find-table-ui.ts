@@ -501,7 +501,7 @@ export function installFindTable(app: HalvynContext): Dispose {
       try {
         const type = kind === 'csv' ? 'text/csv' : 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet';
         const saved = await app.host.download(kind === 'csv' ? tableToCsv(out) : await tableToXlsx(out), file, type);
-        if (saved) app.status(t('findtable.saved', { file, n: out.rows.length }), false, true);
+        if (saved) app.status(t('findtable.saved', { file: saved, n: out.rows.length }), false, true);
       } catch (error) {
         app.status(wordsOf(error), true);
       }

@@ -51,15 +51,16 @@ export function readScopes(w: ModelWriter): { categories: Scope[]; types: Scope[
   const categories = new Map<string, string[]>();
   const types = new Map<string, string[]>();
   const kept = new Map<number, string>();
-  const add = (to: Map<string, string[]>, name: string, guid: string) => void to.set(name, [...(to.get(name) ?? []), guid]);
+  const add = (to: Map<string, string[]>, name: string, guid: string) => {
+    const list = to.get(name);
+    if (list) list.push(guid);
+    else to.set(name, [guid]);
+  };
   for (const id of w.file.ofType('IFCPRODUCT', true)) {
     const guid = w.guidOf(id);
     if (!guid || w.read.is(id, 'IFCSPATIALSTRUCTUREELEMENT') || (w.v4 && w.read.is(id, 'IFCSPATIALELEMENT'))) continue;
     kept.set(id, guid);
-    const cls = w.file.type(id) ?? '';
-    const list = categories.get(cls);
-    if (list) list.push(guid);
-    else categories.set(cls, [guid]);
+    add(categories, w.file.type(id) ?? '', guid);
   }
   for (const rel of w.index.ofType('IFCRELDEFINESBYTYPE')) {
     const name = (w.read.str(w.read.a(w.read.r(rel, 'RelatingType'), 'Name')) ?? '').trim();

@@ -72,7 +72,8 @@ export async function saveSheet(app: HalvynContext): Promise<void> {
       return { table: made, data: ending === 'xlsx' ? await tableToXlsx(made) : tableToCsv(made) };
     });
     const name = `${entry.name.replace(/\.(ifc|ifczip|ifcxml)$/i, '')} ${label.toLowerCase()}.${ending}`;
-    if (await app.host.download(data, name, TYPES[ending])) app.status(t('propsheet.out.done', { file: name, n: table.rows.length }), false, true);
+    const saved = await app.host.download(data, name, TYPES[ending]);
+    if (saved) app.status(t('propsheet.out.done', { file: saved, n: table.rows.length }), false, true);
   });
 }
 

@@ -2,13 +2,12 @@
 /// when its wall gets thicker.
 
 import { cross, dot, sub, unit } from '../../../base/plane';
-import { refuse } from '../../../base/refusal';
 import type { ModelWriter } from '../../write/writer';
 import { seatIn, seatOf } from './seats';
-import { hasShape } from '../shape';
 import type { Opening, Wall } from '../wall';
 import { readWalls } from '../wall-model';
 import { cutThrough } from './cuts';
+import { checkFit } from './fit';
 import { checkOpening, readWallOpenings, writeHole } from './holes';
 import { clampDepth, readNiches, writeNiche } from './niches';
 import { readOpenings } from './opening-records';
@@ -58,7 +57,7 @@ export function afterWallMove(
       continue;
     }
     const moved = { ...opening, offset: opening.offset - found.shift };
-    fits(moved, found.wall);
+    checkFit(moved, found.wall);
     writeOpening(w, { id: opening.id, opening: opening.openingId }, moved, found.wall, found.remake ? 'whole' : 'place');
   }
   for (const hole of readWallOpenings(w, riding)) {
@@ -70,8 +69,8 @@ export function afterWallMove(
   for (const niche of readNiches(w, null, riding)) {
     const { wall, shift, remake } = shifts.get(niche.wall)!;
     const moved = { ...niche, offset: niche.offset - shift };
-    fits(moved, wall);
-    if (niche.foreign || (!remake && Math.abs(shift) <= STILL)) continue;
+    checkFit(moved, wall);
+    if (!remake && Math.abs(shift) <= STILL) continue;
     try {
       writeNiche(w, niche.id, { ...moved, depth: clampDepth(wall.t, niche.depth).depth }, wall);
     } catch {
@@ -87,7 +86,7 @@ function keepSeat(w: ModelWriter, opening: Opening, before: Wall, { wall, shift,
   const record = rides ? opening : (readOpenings(w, null, [{ ...before, foreign: true }]).find(({ id }) => id === opening.id) ?? opening);
   const lifted = rides ? wall.baseOffset - before.baseOffset : 0;
   const moved = { ...record, offset: record.offset - shift };
-  fits(moved, wall);
+  checkFit(moved, wall);
   const seat = seatOf(w, record.openingId, rides ? wall : before, { ...record, sill: record.sill + lifted });
   seatIn(w, record.openingId, seat, wall, moved, { turned: false, across: false });
   if (remake) cutThrough(w, record.openingId, wall, moved);
@@ -109,10 +108,6 @@ function shiftOf(before: Wall, wall: Wall, rethick: boolean): Shift | null {
   const thicker = Math.abs(wall.t - before.t) > STILL || wall.ts !== before.ts || wall.te !== before.te;
   const bent = wall.bulge !== before.bulge || (!!wall.bulge && Math.abs(wall.len - before.len) > STILL);
   const remake = rethick || thicker || bent;
-  return remake || Math.abs(shift) > STILL || Math.abs(wall.len - before.len) > STILL ? { wall, shift, remake } : null;
-}
-
-function fits({ offset, width, height, sill }: Pick<Opening, 'offset' | 'width' | 'height' | 'sill'>, wall: Wall): void {
-  if (offset < -0.5 || offset + width > wall.len + 0.5) refuse('model.err.nofit');
-  if (!hasShape(wall.shape) && sill - wall.baseOffset + height > wall.height + 1) refuse('model.err.tootall');
+  const lower = wall.height < before.height - STILL || wall.baseOffset > before.baseOffset + STILL || wall.shape?.profile !== before.shape?.profile;
+  return remake || lower || Math.abs(shift) > STILL || Math.abs(wall.len - before.len) > STILL ? { wall, shift, remake } : null;
 }

@@ -1,6 +1,7 @@
 /// Making and changing doors and windows inside a run. Each fills an opening element that voids its wall; the two
 /// are always made, moved and deleted together.
 
+import { checkFit } from './fit';
 import { seatIn, seatOf } from './seats';
 import { dot, sub, unit, type Point } from '../../../base/plane';
 import { refuse } from '../../../base/refusal';
@@ -10,7 +11,6 @@ import type { Row } from '../../write/line-writer';
 import { refsOf } from '../../write/lines';
 import type { ModelWriter } from '../../write/writer';
 import { retype } from '../../write/retype';
-import { hasShape } from '../shape';
 import type { LibraryRecord, Opening, OpeningDetail, Wall } from '../wall';
 import { lintelOf } from '../wall-edit';
 import { readWalls } from '../wall-model';
@@ -48,10 +48,11 @@ export interface OpeningChanges extends Partial<Pick<Opening, 'offset' | 'face' 
 }
 
 /// Refuses an opening that stands out of its wall.
-function checkFit(opening: Pick<Opening, 'offset' | 'width' | 'height' | 'sill'>, wall: Wall): void {
-  const { offset, width, height, sill } = opening;
-  if (!(width >= 50 && height >= 50) || !Number.isFinite(offset + sill) || offset < -0.5 || offset + width > wall.len + 0.5) refuse('model.err.nofit');
-  if (!hasShape(wall.shape) && sill - wall.baseOffset + height > wall.height + 0.5) refuse('model.err.tootall');
+const LEAST = 50; // mm
+
+function checkSize(opening: Pick<Opening, 'offset' | 'width' | 'height' | 'sill'>, wall: Wall): void {
+  if (!(opening.width >= LEAST && opening.height >= LEAST)) refuse('model.err.nofit');
+  checkFit(opening, wall);
 }
 
 const wallOf = (w: ModelWriter, guid: string): Wall => {
@@ -62,7 +63,7 @@ const wallOf = (w: ModelWriter, guid: string): Wall => {
 
 export function addOpening(w: ModelWriter, spec: OpeningSpec): { id: number; guid: string; opening: string } {
   const wall = wallOf(w, spec.wall);
-  checkFit(spec, wall);
+  checkSize(spec, wall);
   const library = spec.library ? libraryOf(w, spec.library.typeId) : null;
   const type = openingType(spec.typeKey) ?? (library?.kind === 'window' || spec.typeKey.startsWith('win') ? WINDOW_TYPES[0] : DOOR_TYPES[0]);
   const kind = library?.kind ?? type.kind;
@@ -128,7 +129,7 @@ export function updateOpening(w: ModelWriter, guid: string, changes: OpeningChan
   const next: Opening = { ...old, ...defined(rest), wall: to.id, wallGuid: to.guid, ...(style !== undefined && { style: style ?? '' }) };
   const type = openingType(next.typeKey) ?? fallback(next);
   next.detail = cleanDetail(type, { ...(next.typeKey === old.typeKey ? old.detail : null), ...detail });
-  checkFit(next, to);
+  checkSize(next, to);
   // what another program made keeps its body, whose origin may lie anywhere: it goes where it sat before, further on
   const seat = old.foreign && !remade(changes) ? seatOf(w, old.openingId, from, old) : null;
   if (to !== from) moveToWall(w, next, to);

@@ -6,7 +6,7 @@ import { op, type Operation, type OpResult } from '../../write/operation';
 import type { ModelWriter } from '../../write/writer';
 import type { Opening, OpeningDetail } from '../wall';
 import { cleanDetail } from './kinds';
-import { readOpenings } from './opening-records';
+import { FILL_PSET, readOpenings } from './opening-records';
 import { openingType } from './opening-types';
 import { updateOpening } from './opening-writer';
 
@@ -129,7 +129,7 @@ export const deleteOpeningStyle = (id: string): Operation =>
     const styles = readOpeningStyles(w);
     if (!styles.some((each) => each.id === id)) refuse('ostyle.err.none');
     writeStyles(w, styles.filter((each) => each.id !== id));
-    for (const { guid, style } of readOpenings(w)) if (style === id) updateOpening(w, guid, { style: '' });
+    for (const opening of readOpenings(w)) if (opening.style === id) w.upsertPset(opening.id, FILL_PSET, [['Style', 'IFCIDENTIFIER', '']]);
     return { id: null, ids: [] };
   });
 

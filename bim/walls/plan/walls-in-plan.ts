@@ -11,6 +11,7 @@ import { onAidsChange } from '../../plan/draw/aids';
 import type { DrawExtension, DrawKit } from '../../plan/draw/kit';
 import { addMembers } from '../../plan/draw/surface';
 import type { SceneView } from '../../plan/draw/kit';
+import type { SnapLine } from '../../plan/snap/segments';
 import type { PlanScene } from '../../plan/scene/scene';
 import type { Hold } from '../hold';
 import { loopsOf } from '../loops/kept-loops';
@@ -139,7 +140,14 @@ export function wallsInPlan(app: HalvynContext, kit: () => DrawKit): { extension
         for (const { id } of records!.openingsIn(wall)) gone.add(kb + id);
       }
     },
-    catches: () => records?.on(S.level) ?? [],
+    /// Walls catch with their axes and with their outlines as they are joined, so that corners are where they show.
+    catches: () =>
+      (records?.on(S.level) ?? []).flatMap((wall): SnapLine[] => {
+        const { a, b, bulge, guid } = wall;
+        const outline = S.outlines.get(guid);
+        if (bulge || !outline) return [wall];
+        return [{ a, b, guid }, ...outline.map((p, i) => ({ a: p, b: outline[(i + 1) % outline.length], guid }))];
+      }),
   };
   return { extension, dispose: onAidsChange(() => showLengths(readWallChoices().dims === 'all')) };
 }

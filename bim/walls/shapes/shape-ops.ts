@@ -9,8 +9,8 @@ import { checkProfile, cleanShape } from '../shape';
 import type { Wall, WallShape } from '../wall';
 import { readWalls, writeSettings } from '../wall-model';
 
+/// Callers ask about pins where a person changes the wall itself.
 export function applyShape(w: ModelWriter, wall: Wall, changes: Partial<WallShape>): void {
-  pinGuard(w, wall.id);
   const shape = cleanShape({ ...wall.shape, ...changes });
   checkProfile(shape.profile?.top, wall.len);
   checkProfile(shape.profile?.bottom, wall.len);
@@ -24,7 +24,10 @@ export function setWallsShape(guids: readonly string[], changes: Partial<WallSha
   return op((w) => {
     const walls = readWalls(w).filter(({ guid }) => guids.includes(guid));
     if (!walls.length) refuse('model.err.nowall');
-    for (const wall of walls) applyShape(w, wall, asked);
+    for (const wall of walls) {
+      pinGuard(w, wall.id);
+      applyShape(w, wall, asked);
+    }
     for (const storey of new Set(walls.map((wall) => wall.storey))) regenWalls(w, storey);
     return { id: walls[0].id, ids: walls.map(({ id }) => id) };
   });

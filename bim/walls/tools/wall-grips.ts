@@ -21,7 +21,7 @@ type Bent = { bulge: number } | { taper: Taper };
 interface Drag {
   wall: Wall;
   grip: Grip;
-  start: Point;
+  start: Point; // the grip's own place, wherever it was taken
   result: GripResult | null;
   typed: number | null; // a length that takes the pointer's place
 }
@@ -88,12 +88,14 @@ export function wallGrips(kit: () => DrawKit): DrawExtension {
   };
   const gripAt = (p: Point) => {
     const reach = kit().pv.pxToMm(REACH);
-    for (const wall of picked()) for (const [grip, at] of gripsOf(wall)) if (distance(p, at) <= reach) return { wall, grip };
+    for (const wall of picked()) for (const [grip, at] of gripsOf(wall)) if (distance(p, at) <= reach) return { wall, grip, at };
     return null;
   };
 
   /// The drag with the length that was typed, in the direction of the pointer.
   const result = (): GripResult | null => {
+    // a length typed before the pointer moved goes the way that the grip lies
+    if (drag && drag.typed !== null) drag.result ??= dragged(drag.start, new MouseEvent('mousemove'));
     if (!drag?.result || drag.typed === null) return drag?.result ?? null;
     const { wall, grip, typed: length, result: free } = drag;
     if (free.changes && 'bulge' in free.changes) return { ...free, changes: { bulge: Math.sign(free.changes.bulge) * bulgeOf(distance(wall.a, wall.b), length) } };
@@ -131,7 +133,7 @@ export function wallGrips(kit: () => DrawKit): DrawExtension {
     down(p) {
       if (kit().S.tool !== 'select') return false;
       const found = gripAt(p);
-      drag = found && { ...found, start: p, result: null, typed: null };
+      drag = found && { wall: found.wall, grip: found.grip, start: found.at, result: null, typed: null };
       return !!drag;
     },
     move(p, event) {

@@ -40,6 +40,16 @@ test('any set of holes leaves closed solids', () => {
   }
 });
 
+test('a board with thousands of holes is a solid within seconds', () => {
+  const board = new Board({ outline: boxCorners([0, 0, 200, 150]) });
+  for (let i = 0; i < 3000; i++) board.addHole(3 + (i % 65) * 3, 2 + Math.floor(i / 65) * 3.1 + (i % 7) * 0.01, 0.3);
+  const began = performance.now();
+  const [mesh] = boardMeshes(board, { segments: 12 });
+  expect(performance.now() - began).toBeLessThan(6000);
+  const hole = sizeOf({ outer: rodPolygon([0, 0], [0, 0], 0.15, 6), holes: [] });
+  expect(meshVolume(mesh) / ((200 * 150 - 3000 * hole) * board.thickness)).toBeCloseTo(1, 6);
+});
+
 test('the example board as a solid', () => {
   const board = exampleEnclosureBoard();
   const [mesh] = boardMeshes(board, { segments: 64 });
@@ -70,9 +80,12 @@ test('parts are measured against lid, floor, walls and bosses', () => {
   const board = exampleEnclosureBoard();
   const fit = enclosureFit(board, { lid: 9, floor: '2', bosses: [{ x: 30, y: 36.3, d: 4 }, { x: 1 }] });
   expect(fit.table.map(({ ref, lid, floor }) => [ref, Math.round(lid * 100) / 100, Math.round(floor * 100) / 100])).toEqual([['U1', 7.25, 2], ['U2', 7.8, 2], ['J1', 0.5, 2], ['C1', 8.4, 2], ['R1', 9, 1.4]]);
-  expect(fit.problems.map(({ id, ref }) => [id, ref])).toEqual([['pcb:enclosure.boss', 'C1']]);
+  expect(fit.problems.map(({ id, ref, row }) => [id, ref ?? row])).toEqual([['pcb:enclosure.read', 2], ['pcb:enclosure.boss', 'C1']]);
   expect(fit.tightest).toMatchObject({ ref: 'C1', to: 'boss', gap: expect.closeTo(0.325, 9) });
   expect(enclosureFit(board, { inner: { x0: 0, y0: 0, x1: 59, y1: 40 } }).problems.map(({ id }) => id)).toEqual(['pcb:enclosure.board']);
+  // a rib between the board's corners, and a lid that is no number
+  const rib: Point[] = [[-1, -1], [61, -1], [61, 41], [51, 41], [51, 27], [50, 27], [50, 41], [-1, 41]];
+  expect(enclosureFit(board, { inner: rib, lid: 'abc' }).problems.map(({ id }) => id)).toEqual(expect.arrayContaining(['pcb:enclosure.read', 'pcb:enclosure.board']));
   expect(enclosureFit(board)).toMatchObject({ ok: true, tightest: { ref: 'R1', to: 'floor' } });
   expect(cleanEnclosure({ lid: -1, inner: 5, bosses: [7] }).problems.map(({ code }) => code)).toEqual(['enclosure.boss', 'enclosure.inner', 'enclosure.value']);
 });
@@ -82,5 +95,6 @@ test('parts that give heat go to the cooling calculator', () => {
   expect(thermalHandoff(board, {})).toMatchObject({ tool: 'cool', rows: [], notes: ['none'], values: { mode: 'board', ambient: 25, w: 60, h: 40, emis: 0.9, orient: 'vertical', parts: '' } });
   const { rows, values, notes } = thermalHandoff(board, { U1: { power: '2', jc: 0 }, U2: { power: 1, cb: 15, ca: 3 }, J1: { power: 0 }, X: { power: 5 } });
   expect([rows[0].jc, values.parts, notes]).toEqual([0.01, 'U1, 2, 0.01, 20, 0\nU2, 1, 1, 15, 3', []]);
+  expect(thermalHandoff(board, { U1: { power: 2, cb: null as never } }).rows[0].cb).toBe(20);
   expect(new Board().extent()).toEqual([0, 0, 50, 40]);
 });

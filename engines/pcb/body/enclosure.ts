@@ -1,6 +1,7 @@
 /// Whether a board with its parts fits its enclosure, and what it hands to the cooling calculator.
 
-import { areaOf, boxCorners, edgesOf, grownBox, inPolygon, toBoundary, type Point } from '../geometry/plane';
+import { sizeOf, subtract, union } from '../geometry/areas';
+import { anticlockwise, areaOf, boxCorners, edgesOf, grownBox, inPolygon, type Point } from '../geometry/plane';
 import type { Board, Side } from '../board/board';
 import { disc, gap, type Primitive } from '../board/copper';
 import { partHeight } from '../board/height';
@@ -73,11 +74,14 @@ export interface Fit {
 }
 
 export function enclosureFit(board: Board, input: unknown = {}): Fit {
-  const { inner, lid, floor, clearance, bosses } = cleanEnclosure(input).enclosure;
+  const { enclosure, problems: unread } = cleanEnclosure(input);
+  const { inner, lid, floor, clearance, bosses } = enclosure;
   const walls = inner ?? boxCorners(grownBox(board.extent(), 1));
-  const problems: Problem[] = [];
+  const problems = unread.map(({ code, key = code.split('.')[1], row }) => problem('enclosure.read', msg('vadizavir.m.enclosure.read', { key: row ? `${key} ${row}` : key }), { key, ...(row && { row }) }));
   let tightest: Fit['tightest'] = null;
-  if (board.outline.some((p) => !inPolygon(walls, p) && toBoundary(p, walls) > 1e-6)) problems.push(problem('enclosure.board', msg('vadizavir.m.enclosure.board')));
+  // also a rib of the walls between two corners of the board is in its way
+  const outside = subtract(union([anticlockwise(board.outline)]), [anticlockwise(walls)]).reduce((sum, area) => sum + sizeOf(area), 0);
+  if (outside > 1e-4) problems.push(problem('enclosure.board', msg('vadizavir.m.enclosure.board')));
   const table = board.parts.map((part): FitRow => {
     const { h } = partHeight(part);
     const yard = board.courtyardWorld(part);
@@ -119,11 +123,12 @@ export interface ThermalOptions {
 
 /// The parts that give heat, as the cooling calculator takes them.
 export function thermalHandoff(board: Board, powers: Readonly<Record<string, PartPower>>, { ambient = 25, emissivity = 0.9, orient, speed = 0, extra = 0 }: ThermalOptions = {}) {
-  const or = (value: number | string | undefined, otherwise: number, least: number) => Math.max(least, value === undefined || value === '' || !Number.isFinite(Number(value)) ? otherwise : Number(value));
+  const given = (value: unknown): boolean => value !== undefined && value !== null && String(value).trim() !== '' && Number.isFinite(Number(value));
+  const or = (value: number | string | null | undefined, otherwise: number, least: number) => Math.max(least, given(value) ? Number(value) : otherwise);
   const rows = board.parts.flatMap(({ ref }) => {
-    const given = Object.hasOwn(powers, ref) ? powers[ref] : null;
-    const power = Number(given?.power);
-    return given && power > 0 && power < Infinity ? [{ ref, power, jc: or(given.jc, 1, 0.01), cb: or(given.cb, 20, 0.01), ca: or(given.ca, 0, 0) }] : [];
+    const own = Object.hasOwn(powers, ref) ? powers[ref] : null;
+    const power = Number(own?.power);
+    return own && power > 0 && power < Infinity ? [{ ref, power, jc: or(own.jc, 1, 0.01), cb: or(own.cb, 20, 0.01), ca: or(own.ca, 0, 0) }] : [];
   });
   const [x0, y0, x1, y1] = board.extent();
   const size = (value: number) => Math.round(value * 100) / 100;

@@ -2,7 +2,7 @@
 /// the other one decided.
 
 import { areaOf, type Point } from '../geometry/plane';
-import type { Board, Side } from '../board/board';
+import { type Board, KEEPOUT_KINDS, KEEPOUT_SIDES, type Keepout, type Side } from '../board/board';
 import { isRecord, parsed, readBoard, readCutouts } from '../board/read';
 import { msg } from '../messages';
 import { problem, type Problem } from '../problem';
@@ -17,7 +17,7 @@ export type BoardChange =
   | { kind: 'outline'; outline: Point[] }
   | { kind: 'cutouts'; cutouts: Point[][] }
   | { kind: 'hole'; id: string; x?: number; y?: number; drill?: number; remove?: true } // a new id makes a new hole
-  | { kind: 'keepout'; id: string; remove: true };
+  | { kind: 'keepout'; id: string; keeps?: Keepout['kind']; side?: Keepout['side']; height?: number; poly?: Point[]; remove?: true }; // likewise
 
 export interface Proposal {
   id: string;
@@ -157,9 +157,16 @@ function apply(board: Board, change: BoardChange): boolean {
     else if (x !== undefined && y !== undefined && drill !== undefined) board.addHole(x, y, drill, false, id);
     return remove ? hole !== undefined : board.holes.some((each) => each.id === id);
   }
-  if (change.kind !== 'keepout' || !change.remove) return false;
-  const left = board.keepouts.filter(({ id }) => id !== change.id);
-  const found = left.length < board.keepouts.length;
-  board.keepouts = left;
-  return found;
+  if (change.kind !== 'keepout') return false;
+  const { id, keeps, side, height, poly, remove } = change;
+  const known = board.keepouts.find((each) => each.id === id);
+  if (remove) {
+    board.keepouts = board.keepouts.filter((each) => each !== known);
+    return known !== undefined;
+  }
+  const sound = (keeps === undefined || KEEPOUT_KINDS.includes(keeps)) && (side === undefined || KEEPOUT_SIDES.includes(side)) && (poly === undefined || isLoop(poly));
+  if (typeof id !== 'string' || !id || !sound || !numbers(height) || (height ?? 0) < 0) return false;
+  if (known) Object.assign(known, { kind: keeps ?? known.kind, side: side ?? known.side, height: height ?? known.height, poly: poly?.map(([x, y]) => [x, y]) ?? known.poly });
+  else if (poly) board.addKeepout(keeps ?? 'place', poly, { side, height, id });
+  return known !== undefined || poly !== undefined;
 }

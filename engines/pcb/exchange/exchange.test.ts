@@ -196,6 +196,26 @@ test('a baseline is read back with every shape', () => {
   expect([readIdx('<a><b></a>'), readIdx('<other/>'), readIdx('no xml')]).toEqual([null, null, null]);
 });
 
+test('a keep-out is the space that must stay free', () => {
+  const board = new Board();
+  board.addKeepout('place', [[1, 1], [5, 1], [5, 5]], { height: 3 });
+  board.addKeepout('place', [[1, 1], [5, 1], [5, 5]]);
+  board.addKeepout('via', [[1, 1], [5, 1], [5, 5]]);
+  const shapes = readIdx(writeIdxBaseline(board))!.items.filter(({ type }) => type.startsWith('KEEPOUT')).map(({ shapes: [{ lo, hi }] }) => [lo, hi]);
+  expect(shapes).toEqual([[3, 103], [0, 100], [0, board.thickness]]);
+});
+
+test('mechanical design proposes new keep-outs and changes those there are', () => {
+  const session = newSession(new Board());
+  const poly = [[1, 1], [5, 1], [5, 5]];
+  expect(propose(session, 'mechanical', [{ kind: 'keepout', id: 'K7' }]).ok).toBe(false);
+  for (const change of [{ id: 'K7', poly, height: 2, side: 'top' }, { id: 'K7', height: 4 }]) {
+    const { proposal } = propose(session, 'mechanical', [{ kind: 'keepout', ...change }]);
+    decide(session, proposal!.id, 'electrical', true);
+  }
+  expect(boardFromJson(session.board).board!.keepouts).toEqual([{ id: 'K7', kind: 'place', side: 'top', height: 4, poly }]);
+});
+
 test('a proposal is made, answered and becomes the agreed board', () => {
   const session = newSession(exampleEnclosureBoard(), { by: 'nobody', at: '2024-01-01T00:00:00Z' });
   expect(session).toMatchObject({ revision: 0, proposals: [], history: [{ by: 'electrical', action: 'baseline', at: '2024-01-01T00:00:00Z' }] });

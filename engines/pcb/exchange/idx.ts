@@ -19,6 +19,7 @@ const NAMESPACES: Record<string, string> = {
   computational: 'http://www.prostep.org/EDMD/Computational',
   xsi: 'http://www.w3.org/2001/XMLSchema-instance',
 };
+const FREE_ABOVE = 100; // mm, more than parts are high
 const NO_TIME = '1970-01-01T00:00:00Z';
 
 export function writeIdxBaseline(board: Board, { date, by = 'electrical' }: { date?: string; by?: string } = {}): string {
@@ -33,7 +34,9 @@ export function writeIdxBaseline(board: Board, { date, by = 'electrical' }: { da
   }
   const kinds = { place: 'KEEPOUT_AREA_COMPONENT', route: 'KEEPOUT_AREA_ROUTE', via: 'KEEPOUT_AREA_VIA' };
   for (const { id, kind, side, height, poly } of board.keepouts) {
-    body.item(`KEEPOUT_${safeId(id)}`, kinds[kind], id, [body.shape(body.polyline(poly), 0, height)], { SIDE: side.toUpperCase() });
+    // the solid is what must stay free: above the parts that are low enough, or the board itself
+    const [from, to] = kind === 'place' ? [height, height + FREE_ABOVE] : [0, board.thickness];
+    body.item(`KEEPOUT_${safeId(id)}`, kinds[kind], id, [body.shape(body.polyline(poly), from, to)], { SIDE: side.toUpperCase() });
   }
   for (const part of board.parts) putPart(body, part);
   return documentOf(`Baseline of ${board.name || 'board'}`, date, body.lines, 'SendInformation', {}, element('computational:Actor', {}, escapeXml(by)));

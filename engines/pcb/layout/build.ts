@@ -49,8 +49,10 @@ export function buildBoard(netlist: Netlist, { width = 0, height = 0, copper = 2
       failed: routing.failed,
       problems: [...problems, ...placement.problems, ...routing.problems],
     };
+    // where more room brings little, still more of it won't help either, and routing takes long
+    const little = !!best && report.failed.length > 0.75 * best.report.failed.length;
     if (!best || report.problems.length < best.report.problems.length) best = { board, report };
-    if (report.problems.length === problems.length) break;
+    if (little || report.problems.length === problems.length) break;
   }
   return best!;
 }

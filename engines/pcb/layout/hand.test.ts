@@ -67,8 +67,8 @@ test('a run becomes tracks, and what is on the board can be taken off', () => {
 });
 
 test('length groups are cleaned', () => {
-  const { group, problems } = cleanGroup({ nets: [' CLK', 'D0', 'CLK', ''], match: { tolerance: -1, toleranceDelay: '' }, pairs: [['A', 'A'], ['A', ''], ['A', 'B']], pairSkew: { mm: 'x', ps: 'y' }, max: '80' });
-  expect(group).toMatchObject({ name: 'group', nets: ['CLK', 'D0'], match: { ref: '' }, pairs: [['A', 'B']], max: 80 });
+  const { group, problems } = cleanGroup({ nets: [' CLK', 'D0', 'CLK', ''], match: { tolerance: -1, toleranceDelay: '' }, pairs: [['A', 'A'], ['A', ''], ['A', 'B']], pairSkew: { mm: 'x', ps: 'y' }, max: '80', min: ' ' });
+  expect(group).toMatchObject({ name: 'group', nets: ['CLK', 'D0'], match: { ref: '' }, pairs: [['A', 'B']], min: undefined, max: 80 });
   expect(problems).toEqual([{ code: 'group.number', key: 'tolerance' }, { code: 'group.number', key: 'pairSkew' }]);
 });
 
@@ -83,4 +83,8 @@ test('every broken limit of a length group is an error', () => {
   expect(errors({ match: { toleranceDelay: 20 }, pairs: [['CLK', 'D0']], pairSkew: { ps: 5 } })).toEqual([['match-delay', 'D1', 26.685], ['pair-delay', 'CLK, D0', 6.671]]);
   expect(errors({ min: 18, max: 19.5 })).toEqual([['long', 'CLK', 20], ['short', 'D1', 16]]);
   expect(errors({ match: { tolerance: 5 } })).toEqual([]);
+  // the net that the others follow may stand outside the group, but must be there; and a limit must be a number
+  expect(errors({ nets: ['D0', 'D1'], match: { tolerance: 2, ref: 'CLK' } })).toEqual([['match', 'D1', 4]]);
+  expect(errors({ match: { tolerance: 5, ref: 'CKL' } })).toEqual([['ref', 'CKL', undefined]]);
+  expect(errors({ match: { tolerance: '0,5' } })).toEqual([['limit', undefined, undefined]]);
 });

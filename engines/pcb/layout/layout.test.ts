@@ -104,6 +104,14 @@ test('placing shortens the wires, keeps parts apart and leaves locked ones', () 
   expect(place(board)).toMatchObject({ before: result.after, after: result.after, moved: 0 });
 });
 
+test('a board that is smaller than its parts is told at once', () => {
+  const board = new Board({ outline: [[0, 0], [100, 0], [100, 80], [0, 80]] });
+  for (let i = 0; i < 300; i++) board.addPart(`U${i}`, { name: 'part', pads: [], courtyard: [-2.75, -2.6, 2.75, 2.6] }, { x: 20, y: 10 });
+  const began = performance.now();
+  expect(place(board).problems.map(({ id }) => id)).toContain('pcb:place.overlap');
+  expect(performance.now() - began).toBeLessThan(3000);
+});
+
 test('tracks keep off everything that is in the way', () => {
   const board = new Board({ outline: [[0, 0], [30, 0], [30, 20], [0, 20]] });
   pads(board, [3, 10, 'A'], [27, 10, 'A'], [3, 14, 'B'], [27, 14, 'B'], [15, 17, '']);

@@ -24,7 +24,7 @@ export function cleanGroup(input: unknown): { group: LengthGroup; problems: Code
   const [match, skew] = [raw.match, raw.pairSkew].map((value) => (isRecord(value) ? value : {}));
   const problems: CodeProblem[] = [];
   const limit = (value: unknown, key: string): number | undefined => {
-    if (value === undefined || value === null || value === '') return undefined;
+    if (value === undefined || value === null || (typeof value === 'string' && !value.trim())) return undefined;
     const read = typeof value === 'number' || typeof value === 'string' ? Number(value) : NaN;
     if (read >= 0 && read < Infinity) return read;
     if (!problems.some((each) => each.key === key)) problems.push({ code: 'group.number', key });
@@ -82,8 +82,9 @@ export function checkGroups(board: Board, groups: readonly unknown[], { epsEff =
   const perMm = Math.sqrt(epsEff) / LIGHT;
   const problems: Problem[] = [];
   const checked = groups.map((input): GroupCheck => {
-    const { group } = cleanGroup(input);
+    const { group, problems: unread } = cleanGroup(input);
     const { name, match, pairs, pairSkew, min = 0, max = Infinity } = group;
+    for (const { key = '' } of unread) problems.push(problem('length.limit', msg('vadizavir.m.length.limit', { name, key }), { key: name, limit: key }));
     const report = (code: string, net: string, found: number, req: number) =>
       problems.push(problem(`length.${code}`, msg(`vadizavir.m.length.${code}`, { name, net, found: round(found), req: round(req) }), { key: name, net, found: round(found), req }));
     const missing = (net: string): boolean => {
@@ -98,7 +99,11 @@ export function checkGroups(board: Board, groups: readonly unknown[], { epsEff =
     };
 
     const nets = group.nets.filter((net) => !missing(net)).map((net) => ({ net, length: lengths.get(net)! }));
-    const followed = nets.find(({ net }) => net === match.ref)?.length;
+    // the net that is followed need not be in the group
+    const { ref } = match;
+    const known = !ref || lengths.has(ref);
+    if (!known) problems.push(problem('length.ref', msg('vadizavir.m.length.ref', { name, net: ref }), { key: name, net: ref }));
+    const followed = ref && known && (group.nets.includes(ref) ? !open.has(ref) : !missing(ref)) ? lengths.get(ref) : undefined;
     // without a net to follow, the longest sets the measure: tracks can only be made longer
     const measure = followed ?? Math.max(0, ...nets.map(({ length }) => length));
     for (const { net, length } of nets) {

@@ -45,7 +45,8 @@ export function place(board: Board, { seed = 1, iterations, gap }: PlaceOptions 
   const before = hpwl(board);
   const start = board.parts.map(({ x, y, rot }) => ({ x, y, rot }));
   const free = board.parts.filter((part) => !part.locked);
-  if (free.length) {
+  if (free.length && !roomFor(board)) spread(board, free); // no order of them fits
+  else if (free.length) {
     if (free.length > 1 && free.every(({ x, y }) => x === free[0].x && y === free[0].y)) spread(board, free);
     const roomy = new Room(board, gap ?? fairGap(board));
     anneal(roomy, random(seed), iterations ?? Math.max(20_000, 2000 * free.length));
@@ -70,6 +71,17 @@ function fairGap(board: Board): number {
   let gap = LARGEST_GAP;
   while (gap > 0 && sides.reduce((sum, [w, h]) => sum + (w + gap) * (h + gap), 0) > room) gap -= STEP / 2;
   return gap;
+}
+
+/// Whether the board is as large as its parts together. Parts on either side share it, but for those with pins through it.
+function roomFor(board: Board): boolean {
+  const sides = { top: 0, bottom: 0 };
+  for (const { courtyard: [x0, y0, x1, y1], side, pads } of board.parts) {
+    const size = (x1 - x0) * (y1 - y0);
+    const through = pads.some(({ drill }) => drill);
+    for (const each of ['top', 'bottom'] as const) if (through || each === side) sides[each] += size;
+  }
+  return Math.max(sides.top, sides.bottom) <= Math.abs(polygonArea(board.outline));
 }
 
 /// Even rows inside the outline, so that annealing starts from some order.
@@ -132,6 +144,16 @@ class Room {
       if ((side === 'both' || side === part.side) && (!over || partHeight(part).h > over)) sum += meeting(box, other);
     }
     return sum < 1e-6 ? 0 : sum;
+  }
+
+  /// Whether a box of a part would overlap another part.
+  meets(i: number, box: Box): boolean {
+    const { parts } = this.board;
+    for (let j = 0; j < this.boxes.length; j++) {
+      if (j === i || (parts[i].side !== parts[j].side && !this.drilled[i] && !this.drilled[j])) continue;
+      if (meeting(box, this.boxes[j]) > 0) return true;
+    }
+    return false;
   }
 
   crowding(i: number): number {
@@ -261,20 +283,21 @@ function settle(room: Room): void {
     if (!room.crowding(i)) continue;
     const part = parts[i];
     const start: Point = [part.x, part.y];
-    let best = { far: Infinity, at: start };
+    const box = room.boxes[i];
     const put = (x: number, y: number) => {
       [part.x, part.y] = [x, y];
       room.boxes[i] = room.boxFor(part);
     };
-    for (let x = snap(x0); x <= x1; x += STEP) {
-      for (let y = snap(y0); y <= y1; y += STEP) {
-        const far = distance([x, y], start);
-        if (far >= best.far) continue;
-        put(x, y);
-        if (!room.crowding(i)) best = { far, at: [x, y] };
-      }
-    }
-    put(...best.at);
+    const places: { far: number; at: Point }[] = [];
+    for (let x = snap(x0); x <= x1; x += STEP) for (let y = snap(y0); y <= y1; y += STEP) places.push({ far: distance([x, y], start), at: [x, y] });
+    places.sort((a, b) => a.far - b.far);
+    const found = places.some(({ at: [x, y] }) => {
+      const [dx, dy] = [x - start[0], y - start[1]];
+      if (room.meets(i, [box[0] + dx, box[1] + dy, box[2] + dx, box[3] + dy])) return false;
+      put(x, y);
+      return !room.crowding(i);
+    });
+    if (!found) put(...start);
   }
 }
 

@@ -5,11 +5,8 @@ import { msg } from '../messages';
 import { problem, type Problem, type Severity } from '../problem';
 
 const DECISIONS = new Set(['if', 'for', 'while', 'case', '&&', '||', '?']);
-const SIZED = new Set(['int8_t', 'int16_t', 'int32_t', 'int64_t', 'uint8_t', 'uint16_t', 'uint32_t', 'uint64_t', 'bool', 'double', 'float', 'size_t']);
 const MACHINE_SIZED = new Set(['char', 'short', 'int', 'long', 'unsigned', 'signed']);
 const HEAP = new Set(['malloc', 'calloc', 'realloc', 'free', 'alloca']);
-
-export const isTypeName = (word: string): boolean => SIZED.has(word) || /^[A-Za-z_]\w*_t$/.test(word);
 
 export interface CFunction {
   name: string;

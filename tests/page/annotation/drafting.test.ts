@@ -2,10 +2,9 @@
 /// The folder that PAGES names is tested instead of the last build.
 
 import { readFile } from 'node:fs/promises';
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { draw, emptyHouse, type Drawing } from '../plan/draws';
 
-vi.setConfig({ testTimeout: 120_000 });
 const pages = process.env.PAGES ? { pages: process.env.PAGES } : {};
 
 /// What the view shown has, as its scene says.

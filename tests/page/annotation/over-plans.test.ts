@@ -2,10 +2,9 @@
 /// with the model out of the way.
 
 import { fileURLToPath } from 'node:url';
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { draw } from '../plan/draws';
 
-vi.setConfig({ testTimeout: 120_000 });
 const pages = process.env.PAGES ? { pages: process.env.PAGES } : {};
 const house = fileURLToPath(new URL('../../../bim/app/sample/sample-house.ifc', import.meta.url));
 

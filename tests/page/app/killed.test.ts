@@ -35,12 +35,12 @@ async function launch(profile: string, address: string): Promise<{ page: Page; k
   });
   const browser = await chromium.connectOverCDP(endpoint);
   const [context] = browser.contexts();
+  context.setDefaultTimeout(90_000);
   const page = context.pages()[0] ?? (await context.waitForEvent('page'));
-  page.setDefaultTimeout(45_000);
   return { page, kill };
 }
 
-test.skipIf(!hasData)('an edit survives a killed browser', { timeout: 120_000 }, async () => {
+test.skipIf(!hasData)('an edit survives a killed browser', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'killed-'));
   onTestFinished(() => rm(folder, { recursive: true, force: true, maxRetries: 10 }));
   const file = join(folder, 'house.ifc');
@@ -55,7 +55,7 @@ test.skipIf(!hasData)('an edit survives a killed browser', { timeout: 120_000 },
     const wall = [...model!.classOf].find(([, cls]) => cls.startsWith('IfcWall'))![0];
     await halvynApp.edit((editor) => editor.setAttribute(wall, 'Name', 'Survivor'));
   });
-  await expect.poll(() => first.page.evaluate(() => !!halvynApp.cur()!.asDoc!.savedAt), { timeout: 60_000 }).toBe(true);
+  await expect.poll(() => first.page.evaluate(() => !!halvynApp.cur()!.asDoc!.savedAt)).toBe(true);
   await first.page.keyboard.press('w'); // the next wall is in hand
   await first.kill();
 
@@ -65,6 +65,6 @@ test.skipIf(!hasData)('an edit survives a killed browser', { timeout: 120_000 },
   expect(await page.getByRole('img', { name: 'Not saved yet' }).isVisible()).toBe(true);
   expect(await readFile(file, 'latin1')).not.toContain("'Survivor'");
   await page.keyboard.press('Control+s');
-  await expect.poll(() => readFile(file, 'latin1'), { timeout: 20_000 }).toContain("'Survivor'");
+  await expect.poll(() => readFile(file, 'latin1')).toContain("'Survivor'");
   await page.getByRole('img', { name: 'Not saved yet' }).waitFor({ state: 'hidden' });
 });

@@ -11,7 +11,7 @@ const file = (name: string) => join(dataFolder, 'models', name);
 
 async function openHouses(...names: string[]): Promise<AppPage> {
   const app = await start({ files: names.map(file) });
-  await expect.poll(() => app.page.evaluate(() => globalThis.halvynApp?.ST.busy === false && halvynApp.models.length), { timeout: 30_000 }).toBe(names.length);
+  await expect.poll(() => app.page.evaluate(() => globalThis.halvynApp?.ST.busy === false && halvynApp.models.length)).toBe(names.length);
   return app;
 }
 
@@ -77,11 +77,11 @@ test('the sample house gives way to the person’s own file; further files come 
   };
   const names = () => page.evaluate(() => globalThis.halvynApp?.ST.busy === false && halvynApp.models.map(({ name }) => name));
   await page.getByRole('button', { name: 'Sample house' }).first().click();
-  await expect.poll(names, { timeout: 30_000 }).toEqual(['sample-house.ifc']);
+  await expect.poll(names).toEqual(['sample-house.ifc']);
   await open('Mill', 2);
-  await expect.poll(names, { timeout: 30_000 }).toEqual(['Mill.ifc']);
+  await expect.poll(names).toEqual(['Mill.ifc']);
   await open('Barn', 1);
-  await expect.poll(names, { timeout: 30_000 }).toEqual(['Mill.ifc', 'Barn.ifc']);
+  await expect.poll(names).toEqual(['Mill.ifc', 'Barn.ifc']);
 });
 
 test.skipIf(!hasData)('a file that is open already comes to the front instead of a second time', async () => {

@@ -39,7 +39,6 @@ test.skipIf(!hasData)('an edit survives the end of its page, and counts as unsav
   await page.close({ runBeforeUnload: false });
 
   const next = await context.newPage();
-  next.setDefaultTimeout(20_000);
   await next.goto(`${host.origin}/`);
   // what the file holds is opened first: the recovered state takes its place
   await next.getByRole('button', { name: /^house\.ifc/ }).click();

@@ -147,7 +147,7 @@ test('with folders named on the command, an assistant works without a window', a
   const client = new Client({ name: 'Test assistant', version: '1' });
   await client.connect(new StdioClientTransport({ command: process.execPath, args: [command, '--root', folder] }));
   onTestFinished(() => client.close());
-  await expect.poll(async () => (await client.listTools()).tools.map(({ name }) => name), { timeout: 30_000 }).toContain('halvyn_model_open');
+  await expect.poll(async () => (await client.listTools()).tools.map(({ name }) => name)).toContain('halvyn_model_open');
   const call = async (name: string, args: Record<string, unknown>) => (await client.callTool({ name: `halvyn_${name}`, arguments: args })).structuredContent;
   expect(await call('model_open', { path: 'house.ifc' })).toMatchObject({ path: join(folder, 'house.ifc'), active: true });
   expect(await call('table_export', { query: 'select name from doors', path: 'doors.csv' })).toMatchObject({ path: join(folder, 'doors.csv') });

@@ -1,9 +1,6 @@
 /// Builds in the running application as a person does, from the last build or the one in the folder that PAGES names.
 
-import { vi } from 'vitest';
 import { draw, emptyHouse, type Drawing } from '../plan/draws';
-
-vi.setConfig({ testTimeout: 120_000 });
 
 export interface Site extends Drawing {
   /// Runs a command by its name in the ribbon.

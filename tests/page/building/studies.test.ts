@@ -59,7 +59,7 @@ test('a ramp, a skirting round a room, and the cut list of a framed wall', async
   await app.look('building-panels');
   // the desktop would ask where to
   const saved = page.evaluate(() => new Promise<string>((done) => {
-    halvynApp.host.download = async (data) => (done(String(data)), true);
+    halvynApp.host.download = async (data, name) => (done(String(data)), name);
   }));
   await page.getByRole('button', { name: 'Save cut lists' }).click();
   const text = await saved;
@@ -69,7 +69,7 @@ test('a ramp, a skirting round a room, and the cut list of a framed wall', async
   }
 
   const paper = page.evaluate(() => new Promise<string>((done) => {
-    halvynApp.host.download = async (data, name) => (done(`${name} ${new TextDecoder().decode(data as Uint8Array)}`), true);
+    halvynApp.host.download = async (data, name) => (done(`${name} ${new TextDecoder().decode(data as Uint8Array)}`), name);
   }));
   await page.getByRole('button', { name: 'Save as PDF' }).click();
   const pdf = await paper;

@@ -45,7 +45,7 @@ test('a scan alone is measured and located, and leaves nothing behind', async ()
   const { x, y } = await seen([-3, 0, 2]);
   await page.mouse.click(x, y);
   // 48.13° N, 11.57° E by the formulas of the projection
-  await expect.poll(measure, { timeout: 10_000 }).toMatchObject({ kind: 'point', label: expect.stringMatching(/^48\.1\d+, 11\.5\d+$/), text: expect.stringContaining('ETRS89 / UTM zone 32N') });
+  await expect.poll(measure).toMatchObject({ kind: 'point', label: expect.stringMatching(/^48\.1\d+, 11\.5\d+$/), text: expect.stringContaining('ETRS89 / UTM zone 32N') });
   await look('cloud-measured');
 
   const cdp = await context.newCDPSession(page);

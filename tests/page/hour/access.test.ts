@@ -23,7 +23,7 @@ async function barriers(page: Page) {
 
 const dialogs = ['app.settings', 'file.new', 'project.info', 'project.office', 'project.record', 'wall.types', 'types.elements', 'section.priorities'];
 
-test.each(['paper', 'model'] as const)('there is no serious barrier in %s', { timeout: 300_000 }, async (space) => {
+test.each(['paper', 'model'] as const)('there is no serious barrier in %s', async (space) => {
   const { page } = await start({ space });
   await page.getByText('Sample house', { exact: true }).waitFor();
   const { found, check } = await barriers(page);

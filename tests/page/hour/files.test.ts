@@ -15,7 +15,7 @@ test.each([
   onTestFinished(() => rm(folder, { recursive: true, force: true }));
   await writeFile(join(folder, name), text);
   const { page } = await start({ files: [join(folder, name)] });
-  await page.getByText(`${name} holds no building model`).filter({ visible: true }).first().waitFor({ timeout: 10_000 });
+  await page.getByText(`${name} holds no building model`).filter({ visible: true }).first().waitFor();
   expect(await page.getByText('Sample house', { exact: true }).isVisible()).toBe(true);
 });
 

@@ -5,10 +5,9 @@ import { copyFile, mkdtemp, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { draw, type Drawing } from '../plan/draws';
 
-vi.setConfig({ testTimeout: 120_000 });
 const house = fileURLToPath(new URL('../../../bim/app/sample/sample-house.ifc', import.meta.url));
 
 async function ownHouse(): Promise<string> {

@@ -16,7 +16,6 @@ const PATIENT = { timeout: 20_000 };
 /// A browser tab that only lets files in and copies out.
 async function openHouse(file: string): Promise<Page> {
   const { page } = await start({ desktop: false, prepare: (each) => each.addInitScript('delete window.showSaveFilePicker; delete window.showOpenFilePicker') });
-  page.setDefaultTimeout(20_000);
   await give(page, file, () => page.getByRole('button', { name: 'Open file' }).click());
   await page.getByRole('treeitem', { name: /Ground Floor/ }).first().waitFor();
   return page;

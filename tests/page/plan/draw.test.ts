@@ -54,7 +54,7 @@ test('a room by typed lengths, a door that moves to another wall, a wall deleted
   expect(rooms(await said())).toEqual(closed.plan);
 });
 
-test('a house from nothing gets an upper floor, is undone to the start, done again, saved and opened the same', { timeout: 120_000 }, async () => {
+test('a house from nothing gets an upper floor, is undone to the start, done again, saved and opened the same', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'house-'));
   onTestFinished(() => rm(folder, { recursive: true, force: true }));
   const start = await openApp({ ...(PAGES && { pages: PAGES }), prepare: (to) => to.addInitScript((at) => localStorage.setItem('orvane.folders', JSON.stringify([at])), folder) });
@@ -118,7 +118,7 @@ test('a house from nothing gets an upper floor, is undone to the start, done aga
   await page.keyboard.press('Control+s');
   await page.getByRole('dialog').getByRole('textbox', { name: 'Name' }).press('Enter');
   const file = join(folder, 'Lindenhof.ifc');
-  await expect.poll(() => readFile(file, 'latin1').catch(() => ''), { timeout: 10_000 }).toContain('IFCWALL(');
+  await expect.poll(() => readFile(file, 'latin1').catch(() => '')).toContain('IFCWALL(');
   const again = await draw(file);
   await expect.poll(() => again.said()).toEqual(two);
 });

@@ -75,7 +75,6 @@ export async function draw(file: string, options: AppOptions = {}): Promise<Draw
 /// The same in an application where a model is being opened already.
 export async function drawIn(app: AppPage, file = ''): Promise<Drawing> {
   const { page } = app;
-  page.setDefaultTimeout(15_000);
   await page.waitForFunction(() => globalThis.halvynApp?.ST.modelUi?.kit.S.level && !halvynApp.ST.busy, null, {
     timeout: 50_000,
   });

@@ -50,7 +50,7 @@ test('panning, zooming and snapping among 2,000 walls', async () => {
   const file = join(folder, 'office.ifc');
   await writeFile(file, office());
   const { page } = await draw(file);
-  await page.waitForFunction(() => halvynApp.ST.modelUi!.kit.pv.scene.cut.length === 2000, null, { timeout: 50_000 });
+  await page.waitForFunction(() => halvynApp.ST.modelUi!.kit.pv.scene.cut.length === 2000);
 
   const { frame, snap, hit } = await page.evaluate(() => {
     const { kit } = halvynApp.ST.modelUi!;

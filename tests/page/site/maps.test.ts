@@ -42,7 +42,7 @@ async function house(placed = true): Promise<string> {
 }
 
 /// Pictures come one by one.
-const soon = <T>(what: () => T) => expect.poll(what, { timeout: 20_000 });
+const soon = <T>(what: () => T) => expect.poll(what);
 
 const openMaps = async (page: Page) => {
   await page.evaluate(() => void halvynApp.commands.execute('view.maps'));
@@ -77,7 +77,7 @@ const north = (metres: number) => [metres * 1000 * Math.sin((TURN * Math.PI) / 1
 
 const away = (p: number[] | null, q: number[]) => (p ? Math.hypot(p[0] - q[0], p[1] - q[1]) : Infinity);
 
-test.skipIf(!hasData)('a map lies under the plan and the 3D view where the earth has it, and follows the building', { timeout: 120_000 }, async () => {
+test.skipIf(!hasData)('a map lies under the plan and the 3D view where the earth has it, and follows the building', async () => {
   const server = await serveMaps();
   const [south, up] = [LAT - 0.0001, LAT + 0.00012];
   server.dots = [{ lon: LON, lat: south, color: RED }, { lon: LON, lat: up, color: BLUE }];
@@ -171,7 +171,7 @@ test.skipIf(!hasData)('a building without a place is told where to get one', asy
   await app.page.getByRole('dialog', { name: 'Coordinate system' }).waitFor();
 });
 
-test.skipIf(!hasData)('a server that fails is told of; a WMS and an aerial picture of the person lie in their places', { timeout: 90_000 }, async () => {
+test.skipIf(!hasData)('a server that fails is told of; a WMS and an aerial picture of the person lie in their places', async () => {
   const server = await serveMaps();
   server.dots = [{ lon: LON, lat: LAT + 0.00012, color: BLUE }];
   const blue = north(northing(LAT + 0.00012) - northing(LAT));

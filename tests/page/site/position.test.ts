@@ -10,7 +10,7 @@ const sample = fileURLToPath(new URL('../../../bim/app/sample/sample-house.ifc',
 
 const marks = ({ page }: Drawing) => page.evaluate(() => halvynApp.ST.modelUi!.kit.pv.markers.map(({ kind, p }) => [kind, ...p.map(Math.round)].join(' ')));
 
-test('the sample house is put on the map of Zurich', { timeout: 120_000 }, async () => {
+test('the sample house is put on the map of Zurich', async () => {
   const file = join(dirname(await emptyHouse()), 'sample.ifc');
   await copyFile(sample, file);
   const before = (await readFile(file, 'utf8')).split('\n');
@@ -29,7 +29,7 @@ test('the sample house is put on the map of Zurich', { timeout: 120_000 }, async
   await page.getByText('47° 22′').waitFor();
   await app.look('map-place');
   await page.getByRole('button', { name: 'Place the building' }).click();
-  await expect.poll(() => marks(app), { timeout: 10_000 }).toEqual(['both 0 0']); // the marks are loaded now
+  await expect.poll(() => marks(app)).toEqual(['both 0 0']); // the marks are loaded now
 
   // a metre along the model's x axis is a metre to the north
   await app.to(1000, 2000);

@@ -8,7 +8,7 @@ import { draw, emptyHouse, type Drawing } from '../plan/draws';
 
 const names = ({ page }: Drawing) => page.evaluate(() => halvynApp.models.map(({ name, link }) => (link ? `link ${name}` : name)));
 
-test.skipIf(!hasData)('a file is linked, drawn pale in the plan, taken back with undo, and opened again with the model', { timeout: 120_000 }, async () => {
+test.skipIf(!hasData)('a file is linked, drawn pale in the plan, taken back with undo, and opened again with the model', async () => {
   const house = await emptyHouse();
   const folder = dirname(house);
   await copyFile(join(dataFolder, 'models/ifc4/Ifc4_SampleHouse.ifc'), join(folder, 'neighbour.ifc'));
@@ -41,5 +41,5 @@ test.skipIf(!hasData)('a file is linked, drawn pale in the plan, taken back with
 
   await press('Control+s');
   const again = await draw(house);
-  await expect.poll(() => names(again), { timeout: 20_000 }).toEqual(['house.ifc', 'link neighbour.ifc']);
+  await expect.poll(() => names(again)).toEqual(['house.ifc', 'link neighbour.ifc']);
 });

@@ -104,7 +104,7 @@ test.skipIf(!hasData)('doors are numbered and a column is filled down; each step
   await expect.poll(async () => (await column(grid, 'Name')).sort()).toEqual(marks);
 
   await page.keyboard.press('Control+s');
-  await expect.poll(async () => (await readFile(file, 'utf8')).match(/'Fire door'/g)?.length, { timeout: 10_000 }).toBe(3);
+  await expect.poll(async () => (await readFile(file, 'utf8')).match(/'Fire door'/g)?.length).toBe(3);
   expect(errors).toEqual([]);
 
   const again = await doorTable((await open(file)).page);

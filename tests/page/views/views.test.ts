@@ -1,11 +1,10 @@
 /// The project's views as a person finds them: elevations and sections in tabs, callouts and copies of a turned plan.
 /// The folder that PAGES names is tested instead of the last build.
 
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { fileURLToPath } from 'node:url';
 import { draw, emptyHouse } from '../plan/draws';
 
-vi.setConfig({ testTimeout: 120_000 });
 const pages = process.env.PAGES ? { pages: process.env.PAGES } : {};
 const house = fileURLToPath(new URL('../../../bim/app/sample/sample-house.ifc', import.meta.url));
 

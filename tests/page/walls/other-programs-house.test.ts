@@ -11,7 +11,7 @@ const pages = process.env.PAGES ? { pages: process.env.PAGES } : {};
 test.skipIf(!hasData)('rooms follow their walls, and a roof goes over all of them', async () => {
   const { page, click, drag, press, tool, to, type, said } = await draw(join(dataFolder, 'models/ifc4/Ifc4_SampleHouse.ifc'), pages);
   const start = ['Bedroom 15.42 m²', 'Entrance hall 8.69 m²', 'Living room 51.99 m²'];
-  const shows = (rooms: readonly string[]) => expect.poll(async () => (await said()).plan, { timeout: 10_000 }).toEqual(rooms);
+  const shows = (rooms: readonly string[]) => expect.poll(async () => (await said()).plan).toEqual(rooms);
   await shows(start);
   const receipt = page.getByRole('region', { name: 'What this file holds' });
   await receipt.waitFor(); // by itself

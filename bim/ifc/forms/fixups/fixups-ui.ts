@@ -289,7 +289,7 @@ export function createFixups(host: Host): { open(): void } {
 
   async function save(data: Uint8Array | string, name: string, type: string): Promise<boolean> {
     try {
-      return await host.download(data, name, type);
+      return !!(await host.download(data, name, type));
     } catch (error) {
       say(error instanceof Error ? error.message : String(error), true);
       return false;

@@ -116,7 +116,17 @@ export function prismOf({ pos, idx }: Welded, { axis, u, v }: Across, [low, high
   if (area < 0) rings = rings.map((ring) => ring.reverse());
   const volume = volumeOf({ pos, idx });
   if (!(Math.abs(area * (high - low) - volume) <= Math.abs(volume) * 1e-4)) return undefined;
-  return { low, high, x, y, rings };
+  return stands({ x, y, rings }, up, tol) ? { low, high, x, y, rings } : undefined;
+}
+
+/// Whether under each corner there is one below: a slanted prism has the same volume as a straight one.
+function stands({ x, y, rings }: Pick<Prism, 'x' | 'y' | 'rings'>, up: ArrayLike<number>, tol: number): boolean {
+  const cell = Math.max(tol * 100, 1e-9);
+  const name = (i: number, dx = 0, dy = 0) => `${Math.round(x[i] / cell) + dx},${Math.round(y[i] / cell) + dy}`;
+  const below = new Set<string>();
+  for (let i = 0; i < x.length; i++) if (!up[i]) below.add(name(i));
+  const round = [-1, 0, 1];
+  return rings.every((ring) => ring.every((i) => round.some((dx) => round.some((dy) => below.has(name(i, dx, dy))))));
 }
 
 /// Whole numbers up to this keep the clipper's products exact.
