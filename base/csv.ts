@@ -26,8 +26,8 @@ export function readCsvCell(cell: string): string {
 }
 
 /// The rows of a comma-separated text. Quoted cells may hold separators, line breaks and doubled quotes;
-/// lines end with LF, CR or both; blank lines are left out.
-export function parseCsv(text: string, separator = ','): string[][] {
+/// lines end with LF, CR or both; blank lines are left out. With `inches`, a quote within a cell, as in 3" pipe, is text.
+export function parseCsv(text: string, separator = ',', inches = false): string[][] {
   const rows: string[][] = [];
   const special = new RegExp(`["\\r\\n${separator}]`, 'g');
   let row: string[] = [];
@@ -37,7 +37,8 @@ export function parseCsv(text: string, separator = ','): string[][] {
     const next = special.exec(text)?.index ?? text.length;
     cell += text.slice(at, next);
     at = next;
-    if (text[at] === '"') {
+    if (text[at] === '"' && cell && inches) cell += '"';
+    else if (text[at] === '"') {
       let end = text.indexOf('"', at + 1);
       for (; end >= 0 && text[end + 1] === '"'; end = text.indexOf('"', at + 1)) {
         cell += text.slice(at + 1, end + 1);

@@ -22,10 +22,13 @@ export interface Place {
   path: string;
 }
 
+/// What has come of a file that is being read, and how long it will be.
+export type Arrived = (part: Uint8Array, size: number) => void;
+
 export interface OrvaneDesktop {
   /// The whole file. Paths below "wj-doc:/" lie in the suite's own document folder, here and everywhere.
-  /// `stamped` is told the stamp that goes with these bytes.
-  readFile?(path: string, stamped?: (stamp: string) => void): Promise<Uint8Array>;
+  /// `stamped` is told the stamp that goes with these bytes, `arrived` what of them is there so far.
+  readFile?(path: string, stamped?: (stamp: string) => void, arrived?: Arrived): Promise<Uint8Array>;
   /// Completes when the file is safely on the disk, with its new stamp; until then the old one stays whole. With the
   /// stamp that the writer knows, it fails with the code "changed" when somebody else has written the file since.
   writeFile?(path: string, bytes: Uint8Array, known?: string): Promise<string | void>;
@@ -33,6 +36,8 @@ export interface OrvaneDesktop {
   stamp?(path: string): Promise<string | null>;
   /// The entries of one folder, or null when it can't be listed.
   listDir?(path: string): Promise<DirEntry[] | null>;
+  /// The last characters of a file, one for each byte: whether it is whole shows there.
+  fileEnd?(path: string): Promise<string>;
   exists?(path: string): Promise<boolean>;
   /// In bytes, or null when there is no such file.
   fileSize?(path: string): Promise<number | null>;

@@ -1,7 +1,7 @@
 /// Meshing a file of 100 MB in the browser with all workers, against one. The first file of a page pays for
 /// starting them; those that follow show what they can do.
 
-import { mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { copyFile, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { chromium, type Browser } from 'playwright-core';
@@ -11,7 +11,7 @@ import { findBrowser } from '../scripts/browser';
 import type {} from '../tests/page/toys/ifc';
 import { rooms } from './tools/rooms';
 
-const FILES = 5;
+const FILES = 8;
 
 interface Lap {
   all: number; // ms
@@ -25,6 +25,7 @@ export default async function measure(): Promise<Record<string, number>> {
   const toys = join(process.cwd(), 'tests/page/toys');
   await build({ root: toys, configFile: false, publicDir: false, logLevel: 'error', worker: { format: 'es' }, build: { outDir: pages, target: 'es2023', rolldownOptions: { input: join(toys, 'ifc.html') } } });
   await writeFile(join(pages, 'rooms.ifc'), rooms(100));
+  await copyFile(join(process.cwd(), 'bim/app/sample/sample-house.ifc'), join(pages, 'practice.ifc'));
   const host = await startHost({ pages, bridge: '' });
   const browser = await chromium.launch({ executablePath });
   try {
@@ -51,6 +52,9 @@ async function laps(browser: Browser, origin: string, cores?: number): Promise<L
   await page.goto(`${origin}/ifc.html`);
   const made = await page.evaluate(async (files) => {
     const api = await new ifc.engine.IfcAPI().Init();
+    // as in the application: the workers practise while the person chooses a file
+    ifc.prepareIfc(new Uint8Array(await (await fetch('/practice.ifc')).arrayBuffer()));
+    await new Promise((done) => setTimeout(done, 2500));
     const out = [];
     for (let i = 0; i < files; i++) {
       const bytes = new Uint8Array(await (await fetch('/rooms.ifc')).arrayBuffer());

@@ -2,7 +2,7 @@
 /// only a page that shows the secret of its present start; without it this is an ordinary web page.
 
 import { type DesktopControl, HUB } from '../base/control-channel';
-import type { OrvaneDesktop } from '../base/desktop';
+import type { Arrived, OrvaneDesktop } from '../base/desktop';
 import type { Rpc } from '../base/tool-dispatcher';
 import type { RenewalRequest, WindowKey } from './renewal';
 import type { FromPage, ToPage } from './windows';
@@ -75,14 +75,15 @@ function desktopOf(given: string): OrvaneDesktop {
   void keepPicture(() => ask('picture'));
 
   return {
-    async readFile(path, stamped) {
+    async readFile(path, stamped, arrived) {
       const response = await call('read', path);
-      const bytes = new Uint8Array(await response.arrayBuffer());
+      const bytes = await wholeBody(response, arrived);
       stamped?.(response.headers.get('x-orvane-stamp') ?? '');
       return bytes;
     },
     writeFile: async (path, bytes, known) => (await call('write', path, new Blob([bytes as Uint8Array<ArrayBuffer>]), known)).json(),
     stamp: (path) => ask('stamp', path),
+    fileEnd: (path) => ask('end', path),
     listDir: (path) => ask('list', path),
     exists: (path) => ask('exists', path),
     fileSize: (path) => ask('size', path),
@@ -119,6 +120,21 @@ function desktopOf(given: string): OrvaneDesktop {
     },
     windows: {},
   };
+}
+
+/// Piece by piece: a large file in one go would make the page stand still.
+async function wholeBody({ body, headers }: Response, arrived?: Arrived): Promise<Uint8Array> {
+  const bytes = new Uint8Array(Number(headers.get('content-length')));
+  const reader = body!.getReader();
+  let at = 0;
+  for (let piece = await reader.read(); !piece.done; piece = await reader.read()) {
+    if (at + piece.value.length > bytes.length) throw new Error('The file has grown while it was read. Open it again.');
+    bytes.set(piece.value, at);
+    at += piece.value.length;
+    arrived?.(bytes.subarray(0, at), bytes.length);
+  }
+  if (at < bytes.length) throw new Error('The file did not arrive whole. Open it again.');
+  return bytes;
 }
 
 interface HeldKey {

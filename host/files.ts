@@ -37,6 +37,20 @@ export async function readStream(path: string): Promise<{ size: number; stamp: s
   return { size: Number(found.size), stamp: stampOf(found), stream: handle.createReadStream({ highWaterMark: 1 << 20 }) };
 }
 
+const END = 512; // bytes
+
+/// The last bytes of a file as text, one character each.
+export async function fileEnd(path: string): Promise<string> {
+  const handle = await open(diskPath(path), 'r');
+  try {
+    const { size } = await handle.stat();
+    const { buffer, bytesRead } = await handle.read(Buffer.alloc(END), 0, END, Math.max(0, size - END));
+    return buffer.toString('latin1', 0, bytesRead);
+  } finally {
+    await handle.close();
+  }
+}
+
 /// Tells one state of a file from every other: whoever writes the file changes it. Null when there is no file.
 export async function fileStamp(path: string): Promise<string | null> {
   const found = await stat(diskPath(path), { bigint: true }).catch(() => null);

@@ -18,7 +18,7 @@ import { dirname, extname, join, normalize, resolve, sep } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { pipeline } from 'node:stream/promises';
 import { ASSISTANT_PATH, connectAssistants } from './assistants';
-import { ChangedFile, exists, fileSize, fileStamp, listDir, makeDir, places, plainFailure, readStream, realPath, writeFile } from './files';
+import { ChangedFile, exists, fileEnd, fileSize, fileStamp, listDir, makeDir, places, plainFailure, readStream, realPath, writeFile } from './files';
 import { picture } from './picture';
 import { createControlRelay, type Hosted } from './relay';
 import { createRenewal } from './renewal';
@@ -152,6 +152,7 @@ export async function startHost({ pages, bridge, ports = [0], files = [], hosted
     exists,
     size: fileSize,
     stamp: fileStamp,
+    end: fileEnd,
     mkdir: makeDir,
     realpath: realPath,
     places,

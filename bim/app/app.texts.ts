@@ -20,6 +20,7 @@ export default texts({
   'open.kind': '{file} holds no building model that can be opened here.',
   'open.drawing': '{file} is a drawing, not a building model. Open it on its own.',
   'open.early': '{file} ends too early: part of the model is missing. Look for a whole copy before you go on.',
+  'open.flat': 'The {n} levels of {file} all state one height, so their plans show the same. Set the heights under Levels.',
   'open.wide': '{file} is {km} km across. The file may state the wrong length unit.',
   'open.converting': 'Converting {file}',
   'open.broken': 'Part of the file can’t be read: {text}',

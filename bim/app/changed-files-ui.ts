@@ -11,7 +11,7 @@ import type { Core } from './context';
 import type { Federation } from './federation';
 import type { ModelEntry } from '../core/state';
 import { unsaved } from './saving';
-import './autosave/offer.css';
+import '../../shell/autosave/offer.css';
 
 const LOOK = 10_000; // ms between two looks, while the window is in sight
 const [changedIcon, closeIcon] = iconNames('refresh-alert', 'x');

@@ -8,7 +8,7 @@ import { installDialogs } from '../../shell/dialogs/install';
 import { menu } from '../../shell/dialogs/menu';
 import { mountMessages, say } from '../../shell/dialogs/message';
 import { getHost } from '../../shell/files/host';
-import { fromFile } from '../../shell/files/host-file';
+import { fromFile, type HostFile } from '../../shell/files/host-file';
 import { installFiles } from '../../shell/files/install';
 import { iconNames } from '../../shell/icons/icon';
 import { preload, t } from '../../shell/texts/i18n';
@@ -27,7 +27,7 @@ export function init(): void {
   const commands = createCommands('halvyn');
   const { settings } = installDialogs('halvyn', 'Halvyn', commands);
   const root = document.getElementById('halvyn') ?? document.body;
-  const start = installStart({ root, host, commands, settings: () => settings.open() });
+  const start = installStart({ root, host, commands, settings: () => settings.open(), choosing: () => import('./install') });
   const own = settings.element.querySelector('[data-settings-pane="app"]');
   own?.addEventListener('wj-settings-page', async () => own.prepend((await import('./style/install')).createStyleForm()), { once: true });
   settings.element.addEventListener('wj-settings-reset', async () => (await import('./style/install')).resetStyle());
@@ -157,6 +157,18 @@ export function init(): void {
 
   void import('./assistant/install').then(({ installAssistants }) => installAssistants(host, settings));
 
+  /// Opens a file for somebody who says what came of it.
+  const openOrFail = async (file: HostFile) => {
+    let failure = '';
+    await inApplication(async (app) => {
+      const before = app.said();
+      await app.open([file]);
+      const said = app.said();
+      if (said !== before && said?.kind === 'bad') failure = said.text;
+    });
+    if (failure) throw new Error(failure);
+  };
+
   const press = (event: KeyboardEvent) => {
     const id = commands.shortcutCommand(event);
     if (!id) return;
@@ -169,7 +181,7 @@ export function init(): void {
   // a file that another application of the suite hands over
   if (new URLSearchParams(location.search).has('handoff')) {
     void import('../../shell/files/handoff').then(({ receiveHandoff }) =>
-      receiveHandoff(location.search, (file) => host.deliver([fromFile(file)]), (text, isError) => say(text, isError ? 'bad' : 'info')),
+      receiveHandoff(location.search, (file) => openOrFail(fromFile(file)), (text, isError) => say(text, isError ? 'bad' : 'info')).catch(failed),
     );
   }
   void host.launchFiles().then((files) => host.deliver(files));

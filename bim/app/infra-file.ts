@@ -31,6 +31,7 @@ export async function sendInfra({ cur, host, status }: HalvynContext): Promise<v
     const { ifc, name } = cur()!;
     const project = name.replace(/\.ifc$/i, '');
     const file = quantitiesFile(read43(ifc.api.file(ifc.mid)), { project, app: 'Halvyn', made: new Date() });
+    if (!file.items.length) return status(t('qto.infra.empty'), true);
     const out = `${project}.quantities.json`;
     const saved = await host.download(JSON.stringify(file, null, 1), out, 'application/json');
     if (saved) status(t('qto.downloaded', { name: saved }), false, true);

@@ -28,7 +28,7 @@ import { ModelWriter } from '../write/writer';
 import { mountUndoHook } from '../write/undo-report';
 import { createActions } from './actions-ui';
 import { createAdapter, runTool } from './adapter';
-import type { Copy } from './autosave/autosave';
+import type { Copy } from '../../shell/autosave/autosave';
 import type { Copies } from './autosave/install';
 import { keepCopies, recoverModel } from './autosave/model-copies';
 import { openAgain, watchFiles } from './changed-files-ui';
@@ -49,6 +49,7 @@ import { installNotes, openedFrom, openIfcModel } from './open-ifc';
 import { type OfficeStandard, titleBlock } from '../core/office/standard';
 import { standardFor } from '../core/office/store';
 import { createPropertiesPanel } from './properties-ui';
+import { readAhead } from './read-ahead';
 import { ribbonPlan } from './ribbon-plan';
 import { loadRooms } from './rooms';
 import { keepEdits, unsaved } from './saving';
@@ -254,10 +255,12 @@ export async function installApplication({ root, host, commands, copies, emptied
                 federation.setActive(known);
                 return openAgain(core, known);
               }
-              const bytes = await file.bytes();
-              await app.openIfc(bytes, { name: file.name, file, layers: layersBeside(file, files, host.desktop), instead: beside ? undefined : overSample() });
+              const bytes = await readAhead(app, file);
+              const entry = await app.openIfc(bytes, { name: file.name, file, layers: layersBeside(file, files, host.desktop), instead: beside ? undefined : overSample() });
+              if (!entry) viewer.previewEnd(); // what its beginning has shown
             }
           } catch (error) {
+            viewer.previewEnd();
             await host.recent.refused(file); // it would only fail again
             if (drawing || error instanceof Refusal) throw error;
             throw new Error(t('open.failed', { file: file.name, why: wordsOf(error) }), { cause: error });

@@ -47,11 +47,12 @@ export async function openIfcModel(app: HalvynContext, given: Uint8Array, source
   const { viewer } = ST;
   const first = !models.length || !!instead;
   const preview = !models.length;
-  const ifc = !first ? IfcModel.sharing(models[0].ifc) : await IfcModel.create(engine);
+  let ifc!: IfcModel;
   const size = asked.bytes.length;
   const drawn = new Set<string>(); // what the shapes have to say of themselves
-  const opened = await busy({ title: t('open.reading', { file: name }), cancel: true }, async ({ signal, progress }) => {
-    if (preview) viewer.previewStart();
+  const opened = await busy({ title: t('open.reading', { file: name }), cancel: true, atOnce: size > 20e6 }, async ({ signal, progress }) => {
+    ifc = !first ? IfcModel.sharing(models[0].ifc) : await IfcModel.create(engine);
+    if (preview && !viewer.previewing) viewer.previewStart();
     try {
       return await ifc.load(asked.bytes, {
         keyBase: mi * KEY_SPAN,
@@ -62,6 +63,7 @@ export async function openIfcModel(app: HalvynContext, given: Uint8Array, source
         onNotes: (notes) => notes.forEach((text) => drawn.add(text)),
         onPieces: (pieces) => {
           if (signal.aborted) return ifc.close();
+          if (preview) viewer.previewWhole = true;
           if (preview) viewer.previewPieces(pieces);
         },
       });
@@ -79,6 +81,7 @@ export async function openIfcModel(app: HalvynContext, given: Uint8Array, source
 
   const entry: ModelEntry = { mi, name, size, tag: freshId(), ifc, model: opened, editor: new IfcEditor(engine, ifc), file: step.own ? source.file : null, stamp };
   entry.notes = [...step.notes, ...(early ? [{ level: 'error', text: t('open.early', { file: name }) } satisfies Note] : []), ...[...drawn].map((text): Note => ({ level: 'info', text }))];
+  if (isFlat(opened)) entry.notes.push({ level: 'warning', text: t('open.flat', { file: name, n: opened.storeys.length }) });
   if (recovered) entry.recovered = true;
   if (link) entry.link = true;
   entry.editor.derive = deriveAfter;
@@ -96,6 +99,13 @@ export async function openIfcModel(app: HalvynContext, given: Uint8Array, source
   }
   else app.status(t(!opened.classOf.size ? 'open.empty' : first || link ? 'open.done' : 'open.beside', { file: name, other: app.cur()?.name }) + (asked.said ?? ifcUnitsSaid(entry)), false, true);
   return entry;
+}
+
+/// Whether several storeys with something on them state one height: their plans would all show the same.
+function isFlat({ storeys, storeyOf }: LoadedModel): boolean {
+  const used = new Set(storeyOf.values());
+  const heights = storeys.filter(({ id }) => used.has(id)).map(({ elevation = 0 }) => elevation);
+  return heights.length > 1 && new Set(heights).size === 1;
 }
 
 /// How far a model reaches in plan, in metres.

@@ -33,9 +33,11 @@ export function createPropertiesPanel(app: HalvynContext, sections: readonly Pro
     const focus = focusIn(element);
     const top = element.parentElement?.scrollTop ?? 0;
     const own = keys.filter((key) => app.entryOf(key) === entry);
+    drawing = true;
     if (!entry) element.replaceChildren(...nothingSelected(app).flatMap((part) => (part instanceof Node ? [part] : [section(part)])));
     else if (entry !== app.cur()) element.replaceChildren(...showForeign(entry, own));
     else element.replaceChildren(...selected(pickedOf(entry, own)));
+    drawing = false;
     if (element.parentElement) element.parentElement.scrollTop = top;
     focus?.();
   };
@@ -175,6 +177,8 @@ const grouped = (text: string, unit?: string) => (unit && /^-?\d{4,}(\.\d+)?$/.t
 const ungrouped = (text: string) => text.replace(/(\d)[\s\u00a0\u202f](?=\d{3}(?!\d))/g, '$1');
 
 let made = 0;
+/// While the panel is drawn anew, the browser takes the focus from the field that goes. The person didn't leave it.
+let drawing = false;
 
 function rowOf(row: PropertyRow, section: string): HTMLElement {
   const { label, value, unit, mixed, edit, tip, copy: copied } = row;
@@ -206,15 +210,15 @@ function choice({ choices = [], value, mixed, edit }: PropertyRow, id: string, k
 
 function field({ value, unit, mixed }: PropertyRow, id: string, key: string, edit: (text: string) => unknown): HTMLElement {
   const shown = grouped(value, unit);
-  const input = h('input', { id, value: shown, placeholder: mixed ? t('prop.mixed') : '', 'data-row': key, autocomplete: 'off', spellcheck: false });
+  const input = h('input', { id, defaultValue: shown, placeholder: mixed ? t('prop.mixed') : '', 'data-row': key, autocomplete: 'off', spellcheck: false });
   let committed = shown;
   const commit = async () => {
     const text = input.value;
-    if (text === committed) return;
-    committed = text;
+    if (text === committed || drawing) return;
+    committed = input.defaultValue = text; // no longer half typed
     await edit(unit ? ungrouped(text) : text);
     // a refused value leaves the panel as it was drawn
-    if (input.isConnected) input.value = committed = shown;
+    if (input.isConnected) input.value = input.defaultValue = committed = shown;
   };
   input.onchange = () => void commit();
   input.onkeydown = (event) => {
@@ -232,12 +236,22 @@ function field({ value, unit, mixed }: PropertyRow, id: string, key: string, edi
   return h('span', { class: 'unit-input' }, input, h('i', null, unit));
 }
 
-/// Gives what puts the focus back on the same row after the panel was drawn anew.
+/// Gives what puts the focus back on the same row after the panel was drawn anew, with the text that is half typed.
 function focusIn(element: HTMLElement): (() => void) | null {
   const active = document.activeElement;
   if (!(active instanceof HTMLElement) || !element.contains(active) || !active.dataset.row) return null;
   const { row } = active.dataset;
-  return () => [...element.querySelectorAll<HTMLElement>('[data-row]')].find((each) => each.dataset.row === row)?.focus({ preventScroll: true });
+  const input = active instanceof HTMLInputElement ? active : null;
+  const typed = input && input.value !== input.defaultValue ? input.value : null;
+  const [start, end] = [input?.selectionStart ?? null, input?.selectionEnd ?? null];
+  return () => {
+    const next = [...element.querySelectorAll<HTMLElement>('[data-row]')].find((each) => each.dataset.row === row);
+    next?.focus({ preventScroll: true });
+    if (typed === null || !(next instanceof HTMLInputElement)) return;
+    next.value = typed;
+    next.setSelectionRange(start, end);
+    next.dispatchEvent(new Event('input'));
+  };
 }
 
 function copy(text: string): void {

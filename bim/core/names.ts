@@ -14,6 +14,12 @@ export function nameOfLine({ ifc }: ModelEntry, id: number): string {
   return [name, longName !== name && longName].filter(Boolean).join(' ');
 }
 
+/// A name as some programs write it, "Family:Type:Type:204034", without what says nothing to a person.
+export function shortName(name: string): string {
+  const parts = name.split(':');
+  return parts.length > 2 && /^\d+$/.test(parts[parts.length - 1]) ? [...new Set(parts.slice(0, -1))].join(' ') : name;
+}
+
 /// The floor area of a room as its quantities give it, in the person's unit; empty without one.
 export function areaOfRoom(entry: ModelEntry, id: number): string {
   const file = entry.ifc.api.file(entry.ifc.mid);

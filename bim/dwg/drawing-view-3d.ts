@@ -26,7 +26,7 @@ import { luminance, mix, readable } from '../../shell/drawing/colours';
 import { FARTHEST, within } from '../../shell/drawing/compiled';
 import { action3d, type Action3d, wheelFactor } from '../../shell/input/profile';
 import type { SectionAxis, SectionSpec } from '../view3d/section/sectioning';
-import { Camera, type Vec3, VIEWS } from './camera';
+import { Camera, type Vec3, VIEWS } from '../../shell/view/camera';
 import type { Paint, Run, Scene3d, TextLine } from './scene3d';
 import { TextPages } from './text-pages';
 

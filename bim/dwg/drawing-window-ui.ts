@@ -6,6 +6,7 @@ import type { Entity } from '../../formats/dwg/entities';
 import type { DrawingModel } from '../../formats/dwg/model';
 import { busy } from '../../shell/busy/busy';
 import { mountMessages } from '../../shell/dialogs/message';
+import { displayColor } from '../../shell/drawing/colours';
 import { compileDrawing } from '../../shell/drawing/compile';
 import type { CompiledDrawing, Space } from '../../shell/drawing/compiled';
 import { DrawingView } from '../../shell/drawing/drawing-view';
@@ -17,6 +18,7 @@ import { h } from '../../shell/look/h';
 import { onSpaceChange } from '../../shell/look/space';
 import { t } from '../../shell/texts/i18n';
 import { rove } from '../../shell/workspace/roving';
+import { standardFor } from '../core/office/store';
 import type { HalvynContext } from '../core/state';
 import { type Drawing3D, dynamicBlockPanel, mountDrawing3D } from './drawing-3d-ui';
 import { csvName, equipmentCsv, equipmentList } from './equipment';
@@ -26,6 +28,7 @@ import { draftingApplication, editDrawing } from './handoffs';
 import { createLayers } from './layers-ui';
 import { fillLinked, findFile, findLinked, indexFolder, linkedDrawings, type FolderIndex } from './linked';
 import { linksPanel } from './links-ui';
+import { asLayers, missingLayers } from './office-layers';
 import { type DrawingKind, parseDrawing } from './read-drawing';
 import { chooseVersion, type SavedCopy } from './save-dwg-ui';
 import { amount, unitMark } from './units';
@@ -131,7 +134,20 @@ function createWindow(app: HalvynContext, closed: () => void): DrawingWindow {
   const element = h('div', { class: 'drawing-window', role: 'region', tabIndex: -1 }, bar, tabs, h('div', { class: 'body' }), h('footer', { class: 'status' }, messages, readout));
   app.root.append(element);
   const view = (ST.dwgView = new DrawingView(canvas));
-  const layers = createLayers(view, () => solid?.view.hide(view.hidden));
+  const missing = () => (opened ? missingLayers(standardFor(app.cur()).standard, opened.own) : []);
+  const layers = createLayers(view, () => solid?.view.hide(view.hidden), {
+    missing: () => missing().length,
+    add() {
+      if (!opened) return;
+      const made = asLayers(missing());
+      const { own, model, drawing } = opened;
+      for (const list of new Set([own.tables.layers, model.tables.layers])) list.push(...made);
+      drawing.layers.push(...made.map(({ name: layer, color }) => ({ name: layer, color: displayColor(color), off: false })));
+      drawing.layers.sort((a, b) => a.name.localeCompare(b.name));
+      layers.refresh();
+      app.status(t('dwg.layers.added', { n: made.length }), false, true);
+    },
+  });
   element.querySelector('.body')!.append(layers.element, stagePane, side);
 
   const recolour = () => {
@@ -403,7 +419,8 @@ function createWindow(app: HalvynContext, closed: () => void): DrawingWindow {
   ST.mode = 'dwg';
   const models = app.models.length;
   const press = (event: KeyboardEvent) => {
-    if (event.ctrlKey && event.key.toLowerCase() === 'o') return; // opens another file
+    const command = event.ctrlKey || event.metaKey;
+    if (command && event.key.toLowerCase() === 'o') return; // opens another file
     event.stopPropagation();
     if (event.key === 'Escape') {
       if (measure) startMeasuring(false);
@@ -413,12 +430,12 @@ function createWindow(app: HalvynContext, closed: () => void): DrawingWindow {
         view.mark = null;
         view.render();
       }
-    } else if (event.target === canvas && !event.ctrlKey && !event.metaKey && !event.altKey) {
+    } else if (event.target === canvas && !command && !event.altKey) {
       const step = { ArrowLeft: [60, 0], ArrowRight: [-60, 0], ArrowUp: [0, 60], ArrowDown: [0, -60] }[event.key];
       if (step) view.panBy(step[0], step[1]);
       else if (event.key === '+' || event.key === '-') view.zoomAt(event.key === '+' ? 1.25 : 0.8, view.width / 2, view.height / 2);
       else if (event.key.toLowerCase() === 'f') view.fit();
-    } else if (event.ctrlKey && event.key.toLowerCase() === 'f') {
+    } else if (command && event.key.toLowerCase() === 'f') {
       event.preventDefault();
       search.focus();
     }

@@ -3,7 +3,7 @@ import type { Entity } from '../../formats/dwg/entities';
 import { type DrawingModel, newModel } from '../../formats/dwg/model';
 import { compileDrawing } from '../../shell/drawing/compile';
 import { fromFile } from '../../shell/files/host-file';
-import { Camera, type Vec3, VIEWS } from './camera';
+import { Camera, type Vec3, VIEWS } from '../../shell/view/camera';
 import { csvName, equipmentCsv, equipmentList } from './equipment';
 import { fillLinked, findFile, findLinked, indexFolder } from './linked';
 import { decodeDxf, drawingKind, parseDrawing, readDrawingModel } from './read-drawing';

@@ -30,6 +30,8 @@ export default texts({
   'dwg.layers': 'Layers',
   'dwg.layers.filter': 'Filter layers',
   'dwg.layers.all': 'Show all layers',
+  'dwg.layers.office': { one: 'Add {n} layer of the office', other: 'Add {n} layers of the office' },
+  'dwg.layers.added': { one: '{n} layer was added. It goes into the copy that you save.', other: '{n} layers were added. They go into the copy that you save.' },
   'dwg.layers.none': 'No layer has “{text}” in its name.',
   'dwg.layer.show': 'Show {name}',
   'dwg.properties': 'Properties',

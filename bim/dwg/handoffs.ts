@@ -35,7 +35,7 @@ export async function handIfc(app: HalvynContext, { url, name }: OtherApplicatio
   const entry = app.cur();
   if (!entry) return;
   const now = () => new File([entry.editor.save() as BlobPart], entry.name, { type: 'application/x-step' });
-  await hand(app, { url, name }, async () => (entry.editor.dirty || !entry.file ? now() : entry.file.file()), t('handoff.ifc.done', { file: entry.name, app: name }));
+  await hand(app, { url, name }, async () => now(), t('handoff.ifc.done', { file: entry.name, app: name }));
 }
 
 async function hand(app: HalvynContext, to: OtherApplication, file: () => Promise<File>, said: string): Promise<void> {

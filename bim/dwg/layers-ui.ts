@@ -13,15 +13,16 @@ export interface LayersPanel {
   refresh(): void;
 }
 
-/// `changed` is told when layers were shown or hidden.
-export function createLayers(view: DrawingView, changed: () => void): LayersPanel {
+/// `changed` is told when layers were shown or hidden. `office` offers the office's layers that the drawing lacks.
+export function createLayers(view: DrawingView, changed: () => void, office: { missing(): number; add(): void }): LayersPanel {
   const filter = h('input', { class: 'input', type: 'search', placeholder: t('dwg.layers.filter'), 'aria-label': t('dwg.layers.filter'), oninput: () => draw() });
   const all = h('button', { type: 'button', class: 'icon-button small', 'aria-label': t('dwg.layers.all'), 'data-tip': t('dwg.layers.all'), onclick: () => {
     view.hidden.clear();
     shown();
   } }, icon(eye, 'small'));
   const list = h('div', { class: 'drawing-layers' });
-  const element = h('section', { class: 'panel', 'aria-label': t('dwg.layers') }, h('div', { class: 'heading' }, h('h2', null, t('dwg.layers')), all), h('div', { class: 'filter' }, filter), list);
+  const more = h('button', { type: 'button', class: 'button quiet', onclick: () => office.add() });
+  const element = h('section', { class: 'panel', 'aria-label': t('dwg.layers') }, h('div', { class: 'heading' }, h('h2', null, t('dwg.layers')), all), h('div', { class: 'filter' }, filter), list, more);
 
   const shown = () => {
     view.render();
@@ -32,6 +33,9 @@ export function createLayers(view: DrawingView, changed: () => void): LayersPane
     const word = filter.value.trim().toLowerCase();
     const layers = (view.drawing?.layers ?? []).filter(({ name }) => name.toLowerCase().includes(word));
     all.disabled = !view.hidden.size;
+    const lacking = office.missing();
+    more.hidden = !lacking;
+    more.textContent = t('dwg.layers.office', { n: lacking });
     list.replaceChildren(
       ...layers.map(({ name, color }) => {
         const off = view.hidden.has(name);

@@ -2,6 +2,7 @@
 
 import { t } from '../../shell/texts/i18n';
 import { baseItem, type LibraryItem } from '../write/library-item';
+import type { HeldItem } from './placed';
 import { bodyOf, planOf, rect, round, type Part } from './solids';
 
 export const CATEGORIES = ['seating', 'tables', 'beds', 'storage', 'kitchen', 'bathroom', 'lighting', 'outdoors'] as const;
@@ -179,6 +180,10 @@ export function colourOf({ colour, category }: Model): { name: string; rgb: read
   const name = colour ?? USUAL[category];
   return { name: `Library ${name}`, rgb: COLOURS[name] };
 }
+
+const LIBRARY = 'orvane-generic'; // what placed items remember of where they came from
+
+export const heldOf = (model: Model, size: Size): HeldItem => ({ item: itemOf(model, size), meta: { library: LIBRARY }, ceiling: model.ceiling, free: model.free, colour: colourOf(model) });
 
 const nameOf = (key: string): string => t(`item.${key}`);
 

@@ -11,14 +11,12 @@ import { fmtLen, getDisplayUnits, lenMark } from '../core/units';
 import { INCH, isMetric, type DisplayUnit } from '../../shell/units/display';
 import { onUnitsChange } from '../../shell/units/preferences';
 import { previewSvg } from '../write/library-picture';
-import { CATEGORIES, colourOf, itemOf, MODELS, modelName, type Category, type Model, type Size } from './furniture';
+import { CATEGORIES, heldOf, itemOf, MODELS, modelName, type Category, type Model, type Size } from './furniture';
 import type { HeldItem } from './placed';
 import { holdItem, type ItemSizes } from './placing-ui';
 import { swapPlaced } from './swap-ui';
 
 const [fileIcon, swapIcon] = iconNames('file-import', 'replace');
-
-const LIBRARY = 'orvane-generic'; // what placed items remember of where they came from
 
 /// Where things are measured in feet, they come in whole inches.
 const sizeIn = (size: Size, units: DisplayUnit): Size => {
@@ -37,7 +35,7 @@ export function createLibraryPanel(app: HalvynContext, kit: () => DrawKit): Libr
   const { t, ST } = app;
   const chosen = new Map<string, number>(); // the size of a model that was placed last
 
-  const held = (model: Model, size: Size): HeldItem => ({ item: itemOf(model, sizeIn(size, getDisplayUnits())), meta: { library: LIBRARY }, ceiling: model.ceiling, free: model.free, colour: colourOf(model) });
+  const held = (model: Model, size: Size): HeldItem => heldOf(model, sizeIn(size, getDisplayUnits()));
   const sizeText = (size: Size) => {
     const units = getDisplayUnits();
     const [w, d, z] = sizeIn(size, units);

@@ -30,14 +30,23 @@ export interface ItemPlace {
 }
 
 /// Places an item under the next free number.
-export const placeItem = (held: HeldItem, { storey, ...at }: ItemPlace) =>
+function place(w: ModelWriter, held: HeldItem, { storey, ...at }: ItemPlace): { id: number; itemNumber: string } {
+  const itemNumber = w.nextItemNumber();
+  const { id, typeId } = w.place(held.item, { ...at, ...held.meta, storey: storeyId(w, storey), itemNumber });
+  nameKind(w, typeId, held);
+  colourType(w, typeId, held);
+  numberCreated(w, { created: [id] });
+  return { id, itemNumber };
+}
+export const placeItem = (held: HeldItem, at: ItemPlace) =>
   op((w) => {
-    const itemNumber = w.nextItemNumber();
-    const { id, typeId } = w.place(held.item, { ...at, ...held.meta, storey: storeyId(w, storey), itemNumber });
-    nameKind(w, typeId, held);
-    colourType(w, typeId, held);
-    numberCreated(w, { created: [id] });
+    const { id, itemNumber } = place(w, held, at);
     return { id, ids: [id], itemNumber };
+  });
+export const placeItems = (items: readonly { held: HeldItem; at: ItemPlace }[]) =>
+  op((w) => {
+    const ids = items.map(({ held, at }) => place(w, held, at).id);
+    return { id: ids[0], ids };
   });
 
 /// Puts another item in the place of a placed one.

@@ -35,7 +35,8 @@ export function classificationsOf(file: IfcFile, id: number): ClassificationEntr
   return (file.inverse(RELATION, 'RelatedObjects').get(id) ?? []).flatMap((relation) => entryOf(file, relation) ?? []);
 }
 
-function entryOf(file: IfcFile, relation: number): ClassificationEntry | null {
+/// What one relation gives its elements.
+export function entryOf(file: IfcFile, relation: number): ClassificationEntry | null {
   const id = refOf(attributes(file, relation)('RelatingClassification'));
   if (id === undefined || !file.has(id)) return null;
   const value = attributes(file, id);

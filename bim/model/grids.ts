@@ -95,6 +95,9 @@ function toWorld(w: ModelWriter, storey: string | number | null | undefined): (p
 
 type NewAxis = Pick<GridAxis, 'a' | 'b' | 'tag' | 'fam'> & { id?: number };
 
+/// Lines of other programs' grids are left alone.
+export const isOwnAxis = (w: ModelWriter, id: number): boolean => !!ownGrid(w)?.axes.some((axis) => axis.id === id);
+
 /// Writes the own grid with these axes and gives its id. Axes that stay keep their lines, since placements of
 /// other programs may hang on them.
 export function writeGrid(w: ModelWriter, grid: Grid | null, axes: readonly NewAxis[], bubbles: Bubbles = grid?.bubbles ?? 'both', dims = grid?.dims ?? false): number {

@@ -7,6 +7,7 @@ import { installCompare } from '../inspect/compare/compare-ui';
 import { installFind } from '../inspect/find/find-ui';
 import { installPropSearch } from '../inspect/find/props-search-ui';
 import { installSchedules } from '../quantities/schedules-ui';
+import { installClassification } from './classify/install';
 import { installProjectData } from './commands/install';
 import { installIndex } from '../inspect/index/entry-index';
 import { installQuantities } from '../quantities/quantities-ui';
@@ -29,6 +30,7 @@ export function install(app: HalvynContext): Dispose {
     installCompare(app, () => colors.colorOff(true)),
     installReportAs(app),
     installRoundTrip(app),
+    installClassification(app), // after the check of a saved copy, whose list of codes it takes the place of
     installSolids(app),
   );
 }

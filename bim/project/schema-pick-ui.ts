@@ -6,7 +6,6 @@ import { h } from '../../shell/look/h';
 import { t } from '../../shell/texts/i18n';
 import type { HalvynContext } from '../core/state';
 import { choicesFor, convertForSave, fileSchemaName, LABEL_KEY, type SaveConversion } from '../ifc/forms/convert';
-import { tidyForExport } from '../ifc/forms/tidy';
 
 const KEPT = 'wj-bim:ifc-schema';
 
@@ -34,10 +33,7 @@ export function mountSchemaPick(place: HTMLElement, stated: string): SchemaPick 
     get key() {
       return element.value;
     },
-    async convert(saved) {
-      const { bytes } = tidyForExport(saved);
-      return element.value ? convertForSave(bytes, element.value) : { ok: true, bytes, problems: [] };
-    },
+    convert: (saved) => convertForSave(saved, element.value),
   };
 }
 

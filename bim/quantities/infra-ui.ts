@@ -31,7 +31,7 @@ export async function openInfrastructure(app: HalvynContext): Promise<void> {
     await nextTurn();
     const reading = read43(file);
     await nextTurn();
-    return { alignments, reading, pipes: readPipes(file).pipes };
+    return { alignments, reading, pipes: readPipes(file) };
   });
 
   const number = (value: number, digits = 2) => new Intl.NumberFormat(formatLocale(), { maximumFractionDigits: digits }).format(value);
@@ -65,13 +65,17 @@ export async function openInfrastructure(app: HalvynContext): Promise<void> {
     return row(name, [number(some.length), amount(length)], some.map(({ id }) => id));
   };
 
+  // pipes whose shape tells no run: they are counted, and their length is missing in the sums
+  const bodiless = pipes.problems.filter(({ code }) => code === 'pipes.body').map(({ vars }) => vars.id);
+  const unread = bodiless.length ? [row(t('infra.pipes.unread'), [number(bodiless.length), '–'], bodiless)] : [];
   const elements = summary(reading).filter(({ cls }) => cls !== 'IfcAlignment');
   const notes = [...new Set(alignments.flatMap((model) => model.notes ?? []))];
   const parts = [
     table('infra.alignments', ['infra.alignment', 'infra.start', 'infra.end', 'infra.length', 'infra.radius', 'infra.gradient'], alignments.map(ofAlignment)),
     notes.length > 0 && h('p', { class: 'muted' }, notes.join(' ')),
     table('infra.elements', ['infra.element', 'infra.count', 'infra.length', 'infra.area', 'infra.volume'], elements.map(ofClass)),
-    table('infra.pipes', ['infra.bore', 'infra.count', 'infra.length'], byBore(pipes).map(ofBore)),
+    table('infra.pipes', ['infra.bore', 'infra.count', 'infra.length'], [...byBore(pipes.pipes).map(ofBore), ...unread]),
+    unread.length > 0 && h('p', { class: 'muted' }, t('infra.pipes.unread.why', { n: bodiless.length })),
   ];
   const dialog: Dialog = openDialog({
     title: t('infra.open'),

@@ -18,6 +18,8 @@ export default texts({
   'infra.area': 'Area',
   'infra.volume': 'Volume',
   'infra.pipes': 'Pipes',
+  'infra.pipes.unread': 'Of another shape',
+  'infra.pipes.unread.why': { one: 'One pipe has no straight body, so its length is not known here.', other: '{n} pipes have no straight body, so their length is not known here.' },
   'infra.bore': 'Outer diameter',
   'infra.bore.none': 'Not round',
   'infra.save': 'Save the alignments as IFC 4.3',

@@ -75,16 +75,23 @@ export function installSchedules(app: HalvynContext): Dispose {
   };
   /// They stand among the plan's tables, where tools may add columns to them.
   let listed: { entry: ModelEntry; at: string; found: Record<string, Shown> } | null = null;
-  app.ST.modelUi?.extend({
-    tools: [],
-    schedules() {
-      const entry = app.cur();
-      if (!entry) return {};
-      const at = `${entry.ifc.api.file(entry.ifc.mid).version} ${displayUnit()}`;
-      if (listed?.entry !== entry || listed.at !== at) listed = { entry, at, found: elements(entry) };
-      return { ...listed.found };
-    },
-  });
+  let joined = false;
+  /// The plan editor comes after this room.
+  const joinPlan = () => {
+    const { modelUi } = app.ST;
+    if (joined || !modelUi) return;
+    joined = true;
+    modelUi.extend({
+      tools: [],
+      schedules() {
+        const entry = app.cur();
+        if (!entry) return {};
+        const at = `${entry.ifc.api.file(entry.ifc.mid).version} ${displayUnit()}`;
+        if (listed?.entry !== entry || listed.at !== at) listed = { entry, at, found: elements(entry) };
+        return { ...listed.found };
+      },
+    });
+  };
   const plan = () => app.ST.modelUi?.kit;
   /// What the plan's tools have listed so far stands in the choice; others may have put their own kinds there.
   const added = new Map<string, HTMLOptionElement>();
@@ -195,7 +202,10 @@ export function installSchedules(app: HalvynContext): Dispose {
       run: () => app.ST.workspace?.reveal('schedules'),
     }),
     app.ribbon.add({ id: 'model.schedules', group: 'quantities' }),
-    app.on('active', refresh),
+    app.on('active', () => {
+      joinPlan();
+      refresh();
+    }),
     app.on('edit', refresh),
     onUnitsChange(refresh),
     watchSight(element, redraw),

@@ -2,7 +2,7 @@
 /// hang down by their section. Straight beams may be cut where columns stand in their way.
 
 import { arcOf, pointOfArc } from '../../base/arcs';
-import { add, direction, distance, left, mul, sub, turned, unit, type Point } from '../../base/plane';
+import { add, direction, distance, left, mul, segmentDistance, sub, turned, unit, type Point } from '../../base/plane';
 import { refuse } from '../../base/refusal';
 import { t } from '../../shell/texts/i18n';
 import { op } from '../write/operation';
@@ -98,26 +98,47 @@ export function columnsAt(
   beam: Pick<Beam, 'storey' | 'top' | keyof Sectioned>,
   columns: readonly Column[] = readColumns(w),
   levels: readonly Level[] = readLevels(w),
-): Pick<Column, 'guid' | 'at' | 'angle' | 'shape' | 'width' | 'depth'>[] {
-  const elevation = (storey: number | null) => levels.find(({ id }) => id === storey)?.elevation ?? 0;
-  const top = elevation(beam.storey) + beam.top;
-  const { depth } = sectionSize(w, beam);
-  return columns.flatMap((column) => {
+): Standing[] {
+  return columnFinder(w, columns, levels)(beam);
+}
+
+type Standing = Pick<Column, 'guid' | 'at' | 'angle' | 'shape' | 'width' | 'depth'>;
+type FindColumns = (beam: Pick<Beam, 'storey' | 'top' | keyof Sectioned>) => Standing[];
+
+/// Measures the columns once for many beams.
+function columnFinder(w: ModelWriter, columns: readonly Column[] = readColumns(w), levels: readonly Level[] = readLevels(w)): FindColumns {
+  const elevations = new Map(levels.map(({ id, elevation }) => [id, elevation]));
+  const elevation = (storey: number | null) => elevations.get(storey ?? 0) ?? 0;
+  const measured = columns.map((column) => {
     const base = elevation(column.storey);
-    if (!(base + column.baseOffset < top - 1 && base + column.h > top - depth + 1)) return [];
-    const map = column.storey !== null && beam.storey !== null ? planMap(w, column.storey, beam.storey) : (p: Point) => p;
     const shape = column.shape === 'round' ? ('round' as const) : ('rect' as const);
-    return [{ guid: column.guid, at: map(column.at), angle: column.angle, shape, ...sectionSize(w, column) }];
+    return { storey: column.storey, from: base + column.baseOffset, to: base + column.h, it: { guid: column.guid, at: column.at, angle: column.angle, shape, ...sectionSize(w, column) } };
   });
+  const onStorey = new Map<number | null, { from: number; to: number; it: Standing }[]>();
+  const standing = (storey: number | null) => {
+    let all = onStorey.get(storey);
+    if (!all) {
+      const maps = new Map([...new Set(columns.map((column) => column.storey))].map((from) => [from, from !== null && storey !== null ? planMap(w, from, storey) : (p: Point) => p]));
+      all = measured.map(({ storey: from, it, ...band }) => ({ ...band, it: { ...it, at: maps.get(from)!(it.at) } }));
+      onStorey.set(storey, all);
+    }
+    return all;
+  };
+  return (beam) => {
+    const top = elevation(beam.storey) + beam.top;
+    const { depth } = sectionSize(w, beam);
+    return standing(beam.storey).flatMap(({ from, to, it }) => (from < top - 1 && to > top - depth + 1 ? [it] : []));
+  };
 }
 
 /// What the columns leave of a straight beam.
-export function piecesOf(w: ModelWriter, beam: Omit<Beam, 'id' | 'guid' | 'pieces'>, cuts: BeamCuts, columns?: readonly Column[], levels?: readonly Level[]): Stretch[] {
+export function piecesOf(w: ModelWriter, beam: Omit<Beam, 'id' | 'guid' | 'pieces'>, cuts: BeamCuts, columnsOf: FindColumns = columnFinder(w)): Stretch[] {
   const arc = arcOf(beam.a, beam.b, beam.bulge);
   const long = arc?.len ?? distance(beam.a, beam.b);
   const u = unit(sub(beam.b, beam.a));
   if (arc || !cuts.cut || !u) return [[0, long]];
-  const taken = columnsAt(w, beam, columns, levels).flatMap(({ at, angle, shape, width, depth }): Stretch[] => {
+  const taken = columnsOf(beam).flatMap(({ at, angle, shape, width, depth }): Stretch[] => {
+    if (segmentDistance(at, beam.a, beam.b) > Math.hypot(width, depth)) return [];
     const turn = (angle * Math.PI) / 180;
     const outline: Point[] =
       shape === 'round'
@@ -237,11 +258,12 @@ export function syncBeams(w: ModelWriter): number {
 /// Writes the straight beams again that columns now cut otherwise, and gives how many.
 export function syncBeamCuts(w: ModelWriter): number {
   if (!inUse(w, BEAM_PSET)) return 0;
-  const [cuts, columns, levels] = [readBeamCuts(w), readColumns(w), readLevels(w)];
+  const [cuts, levels] = [readBeamCuts(w), readLevels(w)];
+  const columnsOf = columnFinder(w, readColumns(w), levels);
   const beams = readBeams(w, null, levels).filter(({ bulge }) => !bulge);
   let count = 0;
   for (const beam of beams) {
-    const wanted = piecesOf(w, beam, cuts, columns, levels);
+    const wanted = piecesOf(w, beam, cuts, columnsOf);
     const same = wanted.length === beam.pieces.length && wanted.every((piece, i) => piece.every((end, k) => Math.abs(end - beam.pieces[i][k]) <= 0.5));
     if (same) continue;
     writeBeam(w, beam, wanted);

@@ -9,7 +9,7 @@ import { removeColumns } from './column-ops';
 import { COLUMN_PSET } from './columns';
 import { FOOTING_PSET, PILE_PSET, removeFootings, removePiles } from './footings';
 import { gridDims, gridSnap } from '../model/grid-lines';
-import { removeGridAxes } from '../model/grids';
+import { isOwnAxis, removeGridAxes } from '../model/grids';
 import { sectionSize } from './sections';
 import { ownGridOf, type Structure } from './structure-here-ui';
 
@@ -18,7 +18,7 @@ export const structureKinds: OwnKind[] = [
   { kind: 'beam', className: 'IFCBEAM', pset: BEAM_PSET, label: 'model.beam', remove: removeBeams },
   { kind: 'footing', className: 'IFCFOOTING', pset: FOOTING_PSET, label: 'model.footing', remove: removeFootings },
   { kind: 'pile', className: 'IFCPILE', pset: PILE_PSET, label: 'model.pile', remove: removePiles },
-  { kind: 'grid', className: 'IFCGRIDAXIS', pset: null, label: 'model.grid', remove: removeGridAxes, nameOf: (w, id) => w.read.str(w.read.a(id, 'AxisTag')) ?? '' },
+  { kind: 'grid', className: 'IFCGRIDAXIS', pset: null, label: 'model.grid', mine: isOwnAxis, remove: removeGridAxes, nameOf: (w, id) => w.read.str(w.read.a(id, 'AxisTag')) ?? '' },
 ];
 
 export function structurePicture(kit: () => DrawKit, structure: Structure): DrawExtension {

@@ -2,6 +2,7 @@
 
 import type { SectionContent } from '../core/state';
 import { sub, unit, left, along } from '../../base/plane';
+import { refuse } from '../../base/refusal';
 import type { DrawKit } from '../plan/draw/kit';
 import { rowsOf, type Rows } from '../plan/tools/rows-ui';
 import { topLevelChoices } from '../model/levels';
@@ -121,7 +122,7 @@ function gridLine(kit: DrawKit, here: ReturnType<Structure>, axis: PlacedAxis): 
     rows: [
       rows.text('room.name', ({ tag }) => tag, (tag) => ({ tag })),
       ...(gap ? [{ ...rows.length('grid.gap', () => gap.gap, (mm) => gridSpacingMove(grid.axes, axis.tag, mm) ?? {}), label: t('grid.gap', { tag: gap.from }) }] : []),
-      { ...rows.length('grid.move', () => 0, (mm) => ({ a: along(axis.a, n, mm), b: along(axis.b, n, mm) }), -Infinity), value: '' },
+      { ...rows.length('grid.move', () => 0, (mm) => (mm ? { a: along(axis.a, n, mm), b: along(axis.b, n, mm) } : refuse('model.err.length')), -Infinity), value: '' },
       all.choice('grid.bubbles', () => grid.bubbles, BUBBLES.map((each) => [each, t(`grid.bubbles.${each}`)]), (bubbles) => ({ bubbles })),
       all.flag('grid.dims', () => grid.dims, (dims) => ({ dims })),
     ],

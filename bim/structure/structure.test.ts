@@ -5,7 +5,7 @@ import { setPinned } from '../model/pins';
 import { op } from '../write/operation';
 import { changeLevel } from '../building/level-changes';
 import { openBuilding, type SampleBuilding } from '../building/sample-building';
-import { changeBeam, piecesOf, placeBeams, readBeams, setBeamCuts, shapeOf, topOf } from './beams';
+import { columnsAt, changeBeam, piecesOf, placeBeams, readBeams, setBeamCuts, shapeOf, topOf } from './beams';
 import { changeColumn, placeColumns, removeColumns } from './column-ops';
 import { readColumns } from './columns';
 import { capSize, changeFooting, pileLayout, placeFootings, placePiles, readFootings, readPiles, removeFootings } from './footings';
@@ -152,7 +152,7 @@ describe('beams', () => {
     // one that ends under the beam leaves it whole
     const [beam] = readBeams(house.w());
     const short = { ...readColumns(house.w())[0], h: 2500.5 };
-    expect(piecesOf(house.w(), beam, { cut: true, gap: 0 }, [short])).toEqual([[0, 6000]]);
+    expect(piecesOf(house.w(), beam, { cut: true, gap: 0 }, (each) => columnsAt(house.w(), each, [short]))).toEqual([[0, 6000]]);
   });
 
   test.each([1, -1])('a curved one sweeps its section along the arc (bulge %i)', (bulge) => {

@@ -19,7 +19,7 @@ import {
   ReplaceStencilOp,
 } from 'three';
 import { eachRun } from '../model/bounds';
-import { HIDDEN, type States } from '../model/visibility';
+import { GHOST, HIDDEN, type States } from '../model/visibility';
 import type { BatchMesh, EdgeLines } from './layers';
 
 /// The bit of the stencil that marks the selected faces, where no line from behind may show.
@@ -31,6 +31,7 @@ const MOST_OUTLINES = 200_000; // segments
 export class Highlight {
   readonly group = new Group();
   private readonly faces: MeshLambertMaterial;
+  private readonly veil: MeshLambertMaterial; // on what is ghosted: what stands in it stays in sight
   private readonly lines: LineBasicMaterial;
 
   constructor(clipped: <T extends Material>(material: T) => T, private readonly hovering = false) {
@@ -38,6 +39,7 @@ export class Highlight {
     if (hovering) {
       const plain = { transparent: true, depthWrite: false };
       this.faces = clipped(new MeshLambertMaterial({ ...plain, side: DoubleSide, opacity: 0.16, emissiveIntensity: 0.35, forceSinglePass: true, polygonOffset: true, polygonOffsetFactor: 0.3 }));
+      this.veil = this.faces;
       this.lines = clipped(new LineBasicMaterial(plain));
       return;
     }
@@ -58,6 +60,7 @@ export class Highlight {
         stencilZPass: ReplaceStencilOp,
       }),
     );
+    this.veil = clipped(new MeshLambertMaterial({ side: DoubleSide, transparent: true, opacity: 0.14, emissiveIntensity: 0.35, depthWrite: false, forceSinglePass: true }));
     this.lines = clipped(
       new LineBasicMaterial({
         transparent: true,
@@ -74,8 +77,10 @@ export class Highlight {
   }
 
   paint(color: Color): void {
-    this.faces.color.copy(color);
-    this.faces.emissive.copy(color);
+    for (const { color: own, emissive } of [this.faces, this.veil]) {
+      own.copy(color);
+      emissive.copy(color);
+    }
     this.lines.color.copy(color);
   }
 
@@ -86,17 +91,19 @@ export class Highlight {
     for (const mesh of meshes) {
       if (!mesh.visible || !mesh.parent?.visible) continue;
       const { batch } = mesh.userData;
-      const parts: Uint32Array[] = [];
+      const [solid, ghosted]: Uint32Array[][] = [[], []];
       eachRun(batch.elems.ids, keys, (run, key) => {
         const start = batch.elems.t0[run] * 3;
-        if (shown(key)) parts.push(batch.indices.subarray(start, start + batch.elems.tn[run] * 3));
+        if (shown(key)) (vis.state(key) === GHOST ? ghosted : solid).push(batch.indices.subarray(start, start + batch.elems.tn[run] * 3));
       });
-      if (!parts.length) continue;
-      const geometry = new BufferGeometry();
-      geometry.setAttribute('position', mesh.geometry.attributes.position).setAttribute('normal', mesh.geometry.attributes.normal);
-      geometry.setIndex(new BufferAttribute(joined(parts, Uint32Array), 1));
-      geometry.boundingSphere = mesh.geometry.boundingSphere;
-      this.add(new Mesh(geometry, this.faces), mesh);
+      for (const [parts, material] of [[solid, this.faces], [ghosted, this.veil]] as const) {
+        if (!parts.length) continue;
+        const geometry = new BufferGeometry();
+        geometry.setAttribute('position', mesh.geometry.attributes.position).setAttribute('normal', mesh.geometry.attributes.normal);
+        geometry.setIndex(new BufferAttribute(joined(parts, Uint32Array), 1));
+        geometry.boundingSphere = mesh.geometry.boundingSphere;
+        this.add(new Mesh(geometry, material), mesh);
+      }
     }
 
     let segments = 0;

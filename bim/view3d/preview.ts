@@ -28,12 +28,18 @@ export class PreviewStage extends ModelStage {
   preview: PreviewState | null = null;
   /// Elements shown so far.
   previewCount = 0;
+  previewWhole = false; // the pieces are those of the whole file now, not of its beginning
 
   private readonly previewMoved = () => {
     if (this.preview) this.preview.moved = true;
   };
 
   /// Clears the scene for a file that takes its place.
+  /// The preview that shows now, to tell whether it is still the same one.
+  get previewing(): object | null {
+    return this.preview;
+  }
+
   previewStart(): void {
     this.previewEnd();
     for (const layer of this.layers.values()) this.disposeLayer(layer);
@@ -48,6 +54,7 @@ export class PreviewStage extends ModelStage {
     const mat = this.clipped(toned(new MeshLambertMaterial({ vertexColors: true, side: DoubleSide })));
     this.preview = { group, mat, box: new Box3(), fitted: new Box3(), moved: false, queue: [], raf: 0, wait: undefined };
     this.previewCount = 0;
+    this.previewWhole = false;
     this.controls.addEventListener('start', this.previewMoved);
     this.render();
   }

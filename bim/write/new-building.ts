@@ -53,7 +53,7 @@ export function newBuilding({ name, siteName = 'Site', levels, sheet, fields = {
   const organisation = add('IFCORGANIZATION', '$', "'Halvyn'", '$', '$', '$');
   const application = add('IFCAPPLICATION', organisation, "'1'", "'Halvyn'", "'Halvyn'");
   const seconds = Math.floor(now.getTime() / 1000);
-  const history = add('IFCOWNERHISTORY', add('IFCPERSONANDORGANIZATION', person, organisation, '$'), application, '$', '.ADDED.', '$', '$', '$', String(seconds));
+  const history = add('IFCOWNERHISTORY', add('IFCPERSONANDORGANIZATION', person, organisation, '$'), application, '$', '.ADDED.', String(seconds), '$', '$', String(seconds));
 
   const units = [
     add('IFCSIUNIT', '*', '.LENGTHUNIT.', '.MILLI.', '.METRE.'),

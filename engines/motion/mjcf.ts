@@ -1,6 +1,6 @@
 /// Writes robots as MJCF, the model format of the MuJoCo simulator.
 
-import type { Joint, Robot, Shape } from './robot';
+import type { Joint, Mesh, Robot, Shape, Solid } from './robot';
 import { esc } from './shared/xml';
 import { IDENTITY, quatOfR, type Transform, type Vec } from './spatial';
 
@@ -24,7 +24,7 @@ export function writeMjcf(robot: Robot, { gravity = [0, 0, -9.81], meshdir }: Mj
     }
     if (joint && joint.type !== 'fixed') lines.push(`${indent}  ${jointLine(joint)}`);
     const shape = (each: Shape, more: string) =>
-      void lines.push(`${indent}  <geom type="mesh" mesh="${esc(meshes.get(meshKey(each)))}"${placed(each.origin)}${more}/>`);
+      void lines.push(`${indent}  <geom ${'mesh' in each ? `type="mesh" mesh="${esc(meshes.get(meshKey(each)))}"` : solid(each)}${placed(each.origin)}${more}/>`);
     for (const each of visuals) shape(each, ' contype="0" conaffinity="0" group="2"'); // seen, but touching nothing
     for (const each of collisions) shape(each, ' group="3"');
     for (const next of below.get(id) ?? []) body(next.child, next, `${indent}  `);
@@ -34,7 +34,7 @@ export function writeMjcf(robot: Robot, { gravity = [0, 0, -9.81], meshdir }: Mj
 
   const light = robot.joints.some(({ type, child }) => type !== 'fixed' && !(robot.links.get(child)!.mass > 0));
   const assets = [...meshes].map(([key, name]) => {
-    const { mesh, scale } = JSON.parse(key) as Pick<Shape, 'mesh' | 'scale'>;
+    const { mesh, scale } = JSON.parse(key) as Mesh;
     return `    <mesh name="${esc(name)}" file="${esc(mesh)}"${scale.some((value) => value !== 1) ? ` scale="${list(scale)}"` : ''}/>`;
   });
   const folder = meshdir === undefined ? '' : ` meshdir="${esc(meshdir)}"`;
@@ -55,7 +55,10 @@ function jointLine({ name, type, axis, limit, damping, offset }: Joint): string 
   return `<joint name="${esc(name)}" type="${type === 'prismatic' ? 'slide' : 'hinge'}" axis="${list(axis)}"${more}/>`;
 }
 
-const meshKey = ({ mesh, scale }: Shape) => JSON.stringify({ mesh, scale });
+/// The format counts boxes and cylinders from their middle.
+const solid = ({ solid: type, size }: Solid) => `type="${type}" size="${list(size.map((value, i) => (type === 'box' || i ? value / 2 : value)))}"`;
+
+const meshKey = ({ mesh, scale }: Mesh) => JSON.stringify({ mesh, scale });
 
 /// Each mesh is named after its file; a name that another one has gets a number.
 function meshNames(robot: Robot): Map<string, string> {
@@ -63,7 +66,7 @@ function meshNames(robot: Robot): Map<string, string> {
   const taken = new Set<string>();
   for (const { visuals = [], collisions = [] } of robot.links.values()) {
     for (const shape of [...visuals, ...collisions]) {
-      if (names.has(meshKey(shape))) continue;
+      if (!('mesh' in shape) || names.has(meshKey(shape))) continue;
       const stem = shape.mesh.replace(/^.*[/\\]/, '').replace(/(?<=.)\.[^.]*$/, '');
       let name = stem;
       for (let n = 2; taken.has(name); n++) name = `${stem}_${n}`;

@@ -11,7 +11,8 @@ const ARM = `<?xml version="1.0"?><robot name="arm &amp; co"><link name="base"/>
     <collision><origin xyz="0 0 0.1"/><geometry><mesh filename="package://arm/collision/base.stl" scale="1 1 2"/></geometry></collision></link>
   <link name="b"><inertial><origin xyz="0.2 0 0"/><mass value="1.5"/><inertia ixx="0.01" iyy="0.012" izz="0.014"/></inertial></link>
   <link name="tool"><inertial><origin xyz="0 0 0.05"/><mass value="0.5"/><inertia ixx="0.001" iyy="0.001" izz="0.001"/></inertial></link>
-  <link name="side"><inertial><mass value="0.7"/><inertia ixx="0.001" iyy="0.002" izz="0.0015"/></inertial></link>
+  <link name="side"><inertial><mass value="0.7"/><inertia ixx="0.001" iyy="0.002" izz="0.0015"/></inertial>
+    <visual><geometry><box size="0.2 0.4 1"/></geometry></visual><collision><geometry><cylinder radius="0.1" length="0.6"/></geometry></collision></link>
   <joint name="j1" type="revolute"><parent link="base"/><child link="a"/><origin xyz="0 0 0.4" rpy="0.3 -0.2 0.1"/><axis xyz="0 1 1"/><limit lower="-2" upper="2"/><dynamics damping="0.3"/></joint>
   <joint name="j2" type="prismatic"><parent link="a"/><child link="b"/><origin xyz="0.1 0 0.4" rpy="1 0 0"/><axis xyz="1 0 0.5"/><limit lower="0" upper="0.5"/></joint>
   <joint name="f" type="fixed"><parent link="b"/><child link="tool"/><origin xyz="0.3 0 0" rpy="0 1.5707963 0"/></joint>
@@ -151,6 +152,8 @@ test('MJCF has short numbers and one name for each mesh', () => {
   const text = writeMjcf(readUrdf(ARM));
   expect(text.match(/<mesh .*/g)).toEqual(['<mesh name="base" file="package://arm/visual/base.stl"/>', '<mesh name="base_2" file="package://arm/collision/base.stl" scale="1 1 2"/>']);
   expect(text.match(/<geom [^c]*mesh="[^"]*"/g)).toEqual(['<geom type="mesh" mesh="base"', '<geom type="mesh" mesh="base_2"']);
+  expect(text).toContain('<geom type="box" size="0.1 0.2 0.5" contype="0"');
+  expect(text).toContain('<geom type="cylinder" size="0.1 0.3" group="3"/>');
   const slid = new Robot({ joints: [{ name: 'j', parent: 'a', child: 'b', origin: { R: [1, 0, 0, 0, 1, 0, 0, 0, 1], p: [1e-16, 0.1 + 0.2, -1] } }] });
   expect(writeMjcf(slid)).toContain('<body name="b" pos="0 0.3 -1">');
 });

@@ -4,11 +4,18 @@ import { msg } from './messages';
 import { problem, type Problem } from './problem';
 import { axisAngle, composed, cross, IDENTITY, minus, moved, plus, product, singularValues, turned, unit, type Rotation, type Transform, type Vec } from './spatial';
 
-export interface Shape {
+export interface Mesh {
   mesh: string; // a file
-  origin: Transform;
   scale: Vec;
 }
+
+/// A box by its three sides, a cylinder along z by its radius and height, a sphere by its radius.
+export interface Solid {
+  solid: 'box' | 'cylinder' | 'sphere';
+  size: readonly number[];
+}
+
+export type Shape = (Mesh | Solid) & { origin: Transform };
 
 export interface Link {
   mass: number;

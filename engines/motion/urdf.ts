@@ -32,12 +32,24 @@ function rootOf(text: string): XmlNode {
   throw new Error(msg('wjmotion.urdf.other'));
 }
 
+/// The attributes that give a solid's sizes, with how many numbers each has.
+const SOLIDS = [
+  { solid: 'box', keys: [['size', 3]] },
+  { solid: 'cylinder', keys: [['radius', 1], ['length', 1]] },
+  { solid: 'sphere', keys: [['radius', 1]] },
+] as const;
+
 function linkOf(node: XmlNode): Partial<Link> {
   const name = `link "${node.attrs.name ?? ''}"`;
   const shapes = (kind: string) => kids(node, kind).flatMap((each): Shape[] => {
-    const mesh = kid(kid(each, 'geometry'), 'mesh');
-    if (!mesh?.attrs.filename) return [];
-    return [{ mesh: mesh.attrs.filename, origin: originOf(each, `${name}, ${kind}`), scale: vec(mesh.attrs.scale, 'scale', name, [1, 1, 1]) }];
+    const geometry = kid(each, 'geometry');
+    const origin = originOf(each, `${name}, ${kind}`);
+    const mesh = kid(geometry, 'mesh');
+    if (mesh?.attrs.filename) return [{ mesh: mesh.attrs.filename, origin, scale: vec(mesh.attrs.scale, 'scale', name, [1, 1, 1]) }];
+    return SOLIDS.flatMap(({ solid, keys }) => {
+      const attrs = kid(geometry, solid)?.attrs;
+      return attrs ? [{ solid, origin, size: keys.flatMap(([key, n]) => numbers(attrs[key] ?? '', n, key, name)) }] : [];
+    });
   });
   const link: Partial<Link> = { visuals: shapes('visual'), collisions: shapes('collision') };
   const inertial = kid(node, 'inertial');

@@ -13,6 +13,7 @@ export interface BusyOptions {
   title: string; // words, not a key
   sound?: boolean; // false: no tone when it ends
   cancel?: boolean; // the work listens to its signal
+  atOnce?: boolean; // the work is known to take long, or goes on from other work that had a card
 }
 
 export interface BusyJob {
@@ -48,7 +49,7 @@ export function escTarget(card: Element, target: unknown): boolean {
   return !target.closest('dialog[open], [role="dialog"], [role="alertdialog"], [aria-modal="true"]');
 }
 
-function showCard({ title, cancel }: BusyOptions, abort: () => void) {
+function showCard({ title, cancel, atOnce }: BusyOptions, abort: () => void) {
   const bar = h('progress', { class: 'progress', max: 1, 'aria-label': title });
   const doing = h('span', { class: 'muted' });
   const end = () => {
@@ -70,7 +71,7 @@ function showCard({ title, cancel }: BusyOptions, abort: () => void) {
     event.stopPropagation();
     end();
   };
-  const timer = setTimeout(() => cards().append(card), SHOWN_AFTER);
+  const timer = setTimeout(() => cards().append(card), atOnce ? 0 : SHOWN_AFTER);
   addEventListener('keydown', escape, true);
   const remove = () => {
     clearTimeout(timer);

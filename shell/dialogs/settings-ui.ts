@@ -98,7 +98,7 @@ export function mountSettings(app: string, name: string): SettingsDialog {
   };
   element.addEventListener('wj-settings-reset', () => {
     chooseSpace(null);
-    change({ ui: undefined, density: undefined, sound: undefined, asDelay: undefined, asMax: undefined });
+    change({ ui: undefined, density: undefined, sound: undefined, cube: undefined, asDelay: undefined, asMax: undefined });
     write({ on: {}, star: {} });
     offerUsualUnits();
     for (const draw of redraw) draw();
@@ -145,13 +145,22 @@ function appearance(change: Change, app: string, redraw: (() => void)[]): HTMLEl
     ],
     (value) => change({ density: value as Settings['density'] }),
   );
+  const cube = oneOf(
+    t('settings.cube'),
+    [
+      ['', t('settings.cube.top')],
+      ['bottom', t('settings.cube.bottom')],
+    ],
+    (value) => change({ cube: (value || undefined) as Settings['cube'] }),
+  );
   const scale = h(
     'select',
     { class: 'select', onchange: () => change({ ui: Number(scale.value) }) },
     SCALES.map((value) => new Option(`${Math.round(value * 100)} %`, String(value))),
   );
   redraw.push(() => {
-    const { ui = 1, density: rows = 'comfortable' } = readSettings(app);
+    const { ui = 1, density: rows = 'comfortable', cube: corner = '' } = readSettings(app);
+    cube.set(corner);
     space.set(chosenSpace() ?? '');
     density.set(rows);
     if (!SCALES.includes(ui)) scale.add(new Option(`${Math.round(ui * 100)} %`, String(ui)));
@@ -162,6 +171,7 @@ function appearance(change: Change, app: string, redraw: (() => void)[]): HTMLEl
     space.element,
     density.element,
     h('label', { class: 'field row' }, h('span', null, t('settings.scale')), scale),
+    cube.element,
     language(),
   );
 }

@@ -12,6 +12,7 @@ export interface Settings {
   ui?: number; // interface scale, 0.8 to 1.4
   density?: 'compact' | 'comfortable';
   sound?: boolean; // a tone when long work ends; on unless false
+  cube?: 'bottom'; // the corner of a 3D view that the view cube stands in; else the top one
   asDelay?: number; // seconds without an edit before a recovery copy is written
   asMax?: number; // seconds after which it is written in any case
 }
@@ -24,12 +25,13 @@ export const AUTOSAVE = { delay: 5, max: 60, least: 1, most: 3600 };
 export function readSettings(app: string): Settings {
   const suite = parse(SUITE_KEY);
   const own = parse(appKey(app));
-  const { ui, sound, asDelay, asMax } = { ...own, ...suite };
+  const { ui, sound, cube, asDelay, asMax } = { ...own, ...suite };
   return {
     // a suite-wide scale counts even when it is out of range; a density counts only when it is one
     ui: typeof ui === 'number' && ui >= 0.8 && ui <= 1.4 ? ui : undefined,
     density: [suite.density, own.density].find((value) => value === 'compact' || value === 'comfortable'),
     sound: sound === false ? false : undefined,
+    cube: cube === 'bottom' ? cube : undefined,
     asDelay: finite(asDelay),
     asMax: finite(asMax),
   };
@@ -85,13 +87,15 @@ function applySpace(space: Space | null): void {
   document.documentElement.dataset.space = space ?? (dark ? 'model' : 'paper');
 }
 
-function applySettings({ ui = 1, density }: Settings): void {
+function applySettings({ ui = 1, density, cube }: Settings): void {
   const root = document.documentElement;
   root.classList.toggle('shell-ui-sized', ui !== 1);
   if (ui === 1) root.style.removeProperty('--shell-ui');
   else root.style.setProperty('--shell-ui', String(ui));
   if (density === 'compact') root.dataset.wjDensity = density;
   else delete root.dataset.wjDensity;
+  if (cube) root.dataset.cube = cube;
+  else delete root.dataset.cube;
   dispatchEvent(new Event('resize')); // canvases measure themselves again
 }
 

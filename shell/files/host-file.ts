@@ -1,7 +1,9 @@
 /// A file that was handed to the application, whichever way it came: by a picker, a drop, the system or
 /// the desktop host. Its content is read only when it is asked for.
 
-import type { OrvaneDesktop } from '../../base/desktop';
+import type { Arrived, OrvaneDesktop } from '../../base/desktop';
+
+const BEGINNING = 8 << 20; // bytes that a browser's file gives before the rest
 
 export interface HostFile {
   readonly id: string;
@@ -15,13 +17,13 @@ export interface HostFile {
   /// How the file stood on the disk when it was last read or written here. Empty where nothing can tell.
   stamp: string;
   file(): Promise<File>;
-  bytes(): Promise<Uint8Array>;
+  bytes(arrived?: Arrived): Promise<Uint8Array>;
   text(): Promise<string>;
 }
 
 export interface HostFileSource extends Partial<Omit<HostFile, 'id' | 'file' | 'bytes' | 'text'>> {
   file?: File | null;
-  read?: (stamped: (stamp: string) => void) => Promise<Uint8Array>;
+  read?: (stamped: (stamp: string) => void, arrived?: Arrived) => Promise<Uint8Array>;
 }
 
 /// What a browser says of the state of a file.
@@ -50,9 +52,11 @@ export function hostFile(source: HostFileSource): HostFile {
       else throw new Error(`host: nothing to read for ${name}`);
       return cached;
     },
-    async bytes() {
-      if (path && read && !cached) return read(stamped);
-      return new Uint8Array(await (await record.file()).arrayBuffer());
+    async bytes(arrived) {
+      if (path && read && !cached) return read(stamped, arrived);
+      const file = await record.file();
+      if (arrived && file.size > BEGINNING) arrived(new Uint8Array(await file.slice(0, BEGINNING).arrayBuffer()), file.size);
+      return new Uint8Array(await file.arrayBuffer());
     },
     async text() {
       return new TextDecoder().decode(await record.bytes());
@@ -70,9 +74,9 @@ export function pathFile(path: string, desktop: OrvaneDesktop, { size, lastModif
     lastModified,
     stamp,
     writable: true,
-    read: async (stamped) => {
+    read: async (stamped, arrived) => {
       if (!desktop.readFile) throw new Error(`host: nothing to read for ${lastPart(path)}`);
-      return desktop.readFile(path, stamped);
+      return desktop.readFile(path, stamped, arrived);
     },
   });
 }

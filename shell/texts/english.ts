@@ -3,6 +3,6 @@
 
 import type { Texts } from '../../base/texts';
 
-const files = import.meta.glob<Texts>('../../{page,shell,bim,drafting}/**/*.texts.ts', { eager: true, import: 'default' });
+const files = import.meta.glob<Texts>('../../{page,shell,bim,drafting,modeller}/**/*.texts.ts', { eager: true, import: 'default' });
 
 export const english: Texts = Object.assign({}, ...Object.values(files));

@@ -19,11 +19,13 @@ test('texts are gathered, and those the start needs are told apart', () => {
     tree({
       'shell/a.texts.ts': `import { texts } from '../base/texts';\nexport default texts({ 'a.go': 'Go ' + \`on\`, "a.n": { one: '{n} thing', other: '{n} things' } });`,
       'bim/walls/w.texts.ts': `export default texts({ wall: 'Wall' });`,
+      'modeller/m.texts.ts': `export default texts({ push: 'Push' });`,
     }),
   );
   expect(found).toEqual({
     start: { 'a.go': 'Go on', 'a.n': { one: '{n} thing', other: '{n} things' } },
     more: { wall: 'Wall' },
+    modeller: { push: 'Push' },
     faults: [],
   });
 });

@@ -1,5 +1,6 @@
-/// Build plugin: gathers the `NAME.texts.ts` of the tree into the catalogue that the document carries.
-/// The texts of the shell and of the applications' start are embedded; the rest is one deferred file.
+/// Build plugin: gathers the `NAME.texts.ts` of the tree into the catalogue that each document carries.
+/// Halvyn's embeds the texts of the shell and of its start; the rest is one deferred file. The modeller's page
+/// embeds its few texts whole.
 /// It refuses a key that two files define, and a literal `t('…')` whose key no file defines. While the
 /// page is served for development, or built with --mode development, both are warnings.
 
@@ -20,6 +21,7 @@ const LANGUAGES = 'shell/texts/languages';
 export interface Gathered {
   start: Texts;
   more: Texts;
+  modeller: Texts;
   faults: string[]; // in words
 }
 
@@ -51,7 +53,7 @@ export function catalogue(root: string): Plugin {
     transform(code, id) {
       const file = relative(root, id).split(sep).join('/');
       if (!/^(page|shell|bim|drafting|modeller|addons)\/.*\.ts$/.test(file)) return;
-      const unknown = usedKeys(code).filter((key) => !(key in gathered.start) && !(key in gathered.more));
+      const unknown = usedKeys(code).filter((key) => !(key in gathered.start) && !(key in gathered.more) && !(key in gathered.modeller));
       if (!unknown.length) return;
       const fault = `${file} uses texts that no .texts.ts file defines: ${unknown.join(', ')}`;
       if (lenient) this.warn(fault);
@@ -70,8 +72,12 @@ export function catalogue(root: string): Plugin {
     hotUpdate({ file }) {
       if (file.endsWith('.texts.ts')) this.environment.hot.send({ type: 'full-reload' });
     },
-    transformIndexHtml() {
+    transformIndexHtml(_html, { filename }) {
       if (serving) gathered = gather(root);
+      if (/wexlan\.html$/.test(filename)) {
+        const strings = { ...gathered.start, ...gathered.modeller };
+        return [dataScript('wj-lang', { locale: 'en', chain: ['en'], strings, deferred: {}, languages: {} })];
+      }
       const record = {
         locale: 'en',
         chain: ['en'],
@@ -98,9 +104,9 @@ function windowTexts({ start, more }: Gathered): Texts {
 /// All texts below a folder, and what is wrong with them, in words.
 export function gather(root: string): Gathered {
   const definedIn = new Map<string, string>();
-  const found: Gathered = { start: {}, more: {}, faults: [] };
+  const found: Gathered = { start: {}, more: {}, modeller: {}, faults: [] };
   for (const file of sources(root, FLOORS).filter((name) => name.endsWith('.texts.ts'))) {
-    const part = EMBEDDED.test(file) ? found.start : found.more;
+    const part = EMBEDDED.test(file) ? found.start : file.startsWith('modeller/') ? found.modeller : found.more;
     try {
       for (const [key, text] of readTexts(file, readFileSync(join(root, file), 'utf8'))) {
         const other = definedIn.get(key);

@@ -61,6 +61,7 @@ test.each([
   ['Span 2.5 m, bars 314 mm², area 10 m²', 'ftin', `Span 8'-2 7/16", bars 314 mm², area 107.6 ft²`],
   ['Depth 300mm at 1.5 kN/m and 5 m/s', 'cm', 'Depth 30 cm at 1.5 kN/m and 5 m/s'],
   ['1,200 mm, 2,5 m and 10-20 mm', 'm', '1,200 mm, 2,5 m and 10-20 mm'],
+  ['1 200 mm and 12 200 mm, in room 3 12 mm', 'cm', '1 200 mm and 12 200 mm, in room 3 1.2 cm'],
   [`6'-0" or 1829 mm`, 'm', `6'-0" or 1829 mm`],
   ['3 mmol, 4 metres, -5 m', 'cm', '3 mmol, 4 metres, -500 cm'],
 ])('%s in %s', (text, unit, shown) => {

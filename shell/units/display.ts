@@ -102,8 +102,8 @@ export function fmtM3(m3: number, unit: string = 'ftin'): string {
   return fmtVolMm3(m3 * 1e9, unit);
 }
 
-// Not inside a number ("1,200 mm"), and not the second half of a range ("10-20 mm").
-const QUANTITY = /(?<![\d.,]|\d[-–])(-?\d+(?:\.\d+)?)[ \u00a0]?(mm|m)([²³]?)(?![\p{L}\d/²³])/gu;
+// Not inside a number ("1,200 mm", "1 200 mm"), and not the second half of a range ("10-20 mm").
+const QUANTITY = /(?<![\d.,]|\d[-–]|\d[ \u00a0\u2009\u202f](?=\d{3}(?!\d)))(-?\d+(?:\.\d+)?)[ \u00a0]?(mm|m)([²³]?)(?![\p{L}\d/²³])/gu;
 
 /// Turns the metric figures in a calculation's text into the display unit. Figures in mm² and mm³ stay:
 /// they are the calculation's own, such as bar areas, not a room's.

@@ -42,7 +42,7 @@ const RANGE = { left: [16, 48], right: [18, 56], bottom: [10, 60] } as const;
 export function createDock(side: Palette['side'], palettes: Palette[], kept: DockRecord, changed: () => void): Dock {
   const below = side === 'bottom';
   const places = palettes.filter((palette) => !palettes.some((other) => other.id === palette.with));
-  const frames = places.map((first) => createFrame([first, ...palettes.filter((palette) => palette.with === first.id)]));
+  const frames = places.map((first) => createFrame([first, ...palettes.filter((palette) => palette.with === first.id).sort((a, b) => Number(!!a.guest) - Number(!!b.guest))]));
   let narrow = false;
   let over = false; // open over the stage
 
@@ -175,7 +175,9 @@ export function createDock(side: Palette['side'], palettes: Palette[], kept: Doc
     const foot = h('div', { class: 'palette-tabs', hidden: members.length < 2 }, list, rest);
     const roles = rove(list, '[role="tab"]', true);
     const fit = () => {
-      if (foot.clientWidth) fitRow(foot, tabs, (tab) => tab.getAttribute('aria-selected') === 'true', rest);
+      const present = tabs.filter((tab, at) => !members[at].guest || tab.getAttribute('aria-selected') === 'true');
+      for (const tab of tabs) tab.hidden = !present.includes(tab);
+      if (foot.clientWidth) fitRow(foot, present, (tab) => tab.getAttribute('aria-selected') === 'true', rest);
       roles.update();
     };
     new ResizeObserver(fit).observe(foot);

@@ -3,44 +3,43 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { runThrough } from '../../base/slices';
 import { preparing } from '../../bim/checks/clashes/gather';
-import { cleanRuleSet, type RuleSet, STANDARD } from '../../bim/checks/clashes/rules';
+import { type RuleSet, STANDARD } from '../../bim/checks/clashes/rules';
 import type { ModelEntry } from '../../bim/core/state';
-import { clashes } from '../../engines/clash';
 import * as IfcEngine from '../../bim/ifc/engine';
 import { IfcEditor } from '../../bim/model/editor';
 import { IfcModel, KEY_SPAN } from '../../bim/model/ifc-model';
-import { runThrough } from '../../base/slices';
+import { clashes } from '../../engines/clash';
 import { dataFolder, hasData } from './data';
 
 async function open(names: string[]): Promise<ModelEntry[]> {
   const entries: ModelEntry[] = [];
   for (const [mi, name] of names.entries()) {
-    const ifc = entries.length ? IfcModel.sharing(entries[0].ifc) : await IfcModel.create(IfcEngine);
-    const coordination = entries.length ? entries[0].ifc.api.GetCoordinationMatrix(entries[0].ifc.mid) : undefined;
-    const model = await ifc.load(new Uint8Array(readFileSync(join(dataFolder, 'models', name))), { keyBase: mi * KEY_SPAN, coordination });
+    const ifc = mi ? IfcModel.sharing(entries[0].ifc) : await IfcModel.create(IfcEngine);
+    const coordination = mi ? entries[0].ifc.api.GetCoordinationMatrix(entries[0].ifc.mid) : undefined;
+    const model = await ifc.load(new Uint8Array(readFileSync(join(dataFolder, 'models/ifc2x3', name))), { keyBase: mi * KEY_SPAN, coordination });
     entries.push({ mi, name, size: 0, tag: '', ifc, model, editor: new IfcEditor(IfcEngine, { api: ifc.api, modelID: ifc.mid }) });
   }
   return entries;
 }
 
+/// "depth in mm: tag × tag"
 function found(models: ModelEntry[], set: RuleSet): string[] {
-  const job = runThrough(preparing(models, set, () => undefined));
-  const name = (key: number) => {
-    const entry = models[Math.floor(key / KEY_SPAN)];
-    const line = entry.ifc.api.GetLine(entry.ifc.mid, key - entry.model.keyBase);
-    return `${entry.model.classOf.get(key - entry.model.keyBase)} ${entry.ifc.fmt(line?.Name)}`;
+  const { A, B, skip } = runThrough(preparing(models, set, () => undefined));
+  const tag = (key: number) => {
+    const { ifc, model } = models[Math.floor(key / KEY_SPAN)];
+    return ifc.fmt(ifc.api.GetLine(ifc.mid, key - model.keyBase)?.Tag);
   };
-  const start = performance.now();
-  const raw = clashes(job.A, job.B, { tolerance: set.tolerance / 1000, clearance: set.clearance / 1000, skip: job.skip });
-  console.log(set.name, job.A.length, job.B.length, raw.length, performance.now() - start);
-  return raw.map(({ a, b, depth, kind, point }) => `${kind} ${(depth * 1000).toFixed(0)} mm: ${name(a)} × ${name(b)} @${point.map((v) => v.toFixed(2))}`);
+  return clashes(A, B, { tolerance: set.tolerance / 1000, skip }).map(({ a, b, depth }) => `${Math.round(depth * 1000)}: ${tag(a)} × ${tag(b)}`);
 }
 
-test.skipIf(!hasData)('x', async () => {
-  const models = await open(['ifc2x3/Ifc2x3_Duplex_Architecture.ifc', 'ifc2x3/Ifc2x3_Duplex_Electrical.ifc']);
-  console.log(models.map(({ model }) => JSON.stringify(model.types)).join('\n'));
-  console.log(found(models, STANDARD).join('\n'));
-  console.log(found(models, { ...cleanRuleSet({ name: 'all', pairs: [{ a: 'all', b: 'all' }] })!, ignore: { ...STANDARD.ignore } }).join('\n'));
-  expect(1).toBe(1);
+test.skipIf(!hasData)('two cookers stand in the tiles, and the alarm panel in a wall; the many outlets on walls are no clashes', async () => {
+  const models = await open(['Ifc2x3_Duplex_Architecture.ifc', 'Ifc2x3_Duplex_Electrical.ifc']);
+  expect(found(models, STANDARD).sort()).toEqual(['111: 617780 × 138310', '13: 575492 × 171444', '13: 575493 × 170785']);
+  const set = { ...STANDARD, pairs: [{ a: 'IfcDoor', b: 'IfcWall' }] };
+  const all = found(models, { ...set, ignore: { ...set.ignore, sameHost: false } });
+  // doors stand in their walls without a clash; some of them brush the next one
+  expect(all.length).toBeLessThan(8);
+  expect(found(models, set).filter((each) => !all.includes(each))).toEqual([]);
 });

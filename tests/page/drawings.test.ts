@@ -43,14 +43,21 @@ test.runIf(hasData)('what is clicked in 3D says what it is, and dynamic blocks a
 });
 
 test.runIf(hasData)('a DXF file is saved as a DWG file of an older version', async () => {
-  const { page } = await openApp({ desktop: false, prepare: (each) => each.addInitScript('delete window.showSaveFilePicker; delete window.showOpenFilePicker') });
+  const office = JSON.stringify({ body: { drawingLayers: [{ name: 'A-WALL', color: '#ff0000' }, { name: '0' }] } });
+  const { page, look } = await openApp({ desktop: false, prepare: (each) => each.addInitScript(`delete window.showSaveFilePicker; delete window.showOpenFilePicker; localStorage.setItem('orvane.office', ${JSON.stringify(office)})`) });
   const chooser = page.waitForEvent('filechooser');
   await page.getByRole('button', { name: /open file/i }).first().click();
   await (await chooser).setFiles(join(dataFolder, 'dwg/sample_AC1032_ascii.dxf'));
+  const more = page.getByRole('button', { name: 'Add 1 layer of the office' });
+  await more.waitFor();
+  await look('drawing-layers');
+  await more.click();
+  await page.locator('[data-layer="A-WALL"]').waitFor();
   await page.getByRole('button', { name: 'Save as DWG' }).click();
   const [saved] = await Promise.all([page.waitForEvent('download'), page.getByRole('menuitem', { name: 'DWG 2004' }).click()]);
   expect(saved.suggestedFilename()).toBe('sample_AC1032_ascii (2004).dwg');
   const drawing = readDwg(new Uint8Array(readFileSync(await saved.path())));
   expect(drawing).toMatchObject({ version: 'AC1018', report: { notes: [], counts: { LINE: 98, MTEXT: 36 } } });
+  expect(drawing.tables.layers.find(({ name }) => name === 'A-WALL')?.color).toMatchObject({ rgb: 0xff0000 });
   await page.locator('.drawing-window').getByText('Saved copy').waitFor(); // says what that version could not hold
 });

@@ -8,7 +8,9 @@ import type { DrawKit } from '../../plan/draw/kit';
 import { sheetsOfView } from '../../views/records/sheets';
 import type { Operation } from '../../write/operation';
 import type { DrawnHere } from '../drafting/here-ui';
-import { DEFAULT_SCALE, DRAFTING_SCALES, draftingKey, freeName, parseScale } from '../../views/records/draft-records';
+import { DEFAULT_SCALE, draftingKey, freeName, parseScale } from '../../views/records/draft-records';
+import { scalesFor, scaleText } from '../../views/records/scales';
+import { displayUnit } from '../../core/lengths';
 import { copyToDraftingView, deleteDraftingView, duplicateDraftingView, saveDraftingView } from './drafting-views';
 
 const LONGEST = 80;
@@ -37,8 +39,8 @@ export function draftingDialogs(app: HalvynContext, kit: () => DrawKit, here: Dr
 
   const form = (name: string, scale: number | null) => {
     const text = h('input', { class: 'input', value: name, maxLength: LONGEST, autocomplete: 'off', autofocus: true });
-    const list = h('datalist', { id: 'drafting-scales' }, DRAFTING_SCALES.map((each) => new Option('', `1:${each}`)));
-    const typed = h('input', { class: 'input', value: `1:${scale}`, maxLength: 12, autocomplete: 'off' });
+    const list = h('datalist', { id: 'drafting-scales' }, scalesFor(displayUnit(), true).map((each) => new Option('', scaleText(each, displayUnit()))));
+    const typed = h('input', { class: 'input', value: scale === null ? '' : scaleText(scale, displayUnit()), maxLength: 20, autocomplete: 'off' });
     typed.setAttribute('list', list.id);
     const error = h('p', { class: 'bad', role: 'alert' });
     const field = (label: string, input: HTMLElement) => h('label', { class: 'field' }, h('span', null, label), input);
@@ -121,7 +123,7 @@ export function draftingDialogs(app: HalvynContext, kit: () => DrawKit, here: Dr
     },
 
     copy(guids) {
-      const fields = form(free(t('model.dv.first')), Math.min(kit().pv.scene.scale, DRAFTING_SCALES[DRAFTING_SCALES.length - 1]));
+      const fields = form(free(t('model.dv.first')), Math.min(kit().pv.scene.scale, 200));
       const into = h('select', { class: 'select' }, [new Option(t('model.dv.copy.new'), ''), ...all().map(({ id, name }) => new Option(name, id))]);
       const made = h('div', { class: 'stack' }, fields.element);
       into.onchange = () => (made.hidden = !!into.value);

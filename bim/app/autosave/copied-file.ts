@@ -1,6 +1,6 @@
 import type { Host } from '../../../shell/files/host';
 import { type HostFile, hostFile, pathFile } from '../../../shell/files/host-file';
-import type { CopyRecord } from './store';
+import type { CopyRecord } from '../../../shell/autosave/store';
 
 /// The file that a copied model belongs to, as the model knew it.
 export function fileOf({ meta, name }: CopyRecord, host: Host): HostFile | null {

@@ -4,10 +4,10 @@
 import type { Host } from '../../../shell/files/host';
 import { say } from '../../../shell/dialogs/message';
 import { t } from '../../../shell/texts/i18n';
-import { Autosave, type Copy } from './autosave';
+import { Autosave, type Copy } from '../../../shell/autosave/autosave';
 import { fileOf } from './copied-file';
-import { offerCopies } from './offer-ui';
-import { type CopyRecord, databaseStore } from './store';
+import { offerCopies } from '../../../shell/autosave/offer-ui';
+import { type CopyRecord, databaseStore } from '../../../shell/autosave/store';
 
 export interface Copies {
   autosave: Autosave;

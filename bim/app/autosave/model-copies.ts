@@ -6,7 +6,7 @@ import { IfcFile } from '../../ifc/model';
 import { type IfcDelta, ifcJournal, type IfcWhole, readIfcCopy } from '../../model/ifc-journal';
 import { unsaved } from '../saving';
 import type { HalvynContext, ModelEntry } from '../../core/state';
-import type { Autosave, AutosaveDoc, Copy } from './autosave';
+import type { Autosave, AutosaveDoc, Copy } from '../../../shell/autosave/autosave';
 import { fileOf } from './copied-file';
 
 declare module '../../core/state' {

@@ -6,8 +6,8 @@ import { say } from '../../../shell/dialogs/message';
 import type { Host } from '../../../shell/files/host';
 import { icon } from '../../../shell/icons/icon';
 import { h } from '../../../shell/look/h';
-import { t } from '../../../shell/texts/i18n';
-import { dropEntries, type FolderListing, fromDesktop, fromDropEntries, fromHandle, fromInput } from './listing';
+import { formatLocale, t } from '../../../shell/texts/i18n';
+import { type Count, dropEntries, type FolderListing, fromDesktop, fromDropEntries, fromHandle, fromInput } from './listing';
 import { wordsOf } from '../../core/words-of';
 import { forgetFolder, recentFolders, rememberFolder, reopenFolder } from './recent-folders';
 
@@ -21,7 +21,7 @@ export async function openFolder(host: Host): Promise<void> {
     return listing ? show(host, listing.name, async () => listing) : undefined;
   }
   const folder = await host.pickFolder(false, 'halvyn-project');
-  if (folder) await show(host, folder.name, () => (folder.handle ? fromHandle(folder.handle) : fromDesktop(folder, host.desktop!)));
+  if (folder) await show(host, folder.name, (count) => (folder.handle ? fromHandle(folder.handle, count) : fromDesktop(folder.path!, host.desktop!, count)));
 }
 
 /// The browser's own way for those without a folder picker: the files come at once, and the folder can't be kept.
@@ -38,14 +38,14 @@ function folderInput(): Promise<File[]> {
   });
 }
 
-async function show(host: Host, name: string, read: () => Promise<FolderListing | null>): Promise<void> {
+async function show(host: Host, name: string, read: (count: Count) => Promise<FolderListing | null>): Promise<void> {
   try {
-    const listing = await busy({ title: t('folder.reading', { name }), sound: false }, read);
-    if (!listing) return say(t('folder.recent.denied', { name }), 'bad');
-    await rememberFolder(listing.handle);
+    const listing = await busy({ title: t('folder.reading', { name }), sound: false }, ({ progress }) => read((n) => progress(null, t('folder.files', { n, count: n.toLocaleString(formatLocale()) }))));
+    if (!listing) return say(t(host.desktop ? 'folder.recent.gone' : 'folder.recent.denied', { name }), 'bad');
+    await rememberFolder(listing);
     for (const listener of listeners) listener();
     const { showFolder } = await import('./folder-ui');
-    const file = await showFolder(listing);
+    const file = await showFolder(listing, host.desktop);
     if (file) await host.deliver([file]);
   } catch (error) {
     say(wordsOf(error), 'bad');
@@ -64,9 +64,9 @@ export function installFolders(host: Host, start: HTMLElement): void {
       event.preventDefault();
       event.stopImmediatePropagation();
       dispatchEvent(new DragEvent('dragleave'));
-      void show(host, folder.name, async () => {
+      void show(host, folder.name, async (count) => {
         const handle = (await Promise.all(handles)).find((each) => each?.kind === 'directory');
-        return handle ? fromHandle(handle as FileSystemDirectoryHandle) : fromDropEntries(entries);
+        return handle ? fromHandle(handle as FileSystemDirectoryHandle, count) : fromDropEntries(entries, count);
       });
     },
     { capture: true },
@@ -75,7 +75,7 @@ export function installFolders(host: Host, start: HTMLElement): void {
   const section = h('section', { class: 'folders-recent', hidden: true });
   start.querySelector('.notices')?.parentElement?.append(section);
   const draw = async () => {
-    const list = await recentFolders();
+    const list = (await recentFolders()).filter(({ path }) => !path || host.desktop);
     section.hidden = !list.length;
     section.replaceChildren(
       h('h2', null, t('folder.recent')),
@@ -87,7 +87,7 @@ export function installFolders(host: Host, start: HTMLElement): void {
           return h(
             'li',
             null,
-            h('button', { type: 'button', class: 'item', 'aria-label': t('folder.recent.reopen', { name: entry.name }), onclick: () => void show(host, entry.name, () => reopenFolder(entry, fromHandle)) }, icon('folder'), h('span', null, entry.name)),
+            h('button', { type: 'button', class: 'item', 'aria-label': t('folder.recent.reopen', { name: entry.name }), onclick: () => void show(host, entry.name, (count) => (entry.path && host.desktop ? fromDesktop(entry.path, host.desktop, count) : reopenFolder(entry, (handle) => fromHandle(handle, count)))) }, icon('folder'), h('span', null, entry.name, entry.path && h('small', null, entry.path))),
             h('button', { type: 'button', class: 'icon-button small', 'aria-label': forget, 'data-tip': forget, onclick: () => void forgetFolder(at).then(draw) }, icon('x', 'small')),
           );
         }),

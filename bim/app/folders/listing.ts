@@ -2,8 +2,7 @@
 /// or the desktop host. Housekeeping folders of other programs are not entered.
 
 import { Refusal } from '../../../base/refusal';
-import { fromFile, type HostFile, hostFile, pathFile } from '../../../shell/files/host-file';
-import type { HostFolder } from '../../../shell/files/host-folder';
+import { fromFile, type HostFile, hostFile, lastPart, pathFile } from '../../../shell/files/host-file';
 import type { OrvaneDesktop } from '../../../base/desktop';
 import { t } from '../../../shell/texts/i18n';
 
@@ -17,11 +16,13 @@ export interface FolderListing {
   files: FolderFile[];
   skipped: string[]; // folders that were not entered
   handle?: FileSystemDirectoryHandle;
+  path?: string; // in the desktop host
 }
 
-type Count = (files: number) => void;
+export type Count = (files: number) => void;
 
 const MOST_FILES = 20_000;
+const LONGEST = 1000; // characters of a path inside the folder
 const HOUSEKEEPING = /^(\..*|__MACOSX|node_modules|\$RECYCLE\.BIN|System Volume Information|.*_backup|Revit_temp|Thumbs)$/i;
 
 class Lister {
@@ -106,13 +107,20 @@ export async function fromDropEntries(entries: readonly FileSystemEntry[], count
   return { name: top.name, files: lister.files, skipped: lister.skipped };
 }
 
-/// A folder of this machine, through the desktop host.
-export async function fromDesktop(folder: HostFolder, desktop: OrvaneDesktop): Promise<FolderListing> {
-  const lister = new Lister();
-  const separator = folder.path!.includes('\\') ? '\\' : '/';
-  for (const path of await folder.list()) {
-    const inside = path.split('/').slice(0, -1).find((part) => HOUSEKEEPING.test(part));
-    if (inside === undefined) lister.add(path, pathFile([folder.path!.replace(/[\\/]$/, ''), ...path.split('/')].join(separator), desktop));
-  }
-  return { name: folder.name, files: lister.files, skipped: lister.skipped };
+/// A folder of this machine, through the desktop host. Null when it is not there any more.
+export async function fromDesktop(top: string, desktop: OrvaneDesktop, count?: Count): Promise<FolderListing | null> {
+  const lister = new Lister(count);
+  const separator = top.includes('\\') ? '\\' : '/';
+  const walk = async (folder: string, prefix: string): Promise<boolean> => {
+    const entries = await desktop.listDir?.(folder);
+    for (const { name, dir, size, modified } of entries ?? []) {
+      const [path, full] = [prefix + name, folder.replace(/[\\/]$/, '') + separator + name];
+      if (!dir) lister.add(path, pathFile(full, desktop, { size, lastModified: modified }));
+      // a link may lead back up
+      else if (lister.enters(name, path) && path.length < LONGEST) await walk(full, `${path}/`);
+    }
+    return !!entries;
+  };
+  if (!(await walk(top, ''))) return null;
+  return { name: lastPart(top) || top, files: lister.files, skipped: lister.skipped, path: top };
 }

@@ -1,12 +1,13 @@
-/// The project folders that the person opened last. A browser lets a page keep the handle of a folder, but asks
-/// the person again before it may be read.
+/// The project folders that the person opened last: by their paths in the desktop host. A browser lets a page keep the
+/// handle of a folder, but asks the person again before it may be read.
 
 import { openDatabase, transact } from '../../../shell/files/database';
 import type { FolderListing } from './listing';
 
 export interface RecentFolder {
   name: string;
-  handle: FileSystemDirectoryHandle;
+  handle?: FileSystemDirectoryHandle;
+  path?: string;
   at: number; // ms since 1970
 }
 
@@ -29,19 +30,21 @@ export async function recentFolders(): Promise<RecentFolder[]> {
   return Array.isArray(list) ? list : [];
 }
 
-export async function rememberFolder(handle: FileSystemDirectoryHandle | null | undefined): Promise<void> {
-  if (!handle) return;
+export async function rememberFolder({ name, handle, path }: Pick<FolderListing, 'name' | 'handle' | 'path'>): Promise<void> {
+  if (!handle && !path) return;
   const others: RecentFolder[] = [];
-  for (const entry of await recentFolders()) if (!(await entry.handle.isSameEntry(handle).catch(() => false))) others.push(entry);
-  const list = [{ name: handle.name, handle, at: Date.now() }, ...others].slice(0, KEPT);
+  const isSame = async (entry: RecentFolder) => (path ? entry.path === path : !!handle && !!(await entry.handle?.isSameEntry(handle).catch(() => false)));
+  for (const entry of await recentFolders()) if (!(await isSame(entry))) others.push(entry);
+  const list = [{ name, at: Date.now(), ...(path ? { path } : { handle }) }, ...others].slice(0, KEPT);
   await stored('readwrite', (store) => void store.put(list, 'list')).catch(() => {});
 }
 
 /// Reads a remembered folder again, or gives nothing when the person does not allow it.
-export async function reopenFolder(entry: RecentFolder, list: (handle: FileSystemDirectoryHandle) => Promise<FolderListing>): Promise<FolderListing | null> {
-  const handle = entry.handle as FileSystemDirectoryHandle & { requestPermission?(options: { mode: 'read' }): Promise<PermissionState> };
+export async function reopenFolder({ handle: kept }: RecentFolder, list: (handle: FileSystemDirectoryHandle) => Promise<FolderListing>): Promise<FolderListing | null> {
+  if (!kept) return null;
+  const handle = kept as FileSystemDirectoryHandle & { requestPermission?(options: { mode: 'read' }): Promise<PermissionState> };
   if (handle.requestPermission && (await handle.requestPermission({ mode: 'read' })) !== 'granted') return null;
-  return list(entry.handle);
+  return list(kept);
 }
 
 export async function forgetFolder(index: number): Promise<void> {

@@ -78,7 +78,7 @@ export async function askNewBuilding(host: Host, site: BuildingSite | null = nul
     const papers = Object.keys(PAPERS).filter((key) => /^a\d$/.test(key) === start.metric || key === start.sheet?.paper);
     const label = (paper: string) => `${paperName(paper)}, 1 : ${start.sheet?.ratio ?? 100}`;
     sheet.replaceChildren(h('option', { value: '' }, t('new.sheet.none')), ...papers.map((paper) => h('option', { value: paper }, label(paper))));
-    sheet.value = start.from.sheet ? (start.sheet?.paper ?? '') : '';
+    sheet.value = start.sheet?.paper ?? '';
   };
   const draw = () => {
     // what is still to be chosen is no mistake yet

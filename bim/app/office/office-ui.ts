@@ -10,7 +10,7 @@ import { PAPERS } from '../../write/first-sheet';
 import { paperName } from '../new/paper-name';
 import type { HalvynContext } from '../../core/state';
 import { keepShared } from '../../core/office/shared';
-import { ANNOTATION_KINDS, cleanStandard, describe, type OfficeStandard } from '../../core/office/standard';
+import { ANNOTATION_KINDS, cleanStandard, describe, HEIGHT, isHeight, type OfficeStandard } from '../../core/office/standard';
 import { keepInProject, standardFor } from '../../core/office/store';
 import './office.css';
 
@@ -21,7 +21,8 @@ const input = (label: string, value = '', more: Record<string, unknown> = {}) =>
 
 function createForm(standard: OfficeStandard) {
   const name = input(t('office.name'), standard.name, { autofocus: true });
-  const heights = ANNOTATION_KINDS.map((kind) => ({ kind, field: h('input', { class: 'input', type: 'number', min: '0.5', max: '50', step: '0.1', value: String(standard.annotation.heights[kind] ?? '') }) }));
+  const heights = ANNOTATION_KINDS.map((kind) => ({ kind, field: h('input', { class: 'input', inputMode: 'decimal', autocomplete: 'off', value: String(standard.annotation.heights[kind] ?? '') }) }));
+  const heightOf = (text: string) => (text.trim() ? Number(text.replace(',', '.')) : undefined);
   const { paper, fields } = standard.titleBlock;
   const papers = h('select', { class: 'select' }, h('option', { value: '' }, t('office.paper.none')), Object.keys(PAPERS).map((key) => h('option', { value: key, selected: key === paper }, paperName(key))));
   const block = rowList(t('office.block'), fields, ({ key, label, value }) => {
@@ -45,12 +46,22 @@ function createForm(standard: OfficeStandard) {
       part('office.block', field(t('office.paper'), papers), block.element),
       part('office.layers', layers.element),
     ),
+    /// The first height that is no height gets the focus.
+    heightsFit(): boolean {
+      const wrong = heights.find(({ field: own }) => {
+        const height = heightOf(own.value);
+        return height !== undefined && !isHeight(height);
+      });
+      wrong?.field.focus();
+      wrong?.field.select();
+      return !wrong;
+    },
     /// Templates and schedules are kept as they came.
     read: (): OfficeStandard =>
       cleanStandard({
         ...standard,
         name: name.value,
-        annotation: { heights: Object.fromEntries(heights.map(({ kind, field: own }) => [kind, own.valueAsNumber])) },
+        annotation: { heights: Object.fromEntries(heights.map(({ kind, field: own }) => [kind, heightOf(own.value)])) },
         titleBlock: { paper: papers.value, fields: block.read() },
         drawingLayers: layers.read(),
       }),
@@ -95,6 +106,12 @@ export async function openOfficeStandard(app: HalvynContext): Promise<void> {
       ...(entry ? [{ id: 'project', label: t('office.keep.project'), kind: 'plain' as const }] : []),
       { id: 'office', label: t('office.keep') },
     ],
+    accept(button) {
+      const fits = button === 'cancel' || button === 'drop' || form.heightsFit();
+      said.className = fits ? 'muted' : 'bad';
+      if (!fits) said.textContent = t('office.height.wrong', HEIGHT);
+      return fits;
+    },
   }).closed;
   if (answer === 'office') {
     const kept = keepShared(form.read());

@@ -14,6 +14,7 @@ export default texts({
   'office.height.dimension': 'Dimensions',
   'office.height.tag': 'Tags',
   'office.height.title': 'Titles',
+  'office.height.wrong': 'A text height is a number from {least} to {most}.',
   'office.block': 'Title block',
   'office.block.label': 'Field',
   'office.block.value': 'Usual text',

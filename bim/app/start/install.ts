@@ -6,18 +6,36 @@ import type { Commands } from '../../../shell/commands/commands';
 import { say } from '../../../shell/dialogs/message';
 import type { Host } from '../../../shell/files/host';
 import type { HostFile } from '../../../shell/files/host-file';
+import { iconNames } from '../../../shell/icons/icon';
 import { t } from '../../../shell/texts/i18n';
 import { CLOUD_TYPES } from '../../clouds/kinds';
-import { mountStart, type StartScreen } from './start-ui';
+import { mountStart, type StartScreen } from '../../../shell/start/start-ui';
+import './lesson.css';
+
+// pictures of the sample house, one for each colour space
+const pictures = import.meta.glob<string>('./sample-house-*.{webp,png}', { eager: true, query: '?url', import: 'default' });
+
+const [building, newBuilding, home] = iconNames('building', 'new-building', 'home');
+
+/// While the person chooses a file, what will read it gets going.
+async function practise(): Promise<void> {
+  try {
+    const [{ prepareIfc }, sample] = await Promise.all([import('../../ifc/worker/open-async'), fetch(new URL('../sample/sample-house.ifc', import.meta.url))]);
+    if (sample.ok) prepareIfc(new Uint8Array(await sample.arrayBuffer()));
+  } catch {
+    // it starts with the file then
+  }
+}
 
 export interface StartParts {
   root: HTMLElement;
   host: Host;
   commands: Commands;
   settings: () => void;
+  choosing?: () => Promise<unknown>; // the person looks for a file: what opens it can be loaded
 }
 
-export function installStart({ root, host, commands, settings }: StartParts): StartScreen {
+export function installStart({ root, host, commands, settings, choosing }: StartParts): StartScreen {
   const models = [{ description: t('home.models'), extensions: ['.ifc', '.ifczip', '.ifcxml', '.ifcx', '.dwg', '.dxf', ...CLOUD_TYPES] }];
   const hand = async (files: HostFile[]) => {
     if (files.length && !host.openHandlers.length) say(t('home.refused', { name: files[0].name }), 'bad');
@@ -30,13 +48,24 @@ export function installStart({ root, host, commands, settings }: StartParts): St
     label: 'home.open',
     icon: 'folder-open',
     keys: 'Ctrl+O',
-    run: async () => hand(await host.openFile(models, true)),
+    run: async () => {
+      void choosing?.().then(practise, () => {});
+      await hand(await host.openFile(models, true));
+    },
   });
-  const start = mountStart(root, () => ({
+  const look = {
+    name: 'Halvyn',
+    mark: building,
+    title: t('home.title'),
+    how: t('home.how'),
+    create: { icon: newBuilding, label: t('home.new') },
+    sample: { icon: home, label: t('home.sample'), about: t('home.sample.about'), pictures },
+  };
+  const start = mountStart(root, look, () => ({
     open: () => commands.execute('file.open'),
     drop: async (data) => hand(await host.fromDrop(data)),
-    newBuilding: byCommand('file.new'),
-    sampleHouse: byCommand('file.sample'),
+    create: byCommand('file.new'),
+    sample: byCommand('file.sample'),
     recent: host.caps.recentReopen
       ? {
           list: () => host.recent.list(),

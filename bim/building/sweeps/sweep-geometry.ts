@@ -103,21 +103,30 @@ export function slice(run: SweepRun, s0: number, s1: number): Point3[] {
 /// What gaps leave of a run. On a closed one, the piece over its first point stays whole.
 export function withoutGaps(run: SweepRun, gaps: readonly Gap[], reach = 2): SweepRun[] {
   const total = lengthOf(run);
-  const cuts = gaps
-    .flatMap((gap): [number, number][] => {
-      const [from, to] = gap.map((p) => project(run, p));
-      return from.d <= reach && to.d <= reach && Math.abs(to.s - from.s) > 1 ? [[Math.min(from.s, to.s), Math.max(from.s, to.s)]] : [];
-    })
-    .sort((a, b) => a[0] - b[0]);
+  const cuts: [number, number][] = [];
+  let before = 0;
+  for (const [a, b] of segments(run)) {
+    const [from, long] = [flat(a), far(a, b)];
+    const d = unit(sub(flat(b), from));
+    for (const gap of d ? gaps : []) {
+      // a gap may reach past a corner, as a door does that a separator meets
+      const [p, q] = gap.map((end) => sub(end, from));
+      if (Math.abs(dot(p, left(d!))) > reach || Math.abs(dot(q, left(d!))) > reach) continue;
+      const ends = [dot(p, d!), dot(q, d!)].map((s) => Math.min(long, Math.max(0, s)));
+      if (Math.abs(ends[1] - ends[0]) > 1) cuts.push([before + Math.min(...ends), before + Math.max(...ends)]);
+    }
+    before += long;
+  }
+  cuts.sort((a, b) => a[0] - b[0]);
   if (!cuts.length) return [run];
-  const left: [number, number][] = [];
+  const kept: [number, number][] = [];
   let s = 0;
   for (const [from, to] of cuts) {
-    if (from - s > 1) left.push([s, from]);
+    if (from - s > 1) kept.push([s, from]);
     s = Math.max(s, to);
   }
-  if (total - s > 1) left.push([s, total]);
-  const pieces = left.map(([from, to]) => ({ from, to, pts: slice(run, from, to) }));
+  if (total - s > 1) kept.push([s, total]);
+  const pieces = kept.map(([from, to]) => ({ from, to, pts: slice(run, from, to) }));
   const [first, last] = [pieces[0], pieces[pieces.length - 1]];
   if (run.closed && pieces.length > 1 && first.from < 1e-6 && last.to > total - 1e-6) {
     last.pts.push(...first.pts.slice(1));

@@ -4,17 +4,19 @@
 import { loopAt } from '../../../base/loops';
 import { distance, type Point } from '../../../base/plane';
 import { outlinesOf } from '../../walls/outlines';
+import { readBounds } from '../../walls/loops/bounds';
+import { readWallOpenings } from '../../walls/openings/holes';
 import { readOpenings } from '../../walls/openings/opening-records';
 import { flattenLoop } from '../../walls/profiles';
 import { readWalls } from '../../walls/wall-model';
 import type { Opening, Wall } from '../../walls/wall';
 import type { ModelWriter } from '../../write/writer';
 import { readDrawnFloors } from '../../floors/drawn-floors';
-import { readCeilings } from '../../floors/ceilings/ceilings';
+import { readCeilings, type Ceiling } from '../../floors/ceilings/ceilings';
 import { readLevels, type Level } from '../../model/levels';
 import { levelPair } from '../../spaces/derive';
 import { faceFromOutline } from '../../plan/geometry/space-geometry';
-import { readRooms, spaceHeight } from '../../spaces/spaces';
+import { readRooms, spaceHeight, type Room } from '../../spaces/spaces';
 import { loopReader, type StoreyLoops } from '../../walls/loops/storey-loops';
 import { faceHeight } from '../../roofs/roof-geometry';
 import { placedRoof, readRoofs } from '../../roofs/roofs';
@@ -29,25 +31,54 @@ export interface SweepRuns {
   lost: boolean; // what it ran along is gone
 }
 
-/// Reads the model once for many sweeps.
+/// Reads the model once for many sweeps, each part when a sweep first asks for it.
 export interface SweepContext {
   levels: Level[];
   walls: Wall[];
-  openings: Opening[];
+  rooms: () => Map<string, Room>;
+  roofs: () => ReturnType<typeof readRoofs>;
+  floors: () => ReturnType<typeof readDrawnFloors>;
+  ceilings: (storey: number) => Ceiling[];
+  separators: (storey: number) => Gap[];
+  holesOn: (storey: number) => { walls: Wall[]; holes: Hole[] };
   loopsOf: (storey: number) => StoreyLoops;
 }
 
+/// A door, a window or an opening with neither.
+type Hole = Pick<Opening, 'kind' | 'wallGuid' | 'offset' | 'width' | 'sill' | 'height'>;
+
 export function sweepContext(w: ModelWriter): SweepContext {
   const levels = readLevels(w);
-  let openings: Opening[] | null = null;
   const walls = readWalls(w);
+  const holes = once((): Hole[] => [...readOpenings(w, null, walls), ...readWallOpenings(w, walls).map((each) => ({ ...each, kind: 'door' as const }))]);
   return {
     levels,
     walls,
-    get openings() {
-      return (openings ??= readOpenings(w, null, walls));
-    },
+    rooms: once(() => new Map(readRooms(w).map((room) => [room.guid, room]))),
+    roofs: once(() => readRoofs(w)),
+    floors: once(() => readDrawnFloors(w)),
+    ceilings: perStorey((storey) => readCeilings(w, storey)),
+    separators: perStorey((storey) => readBounds(w, storey).flatMap(({ kind, a, b }): Gap[] => (kind === 'room' ? [[a, b]] : []))),
+    holesOn: perStorey((storey) => {
+      const here = walls.filter((wall) => wall.storey === storey);
+      // sills count from the wall's foot
+      const base = new Map(here.map(({ guid, baseOffset }) => [guid, baseOffset]));
+      return { walls: here, holes: holes().flatMap((hole) => (base.has(hole.wallGuid) ? [{ ...hole, sill: hole.sill + base.get(hole.wallGuid)! }] : [])) };
+    }),
     loopsOf: loopReader(w, levels),
+  };
+}
+
+function once<T>(read: () => T): () => T {
+  let known: { value: T } | null = null;
+  return () => (known ??= { value: read() }).value;
+}
+
+function perStorey<T>(read: (storey: number) => T): (storey: number) => T {
+  const known = new Map<number, T>();
+  return (storey) => {
+    if (!known.has(storey)) known.set(storey, read(storey));
+    return known.get(storey)!;
   };
 }
 
@@ -63,14 +94,10 @@ export function sweepRuns(w: ModelWriter, spec: SweepSpec, context: SweepContext
   return { level: found.level, pieces: found.runs.flatMap((run) => withoutGaps(run, gaps)), band, lost: false };
 }
 
-/// The doors and windows of a storey that reach into the band, on both faces of their walls.
-function gapsOn(storey: number, band: [number, number], { walls, openings }: SweepContext): Gap[] {
-  const here = walls.filter((wall) => wall.storey === storey);
-  const hosts = new Set(here.map(({ guid }) => guid));
-  // sills count from the wall's foot
-  const base = new Map(here.map(({ guid, baseOffset }) => [guid, baseOffset]));
-  const own = openings.filter(({ wallGuid }) => hosts.has(wallGuid)).map((each) => ({ ...each, sill: each.sill + (base.get(each.wallGuid) ?? 0) }));
-  return (['L', 'R'] as const).flatMap((side) => gapsFor(here, own, { z0: band[0], z1: band[1], faceOf: () => side }));
+/// What opens the walls of a storey within the band, on both of their faces.
+function gapsOn(storey: number, band: [number, number], { holesOn }: SweepContext): Gap[] {
+  const { walls, holes } = holesOn(storey);
+  return (['L', 'R'] as const).flatMap((side) => gapsFor(walls, holes, { z0: band[0], z1: band[1], faceOf: () => side }));
 }
 
 interface Found {
@@ -98,17 +125,19 @@ const RUNS: Record<SweepSpec['mode'], Finder> = {
     });
     return { level, runs: joined(runs) };
   },
-  room(w, { host, where }, { levels, loopsOf }) {
-    const room = readRooms(w).find(({ guid }) => guid === host);
+  room(_, { host, where }, { levels, loopsOf, rooms, ceilings, separators }) {
+    const room = rooms().get(host);
     const loops = room?.storey ? loopsOf(room.storey) : null;
     const loop = loops && loopAt(loops.rooms, room!.seed);
     if (!loop) return null;
     const level = room!.storey!;
-    const z = where === 'foot' ? 0 : spaceHeight(levelPair(levels, level), loop, loops!, readCeilings(w, level)).h;
-    return { level, runs: [loop.poly, ...loop.holes].map((ring) => ({ closed: true, pts: raised(ring, z) })) };
+    const z = where === 'foot' ? 0 : spaceHeight(levelPair(levels, level), loop, loops!, ceilings(level)).h;
+    // where a separator closes the room, no wall stands
+    const open = separators(level);
+    return { level, runs: [loop.poly, ...loop.holes].flatMap((ring) => withoutGaps({ closed: true, pts: raised(ring, z) }, open)) };
   },
-  roof(w, { host }, { levels, loopsOf }) {
-    const roof = readRoofs(w).find(({ guid }) => guid === host);
+  roof(w, { host }, { levels, loopsOf, roofs }) {
+    const roof = roofs().find(({ guid }) => guid === host);
     const placed = roof && placedRoof(roof, levels, loopsOf);
     const level = levels.find(({ id }) => id === roof?.storey);
     if (!placed || !level) return null;
@@ -123,8 +152,8 @@ const RUNS: Record<SweepSpec['mode'], Finder> = {
     });
     return { level: level.id, runs: joined(runs) };
   },
-  floor(w, { host, where }) {
-    const floor = readDrawnFloors(w).find(({ guid }) => guid === host);
+  floor(_, { host, where }, { floors }) {
+    const floor = floors().find(({ guid }) => guid === host);
     if (!floor || floor.storey === null) return null;
     const z = where === 'top' ? floor.offset : floor.offset - floor.thickness;
     return { level: floor.storey, runs: [{ closed: true, pts: raised([...floor.points].reverse(), z) }] };

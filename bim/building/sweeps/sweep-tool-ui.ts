@@ -1,7 +1,7 @@
 /// Running a profile along what is clicked: round a room, along walls, a roof's eaves or a floor's edge, or along a
 /// drawn path. The preview shows where it will be, with its gaps at doors.
 
-import { inPolygon, type Point } from '../../../base/plane';
+import { distance, inPolygon, type Point } from '../../../base/plane';
 import { iconNames } from '../../../shell/icons/icon';
 import type { HalvynContext, SectionContent } from '../../core/state';
 import type { DrawExtension, DrawKit, OverlayRecord } from '../../plan/draw/kit';
@@ -86,6 +86,8 @@ export function sweepTool(app: HalvynContext, kit: () => DrawKit): DrawExtension
   // paths
   const pen = createPen(kit, (p) => {
     const { S, faceChanged } = kit();
+    const last = S.chain.at(-1);
+    if (last && distance(last, p) < 1) return;
     S.chain = [...S.chain, p];
     faceChanged();
   });

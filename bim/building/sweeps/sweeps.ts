@@ -6,10 +6,11 @@ import { t } from '../../../shell/texts/i18n';
 import { cleanProfile, flattenLoop, allProfiles, validateProfile, writeProfiles, type SweepProfile } from '../../walls/profiles';
 import { op } from '../../write/operation';
 import type { ModelWriter } from '../../write/writer';
-import { addElement, elementsOf, rename, storeyId } from '../../write/elements';
+import { addElement, elementsOf, storeyId } from '../../write/elements';
 import { choice, fieldRows, flag, identifier, inUse, label, length, ownSet, readFields, shapeKey, text } from '../../write/own-sets';
-import { BEAM_PSET, readBeams, syncBeams } from '../../structure/beams';
+import { BEAM_PSET, readBeams, syncBeamCuts, syncBeams } from '../../structure/beams';
 import { COLUMN_PSET, readColumns, syncColumns } from '../../structure/columns';
+import { readLevels } from '../../model/levels';
 import { drawnProfiles } from '../../structure/sections';
 import { sweepMesh, type Point3 } from './sweep-geometry';
 import { sweepContext, sweepRuns, type SweepContext, type SweepRuns } from './sweep-runs';
@@ -52,6 +53,7 @@ export interface Sweep extends Omit<SweepSpec, 'profile' | 'storey'> {
 }
 
 export const SWEEP_PSET = 'Orvane_Sweep';
+const PAINT = [0.9, 0.88, 0.84];
 const QTO = 'Orvane_SweepQuantities';
 const FIELDS = {
   mode: choice('Mode', 'path', 'walls', 'room', 'roof', 'floor'),
@@ -143,10 +145,12 @@ function write(w: ModelWriter, spec: SweepSpec, runs: SweepRuns, known?: number)
   if (!mesh.tris.length) return null;
   const predefined = spec.where === 'foot' && spec.mode !== 'path' ? 'SKIRTINGBOARD' : 'MOLDING';
   const id = known ?? addElement(w, { className: 'IFCCOVERING', storey: runs.level, name: profile.name, objectType: profile.name, predefined }).id;
-  if (known !== undefined) rename(w, id, profile.name, profile.name);
-  w.associateMaterial(id, w.material(spec.material || t('sweep.matname')));
+  const material = spec.material || t('sweep.matname');
+  w.associateMaterial(id, w.material(material));
   const { type, items } = w.bodyItems({ type: 'mesh', positions: mesh.points.flat(), indices: mesh.tris });
   w.setShape(id, [w.rep('body', 'Body', type, items)]);
+  const style = w.surfaceStyle(material, PAINT);
+  for (const item of items) if (!w.styledOf(item).length) w.styleItem(item, style);
   const file = (mm: number) => w.round(w.u(mm));
   w.upsertPset(id, SWEEP_PSET, fieldRows(w, FIELDS, {
     ...spec,
@@ -171,6 +175,7 @@ export const addSweep = (raw: Partial<SweepSpec>) => {
     if (spec.mode === 'walls' && !spec.hosts.length) refuse('sweep.err.nohost');
     if (spec.mode === 'path' && spec.points.length < 2) refuse('sweep.err.path');
     if (spec.storey !== null) storeyId(w, spec.storey);
+    if (spec.mode === 'path' && !readLevels(w).length) refuse('model.err.nolevel');
     const runs = sweepRuns(w, spec);
     if (runs.lost || !runs.pieces.length) refuse('sweep.err.nohost');
     const id = write(w, spec, runs) ?? refuse('sweep.err.nohost');
@@ -227,8 +232,9 @@ function runsOrNone(w: ModelWriter, spec: SweepSpec, context: SweepContext): Swe
     const runs = sweepRuns(w, spec, context);
     return runs.lost || !runs.pieces.length ? null : runs;
   } catch (error) {
-    if (error instanceof Refusal) return null;
-    throw error;
+    // one sweep that can't be found must not stop the edit that it follows
+    if (!(error instanceof Refusal)) console.warn('[trims] A trim could not follow.', error);
+    return null;
   }
 }
 
@@ -271,8 +277,9 @@ export const saveProfilesOp = (profiles: readonly SweepProfile[]) =>
     const users = before.filter(({ id }) => !offered.has(id)).flatMap(({ id }) => usersOf(w, id));
     if (users.length) refuse('sweep.err.usedby', { names: users.join(', ') });
     syncSweeps(w);
-    syncBeams(w);
     syncColumns(w);
+    syncBeams(w);
+    syncBeamCuts(w);
     return { id: project, ids: [project] };
   });
 

@@ -2,13 +2,16 @@
 /// approved doesn't come up again.
 
 import { dispose, type Dispose } from '../../../base/dispose';
+import type { RawClash } from '../../../engines/clash';
 import { menu } from '../../../shell/dialogs/menu';
 import { icon, iconNames } from '../../../shell/icons/icon';
 import { h } from '../../../shell/look/h';
 import { askText } from '../../core/ask-ui';
 import { classLabel } from '../../core/class-names';
 import { lengths } from '../../core/lengths';
+import { shortName } from '../../core/names';
 import type { HalvynContext } from '../../core/state';
+import { writerOf } from '../../core/writer-of';
 import { showOnly } from '../../inspect/show-only';
 import { countsOf, groupBy, type GroupRow, groupRows, handGroup, type Hit, HOWS, removeGroup, renameGroup, setApproved, setGroupStatus, type Status } from './results';
 import { rulePick } from './rules-ui';
@@ -16,6 +19,7 @@ import { clashSession } from './session';
 import './clashes.css';
 
 const MOST_ROWS = 400; // drawn at a time
+const MOST_GROUPS = 300;
 const [runIcon, moreIcon, endIcon, groupIcon, okIcon, noneIcon] = iconNames('player-play', 'dots', 'eye', 'folders', 'check', 'layers-intersect');
 
 export interface ClashPanel {
@@ -82,20 +86,20 @@ export function createClashPanel(app: HalvynContext): ClashPanel {
     const { total, open } = countsOf(result);
     groups.hidden = !result;
     if (!result) return;
+    const shownRows = rows.filter(({ count, how }) => count || how === 'hand').sort((a, b) => b.open - a.open);
     groups.replaceChildren(
       groupItem('open', t('clash.open'), String(open)),
       groupItem('all', t('clash.all'), String(total)),
-      ...rows
-        .filter(({ count, how }) => count || how === 'hand')
-        .map((row) =>
-          groupItem(
-            row.id,
-            row.name,
-            row.open === row.count ? String(row.count) : t('clash.group.left', { open: row.open, n: row.count }),
-            row.status !== 'open' && h('span', { class: `badge${row.status === 'approved' ? ' good' : ''}` }, t(`clash.status.${row.status}`)),
-            tool(moreIcon, t('clash.group.more', { name: row.name }), (from) => groupMenu(from, row)),
-          ),
+      ...shownRows.slice(0, MOST_GROUPS).map((row) =>
+        groupItem(
+          row.id,
+          row.name,
+          row.open === row.count ? String(row.count) : t('clash.group.left', { open: row.open, n: row.count }),
+          row.status !== 'open' && h('span', { class: `badge${row.status === 'approved' ? ' good' : ''}` }, t(`clash.status.${row.status}`)),
+          tool(moreIcon, t('clash.group.more', { name: row.name }), (from) => groupMenu(from, row)),
         ),
+      ),
+      ...(shownRows.length > MOST_GROUPS ? [h('li', { class: 'muted more' }, t('clash.groups.more', { n: shownRows.length - MOST_GROUPS }))] : []),
     );
   };
   const byMenu = (from: HTMLElement) =>
@@ -179,6 +183,11 @@ export function createClashPanel(app: HalvynContext): ClashPanel {
       h('button', { type: 'button', class: 'button quiet small', onclick: () => done(Promise.resolve()) }, t('clash.unpick')),
     );
   };
+  /// The element of the rule's first kind stands first.
+  const names = ({ a }: RawClash, { ga, na, nb }: Hit) => {
+    const entry = app.entryOf(a);
+    return entry && writerOf(entry).guidOf(a - entry.model.keyBase) !== ga ? [nb, na] : [na, nb];
+  };
   const drawRows = (all: readonly GroupRow[]) => {
     const rows = ST.clashRes ?? [];
     const hits = new Map(session.now.result?.hits.map((hit) => [hit.id, hit]));
@@ -192,7 +201,7 @@ export function createClashPanel(app: HalvynContext): ClashPanel {
     const focused = document.activeElement instanceof HTMLElement && list.contains(document.activeElement) ? document.activeElement.dataset.row : undefined;
     list.hidden = !wanted.length;
     list.replaceChildren(
-      ...wanted.slice(0, most).map(({ row, hit }) => {
+      ...wanted.slice(0, most).map(({ clash, row, hit }) => {
         const { box, chips } = rowExtras(hit, own.size ? undefined : groupOf.get(hit.id));
         const deep = t(hit.kind === 'soft' ? 'clash.apart' : 'clash.deep', { d: lengths.text(Math.round(hit.depth * 1000)) });
         return h(
@@ -202,7 +211,7 @@ export function createClashPanel(app: HalvynContext): ClashPanel {
           h(
             'button',
             { type: 'button', class: 'item', 'data-row': row, 'aria-current': String(ST.clashAt === row), onclick: () => session.showClash(row) },
-            h('span', { title: `${hit.na}\n${hit.nb}` }, hit.na, h('i', { class: 'muted' }, ' × '), hit.nb),
+            ...names(clash, hit).map((name) => h('span', { title: name }, shortName(name))),
             h('em', null, hit.level),
             h('em', null, deep),
           ),
@@ -219,7 +228,7 @@ export function createClashPanel(app: HalvynContext): ClashPanel {
     const { result } = session.now;
     const absent = (result?.hits.length ?? 0) - rows.length;
     const why = !result ? 'clash.empty' : !result.hits.length ? 'clash.none' : absent && !rows.length ? 'clash.absent' : shown === 'open' ? 'clash.decided' : 'clash.empty.group';
-    empty.replaceChildren(icon(noneIcon), h('p', null, t(why)), ...(result ? [] : [h('button', { type: 'button', class: 'button primary', disabled: session.running || !app.cur(), onclick: () => void session.run() }, t('clash.run'))]));
+    empty.replaceChildren(icon(noneIcon), h('p', null, t(why)));
   };
   const draw = () => {
     session.load();

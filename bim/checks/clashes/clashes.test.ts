@@ -4,7 +4,7 @@ import * as IfcEngine from '../../ifc/engine';
 import { IfcEditor } from '../../model/editor';
 import { guid, HOUSE, openIfc, savedText } from '../../write/sample-model';
 import { ModelWriter } from '../../write/writer';
-import { carryGroups, cleanHit, cleanResult, compareRuns, countsOf, groupBy, groupRows, handGroup, type Hit, type Result, setApproved, setGroupStatus, toHits } from './results';
+import { carryGroups, cleanHit, cleanResult, compareRuns, countsOf, groupBy, groupRows, groupTopics, handGroup, type Hit, type Result, setApproved, setGroupStatus, toHits } from './results';
 import { cleanRuleSet, copyRuleSet, exportRuleSets, importRuleSets, LIMITS, type RuleSet, upsertRuleSet } from './rules';
 import { readResult, readRules, saveOp } from './store';
 
@@ -63,6 +63,18 @@ test('groups', () => {
   expect(groupRows(result)[0]).toMatchObject({ name: 'duct', status: 'open', count: 3, open: 1 });
   const full = { ...result, groups: Array.from({ length: 2000 }, (_, n) => ({ id: `h${n}`, name: '', status: 'open' as const, how: 'hand' as const, ids: n ? [] : ['m|n'] })) };
   expect(handGroup(full, ['m|n'])).toBe(full);
+});
+
+test('groups go out as issues that look at their clashes', () => {
+  const result = handGroup(handGroup(run(null, [hit('a', 'b', 2), hit('c', 'd', 6), hit('e', 'k7')], 'mon'), ['a|b', 'c|d'], 'Shaft'), ['e|k7'], 'Roof');
+  const [topic, other] = groupTopics(run(result, [hit('a', 'b', 2), hit('c', 'd', 6), hit('e', 'k7')], 'tue'), { guid: () => 'g', say: ({ na, nb }) => `${na} and ${nb}` });
+  expect([topic.title, topic.description, topic.status, topic.created, topic.viewpoints[0].selection, other.viewpoints[0].selection]).toEqual(['Shaft', 'a and b\nc and d', 'Open', 'mon', ['a', 'b', 'c', 'd'], ['e']]);
+  const { viewPoint, direction, up } = topic.viewpoints[0].camera;
+  const dot = (a: readonly number[], b: readonly number[]) => a.reduce((sum, value, axis) => sum + value * b[axis], 0);
+  expect([dot(direction, direction), dot(up, up), dot(direction, up)].map((value) => Math.round(value * 100) / 100 || 0)).toEqual([1, 1, 0]);
+  // the middle of the clashes lies ahead
+  const ahead = [4, 0, 0].map((value, axis) => value - viewPoint[axis]);
+  expect(dot(ahead, direction) / Math.hypot(...ahead)).toBeCloseTo(1, 2);
 });
 
 test('a stored record is cleaned', () => {

@@ -120,7 +120,7 @@ export interface ElementFacts {
   level: string;
 }
 
-export const elementId = ({ guid }: ElementFacts, key: number): string => guid || `k${key}`;
+const elementId = ({ guid }: ElementFacts, key: number): string => guid || `k${key}`;
 export const pairId = (one: string, other: string): string => (one < other ? `${one}|${other}` : `${other}|${one}`);
 
 const rounded = (value: number) => Math.round(finite(value, 0) * 1e4) / 1e4 || 0;
@@ -347,5 +347,78 @@ export function groupRows(result: Result | null): GroupRow[] {
   return (result?.groups ?? []).map((group) => {
     const hits = group.ids.flatMap((id) => live.get(id) ?? []);
     return { ...group, ids: hits.map(({ id }) => id), count: hits.length, open: hits.filter(({ approved }) => !approved).length };
+  });
+}
+
+/// A group as an issue for other programs.
+export interface GroupTopic {
+  guid: string;
+  title: string;
+  description: string;
+  type: string;
+  status: string;
+  author: string;
+  created: string;
+  labels: string[];
+  comments: { author: string; date: string; text: string }[];
+  viewpoints: GroupView[];
+}
+
+export interface GroupView {
+  guid: string;
+  camera: { kind: 'perspective'; viewPoint: Vec3; direction: Vec3; up: Vec3; fov: number }; // IFC world, m, z up
+  selection: string[];
+  visibility: { defaultVisible: boolean; exceptions: string[] };
+  clipping: never[];
+  snapshot: null;
+}
+
+export interface TopicOptions {
+  guid: () => string;
+  author?: string;
+  /// A clash in a line of the description.
+  say: (hit: Hit) => string;
+}
+
+const TOPIC_STATUS: Record<Status, string> = { open: 'Open', resolved: 'Resolved', approved: 'Approved' };
+const MOST_TOLD = 100;
+
+/// The groups that still hold clashes, each seen from above its corner.
+export function groupTopics(result: Result, { guid, author = '', say }: TopicOptions): GroupTopic[] {
+  const live = new Map(result.hits.map((hit) => [hit.id, hit]));
+  return result.groups.flatMap(({ ids, name, status }): GroupTopic[] => {
+    const hits = ids.flatMap((id) => live.get(id) ?? []);
+    if (!hits.length) return [];
+    const ends = (pick: (...values: number[]) => number) => [0, 1, 2].map((axis) => pick(...hits.map(({ pt }) => pt[axis])));
+    const [low, high] = [ends(Math.min), ends(Math.max)];
+    const away = Math.max(2, Math.hypot(...high.map((value, axis) => value - low[axis]))) * 1.5;
+    const [flat, down] = [0.6, -0.53]; // a unit vector with its two level parts alike
+    const direction: Vec3 = [flat, flat, down];
+    const side = Math.hypot(flat, flat);
+    return [{
+      guid: guid(),
+      title: name,
+      description: [...hits.slice(0, MOST_TOLD).map(say), ...(hits.length > MOST_TOLD ? [`+ ${hits.length - MOST_TOLD}`] : [])].join('\n'),
+      type: 'Clash',
+      status: TOPIC_STATUS[status],
+      author,
+      created: hits.reduce((first, { since = '' }) => (since && (!first || since < first) ? since : first), '') || (result.runAt ?? ''),
+      labels: [],
+      comments: hits.flatMap(({ note, by = author, at = '' }) => (note ? [{ author: by, date: at, text: note }] : [])),
+      viewpoints: [{
+        guid: guid(),
+        camera: {
+          kind: 'perspective',
+          viewPoint: low.map((value, axis) => (value + high[axis]) / 2 - direction[axis] * away) as Vec3,
+          direction,
+          up: [(-down * flat) / side, (-down * flat) / side, side],
+          fov: 60,
+        },
+        selection: [...new Set(hits.flatMap(({ ga, gb }) => [ga, gb]))].filter((id) => !/^k\d+$/.test(id)),
+        visibility: { defaultVisible: true, exceptions: [] },
+        clipping: [],
+        snapshot: null,
+      }],
+    }];
   });
 }

@@ -1,6 +1,6 @@
 /// Choosing the rule set that a clash run takes, and managing the rule sets.
 
-import { ask } from '../../../shell/dialogs/dialog';
+import { ask, openDialog } from '../../../shell/dialogs/dialog';
 import { icon, iconNames } from '../../../shell/icons/icon';
 import { h } from '../../../shell/look/h';
 import { classLabel } from '../../core/class-names';
@@ -16,8 +16,6 @@ const [addIcon, editIcon, copyIcon, removeIcon, importIcon, exportIcon] = iconNa
 export function rulePick(app: HalvynContext, session: ClashSession): { element: HTMLElement; draw(): void } {
   const { t } = app;
   let open = false;
-  let draft: { was?: string; set: RuleSet } | null = null;
-  let problem = '';
 
   const categoryName = (category: string) => {
     if (Object.hasOwn(GROUPS, category)) return t(`clash.category.${category}`);
@@ -33,19 +31,17 @@ export function rulePick(app: HalvynContext, session: ClashSession): { element: 
   const button = (drawing: string, label: string, run: () => unknown) =>
     h('button', { type: 'button', class: 'icon-button small', 'aria-label': label, 'data-tip': label, onclick: () => void run() }, icon(drawing, 'small'));
 
-  /// A refusal stands in the form, and changes nothing.
-  const change = async (make: () => RuleSet[], active = session.now.active) => {
-    problem = '';
+  const put = async (sets: RuleSet[], active = session.now.active) => {
+    session.now.sets = sets;
+    session.now.active = sets.some(({ name }) => name === active) ? active : '';
+    draw();
+    return session.save({ rules: sets, active: session.now.active }, 'clash.verb.rules');
+  };
+  const copy = (name: string) => {
     try {
-      const sets = make();
-      session.now.sets = sets;
-      session.now.active = sets.some(({ name }) => name === active) ? active : '';
-      draft = null;
-      draw();
-      await session.save({ rules: sets, active: session.now.active }, 'clash.verb.rules');
-    } catch (error) {
-      problem = wordsOf(error);
-      draw();
+      void put(copyRuleSet(session.now.sets, name));
+    } catch (refusal) {
+      app.status(wordsOf(refusal), true);
     }
   };
 
@@ -72,7 +68,9 @@ export function rulePick(app: HalvynContext, session: ClashSession): { element: 
       }
       if (done.error) return app.status(t(done.error), true);
       // after this action of the person, as its own
-      setTimeout(() => void change(() => done.list).then(() => app.status(t('clash.rules.imported', { ...done }), false, true)));
+      setTimeout(async () => {
+        if (await put(done.list)) app.status(t('clash.rules.imported', { ...done }), false, true);
+      });
     });
   const exportAll = async () => {
     const name = t('clash.rules.file');
@@ -82,90 +80,100 @@ export function rulePick(app: HalvynContext, session: ClashSession): { element: 
 
   // ---- the form
 
-  const categories = (value: string, label: string, field: string, chosen: (value: string) => void) => {
+  const categories = (value: string, label: string, chosen: (value: string) => void) => {
     const models = app.models.map(({ name }) => `model:${name}`);
     const classes = [...new Set(app.models.flatMap(({ model }) => model.types.map(({ name }) => name.replace(/(StandardCase|ElementedCase)$/, ''))))].sort((a, b) => classLabel(a, 2).localeCompare(classLabel(b, 2)));
     const groups: [string, string[]][] = [['groups', Object.keys(GROUPS)], ['models', models.length > 1 ? models : []], ['classes', classes]];
     if (!groups.some(([, values]) => values.includes(value))) groups.push(['absent', [value]]);
     const select = h(
       'select',
-      { class: 'select', 'aria-label': label, 'data-field': field },
+      { class: 'select', 'aria-label': label },
       groups.filter(([, values]) => values.length).map(([name, values]) => h('optgroup', { label: t(`clash.category.${name}`) }, values.map((each) => h('option', { value: each, selected: each === value }, categoryName(each))))),
     );
     select.onchange = () => chosen(select.value);
     return select;
   };
-  const form = ({ was, set }: { was?: string; set: RuleSet }) => {
-    const put = (part: Partial<RuleSet>) => Object.assign(set, part);
-    const redraw = (part: Partial<RuleSet>) => {
-      put(part);
-      draw();
-    };
+  const edit = (given: RuleSet, was?: string) => {
+    const set = structuredClone(given);
+    const bad = new Set<string>(); // lengths that don't read
     const text = (field: 'name' | 'note', most: number) => {
-      const input = h('input', { class: 'input', defaultValue: set[field], maxLength: most, autocomplete: 'off', 'data-field': field });
-      input.oninput = () => put({ [field]: input.value });
+      const input = h('input', { class: 'input', value: set[field], maxLength: most, autocomplete: 'off', autofocus: field === 'name' });
+      input.oninput = () => (set[field] = input.value);
       return h('label', { class: 'field' }, h('span', null, t(`clash.rules.${field}`)), input);
     };
-    const length = (label: string, value: number, taken: (mm: number) => void) => {
-      const input = h('input', { inputMode: 'decimal', defaultValue: lengths.num(value), 'data-field': label });
-      const row = h('label', { class: 'field' }, h('span', null, t(`clash.rules.${label}`)), h('span', { class: 'unit-input' }, input, h('i', null, lengths.mark())));
+    const length = (name: string, value: number, taken: (mm: number) => void) => {
+      const input = h('input', { inputMode: 'decimal', value: lengths.num(value) });
+      const row = h('label', { class: 'field' }, h('span', null, t(`clash.rules.${name}`)), h('span', { class: 'unit-input' }, input, h('i', null, lengths.mark())));
       input.oninput = () => {
-        const mm = lengths.parse(input.value) ?? NaN;
-        row.classList.toggle('bad', !(mm >= 0));
-        if (mm >= 0) taken(Math.min(mm, LIMITS.max));
+        const mm = input.value.trim() ? (lengths.parse(input.value) ?? NaN) : 0;
+        const reads = mm >= 0 && mm <= LIMITS.max;
+        row.classList.toggle('bad', !reads);
+        if (reads) {
+          bad.delete(name);
+          taken(mm);
+        } else bad.add(name);
       };
       return row;
     };
     const check = (field: 'joined' | 'sameHost' | 'sameSystem') => {
-      const box = h('input', { type: 'checkbox', checked: set.ignore[field], 'data-field': field, onchange: () => put({ ignore: { ...set.ignore, [field]: box.checked } }) });
+      const box = h('input', { type: 'checkbox', checked: set.ignore[field], onchange: () => (set.ignore[field] = box.checked) });
       return h('label', { class: 'field check' }, box, h('span', null, t(`clash.rules.${field}`)));
     };
-    const pair = (each: RulePair, at: number) =>
-      h(
-        'div',
-        { class: 'clash-pair' },
-        categories(each.a, t('clash.rules.first'), `a${at}`, (a) => put({ pairs: set.pairs.with(at, { ...set.pairs[at], a }) })),
-        h('span', { class: 'muted' }, '×'),
-        categories(each.b, t('clash.rules.second'), `b${at}`, (b) => put({ pairs: set.pairs.with(at, { ...set.pairs[at], b }) })),
-        button(removeIcon, t('clash.rules.pair.remove'), () => redraw({ pairs: set.pairs.toSpliced(at, 1) })),
+    const pairs = h('div', { class: 'stack' });
+    const drawPairs = () => {
+      const put = (next: RulePair[]) => {
+        set.pairs = next;
+        drawPairs();
+      };
+      pairs.replaceChildren(
+        ...set.pairs.map((pair, at) =>
+          h(
+            'div',
+            { class: 'clash-pair' },
+            categories(pair.a, t('clash.rules.first'), (a) => (pair.a = a)),
+            h('span', { class: 'muted' }, t('clash.rules.against')),
+            categories(pair.b, t('clash.rules.second'), (b) => (pair.b = b)),
+            button(removeIcon, t('clash.rules.pair.remove'), () => put(set.pairs.toSpliced(at, 1))),
+          ),
+        ),
+        h('button', { type: 'button', class: 'button quiet small add', disabled: set.pairs.length >= LIMITS.pairs, onclick: () => put([...set.pairs, { a: 'services', b: 'structure' }]) }, icon(addIcon, 'small'), t('clash.rules.pair.add')),
       );
-    const apply = () => void change(() => upsertRuleSet(session.now.sets, set, was), !was || was === session.now.active ? (cleanRuleSet(set)?.name ?? '') : session.now.active);
-    const element = h(
-      'div',
-      { class: 'clash-form stack' },
-      text('name', LIMITS.name),
-      h('div', { class: 'field' }, h('span', null, t('clash.rules.pairs')), set.pairs.map(pair)),
-      h('button', { type: 'button', class: 'button quiet small', disabled: set.pairs.length >= LIMITS.pairs, onclick: () => redraw({ pairs: [...set.pairs, { a: 'services', b: 'structure' }] }) }, icon(addIcon, 'small'), t('clash.rules.pair.add')),
-      h(
-        'div',
-        { class: 'fields' },
-        length('tolerance', set.tolerance, (tolerance) => put({ tolerance })),
-        length('clearance', set.clearance, (clearance) => put({ clearance })),
-        length('touching', set.ignore.touching, (touching) => put({ ignore: { ...set.ignore, touching } })),
-      ),
-      h('div', { class: 'field' }, h('span', null, t('clash.rules.ignore')), check('joined'), check('sameHost'), check('sameSystem')),
-      text('note', LIMITS.note),
-      problem && h('p', { class: 'bad', role: 'alert' }, problem),
-      h(
-        'div',
-        { class: 'line' },
-        h('button', { type: 'button', class: 'button small', onclick: () => ((draft = null), (problem = ''), draw()) }, t('shell.cancel')),
-        h('button', { type: 'button', class: 'button small primary', onclick: apply }, t('clash.rules.keep')),
-      ),
-    );
-    element.onkeydown = (event) => {
-      if (event.key !== 'Enter' || !(event.target instanceof HTMLInputElement) || event.target.type === 'checkbox') return;
-      event.preventDefault();
-      apply();
     };
-    return element;
-  };
-  const edit = (set: RuleSet, was?: string) => {
-    draft = { was, set: structuredClone(set) };
-    problem = '';
-    open = true;
-    draw();
-    element.querySelector<HTMLElement>('[data-field="name"]')?.focus();
+    drawPairs();
+    const error = h('p', { class: 'bad', role: 'alert' });
+    openDialog({
+      title: t(was ? 'clash.rules.edit' : 'clash.rules.new', { name: was }),
+      content: h(
+        'div',
+        { class: 'stack' },
+        text('name', LIMITS.name),
+        h('div', { class: 'field' }, h('span', null, t('clash.rules.pairs')), pairs),
+        h(
+          'div',
+          { class: 'clash-lengths' },
+          length('tolerance', set.tolerance, (mm) => (set.tolerance = mm)),
+          length('clearance', set.clearance, (mm) => (set.clearance = mm)),
+          length('touching', set.ignore.touching, (mm) => (set.ignore.touching = mm)),
+        ),
+        h('div', { class: 'field' }, h('span', null, t('clash.rules.ignore')), check('joined'), check('sameHost'), check('sameSystem')),
+        text('note', LIMITS.note),
+        error,
+      ),
+      buttons: [{ id: '', label: t('shell.cancel'), kind: 'plain' }, { id: 'keep', label: t('clash.rules.keep') }],
+      accept: (answer) => {
+        if (!answer) return true;
+        error.textContent = bad.size ? t('clash.rules.length', { d: lengths.text(LIMITS.max) }) : set.pairs.length ? '' : t('clash.rules.nopair');
+        if (error.textContent) return false;
+        try {
+          const sets = upsertRuleSet(session.now.sets, set, was);
+          void put(sets, !was || was === session.now.active ? cleanRuleSet(set)!.name : session.now.active);
+          return true;
+        } catch (refusal) {
+          error.textContent = wordsOf(refusal);
+          return false;
+        }
+      },
+    });
   };
 
   // ---- together
@@ -193,30 +201,27 @@ export function rulePick(app: HalvynContext, session: ClashSession): { element: 
         { class: 'item' },
         h('span', { title: describe(each) }, each.name),
         button(editIcon, t('clash.rules.edit', { name: each.name }), () => edit(each, each.name)),
-        button(copyIcon, t('clash.rules.copy', { name: each.name }), () => change(() => copyRuleSet(session.now.sets, each.name))),
-        button(removeIcon, t('clash.rules.remove', { name: each.name }), () => change(() => removeRuleSet(session.now.sets, each.name))),
+        button(copyIcon, t('clash.rules.copy', { name: each.name }), () => copy(each.name)),
+        button(removeIcon, t('clash.rules.remove', { name: each.name }), () => put(removeRuleSet(session.now.sets, each.name))),
       ),
     );
     const manager = h(
       'details',
-      { class: 'section', open: open || !!draft },
+      { class: 'section', open },
       h('summary', null, t('clash.rules.manage')),
-      draft
-        ? form(draft)
-        : h(
-            'div',
-            null,
-            h('ul', { class: 'clash-sets' }, rows),
-            h(
-              'div',
-              { class: 'line' },
-              h('button', { type: 'button', class: 'button quiet small', onclick: () => edit({ ...STANDARD, pairs: [...STANDARD.pairs] }) }, icon(addIcon, 'small'), t('clash.rules.new')),
-              h('span', { class: 'grow' }),
-              button(importIcon, t('clash.rules.import'), () => picker.click()),
-              sets.length > 0 && button(exportIcon, t('clash.rules.export'), exportAll),
-            ),
-            problem && h('p', { class: 'bad', role: 'alert' }, problem),
-          ),
+      h(
+        'div',
+        null,
+        h('ul', { class: 'clash-sets' }, rows),
+        h(
+          'div',
+          { class: 'line' },
+          h('button', { type: 'button', class: 'button quiet small', onclick: () => edit({ ...STANDARD, pairs: [...STANDARD.pairs] }) }, icon(addIcon, 'small'), t('clash.rules.new')),
+          h('span', { class: 'grow' }),
+          button(importIcon, t('clash.rules.import'), () => picker.click()),
+          sets.length > 0 && button(exportIcon, t('clash.rules.export'), exportAll),
+        ),
+      ),
     );
     manager.ontoggle = () => (open = manager.open);
     element.replaceChildren(select, h('p', { class: 'muted' }, describe(set ?? STANDARD)), manager, picker);

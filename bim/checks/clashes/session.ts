@@ -3,15 +3,18 @@
 
 import type { RawClash } from '../../../engines/clash';
 import { busy } from '../../../shell/busy/busy';
+import { classLabel } from '../../core/class-names';
 import { commit } from '../../core/commit';
 import { inTurn } from '../../core/keep-typing';
 import type { HalvynContext, ModelEntry } from '../../core/state';
+import { nameOfLine } from '../../core/names';
 import { wordsOf } from '../../core/words-of';
 import { writerOf } from '../../core/writer-of';
 import { showOnly } from '../../inspect/show-only';
+import type { Box } from '../../model/bounds';
 import type { IfcEditor } from '../../model/editor';
 import { fromIfcPoint, modelFrame, toIfcPoint } from '../../view3d/saved/model-frame';
-import { carryGroups, compareRuns, countsOf, type ElementFacts, elementId, groupBy, type Hit, type How, pairId, type Result, toHits } from './results';
+import { carryGroups, compareRuns, countsOf, type ElementFacts, groupBy, type Hit, type How, pairId, type Result, toHits } from './results';
 import { type RuleSet, STANDARD } from './rules';
 import { runRuleSet } from './run';
 import { readResult, readRules, type Saved, saveOp, storedText } from './store';
@@ -32,6 +35,8 @@ export interface Clashes {
   links: string[]; // the hit of each row
 }
 
+const FAR_LARGER = 3; // times
+
 const fresh = (): Clashes => ({ result: null, sets: [], active: '', picked: new Set(), links: [] });
 
 export type ClashSession = ReturnType<typeof clashSession>;
@@ -42,6 +47,7 @@ export function clashSession(app: HalvynContext, changed: () => void) {
   let now = fresh();
   let file: IfcEditor | null | undefined; // what `now` was read from
   let text = ''; // as stored then
+  let version = -1; // of the file when it was last looked at
   let writing = 0;
   let running = false;
   const turn = inTurn();
@@ -56,7 +62,8 @@ export function clashSession(app: HalvynContext, changed: () => void) {
     const storey = model.storeyOf.get(id);
     return {
       guid: writerOf(entry).guidOf(id) ?? undefined,
-      name: app.nameOf(key),
+      // the file keeps it, so it doesn't hang on what else is open
+      name: nameOfLine(entry, id) || `${classLabel(entry.ifc.className(id))} #${id}`,
       cls: model.classOf.get(id) ?? '',
       level: model.storeys.find((each) => each.id === storey)?.name ?? '',
     };
@@ -90,6 +97,10 @@ export function clashSession(app: HalvynContext, changed: () => void) {
     ST.clashAt = -1;
     ST.clashMsg = t('clash.saved.restored', { n: rows.length });
   };
+  const idOf = (key: number): string => {
+    const entry = app.entryOf(key);
+    return (entry && writerOf(entry).guidOf(key - entry.model.keyBase)) || `k${key}`;
+  };
   const linkRows = (rows: readonly RawClash[]): RawClash[] => {
     const hits = new Map<string, Hit>();
     for (const hit of now.result?.hits ?? []) if (hit.was) hits.set(hit.was, hit);
@@ -97,7 +108,7 @@ export function clashSession(app: HalvynContext, changed: () => void) {
     const seen = new Set<string>();
     now.links = [];
     return rows.filter(({ a, b }) => {
-      const id = pairId(elementId(infoOf(a), a), elementId(infoOf(b), b));
+      const id = pairId(idOf(a), idOf(b));
       const hit = hits.get(id);
       if (!hit || seen.has(id)) return false;
       seen.add(id);
@@ -133,8 +144,13 @@ export function clashSession(app: HalvynContext, changed: () => void) {
       return;
     }
     if (entry.editor.mid === null || writing) return;
-    if (file === entry.editor && storedText(writerOf(entry)) === text) return;
+    const { version: at } = entry.ifc.api.file(entry.ifc.mid);
+    if (file === entry.editor && (version === at || storedText(writerOf(entry)) === text)) {
+      version = at;
+      return;
+    }
     file = entry.editor;
+    version = at;
     read(entry);
   };
   /// Writes a change. What is refused is the last that the person hears.
@@ -170,7 +186,12 @@ export function clashSession(app: HalvynContext, changed: () => void) {
   const afterRun = async (raw: RawClash[], { rules, tol }: { rules: string; tol: number }) => {
     load();
     const frame = modelFrame(ST.viewer, app.cur()!);
-    const hits = toHits(raw, infoOf, (point) => toIfcPoint(frame, point));
+    const known = new Map<number, ElementFacts>();
+    const facts = (key: number) => {
+      if (!known.has(key)) known.set(key, infoOf(key));
+      return known.get(key)!;
+    };
+    const hits = toHits(raw, facts, (point) => toIfcPoint(frame, point));
     const compared = carryGroups(now.result, compareRuns(now.result, hits, { at: new Date().toISOString(), posTol: Math.max(tol, 1e-6), rules, tol }));
     // those that are new join the groups that stand, or make the first ones
     const how = compared.groups.find((group) => group.how !== 'hand')?.how as Exclude<How, 'hand'> | undefined;
@@ -209,15 +230,23 @@ export function clashSession(app: HalvynContext, changed: () => void) {
 
   // ---- showing
 
-  const showKeys = (keys: readonly number[]) => {
-    showOnly(app, keys, { ghost: true });
-    app.select(keys, { frame: true });
-  };
+  /// The smaller of the two often stands inside the other, which is therefore see-through. Beside a long wall the
+  /// place itself comes into sight, not the whole wall.
   const showClash = (row: number) => {
     const clash = ST.clashRes?.[row];
     if (!clash) return;
+    const { viewer } = ST;
     ST.clashAt = row;
-    showKeys([clash.a, clash.b]);
+    const size = ({ min, max }: Box) => Math.hypot(...max.map((value, axis) => value - min[axis]));
+    const both = [...viewer.keyBoundsMap([clash.a, clash.b])].sort(([, one], [, other]) => size(one) - size(other));
+    const keys = both.map(([key]) => key);
+    if (!keys.length) return;
+    showOnly(app, keys.slice(0, 1), { ghost: true });
+    app.select(keys);
+    const [[, { min, max }], [, larger] = both[0]] = both;
+    const room = size({ min, max });
+    if (size(larger) > FAR_LARGER * room) viewer.frameBounds({ min: min.map((value) => value - room) as Box['min'], max: max.map((value) => value + room) as Box['max'] });
+    else viewer.frameKeys(keys);
     changed();
     app.status(t('clash.shown', { a: app.nameOf(clash.a), b: app.nameOf(clash.b) }));
   };
@@ -226,7 +255,8 @@ export function clashSession(app: HalvynContext, changed: () => void) {
     const ids = new Set(group?.ids);
     const keys = keysOf((now.result?.hits ?? []).filter((hit) => ids.has(hit.id)));
     if (!group || !keys.length) return;
-    showKeys(keys);
+    showOnly(app, keys, { ghost: true });
+    app.select(keys, { frame: true });
     app.status(t('clash.group.shown', { name: group.name, n: keys.length }));
   };
 

@@ -1,11 +1,12 @@
 /// The command that opens the registration of several scans. The window is loaded when it is first opened.
 
 import { dispose, type Dispose } from '../../../base/dispose';
+import { fromFile } from '../../../shell/files/host-file';
 import type { HalvynContext } from '../../core/state';
 
 export function installRegistration(app: HalvynContext): Dispose {
-  /// Shows the joined cloud beside the models.
-  const openRegistered = async (file: File) => (await import('../open-cloud-ui')).openCloud(app, file);
+  /// Shows the joined cloud beside the models, by the way that every file takes: it may be the first one.
+  const openRegistered = (file: File) => app.host.deliver([fromFile(file)]);
   let loading: Promise<{ open(): void }> | null = null;
   const load = async () => {
     const { installRegister } = await import('./register-ui');

@@ -31,7 +31,8 @@ export interface OfficeStandard {
 export const ANNOTATION_KINDS = ['text', 'note', 'dimension', 'tag', 'title'] as const;
 export type AnnotationKind = (typeof ANNOTATION_KINDS)[number];
 
-const HEIGHT = { least: 0.5, most: 50 }; // mm
+export const HEIGHT = { least: 0.5, most: 50 }; // mm
+export const isHeight = (value: unknown): value is number => typeof value === 'number' && value >= HEIGHT.least && value <= HEIGHT.most;
 const NAME = 120;
 const KEY = /^[a-z][a-z\d_]{0,31}$/;
 const MOST = { fields: 60, layers: 500, templates: 100, layouts: 100 };
@@ -48,12 +49,11 @@ export function cleanStandard(raw: unknown, name = ''): OfficeStandard {
   const { annotation, titleBlock, drawingLayers, templates, schedules, name: own } = record(raw);
   const heights = record(record(annotation).heights);
   const policy = record(record(schedules).policy);
-  const height = (value: unknown) => typeof value === 'number' && value >= HEIGHT.least && value <= HEIGHT.most;
   const named = <T extends string>(keys: readonly T[], from: Raw, keep: (value: unknown) => unknown) => Object.fromEntries(keys.flatMap((key) => (keep(from[key]) ? [[key, from[key]]] : [])));
   const unique = new Set<string>();
   return {
     name: words(name) || words(own),
-    annotation: { heights: named(ANNOTATION_KINDS, heights, height) },
+    annotation: { heights: named(ANNOTATION_KINDS, heights, isHeight) },
     titleBlock: {
       paper: words(record(titleBlock).paper, 40),
       fields: list(record(titleBlock).fields, MOST.fields).flatMap(({ key, label, value }) =>

@@ -18,12 +18,16 @@ import { ceilingAt, GRID_PRESETS, LEAST_TILE, tileLines } from './ceiling-grid';
 import { ceilingLoop, CEILING_THICKNESS, changeCeilings } from './ceilings';
 import { stretchSeams } from './stretch-ui';
 
+const CEILING_HEIGHT = 2600; // mm
 const [ceilingIcon, fillIcon, tilesIcon] = iconNames('ceiling', 'table-plus', 'ceiling-plan');
 
 export function ceilingTool(kit: () => DrawKit): DrawExtension {
   const { t } = kit();
-  const settings = { mode: 'room' as 'room' | 'corners' | 'rect', height: 2600, thickness: CEILING_THICKNESS, ceilingKind: '' };
-  const spec = () => ({ storey: kit().level?.guid ?? '', height: settings.height, ceilingKind: settings.ceilingKind, ...(newTypes.ceiling ? { typeKey: newTypes.ceiling } : { thickness: settings.thickness }) });
+  const settings = { mode: 'room' as 'room' | 'corners' | 'rect', thickness: CEILING_THICKNESS, ceilingKind: '' };
+  /// Each level has a height of its own, which starts under its storey's top.
+  const heights = new Map<string, number>();
+  const height = () => heights.get(kit().level?.guid ?? '') ?? Math.min(CEILING_HEIGHT, kit().level?.height || CEILING_HEIGHT);
+  const spec = () => ({ storey: kit().level?.guid ?? '', height: height(), ceilingKind: settings.ceilingKind, ...(newTypes.ceiling ? { typeKey: newTypes.ceiling } : { thickness: settings.thickness }) });
   const fill = () => {
     const done = kit().commit(placeCeilings(spec()), { label: t('model.ceiling'), verb: t('model.verb.placed') });
     if (done) kit().status(t('model.ce.filled', { n: done.count }) + (done.skipped ? ` ${t('ceiling.skipped', { n: done.skipped })}` : ''));
@@ -33,7 +37,7 @@ export function ceilingTool(kit: () => DrawKit): DrawExtension {
     return [
       choice('mode', t('floor.under'), (['room', 'corners', 'rect'] as const).map((mode) => [mode, t(`ceiling.mode.${mode}`)])),
       choice('ceilingKind', t('ceiling.kind'), [['', t('ceiling.kind.plain')], ['stretch', t('ceiling.kind.stretch')]]),
-      length('height', t('ceiling.height'), 500),
+      fieldsOf({ get height() { return height(); }, set height(mm) { heights.set(kit().level?.guid ?? '', mm); } }).length('height', t('ceiling.height'), 500),
       ...addPicker(kit(), 'ceiling', length('thickness', t('floor.thickness'))),
       { kind: 'button', id: 'fill', label: t('ceiling.fill'), icon: fillIcon, run: fill },
     ];
@@ -56,7 +60,7 @@ export function ceilingTool(kit: () => DrawKit): DrawExtension {
       const loop = loopUnder(p);
       if (!loop) return;
       showLoop(overlay, loop);
-      overlay.hud = { p, text: `+${lenMark(settings.height, kit().units)}` };
+      overlay.hud = { p, text: `+${lenMark(height(), kit().units)}` };
     },
   });
   const outline = outlineTool(kit, {
@@ -64,6 +68,7 @@ export function ceilingTool(kit: () => DrawKit): DrawExtension {
     face,
     options,
     rectangle: () => settings.mode === 'rect',
+    refused: 'model.err.ce.shape',
     finish: (points) => !!kit().commit(placeCeiling({ ...spec(), mode: 'outline', points }), { label: t('model.ceiling'), verb: t('model.verb.drew') }),
   });
   return either(() => (settings.mode === 'room' ? room : outline), [room, outline]);
@@ -98,11 +103,12 @@ export function tilesTool(kit: () => DrawKit): DrawExtension {
     face: () => ({ label: t('ceiling.grid'), icon: tilesIcon, hint: t('ceiling.grid.hint') }),
     options,
     click(p) {
-      const { commit, status } = kit();
+      const { commit, status, S } = kit();
+      if (S.kind !== 'rcp') return status(t('model.cegrid.needrcp'), true);
       const ceiling = under(p);
       if (!ceiling) return status(t('model.cegrid.none'), true);
       const { gridU, gridV, ...changes } = pattern(p);
-      commit(changeCeilings(ceiling.guid, { ...changes, ...(gridU ? { gridU, gridV } : {}) }), { label: t('model.ceiling'), verb: t('model.verb.changed') });
+      if (commit(changeCeilings(ceiling.guid, { ...changes, ...(gridU ? { gridU, gridV } : {}) }), { label: t('model.ceiling'), verb: t('model.verb.changed') })) status(t('model.cegrid.set'));
     },
     show(overlay, p) {
       const ceiling = under(p);
@@ -112,6 +118,7 @@ export function tilesTool(kit: () => DrawKit): DrawExtension {
   });
   return {
     ...tool,
+    kind: 'rcp',
     toolChanged(name) {
       tool.toolChanged!(name);
       const { S, showKind } = kit();
@@ -120,7 +127,7 @@ export function tilesTool(kit: () => DrawKit): DrawExtension {
         showKind(S.level, 'rcp');
       } else if (name !== 'cegrid' && turned) {
         turned = false;
-        showKind(S.level);
+        if (S.kind === 'rcp') showKind(S.level);
       }
     },
     scene(scene) {

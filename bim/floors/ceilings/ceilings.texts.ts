@@ -2,6 +2,8 @@ import { texts } from '../../../base/texts';
 
 export default texts({
   'ceiling.hint': 'Click a room.',
+  'model.cegrid.needrcp': 'Tiles are laid on a ceiling plan. Open one first.',
+  'model.cegrid.set': 'Tiles laid on the ceiling.',
   'ceiling.mode.room': 'One room',
   'ceiling.mode.corners': 'Own outline',
   'ceiling.mode.rect': 'Rectangle',

@@ -4,6 +4,7 @@
 import { IfcFile } from '../model';
 import { schemaFor, type SchemaKey } from '../schema';
 import { problem, type ConvertProblem } from './fit';
+import { tidyForExport } from './tidy';
 import { upgradeToIfc4 } from './to-ifc4';
 import { upgradeToIfc43 } from './to-ifc43';
 import { apart } from './worker-call';
@@ -85,8 +86,11 @@ export interface SaveConversion {
   problems: ConvertProblem[];
 }
 
+/// A file as it leaves the application: tidied, and in another schema where one is named. Both read all of it, so
+/// they are done off the page's thread.
 export async function convertForSave(bytes: Uint8Array, key: string): Promise<SaveConversion> {
-  const { converted, bytes: out, problems } = await convertApart(bytes, key);
+  const target = key || schemaOfHead(bytes);
+  const { converted, bytes: out, problems } = await apart('convert', { bytes, target, tidy: true }, () => convertIfc(tidyForExport(bytes).bytes, target));
   return { ok: converted, bytes: out, problems };
 }
 

@@ -6,7 +6,7 @@ import type { StepForm } from './as-step';
 
 /// What the worker can do: the name of the work, what it gets and what it gives.
 export interface FormWork {
-  convert: { given: { bytes: Uint8Array; target: string }; result: Conversion };
+  convert: { given: { bytes: Uint8Array; target: string; tidy?: boolean }; result: Conversion };
   step: { given: { bytes: Uint8Array }; result: StepForm };
 }
 

@@ -42,12 +42,51 @@ function stay(readers: Promise<Reader | null>[]): void {
 /// Tells that a file is about to be opened: the workers for a large one start now. The earlier, the better they
 /// are at their work by the time it comes.
 export function expectIfc(bytes: Uint8Array): void {
-  const more = crewSize(bytes.length) - 1 - idle.length;
-  if (more <= 0) return;
+  const wanted = crewSize(bytes.length) - 1;
+  if (wanted < 1) return;
   const beginning = bytes.slice(0, TRIAL);
-  const started = Array.from({ length: more }, () => Reader.start());
-  for (const reader of started) void reader.then((one) => one?.tell({ kind: 'warm', bytes: beginning }));
+  // those that wait already practise on this file as well: each has shapes of its own
+  for (const reader of idle) void reader.then((one) => one?.tell({ kind: 'warm', bytes: beginning }));
+  if (wanted > idle.length) startAhead(wanted - idle.length, beginning);
+}
+
+/// The same while the person still chooses a file, with any small model to practise on.
+export function prepareIfc(practice: Uint8Array): void {
+  void startScanner();
+  const more = crewSize(Infinity, true) - 1 - idle.length; // the page itself has something to load meanwhile
+  if (more > 0) startAhead(more, practice);
+}
+
+function startAhead(count: number, practice: Uint8Array): void {
+  const started = Array.from({ length: count }, () => Reader.start());
+  for (const reader of started) void reader.then((one) => one?.tell({ kind: 'warm', bytes: practice }));
   stay(started);
+}
+
+const GLIMPSE = 32; // products at a time
+
+/// Shows what the beginning of a file has in it while the rest still arrives. It may lack what comes later, such as
+/// the openings of a wall; the finished model takes its place.
+export async function glimpse(beginning: Uint8Array, onPieces: (pieces: Piece[]) => void, live: () => boolean): Promise<void> {
+  const reader = await (idle.shift() ?? Reader.start());
+  if (!reader?.alive) return;
+  try {
+    const share = mayShare();
+    const { id: scan, index, tables, bytes } = await reader.ask('scanned', (id) => ({ kind: 'scan', id, bytes: beginning, giveBack: false, share }), buffersOf(beginning));
+    await reader.ask('opened', (id) => ({ kind: 'open', id, file: bytes ? { bytes, index, tables } : scan, others: [] }));
+    const { products: ids, elements } = await reader.ask('products', (id) => ({ kind: 'products', id }));
+    if (!elements) return;
+    const { matrix } = await reader.ask('origin', (id) => ({ kind: 'origin', id }));
+    for (let from = 0; from < elements && live(); from += GLIMPSE) {
+      const { group } = await reader.ask('meshed', (id) => ({ kind: 'mesh', id, products: ids.slice(from, Math.min(elements, from + GLIMPSE)), coordination: matrix }));
+      if (live()) onPieces(unpack(group, { ids, elements }, from));
+    }
+  } catch {
+    // the whole file comes soon
+  } finally {
+    reader.tell({ kind: 'close' });
+    if (reader.alive) stay([Promise.resolve(reader)]);
+  }
 }
 
 const mayShare = (): boolean => typeof SharedArrayBuffer !== 'undefined' && globalThis.crossOriginIsolated === true;
@@ -83,8 +122,9 @@ export interface StreamOptions {
 /// Large enough that messages cost little, small enough that the first arrive at once and the last ones end together.
 const FIRST_CHUNK = 4;
 const MOST_CHUNK = 128;
+const LONGEST_STRETCH = 1024; // products of one worker in a row
 const AHEAD = 2; // chunks a worker has at a time, so that it never waits for a busy page
-const PER_WORKER = 25e6; // bytes of a file that are worth another worker
+const PER_WORKER = 12e6; // bytes of a file that are worth another worker
 /// What the copies of a file may take in all; where memory is shared there are none.
 const MOST_COPIED = 1e9;
 
@@ -97,7 +137,12 @@ export async function streamPieces(api: IfcAPI, mid: number, options: StreamOpti
   const crew = file.edits.size || file.gone.size || !workers ? [] : await startCrew(file, workers);
   try {
     const begun = crew.length ? begin(api, mid, crew, queue) : undefined;
-    await Promise.all(Array.from({ length: AHEAD }, () => crew.map((member) => work(member, begun!, queue))).flat());
+    await Promise.all(
+      crew.flatMap((member) => {
+        const mine = { at: 0, end: 0 };
+        return Array.from({ length: AHEAD }, () => work(member, mine, crew.length, begun!, queue));
+      }),
+    );
   } catch (error) {
     queue.stopped = true; // the workers may be at another file soon
     throw error;
@@ -168,20 +213,20 @@ async function begin(api: IfcAPI, mid: number, crew: Member[], queue: Queue): Pr
 }
 
 /// One worker's share: chunk after chunk, until none is left or the worker dies.
-async function work({ reader, opened }: Member, begun: Promise<number[]>, queue: Queue): Promise<void> {
+async function work({ reader, opened }: Member, mine: Stretch, crew: number, begun: Promise<number[]>, queue: Queue): Promise<void> {
   const coordination = await begun;
   try {
     await opened;
   } catch {
     return;
   }
-  for (let chunk = queue.next(); chunk; chunk = queue.next()) {
+  for (let chunk = queue.next(mine, crew); chunk; chunk = queue.next(mine, crew)) {
     const { products } = chunk;
     let group: PieceGroup;
     try {
       ({ group } = await reader.ask('meshed', (id) => ({ kind: 'mesh', id, products, coordination })));
     } catch {
-      queue.again(chunk);
+      queue.again(chunk, mine);
       return;
     }
     queue.done(chunk, group);
@@ -195,8 +240,9 @@ async function finishHere(api: IfcAPI, mid: number, queue: Queue): Promise<void>
   const mesher = new Mesher(geometry);
   const coordination = api.GetCoordinationMatrix(mid);
   queue.products ??= productsOf(geometry);
+  const mine = { at: 0, end: 0 };
   let slice = performance.now();
-  for (let chunk = queue.next(1); chunk; chunk = queue.next(1)) {
+  for (let chunk = queue.next(mine, 1, 1); chunk; chunk = queue.next(mine, 1, 1)) {
     queue.done(chunk, mesher.group(chunk.products, coordination));
     if (performance.now() - slice < 12) continue;
     await nextTurn();
@@ -205,49 +251,76 @@ async function finishHere(api: IfcAPI, mid: number, queue: Queue): Promise<void>
 }
 
 interface Chunk {
-  number: number;
   from: number; // place of its first product among all
   products: Uint32Array;
+}
+
+/// A stretch of products that one worker goes through. Neighbours in a file share shapes, and whoever meshed a
+/// shape has it still.
+interface Stretch {
+  at: number;
+  end: number;
 }
 
 /// Products still to be meshed, and groups that wait for an earlier one.
 class Queue {
   products: Products | undefined;
   stopped = false;
-  private from = 0;
+  private from = 0; // no worker has what comes from here on
   private count = 0;
   private readonly left: Chunk[] = []; // given back by workers that died
-  private readonly waiting = new Map<number, [Chunk, PieceGroup]>();
+  private readonly open = new Set<Stretch>();
+  private readonly orphans = new Set<Stretch>(); // of workers that died
+  private readonly waiting = new Map<number, [Chunk, PieceGroup]>(); // by the place of their first product
   private delivered = 0;
 
   constructor(private readonly options: StreamOptions) {}
 
   get finished(): boolean {
-    return this.products !== undefined && this.from >= this.products.ids.length && !this.left.length;
+    return this.products !== undefined && this.from >= this.products.ids.length && !this.left.length && !this.open.size;
   }
 
-  next(most = Math.min(MOST_CHUNK, FIRST_CHUNK * (1 + (this.count >> 2)))): Chunk | undefined {
+  /// The next products for a worker, out of its own stretch as long as that lasts.
+  next(mine: Stretch, crew = 1, most = Math.min(MOST_CHUNK, FIRST_CHUNK * (1 + (this.count >> 2)))): Chunk | undefined {
     if (this.stopped) return undefined;
     const given = this.left.shift();
-    const { products, from } = this;
-    if (given || !products || from >= products.ids.length) return given;
-    // towards the end they get smaller again
-    const size = Math.max(1, Math.min(most, Math.ceil((products.ids.length - from) / 32)));
-    this.from += size;
-    return { number: this.count++, from, products: products.ids.slice(from, from + size) };
+    const { products } = this;
+    if (given || !products) return given;
+    if (mine.at >= mine.end) {
+      this.open.delete(mine);
+      const all = products.ids.length;
+      // towards the end they get smaller, so that all are done at one time
+      const size = Math.min(LONGEST_STRETCH, Math.max(MOST_CHUNK / 4, Math.ceil((all - this.from) / (crew * 3))));
+      mine.at = this.from;
+      this.from = mine.end = Math.min(all, mine.at + size);
+      if (mine.at >= all) return this.abandoned();
+      this.open.add(mine);
+    }
+    const from = mine.at;
+    mine.at = Math.min(mine.end, from + most);
+    this.count++;
+    return { from, products: products.ids.slice(from, mine.at) };
   }
 
-  again(chunk: Chunk): void {
+  /// What a worker that died still had before it.
+  private abandoned(): Chunk | undefined {
+    for (const stretch of this.open) if (this.orphans.has(stretch)) return this.next(stretch);
+    return undefined;
+  }
+
+  again(chunk: Chunk, mine: Stretch): void {
     this.left.push(chunk);
+    this.orphans.add(mine);
   }
 
   done(chunk: Chunk, group: PieceGroup): void {
-    this.waiting.set(chunk.number, [chunk, group]);
+    this.waiting.set(chunk.from, [chunk, group]);
     const { live = () => true, onNotes, onPieces } = this.options;
     for (let ready = this.waiting.get(this.delivered); ready; ready = this.waiting.get(this.delivered)) {
-      this.waiting.delete(this.delivered++);
+      this.waiting.delete(this.delivered);
       if (!live()) throw new Error('closed');
-      const [{ from }, { notes, heads }] = ready;
+      const [{ from, products }, { notes, heads }] = ready;
+      this.delivered = from + products.length;
       if (notes.length) onNotes?.(notes);
       if (heads.length) onPieces(unpack(ready[1], this.products!, from));
     }

@@ -86,7 +86,10 @@ export function createFindPanel(app: HalvynContext): FindPanel {
       app.status(t('find.number.bad'), true);
       return 0;
     }
-    const keys = findByRules(await readyIndex(entry, { spaces: true }), [{ field: NUMBER_FIELD, op: 'is', value: digits }]);
+    const index = await readyIndex(entry, { spaces: true });
+    const keys = findByRules(index, [{ field: NUMBER_FIELD, op: 'is', value: digits }]);
+    // what has no number of its own is called by that of its line: "Wall #80"
+    if (!keys.length && index.ids.includes(Number(digits))) keys.push(entry.model.keyBase + Number(digits));
     if (!keys.length) {
       app.status(t('find.number.none', { n: digits }), true);
       return 0;
@@ -189,6 +192,7 @@ export function createFindPanel(app: HalvynContext): FindPanel {
       }
       const text = name.value.trim();
       if (!text) return;
+      if (!ST.findRules?.length) return app.status(t('find.saved.none'), true);
       saveFindSet({ name: text, mode: ST.findMode ?? 'all', rules: ST.findRules ?? [] });
       ST.findSaving = false;
       drawRules();

@@ -26,6 +26,7 @@ export default texts({
   'find.set.name': 'Name of these rules',
   'find.set.save': 'Save rules',
   'find.set.remove': 'Delete “{name}”',
+  'find.saved.none': 'There is no rule to save yet.',
   'find.saved': 'The rules are saved as {name}.',
   'find.incomplete': 'A rule still lacks its value.',
   'find.found': { '=0': 'Nothing found.', one: '{n} element found.', other: '{n} elements found.' },

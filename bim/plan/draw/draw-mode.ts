@@ -49,7 +49,8 @@ export function createDrawMode(app: HalvynContext): ModelUi & { dispose: Dispose
       const turned = kind !== S.kind || callout !== S.callout;
       Object.assign(S, { level, kind, callout });
       if (turned) view.fitNext = true;
-      if (kit.viewRange.drafting && !extensions.owner(S.tool)?.draftingViews) kit.setTool('select');
+      const owner = extensions.owner(S.tool);
+      if (kit.viewRange.drafting ? !owner?.draftingViews : owner?.kind && owner.kind !== kind) kit.setTool('select');
       if (S.on) showing.turned();
       else show(true);
       ST.workspace?.refresh();

@@ -96,6 +96,7 @@ export interface DrawExtension {
   /// Reads the model, or what an edit touched of it; the levels are known. A promise says when all is there.
   readModel?(touched?: Touched, change?: EditorChange): Promise<unknown> | void;
   draftingViews?: boolean; // it also works in drafting views
+  kind?: 'plan' | 'rcp'; // the only kind of plan that it works in; it ends with it
   face?(tool: string): ToolFace;
   refresh?(): void; // after every new snapshot
   viewRange?(level: number, kind: 'plan' | 'rcp', callout: string): ViewRange | null | undefined;

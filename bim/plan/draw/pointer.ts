@@ -99,7 +99,8 @@ export function followPointer(view: PlanView, hooks: PointerHooks): Dispose {
     press.moved = Math.max(press.moved, Math.hypot(event.clientX - press.x, event.clientY - press.y));
     if (press.what === 'click' && press.moved > CLICK) {
       if (event.pointerType === 'touch') press.what = 'pan';
-      else if (hooks.picks() && dragSelect()) press.what = 'box';
+      // with picking by dragging switched off, Shift still draws the window, and any other drag picks nothing
+      else if (hooks.picks()) press.what = dragSelect() || event.shiftKey ? 'box' : 'over';
     }
     if (press.what === 'pan') {
       view.pan(event.clientX - press.last[0], event.clientY - press.last[1]);

@@ -18,13 +18,15 @@ export interface OutlineTool {
   measure?(area: number): string;
   /// Takes the outline. False when it was refused: the drawing then stays.
   finish(points: Point[]): boolean;
+  /// What is said, as a text key, of an outline that this tool can't use.
+  refused?: string;
   /// The tool was dropped, or Escape was pressed without a corner; true when something ended by it.
   dropped?(): boolean;
 }
 
 const CLOSE = 1; // mm
 
-export function outlineTool(kit: () => DrawKit, { tool, face, options, rectangle = () => false, measure = (area) => fmtArea(area, kit().units), finish, dropped }: OutlineTool): DrawExtension {
+export function outlineTool(kit: () => DrawKit, { tool, face, options, rectangle = () => false, measure = (area) => fmtArea(area, kit().units), finish, refused, dropped }: OutlineTool): DrawExtension {
   const mine = () => kit().S.tool === tool;
   const corners = (points: readonly Point[], to: Point | null): Point[] => {
     if (!to) return [...points];
@@ -46,7 +48,7 @@ export function outlineTool(kit: () => DrawKit, { tool, face, options, rectangle
   const close = (points: Point[]) => {
     const { status, t } = kit();
     const problem = polyProblem(points);
-    if (problem) status(t(POLY_KEYS[problem]), true);
+    if (problem) status(t(refused ?? POLY_KEYS[problem]), true);
     else if (finish(points)) clear();
   };
   const clear = () => {
@@ -79,7 +81,10 @@ export function outlineTool(kit: () => DrawKit, { tool, face, options, rectangle
     key(_, key) {
       const { chain } = kit().S;
       if (!chain.length) return false;
-      if (key === 'enter') close(chain);
+      if (key === 'enter') {
+        if (chain.length > 2 || refused) close(chain);
+        if (chain.length < 3) clear();
+      }
       if (key === 'backspace') pen.back();
       return true;
     },

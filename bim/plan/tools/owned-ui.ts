@@ -9,7 +9,8 @@ import { ownSet } from '../../write/own-sets';
 export interface OwnKind {
   kind: string;
   className: string; // upper case
-  pset: string | null; // null where the class alone tells
+  pset: string | null; // null where the class alone tells, or `mine`
+  mine?: (w: ReturnType<DrawKit['writer']>, id: number) => boolean;
   label: string; // text key, for those without a name
   remove: (guids: readonly string[]) => Operation;
   /// Names an element otherwise than by its GlobalId.
@@ -22,7 +23,7 @@ export function ownedElements(kit: () => DrawKit, kinds: readonly OwnKind[]): Dr
     const id = key - kit().kb;
     if (!w.file.has(id)) return null;
     const type = w.file.type(id);
-    const own = kinds.find(({ className, pset }) => className === type && (pset === null || ownSet(w, id, pset) !== null));
+    const own = kinds.find(({ className, pset, mine }) => className === type && (pset === null || ownSet(w, id, pset) !== null) && (!mine || mine(w, id)));
     if (!own) return null;
     const guid = own.nameOf?.(w, id) ?? w.guidOf(id) ?? '';
     return { kind: own.kind, guid, label: w.read.str(w.read.a(id, 'Name')) || kit().t(own.label) };

@@ -7,6 +7,9 @@ import { createTypedBox, type TypedBox } from '../draw/typed-box';
 import type { SnapResult } from '../snap/snap';
 import type { TypedPoint } from '../../core/units';
 
+const TWICE = 400; // ms between the clicks of a double one
+const STEADY = 5; // px that they may lie apart
+
 export interface Pen {
   /// Where a click would set the next point: the pointer's place, or the one typed so far.
   readonly aim: Point | null;
@@ -24,6 +27,7 @@ export interface Pen {
 export function createPen(kit: () => DrawKit, place: (p: Point) => void, sizes = () => false): Pen {
   let snap: SnapResult | null = null;
   let box: TypedBox | null = null;
+  let clicked: { p: Point; at: number } | null = null;
 
   const typedBox = () =>
     (box ??= createTypedBox({
@@ -80,7 +84,13 @@ export function createPen(kit: () => DrawKit, place: (p: Point) => void, sizes =
       kit().redrawOverlay();
     },
     click(p, event) {
-      const { S, round } = kit();
+      const { S, round, pv } = kit();
+      // the second click of a double one means the same place, not one beside it
+      const again = clicked && distance(clicked.p, p) <= pv.pxToMm(STEADY) && !box?.typing ? clicked : null;
+      clicked = { p, at: event.timeStamp };
+      const last = S.chain.at(-1);
+      if (again && last) return place(last);
+      if (again && event.timeStamp - again.at < TWICE) return;
       snap = snapTo(p, event);
       // a first point that nothing catches stands at a round place
       if (!S.chain.length && snap.kind === 'free') snap.p = [Math.round(p[0] / round) * round, Math.round(p[1] / round) * round];

@@ -19,7 +19,7 @@ import { cleanStairs, type StairSettings } from '../../stairs/stair-settings';
 import { effectiveView, setPlanView, UNCHANGED, type EffectiveView, type ViewSource } from '../records/plan-views';
 import { readRows } from '../../write/rows';
 import { saveTemplate, type Template } from '../records/templates';
-import { SCALES } from './view-bar-ui';
+import { scalesFor, scaleText } from '../records/scales';
 
 /// The element categories of the dialog, each with the key of its words.
 export const CATEGORIES: readonly (readonly [cls: string, words: string])[] = [
@@ -63,7 +63,7 @@ export function createRangeUi(app: HalvynContext, views: ProjectViews, run: Run)
 
     const length = () => h('input', { class: 'input', inputMode: 'decimal', autocomplete: 'off' });
     const [cut, top, bottom, depth] = [length(), length(), length(), length()];
-    const scale = h('select', { class: 'select' }, SCALES.map((each) => new Option(each ? `1 : ${each}` : t('model.pv.scale.fit'), String(each))));
+    const scale = h('select', { class: 'select' }, scalesFor(units).map((each) => new Option(each ? scaleText(each, units) : t('model.pv.scale.fit'), String(each))));
     const detail = h('select', { class: 'select' }, PLAN_DETAILS.map((each) => new Option(t(`model.pv.detail.${each}`), each)));
     const turn = h('input', { class: 'input', inputMode: 'decimal', autocomplete: 'off' });
     turn.oninput = () => {
@@ -93,7 +93,7 @@ export function createRangeUi(app: HalvynContext, views: ProjectViews, run: Run)
       put(top, settings.top, 'level');
       put(bottom, settings.bottom);
       put(depth, settings.depth);
-      if (![...scale.options].some(({ value }) => value === String(settings.scale))) scale.add(new Option(`1 : ${settings.scale}`, String(settings.scale)));
+      if (![...scale.options].some(({ value }) => value === String(settings.scale))) scale.add(new Option(scaleText(settings.scale, units), String(settings.scale)));
       scale.value = String(settings.scale);
       detail.value = settings.detail;
       ({ turnBy, turnDeg } = settings);

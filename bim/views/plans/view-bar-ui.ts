@@ -1,8 +1,9 @@
 /// The lists for scale and detail beside the view tabs. They belong to the view that shows: a level's plan, an elevation
 /// or a section; where a view takes its settings from elsewhere they say so.
 
-import { DRAFTING_SCALES } from '../records/draft-records';
+import { onUnitsChange } from '../../../shell/units/preferences';
 import type { HalvynContext } from '../../core/state';
+import { displayUnit } from '../../core/lengths';
 import { wordsOf } from '../../core/words-of';
 import type { DrawKit } from '../../plan/draw/kit';
 import { parseViewKey, splitKey } from '../keys';
@@ -14,9 +15,8 @@ import { saveCopy } from '../records/copies';
 import { MOST_SCALE, PLAN_DETAILS, type Detail } from '../records/plan-settings';
 import { setPlanView, UNCHANGED } from '../records/plan-views';
 import { setProjected } from '../records/projected';
+import { scalesFor, scaleText } from '../records/scales';
 import type { Operation } from '../../write/operation';
-
-export const SCALES = [0, 5, 10, 20, 25, 50, 100, 200, 500, 1000];
 
 export interface ViewSetting {
   detail?: Detail;
@@ -92,11 +92,13 @@ export function createViewBar(app: HalvynContext, views: ProjectViews, kit: () =
       }
       select.value = value;
     };
-    const offered = draft ? DRAFTING_SCALES : SCALES;
+    const unit = displayUnit();
+    const offered = scalesFor(unit, !!draft);
     const scales = settings && !offered.includes(settings.scale) ? [...offered, settings.scale].sort((a, b) => a - b) : offered;
-    fill(scale, settings ? scales.map((each) => [String(each), each ? `1 : ${each}` : t('model.pv.scale.fit')]) : [], String(settings?.scale));
+    fill(scale, settings ? scales.map((each) => [String(each), each ? scaleText(each, unit) : t('model.pv.scale.fit')]) : [], String(settings?.scale));
     fill(detail, settings && !isCallout && !draft ? PLAN_DETAILS.map((each) => [each, t(`model.pv.detail.${each}`)]) : [], settings?.detail ?? '');
   };
 
+  onUnitsChange(sync);
   return { sync, setWorkspaceSettings };
 }

@@ -4,6 +4,7 @@
 import type { ModelWriter } from '../../write/writer';
 import { MOST_SCALE } from './plan-settings';
 import { line, readRows } from '../../write/rows';
+import { readScale } from './scales';
 
 export interface DraftingView {
   id: string;
@@ -15,8 +16,6 @@ export interface DraftingView {
 export const DV_PSET = 'Orvane_DraftingViews';
 export const DEFAULT_SCALE = 10;
 export const MAX_VIEWS = 1000;
-/// What the list of scales offers for them.
-export const DRAFTING_SCALES = [1, 2, 5, 10, 20, 25, 50, 100, 200];
 
 /// Tells a drafting view from a callout: the plan editor keeps the id of the one shown in the same place.
 export const isDraftingId = (id: string): boolean => /^draft-\d+$/.test(id);
@@ -39,10 +38,9 @@ export function readDraftingViews(w: ModelWriter): DraftingView[] {
 export const cleanScale = (value: unknown): number | null =>
   typeof value === 'number' && value > 0 && value <= MOST_SCALE ? Math.round(value * 1000) / 1000 || null : null;
 
-/// "1:20", "1 : 20" or "20"; null for anything else.
+/// A typed scale as drafting views keep it; null for anything else.
 export function parseScale(text: string): number | null {
-  const typed = /^(?:1\s*[:/]\s*)?(\d+(?:[.,]\d+)?)$/.exec(text.trim());
-  return typed && cleanScale(Number(typed[1].replace(',', '.')));
+  return cleanScale(readScale(text));
 }
 
 /// The wanted name, with a number when somebody has it already.

@@ -22,11 +22,14 @@ C_comp 5.0pF 3.0pF NA
 [Ramp]
 R_load = 50
 dV/dt_r 2.0/0.5n 1.8/0.6n 2.2/0.4n
+[Submodel] HOLD
+[Pulldown]
+0.5 9A 9A 9A
 [End]`;
 
 test('a buffer model is read and gives its currents', () => {
   const { models, version, components, skipped, problems } = parseIbis(IBIS);
-  expect([version, problems, skipped]).toEqual(['3.2', [], { Ramp: 1 }]);
+  expect([version, problems, skipped]).toEqual(['3.2', [], { Ramp: 1, Submodel: 1 }]);
   expect(components).toEqual([{ name: 'PART', manufacturer: 'Somebody', pins: [{ pin: '1', signal: 'CLK', model: 'OUT1' }] }]);
   const { OUT1 } = models;
   expect(OUT1).toMatchObject({ type: 'Output', cComp: { typ: 5e-12, min: 3e-12 }, voltageRange: { typ: 3.3 } });

@@ -69,6 +69,9 @@ export function parseIbis(text: string): IbisFile {
         if (models.has(rest)) file.problems.push(msg('wjem.ibis.twice', { line: i + 1, name: rest }));
         model = { name: rest, type: '', pulldown: [], pullup: [], gndClamp: [], powerClamp: [], voltageRange: {}, cComp: {} };
         if (rest) models.set(rest, model);
+      } else if (keyword === 'submodel') {
+        model = null; // its tables are added to a buffer's own only while it switches
+        skipped.set(written, (skipped.get(written) ?? 0) + 1);
       } else if (keyword === 'voltage range' && model) model.voltageRange = corners(rest.split(/\s+/));
       else if (keyword !== 'pin' && !Object.hasOwn(TABLES, keyword) && !QUIET.has(keyword)) skipped.set(written, (skipped.get(written) ?? 0) + 1);
       return;

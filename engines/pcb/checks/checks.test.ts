@@ -52,7 +52,7 @@ test.each<[string, Point[], Point[], boolean]>([
 });
 
 test('a maker’s limits are taken where they are numbers', () => {
-  const { cap, problems } = cleanCapability({ minDrill: '0.2', maxAspect: 2000, minTrack: '', minClearance: [] });
+  const { cap, problems } = cleanCapability({ minDrill: '0.2', maxAspect: 2000, minTrack: ' ', minClearance: [] });
   expect([cap.minDrill, cap.maxAspect, cap.own, cap.example]).toEqual([0.2, 8, 1, true]);
   expect(problems).toEqual([{ code: 'fab.cap', key: 'minClearance' }, { code: 'fab.cap', key: 'maxAspect' }]);
   expect(cleanCapability(EXAMPLE_CAPABILITY).cap.example).toBe(false);

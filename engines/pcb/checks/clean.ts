@@ -9,6 +9,9 @@ export interface CodeProblem {
   [fact: string]: unknown;
 }
 
+/// Whether a field was left empty; blanks alone are no number either.
+export const isEmpty = (value: unknown): boolean => value === undefined || value === null || (typeof value === 'string' && !value.trim());
+
 /// Takes every value that is a number from 0 to 1000; a missing or empty one keeps the example.
 export function cleanNumbers<T extends Record<string, number>>(input: unknown, example: T, code: string): { values: T; own: number; problems: CodeProblem[] } {
   const given = (typeof input === 'object' && input !== null ? input : {}) as Record<string, unknown>;
@@ -17,7 +20,7 @@ export function cleanNumbers<T extends Record<string, number>>(input: unknown, e
   let own = 0;
   for (const key of Object.keys(example)) {
     const value = given[key];
-    if (value === undefined || value === null || value === '') continue;
+    if (isEmpty(value)) continue;
     const read = typeof value === 'number' || typeof value === 'string' ? Number(value) : NaN;
     if (read >= 0 && read <= 1000) {
       values[key] = read;

@@ -4,7 +4,7 @@
 import { grow, intersect, sizeOf, subtract, union } from '../geometry/areas';
 import { add, along, anticlockwise, areaOf, boxCorners, boxOf, distance, edgesOf, rodPolygon, sub, type Point } from '../geometry/plane';
 import { Board } from '../board/board';
-import type { CodeProblem } from '../checks/clean';
+import { isEmpty, type CodeProblem } from '../checks/clean';
 import { msg } from '../messages';
 import { problem, type Problem } from '../problem';
 import type { ArtLayer, Feature } from './artwork';
@@ -41,7 +41,7 @@ export function cleanPanel(input: unknown): { opts: PanelOptions; problems: Code
   const numbers: Record<string, number> = {};
   for (const [key, [low, high]] of Object.entries(RANGES)) {
     const value = raw[key];
-    if (value === undefined || value === null || value === '') continue;
+    if (isEmpty(value)) continue;
     const read = typeof value === 'number' || typeof value === 'string' ? Number(value) : NaN;
     if (read >= low && read <= high) numbers[key] = COUNTS.includes(key) ? Math.round(read) : read;
     else problems.push({ code: 'panel.value', key });

@@ -16,8 +16,10 @@ test('a folder lists its models with their copies and drawings, and opens one', 
   await writeFile(join(folder, 'Mill.0002.ifc'), mill);
   await writeFile(join(folder, 'plans', 'Plan_101.dxf'), '0\nEOF\n');
   await writeFile(join(folder, 'Cut.ifc'), mill.slice(0, 900));
+  const links = ['../Mill.ifc', 'Yard.ifc'].map((at, i) => `#${90000 + i}=IFCDOCUMENTREFERENCE('${at}','link-${i + 1}','',$,$);\n`).join('');
+  await writeFile(join(folder, 'plans', 'Roof.ifc'), mill.replace(/ENDSEC;\s*END-ISO/, `${links}ENDSEC;\nEND-ISO`));
 
-  const { page } = await start({ desktop: false });
+  const { page, look } = await start({ desktop: false });
   await page.evaluate(() => Reflect.deleteProperty(Window.prototype, 'showDirectoryPicker') && Reflect.deleteProperty(window, 'showDirectoryPicker'));
   await page.getByRole('button', { name: 'Tools' }).click();
   await page.getByRole('tab', { name: 'File', exact: true }).click();
@@ -27,6 +29,9 @@ test('a folder lists its models with their copies and drawings, and opens one', 
   const dialog = page.getByRole('dialog');
   await dialog.getByText('1 older copy').waitFor();
   await dialog.getByRole('button', { name: /Cut\.ifc.*Incomplete/ }).waitFor();
+  await dialog.getByRole('button', { name: /^Mill\.ifc.*Roof\.ifc/ }).waitFor(); // which links it
+  await dialog.getByRole('button', { name: /Roof\.ifc.*1 link.*missing/ }).waitFor();
+  await look('folder');
   expect(await dialog.getByRole('button', { name: /Plan_101\.dxf/ }).isEnabled()).toBe(true);
   await dialog.getByRole('button', { name: /^Mill\.ifc/ }).click();
   await expect.poll(() => page.evaluate(() => globalThis.halvynApp?.cur()?.name)).toBe('Mill.ifc');
@@ -63,4 +68,27 @@ test('a model from a chosen folder is saved where it came from', async () => {
     return (await (await folder.getFileHandle('Mill.ifc')).getFile()).text();
   });
   expect(written).toContain('Entrance level');
+});
+
+test('in the desktop host a folder is read by its path, and stays on the start screen', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'project-'));
+  onTestFinished(() => rm(folder, { recursive: true, force: true }));
+  const mill = newBuilding({ name: 'Mill', levels: stackLevels(1, 3000, () => 'Ground') });
+  await writeFile(join(folder, 'Mill.ifc'), mill);
+  await writeFile(join(folder, 'Cut.ifc'), mill.slice(0, 900));
+  const { page, look } = await start();
+  await page.evaluate((path) => (orvaneDesktop!.openFolderDialog = async () => path), folder);
+  await page.getByRole('button', { name: 'Tools' }).click();
+  await page.getByRole('tab', { name: 'File', exact: true }).click();
+  await page.getByRole('button', { name: 'Open folder' }).click();
+  const dialog = page.getByRole('dialog');
+  await dialog.getByRole('button', { name: /Cut\.ifc.*Incomplete/ }).waitFor();
+  await dialog.getByRole('button', { name: 'Cancel' }).click();
+  await page.reload();
+  const known = page.getByRole('button', { name: /^Open project-/ });
+  await known.waitFor();
+  await look('folders-recent');
+  await known.click();
+  await dialog.getByRole('button', { name: /^Mill\.ifc/ }).click();
+  await expect.poll(() => page.evaluate(() => globalThis.halvynApp?.cur()?.file?.path)).toBe(join(folder, 'Mill.ifc'));
 });

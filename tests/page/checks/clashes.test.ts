@@ -8,7 +8,7 @@ import { start } from '../app/start';
 const FILES = ['Ifc2x3_Duplex_Architecture.ifc', 'Ifc2x3_Duplex_Electrical.ifc'];
 const PATIENT = { timeout: 40_000 };
 
-test.skipIf(!hasData)('clashes are found, shown, approved once and grouped; undo takes that back', async () => {
+test.skipIf(!hasData)('clashes are found and decided once; undo takes a decision back, and a rule set asks for others', async () => {
   const app = await start({ desktop: false, prepare: (each) => each.addInitScript('delete window.showSaveFilePicker; delete window.showOpenFilePicker') });
   const { page } = app;
   for (const [at, file] of FILES.entries()) {
@@ -20,22 +20,35 @@ test.skipIf(!hasData)('clashes are found, shown, approved once and grouped; undo
   }
   await page.getByRole('tab', { name: 'Check', exact: true }).first().click();
   await page.getByRole('button', { name: 'Clashes', exact: true }).first().click();
-  await app.look('clashes-empty');
-  await page.getByRole('button', { name: 'Find clashes' }).first().click();
-  const list = page.getByRole('list', { name: 'Clashes', exact: true });
-  await list.getByRole('listitem').first().waitFor();
-  await page.waitForTimeout(1500);
-  await app.look('clashes-found');
-  await list.getByRole('listitem').first().getByRole('button').first().click();
-  await page.waitForTimeout(1500);
-  await app.look('clashes-shown');
-  await list.getByRole('listitem').first().getByRole('button', { name: 'Approve' }).click();
-  await list.getByRole('listitem').first().getByRole('checkbox').check();
+  const find = page.getByRole('button', { name: 'Find clashes' });
+  const rows = page.getByRole('list', { name: 'Clashes', exact: true }).getByRole('listitem');
+  await find.click();
+  await expect.poll(() => rows.count(), PATIENT).toBe(3);
+
+  await rows.first().getByRole('button').first().click();
+  expect(await page.evaluate(() => [...halvynApp.ST.viewer.selection].map((key) => halvynApp.entryOf(key)?.name).sort())).toEqual(FILES);
+  await rows.first().getByRole('button', { name: 'Approve' }).click();
+  await expect.poll(() => rows.count(), PATIENT).toBe(2);
+  await page.keyboard.press('Control+z');
+  await expect.poll(() => rows.count(), PATIENT).toBe(3);
+  await page.keyboard.press('Control+y');
+  await expect.poll(() => rows.count(), PATIENT).toBe(2);
+  await find.click();
+  await page.getByText('0 new, 3 known, 0 resolved, 1 approved').first().waitFor();
+  expect(await rows.count()).toBe(2);
+
   await page.getByText('Rule sets', { exact: true }).click();
   await page.getByRole('button', { name: 'New rule set' }).click();
-  await page.waitForTimeout(500);
-  await app.look('clashes-rules');
-  await page.setViewportSize({ width: 1024, height: 700 });
-  await page.waitForTimeout(800);
-  await app.look('clashes-small');
+  const dialog = page.getByRole('dialog');
+  await dialog.getByLabel('Name', { exact: true }).fill('Beams');
+  await dialog.getByLabel('First kind').selectOption('IfcBeam');
+  await dialog.getByLabel('Second kind').selectOption('IfcWall');
+  await dialog.getByRole('button', { name: 'Keep', exact: true }).click();
+  await expect.poll(() => page.getByLabel('Rule set', { exact: true }).inputValue()).toBe('Beams');
+  await find.click();
+  await page.getByText('0 known, 0 resolved, 0 approved').first().waitFor();
+  await page.getByLabel('Rule set', { exact: true }).selectOption('');
+  await find.click();
+  await page.getByText('0 new, 3 known, 0 resolved, 1 approved').first().waitFor();
+  await app.look('clashes');
 });

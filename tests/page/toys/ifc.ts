@@ -1,9 +1,9 @@
 /// The IFC engine with its workers, without an application around it.
 
 import * as engine from '../../../bim/ifc/engine';
-import { ifcWorkerState, openIfcAsync, streamPieces } from '../../../bim/ifc/worker/open-async';
+import { ifcWorkerState, openIfcAsync, prepareIfc, streamPieces } from '../../../bim/ifc/worker/open-async';
 
-const tools = { engine, ifcWorkerState, openIfcAsync, streamPieces };
+const tools = { engine, ifcWorkerState, openIfcAsync, prepareIfc, streamPieces };
 declare global {
   var ifc: typeof tools;
 }

@@ -74,7 +74,6 @@ export interface Plan {
 export interface Job {
   plan: Plan;
   write?: () => FixFile[];
-  lines?: () => Line[]; // the report once written, when it says more than the plan
 }
 
 export type Progress = (done: number) => void;

@@ -109,7 +109,7 @@ class Reading {
       }
     }
     const described = this.described(id);
-    const material = this.materials.get(id);
+    const material = this.materials.get(id) ?? this.materials.get(refOf(this.file.attr(this.types.get(id)?.[0] ?? 0, 'RelatingType')) ?? 0);
     (place.storey ?? place.building ?? this.site(place)).elements.push({
       ...described,
       ...(place.host ? { host: place.host } : {}),
@@ -236,13 +236,31 @@ function setsOf(g: GeoCtx, scales: UnitScales): Map<number, Sets> {
   return found;
 }
 
-/// The name of the one material that a thing is made of.
+/// The name of the one material that a thing is made of, also where it stands in layers, a profile or a list. A thing
+/// of several has none here.
 function materialsOf(file: IfcFile): Map<number, string> {
   const found = new Map<number, string>();
+  const names = new Map<number, string | undefined>();
+  const nameOf = (id: number): string | undefined => {
+    if (!names.has(id)) {
+      const all = new Set(materialsIn(file, id).map((material) => textOf(file.attr(material, 'Name')) ?? ''));
+      names.set(id, all.size === 1 ? [...all][0] : undefined);
+    }
+    return names.get(id);
+  };
   for (const relation of file.ofType('IFCRELASSOCIATESMATERIAL')) {
-    const material = refOf(file.attr(relation, 'RelatingMaterial')) ?? 0;
-    const name = file.type(material) === 'IFCMATERIAL' ? textOf(file.attr(material, 'Name')) : undefined;
+    const name = nameOf(refOf(file.attr(relation, 'RelatingMaterial')) ?? 0);
     if (name) for (const id of refsOf(file.attr(relation, 'RelatedObjects'))) found.set(id, name);
   }
   return found;
+}
+
+/// The materials that a usage, a set or a list leads to.
+function materialsIn(file: IfcFile, id: number): number[] {
+  if (file.type(id) === 'IFCMATERIAL') return [id];
+  const inside = ['ForLayerSet', 'ForProfileSet', 'MaterialLayers', 'MaterialProfiles', 'MaterialConstituents', 'Materials', 'Material'];
+  return inside.flatMap((name) => {
+    const value = file.attr(id, name);
+    return [refOf(value) ?? refsOf(value)].flat().flatMap((each) => materialsIn(file, each));
+  });
 }

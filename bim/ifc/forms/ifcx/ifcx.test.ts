@@ -116,10 +116,13 @@ it('an open model goes out in SI units, with the ground of its site, and comes b
 #17=IFCRELDEFINESBYPROPERTIES('f',$,$,$,(#8),#14);
 #20=IFCPRODUCTDEFINITIONSHAPE($,$,(#21)); #21=IFCSHAPEREPRESENTATION($,'Body','Tessellation',(#22));
 #22=IFCTRIANGULATEDFACESET(#23,$,$,((1,2,3)),$); #23=IFCCARTESIANPOINTLIST3D(((0.,0.,0.),(1000.,0.,0.),(0.,1000.,0.)));
+#40=IFCMATERIAL('Oak',$,$); #41=IFCMATERIAL('Glass',$,$); #42=IFCMATERIALLAYER(#40,20.,$,$,$,$,$); #43=IFCMATERIALLAYERSET((#42,#42),$,$); #44=IFCMATERIALLAYERSETUSAGE(#43,.AXIS2.,.POSITIVE.,0.,$);
+#45=IFCRELASSOCIATESMATERIAL('m',$,$,$,(#8),#44); #46=IFCMATERIALLIST((#40,#41)); #47=IFCRELASSOCIATESMATERIAL('n',$,$,$,(#18),#46);
 ENDSEC;`;
   const api = await new IfcAPI().Init({ booleanKernel: false });
   const model = await ifcxModelOf(api, api.OpenModel(new TextEncoder().encode(text)));
-  const [wall] = model.sites[0].elements;
+  const [wall, leaf] = model.sites[0].elements;
+  expect([wall.material, leaf.material]).toEqual(['Oak', undefined]);
   expect([wall.quantities, wall.props]).toEqual([[{ name: 'Q', values: { Length: 4 } }], [{ name: 'E', values: { Width: 0.2, Status: 'NEW, OTHER' } }]]);
   const again = new IfcFile(new TextEncoder().encode((await ifcxToStep(ifcxText(buildIfcx(model)))).text));
   const [site, door] = ['IFCSITE', 'IFCDOOR'].map((type) => again.ofType(type)[0]);

@@ -110,7 +110,6 @@ class Building {
     const written = new Map<string, { ref: string; cls: string }>();
     const inside = new Map<string, string[]>(); // spatial element to what it contains
     const parts = new Map<string, string[]>(); // whole to its parts
-    const put = (to: Map<string, string[]>, key: string, ref: string) => to.set(key, [...(to.get(key) ?? []), ref]);
     for (const element of elements) {
       const { ref, cls } = this.element(element, holder);
       written.set(element.id, { ref, cls });
@@ -151,11 +150,11 @@ class Building {
       ref = w.ent(cls, { ...common, ObjectType: text(element.ifcClass) });
     }
     this.values(ref, sets.props, sets.quantities);
-    if (element.material) this.materials.set(element.material, [...(this.materials.get(element.material) ?? []), ref]);
+    if (element.material) put(this.materials, element.material, ref);
     for (const { system, code, uri } of element.classifications) {
       const source = w.one('IfcClassification', { Name: text(system.replace(/::class$/, '')) });
       const reference = w.one('IfcClassificationReference', { Identification: text(code), Location: uri === undefined ? undefined : text(uri), ReferencedSource: source });
-      this.classes.set(reference, [...(this.classes.get(reference) ?? []), ref]);
+      put(this.classes, reference, ref);
     }
     return { ref, cls: cls.toUpperCase() };
   }
@@ -207,6 +206,12 @@ class Building {
     }
     return style;
   }
+}
+
+function put(to: Map<string, string[]>, key: string, ref: string): void {
+  const known = to.get(key);
+  if (known) known.push(ref);
+  else to.set(key, [ref]);
 }
 
 /// Values that stand without a set and that the class has an attribute for, as STEP text, and all others.

@@ -1,7 +1,7 @@
 /// Where recovery copies lie: small index records apart from their data, so that listing the copies reads no
 /// model. All data of a copy stands under keys that begin with the copy's own and a slash.
 
-import { openDatabase, transact } from '../../../shell/files/database';
+import { openDatabase, transact } from '../files/database';
 
 export interface CopyRecord {
   key: string;

@@ -4,7 +4,7 @@
 /// A document gives either its whole data each time, or a journal: a base, then only what changed since. A new
 /// base is written beside the old one and takes its place with one record, so a copy is whole at any moment.
 
-import { AUTOSAVE, SUITE_KEY } from '../../../shell/dialogs/settings';
+import { AUTOSAVE, SUITE_KEY } from '../dialogs/settings';
 import { type CopyRecord, type CopyStore, getBig, putBig, sizeOf } from './store';
 
 export interface CopyJournal {

@@ -2,10 +2,10 @@
 /// or on a card in a corner of the page while a model is open. They take no focus and hold nothing up, and
 /// leave at the first edit.
 
-import { ask } from '../../../shell/dialogs/dialog';
-import { icon, iconNames } from '../../../shell/icons/icon';
-import { h } from '../../../shell/look/h';
-import { formatLocale, t } from '../../../shell/texts/i18n';
+import { ask } from '../dialogs/dialog';
+import { icon, iconNames } from '../icons/icon';
+import { h } from '../look/h';
+import { formatLocale, t } from '../texts/i18n';
 import type { Autosave, Copy } from './autosave';
 import type { CopyRecord } from './store';
 import { sizeText, whenText } from './words';

@@ -1,4 +1,4 @@
-import { texts } from '../../../base/texts';
+import { texts } from '../../base/texts';
 
 export default texts({
   'copies.title': 'Work that was not saved',

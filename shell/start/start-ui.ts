@@ -1,20 +1,30 @@
-/// The start screen: open, begin, go on. It knows no file format and no storage; whoever mounts it hands
-/// in what its buttons do, and a button without an action isn't shown.
+/// The start screen: open, begin, go on. It knows no file format and no storage; the application that mounts it
+/// hands in its own words and what its buttons do, and a button without an action isn't shown.
 
-import { dispose, type Dispose } from '../../../base/dispose';
-import { sizeText } from '../../../shell/files/file-browser';
-import { icon, iconNames } from '../../../shell/icons/icon';
-import { h } from '../../../shell/look/h';
-import { formatLocale, t } from '../../../shell/texts/i18n';
+import { dispose, type Dispose } from '../../base/dispose';
+import { sizeText } from '../files/file-browser';
+import { icon, iconNames } from '../icons/icon';
+import { h } from '../look/h';
+import { formatLocale, t } from '../texts/i18n';
 import { dayText, folderText, type RecentFile } from './start';
 import './start.css';
+
+/// What an application shows of itself.
+export interface StartLook {
+  name: string;
+  mark: string; // icon
+  title: string;
+  how: string;
+  create: { icon: string; label: string };
+  sample?: { icon: string; label: string; about: string; pictures: Record<string, string> }; // file name to address, one for each colour space
+}
 
 export interface StartActions<F extends RecentFile> {
   open(): unknown;
   /// Files dropped on the page. The data is gone after the event, so it is read at once.
   drop(data: DataTransfer): unknown;
-  newBuilding?: () => unknown;
-  sampleHouse?: () => unknown;
+  create?: () => unknown;
+  sample?: () => unknown;
   recent?: { list(): Promise<F[]>; open(file: F): unknown; forget(file: F): unknown };
   tools?: () => unknown; // to the workspace with nothing open
   settings?: () => unknown;
@@ -30,31 +40,28 @@ export interface StartScreen {
   dispose: Dispose;
 }
 
-// pictures of the sample house, one for each colour space
-const pictures = import.meta.glob<string>('./sample-house-*.{webp,png}', { eager: true, query: '?url', import: 'default' });
-
-export function mountStart<F extends RecentFile>(place: HTMLElement, actions: () => StartActions<F>): StartScreen {
+export function mountStart<F extends RecentFile>(place: HTMLElement, look: StartLook, actions: () => StartActions<F>): StartScreen {
   const tools = h('div', { class: 'line' });
   const buttons = h('div', { class: 'actions' });
   const notices = h('div', { class: 'notices' });
   const recent = h('div');
   const picture = h('figure', { hidden: true });
-  const lead = h('div', null, h('h1', null, t('home.title')), h('p', { class: 'how' }, t('home.how')), buttons, notices, recent);
-  const bar = h('header', { class: 'bar' }, h('span', { class: 'mark' }, icon('building')), h('span', { class: 'name' }, 'Halvyn'), tools);
+  const lead = h('div', null, h('h1', null, look.title), h('p', { class: 'how' }, look.how), buttons, notices, recent);
+  const bar = h('header', { class: 'bar' }, h('span', { class: 'mark' }, icon(look.mark)), h('span', { class: 'name' }, look.name), tools);
   const element = h('div', { class: 'start' }, bar, h('main', null, lead, picture));
   if (window.__wjShellFlags?.mobile === true && /Android/.test(navigator.userAgent)) element.classList.add('spl-flat');
 
   const refresh = async () => {
-    const { open, newBuilding, sampleHouse, tools: look, settings, help, recent: files } = actions();
+    const { open, create, sample, tools: empty, settings, help, recent: files } = actions();
     buttons.replaceChildren(
       ...[
         button('folder-open', t('home.open'), open, 'primary'),
-        button('new-building', t('home.new'), newBuilding),
-        button('home', t('home.sample'), sampleHouse),
+        button(look.create.icon, look.create.label, create),
+        look.sample ? button(look.sample.icon, look.sample.label, sample) : [],
       ].flat(),
     );
-    tools.replaceChildren(...[words('tools', t('home.tools'), t('home.tools.tip'), look), tool('settings', t('home.settings'), settings), tool('help-circle', t('home.help'), help)].flat());
-    showSample(picture, sampleHouse);
+    tools.replaceChildren(...[words('tools', t('home.tools'), t('home.tools.tip'), empty), tool('settings', t('home.settings'), settings), tool('help-circle', t('home.help'), help)].flat());
+    showSample(picture, look.sample, sample);
     const list = files && (await files.list());
     recent.replaceChildren(...(files && list ? [h('h2', null, t('home.recent')), recentList(list, files, refresh)] : []));
   };
@@ -64,7 +71,7 @@ export function mountStart<F extends RecentFile>(place: HTMLElement, actions: ()
   return { element, notices, refresh, dispose: dispose(() => element.remove(), undrop) };
 }
 
-iconNames('folder-open', 'new-building', 'home', 'tools', 'settings', 'help-circle');
+iconNames('folder-open', 'tools', 'settings', 'help-circle');
 
 const button = (symbol: string, label: string, run?: () => unknown, kind = '') =>
   run ? [h('button', { type: 'button', class: `button large ${kind}`, onclick: () => void run() }, icon(symbol), label)] : [];
@@ -107,25 +114,26 @@ function recentList<F extends RecentFile>(list: F[], files: NonNullable<StartAct
   );
 }
 
-iconNames('building', 'file-vector', 'file');
+iconNames('building', 'file-vector', 'file', 'cube');
 
 function symbolOf(name: string): string {
   if (/\.(ifc|ifczip|ifcxml|ifcx)$/i.test(name)) return 'building';
+  if (/\.wexlan$/i.test(name)) return 'cube';
   return /\.(dwg|dxf)$/i.test(name) ? 'file-vector' : 'file';
 }
 
-function showSample(figure: HTMLElement, open?: () => unknown): void {
-  const files = Object.entries(pictures);
+function showSample(figure: HTMLElement, sample: StartLook['sample'], open?: () => unknown): void {
+  const files = Object.entries(sample?.pictures ?? {});
   const pictureOf = (space: string) => (files.find(([name]) => name.includes(`-${space}.`)) ?? files[0])?.[1];
   figure.hidden = !open || !files.length;
-  if (figure.hidden) return;
+  if (!sample || figure.hidden) return;
   figure.replaceChildren(
     h(
       'button',
-      { type: 'button', 'aria-label': t('home.sample'), onclick: () => void open?.() },
+      { type: 'button', 'aria-label': sample.label, onclick: () => void open?.() },
       ['paper', 'model'].map((space) => h('img', { class: space, loading: 'lazy', src: pictureOf(space), alt: '' })),
     ),
-    h('figcaption', null, t('home.sample.about')),
+    h('figcaption', null, sample.about),
   );
 }
 

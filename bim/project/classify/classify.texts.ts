@@ -1,0 +1,38 @@
+import { texts } from '../../../base/texts';
+
+export default texts({
+  'classify.title': 'Classification',
+  'classify.tip': 'Which classification systems the project uses, and the codes that were proposed for its elements.',
+  'classify.label': 'Classification',
+  'classify.done': '{system}: {code}',
+  'classify.cleared': '{system}: no code',
+  'classify.hint.shape': 'Codes of {system} look like {example}.',
+  'classify.hint.notinlist': 'This code is not in the table.',
+  'classify.from.type': 'from the type',
+  'classify.from.default': 'by its kind',
+  'classify.mixed': 'Different',
+  'classify.target': 'The code is for',
+  'classify.target.element': 'Element',
+  'classify.target.type': 'Type',
+  'classify.varies': 'varies',
+
+  'classify.project.label': 'Classification systems',
+  'classify.project.done': 'The project uses {names}.',
+  'classify.project.done.none': 'The project uses no classification system.',
+  'classify.systems': 'Systems',
+  'classify.systems.lead': 'Elements get a field for their code in each system that is ticked.',
+  'classify.codes': { '=0': 'no table', one: '{n} code', other: '{n} codes' },
+  'classify.schedules': 'Show a column for each system in the schedules',
+  'classify.table.load': 'Load a table of codes for {system}',
+  'classify.table.remove': 'Remove the table of {system}',
+  'classify.table.loaded': '{system}: {n} codes',
+  'classify.table.bad': 'This file has no codes like those of {system}, such as {example}.',
+  'classify.table.full': 'The browser has no room left for this table.',
+
+  'classify.err.system': 'This classification system isn’t known.',
+  'classify.err.noproject': 'The file has no project that could keep this.',
+  'classify.err.foreign': 'A newer version wrote this project’s classification. It stays as it is.',
+  'classify.err.notype': 'The selected elements have no type.',
+  'classify.err.gone': 'These elements are no longer there.',
+  'classify.err.same': 'They have this code already.',
+});

@@ -1,0 +1,49 @@
+/// The codes that a file of another program gives its furniture, read, changed and taken back.
+
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { dataFolder, hasData } from '../../corpus/data';
+import { start } from '../app/start';
+
+const PATIENT = { timeout: 40_000 };
+
+test.skipIf(!hasData)('a code is shown, changed by what the table offers, and undone; schedules get a column', async () => {
+  const app = await start({ desktop: false, prepare: (each) => each.addInitScript('delete window.showSaveFilePicker; delete window.showOpenFilePicker') });
+  const { page } = app;
+  const chooser = page.waitForEvent('filechooser');
+  await page.getByRole('button', { name: 'Open file' }).first().click();
+  await (await chooser).setFiles(join(dataFolder, 'models/ifc4/Ifc4_SampleHouse.ifc'));
+  await page.getByRole('treeitem', { name: /Ground Floor/ }).first().waitFor();
+  await page.getByRole('region', { name: 'What this file holds' }).getByRole('button', { name: 'Close' }).click();
+
+  // the project's systems, with a table of codes
+  await page.getByRole('tab', { name: 'Model', exact: true }).first().click();
+  await page.getByRole('button', { name: 'Classification', exact: true }).first().click();
+  const dialog = page.getByRole('dialog');
+  await dialog.getByLabel('UniFormat', { exact: true }).check();
+  await dialog.getByLabel('Show a column for each system in the schedules').check();
+  const table = page.waitForEvent('filechooser');
+  await dialog.getByRole('button', { name: 'Load a table of codes for UniFormat' }).click();
+  await (await table).setFiles({ name: 'UniFormat.csv', mimeType: 'text/csv', buffer: Buffer.from('Code,Title\nE2010,Fixed furnishings\nE2020,Movable furnishings\nE2020200,Furniture & accessories\nB2010,Exterior walls\n') });
+  await dialog.getByText('4 codes').waitFor();
+  await app.look('classify-systems');
+  await dialog.getByRole('button', { name: 'OK' }).click();
+
+  await page.evaluate(() => {
+    const { model } = halvynApp.models[0];
+    halvynApp.select([model.keyBase + 60014]); // the couch, which has a code
+  });
+  const code = page.getByLabel('UniFormat', { exact: true });
+  await expect.poll(() => code.inputValue(), PATIENT).toBe('E2020200');
+  await code.fill('movable');
+  await app.look('classify-hits');
+  await page.getByRole('button', { name: 'E2020 Movable furnishings' }).click();
+  await expect.poll(() => code.inputValue(), PATIENT).toBe('E2020');
+  await app.look('classify-code');
+  await page.keyboard.press('Control+z');
+  await expect.poll(() => code.inputValue(), PATIENT).toBe('E2020200');
+
+  await page.evaluate(() => void halvynApp.ST.schedules?.open('walls'));
+  await page.getByRole('columnheader', { name: 'UniFormat' }).waitFor();
+  await app.look('classify-schedule');
+});
