@@ -3,11 +3,17 @@ import type { Point } from '../../../base/plane';
 import { readWalls } from '../../walls/wall-model';
 import { quantity } from '../../write/quantities';
 import { readRooms } from '../../spaces/spaces';
+import type { ModelWriter } from '../../write/writer';
 import { openBuilding } from '../sample-building';
+import { moveFace, type MassFace } from './mass-faces';
 import {
-  addMassOption, addMassOptions, cleanMass, countedArea, developOption, pullFace, readOptionSets, removeMassOption, renameOption, reshapeOption, setCurrentOption, type MassSpec,
+  addMassOption, addMassOptions, cleanMass, developOption, floorSpaces, readOptionSets, removeMassOption, renameOption, reshapeOption, setCurrentOption, solidOf, type MassOption, type MassSpec,
 } from './mass-options';
 
+/// The gross areas that count, in m²: what floor spaces say.
+const countedArea = (w: ModelWriter) =>
+  [...floorSpaces(w).values()].flat().reduce((sum, id) => sum + (quantity(w, id, 'Qto_SpaceBaseQuantities', 'GrossFloorArea', 'area') ?? 0) / 1e6, 0);
+const pulled = (option: MassOption, face: MassFace, d: number) => reshapeOption(option.guid, { bodies: solidOf(option).map((body, i) => (i ? body : moveFace(body, face, d))) });
 const rect = (w: number, d: number): Point[] => [[0, 0], [w, 0], [w, d], [0, d]];
 
 async function site(elevations = [0, 3000, 6000]) {
@@ -59,9 +65,9 @@ test.each<[string, MassSpec, boolean]>([
 test('a pulled face changes what is counted, and a developed option has walls and floors', async () => {
   const { commit, find, w, levels } = await site([0]);
   commit(addMassOption({ name: 'A', pts: rect(10_000, 10_000), floors: 2, floorHeight: 3000 }));
-  commit(pullFace(find('A'), 1, 2000));
+  commit(pulled(find('A'), 1, 2000));
   expect([find('A').footprint_m2, countedArea(w())]).toEqual([120, 240]);
-  commit(pullFace(find('A'), 'top', 3000));
+  commit(pulled(find('A'), 'top', 3000));
   expect([find('A').floors, countedArea(w())]).toEqual([3, 360]);
   commit(reshapeOption(find('A').guid, { floors: 2 }));
   commit(developOption(find('A').guid));

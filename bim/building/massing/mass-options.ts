@@ -15,8 +15,7 @@ import { predefinedType } from '../../write/elements';
 import { addDrawnFloor, findFloor, writeFloorShape } from '../../floors/drawn-floors';
 import { addLevel, readLevels, type Level } from '../../model/levels';
 import { fieldRows, flag, identifier, inUse, label, length, ownSet, points, readFields, real, text } from '../../write/own-sets';
-import { quantity } from '../../write/quantities';
-import { bodiesOf, FLOOR_HEIGHT, measure, moveFace, type MassFace, type Prism } from './mass-faces';
+import { bodiesOf, FLOOR_HEIGHT, measure, type Prism } from './mass-faces';
 import { addSpaceLine, spacesOf } from '../../write/space-line';
 
 export const MASS_PSET = 'Orvane_Mass';
@@ -330,12 +329,6 @@ export const reshapeOption = (guid: string, { bodies, floors, floorHeight }: { b
     return result(option.id);
   });
 
-/// Moves one face of an option's main body.
-export const pullFace = (option: MassOption, face: MassFace, d: number) => {
-  const [main, ...others] = solidOf(option);
-  return reshapeOption(option.guid, { bodies: [moveFace(main, face, d), ...others] });
-};
-
 /// Builds an option: outer walls and a floor on every storey, with the levels that are missing. What is built counts
 /// by itself, so no option of the set does any more, until one is chosen again.
 export const developOption = (guid: string, typeKey = 'generic-200') =>
@@ -386,7 +379,3 @@ export function optionFootprints(w: ModelWriter, name: (option: MassOption, set:
     .filter(({ option }) => option.current)
     .flatMap(({ option, set }) => solidOf(option).map(({ pts }) => ({ id: option.guid, label: name(option, set), poly: onSite(pts) })));
 }
-
-/// The gross areas that count, in m²: what floor spaces say.
-export const countedArea = (w: ModelWriter): number =>
-  [...floorSpaces(w).values()].flat().reduce((sum, id) => sum + (quantity(w, id, 'Qto_SpaceBaseQuantities', 'GrossFloorArea', 'area') ?? 0) / 1e6, 0);

@@ -1,6 +1,6 @@
 /// Draws what tools show over the plan: previews, grips, the snap mark and the readout beside the pointer.
 
-import { boxOf, type Point } from '../../../base/plane';
+import type { Point } from '../../../base/plane';
 import { t } from '../../../shell/texts/i18n';
 import type { PlanColours } from '../canvas/colours';
 import { drawDimension } from '../canvas/painter';
@@ -140,6 +140,3 @@ function drawHud(ctx: CanvasRenderingContext2D, view: PlanView, [x, y]: Point, t
   ctx.fillStyle = colours.ink;
   lines.forEach((line, i) => ctx.fillText(line, left + 7, top + 11 + i * 16));
 }
-
-/// The box round some points on the canvas.
-export const screenBox = (view: PlanView, points: readonly Point[]) => boxOf(points.map(view.toScreen));

@@ -4,7 +4,7 @@
 import type { Severity } from '../../../shell/context';
 import { t } from '../../../shell/texts/i18n';
 import { byCode, gridOf, inArea, lonLatOf, transformer, WGS84, type Definition, type Place } from '../systems/crs';
-import { isLinear, METRES_PER, type CrsUnit, type StoredSystem, type SystemRecord } from '../systems/system';
+import { isLinear, METRES_PER, type CrsUnit, type SystemRecord } from '../systems/system';
 import type { ConversionRecord } from './georef-model';
 
 export type GeorefCode = 'area' | 'grid' | 'noshift' | 'approx.unknown' | 'approx' | 'outside' | 'projected' | 'latlon' | 'numbers' | 'scale';
@@ -182,4 +182,3 @@ export function projectedCrsFields({ code, name: own, proj4, unit }: SystemRecor
   };
 }
 
-export const storedForm = ({ code, name, proj4, unit }: SystemRecord): StoredSystem => ({ Code: code, Name: name, Proj4: proj4, Unit: unit });

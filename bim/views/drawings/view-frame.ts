@@ -2,7 +2,7 @@
 /// x is measured from the plan's origin along the right-hand direction, so that plan points and view points are easily
 /// told from one another.
 
-import { dot, left, sub, unit, type Point } from '../../../base/plane';
+import { left, sub, unit, type Point } from '../../../base/plane';
 import type { Level } from '../../model/levels';
 import { invert, mul, scaling, type Matrix } from '../../ifc/geometry/math';
 import { viewerToPlan } from '../../plan/cut/plane-cut';
@@ -49,8 +49,6 @@ export function sectionDir(line: Pick<SectionLineRecord, 'a' | 'b' | 'points' | 
   const [x, y] = left(u);
   return line.look === 'right' ? [-x, -y] : [x, y];
 }
-
-export const planToView = ({ right }: ViewFrame, p: Point): number => dot(p, right);
 
 const Z_UP_TO_Y_UP: Matrix = [1, 0, 0, 0, 0, 0, -1, 0, 0, 1, 0, 0, 0, 0, 0, 1];
 

@@ -2,7 +2,6 @@
 /// how it is turned on the page. View records, templates and view copies all hold these fields; here they are made
 /// safe, whatever a file says. Lengths are millimetres.
 
-import type { Box } from '../../../base/plane';
 import { cleanDisplay, type Display } from '../../plan/scene/display';
 import { finite, line, listOf, recordOf, textsOf, within } from '../../write/rows';
 import { cleanStairs, type StairSettings } from '../../stairs/stair-settings';
@@ -62,8 +61,6 @@ export function cropOf(values: unknown): Crop | null {
   const crop: Crop = [Math.min(ax, bx), Math.min(ay, by), Math.max(ax, bx), Math.max(ay, by)];
   return crop[2] - crop[0] >= LEAST_CROP && crop[3] - crop[1] >= LEAST_CROP ? crop : null;
 }
-
-export const boxOfCrop = ([x0, y0, x1, y1]: Crop): Box => ({ x0, y0, x1, y1 });
 
 export function cleanTurn(raw: { turnBy?: unknown; turnDeg?: unknown }): PlanTurn {
   const turnBy = line(raw.turnBy, 20);
