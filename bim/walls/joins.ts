@@ -54,7 +54,8 @@ function keyed(wall: Wall): Wall & { key: string } {
 }
 const withKeys = new WeakMap<Wall, Wall & { key: string }>();
 
-function joinsNow(walls: readonly Wall[]): Map<string, Meeting> {
+/// The meetings of a storey's walls by their keys, found again only where something changed.
+export function joinsNow(walls: readonly Wall[]): Map<string, Meeting> {
   const found = new Map<string, Meeting>();
   const all = meetingsByWall.of(walls.map(keyed));
   for (const [guid, meetings] of all) for (const meeting of meetings) if (meeting.a.guid === guid) found.set(meeting.key, meeting);

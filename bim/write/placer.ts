@@ -732,8 +732,11 @@ export class IfcPlacer extends LineWriter {
 
   /// One above the highest whole number in use.
   nextItemNumber(): string {
-    const numbers = this.placements().map(({ itemNumber }) => (/^\d{1,9}$/.test(itemNumber) ? Number(itemNumber) : 0));
-    return String(numbers.reduce((high, number) => Math.max(high, number), 0) + 1);
+    const high = this.index.withText('IFCPROPERTYSET', 'Name', PSETS.placement).reduce((top, set) => {
+      const number = String(this.propsOf(set).ItemNumber?.value ?? '');
+      return /^\d{1,9}$/.test(number) ? Math.max(top, Number(number)) : top;
+    }, 0);
+    return String(high + 1);
   }
 
   /// The placed items as an equipment list whose sheets are the storeys, or null when there are none.

@@ -7,6 +7,7 @@ import { guid } from '../../write/sample-model';
 import { outlinesOf } from '../outlines';
 import { readWalls } from '../wall-model';
 import { changeWall, drawWalls } from '../wall-ops';
+import { runsOf } from './layer-runs';
 import { boundarySegments, clip, localEnvelope, planMapOf } from './local';
 import { layerPrimitives, looksOf, wallLayers, wallPlanEdges } from './plan-graphics';
 import { sectionModel } from './section-model';
@@ -52,6 +53,24 @@ test('layers fill the walls up to their joins, and one outline runs round all of
   const drawn = layerPrimitives(rows[0]);
   expect(drawn.filter(({ t }) => t === 'fill').length).toBeGreaterThan(1);
   expect(drawn.some((each) => each.t === 'line' && each.w === 0.1)).toBe(true);
+});
+
+test('studs run through the plaster of the wall that they meet, and its lines stop there', async () => {
+  const house = await openBuilding([0, 3000]);
+  const draw = (typeKey: string, a: Point, b: Point) => house.editor.modelChange(drawWalls({ storey: guid('level0'), typeKey, segs: [{ a, b }] }));
+  draw('ext-300', [0, 0], [8000, 0]);
+  draw('int-2x4', [4000, 0], [4000, -4000]);
+  const walls = readWalls(house.w());
+  const outlines = outlinesOf(walls);
+  const runs = runsOf(walls);
+  const look = looksOf(readMaterials(house.w()));
+  const drawn = walls.map((wall) => wallLayers(wall, [outlines.get(wall.guid)!], look, runs.get(wall.guid)));
+  expect([runs.get(walls[1].guid)!.own.length, runs.get(walls[0].guid)!.taken.length]).toEqual([1, 1]);
+  // what one wall loses the other gains
+  const all = drawn.map(({ layers }) => area(layers.flatMap(({ polys }) => polys)));
+  const plain = walls.map((wall) => area([[...outlines.get(wall.guid)!]]));
+  expect(plain[0] - all[0]).toBeCloseTo(88.9 * 15, 0); // the plaster between the studs and the blocks
+  expect(all[0] + all[1]).toBeCloseTo(plain[0] + plain[1], 0);
 });
 
 test('walls of other storeys stand in a section’s own frame', async () => {

@@ -1,14 +1,15 @@
 /// What the plan draws of a wall that it cuts: the fill and hatch of every layer, the lines between them, and one
 /// outline round all walls that touch, so that no line crosses a join.
 
-import { boxOf, clipSegment, type Box, type Point, type Polygon } from '../../../base/plane';
-import { overlay } from '../../../base/overlay';
+import { boxOf, clipSegment, segmentOutside, type Box, type Point, type Polygon } from '../../../base/plane';
+import { overlay, subtractPolygons } from '../../../base/overlay';
 import type { Fill, ProjectMaterial } from '../../model/project/material';
 import { materialOf } from '../../model/project/materials';
 import type { Outline } from '../outlines';
 import { taperFaces, taperOf, variableLayer } from '../taper';
 import type { Wall, WallLayer } from '../wall';
 import { wallType } from '../wall-types';
+import type { WallRuns } from './layer-runs';
 import { boundarySegments, clip, clipSlant, localEnvelope, mappedPath, planMapOf } from './local';
 
 export interface LayerPicture {
@@ -47,14 +48,17 @@ export const looksOf = (library: readonly ProjectMaterial[]) => ({ kind, materia
   return { fill, color, fillColor };
 };
 
-/// The layers of a wall within the pieces of it that are cut. Hatch lines run on from wall to wall.
+/// The layers of a wall within the pieces of it that are cut. Hatch lines run on from wall to wall. Where walls meet,
+/// `runs` says which layers run through.
 export function wallLayers(
   wall: Wall,
   pieces: readonly (Polygon & Pick<Outline, 'bulged'>)[],
   lookOf: (layer: WallLayer) => Look,
+  { own, taken }: WallRuns = { own: [], taken: [] },
 ): Required<Pick<WallRow, 'layers' | 'boundaries'>> {
   const layers = (wall.assembly ?? wallType(wall.typeKey))?.layers ?? [];
   const map = planMapOf(wall);
+  const gone = taken.map(({ poly }) => poly);
   const envelopes = pieces.map((piece) => localEnvelope(piece, map));
   const edges = layerEdges(wall, layers);
   const pictures: LayerPicture[] = [];
@@ -70,11 +74,14 @@ export function wallLayers(
     const polys = envelopes
       .map((envelope) => between(envelope, low, high))
       .filter((poly) => poly.length >= 3)
-      .map((poly) => mappedPath(poly, map, true));
+      .map((poly) => mappedPath(poly, map, true))
+      .flatMap((poly) => (gone.length ? subtractPolygons(poly, gone, SNAP).map((left) => left.poly) : [poly]));
+    for (const run of own) if (run.layer === i) polys.push(run.poly);
     pictures.push({ ...look, polys, hatch: polys.flatMap((poly) => hatchLines(poly, look.fill)) });
     // a membrane draws the line between its neighbours itself
     if (i < layers.length - 1 && layers[i + 1].t > 0) boundaries.push({ paths: pathsAlong(inner) });
   });
+  for (const { poly: [a, b, c, d], merges } of own) boundaries.push({ paths: [[b, c], [d, a], ...(merges ? [] : [[c, d]])] });
   return { layers: pictures, boundaries: boundaries.filter(({ paths }) => paths.length) };
 
   function between(envelope: readonly Point[], low: Edge, high: Edge): Point[] {
@@ -86,7 +93,8 @@ export function wallLayers(
     // lines of slanted layers are level once the slope is taken out of the polygon
     const slope = (y1 - y0) / wall.len;
     const segments = envelopes.flatMap((envelope) => boundarySegments(slope ? envelope.map(([x, y]): Point => [x, y - slope * x]) : envelope, y0));
-    return segments.map((segment) => mappedPath(segment.map(([x, y]): Point => [x, y + slope * x]), map));
+    const paths = segments.map((segment) => mappedPath(segment.map(([x, y]): Point => [x, y + slope * x]), map));
+    return gone.reduce((left, poly) => left.flatMap((path) => (path.length === 2 ? segmentOutside([path[0], path[1]], poly) : [path])), paths);
   }
 }
 

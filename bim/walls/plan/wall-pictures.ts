@@ -3,6 +3,7 @@
 
 import { boxOf, clipHalf, type Box, type Point } from '../../../base/plane';
 import { subtractPolygons } from '../../../base/overlay';
+import { runsOf, type WallRuns } from '../graphics/layer-runs';
 import { looksOf, wallLayers } from '../graphics/plan-graphics';
 import { wallOutlines, type Outline } from '../outlines';
 import { wallGeom } from '../wall-geometry';
@@ -33,12 +34,14 @@ export class WallPictures {
   private readonly walls = new Map<string, Wall>();
   private readonly places = new Places<Wall>();
   private pictures = new Map<string, Picture>();
+  private runs: Map<string, WallRuns> | null = null;
 
   /// Joins the walls given. Records that are the same objects as before are known to be unchanged.
   update(walls: readonly Wall[]): void {
     const { gone, come } = this.differences(walls);
     this.list = walls;
     if (!gone.length && !come.length) return;
+    this.runs = null;
     for (const wall of gone) {
       this.places.delete(wall);
       if (this.walls.get(wall.guid) === wall) this.walls.delete(wall.guid);
@@ -61,6 +64,9 @@ export class WallPictures {
       else this.outlines.delete(guid);
     }
   }
+
+  /// Found when layers are drawn, which most plans don't.
+  private readonly runsOf = (wall: Wall): WallRuns | undefined => (this.runs ??= runsOf(this.list)).get(wall.guid);
 
   private differences(walls: readonly Wall[]): { gone: Wall[]; come: Wall[] } {
     const { list } = this;
@@ -88,18 +94,18 @@ export class WallPictures {
       const holes = open.map(({ offset, width }) => `${offset}:${width}`).join() + (leans ? `@${cut}` : '');
       const before = this.pictures.get(guid);
       const same = before && before.wall === wall && before.outline === outline && before.holes === holes;
-      pictures.set(guid, same ? before : { wall, outline, holes, scene: pictureOf(wall, leans ? leaning(wall, outline) : outline, open, keyBase) });
+      pictures.set(guid, same ? before : { wall, outline, holes, scene: pictureOf(wall, leans ? leaning(wall, outline) : outline, open, keyBase, this.runsOf) });
     }
     this.pictures = pictures;
     return [...pictures.values()].map(({ scene }) => scene);
   }
 }
 
-function pictureOf(wall: Wall, outline: Outline, open: readonly Hole[], keyBase: number): SceneWall {
+function pictureOf(wall: Wall, outline: Outline, open: readonly Hole[], keyBase: number, runs: (wall: Wall) => WallRuns | undefined): SceneWall {
   const { a, b, t, guid, id, baseOffset, typeKey } = wall;
   let pieces: Point[][] = outline.pieces ?? [[...outline]];
   if (open.length) pieces = pieces.flatMap((piece) => withoutHoles(piece, wall, open));
-  return { guid, key: keyBase + id, poly: [...outline], ...(outline.bulged ? { bulged: outline.bulged } : {}), pieces, a, b, t, z0: baseOffset, typeKey, ...(wall.bulge ? { bulge: wall.bulge } : {}), layers: (materials, within) => wallLayers(wall, within, looksOf(materials)) };
+  return { guid, key: keyBase + id, poly: [...outline], ...(outline.bulged ? { bulged: outline.bulged } : {}), pieces, a, b, t, z0: baseOffset, typeKey, ...(wall.bulge ? { bulge: wall.bulge } : {}), layers: (materials, within) => wallLayers(wall, within, looksOf(materials), runs(wall)) };
 }
 
 function withoutHoles(piece: Point[], wall: Wall, open: readonly Hole[]): Point[][] {
