@@ -11,7 +11,7 @@ import { addPicker, newTypes } from '../assemblies/type-field-ui';
 import { placeFloorArea } from './floor-areas';
 import { placeDrawnFloor } from './floor-ops';
 import { startFloor } from './framing';
-import { checkOutline, outlineOf, pickWall, PROBLEM_KEYS, type OutlineItem, type PickFace } from './outline-builder';
+import { checkOutline, outlineOf, pickWall, PROBLEM_KEYS, type OutlineItem, type OutlineProblem, type PickFace } from './outline-builder';
 import { isMetric } from '../core/units';
 
 const [sketchIcon] = iconNames('polygon');
@@ -58,9 +58,19 @@ export function floorDrawTool(kit: () => DrawKit): DrawExtension {
     return !!commit(placeDrawnFloor({ storey: level.guid, points, use, offset: top, ...built }), { label: t(`model.fl.${use}`), verb: t('model.verb.drew') });
   };
   const face = () => ({ label: t('floor.sketch'), icon: sketchIcon });
-  const sketch = outlineTool(kit, { tool: 'drawfloor', face, options, rectangle: () => settings.way === 'rect', finish });
+  const sketch = outlineTool(kit, { tool: 'drawfloor', face, options, rectangle: () => settings.way === 'rect', finish, check: (points) => told(kit(), checkOutline(points, true)) });
   const walls = wallOutline(kit, { face, options: options.element, side: () => settings.face, finish });
   return either(() => (settings.way === 'walls' ? walls : sketch), [sketch, walls]);
+}
+
+/// The first problem in words, with its two edges, and how many kinds there are beside it.
+function told({ t }: DrawKit, problems: readonly OutlineProblem[]): { said: string; at: Point[] } | null {
+  const [first] = problems;
+  if (!first) return null;
+  const [a = '', b = ''] = first.edges ?? [];
+  const others = new Set(problems.map(({ kind }) => kind)).size - 1;
+  const said = t(first.key ?? PROBLEM_KEYS[first.kind], { a, b }) + (others ? ` ${t('model.fl.chk.more', { n: others })}` : '');
+  return { said, at: problems.flatMap(({ at }) => (at ? [at] : [])) };
 }
 
 /// An outline from walls that are clicked one after the other.
@@ -82,15 +92,10 @@ function wallOutline(
   const done = () => {
     const { t, status } = kit();
     const { points, open, problems } = built();
-    const [first] = problems;
-    if (open || !first) {
-      if (open) status(t('floor.walls.open'), true);
-      else if (finish(points)) clear();
-      return;
-    }
-    const [a = '', b = ''] = first.edges ?? [];
-    const others = new Set(problems.map(({ kind }) => kind)).size - 1;
-    status(t(first.key ?? PROBLEM_KEYS[first.kind], { a, b }) + (others ? ` ${t('model.fl.chk.more', { n: others })}` : ''), true);
+    const wrong = told(kit(), problems);
+    if (open) status(t('floor.walls.open'), true);
+    else if (wrong) status(wrong.said, true);
+    else if (finish(points)) clear();
   };
   return {
     tools: ['drawfloor'],

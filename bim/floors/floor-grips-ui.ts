@@ -47,11 +47,11 @@ export function outlineGrips(kit: () => DrawKit, find: (id: number) => Outlined 
   const gripAt = (of: Outlined, p: Point) => grips(of).find(({ at }) => distance(at, p) <= kit().pv.pxToMm(REACH)) ?? null;
   const outline = () => dragGrip(drag!.of.points, drag!.grip, drag!.to, drag!.typed ?? undefined);
 
-  const write = (of: Outlined, points: Point[], verb: string): void => {
+  const write = (of: Outlined, points: Point[], verb: string, label = of.label): void => {
     const { commit, status, t, kb } = kit();
     const problem = of.problem(points);
     if (problem) status(t(problem), true);
-    else commit(of.reshape(points), { label: of.label, verb: t(verb), select: [kb + of.id] });
+    else commit(of.reshape(points), { label, verb: t(verb), select: [kb + of.id] });
   };
 
   // the plan hands keys to the tool in hand only, and here none is
@@ -66,7 +66,7 @@ export function outlineGrips(kit: () => DrawKit, find: (id: number) => Outlined 
       event.stopImmediatePropagation();
       const points = removeCorner(of.points, corner.index);
       corner = null;
-      if (points) write(of, points, 'model.verb.deleted');
+      if (points) write(of, points, 'model.verb.deleted', kit().t('floor.corner'));
       else kit().status(kit().t('model.err.fl.corners'), true);
     },
     true,

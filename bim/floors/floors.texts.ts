@@ -26,6 +26,7 @@ export default texts({
   'floor.sketch': 'Floor sketch',
   'floor.way': 'Draw',
   'floor.way.rect': 'Rectangle',
+  'floor.corner': 'Corner',
   'floor.way.corners': 'Corner by corner',
   'floor.way.walls': 'From walls',
   'floor.face': 'Up to',

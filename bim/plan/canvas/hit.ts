@@ -45,7 +45,8 @@ export class HitTest {
       }
       if (found.box.x0 <= found.box.x1) this.targets.push(found);
     };
-    for (const each of scene.grids) target(each, 0, () => [], () => [[...each.a, ...each.b]]);
+    // walls mostly stand on grid lines, and those go on beyond them
+    for (const each of scene.grids) target(each, 2.5, () => [], () => [[...each.a, ...each.b]]);
     for (const each of scene.annos) target(each, 0, () => [], () => [each.pick]);
     for (const each of scene.drafting) {
       target(each, 0, () => [], () => each.lines);
@@ -77,24 +78,27 @@ export class HitTest {
   }
 
   at(p: Point, tolerance: number): Key | null {
+    return this.all(p, tolerance)[0] ?? null;
+  }
+
+  /// Everything at a place, what is picked first in front.
+  all(p: Point, tolerance: number): Key[] {
     if (this.scene) this.make();
     const near = new Set(this.large);
     const [i0, j0, i1, j1] = [p[0] - tolerance, p[1] - tolerance, p[0] + tolerance, p[1] + tolerance].map((value) => Math.floor(value / SIDE));
     if ((i1 - i0 + 1) * (j1 - j0 + 1) > MOST_CELLS) for (const each of this.targets) near.add(each);
     else for (let i = i0; i <= i1; i++) for (let j = j0; j <= j1; j++) for (const each of this.cells.get(`${i},${j}`) ?? []) near.add(each);
 
-    let best: Target | null = null;
-    let score = Infinity;
+    const found: { key: Key; score: number }[] = [];
     for (const each of near) {
       const { x0, y0, x1, y1 } = each.box;
       if (p[0] < x0 - tolerance || p[0] > x1 + tolerance || p[1] < y0 - tolerance || p[1] > y1 + tolerance) continue;
       const away = distanceTo(each, p);
       if (away > tolerance) continue;
       const size = Math.max(x1 - x0, y1 - y0);
-      const own = each.rank * 1e7 + (away / (tolerance || 1)) * 1e5 + Math.min(size, 9e4);
-      if (own < score) [best, score] = [each, own];
+      found.push({ key: each.key, score: each.rank * 1e7 + (away / (tolerance || 1)) * 1e5 + Math.min(size, 9e4) });
     }
-    return best?.key ?? null;
+    return [...new Set(found.sort((a, b) => a.score - b.score).map(({ key }) => key))];
   }
 
   inside(box: Box, touching: boolean): Key[] {

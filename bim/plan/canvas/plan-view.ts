@@ -217,6 +217,11 @@ export class PlanView extends PlanFrame {
     return this.hits.at(this.toPlan(clientX, clientY), this.pxToMm(5));
   }
 
+  /// Everything under the pointer, what is picked first in front.
+  hitAll(clientX: number, clientY: number): (number | string)[] {
+    return this.hits.all(this.toPlan(clientX, clientY), this.pxToMm(5));
+  }
+
   /// The keys of what a box in plan axes holds, or touches.
   inside(box: Box, touching: boolean): (number | string)[] {
     return this.hits.inside(box, touching);

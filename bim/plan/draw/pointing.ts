@@ -6,7 +6,7 @@ import { openViewMenu } from '../../core/context-menu';
 import type { PlanView } from '../canvas/plan-view';
 import type { DrawExtension, ModelUi } from './kit';
 import { drawOverlayRecord, emptyOverlay } from './overlay';
-import { followPointer } from './pointer';
+import { CLICK, followPointer, TWICE } from './pointer';
 import type { Snapping } from './snapping';
 import type { Surface } from './surface';
 
@@ -55,6 +55,18 @@ export function planPointing({ app, view, S, extensions, kit }: Surface, { tell,
     app.select(picked);
   };
 
+  /// What a click picks. Another click on the same place takes what lies underneath, and in the end the first again.
+  let clicked: { x: number; y: number; at: number; key: number | string } | null = null;
+  const underneath = (event: MouseEvent): (number | string)[] => {
+    const { clientX: x, clientY: y, timeStamp: at } = event;
+    const all = view.hitAll(x, y);
+    const again = clicked && Math.hypot(x - clicked.x, y - clicked.y) <= CLICK && at - clicked.at > TWICE && !event.shiftKey && !event.ctrlKey && !event.metaKey;
+    const chosen = again && ST.viewer.selection.size === 1 && ST.viewer.selection.has(clicked!.key as number) ? all.indexOf(clicked!.key) + 1 : 0;
+    const key = all[chosen] ?? all[0];
+    clicked = key === undefined ? null : { x, y, at, key };
+    return key === undefined ? [] : [key];
+  };
+
   const pointer = followPointer(view, {
     move(p, event) {
       at(p);
@@ -81,8 +93,7 @@ export function planPointing({ app, view, S, extensions, kit }: Surface, { tell,
     click(p, event) {
       if (S.tool !== 'select') owner()?.click?.(p, event);
       else if (!extensions.ask('selectClick', p, event)) {
-        const key = view.hit(event.clientX, event.clientY);
-        pickKeys(key === null ? [] : [key], event);
+        pickKeys(underneath(event), event);
       }
       redrawOverlay();
     },

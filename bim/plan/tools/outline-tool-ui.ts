@@ -18,6 +18,8 @@ export interface OutlineTool {
   measure?(area: number): string;
   /// Takes the outline. False when it was refused: the drawing then stays.
   finish(points: Point[]): boolean;
+  /// What is wrong with an outline and where, for tools that say it better than in general; null when nothing is.
+  check?(points: readonly Point[]): { said: string; at: Point[] } | null;
   /// What is said, as a text key, of an outline that this tool can't use.
   refused?: string;
   /// The tool was dropped, or Escape was pressed without a corner; true when something ended by it.
@@ -26,7 +28,7 @@ export interface OutlineTool {
 
 const CLOSE = 1; // mm
 
-export function outlineTool(kit: () => DrawKit, { tool, face, options, rectangle = () => false, measure = (area) => fmtArea(area, kit().units), finish, refused, dropped }: OutlineTool): DrawExtension {
+export function outlineTool(kit: () => DrawKit, { tool, face, options, rectangle = () => false, measure = (area) => fmtArea(area, kit().units), finish, check, refused, dropped }: OutlineTool): DrawExtension {
   const mine = () => kit().S.tool === tool;
   const corners = (points: readonly Point[], to: Point | null): Point[] => {
     if (!to) return [...points];
@@ -47,8 +49,10 @@ export function outlineTool(kit: () => DrawKit, { tool, face, options, rectangle
 
   const close = (points: Point[]) => {
     const { status, t } = kit();
+    const found = points.length > 2 ? check?.(points) : null;
     const problem = polyProblem(points);
-    if (problem) status(t(refused ?? POLY_KEYS[problem]), true);
+    if (found) status(found.said, true);
+    else if (problem) status(t(refused ?? POLY_KEYS[problem]), true);
     else if (finish(points)) clear();
   };
   const clear = () => {
@@ -101,6 +105,7 @@ export function outlineTool(kit: () => DrawKit, { tool, face, options, rectangle
       if (shape.length > 2) {
         overlay.walls.push(shape);
         overlay.bad ||= polyProblem(shape) === 'cross';
+        if (overlay.bad) overlay.points.push(...(check?.(shape)?.at ?? []));
         overlay.hud = { p: centroidOf(shape), text: measure(Math.abs(polygonArea(shape))) };
         if (rectangle()) for (const [a, b] of [[shape[0], shape[1]], [shape[1], shape[2]]]) overlay.dims.push({ a, b, text: lenMark(distance(a, b), units) });
       } else if (shape.length === 2) overlay.lines.push([...shape[0], ...shape[1]]);
