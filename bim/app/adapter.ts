@@ -117,9 +117,14 @@ export function createAdapter(core: Core): WorkspaceAdapter {
     entered(next) {
       context = next;
     },
-    showView(key) {
+    showView(key, alone) {
       used = key === '3d' ? '3d' : 'plan';
-      for (const source of viewSources) if (source.list().some((view) => view.key === key)) return void source.show(key);
+      for (const source of viewSources) {
+        if (!source.list().some((view) => view.key === key)) continue;
+        source.show(key);
+        if (alone && key !== '3d') app.stage.show('plan');
+        return;
+      }
     },
     workspaceCancel: () => app.take(null),
     workspaceTyped: (character) => app.tool?.typed?.(character) ?? false,

@@ -16,10 +16,14 @@ export interface NewBuilding {
   levels: NewLevel[];
   sheet?: SheetSpec | null; // shows the lowest level's plan
   fields?: Record<string, string>; // of its title block
+  shownIn?: string; // the unit in which its lengths are read, also by others
   fileName?: string;
   now?: Date;
   guid?: () => string;
 }
+
+/// The set on the project that says in which unit its lengths are read. The file itself is in millimetres.
+export const UNITS_PSET = 'Orvane_Units';
 
 export function stackLevels(count: number, height: number, nameOf: (index: number) => string): NewLevel[] {
   return Array.from({ length: count }, (_, index) => ({ name: nameOf(index), elevation: index * height, height }));
@@ -35,7 +39,7 @@ export function levelsProblem(levels: unknown): string {
   return '';
 }
 
-export function newBuilding({ name, siteName = 'Site', levels, sheet, fields = {}, fileName = `${name}.ifc`, now = new Date(), guid = newGlobalId }: NewBuilding): string {
+export function newBuilding({ name, siteName = 'Site', levels, sheet, fields = {}, shownIn, fileName = `${name}.ifc`, now = new Date(), guid = newGlobalId }: NewBuilding): string {
   const lines: string[] = [];
   const add = (type: string, ...values: string[]): string => {
     lines.push(`#${lines.length + 1}=${type}(${values.join(',')});`);
@@ -83,6 +87,7 @@ export function newBuilding({ name, siteName = 'Site', levels, sheet, fields = {
     const row = { number, title, paper, titleBlock: 'strip', fields, views: [{ kind: 'plan', ref: guids[0], x, y, ratio }] };
     giveSet(project, 'Orvane_Sheets', ['sheet-1', 'IFCTEXT', stepString(JSON.stringify(row))]);
   }
+  if (shownIn) giveSet(project, UNITS_PSET, ['Length', 'IFCLABEL', stepString(shownIn)]);
   aggregate(project, [site]);
   aggregate(site, [building]);
   aggregate(building, storeys);

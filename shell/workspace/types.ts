@@ -67,7 +67,7 @@ export interface WorkspaceContext {
   /// The layout follows the application's own views instead of keeping tabs of its own.
   readonly tracks: boolean;
   /// Shows a view.
-  open(key: string): void;
+  open(key: string, alone?: boolean): void;
   readonly view: string; // key of the current view, or empty
   readonly tabs: TabMode;
   readonly places: WorkspacePlaces;
@@ -90,8 +90,8 @@ export interface WorkspaceAdapter {
   escape(): boolean;
   /// Called after a layout is built, and with a context that has nothing when the panels go back.
   entered(context: WorkspaceContext): void;
-  /// Brings a view to the stage.
-  showView?(key: string): void;
+  /// Brings a view to the stage, where another one may stand beside it unless it is to be alone.
+  showView?(key: string, alone?: boolean): void;
   /// Ends the tool in hand, for tools that `escape` leaves running.
   workspaceCancel?(finished: boolean): void;
   /// Starts typed input with a character while a tool runs. True when the tool takes it.

@@ -24,7 +24,8 @@ const [plan, ceiling, elevation, section, cube, sheet, drafting] = iconNames('pl
 const KIND_ICONS: Record<string, string> = { plan, rcp: ceiling, elevation, section, '3d': cube, sheet, drafting };
 const kindIcon = (view: ViewRecord) => KIND_ICONS[view.kind] ?? KIND_ICONS[view.key.split(':', 1)[0]] ?? cube;
 
-export function createViewTabs(open: (key: string) => void): ViewTabs {
+/// `open` brings a view to the stage, beside another one or alone.
+export function createViewTabs(open: (key: string, alone?: boolean) => void): ViewTabs {
   // null until the person opened or closed one
   let opened: string[] | null = null;
   let lately: string[] = []; // keys of the views that were on the stage, the last one first
@@ -66,6 +67,10 @@ export function createViewTabs(open: (key: string) => void): ViewTabs {
     new MutationObserver(() => (each.hidden = each.options.length === 0)).observe(each, { childList: true, subtree: true });
   }
   const element = h('div', { class: 'view-tabs' }, list, more, viewBar);
+  list.ondblclick = (event) => {
+    const key = (event.target as Element).closest<HTMLElement>('[data-view]')?.dataset.view;
+    if (key) open(key, true);
+  };
   const roving = rove(list, '[role="tab"]', true);
 
   const close = (key: string) => {
@@ -73,7 +78,10 @@ export function createViewTabs(open: (key: string) => void): ViewTabs {
     const at = keys.indexOf(key);
     opened = keys.filter((each) => each !== key);
     lately = lately.filter((each) => each !== key);
-    if (shown[0] === key) open(opened[Math.min(at, opened.length - 1)]);
+    // a drawing goes on without the 3D view that stood beside it
+    const beside = shown.find((each) => each !== key);
+    if (beside && shown.includes(key) && views.some((view) => view.key === key && view.kind === '3d')) open(beside, true);
+    else if (shown[0] === key) open(opened[Math.min(at, opened.length - 1)]);
     draw();
   };
   const tabbed = () => {
@@ -90,8 +98,7 @@ export function createViewTabs(open: (key: string) => void): ViewTabs {
     const hadFocus = list.contains(document.activeElement);
     list.replaceChildren(
       ...tabs.map((view) => {
-        // of two views side by side only the one in use can go
-        const closable = mode === 'open' && tabs.length > 1 && shown.indexOf(view.key) < 1;
+        const closable = mode === 'open' && tabs.length > 1 && (shown.indexOf(view.key) < 1 || view.kind === '3d');
         const tab = h(
           'button',
           {

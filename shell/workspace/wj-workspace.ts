@@ -115,7 +115,7 @@ export function mountWorkspaces(adapter: WorkspaceAdapter, listViews: ListViews,
   });
   const toolbox = createToolbox(tools);
   const options = createOptionsBar();
-  const views = createViewTabs((key) => context.open(key));
+  const views = createViewTabs((key, alone) => context.open(key, alone));
   const problemsPanel = createProblemsPanel(problems, page.showProblem);
   const flag = createProblemsFlag(problems, () => toggleProblems());
 
@@ -162,10 +162,10 @@ export function mountWorkspaces(adapter: WorkspaceAdapter, listViews: ListViews,
     get tabs() {
       return layout === 'own' ? 'all' : 'open';
     },
-    open(key) {
+    open(key, alone) {
       if (!listViews().some((each) => each.key === key)) return;
       view = key;
-      adapter.showView?.(key);
+      adapter.showView?.(key, alone);
       refresh();
     },
     places: { ...options.places, detail: views.detail, scale: views.scale, viewBar: views.viewBar, status },

@@ -63,3 +63,49 @@ it.skipIf(!hasData).each(['ifc4/Ifc4_SampleHouse.ifc', 'ifc2x3/Ifc2x3_Duplex_Arc
     }
   }
 });
+
+it.skipIf(!hasData).each(['ifc4/Ifc4_SampleHouse.ifc', 'ifc2x3/Ifc2x3_Duplex_Architecture.ifc'])('doors and windows of %s keep their look in another size', async (name) => {
+  const api = await new IfcAPI().Init({ booleanKernel: false });
+  const mid = api.OpenModel(new Uint8Array(readFileSync(join(dataFolder, 'models', name))));
+  const writer = () => new ModelWriter(W, api, mid);
+  /// Its corners in the world, in mm, and how many there are.
+  const box = (id: number) => {
+    const low = [Infinity, Infinity, Infinity];
+    const high = [-Infinity, -Infinity, -Infinity];
+    let count = 0;
+    const { geometries } = api.GetFlatMesh(mid, id);
+    for (let i = 0; i < geometries.size(); i++) {
+      const { geometryExpressID, flatTransformation: m } = geometries.get(i);
+      const geometry = api.GetGeometry(mid, geometryExpressID);
+      const points = api.GetVertexArray(geometry.GetVertexData(), geometry.GetVertexDataSize());
+      count += points.length;
+      for (let k = 0; k < points.length; k += 6) {
+        for (let axis = 0; axis < 3; axis++) {
+          const value = (m[axis] * points[k] + m[4 + axis] * points[k + 1] + m[8 + axis] * points[k + 2] + m[12 + axis]) * 1000;
+          low[axis] = Math.min(low[axis], value);
+          high[axis] = Math.max(high[axis], value);
+        }
+      }
+    }
+    return { size: high.map((value, axis) => value - low[axis]), count };
+  };
+  const all = readOpenings(writer(), null, readWalls(writer())).filter((each) => each.foreign && each.sill + each.height < 2500);
+  let stretched = 0;
+  for (const { guid, id, width, height, typeId } of all) {
+    const before = box(id);
+    try {
+      writer().run((w) => void updateOpening(w, guid, { width: width * 1.05 }));
+      writer().run((w) => void updateOpening(w, guid, { width: width * 1.1, height: height * 0.9 }));
+    } catch {
+      continue; // no room there
+    }
+    const after = box(id);
+    const now = readOpenings(writer(), null, readWalls(writer())).find((each) => each.id === id)!;
+    expect([now.width, now.height, now.typeId, now.foreign]).toEqual([expect.closeTo(width * 1.1, 0), expect.closeTo(height * 0.9, 0), typeId, true]);
+    expect([after.count, after.size[1] / before.size[1]]).toEqual([before.count, expect.closeTo(0.9, 3)]);
+    const along = before.size[0] > before.size[2] ? 0 : 2;
+    expect(after.size[along] / before.size[along]).toBeCloseTo(1.1, 3);
+    stretched++;
+  }
+  expect(stretched).toBeGreaterThan(3);
+});

@@ -169,5 +169,5 @@ export async function askNewBuilding(host: Host, site: BuildingSite | null = nul
   if (bytes) return { kind: 'template', name: title, template: bytes };
   const chosen = sheet.value ? { ...(start.sheet ?? { number: 'A-101', title: '', ratio: 100 }), paper: sheet.value } : null;
   const spec = sheetSpec({ sheet: chosen }, { titleOf: (level) => t('new.sheet.title', { level }), levelName: nameOf(0) });
-  return { kind: 'levels', name: title, siteName: t('new.site'), levels: levels(), sheet: spec, wallType: wall.value };
+  return { kind: 'levels', name: title, siteName: t('new.site'), levels: levels(), sheet: spec, shownIn: unit, wallType: wall.value };
 }

@@ -2,7 +2,7 @@
 /// are always made, moved and deleted together.
 
 import { checkFit } from './fit';
-import { seatIn, seatOf } from './seats';
+import { seatIn, seatOf, stretching } from './seats';
 import { dot, sub, unit, type Point } from '../../../base/plane';
 import { refuse } from '../../../base/refusal';
 import { ownSet } from '../../write/own-sets';
@@ -130,6 +130,16 @@ export function updateOpening(w: ModelWriter, guid: string, changes: OpeningChan
   const type = openingType(next.typeKey) ?? fallback(next);
   next.detail = cleanDetail(type, { ...(next.typeKey === old.typeKey ? old.detail : null), ...detail });
   checkSize(next, to);
+  const resized = old.foreign && !remade(changes, SIZES) && (next.width !== old.width || next.height !== old.height);
+  const stretch = resized ? stretching(w, old.id, from, old) : null;
+  if (stretch) {
+    if (to !== from) moveToWall(w, next, to);
+    placeOpening(w, next.openingId, to, next);
+    writeCut(w, next.openingId, to, next, FILL_KIND);
+    stretch(to, next);
+    w.write({ ...w.touch(next.id), OverallHeight: w.round(w.u(next.height)), OverallWidth: w.round(w.u(next.width)) });
+    return { walls: [...new Set([from.guid, to.guid])] };
+  }
   // what another program made keeps its body, whose origin may lie anywhere: it goes where it sat before, further on
   const seat = old.foreign && !remade(changes) ? seatOf(w, old.openingId, from, old) : null;
   if (to !== from) moveToWall(w, next, to);
@@ -139,7 +149,8 @@ export function updateOpening(w: ModelWriter, guid: string, changes: OpeningChan
 }
 
 /// Whether a change asks for another shape than the one that another program made.
-const remade = (changes: OpeningChanges): boolean => Object.keys(changes).some((name) => !['offset', 'sill', 'wall', 'style'].includes(name));
+const remade = (changes: OpeningChanges, besides: readonly string[] = []): boolean => Object.keys(changes).some((name) => !['offset', 'sill', 'wall', 'style', ...besides].includes(name));
+const SIZES = ['width', 'height'];
 
 const defined = <T extends object>(changes: T): Partial<T> => Object.fromEntries(Object.entries(changes).filter(([, value]) => value !== undefined)) as Partial<T>;
 
