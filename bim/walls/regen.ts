@@ -9,6 +9,7 @@ import { bodyOutlines } from './outlines';
 import { hasShape } from './shape';
 import { writeShapedBody } from './shapes/shaped-body';
 import type { SurfaceCache } from './shapes/surfaces';
+import { restateWall } from './stated';
 import { bodyFits, writeBody } from './wall-body';
 import { readWalls } from './wall-model';
 
@@ -21,11 +22,11 @@ export function regenWalls(w: ModelWriter, storey: number, cache: SurfaceCache =
     const outline = outlines.get(wall.guid);
     if (!outline || wall.foreign) continue;
     if (hasShape(wall.shape)) {
-      if (writeShapedBody(w, wall, outline, cache)) count++;
-    } else if (!bodyFits(w, wall, outline)) {
-      writeBody(w, wall, outline);
-      count++;
-    }
+      if (!writeShapedBody(w, wall, outline, cache)) continue;
+    } else if (bodyFits(w, wall, outline)) continue;
+    else writeBody(w, wall, outline);
+    restateWall(w, wall, outline);
+    count++;
   }
   return { walls: count };
 }

@@ -2,6 +2,7 @@
 /// are always made, moved and deleted together.
 
 import { checkFit } from './fit';
+import { restateOpening } from '../stated';
 import { seatIn, seatOf, stretching } from './seats';
 import { dot, sub, unit, type Point } from '../../../base/plane';
 import { refuse } from '../../../base/refusal';
@@ -138,6 +139,7 @@ export function updateOpening(w: ModelWriter, guid: string, changes: OpeningChan
     writeCut(w, next.openingId, to, next, FILL_KIND);
     stretch(to, next);
     w.write({ ...w.touch(next.id), OverallHeight: w.round(w.u(next.height)), OverallWidth: w.round(w.u(next.width)) });
+    restateOpening(w, next);
     return { walls: [...new Set([from.guid, to.guid])] };
   }
   // what another program made keeps its body, whose origin may lie anywhere: it goes where it sat before, further on
