@@ -48,22 +48,24 @@ export function createFindPanel(app: HalvynContext): FindPanel {
 
   // ---- finding
 
-  const show = (keys: number[]) => {
-    app.select(keys);
+  const show = (keys: number[], select = true) => {
+    if (select) app.select(keys);
     list(keys);
     app.status(t('find.found', { n: keys.length }));
     ST.findTable?.update(keys);
   };
-  const runWords = async () => {
+  /// In all models that are shown. What is found is selected when the person asks for it, not with every letter.
+  const runWords = async (select: boolean) => {
     clearTimeout(typing);
     const entry = app.cur();
     const typed = words.value.trim();
     if (!entry) return;
     if (!typed) return list(null);
     if (typed.startsWith('#')) return;
-    await readyIndex(entry, { spaces: true });
+    const shown = app.models.filter((model) => model.visible !== false);
+    await Promise.all(shown.map((model) => readyIndex(model, { spaces: true })));
     if (typed !== words.value.trim()) return;
-    show(findByWords(indexOf(entry, { spaces: true }), typed, { classWords: (cls) => `${classLabel(cls)} ${classLabel(cls, 2)}` }));
+    show(shown.flatMap((model) => findByWords(indexOf(model, { spaces: true }), typed, { classNames: (cls) => [classLabel(cls), classLabel(cls, 2)] })), select);
   };
   const runFind = async () => {
     const entry = app.cur();
@@ -110,11 +112,11 @@ export function createFindPanel(app: HalvynContext): FindPanel {
     empty.hidden = !rows.hidden;
     empty.replaceChildren(icon('search'), h('p', null, t(keys ? 'find.nothing' : 'find.empty')));
     if (rows.hidden || !keys || !entry) return;
-    const index = indexOf(entry, { spaces: true });
-    const read = (key: number, field: string) => String(index.value(field, key - index.keyBase) ?? '');
     const shown = keys.slice(0, MOST_ROWS).map((key) => {
-      const cls = read(key, 'cls');
-      const texts = [read(key, 'type'), read(key, 'storey')];
+      const index = indexOf(app.entryOf(key) ?? entry, { spaces: true });
+      const read = (field: string) => String(index.value(field, key - index.keyBase) ?? '');
+      const cls = read('cls');
+      const texts = [read('type'), read('storey')];
       return h(
         'li',
         null,
@@ -122,7 +124,7 @@ export function createFindPanel(app: HalvynContext): FindPanel {
           'button',
           { type: 'button', class: 'item', onclick: () => app.select([key], { frame: true }) },
           icon(classIcon(cls)),
-          h('span', null, read(key, 'name') || `#${key - index.keyBase}`),
+          h('span', null, read('name') || `#${key - index.keyBase}`),
           h('span', { class: 'muted' }, classLabel(cls)),
           texts.map((text) => h('span', { class: 'muted' }, text)),
         ),
@@ -137,13 +139,13 @@ export function createFindPanel(app: HalvynContext): FindPanel {
   const words = h('input', { class: 'input', type: 'search', placeholder: t('find.words'), 'aria-label': t('find.open'), autocomplete: 'off', spellcheck: false });
   words.oninput = () => {
     clearTimeout(typing);
-    typing = window.setTimeout(() => void runWords(), PAUSE);
+    typing = window.setTimeout(() => void runWords(false), PAUSE);
   };
   words.onkeydown = (event) => {
     if (event.key !== 'Enter') return;
     event.preventDefault();
     if (words.value.trim().startsWith('#')) return void goNumber(words.value);
-    void runWords().then(() => ST.viewer.selection.size && ST.viewer.frameKeys(ST.viewer.selection));
+    void runWords(true).then(() => ST.viewer.selection.size && ST.viewer.frameKeys(ST.viewer.selection));
   };
 
   // ---- rules

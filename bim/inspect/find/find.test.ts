@@ -38,6 +38,8 @@ test.each([
   ['brick', [30, 35]],
   ['ground wall', [30, 35]],
   ['door window', []],
+  ['IfcWallStandardCase', [30, 35]],
+  ['walls on Ground', [30, 35]],
   [' - ', []],
 ])('the words "%s" find %j', (words, ids) => expect(findByWords(index, words)).toEqual(ids));
 

@@ -52,22 +52,48 @@ function fitsRule({ field, op, value: typed }: FindRule, value: IndexValue | und
 }
 
 export interface FindWordsOptions {
-  classWords?: (cls: string) => string; // what a class is called in the person's language
+  classNames?: (cls: string) => readonly string[]; // what one and several of a class are called in the person's language
   most?: number;
+}
+
+/// What a search says of class and storey, and the words beside: "windows on Level 2".
+function asked(typed: string, classNames: ReadonlyMap<string, readonly string[]>, storeys: ReadonlySet<string>) {
+  let rest = ` ${searchWords(typed).filter((word) => word !== 'the').join(' ')} `;
+  const phrase = (name: string) => ` ${searchWords(name).join(' ')} `;
+  const byLength = (a: string, b: string) => b.length - a.length;
+  const storey = [...storeys].sort(byLength).find((name) => {
+    const said = phrase(name);
+    if (!said.trim() || !rest.includes(said)) return false;
+    // a short name may mean something else: "roof" is a storey only where it says so
+    const stated = /[\d ]/.test(said.trim()) || [' on', ' in', ' at'].some((word) => rest.includes(word + said));
+    if (stated) rest = rest.replace(said, ' ').replace(/ (?:on|in|at) $/, ' ');
+    return stated;
+  });
+  const names = new Map<string, Set<string>>();
+  for (const [cls, all] of classNames) {
+    for (const name of [...all, cls, `${cls}StandardCase`, `${cls}ElementedCase`]) names.set(phrase(name), (names.get(phrase(name)) ?? new Set()).add(cls));
+  }
+  const name = [...names.keys()].sort(byLength).find((each) => each.trim() && rest.includes(each));
+  if (name) rest = rest.replace(name, ' ');
+  return { storey, classes: name ? names.get(name)! : null, words: rest.trim() };
 }
 
 /// The element keys for which every word stands in their class, name, type, storey, material, or in the name
 /// or value of some property. "fire-rated doors" finds doors with a value for "FireRating".
-export function findByWords(index: PropertyIndex, typed: string, { classWords = (cls) => cls.replace(/^Ifc/, '') }: FindWordsOptions = {}): number[] {
-  const words = searchWords(typed).map(wordTest);
-  if (!words.length) return [];
+export function findByWords(index: PropertyIndex, typed: string, { classNames = (cls) => [cls.replace(/^Ifc/, '')] }: FindWordsOptions = {}): number[] {
+  if (!searchWords(typed).length) return [];
   const storeys = index.values('storey');
-  const classes = new Map<string, string>();
   const rows = index.table.current();
+  const named = new Map([...new Set(index.ids.map((id) => rows.get(id)!.cls))].map((cls) => [cls, classNames(cls)]));
+  const wanted = asked(typed, named, new Set([...storeys.values()].map(String)));
+  const words = searchWords(wanted.words).map(wordTest);
+  const classes = new Map<string, string>();
   const found = index.ids.filter((id) => {
     const row = rows.get(id)!;
+    if (wanted.classes && !wanted.classes.has(row.cls)) return false;
+    if (wanted.storey !== undefined && storeys.get(id) !== wanted.storey) return false;
     let cls = classes.get(row.cls);
-    if (cls === undefined) classes.set(row.cls, (cls = fold(`${classWords(row.cls)} ${apart(row.cls.replace(/^Ifc/, ''))}`)));
+    if (cls === undefined) classes.set(row.cls, (cls = fold(`${named.get(row.cls)!.join(' ')} ${apart(row.cls.replace(/^Ifc/, ''))}`)));
     return words.every(
       ({ text, value, names }) =>
         text(cls) ||

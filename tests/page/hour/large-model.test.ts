@@ -23,6 +23,7 @@ test.skipIf(!file)('a large model opens, and answers while it is worked with', {
   await timed('find all fire-rated doors', async () => {
     await page.keyboard.press('Control+f');
     await page.getByPlaceholder('Name, type, property or #number').fill('fire-rated doors');
+    await page.keyboard.press('Enter');
     await expect.poll(picked, { timeout: 300_000 }).toBeGreaterThan(0);
   });
   await timed('hide them', async () => {

@@ -69,6 +69,7 @@ test.skipIf(!hasData)('it is looked at, cut, searched, coloured and measured', a
   // all fire-rated doors
   await page.keyboard.press('Control+f');
   await page.getByPlaceholder('Name, type, property or #number').fill('fire-rated doors');
+  await page.keyboard.press('Enter');
   await expect.poll(() => picked(page)).toBe(14);
 
   await page.getByRole('tab', { name: 'Model', exact: true }).first().click();
@@ -88,6 +89,7 @@ test.skipIf(!hasData)('a door gets narrower; undone, done again and saved, the f
   await page.getByRole('button', { name: 'Close', exact: true }).first().click();
   await page.keyboard.press('Control+f');
   await page.getByPlaceholder('Name, type, property or #number').fill('146678');
+  await page.keyboard.press('Enter');
   await expect.poll(() => picked(page)).toBe(1);
 
   const width = page.getByRole('textbox', { name: 'Width', exact: true }).first();
