@@ -86,7 +86,11 @@ export function createViewTabs(open: (key: string, alone?: boolean) => void): Vi
   };
   const tabbed = () => {
     if (mode === 'all') return views;
-    if (!opened) return views.filter((view, at) => at < FIRST || shown.includes(view.key) || lately.includes(view.key));
+    if (!opened) {
+      // of many views, ceiling plans are those that are needed last
+      const first = [...views.filter(({ kind }) => kind !== 'rcp'), ...views.filter(({ kind }) => kind === 'rcp')].slice(0, FIRST);
+      return views.filter((view) => first.includes(view) || shown.includes(view.key) || lately.includes(view.key));
+    }
     const keys = opened;
     return views.filter((view) => keys.includes(view.key) || shown.includes(view.key));
   };

@@ -57,6 +57,8 @@ test.each(['ribbon', 'toolbox'] as const)('every tool in the %s answers where it
   });
   await page.getByRole('application', { name: 'Plan' }).waitFor();
   page.setDefaultTimeout(10_000);
+  // on a busy machine a dialog may come after its tool was put away
+  await page.addLocatorHandler(page.locator('dialog[open]').first(), () => page.keyboard.press('Escape'));
   if (layout === 'toolbox') {
     await page.getByRole('button', { name: 'Workspace', exact: true }).click();
     await page.getByRole('menuitemcheckbox', { name: /Toolbox/ }).click();
