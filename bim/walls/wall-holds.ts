@@ -1,7 +1,7 @@
 /// Locks of walls in the model: they are stored with the project, travel with every move of a wall, and follow
 /// their grid lines.
 
-import { along, dot, left, sub, unit } from '../../base/plane';
+import { along, dot, left, mix, sub, unit, type Point } from '../../base/plane';
 import { refuse } from '../../base/refusal';
 import { gridFollowers, readGrids, toPlan } from '../model/grids';
 import { mergeJournals, type Journal } from '../write/journal';
@@ -113,6 +113,16 @@ function writePlan(w: ModelWriter, walls: readonly Wall[], plan: MovePlan): stri
 // Operations
 
 type HoldSpec = Omit<Hold, 'id'>;
+
+/// The middles of the dimensions that are locked, or kept equal.
+export function heldDimensions(w: ModelWriter, holds: readonly Hold[], walls: readonly Wall[]): Point[] {
+  const guids = new Set(holds.flatMap(({ dim, dims = [] }) => (dim ? [dim, ...dims] : dims)));
+  if (!guids.size) return [];
+  return readWallDimensions(w).flatMap((dimension) => {
+    const found = guids.has(dimension.guid) ? measured(dimension, walls) : null;
+    return found ? [mix(found.a, found.b, 0.5)] : [];
+  });
+}
 
 export function addHold(spec: HoldSpec): Operation<OpResult & { made: Map<string, number>; hold: Hold }> {
   const given = { ...spec };

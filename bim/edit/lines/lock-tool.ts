@@ -14,7 +14,7 @@ import { wallAt } from '../../walls/tools/opening-place';
 import { alignDistance, type Hold, type HoldRef, type HoldTarget, type Line } from '../../walls/hold';
 import type { Wall } from '../../walls/wall';
 import { wallGeom } from '../../walls/wall-geometry';
-import { alignRun, removeHolds, wallLine } from '../../walls/wall-holds';
+import { alignRun, heldDimensions, removeHolds, wallLine } from '../../walls/wall-holds';
 import { changeWallsBy } from '../../walls/wall-ops';
 import { otherLines } from './other-lines';
 
@@ -44,6 +44,13 @@ export function lockTool(kit: () => DrawKit): DrawExtension {
   const wallUnder = (p: Point) => {
     const { wallsHere, pv } = kit();
     return wallAt(p, wallsHere.filter(({ bulge }) => !bulge), pv.pxToMm(PAD))?.wall ?? null;
+  };
+  let held: { holds: unknown; walls: unknown; at: Point[] } | null = null;
+  const dimensions = (): Point[] => {
+    const { holds, wallsHere: walls, writer } = kit();
+    if (!holds.length) return [];
+    if (held?.holds !== holds || held.walls !== walls) held = { holds, walls, at: heldDimensions(writer(), holds, walls) };
+    return held.at;
   };
   const otherAt = otherLines(kit, PAD);
   const targetAt = (p: Point): Target | null => {
@@ -94,6 +101,7 @@ export function lockTool(kit: () => DrawKit): DrawExtension {
       const wall = wallsHere.find(({ guid }) => guid === hold.wall);
       if (wall) overlay.lines.push(...padlock(hold.end ? wall[hold.end] : mix(wall.a, wall.b, 0.5), r));
     }
+    for (const p of dimensions()) overlay.lines.push(...padlock(p, r));
   };
 
   return {

@@ -142,6 +142,11 @@ export function updateOpening(w: ModelWriter, guid: string, changes: OpeningChan
     restateOpening(w, next);
     return { walls: [...new Set([from.guid, to.guid])] };
   }
+  // a name that only said the type follows it; one that a person gave stays
+  const called = openingType(old.typeKey);
+  if (called && next.typeKey !== old.typeKey && old.name === openingTypeName(called)) {
+    for (const each of [next.id, next.openingId]) w.write({ ...w.touch(each), Name: w.L(openingTypeName(type)) });
+  }
   // what another program made keeps its body, whose origin may lie anywhere: it goes where it sat before, further on
   const seat = old.foreign && !remade(changes) ? seatOf(w, old.openingId, from, old) : null;
   if (to !== from) moveToWall(w, next, to);

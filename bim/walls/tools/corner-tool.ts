@@ -14,6 +14,7 @@ const MARK = 5; // px, half a cross
 
 export function cornerTool(kit: () => DrawKit): DrawExtension {
   let hot: JoinPlace | null = null;
+  let over: Point | null = null; // where the pointer was last
   const at = (p: Point): JoinPlace | null => {
     const reach = kit().pv.pxToMm(REACH);
     return joinPlaces(kit().wallsHere)
@@ -27,8 +28,11 @@ export function cornerTool(kit: () => DrawKit): DrawExtension {
   return {
     tools: ['wcorner'],
     face: () => ({ label: kit().t('walls.tool.corners'), icon: icons.corners, hint: kit().t('walls.hint.corners') }),
-    toolChanged: () => void (hot = null),
+    toolChanged: () => void (hot = over = null),
+    // the wall that runs through after a click is marked at once
+    refresh: () => void (hot = over && at(over)),
     move(p) {
+      over = p;
       hot = at(p);
       kit().redrawOverlay();
     },
@@ -37,7 +41,7 @@ export function cornerTool(kit: () => DrawKit): DrawExtension {
       const place = at(p);
       hot = null;
       if (!place) return status(t('walls.err.nojoin'), true);
-      const choice = place.can === 'style' ? nextStyle(place) : otherThrough(place);
+      const choice = place.can === 'style' ? nextStyle(place) : place.can ? otherThrough(place) : null;
       if (choice) commit(setJoinStyle(place.key, choice), { label: t('walls.corner'), verb: t('model.verb.changed') });
       else status(t(place.kind === 'T' ? 'walls.err.tjoin' : 'walls.err.nostyle'), true);
     },
