@@ -192,7 +192,7 @@ export function writeCourses(w: ModelWriter, wall: Wall, courses: readonly { z0:
 // Rejoining
 
 /// Pieces of one wall may lie this far apart.
-const GAP = 500; // mm
+const GAP = 3000; // mm: wider ones are not what dividing left
 
 export interface Joined extends Pick<Wall, 'a' | 'b' | 'bulge'> {
   ts?: number;

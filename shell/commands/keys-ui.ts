@@ -3,7 +3,7 @@
 import { dispose, type Dispose } from '../../base/dispose';
 import { icon } from '../icons/icon';
 import { h } from '../look/h';
-import { t } from '../texts/i18n';
+import { has, t } from '../texts/i18n';
 import type { Commands } from './commands';
 import { keysLabel, keysOf } from './keys';
 import { words } from './words';
@@ -19,13 +19,18 @@ export function createKeysEditor(commands: Commands): KeysEditor {
   const said = h('p', { class: 'muted', role: 'status' });
   const list = h('ul', { class: 'keys-list' });
   const name = (id: string) => words(commands.get(id)?.label ?? id);
+  /// What it does in a sentence, so that "extend" finds the tool for trimming.
+  const about = (id: string) => {
+    const tip = commands.get(id)?.tip ?? `tip.${id}`;
+    return has(tip) ? t(tip) : '';
+  };
 
   const refresh = () => {
     const wanted = search.value.trim().toLocaleLowerCase();
     const rows = commands
       .ids()
       .map((id) => ({ id, label: name(id), keys: commands.keys(id).map((keys) => keysLabel(keys)) }))
-      .filter(({ label, keys }) => [label, ...keys].some((text) => text.toLocaleLowerCase().includes(wanted)))
+      .filter(({ id, label, keys }) => [label, about(id), ...keys].some((text) => text.toLocaleLowerCase().includes(wanted)))
       // most look here for the keys that there are
       .sort((a, b) => Number(!a.keys.length) - Number(!b.keys.length) || a.label.localeCompare(b.label));
     list.replaceChildren(...rows.map(draw));

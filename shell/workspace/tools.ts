@@ -55,9 +55,13 @@ export function createTools({ adapter, dispatch, state, keys, after, release }: 
     },
     button(id, block, look) {
       const press = (event: MouseEvent) => {
-        // after a click the next keys are meant for the drawing; who chose by key stays in the bar
+        // after a click the next keys are meant for the drawing; who chose by key stays in the bar, unless a tool runs now
+        const before = adapter.state().tool;
         if (event.detail) release();
-        void run(id, block);
+        void run(id, block).then(() => {
+          const { tool } = adapter.state();
+          if (!event.detail && tool !== before && tool && tool !== 'select') release();
+        });
       };
       const element = h('button', { type: 'button', class: look, 'data-tool': id, onclick: press });
       let drawn = '';

@@ -18,8 +18,8 @@ export function installLines(app: HalvynContext, kit: () => DrawKit): Dispose {
   const group = 'modify';
   const stop = dispose(
     addTool(app, kit, offsetTool(kit, { distance: 1000, copy: false }), { tool: 'woffset', id: 'modify.offset', label: 'walls.tool.offset', icon: 'arrows-split-2', group, keys: 'Shift+O' }),
-    addTool(app, kit, trimTool(kit, 'trim'), { tool: 'trim', id: 'modify.trim', label: 'walls.tool.trim', icon: 'arrow-bar-to-right', group }),
-    addTool(app, kit, trimTool(kit, 'corner'), { tool: 'corner', id: 'modify.corner', label: 'walls.tool.corner', icon: 'corner-down-right', group }),
+    addTool(app, kit, trimTool(kit, 'trim'), { tool: 'trim', id: 'modify.trim', keys: 'Shift+T', label: 'walls.tool.trim', icon: 'arrow-bar-to-right', group }),
+    addTool(app, kit, trimTool(kit, 'corner'), { tool: 'corner', id: 'modify.corner', keys: 'Shift+C', label: 'walls.tool.corner', icon: 'corner-down-right', group }),
     addTool(app, kit, lockTool(kit), { tool: 'wlock', id: 'wall.align', label: 'walls.tool.align', icon: 'align-box-left-middle', group }),
     addTool(app, kit, divideTool(kit), { tool: 'wdivide', id: 'wall.divide', label: 'walls.tool.divide', icon: 'layout-columns', group, more: true }),
     app.commands.add({

@@ -17,8 +17,8 @@ const TOOLS: [id: string, tool: ModifyTool, icon: string, keys?: string][] = [
   ['modify.rotate', 'rotate', 'rotate-clockwise-2', 'Shift+R'],
   ['modify.scale', 'scale', 'arrows-maximize', 'Shift+S'],
   ['modify.mirror', 'mirror', 'flip-vertical', 'Shift+I'],
-  ['modify.array', 'array', 'layout-grid-add'],
-  ['modify.align', 'align', 'layout-align-left'],
+  ['modify.array', 'array', 'layout-grid-add', 'Shift+Y'],
+  ['modify.align', 'align', 'layout-align-left', 'Shift+L'],
   ['modify.distribute', 'distribute', 'layout-distribute-vertical'],
 ];
 

@@ -96,6 +96,12 @@ export function modifyTools(kit: () => DrawKit, settings: ModifySettings): Modif
         centre = p;
     }
     next();
+  }, () => false, () => {
+    // lengths typed at once move by them, the way that the pointer lies from what is picked
+    const boxes = tool() === 'move' || (tool() === 'array' && settings.amode === 'linear') ? picks.boxed().map(({ box }) => box) : [];
+    if (!boxes.length) return null;
+    const middle = (low: 'x0' | 'y0', high: 'x1' | 'y1') => (Math.min(...boxes.map((box) => box[low])) + Math.max(...boxes.map((box) => box[high]))) / 2;
+    return turned([middle('x0', 'x1'), middle('y0', 'y1')], (-kit().pv.turn * Math.PI) / 180);
   });
   /// The points after the centre may lie anywhere: what is kept at whole steps is the angle, or the factor.
   const follow = (p: Point) => {

@@ -26,7 +26,7 @@ export function installSimilar(app: HalvynContext, kit: () => DrawKit): Dispose 
   };
   return dispose(
     commands.add({ id: 'edit.create-similar', label: 'edit.create-similar', icon: 'pencil-plus', run: similar, why }),
-    commands.add({ id: 'edit.match-props', label: 'edit.match-props', icon: 'paint', run: () => void matching.matchProps(), why }),
+    commands.add({ id: 'edit.match-props', label: 'edit.match-props', icon: 'paint', keys: 'Shift+P', run: () => void matching.matchProps(), why }),
     ribbon.add({ id: 'edit.create-similar', group: 'edit' }),
     ribbon.add({ id: 'edit.match-props', group: 'edit' }),
   );

@@ -23,8 +23,9 @@ export interface Pen {
 }
 
 /// `place` takes each point set. While `sizes` says so, two lengths typed after a first point ("4000;2500") are the
-/// sides of a rectangle towards the pointer, not a place.
-export function createPen(kit: () => DrawKit, place: (p: Point) => void, sizes = () => false): Pen {
+/// sides of a rectangle towards the pointer, not a place. A length that is typed before any point counts along the
+/// tracking line that the pointer is on, or from `base` the way that the pointer lies.
+export function createPen(kit: () => DrawKit, place: (p: Point) => void, sizes = () => false, base: () => Point | null = () => null): Pen {
   let snap: SnapResult | null = null;
   let box: TypedBox | null = null;
   let clicked: { p: Point; at: number } | null = null;
@@ -36,7 +37,7 @@ export function createPen(kit: () => DrawKit, place: (p: Point) => void, sizes =
       angleLabel: kit().t('plan.typed.angle'),
       changed: () => kit().redrawOverlay(),
       accept(typed) {
-        const to = typed && typedTo(typed);
+        const to = typed && (typedTo(typed) ?? firstTo(typed));
         if (to) place(to);
         else kit().status(kit().t('model.err.length'), true);
         return !!to;
@@ -55,6 +56,20 @@ export function createPen(kit: () => DrawKit, place: (p: Point) => void, sizes =
     if (typed.kind === 'rel') return [from[0] + typed.dx, from[1] + typed.dy];
     const angle = typed.kind === 'polar' ? pageAngle(typed.angle) : snap ? angleOf(sub(snap.p, from)) : 0;
     return along(from, direction(angle), typed.len);
+  };
+  const firstTo = (typed: TypedPoint): Point | null => {
+    const [guide, other] = snap?.kind === 'track' ? snap.guides : [];
+    if (guide && !other && typed.kind === 'len') {
+      const [x0, y0, x1, y1] = guide;
+      return along([x0, y0], direction(Math.atan2(y1 - y0, x1 - x0)), typed.len);
+    }
+    const from = base();
+    if (!from) return null;
+    kit().S.chain = [from];
+    if (typed.kind !== 'len') return typedTo(typed);
+    const turn = (kit().pv.turn * Math.PI) / 180;
+    const way = snap ? angleOf(turned(sub(snap.p, from), turn)) : 0;
+    return along(from, direction((Math.round(way / (Math.PI / 2)) * Math.PI) / 2 - turn), typed.len);
   };
   const aim = (): Point | null => {
     const from = kit().S.chain.at(-1);

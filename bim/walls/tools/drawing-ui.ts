@@ -31,7 +31,7 @@ export function installDrawing(app: HalvynContext, ui: ModelUi): Dispose {
     addTool(app, kit, openingTool(kit, 'door', openingSettings('door'), pickItem), { tool: 'door', id: 'door.place', label: 'door', icon: 'door', group: 'walls', keys: 'D' }),
     addTool(app, kit, openingTool(kit, 'window', openingSettings('window'), pickItem), { tool: 'window', id: 'window.place', label: 'window', icon: 'window', group: 'walls', keys: 'N' }),
     addTool(app, kit, splitTool(kit, { free: readWallChoices().split === 'free' }), { tool: 'wsplit', id: 'modify.split', label: 'walls.tool.split', icon: 'arrow-bar-both', group: 'modify', keys: 'S' }),
-    addTool(app, kit, boxTool(kit), { tool: 'wbox', id: 'wall.stretch', label: 'walls.tool.box', icon: 'resize', group: 'modify' }),
+    addTool(app, kit, boxTool(kit), { tool: 'wbox', id: 'wall.stretch', keys: 'Shift+W', label: 'walls.tool.box', icon: 'resize', group: 'modify' }),
   );
   ui.extend(wallGrips(kit));
   ui.extend(openingGrips(kit));

@@ -29,14 +29,14 @@ test.skipIf(!hasData)('rooms follow their walls, and a roof goes over all of the
   // a partition 2 mm short of the wall that it goes to
   await press('Escape');
   await press('w');
-  await click(3500, 946);
-  await to(3500, 3000);
+  await click(2900, 946);
+  await to(2900, 3000);
   await type('3461');
   await press('Escape');
   await press('Escape');
   await expect.poll(async () => (await said()).plan.length).toBe(4);
 
-  await click(2600, 1700);
+  await click(2100, 1700);
   const name = page.getByRole('textbox', { name: 'Name', exact: true }).first();
   await name.fill('Study');
   await name.press('Enter');
@@ -52,4 +52,4 @@ test.skipIf(!hasData)('rooms follow their walls, and a roof goes over all of the
   for (let i = 0; i < 4; i++) await press('Control+z');
   await shows(start);
   expect(await page.evaluate(() => halvynApp.cur()!.editor.dirty)).toBe(false);
-}, 60_000);
+});
