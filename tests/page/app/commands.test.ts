@@ -48,6 +48,7 @@ test('undo in a field is the model’s, as long as nothing uncommitted stands th
   await page.keyboard.press('Control+f');
   const find = page.getByRole('searchbox', { name: 'Find elements' });
   await find.fill('kitchen');
+  await find.press('Enter');
   await expect.poll(() => page.evaluate(() => halvynApp.ST.viewer.selection.size)).toBeGreaterThan(0); // what was found
   await page.evaluate(() => {
     const { model } = halvynApp.ST;

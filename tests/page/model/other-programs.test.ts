@@ -95,6 +95,7 @@ test.skipIf(!hasData)('the model is coloured by kind, counted by storey and sear
   await page.keyboard.press('Control+f');
   const began = Date.now();
   await page.keyboard.type('fire-rated doors');
+  await page.keyboard.press('Enter');
   const rated = await page.evaluate(() => {
     const { ifc, model } = halvynApp.cur()!;
     return [...model.classOf].filter(([id, cls]) => cls === 'IfcDoor' && ifc.api.file(ifc.mid).has(id)).length;
