@@ -1,0 +1,127 @@
+/// Draw lists as a PDF, one page each. Text is set in Helvetica, which every reader has, so that it can be
+/// searched and the file stays small.
+
+import { zlibSync } from 'fflate';
+import { rgbOf, type DrawItem, type DrawList, type LineItem, type TextItem } from './draw-list';
+import { num, pdfFile, unicodeText, type PdfObject } from './file';
+import { textWidth, winAnsi } from './text';
+
+export interface PdfPages {
+  bytes: Uint8Array<ArrayBuffer>;
+  missing: number; // characters drawn as "?", for want of a glyph
+}
+
+const K = 72 / 25.4; // points in a millimetre
+
+interface Content {
+  w: number; // mm
+  h: number;
+  bytes: Uint8Array<ArrayBuffer>;
+  deflated: boolean;
+  missing: number;
+}
+
+/// The pages as a file, packed by the platform while the page stays usable.
+export async function toPdf(
+  lists: DrawList | readonly DrawList[],
+  { title = '', compress = true }: { title?: string; compress?: boolean } = {},
+): Promise<PdfPages> {
+  const pages: Content[] = [];
+  for (const list of 'items' in lists ? [lists] : lists) {
+    const page = contentOf(list);
+    const packed = compress ? await deflate(page.bytes) : null;
+    pages.push(packed ? { ...page, bytes: packed, deflated: true } : page);
+  }
+  return assemble(pages, title);
+}
+
+/// The same at once, for those who can't wait.
+export function toPdfNow(lists: readonly DrawList[], title = ''): PdfPages {
+  const packed = lists.map(contentOf).map((page) => ({ ...page, bytes: new Uint8Array(zlibSync(page.bytes)), deflated: true }));
+  return assemble(packed, title);
+}
+
+async function deflate(bytes: Uint8Array<ArrayBuffer>): Promise<Uint8Array<ArrayBuffer> | null> {
+  try {
+    const packed = new Blob([bytes]).stream().pipeThrough(new CompressionStream('deflate'));
+    return new Uint8Array(await new Response(packed).arrayBuffer());
+  } catch {
+    return null; // a plain page is a good page
+  }
+}
+
+function assemble(pages: readonly Content[], title: string): PdfPages {
+  const first = 6; // the first page's number; each page is followed by its content
+  const font = (name: string) => ({ text: `<< /Type /Font /Subtype /Type1 /BaseFont /${name} /Encoding /WinAnsiEncoding >>` });
+  const objects: PdfObject[] = [
+    { text: '<< /Type /Catalog /Pages 2 0 R /ViewerPreferences << /PrintScaling /None >> >>' }, // a scale must print true
+    { text: `<< /Type /Pages /Count ${pages.length} /Kids [${pages.map((_, i) => `${first + 2 * i} 0 R`).join(' ')}] >>` },
+    { text: title ? `<< /Title ${unicodeText(title)} >>` : '<< >>' },
+    font('Helvetica'),
+    font('Helvetica-Bold'),
+  ];
+  pages.forEach(({ w, h, bytes, deflated }, i) => {
+    const fonts = '/Font << /F1 4 0 R /F2 5 0 R >>';
+    const box = `[0 0 ${num(w * K)} ${num(h * K)}]`;
+    objects.push({ text: `<< /Type /Page /Parent 2 0 R /MediaBox ${box} /Resources << ${fonts} >> /Contents ${first + 2 * i + 1} 0 R >>` });
+    objects.push({ text: deflated ? '/Filter /FlateDecode' : '', stream: bytes });
+  });
+  return { bytes: pdfFile(objects, 1, 3), missing: pages.reduce((sum, page) => sum + page.missing, 0) };
+}
+
+function contentOf({ w, h, items }: DrawList): Content {
+  const ops = ['1 j']; // round joins: no spikes where a line turns sharply
+  let missing = 0;
+  // what the page's pen is set to, so that it is only told what changes
+  const pen = { width: '', dash: '[] 0 d', cap: '', stroke: '', fill: '' };
+  const set = (what: keyof typeof pen, op: string) => {
+    if (pen[what] !== op) ops.push((pen[what] = op));
+  };
+  for (const item of items) {
+    if (item.t === 'line' && item.pts.length > 1) {
+      const dash = dashOf(item);
+      set('width', `${num(item.w * K)} w`);
+      set('dash', dash);
+      set('cap', dash === '[] 0 d' ? '1 J' : '0 J'); // round ends would close short gaps
+      set('stroke', colourOf(item, 'G', 'RG'));
+      ops.push(`${pathOf(item.pts)} S`);
+    } else if (item.t === 'fill') {
+      const rings = item.polys.filter((ring) => ring.length > 2);
+      if (!rings.length) continue;
+      set('fill', colourOf(item, 'g', 'rg'));
+      ops.push(`${rings.map((ring) => `${pathOf(ring)} h`).join(' ')} f*`);
+    } else if (item.t === 'text' && item.s) {
+      const { str, missing: lost } = winAnsi(item.s);
+      missing += lost;
+      set('fill', colourOf(item, 'g', 'rg'));
+      ops.push(`BT /${item.bold ? 'F2' : 'F1'} ${num(item.size)} Tf ${placeOf(item)} Tm (${str}) Tj ET`);
+    }
+  }
+  return { w, h, bytes: new TextEncoder().encode(ops.join('\n')), deflated: false, missing };
+}
+
+function pathOf(pts: LineItem['pts']): string {
+  const path = pts.map(([x, y], i) => `${num(x * K)} ${num(y * K)} ${i ? 'l' : 'm'}`);
+  const [start, end] = [pts[0], pts[pts.length - 1]];
+  // closing the path joins its ends like any other corner
+  if (pts.length > 3 && start && end && start[0] === end[0] && start[1] === end[1]) path[path.length - 1] = 'h';
+  return path.join(' ');
+}
+
+function dashOf({ dash = [] }: LineItem): string {
+  const usable = dash.every((length) => length >= 0 && length < Infinity) && dash.some((length) => length > 0);
+  return usable ? `[${dash.map((length) => num(length * K)).join(' ')}] 0 d` : '[] 0 d';
+}
+
+function colourOf(item: DrawItem, grey: string, colour: string): string {
+  const rgb = 'color' in item ? rgbOf(item.color) : null;
+  return rgb ? `${rgb.map(num).join(' ')} ${colour}` : `${num(Math.min(1, Math.max(0, item.g ?? 0)))} ${grey}`;
+}
+
+/// The matrix that puts a text's start where its alignment and turn want it.
+function placeOf({ s, x, y, size, align = 'center', bold, rot = 0 }: TextItem): string {
+  const width = align === 'left' ? 0 : textWidth(s, size, bold);
+  const back = align === 'center' ? width / 2 : width;
+  const [cos, sin] = [Math.cos(rot), Math.sin(rot)];
+  return [cos, sin, -sin, cos, x * K - back * cos, y * K - back * sin].map(num).join(' ');
+}

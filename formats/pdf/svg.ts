@@ -1,0 +1,43 @@
+/// A draw list as SVG markup that may be put into a page as it is. Texts and colours can come from opened
+/// files: texts are escaped, and only "#rrggbb" colours and finite numbers get through.
+
+import { rgbOf, type DrawItem, type DrawList, type PagePoint } from './draw-list';
+import { num } from './file';
+
+const POINT = 25.4 / 72; // mm
+
+/// The page in millimetres, y turned downwards as SVG has it.
+export function toSvg({ w, h, items }: DrawList): string {
+  const path = (pts: readonly PagePoint[]) => pts.map(([x, y], i) => `${i ? 'L' : 'M'}${num(x)} ${num(h - y)}`).join('');
+  const marks = items.map((item) => {
+    if (item.t === 'line') {
+      const dash = item.dash?.length ? ` stroke-dasharray="${item.dash.map(num).join(' ')}"` : '';
+      return `<path d="${path(item.pts)}" fill="none" stroke="${colourOf(item)}" stroke-width="${num(item.w)}"${dash}/>`;
+    }
+    if (item.t === 'fill') {
+      return `<path d="${item.polys.map((ring) => `${path(ring)}Z`).join('')}" fill="${colourOf(item)}" fill-rule="evenodd"/>`;
+    }
+    if (item.t === 'text') {
+      const anchor = { left: 'start', center: 'middle', right: 'end' }[item.align ?? 'center'] ?? 'middle';
+      const at = `${num(item.x)} ${num(h - item.y)}`;
+      const turn = item.rot ? ` rotate(${num((-item.rot * 180) / Math.PI)})` : '';
+      const bold = item.bold ? ' font-weight="bold"' : '';
+      return `<text transform="translate(${at})${turn}" font-size="${num(item.size * POINT)}" text-anchor="${anchor}" fill="${colourOf(item)}"${bold}>${escaped(item.s)}</text>`;
+    }
+    return '';
+  });
+  const frame = `width="${num(w)}mm" height="${num(h)}mm" viewBox="0 0 ${num(w)} ${num(h)}"`;
+  const pen = 'stroke-linejoin="round" stroke-linecap="butt" font-family="Helvetica, Arial, sans-serif"';
+  return `<svg xmlns="http://www.w3.org/2000/svg" ${frame} ${pen}>${marks.join('')}</svg>`;
+}
+
+function colourOf(item: DrawItem): string {
+  if ('color' in item && item.color && rgbOf(item.color)) return item.color;
+  const grey = Math.round(Math.min(1, Math.max(0, Number(item.g) || 0)) * 255)
+    .toString(16)
+    .padStart(2, '0');
+  return `#${grey}${grey}${grey}`;
+}
+
+const escaped = (text: string) =>
+  text.replace(/[&<>"]/g, (char) => `&#${char.charCodeAt(0)};`).replace(/[\p{Cc}\ufffe\uffff]/gu, ' ');

@@ -1,0 +1,346 @@
+/// Operations on the faces of one definition: pushing, erasing, merging, offsetting, softening, measuring.
+
+import { inPolygon, type Point } from '../../base/plane';
+import { Refusal } from '../../base/refusal';
+import {
+  type Def, drawEdge, edgeBetween, edgeFaces, eRemove, type Face, faceArea, faceNormal, facePlane, faceTris, frame, healCollinear, key, loopPoints, newell, onPlane, type Plane, planeFrom, pointOf, rayTri,
+  removeLooseVerts, samePlane, samplePoint, to2, vertEdges,
+} from './def';
+import { refill, reface } from './regions';
+import { add, cross, dot, EPS, length, scale, sub, unit, type Vec3 } from './vec';
+
+/// How far it is from a face straight back to the next one of the definition.
+export function depthBehind(def: Def, fid: number): number {
+  const face = def.faces.get(fid);
+  if (!face) return Infinity;
+  const n = faceNormal(def, face);
+  const axes = frame(n);
+  const s = samplePoint(face.loops.map((loop) => loopPoints(def, loop).map((p) => to2(axes, p))));
+  if (!s) return Infinity;
+  const o = add(add(scale(axes.u, s[0]), axes.v, s[1]), n, dot(n, pointOf(def, face.loops[0][0])));
+  const back = scale(n, -1);
+  let nearest = Infinity;
+  for (const [id, other] of def.faces) {
+    if (id === fid) continue;
+    for (const [a, b, c] of faceTris(def, other)) {
+      const t = rayTri(o, back, pointOf(def, a), pointOf(def, b), pointOf(def, c));
+      if (t !== null && t > EPS && t < nearest) nearest = t;
+    }
+  }
+  return nearest;
+}
+
+export interface Pushed {
+  ok: boolean;
+  distance: number;
+}
+
+interface Piece {
+  out: Vec3; // its normal
+  points: Vec3[][]; // its loops
+  cap?: true;
+}
+
+/// Pushes or pulls a face along its normal. What lies between the face and its new place is a prism, and the surface
+/// of the solid with or without it is the old surface and the prism's, less where both lie on each other. So a side
+/// wall stretches, a push to the far side leaves a hole, and a push back undoes a pull, all by one rule.
+export function pushPull(def: Def, fid: number, asked: number): Pushed {
+  const face = def.faces.get(fid);
+  if (!face || !(Math.abs(asked) > EPS) || !Number.isFinite(asked)) return { ok: false, distance: 0 };
+  const n = faceNormal(def, face);
+  if (!length(n)) return { ok: false, distance: 0 };
+  const sidesOf = edgeFaces(def);
+  const pairs = face.loops.flatMap((loop) => loop.map((v, i) => key(v, loop[(i + 1) % loop.length])));
+  // a sheet becomes a solid and keeps its face as the other end; a face of a solid moves
+  const sheet = pairs.some((pair) => sidesOf.get(pair)!.length < 2);
+  const room = !sheet && asked < 0 ? depthBehind(def, fid) : Infinity;
+  const through = -asked >= room - EPS;
+  const distance = through ? -room : asked;
+  const up = Math.sign(distance);
+  const adding = sheet || up > 0;
+  const before = new Set<number>();
+  for (const [id, { a, b }] of def.edges) if (!sidesOf.has(key(a, b))) before.add(id);
+
+  // corners only: a vertex in a straight side needs no upright
+  const rings = face.loops.map((loop) => {
+    const corners = loop.filter((v, i) => {
+      const [p, q, r] = [loop[(i + loop.length - 1) % loop.length], v, loop[(i + 1) % loop.length]].map((each) => pointOf(def, each));
+      return length(cross(sub(q, p), sub(r, q))) > 1e-9 * length(sub(q, p)) * length(sub(r, q));
+    });
+    return corners.map((v, i) => {
+      const at = loop.indexOf(v);
+      const curveOf = (w: number) => def.edges.get(edgeBetween(def, v, w) ?? -1)?.curve;
+      const [before, after] = [curveOf(loop[(at + loop.length - 1) % loop.length]), curveOf(loop[(at + 1) % loop.length])];
+      return { p: pointOf(def, v), curve: after, smooth: !!after && before === after, i };
+    });
+  });
+  const paint: Face = { ...face, loops: [] };
+  const by = scale(n, distance);
+  const moved = (p: Vec3) => add(p, by);
+  const pieces: Piece[] = [{ out: scale(n, up), points: rings.map((ring) => ring.map(({ p }) => moved(p))), cap: true }];
+  const base: Piece = { out: scale(n, -up), points: rings.map((ring) => ring.map(({ p }) => p)) };
+  const drawn = new Set<number>();
+  const curves = new Map<string, string>();
+  for (const ring of rings) {
+    ring.forEach(({ p, smooth }) => {
+      for (const id of drawEdge(def, p, moved(p))) {
+        drawn.add(id);
+        if (smooth && def.edges.has(id)) def.edges.get(id)!.soft = true;
+      }
+    });
+    ring.forEach(({ p, curve }, i) => {
+      const q = ring[(i + 1) % ring.length].p;
+      for (const id of drawEdge(def, moved(p), moved(q))) {
+        drawn.add(id);
+        const edge = def.edges.get(id);
+        if (!curve || !edge || edge.curve) continue;
+        if (!curves.has(curve)) curves.set(curve, `${curve.split(':')[0]}:${def.next++}`);
+        edge.curve = curves.get(curve);
+      }
+      pieces.push({ out: unit(cross(sub(q, p), n)), points: [[p, q, moved(q), moved(p)]] });
+    });
+  }
+  if (!sheet) pieces.push(base);
+  // pushed flat, a whole prism leaves its far end, instead of nothing
+  const flat = through && isPrism(def, fid, rings.flat().length);
+
+  const planes: Plane[] = [];
+  for (const { out, points } of [...pieces, base]) {
+    const plane = planeFrom(out, points[0][0]);
+    if (!planes.some((each) => samePlane(each, plane))) planes.push(plane);
+  }
+  // the face's own plane first, so that its id is free for the moved face
+  planes.sort((a, b) => Number(samePlane(b, planeFrom(n, base.points[0][0]))) - Number(samePlane(a, planeFrom(n, base.points[0][0]))));
+  for (const plane of planes) {
+    const axes = frame(plane.n);
+    const here = (piece: Piece) => samePlane(plane, planeFrom(piece.out, piece.points[0][0]));
+    const flatten = (piece: Piece) => ({ piece, polys: piece.points.map((ring) => ring.map((p) => to2(axes, p))) });
+    const own = pieces.filter(here).map(flatten);
+    const floor = sheet && here(base) ? flatten(base) : null;
+    const covers = ({ polys }: { polys: Point[][] }, p: Point) => polys.filter((poly) => inPolygon(poly, p)).length % 2 === 1;
+    refill(def, plane, (region, owner) => {
+      if (owner && floor && covers(floor, region.sample)) return { side: dot(base.out, plane.n) > 0 ? 1 : -1, id: 'new' };
+      const piece = own.find((each) => covers(each, region.sample))?.piece;
+      if (!piece) return owner ? { side: owner.side } : null;
+      if (owner) return flat && piece.cap ? { side: owner.side } : null;
+      return { side: dot(piece.out, plane.n) > 0 === adding ? 1 : -1, like: paint, id: piece.cap ? fid : 'new' };
+    });
+  }
+  tidy(def, before, drawn, rings.flat().map(({ p }) => p), moved);
+  return { ok: true, distance };
+}
+
+/// Whether the piece that a face belongs to is just the prism behind it.
+function isPrism(def: Def, fid: number, sides: number): boolean {
+  const at = vertEdges(def);
+  const seen = new Set(def.faces.get(fid)?.loops.flat());
+  for (const v of seen) for (const id of at.get(v) ?? []) seen.add(def.edges.get(id)!.a).add(def.edges.get(id)!.b);
+  return [...def.faces.values()].filter(({ loops }) => loops[0].some((v) => seen.has(v))).length === sides + 2;
+}
+
+/// Takes away edges that lost their faces, and those that now cut a flat face in two.
+function tidy(def: Def, loose: ReadonlySet<number>, drawn: ReadonlySet<number>, corners: readonly Vec3[], moved: (p: Vec3) => Vec3): void {
+  const sides = edgeFaces(def);
+  const ends = new Set<number>();
+  for (const [id, { a, b }] of [...def.edges]) {
+    if (sides.has(key(a, b)) || loose.has(id)) continue;
+    eRemove(def, id);
+    ends.add(a).add(b);
+  }
+  const touched = [...corners, ...corners.map(moved)];
+  const near = new Set<number>();
+  for (const [v, p] of def.verts) if (touched.some((q) => Math.abs(p[0] - q[0]) <= EPS && Math.abs(p[1] - q[1]) <= EPS && Math.abs(p[2] - q[2]) <= EPS)) near.add(v);
+  const between = [...def.edges].filter(([id, { a, b }]) => drawn.has(id) || (near.has(a) && near.has(b))).map(([id]) => id);
+  mergeCoplanar(def, between, true);
+  removeLooseVerts(def);
+  healCollinear(def, [...ends, ...near]);
+}
+
+const facingSame = (P: Plane, Q: Plane): boolean => dot(P.n, Q.n) > 1 - 1e-9 && Math.abs(P.d - Q.d) <= 2 * EPS;
+
+/// Merges the two flat faces on both sides of edges into one. `alike` leaves faces of different paint apart.
+export function mergeCoplanar(def: Def, eids: readonly number[], alike = false): void {
+  const sides = edgeFaces(def);
+  const groups: { plane: Plane; edges: number[] }[] = [];
+  const ends = new Set<number>();
+  for (const id of eids) {
+    const edge = def.edges.get(id);
+    const faces = edge && sides.get(key(edge.a, edge.b));
+    if (!edge || faces?.length !== 2 || faces[0] === faces[1]) continue;
+    const [f, g] = faces.map((each) => def.faces.get(each)!);
+    if (alike && f.color !== g.color) continue;
+    const plane = facePlane(def, f);
+    if (!facingSame(plane, facePlane(def, g))) continue;
+    const group = groups.find((each) => samePlane(each.plane, plane));
+    if (group) group.edges.push(id);
+    else groups.push({ plane, edges: [id] });
+    ends.add(edge.a).add(edge.b);
+  }
+  for (const { plane, edges } of groups) {
+    for (const id of edges) eRemove(def, id);
+    reface(def, plane);
+  }
+  if (!groups.length) return;
+  removeLooseVerts(def);
+  healCollinear(def, ends);
+}
+
+/// Erases edges. Flat faces on both sides become one; other faces along them go.
+export function eraseEdges(def: Def, eids: readonly number[]): void {
+  const ends = new Set<number>();
+  for (const id of eids) {
+    const edge = def.edges.get(id);
+    if (!edge) continue;
+    ends.add(edge.a).add(edge.b);
+    const faces = edgeFaces(def).get(key(edge.a, edge.b)) ?? [];
+    const planes = faces.map((each) => facePlane(def, def.faces.get(each)!));
+    if (faces.length === 2 && facingSame(planes[0], planes[1])) {
+      eRemove(def, id);
+      reface(def, planes[0]);
+      continue;
+    }
+    for (const each of faces) def.faces.delete(each);
+    eRemove(def, id);
+  }
+  removeLooseVerts(def);
+  healCollinear(def, ends);
+}
+
+/// Softens the edges between faces that turn by no more than an angle, and hardens the others.
+export function softenEdges(def: Def, eids: readonly number[], deg: number): number {
+  const least = Math.cos((Math.min(180, Math.max(0, deg)) * Math.PI) / 180);
+  const sides = edgeFaces(def);
+  let changed = 0;
+  for (const id of eids) {
+    const edge = def.edges.get(id);
+    const faces = edge && sides.get(key(edge.a, edge.b));
+    if (!edge || faces?.length !== 2) continue;
+    const [n, m] = faces.map((each) => faceNormal(def, def.faces.get(each)!));
+    const soft = deg > 0 && dot(n, m) >= least - 1e-12;
+    if (soft === !!edge.soft) continue;
+    if (soft) edge.soft = true;
+    else delete edge.soft;
+    changed++;
+  }
+  return changed;
+}
+
+/// The normals at corners of faces that shade as one over soft edges, by "face|vertex".
+export function smoothNormals(def: Def): Map<string, Vec3> {
+  const result = new Map<string, Vec3>();
+  const soft = [...def.edges.values()].filter((edge) => edge.soft);
+  if (!soft.length) return result;
+  const sides = edgeFaces(def);
+  const parent = new Map<number, number>();
+  const find = (id: number): number => {
+    let at = id;
+    while (parent.get(at) !== at) {
+      parent.set(at, parent.get(parent.get(at)!)!);
+      at = parent.get(at)!;
+    }
+    return at;
+  };
+  for (const { a, b } of soft) {
+    const faces = sides.get(key(a, b)) ?? [];
+    if (faces.length < 2) continue;
+    for (const id of faces) if (!parent.has(id)) parent.set(id, id);
+    for (const id of faces.slice(1)) parent.set(find(id), find(faces[0]));
+  }
+  const sums = new Map<string, Vec3>();
+  for (const id of parent.keys()) {
+    const face = def.faces.get(id)!;
+    const weight = length(newell(loopPoints(def, face.loops[0]))) / 2 || 1e-12;
+    for (const v of face.loops.flat()) {
+      const at = `${find(id)}|${v}`;
+      sums.set(at, add(sums.get(at) ?? [0, 0, 0], faceNormal(def, face), weight));
+    }
+  }
+  for (const id of parent.keys()) {
+    const face = def.faces.get(id)!;
+    for (const v of face.loops.flat()) {
+      const sum = sums.get(`${find(id)}|${v}`)!;
+      result.set(`${id}|${v}`, length(sum) > 1e-12 ? unit(sum) : faceNormal(def, face));
+    }
+  }
+  return result;
+}
+
+/// A face's loops, moved outward by a distance within its plane, or inward by a negative one.
+export function offsetFacePts(def: Def, fid: number, d: number): Vec3[][] {
+  const face = def.faces.get(fid);
+  if (!face) throw new Refusal('m3d.model.there_is_no_such_face');
+  const n = faceNormal(def, face);
+  const axes = frame(n);
+  const h = dot(n, pointOf(def, face.loops[0][0]));
+  const loops = face.loops.map((loop) => {
+    const moved = offset2(loopPoints(def, loop).map((p) => to2(axes, p)), d);
+    if (!moved) throw new Refusal('m3d.model.that_is_further_than_this_face');
+    return moved;
+  });
+  if (loopsCross(loops)) throw new Refusal('m3d.model.that_is_further_than_this_face_2');
+  return loops.map((loop) => loop.map(([x, y]) => add(add(scale(axes.u, x), axes.v, y), n, h)));
+}
+
+/// A closed loop with every side moved to its right by d, or null when a side would turn round.
+function offset2(loop: readonly Point[], d: number): Point[] | null {
+  const corners = loop.filter((q, i) => {
+    const [p, r] = [loop[(i + loop.length - 1) % loop.length], loop[(i + 1) % loop.length]];
+    return Math.abs((q[0] - p[0]) * (r[1] - q[1]) - (q[1] - p[1]) * (r[0] - q[0])) > 1e-12;
+  });
+  const sides = corners.map((p, i) => {
+    const q = corners[(i + 1) % corners.length];
+    const size = Math.hypot(q[0] - p[0], q[1] - p[1]);
+    return { u: [(q[0] - p[0]) / size, (q[1] - p[1]) / size] as Point, size };
+  });
+  const moved = corners.map((p, i): Point => {
+    const [a, b] = [sides[(i + sides.length - 1) % sides.length].u, sides[i].u];
+    // both sides' right normals, stretched so that the corner keeps its distance from each
+    const k = d / (1 + a[0] * b[0] + a[1] * b[1]);
+    return [p[0] + (a[1] + b[1]) * k, p[1] - (a[0] + b[0]) * k];
+  });
+  const turned = moved.some((p, i) => {
+    const q = moved[(i + 1) % moved.length];
+    return !((q[0] - p[0]) * sides[i].u[0] + (q[1] - p[1]) * sides[i].u[1] > EPS);
+  });
+  return corners.length < 3 || turned ? null : moved;
+}
+
+export function segsCross2(A: Point, B: Point, C: Point, D: Point): boolean {
+  const o = (p: Point, q: Point, r: Point) => (q[0] - p[0]) * (r[1] - p[1]) - (q[1] - p[1]) * (r[0] - p[0]);
+  const apart = (x: number, y: number) => (x > 1e-12 && y < -1e-12) || (x < -1e-12 && y > 1e-12);
+  return apart(o(C, D, A), o(C, D, B)) && apart(o(A, B, C), o(A, B, D));
+}
+
+export function loopsCross(loops: readonly (readonly Point[])[]): boolean {
+  const sides = loops.flatMap((loop, at) => loop.map((p, i) => ({ at, i, of: loop.length, p, q: loop[(i + 1) % loop.length] })));
+  return sides.some((a, i) =>
+    sides.slice(i + 1).some((b) => {
+      const apart = Math.abs(a.i - b.i);
+      return !(a.at === b.at && (apart === 1 || apart === a.of - 1)) && segsCross2(a.p, a.q, b.p, b.q);
+    }),
+  );
+}
+
+export interface SolidInfo {
+  closed: boolean;
+  volume: number | null; // m³, signed
+  area: number; // m²
+  faces: number;
+  edges: number;
+  verts: number;
+}
+
+export function solidInfo(def: Def): SolidInfo {
+  const sides = edgeFaces(def);
+  const closed = def.faces.size > 0 && [...sides.values()].every((faces) => faces.length === 2);
+  let [volume, area] = [0, 0];
+  for (const face of def.faces.values()) {
+    area += faceArea(def, face);
+    if (closed) for (const tri of faceTris(def, face)) volume += signedVolume(tri.map((v) => pointOf(def, v)));
+  }
+  return { closed, volume: closed ? volume : null, area, faces: def.faces.size, edges: def.edges.size, verts: def.verts.size };
+}
+
+const signedVolume = ([a, b, c]: Vec3[]): number => dot(a, cross(b, c)) / 6;
+
+export { onPlane };

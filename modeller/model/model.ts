@@ -1,0 +1,464 @@
+/// The modeller's document: definitions joined by placements, what is kept beside them, and the history.
+///
+/// Every edit goes through the history: `change` for one step, or `begin`, any number of `preview` frames and `commit`
+/// for one that follows the pointer. A copy of the document is one text for each definition; a definition that didn't
+/// change keeps its text and its object, and with them every geometry that a view built of it.
+
+import { Refusal } from '../../base/refusal';
+import { Def, type DefKind, type Placement } from '../geometry/def';
+import { copySel, deleteSel, faceWithEdges, type Item, signature } from '../geometry/selection';
+import { apply, applyDir, distance, ident, IDENT, invert, type Matrix, mmul, type Vec3 } from '../geometry/vec';
+import type { SavedCamera } from '../../shell/view/camera';
+import { cleanText, defFrom, defToJSON, isColor, isPoint, type StoredDef } from './stored';
+
+export interface Tag {
+  name: string;
+  hidden?: true;
+}
+
+/// A dimension's end: a corner that it follows, and the point where that was last.
+export interface DimEnd {
+  p: Vec3;
+  path?: number[];
+  v?: number;
+}
+export interface Dim {
+  a: DimEnd;
+  b: DimEnd;
+  off: Vec3;
+}
+
+/// A line to measure from, or a point when it has no direction.
+export interface Guide {
+  p: Vec3;
+  d?: Vec3;
+}
+
+export interface Scene {
+  name: string;
+  cam: SavedCamera;
+  hiddenTags: string[];
+}
+
+export interface Section {
+  p: Vec3;
+  n: Vec3; // towards what is cut away
+}
+
+export interface Snap {
+  head: string;
+  parts: [id: string, text: string][];
+}
+export interface Step {
+  label: string;
+  b: Snap;
+  a: Snap;
+}
+
+const DEEPEST = 32;
+const MAX_UNDO = 200;
+
+export type Visit = (def: Def, m: Matrix, path: readonly number[], color: string | undefined) => unknown;
+
+interface Preview {
+  ids: Set<string>;
+  start: Map<string, string>; // definitions that frames edit, as they were
+  head: string;
+  nextId: number;
+}
+
+export class Model {
+  defs = new Map<string, Def>();
+  tags: Tag[] = [];
+  dims = new Map<number, Dim>();
+  guides = new Map<number, Guide>();
+  scenes: Scene[] = [];
+  section: Section | null = null;
+  nextId = 1;
+  version = 0;
+  dirty = false;
+  undoStack: Step[] = [];
+  redoStack: Step[] = [];
+  private texts = new WeakMap<Def, { rev: number; text: string }>();
+  private open: Preview | null = null;
+
+  constructor() {
+    this.reset();
+  }
+
+  get root(): Def {
+    return this.defs.get('root')!;
+  }
+
+  reset(): void {
+    this.defs = new Map([['root', new Def('root')]]);
+    [this.tags, this.scenes, this.section, this.nextId] = [[], [], null, 1];
+    this.dims = new Map();
+    this.guides = new Map();
+    [this.undoStack, this.redoStack, this.open, this.dirty] = [[], [], null, false];
+    this.version++;
+  }
+
+  // ---- the tree
+
+  def(id: string): Def | undefined {
+    return this.defs.get(id);
+  }
+
+  newDef(kind: DefKind, name = ''): Def {
+    while (this.defs.has(`d${this.nextId}`)) this.nextId++;
+    const def = new Def(`d${this.nextId++}`, kind, name);
+    this.defs.set(def.id, def);
+    return def;
+  }
+
+  uniqueName(base: string): string {
+    const taken = new Set([...this.defs.values()].map(({ name }) => name));
+    if (!taken.has(base)) return base;
+    let n = 1;
+    while (taken.has(`${base} #${n}`)) n++;
+    return `${base} #${n}`;
+  }
+
+  placementAt(path: readonly number[]): { inst: Placement; holder: Def } | null {
+    let holder = this.root;
+    for (const [i, id] of path.entries()) {
+      const inst = holder.insts.get(id);
+      if (!inst) return null;
+      if (i === path.length - 1) return { inst, holder };
+      const next = this.defs.get(inst.def);
+      if (!next) return null;
+      holder = next;
+    }
+    return null;
+  }
+
+  /// The definition that is open at a path, and where it stands in the world.
+  context(path: readonly number[]): { def: Def; m: Matrix; inv: Matrix } | null {
+    let [def, m]: [Def | undefined, Matrix] = [this.root, IDENT];
+    for (const id of path) {
+      const inst: Placement | undefined = def?.insts.get(id);
+      if (!inst) return null;
+      m = mmul(m, inst.m);
+      def = this.defs.get(inst.def);
+    }
+    return def ? { def, m, inv: invert(m) } : null;
+  }
+
+  walk(visit: Visit, def: Def = this.root, m: Matrix = IDENT, path: readonly number[] = [], depth = 0, color?: string, hidden?: ReadonlySet<string>): void {
+    if (depth > DEEPEST || visit(def, m, path, color) === false) return;
+    for (const [id, inst] of def.insts) {
+      const next = this.defs.get(inst.def);
+      if (!next || (hidden && (inst.hidden || (inst.tag && hidden.has(inst.tag))))) continue;
+      this.walk(visit, next, mmul(m, inst.m), [...path, id], depth + 1, inst.color ?? color, hidden);
+    }
+  }
+
+  walkShown(visit: Visit): void {
+    this.walk(visit, this.root, IDENT, [], 0, undefined, new Set(this.tags.filter((tag) => tag.hidden).map(({ name }) => name)));
+  }
+
+  bbox(def: Def = this.root, m: Matrix = IDENT): { min: Vec3; max: Vec3 } | null {
+    const [min, max] = [[Infinity, Infinity, Infinity], [-Infinity, -Infinity, -Infinity]];
+    this.walk((each, at) => {
+      for (const v of each.verts.values()) {
+        apply(at, v).forEach((value, i) => {
+          min[i] = Math.min(min[i], value);
+          max[i] = Math.max(max[i], value);
+        });
+      }
+    }, def, m);
+    return min[0] <= max[0] ? { min: min as unknown as Vec3, max: max as unknown as Vec3 } : null;
+  }
+
+  /// Puts a selection of an open definition into a group or a component of its own. Gives the placement.
+  group(holder: Def, sel: readonly Item[], kind: DefKind, name = ''): Item {
+    const whole = [...new Map(sel.flatMap((item) => (item.t === 'f' ? faceWithEdges(holder, item.id) : [item])).map((item) => [signature([item]), item])).values()];
+    const def = this.newDef(kind, name && this.uniqueName(name));
+    // copied within its holder, the selection comes loose from what it touches
+    const copies = copySel(holder, whole);
+    for (const { t, id } of copies) {
+      if (t === 'e') {
+        const edge = holder.edges.get(id)!;
+        for (const v of [edge.a, edge.b]) def.verts.set(v, holder.verts.get(v)!);
+        def.edges.set(id, edge);
+      } else if (t === 'f') {
+        const face = holder.faces.get(id)!;
+        for (const v of face.loops.flat()) def.verts.set(v, holder.verts.get(v)!);
+        def.faces.set(id, face);
+      } else def.insts.set(id, holder.insts.get(id)!);
+    }
+    def.next = holder.next;
+    deleteSel(holder, copies);
+    // only what nothing else hangs on leaves with the group
+    const faces = new Set(whole.flatMap(({ t, id }) => (t === 'f' ? [id] : [])));
+    for (const id of faces) holder.faces.delete(id);
+    const used = new Set([...holder.faces.values()].flatMap(({ loops }) => loops.flatMap((loop) => loop.flatMap((v, i) => [`${v},${loop[(i + 1) % loop.length]}`, `${loop[(i + 1) % loop.length]},${v}`]))));
+    deleteSel(holder, whole.filter(({ t, id }) => t !== 'f' && (t !== 'e' || !used.has(`${holder.edges.get(id)?.a},${holder.edges.get(id)?.b}`))));
+    const id = holder.next++;
+    holder.insts.set(id, { def: def.id, m: ident() });
+    return { t: 'i', id };
+  }
+
+  /// Gives one placement a definition of its own.
+  makeUnique(holder: Def, iid: number): string | null {
+    const inst = holder.insts.get(iid);
+    const source = inst && this.defs.get(inst.def);
+    if (!source) return null;
+    const copy = this.newDef(source.kind, source.kind === 'component' ? this.uniqueName(source.name.replace(/ ?#\d+$/, '')) : '');
+    this.defs.set(copy.id, defFrom({ ...defToJSON(source), id: copy.id, name: copy.name }));
+    inst.def = copy.id;
+    return copy.id;
+  }
+
+  /// Drops definitions that are placed nowhere.
+  purge(): void {
+    for (let before = Infinity; this.defs.size < before; ) {
+      before = this.defs.size;
+      const used = new Set([...this.defs.values()].flatMap(({ insts }) => [...insts.values()].map(({ def }) => def)));
+      for (const id of [...this.defs.keys()]) if (id !== 'root' && !used.has(id)) this.defs.delete(id);
+    }
+  }
+
+  /// Where a dimension's end is now. One whose corner is gone stays where that was.
+  endAt({ p, path = [], v }: DimEnd): Vec3 {
+    const open = v === undefined ? null : this.context(path);
+    const at = open && open.def.verts.get(v!);
+    return at ? apply(open.m, at) : p;
+  }
+
+  /// The dimension's length across its offset, and the ends of its line.
+  dimLine({ a, b, off }: Dim): { a: Vec3; b: Vec3; from: Vec3; to: Vec3; length: number } {
+    const [p, q] = [this.endAt(a), this.endAt(b)];
+    const along = (v: Vec3): Vec3 => [v[0] + off[0], v[1] + off[1], v[2] + off[2]];
+    return { a: p, b: q, from: along(p), to: along(q), length: distance(p, q) };
+  }
+
+  // ---- the file's form
+
+  private headText(nextId = this.nextId): string {
+    const { tags, scenes, section } = this;
+    return JSON.stringify({ nextId, tags, scenes, section, dims: [...this.dims], guides: [...this.guides] });
+  }
+
+  toJSON(): Record<string, unknown> {
+    return { ...JSON.parse(this.headText()), defs: [...this.defs.values()].map(defToJSON) };
+  }
+
+  /// Reads a stored document. A refusal leaves the present one.
+  load(given: unknown): void {
+    const record = (typeof given === 'object' && given !== null ? given : {}) as { defs?: unknown };
+    if (!Array.isArray(record.defs) || record.defs.length > 100_000) throw new Refusal('m3d.model.damaged');
+    const defs = new Map(record.defs.map(defFrom).map((def) => [def.id, def]));
+    if (!defs.has('root')) throw new Refusal('m3d.model.damaged');
+    refuseCycles(defs);
+    this.reset();
+    this.defs = defs;
+    this.readHead(record);
+    this.version++;
+  }
+
+  private readHead(given: unknown): void {
+    const { nextId, tags, scenes, section, dims, guides } = given as Record<string, unknown>;
+    const list = (value: unknown): unknown[] => (Array.isArray(value) ? value.slice(0, 10_000) : []);
+    const record = (value: unknown) => (typeof value === 'object' && value !== null ? value : {}) as Record<string, unknown>;
+    this.nextId = Number.isSafeInteger(nextId) ? Math.max(1, nextId as number) : 1;
+    this.tags = list(tags).flatMap((tag) => {
+      const name = cleanText(record(tag).name, 80);
+      return name ? [{ name, ...(record(tag).hidden === true && { hidden: true as const }) }] : [];
+    });
+    this.scenes = list(scenes).flatMap((scene) => {
+      const { name, cam, hiddenTags } = record(scene);
+      const { eye, target, fov, persp } = record(cam);
+      if (!isPoint(eye) || !isPoint(target) || distance(eye, target) < 1e-6) return [];
+      const angle = typeof fov === 'number' && fov > 1 && fov < 170 ? fov : 35;
+      return [{ name: cleanText(name, 80), cam: { eye, target, fov: angle, persp: persp !== false }, hiddenTags: list(hiddenTags).map((each) => cleanText(each, 80)) }];
+    });
+    const { p, n } = record(section);
+    this.section = isPoint(p) && isPoint(n) ? { p, n } : null;
+    const end = (value: unknown): DimEnd | null => {
+      const each = record(value);
+      if (!isPoint(each.p)) return null;
+      const path = list(each.path).filter((id): id is number => Number.isSafeInteger(id));
+      return Number.isSafeInteger(each.v) ? { p: each.p, path, v: each.v as number } : { p: each.p };
+    };
+    const pairs = (value: unknown) => list(value).flatMap((pair) => (Array.isArray(pair) && Number.isSafeInteger(pair[0]) ? [[pair[0] as number, record(pair[1])] as const] : []));
+    this.dims = new Map(
+      pairs(dims).flatMap(([id, dim]) => {
+        const [a, b] = [end(dim.a), end(dim.b)];
+        return a && b && isPoint(dim.off) ? [[id, { a, b, off: dim.off }]] : [];
+      }),
+    );
+    this.guides = new Map(pairs(guides).flatMap(([id, guide]) => (isPoint(guide.p) ? [[id, { p: guide.p, ...(isPoint(guide.d) && { d: guide.d }) }]] : [])));
+  }
+
+  // ---- history
+
+  private defText(def: Def): string {
+    const kept = this.texts.get(def);
+    if (kept?.rev === def.rev) return kept.text;
+    const text = JSON.stringify(defToJSON(def));
+    this.texts.set(def, { rev: def.rev, text });
+    return text;
+  }
+
+  snap(): Snap {
+    return { head: this.headText(), parts: [...this.defs.values()].map((def) => [def.id, this.defText(def)]) };
+  }
+
+  restore({ head, parts }: Snap): void {
+    this.defs = new Map(
+      parts.map(([id, text]) => {
+        const now = this.defs.get(id);
+        if (now && this.texts.get(now)?.rev === now.rev && this.texts.get(now)?.text === text) return [id, now];
+        return [id, this.fromText(text)];
+      }),
+    );
+    this.readHead(JSON.parse(head));
+    this.version++;
+  }
+
+  private fromText(text: string): Def {
+    const def = defFrom(JSON.parse(text) as StoredDef);
+    this.texts.set(def, { rev: def.rev, text });
+    return def;
+  }
+
+  /// One undo step. `scope` names the definitions that `work` edits; without it, it may edit any. A refusal leaves the
+  /// document as it was.
+  change<T>(label: string, work: (model: Model) => T, scope?: readonly string[]): T {
+    const before = this.snap();
+    const touched = () => {
+      for (const def of this.defs.values()) if (!scope || scope.includes(def.id)) def.rev++;
+    };
+    try {
+      const result = work(this);
+      touched();
+      this.push(label, before);
+      return result;
+    } catch (error) {
+      touched();
+      this.restore(before);
+      throw error;
+    }
+  }
+
+  private push(label: string, before: Snap): boolean {
+    const after = this.snap();
+    this.version++;
+    if (sameSnap(before, after)) return false;
+    this.undoStack.push({ label, b: before, a: after });
+    if (this.undoStack.length > MAX_UNDO) this.undoStack.shift();
+    this.redoStack = [];
+    this.dirty = true;
+    return true;
+  }
+
+  begin(): void {
+    if (this.open) this.abort();
+    this.open = { ids: new Set(this.defs.keys()), start: new Map(), head: this.headText(), nextId: this.nextId };
+  }
+
+  /// Shows an edit from the preview's start. Gives nothing when it can't be made.
+  preview<T>(work: (model: Model) => T, scope: readonly string[]): T | undefined {
+    this.revert(scope);
+    try {
+      const result = work(this);
+      for (const id of scope) this.defs.get(id)!.rev++;
+      return result;
+    } catch {
+      this.revert(scope);
+      return undefined;
+    } finally {
+      this.version++;
+    }
+  }
+
+  private revert(scope: readonly string[] = []): void {
+    const { open } = this;
+    if (!open) throw new Error('There is no open preview.');
+    for (const id of [...this.defs.keys()]) if (!open.ids.has(id)) this.defs.delete(id);
+    for (const id of scope) if (open.ids.has(id) && !open.start.has(id)) open.start.set(id, this.defText(this.defs.get(id)!));
+    for (const [id, text] of open.start) this.defs.set(id, this.fromText(text));
+    this.readHead(JSON.parse(open.head));
+  }
+
+  /// Makes the shown edit a step. Gives it, or null when nothing changed.
+  commit(label: string): Step | null {
+    const { open } = this;
+    if (!open) return null;
+    const parts = [...open.ids].map((id): [string, string] => [id, open.start.get(id) ?? this.defText(this.defs.get(id)!)]);
+    this.open = null;
+    return this.push(label, { head: open.head, parts }) ? this.lastStep : null;
+  }
+
+  abort(): void {
+    if (!this.open) return;
+    this.revert();
+    this.open = null;
+    this.version++;
+  }
+
+  get lastStep(): Step | null {
+    return this.undoStack.at(-1) ?? null;
+  }
+
+  /// Does the newest step again, from its own start.
+  amendLast(step: Step | null, work: (model: Model) => unknown, scope: readonly string[]): boolean {
+    if (!step || step !== this.lastStep || this.open) return false;
+    this.restore(step.b);
+    try {
+      work(this);
+      for (const id of scope) this.defs.get(id)!.rev++;
+    } catch {
+      for (const id of scope) this.defs.get(id)!.rev++;
+      this.restore(step.a);
+      return false;
+    }
+    step.a = this.snap();
+    this.redoStack = [];
+    this.dirty = true;
+    this.version++;
+    return true;
+  }
+
+  get canUndo(): boolean {
+    return this.undoStack.length > 0;
+  }
+  get canRedo(): boolean {
+    return this.redoStack.length > 0;
+  }
+  undo(): Step | null {
+    return this.step(this.undoStack, this.redoStack, 'b');
+  }
+  redo(): Step | null {
+    return this.step(this.redoStack, this.undoStack, 'a');
+  }
+  private step(from: Step[], to: Step[], side: 'a' | 'b'): Step | null {
+    this.abort();
+    const step = from.at(-1);
+    if (!step) return null;
+    this.restore(step[side]);
+    from.pop();
+    to.push(step);
+    this.dirty = true;
+    return step;
+  }
+}
+
+const sameSnap = (a: Snap, b: Snap): boolean => a.head === b.head && a.parts.length === b.parts.length && a.parts.every(([id, text], i) => b.parts[i][0] === id && b.parts[i][1] === text);
+
+/// A definition that is placed somewhere within itself would never end.
+function refuseCycles(defs: ReadonlyMap<string, Def>): void {
+  const state = new Map<string, 'open' | 'done'>();
+  const visit = (id: string): void => {
+    if (state.get(id) === 'done') return;
+    if (state.get(id) === 'open') throw new Refusal('m3d.model.damaged');
+    state.set(id, 'open');
+    for (const { def } of defs.get(id)?.insts.values() ?? []) visit(def);
+    state.set(id, 'done');
+  };
+  for (const id of defs.keys()) visit(id);
+}
+
+export { applyDir, isColor };

@@ -1,0 +1,27 @@
+import { texts } from '../../base/texts';
+
+export default texts({
+  'm3d.units.sqft': '{v} sq ft',
+  'm3d.units.sqyd': '{v} sq yd',
+  'm3d.units.sqmi': '{v} sq mi',
+  'm3d.units.sqin': '{v} sq in',
+  'm3d.units.cuft': '{v} cu ft',
+  'm3d.units.cuyd': '{v} cu yd',
+  'm3d.units.cumi': '{v} cu mi',
+  'm3d.units.cuin': '{v} cu in',
+  'calc.err.char': '“{text}” at place {pos} doesn’t belong in a length.',
+  'calc.err.end': 'The calculation stops before it is finished.',
+  'calc.err.paren': 'A bracket is missing or too many, at place {pos}.',
+  'calc.err.extra': '“{text}” at place {pos} is too much.',
+  'calc.err.length': 'A length and something else can’t be put together at place {pos}.',
+  'calc.err.divide': 'Nothing can be divided by zero (place {pos}).',
+  'calc.err.deep': 'There are too many brackets within brackets.',
+  'calc.err.long': 'The text is too long.',
+  'calc.err.area': 'That gives an area or a volume, not a length.',
+  'calc.err.ratio': 'That gives a ratio, not a length.',
+  'calc.err.function': 'There is no function “{text}”.',
+  'calc.err.number': 'That gives no number.',
+  'm3d.vars.err.name': 'Nothing is named “{text}”.',
+  'm3d.vars.err.name_near': 'Nothing is named “{text}”. Did you mean “{near}”?',
+  'm3d.vars.err.broken': '“{text}” can’t be worked out itself.',
+});
