@@ -42,7 +42,7 @@ export default texts({
   'ws.modify': 'Select',
   'ws.opt.select': 'Click an element to see its properties. [Ctrl] adds to the selection.',
   'ws.opt.empty': 'Pick a tool and begin to draw.',
-  'ws.opt.selected': 'Change it in the properties, or drag its grips in the plan. [Esc] lets go of it.',
+  'ws.opt.selected': 'Change it in the properties, or drag its grips in the plan. [Tab] goes to what lies underneath, [Esc] lets go.',
   'ws.modify.walls': { one: '{n} wall', other: '{n} walls' },
   'ws.opt.wall': 'Change type, height and place in the properties, or drag the grips in the plan.',
   'ws.opt.other': 'A drawing is open. Close it to work on the model.',

@@ -1,15 +1,27 @@
-/// Regulations are asked again after every new state of the model.
+/// The panels of the checks, and the regulations, which are asked again after every new state of the model.
 
 import type { HalvynContext } from '../core/state';
-import { installAudit } from './audit/install';
-import { installClashes } from './clashes/install';
+import { iconNames } from '../../shell/icons/icon';
+import { checkPanel } from './check-panel';
 import { installDesign } from './design/install';
 import { regsSource } from './regulations';
+
+const [clashIcon, issuesIcon, auditIcon] = iconNames('layers-intersect', 'message', 'clipboard-check');
 
 export function install(app: HalvynContext): void {
   const ui = app.ST.modelUi;
   ui?.extend({ tools: [], refresh: regsSource(app, () => ui.kit) });
-  installClashes(app);
+  checkPanel(app, {
+    id: 'clashes', label: 'clash.title', tip: 'clash.tip', icon: clashIcon, side: 'bottom', with: 'problems', group: 'coordinate', big: true,
+    load: async () => (await import('./clashes/clashes-ui')).createClashPanel(app),
+  });
+  checkPanel(app, {
+    id: 'issues', label: 'issues.title', tip: 'issues.tip', icon: issuesIcon, side: 'right', with: 'panel', guest: true, group: 'coordinate',
+    load: async () => (await import('./issues/issues-ui')).createIssuesPanel(app),
+  });
   installDesign(app);
-  installAudit(app);
+  checkPanel(app, {
+    id: 'audit', label: 'audit.title', tip: 'audit.tip', icon: auditIcon, side: 'bottom', with: 'problems', guest: true, group: 'check',
+    load: async () => (await import('./audit/audit-ui')).createAuditPanel(app),
+  });
 }

@@ -3,6 +3,8 @@
 
 import { dispose, type Dispose } from '../../../base/dispose';
 import type { RawClash } from '../../../engines/clash';
+import { newGuid } from '../../../formats/bcf/bcf';
+import { writeBcf } from '../../../formats/bcf/write';
 import { menu } from '../../../shell/dialogs/menu';
 import { icon, iconNames } from '../../../shell/icons/icon';
 import { h } from '../../../shell/look/h';
@@ -11,16 +13,17 @@ import { classLabel } from '../../core/class-names';
 import { lengths } from '../../core/lengths';
 import { shortName } from '../../core/names';
 import type { HalvynContext } from '../../core/state';
+import { wordsOf } from '../../core/words-of';
 import { writerOf } from '../../core/writer-of';
 import { showOnly } from '../../inspect/show-only';
-import { countsOf, groupBy, type GroupRow, groupRows, handGroup, type Hit, HOWS, removeGroup, renameGroup, setApproved, setGroupStatus, type Status } from './results';
+import { countsOf, groupBy, type GroupRow, groupRows, groupTopics, handGroup, type Hit, HOWS, removeGroup, renameGroup, setApproved, setGroupStatus, type Status } from './results';
 import { rulePick } from './rules-ui';
 import { clashSession } from './session';
 import './clashes.css';
 
 const MOST_ROWS = 400; // drawn at a time
 const MOST_GROUPS = 300;
-const [runIcon, moreIcon, endIcon, groupIcon, okIcon, noneIcon] = iconNames('player-play', 'dots', 'eye', 'folders', 'check', 'layers-intersect');
+const [runIcon, moreIcon, endIcon, groupIcon, okIcon, noneIcon, issuesIcon] = iconNames('player-play', 'dots', 'eye', 'folders', 'check', 'layers-intersect', 'message');
 
 export interface ClashPanel {
   element: HTMLElement;
@@ -241,13 +244,29 @@ export function createClashPanel(app: HalvynContext): ClashPanel {
     message.textContent = ST.clashMsg ?? '';
     message.hidden = !message.textContent;
     run.disabled = session.running || !app.cur();
-    by.hidden = !session.now.result?.hits.length;
+    by.hidden = issues.hidden = !session.now.result?.hits.length;
     const isolated = !ST.viewer.vis.plain;
     end.hidden = !isolated || !ST.clashRes?.length;
   };
 
   const run = h('button', { type: 'button', class: 'button small primary', onclick: () => void session.run() }, icon(runIcon, 'small'), t('clash.run'));
   const by = tool(groupIcon, t('clash.by'), byMenu);
+  const handOver = async () => {
+    const entry = app.cur();
+    const { result } = session.now;
+    if (!entry || !result) return;
+    const topics = groupTopics(result, { guid: newGuid, say: ({ na, nb }) => t('clash.bcf.line', { a: shortName(na), b: shortName(nb) }) });
+    if (!topics.length) return app.status(t('clash.bcf.none'), true);
+    try {
+      const w = writerOf(entry);
+      const bytes = await writeBcf(topics, { name: entry.name, ifcProject: w.guidOf(w.index.ofType('IFCPROJECT')[0]) ?? '' });
+      const saved = await app.host.download(bytes, `${entry.name.replace(/\.ifc$/i, '')} clashes.bcf`, 'application/octet-stream');
+      if (saved) app.status(t('clash.bcf.saved', { n: topics.length, file: saved }), false, true);
+    } catch (error) {
+      app.status(t('clash.bcf.failed', { why: wordsOf(error) }), true);
+    }
+  };
+  const issues = tool(issuesIcon, t('clash.bcf'), handOver);
   const end = tool(endIcon, t('clash.end'), () => {
     showOnly(app, null);
     ST.clashAt = -1;
@@ -257,7 +276,7 @@ export function createClashPanel(app: HalvynContext): ClashPanel {
   draw();
   return {
     element,
-    actions: [run, by, end],
+    actions: [run, by, issues, end],
     dispose: dispose(
       app.on('active', () => draw()),
       app.on('models', () => draw()),

@@ -2,28 +2,15 @@
 
 import { dispose, type Dispose } from '../../../base/dispose';
 import { iconNames } from '../../../shell/icons/icon';
-import { h } from '../../../shell/look/h';
 import type { HalvynContext } from '../../core/state';
-import { watchSight } from '../../core/watch-sight';
 import { writerOf } from '../../core/writer-of';
+import { checkPanel } from '../check-panel';
 import { collect, designProblems, onDesignChange, type ShownFinding } from './design-findings';
 
 const [designIcon] = iconNames('home-check');
 
 export function installDesign(app: HalvynContext): Dispose {
   const { t } = app;
-  const element = h('div');
-  let made: Promise<void> | null = null;
-  let end: Dispose | undefined;
-  const panel = () =>
-    (made ??= import('./design-ui').then(({ createDesignPanel }) => {
-      const created = createDesignPanel(app);
-      element.replaceChildren(created.element);
-      end = created.dispose;
-    }).catch(() => {
-      made = null; // what did not load is asked for again the next time
-    }));
-
   let last: ShownFinding[] = [];
   const source = app.problems.source({
     id: 'halvyn.design',
@@ -46,19 +33,11 @@ export function installDesign(app: HalvynContext): Dispose {
   });
   const again = () => source.invalidate();
   return dispose(
-    () => end?.(),
     () => source.dispose(),
-    watchSight(element, () => void panel()),
-    app.palettes.add({ id: 'design', label: 'dc.title', icon: designIcon, side: 'right', with: 'panel', guest: true, element }),
-    app.commands.add({
-      id: 'check.design',
-      label: 'dc.title',
-      tip: 'dc.tip',
-      icon: designIcon,
-      why: () => (app.cur() ? '' : t('app.why.nomodel')),
-      run: () => app.ST.workspace?.reveal('design'),
+    checkPanel(app, {
+      id: 'design', label: 'dc.title', tip: 'dc.tip', icon: designIcon, side: 'right', with: 'panel', guest: true, group: 'check',
+      load: async () => (await import('./design-ui')).createDesignPanel(app),
     }),
-    app.ribbon.add({ id: 'check.design', group: 'check' }),
     app.on('edit', again),
     app.on('active', again),
     onDesignChange(again),

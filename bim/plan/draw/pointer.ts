@@ -9,7 +9,7 @@ import type { PlanView } from '../canvas/plan-view';
 import { keyPointer } from './key-pointer';
 
 export const CLICK = 4; // px that a click may move
-export const TWICE = 400; // ms between the clicks of a double one
+const TWICE = 400; // ms between the clicks of a double one
 
 export interface PointerHooks {
   move(p: Point, event: MouseEvent): void;

@@ -6,7 +6,7 @@ import { openViewMenu } from '../../core/context-menu';
 import type { PlanView } from '../canvas/plan-view';
 import type { DrawExtension, ModelUi } from './kit';
 import { drawOverlayRecord, emptyOverlay } from './overlay';
-import { CLICK, followPointer, TWICE } from './pointer';
+import { followPointer } from './pointer';
 import type { Snapping } from './snapping';
 import type { Surface } from './surface';
 
@@ -55,16 +55,23 @@ export function planPointing({ app, view, S, extensions, kit }: Surface, { tell,
     app.select(picked);
   };
 
-  /// What a click picks. Another click on the same place takes what lies underneath, and in the end the first again.
-  let clicked: { x: number; y: number; at: number; key: number | string } | null = null;
-  const underneath = (event: MouseEvent): (number | string)[] => {
-    const { clientX: x, clientY: y, timeStamp: at } = event;
-    const all = view.hitAll(x, y);
-    const again = clicked && Math.hypot(x - clicked.x, y - clicked.y) <= CLICK && at - clicked.at > TWICE && !event.shiftKey && !event.ctrlKey && !event.metaKey;
-    const chosen = again && ST.viewer.selection.size === 1 && ST.viewer.selection.has(clicked!.key as number) ? all.indexOf(clicked!.key) + 1 : 0;
-    const key = all[chosen] ?? all[0];
-    clicked = key === undefined ? null : { x, y, at, key };
-    return key === undefined ? [] : [key];
+  /// What lay under the last click, the picked one first. The Tab key goes on to what lies underneath.
+  let stack: { keys: (number | string)[]; at: number } | null = null;
+  const picked = (event: MouseEvent): (number | string)[] => {
+    const keys = view.hitAll(event.clientX, event.clientY);
+    stack = keys.length > 1 && !event.shiftKey && !event.ctrlKey && !event.metaKey ? { keys, at: 0 } : null;
+    return keys.slice(0, 1);
+  };
+  /// After the last one, Tab leaves the plan as anywhere else.
+  const underneath = (event: KeyboardEvent): boolean => {
+    const now = stack?.keys[stack.at];
+    const { selection } = ST.viewer;
+    if (!stack || S.tool !== 'select' || event.shiftKey || selection.size !== 1 || !selection.has(now as number)) return false;
+    const next = stack.keys.findIndex((key, at) => at > stack!.at && typeof key === 'number');
+    if (next < 0) return false;
+    stack.at = next;
+    app.select([stack.keys[next] as number]);
+    return true;
   };
 
   const pointer = followPointer(view, {
@@ -93,7 +100,7 @@ export function planPointing({ app, view, S, extensions, kit }: Surface, { tell,
     click(p, event) {
       if (S.tool !== 'select') owner()?.click?.(p, event);
       else if (!extensions.ask('selectClick', p, event)) {
-        pickKeys(underneath(event), event);
+        pickKeys(picked(event), event);
       }
       redrawOverlay();
     },
@@ -135,6 +142,7 @@ export function planPointing({ app, view, S, extensions, kit }: Surface, { tell,
     // looking at all of it or at what is picked means the view under the pointer, too
     if (event.shiftKey && /^[fz]$/i.test(event.key) && view.element.matches(':hover')) app.commands.execute(event.key.toLowerCase() === 'f' ? 'plan.fit' : 'plan.zoom');
     if (TYPED.test(event.key) && dragged()?.typed?.(event.key)) return taken(event);
+    if (event.key === 'Tab' && view.element.contains(target) && underneath(event)) return taken(event);
     if (event.key !== 'Enter' && event.key !== 'Backspace' && event.key !== 'Escape') return;
     const own = owner();
     if (event.key === 'Escape' ? (own ? own.escape?.() : extensions.ask('escape')) : own?.key?.(event, event.key.toLowerCase())) taken(event);

@@ -27,6 +27,10 @@ test('a roof window is picked in the plan under its roof, gets glazing bars and 
   await press('Escape');
   await press('Escape');
   await click(3000, 1000);
+  const selected = () => page.evaluate(() => [...halvynApp.ST.viewer.selection].map((key) => halvynApp.cur()!.model.classOf.get(key % 2 ** 28) ?? ''));
+  await press('Tab');
+  expect(await selected()).not.toContain('IfcWindow'); // but what lies underneath
+  await click(3000, 1000);
   await look('walls-roof-window');
   const parts = () => page.evaluate(() => {
     const w = halvynApp.ST.modelUi!.kit.writer();
