@@ -86,7 +86,9 @@ export function installSchedules(app: HalvynContext): Dispose {
       schedules() {
         const entry = app.cur();
         if (!entry) return {};
-        const at = `${entry.ifc.api.file(entry.ifc.mid).version} ${displayUnit()}`;
+        // shapes come a moment after the change that makes them, and rooms are measured by theirs
+        const shapes = entry.model.batches.reduce((sum, { elems }) => sum + elems.ids.length, 0);
+        const at = `${entry.ifc.api.file(entry.ifc.mid).version} ${shapes} ${displayUnit()}`;
         if (listed?.entry !== entry || listed.at !== at) listed = { entry, at, found: elements(entry) };
         return { ...listed.found };
       },
