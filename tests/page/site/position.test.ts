@@ -32,8 +32,10 @@ test('the sample house is put on the map of Zurich', async () => {
   await expect.poll(() => marks(app)).toEqual(['both 0 0']); // the marks are loaded now
 
   // a metre along the model's x axis is a metre to the north
-  await app.to(1000, 2000);
-  await expect.poll(() => page.locator('.coords-box').first().textContent()).toContain('E 2683139.500  N 1247501.000 m');
+  await expect.poll(async () => {
+    await app.to(1000, 2000); // again, should the plan have moved under the pointer
+    return page.locator('.coords-box').first().textContent();
+  }).toContain('E 2683139.500  N 1247501.000 m');
   const [x, y] = await page.evaluate(() => {
     const { left, top, width, height } = halvynApp.ST.viewer.canvas.getBoundingClientRect();
     return [left + width / 2, top + height / 2];
