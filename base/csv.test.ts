@@ -14,10 +14,11 @@ test.each([
 ])('%j', (text, separator, rows) => expect(parseCsv(text, separator)).toEqual(rows));
 
 test('whatever a cell says, it is read back as it was, and no spreadsheet runs it', () => {
-  const cells = ['=1+1', '+a', '-b', '@c', "'=d", "''=e", "'plain", '-5', '\tf', 'a "b", c;\r\nd', ' g '];
+  const cells = ['Wall 1;=1+1;', "a;'=b;-5;+c", '=1+1', '+a', '-b', '@c', "'=d", "''=e", "'plain", '-5', '\tf', 'a "b", c;\r\nd', ' g '];
   const text = csvText([cells]);
   expect(parseCsv(text).map((row) => row.map(readCsvCell))).toEqual([cells]);
   for (const cell of parseCsv(text)[0]) expect(cell).not.toMatch(/^([=@\t]|[+-][a-z])/);
+  for (const part of parseCsv(text, ';').flat()) expect(part).not.toMatch(/^([=@\t]|[+-][a-z])/); // where semicolons separate
 });
 
 test.each([

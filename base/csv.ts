@@ -5,13 +5,17 @@ export type Cell = string | number | boolean | null | undefined;
 
 /// Apostrophes before it belong to the text, and one more tells them from the guard.
 const FORMULA = /^'*[=+\-@\t\r]/;
+/// Where semicolons separate, a cell falls into parts, and each of them may look like a formula. Numbers don't.
+const PART = String.raw`(?<=[;\t\n])(?!'*[+-]?(?:\d+\.?\d*|\.\d+)(?:[;\t\r\n]|$))`;
+const UNGUARDED = new RegExp(`${PART}(?='*[=+\\-@])`, 'g');
+const GUARDED = new RegExp(`${PART}'(?='*[=+\\-@])`, 'g');
 const PLAIN_NUMBER = /^[+-]?(\d+\.?\d*|\.\d+)(e[+-]?\d+)?$/i;
 
 /// One cell. With `strict`, a text that is a plain number is guarded like any other.
 export function csvCell(cell: Cell, strict = false): string {
   const text = cell === null || cell === undefined ? '' : String(cell);
   const number = typeof cell === 'number' || (!strict && PLAIN_NUMBER.test(text));
-  const safe = FORMULA.test(text) && !number ? `'${text}` : text;
+  const safe = (FORMULA.test(text) && !number ? `'${text}` : text).replace(UNGUARDED, "'");
   return /[",;\r\n]/.test(safe) ? `"${safe.replaceAll('"', '""')}"` : safe;
 }
 
@@ -22,7 +26,8 @@ export function csvText(rows: readonly (readonly Cell[])[], strict = false): str
 
 /// The text behind a cell of a table that was written here: without the apostrophe put before a formula.
 export function readCsvCell(cell: string): string {
-  return cell.startsWith("'") && FORMULA.test(cell.slice(1)) ? cell.slice(1) : cell;
+  const text = cell.replace(GUARDED, '');
+  return text.startsWith("'") && FORMULA.test(text.slice(1)) ? text.slice(1) : text;
 }
 
 /// The rows of a comma-separated text. Quoted cells may hold separators, line breaks and doubled quotes;
