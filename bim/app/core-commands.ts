@@ -8,7 +8,7 @@ import { type Core, wordsOf } from './context';
 import { stepText } from './step-text';
 import { keepEdits, saveEntry, unsaved } from './saving';
 
-export function installCoreCommands(core: Core, close: () => Promise<void>): Dispose {
+export function installCoreCommands(core: Core, close: { one(): Promise<void>; all(): Promise<void> }): Dispose {
   const { app, events } = core;
   const { ST, commands, ribbon } = app;
   const { viewer } = ST;
@@ -44,10 +44,11 @@ export function installCoreCommands(core: Core, close: () => Promise<void>): Dis
       icon: 'device-floppy',
       keys: 'Ctrl+S',
       run: () => app.guard(() => saveEntry(core, app.cur()!)),
-      why: () => model() || (unsaved(app.cur()!) || !app.cur()!.file ? '' : t('save.why.saved')),
+      why: () => model() || (unsaved(app.cur()!) || app.cur()!.editor.dirty || !app.cur()!.file ? '' : t('save.why.saved')),
     }),
     commands.add({ id: 'file.saveas', label: 'file.saveas', icon: 'file-export', keys: 'Ctrl+Shift+S', run: () => app.guard(() => saveEntry(core, app.cur()!, { as: true })), why: model }),
-    commands.add({ id: 'file.close', label: 'file.close', icon: 'x', run: () => app.guard(close), why: model }),
+    commands.add({ id: 'file.close', label: 'file.close', icon: 'x', run: () => app.guard(close.one), why: model }),
+    commands.add({ id: 'file.closeall', label: 'file.closeall', icon: 'x', run: () => app.guard(close.all), why: () => model() || (app.models.length > 1 ? '' : t('close.all.one')) }),
 
     commands.add({ id: 'clear', label: 'select.clear', icon: 'deselect', run: () => app.select([]), why: picked }),
     commands.add({ id: 'edit.select-all', label: 'select.all', icon: 'select-all', keys: 'Ctrl+A', run: () => selectAll(), why: model }),

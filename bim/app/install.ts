@@ -139,7 +139,8 @@ export async function installApplication({ root, host, commands, copies, emptied
     void events.emit('selection', { keys: viewer.selection });
   };
   addCorner(stage.view3d, { view: viewer });
-  installCoreCommands(core, closeAll);
+  const closeOne = () => (app.models.length > 1 ? federation.removeModel(app.cur()!) : closeAll());
+  installCoreCommands(core, { one: closeOne, all: closeAll });
   app.views.add({
     list: () => (app.models.length ? [{ key: '3d', name: t('ws.view.3d'), kind: '3d' }] : []),
     show: () => stage.show('3d'),

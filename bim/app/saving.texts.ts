@@ -4,6 +4,8 @@ export default texts({
   'file.save': 'Save',
   'file.saveas': 'Save as',
   'file.close': 'Close model',
+  'file.closeall': 'Close all models',
+  'close.all.one': 'Only one model is open.',
   'save.done': '{file} is saved.',
   'save.downloaded': '{file} was downloaded.',
   'save.why.saved': 'Everything is saved.',

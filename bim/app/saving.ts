@@ -16,7 +16,8 @@ declare module '../core/state' {
   }
 }
 
-export const unsaved = (entry: ModelEntry): boolean => !entry.link && (entry.recovered === true || entry.editor.dirty);
+/// Work that would be missed. The colours of a view are saved with the rest, but nobody is asked about them.
+export const unsaved = (entry: ModelEntry): boolean => !entry.link && (entry.recovered === true || entry.editor.worked);
 
 const IFC = [{ description: 'IFC', extensions: ['.ifc'] }];
 

@@ -10,6 +10,7 @@ export default texts({
   'building.hint.rect2': 'Click the opposite corner, or type both sides: 4000;2500.',
 
   'levels.title': 'Levels',
+  'levels.same': '{n} storeys lie at one height: {names}. Their plans show the same; give them their heights under Levels.',
   'levels.nobuilding': 'Beside the buildings',
   'level.name': 'Name',
   'level.elevation': 'Elevation',

@@ -13,6 +13,7 @@ import { installPanels } from './panels/panels-ui';
 import { buildingInPlan } from './plan/building-in-plan';
 import { planSections } from './plan/properties-ui';
 import { buildingSchedules } from './schedules-ui';
+import { tellSameHeights } from './same-height';
 import { showTrims, trimsHidden } from './sweeps/trims-view';
 import { sweepKinds, sweepPicture, sweepSection, sweepsHere, sweepTool } from './sweeps/sweep-tool-ui';
 import './building.css';
@@ -57,6 +58,7 @@ export function install(app: HalvynContext): Dispose {
     }),
     app.ribbon.add({ id: 'trim.show', group: 'look', more: true }),
     installLevels(app, kit),
+    tellSameHeights(app),
     installMassing(app, kit, masses),
     installPanels(app, kit),
     drawnSection(app, kit, 'building', (ids) => sweepSection(kit(), sweeps(), ids) ?? massSection(kit(), masses(), ids)),

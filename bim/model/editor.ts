@@ -100,6 +100,8 @@ export class IfcEditor {
 
   private steps = new WeakMap<EditorChange, Step>();
   private states = 0; // given out so far; the model as it was opened is state 0
+  /// For each state the last one that people would miss: a step that only says how things look keeps the one before.
+  private readonly works = [0];
   private savedState = 0;
   private highest = 0; // line number given out so far, also across a reload of the model
 
@@ -133,6 +135,11 @@ export class IfcEditor {
   /// Whether the model differs from the file as opened or last saved.
   get dirty(): boolean {
     return this.state !== this.savedState;
+  }
+
+  /// Whether it differs in more than the looks that a project keeps.
+  get worked(): boolean {
+    return this.dirty && this.works[this.state] !== this.works[this.savedState];
   }
 
   /// The whole file. Once the bytes are safely written, `saved` is told so.
@@ -237,7 +244,7 @@ export class IfcEditor {
     if (change) {
       // without a journal of its own, a change tells the application that its views still stand
       const quiet = !led && (change.kind === 'attr' || change.kind === 'prop');
-      this.push(quiet ? change : { ...change, journal }, { journal, again: run, state: ++this.states });
+      this.push(quiet ? change : { ...change, journal }, { journal, again: run, state: this.nextState() });
     }
     return result;
   }
@@ -249,6 +256,11 @@ export class IfcEditor {
     this.revision++;
   }
 
+  private nextState(): number {
+    this.works.push(++this.states);
+    return this.states;
+  }
+
   private remember(): void {
     if (this.mid !== null) this.highest = Math.max(this.highest, this.api.file(this.mid).maxId);
   }
@@ -256,9 +268,10 @@ export class IfcEditor {
   /// Commits an operation as one step and gives its result. A refusal records nothing and leaves nothing written.
   modelChange<R extends object>(
     operation: (editor: IfcEditor) => R,
-    { label = '', verb = '', by }: { label?: string; verb?: string; by?: Maker } = {},
+    { label = '', verb = '', by, look = false }: { label?: string; verb?: string; by?: Maker; look?: boolean } = {},
   ): R {
     let given!: R;
+    const before = this.works[this.state];
     this.step(
       () => {
         given = operation(this);
@@ -267,6 +280,7 @@ export class IfcEditor {
       },
       ({ id, ids }) => ({ kind: 'model', id, ids, label, verb, ...(by ? { by } : {}) }),
     );
+    if (look) this.works[this.state] = before;
     return given;
   }
 
@@ -278,7 +292,7 @@ export class IfcEditor {
       return children[0];
     }
     const group: EditorChange = { kind: 'group', label, verb: '', journal: [], children };
-    const state = this.steps.get(children[children.length - 1])?.state ?? ++this.states;
+    const state = this.steps.get(children[children.length - 1])?.state ?? this.nextState();
     this.steps.set(group, { journal: openJournal(), again: () => ({ journal: openJournal() }), state });
     this.changes.push(group);
     this.revision++;

@@ -8,6 +8,7 @@ export interface Level {
   id: number; // express id
   guid: string;
   name: string;
+  title?: string; // with its building, where several levels have one name
   elevation: number; // mm, where the storey's placement really is; its Elevation attribute is not read
   height: number; // mm, always above 0
   own: boolean; // the storey carries the level property set
@@ -60,6 +61,12 @@ function levelsNow(w: ModelWriter): Level[] {
     };
   });
   levels.sort((a, b) => a.elevation - b.elevation || a.id - b.id);
+  const named = new Map<string, number>();
+  for (const { name } of levels) named.set(name, (named.get(name) ?? 0) + 1);
+  for (const level of levels) {
+    const building = named.get(level.name)! > 1 && w.read.str(w.read.a(level.building, 'Name'));
+    if (building) level.title = `${level.name}, ${building}`;
+  }
 
   for (const level of levels) {
     if (level.height) continue;

@@ -15,7 +15,7 @@ export function install(app: HalvynContext): Dispose {
     mode.dispose,
     ...levels(app, mode.kit),
     app.views.add({
-      list: () => (app.cur()?.model.storeys ?? []).map(({ id, name }) => ({ key: `plan:${guidOf(app, id)}`, name, kind: 'plan' })),
+      list: () => (app.cur()?.model.storeys ?? []).map(({ id, name }) => ({ key: `plan:${guidOf(app, id)}`, name: S.levels.find((level) => level.id === id)?.title ?? name, kind: 'plan' })),
       show: (key) => {
         const storey = app.cur()?.model.storeys.find(({ id }) => `plan:${guidOf(app, id)}` === key);
         if (storey) mode.kit.showKind(storey.id);

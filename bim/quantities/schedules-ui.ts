@@ -1,7 +1,6 @@
 /// The schedules of the open model, one at a time: its elements, whoever drew them, and what the plan's tools
 /// list beside them. A row selects its elements.
 
-import { csvText } from '../../base/csv';
 import { dispose, type Dispose } from '../../base/dispose';
 import { icon } from '../../shell/icons/icon';
 import { h } from '../../shell/look/h';
@@ -13,7 +12,7 @@ import { displayUnit, lengths } from '../core/lengths';
 import type { HalvynContext, ModelEntry } from '../core/state';
 import { loopReader } from '../walls/loops/storey-loops';
 import { readShell } from '../model/shell-records';
-import { csvName } from '../plan/schedules/schedules';
+import { csvName, scheduleCsv } from '../plan/schedules/schedules';
 import { signoffLine, withSignoffLine } from './sign-off';
 import { snapshotModel } from '../building/plan/snapshot';
 import { measureCtx, readMethodSetting } from '../model/measuring/setting';
@@ -176,7 +175,7 @@ export function installSchedules(app: HalvynContext): Dispose {
       const name = csvName(entry.name, schedule.title);
       // an extension may write its schedule as its own layout shows it
       const laidOut = plan()?.ask('scheduleCsv', choice.value, schedule);
-      const text = typeof laidOut === 'string' ? laidOut : csvText([schedule.head, ...schedule.rows, ...(schedule.total ? [schedule.total] : [])]);
+      const text = typeof laidOut === 'string' ? laidOut : scheduleCsv(schedule);
       const { editor, ifc } = entry;
       const signed = signoffLine(readShell(new ModelWriter(editor.W, ifc.api, ifc.mid)).docinfo, t, ifc.projectInfo().timestamp);
       const saved = await app.host.download(`\ufeff${withSignoffLine(text, signed)}`, name, 'text/csv;charset=utf-8');

@@ -36,7 +36,7 @@ export function install(app: HalvynContext): Dispose | void {
   extend(tagGrips(kit, spaces));
   extend({ ...ownedElements(kit, roomKinds), members: { spacesHere: spaces } });
   return dispose(
-    drawnSection(app, kit, 'rooms', (ids) => roomProps(kit(), spaces, ids, height())),
+    drawnSection(app, kit, 'rooms', (ids) => roomProps(app, kit(), spaces, ids, height())),
     addTool(app, kit, roomTool(kit, spaces), { tool: 'room', id: 'room.name', label: 'room', icon: 'room', group, keys: 'R', big: true }),
     addTool(app, kit, separatorTool(kit), { tool: 'roomsep', id: 'room.separator', label: 'spaces.tool.roomsep', icon: 'separator-vertical', group }),
     addTool(app, kit, tagTool(kit, spaces, 'room', tags, height), { tool: 'roomtag', id: 'room.tag', label: 'spaces.tool.roomtag', icon: 'tag', group }),

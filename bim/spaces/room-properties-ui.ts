@@ -1,6 +1,7 @@
 /// What the properties panel says of rooms beyond their names, and of areas, boundaries and tags.
 
-import type { PropertyRow, SectionContent } from '../core/state';
+import { areaOfRoom } from '../core/names';
+import type { HalvynContext, PropertyRow, SectionContent } from '../core/state';
 import { op } from '../write/operation';
 import type { DrawKit } from '../plan/draw/kit';
 import { fmtArea, fmtVolMm3, lenMark } from '../core/units';
@@ -35,7 +36,7 @@ function lineRows({ t, status }: DrawKit, rows: Rows<Tag, { lines?: string }>, t
   }];
 }
 
-export function roomProps(kit: DrawKit, spaces: Spaces, ids: ReadonlySet<number>, tagHeight: number): SectionContent[] | null {
+export function roomProps(app: Pick<HalvynContext, 'cur'>, kit: DrawKit, spaces: Spaces, ids: ReadonlySet<number>, tagHeight: number): SectionContent[] | null {
   const { t, units, level, commit, kb } = kit;
   const here = spaces();
   const [id] = ids;
@@ -79,11 +80,17 @@ export function roomProps(kit: DrawKit, spaces: Spaces, ids: ReadonlySet<number>
   }] : [];
   const words = [t('spaces.tag.has'), t('spaces.tag.without')];
   const { perimeter, volume } = measureRoom(room.loop, level?.height ?? 0);
+  // another program may count up to the middle of the walls, or without columns
+  const entry = app.cur();
+  const measured = fmtArea(room.area, units);
+  const stated = room.imported && entry ? areaOfRoom(entry, room.id) : '';
+  const differs = stated !== '' && stated !== measured;
   return [...named, {
     id: 'room-size',
     title: t('plan.size'),
     rows: [
-      { label: t('spaces.f.area'), value: fmtArea(room.area, units) },
+      { label: t(differs ? 'spaces.f.area.measured' : 'spaces.f.area'), value: measured },
+      ...(differs ? [{ label: t('spaces.f.area.stated'), value: stated }] : []),
       { label: t('spaces.f.perimeter'), value: lenMark(perimeter, units) },
       { label: t('spaces.f.volume'), value: fmtVolMm3(volume, units) },
       tag

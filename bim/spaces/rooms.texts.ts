@@ -44,6 +44,8 @@ export default texts({
   'spaces.f.lines': 'Shows',
   'spaces.f.paper': 'Text height',
   'spaces.f.area': 'Area',
+  'spaces.f.area.measured': 'Area, measured',
+  'spaces.f.area.stated': 'Area, as the file says',
   'spaces.f.perimeter': 'Perimeter',
   'spaces.f.volume': 'Volume',
   'spaces.f.tag': 'Tag',

@@ -21,7 +21,7 @@ export function keepLooks(app: Pick<HalvynContext, 'on'>, views: ProjectViews, r
       const w = views.writer();
       // the same look again is no change of the project
       if (!w || JSON.stringify(readViewLooks(w).get(VIEW) ?? null) === JSON.stringify(look)) return;
-      run(setViewLook(VIEW, look), t('model.look'), 'model.verb.changed');
+      run(setViewLook(VIEW, look), t('model.look'), 'model.verb.changed', { look: true });
     },
   };
   globalThis.halvynViewLooks = looks;

@@ -143,7 +143,8 @@ export class ProjectViews {
     const view = parseViewKey(key);
     if (!view) return splitKey(key)?.kind === 'drafting' ? (this.draftingOf(key)?.name ?? t('model.co.gone')) : '';
     if (view.kind === 'callout') return [...this.now.callouts, ...this.now.copies].find(({ id }) => id === view.ref)?.name ?? t('model.co.gone');
-    const level = this.levelOf(view.ref)?.name;
+    const found = this.levelOf(view.ref);
+    const level = found && (found.title ?? found.name);
     return level === undefined ? t('model.co.gone') : t(view.kind === 'rcp' ? 'model.co.of.rcp' : 'model.co.of.plan', { level });
   }
 

@@ -6,6 +6,7 @@ import { icon, iconNames } from '../../../shell/icons/icon';
 import { h } from '../../../shell/look/h';
 import { colourSpace, onSpaceChange } from '../../../shell/look/space';
 import { lengths } from '../../core/lengths';
+import { watchSight } from '../../core/watch-sight';
 import { nameOfLine } from '../../core/names';
 import type { HalvynContext, ModelEntry } from '../../core/state';
 import { nextTurn } from '../../ifc/api';
@@ -70,12 +71,15 @@ export function createComparePanel(app: HalvynContext, colorOff: () => void): Co
     ST.viewer.setColors(map);
     showOnly(app, map.size ? map.keys() : null, { ghost: true });
   };
-  const forget = () => {
+  const unpaint = () => {
     if (painted) {
       ST.viewer.setColors(null);
       showOnly(app, null);
     }
     painted = false;
+  };
+  const forget = () => {
+    unpaint();
     ST.cmpRes = ST.cmpPair = null;
   };
 
@@ -212,6 +216,12 @@ export function createComparePanel(app: HalvynContext, colorOff: () => void): Co
         fillChoices();
         draw();
       }),
+      // the colours mean nothing without the list beside them
+      watchSight(element, () => {
+        if (painted || !ST.cmpRes) return;
+        colorOff();
+        paintCompare();
+      }, unpaint),
       onSpaceChange(() => {
         if (painted) paintCompare();
         draw();

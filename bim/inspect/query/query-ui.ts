@@ -12,7 +12,7 @@ import { completeOptions, splitLine } from './complete';
 import { queryContext } from './context';
 import { parse, type QueryError } from './parse';
 import { MAX_NAME, MAX_REPORTS, MAX_TEXT, readReports, sameName, saveReportsOp, type SavedReport } from './reports';
-import { compareCells, headingOf, resultCsv, run, type QueryContext, type QueryResult } from './run';
+import { compareCells, headingOf, inMillimetres, resultCsv, run, type QueryContext, type QueryResult } from './run';
 import { completions, type Completions } from './words';
 import './query.css';
 
@@ -138,7 +138,7 @@ export function createQueryPanel(app: HalvynContext): QueryPanel {
     const stale = last && app.cur() && last.version !== versionOf(app.cur()!);
     if (problem) body.replaceChildren(h('p', { class: 'notice bad' }, problem));
     else if (!result) body.replaceChildren(examples());
-    else if (!result.total) body.replaceChildren(h('p', { class: 'empty' }, t('query.empty')));
+    else if (!result.total) body.replaceChildren(nothing());
     else {
       const { columns, rows, ids, total } = result;
       const keyBase = app.cur()?.model.keyBase ?? 0;
@@ -181,6 +181,16 @@ export function createQueryPanel(app: HalvynContext): QueryPanel {
     drawReports();
   };
 
+  const nothing = () => {
+    const instead = inMillimetres(last?.line ?? '');
+    if (!instead) return h('p', { class: 'empty' }, t('query.empty'));
+    return h(
+      'div',
+      { class: 'empty' },
+      h('p', null, `${t('query.empty')} ${t('query.metres')}`),
+      h('button', { type: 'button', class: 'button small', 'data-tip': instead, onclick: () => void runLine(instead) }, t('query.millimetres')),
+    );
+  };
   const examples = () =>
     h(
       'div',

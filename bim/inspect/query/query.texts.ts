@@ -13,6 +13,8 @@ export default texts({
   'query.needs': 'Open a model first.',
   'query.done': { one: 'One row in {ms} ms.', other: '{n} rows in {ms} ms.' },
   'query.empty': 'No elements match.',
+  'query.metres': 'Lengths count in metres here.',
+  'query.millimetres': 'Ask in millimetres',
   'query.rows': { one: 'One row', other: '{n} rows' },
   'query.more': { one: 'One more row is in the saved table.', other: '{n} more rows are in the saved table.' },
   'query.stale': 'The model has changed since.',

@@ -44,6 +44,12 @@ export interface QueryResult {
   ms: number;
 }
 
+/// A question that asks for lengths as if they were millimetres, put right; nothing when it doesn't.
+export function inMillimetres(query: string): string | null {
+  const asked = query.replace(/\b(width|height|length|perimeter)(\s*(?:[<>]=?|=)\s*)(\d{3,}(?:\.\d+)?)(?!\s*(?:[\d.]|mm|cm|m\b))/gi, '$1$2$3 mm');
+  return asked === query ? null : asked;
+}
+
 export const MAX_ROWS = 50_000;
 const MOST_JOINED = 1_000_000; // rows on the way
 

@@ -35,7 +35,7 @@ export function planCommits({ app, S, extensions }: Surface, settled: () => void
     if (ST.busy && !S.reloading) return refused(new Error(app.t('busy.wait')));
     let result: R;
     try {
-      result = editor.modelChange(operation, { label: meta.label, verb: meta.verb, by: meta.by });
+      result = editor.modelChange(operation, { label: meta.label, verb: meta.verb, by: meta.by, look: meta.look });
     } catch (error) {
       return refused(error);
     }

@@ -50,6 +50,7 @@ export interface CommitMeta {
   verb?: string;
   select?: Iterable<number>; // element keys to pick once the change is in
   by?: Maker;
+  look?: boolean; // it only says how things are shown: nobody is asked whether to save it
   onError?: (error: unknown, text: string) => void;
 }
 

@@ -26,9 +26,18 @@ export function gatherSchedules(extensions: readonly DrawExtension[]): Schedules
   return all;
 }
 
-/// The schedule as a file for spreadsheets. Numbers in words keep their units.
-export function scheduleCsv({ head, rows, total }: Schedule): string {
-  return csvText([head, ...rows, ...(total ? [total] : [])] as Cell[][]);
+const MEASURED = /^(-?\d+(?:\.\d+)?) (mm|cm|m|in|ft|m²|ft²|m³|ft³)$/;
+
+/// The schedule as a file for spreadsheets. Where all cells of a column are numbers of one unit, the unit stands in
+/// the heading, so that the numbers can be added up.
+export function scheduleCsv({ head, rows, total }: Pick<Schedule, 'head' | 'rows' | 'total'>): string {
+  const lines = [...rows, ...(total ? [total] : [])];
+  const marks = head.map((_, column) => {
+    const units = new Set(lines.flatMap((line) => (line[column] ? [MEASURED.exec(line[column])?.[2]] : [])));
+    return units.size === 1 ? [...units][0] : undefined;
+  });
+  const cells = (line: string[]): Cell[] => line.map((text, column) => (marks[column] ? text.replace(MEASURED, '$1') : text));
+  return csvText([head.map((title, column) => (marks[column] ? `${title} (${marks[column]})` : title)), ...lines.map(cells)]);
 }
 
 /// "Block A doors.csv"

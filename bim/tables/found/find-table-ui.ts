@@ -59,7 +59,7 @@ const OFFERED = 300; // columns offered
 const COLUMNS_KEY = 'halvyn.findtable.columns';
 const OWN_WHY = ['readonly', 'material', 'linked', 'model'];
 const ATTRIBUTES = new Set(['Name', 'Tag', 'Class', 'Type', 'Storey', 'Material', 'Description', 'ObjectType']);
-const [upIcon, downIcon, lockIcon, columnsIcon, fillIcon, saveIcon] = iconNames('arrow-narrow-up', 'arrow-narrow-down', 'lock', 'columns-3', 'arrow-bar-to-down', 'table-export');
+const [upIcon, downIcon, lockIcon, columnsIcon, fillIcon, saveIcon] = iconNames('arrow-narrow-up', 'arrow-narrow-down', 'lock', 'columns-3', 'arrow-autofit-down', 'table-export');
 
 export function installFindTable(app: HalvynContext): Dispose {
   const { ST, t } = app;

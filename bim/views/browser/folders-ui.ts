@@ -4,7 +4,7 @@ import { ask } from '../../../shell/dialogs/dialog';
 import { menu, type Anchor, type MenuItem } from '../../../shell/dialogs/menu';
 import type { HalvynContext } from '../../core/state';
 import { wordsOf } from '../../core/words-of';
-import type { DrawKit } from '../../plan/draw/kit';
+import type { CommitMeta, DrawKit } from '../../plan/draw/kit';
 import type { Operation } from '../../write/operation';
 import type { OpenViews } from '../open-views-ui';
 import type { ProjectViews } from '../project-views';
@@ -31,13 +31,13 @@ export function keepMode(mode: Mode): void {
 }
 
 /// Writes a change of the project as one step. The refusal in words, or nothing.
-export type Run = (operation: Operation<object>, label: string, verb: string) => string | null;
+export type Run = (operation: Operation<object>, label: string, verb: string, options?: Pick<CommitMeta, 'look'>) => string | null;
 
-export const runner = (app: HalvynContext, kit: () => DrawKit | undefined): Run => (operation, label, verb) => {
+export const runner = (app: HalvynContext, kit: () => DrawKit | undefined): Run => (operation, label, verb, options) => {
   let refused: string | null = null;
   const editor = kit();
   if (!editor) return app.t('app.why.nomodel');
-  editor.commit(operation as Operation, { label, verb: app.t(verb), onError: (error) => (refused = wordsOf(error)) });
+  editor.commit(operation as Operation, { ...options, label, verb: app.t(verb), onError: (error) => (refused = wordsOf(error)) });
   return refused;
 };
 

@@ -58,8 +58,8 @@ function byKind(views: ProjectViews, schedules: readonly ScheduleRow[]): Browser
   const tabs = views.elevationViews();
   const upright = (kind: string) => tabs.filter((tab) => tab.kind === kind).map(({ key, name }) => viewNode(views, key, name));
   return [
-    group('plans', t('model.vs.kind.plan'), plan, levels.map(({ guid, name }) => viewNode(views, `plan:${guid}`, name))),
-    group('rcps', t('model.vs.kind.rcp'), ceiling, levels.map(({ guid, name }) => viewNode(views, `rcp:${guid}`, name))),
+    group('plans', t('model.vs.kind.plan'), plan, levels.map(({ guid, name, title }) => viewNode(views, `plan:${guid}`, title ?? name))),
+    group('rcps', t('model.vs.kind.rcp'), ceiling, levels.map(({ guid, name, title }) => viewNode(views, `rcp:${guid}`, title ?? name))),
     group('elevations', t('model.vs.kind.elevation'), elevation, upright('elevation')),
     group('sections', t('model.vs.kind.section'), section, upright('section')),
     group('drafts', t('model.vs.kind.drafting'), drafting, dviews.map(({ id, name, scale }) => ({ id: draftingKey(id), key: draftingKey(id), label: name, icon: drafting, note: `1:${scale}`, kids: [] }))),
