@@ -4,10 +4,12 @@ import { dispose, type Dispose } from '../../base/dispose';
 import type { HalvynContext } from '../core/state';
 import { PASTED } from '../edit/clipboard/paste-op';
 import { SPEC_MOVERS, type MovedKind } from '../edit/transform/kinds';
+import { lineKinds } from '../edit/lines/line-elements';
 import type { DrawKit } from '../plan/draw/kit';
 import { addViewContent } from '../views/records/content';
 import { drawnHere } from './drafting/here-ui';
 import { addDraftingIn, DRAFT_PSET, orderDrafting, readDrafting, removeDraftingInViews, specOf } from './drafting/items';
+import { draftedLines } from './drafting/line-kind';
 import { explodePiece } from './drafting/pieces';
 import { drawnPicture } from './drafting/picture-ui';
 import { draftingSettings, draftingTools } from './drafting/tools-ui';
@@ -47,6 +49,8 @@ export function annotationRoom(app: HalvynContext, kit: () => DrawKit, asked: ()
   const movers = [DRAFT_PSET, ANNO_PSET].map((pset): MovedKind => ({ kind: 'drafting', className: 'IFCANNOTATION', pset, move }));
   SPEC_MOVERS.push(...movers);
   PASTED.push(showInView);
+  const lines = draftedLines(() => kit().annoKey);
+  lineKinds.push(lines);
 
   const dialogs = draftingDialogs(app, kit, here, open);
   const drawn = () => kit().selectedKeys().flatMap((key) => here.item(key)?.guid ?? here.anno(key)?.guid ?? []);
@@ -69,6 +73,7 @@ export function annotationRoom(app: HalvynContext, kit: () => DrawKit, asked: ()
       () => kit().pv.element.removeEventListener('dblclick', onNote),
       () => movers.forEach((mover) => SPEC_MOVERS.splice(SPEC_MOVERS.indexOf(mover), 1)),
       () => void PASTED.splice(PASTED.indexOf(showInView), 1),
+      () => void lineKinds.splice(lineKinds.indexOf(lines), 1),
       app.properties.section({ id: 'drafting', order: 10, content: (picked) => drawnSection(app, kit(), here, picked) }),
       addViewContent({
         copy(w, from, to) {

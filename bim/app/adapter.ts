@@ -39,16 +39,15 @@ export function createAdapter(core: Core): WorkspaceAdapter {
   const { app, viewSources } = core;
   const { ST, commands } = app;
   let context: WorkspaceContext | null = null;
-  // of the views on the stage, the one that the person turned to last
-  let used = 'plan';
-  const turnTo = (pane: string) => {
-    if (used === pane) return;
-    used = pane;
-    ST.workspace?.refresh();
-  };
-  app.stage.plan.addEventListener('pointerdown', () => turnTo('plan'), true);
-  app.stage.view3d.addEventListener('pointerdown', () => turnTo('3d'), true);
-  const inUse = (key: string) => (key === '3d') === (used === '3d');
+  let used = app.stage.used;
+  for (const pane of [app.stage.plan, app.stage.view3d]) {
+    pane.addEventListener('pointerdown', () => {
+      if (app.stage.used === used) return;
+      used = app.stage.used;
+      ST.workspace?.refresh();
+    }, true);
+  }
+  const inUse = (key: string) => (key === '3d') === (app.stage.used === '3d');
 
   /// The selected walls, when nothing else is selected and the wall tools can change them. Those of one storey only:
   /// the walls of a whole large model take too long to read between two clicks.
@@ -118,7 +117,7 @@ export function createAdapter(core: Core): WorkspaceAdapter {
       context = next;
     },
     showView(key, alone) {
-      used = key === '3d' ? '3d' : 'plan';
+      used = app.stage.used = key === '3d' ? '3d' : 'plan';
       for (const source of viewSources) {
         if (!source.list().some((view) => view.key === key)) continue;
         source.show(key);

@@ -84,9 +84,13 @@ export function createModelPanel({ app, events }: Core, federation: Federation):
     },
   });
 
-  /// What a node stands for. Rooms are part of it only while they are drawn.
-  const pickable = (node: TreeNode) =>
-    node.kind === 'element' ? [node.key as number] : leaves(node).filter((key) => ST.viewer.spacesOn || ST.tree?.byKey.get(key)?.kind !== 'spatial');
+  /// What a node stands for. Of a storey, rooms are a part only while they are drawn; by their own rows they are always
+  /// picked.
+  const pickable = (node: TreeNode) => {
+    if (node.kind === 'element') return [node.key as number];
+    if (isRoom(node)) return node.kind === 'group' ? node.kids.map(({ key }) => key as number) : [node.key as number];
+    return leaves(node).filter((key) => ST.viewer.spacesOn || ST.tree?.byKey.get(key)?.kind !== 'spatial');
+  };
 
   function pick(node: TreeNode, add: boolean): void {
     const keys = pickable(node);
@@ -260,6 +264,8 @@ export function createModelPanel({ app, events }: Core, federation: Federation):
 
 const MOST_CLASSES = 30;
 
+const isRoom = ({ cls }: TreeNode): boolean => /^IfcSpace$/i.test(cls);
+
 /// Puts the tree in the order in which people look for things: the top storey first, and a storey's rooms
 /// together like its other elements.
 function arranged(tree: ModelTree, { model, ifc }: ModelEntry): ModelTree {
@@ -284,7 +290,7 @@ function arranged(tree: ModelTree, { model, ifc }: ModelEntry): ModelTree {
         tree.byKey.delete(kid.key);
       }
     }
-    const rooms = node.kids.filter((kid) => kid.kind === 'spatial' && /^IfcSpace$/i.test(kid.cls));
+    const rooms = node.kids.filter((kid) => kid.kind === 'spatial' && isRoom(kid));
     if (!rooms.length) continue;
     const group: TreeNode = { kind: 'group', key: `${node.key}/rooms`, cls: 'IfcSpace', kids: rooms, parent: node, geo: false, size: rooms.reduce((sum, room) => sum + room.size, 0) };
     for (const room of rooms) room.parent = group;

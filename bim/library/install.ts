@@ -40,8 +40,20 @@ export function install(app: HalvynContext): Dispose {
     refresh();
   };
 
+  // who turns from the library to an element in a view wants to know about that; what was just placed is selected, too
+  let clicked = false;
+  const press = (event: PointerEvent) => {
+    clicked = !app.tool && event.button === 0;
+  };
+  app.stage.element.addEventListener('pointerdown', press, true);
+
   modelUi.extend(placedSchedule(kit));
   return dispose(
+    () => app.stage.element.removeEventListener('pointerdown', press, true),
+    app.on('selection', ({ keys }) => {
+      if (clicked && keys.size && element.checkVisibility()) ST.workspace?.reveal('panel');
+      clicked = false;
+    }),
     watchSight(element, () => void panel()),
     app.palettes.add({ id: 'library', label: 'library.title', icon: libraryIcon, side: 'right', with: 'panel', element, actions: [actions] }),
     app.commands.add({ id: 'library.open', label: 'library.open', tip: 'library.open.tip', icon: libraryIcon, run: open, why: () => (app.cur() ? '' : t('app.why.nomodel')) }),

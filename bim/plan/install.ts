@@ -5,12 +5,15 @@ import type { HalvynContext } from '../core/state';
 import { boxOfNumbers } from './canvas/paths';
 import { createDrawMode } from './draw/draw-mode';
 import type { DrawKit } from './draw/kit';
+import { MEASURE, planMeasure } from './tools/measure-tool-ui';
 import './plan.css';
 
 export function install(app: HalvynContext): Dispose {
   const mode = createDrawMode(app);
   const { S } = mode.kit;
   app.ST.modelUi = mode;
+  mode.extend(planMeasure(() => mode.kit));
+  app.ST.measureInPlan = () => mode.kit.setTool(S.tool === MEASURE ? 'select' : MEASURE);
   return dispose(
     mode.dispose,
     ...levels(app, mode.kit),

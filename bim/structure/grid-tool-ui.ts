@@ -3,9 +3,9 @@
 import { along, distance, left, mix, segmentDistance, sub, unit, type Point } from '../../base/plane';
 import { iconNames } from '../../shell/icons/icon';
 import type { DrawExtension, DrawKit } from '../plan/draw/kit';
-import { fmtLen, lenMark } from '../core/units';
+import { fmtLen, isMetric, lenMark, parseLen } from '../core/units';
 import { either } from '../plan/tools/either-ui';
-import { createOptions, fieldsOf } from '../plan/tools/options-ui';
+import { createOptions, fieldsOf, type OptionField } from '../plan/tools/options-ui';
 import { lineTool } from '../plan/tools/line-tool-ui';
 import { spotTool } from '../plan/tools/spot-tool-ui';
 import { familyFor, freeTag, gridDims, gridLayout, gridSnap, type GridAxis } from '../model/grid-lines';
@@ -14,20 +14,44 @@ import { ownGridOf, type Structure } from './structure-here-ui';
 
 const [gridIcon] = iconNames('grid');
 const REACH = 8; // px
+const FOOT = 304.8; // mm
+
+/// "5000, 7000", "5 m; 7 m", or a single gap; null when a part is no length.
+export function gapsOf(text: string, unit: string): number[] | null {
+  const parts = text.split(isMetric(unit) ? /\s*;\s*|,\s+|(?<=\d)\s+(?=\d{4})/ : /\s*;\s*|,\s*/).filter((part) => part.trim());
+  const gaps = parts.map((part) => parseLen(part, unit));
+  return gaps.length && gaps.every((gap) => gap >= 1) ? gaps : null;
+}
 
 export function gridTool(kit: () => DrawKit, structure: Structure): DrawExtension {
   const { t } = kit();
-  const settings = { way: 'layout' as 'layout' | 'line', across: 3, spacing: 6000, up: 2, rows: 5000, angle: 0 };
+  const settings = { way: 'layout' as 'layout' | 'line', across: 3, spacing: '', up: 2, rows: '', angle: 0 };
+  const usual = () => (isMetric(kit().units) ? { spacing: 6000, rows: 5000 } : { spacing: 20 * FOOT, rows: 16 * FOOT });
+  /// One gap for all lines, or a list of them, which then says how many lines there are.
+  const gaps = (key: 'spacing' | 'rows', count: 'across' | 'up'): OptionField => ({
+    kind: 'text',
+    id: key,
+    label: t('grid.spacing'),
+    tip: t('grid.spacing.tip'),
+    value: settings[key] || fmtLen(usual()[key], kit().units),
+    set(text) {
+      const list = gapsOf(text, kit().units);
+      if (!list) return kit().status(t('grid.err.spacing'), true);
+      settings[key] = text.trim();
+      if (list.length > 1) settings[count] = list.length + 1;
+    },
+  });
+  const spacingOf = (key: 'spacing' | 'rows') => gapsOf(settings[key], kit().units) ?? usual()[key];
   const options = createOptions(kit, () => {
-    const { choice, number, length } = fieldsOf(settings);
+    const { choice, number } = fieldsOf(settings);
     const way = choice('way', t('grid.way'), [['layout', t('grid.way.layout')], ['line', t('grid.way.line')]]);
     if (settings.way === 'line') return [way];
-    return [way, number('across', t('grid.across'), 1, 60), length('spacing', t('grid.spacing')), number('up', t('grid.up'), 0, 60), length('rows', t('grid.spacing')), number('angle', t('grid.angle'), -180, 180, '°')];
+    return [way, number('across', t('grid.across'), 1, 60), gaps('spacing', 'across'), number('up', t('grid.up'), 0, 60), gaps('rows', 'up'), number('angle', t('grid.angle'), -180, 180, '°')];
   });
   const layoutAt = (origin: Point): GridAxis[] => {
-    const { across, spacing, up, rows, angle } = settings;
+    const { across, up, angle } = settings;
     const own = ownGridOf(structure())?.axes ?? [];
-    const lines = gridLayout({ origin, angle, u: { count: across, spacing }, v: { count: up, spacing: rows } });
+    const lines = gridLayout({ origin, angle, u: { count: across, spacing: spacingOf('spacing') }, v: { count: up, spacing: spacingOf('rows') } });
     // tags go on from those that are there
     const all = [...own];
     return lines.map((line) => {

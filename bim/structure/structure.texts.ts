@@ -18,6 +18,8 @@ export default texts({
   'grid.across': 'Across',
   'grid.up': 'Up',
   'grid.spacing': 'every',
+  'grid.spacing.tip': 'One gap for all lines, or several: 5000; 7000',
+  'grid.err.spacing': 'Type a gap, or several: 5000; 7000',
   'grid.angle': 'Turned',
   'grid.hint.layout': 'Click where the first two lines cross.',
   'grid.hint.line': 'Click where the line begins, or a line to change it.',

@@ -1,7 +1,7 @@
 /// Dimensions of a building's outside, drawn at once: every straight length of its outline, and the whole where a side
 /// has several. A turned building gets them along its walls. They are tied to the outer faces of the walls at both ends, so they follow them.
 
-import { along, cross, distance, dot, sub, unit, type Point } from '../../base/plane';
+import { along, boxOf, cross, distance, dot, sub, unit, type Box, type Point } from '../../base/plane';
 import { referencePoint, squareDimension, type DimensionRecord, type WallReference } from './dimensions';
 import type { Wall } from './wall';
 import { wallGeom } from './wall-geometry';
@@ -15,6 +15,7 @@ export interface AutoRun {
   existing: readonly Pick<DimensionRecord, 'refs' | 'axis'>[];
   near: number; // mm from the building to the first dimension line
   apart: number; // and from it to the next
+  marks?: readonly Point[]; // ends of grid lines, beyond which their names stand
 }
 
 const REF = 'exterior';
@@ -22,7 +23,7 @@ const LEAST = 20; // mm worth dimensioning
 const SQUARE = 0.02; // how far an edge may lean
 const ON_FACE = 2; // mm
 
-export function planAutoDimensions({ walls, outlines, view, level, existing, near, apart }: AutoRun): { specs: DimensionRecord[]; known: number } {
+export function planAutoDimensions({ walls, outlines, view, level, existing, near, apart, marks = [] }: AutoRun): { specs: DimensionRecord[]; known: number } {
   const specs: DimensionRecord[] = [];
   let known = 0;
   const add = (side: Side, from: Corner, to: Corner, target: Point) => {
@@ -52,9 +53,11 @@ export function planAutoDimensions({ walls, outlines, view, level, existing, nea
     for (const edge of edges) if (!edge.side && edge.square && edge.from && edge.to) addAlong(edge);
     const xs = poly.map(([x]) => x);
     const ys = poly.map(([, y]) => y);
+    const box = boxOf(poly);
     for (const side of ['south', 'east', 'north', 'west'] as const) {
+      const first = clearOf(marks.map((mark) => beyond(box, side, mark)), near, apart);
       const line = (row: number): Point => {
-        const away = near + row * apart;
+        const away = first + row * apart;
         return [side === 'west' ? Math.min(...xs) - away : Math.max(...xs) + away, side === 'south' ? Math.min(...ys) - away : Math.max(...ys) + away];
       };
       const own = edges.filter((edge) => edge.side === side && edge.from && edge.to);
@@ -66,6 +69,22 @@ export function planAutoDimensions({ walls, outlines, view, level, existing, nea
     }
   }
   return { specs, known };
+}
+
+const MARK = 900; // mm that the name of a grid line takes, as it prints at 1 : 100
+const GAP = 300;
+
+/// How far outside a side of the building a point lies; nothing when it isn't before that side.
+function beyond({ x0, y0, x1, y1 }: Box, side: Side, [x, y]: Point): number {
+  const upright = side === 'south' || side === 'north';
+  if (upright ? x < x0 - MARK || x > x1 + MARK : y < y0 - MARK || y > y1 + MARK) return 0;
+  return { south: y0 - y, north: y - y1, west: x0 - x, east: x - x1 }[side];
+}
+
+/// Where the first of two rows stands clear of marks at some distances: before them, else behind the last.
+function clearOf(marks: readonly number[], near: number, apart: number): number {
+  const inWay = marks.filter((away) => away > 0 && away + MARK > near - GAP && away < near + apart + GAP);
+  return inWay.length ? Math.max(...inWay) + MARK + GAP : near;
 }
 
 interface Corner {

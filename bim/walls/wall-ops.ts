@@ -9,6 +9,7 @@ import type { ModelWriter } from '../write/writer';
 import { followHolds, holdPlan } from './wall-holds';
 import { joinName, JOIN_STYLES, readJoinRecords, type JoinRecord } from './join-records';
 import { regenWalls } from './regen';
+import { keepRows } from './dimension-rows';
 import { afterWallMove } from './openings/keep-place';
 import { reachWalls } from './reach';
 import { settleFor } from './settle';
@@ -73,6 +74,7 @@ function change(w: ModelWriter, before: readonly Wall[], driven: readonly string
   const rejoined = rejoinFaces(w, before, changed);
   for (const { guid } of rejoined) changed.add(guid);
   afterWallMove(w, [...before, ...rejoined], null, changed, rethick);
+  keepRows(w, before, changed);
   settleFor(w, new Set(before.filter(({ guid }) => changed.has(guid)).map(({ storey }) => storey)), changed);
 }
 

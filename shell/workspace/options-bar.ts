@@ -22,7 +22,8 @@ export interface OptionsBar {
   leave(): void;
 }
 
-export function createOptionsBar(): OptionsBar {
+/// `back` gives the keys back to the view: after a choice in a list, the next length typed belongs to the drawing.
+export function createOptionsBar(back: () => void): OptionsBar {
   const place = (name: string) => h('div', { class: `ws-${name}`, [`data-ws-${name}`]: '' });
   const places: OptionsPlaces = { defaults: place('defaults'), options: place('options'), units: place('units'), toolOptions: place('tool-options') };
   const title = h('b', { class: 'ws-title' });
@@ -51,6 +52,20 @@ export function createOptionsBar(): OptionsBar {
   };
   element.addEventListener('wheel', (event) => void (element.scrollLeft += event.deltaY), { passive: true });
   element.addEventListener('scroll', measure, { passive: true });
+  const isList = (target: EventTarget | null) => target instanceof HTMLSelectElement || (target instanceof HTMLInputElement && /^(checkbox|radio)$/.test(target.type));
+  // by keys a list is chosen from letter by letter, and Enter or Escape ends that
+  let byKeys = false;
+  element.addEventListener('pointerdown', () => (byKeys = false), true);
+  element.addEventListener('keydown', (event) => {
+    byKeys = true;
+    if (!isList(event.target) || (event.key !== 'Escape' && event.key !== 'Enter')) return;
+    event.stopPropagation();
+    event.preventDefault();
+    back();
+  });
+  element.addEventListener('change', ({ target }) => {
+    if (!byKeys && isList(target)) back();
+  });
   const watch = new ResizeObserver(measure);
   for (const each of [element, hint, places.toolOptions]) watch.observe(each);
   const lender = createLender();

@@ -18,6 +18,7 @@ export interface Stage {
   readonly layout: StageLayout;
   readonly share: number; // of the plan, in percent
   readonly stacked: boolean;
+  used: 'plan' | '3d'; // of the panes in sight, the one that the person turned to last
   show(layout: StageLayout): void;
   setShare(percent: number): void;
   /// Called when the layout, the share or the stacking changed, before the panes are drawn again.
@@ -34,6 +35,7 @@ export function createStage(): Stage {
   let layout: StageLayout = '3d';
   let share = SHARE;
   let stacked = false;
+  let used: Stage['used'] = 'plan';
 
   const plan = h('div', { class: 'pane plan-pane' });
   const view3d = h('div', { class: 'pane view3d-pane' });
@@ -47,6 +49,12 @@ export function createStage(): Stage {
     perPixel: () => 100 / Math.max(1, stacked ? element.clientHeight : element.clientWidth),
   });
   const element = h('div', { class: 'stage' }, plan, splitter.element, view3d);
+
+  const turnTo = (pane: Stage['used']) => () => {
+    used = pane;
+  };
+  plan.addEventListener('pointerdown', turnTo('plan'), true);
+  view3d.addEventListener('pointerdown', turnTo('3d'), true);
 
   const lacksWidth = () => {
     const rem = parseFloat(getComputedStyle(document.documentElement).fontSize);
@@ -82,6 +90,12 @@ export function createStage(): Stage {
     },
     get stacked() {
       return stacked;
+    },
+    get used() {
+      return layout === 'split' ? used : layout;
+    },
+    set used(pane) {
+      used = pane;
     },
     show(next) {
       if (next === layout) return;

@@ -114,7 +114,7 @@ export function mountWorkspaces(adapter: WorkspaceAdapter, listViews: ListViews,
     keep();
   });
   const toolbox = createToolbox(tools);
-  const options = createOptionsBar();
+  const options = createOptionsBar(() => stage.element.focus({ preventScroll: true }));
   const views = createViewTabs((key, alone) => context.open(key, alone));
   const problemsPanel = createProblemsPanel(problems, page.showProblem);
   const flag = createProblemsFlag(problems, () => toggleProblems());

@@ -27,10 +27,12 @@ export interface LineElement extends Lined {
   parts: number[]; // elements that select it too
   edgeOnly?: boolean; // the edge of something else
   tag?: string;
+  drawn?: boolean;
 }
 
 export interface LineKind {
   kind: string;
+  drawn?: boolean; // on a view only, not in the building
   read: (w: ModelWriter, level: number) => Omit<LineElement, 'kind' | 'level'>[];
   /// Writes the new lines of its elements inside a run, with all that follows them.
   set: (w: ModelWriter, changes: readonly LineChange[]) => void;
@@ -117,7 +119,7 @@ const gridLines: LineKind = {
 export const lineKinds: LineKind[] = [walls, beams, separators, gridLines];
 
 export const readLineElements = (w: ModelWriter, level: number): LineElement[] =>
-  lineKinds.flatMap(({ kind, read }) => read(w, level).map((element) => ({ ...element, kind, level })));
+  lineKinds.flatMap(({ kind, drawn, read }) => read(w, level).map((element) => ({ ...element, kind, level, ...(drawn && { drawn }) })));
 
 /// An element that was read before a step, as the step finds it: what is drawn again on redo has other line numbers.
 export function elementNow(w: ModelWriter, el: LineElement): LineElement {

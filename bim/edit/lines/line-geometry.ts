@@ -104,8 +104,10 @@ export function offsetPoints(pts: readonly PathPoint[], d: number): PathPoint[] 
   for (const p of pts) if (!kept.length || distance(flat(p), kept[kept.length - 1]) >= SHORT) kept.push(flat(p));
   if (kept.length < 2) return pts.map((p) => [...p] as PathPoint);
   const normals = kept.slice(1).map((q, i) => left(unit(sub(q, kept[i]))!));
+  const last = kept.length - 1;
+  const closed = last > 2 && distance(kept[0], kept[last]) < SHORT;
   const moved = kept.map((p, i): Point => {
-    const [a, b] = [normals[Math.max(0, i - 1)], normals[Math.min(i, normals.length - 1)]];
+    const [a, b] = closed && (i === 0 || i === last) ? [normals[last - 1], normals[0]] : [normals[Math.max(0, i - 1)], normals[Math.min(i, last - 1)]];
     const k = 1 + dot(a, b);
     const mitre = k < 1e-6 ? a : mul([a[0] + b[0], a[1] + b[1]], 1 / k);
     return [p[0] + mitre[0] * d, p[1] + mitre[1] * d];

@@ -32,6 +32,8 @@ test('an offset corner lies on the bisector', () => {
   const [, corner] = offsetPoints([[0, 0], [1000, 0], [1000, 1000]], 100);
   expect(corner).toEqual([900, 100]);
   expect(offsetPoints([[0, 0], [1000, 0], [0, 0]], 100)[1]).toEqual([1000, 100]);
+  // a closed outline keeps its first corner
+  expect(offsetPoints([[0, 0], [1000, 0], [1000, 1000], [0, 1000], [0, 0]], 100)).toEqual([[100, 100], [900, 100], [900, 900], [100, 900], [100, 100]]);
 });
 
 describe('a curtain system as a line', () => {

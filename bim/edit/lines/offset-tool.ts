@@ -111,6 +111,7 @@ export function offsetTool(kit: () => DrawKit, settings: OffsetSettings): DrawEx
     return settings.copy ? moveElements([{ guid, dx: n[0] * by, dy: n[1] * by }], { copy: true }) : changeWallsBy(guid, (walls) => squareMove(walls, guid, by));
   };
   const lineAt = otherLines(kit, PAD, isDivisible);
+  const wallHere = (p: Point): Wall | null => (kit().viewRange.drafting ? null : (wallAt(p, kit().wallsHere, kit().pv.pxToMm(PAD))?.wall ?? null));
 
   const fill = () => {
     const { t, status } = kit();
@@ -133,6 +134,7 @@ export function offsetTool(kit: () => DrawKit, settings: OffsetSettings): DrawEx
 
   return {
     tools: ['woffset'],
+    draftingViews: true,
     face: () => ({ label: kit().t('walls.tool.offset'), icon: offsetIcon, options: options ?? fill(), hint: offsetHint() }),
     toolChanged(name) {
       step = 'dist';
@@ -142,20 +144,25 @@ export function offsetTool(kit: () => DrawKit, settings: OffsetSettings): DrawEx
     },
     move(p) {
       at = p;
-      hovered = wall || line ? null : (wallAt(p, kit().wallsHere, kit().pv.pxToMm(PAD))?.wall ?? null);
+      hovered = wall || line ? null : wallHere(p);
       kit().redrawOverlay();
     },
     click(p) {
       at = p;
       if (wall || line) return void offsetGo(shift());
       line = lineAt(p);
-      wall = line ? null : (wallAt(p, kit().wallsHere, kit().pv.pxToMm(PAD))?.wall ?? null);
+      wall = line ? null : wallHere(p);
       if (wall || line) go('side');
     },
     typed(character) {
       box().show(at ? kit().pv.toScreen(at) : [40, 40], settings.distance ?? 0, null);
       box().start(character);
       return true;
+    },
+    // the first letter answers
+    letter(letter) {
+      if (step === 'dist' ? letter !== 't' : step !== 'copy' || !/[yn]/.test(letter)) return false;
+      return offsetTyped(letter);
     },
     key(_, key) {
       return key === 'enter' && (step === 'dist' || step === 'copy') ? offsetTyped('') : false;

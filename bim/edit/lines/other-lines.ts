@@ -14,13 +14,13 @@ export function otherLines(kit: () => DrawKit, pad: number, takes: (el: LineElem
   let known: readonly LineElement[] = [];
   let knownOf: unknown[] = [];
   return (p) => {
-    const { S, writer, pv, wallsHere } = kit();
-    if (S.data !== knownOf[0] || S.level !== knownOf[1]) {
-      knownOf = [S.data, S.level];
-      known = readLineElements(writer(), S.level).filter(takes);
+    const { S, writer, pv, wallsHere, annoKey, viewRange } = kit();
+    if (S.data !== knownOf[0] || S.level !== knownOf[1] || annoKey !== knownOf[2]) {
+      knownOf = [S.data, S.level, annoKey];
+      known = readLineElements(writer(), S.level).filter((el) => takes(el) && (!!el.drawn || !viewRange.drafting));
     }
     const hit = hitLine(known, p, pv.pxToMm(pad));
-    const wall = hit && wallAt(p, wallsHere, pv.pxToMm(pad));
+    const wall = hit && !viewRange.drafting && wallAt(p, wallsHere, pv.pxToMm(pad));
     return hit && wall && !(hit.sc === 0 && hit.d < Math.abs(wall.off)) ? null : hit;
   };
 }

@@ -25,6 +25,9 @@ const ofWall = (wall: Wall): Part => ({ ...wall, kind: 'wall', wall });
 const flat = (p: readonly number[]): Point => [p[0], p[1]];
 const ofLine = (el: LineElement): Part => ({ guid: `${el.guid}${el.tag ?? ''}`, kind: el.kind, a: flat(el.pts[0]), b: flat(el.pts[el.pts.length - 1]), pts: el.pts, t: el.t, bulge: el.bulge, el });
 
+/// An outline has no ends that could go anywhere.
+const isClosed = ({ pts }: LineElement): boolean => pts.length > 3 && distance(flat(pts[0]), flat(pts[pts.length - 1])) < 1;
+
 type Planned = { changes: [Part, EndPlan][] } | { error: string } | null;
 
 export function trimTool(kit: () => DrawKit, tool: 'trim' | 'corner'): DrawExtension {
@@ -35,16 +38,17 @@ export function trimTool(kit: () => DrawKit, tool: 'trim' | 'corner'): DrawExten
 
   /// What is drawn along lines on the storey shown, walls apart.
   const linesHere = (): readonly Part[] => {
-    const { S, writer } = kit();
-    if (S.data && (S.data !== linesOf[0] || S.level !== linesOf[1])) {
-      linesOf = [S.data, S.level];
-      lines = readLineElements(writer(), S.level).filter(({ kind, edgeOnly, pts }) => kind !== 'wall' && !edgeOnly && pts.length > 1).map(ofLine);
+    const { S, writer, annoKey, viewRange } = kit();
+    if (S.data && (S.data !== linesOf[0] || S.level !== linesOf[1] || annoKey !== linesOf[2])) {
+      linesOf = [S.data, S.level, annoKey];
+      lines = readLineElements(writer(), S.level).filter((el) => el.kind !== 'wall' && !el.edgeOnly && el.pts.length > 1 && (!!el.drawn || !viewRange.drafting) && !isClosed(el)).map(ofLine);
     }
     return lines;
   };
+  const wallsShown = () => (kit().viewRange.drafting ? [] : kit().wallsHere);
   const partAt = (p: Point): Part | null => {
     const pad = kit().pv.pxToMm(PAD);
-    const wall = wallUnder(p, kit().wallsHere, pad)?.wall;
+    const wall = wallUnder(p, wallsShown(), pad)?.wall;
     if (wall) return ofWall(wall);
     const off = ({ pts = [] }: Part) => Math.min(...pts.slice(1).map((q, i) => segmentDistance(p, flat(pts[i]), flat(q))));
     return linesHere().reduce<Part | null>((best, part) => (off(part) <= pad + (part.t ?? 0) / 2 && (!best || off(part) < off(best)) ? part : best), null);
@@ -75,6 +79,7 @@ export function trimTool(kit: () => DrawKit, tool: 'trim' | 'corner'): DrawExten
 
   return {
     tools: [tool],
+    draftingViews: true,
     face: () => ({ label: kit().t(`walls.tool.${tool}`), icon: icons[tool], hint: kit().t(`walls.hint.${tool}${first ? '2' : ''}`) }),
     toolChanged() {
       first = null;
@@ -82,7 +87,7 @@ export function trimTool(kit: () => DrawKit, tool: 'trim' | 'corner'): DrawExten
     },
     refresh() {
       // an undo may have taken or changed what was chosen
-      const again = first && [...kit().wallsHere.map(ofWall), ...linesHere()].find(({ guid }) => guid === first?.part.guid);
+      const again = first && [...wallsShown().map(ofWall), ...linesHere()].find(({ guid }) => guid === first?.part.guid);
       first = first && again ? { ...first, part: again } : null;
       planned = null;
     },

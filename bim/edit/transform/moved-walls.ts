@@ -8,6 +8,7 @@ import { isPinned } from '../../model/pins';
 import { prepare } from '../../walls/faces';
 import { onBody, TOUCHING } from '../../walls/meetings';
 import { readWallOpenings, writeHole } from '../../walls/openings/holes';
+import { keepRows } from '../../walls/dimension-rows';
 import { afterWallMove } from '../../walls/openings/keep-place';
 import { readNiches, writeNiche } from '../../walls/openings/niches';
 import { readOpenings } from '../../walls/openings/opening-records';
@@ -158,4 +159,5 @@ export function followMovedWalls(w: ModelWriter, before: readonly Wall[], moved:
   const neighbours = followNeighbours(w, before, new Set(moved));
   const held = followHolds(w, before, [...moved, ...neighbours], moved);
   afterWallMove(w, before, null, [...neighbours, ...held].filter((guid) => !moved.includes(guid)));
+  keepRows(w, before, [...moved, ...neighbours, ...held]);
 }

@@ -118,6 +118,7 @@ export interface DrawExtension {
   key?(event: KeyboardEvent, key: string): boolean | void;
   escape?(): boolean | void; // true when it ended a step
   typed?(character: string): boolean | void;
+  letter?(letter: string): boolean; // true when it answers what the tool asks
   selectClick?(p: Point, event: MouseEvent): boolean | void;
   pick?(key: number): PickedItem | null | undefined;
   remove?(items: PickedItem[]): Operation;

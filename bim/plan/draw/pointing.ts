@@ -142,6 +142,7 @@ export function planPointing({ app, view, S, extensions, kit }: Surface, { tell,
     // looking at all of it or at what is picked means the view under the pointer, too
     if (event.shiftKey && /^[fz]$/i.test(event.key) && view.element.matches(':hover')) app.commands.execute(event.key.toLowerCase() === 'f' ? 'plan.fit' : 'plan.zoom');
     if (TYPED.test(event.key) && dragged()?.typed?.(event.key)) return taken(event);
+    if (/^[a-z]$/i.test(event.key) && !event.shiftKey && owner()?.letter?.(event.key.toLowerCase())) return taken(event);
     if (event.key === 'Tab' && view.element.contains(target) && underneath(event)) return taken(event);
     if (event.key !== 'Enter' && event.key !== 'Backspace' && event.key !== 'Escape') return;
     const own = owner();

@@ -59,6 +59,7 @@ declare module '../../core/state' {
   interface State {
     meas?: Measuring | null;
     measureTools?: MeasureTools;
+    measureInPlan?(): void; // where the person works in a plan
     measOrtho?: boolean;
     measShift?: boolean;
     runEndSource?: RunEndSource;

@@ -7,12 +7,16 @@ import { changeOpenings } from '../openings/opening-ops';
 import { DOOR_TYPES, openingType, openingTypeName, WINDOW_TYPES } from '../openings/opening-types';
 import type { OpeningChanges } from '../openings/opening-writer';
 import type { Opening } from '../wall';
+import { clearEnds } from './face-ends';
 
 const LEAST = 50; // mm
 
 export function openingSections(kit: DrawKit, openings: readonly Opening[]): SectionContent[] {
   const { t } = kit;
   const [first, ...others] = openings;
+  // people count from the corner that they see, not from the axis of the wall beside it
+  const wall = kit.wallsHere.find((each) => kit.openingsIn(each).some(({ guid }) => guid === first.guid));
+  const corner = wall ? clearEnds(wall, kit.S.outlines.get(wall.guid))[0] : 0;
   const guids = openings.map(({ guid }) => guid);
   const rows = rowsFor<Opening, OpeningChanges>(kit, openings, (changes) => void changeAll(kit, openings, first.typeName || first.name, changeOpenings(guids, changes)));
   const types = (first.kind === 'door' ? DOOR_TYPES : WINDOW_TYPES).map((type) => [type.key, openingTypeName(type)] as const);
@@ -21,7 +25,7 @@ export function openingSections(kit: DrawKit, openings: readonly Opening[]): Sec
     rows.length('opening.width', ({ width }) => width, (width) => ({ width }), LEAST),
     rows.length('opening.height', ({ height }) => height, (height) => ({ height }), LEAST),
     rows.length('opening.sill', ({ sill }) => sill, (sill) => ({ sill }), -Infinity),
-    ...(others.length ? [] : [rows.length('plan.offset', ({ offset }) => offset, (offset) => ({ offset }), 0)]),
+    ...(others.length ? [] : [rows.length('opening.offset', ({ offset }) => offset - corner, (offset) => ({ offset: offset + corner }), 0)]),
   ];
   const kind = [
     ...(first.library && !others.length ? [{ label: t('opening.type'), value: first.library.name }] : []),
