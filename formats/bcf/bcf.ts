@@ -1,6 +1,7 @@
 /// Issues as they travel between programs: a topic with its comments and the views that show it.
 
-import type { XmlNode } from './xml';
+import { sha256 } from '../../base/sha256';
+import type { XmlNode } from '../../base/xml';
 
 export type Vec3 = [x: number, y: number, z: number];
 
@@ -90,3 +91,9 @@ export const newGuid = (): string => crypto.randomUUID();
 const GUID = /^[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i;
 /// A GUID names a folder and files, so nothing else may stand for one.
 export const isGuid = (text: string): boolean => GUID.test(text);
+
+/// A GUID that stands for a text, the same each time. A foreign one that can't name a folder is known again by it.
+export function guidFrom(text: string): string {
+  const hex = sha256(new TextEncoder().encode(text));
+  return [hex.slice(0, 8), hex.slice(8, 12), `5${hex.slice(13, 16)}`, `8${hex.slice(17, 20)}`, hex.slice(20, 32)].join('-');
+}

@@ -1,8 +1,8 @@
 /// Reads the issues of a BCF file, of version 2.0, 2.1 or 3.0. What can't be read is passed over with a note.
 
 import { unzipSync } from 'fflate';
-import { isGuid, newGuid, type BcfCamera, type BcfComment, type BcfTopic, type BcfViewpoint, type DocumentReference, type Kept, type Vec3 } from './bcf';
-import { childOf, childrenOf, parseXml, textOf, type XmlNode } from './xml';
+import { guidFrom, isGuid, type BcfCamera, type BcfComment, type BcfTopic, type BcfViewpoint, type DocumentReference, type Kept, type Vec3 } from './bcf';
+import { childOf, childrenOf, parseXml, textOf, type XmlNode } from '../../base/xml';
 
 const MOST_BYTES = 1e9; // unpacked: a small file can be made to unpack into more than a machine has
 
@@ -67,7 +67,7 @@ export async function readBcf(bytes: Uint8Array): Promise<ReadIssues> {
       ...(extensions && { extensions }),
     };
     return {
-      guid: isGuid(given) ? given : newGuid(),
+      guid: isGuid(given) ? given : guidFrom(given || folder),
       title: textOf(topic, 'Title'),
       description: childOf(topic, 'Description')?.text ?? '',
       type: topic.attrs.TopicType ?? '',
@@ -97,7 +97,7 @@ export async function readBcf(bytes: Uint8Array): Promise<ReadIssues> {
         return [];
       }
       try {
-        return [viewOf(parseXml(markup), guid, files.get(folder + picture) ?? null)];
+        return [viewOf(parseXml(markup), guid, files.get(folder + picture) ?? null, folder + file)];
       } catch (error) {
         notes.push(`${folder}${file}: ${error instanceof Error ? error.message : String(error)}`);
         return [];
@@ -136,13 +136,13 @@ function documentOf(node: XmlNode): DocumentReference {
   return { guid: node.attrs.Guid, documentGuid: carried, url, description: textOf(node, 'Description'), external: !carried && node.attrs.isExternal !== 'false' };
 }
 
-function viewOf(root: XmlNode, guid: string, snapshot: Uint8Array | null): BcfViewpoint {
+function viewOf(root: XmlNode, guid: string, snapshot: Uint8Array | null, path: string): BcfViewpoint {
   const components = childOf(root, 'Components');
   const guidsIn = (node: XmlNode | undefined) => childrenOf(node, 'Component').flatMap(({ attrs }) => attrs.IfcGuid ?? []);
   const visibility = childOf(components, 'Visibility');
   const own = guid || root.attrs.Guid || '';
   return {
-    guid: isGuid(own) ? own : newGuid(),
+    guid: isGuid(own) ? own : guidFrom(own || path),
     camera: cameraOf(childOf(root, 'PerspectiveCamera')),
     // in version 2.0 the components themselves say whether they are selected
     selection: [...guidsIn(childOf(components, 'Selection')), ...childrenOf(components, 'Component').flatMap(({ attrs }) => (attrs.Selected === 'true' && attrs.IfcGuid ? [attrs.IfcGuid] : []))],

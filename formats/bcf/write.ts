@@ -2,7 +2,7 @@
 
 import { zipSync, type Zippable } from 'fflate';
 import { isGuid, newGuid, type BcfTopic, type BcfVersion, type BcfViewpoint, type DocumentReference, type ModelFile, type Vec3 } from './bcf';
-import { childOf, document, element, escaped, leaf, parseXml, writeNode } from './xml';
+import { childOf, document, element, escaped, leaf, parseXml, writeNode } from '../../base/xml';
 
 const AUTHOR = 'Halvyn';
 const encoder = new TextEncoder();

@@ -16,6 +16,8 @@ import type { HalvynContext } from '../../core/state';
 import { wordsOf } from '../../core/words-of';
 import { writerOf } from '../../core/writer-of';
 import { showOnly } from '../../inspect/show-only';
+import { CLASH_KEYS, clashItems } from '../issues/issues';
+import { makeIssues } from '../issues/make-issues';
 import { countsOf, groupBy, type GroupRow, groupRows, groupTopics, handGroup, type Hit, HOWS, removeGroup, renameGroup, setApproved, setGroupStatus, type Status } from './results';
 import { rulePick } from './rules-ui';
 import { clashSession } from './session';
@@ -266,7 +268,16 @@ export function createClashPanel(app: HalvynContext): ClashPanel {
       app.status(t('clash.bcf.failed', { why: wordsOf(error) }), true);
     }
   };
-  const issues = tool(issuesIcon, t('clash.bcf'), handOver);
+  const intoList = () => {
+    const items = clashItems(session.now.result!, ({ na, nb }) => t('clash.bcf.line', { a: shortName(na), b: shortName(nb) }));
+    if (makeIssues(app, items.map((item) => ({ ...item, title: shortName(item.title) })), { whole: CLASH_KEYS })) ST.workspace?.reveal('issues');
+  };
+  const issues = tool(issuesIcon, t('clash.issues'), (from) =>
+    menu(from, t('clash.issues'), [
+      { label: t('clash.issues.list'), action: intoList },
+      { label: t('clash.bcf'), action: () => void handOver() },
+    ]),
+  );
   const end = tool(endIcon, t('clash.end'), () => {
     showOnly(app, null);
     ST.clashAt = -1;

@@ -1,6 +1,5 @@
 /// Architecture and electrical installation of one house, as a coordinator holds them against each other.
 
-import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { dataFolder, hasData } from '../../corpus/data';
@@ -53,17 +52,11 @@ test.skipIf(!hasData)('clashes are found and decided once; undo takes a decision
   await page.getByText('0 new, 3 known, 0 resolved, 1 approved').first().waitFor();
   await app.look('clashes');
 
-  // the groups go to others as issues, and come back with the view in which each was seen
-  const saved = page.waitForEvent('download');
-  await page.getByRole('button', { name: 'Groups as issues (BCF)' }).click();
-  const issues = await (await saved).path();
-  await page.keyboard.press('Escape');
-  await page.getByRole('button', { name: 'Issues', exact: true }).first().click();
-  const chooser = page.waitForEvent('filechooser');
-  await page.getByRole('button', { name: 'Open BCF file …' }).last().click();
-  await (await chooser).setFiles({ name: 'clashes.bcf', mimeType: '', buffer: await readFile(issues) });
-  const issue = page.getByRole('list', { name: 'Issues of clashes.bcf' }).getByRole('listitem').first();
-  await issue.getByRole('button', { name: 'Show' }).click();
+  // the groups become issues, each with the view that shows it
+  await page.getByRole('button', { name: 'Groups as issues' }).click();
+  await page.getByRole('menuitem', { name: 'Into the issue list' }).click();
+  const issue = page.getByRole('list', { name: 'Issues', exact: true }).getByRole('listitem').first();
+  await issue.getByRole('button').first().click();
   await expect.poll(() => page.evaluate(() => halvynApp.ST.viewer.selection.size)).toBeGreaterThan(1);
   const away = () =>
     page.evaluate(() => {
