@@ -33,7 +33,7 @@ export default defineConfig({
     chunkSizeWarningLimit: 1500,
     rolldownOptions: {
       external,
-      input: { halvyn: join(pages, 'index.html') },
+      input: { halvyn: join(pages, 'index.html'), wexlan: join(pages, 'wexlan.html') },
       output: { entryFileNames: scripts, chunkFileNames: scripts, assetFileNames: 'assets/[name]-[hash][extname]' },
     },
   },

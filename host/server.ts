@@ -85,7 +85,7 @@ export async function startHost({ pages, bridge, ports = [0], files = [], hosted
     }
     if (url.pathname === '/orvane/renew' && request.method === 'POST' && request.headers.origin === origin) return renew(request, response);
     if (request.method !== 'GET' && request.method !== 'HEAD') return refuse(response);
-    if (url.pathname.startsWith('/orvane/open/')) return letIn(url.pathname.slice('/orvane/open/'.length), response);
+    if (url.pathname.startsWith('/orvane/open/')) return letIn(url.pathname.slice('/orvane/open/'.length), url.searchParams.get('app') ?? '', response);
     if (url.pathname === '/orvane/bridge.js') return sendFile(request, response, bridge);
     return sendPage(request, response, url.pathname);
   }
@@ -102,8 +102,9 @@ export async function startHost({ pages, bridge, ports = [0], files = [], hosted
     sendJson(response, answer === true ? { start, secret } : answer);
   }
 
-  /// Trades a ticket for the secret, and replaces the address that held it.
-  function letIn(ticket: string, response: ServerResponse): void {
+  /// Trades a ticket for the secret, and replaces the address that held it by the page of an application.
+  function letIn(ticket: string, app: string, response: ServerResponse): void {
+    const page = /^[a-z]{1,20}$/.test(app) ? `/${app}.html` : '/';
     const kind = tickets.get(ticket);
     if (kind === 'once') tickets.delete(ticket);
     response.writeHead(kind ? 200 : 403, { 'content-type': 'text/html; charset=utf-8', 'cache-control': 'no-store' });
@@ -111,7 +112,7 @@ export async function startHost({ pages, bridge, ports = [0], files = [], hosted
     response.end(
       `<!doctype html><meta name="color-scheme" content="light dark"><link rel="icon" href="data:,">${
         kind
-          ? `<script>localStorage.setItem("orvane.desktop", ${kept}); location.replace("/")</script>`
+          ? `<script>localStorage.setItem("orvane.desktop", ${kept}); location.replace("${page}")</script>`
           : '<title>Not open any more</title><p>This address has been used. The terminal where the program was started shows one that works.'
       }`,
     );

@@ -98,7 +98,9 @@ export function connectWindows(
       return files;
     },
     open(paths: string[]): boolean {
-      const window = open.at(-1);
+      // models of another application go to its window, and wait until there is one
+      const modeller = paths.some((path) => /\.wexlan$/i.test(path));
+      const window = open.findLast(({ app }) => !paths.length || (app === 'wexlan') === modeller);
       if (window) send(window.socket, { open: paths });
       else waiting = [...new Set([...waiting, ...paths])];
       return window !== undefined;

@@ -1,6 +1,8 @@
 /// `npm start [-- FILE …]`: installs and builds what is missing, starts the desktop host and opens the
 /// application in a window. When it runs already, the files go to its window; after a new build it starts again.
 ///
+/// `npm start -- --app wexlan` opens another application of the suite; a file of its own does so, too.
+///
 /// `npm start -- --root <folder>`, as often as needed, starts it without a window, for assistants that may do
 /// everything with the files of these folders.
 
@@ -12,6 +14,9 @@ import { findBrowser } from './browser.js';
 import { buildAll, builtLast, isStale } from './build.js';
 import { installPackages, main, root } from './tools.js';
 
+// Applications with a page of their own beside Halvyn's, by the ending of their files.
+const apps = { wexlan: '.wexlan' };
+
 // Settings and recovered work are stored by address, so the port stays the same wherever it can.
 const firstPort = 47350;
 const portsTried = 20;
@@ -21,12 +26,15 @@ const record = join(root, 'host/dist/running.json');
 const calledFrom = process.env.INIT_CWD ?? process.cwd(); // npm itself moves to the project's folder
 
 main(async () => {
-  const { values, positionals } = parseArgs({ options: { root: { type: 'string', multiple: true } }, allowPositionals: true });
+  const { values, positionals } = parseArgs({ options: { root: { type: 'string', multiple: true }, app: { type: 'string' } }, allowPositionals: true });
   const files = positionals.map((path) => resolve(calledFrom, path));
   const roots = values.root?.map((path) => resolve(calledFrom, path));
   const found = (path) => statSync(path, { throwIfNoEntry: false });
   for (const file of files) if (!found(file)?.isFile()) throw new Error(`There is no file ${file}.`);
   for (const folder of roots ?? []) if (!found(folder)?.isDirectory()) throw new Error(`There is no folder ${folder}.`);
+  const app = values.app ?? Object.keys(apps).find((name) => files[0]?.toLowerCase().endsWith(apps[name])) ?? 'halvyn';
+  if (app !== 'halvyn' && !(app in apps)) throw new Error(`There is no application "${app}", only halvyn and ${Object.keys(apps).join(', ')}.`);
+  const page = app === 'halvyn' ? '' : `?app=${app}`;
   await installPackages();
   if (isStale()) {
     console.log('Building …');
@@ -39,8 +47,8 @@ main(async () => {
   const outdated = last?.pid && last.built !== built;
   const running = last?.secret && (await handOver(last, outdated ? [] : files));
   if (running && !outdated) {
-    console.log(`Already running at ${running.address}`);
-    if (!running.shown) openWindow(running.ticket);
+    console.log(`Already running at ${running.address}${page}`);
+    if (!running.shown || (page && !files.length)) openWindow(`${running.ticket}${page}`);
     return;
   }
   if (running) {
@@ -61,9 +69,9 @@ main(async () => {
   const port = Number(new URL(host.origin).port);
   const { secret, windowKeys } = host;
   remember({ port, secret, windowKeys, address, pid: process.pid, built });
-  console.log(`Halvyn runs at ${address}`);
+  console.log(`${app === 'halvyn' ? 'Halvyn' : 'Wexlan'} runs at ${address}${page}`);
   console.log('Ctrl+C ends it.');
-  openWindow(host.entry());
+  openWindow(`${host.entry()}${page}`);
   endWith(host, () => remember({ port, windowKeys }));
 });
 

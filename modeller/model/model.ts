@@ -171,6 +171,13 @@ export class Model {
     return min[0] <= max[0] ? { min: min as unknown as Vec3, max: max as unknown as Vec3 } : null;
   }
 
+  private boxAt: { version: number; box: { min: Vec3; max: Vec3 } | null } | null = null;
+  /// The whole model's box, worked out once for each state: views ask for it in every frame.
+  box(): { min: Vec3; max: Vec3 } | null {
+    if (this.boxAt?.version !== this.version) this.boxAt = { version: this.version, box: this.bbox() };
+    return this.boxAt.box;
+  }
+
   /// Puts a selection of an open definition into a group or a component of its own. Gives the placement.
   group(holder: Def, sel: readonly Item[], kind: DefKind, name = ''): Item {
     const whole = [...new Map(sel.flatMap((item) => (item.t === 'f' ? faceWithEdges(holder, item.id) : [item])).map((item) => [signature([item]), item])).values()];

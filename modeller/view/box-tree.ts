@@ -51,6 +51,29 @@ export class BoxTree {
     }
   }
 
+  /// Visits the items that may lie within a cone about a ray: `slack` is its radius at a distance along the ray.
+  near(p: Vec3, d: Vec3, slack: (distance: number) => number, visit: (item: number) => unknown): void {
+    const inside = (boxes: Float64Array, at: number) => {
+      let [middle, size, along] = [0, 0, 0];
+      for (let axis = 0; axis < 3; axis++) {
+        const [min, max] = [boxes[at + axis], boxes[at + 3 + axis]];
+        size += (max - min) * (max - min);
+        along += ((min + max) / 2 - p[axis]) * d[axis];
+      }
+      const radius = Math.sqrt(size) / 2;
+      if (along < -radius) return false;
+      const t = Math.max(0, along);
+      for (let axis = 0; axis < 3; axis++) middle += ((boxes[at + axis] + boxes[at + 3 + axis]) / 2 - p[axis] - d[axis] * t) ** 2;
+      return Math.sqrt(middle) <= radius + slack(t + radius);
+    };
+    const open = this.top ? [this.top] : [];
+    for (let node = open.pop(); node; node = open.pop()) {
+      if (!inside(node.box, 0)) continue;
+      if (node.parts) open.push(node.parts[1], node.parts[0]);
+      else for (let k = node.lo; k <= node.hi; k++) if (inside(this.boxes, this.order[k] * 6)) visit(this.order[k]);
+    }
+  }
+
   /// Visits the items whose boxes touch a box.
   touching(min: Vec3, max: Vec3, visit: (item: number) => unknown): void {
     const touches = (boxes: Float64Array, at: number) => [0, 1, 2].every((axis) => boxes[at + axis] <= max[axis] && boxes[at + 3 + axis] >= min[axis]);

@@ -29,5 +29,6 @@ export const ownDrawings: Record<string, string> = {
   plan: '<path d="M4 4h16v16H4zM12 4v5M4 13.5h4.5M13 13.5h7M13 13.5V20"/>',
   'ceiling-plan': '<path d="M4 4h16v16H4zM4 9.3h16M4 14.7h16M9.3 4v16M14.7 4v16"/>',
   'model-line': '<path d="M4 4v16h16M8.5 15.5l9-9"/>',
+  'push-pull': '<path d="M3.5 14.5 9 11.7l5.5 2.8L9 17.3zM3.5 14.5v3.7L9 21l5.5-2.8v-3.7M9 17.3V21M9 9V2.5M6.3 5.2 9 2.5l2.7 2.7M18 10v9M15.8 16.8 18 19l2.2-2.2"/>',
   'new-building': '<path d="M5 21V5a2 2 0 0 1 2-2h9a2 2 0 0 1 2 2v7M3 21h10M9 7.5h.01M14 7.5h.01M9 12h.01M14 12h.01M9 16.5h.01M18 16v6M15 19h6"/>',
 };

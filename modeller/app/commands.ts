@@ -1,0 +1,241 @@
+/// Everything that can be done with the open model, as commands: the tools, groups, editing, views and files.
+
+import type { Commands } from '../../shell/commands/commands';
+import { say } from '../../shell/dialogs/message';
+import type { Host } from '../../shell/files/host';
+import { sendHandoff } from '../../shell/files/handoff';
+import { iconNames } from '../../shell/icons/icon';
+import { t } from '../../shell/texts/i18n';
+import { VIEWS } from '../../shell/view/camera';
+import { viewForTarget } from '../../shell/view/cube-geometry';
+import { exportIFCReport } from '../exchange/ifc-report';
+import { exportMTL, exportOBJ } from '../exchange/obj';
+import { exportSTL } from '../exchange/stl';
+import { copyInto, explode } from '../geometry/merge';
+import { Def } from '../geometry/def';
+import { faceWithEdges, type Item } from '../geometry/selection';
+import { softenEdges } from '../geometry/surface';
+import { type Matrix, translation, type Vec3 } from '../geometry/vec';
+import { ENDING } from '../model/file';
+import type { Model } from '../model/model';
+import { defFrom, defToJSON, type StoredDef } from '../model/stored';
+import type { Tools } from '../tools/controller';
+import { deleteItems } from '../tools/edit';
+import type { View3D, ViewState, ViewStyle } from '../view/view3d';
+import { TOOL_ICONS } from './ribbon-plan';
+
+export interface Desk {
+  model: Model;
+  tools: Tools;
+  view: View3D;
+  commands: Commands;
+  host: Host;
+  state: ViewState;
+  setSel(items: Item[]): void;
+  setPath(path: number[]): void;
+  save(as?: boolean): Promise<boolean>;
+  create(): Promise<void>;
+  close(): Promise<void>;
+  isOpen(): boolean;
+  name(): string;
+  unsaved(): boolean;
+  follow(): void;
+  setStyle(style: Partial<ViewStyle>): void;
+  keepScene(): void;
+  addTag(): void;
+}
+
+const KEYS: Readonly<Record<string, string>> = {
+  ...{ select: 'Space', line: 'L', rect: 'R', circle: 'C', arc: 'A', push: 'P', move: 'M', rotate: 'Q', scale: 'S', offset: 'F' },
+  ...{ erase: 'E', paint: 'B', tape: 'T', dim: 'D', orbit: 'O', pan: 'H', zoom: 'Z' },
+};
+
+iconNames('arrow-back-up', 'arrow-forward-up', 'trash', 'eye-off', 'eye', 'scissors', 'copy', 'clipboard', 'select-all', 'wave-sine', 'flip-horizontal', 'cube', 'packages', 'package', 'login', 'logout', 'copy-plus', 'focus-centered');
+iconNames('device-floppy', 'folder-open', 'file-plus', 'file-export', 'photo', 'building', 'camera', 'tag', 'square-toggle', 'axis-x', 'section', 'x', 'file-3d', 'line-dashed', 'cube-3d-sphere', 'square');
+
+interface Clip {
+  def: StoredDef;
+  more: StoredDef[]; // definitions that its groups need
+  at: Vec3;
+}
+
+export function addCommands(desk: Desk): void {
+  const { model, tools, view, commands, host, state } = desk;
+  const open = () => (desk.isOpen() ? '' : t('wexlan.why.closed'));
+  const some = (...kinds: Item['t'][]) => () => open() || (state.sel.some((item) => !kinds.length || kinds.includes(item.t)) ? '' : t('wexlan.why.selection'));
+  const one = () => open() || (state.sel.length === 1 && state.sel[0].t === 'i' ? '' : t('wexlan.why.group'));
+  const add = (id: string, label: string, icon: string, run: () => unknown, { why = open, keys, pressed, tip }: { why?: () => string; keys?: string | string[]; pressed?: () => boolean; tip?: string } = {}) =>
+    commands.add({ id, label, icon, run, why, keys, pressed, tip });
+
+  for (const [tool, icon] of Object.entries(TOOL_ICONS)) {
+    add(`tool.${tool}`, `wexlan.tool.${tool}`, icon, () => tools.set(tool), { keys: KEYS[tool], pressed: () => tools.name === tool, tip: `wexlan.tip.${tool}` });
+  }
+
+  add('edit.undo', 'wexlan.undo', 'arrow-back-up', () => {
+    const step = model.undo();
+    if (step) say(t('wexlan.undone', { what: step.label }), 'done');
+    desk.follow();
+  }, { keys: 'Ctrl+Z', why: () => (model.canUndo ? '' : t('wexlan.why.undo')) });
+  add('edit.redo', 'wexlan.redo', 'arrow-forward-up', () => {
+    const step = model.redo();
+    if (step) say(t('wexlan.redone', { what: step.label }), 'done');
+    desk.follow();
+  }, { keys: ['Ctrl+Y', 'Ctrl+Shift+Z'], why: () => (model.canRedo ? '' : t('wexlan.why.redo')) });
+
+  // ---- the selection
+
+  add('edit.delete', 'wexlan.delete', 'trash', () => deleteItems(tools, state.sel, t('wexlan.undo.delete')), { keys: ['Delete', 'Backspace'], why: some() });
+  add('edit.all', 'wexlan.all', 'select-all', () => {
+    const { def } = tools.ctx();
+    desk.setSel([...[...def.faces.keys()].map((id): Item => ({ t: 'f', id })), ...[...def.edges.keys()].map((id): Item => ({ t: 'e', id })), ...[...def.insts.keys()].map((id): Item => ({ t: 'i', id }))]);
+  }, { keys: 'Ctrl+A' });
+  add('edit.hide', 'wexlan.hide.selected', 'eye-off', () => {
+    const items = [...state.sel];
+    tools.step(t('m3d.undo.hide'), (def) => {
+      for (const { t: kind, id } of items) {
+        const each = kind === 'e' ? def.edges.get(id) : kind === 'f' ? def.faces.get(id) : kind === 'i' ? def.insts.get(id) : null;
+        if (each) each.hidden = true;
+      }
+    });
+    desk.setSel([]);
+  }, { why: some('e', 'f', 'i') });
+  add('edit.unhide', 'wexlan.unhide', 'eye', () => {
+    tools.step(t('wexlan.undo.show'), (def) => {
+      for (const list of [def.edges, def.faces, def.insts]) for (const each of list.values()) delete each.hidden;
+    });
+  }, { why: () => open() || ([tools.ctx().def].some((def) => [def.edges, def.faces, def.insts].some((list) => [...list.values()].some((each) => each.hidden))) ? '' : t('wexlan.why.hidden')) });
+  add('edit.soften', 'wexlan.soften', 'wave-sine', () => {
+    const items = [...state.sel];
+    tools.step(t('m3d.undo.soften'), (def) => {
+      const edges = new Set(items.flatMap((item) => (item.t === 'e' ? [item.id] : item.t === 'f' ? faceWithEdges(def, item.id).filter((each) => each.t === 'e').map(({ id }) => id) : [])));
+      // all soft already: hard again
+      const soft = [...edges].every((id) => def.edges.get(id)?.soft);
+      softenEdges(def, [...edges], soft ? 0 : 60);
+    });
+  }, { why: some('e', 'f') });
+  add('edit.reverse', 'wexlan.reverse', 'flip-horizontal', () => {
+    const items = [...state.sel];
+    tools.step(t('wexlan.undo.reverse'), (def) => {
+      for (const { t: kind, id } of items) if (kind === 'f') for (const loop of def.faces.get(id)?.loops ?? []) loop.reverse();
+    });
+  }, { why: some('f') });
+
+  // ---- the clipboard, which also takes what groups need along
+
+  let clip: Clip | null = null;
+  const copy = () => {
+    const { def } = tools.ctx();
+    const part = new Def('clip', 'group');
+    const items = [...new Map(state.sel.flatMap((item) => (item.t === 'f' ? faceWithEdges(def, item.id) : [item])).map((item) => [`${item.t}${item.id}`, item])).values()];
+    for (const { t: kind, id } of items) {
+      if (kind === 'e') {
+        const edge = def.edges.get(id)!;
+        for (const v of [edge.a, edge.b]) part.verts.set(v, def.verts.get(v)!);
+        part.edges.set(id, { ...edge });
+      } else if (kind === 'f') part.faces.set(id, structuredClone(def.faces.get(id)!));
+      else if (kind === 'i') part.insts.set(id, structuredClone(def.insts.get(id)!));
+    }
+    part.next = def.next;
+    const more = new Map<string, StoredDef>();
+    model.walk((each) => void (each !== part && more.set(each.id, defToJSON(each))), part);
+    const box = model.bbox(part);
+    clip = { def: defToJSON(part), more: structuredClone([...more.values()]), at: box?.min ?? [0, 0, 0] };
+  };
+  const paste = (m: Matrix) => {
+    const held = clip!;
+    const made = tools.step(t('wexlan.undo.paste'), (def) => {
+      // a definition that is gone, or that is another one by now, comes back under a name of its own
+      const names = new Map<string, string>();
+      for (const stored of held.more) {
+        const there = model.def(stored.id);
+        if (there && JSON.stringify(defToJSON(there)) === JSON.stringify(stored)) continue;
+        names.set(stored.id, there ? model.newDef(stored.kind === 'component' ? 'component' : 'group').id : stored.id);
+      }
+      const renamed = (stored: StoredDef): StoredDef => ({ ...structuredClone(stored), id: names.get(stored.id) ?? stored.id, insts: stored.insts.map(([id, inst]) => [id, { ...inst, def: names.get(inst.def) ?? inst.def }]) });
+      for (const stored of held.more) if (names.has(stored.id)) model.defs.set(names.get(stored.id)!, defFrom(renamed(stored)));
+      return copyInto(def, defFrom({ ...renamed(held.def), id: 'clip' }), m);
+    });
+    if (made) desk.setSel(made);
+  };
+  add('edit.copy', 'wexlan.copy', 'copy', copy, { keys: 'Ctrl+C', why: some('e', 'f', 'i') });
+  add('edit.cut', 'wexlan.cut', 'scissors', () => {
+    copy();
+    deleteItems(tools, state.sel, t('wexlan.undo.cut'));
+  }, { keys: 'Ctrl+X', why: some('e', 'f', 'i') });
+  add('edit.paste', 'wexlan.paste', 'clipboard', () => {
+    paste(translation([0, 0, 0]));
+    // where it was, and in hand
+    tools.set('move');
+  }, { keys: 'Ctrl+V', why: () => open() || (clip ? '' : t('wexlan.why.clip')) });
+
+  // ---- groups
+
+  const group = (kind: 'group' | 'component') => {
+    const items = state.sel.filter((item) => item.t === 'e' || item.t === 'f' || item.t === 'i');
+    const made = tools.step(t(kind === 'group' ? 'wexlan.undo.group' : 'wexlan.undo.component'), (def) => model.group(def, items, kind, kind === 'component' ? t('wexlan.component') : ''));
+    if (made) desk.setSel([made]);
+  };
+  add('group.make', 'wexlan.make.group', 'cube', () => group('group'), { keys: 'G', why: some('e', 'f', 'i'), tip: 'wexlan.tip.group' });
+  add('group.component', 'wexlan.make.component', 'packages', () => group('component'), { keys: 'Shift+G', why: some('e', 'f', 'i'), tip: 'wexlan.tip.component' });
+  add('group.open', 'wexlan.group.open', 'login', () => {
+    desk.setPath([...state.path, state.sel[0].id]);
+  }, { keys: 'Enter', why: one });
+  add('group.close', 'wexlan.group.close', 'logout', () => desk.setPath(state.path.slice(0, -1)), { why: () => open() || (state.path.length ? '' : t('wexlan.why.inside')) });
+  add('group.explode', 'wexlan.group.explode', 'package', () => {
+    const items = state.sel.filter((item) => item.t === 'i');
+    const made = tools.step(t('wexlan.undo.explode'), (def) => {
+      const parts = items.flatMap(({ id }) => explode(def, id, (each) => model.def(each)));
+      model.purge();
+      return parts;
+    });
+    if (made) desk.setSel(made);
+  }, { why: some('i') });
+  add('group.unique', 'wexlan.group.unique', 'copy-plus', () => {
+    const [{ id }] = state.sel;
+    tools.step(t('wexlan.undo.unique'), (def) => model.makeUnique(def, id));
+  }, { why: one });
+  add('edit.clear-guides', 'wexlan.guides.clear', 'line-dashed', () => tools.step(t('wexlan.undo.guides'), (_, m) => m.guides.clear()), { why: () => open() || (model.guides.size ? '' : t('wexlan.why.guides')) });
+
+  // ---- views
+
+  add('view.fit', 'wexlan.view.fit', 'focus-centered', () => view.fit(), { keys: 'Shift+Z' });
+  for (const [i, name] of ['top', 'front', 'right', 'back', 'left'].entries()) {
+    add(`view.${name}`, `wexlan.view.${name}`, 'square', () => view.turnTo(viewForTarget(name)!), { keys: `Alt+${i + 1}` });
+  }
+  add('view.iso', 'wexlan.view.iso', 'cube-3d-sphere', () => view.fit(VIEWS.iso), { keys: 'Alt+6' });
+  add('view.parallel', 'wexlan.view.parallel', 'square-toggle', () => {
+    view.cam.persp = !view.cam.persp;
+    desk.setStyle({});
+  }, { pressed: () => !view.cam.persp });
+  add('view.axes', 'wexlan.view.axes', 'axis-x', () => desk.setStyle({ axes: !view.style.axes }), { pressed: () => view.style.axes });
+  add('view.section', 'wexlan.view.section', 'section', () => {
+    // switched off for good: a section that nobody sees would only surprise
+    tools.step(t('m3d.undo.section'), (_, m) => (m.section = null));
+  }, { why: () => open() || (model.section ? '' : t('wexlan.why.section')) });
+  add('view.scene', 'wexlan.scenes.add', 'camera', () => desk.keepScene());
+  add('view.tag', 'wexlan.tags.add', 'tag', () => desk.addTag());
+
+  // ---- files
+
+  const base = () => desk.name().replace(new RegExp(`\\${ENDING}$`, 'i'), '');
+  const give = async (data: Uint8Array | string | Blob, name: string, type: string) => {
+    const bytes = typeof data === 'string' ? new TextEncoder().encode(data) : data instanceof Blob ? new Uint8Array(await data.arrayBuffer()) : data;
+    const given = await host.download(bytes, name, type);
+    if (given) say(t('wexlan.exported', { file: given }), 'done');
+  };
+  const filled = () => open() || (model.box() ? '' : t('wexlan.why.empty'));
+  add('file.save', 'wexlan.save', 'device-floppy', () => desk.save(), { keys: 'Ctrl+S' });
+  add('file.saveas', 'wexlan.saveas', 'device-floppy', () => desk.save(true), { keys: 'Ctrl+Shift+S' });
+  add('file.close', 'wexlan.close', 'x', () => desk.close());
+  add('export.stl', 'wexlan.export.stl', 'file-3d', () => give(exportSTL(model), `${base()}.stl`, 'model/stl'), { why: filled, tip: 'wexlan.tip.stl' });
+  add('export.obj', 'wexlan.export.obj', 'file-export', async () => {
+    await give(exportOBJ(model, `${base()}.mtl`), `${base()}.obj`, 'model/obj');
+    await give(exportMTL(model), `${base().replace(/\s/g, '_')}.mtl`, 'model/mtl');
+  }, { why: filled });
+  add('export.ifc', 'wexlan.export.ifc', 'building', () => give(exportIFCReport(model, base()), `${base()}.ifc`, 'application/x-step'), { why: filled, tip: 'wexlan.tip.ifc' });
+  add('export.picture', 'wexlan.export.picture', 'photo', async () => give(await view.picture(), `${base()}.png`, 'image/png'));
+  add('app.halvyn', 'wexlan.halvyn', 'building', () => {
+    const file = new File([exportIFCReport(model, base())], `${base()}.ifc`, { type: 'application/x-step' });
+    return sendHandoff('./', file, 'Wexlan');
+  }, { why: filled, tip: 'wexlan.tip.halvyn' });
+}

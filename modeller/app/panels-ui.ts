@@ -1,0 +1,281 @@
+/// The panels beside the view: what is selected, the groups of the model, its tags and its scenes.
+
+import { icon, iconNames } from '../../shell/icons/icon';
+import { h, type Child } from '../../shell/look/h';
+import { menu } from '../../shell/dialogs/menu';
+import { openDialog } from '../../shell/dialogs/dialog';
+import { t } from '../../shell/texts/i18n';
+import { curveInfo } from '../geometry/curves';
+import { type Def, faceArea, type Placement } from '../geometry/def';
+import type { Item } from '../geometry/selection';
+import { solidInfo } from '../geometry/surface';
+import { det3, distance } from '../geometry/vec';
+import type { Model } from '../model/model';
+import { formatArea, formatLength, formatVolume } from '../units/units';
+import { IFC_CLASSES } from './classes';
+
+export interface PanelHost {
+  model: Model;
+  readonly sel: Item[];
+  readonly path: number[];
+  readonly units: string;
+  setSel(items: Item[]): void;
+  setPath(path: number[]): void;
+  /// One undo step; the panels follow by themselves.
+  change(label: string, work: (def: Def, model: Model) => unknown): void;
+  goTo(scene: number): void;
+  keepScene(scene?: number): void;
+}
+
+export interface Panel {
+  element: HTMLElement;
+  refresh(): void;
+}
+
+const [cubeIcon, cubesIcon, tagIcon, cameraIcon, eyeIcon, shutIcon] = iconNames('cube', 'packages', 'tag', 'camera', 'eye', 'eye-off');
+iconNames('dots', 'plus', 'chevron-right', 'pointer', 'vector', 'line', 'square');
+
+const row = (label: string, value: Child): HTMLElement => h('div', { class: 'property' }, h('span', null, label), value instanceof Node ? value : h('span', { class: 'value' }, value));
+
+/// A text that is taken when the field is left.
+function field(label: string, value: string, take: (text: string) => void): HTMLElement {
+  const input = h('input', { class: 'input', type: 'text', value, 'aria-label': label });
+  input.onchange = () => take(input.value.trim());
+  input.onkeydown = (event) => event.key === 'Enter' && input.blur();
+  return row(label, input);
+}
+
+function choice(label: string, value: string, options: [value: string, label: string][], take: (value: string) => void): HTMLElement {
+  const select = h('select', { class: 'select', 'aria-label': label }, options.map(([id, name]) => h('option', { value: id, selected: id === value }, name)));
+  select.onchange = () => take(select.value);
+  return row(label, select);
+}
+
+const plain = (p: Placement, model: Model): string => p.name || model.def(p.def)?.name || t('wexlan.group');
+
+export function createInfo(host: PanelHost): Panel {
+  const element = h('div', { class: 'wexlan-info' });
+  const refresh = () => {
+    const { model, sel, units } = host;
+    const open = model.context(host.path);
+    if (!open) return;
+    const { def } = open;
+    const of = (kind: Item['t']) => sel.filter((item) => item.t === kind).map(({ id }) => id);
+    const [faces, edges, groups] = [of('f'), of('e'), of('i')];
+    const head = (symbol: string, title: string, about: string) => h('div', { class: 'wexlan-what' }, icon(symbol), h('div', null, h('b', null, title), h('span', null, about)));
+    const rows: HTMLElement[] = [];
+    const colorOf = (color: string | undefined, take: (color: string | undefined) => void) => {
+      const input = h('input', { type: 'color', value: color ?? '#f2efe7', 'aria-label': t('wexlan.info.colour') });
+      input.onchange = () => take(input.value);
+      const clear = h('button', { type: 'button', class: 'icon-button small', 'aria-label': t('wexlan.info.plain'), 'data-tip': t('wexlan.info.plain'), hidden: !color, onclick: () => take(undefined) }, icon('x', 'small'));
+      return row(t('wexlan.info.colour'), h('span', { class: 'line' }, input, clear));
+    };
+    if (groups.length === 1 && sel.length === 1) {
+      const inst = def.insts.get(groups[0]);
+      const own = inst && model.def(inst.def);
+      if (!inst || !own) return;
+      const component = own.kind === 'component';
+      const edit = (label: string, work: (inst: Placement, own: Def) => void) => host.change(label, (now, m) => work(now.insts.get(groups[0])!, m.def(inst.def)!));
+      const { closed, volume } = solidInfo(own);
+      rows.push(head(component ? cubesIcon : cubeIcon, plain(inst, model), t(component ? 'wexlan.component' : closed ? 'wexlan.group.solid' : 'wexlan.group')));
+      rows.push(field(t('wexlan.info.name'), inst.name ?? '', (text) => edit(t('wexlan.undo.name'), (each) => (text ? (each.name = text.slice(0, 120)) : delete each.name))));
+      if (component) {
+        rows.push(field(t('wexlan.info.definition'), own.name, (text) => text && host.change(t('wexlan.undo.name'), (_, m) => (m.def(own.id)!.name = m.uniqueName(text.slice(0, 120))))));
+        const count = [...model.defs.values()].reduce((sum, each) => sum + [...each.insts.values()].filter((other) => other.def === own.id).length, 0);
+        rows.push(row(t('wexlan.info.copies'), String(count)));
+      }
+      if (closed && volume !== null) rows.push(row(t('wexlan.info.volume'), formatVolume(Math.abs(volume * det3(inst.m) * det3(open.m)), units)));
+      rows.push(choice(t('wexlan.info.tag'), inst.tag ?? '', [['', t('wexlan.tag.none')], ...model.tags.map(({ name }): [string, string] => [name, name])], (tag) => edit(t('wexlan.undo.tag'), (each) => (tag ? (each.tag = tag) : delete each.tag))));
+      rows.push(choice(t('wexlan.info.class'), inst.ifcClass ?? '', [['', t('wexlan.class.none')], ...IFC_CLASSES.map((name): [string, string] => [name, t(`wexlan.class.${name}`)])], (name) => edit(t('wexlan.undo.class'), (each) => (name ? (each.ifcClass = name) : delete each.ifcClass))));
+      rows.push(colorOf(inst.color, (color) => edit(t('m3d.undo.paint'), (each) => (color ? (each.color = color) : delete each.color))));
+    } else if (sel.length) {
+      const area = faces.reduce((sum, id) => sum + (def.faces.has(id) ? faceArea(def, def.faces.get(id)!) : 0), 0);
+      const size = edges.reduce((sum, id) => {
+        const edge = def.edges.get(id);
+        return sum + (edge ? distance(def.verts.get(edge.a)!, def.verts.get(edge.b)!) : 0);
+      }, 0);
+      const curve = edges.length && !faces.length ? def.edges.get(edges[0])?.curve : undefined;
+      const round = curve && edges.every((id) => def.edges.get(id)?.curve === curve) ? curveInfo(def, curve) : null;
+      const title = faces.length && !edges.length && !groups.length ? t('wexlan.faces', { n: faces.length }) : round ? t(`wexlan.curve.${curve!.split(':')[0]}`) : edges.length && !faces.length && !groups.length ? t('wexlan.edges', { n: edges.length }) : t('wexlan.things', { n: sel.length });
+      const parts = [faces.length && t('wexlan.faces', { n: faces.length }), edges.length && t('wexlan.edges', { n: edges.length }), groups.length && t('wexlan.groups', { n: groups.length })].filter(Boolean).join(', ');
+      rows.push(head(faces.length ? 'square' : edges.length ? 'line' : cubeIcon, title, parts));
+      if (round) rows.push(row(t('wexlan.info.radius'), formatLength(round.radius, units)), row(t('wexlan.info.sides'), String(edges.length)));
+      if (edges.length) rows.push(row(t('wexlan.info.length'), formatLength(size, units)));
+      if (faces.length) {
+        rows.push(row(t('wexlan.info.area'), formatArea(area, units)));
+        const colours = new Set(faces.map((id) => def.faces.get(id)?.color));
+        rows.push(colorOf(colours.size === 1 ? [...colours][0] : undefined, (color) => host.change(t('m3d.undo.paint'), (now) => {
+          for (const id of faces) if (color) now.faces.get(id)!.color = color; else delete now.faces.get(id)!.color;
+        })));
+      }
+    } else {
+      const box = model.box();
+      const { closed, volume, faces: n, area } = solidInfo(def);
+      rows.push(head('pointer', t('wexlan.info.nothing'), t('wexlan.info.hint')));
+      if (box) rows.push(...(['width', 'depth', 'height'] as const).map((side, i) => row(t(`wexlan.info.${side}`), formatLength(box.max[i] - box.min[i], units))));
+      if (n) rows.push(row(t('wexlan.info.area'), formatArea(area, units)));
+      if (closed && volume !== null) rows.push(row(t('wexlan.info.volume'), formatVolume(volume, units)));
+    }
+    element.replaceChildren(...rows);
+  };
+  return { element, refresh };
+}
+
+/// The groups within groups. A click selects, a double click opens.
+export function createOutline(host: PanelHost): Panel {
+  const list = h('ul', { class: 'tree', 'aria-label': t('wexlan.panel.outline') });
+  const empty = h('div', { class: 'empty' }, icon(cubeIcon), h('p', null, t('wexlan.outline.empty')));
+  const element = h('div', { class: 'wexlan-list' }, list, empty);
+  const folded = new Set<string>();
+  const refresh = () => {
+    const { model } = host;
+    const rows: HTMLElement[] = [];
+    const add = (def: Def, path: number[]) => {
+      for (const [id, inst] of def.insts) {
+        const own = model.def(inst.def);
+        if (!own || rows.length > 2000) continue;
+        const here = [...path, id];
+        const key = here.join();
+        const holds = own.insts.size > 0;
+        const selected = path.join() === host.path.join() && host.sel.some((item) => item.t === 'i' && item.id === id);
+        const name = plain(inst, model);
+        const eye = h('button', { type: 'button', class: 'icon-button small eye', 'aria-label': t(inst.hidden ? 'wexlan.show' : 'wexlan.hide', { name }), 'data-tip': t(inst.hidden ? 'wexlan.show' : 'wexlan.hide', { name }) }, icon(inst.hidden ? shutIcon : eyeIcon, 'small'));
+        eye.onclick = (event) => {
+          event.stopPropagation();
+          host.setPath(path);
+          host.change(t(inst.hidden ? 'wexlan.undo.show' : 'm3d.undo.hide'), (now) => {
+            const each = now.insts.get(id)!;
+            if (each.hidden) delete each.hidden;
+            else each.hidden = true;
+          });
+        };
+        const fold = h('button', { type: 'button', class: 'fold', tabIndex: -1, 'aria-hidden': 'true' }, holds && icon('chevron-right', 'small'));
+        fold.onclick = (event) => {
+          event.stopPropagation();
+          if (!folded.delete(key)) folded.add(key);
+          refresh();
+        };
+        const item = h('li', { class: 'item', role: 'treeitem', tabIndex: 0, style: `--depth: ${path.length}`, 'aria-selected': String(selected), 'aria-expanded': holds ? String(!folded.has(key)) : null }, fold, icon(own.kind === 'component' ? cubesIcon : cubeIcon, 'small'), h('span', null, name), eye);
+        item.onclick = () => {
+          host.setPath(path);
+          host.setSel([{ t: 'i', id }]);
+        };
+        item.ondblclick = () => {
+          host.setPath(here);
+          host.setSel([]);
+        };
+        item.onkeydown = (event) => event.key === 'Enter' && item.click();
+        if (host.path.join() === key) item.setAttribute('aria-current', 'true');
+        rows.push(item);
+        if (holds && !folded.has(key) && here.length < 32) add(own, here);
+      }
+    };
+    add(model.root, []);
+    list.setAttribute('role', 'tree');
+    list.hidden = !rows.length;
+    empty.hidden = rows.length > 0;
+    list.replaceChildren(...rows);
+  };
+  return { element, refresh };
+}
+
+async function askName(title: string, label: string, value = ''): Promise<string> {
+  const input = h('input', { class: 'input', type: 'text', value, autofocus: true });
+  const answer = await openDialog({ title, size: 'small', content: h('label', { class: 'field' }, h('span', null, label), input), buttons: [{ id: 'ok', label: t('wexlan.ok') }], accept: () => !!input.value.trim() }).closed;
+  return answer === 'ok' ? input.value.trim().slice(0, 80) : '';
+}
+
+/// Tags hide and show groups together.
+export function createTags(host: PanelHost): Panel & { add(): void } {
+  const list = h('ul', { class: 'wexlan-list', 'aria-label': t('wexlan.panel.tags') });
+  const empty = h('div', { class: 'empty' }, icon(tagIcon), h('p', null, t('wexlan.tags.empty')), h('button', { type: 'button', class: 'button small', onclick: () => add() }, t('wexlan.tags.add')));
+  const element = h('div', null, list, empty);
+  const add = async () => {
+    const name = await askName(t('wexlan.tags.add'), t('wexlan.info.name'));
+    if (!name || host.model.tags.some((tag) => tag.name === name)) return;
+    host.change(t('wexlan.undo.tag'), (def, model) => {
+      model.tags = [...model.tags, { name }];
+      // who names a tag with something selected means that
+      for (const item of host.sel) if (item.t === 'i') def.insts.get(item.id)!.tag = name;
+    });
+  };
+  const refresh = () => {
+    const { tags, defs } = host.model;
+    const counts = new Map<string, number>();
+    for (const def of defs.values()) for (const { tag } of def.insts.values()) if (tag) counts.set(tag, (counts.get(tag) ?? 0) + 1);
+    list.replaceChildren(
+      ...tags.map(({ name, hidden }, at) => {
+        const label = t(hidden ? 'wexlan.show' : 'wexlan.hide', { name });
+        const more = h('button', { type: 'button', class: 'icon-button small', 'aria-label': t('wexlan.more', { name }), 'aria-haspopup': 'menu' }, icon('dots', 'small'));
+        more.onclick = () =>
+          void menu(more, name, [
+            { label: t('wexlan.tags.assign'), why: host.sel.some((item) => item.t === 'i') ? '' : t('wexlan.why.group'), action: () => host.change(t('wexlan.undo.tag'), (def) => { for (const item of host.sel) if (item.t === 'i') def.insts.get(item.id)!.tag = name; }) },
+            {
+              label: t('wexlan.rename'),
+              action: async () => {
+                const next = await askName(t('wexlan.rename'), t('wexlan.info.name'), name);
+                if (next && next !== name && !tags.some((tag) => tag.name === next)) retag(at, next);
+              },
+            },
+            { label: t('wexlan.delete'), action: () => retag(at, null) },
+          ]);
+        return h(
+          'li',
+          { class: 'item' },
+          icon(tagIcon, 'small'),
+          h('span', null, name),
+          h('em', null, String(counts.get(name) ?? 0)),
+          h('button', { type: 'button', class: 'icon-button small', 'aria-label': label, 'data-tip': label, 'aria-pressed': hidden ? 'true' : 'false', onclick: () => host.change(t('wexlan.undo.tag'), (_, model) => (model.tags = model.tags.map((tag, i) => (i === at ? { name, ...(!hidden && { hidden: true as const }) } : tag)))) }, icon(hidden ? shutIcon : eyeIcon, 'small')),
+          more,
+        );
+      }),
+    );
+    empty.hidden = tags.length > 0;
+  };
+  /// A tag's new name, or its end, holds for all that wear it.
+  const retag = (at: number, next: string | null) =>
+    host.change(t('wexlan.undo.tag'), (_, model) => {
+      const { name } = model.tags[at];
+      model.tags = model.tags.flatMap((tag, i) => (i !== at ? [tag] : next ? [{ ...tag, name: next }] : []));
+      for (const def of model.defs.values()) {
+        for (const inst of def.insts.values()) {
+          if (inst.tag !== name) continue;
+          if (next) inst.tag = next;
+          else delete inst.tag;
+          def.rev++;
+        }
+      }
+    });
+  return { element, refresh, add: () => void add() };
+}
+
+/// Scenes keep a camera and what is hidden.
+export function createScenes(host: PanelHost): Panel {
+  const list = h('ul', { class: 'wexlan-list', 'aria-label': t('wexlan.panel.scenes') });
+  const empty = h('div', { class: 'empty' }, icon(cameraIcon), h('p', null, t('wexlan.scenes.empty')), h('button', { type: 'button', class: 'button small', onclick: () => host.keepScene() }, t('wexlan.scenes.add')));
+  const element = h('div', null, list, empty);
+  const refresh = () => {
+    const { scenes } = host.model;
+    list.replaceChildren(
+      ...scenes.map(({ name }, at) => {
+        const more = h('button', { type: 'button', class: 'icon-button small', 'aria-label': t('wexlan.more', { name }), 'aria-haspopup': 'menu' }, icon('dots', 'small'));
+        more.onclick = () =>
+          void menu(more, name, [
+            { label: t('wexlan.scenes.update'), action: () => host.keepScene(at) },
+            {
+              label: t('wexlan.rename'),
+              action: async () => {
+                const next = await askName(t('wexlan.rename'), t('wexlan.info.name'), name);
+                if (next) host.change(t('wexlan.undo.scene'), (_, model) => (model.scenes = model.scenes.map((scene, i) => (i === at ? { ...scene, name: next } : scene))));
+              },
+            },
+            { label: t('wexlan.delete'), action: () => host.change(t('wexlan.undo.scene'), (_, model) => (model.scenes = model.scenes.filter((__, i) => i !== at))) },
+          ]);
+        return h('li', { class: 'item' }, icon(cameraIcon, 'small'), h('button', { type: 'button', class: 'wexlan-name', onclick: () => host.goTo(at) }, name), more);
+      }),
+    );
+    empty.hidden = scenes.length > 0;
+  };
+  return { element, refresh };
+}
+

@@ -1,0 +1,47 @@
+/// Where each command stands.
+
+import { iconNames } from '../../shell/icons/icon';
+import type { RibbonPlan } from '../../shell/workspace/ribbon-content';
+import type { ToolboxGroup } from '../../shell/workspace/types';
+
+const names = iconNames('pointer', 'line', 'rectangle', 'circle', 'hexagon', 'vector-bezier-arc', 'push-pull', 'arrows-move', 'rotate', 'resize', 'border-outer', 'eraser', 'bucket-droplet', 'ruler-measure', 'dimensions', 'section', 'rotate-3d', 'hand-stop', 'zoom-in');
+const TOOLS = ['select', 'line', 'rect', 'circle', 'polygon', 'arc', 'push', 'move', 'rotate', 'scale', 'offset', 'erase', 'paint', 'tape', 'dim', 'section', 'orbit', 'pan', 'zoom'];
+
+export const TOOL_ICONS: Readonly<Record<string, string>> = Object.fromEntries(TOOLS.map((tool, i) => [tool, names[i]]));
+
+export const ribbonPlan: RibbonPlan[] = [
+  {
+    id: 'model',
+    label: 'wexlan.tab.model',
+    first: true,
+    groups: [
+      { id: 'select', label: 'wexlan.group.select', tools: ['tool.select*', 'tool.erase', 'tool.paint'] },
+      { id: 'draw', label: 'wexlan.group.draw', tools: ['tool.line*', 'tool.rect*', 'tool.circle', 'tool.polygon', 'tool.arc'] },
+      { id: 'change', label: 'wexlan.group.change', tools: ['tool.push*', 'tool.move*', 'tool.offset', 'tool.rotate', 'tool.scale'] },
+      { id: 'groups', label: 'wexlan.group.groups', tools: ['group.make*', 'group.component', 'group.open', 'group.explode'], more: ['group.unique', 'group.close'] },
+      { id: 'measure', label: 'wexlan.group.measure', tools: ['tool.tape*', 'tool.dim', 'tool.section', 'edit.clear-guides'] },
+      { id: 'edit', label: 'wexlan.group.edit', tools: ['edit.delete', 'edit.hide', 'edit.unhide', 'edit.soften', 'edit.reverse'], more: ['edit.copy', 'edit.cut', 'edit.paste', 'edit.all'] },
+    ],
+  },
+  {
+    id: 'view',
+    label: 'wexlan.tab.view',
+    groups: [
+      { id: 'camera', label: 'wexlan.group.camera', tools: ['view.fit*', 'tool.orbit', 'tool.pan', 'tool.zoom'] },
+      { id: 'standard', label: 'wexlan.group.standard', tools: ['view.top', 'view.front', 'view.right', 'view.back', 'view.left', 'view.iso'] },
+      { id: 'look', label: 'wexlan.group.look', tools: ['view.parallel', 'view.axes', 'view.section', 'view.scene', 'view.tag'] },
+    ],
+  },
+  {
+    id: 'file',
+    label: 'wexlan.tab.file',
+    groups: [
+      { id: 'file', label: 'wexlan.group.file', tools: ['file.new*', 'file.open*', 'file.save', 'file.saveas', 'file.close'] },
+      { id: 'export', label: 'wexlan.group.export', tools: ['export.ifc*', 'export.stl', 'export.obj', 'export.picture'] },
+      { id: 'suite', label: 'wexlan.group.suite', tools: ['app.halvyn*'] },
+    ],
+  },
+];
+
+export const toolbox = (): ToolboxGroup[] =>
+  ribbonPlan[0].groups.map(({ id, label, tools, more = [] }) => ({ id, label, tools: tools.map((tool) => tool.replace('*', '')), more }));

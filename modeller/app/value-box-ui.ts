@@ -1,0 +1,80 @@
+/// The box that shows the length, angle or factor of what is being done, and takes another one. It needs no click: the
+/// first digit typed goes into it. Beside it stand the few settings that a tool has.
+
+import { h } from '../../shell/look/h';
+import { t } from '../../shell/texts/i18n';
+import type { Tools } from '../tools/controller';
+
+export interface ValueBox {
+  element: HTMLElement;
+  show(label: string, value: string): void;
+  /// Begins a typed value with a character.
+  type(character: string): void;
+  tool(name: string, tools: Tools | undefined): void;
+}
+
+const COLOURS = ['#f4f1ea', '#c9c4b8', '#8d8f90', '#46494c', '#b5533c', '#d98f4e', '#e6c65c', '#7f9a5b', '#3f7d7a', '#5c87b2', '#3d5a8a', '#8a5a83', '#a9714b', '#6d4a33'];
+
+export function createValueBox({ value, left }: { value(text: string): boolean; left(): void }): ValueBox {
+  const name = h('span');
+  const input = h('input', { class: 'input wexlan-value', type: 'text', autocomplete: 'off', spellcheck: false, 'aria-label': t('wexlan.value') });
+  const box = h('label', { class: 'ws-field' }, name, input);
+  const own = h('div', { class: 'line' });
+  const element = h('div', { class: 'line' }, box, own);
+  let shown = '';
+  const leave = () => {
+    input.value = shown;
+    left();
+  };
+  input.onkeydown = (event) => {
+    event.stopPropagation();
+    if (event.key === 'Enter') {
+      const text = input.value;
+      if (text.trim() && !value(text)) return input.select();
+      leave();
+    } else if (event.key === 'Escape') leave();
+    else if (event.key !== 'Tab') return;
+    if (event.key !== 'Tab') event.preventDefault();
+  };
+  input.onblur = () => (input.value = shown);
+  return {
+    element,
+    show(label, text) {
+      name.textContent = label || t('m3d.vcb.length');
+      shown = text;
+      if (document.activeElement !== input) input.value = text;
+    },
+    type(character) {
+      input.focus({ preventScroll: true });
+      input.value = character;
+      input.setSelectionRange(1, 1);
+    },
+    tool(tool, tools) {
+      own.replaceChildren();
+      if (!tools) return;
+      const kind = tool as 'circle' | 'polygon' | 'arc';
+      if (kind in tools.sides) {
+        const sides = h('input', { class: 'input', type: 'number', min: '3', max: '500', value: String(tools.sides[kind]) });
+        sides.onchange = () => {
+          tools.sides[kind] = Math.max(3, Math.min(500, Math.round(Number(sides.value)) || 24));
+          tools.tool.relock();
+        };
+        own.append(h('label', { class: 'ws-field' }, t('wexlan.info.sides'), sides));
+      }
+      if (tool === 'paint') {
+        const take = (colour: string) => {
+          tools.paintColor = colour;
+          mark();
+        };
+        const swatches = ['', ...COLOURS].map((colour) => h('button', { type: 'button', class: 'wexlan-swatch', style: `--swatch: ${colour || 'transparent'}`, 'data-colour': colour, 'aria-label': colour || t('wexlan.info.plain'), 'data-tip': colour || t('wexlan.info.plain'), onclick: () => take(colour) }));
+        const free = h('input', { type: 'color', value: tools.paintColor || '#c0392b', 'aria-label': t('wexlan.info.colour') });
+        free.oninput = () => take(free.value);
+        const mark = () => {
+          for (const each of swatches) each.setAttribute('aria-pressed', String(each.dataset.colour === tools.paintColor));
+        };
+        mark();
+        own.append(h('div', { class: 'line wexlan-swatches', role: 'group', 'aria-label': t('wexlan.info.colour') }, swatches, free));
+      }
+    },
+  };
+}

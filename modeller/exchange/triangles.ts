@@ -1,0 +1,28 @@
+/// The model as triangles for other programs: in the world, in metres, facing out.
+
+import { type Def, faceNormal, faceTris, pointOf } from '../geometry/def';
+import { apply, cross, det3, IDENT, length, type Matrix, sub, unit, type Vec3 } from '../geometry/vec';
+import type { Model } from '../model/model';
+
+export interface Triangle {
+  p: [Vec3, Vec3, Vec3];
+  n: Vec3;
+  color?: string;
+}
+
+export function flatTris(model: Model, def: Def = model.root, m: Matrix = IDENT): Triangle[] {
+  const found: Triangle[] = [];
+  model.walk((each, at, _path, paint) => {
+    const mirrored = det3(at) < 0;
+    for (const face of each.faces.values()) {
+      if (!length(faceNormal(each, face))) continue;
+      const color = face.color ?? paint;
+      for (const [a, b, c] of faceTris(each, face)) {
+        const [p, q, r] = [a, b, c].map((v) => apply(at, pointOf(each, v)));
+        const corners: [Vec3, Vec3, Vec3] = mirrored ? [p, r, q] : [p, q, r];
+        found.push({ p: corners, n: unit(cross(sub(corners[1], corners[0]), sub(corners[2], corners[0]))), ...(color && { color }) });
+      }
+    }
+  }, def, m);
+  return found;
+}

@@ -1,0 +1,71 @@
+/// Brings the geometry of one definition into another: for a group that is taken apart and for what is pasted. Lines and
+/// faces join what lies there, as if they had been drawn.
+
+import { inPolygon, type Point } from '../../base/plane';
+import { newCurve } from './curves';
+import { type Def, drawEdge, type Face, frame, nid, newell, type Plane, planeFrom, pointOf, samePlane, to2 } from './def';
+import { refill } from './regions';
+import type { Item } from './selection';
+import { apply, det3, dot, length, type Matrix, mmul, unit, type Vec3 } from './vec';
+
+interface Arriving {
+  face: Face;
+  points: Vec3[][]; // outer loop first, seen from the front counter-clockwise
+  n: Vec3;
+}
+
+/// Gives what arrived. `paint` is for faces without a colour of their own.
+export function copyInto(target: Def, source: Def, m: Matrix, paint?: string): Item[] {
+  const curves = new Map<string, string>();
+  const made = new Set<number>();
+  for (const { a, b, soft, hidden, curve } of source.edges.values()) {
+    if (curve && !curves.has(curve)) curves.set(curve, newCurve(target, curve.split(':')[0]));
+    const fresh = new Set<number>();
+    for (const id of drawEdge(target, apply(m, pointOf(source, a)), apply(m, pointOf(source, b)), fresh)) made.add(id);
+    for (const id of fresh) {
+      const edge = target.edges.get(id);
+      if (!edge) continue;
+      if (soft) edge.soft = true;
+      if (hidden) edge.hidden = true;
+      if (curve) edge.curve = curves.get(curve);
+    }
+  }
+  const mirrored = det3(m) < 0;
+  const arriving = [...source.faces.values()].flatMap((face): Arriving[] => {
+    const points = face.loops.map((loop) => loop.map((v) => apply(m, pointOf(source, v)))).map((loop) => (mirrored ? loop.reverse() : loop));
+    const n = newell(points[0]);
+    return length(n) > 1e-18 ? [{ face, points, n: unit(n) }] : [];
+  });
+  const planes: Plane[] = [];
+  for (const { n, points } of arriving) {
+    const plane = planeFrom(n, points[0][0]);
+    if (!planes.some((each) => samePlane(each, plane))) planes.push(plane);
+  }
+  const faces = new Set<number>();
+  for (const plane of planes) {
+    const axes = frame(plane.n);
+    const here = arriving.filter(({ n, points }) => samePlane(plane, planeFrom(n, points[0][0]))).map((each) => ({ ...each, polys: each.points.map((loop) => loop.map((p) => to2(axes, p))) }));
+    const covers = ({ polys }: { polys: Point[][] }, p: Point) => polys.filter((poly) => inPolygon(poly, p)).length % 2 === 1;
+    const ids = refill(target, plane, (region, owner) => {
+      const found = here.find((each) => covers(each, region.sample));
+      if (owner) return { side: owner.side };
+      return found ? { side: dot(found.n, plane.n) > 0 ? 1 : -1, like: { ...found.face, color: found.face.color ?? paint }, id: 'new' } : null;
+    });
+    for (const id of ids) faces.add(id);
+  }
+  const placed = [...source.insts.values()].map((inst): Item => {
+    const id = nid(target);
+    target.insts.set(id, { ...inst, m: mmul(m, inst.m) });
+    return { t: 'i', id };
+  });
+  return [...[...made].filter((id) => target.edges.has(id)).map((id): Item => ({ t: 'e', id })), ...[...faces].filter((id) => target.faces.has(id)).map((id): Item => ({ t: 'f', id })), ...placed];
+}
+
+/// Takes a group apart where it stands.
+export function explode(holder: Def, iid: number, defOf: (id: string) => Def | undefined): Item[] {
+  const inst = holder.insts.get(iid);
+  const source = inst && defOf(inst.def);
+  if (!source) return [];
+  holder.insts.delete(iid);
+  return copyInto(holder, source, inst.m, inst.color);
+}

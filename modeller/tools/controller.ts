@@ -1,0 +1,260 @@
+/// The one way in which the page drives the tools: it hands over presses, moves, keys, typed values and Escape, and the
+/// controller gives them to the tool in hand, with snapping, picking and the axis lock that all tools share.
+
+import { Refusal } from '../../base/refusal';
+import { t } from '../../shell/texts/i18n';
+import { edgeBetween, type Def } from '../geometry/def';
+import type { Item } from '../geometry/selection';
+import { add, apply, applyDir, distance, dot, sub, unit, type Vec3 } from '../geometry/vec';
+import type { Model } from '../model/model';
+import { parseValue } from '../units/typed-value';
+import { type Axes, infer, type Lock, rayAt, type Snap, type SnapKind, type SnapOptions } from '../view/infer';
+import { closest, isSamePath, isWithin, type PickScene } from '../view/scene';
+import type { Context, CopyMade, Pointer, Tool, ToolDesk, ToolHost } from './tool';
+
+const TWICE = 450; // ms between the clicks of a double click
+const DRAG = 5; // px that make a drag
+const PICK = 7; // px beside an edge that still pick it
+const REST = 350; // ms on a point that make it one to be in line with
+const MOST_REFS = 3;
+
+export type ToolMaker = (desk: ToolDesk, name: string) => Tool;
+
+export class Tools implements ToolDesk {
+  name = '';
+  tool!: Tool;
+  lock: Lock | null = null;
+  refEdge: { a: Vec3; b: Vec3 } | null = null;
+  refs: Vec3[] = [];
+  paintColor = '#c0392b';
+  sides = { circle: 24, polygon: 6, arc: 12 };
+  lastCopy: CopyMade | null = null;
+  private downAt: { x: number; y: number } | null = null;
+  private lastDown: { x: number; y: number; time: number } | null = null;
+  private clicks = 0;
+  private resting: { p: Vec3; since: number } | null = null;
+
+  constructor(
+    readonly host: ToolHost,
+    private readonly make: ToolMaker,
+  ) {
+    this.set('select');
+  }
+
+  set(name: string): Tool {
+    this.tool?.cancel();
+    [this.name, this.lock, this.refs, this.resting] = [name, null, [], null];
+    this.tool = this.make(this, name);
+    this.host.toolSet(name);
+    this.idle();
+    return this.tool;
+  }
+
+  private idle(): void {
+    this.host.overlay(null);
+    this.host.vcb(this.tool.vcbLabel, '');
+    this.host.tip(this.tool.hint);
+  }
+
+  // ---- events
+
+  down(at: Omit<Pointer, 'count' | 'dragged' | 'dragging'>): void {
+    const before = this.lastDown;
+    const again = before && at.time - before.time < TWICE && Math.hypot(at.x - before.x, at.y - before.y) < DRAG;
+    this.clicks = again ? this.clicks + 1 : 1;
+    this.lastDown = { x: at.x, y: at.y, time: at.time };
+    this.downAt = { x: at.x, y: at.y };
+    this.safe(() => this.tool.down({ ...at, count: this.clicks, dragged: false, dragging: true }));
+  }
+
+  move(at: Omit<Pointer, 'count' | 'dragged'>): void {
+    const from = this.downAt;
+    const dragged = !!from && Math.hypot(at.x - from.x, at.y - from.y) >= DRAG;
+    this.safe(() => this.tool.move({ ...at, count: this.clicks, dragged }));
+  }
+
+  up(at: Omit<Pointer, 'count' | 'dragged' | 'dragging'>): void {
+    const from = this.downAt;
+    if (!from) return;
+    this.downAt = null;
+    const dragged = Math.hypot(at.x - from.x, at.y - from.y) >= DRAG;
+    this.safe(() => this.tool.up({ ...at, count: this.clicks, dragged, dragging: false }));
+  }
+
+  key(key: string, down = true): boolean {
+    const { tool } = this;
+    if (down && tool.lockable) {
+      const axes = this.axes();
+      const ref = this.refEdge;
+      const asked: Record<string, Lock | undefined> = {
+        ArrowRight: { kind: 'axis-x', dir: axes.x },
+        ArrowLeft: { kind: 'axis-y', dir: axes.y },
+        ArrowUp: { kind: 'axis-z', dir: axes.z },
+        ArrowDown: ref ? { kind: 'parallel', dir: unit(sub(ref.b, ref.a)) } : undefined,
+      };
+      const lock = asked[key];
+      if (lock) {
+        this.lock = this.lock?.kind === lock.kind ? null : lock;
+        tool.relock();
+        return true;
+      }
+      if (key === 'Shift' && !this.lock && tool.lastDir && tool.busy) {
+        this.lock = { kind: tool.lastKind, dir: tool.lastDir, shift: true };
+        tool.relock();
+        return true;
+      }
+    }
+    if (!down && key === 'Shift' && this.lock?.shift) {
+      this.lock = null;
+      tool.relock();
+      return true;
+    }
+    return this.safe(() => tool.key(key, down)) ?? false;
+  }
+
+  /// A text typed into the value box. True when something took it.
+  value(text: string): boolean {
+    const typed = text.trim();
+    if (this.safe(() => this.tool.rawValue(typed))) return true;
+    const value = parseValue(typed, this.host.units);
+    if (!value || value.kind === 'error') {
+      this.host.print(value?.message ?? t('m3d.tool.type_a_length'), 'bad');
+      return false;
+    }
+    const taken = this.safe(() => this.tool.value(value, typed) !== false) ?? false;
+    if (!taken) this.host.print(t('m3d.tool.no_value_here'), 'bad');
+    return taken;
+  }
+
+  escape(): boolean {
+    const { tool } = this;
+    if (this.safe(() => tool.escapeStep())) return true;
+    if (this.lock) {
+      this.lock = null;
+      tool.relock();
+      if (tool.busy) return true;
+    }
+    if (!tool.busy) return false;
+    tool.cancel();
+    this.idle();
+    this.host.changed();
+    return true;
+  }
+
+  /// Drops what is under way, for a document that changes under the tool.
+  drop(): void {
+    if (this.tool.busy) this.tool.cancel();
+    [this.downAt, this.lock, this.refs] = [null, null, []];
+    this.idle();
+  }
+
+  // ---- what tools share
+
+  ctx(): Context {
+    const found = this.host.model.context(this.host.path);
+    if (found) return found;
+    this.host.setPath([]);
+    return this.host.model.context([])!;
+  }
+
+  axes(): Axes {
+    const { m } = this.ctx();
+    return { x: unit(applyDir(m, [1, 0, 0])), y: unit(applyDir(m, [0, 1, 0])), z: unit(applyDir(m, [0, 0, 1])) };
+  }
+
+  local = (p: Vec3): Vec3 => apply(this.ctx().inv, p);
+  localDir = (v: Vec3): Vec3 => applyDir(this.ctx().inv, v);
+  towardEye(p: Vec3): Vec3 {
+    const { cam } = this.host;
+    return cam.persp ? unit(sub(cam.eye, p)) : cam.axes().z;
+  }
+
+  snap(at: Pointer, { scene, ...options }: Partial<SnapOptions> & { scene?: PickScene } = {}): Snap {
+    const ref = this.refEdge;
+    const snap = infer(scene ?? this.host.scene(), this.host.cam, at.x, at.y, { axes: this.axes(), lock: this.lock, refs: this.refs, parallel: ref ? unit(sub(ref.b, ref.a)) : null, ...options });
+    this.rest(snap, at.time);
+    return snap;
+  }
+
+  /// A point or an edge on which the pointer rests becomes one to be in line with.
+  private rest({ p, kind, edge }: Snap, time: number): void {
+    const before = this.resting;
+    if (before && time - before.since >= REST && !this.refs.some((ref) => distance(ref, before.p) < 1e-9)) this.refs = [before.p, ...this.refs].slice(0, MOST_REFS);
+    if (POINTS.has(kind)) {
+      if (!before || distance(before.p, p) > 1e-9) this.resting = { p, since: time };
+    } else this.resting = null;
+    if (kind === 'edge' && edge) this.refEdge = { a: edge.a, b: edge.b };
+  }
+
+  /// The item of the open group that a click means: an edge near the pointer, else the face or the object under it.
+  pickAt(at: Pointer, scene = this.host.scene()): Item | null {
+    const { cam, model, path } = this.host;
+    const ray = rayAt(cam, at.x, at.y);
+    const vp = cam.viewProj();
+    const inside = (p: readonly number[]) => isWithin(p, path);
+    const hit = scene.hit(ray, (placed) => inside(placed.path));
+    const slack = (d: number) => (cam.persp ? d : cam.distance) * cam.tan * (2 / cam.h) * (PICK + 1);
+    let best: { item: Item; away: number } | null = null;
+    const offer = (item: Item, p: Vec3, reach = PICK) => {
+      const on = cam.project(p, vp);
+      if (!on || !scene.keeps(p)) return;
+      const away = Math.hypot(on[0] - at.x, on[1] - at.y);
+      const behind = hit && dot(sub(p, ray.o), ray.d) > hit.t * (1 + 2e-3) + 1e-4;
+      if (!behind && away <= reach && away < (best?.away ?? Infinity)) best = { item, away };
+    };
+    scene.edgesNear(ray, slack, ({ id, a, b, placed }) => {
+      if (!inside(placed.path)) return;
+      const near = closest(ray, a, sub(b, a));
+      const own = isSamePath(placed.path, path);
+      offer(own ? { t: 'e', id } : { t: 'i', id: placed.path[path.length] }, near ? add(a, sub(b, a), Math.max(0, Math.min(1, near.s))) : a);
+    });
+    if (!path.length) {
+      for (const [id, dim] of model.dims) {
+        const { from, to } = model.dimLine(dim);
+        const near = closest(ray, from, sub(to, from));
+        if (near) offer({ t: 'd', id }, add(from, sub(to, from), Math.max(0, Math.min(1, near.s))));
+      }
+      for (const [id, { p, d }] of model.guides) {
+        const near = d && closest(ray, p, d);
+        offer({ t: 'g', id }, near ? add(p, d, near.s) : p, PICK - 1);
+      }
+    }
+    if (best) return (best as { item: Item }).item;
+    if (!hit) return null;
+    return isSamePath(hit.placed.path, path) ? { t: 'f', id: hit.id } : { t: 'i', id: hit.placed.path[path.length] };
+  }
+
+  step<T>(label: string, work: (def: Def, model: Model) => T): T | undefined {
+    const { def } = this.ctx();
+    try {
+      return this.host.model.change(label, (model) => work(model.def(def.id)!, model), [def.id]);
+    } catch (error) {
+      this.failed(error);
+      return undefined;
+    } finally {
+      this.host.changed();
+    }
+  }
+
+  private failed(error: unknown): void {
+    if (error instanceof Refusal) return this.host.print(t(error.key, error.fill), 'bad');
+    console.error('The tool stopped.', error);
+    this.host.print(t('m3d.tool.failed'), 'bad');
+  }
+
+  private safe<T>(work: () => T): T | undefined {
+    try {
+      return work();
+    } catch (error) {
+      this.failed(error);
+      return undefined;
+    }
+  }
+}
+
+const POINTS: ReadonlySet<SnapKind> = new Set(['end', 'mid', 'center', 'origin', 'guidept']);
+
+/// The edges between neighbouring corners of a face.
+export function sidesOf(def: Def, face: number): number[] {
+  return (def.faces.get(face)?.loops ?? []).flatMap((loop) => loop.flatMap((v, i) => edgeBetween(def, v, loop[(i + 1) % loop.length]) ?? []));
+}

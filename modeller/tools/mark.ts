@@ -1,0 +1,132 @@
+/// Dimensions and the section plane.
+
+import { t } from '../../shell/texts/i18n';
+import { add, cross, distance, dot, EPS, length, scale, sub, unit, type Vec3 } from '../geometry/vec';
+import type { DimEnd } from '../model/model';
+import type { Snap } from '../view/infer';
+import { rayPlane } from '../view/scene';
+import { ClickTool } from './draw';
+import type { Pointer } from './tool';
+
+/// The end of a dimension at a snapped point: it follows the corner that lies there.
+function endOf({ p, edge }: Snap): DimEnd {
+  if (!edge) return { p };
+  const v = distance(edge.a, p) < 1e-6 ? edge.va : distance(edge.b, p) < 1e-6 ? edge.vb : null;
+  return v === null ? { p } : { p, path: [...edge.placed.path], v };
+}
+
+export class DimTool extends ClickTool {
+  override vcbLabel = '';
+  override lockable = false;
+  private a: DimEnd | null = null;
+  private b: DimEnd | null = null;
+  private off: Vec3 = [0, 0, 0];
+  override get hint(): string {
+    return t(this.b ? 'm3d.tool.move_to_place_the_dimension_line' : this.a ? 'm3d.tool.click_the_second_corner' : 'm3d.tool.dim_start');
+  }
+
+  override move(at: Pointer): void {
+    this.at = at;
+    if (!this.a || !this.b) {
+      const snap = this.T.snap(at);
+      const line = this.a ? [{ points: [this.a.p, snap.p] }] : snap.kind === 'edge' && snap.edge ? [{ points: [snap.edge.a, snap.edge.b] }] : [];
+      return this.show(snap, { shapes: line, ...(this.a && { tip: this.fmt(distance(this.a.p, snap.p)) }) });
+    }
+    const [p, q] = [this.a.p, this.b.p];
+    const way = unit(sub(q, p));
+    this.off = this.offset(at, p, way);
+    this.h.overlay({ shapes: [{ points: [p, add(p, this.off), add(q, this.off), q] }], tip: this.fmt(distance(p, q)) });
+  }
+
+  /// Away from what is measured: along the axis square to it that the pointer is nearest to.
+  private offset(at: Pointer, p: Vec3, way: Vec3): Vec3 {
+    const { cam } = this.h;
+    const { x, y, z } = this.T.axes();
+    const ray = cam.ray(at.x, at.y);
+    const choices = [x, y, z].flatMap((axis): Vec3[] => {
+      const side = sub(axis, scale(way, dot(axis, way)));
+      return length(side) > 0.3 ? [unit(side)] : [];
+    });
+    // the plane through the measured line that shows most of itself
+    const eye = cam.axes().z;
+    const plane = choices.sort((s, r) => Math.abs(dot(cross(way, r), eye)) - Math.abs(dot(cross(way, s), eye)))[0] ?? z;
+    const on = rayPlane(ray, p, unit(cross(way, plane)))?.p ?? p;
+    return scale(plane, dot(sub(on, p), plane));
+  }
+
+  protected override pickPoint(at: Pointer): void {
+    if (this.b) {
+      this.move(at);
+      const [a, b, off] = [this.a!, this.b, this.off];
+      this.T.step(t('m3d.undo.dimension'), (_, model) => model.dims.set(model.nextId++, { a, b, off }));
+      this.h.print(t(a.v !== undefined && b.v !== undefined ? 'm3d.tool.dim_made' : 'm3d.tool.dim_made_free', { len: this.fmt(distance(a.p, b.p)) }), 'done');
+      this.cancel();
+      this.h.overlay(null);
+      return this.refresh();
+    }
+    const snap = this.T.snap(at);
+    this.busy = true;
+    if (!this.a && snap.kind === 'edge' && snap.edge) {
+      const { a, b } = snap.edge;
+      [this.a, this.b] = [endOf({ ...snap, p: a }), endOf({ ...snap, p: b })];
+    } else if (!this.a) this.a = endOf(snap);
+    else if (distance(this.a.p, snap.p) > EPS) this.b = endOf(snap);
+    this.refresh();
+  }
+
+  override cancel(): void {
+    [this.busy, this.a, this.b] = [false, null, null];
+  }
+}
+
+/// Cuts the view along a face: a click takes its plane, a second one leaves it where it is.
+export class SectionTool extends ClickTool {
+  override vcbLabel = t('m3d.vcb.distance');
+  override lockable = false;
+  private plane: { p: Vec3; n: Vec3 } | null = null;
+  override get hint(): string {
+    return t(this.plane ? 'm3d.tool.section_end' : 'm3d.tool.section_start');
+  }
+
+  override move(at: Pointer): void {
+    this.at = at;
+    if (!this.plane) {
+      const hit = this.h.scene().hit(this.h.cam.ray(at.x, at.y));
+      return this.h.overlay(hit ? { protractor: { p: hit.p, n: hit.n } } : null);
+    }
+    const { p, n } = this.plane;
+    const snap = this.T.snap(at, { from: p, lock: { kind: 'plane', dir: n } });
+    const d = dot(sub(snap.p, p), n);
+    this.put(d);
+    this.h.vcb(this.vcbLabel, this.fmt(Math.abs(d)));
+  }
+
+  private put(d: number): void {
+    const { p, n } = this.plane!;
+    this.h.model.preview((model) => (model.section = { p: add(p, n, d), n }), []);
+    this.h.changed();
+  }
+
+  protected override pickPoint(at: Pointer): void {
+    if (this.plane) {
+      this.h.model.commit(t('m3d.undo.section'));
+      [this.plane, this.busy] = [null, false];
+      this.h.overlay(null);
+      this.h.changed();
+      return this.refresh();
+    }
+    const hit = this.h.scene().hit(this.h.cam.ray(at.x, at.y));
+    if (!hit) return this.h.print(t('m3d.tool.section_works_on_a_face'));
+    this.plane = { p: hit.p, n: hit.n };
+    this.h.model.begin();
+    this.busy = true;
+    this.put(0);
+    this.h.overlay(null);
+    this.refresh();
+  }
+
+  override cancel(): void {
+    if (this.plane) this.h.model.abort();
+    [this.plane, this.busy] = [null, false];
+  }
+}

@@ -1,0 +1,156 @@
+/// What every tool of the modeller is made of. A tool gets the pointer, typed values and Escape from the controller,
+/// and reaches the document, the view and the selection through its host.
+
+import type { Camera } from '../../shell/view/camera';
+import type { Def } from '../geometry/def';
+import type { Item } from '../geometry/selection';
+import type { Matrix, Vec3 } from '../geometry/vec';
+import type { Model } from '../model/model';
+import type { TypedValue } from '../units/typed-value';
+import { formatLength } from '../units/units';
+import type { Axes, Lock, Snap, SnapLine, SnapOptions } from '../view/infer';
+import type { PickScene } from '../view/scene';
+
+export interface Pointer {
+  x: number; // px in the view
+  y: number;
+  time: number; // ms
+  shift: boolean;
+  ctrl: boolean;
+  alt: boolean;
+  dragging: boolean; // a button is held
+  count: number; // 2 for a double click
+  dragged: boolean; // on a release: the pointer moved since the press
+}
+
+/// What the view draws over the model for a tool.
+export interface Overlay {
+  snap?: Snap | null; // its marker and its word
+  tip?: string; // beside the pointer
+  lines?: SnapLine[];
+  shapes?: { points: Vec3[]; closed?: boolean; kind?: string }[];
+  rect?: { x0: number; y0: number; x1: number; y1: number; crossing: boolean };
+  hover?: Item[];
+  protractor?: { p: Vec3; n: Vec3; zero?: Vec3 };
+}
+
+/// The page's side of the tools.
+export interface ToolHost {
+  readonly model: Model;
+  readonly cam: Camera;
+  scene(): PickScene;
+  sel: Item[];
+  setSel(items: Item[]): void;
+  path: number[];
+  setPath(path: number[]): void;
+  readonly units: string;
+  overlay(overlay: Overlay | null): void;
+  vcb(label: string, value: string): void;
+  tip(text: string): void;
+  print(text: string, kind?: 'info' | 'bad' | 'done'): void;
+  changed(cameraOnly?: boolean): void;
+  toolSet(name: string): void;
+}
+
+export interface Context {
+  def: Def;
+  m: Matrix;
+  inv: Matrix;
+}
+
+export interface CopyMade {
+  delta?: Vec3;
+  rot?: { c: Vec3; n: Vec3; a: number };
+  src: Item[];
+  sel: string; // signature of the copies
+}
+
+/// The controller, as tools see it.
+export interface ToolDesk {
+  readonly host: ToolHost;
+  lock: Lock | null;
+  refEdge: { a: Vec3; b: Vec3 } | null;
+  paintColor: string;
+  sides: { circle: number; polygon: number; arc: number };
+  lastCopy: CopyMade | null;
+  set(name: string): Tool;
+  ctx(): Context;
+  axes(): Axes;
+  snap(at: Pointer, options?: Partial<SnapOptions> & { scene?: PickScene }): Snap;
+  pickAt(at: Pointer, scene?: PickScene): Item | null;
+  local(p: Vec3): Vec3;
+  localDir(v: Vec3): Vec3;
+  towardEye(p: Vec3): Vec3;
+  /// Runs one step of the person. What is refused is said, and nothing changes.
+  step<T>(label: string, work: (def: Def, model: Model) => T): T | undefined;
+}
+
+export class Tool {
+  busy = false;
+  lockable = false;
+  vcbLabel = '';
+  /// Where the last line ran, for Shift to hold it.
+  lastDir: Vec3 | null = null;
+  lastKind: Lock['kind'] = 'parallel';
+  protected at: Pointer | null = null;
+
+  constructor(
+    readonly T: ToolDesk,
+    readonly name: string,
+  ) {}
+
+  get h(): ToolHost {
+    return this.T.host;
+  }
+  get hint(): string {
+    return '';
+  }
+  /// Definitions that a preview edits.
+  get scope(): string[] {
+    return [this.T.ctx().def.id];
+  }
+
+  down(_at: Pointer): void {}
+  move(_at: Pointer): void {}
+  up(_at: Pointer): void {}
+  /// True when the tool used the key.
+  key(_key: string, _down: boolean): boolean {
+    return false;
+  }
+  /// False when the tool can't use the value.
+  value(_value: TypedValue, _text: string): boolean | void {
+    return false;
+  }
+  /// A text that only this tool understands, such as "24s" or "4;3".
+  rawValue(_text: string): boolean {
+    return false;
+  }
+  cancel(): void {
+    this.busy = false;
+  }
+  /// One step back instead of all. True when there was one.
+  escapeStep(): boolean {
+    return false;
+  }
+  /// After a lock came or went, or a modifier key changed.
+  relock(): void {
+    if (this.at) this.move(this.at);
+  }
+
+  protected fmt(m: number): string {
+    return formatLength(m, this.h.units);
+  }
+  protected refresh(): void {
+    this.h.tip(this.hint);
+  }
+  /// Shows a snapped point and remembers its direction for Shift.
+  protected show(snap: Snap | null, more: Overlay = {}): void {
+    const line = snap?.lines?.[0];
+    if (line) {
+      const [dx, dy, dz] = [line.b[0] - line.a[0], line.b[1] - line.a[1], line.b[2] - line.a[2]];
+      const size = Math.hypot(dx, dy, dz);
+      if (size > 1e-9 && !this.T.lock) [this.lastDir, this.lastKind] = [[dx / size, dy / size, dz / size], line.kind];
+    }
+    this.h.overlay({ snap, ...more });
+  }
+}

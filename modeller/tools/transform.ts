@@ -1,0 +1,431 @@
+/// Move, rotate and scale. They work on the selection, or on what is under the pointer when nothing is selected. With
+/// Ctrl they leave the original and make a copy; "3x" or "/3" typed after that makes a row of copies.
+
+import { t } from '../../shell/texts/i18n';
+import type { Def } from '../geometry/def';
+import { copySel, faceWithEdges, type Item, signature, transformSel } from '../geometry/selection';
+import { apply, cross, distance, dot, EPS, length, type Matrix, rotation, scale, scaling, sub, translation, unit, type Vec3 } from '../geometry/vec';
+import type { TypedValue } from '../units/typed-value';
+import { parseValue } from '../units/typed-value';
+import { basePlane, rayAt, type Snap } from '../view/infer';
+import { isSamePath, isWithin, type PickScene, type Placed, rayPlane } from '../view/scene';
+import { sidesOf } from './controller';
+import { ClickTool } from './draw';
+import type { CopyMade, Pointer } from './tool';
+
+abstract class TransformTool extends ClickTool {
+  protected scene: PickScene | null = null;
+  protected copy = false;
+  protected result: Item[] = [];
+
+  /// What can be moved of the selection.
+  protected movable(): Item[] {
+    return this.h.sel.filter(({ t: kind }) => kind === 'e' || kind === 'f' || kind === 'i');
+  }
+
+  /// Selects what is under the pointer when nothing is selected.
+  protected ensure(at: Pointer): boolean {
+    if (this.movable().length) return true;
+    const item = this.T.pickAt(at);
+    if (!item || item.t === 'g' || item.t === 'd') {
+      this.h.print(t('m3d.tool.select_something_to_move_first_or'));
+      return false;
+    }
+    this.h.setSel(item.t === 'f' ? faceWithEdges(this.T.ctx().def, item.id) : [item]);
+    return true;
+  }
+
+  protected start(): void {
+    this.scene = this.h.scene();
+    this.h.model.begin();
+    this.busy = true;
+  }
+
+  /// What travels along is nothing to snap to.
+  protected skip(): (placed: Placed, kind: 'e' | 'f', id: number) => boolean {
+    const { def } = this.T.ctx();
+    const { path } = this.h;
+    const items = this.movable();
+    const of = (kind: Item['t']) => new Set(items.filter((item) => item.t === kind).map(({ id }) => id));
+    const [edges, faces, placements] = [of('e'), of('f'), of('i')];
+    for (const face of faces) for (const edge of sidesOf(def, face)) edges.add(edge);
+    return (placed, kind, id) => {
+      if (this.copy) return false;
+      if (isSamePath(placed.path, path)) return (kind === 'e' ? edges : faces).has(id);
+      return isWithin(placed.path, path) && placements.has(placed.path[path.length]);
+    };
+  }
+
+  protected preview(m: Matrix): void {
+    const { def } = this.T.ctx();
+    const items = this.movable();
+    const { copy } = this;
+    this.result = this.h.model.preview((model) => transformed(model.def(def.id)!, items, [m], copy), [def.id]) ?? this.result;
+    this.h.changed();
+  }
+
+  protected commit(label: string, made: Omit<CopyMade, 'src' | 'sel'>): void {
+    const src = this.movable();
+    this.remember(this.h.model.commit(this.copy ? t('m3d.undo.copy') : label));
+    if (this.copy) {
+      this.h.setSel(this.result);
+      this.T.lastCopy = { ...made, src, sel: signature(this.result) };
+      this.h.print(t('m3d.tool.copied_type_3x_for_more_copies'));
+    } else this.T.lastCopy = null;
+    this.leave();
+  }
+
+  protected leave(): void {
+    [this.busy, this.scene, this.copy, this.T.lock] = [false, null, false, null];
+    this.h.overlay(null);
+    this.h.changed();
+    this.refresh();
+  }
+
+  override cancel(): void {
+    if (this.busy && this.scene) this.h.model.abort();
+    [this.busy, this.scene, this.copy] = [false, null, false];
+    this.h.vcb(this.vcbLabel, '');
+  }
+
+  override key(key: string, down: boolean): boolean {
+    if (key !== 'Control' || !down || !this.busy) return false;
+    this.copy = !this.copy;
+    this.relock();
+    this.refresh();
+    return true;
+  }
+
+  /// The copy just made, as a row: "3x" goes on from it, "/3" fills the way to it.
+  protected row(value: TypedValue): boolean {
+    const { lastCopy } = this.T;
+    if (!lastCopy || (value.kind !== 'array' && value.kind !== 'divide')) return false;
+    const part = value.kind === 'divide' ? 1 / value.n : 1;
+    const { inv } = this.T.ctx();
+    const step = (i: number): Matrix => {
+      if (lastCopy.delta) return translation(scale(this.T.localDir(lastCopy.delta), i * part));
+      const { c, n, a } = lastCopy.rot!;
+      return rotation(unit(this.T.localDir(n)), a * i * part, apply(inv, c));
+    };
+    const steps = Array.from({ length: value.n }, (_, i) => step(i + 1));
+    let made: Item[] = [];
+    if (!this.again((def) => (made = transformed(def, lastCopy.src, steps, true)))) return false;
+    this.h.setSel(made);
+    this.T.lastCopy = { ...lastCopy, sel: signature(made) };
+    return true;
+  }
+}
+
+/// The items under a matrix, or a copy of them under each.
+function transformed(def: Def, items: Item[], steps: readonly Matrix[], copy: boolean): Item[] {
+  return steps.flatMap((m) => {
+    const moved = copy ? copySel(def, items.flatMap((item) => (item.t === 'f' ? faceWithEdges(def, item.id) : [item])).filter((item, i, all) => all.findIndex((other) => other.t === item.t && other.id === item.id) === i)) : items;
+    transformSel(def, moved, m);
+    return moved.filter(({ t: kind, id }) => (kind === 'e' ? def.edges : kind === 'f' ? def.faces : def.insts).has(id));
+  });
+}
+
+export class MoveTool extends TransformTool {
+  override vcbLabel = t('m3d.vcb.distance');
+  private p0: Vec3 | null = null;
+  private delta: Vec3 = [0, 0, 0];
+  override get hint(): string {
+    return t(this.p0 ? (this.copy ? 'm3d.tool.move_end_copy' : 'm3d.tool.move_end') : 'm3d.tool.move_start');
+  }
+
+  override move(at: Pointer): void {
+    this.at = at;
+    if (!this.p0) {
+      const item = this.movable().length ? null : this.T.pickAt(at);
+      return this.show(this.T.snap(at), { hover: item ? [item] : [] });
+    }
+    const snap = this.T.snap(at, { scene: this.scene!, from: this.p0, skip: this.skip() });
+    this.apply(sub(snap.p, this.p0));
+    this.show(snap, { tip: this.fmt(length(this.delta)), ...(!snap.lines?.length && { shapes: [{ points: [this.p0, snap.p], kind: 'plane' }] }) });
+  }
+
+  private apply(delta: Vec3): void {
+    this.delta = delta;
+    this.preview(translation(this.T.localDir(delta)));
+    this.h.vcb(this.vcbLabel, this.fmt(length(delta)));
+  }
+
+  protected override pickPoint(at: Pointer): void {
+    if (this.p0) {
+      this.move(at);
+      return this.finish();
+    }
+    if (!this.ensure(at)) return;
+    this.p0 = this.T.snap(at).p;
+    this.copy = at.ctrl || at.alt;
+    this.delta = [0, 0, 0];
+    this.start();
+    this.refresh();
+  }
+
+  private finish(): void {
+    if (length(this.delta) <= EPS) {
+      this.cancel();
+      return this.leave();
+    }
+    this.p0 = null;
+    this.commit(t('m3d.undo.move'), { delta: this.delta });
+  }
+
+  override value(value: TypedValue): boolean {
+    if (this.p0) {
+      if (value.kind !== 'len' || length(this.delta) <= EPS || Math.abs(value.v) <= EPS) return false;
+      this.apply(scale(unit(this.delta), value.v));
+      this.finish();
+      return true;
+    }
+    if (value.kind !== 'len') return this.row(value);
+    // the same move with another length
+    const way = unit(this.delta);
+    if (!length(this.delta) || Math.abs(value.v) <= EPS) return false;
+    const { lastCopy } = this.T;
+    const items = lastCopy?.src ?? this.movable();
+    const delta = scale(way, value.v);
+    let made: Item[] = [];
+    if (!this.again((def) => (made = transformed(def, items, [translation(this.T.localDir(delta))], !!lastCopy)))) return false;
+    this.delta = delta;
+    if (lastCopy) {
+      this.h.setSel(made);
+      this.T.lastCopy = { ...lastCopy, delta, sel: signature(made) };
+    }
+    this.h.vcb(this.vcbLabel, this.fmt(Math.abs(value.v)));
+    return true;
+  }
+
+  override cancel(): void {
+    super.cancel();
+    this.p0 = null;
+  }
+}
+
+const TURN_STEP = Math.PI / 12; // angles that the pointer is drawn to
+
+export class RotateTool extends TransformTool {
+  override vcbLabel = t('m3d.vcb.angle');
+  private c: Vec3 | null = null;
+  private ref: Vec3 | null = null;
+  private n: Vec3 = [0, 0, 1];
+  private angle = 0;
+  override get hint(): string {
+    return t(this.ref ? 'm3d.tool.click_to_set_the_angle_or' : this.c ? 'm3d.tool.click_a_point_to_start_the' : 'm3d.tool.click_the_centre_of_rotation_on');
+  }
+
+  /// The plane to turn in: an axis that is locked, the face under the pointer, or the ground.
+  private axisAt(snap: Snap): Vec3 {
+    return this.T.lock?.dir ?? snap.face?.n ?? basePlane(this.h.cam, this.T.axes(), snap.p).n;
+  }
+
+  private onPlane(at: Pointer): { snap: Snap; p: Vec3 } {
+    const c = this.c!;
+    const snap = this.T.snap(at, { scene: this.scene ?? this.h.scene(), skip: this.skip(), lock: null, plane: { p: c, n: this.n } });
+    const point = ['end', 'mid', 'center', 'edge', 'guidept', 'guide'].includes(snap.kind);
+    const p = point ? snap.p : (rayPlane(rayAt(this.h.cam, at.x, at.y), c, this.n)?.p ?? snap.p);
+    return { snap: point ? snap : { ...snap, p, kind: 'plane' }, p: sub(p, scale(this.n, dot(sub(p, c), this.n))) };
+  }
+
+  override move(at: Pointer): void {
+    this.at = at;
+    if (!this.c) {
+      const snap = this.T.snap(at, { lock: null });
+      return this.show(snap, { protractor: { p: snap.p, n: this.axisAt(snap) } });
+    }
+    const { snap, p } = this.onPlane(at);
+    const way = sub(p, this.c);
+    if (!this.ref) return this.show(snap, { protractor: { p: this.c, n: this.n, zero: length(way) > EPS ? unit(way) : undefined }, shapes: [{ points: [this.c, p], kind: 'plane' }] });
+    if (length(way) <= EPS) return;
+    let angle = Math.atan2(dot(cross(this.ref, way), this.n), dot(this.ref, way));
+    const near = Math.round(angle / TURN_STEP) * TURN_STEP;
+    if (snap.kind === 'plane' && Math.abs(angle - near) < 0.035) angle = near;
+    this.apply(angle);
+    this.show(snap, { protractor: { p: this.c, n: this.n, zero: this.ref }, shapes: [{ points: [this.c, p], kind: 'plane' }], tip: `${((angle * 180) / Math.PI).toFixed(1)}°` });
+  }
+
+  private apply(angle: number): void {
+    this.angle = angle;
+    this.preview(rotation(unit(this.T.localDir(this.n)), angle, this.T.local(this.c!)));
+    this.h.vcb(this.vcbLabel, `${((angle * 180) / Math.PI).toFixed(1)}`);
+  }
+
+  protected override pickPoint(at: Pointer): void {
+    if (!this.c) {
+      if (!this.ensure(at)) return;
+      const snap = this.T.snap(at, { lock: null });
+      this.n = this.axisAt(snap);
+      this.c = snap.p;
+      this.T.lock = null;
+      this.busy = true;
+      return this.refresh();
+    }
+    if (!this.ref) {
+      const way = sub(this.onPlane(at).p, this.c);
+      if (length(way) <= EPS) return;
+      this.ref = unit(way);
+      this.copy = at.ctrl || at.alt;
+      this.angle = 0;
+      this.start();
+      return this.refresh();
+    }
+    this.move(at);
+    this.finish();
+  }
+
+  private finish(): void {
+    const made = { rot: { c: this.c!, n: this.n, a: this.angle } };
+    const turned = Math.abs(this.angle) > 1e-9;
+    if (!turned) this.cancel();
+    [this.c, this.ref] = [null, null];
+    if (turned) this.commit(t('m3d.undo.rotate'), made);
+    else this.leave();
+  }
+
+  override value(value: TypedValue): boolean {
+    if (!this.ref) return !this.c && this.row(value);
+    const degrees = value.kind === 'num' ? value.v : value.kind === 'len' ? value.num : undefined;
+    if (degrees === undefined) return false;
+    // against the clock for who looks at the front; a turn that was begun goes on its way
+    this.apply((degrees * Math.PI * (Math.sign(this.angle) || 1)) / 180);
+    this.finish();
+    return true;
+  }
+
+  override cancel(): void {
+    super.cancel();
+    [this.c, this.ref] = [null, null];
+  }
+}
+
+export class ScaleTool extends TransformTool {
+  override vcbLabel = t('m3d.vcb.scale');
+  private grip: { mask: [boolean, boolean, boolean]; p: Vec3; anchor: Vec3 } | null = null; // in the world; the anchor stays put
+  private factors: [number, number, number] = [1, 1, 1];
+  override get hint(): string {
+    return t(this.grip ? 'm3d.tool.move_to_resize_click_to_finish' : this.movable().length ? 'm3d.tool.drag_or_click_a_grip_on' : 'm3d.tool.scale_start');
+  }
+
+  /// The selection's box in the group's axes.
+  private box(): { min: Vec3; max: Vec3 } | null {
+    const { def } = this.T.ctx();
+    const points: Vec3[] = [];
+    for (const { t: kind, id } of this.movable()) {
+      const edge = kind === 'e' && def.edges.get(id);
+      if (edge) points.push(def.verts.get(edge.a)!, def.verts.get(edge.b)!);
+      if (kind === 'f') for (const v of def.faces.get(id)?.loops.flat() ?? []) points.push(def.verts.get(v)!);
+      const inst = kind === 'i' && def.insts.get(id);
+      const own = inst && this.h.model.def(inst.def);
+      const box = own && this.h.model.bbox(own, inst.m);
+      if (box) points.push(box.min, box.max);
+    }
+    if (!points.length) return null;
+    const at = (pick: (...values: number[]) => number) => [0, 1, 2].map((i) => points.reduce((found, p) => pick(found, p[i]), points[0][i])) as unknown as Vec3;
+    return { min: at(Math.min), max: at(Math.max) };
+  }
+
+  private grips(): { mask: [boolean, boolean, boolean]; p: Vec3; anchor: Vec3 }[] {
+    const box = this.box();
+    if (!box) return [];
+    const { m } = this.T.ctx();
+    const flat = box.min.map((value, i) => box.max[i] - value <= EPS);
+    const found = [];
+    for (const sx of [-1, 0, 1]) {
+      for (const sy of [-1, 0, 1]) {
+        for (const sz of [-1, 0, 1]) {
+          const signs = [sx, sy, sz];
+          // a grip in the middle of nothing, or on the side that a flat thing hasn't
+          if (!signs.some(Boolean) || signs.some((sign, i) => sign && flat[i])) continue;
+          const at = (k: number) => signs.map((sign, i) => (box.min[i] + box.max[i]) / 2 + (k * sign * (box.max[i] - box.min[i])) / 2) as unknown as Vec3;
+          found.push({ mask: signs.map(Boolean) as [boolean, boolean, boolean], p: apply(m, at(1)), anchor: apply(m, at(-1)) });
+        }
+      }
+    }
+    return found;
+  }
+
+  private near(at: Pointer): { mask: [boolean, boolean, boolean]; p: Vec3; anchor: Vec3 } | null {
+    const away = (p: Vec3) => {
+      const on = this.h.cam.project(p);
+      return on ? Math.hypot(on[0] - at.x, on[1] - at.y) : Infinity;
+    };
+    const grips = this.grips();
+    const best = grips.sort((a, b) => away(a.p) - away(b.p))[0];
+    return best && away(best.p) < 14 ? best : null;
+  }
+
+  override move(at: Pointer): void {
+    this.at = at;
+    const { grip } = this;
+    if (!grip) {
+      const near = this.near(at);
+      const item = this.movable().length ? null : this.T.pickAt(at);
+      const marks = this.grips().map(({ p }) => ({ points: [p], kind: near && distance(near.p, p) < 1e-9 ? 'grip-hot' : 'grip' }));
+      return this.h.overlay({ shapes: marks, hover: item ? [item] : [], ...(near && { lines: [{ a: near.p, b: near.anchor, kind: 'plane' }] }) });
+    }
+    const way = sub(grip.p, grip.anchor);
+    const whole = length(way);
+    const snap = this.T.snap(at, { scene: this.scene!, from: grip.anchor, lock: { kind: 'plane', dir: unit(way) }, skip: this.skip() });
+    const f = dot(sub(snap.p, grip.anchor), unit(way)) / whole;
+    if (Math.abs(f) < 1e-4) return;
+    this.apply(grip.mask.map((on) => (on ? f : 1)) as [number, number, number]);
+    this.h.overlay({ snap: ['end', 'mid', 'edge', 'center'].includes(snap.kind) ? snap : null, lines: [{ a: grip.anchor, b: snap.p, kind: 'plane' }], tip: `× ${short(f)}` });
+  }
+
+  private apply(factors: [number, number, number]): void {
+    this.factors = factors;
+    this.preview(scaling(factors, this.T.local(this.grip!.anchor)));
+    const own = factors.filter((_, i) => this.grip!.mask[i]);
+    this.h.vcb(this.vcbLabel, new Set(own).size === 1 ? short(own[0]) : factors.map(short).join('; '));
+  }
+
+  protected override pickPoint(at: Pointer): void {
+    if (this.grip) {
+      this.move(at);
+      return this.finish();
+    }
+    const grip = this.near(at);
+    if (!grip) {
+      this.h.setSel([]);
+      if (this.ensure(at)) this.refresh();
+      return this.move(at);
+    }
+    this.grip = grip;
+    this.factors = [1, 1, 1];
+    this.start();
+    this.refresh();
+  }
+
+  private finish(): void {
+    const done = this.factors.some((f) => Math.abs(f - 1) > 1e-9);
+    if (!done) this.cancel();
+    this.grip = null;
+    if (done) this.commit(t('m3d.undo.scale'), {});
+    else this.leave();
+  }
+
+  override rawValue(text: string): boolean {
+    if (!this.grip) return false;
+    const read = (part: string): number => {
+      const value = parseValue(part, this.h.units);
+      return value?.kind === 'num' ? value.v : value?.kind === 'len' ? (value.num ?? NaN) : NaN;
+    };
+    const parts = text.replace(/^\s*=/, '').split(';').map(read);
+    if (!parts.every((f) => f > 0) || (parts.length !== 1 && parts.length !== 3)) {
+      this.h.print(t('m3d.tool.type_a_factor_above_0_2'), 'bad');
+      return true;
+    }
+    const mask = this.grip.mask;
+    this.apply(parts.length === 3 ? (parts as [number, number, number]) : (mask.map((on) => (on ? parts[0] : 1)) as [number, number, number]));
+    this.finish();
+    return true;
+  }
+
+  override cancel(): void {
+    super.cancel();
+    this.grip = null;
+  }
+}
+
+const short = (f: number): string => f.toFixed(4).replace(/\.?0+$/, '');

@@ -1,0 +1,139 @@
+/// What the pointer can reach: every shown placement with its triangles and edges, in trees of boxes. The shape of a
+/// definition is worked out once for all its placements, and again when the definition changes.
+
+import { rayTri, type Def, faceNormal, faceTris, pointOf } from '../geometry/def';
+import { add, apply, applyDir, dot, invert, length, type Matrix, sub, unit, type Vec3 } from '../geometry/vec';
+import type { Model } from '../model/model';
+import { boxesOf, BoxTree } from './box-tree';
+
+export interface Ray {
+  o: Vec3;
+  d: Vec3; // of length 1
+}
+
+/// A definition's own triangles and edges.
+export interface Shape {
+  tris: { face: number; points: [Vec3, Vec3, Vec3]; corners: [number, number, number] }[];
+  edges: { id: number; a: Vec3; b: Vec3; va: number; vb: number; unseen: boolean }[];
+  faceTree: BoxTree;
+  edgeTree: BoxTree;
+}
+
+const shapes = new WeakMap<Def, { rev: number; shape: Shape }>();
+
+export function shapeOf(def: Def): Shape {
+  const kept = shapes.get(def);
+  if (kept?.rev === def.rev) return kept.shape;
+  const tris: Shape['tris'] = [];
+  for (const [id, face] of def.faces) {
+    if (face.hidden) continue;
+    for (const corners of faceTris(def, face)) tris.push({ face: id, corners, points: corners.map((v) => pointOf(def, v)) as [Vec3, Vec3, Vec3] });
+  }
+  const edges = [...def.edges].map(([id, { a, b, soft, hidden }]) => ({ id, a: pointOf(def, a), b: pointOf(def, b), va: a, vb: b, unseen: !!(soft || hidden) }));
+  const shape = {
+    tris,
+    edges,
+    faceTree: new BoxTree(boxesOf(tris.length, (i) => tris[i].points, 1e-9)),
+    edgeTree: new BoxTree(boxesOf(edges.length, (i) => [edges[i].a, edges[i].b])),
+  };
+  shapes.set(def, { rev: def.rev, shape });
+  return shape;
+}
+
+export interface Placed {
+  def: Def;
+  path: readonly number[];
+  m: Matrix;
+  inv: Matrix;
+}
+
+export interface FaceHit {
+  t: number; // along the ray
+  p: Vec3;
+  n: Vec3; // the face's front
+  id: number;
+  placed: Placed;
+}
+
+export interface NearEdge {
+  id: number;
+  a: Vec3;
+  b: Vec3;
+  va: number;
+  vb: number;
+  placed: Placed;
+}
+
+export const isWithin = (path: readonly number[], outer: readonly number[]): boolean => outer.every((id, i) => path[i] === id);
+export const isSamePath = (a: readonly number[], b: readonly number[]): boolean => a.length === b.length && isWithin(a, b);
+
+export class PickScene {
+  readonly placed: Placed[] = [];
+  readonly section: Model['section'];
+
+  constructor(readonly model: Model) {
+    this.section = model.section;
+    model.walkShown((def, m, path) => void this.placed.push({ def, m, path, inv: invert(m) }));
+  }
+
+  /// Whether a point is still there behind the section plane.
+  keeps(p: Vec3): boolean {
+    return !this.section || dot(sub(p, this.section.p), this.section.n) <= 1e-9;
+  }
+
+  hit({ o, d }: Ray, take: (placed: Placed, face: number) => boolean = () => true): FaceHit | null {
+    let best: { t: number; placed: Placed; face: number } | null = null;
+    for (const placed of this.placed) {
+      const { tris, faceTree } = shapeOf(placed.def);
+      const [from, way] = [apply(placed.inv, o), applyDir(placed.inv, d)];
+      faceTree.ray(from, way, (i) => {
+        const { face, points } = tris[i];
+        const t = rayTri(from, way, ...points);
+        if (t === null || t <= 0 || (best && t >= best.t) || !take(placed, face) || (this.section && !this.keeps(add(o, d, t)))) return;
+        best = { t, placed, face };
+      });
+    }
+    if (!best) return null;
+    const { t, placed, face } = best as { t: number; placed: Placed; face: number };
+    return { t, p: add(o, d, t), id: face, placed, n: worldNormal(placed, face) };
+  }
+
+  /// Visits the edges near a ray; `slack` is how far beside it they may lie at a distance.
+  edgesNear({ o, d }: Ray, slack: (distance: number) => number, visit: (edge: NearEdge) => void, unseen = false): void {
+    for (const placed of this.placed) {
+      const { edges, edgeTree } = shapeOf(placed.def);
+      const way = applyDir(placed.inv, d);
+      const k = length(way);
+      edgeTree.near(apply(placed.inv, o), unit(way), (t) => slack(t / k) * k, (i) => {
+        const edge = edges[i];
+        if (edge.unseen && !unseen) return;
+        visit({ ...edge, a: apply(placed.m, edge.a), b: apply(placed.m, edge.b), placed });
+      });
+    }
+  }
+}
+
+/// A face's front in the world, also in a placement that stretches or mirrors.
+export function worldNormal({ def, inv }: Placed, id: number): Vec3 {
+  const face = def.faces.get(id);
+  const n = face ? faceNormal(def, face) : ([0, 0, 1] as const);
+  return unit([dot([inv[0], inv[1], inv[2]], n), dot([inv[4], inv[5], inv[6]], n), dot([inv[8], inv[9], inv[10]], n)]);
+}
+
+/// The closest points of a ray and a line: how far along each.
+export function closest({ o, d }: Ray, p: Vec3, u: Vec3): { t: number; s: number } | null {
+  const [uu, ud] = [dot(u, u), dot(u, d)];
+  const det = uu - ud * ud;
+  if (det < 1e-12 * uu) return null;
+  const w = sub(p, o);
+  const [wd, wu] = [dot(w, d), dot(w, u)];
+  return { t: (wd * uu - wu * ud) / det, s: (wd * ud - wu) / det };
+}
+
+export const onRay = ({ o, d }: Ray, t: number): Vec3 => add(o, d, t);
+export function rayPlane({ o, d }: Ray, p: Vec3, n: Vec3): { t: number; p: Vec3 } | null {
+  const facing = dot(d, n);
+  if (Math.abs(facing) < 1e-9) return null;
+  const t = dot(sub(p, o), n) / facing;
+  return t > 0 ? { t, p: add(o, d, t) } : null;
+}

@@ -1,0 +1,380 @@
+/// The 3D view: the document through a renderer, and over it what tools and marks draw. It owns the camera and moves it
+/// by the middle or right button and the wheel; presses of the left one are the tools'.
+
+import {
+  BufferGeometry, Camera as RenderCamera, Color, DirectionalLight, DoubleSide, BackSide, Float32BufferAttribute, FrontSide, Group, HemisphereLight, Matrix4, Mesh, MeshBasicMaterial, MeshLambertMaterial, Plane, Scene, Vector3,
+  WebGLRenderer,
+} from 'three';
+import { LineMaterial } from 'three/examples/jsm/lines/LineMaterial.js';
+import { LineSegments2 } from 'three/examples/jsm/lines/LineSegments2.js';
+import { LineSegmentsGeometry } from 'three/examples/jsm/lines/LineSegmentsGeometry.js';
+import { dispose, type Dispose } from '../../base/dispose';
+import { PadDetector } from '../../shell/input/pad-detector';
+import { wheelAlwaysZoom, wheelFactor } from '../../shell/input/profile';
+import { Camera, type Vec3 } from '../../shell/view/camera';
+import { animateView, reducedMotion, type ViewRecord } from '../../shell/view/cube-geometry';
+import type { Def } from '../geometry/def';
+import type { Item } from '../geometry/selection';
+import { add, apply, distance, length, type Matrix, mmul, scale, sub } from '../geometry/vec';
+import type { Model } from '../model/model';
+import type { Overlay } from '../tools/tool';
+import { type Colours, readColours } from './colours';
+import { drawnOf, forget } from './geometry';
+import { drawOverlay } from './overlay';
+import { isWithin, PickScene, shapeOf } from './scene';
+
+export interface ViewStyle {
+  mode: 'shaded' | 'xray' | 'wire' | 'plain';
+  axes: boolean;
+  section: boolean;
+}
+
+/// What the view shows besides the document.
+export interface ViewState {
+  readonly sel: readonly Item[];
+  readonly path: readonly number[];
+  readonly units: string;
+}
+
+const AXIS = 500; // m
+
+export class View3D {
+  readonly cam = new Camera();
+  readonly canvas: HTMLCanvasElement;
+  readonly marks: HTMLCanvasElement;
+  readonly style: ViewStyle = { mode: 'shaded', axes: true, section: true };
+  colours: Colours = readColours();
+  afterFrame: (() => void) | null = null;
+  overlay: Overlay | null = null;
+  private readonly renderer: WebGLRenderer;
+  private readonly scene3 = new Scene();
+  private readonly eye = new RenderCamera();
+  private readonly world = new Group();
+  private readonly chosen = new Group();
+  private readonly ground = new Group();
+  private readonly sky = new HemisphereLight(0xffffff, 0xb9b4aa, 1.9);
+  private readonly sun = new DirectionalLight(0xffffff, 1.4);
+  private frame = 0;
+  private built = '';
+  private drawn = new Set<Def>();
+  private picks: { key: string; scene: PickScene } | null = null;
+  private turning: (() => void) | null = null;
+  private readonly pad = new PadDetector();
+  private readonly stop: Dispose;
+  private materials!: ReturnType<typeof makeMaterials>;
+
+  constructor(
+    private readonly host: HTMLElement,
+    private readonly model: Model,
+    private readonly state: ViewState,
+  ) {
+    this.renderer = new WebGLRenderer({ antialias: true, powerPreference: 'high-performance' });
+    this.canvas = this.renderer.domElement;
+    this.canvas.className = 'wexlan-canvas';
+    this.canvas.tabIndex = 0;
+    this.marks = document.createElement('canvas');
+    this.marks.className = 'wexlan-marks';
+    host.append(this.canvas, this.marks);
+    this.eye.matrixAutoUpdate = this.eye.matrixWorldAutoUpdate = false;
+    this.scene3.add(this.ground, this.world, this.chosen, this.sky, this.sun);
+    this.sun.position.set(0.45, -0.75, 1);
+    this.sky.position.set(0, 0, 1);
+    this.applyTheme();
+    const sizes = new ResizeObserver(() => this.resize());
+    sizes.observe(host);
+    const theme = new MutationObserver(() => this.applyTheme());
+    theme.observe(document.documentElement, { attributes: true, attributeFilter: ['data-space'] });
+    this.stop = dispose(() => sizes.disconnect(), () => theme.disconnect(), this.navigate());
+    this.resize();
+  }
+
+  dispose(): void {
+    cancelAnimationFrame(this.frame);
+    this.stop();
+    for (const def of this.drawn) forget(def);
+    this.renderer.dispose();
+    this.renderer.forceContextLoss();
+    this.canvas.remove();
+    this.marks.remove();
+  }
+
+  applyTheme(): void {
+    this.colours = readColours();
+    this.materials = makeMaterials(this.colours);
+    this.scene3.background = new Color(this.colours.bg);
+    this.ground.clear();
+    const { red, green, blue } = this.colours;
+    ([[red, [1, 0, 0]], [green, [0, 1, 0]], [blue, [0, 0, 1]]] as const).forEach(([color, way]) => {
+      for (const side of [1, -1]) {
+        const end = scale(way, side * AXIS);
+        // in pieces, as a line that runs through the eye is cut where it begins
+        const points = [0, 0.002, 0.01, 0.05, 0.2, 1].map((k) => scale(end, k));
+        const geometry = new LineSegmentsGeometry().setPositions(points.slice(1).flatMap((p, i) => [...points[i], ...p]));
+        this.ground.add(new LineSegments2(geometry, new LineMaterial({ color, linewidth: side > 0 ? 1.4 : 1, transparent: true, opacity: side > 0 ? 0.9 : 0.3, depthWrite: false })));
+      }
+    });
+    this.built = '';
+    this.invalidate();
+  }
+
+  private resize(): void {
+    const { clientWidth: w, clientHeight: h } = this.host;
+    if (!w || !h) return;
+    const ratio = Math.min(2, devicePixelRatio || 1);
+    this.renderer.setPixelRatio(ratio);
+    this.renderer.setSize(w, h, false);
+    [this.marks.width, this.marks.height] = [Math.round(w * ratio), Math.round(h * ratio)];
+    this.cam.setSize(w, h);
+    // at once, or the view would blink
+    this.draw();
+  }
+
+  invalidate(): void {
+    this.frame ||= requestAnimationFrame(() => {
+      this.frame = 0;
+      this.draw();
+    });
+  }
+
+  /// What can be pointed at, as the document stands.
+  pickScene(): PickScene {
+    const key = `${this.model.version}`;
+    if (this.picks?.key !== key) this.picks = { key, scene: new PickScene(this.model) };
+    return this.picks.scene;
+  }
+
+  // ---- a frame
+
+  draw(): void {
+    const { cam, model } = this;
+    const box = model.box();
+    const centre = box ? scale(add(box.min, box.max), 0.5) : ([0, 0, 0] as const);
+    cam.clip(Math.max(box ? distance(box.min, box.max) / 2 : 5, 1) + distance(centre, cam.target));
+    const { path } = this.state;
+    const key = [model.version, path.join(), this.style.mode, this.colours.dark].join('|');
+    if (key !== this.built) this.build();
+    this.built = key;
+    this.choose();
+    this.ground.visible = this.style.axes;
+    this.eye.matrixWorldInverse.fromArray(cam.view());
+    this.eye.matrixWorld.copy(this.eye.matrixWorldInverse).invert();
+    this.eye.projectionMatrix.fromArray(cam.proj());
+    this.eye.projectionMatrixInverse.copy(this.eye.projectionMatrix).invert();
+    const { section } = model;
+    this.renderer.clippingPlanes = section && this.style.section ? [new Plane(new Vector3(...section.n).negate(), section.n[0] * section.p[0] + section.n[1] * section.p[1] + section.n[2] * section.p[2] + 1e-6)] : [];
+    this.renderer.render(this.scene3, this.eye);
+    this.drawMarks();
+    this.afterFrame?.();
+  }
+
+  private build(): void {
+    const { model, materials, colours } = this;
+    const { mode } = this.style;
+    this.world.clear();
+    const now = new Set<Def>();
+    model.walkShown((def, m, path, color) => {
+      now.add(def);
+      const active = isWithin(path, this.state.path);
+      const { faces, edges } = drawnOf(def, mode === 'plain' ? colours.front : (color ?? colours.front));
+      const matrix = new Matrix4().fromArray(m as number[]);
+      const put = (object: Mesh | LineSegments2) => {
+        object.matrixAutoUpdate = false;
+        object.matrix.copy(matrix);
+        object.frustumCulled = false;
+        this.world.add(object);
+      };
+      if (faces && mode !== 'wire') {
+        const seen = mode === 'xray' || !active;
+        put(new Mesh(faces, seen ? materials.frontSeen : materials.front));
+        put(new Mesh(faces, seen ? materials.backSeen : materials.back));
+      }
+      if (edges) put(new LineSegments2(edges, active ? materials.edge : materials.edgeFaint));
+    });
+    for (const def of this.drawn) if (!now.has(def)) forget(def);
+    this.drawn = now;
+  }
+
+  /// Selection and what the pointer lights.
+  private choose(): void {
+    for (const each of this.chosen.children) (each as Mesh).geometry.dispose();
+    this.chosen.clear();
+    const { sel } = this.state;
+    this.light(sel, this.materials.selFace, this.materials.selEdge);
+    const hover = this.overlay?.hover?.filter((item) => !sel.some((other) => other.t === item.t && other.id === item.id));
+    if (hover?.length) this.light(hover, this.materials.hotFace, this.materials.hotEdge);
+  }
+
+  private light(items: readonly Item[], face: MeshBasicMaterial, edge: LineMaterial): void {
+    const open = this.model.context(this.state.path);
+    if (!open || !items.length) return;
+    const { def, m } = open;
+    const [tris, lines]: [number[], number[]] = [[], []];
+    const segment = (a: Vec3, b: Vec3) => lines.push(...a, ...b);
+    const of = (kind: Item['t']) => new Set(items.filter((item) => item.t === kind).map(({ id }) => id));
+    const [faces, edges] = [of('f'), of('e')];
+    if (faces.size) for (const each of shapeOf(def).tris) if (faces.has(each.face)) for (const p of each.points) tris.push(...apply(m, p));
+    for (const id of edges) {
+      const each = def.edges.get(id);
+      if (each) segment(apply(m, def.verts.get(each.a)!), apply(m, def.verts.get(each.b)!));
+    }
+    for (const id of of('i')) {
+      const inst = def.insts.get(id);
+      const own = inst && this.model.def(inst.def);
+      if (!own) continue;
+      const at = mmul(m, inst.m);
+      this.model.walk((each, world) => {
+        for (const { a, b, soft, hidden } of each.edges.values()) if (!soft && !hidden) segment(apply(world, each.verts.get(a)!), apply(world, each.verts.get(b)!));
+      }, own, at);
+      boxLines(this.model.bbox(own), at).forEach(([a, b]) => segment(a, b));
+    }
+    if (tris.length) {
+      const geometry = new BufferGeometry();
+      geometry.setAttribute('position', new Float32BufferAttribute(tris, 3));
+      this.chosen.add(new Mesh(geometry, face));
+    }
+    if (lines.length) this.chosen.add(new LineSegments2(new LineSegmentsGeometry().setPositions(lines), edge));
+    for (const each of this.chosen.children) each.frustumCulled = false;
+  }
+
+  private drawMarks(): void {
+    const g = this.marks.getContext('2d')!;
+    const ratio = this.marks.width / this.cam.w;
+    g.setTransform(ratio, 0, 0, ratio, 0, 0);
+    g.clearRect(0, 0, this.cam.w, this.cam.h);
+    drawOverlay(g, { cam: this.cam, model: this.model, colours: this.colours, overlay: this.overlay, units: this.state.units, sel: this.state.sel, section: this.style.section });
+  }
+
+  /// A picture of the view with its marks.
+  async picture(type = 'image/png'): Promise<Blob> {
+    this.draw();
+    const canvas = document.createElement('canvas');
+    [canvas.width, canvas.height] = [this.canvas.width, this.canvas.height];
+    const g = canvas.getContext('2d')!;
+    g.drawImage(this.canvas, 0, 0); // in the task that drew it: its buffer isn't kept
+    g.drawImage(this.marks, 0, 0);
+    return new Promise((resolve, reject) => canvas.toBlob((blob) => (blob ? resolve(blob) : reject(new Error('The picture could not be made.'))), type));
+  }
+
+  // ---- the camera
+
+  view(): ViewRecord {
+    const { y, z } = this.cam.axes();
+    return { dir: scale(z, -1), up: y };
+  }
+
+  private look({ dir, up }: ViewRecord): void {
+    const { cam } = this;
+    const away = cam.distance;
+    cam.eye = sub(cam.target, scale(dir, away));
+    cam.up = Math.abs(dir[2]) > 0.999 ? up : undefined;
+    this.invalidate();
+  }
+
+  /// Turns to a view, smoothly where people want that, about the middle of the model.
+  turnTo(view: ViewRecord, animate = true): void {
+    this.turning?.();
+    const box = this.model.box();
+    const { cam } = this;
+    if (animate && box) {
+      const centre = scale(add(box.min, box.max), 0.5);
+      const { z } = cam.axes();
+      // the model stays as large as it is
+      const depth = Math.max(length(sub(box.max, box.min)) * 0.6, (cam.eye[0] - centre[0]) * z[0] + (cam.eye[1] - centre[1]) * z[1] + (cam.eye[2] - centre[2]) * z[2]);
+      [cam.target, cam.eye] = [centre, add(centre, z, depth)];
+    }
+    this.turning = animateView(this.view(), view, (each) => this.look(each), { ms: animate && !reducedMotion() ? 420 : 0 });
+  }
+
+  fit(direction?: Vec3): void {
+    this.turning?.();
+    this.cam.up = undefined;
+    this.cam.fit(this.model.box(), direction);
+    this.invalidate();
+  }
+
+  private pivotAt(x: number, y: number): Vec3 | null {
+    return this.pickScene().hit(this.cam.ray(x, y))?.p ?? null;
+  }
+
+  private moved(): void {
+    const { cam } = this;
+    if (cam.up && Math.abs(cam.axes().z[2]) < 0.999) cam.up = undefined;
+    this.invalidate();
+  }
+
+  /// Middle and right button: turn, with Shift slide, with Ctrl zoom.
+  private navigate(): Dispose {
+    const { cam, canvas } = this;
+    let drag: { x: number; y: number; x0: number; y0: number; pivot: Vec3 | null; moved: boolean } | null = null;
+    const at = (event: MouseEvent) => {
+      const box = canvas.getBoundingClientRect();
+      return { x: event.clientX - box.left, y: event.clientY - box.top };
+    };
+    const stop = new AbortController();
+    const on = <K extends keyof HTMLElementEventMap>(name: K, run: (event: HTMLElementEventMap[K]) => void) => canvas.addEventListener(name, run, { signal: stop.signal, passive: false });
+    on('pointerdown', (event) => {
+      if (event.button === 0 || drag) return;
+      event.preventDefault();
+      this.turning?.();
+      canvas.setPointerCapture(event.pointerId);
+      const { x, y } = at(event);
+      drag = { x, y, x0: x, y0: y, pivot: this.pivotAt(x, y), moved: false };
+    });
+    on('pointermove', (event) => {
+      if (!drag) return;
+      const { x, y } = at(event);
+      if (!drag.moved && Math.hypot(x - drag.x0, y - drag.y0) < 3) return;
+      const [dx, dy] = [x - drag.x, y - drag.y];
+      if (event.shiftKey) cam.pan(dx, dy, drag.pivot);
+      else if (event.ctrlKey) cam.zoomAt(Math.exp(0.01 * dy), drag.x0, drag.y0, drag.pivot);
+      else cam.orbit(dx, dy, drag.pivot);
+      Object.assign(drag, { x, y, moved: true });
+      this.moved();
+    });
+    const end = (event: PointerEvent) => {
+      if (drag && event.button !== 0) canvas.dataset.dragged = drag.moved ? 'yes' : '';
+      if (event.button !== 0) drag = null;
+    };
+    on('pointerup', end);
+    on('pointercancel', end);
+    on('wheel', (event) => {
+      event.preventDefault();
+      this.turning?.();
+      const { x, y } = at(event);
+      const pivot = this.pivotAt(x, y);
+      if (!wheelAlwaysZoom() && this.pad.isSwipe(event)) cam.pan(-event.deltaX, -event.deltaY, pivot);
+      else {
+        const notches = event.ctrlKey ? event.deltaY / 25 : event.deltaMode ? event.deltaY / 3 : event.deltaY / 100;
+        cam.zoomAt(wheelFactor() ** Math.max(-4, Math.min(4, notches)), x, y, pivot);
+      }
+      this.moved();
+    });
+    return () => stop.abort();
+  }
+}
+
+/// The twelve lines of a box under a matrix.
+export function boxLines(box: { min: Vec3; max: Vec3 } | null, m: Matrix): [Vec3, Vec3][] {
+  if (!box) return [];
+  const corner = (i: number) => apply(m, [i & 1 ? box.max[0] : box.min[0], i & 2 ? box.max[1] : box.min[1], i & 4 ? box.max[2] : box.min[2]]);
+  return [[0, 1], [2, 3], [4, 5], [6, 7], [0, 2], [1, 3], [4, 6], [5, 7], [0, 4], [1, 5], [2, 6], [3, 7]].map(([a, b]) => [corner(a), corner(b)]);
+}
+
+function makeMaterials(c: Colours) {
+  // faces a hair behind, so that the edges on them show whole
+  const behind = { polygonOffset: true, polygonOffsetFactor: 1, polygonOffsetUnits: 1 };
+  const seen = { transparent: true, opacity: 0.35, depthWrite: false };
+  const before = { polygonOffset: true, polygonOffsetFactor: -1, polygonOffsetUnits: -1 };
+  return {
+    front: new MeshLambertMaterial({ vertexColors: true, side: FrontSide, ...behind }),
+    back: new MeshLambertMaterial({ color: c.back, side: BackSide, ...behind }),
+    frontSeen: new MeshLambertMaterial({ vertexColors: true, side: FrontSide, ...behind, ...seen }),
+    backSeen: new MeshLambertMaterial({ color: c.back, side: BackSide, ...behind, ...seen }),
+    edge: new LineMaterial({ color: c.ink, linewidth: 1.2 }),
+    edgeFaint: new LineMaterial({ color: c.ink2, linewidth: 1, transparent: true, opacity: 0.4 }),
+    selFace: new MeshBasicMaterial({ color: c.sel, side: DoubleSide, transparent: true, opacity: 0.35, depthWrite: false, ...before }),
+    selEdge: new LineMaterial({ color: c.sel, linewidth: 2.6 }),
+    hotFace: new MeshBasicMaterial({ color: c.sel, side: DoubleSide, transparent: true, opacity: 0.14, depthWrite: false, ...before }),
+    hotEdge: new LineMaterial({ color: c.sel, linewidth: 2, transparent: true, opacity: 0.6 }),
+  };
+}
