@@ -4,6 +4,7 @@ import type { HalvynContext } from '../core/state';
 import { iconNames } from '../../shell/icons/icon';
 import { checkPanel } from './check-panel';
 import { installDesign } from './design/install';
+import { installIds } from './ids/install';
 import { regsSource } from './regulations';
 
 const [clashIcon, issuesIcon, auditIcon] = iconNames('layers-intersect', 'message', 'clipboard-check');
@@ -19,6 +20,7 @@ export function install(app: HalvynContext): void {
     id: 'issues', label: 'issues.title', tip: 'issues.tip', icon: issuesIcon, side: 'right', with: 'panel', guest: true, group: 'coordinate',
     load: async () => (await import('./issues/issues-ui')).createIssuesPanel(app),
   });
+  installIds(app);
   installDesign(app);
   checkPanel(app, {
     id: 'audit', label: 'audit.title', tip: 'audit.tip', icon: auditIcon, side: 'bottom', with: 'problems', guest: true, group: 'check',

@@ -2,7 +2,7 @@ import { expect, it } from 'vitest';
 import type { BcfTopic } from '../../../formats/bcf/bcf';
 import { readBcf } from '../../../formats/bcf/read';
 import { writeBcf } from '../../../formats/bcf/write';
-import { changed, filterSort, type IssueItem, KEYS, mergeMade, type MergeOptions, NO_FILTERS, withRead } from './issues';
+import { changed, filterSort, idsItems, type IssueItem, KEYS, mergeMade, type MergeOptions, NO_FILTERS, withRead } from './issues';
 
 const guid = (n: number) => `00000000-0000-4000-8000-${String(n).padStart(12, '0')}`;
 const options = (): MergeOptions => {
@@ -40,4 +40,15 @@ it('issues are filtered, and sorted with those that lack the key last', () => {
   const found = (filters: Partial<typeof NO_FILTERS>) => filterSort(all, { ...NO_FILTERS, ...filters }, '2026-01-05').map(({ title }) => title).join('');
   expect([found({ sort: 'due' }), found({ sort: 'label' }), found({ sort: 'person' })]).toEqual(['dcba', 'bacd', 'bcad']);
   expect([found({ due: 'late' }), found({ due: 'dated' }), found({ due: 'none' }), found({ label: 'a' }), found({ person: 'Ben' }), found({ status: 'Closed' })]).toEqual(['c', 'bcd', 'a', 'ab', 'c', 'd']);
+});
+
+it('each failed rule becomes one item, whose key does not hang on the others', () => {
+  const facet = (text: string) => ({ text, code: 'novalue' as const, found: [], facet: { kind: 'material' as const, cardinality: 'required' as const } });
+  const failure = (...texts: string[]) => ({ id: 1, guid: 'g', facets: texts.map(facet) });
+  const spec = (index: number, status: 'pass' | 'fail', name = 'Doors: all') => ({ index, name, identifier: '', status, applicable: 1, failures: status === 'fail' ? [failure('a', 'a', ''), failure(...Array.from({ length: 30 }, (_, at) => `r${at}`))] : [] });
+  const items = (first: 'pass' | 'fail') => idsItems({ specs: [spec(0, first), spec(1, 'fail'), spec(2, 'fail', '')] }, { ids: 'my ids', describe: (_, asked) => asked.join() });
+  expect(items('fail').map(({ keys }) => keys[0].slice(KEYS.length))).toEqual(['ids:my%20ids:Doors%3A%20all', 'ids:my%20ids:Doors%3A%20all:2', 'ids:my%20ids:%233']);
+  expect(items('pass')[0].keys).toEqual(items('fail')[1].keys);
+  const [{ description }] = items('pass');
+  expect([description.split(',').length, description.startsWith('a,r0,')]).toEqual([20, true]);
 });

@@ -5,6 +5,7 @@
 import type { BcfTopic, BcfViewpoint } from '../../../formats/bcf/bcf';
 import type { XmlNode } from '../../../base/xml';
 import type { Hit, Result } from '../clashes/results';
+import type { IdsResult, SpecResult } from '../ids/check';
 
 export interface Issue extends BcfTopic {
   /// What a check wrote into it. A field that still says the same may be brought up to date.
@@ -102,6 +103,29 @@ function renewed(issue: Issue, item: IssueItem, view: MergeOptions['view']): Iss
     changed = true;
   }
   return changed ? next : null;
+}
+
+export const IDS_KEYS = `${KEYS}ids:`;
+const MOST_ASKED = 20;
+
+/// The rules that failed. `ids` names the document, `describe` puts a rule and what it asks into words.
+export function idsItems(result: Pick<IdsResult, 'specs'>, { ids, describe }: { ids: string; describe(spec: SpecResult, asked: string[]): string }): IssueItem[] {
+  const times = new Map<string, number>();
+  return result.specs.flatMap((spec): IssueItem[] => {
+    const label = spec.identifier || spec.name || `#${spec.index + 1}`;
+    const n = (times.get(label) ?? 0) + 1;
+    times.set(label, n);
+    if (spec.status !== 'fail') return [];
+    const asked = [...new Set(spec.failures.flatMap(({ facets }) => facets.map(({ text }) => text)))].filter(Boolean).slice(0, MOST_ASKED);
+    return [{
+      kind: 'ids',
+      keys: [`${IDS_KEYS}${encodeURIComponent(ids)}:${encodeURIComponent(label)}${n > 1 ? `:${n}` : ''}`],
+      title: (spec.name || `#${spec.index + 1}`).slice(0, LONGEST_TITLE),
+      description: describe(spec, asked),
+      type: 'Issue',
+      components: spec.failures.flatMap(({ guid }) => guid || []),
+    }];
+  });
 }
 
 const MOST_TOLD = 100;
