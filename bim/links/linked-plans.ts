@@ -1,5 +1,5 @@
-/// The linked models in the plan: their cut at the height of the view, pale behind the model's own walls, and good
-/// to snap to.
+/// The other open models in the plan, linked ones among them: their cut at the height of the view, pale behind the
+/// model's own walls, and good to snap to.
 
 import type { HalvynContext, ModelEntry } from '../core/state';
 import { mul, type Matrix } from '../ifc/geometry/math';
@@ -53,10 +53,14 @@ export function linkedPlans(app: HalvynContext, kit: () => DrawKit, links: Linke
   return {
     tools: [],
     scene(scene) {
-      if (!app.models.some(({ link }) => link) || kit().viewRange.kind === 'rcp') return;
-      for (const { id, look } of links.list()) {
+      if (app.models.length < 2 || kit().viewRange.kind === 'rcp') return;
+      const linked = links.list().flatMap(({ id, look }) => {
         const entry = links.loaded(id);
-        if (!entry || entry.visible === false || look?.show === false) continue;
+        return entry && look?.show !== false ? [{ entry, look }] : [];
+      });
+      const others = app.models.flatMap((entry) => (entry.link || entry === app.cur() ? [] : [{ entry, look: undefined }]));
+      for (const { entry, look } of [...others, ...linked]) {
+        if (entry.visible === false) continue;
         for (const element of cutOf(entry).elements.values()) {
           const { cut, below } = linesOf(element, entry.model.classOf.get(element.key - entry.model.keyBase) ?? '');
           if (cut) scene.cut.push(shownAs(cut, look));

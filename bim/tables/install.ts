@@ -19,6 +19,8 @@ export function install(app: HalvynContext): Dispose {
   modelUi.extend(placer);
   return dispose(
     links.dispose,
+    // shown, hidden, added or closed
+    app.on('models', () => modelUi.kit.buildScene()),
     commands.add({ id: 'model.links', label: 'links.title', tip: 'links.tip', icon: 'link', why, run: async () => (await import('../links/linked-models-ui')).openLinks(app, links, placer) }),
     ribbon.add({ id: 'model.links', group: 'models' }),
     installFindTable(app),

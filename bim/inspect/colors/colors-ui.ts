@@ -236,7 +236,8 @@ export function createColorPanel(app: HalvynContext): ColorPanel {
     h('p', null, t('color.empty')),
     h('button', { type: 'button', class: 'button', onclick: () => void app.guard(() => colorBy('look:pastel')) }, t('color.look.pastel')),
   );
-  const element = h('div', { class: 'colors' }, h('div', { class: 'by' }, choice, picker), glassRow, list, empty);
+  const only = h('p', { class: 'muted only', hidden: true });
+  const element = h('div', { class: 'colors' }, h('div', { class: 'by' }, choice, picker), glassRow, list, only, empty);
 
   const fillChoice = async () => {
     const entry = app.cur();
@@ -257,6 +258,8 @@ export function createColorPanel(app: HalvynContext): ColorPanel {
     if (choice.value !== (ST.colorField ?? '')) void fillChoice();
     for (const button of [off, save]) button.hidden = !legend;
     empty.hidden = !!legend;
+    only.hidden = !legend || app.models.length < 2;
+    only.textContent = only.hidden ? '' : t('color.only', { file: app.cur()?.name });
     glassRow.hidden = legend?.look !== 'white';
     glass.checked = !!ST.lookGlass;
     list.hidden = !legend;
@@ -307,6 +310,7 @@ export function createColorPanel(app: HalvynContext): ColorPanel {
         if (how !== 'done') followKept(entry);
         follow();
       }),
+      app.on('models', draw),
       onSpaceChange(follow),
     ),
   };

@@ -140,7 +140,7 @@ export function createQueryPanel(app: HalvynContext): QueryPanel {
     else if (!result) body.replaceChildren(examples());
     else if (!result.total) body.replaceChildren(nothing());
     else {
-      const { columns, rows, ids, total } = result;
+      const { columns, rows, ids, total, gaps } = result;
       const keyBase = app.cur()?.model.keyBase ?? 0;
       const order = sorted().slice(0, SHOWN);
       const heads = columns.map((column, at) => {
@@ -175,7 +175,7 @@ export function createQueryPanel(app: HalvynContext): QueryPanel {
         return row;
       };
       const more = total - order.length;
-      const notes = [t('query.rows', { n: total }), more > 0 ? t('query.more', { n: more }) : '', stale ? t('query.stale') : ''].filter(Boolean);
+      const notes = [t('query.rows', { n: total }), ...gaps.map(({ label, n }) => t('query.gap', { n, column: label })), app.models.length > 1 ? t('query.only', { file: app.cur()?.name }) : '', more > 0 ? t('query.more', { n: more }) : '', stale ? t('query.stale') : ''].filter(Boolean);
       body.replaceChildren(h('table', { class: 'table' }, h('thead', null, h('tr', null, heads)), h('tbody', null, order.map(rowOf))), h('p', { class: 'muted' }, notes.join(' · ')));
     }
     drawReports();

@@ -41,6 +41,7 @@ export interface QueryResult {
   rows: QueryCell[][];
   ids: number[][]; // the elements behind each row
   total: number;
+  gaps: { label: string; n: number }[]; // rows that a sum or mean left out, since they have no number
   ms: number;
 }
 
@@ -58,10 +59,10 @@ export function run(query: string | Query, context: QueryContext, { limit, maxRo
   const parsed = typeof query === 'string' ? parse(query) : { ok: true as const, ast: query };
   if (!parsed.ok) return parsed;
   try {
-    const { columns, rows } = execute(parsed.ast, context);
+    const { columns, rows, gaps } = execute(parsed.ast, context);
     const total = Math.min(rows.length, parsed.ast.limit ?? Infinity, limit ?? Infinity);
     const shown = rows.slice(0, Math.min(total, maxRows));
-    return { ok: true, columns, rows: shown.map(({ cells }) => cells()), ids: shown.map(({ ids }) => ids()), total, ms: performance.now() - start };
+    return { ok: true, columns, rows: shown.map(({ cells }) => cells()), ids: shown.map(({ ids }) => ids()), total, gaps, ms: performance.now() - start };
   } catch (error) {
     if (error instanceof QErr) return failed(parsed.ast.text, error);
     throw error;
@@ -112,7 +113,7 @@ interface Row {
   ids(): number[];
 }
 
-function execute(query: Query, context: QueryContext): { columns: QueryColumn[]; rows: Row[] } {
+function execute(query: Query, context: QueryContext): { columns: QueryColumn[]; rows: Row[]; gaps: QueryResult['gaps'] } {
   const sides = sidesOf(query, context);
   const resolved = new Map<string, Column>();
   const column = (ref: Ref): Column => {
@@ -143,7 +144,13 @@ function execute(query: Query, context: QueryContext): { columns: QueryColumn[];
         return { order: query.orderBy.map(read), cells: () => items.map((item) => read(item) ?? ''), ids: () => [...tuple] };
       });
   if (query.orderBy.length) rows.sort((a, b) => firstDifference(query.orderBy, a.order, b.order));
-  return { columns, rows };
+  const gaps = items.flatMap(({ agg, ref, label }) => {
+    if (!ref || (agg !== 'sum' && agg !== 'avg')) return [];
+    const { side, read } = column(ref);
+    const n = tuples.reduce((sum, tuple) => sum + Number(num(read(tuple[side])) === null), 0);
+    return n ? [{ label, n }] : [];
+  });
+  return { columns, rows, gaps };
 }
 
 function firstDifference(orders: Query['orderBy'], a: Row['order'], b: Row['order']): number {

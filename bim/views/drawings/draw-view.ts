@@ -1,5 +1,6 @@
 /// Draws an elevation or section of an open model, with its jogs, its cut priorities and the marks of its windows.
 
+import { mul, type Matrix } from '../../ifc/geometry/math';
 import type { LoadedModel } from '../../model/types';
 import type { Opening, Wall } from '../../walls/wall';
 import type { ModelWriter } from '../../write/writer';
@@ -17,6 +18,13 @@ export interface DrawnModel {
   walls?: readonly Wall[]; // for the marks of windows
   openings?: readonly Opening[];
   skip?: ReadonlySet<number>; // element keys that are left out
+  beside?: readonly Beside[];
+}
+
+/// Another open model that is seen with it.
+export interface Beside {
+  loaded: LoadedModel;
+  placed?: Matrix; // how it stands in the viewer, when it was moved there
 }
 
 export function drawView(model: DrawnModel, frame: ViewFrame, settings?: Partial<ProjectedSettings>): ProjectedView {
@@ -25,9 +33,13 @@ export function drawView(model: DrawnModel, frame: ViewFrame, settings?: Partial
 }
 
 /// The same in steps, between which the page can have its turn.
-export function* drawing({ loaded, w, walls = [], openings = [], skip }: DrawnModel, frame: ViewFrame, { crop, cutPriority, detail }: Partial<ProjectedSettings> = {}): Generator<void, ProjectedView> {
+export function* drawing({ loaded, w, walls = [], openings = [], skip, beside = [] }: DrawnModel, frame: ViewFrame, { crop, cutPriority, detail }: Partial<ProjectedSettings> = {}): Generator<void, ProjectedView> {
   const matrix = viewerToFrame(w, frame);
-  const elements = { [Symbol.iterator]: () => eachElement(loaded, matrix, { skip }) };
+  const all = function* () {
+    yield* eachElement(loaded, matrix, { skip });
+    for (const other of beside) yield* eachElement(other.loaded, other.placed ? mul(matrix, other.placed) : matrix, { skip });
+  };
+  const elements = { [Symbol.iterator]: all };
   const marked = openings.filter(({ typeKey }) => typeKey === 'win-tiltturn');
   const request: ViewRequest = {
     dir: frame.dir,

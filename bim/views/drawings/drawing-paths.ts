@@ -6,7 +6,6 @@ import { polygonArea, type Point } from '../../../base/plane';
 import { penColour, penDash, type PlanColours } from '../../plan/canvas/colours';
 import type { PlanFrame } from '../../plan/canvas/frame';
 import type { ScenePen, Tracer } from '../../plan/scene/scene';
-import type { LoadedModel } from '../../model/types';
 import type { DrawingLook, DrawnView } from '../looks/drawn';
 import type { CutFace } from './project-view';
 
@@ -53,7 +52,7 @@ export class DrawingPaths {
 
   constructor(
     private readonly view: DrawnView,
-    { classOf, keyBase }: Pick<LoadedModel, 'classOf' | 'keyBase'>,
+    classOf: (key: number) => string,
     private readonly layers: boolean, // also the lines between the layers of what is cut
   ) {
     this.look = view.look ?? {};
@@ -62,7 +61,7 @@ export class DrawingPaths {
     for (const kind of Object.keys(KINDS) as Kind[]) this.group(kind, null);
     for (const [x0, y0, x1, y1] of view.fadedLines ?? []) this.add(this.group('faded', null).tracers, x0, y0, x1, y1);
     for (const [x0, y0, x1, y1, key] of view.lines) {
-      const cls = classOf.get(key - keyBase) ?? '';
+      const cls = classOf(key);
       const kind = FABRIC.test(cls) ? 'lines' : INSERTS.test(cls) ? 'inserts' : 'fine';
       this.add(this.group(kind, this.look.penOf?.(key) ?? null).tracers, x0, y0, x1, y1);
     }

@@ -5,8 +5,9 @@ import type { Box, Point } from '../../../base/plane';
 import { dispose, type Dispose } from '../../../base/dispose';
 import { dialogIsOpen } from '../../../shell/dialogs/dialog';
 import { openViewMenu } from '../../core/context-menu';
-import type { HalvynContext } from '../../core/state';
+import type { HalvynContext, ModelEntry } from '../../core/state';
 import { nextTurn } from '../../ifc/api';
+import type { Matrix } from '../../ifc/geometry/math';
 import { followPointer } from '../../plan/draw/pointer';
 import type { DrawKit } from '../../plan/draw/kit';
 import { PlanView } from '../../plan/canvas/plan-view';
@@ -16,7 +17,7 @@ import { emptyScene } from '../../plan/scene/scene';
 import { getDisplayUnits, lenMark } from '../../core/units';
 import type { ProjectViews } from '../project-views';
 import type { Crop } from '../records/plan-settings';
-import { drawing } from './draw-view';
+import { drawing, type Beside } from './draw-view';
 import { keyAt, type ProjectedView } from './project-view';
 import { createPanes, type DrawingPanes } from './drawing-panes-ui';
 import { DrawingPaths } from './drawing-paths';
@@ -171,6 +172,7 @@ export function createDrawingWindow(app: HalvynContext, views: ProjectViews, kit
         panes?.redraw();
       }),
       app.on('edit', () => void draw()),
+      app.on('models', () => void draw()),
       app.on('active', () => close()),
     );
     return made;
@@ -194,6 +196,14 @@ export function createDrawingWindow(app: HalvynContext, views: ProjectViews, kit
     return crop ? marks.filter(({ y }) => y >= crop[1] && y <= crop[3]) : marks;
   };
 
+  /// What else is open and shown.
+  const others = (entry: ModelEntry): Beside[] =>
+    app.models.flatMap(({ mi, model, visible }) => (mi === entry.mi || visible === false ? [] : [{ loaded: model, placed: ST.viewer.modelMatrix(mi) as Matrix | undefined }]));
+  const classOf = (element: number): string => {
+    const model = app.entryOf(element)?.model;
+    return model?.classOf.get(element - model.keyBase) ?? '';
+  };
+
   const draw = async () => {
     const entry = app.cur();
     if (key === null || !canvas || !entry) return;
@@ -208,7 +218,7 @@ export function createDrawingWindow(app: HalvynContext, views: ProjectViews, kit
     const asked = ST.viewLooks!.asked(key);
     const looks = await ST.viewLooks!.ready();
     if (own !== run) return;
-    const work = drawing({ loaded: entry.model, w, walls, openings, skip: looks?.leftOut(asked) }, next, settings);
+    const work = drawing({ loaded: entry.model, w, walls, openings, skip: looks?.leftOut(asked), beside: others(entry) }, next, settings);
     for (let start = performance.now(); ; ) {
       const step = work.next();
       if (step.done) {
@@ -222,7 +232,7 @@ export function createDrawingWindow(app: HalvynContext, views: ProjectViews, kit
     }
     const first = !frame || frame.key !== next.key;
     frame = next;
-    paths = new DrawingPaths(looks?.view(view, asked) ?? view, entry.model, settings.detail !== 'coarse');
+    paths = new DrawingPaths(looks?.view(view, asked) ?? view, classOf, settings.detail !== 'coarse');
     canvas.setScene({ ...emptyScene(), emptyBounds: withLevels(view.bounds, levels()) });
     if ((first && !(panes?.tiled && canvas.userMoved)) || refit) fit();
     else canvas.render();

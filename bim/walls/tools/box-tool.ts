@@ -1,6 +1,6 @@
 /// Box stretch: the wall ends inside a box move together, and the walls between them get longer or shorter.
 
-import { boxOf, distance, sub, type Point } from '../../../base/plane';
+import { boxOf, direction, distance, mix, mul, sub, unit, type Point } from '../../../base/plane';
 import { iconNames } from '../../../shell/icons/icon';
 import { wordsOf } from '../../core/words-of';
 import { boxStretch } from '../reline';
@@ -9,13 +9,40 @@ import type { Wall } from '../wall';
 import { changeWallsBy } from '../wall-ops';
 import type { DrawExtension, DrawKit } from '../../plan/draw/kit';
 import { previewPlan } from '../plan/wall-preview';
-import { lenMark } from '../../core/units';
+import { createTypedBox, type TypedBox } from '../../plan/draw/typed-box';
+import { lenMark, type TypedPoint } from '../../core/units';
 
 const [boxIcon] = iconNames('resize');
 
 export function boxTool(kit: () => DrawKit): DrawExtension {
   let points: Point[] = []; // two corners of the box, then where the move begins
   let at: Point | null = null;
+
+  /// A length goes the way that the pointer lies, from the first point or, before there is one, from the box.
+  const start = (): Point | null => points[2] ?? (points.length === 2 ? mix(points[0], points[1], 0.5) : null);
+  const moveOf = (typed: TypedPoint | null): Point | null => {
+    const from = start();
+    if (!from || !typed) return null;
+    if (typed.kind === 'rel' || typed.kind === 'abs') return typed.kind === 'rel' ? [typed.dx, typed.dy] : [typed.x, typed.y];
+    if (typed.kind === 'polar') return mul(direction(((typed.angle - kit().pv.turn) * Math.PI) / 180), typed.len);
+    const way = at ? sub(at, from) : [1, 0];
+    const straight: Point = points.length > 2 ? [way[0], way[1]] : Math.abs(way[0]) > Math.abs(way[1]) ? [way[0], 0] : [0, way[1]];
+    return mul(unit(straight) ?? [1, 0], typed.len);
+  };
+  let typedBox: TypedBox | null = null;
+  const box = () =>
+    (typedBox ??= createTypedBox({
+      view: kit().pv,
+      label: kit().t('plan.typed.length'),
+      angleLabel: '',
+      changed: () => kit().redrawOverlay(),
+      accept(typed) {
+        const d = moveOf(typed);
+        if (d) boxGo(d);
+        else kit().status(kit().t('model.err.length'), true);
+        return !!d;
+      },
+    }));
 
   const reset = () => {
     points = [];
@@ -47,6 +74,7 @@ export function boxTool(kit: () => DrawKit): DrawExtension {
     tools: ['wbox'],
     face: () => ({ label: kit().t('walls.tool.box'), icon: boxIcon, hint: kit().t(`plan.box.hint${Math.min(points.length, 3)}`) }),
     toolChanged() {
+      typedBox?.hide();
       points = [];
       at = null;
     },
@@ -61,6 +89,12 @@ export function boxTool(kit: () => DrawKit): DrawExtension {
       else if (points.length === 2) points.push(snapAt(p, event).p);
       else return boxGo(sub(snapFrom(p, event, points[2]).p, points[2]));
       faceChanged();
+    },
+    typed(character) {
+      if (!start()) return false;
+      box().show(at ? kit().pv.toScreen(at) : [40, 40], 0, null);
+      box().start(character);
+      return true;
     },
     escape() {
       if (!points.length) return false;
