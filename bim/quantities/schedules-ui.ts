@@ -22,7 +22,7 @@ import { watchSight } from '../core/watch-sight';
 import { layerInputs, layerQuantities, layerSchedule, materialSchedule, wallFaces } from './layers';
 import { importedSchedules } from './schedules';
 
-interface Shown {
+export interface Shown {
   title: string;
   head: string[];
   rows: string[][];
@@ -48,7 +48,7 @@ const whole = (text: string) => text.replace(/^([\d.,]+) (\S{1,3})$/, '$1\u00a0$
 declare module '../core/state' {
   interface State {
     /// The schedules as views: what the list of views and sheets name them by.
-    schedules?: { list(): { key: string; name: string }[]; open(key: string): boolean };
+    schedules?: { list(): { key: string; name: string }[]; open(key: string): boolean; table(key: string): Promise<Shown | null> };
   }
 }
 
@@ -128,16 +128,19 @@ export function installSchedules(app: HalvynContext): Dispose {
     return { layers: layerSchedule(rows, { ...words, measure, fmtLen: lengths.num, unit: lengths.mark() }), materials: materialSchedule(rows, words) };
   };
 
+  /// A schedule of the model, whose index is there.
+  const tableOf = (entry: ModelEntry, kind: string): Shown | undefined => {
+    if (!offered) offerDrawn();
+    if (Object.hasOwn(TITLES, kind) && !shown.has(kind)) for (const [key, schedule] of Object.entries(layers(entry))) shown.set(key, schedule);
+    return shown.get(kind);
+  };
+
   const draw = async () => {
     const entry = app.cur();
     if (!entry || !element.checkVisibility()) return;
     await readyIndex(entry);
     if (entry !== app.cur()) return;
-    if (!offered) offerDrawn();
-    if (Object.hasOwn(TITLES, choice.value) && !shown.has(choice.value)) {
-      for (const [key, schedule] of Object.entries(layers(entry))) shown.set(key, schedule);
-    }
-    const schedule = shown.get(choice.value);
+    const schedule = tableOf(entry, choice.value);
     method.hidden = !OF_LAYERS.includes(choice.value) || !schedule?.rows.length;
     if (!method.hidden) void import('./method-choice-ui').then(({ showMethodChoice }) => showMethodChoice(app, method));
     table.hidden = !schedule?.rows.length;
@@ -190,6 +193,12 @@ export function installSchedules(app: HalvynContext): Dispose {
       app.ST.workspace?.reveal('schedules');
       redraw();
       return true;
+    },
+    async table(key) {
+      const entry = app.cur();
+      if (!entry) return null;
+      await readyIndex(entry);
+      return entry === app.cur() ? (tableOf(entry, key) ?? null) : null;
     },
   };
   return dispose(

@@ -12,7 +12,7 @@ import { changeProjected } from './drawings/change-projected';
 import { createDrawingWindow, type DrawingWindow } from './drawings/drawing-ui';
 import { openPriorities } from './drawings/priorities-ui';
 import { splitKey } from './keys';
-import { openViews } from './open-views-ui';
+import { openViews, type OpenViews } from './open-views-ui';
 import { drawOverPlan, viewTools, type ViewTools } from './plans/view-tools-ui';
 import { createRangeUi } from './plans/range-ui';
 import { createViewBar } from './plans/view-bar-ui';
@@ -31,7 +31,7 @@ export function install(app: HalvynContext): Dispose {
   const run = runner(app, kit);
   const drawing = createDrawingWindow(app, views, () => kit()!, () => sync());
   ST.drawing = drawing;
-  const opened = openViews(app, views, kit, drawing);
+  const opened = (ST.openViews = openViews(app, views, kit, drawing));
   const bar = createViewBar(app, views, kit, opened);
   const range = createRangeUi(app, views, run);
   let tools: ViewTools | undefined;
@@ -203,6 +203,7 @@ function offerSchemes(views: ProjectViews, run: ReturnType<typeof runner>, rende
 declare module '../core/state' {
   interface State {
     drawing?: DrawingWindow; // where elevations and sections show
+    openViews?: OpenViews;
   }
 }
 

@@ -142,6 +142,7 @@ export default texts({
   'model.sh.untitled': 'Untitled sheet',
   'model.sh.onsheet': 'On sheet {sheet}',
   'model.sh.onsheet.open': 'Open sheet {sheet}',
+  'model.sh.open.views': 'Open its views',
   'model.sh.open.copy': 'This is a copy of a drawing. There is no view behind it.',
   'model.sh.open.none': 'Nothing on this sheet can be opened as a view.',
   'model.sh.open.gone': 'These views are not in the project any more.',

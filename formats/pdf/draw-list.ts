@@ -47,6 +47,7 @@ export interface TextItem extends Drawn {
   align?: 'left' | 'center' | 'right'; // what of the baseline lies on the point; the centre when absent
   bold?: boolean;
   rot?: number; // radians, counter-clockwise about the point
+  halo?: number; // mm of white round its letters, for texts that stand on lines
 }
 
 /// A picture's place on the page.

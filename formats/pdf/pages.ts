@@ -36,7 +36,7 @@ export async function toPdf(
 }
 
 /// The same at once, for those who can't wait.
-export function toPdfNow(lists: readonly DrawList[], title = ''): PdfPages {
+export function setPdf(lists: readonly DrawList[], title = ''): PdfPages {
   const packed = lists.map(contentOf).map((page) => ({ ...page, bytes: new Uint8Array(zlibSync(page.bytes)), deflated: true }));
   return assemble(packed, title);
 }
@@ -93,8 +93,15 @@ function contentOf({ w, h, items }: DrawList): Content {
     } else if (item.t === 'text' && item.s) {
       const { str, missing: lost } = winAnsi(item.s);
       missing += lost;
+      const text = `/${item.bold ? 'F2' : 'F1'} ${num(item.size)} Tf ${placeOf(item)} Tm (${str}) Tj`;
+      if (item.halo) {
+        set('width', `${num(2 * item.halo * K)} w`);
+        set('dash', '[] 0 d');
+        set('stroke', '1 G');
+        ops.push(`/Artifact BMC BT 1 Tr ${text} 0 Tr ET EMC`); // no text to whoever searches or reads aloud
+      }
       set('fill', colourOf(item, 'g', 'rg'));
-      ops.push(`BT /${item.bold ? 'F2' : 'F1'} ${num(item.size)} Tf ${placeOf(item)} Tm (${str}) Tj ET`);
+      ops.push(`BT ${text} ET`);
     }
   }
   return { w, h, bytes: new TextEncoder().encode(ops.join('\n')), deflated: false, missing };

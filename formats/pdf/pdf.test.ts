@@ -2,7 +2,7 @@ import { unzlibSync } from 'fflate';
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import type { DrawItem, DrawList } from './draw-list';
 import { num } from './file';
-import { toPdf, toPdfNow } from './pages';
+import { toPdf, setPdf } from './pages';
 import { toSvg } from './svg';
 import { textWidth, winAnsi } from './text';
 
@@ -80,7 +80,7 @@ describe('pages', () => {
     const packed = await toPdf(list);
     expect(latin.decode(packed.bytes)).toContain('/FlateDecode');
     expect(contents(packed.bytes)).toEqual(contents(plain.bytes));
-    expect(contents(toPdfNow([list]).bytes)).toEqual(contents(plain.bytes));
+    expect(contents(setPdf([list]).bytes)).toEqual(contents(plain.bytes));
     vi.stubGlobal('CompressionStream', undefined);
     expect((await toPdf(list)).bytes).toEqual(plain.bytes);
   });

@@ -22,7 +22,8 @@ export function toSvg({ w, h, items }: DrawList): string {
       const at = `${num(item.x)} ${num(h - item.y)}`;
       const turn = item.rot ? ` rotate(${num((-item.rot * 180) / Math.PI)})` : '';
       const bold = item.bold ? ' font-weight="bold"' : '';
-      return `<text transform="translate(${at})${turn}" font-size="${num(item.size * POINT)}" text-anchor="${anchor}" fill="${colourOf(item)}"${bold}>${escaped(item.s)}</text>`;
+      const halo = item.halo ? ` stroke="#ffffff" stroke-width="${num(2 * item.halo)}" paint-order="stroke"` : '';
+      return `<text transform="translate(${at})${turn}" font-size="${num(item.size * POINT)}" text-anchor="${anchor}" fill="${colourOf(item)}"${bold}${halo}>${escaped(item.s)}</text>`;
     }
     return '';
   });

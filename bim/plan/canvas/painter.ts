@@ -417,7 +417,7 @@ function drawRoom(ctx: CanvasRenderingContext2D, frame: PlanFrame, { at, label, 
 }
 
 /// How far one can go to the left and to the right from a point inside an outline.
-function stretchAt(outline: readonly Point[], [x, y]: Point): [number, number] {
+export function stretchAt(outline: readonly Point[], [x, y]: Point): [number, number] {
   let [from, to] = [-Infinity, Infinity];
   outline.forEach((p, i) => {
     const q = outline[(i + 1) % outline.length];

@@ -155,7 +155,8 @@ export interface DrawKit {
   selectedKeys(): number[];
 
   storeyMatrix(level: number): Matrix | null;
-  sceneFor(level: number, kind?: 'plan' | 'rcp', callout?: string): Promise<PlanScene>;
+  /// `scale` makes marks and texts as large as that scale needs them, in place of the view's own.
+  sceneFor(level: number, kind?: 'plan' | 'rcp', callout?: string, scale?: number): Promise<PlanScene>;
   buildScene(): void;
   cameLater(): void; // a part of the model that took longer was read
   refresh(): Promise<void>;

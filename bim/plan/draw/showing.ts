@@ -53,8 +53,9 @@ export function planShowing({ app, view, S, extensions, kit }: Surface, snapping
     return keys;
   };
 
-  const sceneOf = (at: number, kind: 'plan' | 'rcp', callout: string, more: () => void): PlanScene => {
-    const range = rangeOf(at, kind, callout);
+  const sceneOf = (at: number, kind: 'plan' | 'rcp', callout: string, more: () => void, scale?: number): PlanScene => {
+    const own = rangeOf(at, kind, callout);
+    const range = scale ? { ...own, scale } : own;
     const level = levelOf(at);
     const add = (scene: PlanScene) => {
       for (const each of extensions.drawingIn(range, 'scene')) each.scene(scene, level ? { level, range } : undefined);
@@ -179,12 +180,12 @@ export function planShowing({ app, view, S, extensions, kit }: Surface, snapping
       },
       writer,
       storeyMatrix: (level) => scenes?.meshes.writer().storeyWorld(level) ?? null,
-      async sceneFor(at, kind = 'plan', callout = '') {
+      async sceneFor(at, kind = 'plan', callout = '', scale) {
         await kit.prepareWorkspace();
         const level = levelOf(at);
         const range = rangeOf(at, kind, callout);
         if (level) await scenes?.meshes.whole(level, range, ownKeys(level, range));
-        return sceneOf(at, kind, callout, () => {});
+        return sceneOf(at, kind, callout, () => {}, scale);
       },
       buildScene,
       cameLater() {

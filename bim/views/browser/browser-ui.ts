@@ -17,7 +17,7 @@ import { calloutsInside, deleteCallout, markerRename } from '../records/callouts
 import { deleteCopy, duplicateView, makeOwn, saveCopy } from '../records/copies';
 import { moveFolder, moveView } from '../records/folders';
 import { addReadyMade } from '../records/schemes';
-import { deleteSheet, placedViewTarget } from '../records/sheets';
+import { deleteSheet } from '../records/sheets';
 import { changeSectionLine, removeSectionLines } from '../sections/section-lines';
 import { mountFolderUi, keepMode, getMode, type Run } from './folders-ui';
 import { browserNodes, isStandard, rowAttribute, type BrowserNode, type Mode } from './nodes';
@@ -176,19 +176,23 @@ export function createBrowser(app: HalvynContext, views: ProjectViews, opened: O
     ]);
   };
 
+  const openPlaced = (id: string) => {
+    const sheet = views.now.sheets.find((each) => each.id === id);
+    if (sheet) opened.openPlaced(sheet);
+  };
+
   const tree = createTree(t('model.pb.title'), {
     more: t('model.pb.more'),
     open({ id, key, sheet, schedule }) {
       if (schedule) return app.ST.schedules?.open(schedule);
       if (key) return opened.openByKey(key);
-      const shown = sheet && views.now.sheets.find((each) => each.id === sheet);
-      if (shown) return opened.openPlaced(shown, [Math.max(0, shown.views.findIndex((view) => 'key' in placedViewTarget(view)))]);
-      return (id === 'sections' && app.commands.execute('section.place')) || (id === 'drafts' && app.commands.execute('drafting.view'));
+      if (sheet) return app.ST.modelUi?.kit.ask('openSheet', sheet);
+      return (id === 'sections' && app.commands.execute('section.place')) || (id === 'drafts' && app.commands.execute('drafting.view')) || (id === 'sheets' && app.commands.execute('sheet.new'));
     },
     menu(node, at) {
       if (node.key) viewMenu(node, at);
       else if (node.folder) folderUi.folderMenu(node.folder, at, () => rename(node));
-      else if (node.sheet) menu(at, node.label, [...schemes.sheetMenuExtra(node.sheet), { label: t('model.pb.delete'), icon: 'trash', keys: 'Delete', line: true, action: () => remove(node) }]);
+      else if (node.sheet) menu(at, node.label, [{ label: t('model.sh.open.views'), icon: 'layout-list', action: () => openPlaced(node.sheet!) }, ...schemes.sheetMenuExtra(node.sheet), { label: t('model.pb.delete'), icon: 'trash', keys: 'Delete', line: true, action: () => remove(node) }]);
     },
     rename,
     remove,

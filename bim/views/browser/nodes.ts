@@ -64,7 +64,7 @@ function byKind(views: ProjectViews, schedules: readonly ScheduleRow[]): Browser
     group('sections', t('model.vs.kind.section'), section, upright('section')),
     group('drafts', t('model.vs.kind.drafting'), drafting, dviews.map(({ id, name, scale }) => ({ id: draftingKey(id), key: draftingKey(id), label: name, icon: drafting, note: `1:${scale}`, kids: [] }))),
     ...(schedules.length ? [group('schedules', t('model.vs.kind.schedule'), table, schedules.map(({ key, name }) => ({ id: `schedule ${key}`, schedule: key, label: name, icon: table, kids: [] })))] : []),
-    ...(sheets.length ? [group('sheets', t('model.vs.kind.sheet'), sheet, sheets.map(sheetNode))] : []),
+    group('sheets', t('model.vs.kind.sheet'), sheet, sheets.map(sheetNode)),
   ];
 }
 

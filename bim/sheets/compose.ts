@@ -1,0 +1,140 @@
+/// Lays a sheet out: its title block, and each placed view at its scale and place. The sheet editor shows what comes out
+/// of here and the PDF is written from it, so that a sheet prints as it looks.
+
+import type { Box, Point } from '../../base/plane';
+import type { DrawItem, DrawList, PagePoint } from '../../formats/pdf/draw-list';
+import type { PlacedView, Sheet } from '../views/records/sheets';
+import { scalesFor, scaleText } from '../views/records/scales';
+import { pointsFor, runOf, shifted } from './drawing/sketch';
+import type { Place } from './drawing/strokes';
+import type { Room } from './title-block';
+
+/// What a placed view draws.
+export interface DrawingCell {
+  title: string;
+  bounds: Box; // mm of its own
+  pad?: readonly [left: number, bottom: number, right: number, top: number]; // mm on paper round the bounds
+  paper?: boolean; // its sizes are those of the paper, such as a schedule's
+  draw(place: Place, ratio: number): DrawItem[];
+}
+
+export interface ComposedView {
+  i: number; // which of the sheet's placed views
+  box: readonly [x0: number, y0: number, x1: number, y1: number]; // mm on the paper
+  ratio: number;
+  scale: string; // in words, or empty for a schedule
+  title: string;
+  x: number; // the middle of its bounds
+  y: number;
+  place: Place;
+  items: readonly DrawItem[]; // about the middle: moving a view draws nothing anew
+}
+
+export interface ComposedSheet extends DrawList {
+  views: ComposedView[];
+  gone: number[]; // placed views that there are no more
+  area: Room; // what the title block leaves
+  scale: string;
+  frame: readonly DrawItem[]; // all that is no view
+}
+
+export interface SheetOptions {
+  size: readonly [width: number, height: number];
+  units: string;
+  /// The title block with what the sheet says, and the room that it leaves.
+  block(scale: string): { items: DrawItem[]; room: Room };
+  cellOf(view: PlacedView, i: number): DrawingCell | null;
+  asShown: string; // what the title block says of several scales
+  /// Marks, notes and clouds, which may need to know where views are.
+  more?(views: readonly ComposedView[], area: Room): DrawItem[];
+}
+
+export const TITLE = 9; // mm under a view for its title
+const CLEAR = 4; // mm kept free at the frame by what is fitted
+
+/// The largest of the usual scales at which a drawing fits a room on paper.
+export function scaleFor(w: number, h: number, room: readonly [number, number], units: string, least = 0): number {
+  const fits = scalesFor(units).find((ratio) => ratio > 0 && ratio >= least && w / ratio <= room[0] && h / ratio <= room[1]);
+  return fits ?? Math.ceil(Math.max(w / room[0], h / room[1], 1));
+}
+
+const drawn = new WeakMap<DrawingCell, Map<string, readonly DrawItem[]>>();
+
+/// The cell at a scale with its title, about its middle. Kept, since moving a view and printing a sheet ask for the same.
+function itemsOf(cell: DrawingCell, ratio: number, scale: string): readonly DrawItem[] {
+  let known = drawn.get(cell);
+  if (!known) drawn.set(cell, (known = new Map()));
+  const name = `${ratio} ${scale}`;
+  let items = known.get(name);
+  if (items) return items;
+  const { bounds, pad = [0, 0, 0, 0], paper, title } = cell;
+  const [hw, hh] = [(bounds.x1 - bounds.x0) / ratio / 2, (bounds.y1 - bounds.y0) / ratio / 2];
+  items = [...cell.draw(placeOf(cell, ratio, 0, 0), ratio), ...titleItems(title, scale, -hw - pad[0], paper ? hh + 3.2 : -hh - pad[1] - 6)];
+  known.set(name, items);
+  return items;
+}
+
+function placeOf({ bounds: { x0, y0, x1, y1 } }: DrawingCell, ratio: number, x: number, y: number): Place {
+  const [k, cx, cy] = [1 / ratio, (x0 + x1) / 2, (y0 + y1) / 2];
+  return { k, at: ([px, py]: Point) => [x + (px - cx) * k, y + (py - cy) * k] };
+}
+
+export function composeSheet(sheet: Pick<Sheet, 'views'>, { size: [w, h], units, block, cellOf, asShown, more }: SheetOptions): ComposedSheet {
+  const { room } = block('');
+  const cells = sheet.views.map(cellOf);
+  // views that fit themselves share the sheet
+  const [across, down] = [sheet.views.length > 1 ? 2 : 1, sheet.views.length > 2 ? 2 : 1];
+  const share = [(room[2] - room[0]) / across - 2 * CLEAR, (room[3] - room[1]) / down - 2 * CLEAR - TITLE];
+  const views = sheet.views.flatMap((view, i): ComposedView[] => {
+    const cell = cells[i];
+    if (!cell) return [];
+    const { bounds, pad = [0, 0, 0, 0], paper } = cell;
+    const [wide, high] = [Math.max(1, bounds.x1 - bounds.x0), Math.max(1, bounds.y1 - bounds.y0)];
+    const free = [Math.max(10, share[0] - pad[0] - pad[2]), Math.max(10, share[1] - pad[1] - pad[3])] as const;
+    const ratio = paper ? 1 : view.ratio || scaleFor(wide, high, free, units);
+    const [hw, hh] = [wide / ratio / 2, high / ratio / 2];
+    const { x, y } = view;
+    const box = [x - hw - pad[0], y - hh - pad[1], x + hw + pad[2], y + hh + pad[3]] as const;
+    const scale = paper ? '' : scaleText(ratio, units);
+    return [{ i, box, ratio, scale, title: cell.title, x, y, place: placeOf(cell, ratio, x, y), items: itemsOf(cell, ratio, scale) }];
+  });
+  const scales = new Set(views.flatMap(({ scale }) => scale || []));
+  const scale = scales.size > 1 ? asShown : ([...scales][0] ?? '');
+  const frame = [...block(scale).items, ...(more?.(views, room) ?? [])];
+  return {
+    w,
+    h,
+    views,
+    scale,
+    area: room,
+    frame,
+    gone: cells.flatMap((cell, i) => (cell ? [] : [i])),
+    get items() {
+      return [...views.flatMap(({ items, x, y }) => moved(items, x, y)), ...frame];
+    },
+  };
+}
+
+/// What stands under a view: its name, its scale, and a line between them and the drawing.
+function titleItems(title: string, scale: string, x: number, y: number): DrawItem[] {
+  const [large, small] = [pointsFor(2.5), pointsFor(1.8)];
+  const run = runOf(title, large, true);
+  return [
+    { t: 'text', s: title, x, y, size: large, align: 'left', bold: true },
+    ...(scale
+      ? ([
+          { t: 'text', s: scale, x: x + run + 3, y, size: small, align: 'left' },
+          { t: 'line', pts: [[x, y - 1.3], [x + run + 3 + runOf(scale, small), y - 1.3]], w: 0.25 },
+        ] as const)
+      : []),
+  ];
+}
+
+export function moved(items: readonly DrawItem[], dx: number, dy: number): DrawItem[] {
+  const to = (p: PagePoint) => shifted(p, dx, dy);
+  return items.map((item): DrawItem => {
+    if (item.t === 'line') return { ...item, pts: item.pts.map(to) };
+    if (item.t === 'fill') return { ...item, polys: item.polys.map((ring) => ring.map(to)) };
+    return item.t === 'text' ? { ...item, x: item.x + dx, y: item.y + dy } : item;
+  });
+}

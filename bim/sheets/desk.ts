@@ -1,0 +1,116 @@
+/// Where sheets are laid out: knows the project's papers and title blocks, what title blocks say, and what the placed
+/// views draw. The editor, the PDF and whoever else needs a sheet's picture ask here.
+
+import type { DrawItem } from '../../formats/pdf/draw-list';
+import { t } from '../../shell/texts/i18n';
+import { titleBlock as officeBlock } from '../core/office/standard';
+import { standardFor } from '../core/office/store';
+import { displayUnit } from '../core/lengths';
+import type { HalvynContext } from '../core/state';
+import { readProjectInfo } from '../model/project/info';
+import type { DrawKit } from '../plan/draw/kit';
+import type { ProjectViews } from '../views/project-views';
+import type { PlacedView, Sheet } from '../views/records/sheets';
+import { composeSheet, type ComposedSheet, type DrawingCell } from './compose';
+import { fieldKeyOf, readFormats, STRIP, type SheetFormats, type TitleBlock } from './formats';
+import { OWN, lyingKey, papersWith, type PaperSize } from './papers';
+import { Sources } from './sources';
+import { parseTitleSvg, svgTitleItems, type TitleDesign } from './svg-block';
+import { titleBlockItems, type Room } from './title-block';
+
+const MARGIN = 10; // mm
+const SPARE = 'a3';
+
+export class SheetDesk {
+  readonly sources: Sources;
+  private kept: { at: unknown; formats: SheetFormats; papers: Record<string, PaperSize>; info: Record<string, string> } | null = null;
+  private readonly designs = new Map<string, TitleDesign | null>();
+  private readonly fits = new Map<string, number>(); // the ratio at which a fitted view was last drawn
+
+  constructor(
+    private readonly app: HalvynContext,
+    private readonly views: ProjectViews,
+    kit: () => DrawKit,
+  ) {
+    this.sources = new Sources(app, views, kit);
+  }
+
+  /// The project's formats, papers and facts, read once for each state of the model.
+  get now() {
+    const at = this.views.now;
+    if (this.kept?.at === at) return this.kept;
+    const w = this.views.writer();
+    const formats = w ? readFormats(w) : { formats: [], titleBlocks: [] };
+    const info = w ? readProjectInfo(w).groups.flatMap(({ fields }) => fields.flatMap(({ key, value }) => (value === null ? [] : [[`@${key}`, String(value)]]))) : [];
+    return (this.kept = { at, formats, papers: papersWith(formats.formats), info: Object.fromEntries(info) as Record<string, string> });
+  }
+
+  paperOf({ paper }: Pick<Sheet, 'paper'>): PaperSize {
+    const { papers } = this.now;
+    return papers[paper] ?? papers[SPARE];
+  }
+
+  blockOf({ titleBlock }: Pick<Sheet, 'titleBlock'>): TitleBlock {
+    const { titleBlocks } = this.now.formats;
+    return titleBlocks.find(({ id }) => id === titleBlock) ?? titleBlocks.find(({ id }) => id === STRIP)!;
+  }
+
+  marginOf({ paper }: Pick<Sheet, 'paper'>): number {
+    const own = this.now.formats.formats.find(({ id }) => OWN + id === lyingKey(paper));
+    return own?.margin ?? MARGIN;
+  }
+
+  /// What the sheet's title block says, by key. What the office always writes stands where the sheet says nothing.
+  valuesOf(sheet: Pick<Sheet, 'number' | 'title' | 'fields'>, scale = ''): Record<string, string> {
+    const office = officeBlock(standardFor(this.app.cur()).standard).fields.flatMap(({ key, value }) => (value ? [[fieldKeyOf(key), value]] : []));
+    const given = Object.entries(sheet.fields).filter(([, value]) => value.trim());
+    return { date: today(), ...this.now.info, ...(Object.fromEntries(office) as Record<string, string>), ...Object.fromEntries(given), number: sheet.number, title: sheet.title, scale };
+  }
+
+  private frameOf(sheet: Sheet, scale: string): { items: DrawItem[]; room: Room } {
+    const [size, margin, block] = [this.paperOf(sheet), this.marginOf(sheet), this.blockOf(sheet)];
+    const values = this.valuesOf(sheet, scale);
+    if (block.place === 'svg') {
+      if (!this.designs.has(block.svg)) this.designs.set(block.svg, parseTitleSvg(block.svg));
+      const design = this.designs.get(block.svg);
+      return design ? svgTitleItems(design, { PW: size[0], PH: size[1], margin, vals: values }) : { items: [], room: [margin, margin, size[0] - margin, size[1] - margin] };
+    }
+    const fields = block.fields.map((field) => ({ ...field, label: field.label || t(`sf.field.${field.key}`) }));
+    return titleBlockItems({ ...block, fields }, size, margin, { values, label: (key) => t(`sf.cell.${key}`) });
+  }
+
+  /// What a placed view draws, as far as it was loaded. One that fits itself is drawn for the scale that it last came to.
+  cellOf(view: PlacedView): DrawingCell | null {
+    const ratio = view.ratio || this.fits.get(`${view.kind}:${view.ref}`) || 0;
+    return this.sources.cellOf({ ...view, ratio }) ?? this.sources.cellOf(view);
+  }
+
+  /// The sheet from what was loaded for it.
+  composeNow(sheet: Sheet): ComposedSheet {
+    return composeSheet(sheet, {
+      size: this.paperOf(sheet),
+      units: displayUnit(),
+      block: (scale) => this.frameOf(sheet, scale),
+      cellOf: (view) => this.cellOf(view),
+      asShown: t('sf.cell.asshown'),
+    });
+  }
+
+  /// The sheet with all that it shows. Views that fit themselves are drawn for the scale that they come to.
+  async compose(sheet: Sheet, progress?: (done: number, total: number) => void): Promise<ComposedSheet> {
+    for (;;) {
+      if (!(await this.sources.load(sheet.views, progress))) continue;
+      const first = this.composeNow(sheet);
+      const fitted = first.views.filter(({ i }) => !sheet.views[i].ratio && sheet.views[i].kind !== 'schedule').map(({ i, ratio }) => ({ ...sheet.views[i], ratio }));
+      if (!fitted.length) return first;
+      if (!(await this.sources.load(fitted))) continue;
+      for (const { kind, ref, ratio } of fitted) this.fits.set(`${kind}:${ref}`, ratio);
+      return this.composeNow(sheet);
+    }
+  }
+}
+
+function today(): string {
+  const now = new Date();
+  return [now.getFullYear(), now.getMonth() + 1, now.getDate()].map((part) => String(part).padStart(2, '0')).join('-');
+}

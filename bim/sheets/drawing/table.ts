@@ -1,0 +1,65 @@
+/// A schedule on paper: a head between two rules, a thin rule under each row, and the total at the foot.
+
+import type { DrawItem } from '../../../formats/pdf/draw-list';
+import { capitalOf, clipped, pointsFor, runOf } from './sketch';
+
+export interface TableData {
+  title: string;
+  head: readonly string[];
+  rows: readonly (readonly string[])[];
+  total?: readonly string[];
+  widths?: readonly number[]; // each column's share of the width; by their texts when absent
+  note?: string;
+}
+
+const INSET = 1.5; // mm from a column's edge to its text
+const WIDEST = 60; // mm of a column that takes its width from its texts
+
+export interface TableSize {
+  size: number; // points
+  row: number; // mm, a row's height
+  columns: number[]; // mm
+  width: number;
+  height: number;
+}
+
+export function tableSize({ head, rows, total, widths }: TableData, capital: number, width?: number): TableSize {
+  const size = pointsFor(capital);
+  const lines = rows.length + 1 + (total?.length ? 1 : 0);
+  const natural = head.map((title, i) => {
+    const texts = [...rows, ...(total && total.length > 1 ? [total] : [])].map((row) => runOf(row[i] ?? '', size));
+    return Math.min(WIDEST, Math.max(runOf(title, size, true), ...texts) + 2 * INSET);
+  });
+  const whole = width ?? natural.reduce((sum, each) => sum + each, 0);
+  const shares = widths ?? natural.map((each) => each / natural.reduce((sum, other) => sum + other, 0));
+  const row = capital * 2.7;
+  return { size, row, columns: shares.map((share) => share * whole), width: whole, height: lines * row };
+}
+
+/// The table from its top left corner down. `bottom` is where it ends.
+export function tableItems(table: TableData, x: number, yTop: number, size: TableSize): { items: DrawItem[]; bottom: number } {
+  const items: DrawItem[] = [];
+  let y = yTop;
+  const rule = (w: number, g = 0) => items.push({ t: 'line', pts: [[x, y], [x + size.width, y]], w, g });
+  const cells = (texts: readonly string[], bold = false) => {
+    y -= size.row;
+    const baseline = y + (size.row - capitalOf(size.size)) / 2;
+    let left = x;
+    const whole = texts.length === 1;
+    size.columns.forEach((width, i) => {
+      const s = texts[i] ? clipped(texts[i], size.size, (whole ? size.width : width) - 2 * INSET + 0.2, bold) : '';
+      if (s) items.push({ t: 'text', s, x: left + INSET, y: baseline, size: size.size, align: 'left', bold });
+      left += width;
+    });
+  };
+  rule(0.35);
+  cells(table.head, true);
+  rule(0.25);
+  table.rows.forEach((row) => {
+    cells(row);
+    rule(0.1, 0.6);
+  });
+  if (table.total?.length) cells(table.total, true);
+  rule(0.35);
+  return { items, bottom: y };
+}

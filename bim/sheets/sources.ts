@@ -1,0 +1,181 @@
+/// What placed views draw: plans and callouts from the plan editor's scenes, elevations and sections from their
+/// projections, schedules from their tables. Each is made once for a state of the model and kept.
+
+import type { Box, Point } from '../../base/plane';
+import { officeTextHeight } from '../core/office/store';
+import type { HalvynContext, ModelEntry } from '../core/state';
+import { displayUnit } from '../core/lengths';
+import { lenMark } from '../core/units';
+import { nextTurn } from '../ifc/api';
+import type { DrawKit } from '../plan/draw/kit';
+import { drawing } from '../views/drawings/draw-view';
+import { viewFrameOf } from '../views/drawings/view-frame';
+import { splitKey, type PlanKind } from '../views/keys';
+import { pageOfCrop } from '../views/plans/page-turn';
+import type { ProjectViews } from '../views/project-views';
+import { placedViewTarget, type PlacedView } from '../views/records/sheets';
+import type { DrawingCell } from './compose';
+import { PEN_SETS, setForScale, type PenWidths } from './drawing/pens';
+import { planBounds, planItems, type Style } from './drawing/plan';
+import { tableItems, tableSize } from './drawing/table';
+import { BESIDE, uprightItems, type LevelMark } from './drawing/upright';
+
+const SLICE = 12; // ms
+const HEIGHTS = { text: 2.5, note: 2.5, dimension: 2.2, tag: 2.5, title: 3.5 }; // mm
+const BUBBLES = 9; // mm beyond the ends of grid lines
+
+export class Sources {
+  private entry: ModelEntry | null = null;
+  private at = '';
+  private cells = new Map<string, Promise<DrawingCell | null>>();
+  private ready = new Map<string, DrawingCell | null>();
+
+  constructor(
+    private readonly app: HalvynContext,
+    private readonly views: ProjectViews,
+    private readonly kit: () => DrawKit,
+    /// The widths that a view's pens have on paper; by its scale when absent.
+    private readonly pensOf: (key: string, ratio: number) => PenWidths | null = () => null,
+  ) {}
+
+  /// Drops what an older state of the model drew. True when there was something to drop.
+  private settle(): boolean {
+    const entry = this.app.cur();
+    const at = `${entry?.editor.revision} ${displayUnit()}`;
+    if (entry === this.entry && at === this.at) return false;
+    [this.entry, this.at] = [entry, at];
+    this.cells = new Map();
+    this.ready = new Map();
+    return true;
+  }
+
+  private nameOf({ kind, ref, ratio }: Pick<PlacedView, 'kind' | 'ref' | 'ratio'>): string {
+    return `${kind}:${ref}@${kind === 'schedule' ? 1 : ratio}`;
+  }
+
+  /// Makes what the views need and what isn't there yet. `progress` hears of each before it is made, and throws to end
+  /// the work. False when the model changed meanwhile.
+  async load(placed: readonly Pick<PlacedView, 'kind' | 'ref' | 'ratio'>[], progress?: (done: number, total: number) => void): Promise<boolean> {
+    this.settle();
+    const { cells, ready } = this;
+    const missing = [...new Map(placed.map((view) => [this.nameOf(view), view]))].filter(([name]) => !ready.has(name));
+    for (const [done, [name, view]] of missing.entries()) {
+      progress?.(done, missing.length);
+      let cell = cells.get(name);
+      if (!cell) cells.set(name, (cell = this.make(view)));
+      ready.set(name, await cell.catch((error: unknown) => (console.warn('[sheets]', error), null)));
+    }
+    return cells === this.cells;
+  }
+
+  /// What a view draws, once it was loaded; null when there is no such view any more.
+  cellOf(view: Pick<PlacedView, 'kind' | 'ref' | 'ratio'>): DrawingCell | null {
+    return this.ready.get(this.nameOf(view)) ?? null;
+  }
+
+  has(view: Pick<PlacedView, 'kind' | 'ref' | 'ratio'>): boolean {
+    return !this.settle() && this.ready.has(this.nameOf(view));
+  }
+
+  titleOf(view: Pick<PlacedView, 'kind' | 'ref'>): string {
+    const target = placedViewTarget(view);
+    if (!('key' in target)) return '';
+    return view.kind === 'schedule' ? (this.app.ST.schedules?.list().find(({ key }) => key === view.ref)?.name ?? '') : this.views.anyName(target.key);
+  }
+
+  private async make({ kind, ref, ratio }: Pick<PlacedView, 'kind' | 'ref' | 'ratio'>): Promise<DrawingCell | null> {
+    if (kind === 'schedule') return this.tableCell(ref);
+    const key = `${kind}:${ref}`;
+    const draft = this.views.draftingOf(key);
+    if (draft) {
+      const input = this.app.ST.drafting?.sheetInput().find((each) => each.ref === draft.id);
+      await input?.scene(); // brings what draws there
+      const level = this.views.levelOf(draft.level) ?? this.views.now.levels.at(0);
+      return level ? this.planCell(key, draft.name, level.id, 'plan', draft.id, ratio || draft.scale) : null;
+    }
+    const root = this.views.rootOf(key);
+    if (!root) return null;
+    if (root.kind === 'elevation' || root.kind === 'section') return this.uprightCell(key, `${root.kind}:${root.ref}`);
+    const level = this.views.levelOf(root.ref);
+    return level ? this.planCell(key, this.views.anyName(key), level.id, root.kind as PlanKind, splitKey(key)!.kind === 'callout' ? ref : '', ratio) : null;
+  }
+
+  private style(key: string, ratio: number): Style {
+    const entry = this.app.cur()!;
+    const { classOf, keyBase } = entry.model;
+    const heights = Object.fromEntries((Object.keys(HEIGHTS) as (keyof typeof HEIGHTS)[]).map((kind) => [kind, officeTextHeight(entry, kind) ?? HEIGHTS[kind]])) as Style['heights'];
+    return { pens: this.pensOf(key, ratio) ?? PEN_SETS[setForScale(ratio)], classOf: (element) => classOf.get(element - keyBase) ?? '', heights };
+  }
+
+  private async planCell(key: string, title: string, level: number, kind: PlanKind, callout: string, ratio: number): Promise<DrawingCell | null> {
+    const settings = this.views.planSettings(key);
+    const scene = await this.kit().sceneFor(level, kind, callout, ratio || settings?.scale || 100);
+    const kept = settings?.crop ? pageOfCrop(settings.crop, scene.turn) : null;
+    const bounds = kept ?? planBounds(scene);
+    if (!bounds) return null;
+    const pad = scene.grids.length && !kept ? ([BUBBLES, BUBBLES, BUBBLES, BUBBLES] as const) : undefined;
+    return {
+      title,
+      bounds,
+      pad,
+      draw: (place, at) => planItems(scene, place, this.style(key, at), kept && onPaper(kept, place.at)),
+    };
+  }
+
+  private async uprightCell(key: string, base: string): Promise<DrawingCell | null> {
+    const { app, views } = this;
+    const frame = viewFrameOf(base, views.now);
+    const entry = app.cur();
+    if (!frame || !entry) return null;
+    await this.kit().prepareWorkspace();
+    const { data } = this.kit().S;
+    const settings = views.projectedSettings(key);
+    const asked = app.ST.viewLooks!.asked(key);
+    const looks = await app.ST.viewLooks!.ready();
+    const work = drawing({ loaded: entry.model, w: views.writer()!, walls: data?.walls, openings: data?.openings, skip: looks?.leftOut(asked) }, frame, settings);
+    let start = performance.now();
+    let step = work.next();
+    for (; !step.done; step = work.next()) {
+      if (performance.now() - start < SLICE) continue;
+      await nextTurn();
+      start = performance.now();
+    }
+    const view = looks?.view(step.value, asked) ?? step.value;
+    if (!view.bounds) return null;
+    const { crop } = settings;
+    const kept = crop && { x0: crop[0], y0: crop[1], x1: crop[2], y1: crop[3] };
+    const bounds = kept ?? view.bounds;
+    const levels = views.now.levels.flatMap(({ name, elevation }): LevelMark[] => {
+      const y = elevation - frame.base;
+      const height = elevation ? `${elevation > 0 ? '+' : '−'}${lenMark(Math.abs(elevation), displayUnit())}` : '±0';
+      return kept && (y < kept.y0 || y > kept.y1) ? [] : [{ name, height, y }];
+    });
+    const ground = !frame.line && view.bounds.y0 > -600 ? 0 : null; // one that stands on a slope or has a basement shows more than a line
+    return {
+      title: views.anyName(key),
+      bounds,
+      pad: levels.length ? [0, 0, BESIDE, 0] : undefined,
+      draw: (place, ratio) => uprightItems({ view, levels, ground }, place, this.style(key, ratio), kept && onPaper(kept, place.at)),
+    };
+  }
+
+  private async tableCell(key: string): Promise<DrawingCell | null> {
+    const table = await this.app.ST.schedules?.table(key);
+    if (!table) return null;
+    const size = tableSize(table, (officeTextHeight(this.app.cur(), 'text') ?? HEIGHTS.text) * 0.72);
+    return {
+      title: table.title,
+      bounds: { x0: 0, y0: -size.height, x1: size.width, y1: 0 },
+      paper: true,
+      draw({ at }) {
+        const [x, y] = at([0, 0]);
+        return tableItems(table, x, y, size).items;
+      },
+    };
+  }
+}
+
+function onPaper({ x0, y0, x1, y1 }: Box, at: (p: Point) => readonly [number, number]): Box {
+  const [[left, bottom], [right, top]] = [at([x0, y0]), at([x1, y1])];
+  return { x0: left, y0: bottom, x1: right, y1: top };
+}

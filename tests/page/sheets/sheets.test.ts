@@ -1,0 +1,105 @@
+/// An architect's first sheet: a plan and an elevation at scale with a title block, kept in the file and printed as PDF.
+
+import { execFileSync } from 'node:child_process';
+import { existsSync } from 'node:fs';
+import { copyFile, mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import type { Page } from 'playwright-core';
+import { expect, onTestFinished, test } from 'vitest';
+import { draw } from '../plan/draws';
+
+const house = fileURLToPath(new URL('../../../bim/app/sample/sample-house.ifc', import.meta.url));
+const results = fileURLToPath(new URL('../../../test-results', import.meta.url));
+
+/// What the application gives the person to save.
+async function printed(page: Page, ask: () => Promise<unknown>): Promise<Buffer> {
+  const given = page.evaluate(
+    () =>
+      new Promise<string>((done) => {
+        halvynApp.host.download = async (data, name) => {
+          let text = '';
+          for (const byte of data as Uint8Array) text += String.fromCharCode(byte);
+          done(btoa(text));
+          return name;
+        };
+      }),
+  );
+  await ask();
+  return Buffer.from(await given, 'base64');
+}
+
+test('a sheet with a plan at 1:50 and an elevation is laid out, saved, reopened and printed', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'sheets-'));
+  onTestFinished(() => rm(folder, { recursive: true, force: true }));
+  const file = join(folder, 'house.ifc');
+  await copyFile(house, file);
+  const { page, look, press } = await draw(file);
+  const dialog = page.getByRole('dialog', { name: /Sheet|A-101/ });
+  const placed = (name: RegExp) => dialog.locator('.sheet-page').getByRole('button', { name });
+
+  await page.getByRole('tab', { name: 'Views', exact: true }).first().click();
+  await page.getByRole('button', { name: 'New sheet', exact: true }).click();
+  await dialog.getByLabel('Title', { exact: true }).fill('Ground floor and north elevation');
+  await dialog.getByLabel('Drawn by').fill('M. Lind');
+  await dialog.getByLabel('Paper').selectOption('a2');
+  await dialog.locator('[data-place^="plan:"]').first().click();
+  await dialog.getByLabel('Scale').fill('1:50');
+  await dialog.getByLabel('Scale').press('Enter');
+  await placed(/^Ground floor.*1 : 50/).waitFor();
+  await dialog.locator('[data-place="elevation:north"]').click();
+  await dialog.getByLabel('Scale').fill('1:100');
+  await dialog.getByLabel('Scale').press('Enter');
+  await placed(/^North.*1 : 100/).waitFor();
+  await page.waitForFunction(() => !document.querySelector('.sheet-page.waits'));
+  await page.waitForFunction(() => !document.querySelector('.sheet-page.waits'));
+
+  // the elevation is dragged away from the plan
+  const drag = async (name: RegExp, dx: number, dy: number) => {
+    const box = (await placed(name).boundingBox())!;
+    const mm = (await page.locator('.sheet-page').boundingBox())!.width / 594;
+    const [x, y] = [box.x + box.width / 2, box.y + box.height / 2];
+    await page.mouse.move(x, y);
+    await page.mouse.down();
+    await page.mouse.move(x + dx * mm, y - dy * mm, { steps: 8 });
+    await page.mouse.up();
+  };
+  await drag(/^North/, 150, 40);
+  await drag(/^Ground floor/, -130, 10);
+  const place = async (name: RegExp) => (await placed(name).boundingBox())!;
+  const before = await place(/^North/);
+  expect(before.x).toBeGreaterThan((await place(/^Ground floor/)).x + 300);
+  await dialog.getByRole('button', { name: 'Save sheet' }).click();
+  await dialog.getByText(/is saved in the project/).waitFor();
+  await look('sheet-editor');
+  await dialog.getByRole('button', { name: 'Close' }).last().click();
+  await press('Control+s');
+
+  // opened anew, all is there
+  const again = await draw(file);
+  await again.page.getByRole('treeitem', { name: /^Sheets/ }).first().click();
+  await again.page.getByRole('treeitem', { name: /^A-101/ }).dblclick();
+  const north = again.page.getByRole('dialog').getByRole('button', { name: /^North.*1 : 100/ });
+  await north.waitFor();
+  expect((await north.boundingBox())!.x).toBeCloseTo(before.x, 0);
+  const pdf = join(folder, 'sheet.pdf');
+  await writeFile(pdf, await printed(again.page, () => again.page.getByRole('dialog').getByRole('button', { name: 'PDF' }).click()));
+  if (existsSync(results)) await copyFile(pdf, join(results, 'sheet.pdf'));
+  const run = (program: string, ...args: string[]) => execFileSync(program, args, { encoding: 'utf8' });
+  const words = run('pdftotext', '-layout', pdf, '-');
+  for (const text of ['Living room', 'Kitchen', 'A-101', 'M. Lind', 'Sample house', '1 : 50']) expect(words).toContain(text);
+  expect(run('qpdf', '--check', pdf)).toContain('No syntax or stream encoding errors');
+  // a line as long as the house is there, fifty times smaller
+  const long = await again.page.evaluate(() => {
+    const xs = halvynApp.ST.modelUi!.kit.pv.scene.walls.flatMap(({ poly }) => poly.map(([x]) => x));
+    return Math.max(...xs) - Math.min(...xs);
+  });
+  const paths = run('qpdf', '--qdf', '--object-streams=disable', pdf, '-').matchAll(/^(?:[-\d.]+ [-\d.]+ [ml] )+/gm);
+  const widths = [...paths].map(([path]) => {
+    const xs = [...path.matchAll(/([-\d.]+) [-\d.]+ [ml] /g)].map(([, x]) => (Number(x) * 25.4) / 72);
+    return Math.max(...xs) - Math.min(...xs);
+  });
+  expect(long).toBeGreaterThan(5000);
+  expect(widths.some((width) => Math.abs(width - long / 50) < 0.01)).toBe(true);
+});
