@@ -3,7 +3,7 @@
 
 import type { Point } from '../../base/plane';
 import type { DrawItem, PagePoint } from '../../formats/pdf/draw-list';
-import { childrenOf, parseXml, type XmlNode } from '../../formats/bcf/xml';
+import { childrenOf, parseXml, type XmlNode } from '../../base/xml';
 import type { Room } from './title-block';
 
 export interface SvgBlock {
