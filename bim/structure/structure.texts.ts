@@ -11,6 +11,8 @@ export default texts({
   'model.err.grid.none': 'This grid line is not in the model any more.',
   'model.err.grid.tag': 'A grid line needs a name that no other one has.',
   'struct.err.beam.gap': 'Type a gap of 0 to 1 m.',
+  'model.grid.grip.mid': 'Drag the line to its new place, or type how far.',
+  'model.grid.grip.end': 'Drag the end to its new place, or type the length.',
   'grid.line': 'Grid line {tag}',
   'grid.way': 'Draw',
   'grid.way.layout': 'Whole grid',

@@ -44,7 +44,11 @@ export function lineGrips(kit: () => DrawKit): DrawExtension {
         if (drag && box?.typing) drag.typed = box.length;
         kit().redrawOverlay();
       },
-      accept: (typed) => typed?.kind === 'len',
+      accept(typed) {
+        if (typed?.kind !== 'len') return false;
+        finish();
+        return true;
+      },
     }));
 
   const picked = (): PickedLine | null => {
@@ -79,12 +83,24 @@ export function lineGrips(kit: () => DrawKit): DrawExtension {
     return { ends: grip === 'a' ? [end, fixed] : [fixed, end], mm: distance(end, fixed) };
   };
 
+  /// Where the drag has led; a typed length needs no release.
+  const finish = () => {
+    const done = drag;
+    drag = null;
+    box?.hide();
+    if (!done) return;
+    const { line } = done;
+    const { commit, t, kb } = kit();
+    commit(setLines([{ el: line, pts: moved(done).ends }]), { label: line.label, verb: t('model.verb.moved'), select: [kb + line.id] });
+  };
+
   return {
     tools: [],
     down(p) {
       const line = picked();
       const found = line && gripsOf(line).find(([, at]) => distance(p, at) <= kit().pv.pxToMm(REACH));
       drag = found ? { line: line!, grip: found[0], start: p, to: p, snap: null, typed: null } : null;
+      if (found) kit().status(kit().t(found[0] === 'middle' ? 'model.grid.grip.mid' : 'model.grid.grip.end'));
       return !!drag;
     },
     move(p, event) {
@@ -105,13 +121,8 @@ export function lineGrips(kit: () => DrawKit): DrawExtension {
       return true;
     },
     up(_, __, { moved: px, cancel }) {
-      const done = drag!;
-      drag = null;
-      box?.hide();
-      if (cancel || (px <= 4 && done.typed === null)) return;
-      const { line } = done;
-      const { commit, t, kb } = kit();
-      commit(setLines([{ el: line, pts: moved(done).ends }]), { label: line.label, verb: t('model.verb.moved'), select: [kb + line.id] });
+      if (cancel || (px <= 4 && drag?.typed === null)) drag = null;
+      finish();
     },
     overlay(overlay) {
       const line = drag?.line ?? picked();

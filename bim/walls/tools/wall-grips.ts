@@ -78,7 +78,11 @@ export function wallGrips(kit: () => DrawKit): DrawExtension {
         if (drag && typed?.typing) drag.typed = typed.length;
         kit().redrawOverlay();
       },
-      accept: (point) => point?.kind === 'len',
+      accept(point) {
+        if (point?.kind !== 'len') return false;
+        finish();
+        return true;
+      },
     }));
 
   const picked = (): Wall[] => {
@@ -128,6 +132,18 @@ export function wallGrips(kit: () => DrawKit): DrawExtension {
     return { plan: (walls) => endDrag(walls, wall.guid, grip, snap.p), snap, mm: distance(snap.p, other), by: 0 };
   };
 
+  /// What was typed needs no release: with Enter the wall goes there.
+  const finish = () => {
+    const done = drag && result();
+    const wall = drag?.wall;
+    drag = null;
+    typed?.hide();
+    if (!done || !wall) return;
+    const { commit, t, kb } = kit();
+    const change = done.changes ? changeWall(wall.guid, done.changes) : changeWallsBy(wall.guid, done.plan);
+    commit(change, { label: wall.name || t('wall'), verb: t('model.verb.moved'), select: [kb + wall.id] });
+  };
+
   return {
     tools: [],
     down(p) {
@@ -150,14 +166,8 @@ export function wallGrips(kit: () => DrawKit): DrawExtension {
       return true;
     },
     up(_, __, { moved, cancel }) {
-      const { wall, typed: length } = drag!;
-      const done = result();
-      drag = null;
-      typed?.hide();
-      if (cancel || !done || (moved <= 4 && length === null)) return;
-      const { commit, t, kb } = kit();
-      const change = done.changes ? changeWall(wall.guid, done.changes) : changeWallsBy(wall.guid, done.plan);
-      commit(change, { label: wall.name || t('wall'), verb: t('model.verb.moved'), select: [kb + wall.id] });
+      if (cancel || (moved <= 4 && drag?.typed === null)) drag = null;
+      finish();
     },
     overlay(overlay: OverlayRecord) {
       const { S, wallsHere } = kit();
