@@ -2,7 +2,7 @@
 
 import type { HalvynContext } from '../core/state';
 import { iconNames } from '../../shell/icons/icon';
-import { checkPanel } from './check-panel';
+import { checkPanel } from '../core/check-panel';
 import { installDesign } from './design/install';
 import { installIds } from './ids/install';
 import { regsSource } from './regulations';

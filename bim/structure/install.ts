@@ -1,6 +1,8 @@
 /// Grids, columns, beams and foundations, with their tools.
 
 import { dispose, type Dispose } from '../../base/dispose';
+import { iconNames } from '../../shell/icons/icon';
+import { checkPanel } from '../core/check-panel';
 import type { HalvynContext } from '../core/state';
 import { ownedElements } from '../plan/tools/owned-ui';
 import { drawnSection } from '../plan/tools/section-ui';
@@ -12,6 +14,8 @@ import { gridTool } from './grid-tool-ui';
 import { structureHere, type Structure } from './structure-here-ui';
 import { structureKinds, structurePicture } from './structure-picture-ui';
 import { structureSections } from './structure-properties-ui';
+
+const [analysisIcon] = iconNames('building-bridge-2');
 
 declare module '../plan/draw/kit' {
   interface DrawKit {
@@ -36,5 +40,9 @@ export function install(app: HalvynContext): Dispose | void {
     addTool(app, kit, footingTool(kit, structure), { tool: 'footing', id: 'footing.place', label: 'model.footing', icon: 'footing', group }),
     app.commands.add({ id: 'column.crossings', label: 'struct.crossings.all', icon: 'grid', run: columns.columnsAtCrossings, why: () => (app.cur() ? '' : app.t('app.why.nomodel')) }),
     app.ribbon.add({ id: 'column.crossings', group, more: true }),
+    checkPanel(app, {
+      id: 'analysis', label: 'frame.ui.title', tip: 'frame.ui.tip', icon: analysisIcon, side: 'bottom', with: 'problems', tall: true, guest: true, group: 'analyse', big: true,
+      load: async () => (await import('./analysis/analysis-ui')).createAnalysisPanel(app),
+    }),
   );
 }

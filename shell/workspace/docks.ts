@@ -37,6 +37,7 @@ export interface Dock {
 const [loosePin, fixedPin] = iconNames('pin', 'pinned');
 iconNames('chevron-down');
 const SIZE = { left: 23.6, right: 26.4, bottom: 20 }; // rem
+const TALL = 34; // rem: below the stage, for palettes that ask for it
 const RANGE = { left: [16, 48], right: [18, 56], bottom: [10, 60] } as const;
 
 export function createDock(side: Palette['side'], palettes: Palette[], kept: DockRecord, changed: () => void): Dock {
@@ -47,7 +48,7 @@ export function createDock(side: Palette['side'], palettes: Palette[], kept: Doc
   let over = false; // open over the stage
 
   const rem = () => parseFloat(getComputedStyle(document.documentElement).fontSize);
-  const size = () => kept.size ?? SIZE[side];
+  const size = () => kept.size ?? (below && palettes.some(({ id, tall }) => tall && frames.some(({ front }) => front === id)) ? TALL : SIZE[side]);
   const splitter = createSplitter({
     label: t(below ? 'ws.dock.height' : 'ws.dock.width'),
     line: below ? 'horizontal' : 'vertical',
@@ -201,7 +202,9 @@ export function createDock(side: Palette['side'], palettes: Palette[], kept: Doc
       });
       fit();
       kept.front = [...(kept.front ?? []).filter((each) => each !== before && each !== id), id];
-      if (byHand) changed();
+      if (!byHand) return;
+      show();
+      changed();
     };
     bring(frame.front);
     return frame;

@@ -109,6 +109,7 @@ export interface Palette {
   icon?: string;
   /// Shares the place of another palette; tabs below switch between them.
   with?: string;
+  tall?: boolean; // below the stage it opens higher than others, unless the person chose a height
   guest?: boolean; // its tab stands behind the others, and only while it is in front: a command brings it
   /// An element that the application already has. It goes back to its place with the layout.
   element?: HTMLElement;

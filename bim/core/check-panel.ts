@@ -1,10 +1,10 @@
-/// A panel of the checks: its command in the ribbon brings it, and it is built when it is first seen.
+/// A panel of a check or an analysis: its command in the ribbon brings it, and it is built when it is first seen.
 
 import { dispose, type Dispose } from '../../base/dispose';
 import { h } from '../../shell/look/h';
 import type { Palette } from '../../shell/workspace/types';
-import type { HalvynContext } from '../core/state';
-import { watchSight } from '../core/watch-sight';
+import type { HalvynContext } from './state';
+import { watchSight } from './watch-sight';
 
 export interface CheckPanel extends Omit<Palette, 'label' | 'element' | 'actions'> {
   icon: string;

@@ -1,0 +1,290 @@
+/// The Analysis panel: what the frame carries on the left, what it does on the right, and both over the 3D model.
+
+import { dispose, type Dispose } from '../../../base/dispose';
+import { axesOf, memberAxes, type Action, type ResultSet, type Vec3 } from '../../../engines/structure';
+import { icon, iconNames } from '../../../shell/icons/icon';
+import { h } from '../../../shell/look/h';
+import { onSpaceChange } from '../../../shell/look/space';
+import { onUnitsChange } from '../../../shell/units/preferences';
+import { soon } from '../../../shell/workspace/soon';
+import { lengths } from '../../core/lengths';
+import type { HalvynContext } from '../../core/state';
+import { wordsOf } from '../../core/words-of';
+import { writerOf } from '../../core/writer-of';
+import { figure, kN, kNm, number } from './figures';
+import type { FrameRecord } from './frame';
+import { analysisPicture, type Picture } from './picture';
+import { exportReport } from './report-ui';
+import { partResults, reactionRows } from './results';
+import { analysisSession, type AnalysisResult } from './session';
+import { createSettingsSide } from './settings-ui';
+import { deflected, feetOf, fittingScale, loadPicture, membersOf, MODES, ordinates, roundScale, sizeOf, type Label, type Mode } from './shapes';
+import './analysis.css';
+
+const MOST_ROWS = 300;
+const [runIcon, reportIcon, frameIcon, staleIcon] = iconNames('player-play', 'file-type-pdf', 'building-bridge-2', 'alert-triangle');
+
+export interface AnalysisPanel {
+  element: HTMLElement;
+  actions: HTMLElement[];
+  dispose: Dispose;
+}
+
+export function createAnalysisPanel(app: HalvynContext): AnalysisPanel {
+  const { ST, t } = app;
+  const view = { key: '', mode: 'loads' as Mode, scale: 0, table: 'members' as 'members' | 'supports' };
+  let seen = false;
+  const session = analysisSession(app, () => draw());
+  const side = createSettingsSide(app, session);
+  const picture = analysisPicture(ST.viewer);
+
+  const current = (): AnalysisResult | null => (session.stale ? null : session.result);
+  const setNow = (): ResultSet | null => current()?.sol.results[view.key] ?? null;
+
+  // ---- over the model
+
+  const loadText = (F: Vec3, line: boolean) => {
+    const size = Math.max(...F.map(Math.abs));
+    return line ? `${figure(size)} kN/m` : `${kN(size)} kN`;
+  };
+  const loadsNow = (frame: FrameRecord): { id: string; f: number }[] => {
+    const [kind, id] = view.key.split(/:(.*)/s);
+    if (kind === 'case') return [{ id, f: 1 }];
+    const combo = kind === 'combo' && frame.model.combos.find((each) => each.id === id);
+    return combo ? combo.factors.map(({ case: of, f }) => ({ id: of, f })) : frame.model.cases.map((each) => ({ id: each.id, f: 1 }));
+  };
+  const pictureNow = (): Picture | null => {
+    const { frame } = session.now;
+    if (!frame?.model.members.length) return null;
+    const size = sizeOf(frame.model);
+    const thin = membersOf(frame);
+    const base = { thin, thick: [], strips: [], feet: feetOf(frame), size };
+    const [result, set] = [current(), setNow()];
+    if (view.mode === 'loads' || !result || !set) {
+      const nodes = new Map(frame.model.nodes.map((node) => [node.id, node]));
+      const axesAt = (at: number) => ({ P: thin[at][0], ...memberAxes(frame.model, frame.model.members[at], nodes)! });
+      const { arrows, lines, labels } = loadPicture(frame, axesAt, loadsNow(frame), Math.max(400, size * 0.06));
+      const heads = arrows.flatMap(({ from, to }) => [[from, to], ...head(from, to)]);
+      return { ...base, thick: [...heads, ...lines].map((points) => ({ points, colour: '--accent' })), labels: labels.map(({ at, load, F }) => ({ at, text: loadText(F, load.type === 'udl'), value: Math.max(...F.map(Math.abs)) })) };
+    }
+    if (view.mode === 'reactions') {
+      const rows = reactionRows(frame, result.sol, set);
+      const most = Math.max(1e-9, ...rows.flatMap(({ R }) => R.slice(0, 3).map(Math.abs)));
+      const found = rows.flatMap(({ node, R }) => {
+        const foot = result.sol.prep.P[result.sol.prep.idx.get(node)!];
+        return [0, 1, 2].flatMap((k) => {
+          const part = R[k] / most;
+          if (Math.abs(part) < 0.01) return [];
+          const long = size * 0.12 * Math.max(0.25, Math.abs(part)) * Math.sign(part);
+          const from = foot.map((value, axis) => (axis === k ? value - long : value)) as unknown as Vec3;
+          return [{ from, to: foot, value: R[k] }];
+        });
+      });
+      return {
+        ...base,
+        thick: found.flatMap(({ from, to }) => [[from, to], ...head(from, to)].map((points) => ({ points, colour: '--good' }))),
+        labels: found.map(({ from, value }) => ({ at: from, text: `${kN(Math.abs(value))} kN`, value: Math.abs(value) })),
+      };
+    }
+    if (view.mode === 'deflected') {
+      const plain = deflected(result.sol.prep, set, 1);
+      const scale = view.scale || roundScale(fittingScale(plain, size, 0.06));
+      scaleNow = scale;
+      const curves = deflected(result.sol.prep, set, scale);
+      return { ...base, thick: curves.map(({ line }) => ({ points: line, colour: '--accent' })), labels: peaks(curves, (value) => lengths.text(Math.round(value * 10) / 10)) };
+    }
+    const action = view.mode as Action;
+    const plain = ordinates(result.sol.prep, set, action, 1);
+    const curves = ordinates(result.sol.prep, set, action, fittingScale(plain, size, 0.09));
+    const unit = action === 'My' || action === 'Mz' || action === 'T' ? (value: number) => `${kNm(value)} kNm` : (value: number) => `${kN(value)} kN`;
+    return {
+      ...base,
+      thick: curves.map(({ base: [first], line, base: all }) => ({ points: [first, ...line, all[all.length - 1]], colour: '--accent' })),
+      strips: curves.map(({ base: foot, line }) => ({ base: foot, line, colour: '--accent' })),
+      labels: peaks(curves, unit),
+    };
+  };
+  /// The largest value of each member, and the one at its other end when it has the other sign.
+  const peaks = (curves: readonly { line: readonly Vec3[]; values: readonly number[] }[], text: (value: number) => string): Label[] => {
+    const largest = Math.max(0, ...curves.flatMap(({ values }) => values.map(Math.abs)));
+    return curves.flatMap(({ line, values }) =>
+      [values.indexOf(Math.max(...values)), values.indexOf(Math.min(...values))].flatMap((at, k, all) => {
+        const size = Math.abs(values[at]);
+        return size > 0.04 * largest && size > 0 && (!k || (at !== all[0] && values[at] < 0)) ? [{ at: line[at], text: text(values[at]), value: size }] : [];
+      }),
+    );
+  };
+  let scaleNow = 0;
+  const paint = () => {
+    const entry = app.cur();
+    const next = seen && entry && !(session.result && session.stale) ? pictureNow() : null;
+    if (entry && next) picture.show(entry, next);
+    else picture.hide();
+  };
+
+  // ---- the results
+
+  const nameOfKey = (key: string, frame: FrameRecord): string => {
+    const [kind, id] = key.split(/:(.*)/s);
+    const list = kind === 'case' ? frame.model.cases : frame.model.combos;
+    return list.find((each) => each.id === id)?.name ?? id;
+  };
+  const choose = (label: string, field: string, choices: readonly (readonly [string, string])[], value: string, take: (value: string) => void) => {
+    const select = h('select', { class: 'select', 'aria-label': label, 'data-tip': label, 'data-field': field }, choices.map(([id, text]) => h('option', { value: id, selected: id === value }, text)));
+    select.onchange = () => {
+      take(select.value);
+      draw();
+      element.querySelector<HTMLElement>(`[data-field="${field}"]`)?.focus();
+    };
+    return select;
+  };
+  const bar = h('div', { class: 'frame-bar' });
+  const main = h('div', { class: 'frame-results' });
+  const said = h('div', { role: 'status' });
+
+  const drawBar = () => {
+    const result = current();
+    const { frame } = session.now;
+    bar.hidden = !result || !frame;
+    if (!result || !frame) return;
+    const keys = Object.keys(result.sol.results);
+    const scale = h('input', { 'aria-label': t('frame.ui.scale'), defaultValue: number(scaleNow || 1), inputMode: 'decimal', 'data-field': 'scale' });
+    scale.onchange = () => {
+      const typed = Number(scale.value.replace(',', '.'));
+      view.scale = typed > 0 && Number.isFinite(typed) ? typed : 0; // empty: the fitting one
+      draw();
+    };
+    bar.replaceChildren(
+      choose(t('frame.ui.result'), 'result', keys.map((key) => [key, nameOfKey(key, frame)]), view.key, (key) => (view.key = key)),
+      choose(t('frame.ui.mode'), 'mode', MODES.map((mode) => [mode, t(`frame.ui.mode-${mode.toLowerCase()}`)]), view.mode, (mode) => (view.mode = mode as Mode)),
+      ...(view.mode === 'deflected' ? [h('span', { class: 'unit-input frame-scale', 'data-tip': t('frame.ui.scale-tip') }, h('i', null, '×'), scale)] : []),
+      h('span', { class: 'segments' }, (['members', 'supports'] as const).map((table) =>
+        h('button', { type: 'button', 'aria-pressed': String(view.table === table), onclick: () => {
+          view.table = table;
+          draw();
+        } }, t(`frame.ui.table-${table}`)))),
+    );
+  };
+
+  const select = (gid: string) => {
+    const entry = app.cur();
+    const id = entry && writerOf(entry).productByGuid(gid);
+    if (entry && id) app.select([entry.model.keyBase + id], { frame: false });
+  };
+  const table = (heads: readonly string[], rows: readonly { gid: string; cells: readonly string[] }[], foot: readonly (readonly string[])[] = []) =>
+    h('table', { class: 'table' },
+      h('thead', null, h('tr', null, heads.map((text, at) => h('th', { class: at ? 'number' : '' }, text)))),
+      h('tbody', null, rows.slice(0, MOST_ROWS).map(({ gid, cells: [first, ...rest] }) =>
+        h('tr', null, h('td', null, h('button', { type: 'button', 'data-tip': t('frame.ui.row-tip'), onclick: () => select(gid) }, first)), rest.map((text) => h('td', { class: 'number' }, text))))),
+      foot.length > 0 && h('tfoot', null, foot.map(([first, ...rest]) => h('tr', null, h('th', null, first), rest.map((text) => h('td', { class: 'number' }, text))))),
+    );
+  const membersTable = ({ frame, sol }: AnalysisResult) => {
+    const found = [...partResults(frame, sol, view.key)].sort(([, a], [, b]) => Math.max(b.My.abs, b.Mz.abs) - Math.max(a.My.abs, a.Mz.abs));
+    const elements = new Map(frame.elements.map((each) => [each.gid, each]));
+    const rows = found.map(([gid, { N, My, Mz, Vy, Vz, defl }]) => ({
+      gid,
+      cells: [
+        `${elements.get(gid)?.name || gid}`, elements.get(gid)?.sec.name ?? '', kN(Math.abs(N.min) > N.max ? N.min : N.max), kN(Math.max(Vy.abs, Vz.abs)), kNm(My.abs), kNm(Mz.abs),
+        lengths.num(Math.round(defl.value * 10) / 10), Number.isFinite(defl.ratio) && defl.ratio < 1e5 ? `L/${Math.round(defl.ratio)}` : '–',
+      ],
+    }));
+    return [
+      table([t('frame.ui.col-member'), t('frame.ui.col-section'), 'N, kN', 'V, kN', 'My, kNm', 'Mz, kNm', [t('frame.ui.col-defl'), lengths.mark()].filter(Boolean).join(', '), t('frame.ui.col-ratio')], rows),
+      ...(rows.length > MOST_ROWS ? [h('p', { class: 'muted' }, t('frame.ui.more', { n: rows.length - MOST_ROWS }))] : []),
+    ];
+  };
+  const supportsTable = ({ frame, sol }: AnalysisResult, set: ResultSet) => {
+    const rows = reactionRows(frame, sol, set).map(({ node, near, R }) => ({ gid: near, cells: [`${node} · ${session.labelOf(near)}`, ...R.slice(0, 3).map(kN), ...R.slice(3).map(kNm)] }));
+    const sums = ([x, y, z]: ArrayLike<number> & Iterable<number>) => [x, y, z].map(kN);
+    return [
+      table([t('frame.ui.col-support'), 'Fx, kN', 'Fy, kN', 'Fz, kN', 'Mx, kNm', 'My, kNm', 'Mz, kNm'], rows, [
+        [t('frame.ui.sum-reactions'), ...sums(set.reacted), '', '', ''],
+        [t('frame.ui.sum-loads'), ...sums(set.applied), '', '', ''],
+      ]),
+    ];
+  };
+
+  const notice = (kind: string, drawing: string, title: string, text: string, button: HTMLElement | false) => h('div', { class: `notice ${kind}` }, icon(drawing), h('div', null, h('b', null, title), h('span', null, text)), button);
+  const again = () => h('button', { type: 'button', class: 'button small primary', onclick: () => void session.run() }, icon(runIcon, 'small'), t('frame.ui.again'));
+  const drawMain = () => {
+    const { frame } = session.now;
+    const result = current();
+    const set = setNow();
+    const count = frame?.model.members.length ?? 0;
+    said.replaceChildren(
+      ...(session.result && session.stale ? [notice('warn', staleIcon, t('frame.ui.stale'), t('frame.ui.stale-text'), again())] : []),
+      ...(session.problem ? [notice('bad', staleIcon, t('frame.ui.failed'), session.problem, false)] : []),
+    );
+    const notes = frame?.notes.map(({ key, n }) => h('li', null, t(key, { n }))) ?? [];
+    if (!result || !set) {
+      const text = !frame || !count ? t('frame.err.empty') : t('frame.ui.aid', { n: frame.parts.size });
+      main.replaceChildren(
+        ...(session.result && session.stale ? [] : [h('div', { class: 'empty' }, icon(frameIcon), h('p', null, text), count > 0 && h('button', { type: 'button', class: 'button primary', disabled: session.running, onclick: () => void session.run() }, icon(runIcon, 'small'), t('frame.ui.run')))]),
+        notes.length ? h('ul', { class: 'frame-notes muted' }, notes) : '',
+      );
+      return;
+    }
+    main.replaceChildren(...(view.table === 'members' ? membersTable(result) : supportsTable(result, set)), notes.length ? h('ul', { class: 'frame-notes muted' }, notes) : '');
+  };
+
+  const draw = () => {
+    const result = current();
+    if (result && !result.sol.results[view.key]) {
+      const keys = Object.keys(result.sol.results);
+      view.key = keys.find((key) => key.startsWith('combo:')) ?? keys[0] ?? '';
+      if (view.mode === 'loads') view.mode = 'deflected';
+    }
+    run.disabled = session.running || !app.cur() || !session.now.frame?.model.members.length;
+    report.disabled = !result;
+    paint();
+    side.draw();
+    drawBar();
+    drawMain();
+  };
+  const refresh = soon(() => {
+    if (seen) void session.refresh().catch((error: unknown) => app.status(wordsOf(error), true));
+    else paint();
+  });
+
+  const run = h('button', { type: 'button', class: 'button small primary', 'data-tip': t('frame.ui.run-tip'), onclick: () => void session.run() }, icon(runIcon, 'small'), t('frame.ui.run'));
+  const report = h('button', { type: 'button', class: 'button quiet small', 'data-tip': t('frame.ui.report-tip'), onclick: () => {
+    const result = current();
+    if (result) void app.guard(() => exportReport(app, session, result, view.key));
+  } }, icon(reportIcon, 'small'), t('frame.ui.report'));
+  const element = h('div', { class: 'frame-analysis' }, side.element, h('div', { class: 'frame-main' }, said, bar, main));
+
+  const sight = new IntersectionObserver(([entry]) => {
+    if (entry.isIntersecting === seen) return;
+    seen = entry.isIntersecting;
+    refresh();
+  });
+  sight.observe(element);
+  draw();
+  return {
+    element,
+    actions: [run, report],
+    dispose: dispose(
+      () => sight.disconnect(),
+      picture.dispose,
+      app.on('active', () => {
+        paint();
+        refresh();
+      }),
+      app.on('edit', () => {
+        if (session.stale) draw();
+        refresh();
+      }),
+      app.on('selection', () => seen && side.draw()),
+      onUnitsChange(() => draw()),
+      onSpaceChange(() => paint()),
+    ),
+  };
+}
+
+/// The two strokes of an arrow's head.
+function head(from: Vec3, to: Vec3): [Vec3, Vec3][] {
+  const { L, ex, ey, ez } = axesOf(from, to);
+  const long = Math.min(180, L * 0.3);
+  const side = Math.abs(ex[2]) > 0.9 ? ez : ey;
+  return [1, -1].map((sign): [Vec3, Vec3] => [to, [0, 1, 2].map((k) => to[k] - long * ex[k] + sign * 0.45 * long * side[k]) as unknown as Vec3]);
+}

@@ -1,0 +1,180 @@
+/// The frame of the active model as the panel works with it: read again after the model changed, solved when the
+/// person asks. A result belongs to the state of the model that it was made from; after any change it is out of date.
+
+import { runInSlices } from '../../../base/slices';
+import type { Solution } from '../../../engines/structure';
+import { busy } from '../../../shell/busy/busy';
+import { commit } from '../../core/commit';
+import { inTurn } from '../../core/keep-typing';
+import { shortName } from '../../core/names';
+import type { HalvynContext, ModelEntry } from '../../core/state';
+import { wordsOf } from '../../core/words-of';
+import { writerOf } from '../../core/writer-of';
+import { nextTurn } from '../../ifc/api';
+import { frameOfElements, withSkipped, type FrameRecord } from './frame';
+import { readingFrame, type FrameElement, type FrameRead } from './read-elements';
+import { solveAside } from './run';
+import { cleanAnalysis, defaultAnalysis, readAnalysis, writeAnalysis, type AnalysisSettings } from './settings';
+
+export type Solved = Extract<Solution, { ok: true }>;
+
+export interface AnalysisResult {
+  version: string;
+  frame: FrameRecord;
+  sol: Solved;
+  ms: number;
+}
+
+interface Now {
+  version: string; // of the model that the rest was read from
+  read: FrameRead | null;
+  settings: AnalysisSettings;
+  frame: FrameRecord | null;
+  labels: ReadonlyMap<string, string>; // what elements are called, by GlobalId; numbered where several share a name
+}
+
+function labelsOf(elements: readonly FrameElement[]): Map<string, string> {
+  const names = elements.map(({ name, sec }) => shortName(name) || sec.name);
+  const count = new Map<string, number>();
+  for (const name of names) count.set(name, (count.get(name) ?? 0) + 1);
+  const used = new Map<string, number>();
+  return new Map(elements.map(({ gid }, at) => {
+    const name = names[at];
+    used.set(name, (used.get(name) ?? 0) + 1);
+    return [gid, count.get(name)! > 1 ? `${name} ${used.get(name)}` : name];
+  }));
+}
+
+export type AnalysisSession = ReturnType<typeof analysisSession>;
+
+/// `changed` draws the panel and the picture anew.
+export function analysisSession(app: HalvynContext, changed: () => void) {
+  const { t } = app;
+  const names = { dead: t('frame.case.dead'), live: t('frame.case.live'), both: t('frame.case.dl') };
+  const nothing = (): Now => ({ version: '', read: null, settings: defaultAnalysis(names), frame: null, labels: new Map() });
+  const turn = inTurn();
+  let now = nothing();
+  let result: AnalysisResult | null = null;
+  let problem = ''; // why the last run gave nothing
+  let running = false;
+
+  const versionOf = ({ mi, ifc }: ModelEntry) => `${mi} ${ifc.api.file(ifc.mid).version}`;
+  const version = (): string => {
+    const entry = app.cur();
+    return entry && entry.editor.mid !== null ? versionOf(entry) : '';
+  };
+
+  const build = ({ name }: ModelEntry, read: FrameRead, settings: AnalysisSettings): FrameRecord =>
+    withSkipped(frameOfElements(read.elements, settings, { name: name.replace(/\.ifc$/i, ''), walls: read.walls }), read.skipped);
+
+  /// Reads the model when it changed. Only the newest call goes through.
+  let asked = 0;
+  const refresh = async (): Promise<boolean> => {
+    const mine = ++asked;
+    const entry = app.cur();
+    const at = version();
+    if (!entry || !at) {
+      now = nothing();
+      result = null;
+      problem = '';
+      changed();
+      return false;
+    }
+    if (now.version === at) return true;
+    try {
+      const read = await runInSlices(readingFrame(writerOf(entry)), async () => {
+        await nextTurn();
+        if (mine !== asked || version() !== at) throw new Error('The model changed.');
+      });
+      if (mine !== asked) return false;
+      const settings = readAnalysis(writerOf(entry), names) ?? defaultAnalysis(names);
+      if (now.version.split(' ')[0] !== at.split(' ')[0]) result = null; // of another model
+      const labels = labelsOf(read.elements);
+      const named = { ...read, elements: read.elements.map((each) => ({ ...each, name: labels.get(each.gid)! })) };
+      now = { version: at, read: named, settings, frame: build(entry, named, settings), labels };
+      problem = '';
+    } catch (error) {
+      if (mine !== asked) return false;
+      if (version() !== at) return refresh();
+      throw error;
+    }
+    changed();
+    return true;
+  };
+
+  /// Keeps changed settings as one undo step; `label` is a text key.
+  const save = (change: (settings: AnalysisSettings) => AnalysisSettings, label: string): Promise<boolean> =>
+    turn(async () => {
+      if (!(await refresh())) return false;
+      const next = cleanAnalysis(change(now.settings), names);
+      if (JSON.stringify(next) === JSON.stringify(now.settings)) return true;
+      const { problem: refused } = await commit(app, writeAnalysis(JSON.stringify(next)), { label: t(label), verb: 'frame.ui.undo-changed' });
+      if (refused) app.status(refused, true);
+      await refresh();
+      return !refused;
+    });
+
+  const run = async (): Promise<void> => {
+    const entry = app.cur();
+    if (!entry || running) return;
+    running = true;
+    problem = '';
+    changed();
+    const start = performance.now();
+    let stopped = false;
+    try {
+      if (!(await refresh()) || !now.frame) return;
+      const { frame, settings, version: at } = now;
+      const sol = await busy({ title: t('frame.ui.running'), cancel: true }, ({ signal, progress }) => {
+        signal.addEventListener('abort', () => (stopped = true));
+        return solveAside(frame.model, { secondOrder: settings.secondOrder }, { signal, progress });
+      });
+      if (sol.ok) {
+        result = { version: at, frame, sol, ms: Math.round(performance.now() - start) };
+        app.status(t('frame.ui.ran', { n: frame.model.members.length, dofs: sol.dofs, ms: result.ms }), false, true);
+      } else {
+        result = null;
+        problem = errorText(sol.error, frame);
+        app.status(problem, true);
+      }
+    } catch (error) {
+      if (!stopped) problem = wordsOf(error);
+      app.status(stopped ? t('frame.ui.stopped') : problem, !stopped);
+    } finally {
+      running = false;
+      changed();
+    }
+  };
+
+  const labelOf = (gid: string): string => now.labels.get(gid) ?? gid;
+
+  const errorText = ({ code, message, node, member, dof, set }: Extract<Solution, { ok: false }>['error'], { model }: FrameRecord): string => {
+    const at = model.nodes.find(({ id }) => id === node);
+    const near = at && model.members.find(({ i, j }) => i === node || j === node);
+    const ref = model.members.find(({ id }) => id === member)?.from?.ref ?? near?.from?.ref;
+    const way = dof === undefined ? '' : t(`frame.ui.way.${dof}`);
+    const key = `frame.err.${code}${code === 'unstable' && !ref ? '.some' : ''}`;
+    return t(key, { member: ref ? labelOf(ref) : '', way, message, set: set ? nameOfSet(set) : '' });
+  };
+  const nameOfSet = (id: string): string => [...now.settings.cases, ...now.settings.combos].find((each) => each.id === id)?.name ?? id;
+
+  return {
+    get now() {
+      return now;
+    },
+    get result() {
+      return result;
+    },
+    get problem() {
+      return problem;
+    },
+    get running() {
+      return running;
+    },
+    /// Whether the result is of another state of the model than the one shown.
+    get stale() {
+      return result !== null && result.version !== version();
+    },
+    refresh, save, run, labelOf,
+  };
+}

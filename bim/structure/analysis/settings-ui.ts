@@ -1,0 +1,262 @@
+/// What the analysis assumes, carries and combines, as the panel's left side shows and changes it.
+
+import { typedNumber } from '../../../base/typed-number';
+import { icon, iconNames } from '../../../shell/icons/icon';
+import { h } from '../../../shell/look/h';
+import { keepTyping } from '../../core/keep-typing';
+import { lengths } from '../../core/lengths';
+import type { HalvynContext } from '../../core/state';
+import { writerOf } from '../../core/writer-of';
+import { freeName } from '../../write/rows';
+import { number } from './figures';
+import { changeCase, comboOf, comboText, DIRECTIONS, loadRows, newLoads, resized, wayOf, type LoadForm, type LoadRow, type Way } from './loads';
+import type { FrameElement } from './read-elements';
+import type { AnalysisSession } from './session';
+import { CASE_KINDS, type AnalysisSettings, type CaseKind, type Link } from './settings';
+
+const [removeIcon, addIcon] = iconNames('x', 'plus');
+const LETTER: Record<CaseKind, string> = { dead: 'D', live: 'L', snow: 'S', wind: 'W', seismic: 'E', other: 'X' };
+const HOLDS = ['fixed', 'pinned', 'free'] as const;
+
+type Choices = readonly (readonly [string, string])[];
+
+export function createSettingsSide(app: HalvynContext, session: AnalysisSession): { element: HTMLElement; draw(): void } {
+  const { t } = app;
+  const form: LoadForm & { case: string } = { kind: 'udl', way: 'down', value: 5, at: null, case: '' };
+  const open = new Set(['loads']);
+
+  const settings = () => session.now.settings;
+  const save = (change: (old: AnalysisSettings) => AnalysisSettings, label: string) => void session.save(change, label);
+
+  // ---- controls
+
+  const select = (field: string, label: string, choices: Choices, value: string, take: (value: string) => void, plain = false) => {
+    const control = h('select', { class: 'select', 'data-field': field, 'aria-label': plain ? label : null }, choices.map(([id, text]) => h('option', { value: id, selected: id === value }, text)));
+    control.onchange = () => take(control.value);
+    return plain ? control : h('label', { class: 'field' }, h('span', null, label), control);
+  };
+  const input = (field: string, label: string, value: string, take: (text: string) => boolean, unit = '') => {
+    const control = h('input', { class: unit ? '' : 'input', 'data-field': field, 'aria-label': label, defaultValue: value, inputMode: unit ? 'decimal' : 'text', autocomplete: 'off' });
+    control.onchange = () => {
+      if (!take(control.value.trim())) control.value = control.defaultValue;
+    };
+    return unit ? h('span', { class: 'unit-input' }, control, h('i', null, unit)) : control;
+  };
+  const remove = (label: string, run: () => void) => h('button', { type: 'button', class: 'icon-button small', 'aria-label': label, 'data-tip': label, onclick: run }, icon(removeIcon, 'small'));
+  const add = (label: string, run: () => void) => h('button', { type: 'button', class: 'button quiet small add', onclick: run }, icon(addIcon, 'small'), label);
+  const section = (id: string, title: string, ...content: (HTMLElement | null | false)[]) => {
+    const details = h('details', { class: 'section', open: open.has(id) }, h('summary', null, title), h('div', { class: 'frame-section' }, content));
+    details.ontoggle = () => void (details.open ? open.add(id) : open.delete(id));
+    return details;
+  };
+
+  // ---- the elements that an action is for
+
+  const picked = (): FrameElement[] => {
+    const entry = app.cur();
+    const { read } = session.now;
+    if (!entry || !read || !app.ST.viewer.selection.size) return [];
+    const ids = new Set([...app.ST.viewer.selection].filter((key) => app.entryOf(key) === entry).map((key) => key - entry.model.keyBase));
+    const guids = new Set([...ids].map((id) => writerOf(entry).guidOf(id)));
+    return read.elements.filter(({ gid }) => guids.has(gid));
+  };
+  const targets = (): FrameElement[] => {
+    const chosen = picked();
+    return chosen.length ? chosen : (session.now.read?.elements ?? []).filter(({ type }) => type === 'beam');
+  };
+
+  // ---- loads
+
+  const wayText = (way: string) => t(way === 'down' ? 'frame.ui.dir-down' : `frame.ui.dir-${/[XYZ]/.test(way) ? 'g' : ''}${way.toLowerCase()}`);
+  const setLoad = ({ case: id, at }: LoadRow, change: (load: AnalysisSettings['cases'][number]['loads'][number]) => ReturnType<typeof resized> | null, label: string) =>
+    save((old) => changeCase(old, id, (loads) => loads.flatMap((load, k) => (at.includes(k) ? (change(load) ?? []) : load))), label);
+  const loadItem = (row: LoadRow, index: number) => {
+    const { load, members } = row;
+    const { way, value } = wayOf(load);
+    const unit = load.type === 'udl' ? 'kN/m' : 'kN';
+    const on = load.type === 'node' ? t('frame.ui.load-at-node') : members.length === 1 ? session.labelOf(members[0]) : t('frame.ui.load-members', { n: members.length });
+    const extra = load.type === 'point' ? t('frame.ui.load-point-at', { a: lengths.text(load.a) }) : load.type === 'total' ? t('frame.ui.load-shared') : '';
+    const text = [wayText(way), extra, on].filter(Boolean).join(', ');
+    return h(
+      'li',
+      { class: 'frame-load' },
+      input(`load.${row.case}.${index}`, t('frame.ui.load-size', { load: text }), number(value, 3), (typed) => {
+        const next = typedNumber(typed);
+        if (!Number.isFinite(next) || !next) {
+          app.status(t('frame.ui.load-bad-value'), true);
+          return false;
+        }
+        setLoad(row, (each) => resized(each, next), 'frame.total.undo-edit');
+        return true;
+      }, unit),
+      h('span', { title: text }, text),
+      remove(t('frame.ui.load-remove', { load: text }), () => setLoad(row, () => null, 'frame.ui.undo-load-remove')),
+    );
+  };
+  const loadsSection = () => {
+    const { cases } = settings();
+    const rows = loadRows(settings());
+    if (!cases.some(({ id }) => id === form.case)) form.case = (cases.find(({ kind }) => kind === 'live') ?? cases[cases.length - 1])?.id ?? '';
+    const chosen = picked();
+    const all = targets();
+    const place = () => {
+      if (!all.length) return void app.status(t('frame.ui.load-none-selected'), true);
+      if (!Number.isFinite(form.value) || !form.value) return void app.status(t('frame.ui.load-bad-value'), true);
+      const members = all.map(({ gid, a, b }) => ({ gid, long: Math.hypot(a[0] - b[0], a[1] - b[1], a[2] - b[2]) }));
+      save((old) => changeCase(old, form.case, (loads) => [...loads, ...newLoads(form, members)]), 'frame.total.undo-add');
+    };
+    return section(
+      'loads',
+      t('frame.ui.h-loads'),
+      ...cases.flatMap(({ id, name, selfWeight }) => {
+        const own = rows.filter((row) => row.case === id);
+        return [
+          h('p', { class: 'frame-case' }, h('b', null, name), selfWeight !== 0 && h('span', { class: 'muted' }, t('frame.ui.selfweight', { f: number(selfWeight) }))),
+          own.length ? h('ul', null, own.map(loadItem)) : !selfWeight && h('p', { class: 'muted' }, t('frame.ui.no-loads')),
+        ];
+      }),
+      h('fieldset', { class: 'bare frame-form' },
+        h('legend', null, chosen.length ? t('frame.ui.load-on-selected', { n: chosen.length }) : t('frame.ui.load-on-beams', { n: all.length })),
+        h('div', { class: 'fields' },
+          select('form.kind', t('frame.ui.load-kind'), (['udl', 'point', 'total'] as const).map((kind) => [kind, t(`frame.ui.kind-${kind}`)]), form.kind, (kind) => {
+            form.kind = kind as LoadForm['kind'];
+            draw();
+          }),
+          h('label', { class: 'field' }, h('span', null, t('frame.ui.load-value')), input('form.value', t('frame.ui.load-value'), number(form.value, 3), (typed) => {
+            form.value = typedNumber(typed);
+            return true;
+          }, form.kind === 'udl' ? 'kN/m' : 'kN')),
+          select('form.way', t('frame.ui.load-way'), DIRECTIONS.map((way) => [way, wayText(way)]), form.way, (way) => (form.way = way as Way)),
+          select('form.case', t('frame.ui.col-case'), cases.map(({ id, name }) => [id, name]), form.case, (id) => (form.case = id)),
+          form.kind === 'point' && h('label', { class: 'field' }, h('span', null, t('frame.ui.load-from-start')), input('form.at', t('frame.ui.load-from-start'), form.at === null ? '' : lengths.num(form.at), (typed) => {
+            form.at = typed ? lengths.parse(typed) : null;
+            return form.at === null || form.at >= 0;
+          }, lengths.mark() || ' ')),
+        ),
+        h('button', { type: 'button', class: 'button small', disabled: !all.length, onclick: place }, icon(addIcon, 'small'), t('frame.ui.load-add')),
+      ),
+    );
+  };
+
+  // ---- cases and combinations
+
+  const casesSection = () => {
+    const { cases, combos } = settings();
+    const ids = cases.map(({ id }) => id);
+    const setCase = (id: string, change: Partial<AnalysisSettings['cases'][number]>) => save((old) => ({ ...old, cases: old.cases.map((each) => (each.id === id ? { ...each, ...change } : each)) }), 'frame.ui.undo-cases');
+    const addCase = () => {
+      const kind: CaseKind = (['wind', 'snow', 'other'] as const).find((each) => !cases.some((known) => known.kind === each)) ?? 'other';
+      const id = ids.includes(LETTER[kind]) ? freeName(LETTER[kind], ids).replace('-', '') : LETTER[kind];
+      save((old) => ({ ...old, cases: [...old.cases, { id, name: t(`frame.kind.${kind}`), kind, selfWeight: 0, loads: [] }] }), 'frame.ui.undo-cases');
+    };
+    const removeCase = (id: string) =>
+      save((old) => ({
+        ...old,
+        cases: old.cases.filter((each) => each.id !== id),
+        combos: old.combos.map((each) => ({ ...each, factors: each.factors.filter((factor) => factor.case !== id) })).filter(({ factors }) => factors.length),
+      }), 'frame.ui.undo-cases');
+    const comboInput = (id: string, text: string) =>
+      input(`combo.${id}`, t('frame.ui.combo-factors'), text, (typed) => {
+        const factors = comboOf(typed, ids);
+        if (!factors) {
+          app.status(t('frame.ui.combo-bad', { cases: ids.join(', ') }), true);
+          return false;
+        }
+        save((old) => ({ ...old, combos: old.combos.map((each) => (each.id === id ? { id, name: each.name, factors } : each)) }), 'frame.ui.undo-combos');
+        return true;
+      });
+    const addCombo = () => {
+      const id = freeName('C', combos.map((each) => each.id.replace(/^C(?=\d)/, 'C-'))).replace('-', '');
+      save((old) => ({ ...old, combos: [...old.combos, { id, name: id, factors: old.cases.map((each) => ({ case: each.id, f: 1 })) }] }), 'frame.ui.undo-combos');
+    };
+    return section(
+      'cases',
+      t('frame.ui.h-cases'),
+      h('ul', null, cases.map(({ id, name, kind, selfWeight }) =>
+        h('li', { class: 'frame-row case' },
+          h('b', null, id),
+          input(`case.${id}.name`, t('frame.ui.case-name'), name, (typed) => {
+            if (typed) setCase(id, { name: typed });
+            return !!typed;
+          }),
+          select(`case.${id}.kind`, t('frame.ui.case-kind'), CASE_KINDS.map((each) => [each, t(`frame.kind.${each}`)]), kind, (next) => setCase(id, { kind: next as CaseKind }), true),
+          h('label', { class: 'frame-own', 'data-tip': t('frame.ui.case-weight-tip') }, h('input', {
+            type: 'checkbox', checked: selfWeight !== 0, 'data-field': `case.${id}.weight`, onchange: ({ target }: Event) => setCase(id, { selfWeight: (target as HTMLInputElement).checked ? 1 : 0 }),
+          }), t('frame.ui.case-weight')),
+          cases.length > 1 && remove(t('frame.ui.case-remove', { name }), () => removeCase(id)),
+        ))),
+      add(t('frame.ui.case-add'), addCase),
+      h('p', { class: 'frame-case' }, h('b', null, t('frame.ui.h-combos'))),
+      h('ul', null, combos.map(({ id, name, factors }) =>
+        h('li', { class: 'frame-row combo' },
+          input(`combo.${id}.name`, t('frame.ui.combo-name'), name, (typed) => {
+            if (typed) save((old) => ({ ...old, combos: old.combos.map((each) => (each.id === id ? { ...each, name: typed } : each)) }), 'frame.ui.undo-combos');
+            return !!typed;
+          }),
+          comboInput(id, comboText(factors)),
+          remove(t('frame.ui.combo-remove', { name }), () => save((old) => ({ ...old, combos: old.combos.filter((each) => each.id !== id) }), 'frame.ui.undo-combos')),
+        ))),
+      add(t('frame.ui.combo-add'), addCombo),
+    );
+  };
+
+  // ---- assumptions
+
+  const footOf = ({ a, b }: FrameElement) => (a[2] <= b[2] ? a : b);
+  const setFeet = (columns: readonly FrameElement[], choice: string) =>
+    save((old) => {
+      const feet = columns.map(footOf);
+      const others = old.supports.filter(({ at }) => !feet.some((foot) => Math.hypot(at[0] - foot[0], at[1] - foot[1], at[2] - foot[2]) <= 1));
+      const fix = [0, 1, 2, 3, 4, 5].map((k) => choice === 'fixed' || (choice === 'pinned' && (k < 3 || k === 5))) as unknown as AnalysisSettings['supports'][number]['fix'];
+      return { ...old, supports: choice ? [...others, ...feet.map((at) => ({ at, fix }))] : others };
+    }, 'frame.ui.undo-settings');
+  const setEnds = (members: readonly FrameElement[], end: 'i' | 'j', link: string) =>
+    save((old) => {
+      const ids = new Set(members.map(({ gid }) => gid));
+      const known = new Map(old.ends.map((each) => [each.member, each]));
+      const next = [...ids].map((member): AnalysisSettings['ends'][number] => ({ ...known.get(member), member, [end]: link ? (link as Link) : undefined }));
+      return { ...old, ends: [...old.ends.filter(({ member }) => !ids.has(member)), ...next.filter(({ i, j }) => i || j)] };
+    }, 'frame.ui.undo-settings');
+  const assumeSection = () => {
+    const now = settings();
+    const field = (name: 'bases' | 'beamEnds' | 'braces', options: readonly string[]) =>
+      select(name, t(`frame.ui.f-${name.toLowerCase()}`), options.map((each) => [each, t(`frame.ui.opt-${each}`)]), now[name], (value) => save((old) => ({ ...old, [name]: value }), 'frame.ui.undo-settings'));
+    const chosen = picked();
+    const columns = chosen.filter(({ type }) => type === 'column');
+    const asAssumed = ['', t('frame.ui.opt-assumed')] as const;
+    const links: Choices = [asAssumed, ['rigid', t('frame.ui.opt-rigid')], ['pinned', t('frame.ui.opt-pinned')]];
+    const held = (column: FrameElement) => {
+      const foot = footOf(column);
+      const own = now.supports.find(({ at }) => Math.hypot(at[0] - foot[0], at[1] - foot[1], at[2] - foot[2]) <= 1);
+      return own ? (own.fix.every(Boolean) ? 'fixed' : own.fix.some(Boolean) ? 'pinned' : 'free') : '';
+    };
+    const same = (values: readonly string[]) => (values.every((value) => value === values[0]) ? values[0] : '');
+    const endsNow = (end: 'i' | 'j') => same(chosen.map(({ gid }) => now.ends.find(({ member }) => member === gid)?.[end] ?? ''));
+    const second = h('input', { type: 'checkbox', checked: now.secondOrder, 'data-field': 'second', onchange: () => save((old) => ({ ...old, secondOrder: second.checked }), 'frame.ui.undo-settings') });
+    return section(
+      'assume',
+      t('frame.ui.h-assume'),
+      h('p', { class: 'muted' }, t('frame.ui.assume-note')),
+      h('div', { class: 'fields' }, field('bases', ['fixed', 'pinned']), field('beamEnds', ['rigid', 'pinned']), field('braces', ['pinned', 'rigid'])),
+      h('label', { class: 'field check', 'data-tip': t('frame.ui.second-tip') }, second, h('span', null, t('frame.ui.second'))),
+      chosen.length > 0 && h('fieldset', { class: 'bare frame-form' },
+        h('legend', null, t('frame.ui.selected', { n: chosen.length })),
+        h('div', { class: 'fields' },
+          columns.length > 0 && select('feet', t('frame.ui.feet'), [asAssumed, ...HOLDS.map((each) => [each, t(`frame.ui.opt-${each}`)] as const)], same(columns.map(held)), (choice) => setFeet(columns, choice)),
+          select('end.i', t('frame.ui.end-i'), links, endsNow('i'), (link) => setEnds(chosen, 'i', link)),
+          select('end.j', t('frame.ui.end-j'), links, endsNow('j'), (link) => setEnds(chosen, 'j', link)),
+        ),
+      ),
+    );
+  };
+
+  const element = h('div', { class: 'frame-side' });
+  const draw = () => {
+    const restore = keepTyping(element);
+    const top = element.scrollTop;
+    element.replaceChildren(loadsSection(), casesSection(), assumeSection());
+    element.scrollTop = top;
+    restore();
+  };
+  return { element, draw };
+}

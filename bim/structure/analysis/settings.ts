@@ -1,0 +1,176 @@
+/// What a person assumes, loads and combines: one record for each project, kept as JSON in a property set of it.
+/// Whatever text stands there, reading it gives a record that the analysis can use, or null.
+
+import type { Direction, Six, Vec3 } from '../../../engines/structure';
+import { listOf, parsed, readRows, recordOf, writeRows } from '../../write/rows';
+import { op } from '../../write/operation';
+import type { ModelWriter } from '../../write/writer';
+
+export type Hold = 'fixed' | 'pinned';
+export type Link = 'rigid' | 'pinned';
+
+/// Loads name drawn elements by their GlobalId and measure along them; forces are N, lengths mm.
+export type CaseLoad =
+  | { type: 'node'; at: Vec3; F: readonly number[] }
+  | { type: 'point'; member: string; dir: Direction; P: number; a: number }
+  | { type: 'udl'; member: string; dir: Direction; w: number; w2?: number; a?: number; b?: number }
+  | { type: 'total'; members: readonly string[]; dir: Direction; F: number; share: 'equal' | 'length' };
+
+export const CASE_KINDS = ['dead', 'live', 'snow', 'wind', 'seismic', 'other'] as const;
+export type CaseKind = (typeof CASE_KINDS)[number];
+
+export interface AnalysisCase {
+  id: string;
+  name: string;
+  kind: CaseKind;
+  selfWeight: number;
+  loads: readonly CaseLoad[];
+}
+
+export interface AnalysisCombo {
+  id: string;
+  name: string;
+  factors: readonly { case: string; f: number }[];
+  limit?: string; // on generated ones
+}
+
+export interface NodeLock {
+  from: Vec3; // the node's own place
+  at: Vec3;
+}
+
+export interface AnalysisSettings {
+  bases: Hold;
+  beamEnds: Link;
+  braces: Link;
+  cases: readonly AnalysisCase[];
+  combos: readonly AnalysisCombo[];
+  supports: readonly { at: Vec3; fix: Six }[]; // instead of what the feet of columns get; all free: none
+  ends: readonly { member: string; i?: Link; j?: Link }[];
+  locks: readonly NodeLock[];
+  secondOrder: boolean;
+}
+
+export interface DefaultNames {
+  dead: string;
+  live: string;
+  both: string;
+}
+
+export const defaultAnalysis = ({ dead, live, both }: DefaultNames): AnalysisSettings => ({
+  bases: 'fixed',
+  beamEnds: 'rigid',
+  braces: 'pinned',
+  cases: [
+    { id: 'D', name: dead, kind: 'dead', selfWeight: 1, loads: [] },
+    { id: 'L', name: live, kind: 'live', selfWeight: 0, loads: [] },
+  ],
+  combos: [{ id: 'C1', name: both, factors: [{ case: 'D', f: 1 }, { case: 'L', f: 1 }] }],
+  supports: [],
+  ends: [],
+  locks: [],
+  secondOrder: false,
+});
+
+const MOST = { cases: 100, combos: 500, loads: 50_000, supports: 5000, name: 200 };
+const FAR = 1e9; // mm
+const LARGE = 1e12; // N and N·mm
+
+const number = (value: unknown, largest: number): number | null => (typeof value === 'number' && Math.abs(value) <= largest ? value : null);
+const word = (value: unknown): string => (typeof value === 'string' ? value.slice(0, MOST.name) : '');
+const one = <T extends string>(value: unknown, allowed: readonly T[], otherwise: T): T => allowed.find((each) => each === value) ?? otherwise;
+
+const place = (value: unknown): Vec3 | null => {
+  const at = listOf(value).map((each) => number(each, FAR));
+  return at.length === 3 && at.every((each) => each !== null) ? (at as unknown as Vec3) : null;
+};
+const flags = (value: unknown): Six => [0, 1, 2, 3, 4, 5].map((k) => listOf(value)[k] === true) as unknown as Six;
+
+const DIRECTIONS: readonly Direction[] = ['X', 'Y', 'Z', 'x', 'y', 'z'];
+
+function cleanLoad(value: unknown): CaseLoad[] {
+  const load = recordOf(value);
+  const dir = one(load.dir, DIRECTIONS, 'Z');
+  const member = word(load.member);
+  const optional = (name: string, largest: number) => {
+    const found = number(load[name], largest);
+    return found === null ? {} : { [name]: found };
+  };
+  switch (load.type) {
+    case 'node': {
+      const at = place(load.at);
+      const F = [0, 1, 2, 3, 4, 5].map((k) => number(listOf(load.F)[k], LARGE) ?? 0);
+      return at && F.some(Boolean) ? [{ type: 'node', at, F }] : [];
+    }
+    case 'point': {
+      const [P, a] = [number(load.P, LARGE), number(load.a, FAR)];
+      return member && P && a !== null ? [{ type: 'point', member, dir, P, a: Math.max(0, a) }] : [];
+    }
+    case 'udl': {
+      const w = number(load.w, LARGE);
+      const rest = { ...optional('w2', LARGE), ...optional('a', FAR), ...optional('b', FAR) };
+      return member && w !== null && (w || 'w2' in rest) ? [{ type: 'udl', member, dir, w, ...rest }] : [];
+    }
+    case 'total': {
+      const members = [...new Set(listOf(load.members).map(word).filter(Boolean))];
+      const F = number(load.F, LARGE);
+      return members.length && F ? [{ type: 'total', members, dir, F, share: one(load.share, ['equal', 'length'], 'length') }] : [];
+    }
+    default:
+      return [];
+  }
+}
+
+export function cleanAnalysis(value: unknown, names: DefaultNames): AnalysisSettings {
+  const given = recordOf(value);
+  const usual = defaultAnalysis(names);
+  const seen = new Set<string>();
+  const cases = listOf(given.cases).slice(0, MOST.cases).flatMap((each): AnalysisCase[] => {
+    const { id, name, kind, selfWeight, loads } = recordOf(each);
+    const own = word(id);
+    if (!own || seen.has(own)) return [];
+    seen.add(own);
+    return [{ id: own, name: word(name) || own, kind: one(kind, CASE_KINDS, 'other'), selfWeight: number(selfWeight, 100) ?? 0, loads: listOf(loads).slice(0, MOST.loads).flatMap(cleanLoad) }];
+  });
+  const combos = listOf(given.combos).slice(0, MOST.combos).flatMap((each): AnalysisCombo[] => {
+    const { id, name, factors, limit } = recordOf(each);
+    const kept = listOf(factors).flatMap((factor) => {
+      const { case: of, f } = recordOf(factor);
+      const by = number(f, 1000);
+      return typeof of === 'string' && seen.has(of) && by !== null ? [{ case: of, f: by }] : [];
+    });
+    return word(id) && kept.length ? [{ id: word(id), name: word(name) || word(id), factors: kept, ...(word(limit) ? { limit: word(limit) } : {}) }] : [];
+  });
+  return {
+    bases: one(given.bases, ['fixed', 'pinned'], usual.bases),
+    beamEnds: one(given.beamEnds, ['rigid', 'pinned'], usual.beamEnds),
+    braces: one(given.braces, ['pinned', 'rigid'], usual.braces),
+    cases: cases.length ? cases : usual.cases,
+    combos: Array.isArray(given.combos) ? combos : cases.length ? [] : usual.combos,
+    supports: listOf(given.supports).slice(0, MOST.supports).flatMap((each) => {
+      const at = place(recordOf(each).at);
+      return at ? [{ at, fix: flags(recordOf(each).fix) }] : [];
+    }),
+    ends: listOf(given.ends).slice(0, MOST.supports).flatMap((each) => {
+      const { member, i, j } = recordOf(each);
+      const link = (end: 'i' | 'j', to: unknown) => (to === 'rigid' || to === 'pinned' ? { [end]: to } : {});
+      return word(member) ? [{ member: word(member), ...link('i', i), ...link('j', j) }] : [];
+    }),
+    locks: listOf(given.locks).slice(0, MOST.supports).flatMap((each) => {
+      const [from, at] = [place(recordOf(each).from), place(recordOf(each).at)];
+      return from && at ? [{ from, at }] : [];
+    }),
+    secondOrder: given.secondOrder === true,
+  };
+}
+
+export const ANALYSIS_PSET = 'Orvane_Analysis';
+const PROPERTY = 'Settings';
+
+/// Null when the project has none.
+export function readAnalysis(w: ModelWriter, names: DefaultNames): AnalysisSettings | null {
+  const stored = readRows(w, ANALYSIS_PSET).get(PROPERTY);
+  return stored ? cleanAnalysis(stored, names) : null;
+}
+
+export const writeAnalysis = (json: string) => op((w) => writeRows(w, ANALYSIS_PSET, [[PROPERTY, recordOf(parsed(json))]]));

@@ -1,0 +1,8 @@
+/// Structural analysis: frames, plates and what holds them.
+
+export const VERSION = 1;
+export * from './model';
+export { totalLines, totalRows, totalsOf, type Total, type TotalRow } from './totals';
+export { figuresOf, figuresOfSides, iShapeJ, openJ, rectangleJ, tubeJ, type SectionFigures, type Side } from './sections';
+export { solveFrame, solving, type Prepared, type ResultSet, type Solution, type SolveError, type SolveOptions } from './solve';
+export { ACTIONS, diagram, memberExtremes, type Action, type Diagram, type Extreme, type Extremes } from './diagram';

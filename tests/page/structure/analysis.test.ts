@@ -1,0 +1,72 @@
+/// A portal frame of steel, drawn, loaded, analysed, reported and changed as an engineer does it.
+
+import { writeFile } from 'node:fs/promises';
+import { expect, test } from 'vitest';
+import { site } from '../building/build';
+
+test('a drawn portal is analysed, reported, and out of date after an edit', async () => {
+  const { page, pick, click, press, look, see } = await site();
+  await see({ x0: -3000, y0: -1000, x1: 6000, y1: 6000 });
+  await pick('Column');
+  await page.getByRole('combobox', { name: 'Section' }).selectOption({ label: 'Steel' });
+  await page.getByRole('combobox', { name: 'Series' }).selectOption('HEB');
+  await page.getByRole('combobox', { name: 'Size', exact: true }).selectOption({ label: '200' });
+  await click(0, 0);
+  await click(0, 5000);
+  await press('Escape');
+  await press('Escape');
+  await pick('Beam');
+  await page.getByRole('combobox', { name: 'Section' }).selectOption({ label: 'Steel' });
+  await page.getByRole('combobox', { name: 'Series' }).selectOption('IPE');
+  await page.getByRole('combobox', { name: 'Size', exact: true }).selectOption({ label: '240' });
+  await click(0, 0);
+  await click(0, 5000);
+  await press('Escape');
+  await press('Escape');
+
+  await page.getByRole('tab', { name: 'Check', exact: true }).first().click();
+  await page.getByRole('button', { name: 'Analysis', exact: true }).first().click();
+  const drawn = () => page.evaluate(() => halvynAnalyticalDrawn);
+  await expect.poll(drawn).toMatchObject({ members: 3, supports: 2 });
+  const panel = page.locator('.frame-analysis');
+  await panel.getByLabel('Size', { exact: true }).fill('12');
+  await panel.getByRole('button', { name: 'Add load' }).click();
+  await expect.poll(drawn).toMatchObject({ labels: 1 });
+  await look('analysis-loads');
+
+  await panel.getByRole('button', { name: 'Analyse' }).click();
+  const rows = panel.locator('.frame-results tbody tr');
+  await expect.poll(() => rows.count()).toBe(3);
+  await expect.poll(drawn).toMatchObject({ curves: 3 });
+  await look('analysis-deflection');
+  await panel.getByRole('combobox', { name: 'What is drawn over the model' }).selectOption('My');
+  await expect.poll(drawn).toMatchObject({ strips: 3 });
+  await look('analysis-moments');
+
+  await panel.getByRole('combobox', { name: 'Load case or combination' }).selectOption({ label: 'Live load' });
+  await panel.getByRole('button', { name: 'Supports' }).click();
+  await panel.getByRole('combobox', { name: 'What is drawn over the model' }).selectOption('reactions');
+  const sums = () => panel.locator('.frame-results tfoot tr').allTextContents();
+  await expect.poll(sums).toEqual([expect.stringContaining('60'), expect.stringContaining('-60')]);
+  await look('analysis-reactions');
+
+  // the desktop would ask where to
+  const saved = page.evaluate(() => new Promise<{ name: string; bytes: number[] }>((done) => {
+    halvynApp.host.download = async (data, name) => (done({ name, bytes: [...(data as Uint8Array)] }), name);
+  }));
+  await page.getByRole('button', { name: 'Report', exact: true }).click();
+  const { name, bytes } = await saved;
+  expect([name, String.fromCharCode(...bytes.slice(0, 5))]).toEqual(['house-analysis.pdf', '%PDF-']);
+  await writeFile('test-results/analysis.pdf', Uint8Array.from(bytes));
+
+  // another beam: the result is of the old one
+  await page.evaluate(() => halvynApp.select([...halvynApp.ST.model!.classOf].filter(([, cls]) => cls === 'IfcBeam').map(([id]) => id + halvynApp.ST.model!.keyBase)));
+  await page.locator('.properties').getByRole('combobox', { name: 'Size', exact: true }).selectOption({ label: '300' });
+  await panel.getByText('This result is out of date').waitFor();
+  await expect.poll(drawn).toBeNull();
+  await look('analysis-stale');
+  await panel.getByRole('button', { name: 'Analyse again' }).click();
+  await expect.poll(() => panel.getByText('IPE300').count()).toBe(0); // the supports are still on show
+  await panel.getByRole('button', { name: 'Members' }).click();
+  await panel.getByText('IPE300').waitFor();
+});
