@@ -4,7 +4,7 @@ import { dispose, type Dispose } from '../../../base/dispose';
 import { iconNames } from '../../../shell/icons/icon';
 import type { HalvynContext } from '../../core/state';
 import { writerOf } from '../../core/writer-of';
-import { checkPanel } from '../check-panel';
+import { checkPanel } from '../../core/check-panel';
 import { readIdsRef } from './record';
 import type { IdsSession } from './session';
 
