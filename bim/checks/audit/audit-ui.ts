@@ -10,21 +10,21 @@ import { soon } from '../../../shell/workspace/soon';
 import { askText } from '../../core/ask-ui';
 import { classLabel } from '../../core/class-names';
 import { commit } from '../../core/commit';
-import { displayUnit } from '../../core/lengths';
+import { displayUnit, lengths } from '../../core/lengths';
 import type { HalvynContext, ModelEntry } from '../../core/state';
 import { isMetric } from '../../core/units';
 import { watchSight } from '../../core/watch-sight';
 import { wordsOf } from '../../core/words-of';
 import { writerOf } from '../../core/writer-of';
 import { nextTurn } from '../../ifc/api';
-import { listOf, recordOf } from '../../write/rows';
+import { finite, listOf, recordOf } from '../../write/rows';
 import { countsOf } from '../clashes/results';
 import { STANDARD } from '../clashes/rules';
 import { runRuleSet } from '../clashes/run';
 import { readResult } from '../clashes/store';
 import { areaOf, type AuditFinding, auditing, auditProblems, AUDIT_SETS, type AuditSet, LODS, requiredLod, ROOM_MIN_AREA, type Stage, STAGES } from './audit';
 import { dashboardCsv, type DashboardStore, type Figure, figureName, fmtDelta, fmtValue, judge, readStore, storeOp, type Target, trendSvg } from './dashboard';
-import { type InterfaceFinding, penetrationRules, type Sleeve } from './interfaces';
+import { byPair, type Crossing, type InterfaceFinding, openingRules, penetrationRules, type Sleeve } from './interfaces';
 import './audit.css';
 
 const KEY = 'halvyn.audit';
@@ -35,6 +35,8 @@ interface Settings {
   sets: AuditSet[];
   stage: Stage;
   own: Partial<Record<Stage, number>>;
+  roomMin?: number; // m²
+  lintelOver?: number; // mm
 }
 
 interface LastAudit {
@@ -53,7 +55,7 @@ function readSettings(): Settings {
     // the usual ones
   }
   const sets = AUDIT_SETS.filter((set) => listOf(given.sets).includes(set));
-  return { sets: Array.isArray(given.sets) ? sets : ['model', 'rooms', 'data'], stage: STAGES.find((stage) => stage === given.stage) ?? 'design', own: recordOf(given.own) as Settings['own'] };
+  return { sets: Array.isArray(given.sets) ? sets : ['model', 'rooms', 'data'], stage: STAGES.find((stage) => stage === given.stage) ?? 'design', own: recordOf(given.own) as Settings['own'], roomMin: finite(given.roomMin, undefined), lintelOver: finite(given.lintelOver, undefined) };
 }
 
 export function createAuditPanel(app: HalvynContext): { element: HTMLElement; actions: HTMLElement[]; dispose: Dispose } {
@@ -68,18 +70,23 @@ export function createAuditPanel(app: HalvynContext): { element: HTMLElement; ac
   /// Services in the building, by the same search as the clashes.
   const crossed = async (signal: AbortSignal, progress: (part: number) => void): Promise<InterfaceFinding[]> => {
     const { raw } = await runRuleSet(app.models, STANDARD, (mi) => app.ST.viewer.modelMatrix(mi), { signal, progress });
+    const boxOf = (key: number) => {
+      const box = app.ST.viewer.keyBounds([key]);
+      return box ? ([...box.min, ...box.max] as unknown as Crossing['box']) : undefined;
+    };
+    const bears = (key: number) => /^Ifc(Beam|Column|Footing|Member|Pile)/.test(app.entryOf(key)?.model.classOf.get(key - app.entryOf(key)!.model.keyBase) ?? '');
     const side = (key: number, discipline: string) => {
       const entry = app.entryOf(key);
       return { id: (entry && writerOf(entry).guidOf(key - entry.model.keyBase)) || `k${key}`, label: app.nameOf(key), discipline };
     };
-    const crossings = raw.filter(({ kind }) => kind === 'hard').map(({ a, b, point }) => ({ service: side(a, 'services'), host: side(b, 'architecture'), at: point }));
+    const crossings = raw.filter(({ kind }) => kind === 'hard').map(({ a, b, point }) => ({ service: side(a, 'services'), host: side(b, bears(b) ? 'structure' : 'architecture'), at: point, box: boxOf(a) }));
     const voids = app.models.flatMap((entry) => {
       const w = writerOf(entry);
       const planned = w.index.ofType('IFCBUILDINGELEMENTPROXY').filter((id) => /sleeve|provision/i.test(['PredefinedType', 'ObjectType', 'Name'].map((name) => w.read.enm(w.read.a(id, name)) ?? w.read.str(w.read.a(id, name)) ?? '').join(' ')));
       return [...app.ST.viewer.keyBoundsMap(planned.map((id) => entry.model.keyBase + id)).values()];
     });
     const sleeves = crossings.flatMap(({ host }) => voids.map(({ min, max }): Sleeve => ({ host: host.id, box: [...min, ...max] })));
-    return penetrationRules(crossings, sleeves);
+    return [...penetrationRules(crossings, sleeves), ...openingRules(crossings, sleeves)];
   };
   const run = async () => {
     const entry = app.cur();
@@ -89,7 +96,7 @@ export function createAuditPanel(app: HalvynContext): { element: HTMLElement; ac
       await busy({ title: t('audit.running'), cancel: true }, async ({ signal, progress }) => {
         signal.addEventListener('abort', () => (stopped = true));
         const lod = requiredLod(settings.stage, settings.own);
-        const findings = await runInSlices(auditing(entry, { sets: settings.sets, lod }), async () => {
+        const findings = await runInSlices(auditing(entry, { sets: settings.sets, lod, roomMin: settings.roomMin, lintelOver: settings.lintelOver }), async () => {
           signal.throwIfAborted();
           await nextTurn();
         });
@@ -102,6 +109,7 @@ export function createAuditPanel(app: HalvynContext): { element: HTMLElement; ac
         label: (id) => app.nameOf(entry.model.keyBase + id),
         guid: (id) => w.guidOf(id) ?? '',
         cls: (cls, n) => classLabel(cls, n).toLowerCase(),
+        length: (mm) => lengths.text(mm),
       });
       source.set(problems);
       app.status(t('audit.done', { n: problems.length }), false, true);
@@ -156,6 +164,21 @@ export function createAuditPanel(app: HalvynContext): { element: HTMLElement; ac
 
   // ---- drawing
 
+  /// A limit that may be left empty.
+  const limit = (name: 'roomMin' | 'lintelOver', value: number | undefined, unit: string, read: (text: string) => number) => {
+    const shown = value === undefined ? '' : name === 'lintelOver' ? lengths.num(value) : String(value);
+    const input = h('input', { id: `audit-${name}`, inputMode: 'decimal', value: shown, placeholder: t('audit.limit.none') });
+    input.onchange = () => {
+      const number = input.value.trim() ? read(input.value.trim()) : undefined;
+      if (number !== undefined && !(number > 0)) app.status(t('audit.limit.bad'), true);
+      else {
+        settings[name] = number;
+        keep();
+      }
+      drawRules();
+    };
+    return h('div', { class: 'property' }, h('label', { for: input.id, title: t(`audit.${name}.tip`) }, t(`audit.${name}`)), h('span', { class: 'unit-input' }, input, h('i', null, unit)));
+  };
   const rules = h('div', { class: 'audit-rules' });
   const drawRules = () => {
     const stage = h('select', { class: 'select', id: 'audit-stage' }, STAGES.map((each) => h('option', { value: each, selected: each === settings.stage }, t(`audit.stage.${each}`))));
@@ -180,7 +203,10 @@ export function createAuditPanel(app: HalvynContext): { element: HTMLElement; ac
       }),
       h('div', { class: 'property' }, h('label', { for: stage.id }, t('audit.stage')), stage),
       h('div', { class: 'property' }, h('label', { for: lod.id }, t('audit.asks')), lod),
+      limit('roomMin', settings.roomMin ?? ROOM_MIN_AREA, 'm²', (text) => Number(text.replace(',', '.'))),
+      limit('lintelOver', settings.lintelOver, lengths.mark(), (text) => lengths.parse(text) ?? NaN),
       ...(last && last.entry === app.cur() ? [h('p', { class: 'muted' }, t('audit.last', { day: last.at, n: last.findings.length + last.interfaces.length }))] : []),
+      ...(last && last.entry === app.cur() ? byPair(last.interfaces).map(({ pair, n }) => h('p', { class: 'muted' }, t('audit.pair', { pair: pair.split('|').map((each) => t(`audit.disc.${each}`)).join(' · '), n }))) : []),
     );
   };
   const table = h('table', { class: 'table' });

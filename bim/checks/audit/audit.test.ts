@@ -8,7 +8,8 @@ import { guid, HOUSE, ifcText } from '../../write/sample-model';
 import { ModelWriter } from '../../write/writer';
 import { auditing, lacking, requiredLod } from './audit';
 import { cleanTargets, dashboardCsv, type Figure, fmtDelta, fmtValue, judge, readStore, storeOp, trendSvg } from './dashboard';
-import { byPair, type Crossing, penetrationRules } from './interfaces';
+import { byPair, type Crossing, openingRules, penetrationRules } from './interfaces';
+import { edgesOf, type Interval, sharedArea, type Shape, stops, subtract } from './spatial';
 
 const crossing = (service: string, host: string, at?: [number, number, number]): Crossing => ({ service: { id: service, discipline: 'services' }, host: { id: host, kind: 'Wall' }, at });
 
@@ -17,6 +18,23 @@ test('services without a sleeve', () => {
   const found = penetrationRules([crossing('pipe', 'wall'), crossing('pipe', 'wall', [0, 0, 0]), crossing('duct', 'wall', [1.05, 0, 0]), crossing('tray', 'wall', [1.06, 0, 0]), crossing('tray', 'slab', [0, 0, 0]), {}], [sleeve]);
   expect(found.map(({ about, pair }) => [...about.map(({ id }) => id), pair])).toEqual([['pipe', 'wall', 'other|services'], ['tray', 'wall', 'other|services'], ['tray', 'slab', 'other|services']]);
   expect(byPair([...found, { pair: 'a|b', code: 'x' }])).toEqual([{ pair: 'a|b', n: 1, codes: { x: 1 } }, { pair: 'other|services', n: 3, codes: { 'iface.penetration': 3 } }]);
+});
+
+test('a service in its sleeve', () => {
+  const sleeve = { host: 'wall', box: [0, 0, 0, 0.3, 0.2, 0.2] as const };
+  const pipe = (from: number, to: number): Crossing => ({ ...crossing('pipe', 'wall', [0.1, 0.1, 0.1]), box: [-2, from, 0.05, 2, to, 0.15] });
+  expect([pipe(0.05, 0.15), pipe(0.05, 0.3), pipe(0.15, 0.25)].map((each) => openingRules([each], [sleeve]).map(({ vars }) => vars.reason).join())).toEqual(['', 'small', 'beside']);
+});
+
+test('regions of the plan', () => {
+  const square = (x: number, y: number, size = 10): Shape => [[[x, y], [x + size, y], [x + size, y + size], [x, y + size]]];
+  expect(stops(edgesOf([square(0, 0), square(10, 0)]))).toEqual([0, 10]);
+  const edge = edgesOf([square(0, 0)])[0];
+  const interval = (a: number, b: number): Interval => ({ a, b, ea: edge, eb: edge });
+  expect(subtract([interval(0, 10)], [interval(2, 5), interval(4, 8)]).map(({ a, b }) => [a, b])).toEqual([[0, 2], [8, 10]]);
+  const diamond: Shape = [[[5, -5], [15, 5], [5, 15], [-5, 5]]];
+  const ring: Shape = [...square(0, 0), ...square(2, 2, 6)];
+  expect([sharedArea(square(0, 0), square(10, 0)), sharedArea(square(0, 0), square(5, 5)), sharedArea(square(0, 0), diamond), sharedArea(ring, square(0, 0, 5))].map((area) => Math.round(area * 1e6) / 1e6)).toEqual([0, 25, 100, 16]);
 });
 
 test('figures in words', () => {

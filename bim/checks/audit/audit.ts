@@ -6,7 +6,10 @@ import type { ModelEntry } from '../../core/state';
 import { writerOf } from '../../core/writer-of';
 import { boundsMapOf } from '../../model/bounds';
 import type { ModelWriter } from '../../write/writer';
+import type { DesignInput } from '../design/design-checks';
+import { readingDesign } from '../design/design-input';
 import type { InterfaceFinding } from './interfaces';
+import { sharedArea } from './spatial';
 
 export const AUDIT_SETS = ['model', 'rooms', 'data', 'interfaces'] as const;
 export type AuditSet = (typeof AUDIT_SETS)[number];
@@ -35,19 +38,25 @@ export interface AuditOptions {
   sets: readonly AuditSet[];
   lod: Lod;
   roomMin?: number; // m²
+  lintelOver?: number; // mm; a wider opening needs a beam over it
 }
 
 const MOST_ABOUT = 50;
 /// Parts, holes and other things that nobody describes by themselves.
 const UNTOLD = ['IFCSPACE', 'IFCVIRTUALELEMENT', 'IFCFEATUREELEMENT', 'IFCELEMENTCOMPONENT', 'IFCGEOGRAPHICELEMENT'];
 
-export function* auditing(entry: ModelEntry, { sets, lod, roomMin = ROOM_MIN_AREA }: AuditOptions): Generator<void, AuditFinding[]> {
+export function* auditing(entry: ModelEntry, { sets, lod, roomMin = ROOM_MIN_AREA, lintelOver }: AuditOptions): Generator<void, AuditFinding[]> {
   const w = writerOf(entry);
   const { schema } = w.file;
   const elements = [...entry.model.classOf].filter(([, cls]) => !UNTOLD.some((each) => schema.isA(cls.toUpperCase(), each)));
   const found: AuditFinding[] = [];
   if (sets.includes('model')) found.push(...(yield* modelRules(entry, w, elements)));
   if (sets.includes('rooms')) found.push(...roomRules(entry, w, roomMin));
+  if (sets.includes('rooms') || (sets.includes('model') && lintelOver)) {
+    const input = yield* readingDesign(entry, { room: '', floor: '', stair: '', ramp: '' });
+    if (sets.includes('rooms')) found.push(...(yield* overlapRule(w, input)));
+    if (sets.includes('model') && lintelOver) found.push(...lintelRule(entry, w, input, lintelOver));
+  }
   if (sets.includes('data')) found.push(...(yield* dataRules(w, elements, lod)));
   return found;
 }
@@ -77,6 +86,44 @@ function* modelRules({ model }: ModelEntry, w: ModelWriter, elements: Elements):
   const twice = [...byPlace.values()].filter((ids) => ids.length > 1).flat();
   const rule = (code: string, severity: AuditFinding['severity'], ids: number[]): AuditFinding[] => (ids.length ? [{ set: 'model', code: `audit.${code}`, severity, vars: { n: ids.length }, ids }] : []);
   return [...rule('guid', 'warning', shared), ...rule('twice', 'warning', twice), ...rule('nostorey', 'note', lost), ...rule('proxy', 'note', loose)];
+}
+
+const SHARED = 0.05e6; // mm² that outlines drawn by hand may have in common
+
+function* overlapRule(w: ModelWriter, { rooms }: DesignInput): Generator<void, AuditFinding[]> {
+  const boxed = rooms.filter(({ guid }) => guid).map((room) => {
+    const [xs, ys] = [0, 1].map((axis) => room.poly.map((point) => point[axis]));
+    return { ...room, box: [Math.min(...xs), Math.min(...ys), Math.max(...xs), Math.max(...ys)] };
+  });
+  const found = new Set<number>();
+  for (const [at, one] of boxed.entries()) {
+    yield;
+    for (const other of boxed.slice(at + 1)) {
+      const apart = one.storey !== other.storey || one.box[0] >= other.box[2] || other.box[0] >= one.box[2] || one.box[1] >= other.box[3] || other.box[1] >= one.box[3];
+      if (apart || sharedArea([one.poly, ...one.holes], [other.poly, ...other.holes]) <= SHARED) continue;
+      for (const { guid } of [one, other]) found.add(w.productByGuid(guid) ?? 0);
+    }
+  }
+  found.delete(0);
+  return found.size ? [{ set: 'rooms', code: 'audit.overlap', severity: 'warning', vars: { n: found.size }, ids: [...found] }] : [];
+}
+
+const OVER = { beside: 0.1, above: 1 }; // m within which a beam counts as the one over an opening
+
+function lintelRule({ model }: ModelEntry, w: ModelWriter, { openings }: DesignInput, over: number): AuditFinding[] {
+  const wide = openings.filter(({ width }) => width > over).flatMap(({ guid }) => w.productByGuid(guid) ?? []);
+  const beams = [...model.classOf].filter(([, cls]) => /^Ifc(Beam|Member)/.test(cls)).map(([id]) => model.keyBase + id);
+  const boxes = boundsMapOf(model.batches, [...wide.map((id) => model.keyBase + id), ...beams]);
+  const held = (id: number) => {
+    const box = boxes.get(model.keyBase + id);
+    return !box || beams.some((beam) => {
+      const other = boxes.get(beam);
+      // upright is the second axis here
+      return other && [0, 2].every((axis) => other.min[axis] <= box.max[axis] + OVER.beside && other.max[axis] >= box.min[axis] - OVER.beside) && other.min[1] >= box.max[1] - OVER.beside && other.min[1] <= box.max[1] + OVER.above;
+    });
+  };
+  const ids = wide.filter((id) => !held(id));
+  return ids.length ? [{ set: 'model', code: 'audit.lintel', severity: 'note', vars: { n: ids.length, over }, ids }] : [];
 }
 
 const AREAS = ['NetFloorArea', 'GrossFloorArea', 'NetArea', 'Area', 'GrossArea'];
@@ -149,17 +196,18 @@ export interface AuditWords {
   label(id: number): string;
   guid(id: number): string;
   cls(cls: string, n: number): string;
+  length?(mm: number): string;
 }
 
-export function auditProblems(findings: readonly AuditFinding[], interfaces: readonly InterfaceFinding[], { t, label, guid, cls }: AuditWords): GivenProblem[] {
+export function auditProblems(findings: readonly AuditFinding[], interfaces: readonly InterfaceFinding[], { t, label, guid, cls, length = String }: AuditWords): GivenProblem[] {
   return [
     ...findings.map(({ code, severity, vars, ids }): GivenProblem => ({
       id: [code, vars.cls, vars.number].filter(Boolean).join(':'),
       code,
       severity,
-      text: t(code, { ...vars, ...(vars.cls ? { what: cls(String(vars.cls), Number(vars.n)) } : {}) }),
+      text: t(code, { ...vars, ...(vars.over ? { over: length(Number(vars.over)) } : {}), ...(vars.cls ? { what: cls(String(vars.cls), Number(vars.n)) } : {}) }),
       about: ids.slice(0, MOST_ABOUT).map((id) => ({ kind: 'element', id: guid(id), label: label(id) })),
     })),
-    ...interfaces.map(({ code, severity, vars, about }): GivenProblem => ({ id: [code, ...about.map(({ id }) => id)].join(':'), code, severity, text: t(code, vars), about: about.map((each) => ({ kind: 'element', ...each })) })),
+    ...interfaces.map(({ code, severity, vars, about }): GivenProblem => ({ id: [code, ...about.map(({ id }) => id)].join(':'), code, severity, text: t(code, { ...vars, ...(vars.reason ? { why: t(`iface.why.${vars.reason}`) } : {}) }), about: about.map((each) => ({ kind: 'element', ...each })) })),
   ];
 }

@@ -13,6 +13,7 @@ export interface Crossing {
   service?: Side;
   host?: Side;
   at?: readonly [number, number, number];
+  box?: Box; // of the service
 }
 
 export interface Sleeve {
@@ -28,7 +29,10 @@ export interface InterfaceFinding {
   vars: Record<string, string>;
 }
 
-export const INTERFACE_LIMITS = { sleeveReach: 0.05 }; // m beyond a sleeve's box
+export const INTERFACE_LIMITS = {
+  sleeveReach: 0.05, // m beyond a sleeve's box
+  slim: 3, // a service so many times as long as wide runs along one axis, and its box tells its section
+};
 
 /// The same for both orders.
 export const pairOf = (a?: string, b?: string): string => [a || 'other', b || 'other'].sort().join('|');
@@ -43,6 +47,24 @@ export function penetrationRules(crossings: readonly Crossing[], sleeves: readon
     if (sleeved) return [];
     const [pipe, wall] = [service.label || service.kind || 'Service', host.label || host.kind || 'Element'];
     return [{ code: 'iface.penetration', pair: pairOf(service.discipline, host.discipline), severity: 'warning', about: [{ id: service.id, label: pipe }, { id: host.id, label: wall }], vars: { service: pipe, host: wall } }];
+  });
+}
+
+/// Services that are wider than the sleeve which they go through.
+export function openingRules(crossings: readonly Crossing[], sleeves: readonly Sleeve[], limits: Partial<typeof INTERFACE_LIMITS> = {}): InterfaceFinding[] {
+  const { sleeveReach, slim } = { ...INTERFACE_LIMITS, ...limits };
+  const size = (box: Box, axis: number) => box[axis + 3] - box[axis];
+  const seen = new Set<string>();
+  return crossings.flatMap(({ service, host, at, box }): InterfaceFinding[] => {
+    const sleeve = at && sleeves.find((each) => each.host === host?.id && [0, 1, 2].every((axis) => at[axis] >= each.box[axis] - sleeveReach && at[axis] <= each.box[axis + 3] + sleeveReach));
+    if (!service || !host || !box || !sleeve || seen.has(`${service.id}|${host.id}`)) return [];
+    seen.add(`${service.id}|${host.id}`);
+    const [long, ...across] = [0, 1, 2].sort((a, b) => size(box, b) - size(box, a));
+    if (size(box, long) < slim * size(box, across[0])) return [];
+    if (across.every((axis) => box[axis] >= sleeve.box[axis] - 1e-3 && box[axis + 3] <= sleeve.box[axis + 3] + 1e-3)) return [];
+    const reason = across.some((axis) => size(box, axis) > size(sleeve.box, axis) + 1e-3) ? 'small' : 'beside';
+    const [pipe, wall] = [service.label || service.kind || 'Service', host.label || host.kind || 'Element'];
+    return [{ code: 'iface.opening.fit', pair: pairOf(service.discipline, host.discipline), severity: 'warning', about: [{ id: service.id, label: pipe }, { id: host.id, label: wall }], vars: { service: pipe, host: wall, reason } }];
   });
 }
 

@@ -5,6 +5,7 @@ import { guid, HOUSE, openIfc, savedText } from '../../write/sample-model';
 import { ModelWriter } from '../../write/writer';
 import { codeLooksRight, effective, packFromCsv, packIndex, SYSTEMS, systemOf } from './classify';
 import { cleanRecord, codesOf, setClassification, setCode, setProjectClassification } from './classify-model';
+import { acceptProposals, candidatesFor, cleanItem, openProposals, readProposals, setDeclined, storeProposals, validate, type Proposal } from './proposals';
 import { scheduleColumns } from './schedule-columns';
 
 test('systems are known by the names that files give them', () => {
@@ -87,4 +88,39 @@ test('schedules get a column for each system, when the project asks for it', asy
   expect(columns()).toBe(given);
   editor.modelChange(setProjectClassification(cleanRecord({ systems: ['uniformat'], schedules: true })), {});
   expect(columns()).toMatchObject({ head: ['Name', 'UniFormat'], rows: [['A', 'B20'], ['all', 'varies']], total: ['2', ''] });
+});
+
+test('a proposed code waits until it is accepted; an undo brings it back beside those that came later', async () => {
+  const { api, mid } = await openIfc(HOUSE);
+  const editor = new IfcEditor(IfcEngine, { api, modelID: mid });
+  const w = () => new ModelWriter(null, api, mid);
+  const tables = packIndex([{ id: 'p', system: 'din276', edition: '', rows: [['331', 'Load-bearing walls'], ['344', 'Doors']] }]);
+  const propose = (...given: object[]) => {
+    const { ok, refused } = validate(w(), given, { system: 'din276', tables, by: 'A', at: '' });
+    w().run((each) => void storeProposals(each, ok));
+    return refused.map(({ why }) => why);
+  };
+  const open = () => openProposals(w()).map(({ code, guid: id }) => `${id.replace(/0+$/, '')} ${code}`);
+  expect(propose({ id: guid('wallA'), code: '331', reason: 'It bears' }, { id: guid('wallB'), code: '999' }, { id: 'nobody', code: '331' }, { code: '331' })).toHaveLength(3);
+  expect(open()).toEqual(['wallA 331']);
+  editor.modelChange(acceptProposals(openProposals(w())), {});
+  expect([open(), codesOf(w(), 30).own.din276.title]).toEqual([[], 'Load-bearing walls']);
+  propose({ id: guid('door'), code: '344' });
+  editor.undo();
+  expect(open()).toEqual(['wallA 331', 'door 344']);
+
+  w().run((each) => setDeclined(each, new Set([`din276|${guid('wallA')}`]), true));
+  expect([open(), propose({ id: guid('wallA'), code: '331' }), propose({ id: guid('wallA'), code: '344' })]).toEqual([['door 344'], ['The person declined this code for it.'], []]);
+  expect(readProposals(w()).find(({ guid: id }) => id === guid('wallA'))?.declined).toEqual(['331']);
+  expect(candidatesFor(w(), { system: 'din276', elements: [30, 35, 43], limit: 5, after: 0 }).candidates.map(({ name }) => name)).toEqual(['B']);
+});
+
+test('a full list makes room for what waits', async () => {
+  const { api, mid } = await openIfc(HOUSE);
+  const w = new ModelWriter(null, api, mid);
+  const item = (id: string, state = 'open') => cleanItem({ guid: id, system: 'din276', code: '331', state }) as Proposal;
+  w.run((each) => void storeProposals(each, Array.from({ length: 5000 }, (_, at) => item(`gone${at}`))));
+  let waiting = 0;
+  w.run((each) => void (waiting = storeProposals(each, [item(guid('wallA')), item(guid('wallB'), 'declined')])));
+  expect([waiting, readProposals(w).length]).toEqual([1, 2]);
 });

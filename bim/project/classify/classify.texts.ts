@@ -29,6 +29,18 @@ export default texts({
   'classify.table.bad': 'This file has no codes like those of {system}, such as {example}.',
   'classify.table.full': 'The browser has no room left for this table.',
 
+  'classify.proposed': 'Proposed',
+  'classify.proposed.new': { one: 'One proposed code waits under Classification.', other: '{n} proposed codes wait under Classification.' },
+  'classify.proposed.none': 'Codes that an assistant proposes wait here until you accept them.',
+  'classify.proposed.count': { one: 'One code is proposed.', other: '{n} codes are proposed.' },
+  'classify.proposed.all': 'Accept all',
+  'classify.proposed.code': 'Code for {name}',
+  'classify.proposed.accept': 'Accept the code for {name}',
+  'classify.proposed.decline': 'Decline the code for {name}',
+  'classify.proposed.again': 'Consider it again for {name}',
+  'classify.proposed.declined': { one: '{n} declined', other: '{n} declined' },
+  'classify.accepted': { one: 'One element has its code.', other: '{n} elements have their codes.' },
+
   'classify.err.system': 'This classification system isn’t known.',
   'classify.err.noproject': 'The file has no project that could keep this.',
   'classify.err.foreign': 'A newer version wrote this project’s classification. It stays as it is.',

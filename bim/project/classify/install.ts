@@ -10,7 +10,16 @@ import './classify.css';
 
 export function installClassification(app: HalvynContext): Dispose {
   let joined = false;
+  let offered = false; // to assistants
+  const offer = () => {
+    const { control } = app.host;
+    if (offered || !control?.enabled) return;
+    offered = true;
+    void import('./classify-tools').then(({ classifyTools }) => control.add?.(...classifyTools(app)));
+  };
+  offer();
   return dispose(
+    app.host.control?.on?.('change', offer),
     // the plan editor, which gathers the schedules, comes after this room
     app.on('active', () => {
       const { modelUi } = app.ST;

@@ -8,6 +8,7 @@ import type { HalvynContext } from '../../core/state';
 import { writerOf } from '../../core/writer-of';
 import { packFromCsv, type System, SYSTEMS } from './classify';
 import { readProjectClassification, setProjectClassification } from './classify-model';
+import { proposedPane } from './proposed-ui';
 import { codeTables, keepPack, ownPacks } from './tables';
 
 const [loadIcon, removeIcon] = iconNames('table-import', 'trash');
@@ -55,9 +56,22 @@ export async function openSystems(app: HalvynContext): Promise<void> {
   };
   draw();
   const columns = h('input', { type: 'checkbox', checked: record.schedules });
+  const systems = h('div', { class: 'stack' }, h('p', null, t('classify.systems.lead')), list, h('label', { class: 'field check' }, columns, h('span', null, t('classify.schedules'))));
+  const count = h('span', { class: 'badge' });
+  const proposed = proposedPane(app, (n) => {
+    count.textContent = String(n);
+    count.hidden = !n;
+  });
+  const panes = [systems, proposed];
+  const tabs = [t('classify.systems'), t('classify.proposed')].map((name, at) => h('button', { type: 'button', role: 'tab', onclick: () => show(at) }, name, at === 1 && count));
+  const show = (shown: number) => {
+    panes.forEach((pane, at) => (pane.hidden = at !== shown));
+    tabs.forEach((tab, at) => tab.setAttribute('aria-selected', String(at === shown)));
+  };
+  show(count.hidden ? 0 : 1);
   await openDialog({
     title: t('classify.title'),
-    content: h('div', { class: 'stack' }, h('p', null, t('classify.systems.lead')), list, h('label', { class: 'field check' }, columns, h('span', null, t('classify.schedules'))), error, picker),
+    content: h('div', { class: 'stack' }, h('div', { class: 'tabs', role: 'tablist', 'aria-label': t('classify.title') }, tabs), panes, error, picker),
     buttons: [{ id: '', label: t('shell.cancel'), kind: 'plain' }, { id: 'keep', label: t('shell.ok') }],
     async accept(answer) {
       if (!answer) return true;

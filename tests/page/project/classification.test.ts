@@ -46,4 +46,25 @@ test.skipIf(!hasData)('a code is shown, changed by what the table offers, and un
   await page.evaluate(() => void halvynApp.ST.schedules?.open('walls'));
   await page.getByRole('columnheader', { name: 'UniFormat' }).waitFor();
   await app.look('classify-schedule');
+
+  // an assistant proposes codes, and the person decides
+  await page.evaluate(() => halvynApp.host.control!.configure!({ enabled: true, groups: ['read', 'suggest'] }));
+  await expect.poll(() => page.evaluate(() => halvynApp.host.control!.list!().some(({ name }) => name === 'classify_propose')), PATIENT).toBe(true);
+  await page.evaluate(async () => {
+    const entry = halvynApp.cur()!;
+    const file = entry.ifc.api.file(entry.ifc.mid);
+    const walls = [...entry.model.classOf].filter(([, cls]) => cls.startsWith('IfcWall')).slice(0, 3);
+    const proposals = walls.map(([id]) => ({ id: String(file.attr(id, 'GlobalId')), code: 'B2010', reason: 'It stands outside.' }));
+    await halvynApp.host.control!.call!('classify_propose', { proposals }, 'Ada');
+  });
+  await page.getByText('3 proposed codes wait').first().waitFor();
+  await page.getByRole('tab', { name: 'Model', exact: true }).first().click();
+  await page.getByRole('button', { name: 'Classification', exact: true }).first().click();
+  const proposed = dialog.getByRole('list', { name: 'Proposed' }).getByRole('listitem');
+  await expect.poll(() => proposed.count()).toBe(3);
+  await app.look('classify-proposed');
+  await proposed.first().getByRole('button', { name: /^Decline/ }).click();
+  await expect.poll(() => proposed.count()).toBe(2);
+  await dialog.getByRole('button', { name: 'Accept all' }).click();
+  await expect.poll(() => proposed.count(), PATIENT).toBe(0);
 });
