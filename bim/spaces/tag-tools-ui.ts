@@ -1,6 +1,7 @@
 /// Tags on rooms and areas: placed and moved by a click, put on everything at once, or made after the example of
 /// one. A picked tag can be dragged.
 
+import { FORMULA_LENGTH, type FormulaProblem } from '../../base/formula';
 import { iconNames } from '../../shell/icons/icon';
 import { add, sub, type Point } from '../../base/plane';
 import type { DrawExtension, DrawKit, OverlayRecord } from '../plan/draw/kit';
@@ -9,7 +10,7 @@ import { createOptions, fieldsOf, type OptionField } from '../plan/tools/options
 import { spotTool } from '../plan/tools/spot-tool-ui';
 import { moveTag, placeTags, tagLikeOp } from './room-ops';
 import { areaTargetAt, tagAt, tagBox, untagged } from './room-tools';
-import { FORMULA_LENGTH, ROOM_FORMULA_FIELDS, roomFormulaProblem, type FormulaProblem } from './room-formula';
+import { ROOM_FORMULA_FIELDS, roomFormulaProblem } from './room-formula';
 import { roomsHere, roomUnder, type RoomHere, type Spaces } from './rooms-here-ui';
 import { likeSpecs, planLike, type LikePlan } from './tag-like';
 import { TAG_PAPER, type TagLines } from './tag-text';
