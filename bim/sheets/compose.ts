@@ -15,6 +15,7 @@ export interface DrawingCell {
   bounds: Box; // mm of its own
   pad?: readonly [left: number, bottom: number, right: number, top: number]; // mm on paper round the bounds
   paper?: boolean; // its sizes are those of the paper, such as a schedule's
+  north?: Point; // where north is on the paper, for plans
   draw(place: Place, ratio: number): DrawItem[];
 }
 
@@ -27,15 +28,28 @@ export interface ComposedView {
   x: number; // the middle of its bounds
   y: number;
   place: Place;
+  north: Point | null;
   items: readonly DrawItem[]; // about the middle: moving a view draws nothing anew
+}
+
+/// Notes, tables and marks beside the views.
+export interface SheetBlock {
+  key: string; // "own:0": which list of the sheet, and where in it
+  name: string; // words
+  x: number; // its top left corner
+  y: number;
+  w: number;
+  h: number;
+  items: readonly DrawItem[]; // from that corner
 }
 
 export interface ComposedSheet extends DrawList {
   views: ComposedView[];
+  blocks: SheetBlock[];
   gone: number[]; // placed views that there are no more
   area: Room; // what the title block leaves
   scale: string;
-  frame: readonly DrawItem[]; // all that is no view
+  frame: readonly DrawItem[]; // the title block and the clouds, which nothing moves
 }
 
 export interface SheetOptions {
@@ -45,8 +59,10 @@ export interface SheetOptions {
   block(scale: string): { items: DrawItem[]; room: Room };
   cellOf(view: PlacedView, i: number): DrawingCell | null;
   asShown: string; // what the title block says of several scales
-  /// Marks, notes and clouds, which may need to know where views are.
-  more?(views: readonly ComposedView[], area: Room): DrawItem[];
+  /// What stands beside the views, which may need to know where they are.
+  blocks?(views: readonly ComposedView[], area: Room): SheetBlock[];
+  clouds?: readonly DrawItem[];
+  side?: number; // mm at the right that notes take from the drawing area
 }
 
 export const TITLE = 9; // mm under a view for its title
@@ -79,12 +95,13 @@ function placeOf({ bounds: { x0, y0, x1, y1 } }: DrawingCell, ratio: number, x: 
   return { k, at: ([px, py]: Point) => [x + (px - cx) * k, y + (py - cy) * k] };
 }
 
-export function composeSheet(sheet: Pick<Sheet, 'views'>, { size: [w, h], units, block, cellOf, asShown, more }: SheetOptions): ComposedSheet {
+export function composeSheet(sheet: Pick<Sheet, 'views'>, { size: [w, h], units, block, cellOf, asShown, blocks: blocksOf, clouds = [], side = 0 }: SheetOptions): ComposedSheet {
   const { room } = block('');
   const cells = sheet.views.map(cellOf);
   // views that fit themselves share the sheet
   const [across, down] = [sheet.views.length > 1 ? 2 : 1, sheet.views.length > 2 ? 2 : 1];
-  const share = [(room[2] - room[0]) / across - 2 * CLEAR, (room[3] - room[1]) / down - 2 * CLEAR - TITLE];
+  const area: Room = [room[0], room[1], Math.max(room[0] + 1, room[2] - side), room[3]];
+  const share = [(area[2] - area[0]) / across - 2 * CLEAR, (room[3] - room[1]) / down - 2 * CLEAR - TITLE];
   const views = sheet.views.flatMap((view, i): ComposedView[] => {
     const cell = cells[i];
     if (!cell) return [];
@@ -96,21 +113,23 @@ export function composeSheet(sheet: Pick<Sheet, 'views'>, { size: [w, h], units,
     const { x, y } = view;
     const box = [x - hw - pad[0], y - hh - pad[1], x + hw + pad[2], y + hh + pad[3]] as const;
     const scale = paper ? '' : scaleText(ratio, units);
-    return [{ i, box, ratio, scale, title: cell.title, x, y, place: placeOf(cell, ratio, x, y), items: itemsOf(cell, ratio, scale) }];
+    return [{ i, box, ratio, scale, title: cell.title, x, y, place: placeOf(cell, ratio, x, y), north: cell.north ?? null, items: itemsOf(cell, ratio, scale) }];
   });
   const scales = new Set(views.flatMap(({ scale }) => scale || []));
   const scale = scales.size > 1 ? asShown : ([...scales][0] ?? '');
-  const frame = [...block(scale).items, ...(more?.(views, room) ?? [])];
+  const frame = [...block(scale).items, ...clouds];
+  const blocks = blocksOf?.(views, room) ?? [];
   return {
     w,
     h,
     views,
+    blocks,
     scale,
-    area: room,
+    area,
     frame,
     gone: cells.flatMap((cell, i) => (cell ? [] : [i])),
     get items() {
-      return [...views.flatMap(({ items, x, y }) => moved(items, x, y)), ...frame];
+      return [...[...views, ...blocks].flatMap(({ items, x, y }) => moved(items, x, y)), ...frame];
     },
   };
 }

@@ -10,9 +10,13 @@ import type { HalvynContext } from '../core/state';
 import { readProjectInfo } from '../model/project/info';
 import type { DrawKit } from '../plan/draw/kit';
 import type { ProjectViews } from '../views/project-views';
+import { readNoteSets, type TextSet } from '../views/records/text-sets';
 import type { PlacedView, Sheet } from '../views/records/sheets';
 import { composeSheet, type ComposedSheet, type DrawingCell } from './compose';
+import { sheetBlocks, sideWidth, type BlockContext } from './blocks';
 import { fieldKeyOf, readFormats, STRIP, type SheetFormats, type TitleBlock } from './formats';
+import { readHistory, type IssueHistory } from './history';
+import { cloudItems } from './marks';
 import { OWN, lyingKey, papersWith, type PaperSize } from './papers';
 import { Sources } from './sources';
 import { parseTitleSvg, svgTitleItems, type TitleDesign } from './svg-block';
@@ -21,9 +25,18 @@ import { titleBlockItems, type Room } from './title-block';
 const MARGIN = 10; // mm
 const SPARE = 'a3';
 
+interface Project {
+  at: unknown; // the state of the model that it was read from
+  formats: SheetFormats;
+  papers: Record<string, PaperSize>;
+  info: Record<string, string>; // by "@group.field"
+  notes: ReadonlyMap<string, TextSet>;
+  issues: IssueHistory['issues'];
+}
+
 export class SheetDesk {
   readonly sources: Sources;
-  private kept: { at: unknown; formats: SheetFormats; papers: Record<string, PaperSize>; info: Record<string, string> } | null = null;
+  private kept: Project | null = null;
   private readonly designs = new Map<string, TitleDesign | null>();
   private readonly fits = new Map<string, number>(); // the ratio at which a fitted view was last drawn
 
@@ -36,13 +49,20 @@ export class SheetDesk {
   }
 
   /// The project's formats, papers and facts, read once for each state of the model.
-  get now() {
+  get now(): Project {
     const at = this.views.now;
     if (this.kept?.at === at) return this.kept;
     const w = this.views.writer();
     const formats = w ? readFormats(w) : { formats: [], titleBlocks: [] };
     const info = w ? readProjectInfo(w).groups.flatMap(({ fields }) => fields.flatMap(({ key, value }) => (value === null ? [] : [[`@${key}`, String(value)]]))) : [];
-    return (this.kept = { at, formats, papers: papersWith(formats.formats), info: Object.fromEntries(info) as Record<string, string> });
+    return (this.kept = {
+      at,
+      formats,
+      papers: papersWith(formats.formats),
+      info: Object.fromEntries(info) as Record<string, string>,
+      notes: new Map((w ? readNoteSets(w) : []).map((set) => [set.id, set])),
+      issues: w ? readHistory(w).issues : [],
+    });
   }
 
   paperOf({ paper }: Pick<Sheet, 'paper'>): PaperSize {
@@ -79,6 +99,12 @@ export class SheetDesk {
     return titleBlockItems({ ...block, fields }, size, margin, { values, label: (key) => t(`sf.cell.${key}`) });
   }
 
+  private context(sheet: Sheet): BlockContext {
+    const { notes, issues, info } = this.now;
+    const values = { ...this.valuesOf(sheet), ...Object.fromEntries(Object.entries(info).map(([key, value]) => [key.slice(1), value])) };
+    return { notes, values, issues, units: displayUnit(), t };
+  }
+
   /// What a placed view draws, as far as it was loaded. One that fits itself is drawn for the scale that it last came to.
   cellOf(view: PlacedView): DrawingCell | null {
     const ratio = view.ratio || this.fits.get(`${view.kind}:${view.ref}`) || 0;
@@ -92,6 +118,9 @@ export class SheetDesk {
       units: displayUnit(),
       block: (scale) => this.frameOf(sheet, scale),
       cellOf: (view) => this.cellOf(view),
+      blocks: (views, area) => sheetBlocks(sheet, views, area, this.context(sheet)),
+      clouds: cloudItems(sheet.clouds ?? [], { show: sheet.cloudShow, current: sheet.fields.revision ?? '' }),
+      side: sideWidth(sheet),
       asShown: t('sf.cell.asshown'),
     });
   }

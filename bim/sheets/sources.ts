@@ -1,13 +1,14 @@
 /// What placed views draw: plans and callouts from the plan editor's scenes, elevations and sections from their
 /// projections, schedules from their tables. Each is made once for a state of the model and kept.
 
-import type { Box, Point } from '../../base/plane';
+import { turned, type Box, type Point } from '../../base/plane';
 import { officeTextHeight } from '../core/office/store';
 import type { HalvynContext, ModelEntry } from '../core/state';
 import { displayUnit } from '../core/lengths';
 import { lenMark } from '../core/units';
 import { nextTurn } from '../ifc/api';
 import type { DrawKit } from '../plan/draw/kit';
+import { readTrueNorth } from '../plan/scene/true-north';
 import { drawing } from '../views/drawings/draw-view';
 import { viewFrameOf } from '../views/drawings/view-frame';
 import { splitKey, type PlanKind } from '../views/keys';
@@ -22,6 +23,7 @@ import { BESIDE, uprightItems, type LevelMark } from './drawing/upright';
 
 const SLICE = 12; // ms
 const HEIGHTS = { text: 2.5, note: 2.5, dimension: 2.2, tag: 2.5, title: 3.5 }; // mm
+const BASEMENT = -600; // mm: what reaches deeper stands in the ground, not on it
 const BUBBLES = 9; // mm beyond the ends of grid lines
 
 export class Sources {
@@ -47,6 +49,11 @@ export class Sources {
     this.cells = new Map();
     this.ready = new Map();
     return true;
+  }
+
+  /// After a change of the project that no view draws: what was made stays.
+  carryOver(): void {
+    if (this.entry === this.app.cur()) this.at = `${this.entry?.editor.revision} ${displayUnit()}`;
   }
 
   private nameOf({ kind, ref, ratio }: Pick<PlacedView, 'kind' | 'ref' | 'ratio'>): string {
@@ -114,7 +121,11 @@ export class Sources {
     const bounds = kept ?? planBounds(scene);
     if (!bounds) return null;
     const pad = scene.grids.length && !kept ? ([BUBBLES, BUBBLES, BUBBLES, BUBBLES] as const) : undefined;
+    const matrix = scene.draftingView ? null : this.kit().storeyMatrix(level);
+    const [x, y] = readTrueNorth(this.views.writer()!).north;
+    const north = matrix ? turned([matrix[0] * x + matrix[1] * y, matrix[4] * x + matrix[5] * y], (scene.turn * Math.PI) / 180) : undefined;
     return {
+      north,
       title,
       bounds,
       pad,
@@ -150,7 +161,7 @@ export class Sources {
       const height = elevation ? `${elevation > 0 ? '+' : '−'}${lenMark(Math.abs(elevation), displayUnit())}` : '±0';
       return kept && (y < kept.y0 || y > kept.y1) ? [] : [{ name, height, y }];
     });
-    const ground = !frame.line && view.bounds.y0 > -600 ? 0 : null; // one that stands on a slope or has a basement shows more than a line
+    const ground = !frame.line && view.bounds.y0 > BASEMENT ? view.bounds.y0 : null;
     return {
       title: views.anyName(key),
       bounds,

@@ -30,7 +30,7 @@ const RULE = 0.18;
 const INSET = 1.6;
 const NUMBER = 36; // mm, the cell of the sheet's number
 const FIELD = 25;
-const SMALL = pointsFor(1.15);
+const SMALL = pointsFor(1.35);
 
 interface Cell {
   x: number;
@@ -95,7 +95,8 @@ function columnItems({ fields }: BandBlock, { x, y, w, h }: Cell, words: TitleWo
   items.push(...numberItems(row(18), words), ...titleItems(row(18), words));
   for (const field of fields.filter(({ size }) => size === 'large')) if (bottom + 12 < y + h) items.push(...fieldItems(row(12), field.label, words.values[field.key], 3));
   const small = [{ key: 'scale', label: words.label('scale') }, ...fields.filter(({ size }) => size === 'normal')];
-  for (let i = 0; i < small.length && bottom + 9 < y + h; i += 2) {
+  // the first ones stand on top
+  for (let i = (small.length - 1) & ~1; i >= 0 && bottom + 9 < y + h; i -= 2) {
     const both = row(9);
     items.push({ t: 'line', pts: [[x + w / 2, both.y], [x + w / 2, both.y + both.h]], w: RULE });
     small.slice(i, i + 2).forEach((field, at) => items.push(...fieldItems({ ...both, x: x + (at * w) / 2, w: w / 2 }, field.label, words.values[field.key], 2)));

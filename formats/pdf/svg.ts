@@ -3,6 +3,7 @@
 
 import { rgbOf, type DrawItem, type DrawList, type PagePoint } from './draw-list';
 import { num } from './file';
+import { textWidth } from './text';
 
 const POINT = 25.4 / 72; // mm
 
@@ -23,7 +24,8 @@ export function toSvg({ w, h, items }: DrawList): string {
       const turn = item.rot ? ` rotate(${num((-item.rot * 180) / Math.PI)})` : '';
       const bold = item.bold ? ' font-weight="bold"' : '';
       const halo = item.halo ? ` stroke="#ffffff" stroke-width="${num(2 * item.halo)}" paint-order="stroke"` : '';
-      return `<text transform="translate(${at})${turn}" font-size="${num(item.size * POINT)}" text-anchor="${anchor}" fill="${colourOf(item)}"${bold}${halo}>${escaped(item.s)}</text>`;
+      const run = textWidth(item.s, item.size * POINT, item.bold); // as in print, whatever font the page finds
+      return `<text textLength="${num(run)}" lengthAdjust="spacingAndGlyphs" transform="translate(${at})${turn}" font-size="${num(item.size * POINT)}" text-anchor="${anchor}" fill="${colourOf(item)}"${bold}${halo}>${escaped(item.s)}</text>`;
     }
     return '';
   });

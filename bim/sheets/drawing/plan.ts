@@ -21,7 +21,7 @@ export interface Style {
 }
 
 const BLACK = 0;
-const TONE = { cut: 0.8, layered: 1, hatch: 0.35 }; // greys
+export const TONE = { cut: 0.9, hatch: 0.35 }; // greys
 const HATCH = 1.1; // mm between the lines of a hatch
 const TINT = 0.45; // how strongly materials show their colours
 

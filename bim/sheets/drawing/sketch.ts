@@ -1,7 +1,7 @@
 /// A drawing on paper being made: lines, areas and hatches of a view are added to a list in the order in which they lie
 /// over one another.
 
-import { planLoops } from '../../../base/loops';
+import { overlay } from '../../../base/overlay';
 import { polygonArea, type Point } from '../../../base/plane';
 import type { DrawItem, PagePoint, TextItem } from '../../../formats/pdf/draw-list';
 import { textWidth } from '../../../formats/pdf/text';
@@ -12,6 +12,7 @@ import type { Ink } from './pens';
 import { Strokes, type Place } from './strokes';
 
 const PATTERN_GAP = 150; // mm between the lines of the patterns at their own scale
+const SNAP = 0.05; // mm: parts whose faces lie this close together touch
 const RULED = [{ wMul: 1, alpha: 1 }];
 
 export class Sketch {
@@ -58,7 +59,9 @@ export class Sketch {
 /// Polygons that touch as one area each, with its holes, so that no line runs where they meet.
 export function joined(polygons: readonly (readonly Point[])[]): Point[][][] {
   const real = polygons.filter((polygon) => polygon.length > 2 && Math.abs(polygonArea(polygon)) > 1);
-  return real.length ? planLoops(real).outlines.map(({ poly, holes }) => [poly, ...holes]) : [];
+  if (!real.length) return [];
+  const regions = overlay({ layers: [real], lines: [], snap: SNAP }, (covered) => (covered ? 1 : 0));
+  return regions.flatMap(({ kind, poly, holes }) => (kind === 1 ? [[poly, ...holes]] : []));
 }
 
 // Text
@@ -66,11 +69,13 @@ export function joined(polygons: readonly (readonly Point[])[]): Point[][][] {
 const CAPITAL = 0.718; // how much of a font's size its capitals are high
 const POINT = 25.4 / 72; // mm
 
+const BOLD = 1.04; // the bold font runs a little further than its measure says
+
 /// The size in points that makes capitals so many millimetres high.
 export const pointsFor = (capital: number): number => capital / CAPITAL / POINT;
 export const capitalOf = (size: number): number => size * POINT * CAPITAL;
 /// How far a text runs on paper, in mm.
-export const runOf = (text: string, size: number, bold = false): number => textWidth(text, size * POINT, bold);
+export const runOf = (text: string, size: number, bold = false): number => textWidth(text, size * POINT, bold) * (bold ? BOLD : 1);
 
 /// The text, cut off where there is no room for all of it.
 export function clipped(text: string, size: number, width: number, bold = false): string {

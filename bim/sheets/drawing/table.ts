@@ -27,8 +27,8 @@ export function tableSize({ head, rows, total, widths }: TableData, capital: num
   const size = pointsFor(capital);
   const lines = rows.length + 1 + (total?.length ? 1 : 0);
   const natural = head.map((title, i) => {
-    const texts = [...rows, ...(total && total.length > 1 ? [total] : [])].map((row) => runOf(row[i] ?? '', size));
-    return Math.min(WIDEST, Math.max(runOf(title, size, true), ...texts) + 2 * INSET);
+    const bold = [title, (total && total.length > 1 && total[i]) || ''].map((text) => runOf(text, size, true));
+    return Math.min(WIDEST, rows.reduce((widest, row) => Math.max(widest, runOf(row[i] ?? '', size)), Math.max(...bold)) + 2 * INSET);
   });
   const whole = width ?? natural.reduce((sum, each) => sum + each, 0);
   const shares = widths ?? natural.map((each) => each / natural.reduce((sum, other) => sum + other, 0));

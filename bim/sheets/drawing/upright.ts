@@ -2,11 +2,12 @@
 
 import type { Box, Point } from '../../../base/plane';
 import type { DrawItem } from '../../../formats/pdf/draw-list';
+import type { CutFace } from '../../views/drawings/project-view';
 import type { DrawnView } from '../../views/looks/drawn';
 import { cropped } from './clip';
 import { inkOf, type PenClass } from './pens';
-import type { Style } from './plan';
-import { clipped, pointsFor, Sketch } from './sketch';
+import { TONE, type Style } from './plan';
+import { clipped, joined, pointsFor, Sketch } from './sketch';
 import type { Place } from './strokes';
 
 export interface LevelMark {
@@ -50,13 +51,13 @@ export function uprightItems({ view, levels, ground }: UprightView, place: Place
     kinds[FABRIC.test(cls) ? 2 : INSERTS.test(cls) ? 1 : 0].lines.push(line);
   }
   for (const { of, g, lines } of kinds) for (const line of lines) segment(line, pens[of], g, line[4]);
-  for (const face of [...(view.fadedCuts ?? []), ...view.cuts]) {
+  for (const face of [...(view.fadedCuts ?? []), ...wholeWalls(view.cuts, (key) => !look.penOf?.(key) && !look.goes?.(key))]) {
     const [fabric, faded, goes, pen] = [FABRIC.test(face.cls), 'faded' in face, look.goes?.(face.key) ?? false, look.penOf?.(face.key)];
     const ink = inkOf({ faded, ...(pen && { pen }) }, { w: fabric ? pens.cutWall : pens.openings, g: 0 });
     // an outline of twice the width under the fill leaves one line round all that touch
     sketch.outline(face.loops, { ...ink, w: ink.w * 2 });
-    sketch.area(face.loops, { g: fabric && !goes && !faded ? 0.8 : 1 });
-    if (fabric && !faded && !goes) sketch.hatch(face.loops, 'diagonal', HATCH, { w: pens.hatch, g: 0.35 });
+    sketch.area(face.loops, { g: fabric && !goes && !faded ? TONE.cut : 1 });
+    if (fabric && !faded && !goes) sketch.hatch(face.loops, 'diagonal', HATCH, { w: pens.hatch, g: TONE.hatch });
   }
   if (ground !== null && view.bounds) {
     const [[left, y], [end]] = [place.at([view.bounds.x0, ground]), place.at([view.bounds.x1, ground])];
@@ -65,6 +66,15 @@ export function uprightItems({ view, levels, ground }: UprightView, place: Place
   const items = crop ? cropped(sketch.items, crop) : sketch.items;
   const right = crop?.x1 ?? place.at([view.bounds?.x1 ?? 0, 0])[0];
   return [...items, ...levelItems(levels, right, place, style)];
+}
+
+/// The walls of storeys that stand on one another as one face. They lie where the last of them did.
+function wholeWalls(cuts: readonly CutFace[], plain: (key: number) => boolean): CutFace[] {
+  const isWall = (face: CutFace) => /^IfcWall/.test(face.cls) && face.loops.length === 1 && plain(face.key);
+  const walls = cuts.filter(isWall);
+  if (walls.length < 2) return [...cuts];
+  const whole = joined(walls.flatMap(({ loops }) => loops)).map((loops): CutFace => ({ ...walls[walls.length - 1], loops }));
+  return cuts.flatMap((face) => (face === walls[walls.length - 1] ? whole : isWall(face) ? [] : [face]));
 }
 
 function levelItems(levels: readonly LevelMark[], right: number, { at }: Place, { pens, heights }: Style): DrawItem[] {

@@ -17,10 +17,12 @@ import { MOST_SCALE } from '../../views/records/plan-settings';
 import { readScale, scalesFor, scaleText } from '../../views/records/scales';
 import { placedViewTarget, saveSheet, type PlacedView, type Sheet } from '../../views/records/sheets';
 import { arrange, boxesBut, round, snapTo } from '../arrange';
-import { moved, type ComposedSheet, type ComposedView } from '../compose';
+import { moved, type ComposedSheet, type ComposedView, type SheetBlock } from '../compose';
 import type { SheetDesk } from '../desk';
 import { isStanding, lyingKey, OWN, standingKey } from '../papers';
 import { writePdf } from '../print';
+import { openFormats } from './formats-ui';
+import { sheetParts } from './parts-ui';
 import './editor.css';
 
 export interface SheetEditor {
@@ -36,7 +38,8 @@ export function createSheetEditor(app: HalvynContext, views: ProjectViews, kit: 
   const { t } = app;
   let sheet: Sheet;
   let before = ''; // as it is saved
-  let picked = -1;
+  let picked = -1; // a placed view
+  let block = ''; // or something beside them
   let composed: ComposedSheet | null = null;
   let zoom = 1;
   let run = 0;
@@ -82,7 +85,7 @@ export function createSheetEditor(app: HalvynContext, views: ProjectViews, kit: 
   cross.onclick = () => void leave();
   element.addEventListener('cancel', (event) => {
     event.preventDefault();
-    void leave();
+    if (!parts.stop()) void leave();
   });
   new ResizeObserver(() => element.open && size()).observe(stage);
 
@@ -90,18 +93,21 @@ export function createSheetEditor(app: HalvynContext, views: ProjectViews, kit: 
 
   const changed = () => JSON.stringify(sheet) !== before;
   const nameOf = () => [sheet.number, sheet.title].filter(Boolean).join(' ') || t('model.sh.untitled');
+  /// Changes the project in what no view draws. The refusal in words, or nothing.
+  const commit = <R extends object>(operation: Operation<R>, label: string, verb: string, done?: (result: R) => void): string | null => {
+    let refused: string | null = null;
+    const made = kit().commit(operation as Operation, { label, verb: t(verb), onError: (error) => (refused = wordsOf(error)) });
+    if (!made) return refused ?? t('busy.wait');
+    desk.sources.carryOver();
+    done?.(made as unknown as R);
+    return null;
+  };
   const save = (): boolean => {
-    let refused = '';
-    const made = kit().commit(saveSheet(sheet.id ? sheet : { ...sheet, id: undefined }) as Operation<{ sheet: string }>, {
-      label: t('model.sh.what', { name: nameOf() }),
-      verb: t(sheet.id ? 'model.verb.changed' : 'model.verb.made'),
-      onError: (error) => (refused = wordsOf(error)),
-    });
-    if (!made) {
+    const refused = commit(saveSheet(sheet.id ? sheet : { ...sheet, id: undefined }), t('model.sh.what', { name: nameOf() }), sheet.id ? 'model.verb.changed' : 'model.verb.made', (made) => (sheet.id = made.sheet));
+    if (refused) {
       say(refused, true);
       return false;
     }
-    sheet.id = made.sheet;
     before = JSON.stringify(sheet);
     say(t('sheet.saved', { name: nameOf() }));
     return true;
@@ -144,10 +150,11 @@ export function createSheetEditor(app: HalvynContext, views: ProjectViews, kit: 
   };
   const paint = (now: ComposedSheet) => {
     composed = now;
-    const focused = (document.activeElement as HTMLElement | null)?.dataset.placed;
+    const focused = (document.activeElement as HTMLElement | null)?.dataset ?? {};
     page.style.aspectRatio = `${now.w} / ${now.h}`;
-    page.replaceChildren(picture(now.w, now.h, now.frame), ...now.views.map(placed), ...(sheet.views.length ? [] : [h('p', { class: 'sheet-empty' }, t('sheet.empty'))]));
-    if (focused !== undefined) page.querySelector<HTMLElement>(`[data-placed="${focused}"]`)?.focus({ preventScroll: true });
+    page.replaceChildren(picture(now.w, now.h, now.frame), ...now.views.map(placed), ...now.blocks.map(beside), ...(sheet.views.length || now.blocks.length ? [] : [h('p', { class: 'sheet-empty' }, t('sheet.empty'))]));
+    if (focused.placed !== undefined) page.querySelector<HTMLElement>(`[data-placed="${focused.placed}"]`)?.focus({ preventScroll: true });
+    if (focused.block !== undefined) page.querySelector<HTMLElement>(`[data-block="${focused.block}"]`)?.focus({ preventScroll: true });
     if (now.gone.some((i) => desk.sources.has(sheet.views[i]))) say(t('sheet.gone'), true);
     size();
   };
@@ -169,6 +176,37 @@ export function createSheetEditor(app: HalvynContext, views: ProjectViews, kit: 
     made.onpointerdown = (event) => drag(event, made, view);
     made.onkeydown = (event) => nudge(event, view.i);
     made.onfocus = () => pick(view.i);
+    return made;
+  };
+
+  const beside = (part: SheetBlock): HTMLElement => {
+    const { key, name, x, y, w, h: high } = part;
+    const svg = picture(w, high, moved(part.items, 0, high));
+    const made = h('div', { class: 'placed', role: 'button', tabIndex: 0, 'data-block': key, 'aria-label': name, 'aria-pressed': key === block }, svg as unknown as Node);
+    put(made, { box: [x, y - high, x + w, y] });
+    made.onpointerdown = (event) => {
+      if (event.button) return;
+      pickBlock(key);
+      let at: [number, number] | null = null;
+      const mm = composed!.w / page.clientWidth;
+      follow(
+        event,
+        made,
+        (to) => {
+          at = [x + (to.clientX - event.clientX) * mm, y - (to.clientY - event.clientY) * mm];
+          put(made, { box: [at[0], at[1] - high, at[0] + w, at[1]] });
+        },
+        () => at && parts.place(key, ...at),
+      );
+    };
+    made.onfocus = () => pickBlock(key);
+    made.onkeydown = (event) => {
+      const way = WAYS[event.key];
+      if (event.key === 'Delete' || event.key === 'Backspace') parts.remove(key);
+      else if (way) parts.place(key, x + way[0] * stepOf(event), y + way[1] * stepOf(event));
+      else return;
+      event.preventDefault();
+    };
     return made;
   };
 
@@ -247,6 +285,7 @@ export function createSheetEditor(app: HalvynContext, views: ProjectViews, kit: 
     );
   };
   const WAYS: Record<string, [number, number]> = { ArrowLeft: [-1, 0], ArrowRight: [1, 0], ArrowUp: [0, 1], ArrowDown: [0, -1] };
+  const stepOf = ({ shiftKey, altKey }: KeyboardEvent) => (shiftKey ? 10 : altKey ? 0.1 : 1);
   const nudge = (event: KeyboardEvent, i: number) => {
     const way = WAYS[event.key];
     const view = sheet.views[i];
@@ -254,16 +293,16 @@ export function createSheetEditor(app: HalvynContext, views: ProjectViews, kit: 
     if (!way) return;
     event.preventDefault();
     if (view.locked) return say(t('model.sp.locked'), true);
-    const step = event.shiftKey ? 10 : event.altKey ? 0.1 : 1;
-    Object.assign(view, { x: round(view.x + way[0] * step, 100), y: round(view.y + way[1] * step, 100) });
+    Object.assign(view, { x: round(view.x + way[0] * stepOf(event), 100), y: round(view.y + way[1] * stepOf(event), 100) });
     void redraw();
   };
-  const pick = (i: number) => {
-    if (i === picked) return;
-    picked = i;
-    for (const each of page.querySelectorAll<HTMLElement>('.placed')) each.setAttribute('aria-pressed', String(Number(each.dataset.placed) === i));
+  const pick = (i: number, key = '') => {
+    if (i === picked && key === block) return;
+    [picked, block] = [i, key];
+    for (const each of page.querySelectorAll<HTMLElement>('.placed')) each.setAttribute('aria-pressed', String(key ? each.dataset.block === key : Number(each.dataset.placed) === i));
     fillFacts();
   };
+  const pickBlock = (key: string) => pick(-1, key);
   const add = (kind: string, ref: string) => {
     const [w, high] = desk.paperOf(sheet);
     const n = sheet.views.length;
@@ -271,7 +310,7 @@ export function createSheetEditor(app: HalvynContext, views: ProjectViews, kit: 
     // the first one stands in the middle of what the title block leaves
     const first = !n && area ? { x: round((area[0] + area[2]) / 2), y: round((area[1] + area[3]) / 2) + 3 } : null;
     sheet.views.push({ kind, ref, x: first?.x ?? w / 2 + ((n % 3) - 1) * 20, y: first?.y ?? high / 2 + 10 - (n % 3) * 10, ratio: 0 });
-    picked = n;
+    [picked, block] = [n, ''];
     fill();
     void redraw();
   };
@@ -304,6 +343,7 @@ export function createSheetEditor(app: HalvynContext, views: ProjectViews, kit: 
 
   // What can be placed
 
+  const unfolded = new Set(['plan', 'elevation', 'section', 'callout', 'drafting'].map((kind) => `model.vs.kind.${kind}`));
   const fillList = () => {
     const { levels, callouts, copies, dviews } = views.now;
     const upright = views.elevationViews();
@@ -325,7 +365,7 @@ export function createSheetEditor(app: HalvynContext, views: ProjectViews, kit: 
         .map(([title, all]) =>
           h(
             'details',
-            { class: 'section', open: title !== 'model.vs.kind.rcp' && title !== 'model.vs.kind.schedule' },
+            { class: 'section', open: unfolded.has(title), ontoggle: (event) => void ((event.target as HTMLDetailsElement).open ? unfolded.add(title) : unfolded.delete(title)) },
             h('summary', null, t(title)),
             all.map(([kind, ref, name]) =>
               h(
@@ -337,6 +377,7 @@ export function createSheetEditor(app: HalvynContext, views: ProjectViews, kit: 
             ),
           ),
         ),
+      parts.list(),
     );
   };
 
@@ -392,6 +433,7 @@ export function createSheetEditor(app: HalvynContext, views: ProjectViews, kit: 
           fillFacts();
         }),
       ),
+      h('div', { class: 'sheet-acts' }, button(t('sf.manage.more'), () => openFormats(app, desk, { commit, field }, () => (fillFacts(), void redraw())), 'small')),
       block.place !== 'svg' &&
         h(
           'div',
@@ -439,8 +481,33 @@ export function createSheetEditor(app: HalvynContext, views: ProjectViews, kit: 
   };
   const fillFacts = () => {
     const view = sheet.views[picked];
-    facts.replaceChildren(...[view && viewFacts(view, picked), ...sheetFacts()].filter((each): each is HTMLElement => !!each));
+    facts.replaceChildren(...[view && viewFacts(view, picked), block && parts.facts(block), ...sheetFacts(), parts.clouds()].filter((each): each is HTMLElement => !!each));
   };
+  const parts = sheetParts(
+    app,
+    desk,
+    {
+      get sheet() {
+        return sheet;
+      },
+      get composed() {
+        return composed;
+      },
+      get view() {
+        return picked;
+      },
+      page,
+      pick(key) {
+        [picked, block] = [-1, key];
+        fill();
+      },
+      changed: () => void redraw(),
+      say,
+      commit,
+      field,
+    },
+    (question) => kit().ask(question),
+  );
   const fill = () => {
     fillList();
     fillFacts();
@@ -451,7 +518,7 @@ export function createSheetEditor(app: HalvynContext, views: ProjectViews, kit: 
       sheet = structuredClone({ id: '', ...given });
       before = 'id' in given ? JSON.stringify(sheet) : '';
       if (!before && !sheet.views.length) before = JSON.stringify(sheet); // nothing is lost of an empty one
-      picked = flash;
+      [picked, block] = [flash, ''];
       zoom = 1;
       composed = null;
       heading.textContent = nameOf();

@@ -14,20 +14,25 @@ export type CalcBlock = Omit<NoteBlock, 'columns'>;
 export interface Cloud {
   id: string;
   points: [number, number][];
-  rev: string;
-  note: string;
+  rev: string; // empty since the last issue
+  note: string; // what changed
 }
+
+export const MARK_TYPES = ['revtable', 'scalebar', 'north'] as const;
 
 export interface SheetMark {
   id: string;
-  type: 'revisions' | 'scale' | 'north';
-  view?: number; // the placed view that it belongs to
-  x: number;
-  y: number;
-  order?: string;
-  max?: number; // rows of a revision table
+  type: (typeof MARK_TYPES)[number];
+  view?: number; // the placed view that it belongs to; a revision table belongs to the sheet
+  x?: number; // beside what it belongs to when absent
+  y?: number;
+  order?: 'top' | 'bottom'; // where the newest row of a revision table stands
+  max?: number; // its most rows
 }
 
+export const MAX_CLOUDS = 200;
+const MAX_CLOUD_POINTS = 500;
+const MAX_MARKS = 100;
 const MOST = 200;
 const MAX_COLUMNS = 6;
 
@@ -48,26 +53,46 @@ export const cleanCalcPlaced = (raw: unknown): CalcBlock[] =>
     return typeof set === 'string' && /^calc-\d{1,4}$/.test(set) ? [{ set, ...place(rest) }] : [];
   });
 
-export const cleanClouds = (raw: unknown): Cloud[] =>
-  listOf(raw).slice(0, MOST).flatMap((each, i) => {
-    const { id, points, rev, note } = recordOf(each);
-    const corners = listOf(points).flatMap((point): [number, number][] => {
+const hundredths = (value: number) => Math.round(value * 100) / 100;
+
+/// Ids by which the parts of a sheet are told apart, the later of two equal ones made longer.
+function idsFor(prefix: string): (given: unknown, i: number) => string {
+  const taken = new Set<string>();
+  return (given, i) => {
+    let id = line(given, 40) || `${prefix}${i + 1}`;
+    while (taken.has(id)) id += 'x';
+    taken.add(id);
+    return id;
+  };
+}
+
+export function cleanClouds(raw: unknown): Cloud[] {
+  const idOf = idsFor('c');
+  return listOf(raw).slice(0, MAX_CLOUDS).flatMap((each, i) => {
+    const { id: given, points, rev, note } = recordOf(each);
+    const id = idOf(given, i);
+    const corners = listOf(points).slice(0, MAX_CLOUD_POINTS).flatMap((point): [number, number][] => {
       const [x, y] = listOf(point);
-      return Number.isFinite(x) && Number.isFinite(y) ? [[x as number, y as number]] : [];
+      return Number.isFinite(x) && Number.isFinite(y) ? [[hundredths(x as number), hundredths(y as number)]] : [];
     });
-    return corners.length >= 3 ? [{ id: line(id, 30) || `cloud-${i + 1}`, points: corners, rev: line(rev, 20), note: line(note, 400) }] : [];
+    return corners.length >= 3 ? [{ id, points: corners, rev: line(rev, 12), note: line(note, 300) }] : [];
   });
+}
 
 export const cleanCloudShow = (raw: unknown): string => line(raw, 20) || 'current';
 
-export const cleanMarks = (raw: unknown): SheetMark[] =>
-  listOf(raw).slice(0, MOST).flatMap((each, i) => {
-    const { id, type, view, x, y, order, max } = recordOf(each);
-    const kind = (['revisions', 'scale', 'north'] as const).find((name) => name === type);
+export function cleanMarks(raw: unknown): SheetMark[] {
+  const idOf = idsFor('m');
+  return listOf(raw).slice(0, MAX_MARKS).flatMap((each, i): SheetMark[] => {
+    const { id: given, type, view, x, y, order, max } = recordOf(each);
+    const id = idOf(given, i);
+    const kind = MARK_TYPES.find((name) => name === type);
     if (!kind) return [];
-    const table = kind === 'revisions' && { order: order === 'oldest' ? 'oldest' : 'newest', max: Math.round(within(finite(max, 8), 1, 60)) };
-    return [{ id: line(id, 30) || `mark-${i + 1}`, type: kind, ...(Number.isInteger(view) && { view: view as number }), x: finite(x, 0), y: finite(y, 0), ...table }];
+    const at = Number.isFinite(x) && Number.isFinite(y) ? { x: hundredths(x as number), y: hundredths(y as number) } : {};
+    if (kind !== 'revtable') return [{ id, type: kind, view: Math.round(within(finite(view, 0), 0, 999)), ...at }];
+    return [{ id, type: kind, ...at, order: order === 'bottom' ? 'bottom' : 'top', max: Math.round(within(finite(max, 8), 1, 60)) }];
   });
+}
 
 export function cleanSymbolPlace(raw: unknown): { x: number; y: number } | null {
   const { x, y } = recordOf(raw);

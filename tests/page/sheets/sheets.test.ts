@@ -103,3 +103,44 @@ test('a sheet with a plan at 1:50 and an elevation is laid out, saved, reopened 
   expect(long).toBeGreaterThan(5000);
   expect(widths.some((width) => Math.abs(width - long / 50) < 0.01)).toBe(true);
 });
+
+test('a sheet carries notes, marks and a cloud of its own, and one step takes all of it back', async () => {
+  const { page, look, press } = await draw(house);
+  const dialog = page.locator('dialog.sheet-editor');
+  const block = (name: string) => dialog.locator('.sheet-page').getByRole('button', { name });
+  await page.getByRole('tab', { name: 'Views', exact: true }).first().click();
+  await page.getByRole('button', { name: 'New sheet', exact: true }).click();
+  await dialog.locator('[data-place^="plan:"]').first().click();
+  await dialog.locator('.sheet-page').getByRole('button', { name: /^Ground floor/ }).waitFor();
+  await page.waitForFunction(() => !document.querySelector('.sheet-page.waits'));
+  for (const mark of ['Scale bar', 'North arrow', 'Table of revisions']) {
+    await dialog.getByRole('button', { name: mark }).first().click();
+    await block(mark).waitFor();
+  }
+  await dialog.getByRole('button', { name: 'New notes …' }).click();
+  const notes = page.getByRole('dialog', { name: 'New notes' });
+  await notes.getByLabel('Name').fill('General');
+  await notes.getByLabel('Text').fill('# General notes\n1. Sizes in {project.name} are in millimetres.\n2. Check all sizes on site.');
+  await notes.getByRole('button', { name: 'Save notes' }).click();
+  await block('General').waitFor();
+  expect(await block('General').textContent()).toContain('Sizes in Sample house');
+  await dialog.getByRole('button', { name: 'Revision cloud' }).click();
+  const { x, y } = (await page.locator('.sheet-page').boundingBox())!;
+  await page.mouse.move(x + 300, y + 200);
+  await page.mouse.down();
+  await page.mouse.move(x + 420, y + 290, { steps: 5 });
+  await page.mouse.up();
+  await dialog.getByPlaceholder('What changed').fill('Door moved');
+  await look('sheet-parts');
+  await dialog.getByRole('button', { name: 'Save sheet' }).click();
+  await dialog.getByText(/is saved in the project/).waitFor();
+  const saved = () => page.evaluate(() => halvynApp.ST.views!.now.sheets.map(({ marks, ownNotes, clouds }) => [marks?.length, ownNotes?.length, clouds?.[0].note]));
+  expect(await saved()).toEqual([[3, 1, 'Door moved']]);
+
+  // what is changed and not saved is asked for
+  await dialog.getByLabel('Title', { exact: true }).fill('Plan');
+  await dialog.getByRole('button', { name: 'Close' }).last().click();
+  await page.getByRole('dialog', { name: 'Save this sheet?' }).getByRole('button', { name: 'Don’t save' }).click();
+  await press('Control+z');
+  expect(await saved()).toEqual([]);
+});
