@@ -5,6 +5,7 @@ import { iconNames } from '../../shell/icons/icon';
 import { checkPanel } from '../core/check-panel';
 import { installDesign } from './design/install';
 import { installIds } from './ids/install';
+import { installRegulations } from './regs/install';
 import { regsSource } from './regulations';
 
 const [clashIcon, issuesIcon, auditIcon] = iconNames('layers-intersect', 'message', 'clipboard-check');
@@ -22,6 +23,7 @@ export function install(app: HalvynContext): void {
   });
   installIds(app);
   installDesign(app);
+  installRegulations(app);
   checkPanel(app, {
     id: 'audit', label: 'audit.title', tip: 'audit.tip', icon: auditIcon, side: 'bottom', with: 'problems', guest: true, group: 'check',
     load: async () => (await import('./audit/audit-ui')).createAuditPanel(app),

@@ -19,7 +19,7 @@ export interface RulesContext {
 }
 
 export interface RulesProvider {
-  problems?(context: RulesContext): Problem[] | null | undefined;
+  problems?(context: RulesContext): Problem[] | null | undefined | Promise<Problem[] | null>;
   /// A table of what was checked, or nothing while no rules apply.
   schedule?(context: RulesContext): Schedule | null | undefined;
 }

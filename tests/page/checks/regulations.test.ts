@@ -1,0 +1,59 @@
+/// The rules of a place, loaded as a pack, tested as one draws. The place is an invented one.
+
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { dataFolder, hasData } from '../../corpus/data';
+import { start } from '../app/start';
+
+const PATIENT = { timeout: 40_000 };
+const PACK = {
+  id: 'atlantis-2026', name: 'Building code of Atlantis', edition: '2026', version: 1, jurisdiction: { country: 'XX', name: 'Atlantis' }, authority: 'Council of Tides',
+  rules: {
+    'stair.riser.max': { label: 'Riser', op: '<=', unit: 'mm', value: 150, clause: '4.2' },
+    'door.width.min': { label: 'Door, clear', op: '>=', unit: 'mm', value: 750, clause: '7.1' },
+    'fire.travel.route.max': { label: 'Way out', op: '<=', unit: 'mm', value: 35000, clause: '9.3' },
+    'elec.outlet.min': { label: 'Outlets', op: '>=', unit: 'count', value: 2 },
+  },
+};
+
+test.skipIf(!hasData)('a pack tests the model, stays with the project when asked, and takes its findings along when it goes', async () => {
+  const app = await start({ desktop: false, prepare: (each) => each.addInitScript('delete window.showSaveFilePicker; delete window.showOpenFilePicker') });
+  const { page } = app;
+  const choose = async (button: string, file: string | { name: string; mimeType: string; buffer: Buffer }) => {
+    const chooser = page.waitForEvent('filechooser');
+    await page.getByRole('button', { name: button }).filter({ visible: true }).first().click();
+    await (await chooser).setFiles(file);
+  };
+  await choose('Open file', join(dataFolder, 'models/ifc2x3/Ifc2x3_Duplex_Architecture.ifc'));
+  await page.getByRole('region', { name: 'What this file holds' }).getByRole('button', { name: 'Close' }).click();
+  await page.getByRole('tab', { name: 'Check', exact: true }).first().click();
+  await page.getByRole('button', { name: 'Regulations', exact: true }).first().click();
+  await choose('Load a pack of rules', { name: 'atlantis.json', mimeType: '', buffer: Buffer.from(JSON.stringify(PACK)) });
+  const fails = page.getByRole('list', { name: 'Regulations', exact: true }).getByRole('listitem');
+  const riser = fails.filter({ hasText: 'Riser' });
+  await expect.poll(() => riser.count(), PATIENT).toBe(2);
+  const problems = () => page.evaluate(() => halvynApp.problems.store.list({ source: 'halvyn.regs' }).filter(({ code }) => code === 'stair.riser.max').length);
+  await expect.poll(problems, PATIENT).toBe(2);
+  await riser.first().getByRole('button').first().click();
+  expect(await page.evaluate(() => halvynApp.ST.viewer.selection.size)).toBe(1);
+  await app.look('regulations');
+  const schedule = () => page.evaluate(() => Object.keys(halvynApp.ST.modelUi!.kit.schedules()).includes('regs'));
+  expect(await schedule()).toBe(true);
+
+  // for this project alone one rule is off
+  await page.getByRole('button', { name: 'This project' }).click();
+  await page.getByText('4 rules').click();
+  await page.getByRole('checkbox', { name: /^Riser/ }).uncheck();
+  await expect.poll(() => riser.count(), PATIENT).toBe(0);
+  await app.look('regulations-project');
+  await page.getByRole('button', { name: 'Undo' }).first().click();
+  await expect.poll(() => riser.count(), PATIENT).toBe(2);
+
+  const saved = page.waitForEvent('download');
+  await page.getByRole('button', { name: 'Report as PDF' }).click();
+  expect((await saved).suggestedFilename()).toBe('Ifc2x3_Duplex_Architecture regulations.pdf');
+
+  await page.getByRole('checkbox', { name: /Building code of Atlantis/ }).uncheck();
+  await expect.poll(problems, PATIENT).toBe(0);
+  expect(await schedule()).toBe(false);
+});
