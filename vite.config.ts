@@ -33,8 +33,9 @@ export default defineConfig({
     chunkSizeWarningLimit: 1500,
     rolldownOptions: {
       external,
-      input: { halvyn: join(pages, 'index.html'), wexlan: join(pages, 'wexlan.html') },
-      output: { entryFileNames: scripts, chunkFileNames: scripts, assetFileNames: 'assets/[name]-[hash][extname]' },
+      input: { halvyn: join(pages, 'index.html'), wexlan: join(pages, 'wexlan.html'), 'addons-worker': join(pages, 'addons-worker.ts') },
+      // a service worker answers for the folder that it stands in
+      output: { entryFileNames: ({ name }) => (name === 'addons-worker' ? '[name].js' : scripts), chunkFileNames: scripts, assetFileNames: 'assets/[name]-[hash][extname]' },
     },
   },
 });

@@ -2,5 +2,6 @@
 
 import '../shell/look/look.css';
 import { init } from '../bim/app/halvyn';
+import { builtInAddons } from './addons';
 
-init();
+init(builtInAddons());

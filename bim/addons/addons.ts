@@ -33,6 +33,7 @@ export interface BuildingMethod {
   id: string;
   name: string;
   summary?: string;
+  picture?: string; // an address
   next?: boolean; // it goes on in steps of its own
   start(building: MethodStart): unknown;
 }

@@ -4,6 +4,7 @@
 import type { Dispose } from '../../base/dispose';
 import { busy } from '../../shell/busy/busy';
 import { createCommands } from '../../shell/commands/commands';
+import type { BuiltInAddon } from '../../shell/addons/loader';
 import { installDialogs } from '../../shell/dialogs/install';
 import { menu } from '../../shell/dialogs/menu';
 import { mountMessages, say } from '../../shell/dialogs/message';
@@ -18,9 +19,12 @@ import type { Copies } from './autosave/install';
 import type { Application } from './install';
 import { installStart } from './start/install';
 
-const [schoolIcon, keyboardIcon] = iconNames('school', 'keyboard');
+const ADDONS_WAIT = 2000; // ms that a new building waits for them
 
-export function init(): void {
+const [schoolIcon, keyboardIcon, puzzleIcon] = iconNames('school', 'keyboard', 'puzzle');
+
+/// `builtIn` are the add-ons that come with the page.
+export function init(builtIn: BuiltInAddon[] = []): void {
   applyKeptLanguage();
   installFiles();
   const host = getHost('halvyn');
@@ -50,6 +54,7 @@ export function init(): void {
       menu(button ?? document.activeElement ?? root, t('home.help'), [
         { label: t('lesson.first'), icon: schoolIcon, action: lesson },
         { label: t('help.keys'), icon: keyboardIcon, action: () => settings.open('keys') },
+        ...(globalThis.wjAddons?.loader.helpPages() ?? []).map((page, at) => ({ ...page, icon: puzzleIcon, line: !at })),
       ]);
     },
   });
@@ -60,7 +65,7 @@ export function init(): void {
     label: 'home.new',
     icon: 'new-building',
     run: async () => {
-      const { askNewBuilding, officePaper } = await import('./new/install');
+      const [{ askNewBuilding, officePaper }] = await Promise.all([import('./new/install'), Promise.race([addons, new Promise((done) => setTimeout(done, ADDONS_WAIT))])]);
       const open = globalThis.halvynApp?.cur() ? (await import('./new/beside')).buildingSite(globalThis.halvynApp, t('new.name.default')) : null;
       const building = await askNewBuilding(host, open, officePaper());
       if (building) await inApplication((app) => app.create(building));
@@ -155,7 +160,9 @@ export function init(): void {
       return null;
     });
 
-  void import('./assistant/install').then(({ installAssistants }) => installAssistants(host, settings));
+  const assistants = import('./assistant/install').then(({ installAssistants }) => installAssistants(host, settings));
+  /// Add-ons may have a say in new buildings.
+  const addons = copies.then(async () => (await import('../addons/start/install')).startAddons(host, builtIn, assistants)).catch((error: unknown) => console.error('The add-ons did not start.', error));
 
   /// Opens a file for somebody who says what came of it.
   const openOrFail = async (file: HostFile) => {

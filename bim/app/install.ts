@@ -2,6 +2,9 @@
 /// rooms' features, and the workspace round them all.
 
 import { Refusal } from '../../base/refusal';
+import type { ImporterEntry } from '../../shell/addons/api';
+import { fileKinds } from '../../shell/addons/file-kinds';
+import { busy } from '../../shell/busy/busy';
 import type { Commands } from '../../shell/commands/commands';
 import type { Host } from '../../shell/files/host';
 import type { HostFile } from '../../shell/files/host-file';
@@ -18,6 +21,7 @@ import * as engine from '../ifc/engine';
 import { IfcEditor } from '../model/editor';
 import { IfcModel } from '../model/ifc-model';
 import { newBuildingOp } from '../edit/buildings/building-op';
+import { joinAddons } from '../addons/model-side';
 import { isCloud } from '../clouds/kinds';
 import { drawingKind } from '../dwg/read-drawing';
 import { Viewer3D } from '../view3d/viewer';
@@ -241,6 +245,7 @@ export async function installApplication({ root, host, commands, copies, emptied
 
   globalThis.halvynApp = app;
   void import('./assistant/install').then(({ joinAssistants }) => joinAssistants(core));
+  joinAddons(app);
   return {
     stage: stage.element,
     async open(files) {
@@ -256,6 +261,8 @@ export async function installApplication({ root, host, commands, copies, emptied
                 federation.setActive(known);
                 return openAgain(core, known);
               }
+              const importer = /\.ifc(zip|xml|x)?$/i.test(file.name) ? undefined : fileKinds.importerOf(file.name);
+              if (importer) return await openImported(app, file, importer, beside ? undefined : overSample());
               const bytes = await readAhead(app, file);
               const entry = await app.openIfc(bytes, { name: file.name, file, layers: layersBeside(file, files, host.desktop), instead: beside ? undefined : overSample() });
               if (!entry) viewer.previewEnd(); // what its beginning has shown
@@ -315,6 +322,13 @@ export async function installApplication({ root, host, commands, copies, emptied
   };
 }
 
+/// A file that an add-on reads. The model it makes has no file yet.
+async function openImported(app: HalvynContext, file: HostFile, { read }: ImporterEntry, instead: (() => Promise<void>) | undefined): Promise<void> {
+  const name = `${file.name.replace(/\.\w+$/, '')}.ifc`;
+  const bytes = await busy({ title: t('open.importing', { file: file.name }) }, async () => read({ name: file.name, bytes: new Uint8Array(await (await file.file()).arrayBuffer()) }));
+  if (bytes) await app.openIfc(bytes, { name, instead });
+}
+
 const SAMPLE = 'sample-house.ifc';
 
 /// The sample house as it came.
@@ -361,9 +375,9 @@ function keyOf(app: HalvynContext, id: string | number): number | undefined {
   return entry && line !== undefined ? entry.model.keyBase + line : undefined;
 }
 
-/// A tab in which no feature has put anything would be a door to an empty room.
+/// A tab in which no feature has put anything would be a door to an empty room. Add-ons come and go at any time.
 function withoutEmptyTabs(ribbon: Ribbon): Ribbon {
-  const used = ribbon.tabs.filter((tab) => tab.groups.some((group) => group.tools.length || group.more.length));
+  const used = ribbon.tabs.filter((tab) => tab.id === 'addons' || tab.groups.some((group) => group.tools.length || group.more.length));
   return { ...ribbon, tabs: used };
 }
 

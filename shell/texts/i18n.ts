@@ -71,9 +71,14 @@ export function t(key: string, values?: Record<string, unknown>): string {
     readNow(catalogue, groupOf(catalogue, key));
     entry = own(catalogue.strings, key);
   }
-  const text = typeof entry === 'object' ? pluralForm(entry, values?.n, catalogue.locale) : entry;
   if (entry === undefined) missing.add(key);
-  return text === undefined ? key : fill(text, values);
+  return (entry === undefined ? undefined : wordsOfText(entry, values, catalogue.locale)) ?? key;
+}
+
+/// A text of any catalogue in its right form, with its {placeholders} filled in.
+export function wordsOfText(entry: Text, values: Record<string, unknown> | undefined, locale: string): string | undefined {
+  const text = typeof entry === 'object' ? pluralForm(entry, values?.n, locale) : entry;
+  return text === undefined ? undefined : fill(text, values);
 }
 
 /// Reads deferred groups ahead, so that no key has to wait for them. Without a name: all of them.

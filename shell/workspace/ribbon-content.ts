@@ -43,6 +43,8 @@ export interface RibbonAddition {
 export interface Ribbon {
   tabs: readonly RibbonTab[];
   add(tool: RibbonAddition): Dispose;
+  /// A further group at the end of a tab.
+  addGroup(tab: string, group: { id: string; label: string }): Dispose;
   onChange(listener: () => void): Dispose;
 }
 
@@ -71,6 +73,18 @@ export function createRibbon(plan: RibbonPlan[]): Ribbon {
           group.tools = group.tools.filter((other) => other !== tool);
           if (more) group.more = group.more.filter((other) => other !== id);
         }
+        changed();
+      };
+    },
+    addGroup(name, { id, label }) {
+      const tab = tabs.find((each) => each.id === name);
+      if (!tab || tab.groups.some((each) => each.id === id)) throw new Error(`The ribbon takes no group "${id}" in "${name}".`);
+      const group: RibbonGroup = { id, label, tools: [], more: [], order: [] };
+      tab.groups.push(group);
+      return () => {
+        const at = tab.groups.indexOf(group);
+        if (at < 0) return;
+        tab.groups.splice(at, 1);
         changed();
       };
     },

@@ -60,8 +60,8 @@ export interface Workspace {
   readonly saved: boolean;
   readonly layout: LayoutName;
   setLayout(layout: LayoutName): void;
-  /// Palettes of features that come later than the workspace.
-  addPalette(palette: Palette): Dispose;
+  /// Palettes of features that come later than the workspace: last, or next to one that is there.
+  addPalette(palette: Palette, nextTo?: string): Dispose;
   /// Brings a tab of the ribbon to the front.
   showTab(tab: string): void;
   /// Brings a palette before the person and gives its inside.
@@ -372,8 +372,9 @@ export function mountWorkspaces(adapter: WorkspaceAdapter, listViews: ListViews,
       return layout;
     },
     setLayout,
-    addPalette(palette) {
-      setPalettes([...brought, palette]);
+    addPalette(palette, nextTo) {
+      const at = brought.findIndex(({ id }) => id === nextTo);
+      setPalettes(at < 0 ? [...brought, palette] : brought.toSpliced(at + 1, 0, palette));
       return () => setPalettes(brought.filter((each) => each !== palette));
     },
     reveal(palette) {

@@ -131,7 +131,7 @@ export async function askNewBuilding(host: Host, site: BuildingSite | null = nul
       if (!named) name.value = kind === 'beside' ? site!.name : t('new.name.default');
       draw();
     };
-    return h('label', { class: 'card pick' }, input, icon(ICONS[id]), h('b', null, own?.name ?? t(`new.way.${id}`)), h('span', { class: 'muted' }, own ? (own.summary ?? '') : t(`new.way.${id}.about`, { file: site?.model })));
+    return h('label', { class: 'card pick' }, input, own?.picture ? h('img', { src: own.picture, alt: '' }) : icon(ICONS[id]), h('b', null, own?.name ?? t(`new.way.${id}`)), h('span', { class: 'muted' }, own ? (own.summary ?? '') : t(`new.way.${id}.about`, { file: site?.model })));
   };
   fillStart();
   draw();

@@ -1,6 +1,7 @@
 /// Puts the start screen before an application in which nothing is open. New building and Sample house
 /// are commands that other features bring; their buttons come and go with them.
 
+import { fileKinds } from '../../../shell/addons/file-kinds';
 import { dispose } from '../../../base/dispose';
 import type { Commands } from '../../../shell/commands/commands';
 import { say } from '../../../shell/dialogs/message';
@@ -36,7 +37,7 @@ export interface StartParts {
 }
 
 export function installStart({ root, host, commands, settings, choosing }: StartParts): StartScreen {
-  const models = [{ description: t('home.models'), extensions: ['.ifc', '.ifczip', '.ifcxml', '.ifcx', '.dwg', '.dxf', ...CLOUD_TYPES] }];
+  const models = () => [{ description: t('home.models'), extensions: ['.ifc', '.ifczip', '.ifcxml', '.ifcx', '.dwg', '.dxf', ...CLOUD_TYPES, ...fileKinds.importers().flatMap(({ extensions }) => extensions.map((ending) => `.${ending}`))] }];
   const hand = async (files: HostFile[]) => {
     if (files.length && !host.openHandlers.length) say(t('home.refused', { name: files[0].name }), 'bad');
     else await host.deliver(files);
@@ -50,7 +51,7 @@ export function installStart({ root, host, commands, settings, choosing }: Start
     keys: 'Ctrl+O',
     run: async () => {
       void choosing?.().then(practise, () => {});
-      await hand(await host.openFile(models, true));
+      await hand(await host.openFile(models(), true));
     },
   });
   const look = {
