@@ -11,6 +11,7 @@ import { type ApplicationSide, sharedApi } from '../../shell/addons/shared-api';
 import type { RulesProvider } from '../checks/regulations';
 import { defaults } from '../core/policies';
 import { addons } from './addons';
+import { defaultOptions } from './default-options';
 import { joinedNow, openModel, whenJoined } from './join';
 
 const [puzzle] = iconNames('puzzle');
@@ -190,6 +191,7 @@ export function makeHalvynApi(loader: AddonLoader, own: OwnAddon, { panelTab, pa
     },
     defaults: {
       provide: (provider) => track(defaults.provide(provider)),
+      options: defaultOptions,
       changed: () => defaults.changed(),
     },
     guards: {

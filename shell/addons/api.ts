@@ -474,6 +474,8 @@ export interface BuildingMethod {
 /// The office's default choices.
 export interface HalvynDefaults {
   provide(provider: DefaultsProvider): Undo;
+  /// The values that the application offers for a choice, or null when any will do.
+  options(id: string): { value: string; label: string }[] | null;
   /// The choices of the provider are others now.
   changed(): void;
 }

@@ -52,7 +52,8 @@ export function catalogue(root: string): Plugin {
     },
     transform(code, id) {
       const file = relative(root, id).split(sep).join('/');
-      if (!/^(page|shell|bim|drafting|modeller|addons)\/.*\.ts$/.test(file)) return;
+      // add-ons bring their texts in files of their own
+      if (!/^(page|shell|bim|drafting|modeller)\/.*\.ts$/.test(file)) return;
       const unknown = usedKeys(code).filter((key) => !(key in gathered.start) && !(key in gathered.more) && !(key in gathered.modeller));
       if (!unknown.length) return;
       const fault = `${file} uses texts that no .texts.ts file defines: ${unknown.join(', ')}`;

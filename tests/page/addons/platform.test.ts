@@ -15,7 +15,7 @@ const traces = (page: Page) =>
   page.evaluate(() => ({
     commands: halvynApp.commands.ids().filter((id) => id.includes(':')),
     groups: halvynApp.ribbon.tabs.find(({ id }) => id === 'addons')!.groups.map(({ id }) => id),
-    panels: [...document.querySelectorAll('[data-addon-panel], [data-addon-section], [data-addon-settings]')].length,
+    panels: [...document.querySelectorAll('[data-addon-panel], [data-addon-section], [data-addon-settings]:not([data-dp-app])')].length,
     problems: halvynApp.problems.store.sources().filter(({ id }) => id.startsWith('addon.')).length,
   }));
 const NOTHING = { commands: [], groups: ['addons'], panels: 0, problems: 0 };
@@ -104,5 +104,21 @@ test('a signed package runs from an address that stays, and not with one byte ch
   expect(await traces(page)).toEqual(NOTHING);
   await settings.getByRole('button', { name: 'Remove' }).click();
   await page.getByRole('dialog', { name: 'Remove Greeting?' }).getByRole('button', { name: 'Remove' }).click();
-  await settings.getByText('No add-ons are installed.').waitFor();
+  await expect.poll(() => settings.getByText('Greeting', { exact: true }).count()).toBe(0);
+});
+
+test('the office decides once what new buildings start from', async () => {
+  const { page, settings, look } = await startWithAddons('');
+  await page.getByRole('button', { name: 'Settings', exact: true }).click();
+  await settings.getByRole('tab', { name: 'Halvyn' }).click();
+  await settings.getByLabel('Unit system').selectOption('Imperial');
+  await settings.getByLabel('Height of a level, Imperial').fill('9');
+  await settings.getByLabel('Height of a level, Imperial').press('Enter');
+  await settings.getByRole('group', { name: 'Office defaults' }).scrollIntoViewIfNeeded();
+  await look('addons-defaults');
+  await page.reload();
+  await page.getByRole('button', { name: 'New building' }).click();
+  const dialog = page.getByRole('dialog', { name: 'New building' });
+  expect(await dialog.getByLabel('Lengths in').inputValue()).toBe('ftin');
+  expect(await dialog.getByLabel('Height of each').inputValue()).toMatch(/^9'/);
 });
