@@ -52,6 +52,16 @@ export const ribbonPlan: RibbonPlan[] = [
     ],
   },
   {
+    id: 'site',
+    label: 'ribbon.tab.site',
+    groups: [
+      { id: 'ground', label: 'ribbon.ground', tools: [], order: ['terrain.make*', 'terrain.pad*', 'terrain.brush*', 'terrain.paving', 'terrain.region'] },
+      { id: 'planting', label: 'ribbon.planting', tools: [] },
+      { id: 'plot', label: 'ribbon.plot', tools: [] },
+      { id: 'site', label: 'ribbon.site', tools: [], order: ['site.position*', 'view.maps', 'view.coords', 'view.north'] },
+    ],
+  },
+  {
     id: 'annotate',
     label: 'ribbon.tab.annotate',
     groups: [
@@ -92,7 +102,6 @@ export const ribbonPlan: RibbonPlan[] = [
       { id: 'models', label: 'ribbon.models', tools: [], order: ['model.links*', 'model.compare', 'model.receipt'] },
       { id: 'data', label: 'ribbon.data', tools: [], order: ['model.colors*', 'project.materials*', 'query*', 'model.find', 'model.findtable', 'model.number', 'model.ownsets', 'sheet.save', 'sheet.open'] },
       { id: 'quantities', label: 'ribbon.quantities', tools: [] },
-      { id: 'site', label: 'ribbon.site', tools: [], order: ['site.position*', 'view.maps', 'view.coords', 'view.north'] },
     ],
   },
   {

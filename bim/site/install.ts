@@ -1,4 +1,4 @@
-/// The building on the earth: its map position, coordinates on the screen, maps. The projections and the catalogue
+/// The building on the earth: the ground round it, its map position, coordinates on the screen, maps. The projections and the catalogue
 /// of coordinate systems are loaded when a person first asks for them.
 
 import { dispose, type Dispose } from '../../base/dispose';
@@ -6,8 +6,9 @@ import type { HalvynContext } from '../core/state';
 import { installCoords } from './coords/install';
 import { installPosition } from './georef/install';
 import { installMaps } from './maps/install';
+import { installTerrain } from './terrain/install';
 import { addGeoSetting } from './systems/geo-setting-ui';
 
 export function install(app: HalvynContext): Dispose {
-  return dispose(installPosition(app), installCoords(app), addGeoSetting(), installMaps(app, 'site.position'));
+  return dispose(installPosition(app), installCoords(app), addGeoSetting(), installMaps(app, 'site.position'), installTerrain(app));
 }

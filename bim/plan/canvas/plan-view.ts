@@ -178,7 +178,7 @@ export class PlanView extends PlanFrame {
       ...cut.map(({ segs }) => segs),
       ...below.map(({ segs }) => segs),
       ...rooms.map(({ poly }) => poly.flat()),
-      ...symbols.flatMap(({ lines = [], thin = [] }) => [...lines, ...thin]),
+      ...symbols.flatMap(({ lines = [], thin = [], ground }) => (ground ? [] : [...lines, ...thin])),
       ...drafting.flatMap(({ lines }) => lines),
       ...annos.map(({ pick }) => pick),
       ...grids.map(({ a, b }) => [...a, ...b]),

@@ -89,6 +89,7 @@ export interface SceneSymbol extends Marks {
   fills?: Point[][]; // covered with the sheet's colour first
   poly?: Point[]; // where it can be picked
   roof?: boolean; // overhead, drawn dashed
+  ground?: boolean; // of the site, which a view isn't fitted to
   color?: string; // a style token
   pickLines?: number[][];
   mark?: string;

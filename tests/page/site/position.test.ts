@@ -17,7 +17,7 @@ test('the sample house is put on the map of Zurich', async () => {
   const app = await draw(file);
   const { page, press } = app;
 
-  await page.getByRole('tab', { name: 'Model', exact: true }).first().click();
+  await page.getByRole('tab', { name: 'Site', exact: true }).first().click();
   await page.getByRole('button', { name: 'Map position' }).click();
   await page.getByRole('combobox', { name: 'Find a coordinate system' }).fill('Zurich');
   await page.getByRole('option', { name: /LV95/, selected: true }).waitFor();

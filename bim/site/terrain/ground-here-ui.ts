@@ -1,0 +1,221 @@
+/// The ground in the plan: contour lines with their heights, spot heights, pads, paving and regions. It shows on the
+/// level that stands on the ground, and wherever a tool of the ground is in hand.
+
+import { contourLevels, contours, type Contour, type Surface } from '../../../engines/terrain';
+import { centroidOf, inPolygon, mix, sub, type Point } from '../../../base/plane';
+import { apply, I4, invert, type Matrix } from '../../ifc/geometry/math';
+import { readLevels } from '../../model/levels';
+import type { DrawExtension, DrawKit } from '../../plan/draw/kit';
+import type { Overlay } from '../../plan/canvas/plan-view';
+import { reading } from '../../plan/tools/reading-ui';
+import { loopsOf } from '../../walls/loops/kept-loops';
+import type { ModelWriter } from '../../write/writer';
+import { isMetric, type DisplayUnit } from '../../core/units';
+import { readHardscape, type Hardscape } from './hardscape';
+import { padShape, readPads, type PadRecord } from './pads';
+import { readRegions, type Region } from './regions';
+import { finishedSurface, readTerrain, type Terrain } from './terrain';
+
+export interface GroundHere {
+  terrain: Terrain | null;
+  surface: Surface | null; // the finished one
+  toPlan: Matrix; // from the world
+  shown: boolean; // on this level
+  lines: { z: number; main: boolean; closed: boolean; pts: Point[] }[]; // in the plan, off the buildings
+  spots: { p: Point; z: number; off?: Point }[]; // `off` is the side on which a pad's height stands
+  pads: (PadRecord & { poly: Point[]; z: number })[];
+  paving: Hardscape[]; // outlines in the plan
+  regions: Region[];
+}
+
+export type Ground = () => GroundHere;
+
+const NONE: GroundHere = { terrain: null, surface: null, toPlan: I4, shown: false, lines: [], spots: [], pads: [], paving: [], regions: [] };
+const MAIN = 5; // every fifth contour is a heavy one with its height
+const SPOTS = 400;
+
+let known: { surface: Surface; interval: number; found: Contour[] } | null = null;
+function contoursOf(surface: Surface, interval: number): Contour[] {
+  if (known?.surface !== surface || known.interval !== interval) {
+    const { minZ, maxZ } = surface.stats();
+    known = { surface, interval, found: contours(surface, contourLevels(minZ, maxZ, interval)) };
+  }
+  return known.found;
+}
+
+export const groundHere = (kit: () => DrawKit): Ground => reading(kit, readGround, NONE);
+
+function readGround(w: ModelWriter, level: number): GroundHere {
+  const terrain = readTerrain(w);
+  if (!terrain) return NONE;
+  const levels = readLevels(w);
+  const surface = finishedSurface(w, terrain);
+  const world = w.storeyWorld(level);
+  const toPlan = invert(world) ?? I4;
+  const there = ([x, y]: Point): Point => apply(toPlan, x, y, 0).slice(0, 2) as Point;
+  const pads = readPads(w).flatMap((pad) => {
+    const shape = padShape(w, pad, levels);
+    return shape ? [{ ...pad, poly: shape.poly.map(there), z: shape.z }] : [];
+  });
+  const { meanZ } = surface.stats();
+  const nearest = levels.toSorted((a, b) => Math.abs(a.elevation - meanZ) - Math.abs(b.elevation - meanZ))[0];
+  const guid = w.guidOf(level);
+  const shown = pads.length ? pads.some((pad) => pad.level === guid) : nearest?.id === level;
+
+  const buildings = loopsOf(w, level).outlines.map(({ poly }) => poly);
+  const indoors = (p: Point) => buildings.some((poly) => inPolygon(poly, p));
+  const lines = contoursOf(surface, terrain.interval).flatMap(({ z, pts, closed }) => {
+    const main = Math.round(z / terrain.interval) % MAIN === 0;
+    const line = pts.map(there);
+    if (!buildings.length) return [{ z, main, closed, pts: line }];
+    // what of it lies outdoors
+    const parts: Point[][] = [[]];
+    line.forEach((p, i) => {
+      if (i && indoors(mix(line[i - 1], p, 0.5))) parts.push([]);
+      parts.at(-1)!.push(p);
+    });
+    return parts.filter((part) => part.length > 1).map((part) => ({ z, main, closed: closed && parts.length === 1, pts: part }));
+  });
+  const padSpots = pads.flatMap(({ poly, z }) => {
+    const middle = centroidOf(poly);
+    return poly.map((p) => ({ p, z, off: sub(p, middle) }));
+  });
+  const step = Math.max(1, Math.ceil(terrain.pts.length / 3 / SPOTS));
+  const spots = Array.from({ length: Math.floor(terrain.pts.length / 3 / step) }, (_, i) => 3 * i * step).flatMap((at) => {
+    const [x, y] = [terrain.pts[at], terrain.pts[at + 1]];
+    const z = surface.elevationAt(x, y);
+    const p = there([x, y]);
+    return z === null || indoors(p) || pads.some(({ poly }) => inPolygon(poly, p)) ? [] : [{ p, z }];
+  });
+  return {
+    terrain,
+    surface,
+    toPlan,
+    shown,
+    lines,
+    spots: [...padSpots, ...spots],
+    pads,
+    paving: readHardscape(w).map((each) => ({ ...each, points: each.points.map(there) })),
+    regions: readRegions(w).map((each) => ({ ...each, points: each.points.map(there) })),
+  };
+}
+
+/// A height above the project's zero, as drawings of sites write it: metres or feet with their sign.
+export function heightMark(mm: number, units: DisplayUnit): string {
+  const value = mm / (isMetric(units) ? 1000 : 304.8);
+  const text = Math.abs(value).toFixed(2);
+  return `${Number(text) === 0 ? '±' : value < 0 ? '−' : '+'}${text}`;
+}
+
+const flat = (line: readonly Point[], closed: boolean): number[] => line.slice(closed ? 0 : 1).flatMap((p, i) => (closed ? [...p, ...line[(i + 1) % line.length]] : [...line[i], ...p]));
+
+export function groundPicture(kit: () => DrawKit, ground: Ground, working: () => boolean): DrawExtension {
+  const visible = () => {
+    const here = ground();
+    return here.terrain && (here.shown || working()) && kit().S.kind === 'plan' ? here : null;
+  };
+  kit().pv.underlays.push(tints(kit, visible));
+  kit().pv.layers.push(heights(kit, visible));
+  return {
+    tools: [],
+    ownKeys(keys, keyBase) {
+      const { terrain, paving, regions } = ground();
+      for (const each of [terrain, ...paving, ...regions]) if (each) keys.add(keyBase + each.id);
+    },
+    scene(scene) {
+      const here = visible();
+      if (!here?.terrain) return;
+      const { kb } = kit();
+      const segs = (main: boolean) => here.lines.filter((line) => line.main === main).map(({ pts }) => flat(pts, false));
+      const key = kb + here.terrain.id;
+      scene.symbols.push(
+        { key, ground: true, thin: segs(false), pickLines: segs(false), pen: { w: 0.6, dash: 'solid', color: 'ink-3' } },
+        { key, ground: true, thin: segs(true), pickLines: segs(true), pen: { w: 1.2, dash: 'solid', color: 'ink-3' } },
+      );
+      for (const { id, poly } of here.pads) scene.symbols.push({ key: kb + id, ground: true, dashed: [flat(poly, true)], pickLines: [flat(poly, true)] });
+      for (const { id, points } of here.regions) scene.symbols.push({ key: kb + id, ground: true, thin: [flat(points, true)], pickLines: [flat(points, true)], poly: points });
+      for (const { id, points } of here.paving) scene.symbols.push({ key: kb + id, ground: true, lines: [flat(points, true)], pickLines: [flat(points, true)], poly: points });
+    },
+  };
+}
+
+/// Regions in their colours and paving as a light face, under everything else.
+const tints = (kit: () => DrawKit, visible: () => GroundHere | null): Overlay => (ctx, view, colours) => {
+  const here = visible();
+  if (!here || kit().viewRange.drafting) return;
+  const fill = (points: readonly Point[], style: string, alpha: number) => {
+    ctx.beginPath();
+    for (const p of points) ctx.lineTo(...view.toScreen(p));
+    ctx.closePath();
+    ctx.globalAlpha = alpha;
+    ctx.fillStyle = style;
+    ctx.fill();
+  };
+  for (const { points, colour } of here.regions) fill(points, colour, 0.28);
+  for (const { points } of here.paving) {
+    fill(points, colours.sheet, 1);
+    fill(points, colours.ink3, 0.14);
+  }
+};
+
+const CROSS = 3; // px
+const APART = 70; // px between two heights
+
+/// Heights beside their spots and on the heavy contours, as many as can be read.
+const heights = (kit: () => DrawKit, visible: () => GroundHere | null): Overlay => (ctx, view, colours) => {
+  const here = visible();
+  if (!here || kit().viewRange.drafting) return;
+  const { units } = kit();
+  const taken: Point[] = [];
+  const free = (p: Point) => p[0] > -20 && p[1] > -20 && p[0] < view.w + 20 && p[1] < view.h2 + 20 && taken.every((q) => Math.abs(p[0] - q[0]) > APART || Math.abs(p[1] - q[1]) > 24);
+  const write = (text: string, x: number, y: number) => {
+    ctx.lineWidth = 3;
+    ctx.lineJoin = 'round';
+    ctx.strokeStyle = colours.sheet;
+    ctx.strokeText(text, x, y);
+    ctx.fillText(text, x, y);
+  };
+  ctx.textBaseline = 'middle';
+  ctx.font = `500 10px ${colours.font}`;
+  ctx.textAlign = 'center';
+  ctx.fillStyle = colours.ink2;
+  for (const { pts, z, main } of here.lines) {
+    if (!main) continue;
+    const line = pts.map(view.toScreen);
+    let run = 200; // px since the last height; the first one comes early
+    for (let i = 1; i < line.length; i++) {
+      const [a, b] = [line[i - 1], line[i]];
+      run += Math.hypot(b[0] - a[0], b[1] - a[1]);
+      const p = mix(a, b, 0.5);
+      if (run < 320 || !free(p)) continue;
+      // along a few pieces, so that a short one doesn't turn it
+      const [from, to] = [line[Math.max(0, i - 3)], line[Math.min(line.length - 1, i + 2)]];
+      let angle = Math.atan2(to[1] - from[1], to[0] - from[0]);
+      if (Math.abs(angle) > Math.PI / 2) angle += Math.PI;
+      ctx.save();
+      ctx.translate(...p);
+      ctx.rotate(angle);
+      write(heightMark(z, units), 0, 0);
+      ctx.restore();
+      taken.push(p);
+      run = 0;
+    }
+  }
+  for (const { p, z, off } of here.spots) {
+    const [x, y] = view.toScreen(p);
+    if (!free([x, y])) continue;
+    taken.push([x, y]);
+    const [ox, oy] = off ? view.toPage(off) : [1, 1];
+    ctx.textAlign = ox < 0 ? 'right' : 'left';
+    ctx.strokeStyle = off ? colours.ink : colours.ink3;
+    ctx.lineWidth = 1;
+    ctx.beginPath();
+    ctx.moveTo(x - CROSS, y - CROSS);
+    ctx.lineTo(x + CROSS, y + CROSS);
+    ctx.moveTo(x - CROSS, y + CROSS);
+    ctx.lineTo(x + CROSS, y - CROSS);
+    ctx.stroke();
+    ctx.fillStyle = off ? colours.ink : colours.ink2;
+    write(heightMark(z, units), x + (ox < 0 ? -6 : 6), y + (oy < 0 ? 7 : -6));
+  }
+};

@@ -1,0 +1,71 @@
+/// The ground: its tools, its picture in the plan, what the properties panel says of it. Walls that follow the ground
+/// follow this one where a model has it.
+
+import { dispose, type Dispose } from '../../../base/dispose';
+import { apply } from '../../ifc/geometry/math';
+import type { Point } from '../../../base/plane';
+import type { HalvynContext } from '../../core/state';
+import { SPEC_MOVERS } from '../../edit/transform/kinds';
+import { ownedElements } from '../../plan/tools/owned-ui';
+import { drawnSection } from '../../plan/tools/section-ui';
+import { addTool } from '../../plan/tools/tool-command-ui';
+import { terrain as wallGround } from '../../walls/shapes/ground';
+import { siteGround } from '../../walls/shapes/site-ground';
+import { brushTool } from './brush-ui';
+import { exportLandXml } from './ground-file-ui';
+import { groundHere, groundPicture } from './ground-here-ui';
+import { groundKinds, groundSection } from './ground-section-ui';
+import { GROUND_TOOLS, padTool, pavingTool, regionTool, terrainTool } from './ground-tools-ui';
+import { readHardscape, xformHardscapeIn } from './hardscape';
+import { HARD_PSET, REGION_PSET } from './marked';
+import { readRegions, reshapeRegionIn } from './regions';
+import { groundLookup, readTerrain } from './terrain';
+
+wallGround.groundOf = (w, storey) => groundLookup(w, storey) ?? siteGround(w, storey);
+
+SPEC_MOVERS.push(
+  {
+    kind: 'paving',
+    className: 'IFCSLAB',
+    pset: HARD_PSET,
+    move(w, ids, { world }) {
+      for (const { id, guid } of readHardscape(w)) if (ids.has(id)) xformHardscapeIn(w, guid, { pt: ([x, y]) => apply(world, x, y, 0).slice(0, 2) as Point });
+    },
+  },
+  {
+    kind: 'region',
+    className: 'IFCGEOGRAPHICELEMENT',
+    pset: REGION_PSET,
+    move(w, ids, { world }) {
+      for (const region of readRegions(w)) if (ids.has(region.id)) reshapeRegionIn(w, region, region.points.map(([x, y]) => apply(world, x, y, 0).slice(0, 2) as Point));
+    },
+  },
+);
+
+declare module '../../plan/draw/kit' {
+  interface DrawKit {
+    /// The finished ground's height above the storey shown, or null beside it.
+    groundAt(p: Point): number | null;
+  }
+}
+
+export function installTerrain(app: HalvynContext): Dispose | undefined {
+  const ui = app.ST.modelUi;
+  if (!ui) return undefined;
+  const kit = () => ui.kit;
+  const ground = groundHere(kit);
+  const group = 'ground';
+  ui.extend(groundPicture(kit, ground, () => GROUND_TOOLS.includes(kit().S.tool)));
+  ui.extend({ ...ownedElements(kit, groundKinds), members: { groundAt: (p: Point) => groundLookup(kit().writer(), kit().S.level || null)?.(p) ?? null } });
+  const whyGround = () => (!app.cur() ? app.t('app.why.nomodel') : readTerrain(kit().writer()) ? '' : app.t('res.err.noterrain'));
+  return dispose(
+    drawnSection(app, kit, 'ground', (ids) => groundSection(kit(), ground(), ids)),
+    addTool(app, kit, terrainTool(app, kit), { tool: 'terrain', id: 'terrain.make', label: 'res.terrain', tip: 'res.terrain.tip', icon: 'mountain', group, big: true }),
+    addTool(app, kit, padTool(kit), { tool: 'pad', id: 'terrain.pad', label: 'res.pad', tip: 'res.pad.tip', icon: 'square-rounded', group, big: true }),
+    addTool(app, kit, brushTool(app, kit, ground), { tool: 'brush', id: 'terrain.brush', label: 'res.brush', tip: 'res.brush.tip', icon: 'shovel', group, big: true }),
+    addTool(app, kit, pavingTool(kit), { tool: 'paving', id: 'terrain.paving', label: 'res.paving', tip: 'res.paving.tip', icon: 'grid-pattern', group }),
+    addTool(app, kit, regionTool(kit), { tool: 'region', id: 'terrain.region', label: 'res.region', tip: 'res.region.tip', icon: 'polygon', group }),
+    app.commands.add({ id: 'terrain.landxml', label: 'res.tr.xml', tip: 'res.tr.xml.tip', icon: 'file-export', why: whyGround, run: () => exportLandXml(app, kit()) }),
+    app.ribbon.add({ id: 'terrain.landxml', group }),
+  );
+}
