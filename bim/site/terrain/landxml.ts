@@ -1,6 +1,6 @@
 /// Surfaces as civil engineers exchange them: LandXML, in which the northing stands before the easting.
 
-import { childOf, childrenOf, element, parseXml, type XmlNode } from '../../../formats/bcf/xml';
+import { childOf, childrenOf, element, parseXml, type XmlNode } from '../../../base/xml';
 import { METRES_PER } from '../systems/system';
 import type { SurveySurface } from './survey';
 

@@ -12,6 +12,9 @@ import type { CutFace } from './project-view';
 const WIDTH = { cut: 1.8, line: 0.9, fine: 0.6 }; // px
 const HATCH = 5; // px
 const RULED = [{ wMul: 1, alpha: 1 }];
+const GROUND = 12_000; // mm: what is wider is no tree
+const isGround = ({ cls, loops }: CutFace): boolean => /^Ifc(GeographicElement|Site)$/.test(cls) && loops.some((loop) => Math.max(...loop.map(([x]) => x)) - Math.min(...loop.map(([x]) => x)) > GROUND);
+
 /// The building's fabric is hatched where it is cut; doors, windows and furniture are not.
 const FABRIC = /^Ifc(Wall|Column|Slab|Footing|Pile|Beam|Roof|Ramp|Stair|Chimney|BuildingElementP|Covering)/;
 const INSERTS = /^Ifc(Door|Window|CurtainWall|Railing|Plate|Member)/;
@@ -67,7 +70,7 @@ export class DrawingPaths {
     }
     this.cuts = [...(view.fadedCuts ?? []), ...view.cuts].map((face) => ({
       key: face.key,
-      fabric: FABRIC.test(face.cls),
+      fabric: FABRIC.test(face.cls) || isGround(face),
       faded: 'faded' in face,
       goes: this.look.goes?.(face.key) ?? false,
       pen: this.look.penOf?.(face.key) ?? null,

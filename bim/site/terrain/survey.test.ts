@@ -1,0 +1,32 @@
+import { expect, test } from 'vitest';
+import { landXml, readLandXml } from './landxml';
+import { drawingContours, surveyFromGrid } from './survey';
+import { buildSurface } from '../../../engines/terrain';
+
+test('contours and spots of a drawing', () => {
+  const vertices = [{ x: 0, y: 0 }, { x: 1, y: 0 }, { x: 1, y: 1 }, { x: 0, y: 1 }];
+  const entities = [
+    { type: 'LWPOLYLINE', elevation: 5, closed: true, flags: 1, vertices },
+    { type: 'LWPOLYLINE', elevation: 0, closed: false, flags: 0, vertices },
+    { type: 'LINE', start: { x: 0, y: 0, z: 0 }, end: { x: 1, y: 0, z: 2 } },
+    { type: 'POINT', position: { x: 3, y: 3, z: 7 } },
+    { type: 'POINT', position: { x: 3, y: 3, z: 0 } },
+  ];
+  const found = drawingContours({ blocks: [{ name: '*MODEL_SPACE', entities }] } as never);
+  expect([found.lines.map((line) => line.length), found.points]).toEqual([[5, 2], [{ x: 3, y: 3, z: 7 }]]);
+  expect(drawingContours({ blocks: [] })).toEqual({ lines: [], points: [] });
+});
+
+test('a grid of heights from the north down, without its gaps', () => {
+  const { pts } = surveyFromGrid('a.asc', 'ncols 3\nnrows 2\nxllcorner 100\nyllcorner 200\ncellsize 10\nNODATA_value -9999\n1 2 3\n4 -9999 6\n');
+  expect(pts).toEqual([{ x: 105, y: 215, z: 1 }, { x: 115, y: 215, z: 2 }, { x: 125, y: 215, z: 3 }, { x: 105, y: 205, z: 4 }, { x: 125, y: 205, z: 6 }]);
+});
+
+test('what is written as LandXML reads back, northing first', () => {
+  const surface = buildSurface([0, 0, 100, 10_000, 0, 200, 0, 20_000, 300]);
+  const text = landXml([{ name: 'A & B', ...surface.toMesh() }], { project: 'P', unit: 'm' });
+  expect(text).toContain('<P id="3">20.0000 0.0000 0.3000</P>');
+  const { surfaces, unitMm } = readLandXml(text);
+  expect([unitMm, surfaces]).toEqual([1000, [{ name: 'A & B', pts: [{ x: 0, y: 0, z: 0.1 }, { x: 10, y: 0, z: 0.2 }, { x: 0, y: 20, z: 0.3 }], faces: [0, 1, 2], lines: [] }]]);
+  expect(() => readLandXml('<a/>')).toThrow();
+});
