@@ -6,3 +6,6 @@ export { totalLines, totalRows, totalsOf, type Total, type TotalRow } from './to
 export { figuresOf, figuresOfSides, iShapeJ, openJ, rectangleJ, tubeJ, type SectionFigures, type Side } from './sections';
 export { solveFrame, solving, type Prepared, type ResultSet, type Solution, type SolveError, type SolveOptions } from './solve';
 export { ACTIONS, diagram, memberExtremes, type Action, type Diagram, type Extreme, type Extremes } from './diagram';
+export { asce7Combos, comboScaled, generateCombos, type MadeCombos } from './combos';
+export { cleanDesign, EN_NA, gradeProps, gradesOf, type Design, type DesignCode } from './steel/settings';
+export { checkFrame, checking, utilRamp, type CheckAnswer, type CheckName, type CheckRow, type FrameCheck, type MemberCheck, type WhyNot } from './steel/check';

@@ -1,7 +1,7 @@
 /// The Analysis panel: what the frame carries on the left, what it does on the right, and both over the 3D model.
 
 import { dispose, type Dispose } from '../../../base/dispose';
-import { axesOf, memberAxes, type Action, type ResultSet, type Vec3 } from '../../../engines/structure';
+import { axesOf, memberAxes, utilRamp, type Action, type ResultSet, type Vec3 } from '../../../engines/structure';
 import { icon, iconNames } from '../../../shell/icons/icon';
 import { h } from '../../../shell/look/h';
 import { onSpaceChange } from '../../../shell/look/space';
@@ -15,7 +15,7 @@ import { figure, kN, kNm, number } from './figures';
 import type { FrameRecord } from './frame';
 import { analysisPicture, type Picture } from './picture';
 import { exportReport } from './report-ui';
-import { partResults, reactionRows } from './results';
+import { checksOf, partResults, reactionRows } from './results';
 import { analysisSession, type AnalysisResult } from './session';
 import { createSettingsSide } from './settings-ui';
 import { deflected, feetOf, fittingScale, loadPicture, membersOf, MODES, ordinates, roundScale, sizeOf, type Label, type Mode } from './shapes';
@@ -37,6 +37,20 @@ export function createAnalysisPanel(app: HalvynContext): AnalysisPanel {
   const session = analysisSession(app, () => draw());
   const side = createSettingsSide(app, session);
   const picture = analysisPicture(ST.viewer);
+
+  const problems = app.problems.source({ id: 'halvyn.structure', kind: 'check', label: t('frame.des.h') });
+  let told: AnalysisResult | null = null;
+  /// Members over their strength stand in the list of problems while the result counts.
+  const tell = () => {
+    const result = current();
+    if (result === told) return;
+    told = result;
+    problems.set([...(result?.check ? checksOf(result.frame, result.check) : [])].flatMap(([gid, { util, rows: [worst] }]) => {
+      if (!(util! > 1)) return [];
+      const vars = { member: session.labelOf(gid), util: percent(util!), check: t(`frame.check.${worst.check}`), clause: worst.clause };
+      return [{ id: `structure:${gid}`, code: 'structure.strength', severity: 'warning' as const, msg: { key: 'frame.p.strength', vars }, text: t('frame.p.strength', vars), about: [{ kind: 'element', id: gid, label: vars.member }] }];
+    }));
+  };
 
   const current = (): AnalysisResult | null => (session.stale ? null : session.result);
   const setNow = (): ResultSet | null => current()?.sol.results[view.key] ?? null;
@@ -86,6 +100,15 @@ export function createAnalysisPanel(app: HalvynContext): AnalysisPanel {
         labels: found.map(({ from, value }) => ({ at: from, text: `${kN(Math.abs(value))} kN`, value: Math.abs(value) })),
       };
     }
+    if (view.mode === 'util') {
+      const members = result.check?.members ?? [];
+      const colour = (u: number | null | undefined) => `rgb(${utilRamp(u).map((part) => Math.round(part * 255)).join(',')})`;
+      return {
+        ...base,
+        thick: thin.map((points, at) => ({ points, colour: colour(members[at]?.util) })),
+        labels: members.flatMap(({ util }, at) => (util === null ? [] : [{ at: thin[at][0].map((value, k) => (value + thin[at][1][k]) / 2) as unknown as Vec3, text: percent(util), value: util }])),
+      };
+    }
     if (view.mode === 'deflected') {
       const plain = deflected(result.sol.prep, set, 1);
       const scale = view.scale || roundScale(fittingScale(plain, size, 0.06));
@@ -123,6 +146,8 @@ export function createAnalysisPanel(app: HalvynContext): AnalysisPanel {
   };
 
   // ---- the results
+
+  const percent = (util: number) => (util >= 9.99 ? '> 999 %' : `${Math.round(util * 100)} %`);
 
   const nameOfKey = (key: string, frame: FrameRecord): string => {
     const [kind, id] = key.split(/:(.*)/s);
@@ -171,25 +196,38 @@ export function createAnalysisPanel(app: HalvynContext): AnalysisPanel {
     const id = entry && writerOf(entry).productByGuid(gid);
     if (entry && id) app.select([entry.model.keyBase + id], { frame: false });
   };
-  const table = (heads: readonly string[], rows: readonly { gid: string; cells: readonly string[] }[], foot: readonly (readonly string[])[] = []) =>
+  const table = (heads: readonly string[], rows: readonly { gid: string; cells: readonly (string | HTMLElement)[] }[], foot: readonly (readonly string[])[] = [], words = 1) =>
     h('table', { class: 'table' },
-      h('thead', null, h('tr', null, heads.map((text, at) => h('th', { class: at ? 'number' : '' }, text)))),
+      h('thead', null, h('tr', null, heads.map((text, at) => h('th', { class: at < words ? '' : 'number' }, text)))),
       h('tbody', null, rows.slice(0, MOST_ROWS).map(({ gid, cells: [first, ...rest] }) =>
-        h('tr', null, h('td', null, h('button', { type: 'button', 'data-tip': t('frame.ui.row-tip'), onclick: () => select(gid) }, first)), rest.map((text) => h('td', { class: 'number' }, text))))),
+        h('tr', null, h('td', null, h('button', { type: 'button', 'data-tip': t('frame.ui.row-tip'), onclick: () => select(gid) }, first)), rest.map((cell) => (typeof cell === 'string' ? h('td', { class: 'number' }, cell) : cell))))),
       foot.length > 0 && h('tfoot', null, foot.map(([first, ...rest]) => h('tr', null, h('th', null, first), rest.map((text) => h('td', { class: 'number' }, text))))),
     );
-  const membersTable = ({ frame, sol }: AnalysisResult) => {
-    const found = [...partResults(frame, sol, view.key)].sort(([, a], [, b]) => Math.max(b.My.abs, b.Mz.abs) - Math.max(a.My.abs, a.Mz.abs));
+  const membersTable = ({ frame, sol, check }: AnalysisResult) => {
+    const checks = check && checksOf(frame, check);
+    const util = (gid: string) => checks?.get(gid)?.util ?? -1;
+    const found = [...partResults(frame, sol, view.key)].sort(([one, a], [other, b]) => util(other) - util(one) || Math.max(b.My.abs, b.Mz.abs) - Math.max(a.My.abs, a.Mz.abs));
+    const checkCell = (gid: string) => {
+      const found = checks?.get(gid);
+      if (!found || found.util === null) return h('td', { class: 'number muted', 'data-tip': found?.why ? t(`frame.why.${found.why}`) : null }, '–');
+      const [worst] = found.rows;
+      const tip = worst ? `${t(`frame.check.${worst.check}`)}, ${worst.clause}, ${nameOfKey(worst.set, frame)}` : null;
+      return h('td', { class: `number${found.util > 1 ? ' over' : ''}`, 'data-tip': tip }, percent(found.util));
+    };
+    const governs = (gid: string) => {
+      const worst = checks?.get(gid)?.rows[0];
+      return worst ? `${worst.clause.replace(/^(EN [\d-]+|AISC 360) /, '')} ${t(`frame.check.${worst.check}`)}` : '';
+    };
     const elements = new Map(frame.elements.map((each) => [each.gid, each]));
     const rows = found.map(([gid, { N, My, Mz, Vy, Vz, defl }]) => ({
       gid,
       cells: [
-        `${elements.get(gid)?.name || gid}`, elements.get(gid)?.sec.name ?? '', kN(Math.abs(N.min) > N.max ? N.min : N.max), kN(Math.max(Vy.abs, Vz.abs)), kNm(My.abs), kNm(Mz.abs),
+        `${elements.get(gid)?.name || gid}`, h('td', null, elements.get(gid)?.sec.name ?? ''), ...(checks ? [h('td', { class: 'governs', title: governs(gid) }, governs(gid)), checkCell(gid)] : []), kN(Math.abs(N.min) > N.max ? N.min : N.max), kN(Math.max(Vy.abs, Vz.abs)), kNm(My.abs), kNm(Mz.abs),
         lengths.num(Math.round(defl.value * 10) / 10), Number.isFinite(defl.ratio) && defl.ratio < 1e5 ? `L/${Math.round(defl.ratio)}` : '–',
       ],
     }));
     return [
-      table([t('frame.ui.col-member'), t('frame.ui.col-section'), 'N, kN', 'V, kN', 'My, kNm', 'Mz, kNm', [t('frame.ui.col-defl'), lengths.mark()].filter(Boolean).join(', '), t('frame.ui.col-ratio')], rows),
+      table([t('frame.ui.col-member'), t('frame.ui.col-section'), ...(checks ? [t('frame.ui.col-governs'), t('frame.ui.col-util')] : []), 'N, kN', 'V, kN', 'My, kNm', 'Mz, kNm', [t('frame.ui.col-defl'), lengths.mark()].filter(Boolean).join(', '), t('frame.ui.col-ratio')], rows, [], checks ? 3 : 2),
       ...(rows.length > MOST_ROWS ? [h('p', { class: 'muted' }, t('frame.ui.more', { n: rows.length - MOST_ROWS }))] : []),
     ];
   };
@@ -236,6 +274,7 @@ export function createAnalysisPanel(app: HalvynContext): AnalysisPanel {
     }
     run.disabled = session.running || !app.cur() || !session.now.frame?.model.members.length;
     report.disabled = !result;
+    tell();
     paint();
     side.draw();
     drawBar();
@@ -266,6 +305,7 @@ export function createAnalysisPanel(app: HalvynContext): AnalysisPanel {
     dispose: dispose(
       () => sight.disconnect(),
       picture.dispose,
+      () => problems.dispose(),
       app.on('active', () => {
         paint();
         refresh();

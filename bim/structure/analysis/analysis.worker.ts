@@ -1,13 +1,12 @@
 /// Solves frames beside the page.
 
-import { solving } from '../../../engines/structure';
-import type { SolveAnswer, SolveRequest } from './run';
+import { analysing, type SolveAnswer, type SolveRequest } from './run';
 
 const TELL = 100; // ms
 
-onmessage = ({ data: { model, options } }: MessageEvent<SolveRequest>) => {
+onmessage = ({ data }: MessageEvent<SolveRequest>) => {
   const answer = (message: SolveAnswer) => postMessage(message);
-  const steps = solving(model, options);
+  const steps = analysing(data);
   let told = performance.now();
   let step = steps.next();
   while (!step.done) {

@@ -1,11 +1,11 @@
 /// What the report of an analysis says: the frame with its loads, what holds it, and what the loads do to it.
 
-import type { Load, ResultSet } from '../../../engines/structure';
+import type { Design, FrameCheck, Load, ResultSet } from '../../../engines/structure';
 import { figure, kN, kNm, number } from './figures';
 import type { FrameRecord } from './frame';
 import { comboText, wayOf } from './loads';
 import type { ReportPicture, ReportTable } from './report-pages';
-import { partResults, reactionRows, type PartResult } from './results';
+import { checksOf, partResults, reactionRows, type PartResult } from './results';
 import type { Solved } from './session';
 import { deflected, fittingScale, membersOf, ordinates, roundScale, sizeOf, supportKind } from './shapes';
 
@@ -18,6 +18,8 @@ const cm4 = (value: number) => figure(value / 1e4);
 export interface ReportInput {
   frame: FrameRecord;
   sol: Solved;
+  check: FrameCheck | null;
+  design: Design;
   key: string; // the result that is shown
   assumptions: readonly (readonly [string, string])[]; // words
   t: Say;
@@ -53,7 +55,7 @@ export function reportPictures({ frame, sol, key, t }: ReportInput): ReportPictu
 const setName = ({ model }: FrameRecord, { id, kind }: ResultSet): string => (kind === 'combo' ? model.combos : model.cases).find((each) => each.id === id)?.name ?? id;
 
 export function reportTables(input: ReportInput): ReportTable[] {
-  const { frame, sol, assumptions, t } = input;
+  const { frame, sol, check, design, assumptions, t } = input;
   const { model, elements } = frame;
   const byGid = new Map(elements.map((each) => [each.gid, each]));
   const label = (gid: string) => byGid.get(gid)?.name || gid;
@@ -67,6 +69,7 @@ export function reportTables(input: ReportInput): ReportTable[] {
     [t('frame.rep.size'), t('frame.rep.counts', { nodes: model.nodes.length, members: model.members.length, dofs: sol.dofs })],
     ...assumptions,
     [t('frame.rep.method'), sol.secondOrder ? t('frame.so.note', { seg: sol.secondOrder.segments }) : t('frame.rep.first')],
+    ...(check ? [[t('frame.des.h'), t('frame.rep.design-basis', { code: t(`frame.des.code-${design.code}`), grade: design.grade, defl: design.deflLimit })]] : []),
     ...frame.notes.map(({ key, n }) => [t('frame.rep.note'), t(key, { n })]),
   ], 2);
   const sections = table(t('frame.rep.sections'), [t('frame.ui.col-section'), 'A, cm²', 'Iy, cm4', 'Iz, cm4', 'It, cm4'], model.sections.map(({ name, A, Iy, Iz, J }) => [name, cm2(A), cm4(Iy), cm4(Iz), cm4(J)]));
@@ -102,7 +105,22 @@ export function reportTables(input: ReportInput): ReportTable[] {
     const { of: { defl }, set } = most(list, (of) => of.defl.value);
     return [label(gid), figure(defl.value), Number.isFinite(defl.ratio) && defl.ratio < 1e5 ? `L/${Math.round(defl.ratio)}` : '-', number(defl.x, 0), setName(frame, set)];
   }));
-  return [about, sections, materials, cases, ...(loads.rows.length ? [loads] : []), ...(combos.rows.length ? [combos] : []), ...totalTables(frame, t), ...reactions, forces, deflections];
+  return [about, sections, materials, cases, ...(loads.rows.length ? [loads] : []), ...(combos.rows.length ? [combos] : []), ...(check ? [designTable(input, check, label)] : []), ...totalTables(frame, t), ...reactions, forces, deflections];
+}
+
+/// The worst check of each element, those over their strength first.
+function designTable({ frame, sol, t }: ReportInput, check: FrameCheck, label: (gid: string) => string): ReportTable {
+  const sections = new Map(frame.elements.map(({ gid, sec }) => [gid, sec.name]));
+  const rows = [...checksOf(frame, check)].sort(([, a], [, b]) => (b.util ?? -1) - (a.util ?? -1)).slice(0, MOST);
+  return {
+    title: t('frame.rep.design'),
+    head: [t('frame.ui.col-member'), t('frame.ui.col-section'), t('frame.ui.col-governs'), t('frame.rep.clause'), t('frame.rep.in'), t('frame.ui.col-util')],
+    numeric: [5],
+    rows: rows.map(([gid, { util, rows: [worst], why }]) => [
+      label(gid), sections.get(gid) ?? '', util === null ? t(`frame.why.${why}`) : worst ? t(`frame.check.${worst.check}`) : '', worst?.clause ?? '', worst ? setName(frame, sol.results[worst.set]) : '',
+      util === null ? t('frame.rep.not-checked') : number(util, 2),
+    ]),
+  };
 }
 
 function loadLines({ model }: FrameRecord, label: (gid: string) => string, t: Say): string[][] {

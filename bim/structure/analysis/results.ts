@@ -1,6 +1,6 @@
 /// What the analysis says of each drawn element: the extremes over its members, with distances from its own start.
 
-import { ACTIONS, memberExtremes, type Extremes, type ResultSet } from '../../../engines/structure';
+import { ACTIONS, memberExtremes, type Extremes, type FrameCheck, type MemberCheck, type ResultSet } from '../../../engines/structure';
 import type { FrameRecord } from './frame';
 import type { Solved } from './session';
 
@@ -47,4 +47,13 @@ export function reactionRows({ model }: Pick<FrameRecord, 'model'>, { prep }: So
     const near = model.members.find(({ i, j }) => i === node || j === node);
     return at === undefined ? [] : [{ node, near: near?.from?.ref ?? '', R: Array.from(reactions.subarray(6 * at, 6 * at + 6)) }];
   });
+}
+
+/// The check of each drawn element: that of its worst member; one that isn't checked where none is.
+export function checksOf({ parts }: Pick<FrameRecord, 'parts'>, { members }: FrameCheck): Map<string, MemberCheck> {
+  return new Map([...parts].flatMap(([gid, own]) => {
+    const all = own.map(({ k }) => members[k]);
+    const worst = all.reduce<MemberCheck | undefined>((best, each) => (!best || (each.util ?? -1) > (best.util ?? -1) ? each : best), undefined);
+    return worst ? [[gid, worst] as const] : [];
+  }));
 }

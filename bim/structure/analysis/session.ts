@@ -2,19 +2,21 @@
 /// person asks. A result belongs to the state of the model that it was made from; after any change it is out of date.
 
 import { runInSlices } from '../../../base/slices';
-import type { Solution } from '../../../engines/structure';
+import type { FrameCheck, Solution } from '../../../engines/structure';
 import { busy } from '../../../shell/busy/busy';
+import { isMetric } from '../../../shell/units/display';
 import { commit } from '../../core/commit';
 import { inTurn } from '../../core/keep-typing';
 import { shortName } from '../../core/names';
 import type { HalvynContext, ModelEntry } from '../../core/state';
+import { displayUnit } from '../../core/lengths';
 import { wordsOf } from '../../core/words-of';
 import { writerOf } from '../../core/writer-of';
 import { nextTurn } from '../../ifc/api';
 import { frameOfElements, withSkipped, type FrameRecord } from './frame';
 import { readingFrame, type FrameElement, type FrameRead } from './read-elements';
 import { solveAside } from './run';
-import { cleanAnalysis, defaultAnalysis, readAnalysis, writeAnalysis, type AnalysisSettings } from './settings';
+import { cleanAnalysis, comboBasis, defaultAnalysis, proposedAnalysis, readAnalysis, withMadeCombos, writeAnalysis, type AnalysisSettings } from './settings';
 
 export type Solved = Extract<Solution, { ok: true }>;
 
@@ -22,6 +24,7 @@ export interface AnalysisResult {
   version: string;
   frame: FrameRecord;
   sol: Solved;
+  check: FrameCheck | null; // null without a design code
   ms: number;
 }
 
@@ -51,6 +54,7 @@ export type AnalysisSession = ReturnType<typeof analysisSession>;
 export function analysisSession(app: HalvynContext, changed: () => void) {
   const { t } = app;
   const names = { dead: t('frame.case.dead'), live: t('frame.case.live'), both: t('frame.case.dl') };
+  const proposed = () => proposedAnalysis(names, isMetric(displayUnit()) ? 'en' : 'asce-aisc');
   const nothing = (): Now => ({ version: '', read: null, settings: defaultAnalysis(names), frame: null, labels: new Map() });
   const turn = inTurn();
   let now = nothing();
@@ -87,7 +91,7 @@ export function analysisSession(app: HalvynContext, changed: () => void) {
         if (mine !== asked || version() !== at) throw new Error('The model changed.');
       });
       if (mine !== asked) return false;
-      const settings = readAnalysis(writerOf(entry), names) ?? defaultAnalysis(names);
+      const settings = readAnalysis(writerOf(entry), names) ?? proposed();
       if (now.version.split(' ')[0] !== at.split(' ')[0]) result = null; // of another model
       const labels = labelsOf(read.elements);
       const named = { ...read, elements: read.elements.map((each) => ({ ...each, name: labels.get(each.gid)! })) };
@@ -106,7 +110,9 @@ export function analysisSession(app: HalvynContext, changed: () => void) {
   const save = (change: (settings: AnalysisSettings) => AnalysisSettings, label: string): Promise<boolean> =>
     turn(async () => {
       if (!(await refresh())) return false;
-      const next = cleanAnalysis(change(now.settings), names);
+      let next = cleanAnalysis(change(now.settings), names);
+      // made combinations follow the cases and the code
+      if (next.combos.some(({ limit }) => limit) && comboBasis(next) !== comboBasis(now.settings)) next = withMadeCombos(next);
       if (JSON.stringify(next) === JSON.stringify(now.settings)) return true;
       const { problem: refused } = await commit(app, writeAnalysis(JSON.stringify(next)), { label: t(label), verb: 'frame.ui.undo-changed' });
       if (refused) app.status(refused, true);
@@ -125,13 +131,15 @@ export function analysisSession(app: HalvynContext, changed: () => void) {
     try {
       if (!(await refresh()) || !now.frame) return;
       const { frame, settings, version: at } = now;
-      const sol = await busy({ title: t('frame.ui.running'), cancel: true }, ({ signal, progress }) => {
+      const { sol, check } = await busy({ title: t('frame.ui.running'), cancel: true }, ({ signal, progress }) => {
         signal.addEventListener('abort', () => (stopped = true));
-        return solveAside(frame.model, { secondOrder: settings.secondOrder }, { signal, progress });
+        return solveAside({ model: frame.model, options: { secondOrder: settings.secondOrder }, design: settings.design }, { signal, progress });
       });
       if (sol.ok) {
-        result = { version: at, frame, sol, ms: Math.round(performance.now() - start) };
-        app.status(t('frame.ui.ran', { n: frame.model.members.length, dofs: sol.dofs, ms: result.ms }), false, true);
+        result = { version: at, frame, sol, check: check?.ok ? check : null, ms: Math.round(performance.now() - start) };
+        const { counts } = result.check ?? {};
+        const said = counts ? ` ${t('frame.des.checked', { n: counts.checked, bad: counts.failed, skip: counts.notChecked })}` : '';
+        app.status(t('frame.ui.ran', { n: frame.model.members.length, dofs: sol.dofs, ms: result.ms }) + said, false, true);
       } else {
         result = null;
         problem = errorText(sol.error, frame);

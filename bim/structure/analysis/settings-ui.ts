@@ -1,6 +1,7 @@
 /// What the analysis assumes, carries and combines, as the panel's left side shows and changes it.
 
 import { typedNumber } from '../../../base/typed-number';
+import { generateCombos, gradesOf, type Design } from '../../../engines/structure';
 import { icon, iconNames } from '../../../shell/icons/icon';
 import { h } from '../../../shell/look/h';
 import { keepTyping } from '../../core/keep-typing';
@@ -12,10 +13,10 @@ import { number } from './figures';
 import { changeCase, comboOf, comboText, DIRECTIONS, loadRows, newLoads, resized, wayOf, type LoadForm, type LoadRow, type Way } from './loads';
 import type { FrameElement } from './read-elements';
 import type { AnalysisSession } from './session';
-import { CASE_KINDS, type AnalysisSettings, type CaseKind, type Link } from './settings';
+import { CASE_KINDS, withMadeCombos, type AnalysisSettings, type CaseKind, type Link } from './settings';
 
 const [removeIcon, addIcon] = iconNames('x', 'plus');
-const LETTER: Record<CaseKind, string> = { dead: 'D', live: 'L', snow: 'S', wind: 'W', seismic: 'E', other: 'X' };
+const LETTER: Record<CaseKind, string> = { dead: 'D', live: 'L', roof: 'R', snow: 'S', wind: 'W', seismic: 'E', other: 'X' };
 const HOLDS = ['fixed', 'pinned', 'free'] as const;
 
 type Choices = readonly (readonly [string, string])[];
@@ -141,7 +142,9 @@ export function createSettingsSide(app: HalvynContext, session: AnalysisSession)
   // ---- cases and combinations
 
   const casesSection = () => {
-    const { cases, combos } = settings();
+    const { cases, combos, design } = settings();
+    const own = combos.filter(({ limit }) => !limit);
+    const made = combos.filter(({ limit }) => limit);
     const ids = cases.map(({ id }) => id);
     const setCase = (id: string, change: Partial<AnalysisSettings['cases'][number]>) => save((old) => ({ ...old, cases: old.cases.map((each) => (each.id === id ? { ...each, ...change } : each)) }), 'frame.ui.undo-cases');
     const addCase = () => {
@@ -187,7 +190,7 @@ export function createSettingsSide(app: HalvynContext, session: AnalysisSession)
         ))),
       add(t('frame.ui.case-add'), addCase),
       h('p', { class: 'frame-case' }, h('b', null, t('frame.ui.h-combos'))),
-      h('ul', null, combos.map(({ id, name, factors }) =>
+      h('ul', null, own.map(({ id, name, factors }) =>
         h('li', { class: 'frame-row combo' },
           input(`combo.${id}.name`, t('frame.ui.combo-name'), name, (typed) => {
             if (typed) save((old) => ({ ...old, combos: old.combos.map((each) => (each.id === id ? { ...each, name: typed } : each)) }), 'frame.ui.undo-combos');
@@ -197,6 +200,58 @@ export function createSettingsSide(app: HalvynContext, session: AnalysisSession)
           remove(t('frame.ui.combo-remove', { name }), () => save((old) => ({ ...old, combos: old.combos.filter((each) => each.id !== id) }), 'frame.ui.undo-combos')),
         ))),
       add(t('frame.ui.combo-add'), addCombo),
+      made.length > 0 && h('details', { class: 'frame-made', open: open.has('made'), ontoggle: ({ target }: Event) => void ((target as HTMLDetailsElement).open ? open.add('made') : open.delete('made')) },
+        h('summary', null, t('frame.ui.combos-made', { n: made.length, code: t(`frame.des.code-${design.code}`) })),
+        h('ul', { class: 'muted' }, made.map(({ name, limit }) => h('li', null, `${name} · ${t(`frame.ui.limit-${limit}`)}`)))),
+      design.code !== 'none' && !made.length && add(t('frame.des.make'), makeCombos),
+    );
+  };
+
+  const makeCombos = () => {
+    const { combos, warnings } = generateCombos(settings().design.code, settings().cases);
+    if (!combos.length) return void app.status(t('frame.des.err.no-made'), true);
+    save(withMadeCombos, 'frame.des.undo-gen');
+    app.status(t('frame.des.made', { n: combos.length, clause: settings().design.code === 'en' ? 'EN 1990' : 'ASCE 7' }) + (warnings.includes('other-skipped') ? ` ${t('frame.des.other-skipped')}` : ''));
+  };
+
+  // ---- the steel check
+
+  const designSection = () => {
+    const { design } = settings();
+    const set = (change: Partial<Design>) =>
+      save((old) => {
+        const next = { ...old, design: { ...old.design, ...change } };
+        return change.code && !old.combos.some(({ limit }) => limit) ? withMadeCombos(next) : next;
+      }, 'frame.des.undo');
+    const chosen = picked();
+    const own = chosen.length ? design.overrides[chosen[0].gid] : undefined;
+    const override = (change: Design['overrides'][string]) =>
+      set({ overrides: { ...design.overrides, ...Object.fromEntries(chosen.map(({ gid }) => [gid, { ...design.overrides[gid], ...change }])) } });
+    const typed = (field: string, label: string, value: string, unit: string, take: (value: number | undefined) => void) =>
+      h('label', { class: 'field' }, h('span', null, label), input(field, label, value, (text) => {
+        const next = text ? (unit === lengths.mark() && unit ? lengths.parse(text) : typedNumber(text)) : undefined;
+        if (next === null || Number.isNaN(next)) return false;
+        take(next);
+        return true;
+      }, unit || ' '));
+    return section(
+      'design',
+      t('frame.des.h'),
+      h('div', { class: 'fields' },
+        select('code', t('frame.des.code'), (['en', 'asce-aisc', 'none'] as const).map((code) => [code, t(`frame.des.code-${code}`)]), design.code, (code) => set({ code: code as Design['code'], grade: '' })),
+        design.code !== 'none' && select('grade', t('frame.des.grade'), gradesOf(design.code).map((grade) => [grade, grade]), design.grade, (grade) => set({ grade })),
+        design.code !== 'none' && typed('defl', t('frame.des.defl'), number(design.deflLimit, 0), 'L/', (value) => set({ deflLimit: value ?? 360 })),
+        design.code === 'en' && select('eq', t('frame.des.eq'), [['6.10', '(6.10)'], ['6.10ab', '(6.10a/b)']], design.eq, (eq) => set({ eq: eq as Design['eq'] })),
+      ),
+      design.code !== 'none' && chosen.length > 0 && h('fieldset', { class: 'bare frame-form' },
+        h('legend', null, t('frame.ui.selected', { n: chosen.length })),
+        h('div', { class: 'fields' },
+          typed('lb', t('frame.des.lb'), own?.lb ? lengths.num(own.lb) : '', lengths.mark(), (lb) => override({ lb })),
+          select('own.grade', t('frame.des.grade'), [['', t('frame.ui.opt-assumed')], ...gradesOf(design.code).map((grade) => [grade, grade] as const)], own?.grade ?? '', (grade) => override({ grade: grade || undefined })),
+          typed('ky', t('frame.des.ky'), own?.ky ? number(own.ky) : '', '× L', (ky) => override({ ky })),
+          typed('kz', t('frame.des.kz'), own?.kz ? number(own.kz) : '', '× L', (kz) => override({ kz })),
+        ),
+      ),
     );
   };
 
@@ -254,7 +309,7 @@ export function createSettingsSide(app: HalvynContext, session: AnalysisSession)
   const draw = () => {
     const restore = keepTyping(element);
     const top = element.scrollTop;
-    element.replaceChildren(loadsSection(), casesSection(), assumeSection());
+    element.replaceChildren(loadsSection(), assumeSection(), designSection(), casesSection());
     element.scrollTop = top;
     restore();
   };

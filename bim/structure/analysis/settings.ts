@@ -1,7 +1,7 @@
 /// What a person assumes, loads and combines: one record for each project, kept as JSON in a property set of it.
 /// Whatever text stands there, reading it gives a record that the analysis can use, or null.
 
-import type { Direction, Six, Vec3 } from '../../../engines/structure';
+import { cleanDesign, generateCombos, type Design, type DesignCode, type Direction, type Six, type Vec3 } from '../../../engines/structure';
 import { listOf, parsed, readRows, recordOf, writeRows } from '../../write/rows';
 import { op } from '../../write/operation';
 import type { ModelWriter } from '../../write/writer';
@@ -16,7 +16,7 @@ export type CaseLoad =
   | { type: 'udl'; member: string; dir: Direction; w: number; w2?: number; a?: number; b?: number }
   | { type: 'total'; members: readonly string[]; dir: Direction; F: number; share: 'equal' | 'length' };
 
-export const CASE_KINDS = ['dead', 'live', 'snow', 'wind', 'seismic', 'other'] as const;
+export const CASE_KINDS = ['dead', 'live', 'roof', 'snow', 'wind', 'seismic', 'other'] as const;
 export type CaseKind = (typeof CASE_KINDS)[number];
 
 export interface AnalysisCase {
@@ -49,6 +49,7 @@ export interface AnalysisSettings {
   ends: readonly { member: string; i?: Link; j?: Link }[];
   locks: readonly NodeLock[];
   secondOrder: boolean;
+  design: Design;
 }
 
 export interface DefaultNames {
@@ -70,7 +71,20 @@ export const defaultAnalysis = ({ dead, live, both }: DefaultNames): AnalysisSet
   ends: [],
   locks: [],
   secondOrder: false,
+  design: cleanDesign({}),
 });
+
+/// What a model without settings starts from: the usual ones, with the checks and combinations of a design code.
+export const proposedAnalysis = (names: DefaultNames, code: DesignCode): AnalysisSettings => withMadeCombos({ ...defaultAnalysis(names), design: cleanDesign({ code }) });
+
+/// Makes the combinations of the design code anew; those that a person wrote stay in front of them.
+export function withMadeCombos(settings: AnalysisSettings): AnalysisSettings {
+  const { cases, combos, design: { code, na, eq } } = settings;
+  return { ...settings, combos: [...combos.filter(({ limit }) => !limit), ...generateCombos(code, cases, { na: na.combos, eq }).combos] };
+}
+
+/// What the made combinations follow from.
+export const comboBasis = ({ cases, design: { code, na, eq } }: AnalysisSettings): string => JSON.stringify([code, eq, na.combos, cases.map(({ id, kind }) => [id, kind])]);
 
 const MOST = { cases: 100, combos: 500, loads: 50_000, supports: 5000, name: 200 };
 const FAR = 1e9; // mm
@@ -161,6 +175,7 @@ export function cleanAnalysis(value: unknown, names: DefaultNames): AnalysisSett
       return from && at ? [{ from, at }] : [];
     }),
     secondOrder: given.secondOrder === true,
+    design: cleanDesign(given.design),
   };
 }
 

@@ -3,7 +3,7 @@
 import { diagram, type Action, type FrameModel, type Load, type Prepared, type ResultSet, type Vec3 } from '../../../engines/structure';
 import type { FrameRecord } from './frame';
 
-export const MODES = ['loads', 'deflected', 'My', 'Mz', 'Vz', 'Vy', 'N', 'T', 'reactions'] as const;
+export const MODES = ['loads', 'deflected', 'util', 'My', 'Mz', 'Vz', 'Vy', 'N', 'T', 'reactions'] as const;
 export type Mode = (typeof MODES)[number];
 
 export interface Label {

@@ -39,6 +39,16 @@ test('a drawn portal is analysed, reported, and out of date after an edit', asyn
   await expect.poll(() => rows.count()).toBe(3);
   await expect.poll(drawn).toMatchObject({ curves: 3 });
   await look('analysis-deflection');
+  expect(await panel.locator('.frame-results .over').count()).toBe(0);
+
+  // five times the load is too much for the beam
+  await panel.locator('.frame-load input').fill('60');
+  await panel.locator('.frame-load input').press('Enter');
+  await panel.getByText('This result is out of date').waitFor();
+  await panel.getByRole('button', { name: 'Analyse again' }).click();
+  await panel.locator('.frame-results .over').first().waitFor();
+  await panel.getByRole('combobox', { name: 'What is drawn over the model' }).selectOption('util');
+  await look('analysis-utilisation');
   await panel.getByRole('combobox', { name: 'What is drawn over the model' }).selectOption('My');
   await expect.poll(drawn).toMatchObject({ strips: 3 });
   await look('analysis-moments');
@@ -47,7 +57,7 @@ test('a drawn portal is analysed, reported, and out of date after an edit', asyn
   await panel.getByRole('button', { name: 'Supports' }).click();
   await panel.getByRole('combobox', { name: 'What is drawn over the model' }).selectOption('reactions');
   const sums = () => panel.locator('.frame-results tfoot tr').allTextContents();
-  await expect.poll(sums).toEqual([expect.stringContaining('60'), expect.stringContaining('-60')]);
+  await expect.poll(sums).toEqual([expect.stringContaining('300'), expect.stringContaining('-300')]);
   await look('analysis-reactions');
 
   // the desktop would ask where to
