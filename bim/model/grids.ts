@@ -184,7 +184,8 @@ export function mergeGridAxesIn(w: ModelWriter, storey: number, { remove = [], a
   const map = toWorld(w, storey);
   const made: string[] = [];
   for (const line of add) {
-    const axis = { a: map(line.a), b: map(line.b), fam: 'u' as const, tag: tagFor(all, line.tag, 'u') };
+    const fam = line.fam ?? 'u';
+    const axis = { a: map(line.a), b: map(line.b), fam, tag: tagFor(all, line.tag, fam) };
     if (isShort(axis)) continue;
     all.push(axis);
     made.push(axis.tag);

@@ -15,7 +15,7 @@ import { structureHere, type Structure } from './structure-here-ui';
 import { structureKinds, structurePicture } from './structure-picture-ui';
 import { structureSections } from './structure-properties-ui';
 
-const [analysisIcon] = iconNames('building-bridge-2');
+const [analysisIcon, portalIcon] = iconNames('building-bridge-2', 'building-warehouse');
 
 declare module '../plan/draw/kit' {
   interface DrawKit {
@@ -40,6 +40,12 @@ export function install(app: HalvynContext): Dispose | void {
     addTool(app, kit, footingTool(kit, structure), { tool: 'footing', id: 'footing.place', label: 'model.footing', icon: 'footing', group }),
     app.commands.add({ id: 'column.crossings', label: 'struct.crossings.all', icon: 'grid', run: columns.columnsAtCrossings, why: () => (app.cur() ? '' : app.t('app.why.nomodel')) }),
     app.ribbon.add({ id: 'column.crossings', group, more: true }),
+    app.commands.add({
+      id: 'structure.portal', label: 'pf.dlg.tool', tip: 'pf.dlg.tip', icon: portalIcon,
+      why: () => (app.cur() ? '' : app.t('app.why.nomodel')),
+      run: async () => (await import('./portal/portal-ui')).openPortals(app, kit()),
+    }),
+    app.ribbon.add({ id: 'structure.portal', group }),
     checkPanel(app, {
       id: 'analysis', label: 'frame.ui.title', tip: 'frame.ui.tip', icon: analysisIcon, side: 'bottom', with: 'problems', tall: true, guest: true, group: 'analyse', big: true,
       load: async () => (await import('./analysis/analysis-ui')).createAnalysisPanel(app),

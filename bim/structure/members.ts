@@ -46,7 +46,7 @@ export function guardHeights(w: ModelWriter, id: number, old: Topped & { baseOff
 }
 
 /// Writes what other programs read of a member: its material, its section's name and its quantities.
-export function writeMemberData(w: ModelWriter, id: number, kind: 'Beam' | 'Column', member: Sectioned & { material: string }, long: number): void {
+export function writeMemberData(w: ModelWriter, id: number, kind: 'Beam' | 'Column' | 'Member', member: Sectioned & { material: string }, long: number): void {
   const material = w.material(member.material || 'concrete');
   w.associateMaterial(id, material);
   w.upsertPset(id, `Pset_${kind}Common`, [

@@ -33,6 +33,7 @@ export interface Prepared {
   mem: PreparedMember[];
   plates: PreparedPlate[];
   n: number; // equations
+  size: number; // mm, from corner to corner
 }
 
 /// A member's bent line under the second order: six movements for each station, in its own axes.
@@ -177,7 +178,12 @@ function prepare(model: FrameModel): Frame {
   const plates = preparePlates(model, idx, P, materials);
   const plateParts = plates.map(plateElement);
   const equations = equationsOf(model, idx, P, [...dofs, ...plateParts.map((part) => part.dofs)]);
-  return { prep: { model, nn: P.length, idx, P, mem, plates, n: equations.order.n }, stiff, dofs, plateParts, equations };
+  return { prep: { model, nn: P.length, idx, P, mem, plates, n: equations.order.n, size: sizeOf(P) }, stiff, dofs, plateParts, equations };
+}
+
+function sizeOf(P: readonly Vec3[]): number {
+  const span = [0, 1, 2].map((k) => P.reduce((most, p) => Math.max(most, p[k]), -Infinity) - P.reduce((least, p) => Math.min(least, p[k]), Infinity));
+  return Math.hypot(...span);
 }
 
 /// Released movements of a member that is cut into pieces, the last station's counted from `end`.
@@ -330,6 +336,8 @@ function resultOf(frame: Frame, { panels, locks }: Factor, stiff: readonly Stiff
   loadedNothing(frame, load, id);
   const u = expanded(equations, backSolve(equations.order, panels, reduced(equations, load)));
 
+  runaway(frame, u, id, second);
+
   const ends = new Float64Array(12 * mem.length);
   const internal = new Float64Array(6 * nn);
   const bent: Bent[] = [];
@@ -360,6 +368,13 @@ function resultOf(frame: Frame, { panels, locks }: Factor, stiff: readonly Stiff
   const applied = totals(prep, acting);
   checkTurns(frame, locks, u, ends, applied, id);
   return { id, name, kind, u, reactions, ends, loads: memLoads, applied, reacted, ...(second ? { second: bent } : {}), ...(plates.length ? { plates: plateResults(plates, u) } : {}) };
+}
+
+/// What moves further than the frame is large holds on by a hair: the answer is no answer.
+function runaway({ prep: { model, size } }: Frame, u: Float64Array, set: string, second: boolean): void {
+  for (let dof = 0; dof < u.length; dof++) {
+    if (dof % 6 < 3 && !(Math.abs(u[dof]) <= size)) fault(second ? 'buckled' : 'unstable', 'A part of the frame can move freely.', { node: model.nodes[Math.floor(dof / 6)].id, dof: dof % 6, set });
+  }
 }
 
 /// A load on a node that nothing joins would vanish.

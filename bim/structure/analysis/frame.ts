@@ -233,8 +233,23 @@ function joinEnds(elements: readonly FrameElement[]): { joints: Joint[]; jointOf
 
 const lineOf = (at: number, joints: readonly Joint[], jointOf: readonly number[]): [Vec3, Vec3] => [joints[jointOf[2 * at]].at, joints[jointOf[2 * at + 1]].at];
 
-/// Cuts members where the ends of others lie on them, and brings these ends onto them.
-function attach(elements: readonly FrameElement[], joints: Joint[], jointOf: readonly number[]): void {
+/// Makes one joint of two. A column's keeps its place, or that of the strongest member.
+function merge(elements: readonly FrameElement[], joints: readonly Joint[], jointOf: number[], one: number, other: number): boolean {
+  const ends = [...joints[one].ends, ...joints[other].ends];
+  if (one === other || new Set(ends.map(([element]) => element)).size < ends.length) return false; // an element's own ends stay apart
+  const rank = ({ ends: own }: Joint) => Math.max(...own.map(([element]) => reachOf(elements[element]) + (elements[element].type === 'column' ? 1e6 : 0)));
+  const [stays, goes] = rank(joints[one]) >= rank(joints[other]) ? [one, other] : [other, one];
+  for (const [element, end] of joints[goes].ends) jointOf[2 * element + end] = stays;
+  joints[stays].ends = ends;
+  joints[goes].ends = [];
+  joints[goes].at = NOWHERE;
+  return true;
+}
+const NOWHERE: Vec3 = [Infinity, Infinity, Infinity];
+
+/// Cuts members where the ends of others lie on them, and brings these ends onto them. Beside a member's own end they
+/// join that.
+function attach(elements: readonly FrameElement[], joints: Joint[], jointOf: number[]): void {
   const size = cellsOf(elements);
   const cells = new Cells(size);
   elements.forEach((_, at) => {
@@ -242,21 +257,25 @@ function attach(elements: readonly FrameElement[], joints: Joint[], jointOf: rea
     const steps = Math.ceil(far(a, b) / size) + 1;
     for (let k = 0; k <= steps; k++) cells.add(between(a, b, k / steps), at);
   });
-  joints.forEach((joint) => {
+  joints.forEach((joint, index) => {
+    if (!joint.ends.length) return;
     for (const at of cells.near(joint.at)) {
-      if (joint.ends.some(([element]) => element === at)) continue;
+      if (!joint.ends.length || joint.ends.some(([element]) => element === at)) continue;
       const [a, b] = lineOf(at, joints, jointOf);
       const t = dot(sub(joint.at, a), sub(b, a)) / dot(sub(b, a), sub(b, a));
       if (!(t > 0 && t < 1)) continue;
       const d = far(joint.at, between(a, b, t));
-      if (joint.ends.some(([element]) => d <= together(elements[element], elements[at]))) joint.on.push(at);
+      const reach = Math.max(...joint.ends.map(([element]) => together(elements[element], elements[at])));
+      if (!(d <= reach)) continue;
+      const toEnd = Math.min(t, 1 - t) * far(a, b);
+      if (toEnd > reach || !merge(elements, joints, jointOf, index, jointOf[2 * at + (t < 0.5 ? 0 : 1)])) joint.on.push(at);
     }
   });
   // an end may lie on a member that itself moves
   for (let round = 0; round < 4; round++) {
     for (const joint of joints) {
       const [on] = joint.on;
-      if (on === undefined) continue;
+      if (on === undefined || !joint.ends.length) continue;
       const [a, b] = lineOf(on, joints, jointOf);
       const t = dot(sub(joint.at, a), sub(b, a)) / dot(sub(b, a), sub(b, a));
       const p = between(a, b, Math.min(1, Math.max(0, t)));

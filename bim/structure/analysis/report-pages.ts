@@ -100,7 +100,7 @@ export function reportPages(pictures: readonly ReportPicture[], tables: readonly
 
 /// As wide as what stands in them, made narrower together when they don't fit.
 function widths({ head, rows }: ReportTable, room: number): number[] {
-  const wanted = head.map((text, at) => Math.max(14, wide(text, SMALL, true), ...rows.slice(0, 400).map((cells) => Math.min(90, wide(cells[at] ?? '', TEXT)))) + 5);
+  const wanted = head.map((text, at) => Math.max(14, wide(text, SMALL, true), ...rows.slice(0, 400).map((cells) => Math.min(head.length > 3 ? 90 : 200, wide(cells[at] ?? '', TEXT)))) + 5);
   const all = wanted.reduce((sum, each) => sum + each, 0);
   return wanted.map((each) => (all > room ? (each * room) / all : each));
 }

@@ -30,6 +30,7 @@ export function reportPictures({ frame, sol, key, t }: ReportInput): ReportPictu
   const { prep } = sol;
   const size = sizeOf(frame.model);
   const members = membersOf(frame).map((points) => ({ points, w: 0.2, g: 0.45 }));
+  const pen = members.length > 40 ? 0.5 : 1; // many lines are thinner
   const plain = deflected(prep, set, 1);
   const bent = deflected(prep, set, roundScale(fittingScale(plain, size, 0.06)));
   const moments = ordinates(prep, set, 'My', fittingScale(ordinates(prep, set, 'My', 1), size, 0.09));
@@ -47,8 +48,8 @@ export function reportPictures({ frame, sol, key, t }: ReportInput): ReportPictu
   };
   const name = setName(frame, set);
   return [
-    { title: `${t('frame.ui.mode-deflected')}, ${name} (× ${number(roundScale(fittingScale(plain, size, 0.06)))})`, lines: [...members, ...bent.map(({ line }) => ({ points: line, w: 0.5, g: 0 }))], fills: [], labels: labels(bent, (value) => `${figure(value)} mm`) },
-    { title: `${t('frame.ui.mode-my')}, ${name}`, lines: [...members, ...moments.map(({ line }) => ({ points: line, w: 0.3, g: 0 }))], fills: moments.map(({ base, line }) => [...base, ...[...line].reverse()]), labels: labels(moments, (value) => `${kNm(value)} kNm`) },
+    { title: `${t('frame.ui.mode-deflected')}, ${name} (× ${number(roundScale(fittingScale(plain, size, 0.06)))})`, lines: [...members, ...bent.map(({ line }) => ({ points: line, w: 0.5 * pen, g: 0 }))], fills: [], labels: labels(bent, (value) => `${figure(value)} mm`) },
+    { title: `${t('frame.ui.mode-my')}, ${name}`, lines: [...members, ...moments.map(({ line }) => ({ points: line, w: 0.3 * pen, g: 0 }))], fills: moments.map(({ base, line }) => [...base, ...[...line].reverse()]), labels: labels(moments, (value) => `${kNm(value)} kNm`) },
   ];
 }
 

@@ -61,9 +61,13 @@ export function createSettingsSide(app: HalvynContext, session: AnalysisSession)
     const guids = new Set([...ids].map((id) => writerOf(entry).guidOf(id)));
     return read.elements.filter(({ gid }) => guids.has(gid));
   };
+  /// What is selected, or else the beams: purlins and wall rails only where nothing else lies.
   const targets = (): FrameElement[] => {
     const chosen = picked();
-    return chosen.length ? chosen : (session.now.read?.elements ?? []).filter(({ type }) => type === 'beam');
+    if (chosen.length) return chosen;
+    const lying = (session.now.read?.elements ?? []).filter(({ type }) => type === 'beam');
+    const beams = lying.filter(({ cls }) => cls === 'IFCBEAM');
+    return beams.length ? beams : lying;
   };
 
   // ---- loads
