@@ -9,3 +9,5 @@ export { ACTIONS, diagram, memberExtremes, type Action, type Diagram, type Extre
 export { asce7Combos, comboScaled, generateCombos, type MadeCombos } from './combos';
 export { cleanDesign, EN_NA, gradeProps, gradesOf, type Design, type DesignCode } from './steel/settings';
 export { checkFrame, checking, utilRamp, type CheckAnswer, type CheckName, type CheckRow, type FrameCheck, type MemberCheck, type WhyNot } from './steel/check';
+export { inside, meshOutline, type MeshFailure } from './mesh';
+export { slabPlates, type PlateRecord } from './slabs';

@@ -93,6 +93,7 @@ export interface Plate {
   t: number;
   material: string;
   from?: { ref: string };
+  share?: number; // how much more floor hangs on it than it covers; 1 when absent
 }
 
 /// A floor that is rigid in its own plane.

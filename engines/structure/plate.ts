@@ -26,6 +26,7 @@ export interface PreparedPlate {
   E: number;
   nu: number;
   rho: number;
+  share: number; // of the floor, over its own area
 }
 
 const dot = (a: Vec3, b: Vec3) => a[0] * b[0] + a[1] * b[1] + a[2] * b[2];
@@ -61,14 +62,14 @@ export function plateAxes(corners: readonly Vec3[]): PlateAxes {
 }
 
 export function preparePlates({ plates = [] }: FrameModel, idx: ReadonlyMap<string, number>, P: readonly Vec3[], materials: ReadonlyMap<string, FrameMaterial>): PreparedPlate[] {
-  return plates.flatMap(({ id, nodes, t, material }) => {
+  return plates.flatMap(({ id, nodes, t, material, share = 1 }) => {
     const at = nodes.map((node) => idx.get(node) ?? -1);
     const made = materials.get(material);
     if (at.some((node) => node < 0) || !made || !(t > 0)) return [];
     const ax = plateAxes(at.map((node) => P[node]));
     if (!(ax.area > 0)) return [];
     const { E, rho, nu = E / (2 * made.G) - 1 } = made;
-    return [{ id, nodes: ax.order.map((k) => at[k]), ax, t, E, nu, rho }];
+    return [{ id, nodes: ax.order.map((k) => at[k]), ax, t, E, nu, rho, share }];
   });
 }
 
@@ -236,11 +237,11 @@ export function plateElement(plate: PreparedPlate): Element {
 }
 
 /// What an even pressure (in the model's axes) puts on the corners.
-export function plateLoads({ nodes, ax: { xy } }: PreparedPlate, p: Vec3): { node: number; F: Vec3 }[] {
+export function plateLoads({ nodes, ax: { xy }, share: whole }: PreparedPlate, p: Vec3): { node: number; F: Vec3 }[] {
   const share = [0, 0, 0, 0];
   for (const [xi, eta] of POINTS) {
     const { N, det } = shapeAt(xy, xi, eta);
-    N.forEach((value, at) => (share[at] += value * det));
+    N.forEach((value, at) => (share[at] += value * det * whole));
   }
   return nodes.map((node, at) => ({ node, F: [p[0] * share[at], p[1] * share[at], p[2] * share[at]] }));
 }

@@ -15,10 +15,10 @@ import { figure, kN, kNm, number } from './figures';
 import type { FrameRecord } from './frame';
 import { analysisPicture, type Picture } from './picture';
 import { exportReport } from './report-ui';
-import { checksOf, partResults, reactionRows } from './results';
+import { checksOf, partResults, reactionRows, slabRows } from './results';
 import { analysisSession, type AnalysisResult } from './session';
 import { createSettingsSide } from './settings-ui';
-import { deflected, feetOf, fittingScale, loadPicture, membersOf, MODES, ordinates, roundScale, sizeOf, type Label, type Mode } from './shapes';
+import { deflected, feetOf, fittingScale, loadPicture, membersOf, MODES, ordinates, roundScale, sizeOf, slabFaces, type Face, type Label, type Mode } from './shapes';
 import './analysis.css';
 
 const MOST_ROWS = 300;
@@ -32,7 +32,7 @@ export interface AnalysisPanel {
 
 export function createAnalysisPanel(app: HalvynContext): AnalysisPanel {
   const { ST, t } = app;
-  const view = { key: '', mode: 'loads' as Mode, scale: 0, table: 'members' as 'members' | 'supports' };
+  const view = { key: '', mode: 'loads' as Mode, scale: 0, table: 'members' as 'members' | 'supports' | 'slabs' };
   let seen = false;
   const session = analysisSession(app, () => draw());
   const side = createSettingsSide(app, session);
@@ -69,7 +69,7 @@ export function createAnalysisPanel(app: HalvynContext): AnalysisPanel {
   };
   const pictureNow = (): Picture | null => {
     const { frame } = session.now;
-    if (!frame?.model.members.length) return null;
+    if (!frame?.model.nodes.length) return null;
     const size = sizeOf(frame.model);
     const thin = membersOf(frame);
     const base = { thin, thick: [], strips: [], feet: feetOf(frame), size };
@@ -102,19 +102,24 @@ export function createAnalysisPanel(app: HalvynContext): AnalysisPanel {
     }
     if (view.mode === 'util') {
       const members = result.check?.members ?? [];
-      const colour = (u: number | null | undefined) => `rgb(${utilRamp(u).map((part) => Math.round(part * 255)).join(',')})`;
       return {
         ...base,
-        thick: thin.map((points, at) => ({ points, colour: colour(members[at]?.util) })),
+        thick: thin.map((points, at) => ({ points, colour: colourOf(members[at]?.util) })),
         labels: members.flatMap(({ util }, at) => (util === null ? [] : [{ at: thin[at][0].map((value, k) => (value + thin[at][1][k]) / 2) as unknown as Vec3, text: percent(util), value: util }])),
       };
     }
     if (view.mode === 'deflected') {
       const plain = deflected(result.sol.prep, set, 1);
-      const scale = view.scale || roundScale(fittingScale(plain, size, 0.06));
+      const scale = view.scale || roundScale(fittingScale([...plain, { values: slabFaces(result.sol.prep, set, 0, 'move').map(({ value }) => value) }], size, 0.06));
       scaleNow = scale;
       const curves = deflected(result.sol.prep, set, scale);
-      return { ...base, thick: curves.map(({ line }) => ({ points: line, colour: '--accent' })), labels: peaks(curves, (value) => lengths.text(Math.round(value * 10) / 10)) };
+      const millimetres = (value: number) => lengths.text(Math.round(value * 10) / 10);
+      const faces = slabFaces(result.sol.prep, set, scale, 'move');
+      return { ...base, thick: curves.map(({ line }) => ({ points: line, colour: '--accent' })), strips: coloured(faces), labels: [...peaks(curves, millimetres), ...facePeaks(faces, millimetres)] };
+    }
+    if (view.mode === 'slabx' || view.mode === 'slaby') {
+      const faces = slabFaces(result.sol.prep, set, 0, view.mode === 'slabx' ? 'mx' : 'my');
+      return { ...base, strips: coloured(faces), labels: facePeaks(faces, (value) => `${figure(value)} kNm/m`) };
     }
     const action = view.mode as Action;
     const plain = ordinates(result.sol.prep, set, action, 1);
@@ -126,6 +131,16 @@ export function createAnalysisPanel(app: HalvynContext): AnalysisPanel {
       strips: curves.map(({ base: foot, line }) => ({ base: foot, line, colour: '--accent' })),
       labels: peaks(curves, unit),
     };
+  };
+  const colourOf = (part: number | null | undefined) => `rgb(${utilRamp(part).map((each) => Math.round(each * 255)).join(',')})`;
+  /// In ten steps, so that few colours have to be drawn.
+  const coloured = (faces: readonly Face[]): Picture['strips'] => {
+    const most = faces.reduce((largest, { value }) => Math.max(largest, Math.abs(value)), 1e-9);
+    return faces.map(({ corners: [a, b, c, d], value }) => ({ base: [a, b], line: [d, c], colour: colourOf(Math.round((10 * Math.abs(value)) / most) / 10) }));
+  };
+  const facePeaks = (faces: readonly Face[], text: (value: number) => string): Label[] => {
+    const ends = [faces.reduce<Face | null>((best, each) => (!best || each.value > best.value ? each : best), null), faces.reduce<Face | null>((best, each) => (!best || each.value < best.value ? each : best), null)];
+    return ends.flatMap((face, k) => (face && (!k || face.value < 0) ? [{ at: face.corners[0], text: text(face.value), value: Math.abs(face.value) * 1e6 }] : []));
   };
   /// The largest value of each member, and the one at its other end when it has the other sign.
   const peaks = (curves: readonly { line: readonly Vec3[]; values: readonly number[] }[], text: (value: number) => string): Label[] => {
@@ -181,9 +196,9 @@ export function createAnalysisPanel(app: HalvynContext): AnalysisPanel {
     };
     bar.replaceChildren(
       choose(t('frame.ui.result'), 'result', keys.map((key) => [key, nameOfKey(key, frame)]), view.key, (key) => (view.key = key)),
-      choose(t('frame.ui.mode'), 'mode', MODES.map((mode) => [mode, t(`frame.ui.mode-${mode.toLowerCase()}`)]), view.mode, (mode) => (view.mode = mode as Mode)),
+      choose(t('frame.ui.mode'), 'mode', MODES.filter((mode) => frame.slabs.length || !mode.startsWith('slab')).map((mode) => [mode, t(`frame.ui.mode-${mode.toLowerCase()}`)]), view.mode, (mode) => (view.mode = mode as Mode)),
       ...(view.mode === 'deflected' ? [h('span', { class: 'unit-input frame-scale', 'data-tip': t('frame.ui.scale-tip') }, h('i', null, '×'), scale)] : []),
-      h('span', { class: 'segments' }, (['members', 'supports'] as const).map((table) =>
+      h('span', { class: 'segments' }, (['members', 'supports', ...(frame.slabs.length ? (['slabs'] as const) : [])] as const).map((table) =>
         h('button', { type: 'button', 'aria-pressed': String(view.table === table), onclick: () => {
           view.table = table;
           draw();
@@ -242,27 +257,32 @@ export function createAnalysisPanel(app: HalvynContext): AnalysisPanel {
     ];
   };
 
+  const slabsTable = ({ frame, sol }: AnalysisResult, set: ResultSet) => [
+    table([t('frame.ui.col-slab'), [t('frame.ui.col-defl'), lengths.mark()].filter(Boolean).join(', '), ...['mx', 'my'].flatMap((way) => [t('frame.ui.col-sag', { m: way }), t('frame.ui.col-hog', { m: way })])],
+      slabRows(frame, sol, set).map(({ gid, move, mx, my }) => ({ gid, cells: [session.labelOf(gid), lengths.num(Math.round(move * 10) / 10), ...[...mx, ...my].map(figure)] }))),
+  ];
+
   const notice = (kind: string, drawing: string, title: string, text: string, button: HTMLElement | false) => h('div', { class: `notice ${kind}` }, icon(drawing), h('div', null, h('b', null, title), h('span', null, text)), button);
   const again = () => h('button', { type: 'button', class: 'button small primary', onclick: () => void session.run() }, icon(runIcon, 'small'), t('frame.ui.again'));
   const drawMain = () => {
     const { frame } = session.now;
     const result = current();
     const set = setNow();
-    const count = frame?.model.members.length ?? 0;
+    const count = (frame?.model.members.length ?? 0) + (frame?.slabs.length ?? 0);
     said.replaceChildren(
       ...(session.result && session.stale ? [notice('warn', staleIcon, t('frame.ui.stale'), t('frame.ui.stale-text'), again())] : []),
       ...(session.problem ? [notice('bad', staleIcon, t('frame.ui.failed'), session.problem, false)] : []),
     );
     const notes = frame?.notes.map(({ key, n }) => h('li', null, t(key, { n }))) ?? [];
     if (!result || !set) {
-      const text = !frame || !count ? t('frame.err.empty') : t('frame.ui.aid', { n: frame.parts.size });
+      const text = !frame || !count ? t('frame.err.empty') : t('frame.ui.aid', { n: frame.parts.size + frame.slabs.length });
       main.replaceChildren(
         ...(session.result && session.stale ? [] : [h('div', { class: 'empty' }, icon(frameIcon), h('p', null, text), count > 0 && h('button', { type: 'button', class: 'button primary', disabled: session.running, onclick: () => void session.run() }, icon(runIcon, 'small'), t('frame.ui.run')))]),
         notes.length ? h('ul', { class: 'frame-notes muted' }, notes) : '',
       );
       return;
     }
-    main.replaceChildren(...(view.table === 'members' ? membersTable(result) : supportsTable(result, set)), notes.length ? h('ul', { class: 'frame-notes muted' }, notes) : '');
+    main.replaceChildren(...(view.table === 'members' ? membersTable(result) : view.table === 'slabs' && result.frame.slabs.length ? slabsTable(result, set) : supportsTable(result, set)), notes.length ? h('ul', { class: 'frame-notes muted' }, notes) : '');
   };
 
   const draw = () => {
@@ -271,8 +291,9 @@ export function createAnalysisPanel(app: HalvynContext): AnalysisPanel {
       const keys = Object.keys(result.sol.results);
       view.key = keys.find((key) => key.startsWith('combo:')) ?? keys[0] ?? '';
       if (view.mode === 'loads') view.mode = 'deflected';
+      if (!result.frame.parts.size) view.table = 'slabs';
     }
-    run.disabled = session.running || !app.cur() || !session.now.frame?.model.members.length;
+    run.disabled = session.running || !app.cur() || !session.now.frame?.model.nodes.length;
     report.disabled = !result;
     tell();
     paint();

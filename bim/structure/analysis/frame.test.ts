@@ -91,3 +91,35 @@ test('what is assumed and loaded is kept with the project', async () => {
   expect(readAnalysis(house.w(), names)).toEqual(next);
   expect(cleanAnalysis({ cases: 'x', bases: 7, combos: [{ id: 'C', factors: [{ case: 'gone', f: 1 }] }] }, names)).toEqual({ ...usual, combos: [] });
 });
+
+test('a slab on columns and beams carries its load to the ground, and beams take their part of it', () => {
+  const corners = [[0, 0], [6000, 0], [6000, 5000], [0, 5000]] as const;
+  const elements = [
+    ...corners.map(([x, y], at) => bar(`c${at}`, 'column', [x, y, 0], [x, y, 3000])),
+    bar('b', 'beam', [0, 0, 2900], [6000, 0, 2900]),
+  ];
+  const slab = { id: 0, gid: 's', name: 'Slab', outline: [[-100, -100], [6100, -100], [6100, 5100], [-100, 5100]] as [number, number][], holes: [], z: 2900, t: 200, material: 'concrete' as const };
+  const settings = { ...usual, slabs: true, cases: [{ id: 'D', name: '', kind: 'dead' as const, selfWeight: 1, loads: [] }, { id: 'L', name: '', kind: 'live' as const, selfWeight: 0, loads: [{ type: 'floor' as const, p: -0.003 }] }], combos: [] };
+  const frame = frameOfElements(elements, settings, { name: '', slabs: [slab] });
+  expect([frame.slabs.length, frame.leftOut, frame.parts.get('b')!.length]).toEqual([1, [], 12]);
+  const solution = solveFrame(frame.model);
+  if (!solution.ok) throw new Error(solution.error.message);
+  const { reacted } = solution.results['case:L'];
+  expect(reacted[2]).toBeCloseTo(0.003 * 6200 * 5200, 0);
+  const beam = frame.parts.get('b')!.map(({ k }) => memberExtremes(solution.prep, solution.results['case:L'], k).My.max);
+  expect(Math.max(...beam)).toBeGreaterThan(1e6);
+});
+
+test('a slab on walls needs no frame', () => {
+  const slab = { id: 0, gid: 's', name: '', outline: [[0, 0], [4000, 0], [4000, 4000], [0, 4000]] as [number, number][], holes: [], z: 2900, t: 200, material: 'concrete' as const };
+  const wall = (x0: number, y0: number, x1: number, y1: number) => ({ gid: '', toWall: [1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1], min: [x0, y0, 0] as Vec3, max: [x1, y1, 2800] as Vec3 });
+  const walls = [wall(-100, -100, 4100, 100), wall(-100, 3900, 4100, 4100), wall(-100, -100, 100, 4100), wall(3900, -100, 4100, 4100)];
+  const frame = frameOfElements([], { ...usual, slabs: true, cases: [{ id: 'L', name: '', kind: 'live', selfWeight: 0, loads: [{ type: 'floor', p: -0.005 }] }], combos: [] }, { name: '', slabs: [slab], walls });
+  const solution = solveFrame(frame.model);
+  if (!solution.ok) throw new Error(solution.error.message);
+  // simply supported: 0.00406·q·a⁴/D (Timoshenko and Woinowsky-Krieger, table 8), a little more with its shear
+  const D = (33_000 * 200 ** 3) / (12 * (1 - 0.04));
+  const middle = Math.max(...solution.results['case:L'].u.filter((_, at) => at % 6 === 2).map((value) => -value));
+  expect(middle / ((0.00406 * 0.005 * 4000 ** 4) / D)).toBeGreaterThan(0.97);
+  expect(middle / ((0.00406 * 0.005 * 4000 ** 4) / D)).toBeLessThan(1.06);
+});

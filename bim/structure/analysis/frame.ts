@@ -7,7 +7,8 @@ import {
 } from '../../../engines/structure';
 import { apply } from '../../ifc/geometry/math';
 import { FRAME_MATERIALS } from './materials';
-import type { FrameElement, Skipped, WallBox } from './read-elements';
+import type { FrameElement, SlabElement, Skipped, WallBox } from './read-elements';
+import { addSlabs, type SlabPart } from './slabs';
 import type { AnalysisSettings, CaseLoad, Link, NodeLock } from './settings';
 
 export const MERGE_TOL = 10; // mm: how near to a node its loads and supports are kept
@@ -30,6 +31,7 @@ export interface Note {
 export interface FrameRecord {
   model: FrameModel;
   parts: Map<string, Part[]>; // by GlobalId
+  slabs: SlabPart[];
   skipped: { id: string; why: string; cls: string }[];
   notes: Note[];
   snapped: number; // ends that moved onto other members
@@ -72,9 +74,10 @@ interface Joint {
 export interface FrameOptions {
   name: string;
   walls?: readonly WallBox[];
+  slabs?: readonly SlabElement[];
 }
 
-export function frameOfElements(elements: readonly FrameElement[], settings: AnalysisSettings, { name, walls = [] }: FrameOptions): FrameRecord {
+export function frameOfElements(elements: readonly FrameElement[], settings: AnalysisSettings, { name, walls = [], slabs = [] }: FrameOptions): FrameRecord {
   const { joints, jointOf } = joinEnds(elements);
   attach(elements, joints, jointOf);
   cross(elements, joints, jointOf);
@@ -133,25 +136,29 @@ export function frameOfElements(elements: readonly FrameElement[], settings: Ana
     const from = elements[element][end ? 'b' : 'a'];
     return far(from, at) > 1 && !loose.has(element) ? [{ from, to: at }] : [];
   }));
-  const plain = { name, nodes, members, sections: [...sections.values()], materials: Object.values(FRAME_MATERIALS).filter(({ id }) => members.some(({ material }) => material === id)), supports };
+  const floors = settings.slabs ? addSlabs({ nodes, members, parts, supports }, slabs, walls) : { plates: [], slabs: [], leftOut: [] };
+  const materials = new Set([...members.map(({ material }) => material), ...floors.plates.map(({ material }) => material)]);
+  const plain = { name, nodes, members, ...(floors.plates.length ? { plates: floors.plates } : {}), sections: [...sections.values()], materials: Object.values(FRAME_MATERIALS).filter(({ id }) => materials.has(id)), supports };
   const long = lengthsOf(plain, parts);
   const lengthOf = (gid: string) => long.get(gid) ?? 0;
   const names = new Map(elements.map((element) => [element.gid, element.name]));
-  const loads = loadsOf(settings, { nodes, members, parts, long });
+  const loads = loadsOf(settings, { nodes, members, parts, long, plates: floors.plates.map(({ id }) => id) });
   const inWalls = [...held.values()].filter(({ wall }) => wall).length;
   return {
     model: { ...plain, cases: loads.cases, combos: settings.combos },
     parts,
+    slabs: floors.slabs,
     skipped: [],
     notes: [
       ...(moves.length ? [{ key: 'frame.note.snapped', n: moves.length }] : []),
       ...(inWalls ? [{ key: 'frame.note.walls', n: inWalls }] : []),
-      ...(loose.size ? [{ key: 'frame.note.loose', n: loose.size }] : []),
+      ...(loose.size + floors.leftOut.length ? [{ key: 'frame.note.loose', n: loose.size + floors.leftOut.length }] : []),
+      ...(!settings.slabs && slabs.length ? [{ key: 'frame.note.slabs-off', n: slabs.length }] : []),
       ...(loads.dropped ? [{ key: 'frame.note.dropped', n: loads.dropped }] : []),
     ],
     snapped: moves.length,
     moves,
-    leftOut: [...loose].map((at) => ({ id: elements[at].gid, why: 'loose' as const })),
+    leftOut: [...[...loose].map((at) => elements[at].gid), ...floors.leftOut].map((id) => ({ id, why: 'loose' as const })),
     locks,
     totals: totalsOf(settings.cases as readonly LoadCase[], lengthOf, (gid) => names.get(gid) || gid),
     elements,
@@ -411,7 +418,7 @@ function lengthsOf({ nodes, members }: Plain, parts: ReadonlyMap<string, readonl
   return new Map([...parts].map(([gid, own]) => [gid, own.reduce((sum, { k }) => sum + far(at.get(members[k].i)!, at.get(members[k].j)!), 0)]));
 }
 
-function loadsOf({ cases }: AnalysisSettings, { nodes, members, parts, long }: Plain & { parts: ReadonlyMap<string, readonly Part[]>; long: ReadonlyMap<string, number> }): { cases: LoadCase[]; dropped: number } {
+function loadsOf({ cases }: AnalysisSettings, { nodes, members, parts, long, plates }: Plain & { parts: ReadonlyMap<string, readonly Part[]>; long: ReadonlyMap<string, number>; plates: readonly string[] }): { cases: LoadCase[]; dropped: number } {
   const at = new Map(nodes.map(({ id, x, y, z }) => [id, [x, y, z] as Vec3]));
   let dropped = 0;
   const drop = (): Load[] => {
@@ -419,6 +426,7 @@ function loadsOf({ cases }: AnalysisSettings, { nodes, members, parts, long }: P
     return [];
   };
   const place = (load: Exclude<CaseLoad, { type: 'total' }>): Load[] => {
+    if (load.type === 'floor') return plates.length ? plates.map((plate): Load => ({ type: 'area', plate, dir: 'Z', p: load.p })) : drop();
     if (load.type === 'node') {
       const node = nodes.find(({ id }) => far(at.get(id)!, load.at) <= MERGE_TOL);
       return node ? [{ type: 'node', node: node.id, F: load.F }] : drop();
@@ -444,10 +452,10 @@ function loadsOf({ cases }: AnalysisSettings, { nodes, members, parts, long }: P
     return found.length ? found : drop();
   };
   const placed = cases.map(({ id, name, kind, selfWeight, loads }): LoadCase => {
-    const lines = totalLines(loads.filter(({ type }) => type !== 'node') as Load[], (gid) => long.get(gid) ?? 0) as Exclude<CaseLoad, { type: 'total' }>[];
+    const lines = totalLines(loads.filter(({ type }) => type !== 'node' && type !== 'floor') as Load[], (gid) => long.get(gid) ?? 0) as Exclude<CaseLoad, { type: 'total' }>[];
     const lost = loads.filter((load) => load.type === 'total' && !load.members.some((gid) => long.get(gid))).length;
     dropped += lost;
-    return { id, name, kind, selfWeight, loads: [...loads.filter((load): load is Extract<CaseLoad, { type: 'node' }> => load.type === 'node'), ...lines].flatMap(place) };
+    return { id, name, kind, selfWeight, loads: [...loads.filter((load): load is Extract<CaseLoad, { type: 'node' | 'floor' }> => load.type === 'node' || load.type === 'floor'), ...lines].flatMap(place) };
   });
   return { cases: placed, dropped };
 }

@@ -26,6 +26,7 @@ export function loadRows({ cases }: AnalysisSettings): LoadRow[] {
 }
 
 /// Forces in kN and kN/m, positive in the way that the words say: a downward load reads positive.
+/// Floor loads are kN/m².
 export const DIRECTIONS = ['down', 'X', 'Y', 'Z', 'y', 'z'] as const;
 export type Way = (typeof DIRECTIONS)[number];
 
@@ -34,6 +35,7 @@ const largest = (F: readonly number[]): number => F.reduce((best, value, k) => (
 export function wayOf(load: CaseLoad): { way: Way | Direction; value: number } {
   const [dir, value] =
     load.type === 'node' ? [(['X', 'Y', 'Z'] as const)[largest(load.F) % 3], load.F[largest(load.F)] / 1000]
+    : load.type === 'floor' ? (['Z', load.p * 1000] as const)
     : load.type === 'udl' ? [load.dir, load.w]
     : [load.dir, (load.type === 'point' ? load.P : load.F) / 1000];
   return dir === 'Z' && value < 0 ? { way: 'down', value: -value } : { way: dir, value };
@@ -48,6 +50,8 @@ export function resized(load: CaseLoad, value: number): CaseLoad {
   switch (load.type) {
     case 'udl':
       return { ...load, w: next, ...(load.w2 === undefined || !load.w ? {} : { w2: (load.w2 * next) / load.w }) };
+    case 'floor':
+      return { ...load, p: next / 1000 };
     case 'point':
       return { ...load, P: next * 1000 };
     case 'total':
@@ -60,7 +64,7 @@ export function resized(load: CaseLoad, value: number): CaseLoad {
 }
 
 export interface LoadForm {
-  kind: 'udl' | 'point' | 'total';
+  kind: 'udl' | 'point' | 'total' | 'floor';
   way: Way;
   value: number; // kN/m or kN
   at: number | null; // mm along each member; the middle when absent
@@ -68,6 +72,7 @@ export interface LoadForm {
 
 export function newLoads({ kind, way, value, at }: LoadForm, members: readonly { gid: string; long: number }[]): CaseLoad[] {
   const { dir, value: size } = signed(way, value);
+  if (kind === 'floor') return [{ type: 'floor', p: -Math.abs(value) / 1000 }];
   if (kind === 'total') return [{ type: 'total', members: members.map(({ gid }) => gid), dir, F: size * 1000, share: 'length' }];
   return members.map(({ gid, long }) => (kind === 'udl' ? { type: 'udl', member: gid, dir, w: size } : { type: 'point', member: gid, dir, P: size * 1000, a: Math.min(at ?? long / 2, long) }));
 }

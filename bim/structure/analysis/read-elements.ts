@@ -47,8 +47,21 @@ export interface WallBox {
   max: Vec3;
 }
 
+/// A level slab of one thickness.
+export interface SlabElement {
+  id: number;
+  gid: string;
+  name: string;
+  outline: (readonly [number, number])[]; // mm of the model
+  holes: (readonly [number, number])[][];
+  z: number; // of its middle
+  t: number;
+  material: MaterialKind;
+}
+
 export interface FrameRead {
   elements: FrameElement[];
+  slabs: SlabElement[];
   walls: WallBox[];
   skipped: Skipped[];
 }
@@ -73,7 +86,7 @@ export function* readingFrame(w: ModelWriter): Generator<void, FrameRead> {
       else elements.push({ id, gid, cls, name: read.str(read.a(id, 'Name')) ?? '', ...found });
     }
   }
-  return { elements, walls: readWalls(w), skipped };
+  return { elements, slabs: readSlabs(w), walls: readWalls(w), skipped };
 }
 
 /// Mullions, studs and the bars of a railing carry no building.
@@ -356,6 +369,66 @@ function cutAt(corners: readonly number[], station: number, dir: Vec3, left: Vec
     sides.push(outward ? [x, y, u, v] : [u, v, x, y]);
   }
   return sides;
+}
+
+// ---- slabs
+
+/// The plan outline of an upright solid, and the heights of its faces.
+interface Upright {
+  outline: (readonly [number, number])[];
+  holes: (readonly [number, number])[][];
+  low: number;
+  high: number;
+}
+
+function uprights(read: GeoCtx, id: number, toMm: number): Upright[] {
+  const found: Upright[] = [];
+  const take = (item: number | undefined, at: Matrix, depth = 0): void => {
+    if (item === undefined || depth > 8) return;
+    const type = read.t(item) ?? '';
+    if (type === 'IFCMAPPEDITEM') {
+      const source = read.r(item, 'MappingSource');
+      const place = mul(at, mul(read.operator(read.r(item, 'MappingTarget')), invert(read.axis2(read.r(source, 'MappingOrigin'))) ?? I4));
+      for (const each of read.refs(read.a(read.r(source, 'MappedRepresentation'), 'Items'))) take(each, place, depth + 1);
+    } else if (/BOOLEAN/.test(type)) take(read.r(item, 'FirstOperand'), at, depth + 1);
+    else if (type === 'IFCEXTRUDEDAREASOLID') {
+      const [shape] = profileShapes(read, read.r(item, 'SweptArea'));
+      const frame = mul(at, read.axis2(read.r(item, 'Position')));
+      const way = read.dir(read.r(item, 'ExtrudedDirection'), [0, 0, 1]);
+      const long = read.n(item, 'Depth', 0);
+      if (!shape || shape.open || Math.abs(norm(applyDir(frame, way))[2]) < 0.9999) return;
+      const ring = (loop: readonly (readonly number[])[]) => loop.map(([x, y]) => apply(frame, x, y, 0));
+      const outer = ring(shape.outer);
+      const [z0, z1] = [outer[0][2], apply(frame, shape.outer[0][0] + way[0] * long, shape.outer[0][1] + way[1] * long, way[2] * long)[2]];
+      // a roof's slope is no slab's
+      if (outer.some(([, , z]) => Math.abs(z - z0) * toMm > 1)) return;
+      const flat = (loop: readonly (readonly number[])[]) => loop.map(([x, y]) => [x * toMm, y * toMm] as const);
+      found.push({ outline: flat(outer), holes: shape.holes.map((hole) => flat(ring(hole))), low: Math.min(z0, z1) * toMm, high: Math.max(z0, z1) * toMm });
+    }
+  };
+  const world = read.placement(read.r(id, 'ObjectPlacement'));
+  for (const representation of read.refs(read.a(read.r(id, 'Representation'), 'Representations'))) {
+    if (/^(body)?$/i.test(read.str(read.a(representation, 'RepresentationIdentifier')) ?? '')) for (const item of read.refs(read.a(representation, 'Items'))) take(item, world);
+  }
+  return found;
+}
+
+/// Of a floor in layers the thickest carries.
+function readSlabs(w: ModelWriter): SlabElement[] {
+  const { read } = w;
+  const toMm = read.lengthUnit * 1000;
+  const { voids } = w.hostIndex();
+  return read.f.ofType('IFCSLAB', true).flatMap((id): SlabElement[] => {
+    if (/LANDING|BASESLAB/.test(read.enm(read.a(id, 'PredefinedType')) ?? '')) return [];
+    const [slab] = uprights(read, id, toMm).sort((a, b) => b.high - b.low - (a.high - a.low));
+    if (!slab || slab.high - slab.low < 40) return [];
+    const cut = (voids.get(id) ?? []).flatMap((opening) => uprights(read, opening, toMm)).filter(({ low, high }) => low < slab.high && high > slab.low).map(({ outline }) => outline);
+    const names = materialNames(w, id);
+    return [{
+      id, gid: w.guidOf(id) ?? `#${id}`, name: read.str(read.a(id, 'Name')) ?? '', outline: slab.outline, holes: [...slab.holes, ...cut], z: (slab.low + slab.high) / 2, t: slab.high - slab.low,
+      material: materialOf(names, { table: false, thin: false }),
+    }];
+  });
 }
 
 // ---- walls

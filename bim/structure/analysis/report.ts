@@ -5,7 +5,7 @@ import { figure, kN, kNm, number } from './figures';
 import type { FrameRecord } from './frame';
 import { comboText, wayOf } from './loads';
 import type { ReportPicture, ReportTable } from './report-pages';
-import { checksOf, partResults, reactionRows, type PartResult } from './results';
+import { checksOf, partResults, reactionRows, slabRows, type PartResult } from './results';
 import type { Solved } from './session';
 import { deflected, fittingScale, membersOf, ordinates, roundScale, sizeOf, supportKind } from './shapes';
 
@@ -27,6 +27,7 @@ export interface ReportInput {
 
 export function reportPictures({ frame, sol, key, t }: ReportInput): ReportPicture[] {
   const set = sol.results[key];
+  if (!frame.model.members.length) return [];
   const { prep } = sol;
   const size = sizeOf(frame.model);
   const members = membersOf(frame).map((points) => ({ points, w: 0.2, g: 0.45 }));
@@ -106,7 +107,11 @@ export function reportTables(input: ReportInput): ReportTable[] {
     const { of: { defl }, set } = most(list, (of) => of.defl.value);
     return [label(gid), figure(defl.value), Number.isFinite(defl.ratio) && defl.ratio < 1e5 ? `L/${Math.round(defl.ratio)}` : '-', number(defl.x, 0), setName(frame, set)];
   }));
-  return [about, sections, materials, cases, ...(loads.rows.length ? [loads] : []), ...(combos.rows.length ? [combos] : []), ...(check ? [designTable(input, check, label)] : []), ...totalTables(frame, t), ...reactions, forces, deflections];
+  const slabNames = new Map(frame.slabs.map(({ gid, name }) => [gid, name]));
+  const shown = sol.results[input.key];
+  const slabs = table(`${t('frame.ui.table-slabs')}: ${setName(frame, shown)}`, [t('frame.ui.col-slab'), 'mm', ...['mx', 'my'].flatMap((m) => [t('frame.ui.col-sag', { m }), t('frame.ui.col-hog', { m })])],
+    slabRows(frame, sol, shown).map(({ gid, move, mx, my }) => [slabNames.get(gid) || gid, ...[move, ...mx, ...my].map(figure)]));
+  return [about, ...(frame.slabs.length ? [slabs] : []), ...(sections.rows.length ? [sections] : []), materials, cases, ...(loads.rows.length ? [loads] : []), ...(combos.rows.length ? [combos] : []), ...(check ? [designTable(input, check, label)] : []), ...totalTables(frame, t), ...reactions, ...(worst.size ? [forces, deflections] : [])];
 }
 
 /// The worst check of each element, those over their strength first.

@@ -3,6 +3,7 @@
 import { ACTIONS, memberExtremes, type Extremes, type FrameCheck, type MemberCheck, type ResultSet } from '../../../engines/structure';
 import type { FrameRecord } from './frame';
 import type { Solved } from './session';
+import { slabMoment } from './shapes';
 
 export interface PartResult extends Extremes {
   pieces: number;
@@ -33,6 +34,27 @@ function merge(all: Extremes | null, next: Extremes): Extremes {
     out[action] = { max: high.max, xMax: high.xMax, min: low.min, xMin: low.xMin, abs: Math.max(Math.abs(high.max), Math.abs(low.min)) };
   }
   return out;
+}
+
+export interface SlabRow {
+  gid: string;
+  move: number; // mm, largest
+  mx: [sag: number, hog: number]; // kNm/m
+  my: [sag: number, hog: number];
+}
+
+export function slabRows({ slabs }: Pick<FrameRecord, 'slabs'>, { prep }: Solved, set: ResultSet): SlabRow[] {
+  return slabs.map(({ gid, from, to }) => {
+    const row: SlabRow = { gid, move: 0, mx: [0, 0], my: [0, 0] };
+    for (let at = from; at < to; at++) {
+      for (const node of prep.plates[at].nodes) row.move = Math.max(row.move, Math.abs(set.u[6 * node + 2]));
+      for (const way of ['mx', 'my'] as const) {
+        const value = slabMoment(set, at, way);
+        row[way] = [Math.max(row[way][0], value), Math.min(row[way][1], value)];
+      }
+    }
+    return row;
+  });
 }
 
 export interface ReactionRow {

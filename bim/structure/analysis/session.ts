@@ -14,7 +14,7 @@ import { wordsOf } from '../../core/words-of';
 import { writerOf } from '../../core/writer-of';
 import { nextTurn } from '../../ifc/api';
 import { frameOfElements, withSkipped, type FrameRecord } from './frame';
-import { readingFrame, type FrameElement, type FrameRead } from './read-elements';
+import { readingFrame, type FrameRead } from './read-elements';
 import { solveAside } from './run';
 import { cleanAnalysis, comboBasis, defaultAnalysis, proposedAnalysis, readAnalysis, withMadeCombos, writeAnalysis, type AnalysisSettings } from './settings';
 
@@ -36,8 +36,8 @@ interface Now {
   labels: ReadonlyMap<string, string>; // what elements are called, by GlobalId; numbered where several share a name
 }
 
-function labelsOf(elements: readonly FrameElement[]): Map<string, string> {
-  const names = elements.map(({ name, sec }) => shortName(name) || sec.name);
+function labelsOf(elements: readonly { gid: string; name: string; sec?: { name: string } }[]): Map<string, string> {
+  const names = elements.map(({ name, sec }) => shortName(name) || sec?.name || '');
   const count = new Map<string, number>();
   for (const name of names) count.set(name, (count.get(name) ?? 0) + 1);
   const used = new Map<string, number>();
@@ -69,7 +69,7 @@ export function analysisSession(app: HalvynContext, changed: () => void) {
   };
 
   const build = ({ name }: ModelEntry, read: FrameRead, settings: AnalysisSettings): FrameRecord =>
-    withSkipped(frameOfElements(read.elements, settings, { name: name.replace(/\.ifc$/i, ''), walls: read.walls }), read.skipped);
+    withSkipped(frameOfElements(read.elements, settings, { name: name.replace(/\.ifc$/i, ''), walls: read.walls, slabs: read.slabs }), read.skipped);
 
   /// Reads the model when it changed. Only the newest call goes through.
   let asked = 0;
@@ -93,8 +93,9 @@ export function analysisSession(app: HalvynContext, changed: () => void) {
       if (mine !== asked) return false;
       const settings = readAnalysis(writerOf(entry), names) ?? proposed();
       if (now.version.split(' ')[0] !== at.split(' ')[0]) result = null; // of another model
-      const labels = labelsOf(read.elements);
-      const named = { ...read, elements: read.elements.map((each) => ({ ...each, name: labels.get(each.gid)! })) };
+      const labels = labelsOf([...read.elements, ...read.slabs]);
+      const called = <E extends { gid: string }>(each: E) => ({ ...each, name: labels.get(each.gid)! });
+      const named = { ...read, elements: read.elements.map(called), slabs: read.slabs.map(called) };
       now = { version: at, read: named, settings, frame: build(entry, named, settings), labels };
       problem = '';
     } catch (error) {
@@ -138,7 +139,7 @@ export function analysisSession(app: HalvynContext, changed: () => void) {
       if (sol.ok) {
         result = { version: at, frame, sol, check: check?.ok ? check : null, ms: Math.round(performance.now() - start) };
         const { counts } = result.check ?? {};
-        const said = counts ? ` ${t('frame.des.checked', { n: counts.checked, bad: counts.failed, skip: counts.notChecked })}` : '';
+        const said = counts && frame.model.members.length ? ` ${t('frame.des.checked', { n: counts.checked, bad: counts.failed, skip: counts.notChecked })}` : '';
         app.status(t('frame.ui.ran', { n: frame.model.members.length, dofs: sol.dofs, ms: result.ms }) + said, false, true);
       } else {
         result = null;

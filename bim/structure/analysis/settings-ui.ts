@@ -78,8 +78,8 @@ export function createSettingsSide(app: HalvynContext, session: AnalysisSession)
   const loadItem = (row: LoadRow, index: number) => {
     const { load, members } = row;
     const { way, value } = wayOf(load);
-    const unit = load.type === 'udl' ? 'kN/m' : 'kN';
-    const on = load.type === 'node' ? t('frame.ui.load-at-node') : members.length === 1 ? session.labelOf(members[0]) : t('frame.ui.load-members', { n: members.length });
+    const unit = load.type === 'udl' ? 'kN/m' : load.type === 'floor' ? 'kN/m²' : 'kN';
+    const on = load.type === 'floor' ? t('frame.ui.load-floor') : load.type === 'node' ? t('frame.ui.load-at-node') : members.length === 1 ? session.labelOf(members[0]) : t('frame.ui.load-members', { n: members.length });
     const extra = load.type === 'point' ? t('frame.ui.load-point-at', { a: lengths.text(load.a) }) : load.type === 'total' ? t('frame.ui.load-shared') : '';
     const text = [wayText(way), extra, on].filter(Boolean).join(', ');
     return h(
@@ -105,7 +105,7 @@ export function createSettingsSide(app: HalvynContext, session: AnalysisSession)
     const chosen = picked();
     const all = targets();
     const place = () => {
-      if (!all.length) return void app.status(t('frame.ui.load-none-selected'), true);
+      if (!all.length && form.kind !== 'floor') return void app.status(t('frame.ui.load-none-selected'), true);
       if (!Number.isFinite(form.value) || !form.value) return void app.status(t('frame.ui.load-bad-value'), true);
       const members = all.map(({ gid, a, b }) => ({ gid, long: Math.hypot(a[0] - b[0], a[1] - b[1], a[2] - b[2]) }));
       save((old) => changeCase(old, form.case, (loads) => [...loads, ...newLoads(form, members)]), 'frame.total.undo-add');
@@ -121,16 +121,16 @@ export function createSettingsSide(app: HalvynContext, session: AnalysisSession)
         ];
       }),
       h('fieldset', { class: 'bare frame-form' },
-        h('legend', null, chosen.length ? t('frame.ui.load-on-selected', { n: chosen.length }) : t('frame.ui.load-on-beams', { n: all.length })),
+        h('legend', null, form.kind === 'floor' ? t('frame.ui.load-on-slabs') : chosen.length ? t('frame.ui.load-on-selected', { n: chosen.length }) : t('frame.ui.load-on-beams', { n: all.length })),
         h('div', { class: 'fields' },
-          select('form.kind', t('frame.ui.load-kind'), (['udl', 'point', 'total'] as const).map((kind) => [kind, t(`frame.ui.kind-${kind}`)]), form.kind, (kind) => {
+          select('form.kind', t('frame.ui.load-kind'), (['udl', 'point', 'total', ...(settings().slabs ? (['floor'] as const) : [])] as const).map((kind) => [kind, t(`frame.ui.kind-${kind}`)]), form.kind, (kind) => {
             form.kind = kind as LoadForm['kind'];
             draw();
           }),
           h('label', { class: 'field' }, h('span', null, t('frame.ui.load-value')), input('form.value', t('frame.ui.load-value'), number(form.value, 3), (typed) => {
             form.value = typedNumber(typed);
             return true;
-          }, form.kind === 'udl' ? 'kN/m' : 'kN')),
+          }, form.kind === 'udl' ? 'kN/m' : form.kind === 'floor' ? 'kN/m²' : 'kN')),
           select('form.way', t('frame.ui.load-way'), DIRECTIONS.map((way) => [way, wayText(way)]), form.way, (way) => (form.way = way as Way)),
           select('form.case', t('frame.ui.col-case'), cases.map(({ id, name }) => [id, name]), form.case, (id) => (form.case = id)),
           form.kind === 'point' && h('label', { class: 'field' }, h('span', null, t('frame.ui.load-from-start')), input('form.at', t('frame.ui.load-from-start'), form.at === null ? '' : lengths.num(form.at), (typed) => {
@@ -138,7 +138,7 @@ export function createSettingsSide(app: HalvynContext, session: AnalysisSession)
             return form.at === null || form.at >= 0;
           }, lengths.mark() || ' ')),
         ),
-        h('button', { type: 'button', class: 'button small', disabled: !all.length, onclick: place }, icon(addIcon, 'small'), t('frame.ui.load-add')),
+        h('button', { type: 'button', class: 'button small', disabled: !all.length && form.kind !== 'floor', onclick: place }, icon(addIcon, 'small'), t('frame.ui.load-add')),
       ),
     );
   };
@@ -291,12 +291,14 @@ export function createSettingsSide(app: HalvynContext, session: AnalysisSession)
     };
     const same = (values: readonly string[]) => (values.every((value) => value === values[0]) ? values[0] : '');
     const endsNow = (end: 'i' | 'j') => same(chosen.map(({ gid }) => now.ends.find(({ member }) => member === gid)?.[end] ?? ''));
+    const slabs = h('input', { type: 'checkbox', checked: now.slabs, 'data-field': 'slabs', onchange: () => save((old) => ({ ...old, slabs: slabs.checked }), 'frame.ui.undo-settings') });
     const second = h('input', { type: 'checkbox', checked: now.secondOrder, 'data-field': 'second', onchange: () => save((old) => ({ ...old, secondOrder: second.checked }), 'frame.ui.undo-settings') });
     return section(
       'assume',
       t('frame.ui.h-assume'),
       h('p', { class: 'muted' }, t('frame.ui.assume-note')),
       h('div', { class: 'fields' }, field('bases', ['fixed', 'pinned']), field('beamEnds', ['rigid', 'pinned']), field('braces', ['pinned', 'rigid'])),
+      !!session.now.read?.slabs.length && h('label', { class: 'field check', 'data-tip': t('frame.ui.slabs-tip') }, slabs, h('span', null, t('frame.ui.slabs'))),
       h('label', { class: 'field check', 'data-tip': t('frame.ui.second-tip') }, second, h('span', null, t('frame.ui.second'))),
       chosen.length > 0 && h('fieldset', { class: 'bare frame-form' },
         h('legend', null, t('frame.ui.selected', { n: chosen.length })),

@@ -14,7 +14,8 @@ export type CaseLoad =
   | { type: 'node'; at: Vec3; F: readonly number[] }
   | { type: 'point'; member: string; dir: Direction; P: number; a: number }
   | { type: 'udl'; member: string; dir: Direction; w: number; w2?: number; a?: number; b?: number }
-  | { type: 'total'; members: readonly string[]; dir: Direction; F: number; share: 'equal' | 'length' };
+  | { type: 'total'; members: readonly string[]; dir: Direction; F: number; share: 'equal' | 'length' }
+  | { type: 'floor'; p: number }; // N/mm² on all slabs, upwards
 
 export const CASE_KINDS = ['dead', 'live', 'roof', 'snow', 'wind', 'seismic', 'other'] as const;
 export type CaseKind = (typeof CASE_KINDS)[number];
@@ -43,6 +44,7 @@ export interface AnalysisSettings {
   bases: Hold;
   beamEnds: Link;
   braces: Link;
+  slabs: boolean; // carry load, as plates
   cases: readonly AnalysisCase[];
   combos: readonly AnalysisCombo[];
   supports: readonly { at: Vec3; fix: Six }[]; // instead of what the feet of columns get; all free: none
@@ -62,6 +64,7 @@ export const defaultAnalysis = ({ dead, live, both }: DefaultNames): AnalysisSet
   bases: 'fixed',
   beamEnds: 'rigid',
   braces: 'pinned',
+  slabs: false,
   cases: [
     { id: 'D', name: dead, kind: 'dead', selfWeight: 1, loads: [] },
     { id: 'L', name: live, kind: 'live', selfWeight: 0, loads: [] },
@@ -130,6 +133,10 @@ function cleanLoad(value: unknown): CaseLoad[] {
       const F = number(load.F, LARGE);
       return members.length && F ? [{ type: 'total', members, dir, F, share: one(load.share, ['equal', 'length'], 'length') }] : [];
     }
+    case 'floor': {
+      const p = number(load.p, 1e3);
+      return p ? [{ type: 'floor', p }] : [];
+    }
     default:
       return [];
   }
@@ -159,6 +166,7 @@ export function cleanAnalysis(value: unknown, names: DefaultNames): AnalysisSett
     bases: one(given.bases, ['fixed', 'pinned'], usual.bases),
     beamEnds: one(given.beamEnds, ['rigid', 'pinned'], usual.beamEnds),
     braces: one(given.braces, ['pinned', 'rigid'], usual.braces),
+    slabs: given.slabs === true,
     cases: cases.length ? cases : usual.cases,
     combos: Array.isArray(given.combos) ? combos : cases.length ? [] : usual.combos,
     supports: listOf(given.supports).slice(0, MOST.supports).flatMap((each) => {

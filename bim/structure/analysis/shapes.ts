@@ -3,7 +3,7 @@
 import { diagram, type Action, type FrameModel, type Load, type Prepared, type ResultSet, type Vec3 } from '../../../engines/structure';
 import type { FrameRecord } from './frame';
 
-export const MODES = ['loads', 'deflected', 'util', 'My', 'Mz', 'Vz', 'Vy', 'N', 'T', 'reactions'] as const;
+export const MODES = ['loads', 'deflected', 'util', 'My', 'Mz', 'Vz', 'Vy', 'N', 'T', 'slabx', 'slaby', 'reactions'] as const;
 export type Mode = (typeof MODES)[number];
 
 export interface Label {
@@ -67,6 +67,24 @@ export function deflected(prep: Prepared, set: ResultSet, scale: number): Curve[
   });
 }
 
+export interface Face {
+  corners: Vec3[];
+  value: number; // mm of movement, or kNm/m
+}
+
+/// The slabs' plates, moved times a scale.
+export function slabFaces({ plates, P }: Prepared, set: ResultSet, scale: number, value: 'move' | 'mx' | 'my'): Face[] {
+  return plates.map(({ nodes }, at) => {
+    const moved = nodes.map((node) => [0, 1, 2].map((k) => set.u[6 * node + k]));
+    const corners = nodes.map((node, k) => along(P[node], moved[k] as unknown as Vec3, scale));
+    const size = value === 'move' ? Math.max(...moved.map((each) => Math.hypot(...each))) : slabMoment(set, at, value);
+    return { corners, value: size };
+  });
+}
+
+/// kNm/m, positive where the slab sags.
+export const slabMoment = ({ plates }: ResultSet, plate: number, way: 'mx' | 'my'): number => -(plates?.[8 * plate + (way === 'mx' ? 3 : 4)] ?? 0) / 1000;
+
 /// Ordinates across the members. Moments stand on the side that is pulled.
 export function ordinates(prep: Prepared, set: ResultSet, action: Action, scale: number): Curve[] {
   return prep.mem.map(({ i, ax }, member) => {
@@ -80,7 +98,7 @@ export function ordinates(prep: Prepared, set: ResultSet, action: Action, scale:
 }
 
 /// The scale at which the largest value takes up a part of the frame, as a round number.
-export function fittingScale(curves: readonly Curve[], size: number, part: number): number {
+export function fittingScale(curves: readonly Pick<Curve, 'values'>[], size: number, part: number): number {
   let largest = 0;
   for (const { values } of curves) for (const value of values) largest = Math.max(largest, Math.abs(value));
   return largest > 0 ? (part * size) / largest : 1;

@@ -1,0 +1,23 @@
+/// The floors of a house as plates on its walls.
+
+import { expect, test } from 'vitest';
+import { start } from '../app/start';
+
+test('floors carry a load to the walls', async () => {
+  const { page, look } = await start({ path: '?sample=house' });
+  await page.waitForFunction(() => globalThis.halvynApp?.ST.modelUi?.kit.S.level && !halvynApp.ST.busy, null, { timeout: 50_000 });
+  await page.getByRole('tab', { name: 'Check', exact: true }).first().click();
+  await page.getByRole('button', { name: 'Analysis', exact: true }).first().click();
+  const panel = page.locator('.frame-analysis');
+  await panel.getByText('Supports and connections').click();
+  await panel.getByText('Slabs carry load', { exact: true }).click();
+  await panel.getByRole('combobox', { name: 'Kind', exact: true }).selectOption('floor');
+  await panel.getByLabel('Size', { exact: true }).fill('2');
+  await panel.getByRole('button', { name: 'Add load' }).click();
+  await panel.getByRole('button', { name: 'Analyse' }).first().click();
+  await panel.getByRole('button', { name: 'Slabs', exact: true }).click();
+  await expect.poll(() => panel.locator('.frame-results tbody tr').count()).toBeGreaterThan(0);
+  await look('slabs-deflection');
+  await panel.getByRole('combobox', { name: 'What is drawn over the model' }).selectOption('slabx');
+  await look('slabs-moment');
+});
