@@ -179,12 +179,19 @@ export function compileFormula(text: string, unit: number): Formula {
     while (sign(',')) given.push(compared());
     expect(')');
     const [first, second, third] = given;
-    const wants = { if: 3, not: 1 }[name];
+    const wants = { if: 3, not: 1, number: 1 }[name];
     if (wants && given.length !== wants) fail('syntax', place);
     if (name === 'if') return (scope) => (isTrue(first(scope)) ? second : third)(scope);
     if (name === 'not') return (scope) => ({ yes: !isTrue(first(scope)) });
     if (name === 'and') return (scope) => ({ yes: given.every((each) => isTrue(each(scope))) });
     if (name === 'or') return (scope) => ({ yes: given.some((each) => isTrue(each(scope))) });
+    if (name === 'number') {
+      // a size as a plain number, to be multiplied with prices and the like
+      return (scope) => {
+        const value = numberOf(first(scope));
+        return { number: value.number / unit ** value.power, power: 0 };
+      };
+    }
     if (name === 'round') {
       // rounded in the unit that people read, not in millimetres
       return (scope) => {

@@ -2,17 +2,21 @@
 /// list beside them. A row selects its elements.
 
 import { dispose, type Dispose } from '../../base/dispose';
-import { icon } from '../../shell/icons/icon';
+import { writeXlsx } from '../../formats/xlsx/write';
+import { icon, iconNames } from '../../shell/icons/icon';
 import { h } from '../../shell/look/h';
-import { fmtArea, isMetric } from '../../shell/units/display';
+import { fmtArea, fmtVolMm3, isMetric } from '../../shell/units/display';
 import { onUnitsChange } from '../../shell/units/preferences';
 import { soon } from '../../shell/workspace/soon';
 import { unitsOfModel } from '../model/length-unit';
 import { displayUnit, lengths } from '../core/lengths';
+import { commit } from '../core/commit';
+import { standardFor } from '../core/office/store';
 import type { HalvynContext, ModelEntry } from '../core/state';
+import { nextTurn } from '../ifc/api';
 import { loopReader } from '../walls/loops/storey-loops';
 import { readShell } from '../model/shell-records';
-import { csvName, scheduleCsv } from '../plan/schedules/schedules';
+import { csvName, scheduleCsv, type ColumnAbout } from '../plan/schedules/schedules';
 import { signoffLine, withSignoffLine } from './sign-off';
 import { snapshotModel } from '../building/plan/snapshot';
 import { measureCtx, readMethodSetting } from '../model/measuring/setting';
@@ -20,7 +24,17 @@ import { ModelWriter } from '../write/writer';
 import { indexOf, readyIndex } from '../inspect/index/entry-index';
 import { watchSight } from '../core/watch-sight';
 import { layerInputs, layerQuantities, layerSchedule, materialSchedule, wallFaces } from './layers';
+import { createArrange, type Arranged, type Draft } from './layout/arrange-ui';
+import { withFormulas } from './layout/formulas';
+import { applyLayout, flat, type Laid, type LaidLine, withStandard } from './layout/layout';
+import { MAX_SETUPS, readSetups, saveSetupsOp, type Setup, setupId, withProps } from './layout/setups';
+import { describeSchedule } from './layout/table';
+import { elementsSheet, toSheet, toTsv } from './layout/workbook';
 import { importedSchedules } from './schedules';
+
+const [arrangeIcon, sheetIcon, copyIcon] = iconNames('adjustments-horizontal', 'file-spreadsheet', 'copy');
+
+const officeSchedules = (entry: ModelEntry) => standardFor(entry).standard.schedules.policy;
 
 export interface Shown {
   title: string;
@@ -29,7 +43,19 @@ export interface Shown {
   ids: number[][]; // line numbers of the elements of each row
   total?: string[];
   note?: string;
+  about?: ColumnAbout[];
+  kinds?: LaidLine['kind'][]; // of the rows, where some head groups or add them up
 }
+
+/// A schedule as it is laid out here, with all that it could show.
+interface Presented {
+  shown: Shown;
+  arranged: Arranged;
+  laid: Laid;
+}
+
+/// By which the project's own schedules stand beside those that every model has.
+const OWN = 'setup-';
 
 /// The schedules, each with the key of its title.
 const TITLES = {
@@ -63,7 +89,67 @@ export function installSchedules(app: HalvynContext): Dispose {
   const note = h('p', { class: 'muted schedule-note' });
   const why = h('p');
   const empty = h('div', { class: 'empty' }, icon('table'), why);
-  const element = h('div', { class: 'quantities' }, table, note, empty);
+  const list = h('div', { class: 'quantities' }, table, note, empty);
+  const drafts = new Map<string, Draft>(); // of the active model's schedules that nobody saved
+  const arrange = createArrange({
+    properties: () => [...new Set((app.cur() ? indexOf(app.cur()!, { spaces: true }).fields : []).flatMap(({ group, label }) => (group ? [label] : [])))].sort(),
+    unit: () => ({ mm: 'mm', cm: 'cm', m: 'm', in: 'in' })[displayUnit() as string] ?? 'ft',
+    change(draft) {
+      const setup = setupOf(choice.value);
+      if (!setup) {
+        drafts.set(choice.value, draft);
+        return redraw();
+      }
+      void keep(setups().map((each) => (each.id === setup.id ? { ...each, ...draft } : each)), setup.name, 'sched.undo.save');
+    },
+    save(name) {
+      const draft = drafts.get(choice.value) ?? { layout: {}, props: [], formulas: [] };
+      if (setups().length >= MAX_SETUPS) return app.status(t('sched.many', { n: MAX_SETUPS }), true);
+      const made = { ...draft, name, source: choice.value, id: setupId(name, new Set(setups().map(({ id }) => id))) };
+      drafts.delete(choice.value);
+      void keep([...setups(), made], name, 'sched.undo.save', OWN + made.id);
+    },
+    remove() {
+      const setup = setupOf(choice.value);
+      if (setup) void keep(setups().filter(({ id }) => id !== setup.id), setup.name, 'sched.undo.remove', setup.source);
+    },
+    refuse: (text) => app.status(text, true),
+  });
+  arrange.element.hidden = true;
+  const element = h('div', { class: 'schedules' }, list, arrange.element);
+  const arranging = h('button', { type: 'button', class: 'icon-button small', 'aria-pressed': 'false', 'aria-label': t('sched.arrange'), 'data-tip': t('sched.arrange.tip') }, icon(arrangeIcon, 'small'));
+  arranging.onclick = () => {
+    arrange.element.hidden = !arrange.element.hidden;
+    arranging.setAttribute('aria-pressed', String(!arrange.element.hidden));
+    redraw();
+  };
+
+  /// The project's own schedules, read once for each state of the model.
+  let read: { version: unknown; list: Setup[] } = { version: null, list: [] };
+  const setups = (): Setup[] => {
+    const entry = app.cur();
+    const version = entry ? `${entry.tag} ${entry.editor.revision}` : '';
+    if (read.version !== version) read = { version, list: entry ? readSetups(new ModelWriter(entry.editor.W, entry.ifc.api, entry.ifc.mid)) : [] };
+    return read.list;
+  };
+  const setupOf = (key: string) => (key.startsWith(OWN) ? (setups().find(({ id }) => OWN + id === key) ?? null) : null);
+  const keep = async (all: readonly Setup[], name: string, label: string, then?: string) => {
+    const { problem } = await commit(app, saveSetupsOp(all), { label: t(label, { name }), verb: 'model.verb.changed' });
+    if (problem) return app.status(problem, true);
+    if (!then) return;
+    offerOwn();
+    choice.value = then;
+    redraw();
+  };
+  const own = h('optgroup', { label: t('sched.saved'), hidden: true });
+  const offerOwn = () => {
+    const chosen = choice.value;
+    own.hidden = !setups().length;
+    own.replaceChildren(...setups().map(({ id, name }) => h('option', { value: OWN + id }, name)));
+    if (!own.parentElement) choice.append(own);
+    if ([...choice.options].some(({ value }) => value === chosen)) choice.value = chosen;
+    else choice.selectedIndex = 0;
+  };
 
   /// Everything in the model, whoever drew it.
   const elements = (entry: ModelEntry): Record<string, Shown> => {
@@ -135,12 +221,40 @@ export function installSchedules(app: HalvynContext): Dispose {
     return shown.get(kind);
   };
 
+  const fmt = { length: lengths.text, area: (mm2: number) => fmtArea(mm2, displayUnit()), volume: (mm3: number) => fmtVolMm3(mm3, displayUnit()) };
+  /// The schedule in the layout that the person, the project and the office gave it.
+  const present = (entry: ModelEntry, key: string): Presented | undefined => {
+    const setup = setupOf(key);
+    const source = tableOf(entry, setup?.source ?? key);
+    if (!source) return undefined;
+    const draft: Draft = setup ?? drafts.get(key) ?? { layout: {}, props: [], formulas: [] };
+    const index = indexOf(entry, { spaces: true });
+    const words = { yes: t('sched.yes'), no: t('sched.no'), varies: t('sched.varies') };
+    const described = withProps(describeSchedule(source), draft.props.map(({ name }) => name), index, words);
+    const cells = { ...words, units: t('sched.fx.cell.units'), zero: t('sched.fx.cell.zero'), value: t('sched.fx.cell.value'), error: t('sched.fx.cell.error') };
+    const { table: whole } = withFormulas(described, draft.formulas, { fmt, words: cells });
+    const { layout, from } = withStandard(draft.layout, officeSchedules(entry), whole);
+    const title = setup?.name ?? source.title;
+    // columns that were added are shown without being asked for
+    const missing = layout.columns ? whole.cols.filter(({ id, prop, formula }) => (prop || formula) && !layout.columns!.includes(id)).map(({ id }) => id) : [];
+    if (missing.length && !draft.layout.columns) layout.columns!.push(...missing);
+    const laid = applyLayout({ ...whole, title }, layout, { fmt, words: { total: t('model.sch.total'), subtotal: (n) => t('sched.subtotal', { n }), novalue: t('sched.novalue') }, vars: { schedule: title, project: entry.name } });
+    const arranged = { table: whole, draft, layout, setup, title };
+    const plain = !setup && !drafts.has(key) && !Object.keys(from).length;
+    if (plain) return { shown: source, arranged, laid };
+    const kinds = laid.lines.filter(({ kind }) => kind !== 'total').map(({ kind }) => kind);
+    return { shown: { ...flat(laid), kinds }, arranged, laid };
+  };
+
   const draw = async () => {
     const entry = app.cur();
     if (!entry || !element.checkVisibility()) return;
     await readyIndex(entry);
     if (entry !== app.cur()) return;
-    const schedule = tableOf(entry, choice.value);
+    offerOwn();
+    const presented = present(entry, choice.value);
+    const schedule = presented?.shown;
+    arrange.show(arrange.element.hidden ? null : (presented?.arranged ?? null));
     method.hidden = !OF_LAYERS.includes(choice.value) || !schedule?.rows.length;
     if (!method.hidden) void import('./method-choice-ui').then(({ showMethodChoice }) => showMethodChoice(app, method));
     table.hidden = !schedule?.rows.length;
@@ -149,7 +263,7 @@ export function installSchedules(app: HalvynContext): Dispose {
     note.hidden = !schedule?.note || table.hidden;
     why.textContent = t(OF_LAYERS.includes(choice.value) ? 'layers.none' : 'sched.empty');
     if (!schedule) return;
-    const { head, rows, ids, total = [] } = schedule;
+    const { head, rows, ids, total = [], kinds = [] } = schedule;
     const pick = (row: number) => app.select(ids[row].map((id) => entry.model.keyBase + id));
     table.replaceChildren(
       h('thead', null, h('tr', null, head.map((title) => h('th', null, title)))),
@@ -157,7 +271,8 @@ export function installSchedules(app: HalvynContext): Dispose {
         'tbody',
         null,
         rows.map(([first, ...rest], at) =>
-          h('tr', null, h('td', null, h('button', { type: 'button', 'data-tip': t('sched.row.tip'), onclick: () => pick(at) }, first || '–')), rest.map((text) => h('td', null, whole(text)))),
+          kinds[at] === 'group' ? h('tr', { class: 'group' }, h('th', { colSpan: head.length, scope: 'rowgroup' }, h('button', { type: 'button', 'data-tip': t('sched.row.tip'), onclick: () => pick(at) }, first))) :
+          h('tr', { class: kinds[at] ?? '' }, h('td', null, h('button', { type: 'button', 'data-tip': t('sched.row.tip'), onclick: () => pick(at) }, first || '–')), rest.map((text) => h('td', null, whole(text)))),
         ),
       ),
       h('tfoot', null, h('tr', null, total.map((text, at) => h('td', { colSpan: total.length === 1 && !at ? head.length : 1 }, text)))),
@@ -172,9 +287,9 @@ export function installSchedules(app: HalvynContext): Dispose {
   choice.onchange = redraw;
   download.onclick = () =>
     void app.guard(async () => {
-      const schedule = shown.get(choice.value);
       const entry = app.cur();
-      if (!schedule || !entry) return;
+      const schedule = entry && present(entry, choice.value)?.shown;
+      if (!schedule) return;
       const name = csvName(entry.name, schedule.title);
       // an extension may write its schedule as its own layout shows it
       const laidOut = plan()?.ask('scheduleCsv', choice.value, schedule);
@@ -184,6 +299,38 @@ export function installSchedules(app: HalvynContext): Dispose {
       const saved = await app.host.download(`\ufeff${withSignoffLine(text, signed)}`, name, 'text/csv;charset=utf-8');
       if (saved) app.status(t('qto.downloaded', { name: saved }), false, true);
     });
+
+  const workbook = () =>
+    void app.guard(async () => {
+      const entry = app.cur();
+      const found = entry && present(entry, choice.value);
+      if (!found) return;
+      const names = elementsSheet(found.laid, {
+        name: t('sched.sheet.elements'),
+        head: [t('sched.sheet.line'), t('sched.sheet.first'), t('sched.sheet.elements')],
+        nameOf: (id) => app.nameOf(entry.model.keyBase + id),
+      });
+      const bytes = await writeXlsx({ title: found.laid.title, sheets: [toSheet(found.laid, displayUnit()), names] }, nextTurn);
+      const file = csvName(entry.name, found.laid.title).replace(/csv$/, 'xlsx');
+      const saved = await app.host.download(bytes, file, 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet');
+      if (saved) app.status(t('sched.xlsx.done', { file: saved }), false, true);
+    });
+  const copy = () =>
+    void app.guard(async () => {
+      const entry = app.cur();
+      const found = entry && present(entry, choice.value);
+      if (!found) return;
+      const text = toTsv(found.laid);
+      try {
+        await navigator.clipboard.writeText(text);
+        app.status(t('sched.sheets.copied', { n: found.laid.lines.length }), false, true);
+      } catch {
+        const saved = await app.host.download(text, csvName(entry.name, found.laid.title).replace(/csv$/, 'tsv'), 'text/tab-separated-values');
+        if (saved) app.status(t('sched.sheets.file', { file: saved }), false, true);
+      }
+    });
+  const sheets = h('button', { type: 'button', class: 'icon-button small', 'aria-label': t('sched.xlsx'), 'data-tip': t('sched.xlsx'), onclick: workbook }, icon(sheetIcon, 'small'));
+  const copying = h('button', { type: 'button', class: 'icon-button small', 'aria-label': t('sched.copy'), 'data-tip': t('sched.copy'), onclick: copy }, icon(copyIcon, 'small'));
 
   app.ST.schedules = {
     list: () => [...choice.options].map(({ value, text }) => ({ key: value, name: text })),
@@ -198,11 +345,13 @@ export function installSchedules(app: HalvynContext): Dispose {
       const entry = app.cur();
       if (!entry) return null;
       await readyIndex(entry);
-      return entry === app.cur() ? (tableOf(entry, key) ?? null) : null;
+      if (entry !== app.cur()) return null;
+      offerOwn();
+      return present(entry, key)?.shown ?? null;
     },
   };
   return dispose(
-    app.palettes.add({ id: 'schedules', label: 'sched.title', icon: 'table', side: 'bottom', with: 'problems', element, actions: [h('div', { class: 'quantities-bar' }, choice), method, download] }),
+    app.palettes.add({ id: 'schedules', label: 'sched.title', icon: 'table', side: 'bottom', with: 'problems', element, actions: [h('div', { class: 'quantities-bar' }, choice), method, arranging, copying, sheets, download] }),
     app.commands.add({
       id: 'model.schedules',
       label: 'sched.title',
@@ -213,6 +362,7 @@ export function installSchedules(app: HalvynContext): Dispose {
     }),
     app.ribbon.add({ id: 'model.schedules', group: 'quantities' }),
     app.on('active', () => {
+      drafts.clear();
       joinPlan();
       refresh();
     }),

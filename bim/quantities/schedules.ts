@@ -10,6 +10,7 @@ import type { LoadedModel } from '../model/types';
 import { listOf } from '../model/imported/classes';
 import { orvaneIds } from '../model/imported/own-elements';
 import { hostsOf, quantityIndex, typeNames } from '../model/imported/relations';
+import type { ColumnAbout } from '../plan/schedules/schedules';
 import type { WallFace } from './layers';
 import { importedRooms, meshToPlan } from './imported-rooms';
 
@@ -22,6 +23,7 @@ export interface Schedule {
   total: string[];
   note?: string;
   imported?: number; // rows that came from the file's own elements
+  about?: ColumnAbout[];
 }
 
 export type ScheduleKey = 'doors' | 'windows' | 'walls' | 'rooms';
@@ -59,6 +61,7 @@ export function importedSchedules({ api, mid, model, index, units, skip = orvane
   const text = (id: number, name: string) => indexText(attributes(file, id)(name)) ?? '';
   const typeOf = (id: number) => types.get(id) || text(id, 'ObjectType') || text(id, 'Name');
   const words = { t, fmtLen, fmtArea };
+  const about = (id: string, kind: ColumnAbout['kind'], more: Partial<ColumnAbout> = {}): ColumnAbout => ({ id, title: t(`model.sch.${id}`), kind, ...more });
 
   const fillings = (key: 'doors' | 'windows', type: string): Schedule => {
     const ids = foreign(type);
@@ -69,6 +72,13 @@ export function importedSchedules({ api, mid, model, index, units, skip = orvane
       rows: ids.map((id, at) => [text(id, 'Tag') || `#${id}`, typeOf(id), ...sizes[at].map((size) => (Number.isFinite(size) ? fmtLen(size) : '')), storeyOf(id), hosts.has(id) ? typeOf(hosts.get(id)!) : '']),
       nums: sizes.map((each) => each.map((size) => size || 0)),
       ids: ids.map((id) => [id]),
+      about: [
+        about('mark', 'text'),
+        about('type', 'text', { role: 'type' }),
+        ...(['width', 'height'] as const).map((id, at) => about(id, 'length', { sum: false, values: sizes.map((each) => (Number.isFinite(each[at]) ? each[at] : null)) })),
+        about('level', 'text', { role: 'level' }),
+        about('host', 'text'),
+      ],
     });
   };
 
@@ -101,6 +111,13 @@ export function importedSchedules({ api, mid, model, index, units, skip = orvane
       ]),
       nums: all.map(([, { sums }]) => sums),
       ids: all.map(([, { ids }]) => ids),
+      about: [
+        about('type', 'text', { role: 'type' }),
+        about('thickness', 'length', { sum: false, values: all.map(([, { thickness }]) => thickness || null) }),
+        ...([['number', 'count', 0], ['length', 'length', 1], ['gross', 'area', 3], ['openings', 'area', 4], ['netarea', 'area', 2]] as const).map(([id, kind, place]) =>
+          about(id, kind, { values: all.map(([, { sums }]) => sums[place]) }),
+        ),
+      ],
     });
   };
 
@@ -113,6 +130,13 @@ export function importedSchedules({ api, mid, model, index, units, skip = orvane
       rows: found.map((room) => [room.number, room.name, storeyOf(room.id), fmtArea(room.area), fmtLen(room.perimeter)]),
       nums: found.map((room) => [room.area]),
       ids: found.map(({ id }) => [id]),
+      about: [
+        { ...about('number', 'text'), title: t('model.sch.roomnumber') },
+        about('name', 'text', { role: 'room' }),
+        about('level', 'text', { role: 'level' }),
+        about('area', 'area', { values: found.map(({ area }) => area) }),
+        about('perimeter', 'length', { sum: false, values: found.map(({ perimeter }) => perimeter) }),
+      ],
     });
   };
 
@@ -143,6 +167,7 @@ export function mergeSchedules(all: Schedules | null | undefined, imported: Sche
     merged[key] = {
       ...finish(key, words, { ...drawn, rows: [...drawn.rows, ...more.rows], nums: [...drawn.nums, ...more.nums], ids: [...drawn.ids, ...more.ids] }),
       imported: more.rows.length,
+      about: undefined,
     };
   }
   return merged;

@@ -14,6 +14,7 @@ export interface Sheet {
   rows: readonly (readonly Cell[])[];
   columns?: readonly SheetColumn[];
   headings?: number; // first rows that are shown bold
+  strong?: ReadonlySet<number>; // further ones, counted from 0
   frozen?: number; // first rows that stay in view
 }
 
@@ -76,7 +77,7 @@ export async function writeXlsx({ title = '', sheets }: Workbook, pause?: () => 
     write(`${HEAD}<worksheet xmlns="${MAIN}">${viewOf(sheet)}${columnsOf(sheet)}<sheetData>`);
     for (let row = 0; row < sheet.rows.length; row += ROWS_AT_ONCE) {
       const some = sheet.rows.slice(row, row + ROWS_AT_ONCE);
-      write(some.map((cells, i) => rowXml(cells, row + i + 1, row + i < (sheet.headings ?? 0))).join(''));
+      write(some.map((cells, i) => rowXml(cells, row + i + 1, row + i < (sheet.headings ?? 0) || !!sheet.strong?.has(row + i))).join(''));
       await pause?.();
     }
     write('</sheetData></worksheet>', true);
@@ -85,18 +86,20 @@ export async function writeXlsx({ title = '', sheets }: Workbook, pause?: () => 
   return joined(chunks);
 }
 
-/// Formats by their place: 0 as typed, 1 heading, 2 text.
+/// Formats by their place: 0 as typed, 1 heading, 2 text, 3 a number in a bold row.
 const GENERAL = 0;
 const HEADING = 1;
 const TEXT = 2;
+const STRONG = 3;
 const STYLES =
   `<styleSheet xmlns="${MAIN}"><fonts count="2"><font><sz val="11"/><name val="Calibri"/></font><font><b/><sz val="11"/><name val="Calibri"/></font></fonts>` +
   '<fills count="2"><fill><patternFill patternType="none"/></fill><fill><patternFill patternType="gray125"/></fill></fills>' +
   '<borders count="1"><border><left/><right/><top/><bottom/><diagonal/></border></borders>' +
   '<cellStyleXfs count="1"><xf numFmtId="0" fontId="0" fillId="0" borderId="0"/></cellStyleXfs>' +
-  '<cellXfs count="3"><xf numFmtId="0" fontId="0" fillId="0" borderId="0" xfId="0"/>' +
+  '<cellXfs count="4"><xf numFmtId="0" fontId="0" fillId="0" borderId="0" xfId="0"/>' +
   '<xf numFmtId="49" fontId="1" fillId="0" borderId="0" xfId="0" applyNumberFormat="1" applyFont="1"/>' +
-  '<xf numFmtId="49" fontId="0" fillId="0" borderId="0" xfId="0" applyNumberFormat="1"/></cellXfs>' +
+  '<xf numFmtId="49" fontId="0" fillId="0" borderId="0" xfId="0" applyNumberFormat="1"/>' +
+  '<xf numFmtId="0" fontId="1" fillId="0" borderId="0" xfId="0" applyFont="1"/></cellXfs>' +
   '<cellStyles count="1"><cellStyle name="Normal" xfId="0" builtinId="0"/></cellStyles></styleSheet>';
 
 function viewOf({ frozen }: Sheet): string {
@@ -113,7 +116,7 @@ function rowXml(cells: readonly Cell[], row: number, heading: boolean): string {
   const written = cells.map((cell, column) => {
     const place = ` r="${columnName(column)}${row}"`;
     if (typeof cell === 'boolean') return `<c${place} t="b"><v>${Number(cell)}</v></c>`;
-    if (typeof cell === 'number') return Number.isFinite(cell) ? `<c${place}><v>${cell}</v></c>` : '';
+    if (typeof cell === 'number') return Number.isFinite(cell) ? `<c${place}${heading ? ` s="${STRONG}"` : ''}><v>${cell}</v></c>` : '';
     if (!cell) return '';
     return `<c${place} s="${heading ? HEADING : TEXT}" t="inlineStr"><is><t xml:space="preserve">${escape(cell.slice(0, MAX_CELL))}</t></is></c>`;
   });

@@ -4,6 +4,16 @@
 import { csvText, type Cell } from '../../../base/csv';
 import type { DrawExtension } from '../draw/kit';
 
+/// What a column holds, for those who lay schedules out or work with their numbers.
+export interface ColumnAbout {
+  id: string;
+  title: string; // the heading that it stands under
+  kind: 'text' | 'count' | 'number' | 'length' | 'area' | 'volume';
+  role?: string; // what rows may be grouped by: "level", "type", "room"
+  sum?: boolean; // false for numbers that mean nothing added up
+  values?: (number | null)[]; // behind the cells, in mm, mm² and mm³
+}
+
 export interface Schedule {
   title: string;
   head: string[];
@@ -12,6 +22,7 @@ export interface Schedule {
   ids: number[][]; // line ids of the elements in each row
   total?: string[];
   note?: string;
+  about?: ColumnAbout[];
   setup?: { name: string; layout: unknown };
 }
 

@@ -1,0 +1,39 @@
+/// A schedule is arranged, gets a column worked out by a formula, is kept in the project, and goes out as a workbook.
+
+import { readFile } from 'node:fs/promises';
+import { expect, test } from 'vitest';
+import { readXlsx } from '../../../formats/xlsx/read';
+import { start } from '../app/start';
+
+test('windows by type with their cost are a schedule of the project', async () => {
+  const app = await start({ path: '?sample=house', desktop: false, prepare: (page) => page.addInitScript('delete window.showSaveFilePicker') });
+  const { page } = app;
+  await page.waitForFunction(() => globalThis.halvynApp?.ST.modelUi?.kit.S.level && !halvynApp.ST.busy, null, { timeout: 50_000 });
+  await page.evaluate(() => halvynApp.commands.execute('model.schedules'));
+  const kind = page.getByLabel('Schedule', { exact: true });
+  await kind.selectOption('windows');
+  await page.getByRole('button', { name: 'Arrange the schedule' }).click();
+  const pane = page.getByRole('complementary', { name: 'Arrange the schedule' });
+  await pane.getByLabel('Group by').selectOption({ label: 'Type' });
+  await pane.getByLabel('Totals').selectOption('groups');
+  await pane.getByLabel('Heading').fill('Cost');
+  await pane.getByLabel('Formula', { exact: true }).fill('width * height + height');
+  await page.keyboard.press('Enter');
+  await expect.poll(() => page.locator('.message, .toast, [role=status]').allInnerTexts()).toContainEqual(expect.stringContaining('can’t be added'));
+  await pane.getByLabel('Formula', { exact: true }).fill('number(width * height) * 400');
+  await page.keyboard.press('Enter');
+  await app.look('schedule-arranged');
+  await pane.getByLabel('Name of the schedule').fill('Window costs');
+  await page.keyboard.press('Enter');
+  await expect.poll(() => kind.evaluate((select) => (select as HTMLSelectElement).selectedOptions[0].text)).toBe('Window costs');
+  await page.evaluate(() => halvynApp.commands.execute('edit.undo'));
+  await expect.poll(() => kind.locator('option', { hasText: 'Window costs' }).count()).toBe(0);
+  await page.evaluate(() => halvynApp.commands.execute('edit.redo'));
+  await kind.selectOption({ label: 'Window costs' });
+
+  const waits = page.waitForEvent('download');
+  await page.getByRole('button', { name: 'Download as a workbook' }).click();
+  const bytes = await readFile((await (await waits).path())!);
+  const sheets = await readXlsx(bytes);
+  expect(JSON.stringify(sheets)).toContain('Cost');
+}, 120_000);
