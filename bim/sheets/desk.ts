@@ -13,11 +13,14 @@ import type { ProjectViews } from '../views/project-views';
 import { readNoteSets, type TextSet } from '../views/records/text-sets';
 import type { PlacedView, Sheet } from '../views/records/sheets';
 import { composeSheet, type ComposedSheet, type DrawingCell } from './compose';
+import { PEN_SETS, setForScale } from './drawing/pens';
 import { sheetBlocks, sideWidth, type BlockContext } from './blocks';
 import { fieldKeyOf, readFormats, STRIP, type SheetFormats, type TitleBlock } from './formats';
 import { readHistory, type IssueHistory } from './history';
 import { cloudItems } from './marks';
+import { choiceFor, readPenSets, resolveBase, type PenSets } from './pen-sets';
 import { OWN, lyingKey, papersWith, type PaperSize } from './papers';
+import type { PrintTable } from './print-style';
 import { Sources } from './sources';
 import { parseTitleSvg, svgTitleItems, type TitleDesign } from './svg-block';
 import { titleBlockItems, type Room } from './title-block';
@@ -32,6 +35,7 @@ interface Project {
   info: Record<string, string>; // by "@group.field"
   notes: ReadonlyMap<string, TextSet>;
   issues: IssueHistory['issues'];
+  pens: PenSets | null;
 }
 
 export class SheetDesk {
@@ -45,7 +49,11 @@ export class SheetDesk {
     private readonly views: ProjectViews,
     kit: () => DrawKit,
   ) {
-    this.sources = new Sources(app, views, kit);
+    this.sources = new Sources(app, views, kit, (key, ratio) => {
+      const { pens } = this.now;
+      const base = pens && resolveBase(choiceFor(pens, this.views.annotationKey(key)), ratio, pens.own);
+      return { pens: base?.set?.mm ?? PEN_SETS[setForScale(ratio)], palette: base?.palette };
+    });
   }
 
   /// The project's formats, papers and facts, read once for each state of the model.
@@ -62,7 +70,12 @@ export class SheetDesk {
       info: Object.fromEntries(info) as Record<string, string>,
       notes: new Map((w ? readNoteSets(w) : []).map((set) => [set.id, set])),
       issues: w ? readHistory(w).issues : [],
+      pens: w && readPenSets(w),
     });
+  }
+
+  get printTable(): PrintTable | '' {
+    return this.now.pens?.print ?? '';
   }
 
   paperOf({ paper }: Pick<Sheet, 'paper'>): PaperSize {
@@ -139,7 +152,8 @@ export class SheetDesk {
   }
 }
 
-function today(): string {
+/// The day by the computer's own clock: "2026-01-31".
+export function today(): string {
   const now = new Date();
   return [now.getFullYear(), now.getMonth() + 1, now.getDate()].map((part) => String(part).padStart(2, '0')).join('-');
 }

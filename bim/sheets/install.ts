@@ -1,7 +1,6 @@
 /// Sheets: views laid out on paper with a title block, and their PDF. The editor is loaded when it is first opened.
 
 import { dispose, type Dispose } from '../../base/dispose';
-import { busy } from '../../shell/busy/busy';
 import { isMetric } from '../../shell/units/display';
 import { displayUnit } from '../core/lengths';
 import { standardFor } from '../core/office/store';
@@ -34,20 +33,10 @@ export function install(app: HalvynContext): Dispose {
     void app.guard(async () => (await theEditor()).open(sheet, flash));
     return true;
   };
-  const printAll = () =>
+  const openSets = () =>
     app.guard(async () => {
-      const made = await theDesk();
-      const all = [...sheets()].sort((a, b) => naturally(a.number, b.number));
-      const { writePdf } = await import('./print');
-      const done = await busy({ title: t('sheet.drawing'), cancel: true }, async ({ signal, progress }) => {
-        const composed = [];
-        for (const [i, sheet] of all.entries()) {
-          progress(i / all.length, sheet.number || sheet.title);
-          composed.push(await made.compose(sheet, () => signal.throwIfAborted()));
-        }
-        return composed;
-      });
-      await writePdf(app, done, app.cur()!.name.replace(/\.ifc$/i, ''));
+      const [{ openSets: open }, made] = await Promise.all([import('./sets-ui'), theDesk()]);
+      open(app, ST.views!, made, kit(), openSheet);
     });
 
   let joined = false;
@@ -60,9 +49,34 @@ export function install(app: HalvynContext): Dispose {
       why,
       run: () => app.guard(async () => (await theEditor()).open(nextSheet(sheets(), standardFor(app.cur()).standard.titleBlock.paper))),
     }),
-    app.commands.add({ id: 'sheet.pdf', label: 'sheet.pdf', tip: 'sheet.pdf.tip', icon: 'printer', why: () => why() || (sheets().length ? '' : t('sheet.pdf.none')), run: printAll }),
+    app.commands.add({ id: 'sheet.sets', label: 'sset.command', tip: 'sset.tip', icon: 'printer', why: () => why() || (sheets().length ? '' : t('sheet.pdf.none')), run: openSets }),
+    app.commands.add({
+      id: 'view.print',
+      label: 'sheet.printview',
+      tip: 'sheet.printview.tip',
+      icon: 'file-type-pdf',
+      keys: 'Ctrl+P',
+      why: () => why() || (ST.openViews?.shown() ? '' : t('sheet.printview.none')),
+      run: () => app.guard(async () => {
+        const [{ openPrintView }, made] = await Promise.all([import('./print-view-ui'), theDesk()]);
+        openPrintView(app, made, ST.openViews!.shown()!);
+      }),
+    }),
+    app.commands.add({
+      id: 'sheet.pens',
+      label: 'model.ps.title',
+      tip: 'model.ps.tip',
+      icon: 'pencil',
+      why,
+      run: () => app.guard(async () => {
+        const [{ openPens }, made] = await Promise.all([import('./pens-ui'), theDesk()]);
+        openPens(app, made, kit());
+      }),
+    }),
     app.ribbon.add({ id: 'sheet.new', group: 'sheets', big: true }),
-    app.ribbon.add({ id: 'sheet.pdf', group: 'sheets' }),
+    app.ribbon.add({ id: 'view.print', group: 'sheets' }),
+    app.ribbon.add({ id: 'sheet.sets', group: 'sheets' }),
+    app.ribbon.add({ id: 'sheet.pens', group: 'sheets' }),
     app.on('active', () => {
       if (joined || !ST.modelUi) return;
       joined = true;

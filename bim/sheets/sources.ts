@@ -16,7 +16,6 @@ import { pageOfCrop } from '../views/plans/page-turn';
 import type { ProjectViews } from '../views/project-views';
 import { placedViewTarget, type PlacedView } from '../views/records/sheets';
 import type { DrawingCell } from './compose';
-import { PEN_SETS, setForScale, type PenWidths } from './drawing/pens';
 import { planBounds, planItems, type Style } from './drawing/plan';
 import { tableItems, tableSize } from './drawing/table';
 import { BESIDE, uprightItems, type LevelMark } from './drawing/upright';
@@ -36,8 +35,8 @@ export class Sources {
     private readonly app: HalvynContext,
     private readonly views: ProjectViews,
     private readonly kit: () => DrawKit,
-    /// The widths that a view's pens have on paper; by its scale when absent.
-    private readonly pensOf: (key: string, ratio: number) => PenWidths | null = () => null,
+    /// The pens and colours that were chosen for a view at a scale.
+    private readonly pensOf: (key: string, ratio: number) => Pick<Style, 'pens' | 'palette'>,
   ) {}
 
   /// Drops what an older state of the model drew. True when there was something to drop.
@@ -111,7 +110,7 @@ export class Sources {
     const entry = this.app.cur()!;
     const { classOf, keyBase } = entry.model;
     const heights = Object.fromEntries((Object.keys(HEIGHTS) as (keyof typeof HEIGHTS)[]).map((kind) => [kind, officeTextHeight(entry, kind) ?? HEIGHTS[kind]])) as Style['heights'];
-    return { pens: this.pensOf(key, ratio) ?? PEN_SETS[setForScale(ratio)], classOf: (element) => classOf.get(element - keyBase) ?? '', heights };
+    return { ...this.pensOf(key, ratio), classOf: (element) => classOf.get(element - keyBase) ?? '', heights };
   }
 
   private async planCell(key: string, title: string, level: number, kind: PlanKind, callout: string, ratio: number): Promise<DrawingCell | null> {

@@ -15,6 +15,15 @@ export const PEN_SETS = {
 } as const satisfies Record<string, PenWidths>;
 export type PenSetKey = keyof typeof PEN_SETS;
 
+/// Colours for the classes. Where a palette says nothing, the drawing is black.
+export type Palette = Readonly<Partial<Record<PenClass, string>>>;
+export const PALETTES = {
+  ink: {},
+  soft: { openings: '#3a3f45', stairs: '#5c6269', furniture: '#8a9098', dimension: '#5c6269', hatch: '#7d838a' },
+  blue: { cutWall: '#12305c', cutSlab: '#12305c', openings: '#1f4f8f', stairs: '#3a6ea8', furniture: '#7096c2', dimension: '#3a6ea8', hatch: '#7096c2' },
+  earth: { cutWall: '#3b2a20', cutSlab: '#3b2a20', openings: '#5d4636', stairs: '#7c6450', furniture: '#a38b74', dimension: '#7c6450', hatch: '#b09a82' },
+} as const satisfies Record<string, Palette>;
+
 /// The set that suits a scale of 1 : ratio.
 export const setForScale = (ratio: number): PenSetKey => (ratio <= 25 ? 'detail' : ratio <= 75 ? 'standard' : ratio <= 150 ? 'fine' : 'hairline');
 
@@ -41,6 +50,18 @@ export interface Ink {
   g: number;
   color?: string;
   dash?: readonly number[];
+}
+
+/// The ink of a class: a share of its width, lighter by `g`.
+export function inkFor({ pens, palette }: { pens: PenWidths; palette?: Palette | null }, pen: PenClass, by = 1, g = 0): Ink {
+  const color = palette?.[pen];
+  return { w: pens[pen] * by, g, ...(color && { color: tinted(color, 1 - g) }) };
+}
+
+/// A colour thinned with the white of the paper.
+export function tinted(color: string, share: number): string {
+  const [, ...parts] = /^#(..)(..)(..)$/.exec(color) ?? [];
+  return parts.length ? `#${parts.map((part) => Math.round(255 + (parseInt(part, 16) - 255) * share).toString(16).padStart(2, '0')).join('')}` : '#ffffff';
 }
 
 export const FADED = 0.62;

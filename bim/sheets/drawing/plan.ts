@@ -9,13 +9,14 @@ import { stretchAt } from '../../plan/canvas/painter';
 import { boxOfNumbers, traceLine, traceSegments } from '../../plan/canvas/paths';
 import type { Marks, PlanScene, SceneDimension, SceneGrid, SceneLines, SceneRoom, SceneSymbol, SceneWall } from '../../plan/scene/scene';
 import { cropped } from './clip';
-import { inkOf, isFaint, OVERHEAD, penClassOf, type Ink, type PenClass, type PenWidths } from './pens';
+import { inkFor, inkOf, isFaint, OVERHEAD, penClassOf, tinted, type Ink, type Palette, type PenClass, type PenWidths } from './pens';
 import { capitalOf, joined, pointsFor, runOf, Sketch } from './sketch';
 import type { Place } from './strokes';
 
 /// What a drawing on paper is made with.
 export interface Style {
   pens: PenWidths;
+  palette?: Palette | null;
   classOf(key: number): string; // "IfcWall"
   heights: Readonly<Record<'text' | 'note' | 'dimension' | 'tag' | 'title', number>>; // mm, of capitals
 }
@@ -53,21 +54,18 @@ export function planItems(scene: PlanScene, page: Place, style: Style, crop?: Bo
   const angle = (scene.turn * Math.PI) / 180;
   const place: Place = scene.turn ? { k: page.k, at: (p) => page.at(turned(p, angle)) } : page;
   const sketch = new Sketch(place, scene.hand);
-  const { pens } = style;
-  const thin = (marks: Marks, w: number, g = BLACK): Ink => inkOf(marks, { w, g });
-
-  if (scene.underlay) sketch.line((path) => traceSegments(path, scene.underlay!.segs, 0, 0), { w: pens.dimension, g: 0.6 });
-  for (const item of scene.below) sketch.line((path) => traceSegments(path, item.segs, 0, 0), thin(item, pens[weightOf(item, style)] * 0.75, 0.25));
+  if (scene.underlay) sketch.line((path) => traceSegments(path, scene.underlay!.segs, 0, 0), inkFor(style, 'dimension', 1, 0.6));
+  for (const item of scene.below) sketch.line((path) => traceSegments(path, item.segs, 0, 0), inkOf(item, inkFor(style, weightOf(item, style), 0.75, 0.25)));
   drawCut(sketch, scene, style);
-  for (const item of scene.above) sketch.line((path) => traceSegments(path, item.segs, 0, 0), { dash: OVERHEAD, ...thin(item, pens.furniture, 0.2) });
+  for (const item of scene.above) sketch.line((path) => traceSegments(path, item.segs, 0, 0), { dash: OVERHEAD, ...inkOf(item, inkFor(style, 'furniture', 1, 0.2)) });
   for (const symbol of scene.symbols) drawSymbol(sketch, symbol, style);
-  for (const item of scene.drafting) if ('segs' in item) drawDrafting(sketch, item as DraftingSceneItem, pens);
+  for (const item of scene.drafting) if ('segs' in item) drawDrafting(sketch, item as DraftingSceneItem, style);
   for (const grid of scene.grids) drawGrid(sketch, grid, style);
 
   const lines = crop ? cropped(sketch.items, crop) : sketch.items;
   const words = new Sketch(place);
   const taken: Box[] = [];
-  for (const anno of scene.annos as (PlanScene['annos'][number] & { note?: SceneNote })[]) if (anno.note) drawNote(words, anno.note, pens.dimension);
+  for (const anno of scene.annos as (PlanScene['annos'][number] & { note?: SceneNote })[]) if (anno.note) drawNote(words, anno.note, style.pens.dimension);
   for (const room of scene.rooms) drawName(words, room, style, taken);
   drawDimensions(words, scene.dims, style, taken);
   return [...lines, ...(crop ? cropped(words.items, crop) : words.items)];
@@ -88,14 +86,13 @@ interface Cut extends Marks {
 const pointsOf = (loop: readonly number[]): Point[] => Array.from({ length: loop.length / 2 - 1 }, (_, i) => [loop[i * 2], loop[i * 2 + 1]]);
 
 function drawCut(sketch: Sketch, scene: PlanScene, style: Style): void {
-  const { pens } = style;
   // the steps of a stair are no walls
   const isFine = (item: SceneLines) => item.fine || penClassOf(style.classOf(item.key)) === 'stairs';
   const fabric = scene.cut.filter((item) => !isFine(item));
   const fine = scene.cut.filter(isFine);
   for (const item of fine) {
     for (const loop of item.loops ?? []) sketch.area([pointsOf(loop)], { g: 1 });
-    sketch.line((path) => traceSegments(path, item.segs, 0, 0), inkOf(item, { w: pens[weightOf(item, style)], g: BLACK }));
+    sketch.line((path) => traceSegments(path, item.segs, 0, 0), inkOf(item, inkFor(style, weightOf(item, style))));
   }
   const parts: Cut[] = [
     ...[...scene.walls, ...scene.through],
@@ -115,44 +112,37 @@ function drawCut(sketch: Sketch, scene: PlanScene, style: Style): void {
     const goes = first.phase === 'demolish';
     for (const rings of areas) {
       if ((first.seeAlpha ?? 1) === 1) sketch.area(rings, { g: goes || isFaint(first) ? 1 : TONE.cut });
-      if (layered && !goes && !isFaint(first)) sketch.hatch(rings as Point[][], 'diagonal', HATCH, { w: pens.hatch, g: TONE.hatch });
+      if (layered && !goes && !isFaint(first)) sketch.hatch(rings as Point[][], 'diagonal', HATCH, inkFor(style, 'hatch', 1, TONE.hatch));
     }
   }
-  if (layered) for (const wall of scene.walls) if (!isFaint(wall) && wall.phase !== 'demolish' && (wall.seeAlpha ?? 1) === 1) drawLayers(sketch, wall, scene, pens);
-  for (const item of fabric) if (item.inner?.length) sketch.line((path) => traceSegments(path, item.inner!, 0, 0), { w: pens.hatch, g: 0.2 });
-  for (const { members: [first], areas } of groups) for (const rings of areas) sketch.outline(rings, inkOf(first, { w: pens.cutWall, g: BLACK }));
+  if (layered) for (const wall of scene.walls) if (!isFaint(wall) && wall.phase !== 'demolish' && (wall.seeAlpha ?? 1) === 1) drawLayers(sketch, wall, scene, style);
+  for (const item of fabric) if (item.inner?.length) sketch.line((path) => traceSegments(path, item.inner!, 0, 0), inkFor(style, 'hatch', 1, 0.2));
+  for (const { members: [first], areas } of groups) for (const rings of areas) sketch.outline(rings, inkOf(first, inkFor(style, 'cutWall')));
 }
 
 /// The layers of a wall: hatched by what they are, or in the colours of their materials where the view is fine.
-function drawLayers(sketch: Sketch, wall: SceneWall, { materials, detail }: PlanScene, pens: PenWidths): void {
+function drawLayers(sketch: Sketch, wall: SceneWall, { materials, detail }: PlanScene, style: Style): void {
   const { layers, boundaries } = wall.layers?.(materials, wall.pieces) ?? { layers: [], boundaries: [] };
-  const ink = { w: pens.hatch, g: TONE.hatch };
+  const ink = inkFor(style, 'hatch', 1, TONE.hatch);
   for (const { fill, color, fillColor, polys, hatch } of layers) {
     const colours = detail === 'fine' && fill !== 'none';
     for (const polygon of polys) {
-      sketch.area([polygon], colours ? { color: tinted(color) } : { g: fill === 'solid' ? TONE.cut : 1 });
+      sketch.area([polygon], colours ? { color: tinted(color, TINT) } : { g: fill === 'solid' ? TONE.cut : 1 });
       if (!colours && fill === 'diagonal') sketch.hatch([polygon], 'diagonal', HATCH, ink);
       if (!colours && fill === 'crosshatch') sketch.hatch([polygon], 'cross', HATCH * 1.4, ink);
     }
-    if (colours) sketch.line((path) => traceSegments(path, hatch, 0, 0), { w: pens.hatch, g: 0, color: tinted(fillColor, 0.8) });
+    if (colours) sketch.line((path) => traceSegments(path, hatch, 0, 0), { ...ink, color: tinted(fillColor, 0.8) });
   }
   for (const { paths, membrane } of boundaries) {
-    for (const points of paths) sketch.line((path) => traceLine(path, points, 0, 0), { w: pens.furniture, g: BLACK, ...(membrane && { dash: [1.2, 0.6] }) });
+    for (const points of paths) sketch.line((path) => traceLine(path, points, 0, 0), { ...inkFor(style, 'furniture'), ...(membrane && { dash: [1.2, 0.6] }) });
   }
-}
-
-/// A colour thinned with the white of the paper.
-function tinted(color: string, share = TINT): string {
-  const [, ...parts] = /^#(..)(..)(..)$/.exec(color) ?? [];
-  return parts.length ? `#${parts.map((part) => Math.round(255 + (parseInt(part, 16) - 255) * share).toString(16).padStart(2, '0')).join('')}` : '#ffffff';
 }
 
 // Symbols, drafting, grid lines
 
 function drawSymbol(sketch: Sketch, symbol: SceneSymbol, style: Style): void {
-  const { pens } = style;
-  const w = pens[typeof symbol.key === 'number' && !symbol.opening && !symbol.mark ? weightOf({ key: symbol.key }, style) : 'openings'];
-  const own = (by: number, g: number): Ink => ({ ...inkOf(symbol, { w: w * by, g }), ...(symbol.roof && { dash: OVERHEAD }) });
+  const pen = typeof symbol.key === 'number' && !symbol.opening && !symbol.mark ? weightOf({ key: symbol.key }, style) : 'openings';
+  const own = (by: number, g: number): Ink => ({ ...inkOf(symbol, inkFor(style, pen, by, g)), ...(symbol.roof && { dash: OVERHEAD }) });
   for (const polygon of symbol.fills ?? []) sketch.area([polygon], { g: 1 });
   for (const segs of symbol.lines ?? []) sketch.line((path) => traceSegments(path, segs, 0, 0), own(1, BLACK));
   for (const segs of symbol.thin ?? []) sketch.line((path) => traceSegments(path, segs, 0, 0), own(0.6, 0.15));
@@ -160,11 +150,11 @@ function drawSymbol(sketch: Sketch, symbol: SceneSymbol, style: Style): void {
   for (const segs of symbol.dashed ?? []) sketch.line((path) => traceSegments(path, segs, 0, 0), { ...own(0.6, 0.15), dash: OVERHEAD });
 }
 
-function drawDrafting(sketch: Sketch, item: DraftingSceneItem, pens: PenWidths): void {
+function drawDrafting(sketch: Sketch, item: DraftingSceneItem, style: Style): void {
   if (item.rings && (item.mask || item.solid)) sketch.area(item.rings, { g: item.mask ? 1 : 0.4 });
-  for (const segs of [item.segs, item.marks ?? []]) if (segs.length) sketch.line((path) => traceSegments(path, segs, 0, 0), { w: pens.hatch, g: 0.2 });
+  for (const segs of [item.segs, item.marks ?? []]) if (segs.length) sketch.line((path) => traceSegments(path, segs, 0, 0), inkFor(style, 'hatch', 1, 0.2));
   if (item.noEdge) return;
-  const ink = inkOf(item, { w: pens.openings, g: BLACK });
+  const ink = inkOf(item, inkFor(style, 'openings'));
   if (item.arc) {
     const { c, r, a0, a1 } = item.arc;
     sketch.line((path) => path.arc(c[0], c[1], r, a0, a1), ink);
@@ -173,13 +163,13 @@ function drawDrafting(sketch: Sketch, item: DraftingSceneItem, pens: PenWidths):
 
 const BUBBLE = 4; // mm
 
-function drawGrid(sketch: Sketch, { a, b, tag, bubbles = 'both' }: SceneGrid, { pens, heights }: Style): void {
+function drawGrid(sketch: Sketch, { a, b, tag, bubbles = 'both' }: SceneGrid, style: Style): void {
   const [p, q] = [a, b].map((each): Point => [...sketch.place.at(each)]);
   const d = unit(sub(q, p));
   if (!d) return;
-  sketch.items.push({ t: 'line', pts: [p, q], w: pens.dimension, g: 0.2, dash: [6, 1.2, 0.8, 1.2] });
+  sketch.items.push({ t: 'line', pts: [p, q], ...inkFor(style, 'dimension', 1, 0.2), dash: [6, 1.2, 0.8, 1.2] });
   const ends = [...(bubbles === 'both' || bubbles === 'start' ? [sub(p, mul(d, BUBBLE))] : []), ...(bubbles === 'both' || bubbles === 'end' ? [add(q, mul(d, BUBBLE))] : [])];
-  for (const centre of ends) sketch.items.push(...bubble(centre, tag, BUBBLE, pointsFor(heights.text)));
+  for (const centre of ends) sketch.items.push(...bubble(centre, tag, BUBBLE, pointsFor(style.heights.text)));
 }
 
 /// A circle with a tag in it: the end of a grid line.
@@ -295,8 +285,8 @@ function lineOf({ at, k }: Place, dim: SceneDimension, { heights }: Style): Dime
   return { dim, p, q, u, up, text, size, length, box: { x0: cx - dx, x1: cx + dx, y0: cy - dy, y1: cy + dy } };
 }
 
-function drawDimension({ items }: Sketch, { dim, p, q, u, up, text, size, length }: DimensionLine, { pens }: Style): void {
-  const ink = inkOf(dim, { w: pens.dimension, g: 0.1 });
+function drawDimension({ items }: Sketch, { dim, p, q, u, up, text, size, length }: DimensionLine, style: Style): void {
+  const ink = inkOf(dim, inkFor(style, 'dimension', 1, 0.1));
   const line = (a: Point, b: Point, w = ink.w) => items.push({ t: 'line', pts: [a, b], ...ink, w });
   const n = left(u);
   const off = (dim.offPx ?? 0) * PIXEL;

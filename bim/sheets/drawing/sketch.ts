@@ -8,7 +8,7 @@ import { textWidth } from '../../../formats/pdf/text';
 import { hatchStrokes } from '../../annotation/drafting/patterns';
 import { tracePolygon } from '../../plan/canvas/paths';
 import type { SceneHand, Tracer } from '../../plan/scene/scene';
-import type { Ink } from './pens';
+import { tinted, type Ink } from './pens';
 import { Strokes, type Place } from './strokes';
 
 const PATTERN_GAP = 150; // mm between the lines of the patterns at their own scale
@@ -29,7 +29,7 @@ export class Sketch {
       const strokes = new Strokes(this.place);
       trace(this.hand ? this.hand.tracer(strokes as unknown as Path2D, pass, 0, 0) : strokes); // a hand only draws into it
       for (const pts of strokes.lines) {
-        if (pts.length > 1) this.items.push({ t: 'line', pts, w: w * wMul, g: 1 - alpha * (1 - g), ...(color && { color }), ...(dash && { dash }) });
+        if (pts.length > 1) this.items.push({ t: 'line', pts, w: w * wMul, g: 1 - alpha * (1 - g), ...(color && { color: alpha < 1 ? tinted(color, alpha) : color }), ...(dash && { dash }) });
       }
     }
   }

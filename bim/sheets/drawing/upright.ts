@@ -5,7 +5,7 @@ import type { DrawItem } from '../../../formats/pdf/draw-list';
 import type { CutFace } from '../../views/drawings/project-view';
 import type { DrawnView } from '../../views/looks/drawn';
 import { cropped } from './clip';
-import { inkOf, type PenClass } from './pens';
+import { inkFor, inkOf, type Ink, type PenClass } from './pens';
 import { TONE, type Style } from './plan';
 import { clipped, joined, pointsFor, Sketch } from './sketch';
 import type { Place } from './strokes';
@@ -33,14 +33,14 @@ export interface UprightView {
 const GROUND = { w: 0.7, over: 6 }; // mm
 
 export function uprightItems({ view, levels, ground }: UprightView, place: Place, style: Style, crop?: Box | null): DrawItem[] {
-  const { pens, classOf } = style;
+  const { classOf } = style;
   const look = view.look ?? {};
   const sketch = new Sketch(place, look.hand);
-  const segment = ([x0, y0, x1, y1]: readonly number[], w: number, g: number, key: number | null = null) => {
+  const segment = ([x0, y0, x1, y1]: readonly number[], ink: Ink, key: number | null = null) => {
     const pen = key === null ? null : look.penOf?.(key);
-    sketch.line((path) => (path.moveTo(x0, y0), path.lineTo(x1, y1)), inkOf(pen ? { pen } : {}, { w, g }));
+    sketch.line((path) => (path.moveTo(x0, y0), path.lineTo(x1, y1)), inkOf(pen ? { pen } : {}, ink));
   };
-  for (const line of view.fadedLines ?? []) segment(line, pens.furniture, 0.62);
+  for (const line of view.fadedLines ?? []) segment(line, inkFor(style, 'furniture', 1, 0.62));
   const kinds: { of: PenClass; g: number; lines: typeof view.lines }[] = [
     { of: 'furniture', g: 0.3, lines: [] },
     { of: 'stairs', g: 0.1, lines: [] },
@@ -50,14 +50,14 @@ export function uprightItems({ view, levels, ground }: UprightView, place: Place
     const cls = classOf(line[4]);
     kinds[FABRIC.test(cls) ? 2 : INSERTS.test(cls) ? 1 : 0].lines.push(line);
   }
-  for (const { of, g, lines } of kinds) for (const line of lines) segment(line, pens[of], g, line[4]);
+  for (const { of, g, lines } of kinds) for (const line of lines) segment(line, inkFor(style, of, 1, g), line[4]);
   for (const face of [...(view.fadedCuts ?? []), ...wholeWalls(view.cuts, (key) => !look.penOf?.(key) && !look.goes?.(key))]) {
     const [fabric, faded, goes, pen] = [FABRIC.test(face.cls), 'faded' in face, look.goes?.(face.key) ?? false, look.penOf?.(face.key)];
-    const ink = inkOf({ faded, ...(pen && { pen }) }, { w: fabric ? pens.cutWall : pens.openings, g: 0 });
+    const ink = inkOf({ faded, ...(pen && { pen }) }, inkFor(style, fabric ? 'cutWall' : 'openings'));
     // an outline of twice the width under the fill leaves one line round all that touch
     sketch.outline(face.loops, { ...ink, w: ink.w * 2 });
     sketch.area(face.loops, { g: fabric && !goes && !faded ? TONE.cut : 1 });
-    if (fabric && !faded && !goes) sketch.hatch(face.loops, 'diagonal', HATCH, { w: pens.hatch, g: TONE.hatch });
+    if (fabric && !faded && !goes) sketch.hatch(face.loops, 'diagonal', HATCH, inkFor(style, 'hatch', 1, TONE.hatch));
   }
   if (ground !== null && view.bounds) {
     const [[left, y], [end]] = [place.at([view.bounds.x0, ground]), place.at([view.bounds.x1, ground])];
@@ -77,14 +77,14 @@ function wholeWalls(cuts: readonly CutFace[], plain: (key: number) => boolean): 
   return cuts.flatMap((face) => (face === walls[walls.length - 1] ? whole : isWall(face) ? [] : [face]));
 }
 
-function levelItems(levels: readonly LevelMark[], right: number, { at }: Place, { pens, heights }: Style): DrawItem[] {
+function levelItems(levels: readonly LevelMark[], right: number, { at }: Place, style: Style): DrawItem[] {
   const items: DrawItem[] = [];
-  const size = pointsFor(heights.text * 0.72);
+  const size = pointsFor(style.heights.text * 0.72);
   let last = Infinity;
   for (const { name, height, y } of [...levels].sort((a, b) => b.y - a.y)) {
     const line: Point = [right + LEVEL.gap, at([0, y])[1]];
     const end = line[0] + LEVEL.line;
-    items.push({ t: 'line', pts: [line, [end, line[1]]], w: pens.dimension, g: 0.2, dash: [4, 1, 0.6, 1] });
+    items.push({ t: 'line', pts: [line, [end, line[1]]], ...inkFor(style, 'dimension', 1, 0.2), dash: [4, 1, 0.6, 1] });
     // where levels lie close, the height goes first, then the name
     const room = last - line[1];
     if (room < 3.2) continue;

@@ -23,7 +23,7 @@ import { isStanding, lyingKey, OWN, standingKey } from '../papers';
 import { writePdf } from '../print';
 import { openFormats } from './formats-ui';
 import { sheetParts } from './parts-ui';
-import './editor.css';
+import '../sheets.css';
 
 export interface SheetEditor {
   /// Opens a saved sheet, with one of its views pointed out, or a new one.
@@ -337,8 +337,10 @@ export function createSheetEditor(app: HalvynContext, views: ProjectViews, kit: 
   };
   const print = async () => {
     const done = await desk.compose(sheet);
-    await app.guard(() => writePdf(app, [done], nameOf()));
-    say(app.t('sheet.printed', { name: nameOf() }));
+    await app.guard(async () => {
+      const saved = await writePdf(app, [done], nameOf(), desk.printTable);
+      if (saved) say(t('sheet.printed', { name: saved }));
+    });
   };
 
   // What can be placed

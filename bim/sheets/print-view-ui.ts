@@ -1,0 +1,97 @@
+/// Prints the view that is open on one page, without making a sheet of it: its paper and scale, and how it will look.
+
+import { toSvg } from '../../formats/pdf/svg';
+import { openDialog } from '../../shell/dialogs/dialog';
+import { h } from '../../shell/look/h';
+import { fmtPaper, isMetric } from '../../shell/units/display';
+import { displayUnit } from '../core/lengths';
+import type { HalvynContext } from '../core/state';
+import { wordsOf } from '../core/words-of';
+import { splitKey } from '../views/keys';
+import { readScale, scalesFor, scaleText } from '../views/records/scales';
+import type { Sheet } from '../views/records/sheets';
+import type { ComposedSheet } from './compose';
+import type { SheetDesk } from './desk';
+import { isStanding, OWN, standingKey } from './papers';
+import { writePdf } from './print';
+import { printSheets } from './print-style';
+import './sheets.css';
+
+const ABOVE = 6; // mm that the view stands above the paper's middle, for the strip below it
+let last: { paper: string; standing: boolean } | null = null;
+
+export function openPrintView(app: HalvynContext, desk: SheetDesk, key: string): void {
+  const { t } = app;
+  const unit = displayUnit();
+  const { kind, ref } = splitKey(key) ?? { kind: 'schedule', ref: key };
+  const chosen = { ...(last ?? { paper: isMetric(unit) ? 'a4' : 'letter', standing: false }), ratio: 0 };
+  const title = desk.sources.titleOf({ kind, ref });
+  const sheetNow = (): Sheet => {
+    const paper = chosen.standing ? standingKey(chosen.paper) : chosen.paper;
+    const [w, high] = desk.paperOf({ paper });
+    return { id: '', number: '', title, paper, titleBlock: 'strip', fields: {}, views: [{ kind, ref, x: w / 2, y: high / 2 + ABOVE, ratio: chosen.ratio }] };
+  };
+  const page = h('div', { class: 'sheet-page print-page' });
+  const scale = h('output', { class: 'muted' });
+  let composed: ComposedSheet | null = null;
+  let run = 0;
+  const draw = async () => {
+    const own = ++run;
+    page.classList.add('waits');
+    try {
+      const made = await desk.compose(sheetNow());
+      if (own !== run) return;
+      composed = made;
+      const [shown] = printSheets([made], desk.printTable);
+      const svg = new DOMParser().parseFromString(toSvg(shown), 'image/svg+xml').documentElement;
+      svg.removeAttribute('width');
+      svg.removeAttribute('height');
+      page.style.aspectRatio = `${made.w} / ${made.h}`;
+      page.replaceChildren(svg);
+      scale.textContent = made.scale;
+    } catch (error) {
+      scale.textContent = wordsOf(error);
+    } finally {
+      if (own === run) page.classList.remove('waits');
+    }
+  };
+  const select = (label: string, all: readonly (readonly [string, string])[], value: string, change: (value: string) => void) => {
+    const made = h('select', { class: 'select' }, all.map(([each, name]) => h('option', { value: each, selected: each === value }, name)));
+    made.onchange = () => {
+      change(made.value);
+      void draw();
+    };
+    return h('label', { class: 'field' }, h('span', null, t(label)), made);
+  };
+  const { papers, formats } = desk.now;
+  const names = Object.keys(papers).filter((each) => !isStanding(each)).map((each): [string, string] => {
+    const name = each.startsWith(OWN) ? (formats.formats.find(({ id }) => OWN + id === each)?.name ?? each) : /^a\d$/.test(each) ? each.toUpperCase() : t(`res.sh.paper.${each}`);
+    return [each, `${name} · ${fmtPaper(...papers[each], unit)}`];
+  });
+  void draw();
+  openDialog({
+    title: t('sheet.printview.title', { name: title }),
+    size: 'wide',
+    content: h(
+      'div',
+      { class: 'print-view' },
+      h(
+        'div',
+        { class: 'stack' },
+        select('sheet.paper', names, chosen.paper, (paper) => (chosen.paper = paper)),
+        select('sheet.turn', [['lying', t('sheet.turn.lying')], ['standing', t('sheet.turn.standing')]], chosen.standing ? 'standing' : 'lying', (turn) => (chosen.standing = turn === 'standing')),
+        kind !== 'schedule' && select('sheet.scale', scalesFor(unit).map((ratio) => [ratio ? scaleText(ratio, unit) : '0', ratio ? scaleText(ratio, unit) : t('sheet.scale.fit')] as const), '0', (value) => (chosen.ratio = value === '0' ? 0 : (readScale(value) ?? 0))),
+        scale,
+      ),
+      page,
+    ),
+    buttons: [{ id: 'pdf', label: t('sheet.print.go') }],
+    async accept() {
+      await draw();
+      if (!composed) return false;
+      last = { paper: chosen.paper, standing: chosen.standing };
+      await app.guard(() => writePdf(app, [composed!], title || t('sheet.title'), desk.printTable));
+      return true;
+    },
+  });
+}
