@@ -15,15 +15,15 @@ import type { PlacedView, Sheet } from '../views/records/sheets';
 import { composeSheet, type ComposedSheet, type DrawingCell } from './compose';
 import { PEN_SETS, setForScale } from './drawing/pens';
 import { sheetBlocks, sideWidth, type BlockContext } from './blocks';
-import { fieldKeyOf, readFormats, STRIP, type SheetFormats, type TitleBlock } from './formats';
+import { BUILTIN_TITLEBLOCKS, fieldKeyOf, readFormats, STRIP, type SheetFormats, type TitleBlock } from './formats';
 import { readHistory, type IssueHistory } from './history';
 import { cloudItems } from './marks';
 import { choiceFor, readPenSets, resolveBase, type PenSets } from './pen-sets';
 import { OWN, lyingKey, papersWith, type PaperSize } from './papers';
 import type { PrintTable } from './print-style';
 import { Sources } from './sources';
-import { parseTitleSvg, svgTitleItems, type TitleDesign } from './svg-block';
-import { titleBlockItems, type Room } from './title-block';
+import { askedBy, parseTitleSvg, svgTitleItems, type TitleDesign } from './svg-block';
+import { titleBlockItems, type Room, type TitleField } from './title-block';
 
 const MARGIN = 10; // mm
 const SPARE = 'a3';
@@ -100,16 +100,28 @@ export class SheetDesk {
     return { date: today(), ...this.now.info, ...(Object.fromEntries(office) as Record<string, string>), ...Object.fromEntries(given), number: sheet.number, title: sheet.title, scale };
   }
 
+  private designOf(svg: string): TitleDesign | null {
+    if (!this.designs.has(svg)) this.designs.set(svg, parseTitleSvg(svg));
+    return this.designs.get(svg) ?? null;
+  }
+
+  /// What a title block asks of each sheet, with the words for it.
+  fieldsOf(block: TitleBlock): TitleField[] {
+    const usual = new Set(BUILTIN_TITLEBLOCKS.flatMap((each) => (each.place === 'svg' ? [] : each.fields.map(({ key }) => key))));
+    const named = (key: string) => (usual.has(key) ? t(`sf.field.${key}`) : key);
+    if (block.place !== 'svg') return block.fields.map((field) => ({ ...field, label: field.label || named(field.key) }));
+    const design = this.designOf(block.svg);
+    return design ? askedBy(design).map((key) => ({ key, label: named(key), size: 'normal' })) : [];
+  }
+
   private frameOf(sheet: Sheet, scale: string): { items: DrawItem[]; room: Room } {
     const [size, margin, block] = [this.paperOf(sheet), this.marginOf(sheet), this.blockOf(sheet)];
     const values = this.valuesOf(sheet, scale);
     if (block.place === 'svg') {
-      if (!this.designs.has(block.svg)) this.designs.set(block.svg, parseTitleSvg(block.svg));
-      const design = this.designs.get(block.svg);
+      const design = this.designOf(block.svg);
       return design ? svgTitleItems(design, { PW: size[0], PH: size[1], margin, vals: values }) : { items: [], room: [margin, margin, size[0] - margin, size[1] - margin] };
     }
-    const fields = block.fields.map((field) => ({ ...field, label: field.label || t(`sf.field.${field.key}`) }));
-    return titleBlockItems({ ...block, fields }, size, margin, { values, label: (key) => t(`sf.cell.${key}`) });
+    return titleBlockItems({ ...block, fields: this.fieldsOf(block) }, size, margin, { values, label: (key) => t(`sf.cell.${key}`) });
   }
 
   private context(sheet: Sheet): BlockContext {

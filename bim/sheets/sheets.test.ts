@@ -10,7 +10,7 @@ import { planBounds, planItems, type Style } from './drawing/plan';
 import { cleanFormat, cleanTitleBlock, readLibrary } from './formats';
 import { cloudArcs, hull, revisionTable, scaleBar } from './marks';
 import { fillFields, layoutNotes, pack, parseMarkup, wrapText } from './own-notes';
-import { fieldKey, grey, parseTitleSvg, svgTitleItems, transformOf } from './svg-block';
+import { designSvg, fieldKey, grey, parseTitleSvg, svgTitleItems, transformOf } from './svg-block';
 import { titleBlockItems } from './title-block';
 
 const wall = (key: number, x0: number, y0: number, x1: number, y1: number): SceneWall => {
@@ -111,6 +111,11 @@ describe('a title block drawn in another program', () => {
   it.each([['rotate(90 10 10)', [10, 20]], ['matrix(1 0 0 1 5)', [20, 10]], ['translate(5) scale(2)', [45, 20]], ['skewX(30)', [20, 10]]])('%s', (text, expected) => {
     const [a, b, c, d, e, f] = transformOf(text);
     expect([a * 20 + c * 10 + e, b * 20 + d * 10 + f].map((value) => Math.round(value * 1e9) / 1e9)).toEqual(expected);
+  });
+
+  it('drawn in the designer reads back as it was', () => {
+    const text = designSvg([{ k: 'text', x0: 10, y0: 20, x1: 10, y1: 20, s: '<a> & "b"' }, { k: 'area', x0: 90, y0: 80, x1: 10, y1: 10 }], { w: 100, h: 90 });
+    expect(parseTitleSvg(text)).toMatchObject({ w: 100, h: 90, area: [10, 10, 90, 80], shapes: [{ t: 'text', s: '<a> & "b"', x: 10, y: 20 }] });
   });
 
   it('understands greys and field words', () => {

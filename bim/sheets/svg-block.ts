@@ -257,6 +257,12 @@ export function fieldKey(word: string): string {
   return Object.hasOwn(ALIAS, key) ? ALIAS[key] : key;
 }
 
+/// The keys of what a design asks of each sheet; its number, title and scale and the project's facts are known.
+export const askedBy = ({ shapes }: TitleDesign): string[] => {
+  const keys = shapes.flatMap((shape) => (shape.t === 'text' ? [...shape.s.matchAll(/\{\{([^{}]{1,60})\}\}/g)].map(([, word]) => fieldKey(word)) : []));
+  return [...new Set(keys)].filter((key) => key && !key.startsWith('@') && !['number', 'title', 'scale'].includes(key));
+};
+
 export const filled = (text: string, vals: Readonly<Record<string, string>>): string =>
   text.replace(/\{\{([^{}]{1,60})\}\}/g, (_, word: string) => (Object.hasOwn(vals, fieldKey(word)) ? vals[fieldKey(word)] : ''));
 
@@ -281,6 +287,38 @@ export function svgTitleItems({ w, h, shapes, area }: TitleDesign, { PW, PH, mar
   });
   const room: Room = area ? [...at([area[0], area[3]]), ...at([area[2], area[1]])] : [margin, margin, PW - margin, PH - margin];
   return { items, room };
+}
+
+// Designing
+
+/// What is drawn in the designer, in mm on the paper, y downwards.
+export interface DesignerShape {
+  k: 'rect' | 'line' | 'area' | 'text';
+  x0: number;
+  y0: number;
+  x1: number; // of a text, as x0
+  y1: number;
+  w?: number;
+  s?: string;
+  size?: number; // mm
+  bold?: boolean;
+}
+
+export const LINE_WIDTH = 0.35;
+export const TEXT_SIZE = 3.5;
+const short = (value: number): string => String(Number(value.toFixed(2)));
+const written = (text: string): string => text.replace(/[&<>"]/g, (mark) => ({ '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;' })[mark]!);
+
+/// The shapes as an SVG drawing, one element a line.
+export function designSvg(shapes: readonly DesignerShape[], { w, h }: { w: number; h: number }): string {
+  const lines = shapes.map(({ k, x0, y0, x1, y1, w: width = LINE_WIDTH, s = '', size = TEXT_SIZE, bold }) => {
+    const box = `x="${short(Math.min(x0, x1))}" y="${short(Math.min(y0, y1))}" width="${short(Math.abs(x1 - x0))}" height="${short(Math.abs(y1 - y0))}"`;
+    if (k === 'area') return `<rect id="drawing-area" ${box} fill="none"/>`;
+    if (k === 'rect') return `<rect ${box} fill="none" stroke="#000" stroke-width="${short(width)}"/>`;
+    if (k === 'line') return `<line x1="${short(x0)}" y1="${short(y0)}" x2="${short(x1)}" y2="${short(y1)}" stroke="#000" stroke-width="${short(width)}"/>`;
+    return `<text x="${short(x0)}" y="${short(y0)}" font-size="${short(size)}"${bold ? ' font-weight="bold"' : ''} fill="#000">${written(s)}</text>`;
+  });
+  return [`<svg xmlns="http://www.w3.org/2000/svg" width="${short(w)}mm" height="${short(h)}mm" viewBox="0 0 ${short(w)} ${short(h)}">`, ...lines, '</svg>', ''].join('\n');
 }
 
 /// A title block of this kind as it is kept, or nothing when its drawing can't be read.

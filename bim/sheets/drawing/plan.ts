@@ -214,7 +214,7 @@ function drawName({ items, place }: Sketch, { at, label, poly }: SceneRoom, { he
   const middle: Point = [...place.at(at)];
   const outline = poly.map((p): Point => [...place.at(p)]);
   const [from, to] = stretchAt(outline, middle);
-  const full = pointsFor(heights.text * 0.85);
+  const full = pointsFor(heights.text * (place.k > 1 / 150 ? 0.85 : 0.65)); // rooms get small before their names do
   const widest = Math.max(runOf(name, full, true), ...more.map((text) => runOf(text, full * 0.85)));
   const size = Math.min(full, (full * (to - from) * 0.92) / widest);
   const capital = capitalOf(size);

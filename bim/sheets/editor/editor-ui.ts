@@ -87,6 +87,11 @@ export function createSheetEditor(app: HalvynContext, views: ProjectViews, kit: 
     event.preventDefault();
     if (!parts.stop()) void leave();
   });
+  element.addEventListener('keydown', (event) => {
+    if (event.key.toLowerCase() !== 'p' || !(event.ctrlKey || event.metaKey)) return;
+    event.preventDefault(); // else the browser prints the page round the sheet
+    void print();
+  });
   new ResizeObserver(() => element.open && size()).observe(stage);
 
   // Saving and leaving
@@ -435,12 +440,11 @@ export function createSheetEditor(app: HalvynContext, views: ProjectViews, kit: 
           fillFacts();
         }),
       ),
-      h('div', { class: 'sheet-acts' }, button(t('sf.manage.more'), () => openFormats(app, desk, { commit, field }, () => (fillFacts(), void redraw())), 'small')),
-      block.place !== 'svg' &&
+      h('div', { class: 'sheet-acts' }, button(t('sf.manage.more'), () => openFormats(app, desk, { commit, field }, () => (fillFacts(), void redraw()), desk.paperOf(sheet)), 'small')),
         h(
           'div',
           { class: 'fields' },
-          block.fields.map(({ key, label }) => typed(label || t(`sf.field.${key}`), sheet.fields[key] ?? '', 120, (text) => (sheet.fields[key] = text), desk.valuesOf({ ...sheet, fields: {} })[key] ?? '')),
+          desk.fieldsOf(block).map(({ key, label }) => typed(label, sheet.fields[key] ?? '', 120, (text) => (sheet.fields[key] = text), desk.valuesOf({ ...sheet, fields: {} })[key] ?? '')),
         ),
     ];
   };

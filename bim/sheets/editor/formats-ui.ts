@@ -8,9 +8,11 @@ import type { HalvynContext } from '../../core/state';
 import { getDisplayUnits, lenMark, parseLen } from '../../core/units';
 import { deleteFormat, importLibrary, libraryText, readLibrary, saveFormat } from '../formats';
 import type { SheetDesk } from '../desk';
+import type { PaperSize } from '../papers';
+import { openDesigner } from './designer-ui';
 import type { Bench } from './parts-ui';
 
-export function openFormats(app: HalvynContext, desk: SheetDesk, { commit, field }: Pick<Bench, 'commit' | 'field'>, changed: () => void): void {
+export function openFormats(app: HalvynContext, desk: SheetDesk, { commit, field }: Pick<Bench, 'commit' | 'field'>, changed: () => void, size: PaperSize): void {
   const { t } = app;
   const units = getDisplayUnits();
   const error = h('p', { class: 'bad', role: 'alert' });
@@ -117,7 +119,7 @@ export function openFormats(app: HalvynContext, desk: SheetDesk, { commit, field
           field(t('sheet.own.name'), block.name),
           h('div', { class: 'fields' }, field(t('sf.place'), place), field(t('sf.size'), block.size)),
           field(t('sf.fields'), block.fields),
-          h('div', { class: 'sheet-acts' }, button(t('sf.addblock'), addBlock), button(t('sf.svg'), () => drawing.click()), drawing),
+          h('div', { class: 'sheet-acts' }, button(t('sf.addblock'), addBlock), button(t('sf.svg'), () => drawing.click()), button(t('sf.design'), () => openDesigner(app, size, (svg) => run(saveFormat({ kind: 'titleblock', name: block.name.value, place: 'svg', svg }), block.name.value.trim(), 'model.verb.made'), block.name)), drawing),
         ),
       ),
       h('div', { class: 'sheet-acts' }, button(t('sf.import'), () => library.click()), button(t('sf.export'), keep), library),

@@ -210,3 +210,31 @@ test('walls that one view draws thick and red print so, and all black through th
   await sets.getByText('2 pages').waitFor();
   await look('sets');
 });
+
+test('a title block drawn in the application frames the sheet and fills in what it says', async () => {
+  const { page, look } = await draw(house);
+  const editor = page.locator('dialog.sheet-editor');
+  await page.getByRole('tab', { name: 'Views', exact: true }).first().click();
+  await page.getByRole('button', { name: 'New sheet', exact: true }).click();
+  await editor.getByRole('button', { name: 'Papers and title blocks …' }).click();
+  await page.getByRole('button', { name: 'Draw it here …' }).click();
+  const designer = page.getByRole('dialog', { name: 'Draw a title block' });
+  const { x, y, width } = (await designer.locator('.design-page').boundingBox())!;
+  const at = (mm: number) => (mm * width) / 420;
+  await designer.getByRole('button', { name: 'Text', exact: true }).click();
+  await designer.getByLabel('Words').fill('{{@project.name}}, {{number}} {{phase}}');
+  await page.mouse.click(x + at(30), y + at(270));
+  await designer.getByRole('button', { name: 'Drawing area' }).click();
+  await page.mouse.move(x + at(20), y + at(20));
+  await page.mouse.down();
+  await page.mouse.move(x + at(400), y + at(250), { steps: 4 });
+  await page.mouse.up();
+  await look('designer');
+  await designer.getByLabel('Name').fill('Office');
+  await designer.getByRole('button', { name: 'Add title block' }).click();
+  await page.getByText('Office — Drawn (SVG)').waitFor();
+  await page.getByRole('dialog', { name: 'Papers and title blocks' }).getByRole('button', { name: 'Close' }).last().click();
+  await editor.getByLabel('Title block').selectOption('Office');
+  await editor.getByLabel('phase').fill('Tender');
+  await editor.locator('.sheet-page').getByText('Sample house, A-101 Tender').waitFor();
+});
