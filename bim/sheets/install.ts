@@ -73,6 +73,17 @@ export function install(app: HalvynContext): Dispose {
         openPens(app, made, kit());
       }),
     }),
+    app.commands.add({
+      id: 'sheet.positions',
+      label: 'model.sp.command',
+      tip: 'model.sp.command.tip',
+      icon: 'layout-grid',
+      why: () => why() || (sheets().length ? '' : t('sheet.pdf.none')),
+      run: () => app.guard(async () => {
+        const [{ openApplyPositions }, made] = await Promise.all([import('./positions-ui'), theDesk()]);
+        openApplyPositions(app, ST.views!, made, kit());
+      }),
+    }),
     app.ribbon.add({ id: 'sheet.new', group: 'sheets', big: true }),
     app.ribbon.add({ id: 'view.print', group: 'sheets' }),
     app.ribbon.add({ id: 'sheet.sets', group: 'sheets' }),

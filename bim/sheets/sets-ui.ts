@@ -98,7 +98,7 @@ export function openSets(app: HalvynContext, views: ProjectViews, desk: SheetDes
         field('sset.out', select(set.out, OUTS.map((out) => [out, t(`sset.out.${out}`)]), (out) => change({ out: out as SheetSet['out'] }))),
         set.out !== 'pdf-one' && field('sset.naming', input(set.naming ?? DEFAULT_NAMING, (naming) => change({ naming })), sheets[0] ? fileName(set.naming ?? DEFAULT_NAMING, fieldsOf(sheets[0], set)) : ''),
       ),
-      h('div', { class: 'sheet-acts' }, button(t('sset.write'), () => write(set, sheets), 'primary'), chosen !== ALL_ID && button(t('sset.delete'), () => run(saveSets(own.filter(({ id }) => id !== chosen)), set.name, 'model.verb.deleted'), '')),
+      h('div', { class: 'sheet-acts' }, button(t('sset.write'), () => write(set, sheets), 'primary'), chosen === ALL_ID && button(t('model.sp.command'), () => (dialog.close(), app.commands.execute('sheet.positions')), ''), chosen !== ALL_ID && button(t('sset.delete'), () => run(saveSets(own.filter(({ id }) => id !== chosen)), set.name, 'model.verb.deleted'), '')),
       receipts(),
     );
   };

@@ -1,6 +1,7 @@
 import { describe, expect, it } from 'vitest';
 import { PEN_SETS } from './drawing/pens';
 import { choiceFor, classOfItem, exportSet, FOLLOW, importSet, readPenSetsFrom, resolveBase } from './pen-sets';
+import { applyPosition } from './positions';
 import { printSheets } from './print-style';
 import { advice, cleanSet, DEFAULT_NAMING, distinctNames, dropGoneSheets, fileName, receiptsForIssue, sheetOrder, type Receipt } from './sheet-sets';
 
@@ -67,4 +68,12 @@ describe('pens', () => {
 it('the monochrome table makes every line and text black and leaves areas their tone', () => {
   const [{ items }] = printSheets([{ w: 1, h: 1, items: [{ t: 'line', pts: [], w: 1, g: 0.5, color: '#ff0000' }, { t: 'fill', polys: [], color: '#ffffff' }, { t: 'text', s: '', x: 0, y: 0, size: 1, g: 0.4 }] }], 'monochrome');
   expect(items.map((item) => [item.g, 'color' in item])).toEqual([[0, false], [expect.closeTo(1, 9), false], [0, false]]);
+});
+
+it('views go to the places of another sheet in their order; locked ones stay', () => {
+  const view = (i: number, locked?: true) => ({ kind: 'plan', ref: String(i), x: 100, y: 100, ratio: 50, ...(locked && { locked }) });
+  const composed = { w: 420, h: 297, views: [0, 1, 2].map((i) => ({ i, x: 100, y: 100, box: [50, 50, 150, 150] })) } as unknown as Parameters<typeof applyPosition>[2];
+  const slots = [{ x: 120, y: 90, ratio: 0 }, { x: 0, y: 0, ratio: 0 }];
+  expect(applyPosition({ slots }, { views: [view(0), view(1, true), view(2)] }, composed)).toEqual({ moves: [{ i: 0, dx: 20, dy: -10 }], skipped: 2, off: false });
+  expect(applyPosition({ slots }, { views: [view(0), view(1), view(2)] }, composed, { i: 2, slot: 1 })).toEqual({ moves: [{ i: 2, dx: -100, dy: -100 }], skipped: 0, off: true });
 });

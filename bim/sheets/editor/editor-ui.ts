@@ -2,11 +2,13 @@
 /// It works on a copy; the project changes when the person saves.
 
 import { ask, frame, show } from '../../../shell/dialogs/dialog';
+import { menu } from '../../../shell/dialogs/menu';
 import { icon, iconNames } from '../../../shell/icons/icon';
 import { h } from '../../../shell/look/h';
 import { toSvg } from '../../../formats/pdf/svg';
 import type { DrawItem } from '../../../formats/pdf/draw-list';
 import { displayUnit } from '../../core/lengths';
+import { askText } from '../../core/ask-ui';
 import type { HalvynContext } from '../../core/state';
 import { wordsOf } from '../../core/words-of';
 import { fmtPaper } from '../../../shell/units/display';
@@ -15,11 +17,12 @@ import type { Operation } from '../../write/operation';
 import type { ProjectViews } from '../../views/project-views';
 import { MOST_SCALE } from '../../views/records/plan-settings';
 import { readScale, scalesFor, scaleText } from '../../views/records/scales';
-import { placedViewTarget, saveSheet, type PlacedView, type Sheet } from '../../views/records/sheets';
+import { placedViewTarget, readSheetPositions, saveSheet, saveSheetPositions, type PlacedView, type Sheet, type SheetPosition } from '../../views/records/sheets';
 import { arrange, boxesBut, round, snapTo } from '../arrange';
 import { moved, type ComposedSheet, type ComposedView, type SheetBlock } from '../compose';
 import type { SheetDesk } from '../desk';
 import { isStanding, lyingKey, OWN, standingKey } from '../papers';
+import { applyPosition, slotsOf } from '../positions';
 import { writePdf } from '../print';
 import { openFormats } from './formats-ui';
 import { sheetParts } from './parts-ui';
@@ -72,6 +75,7 @@ export function createSheetEditor(app: HalvynContext, views: ProjectViews, kit: 
       'footer',
       null,
       status,
+      h('button', { type: 'button', class: 'button', 'aria-haspopup': 'menu', 'data-tip': t('model.sp.tip'), onclick: (event) => places(event.currentTarget as HTMLElement) }, t('model.sp.places')),
       button(t('sheet.arrange'), () => arrangeAll(), '', t('sheet.arrange.tip')),
       button(t('sheet.print'), () => print(), '', t('sheet.print.tip')),
       button(t('sheet.close'), () => leave()),
@@ -339,6 +343,32 @@ export function createSheetEditor(app: HalvynContext, views: ProjectViews, kit: 
     await redraw();
     const scale = scaleText(ratio, displayUnit());
     say(fits ? t('model.sh.arranged', { n: places.length, scale }) : t('model.sh.arranged.nofit', { scale }), !fits);
+  };
+  /// Places that other sheets have, and a name for those of this one.
+  const places = (anchor: HTMLElement) => {
+    const positions = readSheetPositions(views.writer()!);
+    const keep = (list: readonly Partial<SheetPosition>[], name: string, verb: string) => commit(saveSheetPositions(list), name, verb);
+    const apply = (position: SheetPosition, only?: { i: number; slot: number }) => {
+      const { moves, skipped, off } = applyPosition(position, sheet, composed!, only);
+      for (const { i, dx, dy } of moves) Object.assign(sheet.views[i], { x: round(sheet.views[i].x + dx), y: round(sheet.views[i].y + dy) });
+      void redraw();
+      if (only && skipped) return say(t('model.sp.locked'), true);
+      const said = only ? t('model.sp.moved', { name: position.name, n: only.slot + 1 }) : [t('model.sp.result', { name: position.name, n: moves.length, sheets: 1 }), skipped && t('model.sp.skipped', { n: skipped })].filter(Boolean).join(' ');
+      say(off ? t('model.sp.off', { sheets: nameOf() }) : said, off);
+    };
+    const one = picked; // the view that goes to a place of its own
+    menu(anchor, t('model.sp.places'), [
+      ...positions.map((position) => ({ label: position.name, why: sheet.views.length ? undefined : t('model.sh.empty'), action: () => apply(position) })),
+      ...(one < 0 ? [] : positions.flatMap((position) => position.slots.map((_, slot) => ({ label: t('model.sp.one', { name: position.name, n: slot + 1 }), line: !slot, action: () => apply(position, { i: one, slot }) })))),
+      {
+        label: t('model.sp.save'),
+        icon: 'plus',
+        line: true,
+        why: sheet.views.length ? undefined : t('model.sh.empty'),
+        action: () => askText({ title: t('model.sp.save'), label: t('model.sp.name'), longest: 80, cancel: t('shell.cancel'), yes: t('model.sp.keep'), take: (name) => (name ? keep([...positions.filter((each) => each.name !== name), { name, slots: slotsOf(sheet) }], name, 'model.verb.made') : t('model.err.co.name')) }),
+      },
+      ...positions.map((position) => ({ label: t('model.sp.delete', { name: position.name }), icon: 'trash', action: () => void keep(positions.filter((each) => each !== position), position.name, 'model.verb.deleted') })),
+    ]);
   };
   const print = async () => {
     const done = await desk.compose(sheet);

@@ -21,7 +21,7 @@ async function barriers(page: Page) {
   return { found, check };
 }
 
-const dialogs = ['app.settings', 'file.new', 'project.info', 'project.office', 'project.record', 'wall.types', 'types.elements', 'section.priorities'];
+const dialogs = ['app.settings', 'file.new', 'project.info', 'project.office', 'project.record', 'wall.types', 'types.elements', 'section.priorities', 'sheet.new', 'sheet.pens', 'view.print'];
 
 test.each(['paper', 'model'] as const)('there is no serious barrier in %s', async (space) => {
   const { page } = await start({ space });

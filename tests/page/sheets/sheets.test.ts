@@ -196,6 +196,29 @@ test('walls that one view draws thick and red print so, and all black through th
     await dialog.getByText(/is saved in the project/).waitFor();
     await dialog.getByRole('button', { name: 'Close' }).last().click();
   }
+  // the upper floor goes where the ground floor stands
+  const menuItem = (name: string) => page.getByRole('menuitem', { name, exact: true });
+  const places = () => page.evaluate(() => halvynApp.ST.views!.now.sheets.map(({ views }) => views.map(({ x, y }) => [x, y])));
+  await page.getByRole('treeitem', { name: /^A-101/ }).dblclick();
+  const first = dialog.locator('.sheet-page').getByRole('button', { name: /^Ground floor/ });
+  await first.waitFor();
+  await first.press('Shift+ArrowRight');
+  await dialog.getByRole('button', { name: 'Places' }).click();
+  await menuItem('Save these places …').click();
+  await page.getByRole('dialog', { name: 'Save these places' }).getByLabel('Places').fill('Middle');
+  await page.keyboard.press('Enter');
+  await dialog.getByRole('button', { name: 'Save sheet' }).click();
+  await dialog.getByRole('button', { name: 'Close' }).last().click();
+  await page.getByRole('button', { name: 'Print sheets …' }).click();
+  await page.getByRole('button', { name: 'Same places on sheets …' }).click();
+  const same = page.getByRole('dialog', { name: 'Same places on sheets' });
+  await same.getByLabel(/A-102/).check();
+  await same.getByRole('button', { name: 'Move the views' }).click();
+  await same.getByText('Middle: one view moved.').waitFor();
+  await same.getByRole('button', { name: 'Close' }).last().click();
+  const [ground, upper] = await places();
+  expect(upper).toEqual(ground);
+
   await page.getByRole('button', { name: 'Print sheets …' }).click();
   const sets = page.getByRole('dialog', { name: 'Sheets and sets' });
   await sets.getByRole('button', { name: 'New set' }).click();
