@@ -22,6 +22,7 @@ export interface Style {
 }
 
 const BLACK = 0;
+const CALLOUT = [5, 1.2]; // mm
 export const TONE = { cut: 0.9, hatch: 0.35 }; // greys
 const HATCH = 1.1; // mm between the lines of a hatch
 const TINT = 0.45; // how strongly materials show their colours
@@ -108,12 +109,14 @@ function drawCut(sketch: Sketch, scene: PlanScene, style: Style): void {
     members,
     areas: [...joined(members.filter(({ hollow }) => !hollow).flatMap(({ pieces }) => pieces)), ...members.filter(({ hollow }) => hollow).map(({ pieces }) => [...pieces])],
   }));
-  for (const { members: [first], areas } of groups) {
-    const goes = first.phase === 'demolish';
-    for (const rings of areas) {
-      if ((first.seeAlpha ?? 1) === 1) sketch.area(rings, { g: goes || isFaint(first) ? 1 : TONE.cut });
-      if (layered && !goes && !isFaint(first)) sketch.hatch(rings as Point[][], 'diagonal', HATCH, inkFor(style, 'hatch', 1, TONE.hatch));
-    }
+  for (const { members, areas } of groups) {
+    const [first] = members;
+    const [goes, faint] = [first.phase === 'demolish', isFaint(first)];
+    if ((first.seeAlpha ?? 1) === 1) for (const rings of areas) sketch.area(rings, { g: goes || faint ? 1 : TONE.cut });
+    if (!layered || goes || faint) continue;
+    // part by part: the lines run on from one to the next, and a whole storey in one piece would take long
+    const ink = inkFor(style, 'hatch', 1, TONE.hatch);
+    for (const { pieces, hollow } of members) for (const rings of hollow ? [pieces] : pieces.map((piece) => [piece])) sketch.hatch(rings, 'diagonal', HATCH, ink);
   }
   if (layered) for (const wall of scene.walls) if (!isFaint(wall) && wall.phase !== 'demolish' && (wall.seeAlpha ?? 1) === 1) drawLayers(sketch, wall, scene, style);
   for (const item of fabric) if (item.inner?.length) sketch.line((path) => traceSegments(path, item.inner!, 0, 0), inkFor(style, 'hatch', 1, 0.2));
@@ -144,8 +147,11 @@ function drawSymbol(sketch: Sketch, symbol: SceneSymbol, style: Style): void {
   const pen = typeof symbol.key === 'number' && !symbol.opening && !symbol.mark ? weightOf({ key: symbol.key }, style) : 'openings';
   const own = (by: number, g: number): Ink => ({ ...inkOf(symbol, inkFor(style, pen, by, g)), ...(symbol.roof && { dash: OVERHEAD }) });
   for (const polygon of symbol.fills ?? []) sketch.area([polygon], { g: 1 });
+  // the bubbles of sections and callouts stand on the drawing
+  const mark = !!(symbol.mark || symbol.callout);
+  if (mark) for (const { c, r } of symbol.arcs ?? []) sketch.area([Array.from({ length: 48 }, (_, i): Point => [c[0] + r * Math.cos((i * Math.PI) / 24), c[1] + r * Math.sin((i * Math.PI) / 24)])], { g: 1 });
   for (const segs of symbol.lines ?? []) sketch.line((path) => traceSegments(path, segs, 0, 0), own(1, BLACK));
-  for (const segs of symbol.thin ?? []) sketch.line((path) => traceSegments(path, segs, 0, 0), own(0.6, 0.15));
+  for (const segs of symbol.thin ?? []) sketch.line((path) => traceSegments(path, segs, 0, 0), { ...own(0.6, 0.15), ...(symbol.callout && { dash: CALLOUT }) });
   for (const { c, r, a0, a1 } of symbol.arcs ?? []) sketch.line((path) => (path.moveTo(c[0] + r * Math.cos(a0), c[1] + r * Math.sin(a0)), path.arc(c[0], c[1], r, a0, a1)), own(0.6, 0.15));
   for (const segs of symbol.dashed ?? []) sketch.line((path) => traceSegments(path, segs, 0, 0), { ...own(0.6, 0.15), dash: OVERHEAD });
 }
