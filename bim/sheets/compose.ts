@@ -154,6 +154,8 @@ export function moved(items: readonly DrawItem[], dx: number, dy: number): DrawI
   return items.map((item): DrawItem => {
     if (item.t === 'line') return { ...item, pts: item.pts.map(to) };
     if (item.t === 'fill') return { ...item, polys: item.polys.map((ring) => ring.map(to)) };
-    return item.t === 'text' ? { ...item, x: item.x + dx, y: item.y + dy } : item;
+    if (item.t === 'text') return { ...item, x: item.x + dx, y: item.y + dy };
+    const { corners: [a, b, c], clip } = item;
+    return { ...item, corners: [to(a), to(b), to(c)], ...(clip && { clip: [clip[0] + dx, clip[1] + dy, clip[2] + dx, clip[3] + dy] as const }) };
   });
 }

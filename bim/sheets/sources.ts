@@ -17,6 +17,7 @@ import type { ProjectViews } from '../views/project-views';
 import { placedViewTarget, type PlacedView } from '../views/records/sheets';
 import type { DrawingCell } from './compose';
 import { planBounds, planItems, type Style } from './drawing/plan';
+import { picturesUnder } from './pictures';
 import { tableItems, tableSize } from './drawing/table';
 import { BESIDE, uprightItems, type LevelMark } from './drawing/upright';
 
@@ -123,12 +124,18 @@ export class Sources {
     const matrix = scene.draftingView ? null : this.kit().storeyMatrix(level);
     const [x, y] = readTrueNorth(this.views.writer()!).north;
     const north = matrix ? turned([matrix[0] * x + matrix[1] * y, matrix[4] * x + matrix[5] * y], (scene.turn * Math.PI) / 180) : undefined;
+    const pictures = scene.draftingView ? [] : await picturesUnder(this.views.writer()!, level);
     return {
       north,
       title,
       bounds,
       pad,
-      draw: (place, at) => planItems(scene, place, this.style(key, at), kept && onPaper(kept, place.at)),
+      draw: (place, at) => {
+        const items = planItems(scene, place, this.style(key, at), kept && onPaper(kept, place.at), pictures);
+        const { x0, y0, x1, y1 } = onPaper(bounds, place.at);
+        // a scan may be larger than the drawing, and would lie over other views
+        return pictures.length ? items.map((item) => (item.t === 'image' ? { ...item, clip: [x0, y0, x1, y1] as const } : item)) : items;
+      },
     };
   }
 

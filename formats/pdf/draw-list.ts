@@ -50,9 +50,14 @@ export interface TextItem extends Drawn {
   halo?: number; // mm of white round its letters, for texts that stand on lines
 }
 
-/// A picture's place on the page.
+/// A picture, as JPEG in red, green and blue.
 export interface ImageItem extends Drawn {
   t: 'image';
+  jpeg: Uint8Array;
+  px: readonly [width: number, height: number];
+  /// Where its lower left, lower right and upper left corners lie.
+  corners: readonly [PagePoint, PagePoint, PagePoint];
+  clip?: readonly [x0: number, y0: number, x1: number, y1: number]; // the part of the page that it shows in
 }
 
 /// Red, green and blue from 0 to 1, or null for a text that is no "#rrggbb" colour.

@@ -2,7 +2,7 @@
 /// searched and the file stays small.
 
 import { zlibSync } from 'fflate';
-import { rgbOf, type DrawItem, type DrawList, type LineItem, type TextItem } from './draw-list';
+import { rgbOf, type DrawItem, type DrawList, type ImageItem, type LineItem, type TextItem } from './draw-list';
 import { num, pdfFile, unicodeText, type PdfObject } from './file';
 import { textWidth, winAnsi } from './text';
 
@@ -19,6 +19,7 @@ interface Content {
   bytes: Uint8Array<ArrayBuffer>;
   deflated: boolean;
   missing: number;
+  pictures: ImageItem[]; // "I0" and so on in the content
 }
 
 /// The pages as a file, packed by the platform while the page stays usable.
@@ -60,18 +61,26 @@ function assemble(pages: readonly Content[], title: string): PdfPages {
     font('Helvetica'),
     font('Helvetica-Bold'),
   ];
-  pages.forEach(({ w, h, bytes, deflated }, i) => {
-    const fonts = '/Font << /F1 4 0 R /F2 5 0 R >>';
+  // pictures come after all pages; one that stands on several is written once
+  const pictures = [...new Map(pages.flatMap((page) => page.pictures.map((picture) => [picture.jpeg, picture] as const))).values()];
+  const numberOf = ({ jpeg }: ImageItem) => first + 2 * pages.length + pictures.findIndex((each) => each.jpeg === jpeg);
+  pages.forEach(({ w, h, bytes, deflated, pictures: own }, i) => {
+    const shown = own.length ? ` /XObject << ${own.map((picture, at) => `/I${at} ${numberOf(picture)} 0 R`).join(' ')} >>` : '';
+    const fonts = `/Font << /F1 4 0 R /F2 5 0 R >>${shown}`;
     const box = `[0 0 ${num(w * K)} ${num(h * K)}]`;
     objects.push({ text: `<< /Type /Page /Parent 2 0 R /MediaBox ${box} /Resources << ${fonts} >> /Contents ${first + 2 * i + 1} 0 R >>` });
     objects.push({ text: deflated ? '/Filter /FlateDecode' : '', stream: bytes });
   });
+  for (const { jpeg, px } of pictures) {
+    objects.push({ text: `/Type /XObject /Subtype /Image /Width ${num(px[0])} /Height ${num(px[1])} /ColorSpace /DeviceRGB /BitsPerComponent 8 /Filter /DCTDecode`, stream: jpeg });
+  }
   return { bytes: pdfFile(objects, 1, 3), missing: pages.reduce((sum, page) => sum + page.missing, 0) };
 }
 
 function contentOf({ w, h, items }: DrawList): Content {
   const ops = ['1 j']; // round joins: no spikes where a line turns sharply
   let missing = 0;
+  const pictures: ImageItem[] = [];
   // what the page's pen is set to, so that it is only told what changes
   const pen = { width: '', dash: '[] 0 d', cap: '', stroke: '', fill: '' };
   const set = (what: keyof typeof pen, op: string) => {
@@ -102,9 +111,13 @@ function contentOf({ w, h, items }: DrawList): Content {
       }
       set('fill', colourOf(item, 'g', 'rg'));
       ops.push(`BT ${text} ET`);
+    } else if (item.t === 'image') {
+      const [[x, y], [ax, ay], [bx, by]] = item.corners;
+      const part = item.clip ? `${[item.clip[0], item.clip[1], item.clip[2] - item.clip[0], item.clip[3] - item.clip[1]].map((value) => num(value * K)).join(' ')} re W n ` : '';
+      ops.push(`q ${part}${[ax - x, ay - y, bx - x, by - y, x, y].map((value) => num(value * K)).join(' ')} cm /I${pictures.push(item) - 1} Do Q`);
     }
   }
-  return { w, h, bytes: new TextEncoder().encode(ops.join('\n')), deflated: false, missing };
+  return { w, h, bytes: new TextEncoder().encode(ops.join('\n')), deflated: false, missing, pictures };
 }
 
 function pathOf(pts: LineItem['pts']): string {

@@ -91,6 +91,17 @@ describe('pages', () => {
     expect(contents(bytes)[0]).toContain('BT /F1 10 Tf 0 1 -1 0 0 -13.34 Tm (AA) Tj ET');
   });
 
+  it('show a picture where its corners are, written once for all pages', async () => {
+    const picture: DrawItem = { t: 'image', jpeg: Uint8Array.of(0xff, 0xd8, 0xff, 0xd9), px: [20, 10], corners: [[10, 10], [30, 10], [10, 20]], clip: [0, 0, 25, 25] };
+    const { bytes } = await toPdf([page(picture), page(picture)], { compress: false });
+    const file = latin.decode(bytes);
+    expect(contents(bytes)[0]).toContain('q 0 0 70.8661 70.8661 re W n 56.6929 0 0 28.3465 28.3465 28.3465 cm /I0 Do Q');
+    expect(file.match(/\/Subtype \/Image/g)).toHaveLength(1);
+    expect(file.match(/\/XObject << \/I0 10 0 R >>/g)).toHaveLength(2);
+    // a pixel of the upper left corner lies 20 mm above the page's lower edge
+    expect(toSvg(page(picture))).toContain('transform="matrix(1 0 0 1 10 277)" href="data:image/jpeg;base64,/9j/2Q=="');
+  });
+
   it('leave out what would make a reader stumble', async () => {
     const items: DrawItem[] = [
       { t: 'line', pts: [[1, 1]], w: 1 },

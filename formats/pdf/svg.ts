@@ -27,11 +27,23 @@ export function toSvg({ w, h, items }: DrawList): string {
       const run = textWidth(item.s, item.size * POINT, item.bold); // as in print, whatever font the page finds
       return `<text textLength="${num(run)}" lengthAdjust="spacingAndGlyphs" transform="translate(${at})${turn}" font-size="${num(item.size * POINT)}" text-anchor="${anchor}" fill="${colourOf(item)}"${bold}${halo}>${escaped(item.s)}</text>`;
     }
-    return '';
+    const { jpeg, px, corners, clip = [0, 0, w, h] } = item;
+    const [[x, y], [ax, ay], [bx, by]] = corners;
+    // from pixels, counted from the upper left corner, to the page
+    const matrix = [(ax - x) / px[0], (y - ay) / px[0], (x - bx) / px[1], (by - y) / px[1], bx, h - by].map((value) => String(Number(value.toFixed(8)))).join(' ');
+    const part = [clip[0], h - clip[3], clip[2] - clip[0], clip[3] - clip[1]].map(num);
+    const picture = `<image width="${num(px[0])}" height="${num(px[1])}" transform="matrix(${matrix})" href="data:image/jpeg;base64,${base64(jpeg)}"/>`;
+    return `<svg x="${part[0]}" y="${part[1]}" width="${part[2]}" height="${part[3]}" viewBox="${part.join(' ')}" overflow="hidden">${picture}</svg>`;
   });
   const frame = `width="${num(w)}mm" height="${num(h)}mm" viewBox="0 0 ${num(w)} ${num(h)}"`;
   const pen = 'stroke-linejoin="round" stroke-linecap="butt" font-family="Helvetica, Arial, sans-serif"';
   return `<svg xmlns="http://www.w3.org/2000/svg" ${frame} ${pen}>${marks.join('')}</svg>`;
+}
+
+function base64(bytes: Uint8Array): string {
+  let text = '';
+  for (let at = 0; at < bytes.length; at += 0x8000) text += String.fromCharCode(...bytes.subarray(at, at + 0x8000));
+  return btoa(text);
 }
 
 function colourOf(item: DrawItem): string {

@@ -10,6 +10,7 @@ export function cropped(items: readonly DrawItem[], box: Box): DrawItem[] {
       const polys = item.polys.map((ring) => (ring.every((p) => inside(p, box)) ? ring : ringIn(ring, box))).filter((ring) => ring.length > 2);
       return polys.length ? [{ ...item, polys }] : [];
     }
+    if (item.t === 'image') return [{ ...item, clip: [box.x0, box.y0, box.x1, box.y1] }];
     return item.t === 'text' && !inside([item.x, item.y], box) ? [] : [item];
   });
 }

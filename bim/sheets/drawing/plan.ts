@@ -21,6 +21,13 @@ export interface Style {
   heights: Readonly<Record<'text' | 'note' | 'dimension' | 'tag' | 'title', number>>; // mm, of capitals
 }
 
+/// A picture that lies under the plan: its lower left, lower right and upper left corners in plan mm.
+export interface PlanPicture {
+  jpeg: Uint8Array;
+  px: readonly [width: number, height: number];
+  corners: readonly [Point, Point, Point];
+}
+
 const BLACK = 0;
 const CALLOUT = [5, 1.2]; // mm
 export const TONE = { cut: 0.9, hatch: 0.35 }; // greys
@@ -51,10 +58,11 @@ function turnedNumbers(list: readonly number[], degrees: number): number[] {
 }
 
 /// The drawing. `place` puts points of the turned view on the paper, `crop` is the part of the paper that it keeps.
-export function planItems(scene: PlanScene, page: Place, style: Style, crop?: Box | null): DrawItem[] {
+export function planItems(scene: PlanScene, page: Place, style: Style, crop?: Box | null, pictures: readonly PlanPicture[] = []): DrawItem[] {
   const angle = (scene.turn * Math.PI) / 180;
   const place: Place = scene.turn ? { k: page.k, at: (p) => page.at(turned(p, angle)) } : page;
   const sketch = new Sketch(place, scene.hand);
+  for (const { jpeg, px, corners: [a, b, c] } of pictures) sketch.items.push({ t: 'image', jpeg, px, corners: [place.at(a), place.at(b), place.at(c)] });
   if (scene.underlay) sketch.line((path) => traceSegments(path, scene.underlay!.segs, 0, 0), inkFor(style, 'dimension', 1, 0.6));
   for (const item of scene.below) sketch.line((path) => traceSegments(path, item.segs, 0, 0), inkOf(item, inkFor(style, weightOf(item, style), 0.75, 0.25)));
   drawCut(sketch, scene, style);
