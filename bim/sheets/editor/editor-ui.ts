@@ -396,6 +396,7 @@ export function createSheetEditor(app: HalvynContext, views: ProjectViews, kit: 
       ['model.vs.kind.schedule', (app.ST.schedules?.list() ?? []).map(({ key, name }) => ['schedule', key, name])],
     ];
     const on = new Set(sheet.views.map(({ kind, ref }) => `${kind}:${ref}`));
+    const focused = list.contains(document.activeElement) ? (document.activeElement as HTMLElement).dataset.place : undefined;
     list.replaceChildren(
       ...groups
         .filter(([, all]) => all.length)
@@ -416,6 +417,8 @@ export function createSheetEditor(app: HalvynContext, views: ProjectViews, kit: 
         ),
       parts.list(),
     );
+    // the keyboard goes on from the view that was just placed
+    if (focused) list.querySelector<HTMLElement>(`[data-place="${CSS.escape(focused)}"]`)?.focus({ preventScroll: true });
   };
 
   // What is said of the sheet and of the view that is picked
