@@ -124,6 +124,7 @@ export function makeHalvynApi(loader: AddonLoader, own: OwnAddon, { panelTab, pa
 
   const shared = sharedApi(loader, own, side);
   const names = new Set<string>(); // of its commands
+  const drawn = new Set<string>(); // GlobalIds
   const api: HalvynApi = {
     ...shared,
     model: {
@@ -193,6 +194,17 @@ export function makeHalvynApi(loader: AddonLoader, own: OwnAddon, { panelTab, pa
       provide: (provider) => track(defaults.provide(provider)),
       options: defaultOptions,
       changed: () => defaults.changed(),
+    },
+    draw: {
+      tools: async () => (await openModel().model.tools(own)).map(({ name, title = name, description = '', inputSchema = {} }) => ({ name, title, description, inputSchema })),
+      async run(tool, args = {}) {
+        const { model } = openModel();
+        const { result, guids } = await model.runTool(own, tool, args);
+        for (const guid of guids) drawn.add(guid);
+        return result;
+      },
+      made: () => [...drawn].filter((guid) => openModel().model.read((w) => w.productByGuid(guid) !== null)),
+      remove: async (guids) => openModel().model.removeDrawn(own, guids.filter((guid) => drawn.has(guid))),
     },
     guards: {
       delete(guard) {

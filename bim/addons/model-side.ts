@@ -2,6 +2,7 @@
 
 import { BufferAttribute, BufferGeometry, DoubleSide, Group, Mesh, MeshLambertMaterial } from 'three';
 import { dispose, type Dispose } from '../../base/dispose';
+import { createDispatcher, type Fields, type ToolDefinition } from '../../base/tool-dispatcher';
 import { segmentDistance, type Point, type Polygon } from '../../base/plane';
 import type { Body, Building, ElementId, ElementProperties, ExporterEntry, ModelReader, ModelWriter as PublicWriter, NewElement, PlainValue, RoomPlan } from '../../shell/addons/api';
 import { fileKinds } from '../../shell/addons/file-kinds';
@@ -9,6 +10,7 @@ import type { OwnAddon } from '../../shell/addons/loader';
 import { MODEL_CHANGED } from '../../shell/addons/shared-api';
 import { busy } from '../../shell/busy/busy';
 import { putDrafting } from '../annotation/drafting/items';
+import { removeElements } from '../building/plan/remove-elements';
 import { readElement, words } from '../core/element-data';
 import type { HalvynContext, ModelEntry } from '../core/state';
 import { writerOf } from '../core/writer-of';
@@ -22,14 +24,15 @@ import { wallGeom } from '../walls/wall-geometry';
 import { readWalls } from '../walls/wall-model';
 import { addElement, setBody, storeyId } from '../write/elements';
 import { op, type Operation, type OpResult } from '../write/operation';
+import { together } from '../write/together';
 import { ModelWriter } from '../write/writer';
 import { join } from './join';
 
 export type JoinedModel = ReturnType<typeof modelSide>;
 
 /// Once, when the application is put together.
-export function joinAddons(app: HalvynContext): void {
-  join({ app, model: modelSide(app) });
+export function joinAddons(app: HalvynContext, tools: ToolsFor): void {
+  join({ app, model: modelSide(app, tools) });
   const tell = (why: string) => dispatchEvent(new CustomEvent(MODEL_CHANGED, { detail: { why } }));
   app.on('edit', ({ how }) => tell({ done: 'edit', undone: 'undo', redone: 'redo' }[how]));
   app.on('active', () => tell('document'));
@@ -69,7 +72,10 @@ const PATIENCE = 60_000; // ms after which a change is tried anyway
 const BY_DOOR = 700; // mm from a room's edge to the middle of a door that belongs to it
 const BY_WALL = 60; // mm between a room's edge and the face of a wall round it
 
-export function modelSide(app: HalvynContext) {
+/// The building tools, whose steps are somebody's.
+export type ToolsFor = (by: Maker) => Promise<ToolDefinition[]>;
+
+export function modelSide(app: HalvynContext, toolsFor: ToolsFor) {
   const { ST } = app;
   const entry = (): ModelEntry => {
     const open = app.cur();
@@ -263,8 +269,36 @@ export function modelSide(app: HalvynContext) {
     return line === null ? Promise.resolve(false) : editValue(own, (editor) => editor.setAttribute(line, name, value));
   };
 
+  // ---- the building tools
+
+  const tools = (own: OwnAddon) => toolsFor(makerOf(own));
+  const runTool = async (own: OwnAddon, name: string, args: Fields): Promise<{ result: Fields; guids: string[] }> => {
+    const dispatcher = createDispatcher();
+    dispatcher.add(...(await tools(own)));
+    await settled();
+    if (!own.alive()) throw new Error('This add-on is switched off.');
+    const { editor } = entry();
+    const before = editor.changes.length;
+    const { structuredContent: result = {}, isError, content } = await dispatcher.call(name, args);
+    if (isError) throw new Error(String(content[0].text));
+    const writer = w();
+    const made = editor.changes.slice(before).flatMap(({ ids = [] }) => ids).filter((id) => writer.file.has(id) && writer.read.is(id, 'IFCPRODUCT'));
+    return { result, guids: made.flatMap((id) => writer.guidOf(id) ?? []) };
+  };
+  const removeDrawn = async (own: OwnAddon, guids: readonly string[]): Promise<number> => {
+    const writer = w();
+    const walls = new Set(readWalls(writer).map(({ guid }) => guid));
+    const ids = guids.flatMap((guid) => lineOf(guid) ?? []);
+    if (!ids.length) return 0;
+    const openings = guids.filter((guid) => /^IFC(DOOR|WINDOW)/.test(writer.file.type(lineOf(guid) ?? 0) ?? ''));
+    const others = guids.filter((guid) => !walls.has(guid) && !openings.includes(guid));
+    const rest = op((run) => run.dropProduct(others.flatMap((guid) => run.productByGuid(guid) ?? [])));
+    await commit(own, app.t('model.elements', { n: ids.length }), together([removeElements({ walls: guids.filter((guid) => walls.has(guid)), openings }), rest]));
+    return ids.length;
+  };
+
   return {
-    newElement, setProperty, setAttribute, keysOf, write, commit, addBodies, removeBodies, setVisible, roomPlans, buildings, properties,
+    tools, runTool, removeDrawn, newElement, setProperty, setAttribute, keysOf, write, commit, addBodies, removeBodies, setVisible, roomPlans, buildings, properties,
     read: <T>(look: (reader: ModelReader) => T): T => look(w() as ModelReader),
     levels: () => readLevels(w()).map(({ guid, name, elevation, height }) => ({ guid, name, elevation, height })),
     walls: () => readWalls(w()).map(({ id, guid }) => ({ id, guid })),

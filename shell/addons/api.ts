@@ -343,6 +343,7 @@ export interface HalvynApi extends AddonApi {
   readonly wizard: HalvynWizard;
   readonly defaults: HalvynDefaults;
   readonly guards: HalvynGuards;
+  readonly draw: HalvynDraw;
 }
 
 /// Levels, rooms, walls and the selection.
@@ -491,4 +492,15 @@ export interface DefaultsProvider {
 export interface HalvynGuards {
   /// Asked with the GlobalIds of walls that the person deletes. What it gives is put to the person first.
   delete(guard: (walls: readonly string[]) => { title: string; lines: string[]; yes: string } | null | undefined): Undo;
+}
+
+/// The tools with which assistants build, for add-ons: walls, doors, floors and more by their names.
+export interface HalvynDraw {
+  tools(): Promise<{ name: string; title: string; description: string; inputSchema: object }[]>;
+  /// Gives what the tool answers, or fails with what it refuses. A change is one undo step.
+  run(tool: string, args?: Record<string, unknown>): Promise<Record<string, unknown>>;
+  /// GlobalIds of the elements that `run` has made and that are still there.
+  made(): string[];
+  /// Removes elements that `run` has made, as one undo step, and gives how many.
+  remove(guids: readonly string[]): Promise<number>;
 }

@@ -5,12 +5,18 @@
 
 import type { JsonSchema } from '../../../base/json-schema';
 import { type CallContext, type Fields, type ToolDefinition, ToolError } from '../../../base/tool-dispatcher';
+import { loopAt } from '../../../base/loops';
 import { t } from '../../../shell/texts/i18n';
 import { readyIndex } from '../../inspect/index/entry-index';
 import { queryContext } from '../../inspect/query/context';
 import { type QueryContext, resultCsv, run, type QueryResult } from '../../inspect/query/run';
 import { applyChanges, type ChangePlan, type PlannedChange, planChanges } from '../../tables/spreadsheets/changes';
 import { lineIndex } from '../../write/line-index';
+import { writerOf } from '../../core/writer-of';
+import { readGrids } from '../../model/grids';
+import { readLevels } from '../../model/levels';
+import { levelRooms } from '../../spaces/level-rooms';
+import { readRooms } from '../../spaces/spaces';
 import type { Core } from '../context';
 import type { SuggestionEnd } from '../../core/assistant/control';
 import { giveBack, type Person } from '../../core/assistant/personal';
@@ -19,6 +25,8 @@ import { unitsOfModel } from '../../model/length-unit';
 import { saveEntry, unsaved } from '../saving';
 import type { HalvynContext, ModelEntry } from '../../core/state';
 import type { AssistantFiles } from '../../core/assistant/files';
+import { buildingTools } from './building-tools';
+import { findTools } from './find-tools';
 import { apply, assertIdle, openEntry, reachesPerson, stepsAhead, walkSteps } from './steps';
 
 export interface ToolParts {
@@ -67,6 +75,8 @@ export function modelTools({ core, files, note, people, suggested }: ToolParts):
       inputSchema: input({ model }),
       run: ({ model: named }) => describe(open(named), note()),
     },
+    ...findTools(() => open().entry),
+    ...buildingTools(core),
     {
       name: 'model_activate',
       title: 'Work on another model',
@@ -292,6 +302,8 @@ function describe({ app, entry }: ReturnType<typeof openEntry>, note: string): F
   const onLevel = new Map<number, number>();
   for (const [id, storey] of model.storeyOf) if (model.classOf.has(id)) onLevel.set(storey, (onLevel.get(storey) ?? 0) + 1);
   const mm = unitsOfModel(ifc.api, ifc.mid).length;
+  const w = writerOf(entry);
+  const heights = new Map(readLevels(w).map(({ id, height }) => [id, height]));
   const counts = new Map<string, number>();
   for (const cls of model.classOf.values()) counts.set(cls, (counts.get(cls) ?? 0) + 1);
   return {
@@ -301,12 +313,16 @@ function describe({ app, entry }: ReturnType<typeof openEntry>, note: string): F
     schema: file.schemaName,
     project: ifc.projectInfo(),
     ...(note && { noteFromThePerson: note }),
+    // in mm
     levels: model.storeys.map(({ id, name, elevation }) => ({
       name,
       guid: guidOf(id),
-      elevation: elevation === undefined ? null : Math.round(elevation * mm * 10) / 10, // mm
+      elevation: elevation === undefined ? null : Math.round(elevation * mm * 10) / 10,
+      height: Math.round((heights.get(id) ?? 0) * 10) / 10,
       elements: onLevel.get(id) ?? 0,
+      rooms: roomsOn(entry, id).slice(0, MOST_ROOMS),
     })),
+    grids: readGrids(w).flatMap(({ axes }) => axes.map(({ tag }) => tag)),
     types: Object.fromEntries([...counts].sort((a, b) => b[1] - a[1])),
     elements: model.classOf.size,
     selected: [...app.ST.viewer.selection].filter((key) => app.entryOf(key) === entry).length,
@@ -314,6 +330,18 @@ function describe({ app, entry }: ReturnType<typeof openEntry>, note: string): F
       models: app.models.map((each) => ({ name: each.name, ...(each.file?.path && { path: each.file.path }), active: each === app.cur(), ...(each.link && { link: true }), ...(unsaved(each) && { unsaved: true }), elements: each.model.classOf.size })),
     }),
   };
+}
+
+const MOST_ROOMS = 100; // of a level
+
+/// The rooms that walls close, by the indexes that `room_furnish` takes.
+function roomsOn(entry: ModelEntry, storey: number): Fields[] {
+  const w = writerOf(entry);
+  const named = readRooms(w, storey);
+  return levelRooms(entry.editor, w.guidOf(storey) ?? '').map((room) => {
+    const own = named.find(({ seed }) => loopAt([room], seed));
+    return { index: room.index, name: [own?.number, own?.name].filter(Boolean).join(' '), area_m2: Math.round(room.area / 1e4) / 100, at: room.centroid.map(Math.round) };
+  });
 }
 
 /// Metres, m² and m³ in one of the file's units.

@@ -3,12 +3,18 @@
 
 import { Refusal } from '../../../base/refusal';
 import { ToolError } from '../../../base/tool-dispatcher';
-import type { IfcEditor } from '../../model/editor';
+import type { IfcEditor, Maker } from '../../model/editor';
 import type { HalvynContext, ModelEntry } from '../../core/state';
 import { wordsOf } from '../../core/words-of';
 
 export const PREFIX = 'Assistant: ';
-const BY = { kind: 'assistant', name: 'Assistant' };
+
+/// Who changes the model through the tools.
+export interface Doer {
+  prefix: string; // of the names of their steps
+  by: Maker;
+}
+const ASSISTANT: Doer = { prefix: PREFIX, by: { kind: 'assistant', name: 'Assistant' } };
 
 /// An open model, by its path or its file's name; without one, the active.
 export function openEntry(app: HalvynContext | null, named?: unknown): { app: HalvynContext; entry: ModelEntry } {
@@ -28,15 +34,16 @@ export function assertIdle({ ST }: HalvynContext): void {
 }
 
 /// Runs a change that makes one step, and gives its result. `what` is the step's label in the person's words.
-export async function apply<R>(app: HalvynContext, what: string, change: (editor: IfcEditor, label: string) => R): Promise<{ result: R; undo: string }> {
+export async function apply<R>(app: HalvynContext, what: string, change: (editor: IfcEditor, label: string) => R, { prefix, by } = ASSISTANT): Promise<{ result: R; undo: string }> {
   assertIdle(app);
-  const undo = PREFIX + what;
+  if (app.ST.modelUi?.kit.S.chain.length) throw new ToolError('busy', 'The person is drawing walls: try again when they finish.');
+  const undo = prefix + what;
   const ends: ({ result: R } | { error: unknown })[] = [];
   await app.edit((editor) => {
     const before = editor.changes.length;
     try {
       ends.push({ result: change(editor, undo) });
-      if (editor.changes.length > before) editor.changes.at(-1)!.by = BY;
+      if (editor.changes.length > before) editor.changes.at(-1)!.by = by;
     } catch (error) {
       ends.push({ error }); // for the assistant, not for the person's status line
     }
@@ -44,7 +51,7 @@ export async function apply<R>(app: HalvynContext, what: string, change: (editor
   const [end] = ends;
   if (!end) throw new ToolError('busy', 'The person is busy in Halvyn: try again when they finish.');
   if ('result' in end) {
-    app.status(undo, false, true);
+    if (prefix) app.status(undo, false, true); // others are named beside their step
     return { result: end.result, undo };
   }
   throw end.error instanceof Refusal ? new ToolError('failed', wordsOf(end.error)) : end.error;
@@ -100,11 +107,14 @@ export async function walkSteps(app: HalvynContext, how: 'undo' | 'redo', steps:
   return done;
 }
 
-/// Notes where the undo list stands. What it gives takes back the assistant's steps since then, for good.
+/// Notes where the undo list stands. What it gives takes back the assistant's steps since then, for good. What the person
+/// could redo before, they can redo afterwards.
 export function markSteps(app: HalvynContext): () => Promise<void> {
   const { editor } = app.ST;
   const length = editor?.changes.length ?? 0;
+  const redo = [...(editor?.undone ?? [])];
   return async () => {
+    const made = (editor?.changes.length ?? 0) > length;
     while (editor && editor === app.ST.editor && editor.changes.length > length) {
       const step = editor.changes.at(-1)!;
       if (!step.label.startsWith(PREFIX)) return;
@@ -112,5 +122,8 @@ export function markSteps(app: HalvynContext): () => Promise<void> {
       if (editor.changes.at(-1) === step) return;
       if (editor.undone.at(-1) === step) editor.undone.pop();
     }
+    if (!made || !editor || editor.changes.length !== length || editor.undone.length) return;
+    editor.undone.push(...redo);
+    app.ST.workspace?.refresh();
   };
 }

@@ -1,0 +1,69 @@
+/// What assistants build stands in the plan as if it were drawn there, each call as one step.
+
+import { expect, test } from 'vitest';
+import { site } from '../building/build';
+
+test('an assistant builds a house by the tools alone, and takes it back', async () => {
+  const { page, look, press, click } = await site();
+  const call = (name: string, args: Record<string, unknown> = {}) =>
+    page.evaluate(async ([tool, given]) => {
+      const { structuredContent: data, isError = false, content } = await halvynApp.host.control!.call!(tool, given as Record<string, unknown>);
+      return { data: data as Record<string, any>, refused: isError, text: String(content[0].text) };
+    }, [name, args] as const);
+  const steps = () => page.evaluate(() => halvynApp.ST.editor!.changes.map(({ label }) => label));
+  const walls = () => page.evaluate(() => halvynApp.ST.modelUi!.kit.S.data!.walls.length);
+  await page.waitForFunction(() => halvynApp.host.control?.call);
+  await page.evaluate(() => halvynApp.host.control!.configure!({ enabled: true, groups: ['read', 'edit'] }));
+  await expect.poll(async () => (await call('model_describe')).refused).toBe(false);
+
+  const house = { points: [[0, 0], [8000, 0], [8000, 6000], [0, 6000]], closed: true };
+  // a preview leaves nothing, and what the person could redo
+  await page.evaluate(() => void halvynApp.edit((editor) => editor.setAttribute(halvynApp.ST.modelUi!.kit.writer().index.ofType('IFCBUILDING')[0], 'Name', 'Mill')));
+  await expect.poll(steps).toEqual(['Name']);
+  await press('Control+z');
+  expect((await call('walls_add', { ...house, preview: true })).data.walls).toHaveLength(4);
+  expect(await steps()).toEqual([]);
+  expect(await page.evaluate(() => halvynApp.ST.editor!.undone.map(({ label }) => label))).toEqual(['Name']);
+  await press('Control+y');
+  expect(await steps()).toEqual(['Name']);
+  await press('Control+z');
+
+  const { data: made } = await call('walls_add', house);
+  expect(made).toMatchObject({ level: 'Ground floor', undo: 'Assistant: add 4 walls' });
+  expect([await walls(), await steps()]).toEqual([4, ['Assistant: add 4 walls']]);
+  const [south] = made.walls;
+  expect((await call('opening_add', { wall: south, kind: 'door', offset: 1000, sill: 500 })).data.door).toMatch(/^.{22}$/);
+  const { data: window } = await call('opening_add', { wall: south, kind: 'window', offset: 4000, width: 1500 });
+  expect((await call('opening_add', { wall: south, kind: 'door', offset: 100, type: 'win-fixed' })).text).toContain('win-fixed is a window type, not a door.');
+  expect((await call('opening_change', { guid: window.window, offset: 5000 })).data).toMatchObject({ kind: 'window', offset: 5000, width: 1500 });
+  expect((await call('walls_change', { guid: south })).text).toContain('Say what changes');
+  expect((await call('floor_add', { points: house.points })).data.floor).toMatch(/^.{22}$/);
+  expect((await call('grid_add', { u: { count: 3, spacing: 4000 }, v: { count: 0 } })).data.lines).toEqual(['1', '2', '3']);
+  expect((await call('walls_add', { level: 'Attic', ...house })).text).toContain('No level "Attic". Levels: Ground floor, Upper floor.');
+
+  const { data: listed } = await call('walls_list');
+  expect(listed.walls.find(({ guid }: { guid: string }) => guid === south)).toMatchObject({ a: [0, 0], b: [8000, 0], height: 2800, openings: [{ kind: 'door', offset: 1000, height: 2100 }, { kind: 'window', offset: 5000 }] });
+  const { data: model } = await call('model_describe');
+  expect(model.levels[0].rooms).toMatchObject([{ index: 0, area_m2: expect.closeTo(45.24, 0) }]);
+  const { data: furnished } = await call('room_furnish', { room: 0, kind: 'living' });
+  expect(furnished.placed.length).toBeGreaterThan(1);
+  expect((await call('elements_find', { class: 'IfcDoor', storey: 'ground floor' })).data).toMatchObject({ total: 1, elements: [{ class: 'IfcDoor' }] });
+  await look('assistant-house');
+
+  // while the person draws, nobody comes between
+  await press('w');
+  await click(-3000, 0);
+  expect((await call('walls_add', house)).text).toContain('drawing walls');
+  await press('Escape');
+  await press('Escape');
+
+  const study = { program: [{ name: 'Office', count: 12, area_m2: 20 }], width_m: 30, depth_m: 20 };
+  const { data: massing } = await call('massing_describe', study);
+  expect(massing.options[1]).toMatchObject({ key: '2-floors', fits: true, footprint_m2: expect.closeTo(160, -1) });
+  const before = (await steps()).length;
+  expect((await call('massing_build', { ...study, option: '2-floors' })).refused).toBe(false);
+  expect(await steps()).toHaveLength(before + 1);
+  const { data: undone } = await call('undo', { steps: 100 });
+  expect(undone.undone).toHaveLength(before + 1);
+  expect([await walls(), await steps()]).toEqual([0, []]);
+});
