@@ -5,10 +5,10 @@ import { site } from '../building/build';
 
 test('an assistant builds a house by the tools alone, and takes it back', async () => {
   const { page, look, press, click } = await site();
-  const call = (name: string, args: Record<string, unknown> = {}) =>
+  const call = <T = Record<string, unknown>>(name: string, args: Record<string, unknown> = {}) =>
     page.evaluate(async ([tool, given]) => {
       const { structuredContent: data, isError = false, content } = await halvynApp.host.control!.call!(tool, given as Record<string, unknown>);
-      return { data: data as Record<string, any>, refused: isError, text: String(content[0].text) };
+      return { data: data as T, refused: isError, text: String(content[0].text) };
     }, [name, args] as const);
   const steps = () => page.evaluate(() => halvynApp.ST.editor!.changes.map(({ label }) => label));
   const walls = () => page.evaluate(() => halvynApp.ST.modelUi!.kit.S.data!.walls.length);
@@ -28,7 +28,7 @@ test('an assistant builds a house by the tools alone, and takes it back', async 
   expect(await steps()).toEqual(['Name']);
   await press('Control+z');
 
-  const { data: made } = await call('walls_add', house);
+  const { data: made } = await call<{ walls: string[] }>('walls_add', house);
   expect(made).toMatchObject({ level: 'Ground floor', undo: 'Assistant: add 4 walls' });
   expect([await walls(), await steps()]).toEqual([4, ['Assistant: add 4 walls']]);
   const [south] = made.walls;
@@ -41,11 +41,11 @@ test('an assistant builds a house by the tools alone, and takes it back', async 
   expect((await call('grid_add', { u: { count: 3, spacing: 4000 }, v: { count: 0 } })).data.lines).toEqual(['1', '2', '3']);
   expect((await call('walls_add', { level: 'Attic', ...house })).text).toContain('No level "Attic". Levels: Ground floor, Upper floor.');
 
-  const { data: listed } = await call('walls_list');
-  expect(listed.walls.find(({ guid }: { guid: string }) => guid === south)).toMatchObject({ a: [0, 0], b: [8000, 0], height: 2800, openings: [{ kind: 'door', offset: 1000, height: 2100 }, { kind: 'window', offset: 5000 }] });
-  const { data: model } = await call('model_describe');
+  const { data: listed } = await call<{ walls: { guid: string }[] }>('walls_list');
+  expect(listed.walls.find(({ guid }) => guid === south)).toMatchObject({ a: [0, 0], b: [8000, 0], height: 2800, openings: [{ kind: 'door', offset: 1000, height: 2100 }, { kind: 'window', offset: 5000 }] });
+  const { data: model } = await call<{ levels: { rooms: object[] }[] }>('model_describe');
   expect(model.levels[0].rooms).toMatchObject([{ index: 0, area_m2: expect.closeTo(45.24, 0) }]);
-  const { data: furnished } = await call('room_furnish', { room: 0, kind: 'living' });
+  const { data: furnished } = await call<{ placed: object[] }>('room_furnish', { room: 0, kind: 'living' });
   expect(furnished.placed.length).toBeGreaterThan(1);
   expect((await call('elements_find', { class: 'IfcDoor', storey: 'ground floor' })).data).toMatchObject({ total: 1, elements: [{ class: 'IfcDoor' }] });
   await look('assistant-house');
@@ -58,7 +58,7 @@ test('an assistant builds a house by the tools alone, and takes it back', async 
   await press('Escape');
 
   const study = { program: [{ name: 'Office', count: 12, area_m2: 20 }], width_m: 30, depth_m: 20 };
-  const { data: massing } = await call('massing_describe', study);
+  const { data: massing } = await call<{ options: object[] }>('massing_describe', study);
   expect(massing.options[1]).toMatchObject({ key: '2-floors', fits: true, footprint_m2: expect.closeTo(160, -1) });
   const before = (await steps()).length;
   expect((await call('massing_build', { ...study, option: '2-floors' })).refused).toBe(false);
