@@ -1,0 +1,84 @@
+/// What the API reads, writes and shows of the open house, asked as an add-on asks.
+
+import { expect, test } from 'vitest';
+import type { HalvynApi } from '../../../shell/addons/api';
+import { packed, startWithAddons } from './start';
+
+const MODULE = `export function activate(api) { globalThis.api = api; api.onDeactivate(() => delete globalThis.api); }
+export function add({ numbers }, job) { job.progress(0.5, 'half'); return { sum: numbers.reduce((a, b) => a + b, 0) }; }
+export async function endless(_, job) { while (!job.cancelled()) await new Promise((done) => setTimeout(done, 10)); throw new Error('given up'); }
+export function wrong() { throw Object.assign(new Error('no roof'), { code: 'roof' }); }`;
+
+declare global {
+  var api: HalvynApi;
+}
+
+test('an add-on reads, writes and shows what the API says', async () => {
+  const { page, settings, openSettings, install, reload } = await startWithAddons();
+  await openSettings();
+  await install(packed('all-of-it', MODULE), true);
+  await settings.getByText('all-of-it', { exact: true }).waitFor();
+  await reload();
+  await page.waitForFunction(() => globalThis.api);
+  const steps = () => page.evaluate(() => halvynApp.ST.editor!.changes.map(({ label }) => label));
+
+  const read = await page.evaluate(() => {
+    const { model } = api;
+    return { name: model.current()!.name, levels: model.levels(), rooms: model.roomPlans(), buildings: model.buildings(), walls: model.walls().length, id: model.walls()[0].guid };
+  });
+  expect(read).toMatchObject({ name: 'sample-house.ifc', levels: [{ name: 'Ground floor', elevation: 0 }, { name: 'Upper floor' }, { name: 'Roof' }] });
+  const ground = read.rooms.filter(({ storeyName }) => storeyName === 'Ground floor');
+  expect(ground.map(({ area }) => Math.round(area / 1e4) / 100).sort((a, b) => b - a)).toEqual([19.16, 15.28, 14.4, 7.7, 6.14]);
+  for (const room of ground) expect([room.walls.length > 0, room.doors.length > 0, room.windows.length + room.doors.length > 1]).toEqual([true, true, true]);
+  expect([read.buildings.length, read.buildings[0].storeys.length, read.buildings[0].hull.length]).toEqual([1, 3, 4]);
+
+  // properties and attributes, each as a step; a function that throws changes nothing
+  expect(await page.evaluate(async (id) => {
+    await api.model.write('Rate walls', (w) => void w.upsertPset(w.productByGuid(id)!, 'Pset_WallCommon', [['FireRating', 'IFCLABEL', 'REI 60']]));
+    const changed = [await api.edit.setProperty(id, 'Pset_WallCommon', 'FireRating', 'REI 90'), await api.edit.setProperty(id, 'Pset_WallCommon', 'None', 1), await api.edit.setAttribute(id, 'Name', 'Party wall')];
+    const failed = await api.model.write('Fail', (w) => {
+      w.upsertPset(w.productByGuid(id)!, 'Pset_WallCommon', [['FireRating', 'IFCLABEL', 'none']]);
+      throw new Error('on purpose');
+    }).catch((error: Error) => error.message);
+    const nothing = await api.model.write('Nothing', () => 7);
+    const { name, sets } = await api.model.properties(id);
+    return { changed, failed, nothing, name, rating: sets.flatMap(({ rows }) => rows).find((row) => row.name === 'FireRating')!.value };
+  }, read.id)).toEqual({ changed: [true, false, true], failed: 'on purpose', nothing: { value: 7, guids: [] }, name: 'Party wall', rating: 'REI 90' });
+  expect(await steps()).toEqual(['Rate walls', 'FireRating', 'Name']);
+  expect(await page.getByRole('status').first().textContent()).toContain('Fail: on purpose');
+
+  // drawings are replaced as a whole
+  const put = (n: number) => page.evaluate((count) => api.drafting.put('marks', Array.from({ length: count }, (_, i) => ({ kind: 'circle', center: [i * 1000, 0], radius: 300, level: api.model.levels()[0].guid }))), n);
+  expect([await put(3), await put(0)]).toEqual([{ n: 3, removed: 0 }, { n: 0, removed: 3 }]);
+
+  // what only shows goes with the add-on
+  const shown = () => page.evaluate((id) => {
+    const { viewer, modelUi } = halvynApp.ST;
+    return [viewer.root.children.length, viewer.vis.isHidden(modelUi!.kit.kb + modelUi!.kit.writer().productByGuid(id)!)];
+  }, read.id);
+  const [groups] = await shown();
+  expect(await page.evaluate((id) => [
+    api.model.addBodies('sun', [{ positions: [0, 0, 0, 9000, 0, 0, 0, 9000, 4000], indices: [0, 1, 2], color: '#e0a340', opacity: 0.5 }]),
+    api.model.setVisible(id, false),
+  ], read.id)).toEqual([1, 1]);
+  expect(await shown()).toEqual([Number(groups) + 1, true]);
+
+  // jobs run beside the page
+  expect(await page.evaluate(async () => {
+    const said: unknown[] = [];
+    const stop = new AbortController();
+    const endless = api.jobs.run('main.js', 'endless', null, { signal: stop.signal }).catch((error: { code: string }) => error.code);
+    const results = [
+      await api.jobs.run('main.js', 'add', { numbers: [1, 2, 3] }, { progress: (part, detail) => said.push(part, detail) }),
+      await api.jobs.run('main.js', 'wrong').catch((error: { code: string; message: string }) => [error.code, error.message]),
+      await api.jobs.run('main.js', 'none').catch((error: { code: string }) => error.code),
+    ];
+    stop.abort();
+    return [...results, said, await endless];
+  })).toEqual([{ sum: 6 }, ['roof', 'no roof'], 'bad_fn', [0.5, 'half'], 'cancelled']);
+
+  await openSettings();
+  await settings.getByRole('switch', { name: 'Switch on all-of-it' }).uncheck();
+  await expect.poll(shown).toEqual([groups, false]);
+  expect(await settings.getByRole('button', { name: 'Reload the page' }).count()).toBe(0);
+});
