@@ -206,6 +206,15 @@ export function makeHalvynApi(loader: AddonLoader, own: OwnAddon, { panelTab, pa
       made: () => [...drawn].filter((guid) => openModel().model.read((w) => w.productByGuid(guid) !== null)),
       remove: async (guids) => openModel().model.removeDrawn(own, guids.filter((guid) => drawn.has(guid))),
     },
+    planPick: {
+      current: () => joinedNow()?.model.picking.current() ?? null,
+      start(session) {
+        const parts = ['move', 'click', 'typed', 'cancel', 'outline'] as const;
+        if (typeof session?.storey !== 'string' || parts.some((part) => typeof session[part] !== 'function')) throw new Error('planPick.start: ({ storey, move, click, typed, cancel, outline })');
+        const stop = joinedNow()?.model.picking.start(session, manifest.name);
+        return stop ? { stop: track(stop) } : null;
+      },
+    },
     guards: {
       delete(guard) {
         if (typeof guard !== 'function') throw new Error('guards.delete: (fn)');

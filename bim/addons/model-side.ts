@@ -27,6 +27,7 @@ import { op, type Operation, type OpResult } from '../write/operation';
 import { together } from '../write/together';
 import { ModelWriter } from '../write/writer';
 import { join } from './join';
+import { planPick } from './plan-pick';
 
 export type JoinedModel = ReturnType<typeof modelSide>;
 
@@ -298,7 +299,7 @@ export function modelSide(app: HalvynContext, toolsFor: ToolsFor) {
   };
 
   return {
-    tools, runTool, removeDrawn, newElement, setProperty, setAttribute, keysOf, write, commit, addBodies, removeBodies, setVisible, roomPlans, buildings, properties,
+    picking: planPick(app), tools, runTool, removeDrawn, newElement, setProperty, setAttribute, keysOf, write, commit, addBodies, removeBodies, setVisible, roomPlans, buildings, properties,
     read: <T>(look: (reader: ModelReader) => T): T => look(w() as ModelReader),
     levels: () => readLevels(w()).map(({ guid, name, elevation, height }) => ({ guid, name, elevation, height })),
     walls: () => readWalls(w()).map(({ id, guid }) => ({ id, guid })),

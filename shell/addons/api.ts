@@ -344,6 +344,7 @@ export interface HalvynApi extends AddonApi {
   readonly defaults: HalvynDefaults;
   readonly guards: HalvynGuards;
   readonly draw: HalvynDraw;
+  readonly planPick: HalvynPlanPick;
 }
 
 /// Levels, rooms, walls and the selection.
@@ -503,4 +504,26 @@ export interface HalvynDraw {
   made(): string[];
   /// Removes elements that `run` has made, as one undo step, and gives how many.
   remove(guids: readonly string[]): Promise<number>;
+}
+
+/// Places that the person points at in a plan.
+export interface HalvynPlanPick {
+  /// The level whose plan is shown, or null.
+  current(): { guid: string; elevation: number } | null;
+  /// Takes the pointer until `stop` is called or the person ends it. Null when there is no such plan.
+  start(session: PickSession): { stop: Undo } | null;
+}
+
+/// Points are [x, y] in the level's plan and catch what drawing tools catch.
+export interface PickSession {
+  /// GlobalId of the level.
+  storey: string;
+  move(at: [x: number, y: number]): void;
+  click(at: [x: number, y: number]): void;
+  /// What the person typed and ended with Enter, such as a length.
+  typed(text: string): void;
+  /// The person ended it.
+  cancel(): void;
+  /// What is drawn now: lines, a point, a word beside it, and what to do next.
+  outline(): { lines?: { pts: [x: number, y: number][] }[]; at?: [x: number, y: number] | null; hud?: string; status?: string };
 }

@@ -14,7 +14,7 @@ declare global {
 }
 
 test('an add-on reads, writes and shows what the API says', async () => {
-  const { page, settings, openSettings, install, reload } = await startWithAddons();
+  const { page, settings, openSettings, install, reload, look } = await startWithAddons();
   await openSettings();
   await install(packed('all-of-it', MODULE), true);
   await settings.getByText('all-of-it', { exact: true }).waitFor();
@@ -62,6 +62,26 @@ test('an add-on reads, writes and shows what the API says', async () => {
     api.model.setVisible(id, false),
   ], read.id)).toEqual([1, 1]);
   expect(await shown()).toEqual([Number(groups) + 1, true]);
+
+  // places in the plan, until the person lets go
+  await page.evaluate(() => {
+    const said: unknown[] = [];
+    let at: [number, number] | null = null;
+    const session = { storey: api.model.levels()[0].guid, move: (p: [number, number]) => (at = p), click: (p: [number, number]) => said.push(p.map(Math.round)), typed: (text: string) => said.push(text), cancel: () => said.push('ended'), outline: () => ({ at, hud: 'here', status: 'Point at a place.', lines: at ? [{ pts: [[0, 0], at] as [number, number][] }] : [] }) };
+    Object.assign(globalThis, { said, picking: api.planPick.start(session) });
+  });
+  await page.getByText('Point at a place.').waitFor();
+  const [x, y] = await page.evaluate(() => {
+    const { pv } = halvynApp.ST.modelUi!.kit;
+    const { left, top } = pv.element.getBoundingClientRect();
+    const [px, py] = pv.toScreen([-2000, -2000]);
+    return [left + px, top + py];
+  });
+  await page.mouse.click(x, y);
+  await page.keyboard.type('2.5 m');
+  await look('addons-picking');
+  for (const key of ['Enter', 'Escape']) await page.keyboard.press(key);
+  expect(await page.evaluate(() => (globalThis as unknown as { said: unknown[] }).said)).toEqual([[expect.closeTo(-2000, -2), expect.closeTo(-2000, -2)], '2.5 m', 'ended']);
 
   // jobs run beside the page
   expect(await page.evaluate(async () => {
