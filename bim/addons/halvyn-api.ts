@@ -143,6 +143,7 @@ export function makeHalvynApi(loader: AddonLoader, own: OwnAddon, { panelTab, pa
       buildings: () => openModel().model.buildings(),
       roomPlans: () => openModel().model.roomPlans(),
       properties: async (element) => openModel().model.properties(element),
+      steps: async (label, work) => openModel().model.steps(own, label, work),
       addElement: (w, element) => openModel().model.newElement(w, element),
     },
     drafting: {

@@ -15,7 +15,7 @@ import { readElement, words } from '../core/element-data';
 import type { HalvynContext, ModelEntry } from '../core/state';
 import { writerOf } from '../core/writer-of';
 import { buildingsOf, hull } from '../edit/buildings/buildings';
-import type { IfcEditor, Maker } from '../model/editor';
+import type { EditorChange, IfcEditor, Maker } from '../model/editor';
 import { readLevels } from '../model/levels';
 import { planMap } from '../model/storey-frames';
 import { levelRooms, roomOpenings } from '../spaces/level-rooms';
@@ -165,6 +165,31 @@ export function modelSide(app: HalvynContext, toolsFor: ToolsFor) {
     }
   };
 
+  const steps = async <T>(own: OwnAddon, label: string, work: () => T | Promise<T>): Promise<T> => {
+    const open = entry();
+    const { changes, undone } = open.editor;
+    const mine = ({ by }: EditorChange) => by?.kind === 'addon' && by.id === own.id;
+    await settled();
+    const mark = changes.length;
+    try {
+      const value = await work();
+      await settled();
+      // what the person did in between stays a step of theirs
+      if (changes.length - mark > 1 && changes.slice(mark).every(mine)) Object.assign(open.editor.group(mark, label)!, { by: makerOf(own) });
+      return value;
+    } catch (error) {
+      await settled();
+      for (let last = changes.at(-1); app.cur() === open && changes.length > mark && last && mine(last); last = changes.at(-1)) {
+        await app.commands.execute('edit.undo');
+        if (changes.at(-1) === last) break;
+        if (undone.at(-1) === last) undone.pop();
+      }
+      throw error;
+    } finally {
+      ST.workspace?.refresh();
+    }
+  };
+
   // ---- what only shows
 
   const bodies = new Map<string, { group: Group; of: ModelEntry }>(); // by add-on and group
@@ -299,7 +324,7 @@ export function modelSide(app: HalvynContext, toolsFor: ToolsFor) {
   };
 
   return {
-    picking: planPick(app), tools, runTool, removeDrawn, newElement, setProperty, setAttribute, keysOf, write, commit, addBodies, removeBodies, setVisible, roomPlans, buildings, properties,
+    steps, picking: planPick(app), tools, runTool, removeDrawn, newElement, setProperty, setAttribute, keysOf, write, commit, addBodies, removeBodies, setVisible, roomPlans, buildings, properties,
     read: <T>(look: (reader: ModelReader) => T): T => look(w() as ModelReader),
     levels: () => readLevels(w()).map(({ guid, name, elevation, height }) => ({ guid, name, elevation, height })),
     walls: () => readWalls(w()).map(({ id, guid }) => ({ id, guid })),

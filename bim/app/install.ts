@@ -245,7 +245,7 @@ export async function installApplication({ root, host, commands, copies, emptied
 
   globalThis.halvynApp = app;
   void import('./assistant/install').then(({ joinAssistants }) => joinAssistants(core));
-  joinAddons(app, async (by) => (await import('./assistant/building-tools')).buildingTools(() => core, { prefix: '', by }));
+  joinAddons(app, async (by) => (await import('./assistant/model-tools')).ownTools(core, by));
   return {
     stage: stage.element,
     async open(files) {

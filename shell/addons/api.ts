@@ -362,6 +362,8 @@ export interface HalvynModel extends AddonModel {
   roomPlans(): RoomPlan[];
   /// Property sets and quantities of an element.
   properties(id: ElementId): Promise<ElementProperties>;
+  /// Makes one undo step of all that the add-on changes while the work runs. When it fails, all of it is taken back.
+  steps<T>(label: string, work: () => T | Promise<T>): Promise<T>;
   /// Puts a new element on a level. Only with the writer that `write` hands over.
   addElement(w: ModelWriter, element: NewElement): { id: number; guid: string };
 }

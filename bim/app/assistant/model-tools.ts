@@ -13,6 +13,7 @@ import { type QueryContext, resultCsv, run, type QueryResult } from '../../inspe
 import { applyChanges, type ChangePlan, type PlannedChange, planChanges } from '../../tables/spreadsheets/changes';
 import { lineIndex } from '../../write/line-index';
 import { writerOf } from '../../core/writer-of';
+import type { Maker } from '../../model/editor';
 import { readGrids } from '../../model/grids';
 import { readLevels } from '../../model/levels';
 import { levelRooms } from '../../spaces/level-rooms';
@@ -27,7 +28,7 @@ import type { HalvynContext, ModelEntry } from '../../core/state';
 import type { AssistantFiles } from '../../core/assistant/files';
 import { buildingTools } from './building-tools';
 import { findTools } from './find-tools';
-import { apply, assertIdle, openEntry, reachesPerson, stepsAhead, walkSteps } from './steps';
+import { apply, assertIdle, type Doer, openEntry, reachesPerson, stepsAhead, walkSteps } from './steps';
 
 export interface ToolParts {
   core(): Core | null; // none until the first file is open
@@ -38,6 +39,7 @@ export interface ToolParts {
   people(): readonly Person[] | null;
   /// What became of the suggestions.
   suggested(): SuggestionEnd[];
+  doer?: Doer; // whose steps they make, when it isn't an assistant
 }
 
 const MODELS = ['.ifc', '.ifczip', '.ifcxml', '.ifcx'];
@@ -63,7 +65,7 @@ export const EXAMPLES = [
 const QUERY = `One line, for example: ${EXAMPLES.join(' · ')}. Properties go by their name or as Set.Name. Lengths are metres, areas m², volumes m³.`;
 const model: JsonSchema = { type: 'string', minLength: 1, maxLength: 4096, description: 'Name or path of an open model. Without it, the active one.' };
 
-export function modelTools({ core, files, note, people, suggested }: ToolParts): ToolDefinition[] {
+export function modelTools({ core, files, note, people, suggested, doer }: ToolParts): ToolDefinition[] {
   const open = (named?: unknown) => openEntry(core()?.app ?? null, named);
   return [
     {
@@ -76,7 +78,7 @@ export function modelTools({ core, files, note, people, suggested }: ToolParts):
       run: ({ model: named }) => describe(open(named), note()),
     },
     ...findTools(() => open().entry),
-    ...buildingTools(core),
+    ...buildingTools(core, doer),
     {
       name: 'model_activate',
       title: 'Work on another model',
@@ -225,7 +227,7 @@ export function modelTools({ core, files, note, people, suggested }: ToolParts):
           description: 'For example { "Name": "Garden wall", "Pset_WallCommon.IsExternal": true }',
         },
       }, ['guids', 'values']),
-      run: ({ guids: given, values }, context) => setValues(open(), given as string[], values as Record<string, string | number | boolean>, people(), context),
+      run: ({ guids: given, values }, context) => setValues(open(), given as string[], values as Record<string, string | number | boolean>, people(), context, doer),
     },
     ...(['undo', 'redo'] as const).map((how): ToolDefinition => ({
       name: how,
@@ -450,7 +452,7 @@ export function linesOf({ ifc }: ModelEntry, given: readonly string[]): number[]
 
 // ---- changing
 
-async function setValues({ app, entry }: ReturnType<typeof openEntry>, given: string[], values: Record<string, string | number | boolean>, people: readonly Person[] | null, { preview }: CallContext): Promise<Fields> {
+async function setValues({ app, entry }: ReturnType<typeof openEntry>, given: string[], values: Record<string, string | number | boolean>, people: readonly Person[] | null, { preview }: CallContext, doer?: Doer): Promise<Fields> {
   const columns = Object.keys(values);
   if (!columns.length) throw new ToolError('invalid_argument', 'Say which values to set.');
   const own = columns.find((column) => /^orvane_/i.test(column));
@@ -475,7 +477,7 @@ async function setValues({ app, entry }: ReturnType<typeof openEntry>, given: st
   const summary = summaryOf(plan, columns, n);
   if (preview) return { applied: false, summary, changes: listed(plan, (column) => scale(measures.get(column))), total: plan.changes.length };
   if (!n) return { applied: false, summary };
-  const { result, undo } = await apply(app, summary, (editor, label) => applyChanges(editor, plan, { label }));
+  const { result, undo } = await apply(app, summary, (editor, label) => applyChanges(editor, plan, { label }), doer);
   return { applied: true, changed: result.guids.slice(0, MOST_LISTED), values: result.values, elements: n, undo };
 }
 
@@ -549,4 +551,11 @@ async function held(app: HalvynContext, task: () => Promise<unknown>): Promise<v
   await app.guard(() => task().then(() => ends.push({}), (error: unknown) => ends.push({ error })));
   if (!ends.length) throw new ToolError('busy', 'The person is busy in Halvyn: try again when they finish.');
   if (ends[0].error) throw ends[0].error;
+}
+
+/// Those that scripts and add-ons have, too: they read and change the open model and nothing around it.
+export function ownTools(core: Core, by: Maker): ToolDefinition[] {
+  const files = core.app.host.control!.files as AssistantFiles;
+  const all = modelTools({ core: () => core, files, note: () => '', people: () => null, suggested: () => [], doer: { prefix: '', by } });
+  return all.filter(({ name, group }) => (group === 'read' || group === 'edit') && !/^(undo|redo|files_list|suggestions_read|model_(activate|close|open))$/.test(name));
 }
