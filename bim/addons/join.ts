@@ -10,6 +10,9 @@ export interface Joined {
   model: JoinedModel;
 }
 
+/// Fired on the page when add-ons came, went or were switched.
+export const ADDONS_CHANGED = 'wj-addons-changed';
+
 type Register = (joined: Joined) => Dispose;
 
 let joined: Joined | null = null;

@@ -26,8 +26,9 @@ import { addElement, setBody, storeyId } from '../write/elements';
 import { op, type Operation, type OpResult } from '../write/operation';
 import { together } from '../write/together';
 import { ModelWriter } from '../write/writer';
-import { join } from './join';
+import { ADDONS_CHANGED, join } from './join';
 import { planPick } from './plan-pick';
+import { noteAddon, readDoc } from './project-record';
 
 export type JoinedModel = ReturnType<typeof modelSide>;
 
@@ -38,6 +39,24 @@ export function joinAddons(app: HalvynContext, tools: ToolsFor): void {
   app.on('edit', ({ how }) => tell({ done: 'edit', undone: 'undo', redone: 'redo' }[how]));
   app.on('active', () => tell('document'));
   offerExporters(app);
+
+  // a project may need what isn't here
+  const missing = app.problems.source({
+    id: 'halvyn.addons',
+    run() {
+      const open = app.cur();
+      const loader = globalThis.wjAddons?.loader;
+      if (!open || !loader) return [];
+      return Object.entries(readDoc(writerOf(open)).addons).flatMap(([id, version]) => {
+        const entry = loader.entries.get(id);
+        const key = entry ? 'addons.used.off' : 'addons.used.missing';
+        const vars = { name: entry?.manifest?.name ?? id, version };
+        return entry?.run ? [] : [{ id, code: 'addon.missing', severity: 'info' as const, text: app.t(key, vars), msg: { key, vars } }];
+      });
+    },
+  });
+  app.on('active', () => missing.invalidate());
+  addEventListener(ADDONS_CHANGED, () => missing.invalidate());
 }
 
 /// A command among the exports for each kind of file that an add-on writes.
@@ -154,6 +173,7 @@ export function modelSide(app: HalvynContext, toolsFor: ToolsFor) {
       if (value instanceof Promise) throw new Error('model.write: the function must do its work at once, without await');
       const { journal } = writer;
       if (journal && !journal.created.length && !journal.before.size) throw NOTHING;
+      noteAddon(writer, own.id, own.manifest.version);
       return {};
     });
     try {

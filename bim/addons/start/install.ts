@@ -7,6 +7,7 @@ import { packageStore } from '../../../shell/addons/store';
 import type { Host } from '../../../shell/files/host';
 import { boot } from '../../../shell/texts/i18n';
 import { makeHalvynApi } from '../halvyn-api';
+import { ADDONS_CHANGED } from '../join';
 import { panelSection, panelTab } from '../panels-ui';
 
 export async function startAddons(host: Host, builtIn: BuiltInAddon[], assistants: Promise<unknown>): Promise<void> {
@@ -21,6 +22,7 @@ export async function startAddons(host: Host, builtIn: BuiltInAddon[], assistant
     ...(host.desktop && { env: () => null }),
   });
   globalThis.wjAddons = { loader };
+  loader.on(() => dispatchEvent(new Event(ADDONS_CHANGED)));
   void assistants.then(() => {
     const add = host.control?.add;
     if (add) loader.toolHub.connect({ add });

@@ -42,13 +42,18 @@ test('an add-on brings its tab, panel and command, writes one step, and goes wit
   await page.keyboard.press('Control+z');
   await expect.poll(steps).toEqual([]);
 
+  // the file knows who wrote in it
+  await page.getByRole('button', { name: 'Add a bench' }).click();
+  await expect.poll(steps).toHaveLength(1);
   await openSettings();
   await look('addons-settings');
   const on = settings.getByRole('switch', { name: 'Switch on Garden benches' });
   await on.uncheck();
   await expect.poll(() => traces(page)).toEqual(NOTHING);
   expect(await settings.getByRole('button', { name: 'Reload the page' }).count()).toBe(0);
+  await expect.poll(() => page.evaluate(() => halvynApp.problems.store.list().map(({ text }) => text))).toContain('This project was worked on with the add-on “Garden benches”, which is switched off.');
   await on.check();
+  await expect.poll(() => page.evaluate(() => halvynApp.problems.store.list().length)).toBe(0);
   await expect.poll(async () => (await traces(page)).panels).toBe(2);
   await settings.getByRole('checkbox', { name: /use the tools of Garden benches/ }).check();
   expect(await page.evaluate(() => globalThis.wjAddons!.loader.toolHub.granted('garden-benches'))).toBe(true);
