@@ -32,6 +32,7 @@ import { ModelWriter } from '../write/writer';
 import { mountUndoHook } from '../write/undo-report';
 import { createActions } from './actions-ui';
 import { createAdapter, runTool } from './adapter';
+import { installPageFunctions } from './assistant/page-functions';
 import type { Copy } from '../../shell/autosave/autosave';
 import type { Copies } from './autosave/install';
 import { keepCopies, recoverModel } from './autosave/model-copies';
@@ -245,6 +246,7 @@ export async function installApplication({ root, host, commands, copies, emptied
 
   globalThis.halvynApp = app;
   void import('./assistant/install').then(({ joinAssistants }) => joinAssistants(core));
+  installPageFunctions(app);
   joinAddons(app, async (by) => (await import('./assistant/model-tools')).ownTools(core, by));
   return {
     stage: stage.element,

@@ -412,7 +412,9 @@ export class AddonLoader {
 
   private async writeCache({ id, key, files }: StoredPackage): Promise<boolean> {
     try {
-      const env = this.env() ?? (globalThis.caches && globalThis.navigator?.serviceWorker ? { caches, base: new URL('.', document.baseURI).href } : null);
+      // the worker that was just asked for answers from the next load on
+      const soon = !this.options.env && globalThis.caches && globalThis.navigator?.serviceWorker ? { caches, base: new URL('.', document.baseURI).href } : null;
+      const env = this.env() ?? soon;
       if (!env) return false;
       await writeStable(env, id, key, files);
       return true;

@@ -6,6 +6,7 @@ import { fileURLToPath } from 'node:url';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { packAddon } from '../../../scripts/addon.js';
+import { openApp } from '../harness';
 import { packed, startWithAddons } from './start';
 
 const here = (name: string) => fileURLToPath(new URL(name, import.meta.url));
@@ -126,4 +127,21 @@ test('the office decides once what new buildings start from', async () => {
   const dialog = page.getByRole('dialog', { name: 'New building' });
   expect(await dialog.getByLabel('Lengths in').inputValue()).toBe('ftin');
   expect(await dialog.getByLabel('Height of each').inputValue()).toMatch(/^9'/);
+});
+
+test('in the desktop window an add-on of several files runs from temporary addresses', async () => {
+  const { page } = await openApp({ path: '?sample' });
+  const ready = () => page.waitForFunction(() => globalThis.halvynApp?.ST.modelUi?.kit.S.level && !halvynApp.ST.busy && globalThis.wjAddons);
+  await ready();
+  const { files, signature, manifest } = JSON.parse(await readFile(here('greeting.addon'), 'utf8'));
+  const done = await page.evaluate(
+    (pkg) => globalThis.wjAddons!.loader.installPackage({ ...pkg, files: Object.fromEntries(Object.entries(pkg.files).map(([path, text]) => [path, Uint8Array.from(atob(text as string), (each) => each.charCodeAt(0))])) }),
+    { files, signature, manifest },
+  );
+  expect(done).toEqual({ ok: true, id: 'greeting', reloadNeeded: true });
+  await page.reload();
+  await ready();
+  await page.getByRole('tab', { name: 'Add-ons', exact: true }).click();
+  await page.getByRole('button', { name: 'Greet' }).click();
+  await page.getByText('Hello from blob:').waitFor();
 });

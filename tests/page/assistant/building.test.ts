@@ -49,6 +49,14 @@ test('an assistant builds a house by the tools alone, and takes it back', async 
   expect(furnished.placed.length).toBeGreaterThan(1);
   expect((await call('elements_find', { class: 'IfcDoor', storey: 'ground floor' })).data).toMatchObject({ total: 1, elements: [{ class: 'IfcDoor' }] });
   await look('assistant-house');
+  expect(await page.evaluate(([guid]) => {
+    const key = halvynKeys!('Ground floor')!;
+    const wall = halvynApp.ST.modelUi!.kit.kb + halvynApp.ST.modelUi!.kit.writer().productByGuid(guid)!;
+    halvynApp.select([wall]);
+    const { vis, selection } = halvynApp.ST.viewer;
+    const hidden = [halvynSetVisible!([guid, 'unknown'], false), vis.isHidden(wall), selection.size];
+    return [halvynApp.nameOf(key), ...hidden, halvynSetVisible!([guid], true), vis.isHidden(wall)];
+  }, made.walls)).toEqual(['Ground floor', 1, true, 0, 1, false]);
 
   // while the person draws, nobody comes between
   await press('w');
