@@ -35,7 +35,7 @@ export default defineConfig({
       external,
       input: { halvyn: join(pages, 'index.html'), wexlan: join(pages, 'wexlan.html'), 'addons-worker': join(pages, 'addons-worker.ts') },
       // a service worker answers for the folder that it stands in
-      output: { entryFileNames: ({ name }) => (name === 'addons-worker' ? '[name].js' : scripts), chunkFileNames: scripts, assetFileNames: 'assets/[name]-[hash][extname]' },
+      output: { entryFileNames: ({ name }) => (name === 'addons-worker' ? '[name].js' : scripts), chunkFileNames: scripts, assetFileNames: ({ originalFileNames }) => (originalFileNames.some((file) => file.includes('node_modules/pyodide/')) ? 'assets/pyodide/[name][extname]' : 'assets/[name]-[hash][extname]') },
     },
   },
 });

@@ -1,17 +1,26 @@
-/// A panel to write a Lua script in and run it. All that a run draws is one undo step, and a run that fails or is stopped
+/// A panel to write a script in, Lua or Python, and run it. All that a run draws is one undo step, and a run that fails or is stopped
 /// leaves the model as it was.
 
 import type { HalvynApi, PanelHandle } from '../../shell/addons/api';
 import type { ScriptTool } from './lua';
-import type { FromScript, ToScript } from './lua.worker';
+import type { FromScript, ToScript } from './script.worker';
 
 const LONGEST = 120_000; // ms of a run
 const MOST_SAID = 100_000; // characters
-const FIRST = `-- A room with a door. wj.help(wj.walls_add) says what a tool takes.
+type Language = 'lua' | 'python';
+const FIRST: Record<Language, string> = {
+  lua: `-- A room with a door. wj.help(wj.walls_add) says what a tool takes.
 local room = wj.walls_add{ points = { {0, 0}, {5000, 0}, {5000, 4000}, {0, 4000} }, closed = true }
 wj.opening_add{ wall = room.walls[1], kind = "door", offset = 2000 }
 print(#room.walls .. " walls")
-`;
+`,
+  python: `# A room with a door. help(wj.walls_add) says what a tool takes.
+import orvane as wj
+room = wj.walls_add(points=[[0, 0], [5000, 0], [5000, 4000], [0, 4000]], closed=True)
+wj.opening_add(wall=room["walls"][0], kind="door", offset=2000)
+print(len(room["walls"]), "walls")
+`,
+};
 
 interface Schema {
   properties?: Record<string, { type?: string; description?: string; enum?: unknown[] }>;
@@ -28,10 +37,15 @@ function makePanel(api: HalvynApi): PanelHandle {
   let stop: ((why: string) => void) | null = null;
   api.onDeactivate(() => stop?.(t('stopped')));
 
-  const source = make('textarea', { className: 'input', spellcheck: false, rows: 16, value: String(api.storage.get('source', FIRST)) });
+  const language = make('select', { className: 'select' }, new Option('Lua', 'lua'), new Option('Python', 'python'));
+  language.setAttribute('aria-label', t('language'));
+  language.value = api.storage.get('language') === 'python' ? 'python' : 'lua';
+  const chosen = () => language.value as Language;
+  const kept = () => String(api.storage.get(`source.${chosen()}`, FIRST[chosen()]));
+  const source = make('textarea', { className: 'input', spellcheck: false, rows: 16, value: kept() });
   source.setAttribute('aria-label', t('source'));
   source.style.cssText = 'width: 100%; min-height: 24rem; resize: vertical; font-family: ui-monospace, monospace; white-space: pre; tab-size: 2';
-  source.oninput = () => api.storage.set('source', source.value);
+  source.oninput = () => api.storage.set(`source.${chosen()}`, source.value);
   // Tab indents; Escape lets the keyboard go on
   source.onkeydown = (event) => {
     if (event.key === 'Escape') source.blur();
@@ -55,24 +69,40 @@ function makePanel(api: HalvynApi): PanelHandle {
     source.focus();
     source.dispatchEvent(new Event('input'));
   };
+  language.onchange = () => {
+    api.storage.set('language', chosen());
+    source.value = kept();
+    source.setSelectionRange(0, 0);
+    source.scrollTo(0, 0);
+    insert.length = 1; // they are written otherwise
+  };
   const offer = async () => {
     if (insert.length > 1 || !api.model.current()) return;
-    for (const { name, inputSchema } of await api.draw.tools()) insert.add(new Option(name, template(name, inputSchema as Schema)));
+    for (const { name, inputSchema } of await api.draw.tools()) insert.add(new Option(name, template(name, inputSchema as Schema, chosen())));
   };
   insert.onpointerdown = insert.onfocus = () => void offer().catch(() => {});
 
+  let worker: Worker | null = null; // stays for the next run, as the Python interpreter takes long to come
+  const dismiss = () => {
+    worker?.terminate();
+    worker = null;
+  };
+  api.onDeactivate(dismiss);
   const run = async () => {
     if (stop) return;
     output.textContent = '';
-    let worker: Worker | null = null;
+    const python = chosen() === 'python';
+    if (python && !('Suspending' in WebAssembly)) return say(t('nojspi'));
     let timer = 0;
     const stopped = new Promise<never>((_, fail) => (stop = (why) => fail(new Stopped(why))));
     stopped.catch(() => {});
     button.textContent = t('stop');
     try {
       const tools = await api.draw.tools();
+      const folder = python ? (await import('./python-files')).pythonFolder() : undefined;
+      if (python && !worker) say(t('loading'));
       await api.model.steps(t('step'), () => {
-        const own = (worker = new Worker(new URL('./lua.worker.ts', import.meta.url), { type: 'module' }));
+        const own = (worker ??= new Worker(new URL('./script.worker.ts', import.meta.url), { type: 'module' }));
         timer = window.setTimeout(() => stop?.(t('late', { n: LONGEST / 1000 })), LONGEST);
         const answer = (message: ToScript) => own.postMessage(message);
         const ended = new Promise<void>((done, fail) => {
@@ -91,16 +121,16 @@ function makePanel(api: HalvynApi): PanelHandle {
             }
           };
         });
-        answer({ t: 'run', source: source.value, tools: tools.map(({ name, description, inputSchema }): ScriptTool => ({ name, args: Object.keys((inputSchema as Schema).properties ?? {}), help: helpOf(name, description, inputSchema as Schema) })) });
-        return Promise.race([ended, stopped]).finally(() => own.terminate());
+        answer({ t: 'run', source: source.value, python: folder, tools: tools.map(({ name, description, inputSchema }): ScriptTool => ({ name, args: Object.keys((inputSchema as Schema).properties ?? {}), help: helpOf(name, description, inputSchema as Schema, chosen()) })) });
+        return Promise.race([ended, stopped]);
       });
       say(t('done'));
     } catch (error) {
       const why = error instanceof Error ? error.message : String(error);
       say(error instanceof Stopped ? why : t('failed', { why }));
+      if (error instanceof Stopped) dismiss(); // it may still run
     } finally {
       clearTimeout(timer);
-      (worker as Worker | null)?.terminate();
       stop = null;
       button.textContent = t('run');
     }
@@ -109,7 +139,7 @@ function makePanel(api: HalvynApi): PanelHandle {
   return api.ui.panelTab({
     id: 'scripts',
     title: api.name,
-    render: (element) => element.append(source, make('div', { className: 'line' }, button, insert), output),
+    render: (element) => element.append(source, make('div', { className: 'line' }, button, language), insert, output),
   });
 }
 
@@ -132,13 +162,19 @@ export function fitEmpty(schema: unknown, value: unknown, depth = 0): unknown {
 const BLANKS: Record<string, string> = { number: '0', integer: '0', string: "''", boolean: 'false', array: '{}', object: '{}' };
 
 /// A call with what the tool must be told.
-export function template(name: string, { properties = {}, required = [] }: Schema): string {
-  const blank = (key: string) => (properties[key]?.enum ? JSON.stringify(properties[key].enum![0]) : (BLANKS[properties[key]?.type ?? ''] ?? 'nil'));
+export function template(name: string, { properties = {}, required = [] }: Schema, language: Language): string {
+  const python = language === 'python';
+  const blank = (key: string) => {
+    const { type = '', enum: words } = properties[key] ?? {};
+    if (words) return JSON.stringify(words[0]);
+    return (python ? { boolean: 'False', array: '[]' }[type] : undefined) ?? BLANKS[type] ?? (python ? 'None' : 'nil');
+  };
+  if (python) return `wj.${name}(${required.map((key) => `${key}=${blank(key)}`).join(', ')})`;
   return required.length ? `wj.${name}{ ${required.map((key) => `${key} = ${blank(key)}`).join(', ')} }` : `wj.${name}()`;
 }
 
-const helpOf = (name: string, description: string, schema: Schema): string =>
-  [description, '', template(name, schema), ...Object.entries(schema.properties ?? {}).map(([key, { type = 'any', enum: words, description: about }]) => `  ${key} (${words ? words.join(' | ') : type}${schema.required?.includes(key) ? ', needed' : ''})${about ? `: ${about}` : ''}`)].join('\n');
+const helpOf = (name: string, description: string, schema: Schema, language: Language): string =>
+  [description, '', template(name, schema, language), ...Object.entries(schema.properties ?? {}).map(([key, { type = 'any', enum: words, description: about }]) => `  ${key} (${words ? words.join(' | ') : type}${schema.required?.includes(key) ? ', needed' : ''})${about ? `: ${about}` : ''}`)].join('\n');
 
 function make<K extends keyof HTMLElementTagNameMap>(tag: K, properties: Partial<HTMLElementTagNameMap[K]>, ...children: (Node | string)[]): HTMLElementTagNameMap[K] {
   const element = Object.assign(document.createElement(tag), properties);

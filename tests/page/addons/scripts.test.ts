@@ -30,4 +30,14 @@ test('a script draws a room as one step; one that fails or never ends leaves not
   await page.getByRole('button', { name: 'Stop', exact: true }).click();
   await expect.poll(() => output.textContent()).toContain('Stopped.');
   await expect.poll(walls).toBe(0);
+
+  await page.getByRole('combobox', { name: 'Language' }).selectOption('Python');
+  await run.click();
+  await expect.poll(() => output.textContent()).toBe('Python is being loaded…\n4 walls\nDone.\n');
+  expect([await walls(), await steps()]).toEqual([4, ['Script']]);
+  await look('script-python');
+  await source.fill('import orvane as wj\nwj.walls_add(points=[[0, 9000], [5000, 9000]])\nwj.walls_add(level="Attic", points=[[0, 0], [1, 0]])');
+  await run.click();
+  await expect.poll(() => output.textContent()).toMatch(/^line 3: No level "Attic".*\n?Nothing of it stays in the model/s);
+  expect(await walls()).toBe(4);
 });

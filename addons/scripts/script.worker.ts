@@ -1,9 +1,10 @@
-/// Runs a script beside the page, which answers its tool calls.
+/// Runs scripts beside the page, one after the other. The page answers their tool calls.
 
 import wasm from 'wasmoon/dist/glue.wasm?url';
 import { runLua, type ScriptTool } from './lua';
 
-export type ToScript = { t: 'run'; source: string; tools: ScriptTool[] } | { t: 'answer'; id: number; value?: unknown; fault?: string };
+export type ToScript = { t: 'run'; source: string; tools: ScriptTool[]; python?: string } // address of the interpreter's folder
+  | { t: 'answer'; id: number; value?: unknown; fault?: string };
 export type FromScript = { t: 'call'; id: number; tool: string; args: unknown } | { t: 'print'; text: string } | { t: 'end'; fault?: string };
 
 const say = (message: FromScript) => postMessage(message);
@@ -22,7 +23,9 @@ onmessage = async ({ data }: MessageEvent<ToScript>) => {
       say({ t: 'call', id: calls, tool, args });
     });
   try {
-    await runLua({ ...data, call, print: (text) => say({ t: 'print', text }), wasm: new URL(wasm, location.href).href });
+    const print = (text: string) => say({ t: 'print', text });
+    if (data.python) await (await import('./python')).runPython({ ...data, call, print, base: data.python });
+    else await runLua({ ...data, call, print, wasm: new URL(wasm, location.href).href });
     say({ t: 'end' });
   } catch (error) {
     say({ t: 'end', fault: error instanceof Error ? error.message : String(error) });

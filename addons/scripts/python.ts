@@ -1,0 +1,77 @@
+/// Runs one Python script against the tools. The interpreter is large, so it stays for the next run; names that a script
+/// makes don't. While a tool works, the interpreter is suspended, which takes a browser that can do that.
+
+import type { ScriptTool } from './lua';
+
+/// What is used of the interpreter's module.
+interface Pyodide {
+  setStdout(to: { batched(text: string): void }): void;
+  setStderr(to: { batched(text: string): void }): void;
+  toPy(value: unknown): PyDict;
+  globals: { get(name: string): (() => PyDict) & { destroy(): void } };
+  runPythonAsync(source: string, options: { globals: PyDict; filename: string }): Promise<unknown>;
+  runPython(source: string, options: { globals: PyDict }): unknown;
+}
+interface PyDict {
+  set(name: string, value: unknown): void;
+  destroy(): void;
+}
+
+export interface PythonRun {
+  source: string;
+  tools: readonly ScriptTool[];
+  call(tool: string, args: unknown): Promise<unknown>;
+  print(text: string): void;
+  base: string; // address of the folder with the interpreter
+}
+
+let loading: Promise<Pyodide> | null = null;
+
+export async function runPython({ source, tools, call, print, base }: PythonRun): Promise<void> {
+  loading ??= (import(/* @vite-ignore */ `${base}pyodide.mjs`) as Promise<{ loadPyodide(options: { indexURL: string }): Promise<Pyodide> }>).then(({ loadPyodide }) => loadPyodide({ indexURL: base }));
+  const python = await loading.catch((error: unknown) => {
+    loading = null; // the next run asks again
+    throw error;
+  });
+  python.setStdout({ batched: print });
+  python.setStderr({ batched: print });
+  const setUp = python.globals.get('dict')();
+  const own = python.globals.get('dict')();
+  try {
+    setUp.set('call', async (tool: string, args: string) => JSON.stringify((await call(tool, JSON.parse(args))) ?? null));
+    setUp.set('tools', JSON.stringify(tools));
+    python.runPython(MODULE, { globals: setUp });
+    own.set('__name__', '__main__');
+    await python.runPythonAsync(source, { globals: own, filename: 'script.py' });
+  } catch (error) {
+    throw new Error(wordsOf(error), { cause: error });
+  } finally {
+    own.destroy();
+    setUp.destroy();
+  }
+}
+
+/// The last line of the trace, with the line of the script that it began in.
+function wordsOf(error: unknown): string {
+  const text = error instanceof Error ? error.message : String(error);
+  const line = [...text.matchAll(/File "script\.py", line (\d+)/g)].at(-1)?.[1];
+  const last = text.trim().split('\n').at(-1)!.replace(/^(?:pyodide\.ffi\.JsException: )?(?:Error: )?/, '');
+  return line ? `line ${line}: ${last}` : last;
+}
+
+/// `import orvane as wj`, with a function for each tool.
+const MODULE = `
+import json, keyword, sys, types
+from pyodide.ffi import run_sync
+module = types.ModuleType("orvane")
+def add(tool):
+    spelt = {name + "_": name for name in tool["args"] if keyword.iskeyword(name)}
+    def run(**args):
+        return json.loads(run_sync(call(tool["name"], json.dumps({spelt.get(name, name): value for name, value in args.items()}))))
+    run.__name__ = tool["name"]
+    run.__doc__ = tool["help"]
+    setattr(module, tool["name"], run)
+for each in json.loads(tools):
+    add(each)
+sys.modules["orvane"] = module
+`;
