@@ -2,7 +2,7 @@
 /// can hold it. Scripts stand under `assets/apps/halvyn/VERSION/`; the start guard relies on that.
 
 import { join } from 'node:path';
-import { defineConfig } from 'vite';
+import { defineConfig, type Plugin } from 'vite';
 import about from './package.json' with { type: 'json' };
 import { inlineScripts } from './page/inline.ts';
 import { icons } from './shell/icons/gather.ts';
@@ -14,6 +14,14 @@ const pages = join(root, 'page');
 const external = ['node:module'];
 const scripts = `assets/apps/halvyn/${about.version}/[name]-[hash].js`;
 
+/// The Lua engine asks for these in Node alone.
+const withoutNode: Plugin = {
+  name: 'halvyn:without-node',
+  enforce: 'pre',
+  resolveId: (id, importer) => (/^(module|url)$/.test(id) && importer?.includes('/wasmoon/') ? '\0nothing' : null),
+  load: (id) => (id === '\0nothing' ? 'export default {}' : null),
+};
+
 export default defineConfig({
   base: './',
   plugins: [
@@ -22,10 +30,11 @@ export default defineConfig({
     catalogue(root),
     icons(root),
     inlineScripts(root),
+    withoutNode,
   ],
   server: { fs: { allow: [root] } },
   // a worker has in one piece what the page loads when it needs it
-  worker: { format: 'es', rolldownOptions: { external, checks: { ineffectiveDynamicImport: false }, output: { entryFileNames: scripts, chunkFileNames: scripts } } },
+  worker: { format: 'es', plugins: () => [withoutNode], rolldownOptions: { external, checks: { ineffectiveDynamicImport: false }, output: { entryFileNames: scripts, chunkFileNames: scripts } } },
   build: {
     outDir: join(root, 'dist'),
     emptyOutDir: true,

@@ -4,7 +4,7 @@
 import type { BuiltInAddon } from '../shell/addons/loader';
 
 const manifests = import.meta.glob<unknown>('../addons/*/addon.json', { eager: true, import: 'default' });
-const files = import.meta.glob<unknown>(['../addons/*/*.ts', '../addons/*/lang/*.json', '!../addons/*/*.test.ts', '!../addons/*/*.texts.ts']);
+const files = import.meta.glob<unknown>(['../addons/*/*.ts', '../addons/*/lang/*.json', '!../addons/*/*.test.ts', '!../addons/*/*.{texts,worker}.ts']);
 const addresses = import.meta.glob<string>('../addons/*/files/*', { eager: true, query: '?url', import: 'default' });
 
 export const builtInAddons = (): BuiltInAddon[] =>

@@ -35,7 +35,7 @@ export function mountAddonSettings(loader: AddonLoader, host: Pick<Host, 'openFi
     const fresh = [...loader.waiting.values()].filter(({ id }) => !loader.entries.has(id));
     list.replaceChildren(
       ...entries.map((entry) => row(loader, entry)),
-      ...fresh.map(({ id, manifest, signature }) => frame(manifest.name, manifest.version, t(signature ? 'addons.from.signed' : 'addons.from.unsigned'), manifest.description, [], reloadLine(t('addons.reload.start')), removeButton(loader, id, manifest.name))),
+      ...fresh.map(({ id, manifest, signature }) => frame(manifest.name, manifest.version, t(signature ? 'addons.from.signed' : 'addons.from.unsigned'), manifest.description, [], reloadLine(t(Object.hasOwn(loader.prefs().off, id) ? 'addons.reload.off' : 'addons.reload.start')), removeButton(loader, id, manifest.name))),
     );
     none.hidden = entries.length + fresh.length > 0;
     const offering = entries.flatMap((entry) => {
