@@ -258,7 +258,11 @@ export function createDispatcher(options: DispatcherOptions = {}): Dispatcher {
       if (!tool.rollbackPreview || !options.mark) return undefined;
       const takeBack = options.mark();
       try {
-        return await tool.run(args, { ...given, preview: false });
+        const result = await tool.run(args, { ...given, preview: false });
+        if (!isRecord(result)) return result;
+        // the step is taken back, and its name says what would be done
+        const { undo, ...would } = result;
+        return { applied: false, ...(typeof undo === 'string' && { summary: undo.replace(/^Assistant: /, '') }), ...would };
       } finally {
         await takeBack();
       }

@@ -21,7 +21,7 @@ test('an assistant builds a house by the tools alone, and takes it back', async 
   await page.evaluate(() => void halvynApp.edit((editor) => editor.setAttribute(halvynApp.ST.modelUi!.kit.writer().index.ofType('IFCBUILDING')[0], 'Name', 'Mill')));
   await expect.poll(steps).toEqual(['Name']);
   await press('Control+z');
-  expect((await call('walls_add', { ...house, preview: true })).data.walls).toHaveLength(4);
+  expect((await call('walls_add', { ...house, preview: true })).data).toMatchObject({ applied: false, summary: 'add 4 walls', level: 'Ground floor' });
   expect(await steps()).toEqual([]);
   expect(await page.evaluate(() => halvynApp.ST.editor!.undone.map(({ label }) => label))).toEqual(['Name']);
   await press('Control+y');
@@ -74,4 +74,12 @@ test('an assistant builds a house by the tools alone, and takes it back', async 
   const { data: undone } = await call('undo', { steps: 100 });
   expect(undone.undone).toHaveLength(before + 1);
   expect([await walls(), await steps()]).toEqual([0, []]);
+
+  // who may only suggest is answered by the person
+  await page.evaluate(() => halvynApp.host.control!.configure!({ groups: ['read', 'suggest'] }));
+  expect((await call('walls_add', house)).data).toMatchObject({ suggested: true, would: { summary: 'add 4 walls' } });
+  expect(await walls()).toBe(0);
+  await page.getByText('suggests: add 4 walls').waitFor();
+  await page.getByRole('button', { name: 'Accept' }).click();
+  await expect.poll(walls).toBe(4);
 });
