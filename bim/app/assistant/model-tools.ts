@@ -26,7 +26,7 @@ import { unitsOfModel } from '../../model/length-unit';
 import { saveEntry, unsaved } from '../saving';
 import type { HalvynContext, ModelEntry } from '../../core/state';
 import type { AssistantFiles } from '../../core/assistant/files';
-import { buildingTools } from './building-tools';
+import { buildingTools, levelRef } from './building-tools';
 import { findTools } from './find-tools';
 import { apply, assertIdle, type Doer, openEntry, reachesPerson, stepsAhead, walkSteps } from './steps';
 
@@ -74,8 +74,8 @@ export function modelTools({ core, files, note, people, suggested, doer }: ToolP
       description: 'The open model at a glance: its file, levels, how many elements of each class there are, what the person has selected, and which other models are open. Begin here.',
       group: 'read',
       untrusted: true,
-      inputSchema: input({ model }),
-      run: ({ model: named }) => describe(open(named), note()),
+      inputSchema: input({ model, level: { type: 'string', minLength: 1, maxLength: 200, description: 'Name or GlobalId of the level whose rooms are listed; all of them without it' } }),
+      run: ({ model: named, level }) => describe(open(named), note(), level as string | undefined),
     },
     ...findTools(() => open().entry),
     ...buildingTools(core, doer),
@@ -297,7 +297,7 @@ export function modelTools({ core, files, note, people, suggested, doer }: ToolP
 
 // ---- reading
 
-function describe({ app, entry }: ReturnType<typeof openEntry>, note: string): Fields {
+function describe({ app, entry }: ReturnType<typeof openEntry>, note: string, named?: string): Fields {
   const { ifc, model } = entry;
   const file = ifc.api.file(ifc.mid);
   const guidOf = guidReader(entry);
@@ -305,6 +305,8 @@ function describe({ app, entry }: ReturnType<typeof openEntry>, note: string): F
   for (const [id, storey] of model.storeyOf) if (model.classOf.has(id)) onLevel.set(storey, (onLevel.get(storey) ?? 0) + 1);
   const mm = unitsOfModel(ifc.api, ifc.mid).length;
   const w = writerOf(entry);
+  const only = named === undefined ? undefined : levelRef(w, named).id;
+  const until = performance.now() + LONGEST; // in a tower, finding all rooms would hold up the page
   const heights = new Map(readLevels(w).map(({ id, height }) => [id, height]));
   const counts = new Map<string, number>();
   for (const cls of model.classOf.values()) counts.set(cls, (counts.get(cls) ?? 0) + 1);
@@ -322,7 +324,7 @@ function describe({ app, entry }: ReturnType<typeof openEntry>, note: string): F
       elevation: elevation === undefined ? null : Math.round(elevation * mm * 10) / 10,
       height: Math.round((heights.get(id) ?? 0) * 10) / 10,
       elements: onLevel.get(id) ?? 0,
-      rooms: roomsOn(entry, id).slice(0, MOST_ROOMS),
+      ...(named === undefined || id === only ? (performance.now() < until ? { rooms: roomsOn(entry, id).slice(0, MOST_ROOMS) } : { roomsNotListed: `level: ${name}` }) : {}),
     })),
     grids: readGrids(w).flatMap(({ axes }) => axes.map(({ tag }) => tag)),
     types: Object.fromEntries([...counts].sort((a, b) => b[1] - a[1])),
@@ -335,6 +337,7 @@ function describe({ app, entry }: ReturnType<typeof openEntry>, note: string): F
 }
 
 const MOST_ROOMS = 100; // of a level
+const LONGEST = 500; // ms for finding them
 
 /// The rooms that walls close, by the indexes that `room_furnish` takes.
 function roomsOn(entry: ModelEntry, storey: number): Fields[] {
