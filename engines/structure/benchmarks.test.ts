@@ -1,7 +1,7 @@
 /// The solver against published answers, each with its source and the error that is allowed.
 
 import { expect, test } from 'vitest';
-import { diagram, FIX, memberExtremes, RELEASES, solveFrame, type FrameModel, type Load, type Member, type Plate, type ResultSet, type Six, type Support } from './index';
+import { diagram, FIX, memberExtremes, modal, RELEASES, solveFrame, type FrameModel, type Load, type Member, type Plate, type ResultSet, type Six, type Support } from './index';
 
 const E = 210_000;
 const section = { id: 's', name: '', A: 1e4, Iy: 2e8, Iz: 5e7, J: 1e6 };
@@ -224,11 +224,53 @@ const shells: Bench[] = [
   },
 ];
 
-test.each([...frames, ...shells])('$name ($source)', ({ run, expected, error, name }) => {
+const BLEVINS = 'Blevins, Formulas for Natural Frequency and Mode Shape';
+const FV = 'NAFEMS, The Standard NAFEMS Benchmarks';
+const hz = (given: Given, n: number) => {
+  const found = modal(frame(given), { n });
+  if (!found.ok) throw new Error(found.error.message);
+  return found.rows[n - 1].hz;
+};
+const perMetre = steel.rho * 1e-12 * section.A; // t/mm
+const flat: Six = [false, true, false, true, false, true]; // in the x–z plane
+/// So that only the swinging in the x–z plane is slow.
+const stiff = { sections: [{ ...section, Iz: section.Iy * 100, J: 1e12 }] };
+/// Eight arms of 5 m, pinned at their ends.
+const cross = (n: number) => {
+  const arms = Array.from({ length: 8 }, (_, k) => [5 * Math.cos((k * Math.PI) / 4), 5 * Math.sin((k * Math.PI) / 4), 0] as const);
+  const I = 0.125 ** 4 / 12;
+  return hz({
+    nodes: [[0, 0, 0], ...arms].map(([x, y, z]) => [x * 1000, y * 1000, z * 1000] as const), members: arms.map((_, k) => [0, k + 1] as const),
+    supports: { 0: [false, false, true, true, true, false], ...Object.fromEntries(arms.map((_, k) => [k + 1, [true, true, true, true, true, false] as Six])) }, loads: [],
+    more: { sections: [{ ...section, A: 125 ** 2, Iy: I * 1e12, Iz: I * 1e12 }], materials: [{ ...steel, E: 200_000, G: 80_000, rho: 8000 }] },
+  }, n);
+};
+const cantileverPlate = (n: number) => {
+  const { nodes, plates, edge } = mesh(16, 16, (x, y) => [10_000 * x, 10_000 * y, 0], 50);
+  return hz({ nodes, supports: held(edge((x) => x === 0), '111111', held(edge(() => true), '110001')), loads: [], more: { plates, materials: [{ ...steel, E: 200_000, G: 200_000 / 2.6, rho: 8000 }] } }, n);
+};
+const modes: Bench[] = [
+  { name: 'first mode of a simple beam', source: `${BLEVINS}, table 8-1`, error: 0.001, expected: (Math.PI / (2 * L ** 2)) * Math.sqrt(EI / perMetre), run: () => hz({ nodes: [[0, 0, 0], [L, 0, 0]], members: [[0, 1]], supports: { 0: [true, true, true, true, false, true], 1: [false, true, true, true, false, true] }, loads: [], more: stiff }, 1) },
+  { name: 'second mode of a cantilever', source: `${BLEVINS}, table 8-1`, error: 0.002, expected: (4.69409 ** 2 / (2 * Math.PI * L ** 2)) * Math.sqrt(EI / perMetre), run: () => hz({ nodes: [[0, 0, 0], [L, 0, 0]], members: [[0, 1]], supports: { 0: FIX.fixed, 1: flat }, loads: [], more: stiff }, 2) },
+  { name: 'pinned double cross, first mode', source: `${FV}, FV2`, error: 0.005, expected: 11.336, run: () => cross(1) },
+  { name: 'pinned double cross, second mode', source: `${FV}, FV2`, error: 0.005, expected: 17.709, run: () => cross(2) },
+  ...([0.421, 1.029, 2.582, 3.306, 3.753] as const).map((expected, at): Bench => ({ name: `cantilevered thin square plate, mode ${at + 1}`, source: `${FV}, FV16`, error: 0.03, expected, run: () => cantileverPlate(at + 1) })),
+];
+
+test.each([...frames, ...shells, ...modes])('$name ($source)', ({ run, expected, error, name }) => {
   const got = run();
   const reached = Math.abs(got / expected - 1);
   if (process.env.SHOW_ERRORS) console.log(`${name}: ${got.toPrecision(6)} for ${expected.toPrecision(6)}, ${(100 * reached).toFixed(3)} %`);
   expect(reached, `${got} for ${expected}`).toBeLessThanOrEqual(error);
+});
+
+test('effective masses add up, and loads swing along', () => {
+  const given: Given = { nodes: [[0, 0, 0], [0, 0, 3000]], members: [[0, 1]], supports: { 0: FIX.fixed }, loads: [{ type: 'node', node: '1', F: [0, 0, -9806.65e3] }] };
+  const found = modal(frame(given), { n: 4, masses: [{ case: 'c', f: 1 }] });
+  if (!found.ok) throw new Error(found.error.message);
+  // a mass of 1000 t on a light column: ω² = 3EI/(h³·m)
+  expect(found.rows[0].hz / (Math.sqrt((3 * E * section.Iz) / (3000 ** 3 * 1000)) / (2 * Math.PI))).toBeCloseTo(1, 3);
+  expect(found.rows.reduce((sum, { mass }) => sum + mass[0], 0) / found.total[0]).toBeGreaterThan(0.99);
 });
 
 test('reactions balance the loads of a leaning frame with hinges', () => {

@@ -11,3 +11,4 @@ export { cleanDesign, EN_NA, gradeProps, gradesOf, type Design, type DesignCode 
 export { checkFrame, checking, utilRamp, type CheckAnswer, type CheckName, type CheckRow, type FrameCheck, type MemberCheck, type WhyNot } from './steel/check';
 export { inside, meshOutline, type MeshFailure } from './mesh';
 export { slabPlates, type PlateRecord } from './slabs';
+export { findingModes, modal, type ModalAnswer, type ModalOptions, type Mode, type ModeRow } from './modes';

@@ -73,7 +73,7 @@ export interface SolveOptions {
   secondOrder?: boolean;
 }
 
-class Fault extends Error {
+export class Fault extends Error {
   constructor(readonly error: SolveError) {
     super(error.message);
   }
@@ -137,11 +137,11 @@ function loadSets({ cases, combos }: FrameModel): LoadSet[] {
 }
 
 /// A member's stiffness at its two nodes, and how its inner stations follow.
-interface Stiff extends Condensed {
+export interface Stiff extends Condensed {
   segments: number;
 }
 
-interface Frame {
+export interface Frame {
   prep: Prepared;
   stiff: Stiff[];
   dofs: Int32Array[]; // of each member
@@ -149,7 +149,7 @@ interface Frame {
   equations: Equations;
 }
 
-function prepare(model: FrameModel): Frame {
+export function prepare(model: FrameModel): Frame {
   const idx = nodeIndex(model);
   const P = model.nodes.map(place);
   const sections = new Map(model.sections.map((each) => [each.id, each]));
@@ -220,12 +220,12 @@ export function turned(v: ArrayLike<number>, { ex, ey, ez }: Pick<Axes, 'ex' | '
   return out;
 }
 
-interface Factor {
+export interface Factor {
   panels: Panels;
   locks: ReturnType<typeof assemble>['locks'];
 }
 
-function* factored({ prep, dofs, plateParts, equations }: Frame, ks: readonly Float64Array[], from: number, share: number, buckling?: string): Generator<number, Factor> {
+export function* factored({ prep, dofs, plateParts, equations }: Frame, ks: readonly Float64Array[], from: number, share: number, buckling?: string): Generator<number, Factor> {
   const parts = function* (): Generator<Element> {
     for (let at = 0; at < ks.length; at++) yield { dofs: dofs[at], k: toGlobal(ks[at], prep.mem[at].ax) };
     yield* plateParts;

@@ -1,6 +1,7 @@
 /// The Analysis panel: what the frame carries on the left, what it does on the right, and both over the 3D model.
 
 import { dispose, type Dispose } from '../../../base/dispose';
+import { typedNumber } from '../../../base/typed-number';
 import { axesOf, memberAxes, utilRamp, type Action, type ResultSet, type Vec3 } from '../../../engines/structure';
 import { icon, iconNames } from '../../../shell/icons/icon';
 import { h } from '../../../shell/look/h';
@@ -15,6 +16,7 @@ import { figure, kN, kNm, number } from './figures';
 import type { FrameRecord } from './frame';
 import { analysisPicture, type Picture } from './picture';
 import { exportReport } from './report-ui';
+import { massesOf, MODE_COUNTS } from './settings';
 import { checksOf, partResults, reactionRows, slabRows } from './results';
 import { analysisSession, type AnalysisResult } from './session';
 import { createSettingsSide } from './settings-ui';
@@ -32,7 +34,7 @@ export interface AnalysisPanel {
 
 export function createAnalysisPanel(app: HalvynContext): AnalysisPanel {
   const { ST, t } = app;
-  const view = { key: '', mode: 'loads' as Mode, scale: 0, table: 'members' as 'members' | 'supports' | 'slabs' };
+  const view = { key: '', mode: 'loads' as Mode, scale: 0, table: 'members' as 'members' | 'supports' | 'slabs' | 'modes', swing: 0 };
   let seen = false;
   const session = analysisSession(app, () => draw());
   const side = createSettingsSide(app, session);
@@ -73,6 +75,24 @@ export function createAnalysisPanel(app: HalvynContext): AnalysisPanel {
     const size = sizeOf(frame.model);
     const thin = membersOf(frame);
     const base = { thin, thick: [], strips: [], feet: feetOf(frame), size };
+    const { swing } = session;
+    if (view.table === 'modes' && swing) {
+      const mode = swing.modes[Math.min(view.swing, swing.modes.length - 1)];
+      const most = [...mode.nodes, ...mode.members.flat()].reduce((largest, each) => Math.max(largest, Math.hypot(...each)), 1e-12);
+      const by = (0.06 * size) / most;
+      const grown = (moves: readonly Vec3[]) => moves.map((each) => each.map((value) => value * by) as unknown as Vec3);
+      const at = new Map(frame.model.nodes.map((node, k) => [node.id, k]));
+      const place = (k: number): Vec3 => [frame.model.nodes[k].x, frame.model.nodes[k].y, frame.model.nodes[k].z];
+      const plates = (frame.model.plates ?? []).map(({ nodes }) => [...nodes, nodes[0]].map((id) => at.get(id)!));
+      return {
+        ...base,
+        swing: [
+          ...mode.members.map((moves, k) => ({ points: moves.map((_, s) => thin[k][0].map((value, c) => value + ((thin[k][1][c] - value) * s) / (moves.length - 1)) as unknown as Vec3), move: grown(moves) })),
+          ...plates.map((ring) => ({ points: ring.map(place), move: grown(ring.map((k) => mode.nodes[k])) })),
+        ],
+        labels: [],
+      };
+    }
     const [result, set] = [current(), setNow()];
     if (view.mode === 'loads' || !result || !set) {
       const nodes = new Map(frame.model.nodes.map((node) => [node.id, node]));
@@ -198,7 +218,7 @@ export function createAnalysisPanel(app: HalvynContext): AnalysisPanel {
       choose(t('frame.ui.result'), 'result', keys.map((key) => [key, nameOfKey(key, frame)]), view.key, (key) => (view.key = key)),
       choose(t('frame.ui.mode'), 'mode', MODES.filter((mode) => frame.slabs.length || !mode.startsWith('slab')).map((mode) => [mode, t(`frame.ui.mode-${mode.toLowerCase()}`)]), view.mode, (mode) => (view.mode = mode as Mode)),
       ...(view.mode === 'deflected' ? [h('span', { class: 'unit-input frame-scale', 'data-tip': t('frame.ui.scale-tip') }, h('i', null, '×'), scale)] : []),
-      h('span', { class: 'segments' }, (['members', 'supports', ...(frame.slabs.length ? (['slabs'] as const) : [])] as const).map((table) =>
+      h('span', { class: 'segments' }, (['members', 'supports', ...(frame.slabs.length ? (['slabs'] as const) : []), 'modes'] as const).map((table) =>
         h('button', { type: 'button', 'aria-pressed': String(view.table === table), onclick: () => {
           view.table = table;
           draw();
@@ -262,6 +282,39 @@ export function createAnalysisPanel(app: HalvynContext): AnalysisPanel {
       slabRows(frame, sol, set).map(({ gid, move, mx, my }) => ({ gid, cells: [session.labelOf(gid), lengths.num(Math.round(move * 10) / 10), ...[...mx, ...my].map(figure)] }))),
   ];
 
+  const modesTable = () => {
+    const { swing } = session;
+    const { fem, cases } = session.now.settings;
+    const count = h('select', { class: 'select', 'aria-label': t('frame.fem.count') }, MODE_COUNTS.map((n) => h('option', { value: String(n), selected: n === fem.modes }, t('frame.fem.modes', { n }))));
+    count.onchange = () => void session.save((old) => ({ ...old, fem: { ...old.fem, modes: Number(count.value) } }), 'frame.fem.title');
+    const masses = massesOf(session.now.settings);
+    const factors = cases.filter(({ loads }) => loads.length).map(({ id, name }) => {
+      const f = masses.find((each) => each.case === id)?.f ?? 0;
+      const field = h('input', { defaultValue: number(f), inputMode: 'decimal', 'aria-label': t('frame.fem.mass', { name }) });
+      field.onchange = () => {
+        const next = typedNumber(field.value);
+        if (!(next >= 0)) return void (field.value = field.defaultValue);
+        void session.save((old) => ({ ...old, fem: { ...old.fem, mass: [...masses.filter((each) => each.case !== id), ...(next ? [{ case: id, f: next }] : [])] } }), 'frame.fem.title');
+      };
+      return h('label', { class: 'frame-mass', 'data-tip': t('frame.fem.mass-tip') }, name, h('span', { class: 'unit-input' }, h('i', null, '×'), field));
+    });
+    const find = h('button', { type: 'button', class: `button small${swing ? '' : ' primary'}`, disabled: session.running, onclick: () => void session.runModes() }, icon(runIcon, 'small'), t('frame.fem.find'));
+    const share = (mode: number, axis: number) => (swing && swing.total[axis] > 0 ? `${Math.round((100 * swing.rows[mode].mass[axis]) / swing.total[axis])} %` : '–');
+    return [
+      h('div', { class: 'frame-bar' }, count, factors, find),
+      ...(swing ? [
+        h('table', { class: 'table' },
+          h('thead', null, h('tr', null, [t('frame.fem.col-mode'), 'f, Hz', 'T, s', 'X', 'Y', 'Z'].map((text, at) => h('th', { class: at ? 'number' : '' }, text)))),
+          h('tbody', null, swing.rows.map(({ n, hz, period }, at) =>
+            h('tr', { 'aria-selected': String(at === view.swing) }, h('td', null, h('button', { type: 'button', 'data-tip': t('frame.fem.show'), onclick: () => {
+              view.swing = at;
+              draw();
+            } }, t('frame.fem.mode', { n }))), [hz.toFixed(3), period.toFixed(4), ...[0, 1, 2].map((axis) => share(at, axis))].map((text) => h('td', { class: 'number' }, text)))))),
+        h('p', { class: 'muted frame-notes' }, t('frame.fem.method')),
+      ] : [h('p', { class: 'muted frame-notes' }, t('frame.fem.about'))]),
+    ];
+  };
+
   const notice = (kind: string, drawing: string, title: string, text: string, button: HTMLElement | false) => h('div', { class: `notice ${kind}` }, icon(drawing), h('div', null, h('b', null, title), h('span', null, text)), button);
   const again = () => h('button', { type: 'button', class: 'button small primary', onclick: () => void session.run() }, icon(runIcon, 'small'), t('frame.ui.again'));
   const drawMain = () => {
@@ -282,7 +335,7 @@ export function createAnalysisPanel(app: HalvynContext): AnalysisPanel {
       );
       return;
     }
-    main.replaceChildren(...(view.table === 'members' ? membersTable(result) : view.table === 'slabs' && result.frame.slabs.length ? slabsTable(result, set) : supportsTable(result, set)), notes.length ? h('ul', { class: 'frame-notes muted' }, notes) : '');
+    main.replaceChildren(...(view.table === 'modes' ? modesTable() : view.table === 'members' ? membersTable(result) : view.table === 'slabs' && result.frame.slabs.length ? slabsTable(result, set) : supportsTable(result, set)), notes.length ? h('ul', { class: 'frame-notes muted' }, notes) : '');
   };
 
   const draw = () => {

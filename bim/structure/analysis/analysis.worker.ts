@@ -1,12 +1,12 @@
 /// Solves frames beside the page.
 
-import { analysing, type SolveAnswer, type SolveRequest } from './run';
+import { working, type Work, type WorkAnswer } from './run';
 
 const TELL = 100; // ms
 
-onmessage = ({ data }: MessageEvent<SolveRequest>) => {
-  const answer = (message: SolveAnswer) => postMessage(message);
-  const steps = analysing(data);
+onmessage = ({ data }: MessageEvent<Work>) => {
+  const answer = (message: WorkAnswer) => postMessage(message);
+  const steps = working(data);
   let told = performance.now();
   let step = steps.next();
   while (!step.done) {

@@ -1,7 +1,7 @@
 /// The analysis over the 3D model: members as lines, what bends or presses them, and its largest values in words. The
 /// building itself stands back while it is shown.
 
-import { BoxGeometry, BufferAttribute, BufferGeometry, Color, ConeGeometry, DoubleSide, Group, Matrix4, Mesh, MeshBasicMaterial, type Object3D, SRGBColorSpace } from 'three';
+import { BoxGeometry, BufferAttribute, BufferGeometry, Color, ConeGeometry, DoubleSide, Group, type InterleavedBufferAttribute, Matrix4, Mesh, MeshBasicMaterial, type Object3D, SRGBColorSpace } from 'three';
 import { LineMaterial } from 'three/examples/jsm/lines/LineMaterial.js';
 import { LineSegments2 } from 'three/examples/jsm/lines/LineSegments2.js';
 import { LineSegmentsGeometry } from 'three/examples/jsm/lines/LineSegmentsGeometry.js';
@@ -28,6 +28,7 @@ export interface Strip {
 export interface Picture {
   thin: (readonly [Vec3, Vec3])[];
   thick: { points: readonly Vec3[]; colour: string }[];
+  swing?: { points: readonly Vec3[]; move: readonly Vec3[] }[]; // lines that go to and fro by this much
   strips: Strip[];
   feet: Foot[];
   labels: Label[];
@@ -36,12 +37,14 @@ export interface Picture {
 
 const SEE_THROUGH = 78; // per cent
 const MOST_LABELS = 24;
+const SWING = 1600; // ms to and fro
 const ROOM = 0.07; // of the frame's size
 const ORDER = 20; // over the model and its marks
 
 export function analysisPicture(viewer: Viewer3D): { show(entry: ModelEntry, picture: Picture): void; hide(): void; dispose: Dispose } {
   const labels = h('div', { class: 'frame-labels' });
   let group: Group | null = null;
+  let beat = 0; // the next frame of what swings
   let framed: ModelEntry | null = null;
   let shown: { mi: number; texts: { at: Vec3; element: HTMLElement }[]; frame: Matrix4 } | null = null;
 
@@ -68,6 +71,7 @@ export function analysisPicture(viewer: Viewer3D): { show(entry: ModelEntry, pic
   viewer.afterFrame.add(place);
 
   const clear = () => {
+    cancelAnimationFrame(beat);
     group?.traverse((object: Object3D) => {
       const { geometry, material } = object as Partial<Mesh>;
       geometry?.dispose();
@@ -86,7 +90,7 @@ export function analysisPicture(viewer: Viewer3D): { show(entry: ModelEntry, pic
     viewer.render();
   };
 
-  const show = (entry: ModelEntry, { thin, thick, strips, feet, labels: texts, size }: Picture) => {
+  const show = (entry: ModelEntry, { thin, thick, swing = [], strips, feet, labels: texts, size }: Picture) => {
     if (shown && shown.mi !== entry.mi) hide();
     const first = !shown;
     clear();
@@ -127,6 +131,21 @@ export function analysisPicture(viewer: Viewer3D): { show(entry: ModelEntry, pic
       const material = new MeshBasicMaterial({ color: colourOf(colour), transparent: true, opacity: 0.3, depthTest: false, side: DoubleSide });
       add(new Mesh(new BufferGeometry().setAttribute('position', new BufferAttribute(new Float32Array(positions), 3)), material), ORDER);
     }
+    if (swing.length) {
+      const pairs = swing.flatMap(({ points, move }) => points.slice(1).flatMap((_, k) => [k, k + 1].map((at) => ({ p: near(points[at]), d: move[at] }))));
+      const at = (part: number) => Float32Array.from(pairs.flatMap(({ p, d }) => [p[0] + part * d[0], p[1] + part * d[1], p[2] + part * d[2]]));
+      const geometry = new LineSegmentsGeometry().setPositions(at(1));
+      add(new LineSegments2(geometry, new LineMaterial({ linewidth: 3, color: colourOf('--accent'), depthTest: false, transparent: true })), ORDER + 3);
+      const data = (geometry.attributes.instanceStart as InterleavedBufferAttribute).data;
+      const start = performance.now();
+      const step = (now: number) => {
+        (data.array as Float32Array).set(at(Math.cos(((now - start) / SWING) * 2 * Math.PI)));
+        data.needsUpdate = true;
+        viewer.render();
+        beat = requestAnimationFrame(step);
+      };
+      if (!matchMedia('(prefers-reduced-motion: reduce)').matches) beat = requestAnimationFrame(step);
+    }
     const block = Math.min(400, Math.max(100, size * 0.02));
     const shapes = { fixed: new BoxGeometry(block, block, block / 2), pinned: new ConeGeometry(block * 0.6, block, 4), other: new ConeGeometry(block * 0.45, block, 12) };
     shapes.pinned.rotateX(Math.PI / 2);
@@ -153,7 +172,7 @@ export function analysisPicture(viewer: Viewer3D): { show(entry: ModelEntry, pic
       const side = (k: number, sign: 1 | -1) => sign * ends.reduce((most, p) => Math.max(most, sign * p[k]), -Infinity) + sign * room;
       if (ends.length) viewer.frameBounds({ min: [0, 1, 2].map((k) => side(k, -1)), max: [0, 1, 2].map((k) => side(k, 1)) });
     }
-    globalThis.halvynAnalyticalDrawn = { members: thin.length, supports: feet.length, curves: thick.length, strips: strips.length, labels: made.length };
+    globalThis.halvynAnalyticalDrawn = { members: thin.length, supports: feet.length, curves: thick.length + swing.length, strips: strips.length, labels: made.length };
     viewer.render();
   };
 

@@ -6,7 +6,7 @@ import type { FrameRecord } from './frame';
 import { comboText, wayOf } from './loads';
 import type { ReportPicture, ReportTable } from './report-pages';
 import { checksOf, partResults, reactionRows, slabRows, type PartResult } from './results';
-import type { Solved } from './session';
+import type { Solved, SwingResult } from './session';
 import { deflected, fittingScale, membersOf, ordinates, roundScale, sizeOf, supportKind } from './shapes';
 
 export type Say = (key: string, values?: Record<string, string | number>) => string;
@@ -20,6 +20,7 @@ export interface ReportInput {
   sol: Solved;
   check: FrameCheck | null;
   design: Design;
+  swing: SwingResult | null;
   key: string; // the result that is shown
   assumptions: readonly (readonly [string, string])[]; // words
   t: Say;
@@ -57,7 +58,7 @@ export function reportPictures({ frame, sol, key, t }: ReportInput): ReportPictu
 const setName = ({ model }: FrameRecord, { id, kind }: ResultSet): string => (kind === 'combo' ? model.combos : model.cases).find((each) => each.id === id)?.name ?? id;
 
 export function reportTables(input: ReportInput): ReportTable[] {
-  const { frame, sol, check, design, assumptions, t } = input;
+  const { frame, sol, check, design, swing, assumptions, t } = input;
   const { model, elements } = frame;
   const byGid = new Map(elements.map((each) => [each.gid, each]));
   const label = (gid: string) => byGid.get(gid)?.name || gid;
@@ -111,7 +112,7 @@ export function reportTables(input: ReportInput): ReportTable[] {
   const shown = sol.results[input.key];
   const slabs = table(`${t('frame.ui.table-slabs')}: ${setName(frame, shown)}`, [t('frame.ui.col-slab'), 'mm', ...['mx', 'my'].flatMap((m) => [t('frame.ui.col-sag', { m }), t('frame.ui.col-hog', { m })])],
     slabRows(frame, sol, shown).map(({ gid, move, mx, my }) => [slabNames.get(gid) || gid, ...[move, ...mx, ...my].map(figure)]));
-  return [about, ...(frame.slabs.length ? [slabs] : []), ...(sections.rows.length ? [sections] : []), materials, cases, ...(loads.rows.length ? [loads] : []), ...(combos.rows.length ? [combos] : []), ...(check ? [designTable(input, check, label)] : []), ...totalTables(frame, t), ...reactions, ...(worst.size ? [forces, deflections] : [])];
+  return [about, ...(frame.slabs.length ? [slabs] : []), ...(sections.rows.length ? [sections] : []), materials, cases, ...(loads.rows.length ? [loads] : []), ...(combos.rows.length ? [combos] : []), ...(check ? [designTable(input, check, label)] : []), ...totalTables(frame, t), ...reactions, ...(worst.size ? [forces, deflections] : []), ...(swing ? [modesTable(swing, t)] : [])];
 }
 
 /// The worst check of each element, those over their strength first.
@@ -126,6 +127,16 @@ function designTable({ frame, sol, t }: ReportInput, check: FrameCheck, label: (
       label(gid), sections.get(gid) ?? '', util === null ? t(`frame.why.${why}`) : worst ? t(`frame.check.${worst.check}`) : '', worst?.clause ?? '', worst ? setName(frame, sol.results[worst.set]) : '',
       util === null ? t('frame.rep.not-checked') : number(util, 2),
     ]),
+  };
+}
+
+function modesTable({ rows, total }: SwingResult, t: Say): ReportTable {
+  const share = (mass: number, whole: number) => (whole > 0 ? number((100 * mass) / whole, 1) : '-');
+  return {
+    title: t('frame.fem.title'),
+    head: [t('frame.fem.col-mode'), 'f (Hz)', 'T (s)', 'X (%)', 'Y (%)', 'Z (%)'],
+    numeric: [0, 1, 2, 3, 4, 5],
+    rows: rows.map(({ n, hz, period, mass }) => [String(n), hz.toFixed(3), period.toFixed(4), ...[0, 1, 2].map((axis) => share(mass[axis], total[axis]))]),
   };
 }
 

@@ -1,7 +1,8 @@
-/// Solves a frame and checks its members in a worker of its own, which ends with its answer or when the person stops it.
+/// Solves a frame and checks its members, or finds how it swings, in a worker of its own, which ends with its answer or
+/// when the person stops it.
 
 import { runInSlices } from '../../../base/slices';
-import { checking, solving, type CheckAnswer, type Design, type FrameModel, type Solution, type SolveOptions } from '../../../engines/structure';
+import { checking, findingModes, solving, type CheckAnswer, type Design, type FrameModel, type ModalAnswer, type ModalOptions, type Solution, type SolveOptions } from '../../../engines/structure';
 import { nextTurn } from '../../ifc/api';
 
 export interface SolveRequest {
@@ -15,11 +16,19 @@ export interface Analysed {
   check: CheckAnswer | null; // null when the frame wasn't solved
 }
 
-export type SolveAnswer = { progress: number } | { result: Analysed };
+export interface ModesRequest {
+  model: FrameModel;
+  modes: ModalOptions;
+}
+
+export type Work = SolveRequest | ModesRequest;
+export type WorkAnswer = { progress: number } | { result: Analysed | ModalAnswer };
 
 const SOLVING = 0.8; // of the time
 
-export function* analysing({ model, options, design }: SolveRequest): Generator<number, Analysed> {
+export const working = (work: Work): Generator<number, Analysed | ModalAnswer> => ('modes' in work ? findingModes(work.model, work.modes) : analysing(work));
+
+function* analysing({ model, options, design }: SolveRequest): Generator<number, Analysed> {
   const solved = solving(model, options);
   let step = solved.next();
   while (!step.done) {
@@ -42,17 +51,20 @@ export interface Watched {
   progress?(part: number): void;
 }
 
-export function solveAside(request: SolveRequest, { signal, progress }: Watched = {}): Promise<Analysed> {
+export const solveAside = (request: SolveRequest, watched?: Watched) => aside(request, watched) as Promise<Analysed>;
+export const modesAside = (request: ModesRequest, watched?: Watched) => aside(request, watched) as Promise<ModalAnswer>;
+
+function aside(request: Work, { signal, progress }: Watched = {}): Promise<Analysed | ModalAnswer> {
   let worker: Worker;
   try {
     worker = new Worker(new URL('./analysis.worker.ts', import.meta.url), { type: 'module', name: 'structure' });
   } catch {
     return onPage(request, { signal, progress });
   }
-  const answer = new Promise<Analysed>((resolve, reject) => {
+  const answer = new Promise<Analysed | ModalAnswer>((resolve, reject) => {
     if (signal?.aborted) reject(signal.reason as Error);
     signal?.addEventListener('abort', () => reject(signal.reason as Error), { once: true });
-    worker.onmessage = ({ data }: MessageEvent<SolveAnswer>) => {
+    worker.onmessage = ({ data }: MessageEvent<WorkAnswer>) => {
       if ('progress' in data) progress?.(data.progress);
       else resolve(data.result);
     };
@@ -62,13 +74,13 @@ export function solveAside(request: SolveRequest, { signal, progress }: Watched 
   return answer.finally(() => worker.terminate());
 }
 
-async function onPage(request: SolveRequest, { signal, progress }: Watched): Promise<Analysed> {
-  const steps = analysing(request);
+async function onPage(request: Work, { signal, progress }: Watched): Promise<Analysed | ModalAnswer> {
+  const steps = working(request);
   const told = {
     next() {
       const step = steps.next();
       if (!step.done) progress?.(step.value);
-      return step as IteratorResult<void, Analysed>;
+      return step as IteratorResult<void, Analysed | ModalAnswer>;
     },
   };
   return runInSlices(told, async () => {

@@ -2,7 +2,7 @@
 /// person asks. A result belongs to the state of the model that it was made from; after any change it is out of date.
 
 import { runInSlices } from '../../../base/slices';
-import type { FrameCheck, Solution } from '../../../engines/structure';
+import type { FrameCheck, ModalAnswer, Solution } from '../../../engines/structure';
 import { busy } from '../../../shell/busy/busy';
 import { isMetric } from '../../../shell/units/display';
 import { commit } from '../../core/commit';
@@ -15,8 +15,8 @@ import { writerOf } from '../../core/writer-of';
 import { nextTurn } from '../../ifc/api';
 import { frameOfElements, withSkipped, type FrameRecord } from './frame';
 import { readingFrame, type FrameRead } from './read-elements';
-import { solveAside } from './run';
-import { cleanAnalysis, comboBasis, defaultAnalysis, proposedAnalysis, readAnalysis, withMadeCombos, writeAnalysis, type AnalysisSettings } from './settings';
+import { modesAside, solveAside } from './run';
+import { cleanAnalysis, comboBasis, defaultAnalysis, massesOf, proposedAnalysis, readAnalysis, withMadeCombos, writeAnalysis, type AnalysisSettings } from './settings';
 
 export type Solved = Extract<Solution, { ok: true }>;
 
@@ -48,6 +48,11 @@ function labelsOf(elements: readonly { gid: string; name: string; sec?: { name: 
   }));
 }
 
+export interface SwingResult extends Extract<ModalAnswer, { ok: true }> {
+  version: string;
+  frame: FrameRecord;
+}
+
 export type AnalysisSession = ReturnType<typeof analysisSession>;
 
 /// `changed` draws the panel and the picture anew.
@@ -60,6 +65,7 @@ export function analysisSession(app: HalvynContext, changed: () => void) {
   let now = nothing();
   let result: AnalysisResult | null = null;
   let problem = ''; // why the last run gave nothing
+  let swing: SwingResult | null = null;
   let running = false;
 
   const versionOf = ({ mi, ifc }: ModelEntry) => `${mi} ${ifc.api.file(ifc.mid).version}`;
@@ -155,6 +161,32 @@ export function analysisSession(app: HalvynContext, changed: () => void) {
     }
   };
 
+  /// Finds the lowest modes of the frame as it is now.
+  const runModes = async (): Promise<void> => {
+    if (running) return;
+    running = true;
+    problem = '';
+    changed();
+    let stopped = false;
+    try {
+      if (!(await refresh()) || !now.frame) return;
+      const { frame, settings, version: at } = now;
+      const found = await busy({ title: t('frame.fem.running'), cancel: true }, ({ signal, progress }) => {
+        signal.addEventListener('abort', () => (stopped = true));
+        return modesAside({ model: frame.model, modes: { n: settings.fem.modes, masses: massesOf(settings) } }, { signal, progress });
+      });
+      swing = found.ok ? { ...found, version: at, frame } : null;
+      if (found.ok) app.status(t('frame.fem.ran', { n: found.rows.length, dofs: found.dofs }), false, true);
+      else app.status((problem = errorText(found.error, frame)), true);
+    } catch (error) {
+      if (!stopped) problem = wordsOf(error);
+      app.status(stopped ? t('frame.ui.stopped') : problem, !stopped);
+    } finally {
+      running = false;
+      changed();
+    }
+  };
+
   const labelOf = (gid: string): string => now.labels.get(gid) ?? gid;
 
   const errorText = ({ code, message, node, member, dof, set }: Extract<Solution, { ok: false }>['error'], { model }: FrameRecord): string => {
@@ -174,6 +206,10 @@ export function analysisSession(app: HalvynContext, changed: () => void) {
     get result() {
       return result;
     },
+    /// The modes of the present state of the model, or null.
+    get swing() {
+      return swing?.version === version() ? swing : null;
+    },
     get problem() {
       return problem;
     },
@@ -184,6 +220,6 @@ export function analysisSession(app: HalvynContext, changed: () => void) {
     get stale() {
       return result !== null && result.version !== version();
     },
-    refresh, save, run, labelOf,
+    refresh, save, run, runModes, labelOf,
   };
 }

@@ -52,6 +52,7 @@ export interface AnalysisSettings {
   locks: readonly NodeLock[];
   secondOrder: boolean;
   design: Design;
+  fem: { modes: number; mass: readonly { case: string; f: number }[] | null }; // null: by the kind of each load
 }
 
 export interface DefaultNames {
@@ -75,7 +76,15 @@ export const defaultAnalysis = ({ dead, live, both }: DefaultNames): AnalysisSet
   locks: [],
   secondOrder: false,
   design: cleanDesign({}),
+  fem: { modes: 6, mass: null },
 });
+
+export const MODE_COUNTS = [6, 10, 12, 20, 30, 40] as const;
+const SWINGING: Partial<Record<CaseKind, number>> = { dead: 1, live: 0.3 }; // as EN 1998-1, 3.2.4 has it for homes and offices
+
+/// The loads that swing along with the members, each with its part.
+export const massesOf = ({ cases, fem }: AnalysisSettings): { case: string; f: number }[] =>
+  fem.mass ? [...fem.mass] : cases.flatMap(({ id, kind }) => (SWINGING[kind] ? [{ case: id, f: SWINGING[kind] }] : []));
 
 /// What a model without settings starts from: the usual ones, with the checks and combinations of a design code.
 export const proposedAnalysis = (names: DefaultNames, code: DesignCode): AnalysisSettings => withMadeCombos({ ...defaultAnalysis(names), design: cleanDesign({ code }) });
@@ -184,6 +193,13 @@ export function cleanAnalysis(value: unknown, names: DefaultNames): AnalysisSett
     }),
     secondOrder: given.secondOrder === true,
     design: cleanDesign(given.design),
+    fem: {
+      modes: MODE_COUNTS.find((each) => each === recordOf(given.fem).modes) ?? 6,
+      mass: Array.isArray(recordOf(given.fem).mass) ? listOf(recordOf(given.fem).mass).flatMap((each) => {
+        const { case: of, f } = recordOf(each);
+        return typeof of === 'string' && seen.has(of) && typeof f === 'number' && f > 0 && f <= 10 ? [{ case: of, f }] : [];
+      }) : null,
+    },
   };
 }
 

@@ -79,4 +79,11 @@ test('a drawn portal is analysed, reported, and out of date after an edit', asyn
   await expect.poll(() => panel.getByText('IPE300').count()).toBe(0); // the supports are still on show
   await panel.getByRole('button', { name: 'Members' }).click();
   await panel.getByText('IPE300').waitFor();
+
+  await panel.getByRole('button', { name: 'Vibration' }).click();
+  await panel.getByRole('button', { name: 'Find modes' }).click();
+  await expect.poll(() => panel.locator('.frame-results tbody tr').count()).toBe(6);
+  await panel.getByRole('button', { name: 'Mode 2' }).click();
+  await expect.poll(drawn).toMatchObject({ curves: 3 });
+  await look('analysis-modes');
 });
