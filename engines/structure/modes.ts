@@ -207,7 +207,12 @@ export function jacobi(given: readonly number[][]): { values: number[]; vectors:
   for (let sweep = 0; sweep < 60; sweep++) {
     let off = 0;
     let all = 0;
-    for (let r = 0; r < n; r++) for (let c = 0; c < n; c++) (r === c ? (all += a[r][c] ** 2) : (off += a[r][c] ** 2));
+    for (let r = 0; r < n; r++) {
+      for (let c = 0; c < n; c++) {
+        if (r === c) all += a[r][c] ** 2;
+        else off += a[r][c] ** 2;
+      }
+    }
     if (off <= 1e-26 * all) break;
     for (let p = 0; p < n; p++) {
       for (let q = p + 1; q < n; q++) {
