@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { solveFrame } from '../../engines/structure';
 import { frameOfElements } from '../../bim/structure/analysis/frame';
+import { frameFromFile, readAnalyticalIfc, settingsFromFile } from '../../bim/structure/analysis/analytical-ifc';
 import { readFrameElements } from '../../bim/structure/analysis/read-elements';
 import { defaultAnalysis } from '../../bim/structure/analysis/settings';
 import { IfcAPI } from '../../bim/ifc/api';
@@ -43,4 +44,23 @@ test.skipIf(!hasData).each<[string, Found]>([
   const { applied, reacted } = solved.results['case:D'];
   expect(applied[2]).toBeLessThan(0);
   expect(Math.abs(applied[2] + reacted[2])).toBeLessThan(-1e-6 * applied[2]);
+});
+
+test.skipIf(!hasData)('the analysis model of another program gives the reactions that it kept beside it', async () => {
+  const api = await new IfcAPI().Init({ booleanKernel: false });
+  const mid = api.OpenModel(await readFile(join(dataFolder, 'models/ifc4x3/structural-curve-member.ifc')));
+  const file = readAnalyticalIfc(new ModelWriter(null, api, mid))!;
+  expect([file.members.length, file.supports.length, file.cases.length, file.leftOut, file.elements[0].sec.name]).toEqual([3, 2, 1, 0, 'W10x30']);
+  const frame = frameFromFile(file, settingsFromFile(file, defaultAnalysis({ dead: '', live: '', both: '' })), '');
+  const solved = solveFrame({ ...frame.model, combos: [] });
+  if (!solved.ok) throw new Error(solved.error.message);
+  const [pound, inch] = [4.4482216, 25.4];
+  const { reactions } = solved.results[`case:${file.cases[0].id}`];
+  const at = (x: number) => {
+    const node = frame.model.nodes.findIndex((each) => Math.abs(each.x - x) < 1 && Math.abs(each.z) < 1);
+    return [0, 2, 4].map((k) => reactions[6 * node + k] / pound / (k > 3 ? inch : 1));
+  };
+  // its results, in pounds and inches; it counts how webs give way in shear, which slender members here don't
+  const theirs = [[1422.663, 2278.529, 66694.855], [-1422.735, 7321.471, -43375.447]];
+  [at(0), at(192 * inch)].forEach((own, k) => own.forEach((value, axis) => expect(Math.abs(value / theirs[k][axis] - 1), `${value} for ${theirs[k][axis]}`).toBeLessThan(axis < 2 ? 0.025 : 0.065)));
 });

@@ -24,7 +24,7 @@ import { deflected, feetOf, fittingScale, loadPicture, membersOf, MODES, ordinat
 import './analysis.css';
 
 const MOST_ROWS = 300;
-const [runIcon, reportIcon, frameIcon, staleIcon] = iconNames('player-play', 'file-type-pdf', 'building-bridge-2', 'alert-triangle');
+const [runIcon, reportIcon, frameIcon, staleIcon, writeIcon] = iconNames('player-play', 'file-type-pdf', 'building-bridge-2', 'alert-triangle', 'file-export');
 
 export interface AnalysisPanel {
   element: HTMLElement;
@@ -348,6 +348,7 @@ export function createAnalysisPanel(app: HalvynContext): AnalysisPanel {
     }
     run.disabled = session.running || !app.cur() || !session.now.frame?.model.nodes.length;
     report.disabled = !result;
+    write.disabled = !session.now.frame?.model.members.length || !!session.now.frame.fromFile;
     tell();
     paint();
     side.draw();
@@ -364,6 +365,7 @@ export function createAnalysisPanel(app: HalvynContext): AnalysisPanel {
     const result = current();
     if (result) void app.guard(() => exportReport(app, session, result, view.key));
   } }, icon(reportIcon, 'small'), t('frame.ui.report'));
+  const write = h('button', { type: 'button', class: 'icon-button small', 'aria-label': t('frame.ui.write'), 'data-tip': t('frame.ui.write-tip'), onclick: () => void session.writeModel() }, icon(writeIcon, 'small'));
   const element = h('div', { class: 'frame-analysis' }, side.element, h('div', { class: 'frame-main' }, said, bar, main));
 
   const sight = new IntersectionObserver(([entry]) => {
@@ -375,7 +377,7 @@ export function createAnalysisPanel(app: HalvynContext): AnalysisPanel {
   draw();
   return {
     element,
-    actions: [run, report],
+    actions: [run, report, write],
     dispose: dispose(
       () => sight.disconnect(),
       picture.dispose,

@@ -3,7 +3,9 @@ import { memberExtremes, solveFrame, type Vec3 } from '../../../engines/structur
 import { openBuilding } from '../../building/sample-building';
 import { placeBeams } from '../beams';
 import { placeColumns } from '../column-ops';
+import { frameFromFile, readAnalyticalIfc, settingsFromFile } from './analytical-ifc';
 import { frameOfElements, type FrameRecord } from './frame';
+import { writeAnalyticalIfc } from './write-analytical';
 import { readFrameElements } from './read-elements';
 import { cleanAnalysis, defaultAnalysis, readAnalysis, writeAnalysis, type AnalysisSettings } from './settings';
 
@@ -122,4 +124,25 @@ test('a slab on walls needs no frame', () => {
   const middle = Math.max(...solution.results['case:L'].u.filter((_, at) => at % 6 === 2).map((value) => -value));
   expect(middle / ((0.00406 * 0.005 * 4000 ** 4) / D)).toBeGreaterThan(0.97);
   expect(middle / ((0.00406 * 0.005 * 4000 ** 4) / D)).toBeLessThan(1.06);
+});
+
+test('the analysis model goes into the file, once, and is read back as it was', async () => {
+  const { house, commit, read } = await portal();
+  const beam = read.elements[2].gid;
+  const loads = [{ type: 'udl', member: beam, dir: 'Z', w: -10 }, { type: 'point', member: beam, dir: 'Z', P: -5000, a: 2000 }, { type: 'node', at: [0, 0, 4000], F: [3000, 0, 0, 0, 0, 0] }] as const;
+  const settings = { ...usual, beamEnds: 'pinned' as const, cases: [usual.cases[0], { ...usual.cases[1], loads }] };
+  const frame = frameOfElements(read.elements, settings, { name: 'Portal' });
+  commit(writeAnalyticalIfc(frame));
+  commit(writeAnalyticalIfc(frame));
+  expect(house.w().index.ofType('IFCSTRUCTURALCURVEMEMBER')).toHaveLength(3);
+  const file = readAnalyticalIfc(house.w())!;
+  expect([file.leftOut, file.members[2].gid]).toEqual([0, beam]);
+  const again = frameFromFile(file, settingsFromFile(file, usual), '');
+  const [one, two] = [frame, again].map(({ model }) => {
+    const solution = solveFrame(model);
+    if (!solution.ok) throw new Error(solution.error.message);
+    return Object.values(solution.results).map(({ reacted, u }) => [...reacted, Math.max(...u.map(Math.abs))]);
+  });
+  expect(two).toHaveLength(one.length);
+  two.forEach((set, at) => set.forEach((value, k) => expect(Math.abs(value - one[at][k])).toBeLessThan(1e-3 * Math.max(1, ...one[at].map(Math.abs)))));
 });

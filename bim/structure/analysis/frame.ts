@@ -40,6 +40,7 @@ export interface FrameRecord {
   locks: readonly NodeLock[];
   totals: Total[];
   elements: readonly FrameElement[];
+  fromFile?: boolean; // it is the file's own analysis model
 }
 
 const sub = (a: Vec3, b: Vec3): Vec3 => [a[0] - b[0], a[1] - b[1], a[2] - b[2]];

@@ -119,14 +119,33 @@ function readElement(w: ModelWriter, id: number, cls: string): Shape | SkipReaso
   const long = Math.hypot(...sub(b, a));
   if (long < SHORTEST) return 'short';
   const { size, up, sides } = whole;
+  const { sec, material } = sectionFrom({ sides, size, profile: first.profile }, [...first.names, ...names], [...materialNames(w, id), ...names]);
+  return { a, b, size, up, sec, material, type: typeOf(w, id, cls, norm(sub(b, a))) };
+}
+
+/// The section of the tables that was drawn, or what its outline does.
+function sectionFrom({ sides, size, profile }: Pick<Bar, 'sides' | 'size' | 'profile'>, names: readonly string[], materials: readonly string[]): Pick<FrameElement, 'sec' | 'material'> {
   const plain = figuresOfSides(sides);
-  const steel = fittingSection([...first.names, ...names], { ...size, A: plain.A, Iy: Math.max(plain.Iy, plain.Iz), Iz: Math.min(plain.Iy, plain.Iz) });
-  const round = /CIRCLE/.test(first.profile) && !/HOLLOW/.test(first.profile);
-  const solid = /RECTANGLEPROFILE/.test(first.profile);
+  const steel = fittingSection(names, { ...size, A: plain.A, Iy: Math.max(plain.Iy, plain.Iz), Iz: Math.min(plain.Iy, plain.Iz) });
+  const round = /CIRCLE/.test(profile) && !/HOLLOW/.test(profile);
+  const solid = /RECTANGLEPROFILE/.test(profile);
   const own = { A: plain.A, Iy: plain.Iy, Iz: plain.Iz, roll: plain.roll };
-  const label = first.names.find(Boolean) || (round ? `Ø ${Math.round(size.width)}` : `${Math.round(size.width)} × ${Math.round(size.depth)}`);
+  const label = names[0] || (round ? `Ø ${Math.round(size.width)}` : `${Math.round(size.width)} × ${Math.round(size.depth)}`);
   const sec: Section = steel ? turnedTo(steel, size) : { name: label, ...own, J: solid ? rectangleJ(size.width, size.depth) : (hollowJ(sides) ?? plain.J) };
-  return { a, b, size, up, sec, material: materialOf([...materialNames(w, id), ...names], { table: !!steel, thin: plain.A < 0.35 * size.width * size.depth }), type: typeOf(w, id, cls, norm(sub(b, a))) };
+  return { sec, material: materialOf(materials, { table: !!steel, thin: plain.A < 0.35 * size.width * size.depth }) };
+}
+
+/// The section that a structural member's material set names; null when it has none.
+export function sectionOfProfile(w: ModelWriter, id: number): Pick<FrameElement, 'sec' | 'material' | 'size'> | null {
+  const { read } = w;
+  const given = w.materialRel(id)?.def;
+  const set = read.r(given, 'ForProfileSet') ?? given;
+  const profile = read.r(read.refs(read.a(set, 'MaterialProfiles'))[0] ?? set, 'Profile');
+  const [shape] = profileShapes(read, profile);
+  if (!shape || shape.open) return null;
+  const { sides } = sidesOf(shape, read.lengthUnit * 1000, false);
+  const size = sizeOf(sides);
+  return { size, ...sectionFrom({ sides, size, profile: read.t(profile) ?? '' }, [read.str(read.a(profile, 'ProfileName')) ?? ''], materialNames(w, id)) };
 }
 
 /// A tube's torsion constant, from the rings that its sides form; null for anything else.
@@ -249,20 +268,26 @@ function extruded(read: GeoCtx, item: number, at: Matrix, toMm: number): Bar[] {
   const way = read.dir(read.r(item, 'ExtrudedDirection'), [0, 0, 1]);
   // a lying slab of a "beam" that is wider than long is still read along its extrusion
   const down = way[2] < 0;
-  const loops = [shape.outer, ...shape.holes].map((ring) => ring.map(([x, y]): [number, number] => [(down ? -x : x) * toMm, y * toMm]));
-  const { centre } = figuresOf(loops);
+  const { sides, centre } = sidesOf(shape, toMm, down);
   const middle = [(down ? -centre[0] : centre[0]) / toMm, centre[1] / toMm];
   const mm = (p: readonly number[]): Vec3 => [p[0] * toMm, p[1] * toMm, p[2] * toMm];
   const a = mm(apply(frame, middle[0], middle[1], 0));
   const b = mm(apply(frame, middle[0] + way[0] * long, middle[1] + way[1] * long, way[2] * long));
+  const names = [read.str(read.a(profile, 'ProfileName')) ?? ''];
+  return [{ a, b, dir: norm(sub(b, a)), up: norm(applyDir(frame, [0, 1, 0])), size: sizeOf(sides), sides, names, profile: read.t(profile) ?? '' }];
+}
+
+/// An outline's sides about the middle of its area; seen from behind when it is extruded backwards.
+function sidesOf(shape: { outer: readonly (readonly number[])[]; holes: readonly (readonly (readonly number[])[])[] }, toMm: number, down: boolean): { sides: Side[]; centre: readonly [number, number] } {
+  const loops = [shape.outer, ...shape.holes].map((ring) => ring.map(([x, y]): [number, number] => [(down ? -x : x) * toMm, y * toMm]));
+  const { centre } = figuresOf(loops);
   const sides = loops.flatMap((loop, index) => {
     const ring = loop.map(([x, y]): [number, number] => [x - centre[0], y - centre[1]]);
     const area = ring.reduce((sum, [x, y], k) => sum + x * ring[(k + 1) % ring.length][1] - ring[(k + 1) % ring.length][0] * y, 0);
     const right = area < 0 === !!index ? ring : [...ring].reverse();
     return right.map(([x, y], k): Side => [x, y, ...right[(k + 1) % right.length]]);
   });
-  const names = [read.str(read.a(profile, 'ProfileName')) ?? ''];
-  return [{ a, b, dir: norm(sub(b, a)), up: norm(applyDir(frame, [0, 1, 0])), size: sizeOf(sides), sides, names, profile: read.t(profile) ?? '' }];
+  return { sides, centre };
 }
 
 function sizeOf(sides: readonly Side[]): { width: number; depth: number } {

@@ -13,9 +13,11 @@ import { displayUnit } from '../../core/lengths';
 import { wordsOf } from '../../core/words-of';
 import { writerOf } from '../../core/writer-of';
 import { nextTurn } from '../../ifc/api';
+import { frameFromFile, readAnalyticalIfc, settingsFromFile, type FileModel } from './analytical-ifc';
 import { frameOfElements, withSkipped, type FrameRecord } from './frame';
 import { readingFrame, type FrameRead } from './read-elements';
 import { modesAside, solveAside } from './run';
+import { writeAnalyticalIfc } from './write-analytical';
 import { cleanAnalysis, comboBasis, defaultAnalysis, massesOf, proposedAnalysis, readAnalysis, withMadeCombos, writeAnalysis, type AnalysisSettings } from './settings';
 
 export type Solved = Extract<Solution, { ok: true }>;
@@ -74,8 +76,8 @@ export function analysisSession(app: HalvynContext, changed: () => void) {
     return entry && entry.editor.mid !== null ? versionOf(entry) : '';
   };
 
-  const build = ({ name }: ModelEntry, read: FrameRead, settings: AnalysisSettings): FrameRecord =>
-    withSkipped(frameOfElements(read.elements, settings, { name: name.replace(/\.ifc$/i, ''), walls: read.walls, slabs: read.slabs }), read.skipped);
+  const build = ({ name }: ModelEntry, read: FrameRead, settings: AnalysisSettings, file: FileModel | null): FrameRecord =>
+    file && !read.elements.length && !read.slabs.length ? frameFromFile(file, settings, name.replace(/\.ifc$/i, '')) : withSkipped(frameOfElements(read.elements, settings, { name: name.replace(/\.ifc$/i, ''), walls: read.walls, slabs: read.slabs }), read.skipped);
 
   /// Reads the model when it changed. Only the newest call goes through.
   let asked = 0;
@@ -97,12 +99,14 @@ export function analysisSession(app: HalvynContext, changed: () => void) {
         if (mine !== asked || version() !== at) throw new Error('The model changed.');
       });
       if (mine !== asked) return false;
-      const settings = readAnalysis(writerOf(entry), names) ?? proposed();
+      const file = readAnalyticalIfc(writerOf(entry));
+      const settings = readAnalysis(writerOf(entry), names) ?? (file?.cases.length ? settingsFromFile(file, proposed()) : proposed());
       if (now.version.split(' ')[0] !== at.split(' ')[0]) result = null; // of another model
-      const labels = labelsOf([...read.elements, ...read.slabs]);
+      const frame = build(entry, read, settings, file);
+      const labels = labelsOf([...frame.elements, ...read.slabs]);
       const called = <E extends { gid: string }>(each: E) => ({ ...each, name: labels.get(each.gid)! });
-      const named = { ...read, elements: read.elements.map(called), slabs: read.slabs.map(called) };
-      now = { version: at, read: named, settings, frame: build(entry, named, settings), labels };
+      const named = { ...read, elements: frame.elements.map(called), slabs: read.slabs.map(called) };
+      now = { version: at, read: named, settings, frame: { ...frame, elements: named.elements, slabs: frame.slabs.map(called), totals: frame.totals.map((total) => ({ ...total, rows: total.rows.map((row) => ({ ...row, label: labels.get(row.member) ?? row.label })) })) }, labels };
       problem = '';
     } catch (error) {
       if (mine !== asked) return false;
@@ -159,6 +163,19 @@ export function analysisSession(app: HalvynContext, changed: () => void) {
       running = false;
       changed();
     }
+  };
+
+  /// Writes the frame into the file as a structural analysis model. What was worked out still counts.
+  const writeModel = async (): Promise<void> => {
+    if (!(await refresh()) || !now.frame) return;
+    const [fresh, before] = [now, version()];
+    const { problem: refused } = await commit(app, writeAnalyticalIfc(now.frame), { label: t('frame.ui.model'), verb: 'frame.ui.undo-written' });
+    if (refused) return void app.status(refused, true);
+    const after = version();
+    if (result?.version === before) result = { ...result, version: after };
+    if (swing?.version === before) swing = { ...swing, version: after };
+    now = { ...fresh, version: after };
+    changed();
   };
 
   /// Finds the lowest modes of the frame as it is now.
@@ -220,6 +237,6 @@ export function analysisSession(app: HalvynContext, changed: () => void) {
     get stale() {
       return result !== null && result.version !== version();
     },
-    refresh, save, run, runModes, labelOf,
+    refresh, save, run, runModes, writeModel, labelOf,
   };
 }
