@@ -19,6 +19,7 @@ export default texts({
   'ribbon.building': 'Building',
   'ribbon.rooms': 'Rooms',
   'ribbon.structure': 'Structure',
+  'ribbon.services': 'Services',
   'ribbon.place': 'Place',
   'ribbon.levels': 'Levels',
   'ribbon.modify': 'Modify',

@@ -34,6 +34,7 @@ export const ribbonPlan: RibbonPlan[] = [
       { id: 'building', label: 'ribbon.building', tools: [], order: ['floor.place*', 'roof.place*', 'stair.draw', 'ceiling.place', 'floor.opening', 'floor.draw', 'floor.shaft', 'ramp.draw'] },
       { id: 'rooms', label: 'ribbon.rooms', tools: [] },
       { id: 'structure', label: 'ribbon.structure', tools: [] },
+      { id: 'services', label: 'ribbon.services', tools: [], order: ['pipe.draw*', 'duct.draw*', 'valve.place'] },
       { id: 'place', label: 'ribbon.place', tools: [] },
       { id: 'levels', label: 'ribbon.levels', tools: [] },
       modify,

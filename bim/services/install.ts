@@ -1,12 +1,13 @@
-/// Building services: what files hold of pipes, ducts and cables. A model without any brings nothing along.
+/// Building services: drawing pipes, ducts and trays, and what files hold of them.
 
-import type { Dispose } from '../../base/dispose';
+import { dispose, type Dispose } from '../../base/dispose';
 import type { HalvynContext, ModelEntry } from '../core/state';
 import { modelSpace } from '../plan/plan-space';
 import { apply, type Vec3 } from '../ifc/geometry/math';
 import { lenMark, fmtLen, getDisplayUnits } from '../core/units';
 import type { RunEnd } from '../view3d/measure/measure-ui';
 import type { ServiceEnd } from './run-ends';
+import { installRuns } from './runs/runs-ui';
 
 const CLASSES = ['IFCDISTRIBUTIONPORT', 'IFCPIPESEGMENT', 'IFCDUCTSEGMENT', 'IFCCABLECARRIERSEGMENT', 'IFCCABLESEGMENT', 'IFCFLOWSEGMENT'];
 
@@ -29,7 +30,7 @@ export function install(app: HalvynContext): Dispose {
       systemLabel: (_, system) => system,
     };
   };
-  return app.on('active', (entry) => void follow(entry));
+  return dispose(app.on('active', (entry) => void follow(entry)), installRuns(app));
 }
 
 /// "⌀ 110 mm", "400 × 200 mm", or nothing.

@@ -20,6 +20,10 @@ export const ownDrawings: Record<string, string> = {
   ceiling: '<path d="M2.5 5h19M6 5v3h12V5M12 8v5M8 17a4 4 0 0 1 8 0z"/>',
   footing: '<path d="M9.5 3.5V14M14.5 3.5V14M4 14h16v5.5H4z"/>',
   pile: '<path d="M5 4h14v4H5zM9 8v9l3 4 3-4V8"/>',
+  pipe: '<path d="M4 6.5h7a7 7 0 0 1 7 7V20M4 12.5h5a3 3 0 0 1 3 3V20M4 4.5v10M10 20h10"/>',
+  duct: '<path d="M3 9.5 8 5h13v8.5L16 18H3zM3 9.5h13V18M16 9.5 21 5"/>',
+  valve: '<path d="M4 10v9l8-4.5 8 4.5v-9l-8 4.5zM12 14.5V6M8.5 6h7"/>',
+  'cable-tray': '<path d="M3 8v9h18V8"/><circle cx="7.5" cy="13.5" r="1.75"/><circle cx="12" cy="13.5" r="1.75"/><circle cx="16.5" cy="13.5" r="1.75"/>',
 
   // marks and views
   grid: '<circle cx="8" cy="5" r="2.5"/><circle cx="16" cy="5" r="2.5"/><path d="M8 7.5V21M16 7.5V21M4 12h16M4 17.5h16"/>',

@@ -45,7 +45,8 @@ export interface MotionContext {
 export interface MovedKind {
   kind: string;
   className?: string; // upper case; any class without one
-  pset?: string; // the set that marks its elements
+  pset?: string; // the set that marks its elements,
+  owns?(w: ModelWriter, id: number): boolean; // or what else tells them
   move(w: ModelWriter, ids: ReadonlySet<number>, motion: MotionContext): void;
 }
 
@@ -298,7 +299,7 @@ function middleInWorld(w: ModelWriter, id: number): Point {
 export function byKind(w: ModelWriter, ids: Iterable<number>): { kinds: { kind: MovedKind; ids: Set<number> }[]; rest: Set<number> } {
   const rest = new Set(ids);
   const kinds = SPEC_MOVERS.flatMap((kind) => {
-    const own = [...rest].filter((id) => (!kind.className || w.file.type(id) === kind.className) && (!kind.pset || ownSet(w, id, kind.pset)));
+    const own = [...rest].filter((id) => (!kind.className || w.file.type(id) === kind.className) && (!kind.pset || ownSet(w, id, kind.pset)) && (!kind.owns || kind.owns(w, id)));
     for (const id of own) rest.delete(id);
     return own.length ? [{ kind, ids: new Set(own) }] : [];
   });

@@ -1,0 +1,30 @@
+/// Runs in the application: their tools, their place in the plan and in the properties, and how they are moved.
+
+import { dispose, type Dispose } from '../../../base/dispose';
+import type { HalvynContext } from '../../core/state';
+import { SPEC_MOVERS } from '../../edit/transform/kinds';
+import { drawnSection } from '../../plan/tools/section-ui';
+import { addTool } from '../../plan/tools/tool-command-ui';
+import { moveRuns, runOfPart } from './move-runs';
+import { runPicture } from './run-picture-ui';
+import { runSection } from './run-properties-ui';
+import { runTool } from './run-tool-ui';
+import { runsHere } from './runs-here-ui';
+
+SPEC_MOVERS.push({ kind: 'run', owns: (w, id) => runOfPart(w, id) !== null, move: moveRuns });
+
+export function installRuns(app: HalvynContext): Dispose {
+  const ui = app.ST.modelUi;
+  if (!ui) return () => {};
+  const kit = () => ui.kit;
+  const runs = runsHere(kit);
+  ui.extend(runPicture(kit, runs));
+  const tool = runTool(kit, runs);
+  const group = 'services';
+  return dispose(
+    addTool(app, kit, tool.extension, { tool: 'pipe', id: 'pipe.draw', label: 'mep.run.pipe', icon: 'pipe', group, big: true }),
+    addTool(app, kit, null, { tool: 'duct', id: 'duct.draw', label: 'mep.run.duct', icon: 'duct', group, big: true }),
+    addTool(app, kit, null, { tool: 'valve', id: 'valve.place', label: 'mep.valve.place', icon: 'valve', group, tip: 'mep.valve.tip' }),
+    drawnSection(app, kit, 'runs', (ids) => runSection(kit(), runs(), ids)),
+  );
+}
