@@ -134,12 +134,12 @@ function simpleLoops({ verts }: Cycle, P2: ReadonlyMap<number, Point>): Cycle[] 
 
 const SLIVER = 1e-12; // m²
 
-export function regionsOn(def: Def, plane: Plane): Region[] {
+export function regionsOn(def: Def, plane: Plane, without?: ReadonlySet<number | string>): Region[] {
   const axes = frame(plane.n);
   const P2 = new Map<number, Point>();
   for (const [v, p] of def.verts) if (onPlane(plane, p)) P2.set(v, to2(axes, p));
   const live = new Set<number>();
-  for (const [id, { a, b }] of def.edges) if (P2.has(a) && P2.has(b)) live.add(id);
+  for (const [id, { a, b }] of def.edges) if (P2.has(a) && P2.has(b) && !without?.has(key(a, b))) live.add(id);
   pruneDangling(def, live);
   dropBridges(def, live);
   const insides: { outer: Cycle; holes: Cycle[] }[] = [];
@@ -210,16 +210,26 @@ export function refill(def: Def, plane: Plane, decide: (region: Region, owner: O
 export interface RefaceOptions {
   newEdges?: Iterable<number>; // just drawn: only regions along them become new faces
   hint?: Vec3; // towards the viewer; a new face that has no neighbour to agree with faces it
+  mend?: boolean; // an old line was only drawn over: that closes what is open, and puts no lid on a pocket
 }
 
 /// Makes the faces of a plane agree with its edges.
-export function reface(def: Def, plane: Plane, { newEdges, hint }: RefaceOptions = {}): number[] {
+export function reface(def: Def, plane: Plane, { newEdges, hint, mend }: RefaceOptions = {}): number[] {
   const drawn = new Set<number | string>();
   for (const id of newEdges ?? []) {
     const edge = def.edges.get(id);
     if (edge) drawn.add(key(edge.a, edge.b));
   }
   let sides: ReturnType<typeof edgeFaces> | null = null;
+  let openings: Point[][][] | null = null;
+  /// A line across the mouth of a pocket, or across a hole, closes neither: who wants a lid draws its border.
+  const inOpening = ({ sample }: Region, pairs: readonly (readonly [number, number])[]): boolean => {
+    const old = pairs.filter(([a, b]) => !drawn.has(key(a, b)));
+    if (!old.length || !old.every(([a, b]) => (sides!.get(key(a, b))?.length ?? 0) > 1)) return false;
+    const axes = frame(plane.n);
+    openings ??= regionsOn(def, plane, drawn).map(({ loops }) => loops.map((loop) => loop.map((v) => to2(axes, pointOf(def, v)))));
+    return openings.some((polys) => polys.filter((poly) => inPolygon(poly, sample)).length % 2 === 1);
+  };
   return refill(def, plane, (region, owner) => {
     if (owner) return { side: owner.side };
     const pairs = region.loops.flatMap((loop) => loop.map((v, i) => [v, loop[(i + 1) % loop.length]] as const));
@@ -233,7 +243,8 @@ export function reface(def: Def, plane: Plane, { newEdges, hint }: RefaceOptions
       const runs = def.faces.get(beside[0])?.loops.some((loop) => loop.some((v, i) => v === a && loop[(i + 1) % loop.length] === b));
       votes += runs ? -1 : 1;
     }
-    if (pairs.every(([a, b]) => (sides!.get(key(a, b))?.length ?? 0) > 1) && withinSolid(def, plane, region.sample)) return null;
+    if (inOpening(region, pairs)) return null;
+    if (pairs.every(([a, b]) => (sides!.get(key(a, b))?.length ?? 0) > 1) && (mend || withinSolid(def, plane, region.sample))) return null;
     const facing = votes || (hint ? dot(plane.n, hint) : plane.n[2]);
     return { side: facing < 0 ? -1 : 1 };
   });
@@ -287,7 +298,7 @@ export function candidatePlanes(def: Def, eids: readonly number[]): Plane[] {
 export function addEdge(def: Def, p: Vec3, q: Vec3, { faces = true, hint }: { faces?: boolean; hint?: Vec3 } = {}): number[] {
   const fresh = new Set<number>();
   const ids = drawEdge(def, p, q, fresh);
-  if (faces) for (const plane of candidatePlanes(def, ids)) reface(def, plane, { newEdges: fresh.size ? fresh : ids, hint });
+  if (faces) for (const plane of candidatePlanes(def, ids)) reface(def, plane, { newEdges: fresh.size ? fresh : ids, hint, mend: !fresh.size });
   return ids;
 }
 

@@ -4,8 +4,9 @@ import { inPolygon, type Point } from '../../base/plane';
 import { Refusal } from '../../base/refusal';
 import {
   type Def, drawEdge, edgeBetween, edgeFaces, eRemove, type Face, faceArea, faceNormal, facePlane, faceTris, frame, healCollinear, key, loopPoints, newell, onPlane, type Plane, planeFrom, pointOf, rayTri,
-  removeLooseVerts, samePlane, samplePoint, to2, vertEdges,
+  removeLooseVerts, samePlane, samplePoint, to2, triangulate,
 } from './def';
+import { Body, closedFaces, type Corners, crossings, inArea, trisOf } from './body';
 import { refill, reface } from './regions';
 import { add, cross, dot, EPS, length, scale, sub, unit, type Vec3 } from './vec';
 
@@ -33,6 +34,7 @@ export function depthBehind(def: Def, fid: number): number {
 export interface Pushed {
   ok: boolean;
   distance: number;
+  flat?: true; // nothing is left of the solid but one side
 }
 
 interface Piece {
@@ -43,7 +45,9 @@ interface Piece {
 
 /// Pushes or pulls a face along its normal. What lies between the face and its new place is a prism, and the surface
 /// of the solid with or without it is the old surface and the prism's, less where both lie on each other. So a side
-/// wall stretches, a push to the far side leaves a hole, and a push back undoes a pull, all by one rule.
+/// wall stretches, a push to the far side leaves a hole, and a push back undoes a pull, all by one rule. A prism that
+/// runs into other parts of the solid is joined to it, or taken out of it, as a whole. A refusal leaves the definition
+/// half done: the document goes back to where it was.
 export function pushPull(def: Def, fid: number, asked: number): Pushed {
   const face = def.faces.get(fid);
   if (!face || !(Math.abs(asked) > EPS) || !Number.isFinite(asked)) return { ok: false, distance: 0 };
@@ -79,6 +83,17 @@ export function pushPull(def: Def, fid: number, asked: number): Pushed {
   const moved = (p: Vec3) => add(p, by);
   const pieces: Piece[] = [{ out: scale(n, up), points: rings.map((ring) => ring.map(({ p }) => moved(p))), cap: true }];
   const base: Piece = { out: scale(n, -up), points: rings.map((ring) => ring.map(({ p }) => p)) };
+  for (const ring of rings) {
+    ring.forEach(({ p }, i) => {
+      const q = ring[(i + 1) % ring.length].p;
+      pieces.push({ out: unit(cross(sub(q, p), n)), points: [[p, q, moved(q), moved(p)]] });
+    });
+  }
+  const met = obstacles(def, fid, [...pieces, base]);
+  const shell = met && !adding ? shellOf(def, fid) : [];
+  const first = def.next;
+  const solid = met && bodies(def, [...pieces, base]);
+
   const drawn = new Set<number>();
   const curves = new Map<string, string>();
   for (const ring of rings) {
@@ -97,18 +112,19 @@ export function pushPull(def: Def, fid: number, asked: number): Pushed {
         if (!curves.has(curve)) curves.set(curve, `${curve.split(':')[0]}:${def.next++}`);
         edge.curve = curves.get(curve);
       }
-      pieces.push({ out: unit(cross(sub(q, p), n)), points: [[p, q, moved(q), moved(p)]] });
     });
   }
+  if (solid) for (const [p, q] of met.lines) for (const id of drawEdge(def, p, q)) drawn.add(id);
   if (!sheet) pieces.push(base);
   // pushed flat, a whole prism leaves its far end, instead of nothing
-  const flat = through && isPrism(def, fid, rings.flat().length);
+  const flat = (through && isPrism(def, fid, room)) || undefined;
 
   const planes: Plane[] = [];
-  for (const { out, points } of [...pieces, base]) {
-    const plane = planeFrom(out, points[0][0]);
+  const take = (plane: Plane) => {
     if (!planes.some((each) => samePlane(each, plane))) planes.push(plane);
-  }
+  };
+  for (const { out, points } of [...pieces, base]) take(planeFrom(out, points[0][0]));
+  if (solid) met.planes.forEach(take);
   // the face's own plane first, so that its id is free for the moved face
   planes.sort((a, b) => Number(samePlane(b, planeFrom(n, base.points[0][0]))) - Number(samePlane(a, planeFrom(n, base.points[0][0]))));
   for (const plane of planes) {
@@ -119,47 +135,144 @@ export function pushPull(def: Def, fid: number, asked: number): Pushed {
     const floor = sheet && here(base) ? flatten(base) : null;
     const covers = ({ polys }: { polys: Point[][] }, p: Point) => polys.filter((poly) => inPolygon(poly, p)).length % 2 === 1;
     refill(def, plane, (region, owner) => {
-      if (owner && floor && covers(floor, region.sample)) return { side: dot(base.out, plane.n) > 0 ? 1 : -1, id: 'new' };
       const piece = own.find((each) => covers(each, region.sample))?.piece;
+      if (solid && !flat) {
+        const p = add(add(scale(axes.u, region.sample[0]), axes.v, region.sample[1]), plane.n, plane.d);
+        // what is no part of a body, and what lies elsewhere, stays as it is
+        if (!solid.near(p) || (owner && !solid.faces.has(owner.id) && !(owner.id === fid))) return owner ? { side: owner.side } : null;
+        const ways = [plane.n, scale(plane.n, -1)];
+        const cut = ways.map((way) => solid.prism.holds(p, way));
+        // the new surface lies on the old one or on the prism's
+        if (!piece && (!owner || !cut.some(Boolean))) return owner ? { side: owner.side } : null;
+        const [ahead, behind] = ways.map((way, i) => (adding ? cut[i] || solid.old.holds(p, way) : !cut[i] && solid.old.holds(p, way)));
+        if (ahead === behind) return null;
+        const side = ahead ? -1 : 1;
+        if (owner && owner.id !== fid) return { side };
+        return { side, like: owner?.face ?? paint, id: piece?.cap ? fid : 'new' };
+      }
+      if (owner && floor && covers(floor, region.sample)) return { side: dot(base.out, plane.n) > 0 ? 1 : -1, id: 'new' };
       if (!piece) return owner ? { side: owner.side } : null;
       if (owner) return flat && piece.cap ? { side: owner.side } : null;
       return { side: dot(piece.out, plane.n) > 0 === adding ? 1 : -1, like: paint, id: piece.cap ? fid : 'new' };
     });
   }
   tidy(def, before, drawn, rings.flat().map(({ p }) => p), moved);
-  return { ok: true, distance };
+  // a slanted solid may end before the face has gone all the way
+  if (shell.length && !shell.some((id) => def.faces.has(id)) && ![...def.faces.keys()].some((id) => id >= first)) throw new Refusal('m3d.model.nothing_would_be_left');
+  return { ok: true, distance, ...(flat && { flat }) };
 }
 
-/// Whether the piece that a face belongs to is just the prism behind it.
-function isPrism(def: Def, fid: number, sides: number): boolean {
-  const at = vertEdges(def);
-  const seen = new Set(def.faces.get(fid)?.loops.flat());
-  for (const v of seen) for (const id of at.get(v) ?? []) seen.add(def.edges.get(id)!.a).add(def.edges.get(id)!.b);
-  return [...def.faces.values()].filter(({ loops }) => loops[0].some((v) => seen.has(v))).length === sides + 2;
+interface Met {
+  lines: [Vec3, Vec3][]; // where the prism's surface crosses other faces
+  planes: Plane[]; // of those faces
+}
+
+/// What the prism of a push runs into, beside the faces that it lies on. Nothing, mostly.
+function obstacles(def: Def, fid: number, pieces: readonly Piece[]): Met | null {
+  const own = pieces.map(({ out, points }) => ({ plane: planeFrom(out, points[0][0]), loops: points }));
+  const reach = boxAround(pieces);
+  const [cap, base] = [own[0], own.at(-1)!];
+  const axes = frame(base.plane.n);
+  const polys = base.loops.map((loop) => loop.map((p) => to2(axes, p)));
+  /// Whether a point lies in the prism, and not on its surface.
+  const within = (p: Vec3) => dot(base.plane.n, p) < base.plane.d - EPS && dot(cap.plane.n, p) < cap.plane.d - EPS && inArea(polys, to2(axes, p)) === 'inside';
+  const met: Met = { lines: [], planes: [] };
+  let any = false;
+  for (const [id, face] of def.faces) {
+    if (id === fid) continue;
+    const loops = face.loops.map((loop) => loopPoints(def, loop));
+    if (!reach(loops[0])) continue;
+    const plane = facePlane(def, face);
+    const lines = own.flatMap((piece) => crossings(piece, { plane, loops }));
+    // a face on one of the prism's sides is met only where it goes on through the prism
+    const beside = own.some((piece) => samePlane(piece.plane, plane));
+    const hit = beside
+      ? lines.some(([p, q]) => inArea(polys, to2(axes, [(p[0] + q[0]) / 2, (p[1] + q[1]) / 2, (p[2] + q[2]) / 2])) === 'inside')
+      : lines.length > 0;
+    if (!lines.length && !within(placeOn(def, face))) continue;
+    any ||= hit || !lines.length;
+    met.lines.push(...lines);
+    met.planes.push(plane);
+  }
+  return any ? met : null;
+}
+
+/// Tells whether points may reach into the box around a prism.
+function boxAround(pieces: readonly Piece[]): (points: readonly Vec3[]) => boolean {
+  const all = pieces.flatMap(({ points }) => points.flat());
+  const [min, max] = [[0, 1, 2].map((i) => Math.min(...all.map((p) => p[i])) - EPS), [0, 1, 2].map((i) => Math.max(...all.map((p) => p[i])) + EPS)];
+  return (points) => [0, 1, 2].every((i) => points.some((p) => p[i] >= min[i]) && points.some((p) => p[i] <= max[i]));
+}
+
+/// A point well within a face.
+function placeOn(def: Def, face: Face): Vec3 {
+  const { n, d } = facePlane(def, face);
+  const axes = frame(n);
+  const s = samplePoint(face.loops.map((loop) => loopPoints(def, loop).map((p) => to2(axes, p))));
+  return s ? add(add(scale(axes.u, s[0]), axes.v, s[1]), n, d) : pointOf(def, face.loops[0][0]);
+}
+
+interface Bodies {
+  old: Body;
+  prism: Body;
+  faces: Set<number>; // of the old body
+  near(p: Vec3): boolean; // whether the prism reaches a point
+}
+
+function bodies(def: Def, pieces: readonly Piece[]): Bodies {
+  const faces = closedFaces(def);
+  const tris = pieces.flatMap(({ out, points }) => {
+    const axes = frame(out);
+    const flat = points.flat();
+    return triangulate(points.map((ring) => ring.map((p) => to2(axes, p)))).map((tri) => tri.map((i) => flat[i]) as unknown as Corners);
+  });
+  const reach = boxAround(pieces);
+  return { old: new Body(trisOf(def, faces)), prism: new Body(tris), faces, near: (p) => reach([p]) };
+}
+
+/// Whether the solid that a face belongs to is just the prism behind it: nothing would be left of it.
+function isPrism(def: Def, fid: number, depth: number): boolean {
+  const face = def.faces.get(fid)!;
+  const wanted = faceArea(def, face) * depth;
+  const volume = shellOf(def, fid).reduce((sum, id) => faceTris(def, def.faces.get(id)!).reduce((part, tri) => part + signedVolume(tri.map((v) => pointOf(def, v))), sum), 0);
+  return Math.abs(Math.abs(volume) - wanted) <= 1e-6 * wanted;
+}
+
+/// The faces that hang together with one over their edges.
+function shellOf(def: Def, fid: number): number[] {
+  const sides = edgeFaces(def);
+  const seen = new Set([fid]);
+  for (const id of seen) for (const loop of def.faces.get(id)!.loops) loop.forEach((v, i) => sides.get(key(v, loop[(i + 1) % loop.length]))!.forEach((each) => seen.add(each)));
+  return [...seen];
 }
 
 /// Takes away edges that lost their faces, and those that now cut a flat face in two.
 function tidy(def: Def, loose: ReadonlySet<number>, drawn: ReadonlySet<number>, corners: readonly Vec3[], moved: (p: Vec3) => Vec3): void {
-  const sides = edgeFaces(def);
   const ends = new Set<number>();
-  for (const [id, { a, b }] of [...def.edges]) {
-    if (sides.has(key(a, b)) || loose.has(id)) continue;
-    eRemove(def, id);
-    ends.add(a).add(b);
-  }
+  const drop = () => {
+    const sides = edgeFaces(def);
+    for (const [id, { a, b }] of [...def.edges]) {
+      if (sides.has(key(a, b)) || loose.has(id)) continue;
+      eRemove(def, id);
+      ends.add(a).add(b);
+    }
+  };
+  drop();
   const touched = [...corners, ...corners.map(moved)];
   const near = new Set<number>();
   for (const [v, p] of def.verts) if (touched.some((q) => Math.abs(p[0] - q[0]) <= EPS && Math.abs(p[1] - q[1]) <= EPS && Math.abs(p[2] - q[2]) <= EPS)) near.add(v);
   const between = [...def.edges].filter(([id, { a, b }]) => drawn.has(id) || (near.has(a) && near.has(b))).map(([id]) => id);
-  mergeCoplanar(def, between, true);
+  // what hung on a line that is gone now ends within a face
+  if (mergeCoplanar(def, between, true)) drop();
   removeLooseVerts(def);
   healCollinear(def, [...ends, ...near]);
 }
 
 const facingSame = (P: Plane, Q: Plane): boolean => dot(P.n, Q.n) > 1 - 1e-9 && Math.abs(P.d - Q.d) <= 2 * EPS;
 
-/// Merges the two flat faces on both sides of edges into one. `alike` leaves faces of different paint apart.
-export function mergeCoplanar(def: Def, eids: readonly number[], alike = false): void {
+/// Merges the two flat faces on both sides of edges into one. `alike` leaves faces of different paint apart. Tells
+/// whether there were any.
+export function mergeCoplanar(def: Def, eids: readonly number[], alike = false): boolean {
   const sides = edgeFaces(def);
   const groups: { plane: Plane; edges: number[] }[] = [];
   const ends = new Set<number>();
@@ -180,9 +293,10 @@ export function mergeCoplanar(def: Def, eids: readonly number[], alike = false):
     for (const id of edges) eRemove(def, id);
     reface(def, plane);
   }
-  if (!groups.length) return;
+  if (!groups.length) return false;
   removeLooseVerts(def);
   healCollinear(def, ends);
+  return true;
 }
 
 /// Erases edges. Flat faces on both sides become one; other faces along them go.

@@ -6,6 +6,8 @@ export default texts({
   'm3d.model.that_is_further_than_this_face': 'That is further than this face reaches.',
   'm3d.model.that_is_further_than_this_face_2': 'So far in, the lines of this face would cross.',
 
+  'm3d.model.nothing_would_be_left': 'So far in, nothing would be left of this solid.',
+
   'm3d.snap.end': 'Endpoint',
   'm3d.snap.mid': 'Midpoint',
   'm3d.snap.center': 'Centre',
