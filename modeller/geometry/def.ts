@@ -101,6 +101,23 @@ export function fAdd(def: Def, loops: number[][], color?: string, hidden?: boole
   return id;
 }
 
+/// Gives vertices other ids, which must be free.
+export function renameVerts(def: Def, names: ReadonlyMap<number, number>): void {
+  if (!names.size) return;
+  const of = (v: number) => names.get(v) ?? v;
+  for (const [from, to] of names) {
+    def.verts.set(to, def.verts.get(from)!);
+    def.verts.delete(from);
+  }
+  for (const [id, edge] of def.edges) {
+    if (!names.has(edge.a) && !names.has(edge.b)) continue;
+    def.ek.delete(key(edge.a, edge.b));
+    [edge.a, edge.b] = [of(edge.a), of(edge.b)];
+    def.ek.set(key(edge.a, edge.b), id);
+  }
+  for (const { loops } of def.faces.values()) for (const loop of loops) loop.forEach((v, i) => (loop[i] = of(v)));
+}
+
 /// Puts a vertex between the ends of an edge, in the faces along it too.
 export function splitEdge(def: Def, id: number, v: number): void {
   const edge = def.edges.get(id);

@@ -3,8 +3,8 @@
 import { inPolygon, type Point } from '../../base/plane';
 import { Refusal } from '../../base/refusal';
 import {
-  type Def, drawEdge, edgeBetween, edgeFaces, eRemove, type Face, faceArea, faceNormal, facePlane, faceTris, frame, healCollinear, key, loopPoints, newell, onPlane, type Plane, planeFrom, pointOf, rayTri,
-  removeLooseVerts, samePlane, samplePoint, to2, triangulate,
+  type Def, drawEdge, edgeBetween, edgeFaces, eRemove, type Face, faceArea, faceNormal, facePlane, faceTris, findVert, frame, healCollinear, key, loopPoints, newell, onPlane, type Plane, planeFrom, pointOf, rayTri,
+  removeLooseVerts, renameVerts, samePlane, samplePoint, to2, triangulate,
 } from './def';
 import { Body, closedFaces, type Corners, crossings, inArea, trisOf } from './body';
 import { refill, reface } from './regions';
@@ -75,7 +75,7 @@ export function pushPull(def: Def, fid: number, asked: number): Pushed {
       const at = loop.indexOf(v);
       const curveOf = (w: number) => def.edges.get(edgeBetween(def, v, w) ?? -1)?.curve;
       const [before, after] = [curveOf(loop[(at + loop.length - 1) % loop.length]), curveOf(loop[(at + 1) % loop.length])];
-      return { p: pointOf(def, v), curve: after, smooth: !!after && before === after, i };
+      return { v, p: pointOf(def, v), curve: after, smooth: !!after && before === after, i };
     });
   });
   const paint: Face = { ...face, loops: [] };
@@ -157,6 +157,13 @@ export function pushPull(def: Def, fid: number, asked: number): Pushed {
     });
   }
   tidy(def, before, drawn, rings.flat().map(({ p }) => p), moved);
+  // a corner that only went along keeps its id: dimensions hold on to it
+  const kept = new Map<number, number>();
+  for (const { v, p } of rings.flat()) {
+    const now = def.verts.has(v) ? null : findVert(def, moved(p));
+    if (now !== null && now >= first) kept.set(now, v);
+  }
+  renameVerts(def, kept);
   // a slanted solid may end before the face has gone all the way
   if (shell.length && !shell.some((id) => def.faces.has(id)) && ![...def.faces.keys()].some((id) => id >= first)) throw new Refusal('m3d.model.nothing_would_be_left');
   return { ok: true, distance, ...(flat && { flat }) };

@@ -15,6 +15,9 @@ function endOf({ p, edge }: Snap): DimEnd {
   return v === null ? { p } : { p, path: [...edge.placed.path], v };
 }
 
+/// The middle of an edge means the edge, too: that is where people click it.
+const isEdge = ({ kind, edge }: Snap): boolean => !!edge && (kind === 'edge' || kind === 'mid');
+
 export class DimTool extends ClickTool {
   override vcbLabel = '';
   override lockable = false;
@@ -29,7 +32,7 @@ export class DimTool extends ClickTool {
     this.at = at;
     if (!this.a || !this.b) {
       const snap = this.T.snap(at);
-      const line = this.a ? [{ points: [this.a.p, snap.p] }] : snap.kind === 'edge' && snap.edge ? [{ points: [snap.edge.a, snap.edge.b] }] : [];
+      const line = this.a ? [{ points: [this.a.p, snap.p] }] : isEdge(snap) ? [{ points: [snap.edge!.a, snap.edge!.b] }] : [];
       return this.show(snap, { shapes: line, ...(this.a && { tip: this.fmt(distance(this.a.p, snap.p)) }) });
     }
     const [p, q] = [this.a.p, this.b.p];
@@ -66,8 +69,8 @@ export class DimTool extends ClickTool {
     }
     const snap = this.T.snap(at);
     this.busy = true;
-    if (!this.a && snap.kind === 'edge' && snap.edge) {
-      const { a, b } = snap.edge;
+    if (!this.a && isEdge(snap)) {
+      const { a, b } = snap.edge!;
       [this.a, this.b] = [endOf({ ...snap, p: a }), endOf({ ...snap, p: b })];
     } else if (!this.a) this.a = endOf(snap);
     else if (distance(this.a.p, snap.p) > EPS) this.b = endOf(snap);

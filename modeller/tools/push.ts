@@ -10,6 +10,8 @@ import { isSamePath, type PickScene, worldNormal } from '../view/scene';
 import { ClickTool } from './draw';
 import type { Pointer } from './tool';
 
+const SOON = 500; // ms
+
 interface Held {
   face: number;
   n: Vec3; // in the world
@@ -24,6 +26,7 @@ export class PushTool extends ClickTool {
   private held: Held | null = null;
   private d = 0;
   private last: { d: number } | null = null;
+  private settled = -Infinity; // ms, when a click last let a face go
   private amend: { held: Held; sign: number } | null = null;
   override get hint(): string {
     return t(this.held ? 'm3d.tool.push_end' : this.amend ? 'm3d.tool.push_again' : 'm3d.tool.push_start');
@@ -53,13 +56,18 @@ export class PushTool extends ClickTool {
   }
 
   protected override pickPoint(at: Pointer): void {
-    if (this.held) {
+    const again = at.count === 2;
+    if (this.held && !(again && this.last && Math.abs(this.d) <= EPS)) {
       this.move(at);
+      this.settled = at.time;
       return this.finish();
     }
+    // the second click of a double click that let a face go
+    if (again && at.time - this.settled < SOON) return;
+    if (this.held) this.cancel();
     const face = this.faceUnder(at);
     if (!face) return this.h.print(t('m3d.tool.push_pull_works_on_a_face'));
-    if (at.count === 2 && this.last) return this.repeat(face.id);
+    if (again && this.last) return this.repeat(face.id);
     const scene = this.h.scene();
     const hit = scene.hit(this.h.cam.ray(at.x, at.y))!;
     const n = worldNormal(hit.placed, face.id);

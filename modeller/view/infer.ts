@@ -115,7 +115,8 @@ export function infer(scene: PickScene, cam: Camera, x: number, y: number, optio
     const found = best as { p: Vec3; kind: SnapKind } | null;
     const edgePoint = along as { edge: NearEdge } | null;
     const onLine = (p: Vec3) => add(from, lock.dir, dot(sub(p, from), lock.dir));
-    if (found && found.kind !== 'guide') {
+    // what lies level with the start would hold the pointer there
+    if (found && found.kind !== 'guide' && distance(onLine(found.p), from) > 1e-6) {
       const p = onLine(found.p);
       return { p, kind: found.kind, face, lines: [{ a: from, b: p, kind: lock.kind }, ...(distance(p, found.p) > 1e-6 ? [{ a: p, b: found.p, kind: 'plane' as const }] : [])] };
     }
@@ -123,12 +124,12 @@ export function infer(scene: PickScene, cam: Camera, x: number, y: number, optio
       // where the line passes the edge, or its plane
       const { a, b } = edgePoint.edge;
       const near = nearLines(from, lock.dir, a, sub(b, a));
-      if (near && Number.isFinite(near.s)) return { p: add(from, lock.dir, near.s), kind: lock.kind, face, lines: [{ a: from, b: add(from, lock.dir, near.s), kind: lock.kind }] };
+      if (near && Math.abs(near.s) > 1e-6) return { p: add(from, lock.dir, near.s), kind: lock.kind, face, lines: [{ a: from, b: add(from, lock.dir, near.s), kind: lock.kind }] };
     }
     if (hit && !free && Math.abs(dot(hit.n, lock.dir)) > 1e-6) {
       const s = dot(sub(hit.p, from), hit.n) / dot(hit.n, lock.dir);
       const p = add(from, lock.dir, s);
-      if (Math.abs(dot(hit.n, lock.dir)) > 0.3 && pixels(p) > BESIDE) return { p, kind: 'face', face, lines: [{ a: from, b: p, kind: lock.kind }] };
+      if (Math.abs(dot(hit.n, lock.dir)) > 0.3 && Math.abs(s) > 1e-6 && pixels(p) > BESIDE) return { p, kind: 'face', face, lines: [{ a: from, b: p, kind: lock.kind }] };
     }
     const near = closest(ray, from, lock.dir);
     const p = near ? add(from, lock.dir, near.s) : from;

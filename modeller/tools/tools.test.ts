@@ -1,0 +1,245 @@
+/// The tools with a stand-in for the page: what a person clicks, drags and types, and what the model is then.
+
+import { beforeEach, expect, test } from 'vitest';
+import { Camera } from '../../shell/view/camera';
+import { addPolygon } from '../geometry/regions';
+import type { Item } from '../geometry/selection';
+import { pushPull, solidInfo } from '../geometry/surface';
+import { scaling, type Vec3 } from '../geometry/vec';
+import { Model } from '../model/model';
+import { PickScene } from '../view/scene';
+import { makeTool } from './all';
+import { Tools } from './controller';
+import type { Overlay, ToolHost } from './tool';
+
+let model: Model;
+let tools: Tools;
+let sel: Item[];
+let path: number[];
+let overlay: Overlay | null;
+let said: string;
+let time = 0;
+
+beforeEach(() => {
+  model = new Model();
+  [sel, path, overlay, said] = [[], [], null, ''];
+  const cam = new Camera();
+  cam.set({ eye: [16, -20, 14], target: [2, 2, 1], fov: 35, persp: true });
+  const host: ToolHost = {
+    model,
+    cam,
+    scene: () => new PickScene(model),
+    get sel() {
+      return sel;
+    },
+    setSel: (items) => (sel = items),
+    get path() {
+      return path;
+    },
+    setPath: (next) => (path = next),
+    units: 'mm',
+    overlay: (next) => (overlay = next),
+    vcb: () => {},
+    tip: () => {},
+    print: (text) => (said = text),
+    changed: () => {},
+    toolSet: () => {},
+  };
+  tools = new Tools(host, makeTool);
+});
+
+const at = (p: Vec3, keys: { shift?: boolean; ctrl?: boolean; alt?: boolean } = {}) => {
+  const on = tools.host.cam.project(p)!;
+  return { x: on[0], y: on[1], time: (time += 1000), shift: false, ctrl: false, alt: false, ...keys };
+};
+const move = (p: Vec3, keys = {}) => tools.move({ ...at(p, keys), dragging: false });
+const click = (p: Vec3, keys = {}) => {
+  move(p, keys);
+  const there = at(p, keys);
+  tools.down(there);
+  tools.up(there);
+};
+const drag = (p: Vec3, q: Vec3, keys = {}) => {
+  move(p, keys);
+  tools.down(at(p, keys));
+  tools.move({ ...at(q, keys), dragging: true });
+  tools.up(at(q, keys));
+};
+const solid = (def = model.root) => {
+  const { closed, volume } = solidInfo(def);
+  return closed ? Math.round(volume! * 1e6) / 1e6 : 'open';
+};
+/// A box of 4 × 3 × 2.5 m at the origin.
+const box = () =>
+  model.change('box', ({ root }) => {
+    addPolygon(root, [[0, 0, 0], [4, 0, 0], [4, 3, 0], [0, 3, 0]], [0, 0, 1]);
+    pushPull(root, [...root.faces.keys()][0], 2.5);
+  });
+
+test('a rectangle and a push take typed sizes, also after the click', () => {
+  tools.set('rect');
+  click([0, 0, 0]);
+  click([2, 1, 0]);
+  expect(tools.value('4m;3m')).toBe(true);
+  tools.set('push');
+  click([2, 1, 0]);
+  move([2, 1, 1]);
+  expect([tools.value('2400mm'), solid()]).toEqual([true, 28.8]);
+  expect([tools.value('300mm'), solid()]).toEqual([true, 3.6]);
+  expect(model.undoStack).toHaveLength(2);
+  // once more on another face, by a double click
+  click([4, 1.5, 0.15]);
+  tools.escape();
+  const side = at([4, 1.5, 0.15]);
+  for (const more of [0, 100]) {
+    tools.down({ ...side, time: side.time + more });
+    tools.up({ ...side, time: side.time + more });
+  }
+  expect(solid()).toBe(3.87);
+  click([9, 9, 0]);
+  expect(said).toContain('works on a face');
+});
+
+test('lines close to a face; an axis can be held, and the pointer finds ends and middles', () => {
+  tools.set('line');
+  click([0, 0, 0]);
+  move([2, 0.01, 0]);
+  expect(overlay?.snap?.kind).toBe('axis-x');
+  tools.value('3m');
+  tools.key('ArrowLeft');
+  move([3.4, 1, 0]);
+  expect(overlay?.snap).toMatchObject({ kind: 'axis-y' });
+  tools.value('2m');
+  expect(model.root.verts.size).toBe(3);
+  click([0, 2, 0]);
+  click([0, 0, 0]);
+  expect([model.root.faces.size, tools.tool.busy]).toEqual([1, false]);
+  move([1.5, 0, 0]);
+  expect(overlay?.snap?.kind).toBe('mid');
+});
+
+test('a moved copy becomes a row, and a moved face takes its solid along', () => {
+  box();
+  model.change('group', (m) => m.group(m.root, [...m.root.faces.keys()].map((id) => ({ t: 'f', id })), 'group'));
+  tools.set('move');
+  click([4, 0, 0], { ctrl: true });
+  expect(sel).toHaveLength(1);
+  click([9, 0, 0], { ctrl: true });
+  expect(model.root.insts.size).toBe(2);
+  expect(tools.value('3x')).toBe(true);
+  expect([...model.root.insts.values()].map(({ m }) => Math.round(m[12]))).toEqual([0, 5, 10, 15]);
+  expect(tools.value('/5')).toBe(true);
+  expect([...model.root.insts.values()].map(({ m }) => Math.round(m[12]))).toEqual([0, 1, 2, 3, 4, 5]);
+  expect(tools.value('9m')).toBe(true);
+  expect([...model.root.insts.values()].map(({ m }) => Math.round(m[12]))).toEqual([0, 9]);
+  expect(model.undoStack).toHaveLength(3);
+});
+
+test('a face that is moved stretches what hangs on it; a turn and a factor are typed', () => {
+  box();
+  tools.set('move');
+  click([2, 1.5, 2.5]);
+  tools.key('ArrowUp');
+  move([2, 1.5, 3.2]);
+  tools.value('500mm');
+  expect(solid()).toBe(36);
+  sel = [...model.root.faces.keys()].map((id) => ({ t: 'f', id }));
+  tools.set('rotate');
+  tools.key('ArrowUp');
+  click([0, 0, 3]);
+  click([4, 0, 3]);
+  move([3, 2, 3]);
+  expect(tools.value('90')).toBe(true);
+  const xs = [...model.root.verts.values()].map((p) => Math.round(p[0]));
+  expect([Math.min(...xs), Math.max(...xs), solid()]).toEqual([-3, 0, 36]);
+  tools.set('scale');
+  const middle: Vec3 = [-1.5, 2, 3];
+  click(middle);
+  move([-1.5, 2, 4]);
+  expect(tools.value('2')).toBe(true);
+  expect(solid()).toBe(72);
+});
+
+test('offset, eraser, paint and tape', () => {
+  box();
+  tools.set('offset');
+  click([2, 1.5, 2.5]);
+  move([2, 0.5, 2.5]);
+  expect(tools.value('500mm')).toBe(true);
+  expect(model.root.faces.size).toBe(7);
+  tools.set('push');
+  click([2, 1.5, 2.5]);
+  move([2, 1.5, 2.2]);
+  tools.value('1m');
+  expect(solid()).toBe(30 - 3 * 2);
+  tools.set('paint');
+  click([4, 1.5, 1]);
+  expect([...model.root.faces.values()].filter(({ color }) => color)).toHaveLength(1);
+  tools.set('erase');
+  click([4, 0, 1.2]);
+  expect(model.root.faces.size).toBe(9);
+  tools.set('tape');
+  click([2, 0, 0]);
+  move([2, -1, 0]);
+  tools.value('750mm');
+  expect([...model.guides.values()][0].p.map((value) => Math.round(value * 1000) / 1000)).toEqual([2, -0.75, 0]);
+});
+
+test('a push in a group that is stretched goes as far as it says', () => {
+  box();
+  const group = model.change('group', (m) => m.group(m.root, [...m.root.faces.keys()].map((id) => ({ t: 'f', id })), 'group'));
+  model.change('stretch', ({ root }) => (root.insts.get(group.id)!.m = scaling([2, 1, 1])));
+  path = [group.id];
+  tools.set('push');
+  click([8, 1.5, 1]);
+  move([9, 1.5, 1]);
+  tools.value('1m');
+  expect(model.bbox()!.max[0]).toBeCloseTo(9);
+});
+
+test('a click selects, a box takes what it holds or touches, and a double click opens a group', () => {
+  box();
+  click([2, 1.5, 2.5]);
+  expect(sel.map(({ t }) => t)).toEqual(['f']);
+  click([4, 0, 1], { shift: true });
+  expect(sel.map(({ t }) => t)).toEqual(['f', 'e']);
+  drag([-3, -3, 0], [6, 6, 4]);
+  const whole = sel.length;
+  drag([6, 1.5, 1], [3.9, 1.5, 1]);
+  expect(sel.length).toBeLessThan(whole);
+  tools.set('circle');
+  click([2, 1.5, 2.5]);
+  tools.value('500mm');
+  tools.set('select');
+  click([2.5, 1.5, 2.5]);
+  expect(sel).toHaveLength(24);
+  sel = [...model.root.faces.keys()].map((id) => ({ t: 'f', id }));
+  model.change('group', (m) => m.group(m.root, sel, 'group'));
+  const there = at([2, 0.3, 2.5]);
+  for (const more of [0, 100]) {
+    tools.down({ ...there, time: there.time + more });
+    tools.up({ ...there, time: there.time + more });
+  }
+  expect(path).toHaveLength(1);
+});
+
+test('dimensions follow their corners, and a section cuts what the pointer can reach', () => {
+  box();
+  tools.set('dim');
+  click([2, 0, 0]);
+  click([2, -1, 0]);
+  const [dim] = model.dims.values();
+  expect(model.dimLine(dim).length).toBeCloseTo(4);
+  tools.set('push');
+  click([4, 1.5, 1]);
+  move([5, 1.5, 1]);
+  tools.value('1m');
+  expect(model.dimLine([...model.dims.values()][0]).length).toBeCloseTo(5);
+  tools.set('section');
+  click([3, 1.5, 2.5]);
+  click([3, 1.5, 1.5]);
+  expect(model.section!.p[2]).toBeLessThan(2);
+  tools.set('select');
+  click([1, 1.5, 2.5]);
+  expect(sel.some(({ id }) => model.root.faces.has(id) && [...model.root.faces.get(id)!.loops[0]].every((v) => model.root.verts.get(v)![2] === 2.5))).toBe(false);
+});
