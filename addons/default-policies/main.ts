@@ -103,7 +103,9 @@ export function activate(api: HalvynApi): void {
       const office = make('input', { className: 'input', maxLength: 120 });
       office.onchange = () => keep(cleanDoc({ ...doc, office: office.value }).doc);
       const rows = make('div', { className: 'stack' });
+      let drawn = false;
       paint = () => {
+        if (!drawn) return;
         const focused = rows.contains(document.activeElement) ? document.activeElement?.getAttribute('aria-label') : null;
         office.value = doc.office;
         rows.replaceChildren(
@@ -114,16 +116,27 @@ export function activate(api: HalvynApi): void {
         );
         if (focused) rows.querySelector<HTMLElement>(`[aria-label="${CSS.escape(focused)}"]`)?.focus();
       };
-      const button = (text: string, run: () => void) => make('button', { type: 'button', className: 'button small', onclick: run }, text);
-      element.append(
-        make('p', { className: 'muted' }, t('dp.lead')),
-        make('p', { className: 'muted' }, t('dp.app.hint', { app: 'Halvyn' })),
-        make('label', { className: 'field row' }, make('span', {}, t('dp.office')), office),
-        rows,
-        make('div', { className: 'line' }, button(t('dp.file.import'), load), button(t('dp.file.export'), save), reset),
-        said,
-      );
-      paint();
+      // made when somebody looks at it
+      const fill = () => {
+        const button = (text: string, run: () => void) => make('button', { type: 'button', className: 'button small', onclick: run }, text);
+        element.append(
+          make('p', { className: 'muted' }, t('dp.lead')),
+          make('p', { className: 'muted' }, t('dp.app.hint', { app: 'Halvyn' })),
+          make('label', { className: 'field row' }, make('span', {}, t('dp.office')), office),
+          rows,
+          make('div', { className: 'line' }, button(t('dp.file.import'), load), button(t('dp.file.export'), save), reset),
+          said,
+        );
+        drawn = true;
+        paint();
+      };
+      const sight = new IntersectionObserver(([{ isIntersecting }]) => {
+        if (!isIntersecting) return;
+        sight.disconnect();
+        fill();
+      });
+      sight.observe(element);
+      api.onDeactivate(() => sight.disconnect());
     },
   });
 }
