@@ -244,7 +244,8 @@ export function reface(def: Def, plane: Plane, { newEdges, hint, mend }: RefaceO
       votes += runs ? -1 : 1;
     }
     if (inOpening(region, pairs)) return null;
-    if (pairs.every(([a, b]) => (sides!.get(key(a, b))?.length ?? 0) > 1) && (mend || withinSolid(def, plane, region.sample))) return null;
+    const complete = ([a, b]: readonly [number, number]) => (sides!.get(key(a, b))?.length ?? 0) > 1;
+    if ((mend && pairs.every(complete)) || (pairs.every((pair) => drawn.has(key(...pair)) || complete(pair)) && withinSolid(def, plane, region.sample))) return null;
     const facing = votes || (hint ? dot(plane.n, hint) : plane.n[2]);
     return { side: facing < 0 ? -1 : 1 };
   });
