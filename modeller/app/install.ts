@@ -18,7 +18,7 @@ import type { Studio } from './studio-ui';
 import './wexlan.css';
 
 const [cube] = iconNames('cube');
-iconNames('file-plus', 'folder-open');
+iconNames('file-plus', 'folder-open', 'building');
 
 export function init(): void {
   applyKeptLanguage();
@@ -39,6 +39,7 @@ export function init(): void {
     drop: async (data) => host.deliver(await host.fromDrop(data)),
     create: () => commands.execute('file.new'),
     recent: host.caps.recentReopen ? { list: () => host.recent.list(), open: async (entry) => host.deliver([await host.recent.open(entry)]), forget: (entry) => host.recent.refused(entry) } : undefined,
+    other: { name: 'Halvyn', icon: 'building', run: () => globalThis.open('./', '_blank') },
     settings: () => settings.open(),
     help: () => commands.execute('help'),
   }));

@@ -17,6 +17,7 @@ export interface Shape {
   edges: { id: number; a: Vec3; b: Vec3; va: number; vb: number; unseen: boolean }[];
   faceTree: BoxTree;
   edgeTree: BoxTree;
+  corners: Vec3[]; // of the box around it all; none for an empty definition
 }
 
 const shapes = new WeakMap<Def, { rev: number; shape: Shape }>();
@@ -30,7 +31,10 @@ export function shapeOf(def: Def): Shape {
     for (const corners of faceTris(def, face)) tris.push({ face: id, corners, points: corners.map((v) => pointOf(def, v)) as [Vec3, Vec3, Vec3] });
   }
   const edges = [...def.edges].map(([id, { a, b, soft, hidden }]) => ({ id, a: pointOf(def, a), b: pointOf(def, b), va: a, vb: b, unseen: !!(soft || hidden) }));
+  const points = [...def.verts.values()];
+  const ends = [0, 1, 2].map((i) => points.reduce(([low, high], p) => [Math.min(low, p[i]), Math.max(high, p[i])], [Infinity, -Infinity]));
   const shape = {
+    corners: points.length ? Array.from({ length: 8 }, (_, i) => [ends[0][i & 1], ends[1][(i >> 1) & 1], ends[2][i >> 2]] as const) : [],
     tris,
     edges,
     faceTree: new BoxTree(boxesOf(tris.length, (i) => tris[i].points, 1e-9)),
@@ -70,10 +74,16 @@ export const isSamePath = (a: readonly number[], b: readonly number[]): boolean 
 export class PickScene {
   readonly placed: Placed[] = [];
   readonly section: Model['section'];
+  private whole: BoxTree | null = null;
 
   constructor(readonly model: Model) {
     this.section = model.section;
     model.walkShown((def, m, path) => void this.placed.push({ def, m, path, inv: invert(m) }));
+  }
+
+  /// The placements by their boxes, made when something is first pointed at.
+  private get tree(): BoxTree {
+    return (this.whole ??= new BoxTree(boxesOf(this.placed.length, (i) => shapeOf(this.placed[i].def).corners.map((p) => apply(this.placed[i].m, p)), 1e-6)));
   }
 
   /// Whether a point is still there behind the section plane.
@@ -83,7 +93,8 @@ export class PickScene {
 
   hit({ o, d }: Ray, take: (placed: Placed, face: number) => boolean = () => true): FaceHit | null {
     let best: { t: number; placed: Placed; face: number } | null = null;
-    for (const placed of this.placed) {
+    this.tree.ray(o, d, (at) => {
+      const placed = this.placed[at];
       const { tris, faceTree } = shapeOf(placed.def);
       const [from, way] = [apply(placed.inv, o), applyDir(placed.inv, d)];
       faceTree.ray(from, way, (i) => {
@@ -92,7 +103,7 @@ export class PickScene {
         if (t === null || t <= 0 || (best && t >= best.t) || !take(placed, face) || (this.section && !this.keeps(add(o, d, t)))) return;
         best = { t, placed, face };
       });
-    }
+    });
     if (!best) return null;
     const { t, placed, face } = best as { t: number; placed: Placed; face: number };
     return { t, p: add(o, d, t), id: face, placed, n: worldNormal(placed, face) };
@@ -100,7 +111,8 @@ export class PickScene {
 
   /// Visits the edges near a ray; `slack` is how far beside it they may lie at a distance.
   edgesNear({ o, d }: Ray, slack: (distance: number) => number, visit: (edge: NearEdge) => void, unseen = false): void {
-    for (const placed of this.placed) {
+    this.tree.near(o, d, slack, (at) => {
+      const placed = this.placed[at];
       const { edges, edgeTree } = shapeOf(placed.def);
       const way = applyDir(placed.inv, d);
       const k = length(way);
@@ -109,7 +121,7 @@ export class PickScene {
         if (edge.unseen && !unseen) return;
         visit({ ...edge, a: apply(placed.m, edge.a), b: apply(placed.m, edge.b), placed });
       });
-    }
+    });
   }
 }
 

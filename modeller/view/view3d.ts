@@ -365,6 +365,7 @@ function makeMaterials(c: Colours) {
   const behind = { polygonOffset: true, polygonOffsetFactor: 1, polygonOffsetUnits: 1 };
   const seen = { transparent: true, opacity: 0.35, depthWrite: false };
   const before = { polygonOffset: true, polygonOffsetFactor: -1, polygonOffsetUnits: -1 };
+  const nearer = { polygonOffset: true, polygonOffsetFactor: -4, polygonOffsetUnits: -4 };
   return {
     front: new MeshLambertMaterial({ vertexColors: true, side: FrontSide, ...behind }),
     back: new MeshLambertMaterial({ color: c.back, side: BackSide, ...behind }),
@@ -373,8 +374,8 @@ function makeMaterials(c: Colours) {
     edge: new LineMaterial({ color: c.ink, linewidth: 1.2 }),
     edgeFaint: new LineMaterial({ color: c.ink2, linewidth: 1, transparent: true, opacity: 0.4 }),
     selFace: new MeshBasicMaterial({ color: c.sel, side: DoubleSide, transparent: true, opacity: 0.35, depthWrite: false, ...before }),
-    selEdge: new LineMaterial({ color: c.sel, linewidth: 2.6 }),
+    selEdge: new LineMaterial({ color: c.sel, linewidth: 2.6, ...nearer }),
     hotFace: new MeshBasicMaterial({ color: c.sel, side: DoubleSide, transparent: true, opacity: 0.14, depthWrite: false, ...before }),
-    hotEdge: new LineMaterial({ color: c.sel, linewidth: 2, transparent: true, opacity: 0.6 }),
+    hotEdge: new LineMaterial({ color: c.sel, linewidth: 2, transparent: true, opacity: 0.6, ...nearer }),
   };
 }

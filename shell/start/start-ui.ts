@@ -27,6 +27,7 @@ export interface StartActions<F extends RecentFile> {
   sample?: () => unknown;
   recent?: { list(): Promise<F[]>; open(file: F): unknown; forget(file: F): unknown };
   tools?: () => unknown; // to the workspace with nothing open
+  other?: { name: string; icon: string; run(): unknown }; // another application of the suite
   settings?: () => unknown;
   help?: () => unknown;
 }
@@ -52,7 +53,7 @@ export function mountStart<F extends RecentFile>(place: HTMLElement, look: Start
   if (window.__wjShellFlags?.mobile === true && /Android/.test(navigator.userAgent)) element.classList.add('spl-flat');
 
   const refresh = async () => {
-    const { open, create, sample, tools: empty, settings, help, recent: files } = actions();
+    const { open, create, sample, tools: empty, other, settings, help, recent: files } = actions();
     buttons.replaceChildren(
       ...[
         button('folder-open', t('home.open'), open, 'primary'),
@@ -60,7 +61,7 @@ export function mountStart<F extends RecentFile>(place: HTMLElement, look: Start
         look.sample ? button(look.sample.icon, look.sample.label, sample) : [],
       ].flat(),
     );
-    tools.replaceChildren(...[words('tools', t('home.tools'), t('home.tools.tip'), empty), tool('settings', t('home.settings'), settings), tool('help-circle', t('home.help'), help)].flat());
+    tools.replaceChildren(...[words('tools', t('home.tools'), t('home.tools.tip'), empty), other ? words(other.icon, other.name, t('home.other', { name: other.name }), other.run) : [], tool('settings', t('home.settings'), settings), tool('help-circle', t('home.help'), help)].flat());
     showSample(picture, look.sample, sample);
     const list = files && (await files.list());
     recent.replaceChildren(...(files && list ? [h('h2', null, t('home.recent')), recentList(list, files, refresh)] : []));

@@ -10,5 +10,6 @@ export default texts({
   'home.settings': 'Settings',
   'home.tools': 'Tools',
   'home.tools.tip': 'Shows the tools before anything is open.',
+  'home.other': 'Opens {name} in a new tab.',
   'home.help': 'Help',
 });

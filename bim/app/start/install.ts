@@ -16,7 +16,7 @@ import './lesson.css';
 // pictures of the sample house, one for each colour space
 const pictures = import.meta.glob<string>('./sample-house-*.{webp,png}', { eager: true, query: '?url', import: 'default' });
 
-const [building, newBuilding, home] = iconNames('building', 'new-building', 'home');
+const [building, newBuilding, home, cube] = iconNames('building', 'new-building', 'home', 'cube');
 
 /// While the person chooses a file, what will read it gets going.
 async function practise(): Promise<void> {
@@ -75,6 +75,7 @@ export function installStart({ root, host, commands, settings, choosing }: Start
         }
       : undefined,
     tools: byCommand('app.tools'),
+    other: { name: 'Wexlan', icon: cube, run: () => globalThis.open('./wexlan.html', '_blank') },
     settings,
     help: byCommand('help'),
   }));
