@@ -3,6 +3,7 @@
 import { dispose, type Dispose } from '../../base/dispose';
 import type { HalvynContext } from '../core/state';
 import { outlineGrips } from '../floors/floor-grips-ui';
+import { planeOutline } from '../roofs/roof-plane-tool-ui';
 import { ownedElements } from '../plan/tools/owned-ui';
 import { drawnSection } from '../plan/tools/section-ui';
 import { addTool } from '../plan/tools/tool-command-ui';
@@ -29,7 +30,7 @@ export function install(app: HalvynContext): Dispose {
   const trimsOff = () => !!kit().S.data && trimsHidden(kit().writer(), kit().annoKey);
   modelUi.extend(sweepPicture(kit, sweeps, trimsOff));
   modelUi.extend(massPicture(kit, masses, ({ current }) => !current && othersHidden()));
-  modelUi.extend(outlineGrips(kit, (id) => massOutline(kit, masses, id)));
+  modelUi.extend(outlineGrips(kit, (id) => massOutline(kit, masses, id) ?? planeOutline(kit(), id)));
   modelUi.extend(ownedElements(kit, [...sweepKinds, ...massKinds]));
   modelUi.extend(buildingSchedules(kit));
   return dispose(

@@ -6,7 +6,7 @@ import { refuse } from '../../base/refusal';
 import { t } from '../../shell/texts/i18n';
 import { addLaid } from '../assemblies/laid';
 import type { ModelWriter } from '../write/writer';
-import { addElement, elementsOf, predefinedType, setBody } from '../write/elements';
+import { addElement, elementsOf, setBody, voidElement } from '../write/elements';
 import { choice, fieldRows, identifier, inUse, label, length, ownSet, points, readFields, size } from '../write/own-sets';
 import { halfTurn } from './beam-block';
 import { edgeItems, readAreaSettings, type FloorAreaSettings } from './floor-area-shape';
@@ -165,27 +165,6 @@ export function writeOpening(w: ModelWriter, floor: Pick<DrawnFloor, 'id' | 'off
 
 const shapeOpening = (w: ModelWriter, id: number, { offset, thickness }: Pick<DrawnFloor, 'offset' | 'thickness'>, outline: Polygon): void =>
   setBody(w, id, [w.extrude(w.profile(anticlockwise(outline)), offset - thickness - PROUD, thickness + 2 * PROUD)]);
-
-/// An opening element at its host's own place, without a shape yet.
-export function voidElement(w: ModelWriter, host: number, { name, guid, objectType }: { name: string; guid?: string | null; objectType?: string }): number {
-  const globalId = w.gid(guid);
-  const id = w.makeNamed('IFCOPENINGELEMENT', {
-    GlobalId: globalId,
-    OwnerHistory: w.ownerHistory(),
-    Name: w.L(name),
-    ObjectType: w.L(objectType),
-    ObjectPlacement: w.H(w.placeAt(w.read.r(host, 'ObjectPlacement') ?? null, 0, 0, 0)),
-    PredefinedType: predefinedType(w, 'IFCOPENINGELEMENT', 'OPENING'),
-  });
-  w.noteGuid(globalId, id);
-  w.makeNamed('IFCRELVOIDSELEMENT', {
-    GlobalId: w.guid(),
-    OwnerHistory: w.ownerHistory(),
-    RelatingBuildingElement: w.H(host),
-    RelatedOpeningElement: w.H(id),
-  });
-  return id;
-}
 
 /// Moves a floor with its openings through a map of plan points: a shift, a turn or a mirror.
 export function xformDrawnFloor(w: ModelWriter, floor: DrawnFloor, map: (p: Point) => Point): void {

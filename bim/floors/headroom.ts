@@ -4,13 +4,13 @@
 import { overlay } from '../../base/overlay';
 import { anticlockwise, type Point, type Polygon } from '../../base/plane';
 import type { ModelWriter } from '../write/writer';
-import { setBody } from '../write/elements';
+import { setBody, voidElement } from '../write/elements';
 import type { Level } from '../model/levels';
 import { inUse, ownSet, pointsText, shapeKey } from '../write/own-sets';
 import { overlapArea } from '../plan/geometry/space-geometry';
 import { loopReader } from '../walls/loops/storey-loops';
 import { planMap } from '../model/storey-frames';
-import { readDrawnFloors, voidElement, type DrawnFloor } from './drawn-floors';
+import { readDrawnFloors, type DrawnFloor } from './drawn-floors';
 import { floorLoop, readLoopFloors, type LoopFloor } from './loop-floors';
 
 export interface HeadroomCut {

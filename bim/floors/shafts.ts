@@ -10,13 +10,12 @@ import { outlineArea } from '../model/measuring/methods';
 import { ruleOf } from '../model/measuring/setting';
 import { op } from '../write/operation';
 import type { ModelWriter } from '../write/writer';
-import { setBody, storeyId } from '../write/elements';
+import { setBody, storeyId, voidElement } from '../write/elements';
 import { levelAbove, levelsBeside, readLevels, type Level } from '../model/levels';
 import { choice, fieldRows, identifier, inUse, length, ownSet, points, readFields, real, shapeKey, type ValuesOf } from '../write/own-sets';
 import { quantity } from '../write/quantities';
 import { overlapArea, polyProblem } from '../plan/geometry/space-geometry';
 import { planMap } from '../model/storey-frames';
-import { voidElement } from './drawn-floors';
 import { hostsOf, type Host, type HostTarget } from './hosts';
 
 export const SHAFT_PSET = 'Orvane_Shaft';

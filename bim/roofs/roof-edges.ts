@@ -15,6 +15,7 @@ export interface EdgeKind {
   pitch: number | null;
   overhang: number;
   wall: string | null;
+  key: string; // its name in the roof's settings
 }
 
 type EdgeWall = Pick<Wall, 'guid' | 'a' | 'b' | 't'>;
@@ -41,8 +42,20 @@ export function edgeWalls(outline: Polygon, walls: readonly EdgeWall[]): (string
   });
 }
 
-/// Names an edge in a roof's settings.
-export const edgeKey = (wall: string | null, i: number): string => `${wall ?? ''}.${i}`;
+/// Names each edge in a roof's settings, by its wall and its place among the edges over that wall. So a corner that
+/// comes or goes elsewhere in the outline changes no name.
+export function edgeKeys(outline: Polygon, walls: readonly EdgeWall[], under = edgeWalls(outline, walls)): string[] {
+  const ends = new Map(walls.map((wall) => [wall.guid, wall]));
+  const along = under.map((guid, i) => {
+    const wall = guid && ends.get(guid);
+    const middle = mix(outline[i], outline[(i + 1) % outline.length], 0.5);
+    return wall ? dot(sub(middle, wall.a), sub(wall.b, wall.a)) : i;
+  });
+  return under.map((guid, i) => `${guid ?? ''}~${under.filter((other, k) => other === guid && (along[k] < along[i] || (along[k] === along[i] && k < i))).length}`);
+}
+
+/// An older name, by the edge's place in the whole outline.
+const olderKey = (wall: string | null, i: number): string => `${wall ?? ''}.${i}`;
 
 const LETTERS = { g: 'gable', n: 'none', p: 'pitch' } as const;
 
@@ -85,11 +98,13 @@ export interface EdgedRoof {
 /// What every edge of an outline does under a roof's settings.
 export function edgeKinds(outline: Polygon, walls: readonly EdgeWall[], roof: EdgedRoof): EdgeKind[] {
   const settings = parseEdges(roof.edges);
-  return edgeWalls(outline, walls).map((wall, i) => {
+  const under = edgeWalls(outline, walls);
+  const keys = edgeKeys(outline, walls, under);
+  return under.map((wall, i) => {
     const older = !settings.size && roof.gables?.includes(i);
-    const { kind, pitch, overhang } = settings.get(edgeKey(wall, i)) ?? { kind: older ? ('gable' as const) : ('pitch' as const) };
+    const { kind, pitch, overhang } = settings.get(keys[i]) ?? settings.get(olderKey(wall, i)) ?? { kind: older ? ('gable' as const) : ('pitch' as const) };
     const usual = kind === 'gable' ? (roof.rake ?? roof.overhang) : roof.overhang;
-    return { kind, wall, pitch: kind === 'pitch' ? (pitch ?? roof.pitch) : null, overhang: kind === 'none' ? 0 : (overhang ?? usual) };
+    return { kind, wall, key: keys[i], pitch: kind === 'pitch' ? (pitch ?? roof.pitch) : null, overhang: kind === 'none' ? 0 : (overhang ?? usual) };
   });
 }
 
@@ -98,9 +113,9 @@ export type RoofPreset = 'hip' | 'gable-short' | 'gable-long' | 'shed';
 /// The edges of a usual roof, or null when it does not fit the outline. A shed's low edge is the one nearest a
 /// point, else the longest.
 export function presetEdges(outline: Polygon, walls: readonly EdgeWall[], preset: RoofPreset, at?: Point): Map<string, EdgeSetting> | null {
-  const under = edgeWalls(outline, walls);
+  const keys = edgeKeys(outline, walls);
   const gables = (chosen: (i: number) => boolean) =>
-    new Map(outline.flatMap((_, i): [string, EdgeSetting][] => (chosen(i) ? [[edgeKey(under[i], i), { kind: 'gable' }]] : [])));
+    new Map(outline.flatMap((_, i): [string, EdgeSetting][] => (chosen(i) ? [[keys[i], { kind: 'gable' }]] : [])));
   const edge = (i: number) => [outline[i], outline[(i + 1) % outline.length]] as const;
   const lengths = outline.map((_, i) => distance(...edge(i)));
   if (preset === 'hip') return new Map();

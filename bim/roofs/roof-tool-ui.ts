@@ -12,7 +12,7 @@ import { reading } from '../plan/tools/reading-ui';
 import { spotTool } from '../plan/tools/spot-tool-ui';
 import { readLevels } from '../model/levels';
 import { addPicker, newTypes } from '../assemblies/type-field-ui';
-import { edgeKey, edgeKinds, formatEdges, parseEdges, presetEdges, type EdgeSetting, type RoofPreset } from './roof-edges';
+import { edgeKinds, formatEdges, parseEdges, presetEdges, type EdgeSetting, type RoofPreset } from './roof-edges';
 import { faceHeight, ridgeLines } from './roof-geometry';
 import type { BuiltRoof } from './roof-plan';
 import { placeRoofOnWalls, wallsUpToGables } from './roof-on-walls';
@@ -117,7 +117,7 @@ export function roofPicture(kit: () => DrawKit): DrawExtension {
       const walls = S.loops!.walls;
       const now = edgeKinds(outline.poly, walls, roof);
       const settings = new Map<string, EdgeSetting>(parseEdges(roof.edges));
-      settings.set(edgeKey(now[at].wall, at), { kind: now[at].kind === 'gable' ? 'pitch' : 'gable' });
+      settings.set(now[at].key, { kind: now[at].kind === 'gable' ? 'pitch' : 'gable' });
       const change = changeRoofs(roof.guid, { edges: formatEdges(settings) });
       commit(together([change, wallsUpToGables(roof.guid)]), { label: t('model.roof'), verb: t('model.verb.changed'), select: [kb + roof.id] });
       return true;

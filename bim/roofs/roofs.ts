@@ -93,6 +93,7 @@ export interface PlacedRoof {
   plan: BuiltRoof;
   wallsLv: Level;
   plate: number; // of the eave line above the walls' level
+  keys: readonly string[]; // the names of the outline's edges
 }
 
 /// The plan of a roof as the walls under it stand now, or null. The walls reach halfway into the roof; at the height of
@@ -101,11 +102,13 @@ export function placedRoof(roof: Roof, levels: readonly Level[], loopsOf: (store
   const wallsLv = levels.find(({ guid }) => guid === roof.walls);
   const loops = wallsLv && loopsOf(wallsLv.id);
   const outline = loops && loopAt(loops.outlines, roof.seed);
-  const plan = outline && planOf(roof, outline.poly, edgeKinds(outline.poly, loops.walls, roof));
+  if (!outline) return null;
+  const kinds = edgeKinds(outline.poly, loops.walls, roof);
+  const plan = planOf(roof, outline.poly, kinds);
   if (!plan) return null;
   const tops = loops.walls.filter(({ storey }) => storey === wallsLv.id).map(({ baseOffset, height }) => baseOffset + height);
   const plate = roof.plate > 0 ? roof.plate : (tops.length ? Math.max(...tops) : wallsLv.height) + depthOf(plan, roof.thickness) / 2;
-  return { roof, outline, plan, wallsLv, plate };
+  return { roof, outline, plan, wallsLv, plate, keys: kinds.map(({ key }) => key) };
 }
 
 // Writing

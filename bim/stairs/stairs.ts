@@ -7,11 +7,10 @@ import { t } from '../../shell/texts/i18n';
 import { pinGuard } from '../model/pins';
 import { op } from '../write/operation';
 import type { ModelWriter } from '../write/writer';
-import { addElement, elementsOf, predefinedType, storeyId } from '../write/elements';
+import { addElement, addPart, elementsOf, partsOf, predefinedType, storeyId } from '../write/elements';
 import { headroomKinds, syncCut, type FloorsAbove, type HeadroomCut } from '../floors/headroom';
 import { levelHigher, readLevels, topLevelChoices, type Level } from '../model/levels';
 import { choice, fieldRows, flag, identifier, inUse, length, ownSet, readFields, real, shapeKey, size } from '../write/own-sets';
-import { addPart, partsOf } from './ramps/ramps';
 import { flightSide, STAIR_LIMITS, stairLayout, surfacesAbove, type StairFlight, type StairLanding, type StairLayout, type StairShape } from './stair-layout';
 
 export const STAIR_PSET = 'Orvane_Stair';

@@ -61,6 +61,46 @@ export function elementsOf(w: ModelWriter, className: string, storey: number | n
     .filter((id) => w.file.type(id) === className);
 }
 
+/// What an element is made of.
+export const partsOf = (w: ModelWriter, id: number): number[] =>
+  w.relationsOf(id, 'IFCRELAGGREGATES', 'RelatingObject').flatMap((relation) => w.read.refs(w.read.a(relation, 'RelatedObjects')));
+
+/// A new part of an element, at its place.
+export function addPart(w: ModelWriter, whole: number, { className, name, predefined }: { className: string; name: string; predefined?: string }): number {
+  const globalId = w.gid();
+  const id = w.makeNamed(className, {
+    GlobalId: globalId,
+    OwnerHistory: w.ownerHistory(),
+    Name: w.L(name),
+    ObjectPlacement: w.H(w.placeAt(w.read.r(whole, 'ObjectPlacement') ?? null, 0, 0, 0)),
+    PredefinedType: predefinedType(w, className, predefined),
+  });
+  w.noteGuid(globalId, id);
+  w.joinRelation('IFCRELAGGREGATES', 'RelatedObjects', id, 'RelatingObject', whole);
+  return id;
+}
+
+/// An opening element at its host's own place, without a shape yet.
+export function voidElement(w: ModelWriter, host: number, { name, guid, objectType }: { name: string; guid?: string | null; objectType?: string }): number {
+  const globalId = w.gid(guid);
+  const id = w.makeNamed('IFCOPENINGELEMENT', {
+    GlobalId: globalId,
+    OwnerHistory: w.ownerHistory(),
+    Name: w.L(name),
+    ObjectType: w.L(objectType),
+    ObjectPlacement: w.H(w.placeAt(w.read.r(host, 'ObjectPlacement') ?? null, 0, 0, 0)),
+    PredefinedType: predefinedType(w, 'IFCOPENINGELEMENT', 'OPENING'),
+  });
+  w.noteGuid(globalId, id);
+  w.makeNamed('IFCRELVOIDSELEMENT', {
+    GlobalId: w.guid(),
+    OwnerHistory: w.ownerHistory(),
+    RelatingBuildingElement: w.H(host),
+    RelatedOpeningElement: w.H(id),
+  });
+  return id;
+}
+
 /// Gives an element a body of solids.
 export function setBody(w: ModelWriter, id: number, solids: readonly number[]): void {
   w.setShape(id, [w.rep('body', 'Body', 'SweptSolid', solids)]);

@@ -20,7 +20,7 @@ import { importedRooms, meshToPlan } from '../../quantities/imported-rooms';
 import { readRooms, type Room } from '../../spaces/spaces';
 import { rampLayout } from '../../stairs/ramps/ramp-layout';
 import { rulesFor } from '../../stairs/ramps/ramp-rules';
-import { partsOf, readRamps, riseOf } from '../../stairs/ramps/ramps';
+import { readRamps, riseOf } from '../../stairs/ramps/ramps';
 import { layoutOf, readStairs, stairHeight } from '../../stairs/stairs';
 import { readScreens } from '../../walls/curtain/screens';
 import { loopsOf } from '../../walls/loops/kept-loops';
@@ -29,7 +29,7 @@ import { readOpenings } from '../../walls/openings/opening-records';
 import type { Opening, Wall } from '../../walls/wall';
 import { readWalls } from '../../walls/wall-model';
 import { wallType } from '../../walls/wall-types';
-import { bodyOutline } from '../../write/elements';
+import { bodyOutline, partsOf } from '../../write/elements';
 import type { ModelWriter } from '../../write/writer';
 import type { DesignFlight, DesignInput, DesignRoom, DesignSlab, DesignWall } from './design-checks';
 

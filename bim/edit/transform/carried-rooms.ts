@@ -7,6 +7,7 @@ import { readCeilings, CEILING_PSET } from '../../floors/ceilings/ceilings';
 import { bodyOutline, setBody } from '../../write/elements';
 import { FLOOR_PSET, readLoopFloors } from '../../floors/loop-floors';
 import { readLevels } from '../../model/levels';
+import { carryOnRoof } from '../../roofs/carried';
 import { readRoofs, ROOF_PSET, roofsOver } from '../../roofs/roofs';
 import { wallsAround } from '../../spaces/space-boundaries';
 import { readRooms, ROOM_PSET } from '../../spaces/spaces';
@@ -61,6 +62,7 @@ export function carryLoops(w: ModelWriter, followers: readonly Follower[], { pt 
   const length = (mm: number) => w.round(w.u(mm));
   for (const { id, pset, seed, outline } of followers) {
     const [x, y] = pt(seed);
+    if (pset === ROOF_PSET) carryOnRoof(w, id, pt);
     if (outline.length > 2) setBody(w, id, [w.extrude(w.profile(anticlockwise(outline.map(pt))), 0, 1000)]);
     w.upsertPset(id, pset, [
       ['SeedX', 'IFCLENGTHMEASURE', length(x)],

@@ -22,6 +22,9 @@ import { FOOTING_PSET, PILE_PSET, readFootings, readPiles } from '../../structur
 import { changeSweep, readSweeps, SWEEP_PSET } from '../../building/sweeps/sweeps';
 import { apply, type Matrix } from '../../ifc/geometry/math';
 import { CURTAIN_PSET, readCurtains, writeCurtain } from '../../walls/curtain/curtain-model';
+import { isCarried } from '../../roofs/carried';
+import { changeDormer, DORMER_PSET, readDormers } from '../../roofs/dormers';
+import { PLANE_PSET, readRoofPlanes, xformRoofPlaneIn } from '../../roofs/roof-planes';
 import { changeRoofWindow, readRoofWindows, ROOFWIN_PSET } from '../../roofs/roof-windows';
 import { readWalls } from '../../walls/wall-model';
 import type { Operation, OpResult } from '../../write/operation';
@@ -204,7 +207,19 @@ export const SPEC_MOVERS: MovedKind[] = [
     kind: 'roofwindow',
     className: 'IFCWINDOW',
     pset: ROOFWIN_PSET,
-    move: (w, ids, motion) => each(readRoofWindows(w), ids, motion, ({ guid, at }, { pt }) => void within(w, changeRoofWindow(guid, { at: pt(at) }))),
+    move: (w, ids, motion) => each(readRoofWindows(w).filter((one) => !isCarried(one)), ids, motion, ({ guid, at }, { pt }) => void within(w, changeRoofWindow(guid, { at: pt(at) }))),
+  },
+  {
+    kind: 'dormer',
+    className: 'IFCROOF',
+    pset: DORMER_PSET,
+    move: (w, ids, motion) => each(readDormers(w).filter((one) => !isCarried(one)), ids, motion, ({ guid, at }, { pt }) => void within(w, changeDormer(guid, { at: pt(at) }))),
+  },
+  {
+    kind: 'roofplane',
+    className: 'IFCROOF',
+    pset: PLANE_PSET,
+    move: (w, ids, motion) => each(readRoofPlanes(w), ids, motion, ({ guid }, own) => xformRoofPlaneIn(w, guid, own)),
   },
   {
     kind: 'curtain',

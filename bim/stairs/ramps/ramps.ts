@@ -7,7 +7,7 @@ import { t } from '../../../shell/texts/i18n';
 import { pinGuard } from '../../model/pins';
 import { op } from '../../write/operation';
 import type { ModelWriter } from '../../write/writer';
-import { addElement, elementsOf, predefinedType, storeyId } from '../../write/elements';
+import { addElement, addPart, elementsOf, partsOf, storeyId } from '../../write/elements';
 import { headroomKinds, syncCut, type FloorsAbove, type HeadroomCut } from '../../floors/headroom';
 import { levelAbove, readLevels, topLevelChoices, type Level } from '../../model/levels';
 import { choice, fieldRows, flag, identifier, inUse, length, ownSet, readFields, real, shapeKey, size, type ValuesOf } from '../../write/own-sets';
@@ -79,9 +79,6 @@ export function readRamps(w: ModelWriter, storey: number | null = null): Ramp[] 
   });
 }
 
-export const partsOf = (w: ModelWriter, id: number): number[] =>
-  w.relationsOf(id, 'IFCRELAGGREGATES', 'RelatingObject').flatMap((relation) => w.read.refs(w.read.a(relation, 'RelatedObjects')));
-
 export function riseOf(levels: readonly Level[], { topLevel, rise }: Pick<RampSpec, 'topLevel' | 'rise'>, storey: number | null): number {
   const own = levels.find(({ id }) => id === storey);
   const top = topLevel ? levels.find(({ guid }) => guid === topLevel) : undefined;
@@ -126,20 +123,6 @@ function writeRamp(w: ModelWriter, id: number, storey: number, spec: RampSpec, l
 }
 
 const keyOf = ({ ruleSet, kind }: RampSpec, rise: number, rules: RampRules): string => shapeKey(ruleSet, kind, rise, Object.values(rules).map((value) => value * 100));
-
-export function addPart(w: ModelWriter, ramp: number, { className, name, predefined }: { className: string; name: string; predefined: string }): number {
-  const globalId = w.gid();
-  const id = w.makeNamed(className, {
-    GlobalId: globalId,
-    OwnerHistory: w.ownerHistory(),
-    Name: w.L(name),
-    ObjectPlacement: w.H(w.placeAt(w.read.r(ramp, 'ObjectPlacement') ?? null, 0, 0, 0)),
-    PredefinedType: predefinedType(w, className, predefined),
-  });
-  w.noteGuid(globalId, id);
-  w.joinRelation('IFCRELAGGREGATES', 'RelatedObjects', id, 'RelatingObject', ramp);
-  return id;
-}
 
 export interface NewRamp extends Partial<RampSpec> {
   storey: string; // GlobalId
