@@ -7,7 +7,7 @@ import type { ModelEntry } from '../../core/state';
 import { writerOf } from '../../core/writer-of';
 import { boundsMapOf } from '../../model/bounds';
 import { readLevels } from '../../model/levels';
-import { partsOf } from '../../stairs/ramps/ramps';
+import { partsOf } from '../../write/elements';
 import { layoutOf, readStairs } from '../../stairs/stairs';
 import type { ModelWriter } from '../../write/writer';
 import { headroomOf, hostedBy, isBedroomName, openingsOf, type DesignInput, type DesignRoom } from '../design/design-checks';
