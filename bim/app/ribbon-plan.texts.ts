@@ -20,6 +20,7 @@ export default texts({
   'ribbon.rooms': 'Rooms',
   'ribbon.structure': 'Structure',
   'ribbon.services': 'Services',
+  'ribbon.runs': 'Pipes and ducts',
   'ribbon.place': 'Place',
   'ribbon.levels': 'Levels',
   'ribbon.modify': 'Modify',

@@ -34,7 +34,6 @@ export const ribbonPlan: RibbonPlan[] = [
       { id: 'building', label: 'ribbon.building', tools: [], order: ['floor.place*', 'roof.place*', 'stair.draw', 'ceiling.place', 'floor.opening', 'floor.draw', 'floor.shaft', 'ramp.draw'] },
       { id: 'rooms', label: 'ribbon.rooms', tools: [] },
       { id: 'structure', label: 'ribbon.structure', tools: [] },
-      { id: 'services', label: 'ribbon.services', tools: [], order: ['pipe.draw*', 'duct.draw*', 'valve.place'] },
       { id: 'place', label: 'ribbon.place', tools: [] },
       { id: 'levels', label: 'ribbon.levels', tools: [] },
       modify,
@@ -61,6 +60,11 @@ export const ribbonPlan: RibbonPlan[] = [
       { id: 'plot', label: 'ribbon.plot', tools: [] },
       { id: 'site', label: 'ribbon.site', tools: [], order: ['site.position*', 'view.maps', 'view.coords', 'view.north'] },
     ],
+  },
+  {
+    id: 'services',
+    label: 'ribbon.services',
+    groups: [{ id: 'services', label: 'ribbon.runs', tools: [], order: ['pipe.draw*', 'duct.draw*', 'valve.place'] }],
   },
   {
     id: 'annotate',

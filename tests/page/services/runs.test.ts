@@ -19,6 +19,7 @@ test('a pipe with two bends and another one that ends on it', async () => {
   const { page, click, press, look } = app;
   const before = await text(app);
   const steps = () => page.evaluate(() => halvynApp.ST.editor!.changes.length);
+  await page.getByRole('tab', { name: 'Services', exact: true }).click();
   await page.getByRole('button', { name: 'Pipe', exact: true }).first().click();
   for (const [x, y] of [[1500, 1500], [5000, 1500], [5000, 4500], [9000, 4500]]) await click(x, y);
   await press('Enter');
