@@ -25,9 +25,9 @@ export function install(app: HalvynContext): Dispose | void {
   return dispose(
     addTool(app, kit, roofTool(kit), { tool: 'roof', id: 'roof.place', label: 'model.roof', icon: 'roof', group: 'building', big: true }),
     addTool(app, kit, roofWindowTool(kit), { tool: 'roofwindow', id: 'roof.window', label: 'model.ot.win-roof', icon: 'window-maximize', group: 'walls' }),
-    addTool(app, kit, dormerTool(kit), { tool: 'dormer', id: 'roof.dormer', label: 'comforts.dormer', icon: 'dormer', group: 'building' }),
-    addTool(app, kit, gutterTool(kit), { tool: 'gutter', id: 'roof.gutter', label: 'gutter', icon: 'gutter', group: 'building' }),
-    addTool(app, kit, roofPlaneTool(kit), { tool: 'roofplane', id: 'roof.plane', label: 'res.roofplane', icon: 'roof-plane', group: 'building' }),
+    addTool(app, kit, dormerTool(kit), { tool: 'dormer', id: 'roof.dormer', label: 'comforts.dormer', icon: 'dormer', group: 'building', more: true }),
+    addTool(app, kit, gutterTool(kit), { tool: 'gutter', id: 'roof.gutter', label: 'gutter', icon: 'gutter', group: 'building', more: true }),
+    addTool(app, kit, roofPlaneTool(kit), { tool: 'roofplane', id: 'roof.plane', label: 'res.roofplane', icon: 'roof-plane', group: 'building', more: true }),
     drawnSection(app, kit, 'roofs', (ids) => dormerSection(kit(), dormers(), ids) ?? roofPlaneSection(kit(), planes(), ids)),
     drawnSection(app, kit, 'gutters', (ids) => gutterSection(kit(), roofs(), gutters(), ids)),
     app.properties.section({ id: 'roof-window', order: 10, content: roofWindowSection(app, kit) }),

@@ -45,7 +45,7 @@ export function install(app: HalvynContext): Dispose | void {
       why: () => (app.cur() ? '' : app.t('app.why.nomodel')),
       run: async () => (await import('./portal/portal-ui')).openPortals(app, kit()),
     }),
-    app.ribbon.add({ id: 'structure.portal', group }),
+    app.ribbon.add({ id: 'structure.portal', group, more: true }),
     checkPanel(app, {
       id: 'analysis', label: 'frame.ui.title', tip: 'frame.ui.tip', icon: analysisIcon, side: 'bottom', with: 'problems', tall: true, guest: true, group: 'analyse', big: true,
       load: async () => (await import('./analysis/analysis-ui')).createAnalysisPanel(app),

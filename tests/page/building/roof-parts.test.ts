@@ -26,11 +26,11 @@ test('a gable, gutters and a dormer on an L-shaped house follow a wall that move
   expect(await steps()).toBe(before + 1);
   await look('roof-l-gable');
 
-  await pick('Gutters');
+  await page.evaluate(() => halvynApp.commands.execute('roof.gutter'));
   await click(3000, -600);
   expect(await steps()).toBe(before + 2);
   await press('Escape');
-  await pick('Dormer');
+  await page.evaluate(() => halvynApp.commands.execute('roof.dormer'));
   await app.to(6000, 700);
   await look('roof-l-dormer');
   await click(6000, 700);

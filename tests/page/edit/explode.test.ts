@@ -23,7 +23,7 @@ test.skipIf(!hasData)('storeys, roof and walls move apart; an edit is refused un
   await page.evaluate(() => halvynApp.stage.show('3d'));
   await page.evaluate(() => halvynApp.commands.execute('view.explode'));
   await page.getByLabel('Outer walls').check();
-  await page.getByLabel('Spread').fill('60');
+  await page.getByRole('slider', { name: 'Spread' }).fill('60');
   await app.look('exploded');
   const apart = await spans();
   expect(apart.roof).toBeGreaterThan(before.roof + 2);

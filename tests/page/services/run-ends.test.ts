@@ -14,6 +14,9 @@ test('the gap between two pipes is measured by clicking their ends', async () =>
   const file = join(folder, 'pipes.ifc');
   await writeFile(file, ifcText(PIPES, 'IFC4'));
   const { page, look } = await draw(file);
+  // the distance is measured where the person works
+  const view = (await page.locator('.view3d-pane').boundingBox())!;
+  await page.mouse.click(view.x + 20, view.y + 20);
   await page.evaluate(() => halvynApp.commands.execute('view.measure'));
   await page.getByRole('button', { name: 'Run ends' }).click();
   const clickEnd = async (x: number) => {

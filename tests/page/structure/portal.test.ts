@@ -7,7 +7,7 @@ import { draw } from '../plan/draws';
 
 test('a hall is placed from the dialog, opened again, widened, and analysed to the report', async () => {
   const first = await site();
-  await first.pick('Portal frames');
+  await first.page.evaluate(() => void halvynApp.commands.execute('structure.portal'));
   const dialog = first.page.getByRole('dialog');
   await dialog.getByText('The ridge is').waitFor();
   await first.look('portal-dialog');
@@ -21,7 +21,7 @@ test('a hall is placed from the dialog, opened again, widened, and analysed to t
   const { page, look, press } = await draw(first.file);
   const widest = () => page.evaluate(() => Math.max(...halvynApp.ST.model!.batches.flatMap(({ positions }) => Array.from(positions).filter((_, at) => at % 3 === 0))) * 1000);
   const before = await widest();
-  await page.getByRole('button', { name: 'Portal frames' }).first().click();
+  await page.evaluate(() => void halvynApp.commands.execute('structure.portal'));
   const again = page.getByRole('dialog');
   await again.getByLabel('Span').fill('15000');
   await again.getByRole('button', { name: 'Apply' }).click();
