@@ -492,7 +492,7 @@ export class IfcPlacer extends LineWriter {
   }
 
   /// Takes one object out of a relation's list; a relation that relates nothing more goes.
-  protected takeFrom(relation: number, attribute: string, id: number): void {
+  takeFrom(relation: number, attribute: string, id: number): void {
     const line = this.touch(relation);
     const left = refsOf(line[attribute]).filter((each) => each !== id);
     line[attribute] = left.map((each) => this.H(each));

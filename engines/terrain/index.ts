@@ -6,7 +6,7 @@ export { buildSurface, joinLines, relaid } from './build';
 export { contourLevels, contours, type Contour } from './contours';
 export { cropped } from './engrave';
 export { graded, type Pad } from './grade';
-export { chain, clipConvex, clipZ, convexHull, inside, segHit, type Corner, type Keyed, type Point, type Polyline } from './plan';
+export { chain, clipConvex, clipZ, convexHull, distanceTo, inside, segHit, type Corner, type Keyed, type Point, type Polyline } from './plan';
 export { autoOffset, clampDetail, DETAILS, groundCell, parsePointText, thinned, thinReport, type GroundPoint } from './points';
 export { Surface, type Slope, type Stats } from './surface';
 export { cutFill, sliceParts, strokeCutFill, type CutFill } from './volume';

@@ -20,7 +20,7 @@ import { FT, placeTerrain, readTerrain } from './terrain';
 
 const [terrainIcon, padIcon, pavingIcon, regionIcon, fileIcon, checkIcon] = iconNames('mountain', 'square-rounded', 'grid-pattern', 'polygon', 'file-import', 'check');
 
-export const GROUND_TOOLS = ['terrain', 'pad', 'paving', 'region', 'brush'];
+export const GROUND_TOOLS = ['terrain', 'pad', 'paving', 'region', 'brush', 'tree', 'planting'];
 
 export const toWorld = ({ S }: DrawKit, points: readonly Point[]): Point[] => points.map(([x, y]) => (S.planM ? (apply(S.planM, x, y, 0).slice(0, 2) as Point) : [x, y]));
 

@@ -11,6 +11,8 @@ import { drawnSection } from '../../plan/tools/section-ui';
 import { addTool } from '../../plan/tools/tool-command-ui';
 import { terrain as wallGround } from '../../walls/shapes/ground';
 import { siteGround } from '../../walls/shapes/site-ground';
+import { moveTreesIn, readTrees, TREE_PSET } from '../planting/planting-model';
+import { plantingTool, plantKinds, plantPicture, plantSection, plantsHere, treeTool } from '../planting/planting-ui';
 import { brushTool } from './brush-ui';
 import { exportLandXml } from './ground-file-ui';
 import { groundHere, groundPicture } from './ground-here-ui';
@@ -49,17 +51,31 @@ declare module '../../plan/draw/kit' {
   }
 }
 
+SPEC_MOVERS.push({
+  kind: 'tree',
+  className: 'IFCGEOGRAPHICELEMENT',
+  pset: TREE_PSET,
+  move: (w, ids, { world }) => moveTreesIn(w, readTrees(w).filter(({ id }) => ids.has(id)), ([x, y]) => apply(world, x, y, 0).slice(0, 2) as Point),
+});
+
 export function installTerrain(app: HalvynContext): Dispose | undefined {
   const ui = app.ST.modelUi;
   if (!ui) return undefined;
   const kit = () => ui.kit;
   const ground = groundHere(kit);
   const group = 'ground';
-  ui.extend(groundPicture(kit, ground, () => GROUND_TOOLS.includes(kit().S.tool)));
+  const working = () => GROUND_TOOLS.includes(kit().S.tool);
+  ui.extend(groundPicture(kit, ground, working));
+  const plants = plantsHere(kit, ground);
+  ui.extend(plantPicture(kit, plants, working));
+  ui.extend(ownedElements(kit, plantKinds));
   ui.extend({ ...ownedElements(kit, groundKinds), members: { groundAt: (p: Point) => groundLookup(kit().writer(), kit().S.level || null)?.(p) ?? null } });
   const whyGround = () => (!app.cur() ? app.t('app.why.nomodel') : readTerrain(kit().writer()) ? '' : app.t('res.err.noterrain'));
   return dispose(
     drawnSection(app, kit, 'ground', (ids) => groundSection(kit(), ground(), ids)),
+    drawnSection(app, kit, 'plants', (ids) => plantSection(kit(), plants(), ids)),
+    addTool(app, kit, treeTool(kit), { tool: 'tree', id: 'plant.tree', label: 'trp.name', tip: 'trp.tip', icon: 'tree', group: 'planting', big: true }),
+    addTool(app, kit, plantingTool(kit), { tool: 'planting', id: 'plant.area', label: 'planting.name', tip: 'planting.tip', icon: 'trees', group: 'planting', big: true }),
     addTool(app, kit, terrainTool(app, kit), { tool: 'terrain', id: 'terrain.make', label: 'res.terrain', tip: 'res.terrain.tip', icon: 'mountain', group, big: true }),
     addTool(app, kit, padTool(kit), { tool: 'pad', id: 'terrain.pad', label: 'res.pad', tip: 'res.pad.tip', icon: 'square-rounded', group, big: true }),
     addTool(app, kit, brushTool(app, kit, ground), { tool: 'brush', id: 'terrain.brush', label: 'res.brush', tip: 'res.brush.tip', icon: 'shovel', group, big: true }),

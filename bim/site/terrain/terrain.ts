@@ -17,7 +17,7 @@ import { padShape, readPads, type PadShape } from './pads';
 
 export const FT = 304.8; // mm
 export const TERRAIN_BASE = { depth: 2000 }; // mm below the lowest point
-const GRASS = [0.62, 0.69, 0.5] as const;
+const GRASS = [0.7, 0.75, 0.58] as const;
 const GRASS_STYLE = 'Grass (Orvane)';
 const EARTH = [0.62, 0.53, 0.43] as const;
 

@@ -5,7 +5,8 @@ import { copyFile, readFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { expect, test } from 'vitest';
-import { draw, emptyHouse, type Drawing } from '../plan/draws';
+import { draw, emptyHouse } from '../plan/draws';
+import { heightIn, look3d, makeGround } from './ground';
 
 const sample = fileURLToPath(new URL('../../../bim/app/sample/sample-house.ifc', import.meta.url));
 
@@ -14,22 +15,7 @@ test('the sample house stands on a slope', async () => {
   await copyFile(sample, file);
   const app = await draw(file);
   const { page, press, click } = app;
-  await page.getByRole('tab', { name: 'Site', exact: true }).first().click();
-  await page.evaluate(() => halvynApp.ST.modelUi!.kit.pv.fit({ x0: -16_000, y0: -16_000, x1: 26_000, y1: 24_000 }));
-  await page.getByRole('button', { name: 'Terrain', exact: true }).click();
-  // a slope from north to south with a hump in the east
-  const spots: [number, number, number][] = [
-    [-14_000, -14_000, -2200], [4000, -14_000, -2000], [24_000, -14_000, -1500],
-    [-14_000, 3000, -700], [20_000, 4000, 500], [24_000, 3000, 300],
-    [-14_000, 22_000, 900], [5000, 22_000, 1300], [24_000, 22_000, 1700],
-  ];
-  for (const [x, y, z] of spots) {
-    await page.keyboard.type(String(z));
-    await page.keyboard.press('Enter');
-    await click(x, y);
-  }
-  await app.look('terrain-spots');
-  await press('Enter');
+  await makeGround(app);
   await app.look('terrain-made');
   await page.getByRole('button', { name: 'Building pad', exact: true }).click();
   await click(3000, 3000);
@@ -87,15 +73,3 @@ test('the sample house stands on a slope', async () => {
   expect(await heightIn(again, -8000, 12_000)).toBe(await height(-8000, 12_000));
   await again.look('terrain-again');
 });
-
-const heightIn = ({ page }: Drawing, x: number, y: number) => page.evaluate(([px, py]) => Math.round(halvynApp.ST.modelUi!.kit.groundAt([px, py]) ?? NaN), [x, y] as const);
-
-/// Looks at the model from a place, in metres of the 3D view.
-const look3d = ({ page }: Drawing, from: [number, number, number], at: [number, number, number]) =>
-  page.evaluate(([p, q]) => {
-    const { viewer } = halvynApp.ST;
-    viewer.camera.position.fromArray(p);
-    viewer.controls.target.fromArray(q);
-    viewer.controls.update();
-    viewer.render();
-  }, [from, at] as const);
