@@ -1,6 +1,8 @@
 /// Runs in the application: their tools, their place in the plan and in the properties, and how they are moved.
 
 import { dispose, type Dispose } from '../../../base/dispose';
+import { iconNames } from '../../../shell/icons/icon';
+import { checkPanel } from '../../core/check-panel';
 import type { HalvynContext } from '../../core/state';
 import { SPEC_MOVERS } from '../../edit/transform/kinds';
 import { drawnSection } from '../../plan/tools/section-ui';
@@ -10,6 +12,9 @@ import { runPicture } from './run-picture-ui';
 import { runSection } from './run-properties-ui';
 import { runTool } from './run-tool-ui';
 import { runsHere } from './runs-here-ui';
+import { readLook } from './systems-tree';
+
+const [systemsIcon] = iconNames('sitemap');
 
 SPEC_MOVERS.push({ kind: 'run', owns: (w, id) => runOfPart(w, id) !== null, move: moveRuns });
 
@@ -19,12 +24,17 @@ export function installRuns(app: HalvynContext): Dispose {
   const kit = () => ui.kit;
   const runs = runsHere(kit);
   ui.extend(runPicture(kit, runs));
+  ui.extend({ tools: [], readModel: () => void (kit().ed && readLook(kit().writer())) });
   const tool = runTool(kit, runs);
   const group = 'services';
   return dispose(
     addTool(app, kit, tool.extension, { tool: 'pipe', id: 'pipe.draw', label: 'mep.run.pipe', icon: 'pipe', group, big: true }),
     addTool(app, kit, null, { tool: 'duct', id: 'duct.draw', label: 'mep.run.duct', icon: 'duct', group, big: true }),
     addTool(app, kit, null, { tool: 'valve', id: 'valve.place', label: 'mep.valve.place', icon: 'valve', group, tip: 'mep.valve.tip' }),
+    checkPanel(app, {
+      id: 'systems', label: 'sysb.title', tip: 'sysb.tip', icon: systemsIcon, side: 'right', with: 'panel', guest: true, group,
+      load: async () => (await import('./systems-panel-ui')).createSystemsPanel(app),
+    }),
     drawnSection(app, kit, 'runs', (ids) => runSection(kit(), runs(), ids)),
   );
 }

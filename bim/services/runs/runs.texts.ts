@@ -83,6 +83,18 @@ export default texts({
   'mep.hint.duct.end': 'Click the next corner, or a duct to end on it. [Enter] ends here, [Backspace] takes a corner back.',
   'mep.hint.valve': 'Click a pipe or duct where it goes.',
 
+  'sysb.title': 'Systems',
+  'sysb.tip': 'Lists the pipe and duct systems with their lengths, fittings and valves.',
+  'sysb.filter': 'Search systems',
+  'sysb.empty': 'There are no systems yet. Draw a pipe or a duct to begin one.',
+  'sysb.nomatch': 'No system matches.',
+  'sysb.rename': 'Rename the system',
+  'sysb.only': 'Show only this',
+  'sysb.all': 'Show everything',
+  'sysb.csv': 'Download as CSV',
+  'sysb.pick': 'Click a system first.',
+  'sysb.zoomed': 'Showing {name}.',
+
   'mep.fit.n.bend': { one: '{n} bend', other: '{n} bends' },
   'mep.fit.n.tee': { one: '{n} tee', other: '{n} tees' },
   'mep.fit.n.reducer': { one: '{n} reducer', other: '{n} reducers' },

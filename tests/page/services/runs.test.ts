@@ -39,7 +39,15 @@ test('a pipe with two bends and another one that ends on it', async () => {
   await properties.getByRole('combobox', { name: 'Size' }).selectOption('2');
   await expect.poll(async () => (await text(app)).includes(`IFCCIRCLEHOLLOWPROFILEDEF(.AREA.,'2"'`)).toBe(true);
   await page.waitForFunction(() => !halvynApp.ST.busy && !halvynApp.ST.modelUi!.kit.S.reloading);
+  await page.evaluate(() => {
+    halvynApp.ST.modelUi!.kit.pv.fit({ x0: 2200, y0: 1000, x1: 5600, y1: 5000 });
+    const { viewer, model } = halvynApp.ST;
+    viewer.vis.isolate([...model!.classOf].flatMap(([id, cls]) => (cls.startsWith('IfcPipe') ? [model!.keyBase + id] : [])));
+    viewer.view('iso');
+  });
   await look('pipe-bigger');
+  await page.evaluate(() => halvynApp.ST.viewer.vis.showAll());
+
   const file = await text(app);
 
   for (let left = 3; left; left--) await press('Control+z');
@@ -52,4 +60,11 @@ test('a pipe with two bends and another one that ends on it', async () => {
   expect(counts(await text(again))).toEqual(counts(file));
   await again.click(4000, 1500);
   await expect.poll(() => again.page.locator('.properties').getByRole('combobox', { name: 'Size' }).inputValue()).toBe('2');
+
+  // the clash panel finds the pipe where it goes through walls
+  await again.page.getByRole('tab', { name: 'Check', exact: true }).first().click();
+  await again.page.getByRole('button', { name: 'Clashes', exact: true }).first().click();
+  await again.page.getByRole('button', { name: 'Find clashes' }).click();
+  await expect.poll(() => again.page.getByRole('list', { name: 'Clashes', exact: true }).getByRole('listitem').count(), { timeout: 20_000 }).toBeGreaterThan(0);
+  await again.look('pipe-clashes');
 });
