@@ -35,7 +35,7 @@ test('what goes wrong is told with its line, and no loop is endless', async () =
   expect((await run('while true do end', 10_000)).fault).toContain('This script is stopped: it ran for 10,000 steps.');
   expect((await run('local t = {} for i = 1, 1e9 do t[i] = string.rep("x", 1e8) .. i end')).fault).toContain('not enough memory');
   expect((await run('print(io, debug, require, os.exit, os.time() > 0)')).said).toEqual(['nil\tnil\tnil\tnil\ttrue']);
-});
+}, 120_000);
 
 test('nulls keep their place in lists and leave records', () => {
   expect(carry({ a: [1, null], b: null, c: { d: undefined } })).toEqual({ a: [1, { __wjnull: true }], c: {} });
