@@ -1,6 +1,7 @@
 /// Formulas that people type: "area / 1.5", "round(width * height, 2)", "if(width > 1, \"wide\", \"narrow\")". Numbers
 /// carry their power of length, so that an area is never added to a length by mistake; a plain number beside one
-/// counts in the unit that the formula is written in. Sizes are in mm, mm² and mm³.
+/// counts in the unit that the formula is written in, beside areas and volumes in square and cubic metres or feet, as
+/// people read them. Sizes are in mm, mm² and mm³.
 
 export const FORMULA_LENGTH = 500; // characters
 
@@ -82,6 +83,8 @@ export function compileFormula(text: string, unit: number): Formula {
   if (!text.trim()) fail('empty');
   if (text.length > FORMULA_LENGTH) fail('long');
   const tokens = tokensOf(text);
+  const large = Number.isInteger(unit) ? 1000 : 304.8;
+  const sizeOf = (power: number) => (power < 2 ? unit : large) ** power;
   let at = 0;
   const sign = (...signs: string[]) => (tokens[at].kind === 'sign' && signs.includes(tokens[at].text) ? tokens[at++].text : null);
   const expect = (wanted: string) => sign(wanted) ?? fail('syntax', tokens[at].at);
@@ -91,7 +94,7 @@ export function compileFormula(text: string, unit: number): Formula {
     if (values.some((value) => 'text' in value && value.text.trim() && !NUMBER.test(value.text.trim()))) fail('words');
     const all = values.map(numberOf);
     const power = all.find(({ written }) => !written)?.power ?? all[0].power;
-    const numbers = all.map((value) => (value.power === power ? value.number : value.written && !value.power ? value.number * unit ** power : fail('units')));
+    const numbers = all.map((value) => (value.power === power ? value.number : value.written && !value.power ? value.number * sizeOf(power) : fail('units')));
     return { numbers, power, written: all.every(({ written }) => written) };
   };
   const compared = (): Formula => {
@@ -189,7 +192,7 @@ export function compileFormula(text: string, unit: number): Formula {
       // a size as a plain number, to be multiplied with prices and the like
       return (scope) => {
         const value = numberOf(first(scope));
-        return { number: value.number / unit ** value.power, power: 0 };
+        return { number: value.number / sizeOf(value.power), power: 0 };
       };
     }
     if (name === 'round') {
@@ -197,7 +200,7 @@ export function compileFormula(text: string, unit: number): Formula {
       return (scope) => {
         const value = numberOf(first(scope));
         const digits = 10 ** (second ? numberOf(second(scope)).number : 0);
-        const one = unit ** value.power;
+        const one = sizeOf(value.power);
         return { ...value, number: (Math.round((value.number / one) * digits) / digits) * one };
       };
     }

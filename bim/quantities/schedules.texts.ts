@@ -43,7 +43,7 @@ export default texts({
   'sched.fx.noname': 'Give the column a heading first.',
   'sched.fx.errline': '{name}: {why}',
   'sched.fx.remove': 'Remove {name}',
-  'sched.fx.names': 'Formulas can use {names}. Plain numbers beside sizes count in {unit}; number( ) makes a plain number of a size: number(width * height) * 400.',
+  'sched.fx.names': 'Formulas can use {names}. Plain numbers beside lengths count in {unit}, beside areas and volumes as these are shown; number( ) makes a plain number of a size: number(width * height) * 400.',
   'sched.fx.cell.units': 'units?',
   'sched.fx.cell.zero': '÷ 0',
   'sched.fx.cell.value': 'no number',

@@ -67,6 +67,11 @@ test.each([
   expect(table.rows.map((row) => row.at(-1))).toEqual(expected);
 });
 
+test('in millimetres, lengths count as such and areas in square metres', () => {
+  const work = (expr: string) => withFormulas(windows(), [formula(expr, 'mm')], { fmt, words: cells }).table.rows[0].at(-1);
+  expect([work('number(width * height) * 400'), work('width > 800'), work('[net area] > 1')]).toEqual(['432', 'yes', 'yes']);
+});
+
 test.each([
   ['width + [Net area]', 'units'],
   ['later * 2', 'name'],
