@@ -236,26 +236,36 @@ interface Bar {
   profile: string;
 }
 
-/// The straight solids of an element; none when its body is described by faces.
-function barsOf(read: GeoCtx, id: number, toMm: number): Bar[] | SkipReason {
-  const world = read.placement(read.r(id, 'ObjectPlacement'));
-  const bars: Bar[] = [];
-  let why: SkipReason | null = null;
-  const take = (item: number | undefined, at: Matrix, depth = 0): void => {
-    if (item === undefined || depth > 8 || why) return;
+/// The solids of an element's body with their places, through mapped items and down to what was cut.
+function eachSolid(read: GeoCtx, id: number, take: (solid: number, type: string, at: Matrix) => void): void {
+  const visit = (item: number | undefined, at: Matrix, depth: number): void => {
+    if (item === undefined || depth > 8) return;
     const type = read.t(item) ?? '';
     if (type === 'IFCMAPPEDITEM') {
       const source = read.r(item, 'MappingSource');
       const place = mul(at, mul(read.operator(read.r(item, 'MappingTarget')), invert(read.axis2(read.r(source, 'MappingOrigin'))) ?? I4));
-      for (const each of read.refs(read.a(read.r(source, 'MappedRepresentation'), 'Items'))) take(each, place, depth + 1);
-    } else if (/BOOLEAN/.test(type)) take(read.r(item, 'FirstOperand'), at, depth + 1);
-    else if (type === 'IFCEXTRUDEDAREASOLID') bars.push(...extruded(read, item, at, toMm));
+      for (const each of read.refs(read.a(read.r(source, 'MappedRepresentation'), 'Items'))) visit(each, place, depth + 1);
+    } else if (/BOOLEAN/.test(type)) visit(read.r(item, 'FirstOperand'), at, depth + 1);
+    else take(item, type, at);
+  };
+  const world = read.placement(read.r(id, 'ObjectPlacement'));
+  for (const representation of read.refs(read.a(read.r(id, 'Representation'), 'Representations'))) {
+    if (!/^(body)?$/i.test(read.str(read.a(representation, 'RepresentationIdentifier')) ?? '')) continue;
+    for (const item of read.refs(read.a(representation, 'Items'))) visit(item, world, 0);
+  }
+}
+
+/// The straight solids of an element; none when its body is described by faces.
+function barsOf(read: GeoCtx, id: number, toMm: number): Bar[] | SkipReason {
+  const bars: Bar[] = [];
+  let why: SkipReason | null = null;
+  const take = (solid: number, type: string, at: Matrix): void => {
+    if (why) return;
+    if (type === 'IFCEXTRUDEDAREASOLID') bars.push(...extruded(read, solid, at, toMm));
     else if (type === 'IFCEXTRUDEDAREASOLIDTAPERED') why = 'tapered';
     else if (/REVOLVED|SWEPTAREASOLID|SWEPTDISK/.test(type)) why = 'curved';
   };
-  for (const representation of read.refs(read.a(read.r(id, 'Representation'), 'Representations'))) {
-    if (/^(body)?$/i.test(read.str(read.a(representation, 'RepresentationIdentifier')) ?? '')) for (const item of read.refs(read.a(representation, 'Items'))) take(item, world);
-  }
+  eachSolid(read, id, take);
   return why ?? bars;
 }
 
@@ -408,19 +418,12 @@ interface Upright {
 
 function uprights(read: GeoCtx, id: number, toMm: number): Upright[] {
   const found: Upright[] = [];
-  const take = (item: number | undefined, at: Matrix, depth = 0): void => {
-    if (item === undefined || depth > 8) return;
-    const type = read.t(item) ?? '';
-    if (type === 'IFCMAPPEDITEM') {
-      const source = read.r(item, 'MappingSource');
-      const place = mul(at, mul(read.operator(read.r(item, 'MappingTarget')), invert(read.axis2(read.r(source, 'MappingOrigin'))) ?? I4));
-      for (const each of read.refs(read.a(read.r(source, 'MappedRepresentation'), 'Items'))) take(each, place, depth + 1);
-    } else if (/BOOLEAN/.test(type)) take(read.r(item, 'FirstOperand'), at, depth + 1);
-    else if (type === 'IFCEXTRUDEDAREASOLID') {
-      const [shape] = profileShapes(read, read.r(item, 'SweptArea'));
-      const frame = mul(at, read.axis2(read.r(item, 'Position')));
-      const way = read.dir(read.r(item, 'ExtrudedDirection'), [0, 0, 1]);
-      const long = read.n(item, 'Depth', 0);
+  const take = (solid: number, type: string, at: Matrix): void => {
+    if (type === 'IFCEXTRUDEDAREASOLID') {
+      const [shape] = profileShapes(read, read.r(solid, 'SweptArea'));
+      const frame = mul(at, read.axis2(read.r(solid, 'Position')));
+      const way = read.dir(read.r(solid, 'ExtrudedDirection'), [0, 0, 1]);
+      const long = read.n(solid, 'Depth', 0);
       if (!shape || shape.open || Math.abs(norm(applyDir(frame, way))[2]) < 0.9999) return;
       const ring = (loop: readonly (readonly number[])[]) => loop.map(([x, y]) => apply(frame, x, y, 0));
       const outer = ring(shape.outer);
@@ -431,10 +434,7 @@ function uprights(read: GeoCtx, id: number, toMm: number): Upright[] {
       found.push({ outline: flat(outer), holes: shape.holes.map((hole) => flat(ring(hole))), low: Math.min(z0, z1) * toMm, high: Math.max(z0, z1) * toMm });
     }
   };
-  const world = read.placement(read.r(id, 'ObjectPlacement'));
-  for (const representation of read.refs(read.a(read.r(id, 'Representation'), 'Representations'))) {
-    if (/^(body)?$/i.test(read.str(read.a(representation, 'RepresentationIdentifier')) ?? '')) for (const item of read.refs(read.a(representation, 'Items'))) take(item, world);
-  }
+  eachSolid(read, id, take);
   return found;
 }
 
