@@ -21,6 +21,7 @@ export default texts({
   'ribbon.structure': 'Structure',
   'ribbon.services': 'Services',
   'ribbon.runs': 'Pipes and ducts',
+  'ribbon.electrical': 'Electrical',
   'ribbon.place': 'Place',
   'ribbon.levels': 'Levels',
   'ribbon.modify': 'Modify',

@@ -64,7 +64,10 @@ export const ribbonPlan: RibbonPlan[] = [
   {
     id: 'services',
     label: 'ribbon.services',
-    groups: [{ id: 'services', label: 'ribbon.runs', tools: [], order: ['pipe.draw*', 'duct.draw*', 'valve.place'] }],
+    groups: [
+      { id: 'services', label: 'ribbon.runs', tools: [], order: ['pipe.draw*', 'duct.draw*', 'valve.place'] },
+      { id: 'electrical', label: 'ribbon.electrical', tools: [], order: ['electrical.socket*', 'electrical.switch*', 'electrical.light*', 'electrical.board*', 'electrical.link'] },
+    ],
   },
   {
     id: 'annotate',

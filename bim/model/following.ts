@@ -21,6 +21,7 @@ export const steps = {
   cutters: nothing,
   sweeps: nothing, // after the others: they are trimmed by all of them
   formulaTags: nothing,
+  devices: nothing, // tags of copied ones
   wallsOnGround: nothing,
 };
 

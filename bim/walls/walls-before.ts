@@ -33,3 +33,6 @@ export function wallsBefore(w: ModelWriter, storey: number, now: () => readonly 
   if (before) storeys.set(storey, now());
   return before ?? null;
 }
+
+/// The same for who only looks: the list stays as it is.
+export const wallsNoted = (w: ModelWriter, storey: number): readonly Wall[] | null => notedIn(w).get(storey) ?? null;

@@ -38,6 +38,7 @@ export function addElement(w: ModelWriter, spec: NewElement): { id: number; guid
     Tag: w.L(tag),
     PredefinedType: predefinedType(w, className, predefined),
     ShapeType: predefinedType(w, className, predefined, 'ShapeType'), // of roofs, stairs and ramps in IFC2X3
+    DistributionPointFunction: predefinedType(w, className, predefined, 'DistributionPointFunction'), // of boards there
   });
   w.noteGuid(guid, id);
   w.contain(id, storey);

@@ -29,6 +29,9 @@ const mirroredLine = (line: LocationLine): LocationLine => (line === 'left' || l
 
 export type MotionOn = (storey: number) => Motion;
 
+/// What sits on the faces of walls puts its part here, and goes along with them.
+export const wallRiders: ((w: ModelWriter, walls: readonly Wall[], motionOn: MotionOn) => void)[] = [];
+
 /// Moves walls that the application writes itself, or takes over for a scale, inside a run. Bodies and joins are
 /// made again when the storeys are settled.
 export function moveWalls(w: ModelWriter, walls: readonly Wall[], motionOn: MotionOn): void {
@@ -39,6 +42,7 @@ export function moveWalls(w: ModelWriter, walls: readonly Wall[], motionOn: Moti
     setGeom(w, wall, pt(wall.a), pt(wall.b), flip ? -wall.bulge || 0 : wall.bulge);
     if (flip) mirrorSettings(w, wall);
   }
+  for (const ride of wallRiders) ride(w, walls, motionOn);
   const changed = walls.filter(({ storey }) => motionOn(storey).flip || motionOn(storey).k !== 1);
   if (!changed.length) return; // what stands in them went with their placements
   const now = new Map([...new Set(changed.map(({ storey }) => storey))].flatMap((storey) => readWalls(w, storey)).map((wall) => [wall.id, wall]));
