@@ -66,7 +66,7 @@ export const ribbonPlan: RibbonPlan[] = [
     label: 'ribbon.services',
     groups: [
       { id: 'services', label: 'ribbon.runs', tools: [], order: ['pipe.draw*', 'duct.draw*', 'valve.place'] },
-      { id: 'electrical', label: 'ribbon.electrical', tools: [], order: ['electrical.socket*', 'electrical.switch*', 'electrical.light*', 'electrical.board*', 'electrical.link'] },
+      { id: 'electrical', label: 'ribbon.electrical', tools: [], order: ['electrical.socket*', 'electrical.switch*', 'electrical.light*', 'electrical.board*', 'electrical.link', 'check.circuits'] },
     ],
   },
   {

@@ -8,8 +8,9 @@ import type { DrawExtension, DrawKit, OverlayRecord } from '../plan/draw/kit';
 import { either } from '../plan/tools/either-ui';
 import { createOptions, type OptionField } from '../plan/tools/options-ui';
 import { spotTool } from '../plan/tools/spot-tool-ui';
+import { placeOnCircuit } from './circuits';
 import { GROUPS, groupOf, isLight, isSwitch, kindOf, type Group, type Kind } from './device-kinds';
-import { linkLight, placeDevice, usualHeight, type Device } from './devices';
+import { linkLight, usualHeight, type Device } from './devices';
 import { symbolOf } from './symbols';
 import { REACH, wallSpot, type WallSpot } from './wall-spot';
 
@@ -56,7 +57,7 @@ export function deviceTools(kit: () => DrawKit): DeviceTools {
     const { kind, circuit, height } = settings;
     if (!level) return;
     const { at, angle, wall, side, offset } = spot;
-    commit(placeDevice({ level: level.guid, kind, units, circuit: kind === 'board' ? '' : circuit, at, angle, wall, side, offset, ...(height !== null && { height }) }), {
+    commit(placeOnCircuit({ level: level.guid, kind, units, circuit: kind === 'board' ? '' : circuit, at, angle, wall, side, offset, ...(height !== null && { height }) }), {
       label: t(`res.el.kind.${kind}`),
       verb: t('model.verb.placed'),
     });

@@ -6,11 +6,15 @@ import { lenMark } from '../core/units';
 import type { SectionContent } from '../core/state';
 import type { DrawExtension, DrawKit } from '../plan/draw/kit';
 import { reading } from '../plan/tools/reading-ui';
-import { rowsOf } from '../plan/tools/rows-ui';
+import { changeAll, rowsOf } from '../plan/tools/rows-ui';
 import { spotGrip } from '../roofs/roofs-here-ui';
 import { readRooms, roomOutline } from '../spaces/spaces';
+import type { Schedules } from '../plan/schedules/schedules';
+import { inUse } from '../write/own-sets';
 import type { ModelWriter } from '../write/writer';
-import { isSwitch, kindOf, voltsOf } from './device-kinds';
+import { checkCircuits, panelSchedule } from './circuit-check';
+import { CIRCUIT_PSET, setCircuitOf } from './circuits';
+import { isBoard, isSwitch, kindOf, voltsOf } from './device-kinds';
 import { changeDevice, ELEC_PSET, readDevices, removeDevices, type Device, type DeviceChanges } from './devices';
 import { showDevice, showDistance, spotNear } from './device-tools-ui';
 import { circuitGroups, circuitSchedule, deviceSchedule } from './schedules';
@@ -96,9 +100,31 @@ export const electricalSchedules = (kit: () => DrawKit): DrawExtension => ({
       ...(groups.length && {
         circuits: { title: t('res.el.sch.circuits'), ...circuitSchedule(all, { t, units }), nums: groups.map(({ devices: own, load, amps, volts }) => ({ count: own.length, load, amps, volts })), ids: groups.map(({ devices: own }) => own.map(({ id }) => id)) },
       }),
+      ...elPanelSchedule(w, all, t),
     };
   },
 });
+
+/// One table for the boards' circuits; a row stands for the devices of its circuit.
+function elPanelSchedule(w: ModelWriter, all: readonly Device[], t: DrawKit['t']): Schedules {
+  if (!inUse(w, CIRCUIT_PSET)) return {};
+  const check = checkCircuits(w, { t });
+  const idsOf = new Map(check.circuits.map(({ guid, devices }) => [guid, devices.map(({ id }) => id)]));
+  const tables = all.filter(({ kind }) => isBoard(kind)).map(({ guid, tag }) => ({ tag, ...panelSchedule(w, guid, { t, check }) }));
+  const rows = tables.flatMap((table) => table.rows.map(([number, ...rest]) => [`${table.tag}-${number}`, ...rest]));
+  if (!rows.length) return {};
+  const sum = (column: number) => String(Math.round(tables.reduce((total, { total: own }) => total + Number(own[column]), 0)));
+  return {
+    panels: {
+      title: t('elc.panels'),
+      head: tables[0].head,
+      rows,
+      ids: tables.flatMap(({ keys }) => keys.map((guid) => idsOf.get(guid) ?? [])),
+      total: [t('model.sch.total'), String(rows.length), '', '', '', '', sum(6), sum(7), '', '', '', '', ''],
+      ...(check.notes.length && { note: check.notes.join(' ') }),
+    },
+  };
+}
 
 export function deviceSection(kit: DrawKit, devices: readonly Device[], ids: ReadonlySet<number>, link: (guid: string) => void): SectionContent[] | null {
   const found = devices.filter(({ id }) => ids.has(id));
@@ -113,7 +139,7 @@ export function deviceSection(kit: DrawKit, devices: readonly Device[], ids: Rea
     title: t('res.el.section'),
     rows: [
       ...(found.length === 1 ? [rows.text('res.el.sch.tag', ({ tag }) => tag, (tag) => ({ tag }))] : []),
-      ...(found.some(({ kind }) => kind === 'board') ? [] : [rows.text('res.el.sch.circuit', ({ circuit }) => circuit, (circuit) => ({ circuit })), rows.number('res.el.sch.load', ({ load }) => load, (load) => ({ load }), [0, 1e6], 'W')]),
+      ...(found.some(({ kind }) => kind === 'board') ? [] : [{ ...rows.text('res.el.sch.circuit', ({ circuit }) => circuit), edit: (text: string) => void changeAll(kit, found, nameOf(first), setCircuitOf(found.map(({ guid }) => guid), text)) }, rows.number('res.el.sch.load', ({ load }) => load, (load) => ({ load }), [0, 1e6], 'W')]),
       rows.length('res.el.sch.height', ({ height }) => height, (height) => ({ height }), -Infinity),
       ...(found.every(({ kind }) => voltsOf(kind, units)) ? [{ label: t('res.el.sch.volts'), value: [...new Set(found.map(({ kind }) => String(voltsOf(kind, units))))].join(', '), unit: 'V' }] : []),
       ...(switches ? [{ label: t('res.el.sch.controls'), value: first.controls.flatMap((guid) => tags.get(guid) ?? []).join(', ') || '–' }] : []),

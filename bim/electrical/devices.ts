@@ -242,6 +242,9 @@ export const linkLight = (switchGuid: string, light: string): Operation<OpResult
     return { id, ids: [id] };
   });
 
+/// What hangs on devices puts its part here; it is asked before they go.
+export const atRemoval: ((w: ModelWriter, gone: readonly Device[]) => void)[] = [];
+
 /// Switches that stay forget the lights that go.
 export function removeDevicesIn(w: ModelWriter, guids: readonly string[]): void {
   const wanted = new Set(guids);
@@ -252,7 +255,9 @@ export function removeDevicesIn(w: ModelWriter, guids: readonly string[]): void 
     if (wanted.has(device.guid) || !device.controls.some((guid) => wanted.has(guid))) continue;
     w.upsertPset(device.id, ELEC_PSET, [['Controls', 'IFCTEXT', device.controls.filter((guid) => !wanted.has(guid)).join(',')]]);
   }
-  if (gone.length) w.dropProduct(gone.map(({ id }) => id));
+  if (!gone.length) return;
+  for (const follow of atRemoval) follow(w, gone);
+  w.dropProduct(gone.map(({ id }) => id));
 }
 
 export const removeDevices = (guids: readonly string[]): Operation<OpResult> =>

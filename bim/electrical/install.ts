@@ -1,6 +1,7 @@
 /// Electrical devices with their tools, schedules and properties, and how they go through motions of the plan.
 
 import { dispose, type Dispose } from '../../base/dispose';
+import { checkPanel } from '../core/check-panel';
 import type { HalvynContext } from '../core/state';
 import { drawnSection } from '../plan/tools/section-ui';
 import { addTool } from '../plan/tools/tool-command-ui';
@@ -42,6 +43,10 @@ export function install(app: HalvynContext): Dispose | void {
       ];
     }),
     addTool(app, kit, link, { tool: 'ellink', id: 'electrical.link', label: 'res.el.link', tip: 'res.el.link.tip', icon: 'link', group }),
+    checkPanel(app, {
+      id: 'circuits', label: 'elc.circuits', tip: 'elc.tip', icon: 'bolt', side: 'right', with: 'panel', guest: true, group,
+      load: async () => (await import('./circuits-panel-ui')).createCircuitsPanel(app),
+    }),
     drawnSection(app, kit, 'electrical', (ids) => deviceSection(kit(), devices(), ids, link.start)),
   );
 }

@@ -12,6 +12,9 @@ export interface Listed {
 
 type Words = (key: string, values?: Record<string, unknown>) => string;
 
+/// The order of tags and of circuit names: 2 before 10.
+export const cmpTag = naturally;
+
 const watts = (load: number): string => (load > 0 ? String(Math.round(load)) : '');
 const sum = (all: readonly Pick<Device, 'load'>[]): number => all.reduce((total, { load }) => total + load, 0);
 
@@ -53,7 +56,7 @@ export function circuitGroups(devices: readonly Device[], units = 'in'): Circuit
   const groups = new Map<string, Device[]>();
   for (const device of devices) if (!isBoard(device.kind)) groups.set(device.circuit, [...(groups.get(device.circuit) ?? []), device]);
   return [...groups]
-    .sort(([a], [b]) => Number(!a) - Number(!b) || naturally(a, b))
+    .sort(([a], [b]) => Number(!a) - Number(!b) || cmpTag(a, b))
     .map(([circuit, own]) => {
       const load = sum(own);
       const volts = Math.max(...own.map(({ kind }) => voltsOf(kind, units)));

@@ -22,6 +22,7 @@ export const steps = {
   sweeps: nothing, // after the others: they are trimmed by all of them
   formulaTags: nothing,
   devices: nothing, // tags of copied ones
+  circuits: nothing, // cables between devices that moved
   wallsOnGround: nothing,
 };
 

@@ -62,4 +62,19 @@ test('sockets go with their wall, a switch knows its light, and a row of the sch
   expect(moved).toBeLessThan(-300);
   expect(after.map(([, y], i) => y - before[i][1])).toEqual([moved, moved, moved, moved, 0, 0]);
   await look('electrical-moved');
+
+  await page.getByRole('button', { name: 'Circuits', exact: true }).first().click();
+  const panel = page.locator('.circuits');
+  await panel.getByRole('button', { name: 'Make circuits from names' }).click();
+  await panel.getByRole('option').first().click();
+  await expect.poll(() => panel.getByRole('combobox', { name: 'Cable' }).inputValue()).toBe('2.5');
+  await look('electrical-circuits');
+
+  await page.evaluate(() => halvynApp.commands.execute('model.schedules'));
+  await page.getByLabel('Schedule', { exact: true }).selectOption('panels');
+  await press('Escape');
+  await page.getByRole('button', { name: 'P1-1', exact: true }).click();
+  const picked = () => page.evaluate(() => halvynApp.ST.modelUi!.kit.selectedKeys().length);
+  await expect.poll(picked).toBe(5);
+  await look('electrical-schedule');
 });
