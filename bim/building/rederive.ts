@@ -8,6 +8,7 @@ import { readLevels } from '../model/levels';
 import { nameOfCode } from '../ifc/schema';
 import type { LineObject, LineValue } from '../ifc/types';
 import { settleFor } from '../walls/settle';
+import { syncWallSides } from '../walls/side-areas';
 import type { Journal } from '../write/journal';
 import { refOf, refsOf } from '../write/lines';
 import type { ModelWriter } from '../write/writer';
@@ -33,6 +34,7 @@ Object.assign(steps, {
   floorFalls: syncFloorFalls,
   sweeps: syncSweeps,
   formulaTags: syncFormulaTags,
+  wallSides: syncWallSides,
 });
 
 /// What every editor of the application runs after a change that began at a version of the file. What can't be

@@ -24,6 +24,7 @@ export const steps = {
   devices: nothing, // tags of copied ones
   circuits: nothing, // cables between devices that moved
   wallsOnGround: nothing,
+  wallSides: nothing, // last: what is cut out of walls is as it will stay
 };
 
 export function syncSpaces(w: ModelWriter): { groups: unknown; bounds: unknown; openings: unknown } {

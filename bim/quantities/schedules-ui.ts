@@ -67,6 +67,7 @@ const TITLES = {
   materials: 'layers.mat.title',
 } as const;
 const OF_LAYERS = ['layers', 'materials'];
+const MEASURED = ['walls', ...OF_LAYERS]; // by the project's method
 
 /// A number and its unit stay on one line.
 const whole = (text: string) => text.replace(/^([\d.,]+) (\S{1,3})$/, '$1\u00a0$2');
@@ -155,8 +156,12 @@ export function installSchedules(app: HalvynContext): Dispose {
   const elements = (entry: ModelEntry): Record<string, Shown> => {
     const { api, mid } = entry.ifc;
     const index = indexOf(entry, { spaces: true });
-    const faces = wallFaces(snapshotModel(entry.editor));
-    return importedSchedules({ api, mid, model: entry.model, index, units: unitsOfModel(api, mid), skip: new Set(), faces, t, fmtLen: lengths.text, fmtArea: (mm2) => fmtArea(mm2, displayUnit()) }) as Record<string, Shown>;
+    const snap = snapshotModel(entry.editor);
+    const faces = wallFaces(snap);
+    const measure = measureCtx(snap, readMethodSetting(new ModelWriter(entry.editor.W, api, mid)).method, t);
+    const found = importedSchedules({ api, mid, model: entry.model, index, units: unitsOfModel(api, mid), skip: new Set(), faces, t, fmtLen: lengths.text, fmtArea: (mm2) => fmtArea(mm2, displayUnit()) });
+    if (found.walls && measure) found.walls.note = measure.line;
+    return found as Record<string, Shown>;
   };
   /// They stand among the plan's tables, where tools may add columns to them.
   let listed: { entry: ModelEntry; at: string; found: Record<string, Shown> } | null = null;
@@ -255,7 +260,7 @@ export function installSchedules(app: HalvynContext): Dispose {
     const presented = present(entry, choice.value);
     const schedule = presented?.shown;
     arrange.show(arrange.element.hidden ? null : (presented?.arranged ?? null));
-    method.hidden = !OF_LAYERS.includes(choice.value) || !schedule?.rows.length;
+    method.hidden = !MEASURED.includes(choice.value) || !schedule?.rows.length;
     if (!method.hidden) void import('./method-choice-ui').then(({ showMethodChoice }) => showMethodChoice(app, method));
     table.hidden = !schedule?.rows.length;
     empty.hidden = !table.hidden;

@@ -90,8 +90,11 @@ export function importedSchedules({ api, mid, model, index, units, skip = orvane
       const { wall, face = 0, cut = [] } = faces.get(id) ?? {};
       const holes = cut.reduce((sum, area) => sum + area, 0);
       const thickness = stated(['Width', 'Thickness', 'NominalWidth']) * units.length || wall?.t || 0;
-      const net = (wall?.foreign || !wall ? stated(['NetSideArea', 'Area', 'GrossSideArea']) * units.area * 1e6 : 0) || Math.max(0, face - holes);
-      const gross = Math.max(net + holes, wall?.foreign || !wall ? stated(['GrossSideArea']) * units.area * 1e6 : face);
+      const own = wall && !wall.foreign;
+      const side = stated(['GrossSideArea']) * units.area * 1e6;
+      const net = stated(own ? ['NetSideArea'] : ['NetSideArea', 'Area', 'GrossSideArea']) * units.area * 1e6 || Math.max(0, face - holes);
+      // a measuring method may leave small openings in, so what is stated holds over the sum
+      const gross = Math.max(net, side || (own ? face : net + holes));
       const name = typeOf(id);
       const group = groups.get(name) ?? { ids: [], thickness, sums: [0, 0, 0, 0, 0] };
       groups.set(name, group);

@@ -25,7 +25,7 @@ export function regenWalls(w: ModelWriter, storey: number, cache: SurfaceCache =
       if (!writeShapedBody(w, wall, outline, cache)) continue;
     } else if (bodyFits(w, wall, outline)) continue;
     else writeBody(w, wall, outline);
-    restateWall(w, wall, outline);
+    restateWall(w, wall, outline, cache);
     count++;
   }
   return { walls: count };

@@ -1,10 +1,13 @@
-/// Quantities that another program wrote beside a shape. They are corrected when the shape changes here; none are added.
+/// The quantities that stand beside a shape. Those of another program are corrected when the shape changes here, under
+/// the names it gave them; walls drawn here state the standard's.
 
 import { polygonArea, type Polygon } from '../../base/plane';
 import type { ModelWriter, QuantityRow } from '../write/writer';
-import { readWallOpenings } from './openings/holes';
-import { readOpenings } from './openings/opening-records';
+import { outlineArea } from '../model/measuring/methods';
+import { ruleOf } from '../model/measuring/setting';
 import { hasShape } from './shape';
+import type { SurfaceCache } from './shapes/surfaces';
+import { openingAreas, sideArea, WALL_SETS } from './side-areas';
 import type { Wall } from './wall';
 
 type Amount = [kind: QuantityRow[1], value: number]; // mm, mm² or mm³
@@ -19,24 +22,29 @@ export function restate(w: ModelWriter, id: number, amounts: Readonly<Record<str
   }
 }
 
-export function restateWall(w: ModelWriter, wall: Wall, outline: Polygon): void {
-  if (!w.defs(wall.id).some(({ def }) => w.file.type(def) === 'IFCELEMENTQUANTITY')) return;
+/// What a wall states when it was drawn here.
+const OWN = ['Length', 'Width', 'Height', 'GrossSideArea', 'NetSideArea', 'GrossVolume', 'NetVolume'];
+
+export function restateWall(w: ModelWriter, wall: Wall, outline: Polygon, cache?: SurfaceCache): void {
   const { len, t, height } = wall;
-  const amounts: Record<string, Amount> = { Length: ['length', len], Width: ['length', t] };
-  if (!hasShape(wall.shape)) {
-    const foot = Math.abs(polygonArea(outline));
-    const open = [...readOpenings(w, null, [wall]), ...readWallOpenings(w, [wall])].reduce((sum, hole) => sum + hole.width * hole.height, 0);
-    Object.assign(amounts, {
-      Height: ['length', height],
-      GrossFootprintArea: ['area', foot],
-      NetFootprintArea: ['area', foot],
-      GrossSideArea: ['area', len * height],
-      NetSideArea: ['area', len * height - open],
-      GrossVolume: ['volume', foot * height],
-      NetVolume: ['volume', foot * height - open * t],
-    } satisfies Record<string, Amount>);
-  }
-  restate(w, wall.id, amounts);
+  const side = sideArea(w, wall, cache);
+  const openings = openingAreas(w, wall) ?? [];
+  const open = openings.reduce((sum, area) => sum + area, 0);
+  const foot = Math.abs(polygonArea(outline));
+  const volume = hasShape(wall.shape) ? side * t : foot * height;
+  const amounts: Record<string, Amount> = {
+    Length: ['length', len],
+    Width: ['length', t],
+    Height: ['length', height],
+    GrossFootprintArea: ['area', foot],
+    NetFootprintArea: ['area', foot],
+    GrossSideArea: ['area', side],
+    NetSideArea: ['area', outlineArea(side, openings, ruleOf(w, 'wall.side')).net],
+    GrossVolume: ['volume', volume],
+    NetVolume: ['volume', Math.max(0, volume - open * t)],
+  };
+  if (w.defs(wall.id).some(({ def }) => w.file.type(def) === 'IFCELEMENTQUANTITY')) restate(w, wall.id, amounts);
+  else w.upsertQto(wall.id, WALL_SETS[0], OWN.map((name): QuantityRow => [name, ...amounts[name]]));
 }
 
 export const restateOpening = (w: ModelWriter, { id, width, height }: { id: number; width: number; height: number }): void =>

@@ -24,6 +24,11 @@ test('small openings stay in the areas of layers when the project measures so', 
   await expect.poll(async () => parseFloat((await area())!)).toBeGreaterThan(plain + 1);
   await expect.poll(() => page.locator('.schedule-note').textContent()).toContain('Measured by VOB/C.');
   await look('layers-by-method');
+  await page.locator('[data-msched-kind]').selectOption('walls');
+  const net = () => page.locator('.quantities:visible tbody tr').first().locator('td').last().textContent();
+  await expect.poll(async () => parseFloat((await net())!)).toBeGreaterThan(plain + 1);
   await press('Control+z');
+  await expect.poll(async () => parseFloat((await net())!)).toBe(plain);
+  await page.locator('[data-msched-kind]').selectOption('layers');
   await expect.poll(async () => parseFloat((await area())!)).toBe(plain);
 });
