@@ -71,3 +71,9 @@ export function separatorOf(text: string): ',' | ';' | '\t' {
   const count = (separator: string) => line.split(separator).length;
   return ([',', ';', '\t'] as const).reduce((best, each) => (count(each) > count(best) ? each : best));
 }
+
+const PASTED = { rows: 5000, cells: 80 };
+
+/// The cells of what was copied from a spreadsheet. Blocks beyond every sensible size are cut.
+export const pastedRows = (block: string): string[][] =>
+  block.replace(/\r\n?/g, '\n').replace(/\n$/, '').split('\n').slice(0, PASTED.rows).map((line) => line.split('\t').slice(0, PASTED.cells));

@@ -24,6 +24,8 @@ import { ModelWriter } from '../write/writer';
 import { indexOf, readyIndex } from '../inspect/index/entry-index';
 import { watchSight } from '../core/watch-sight';
 import { layerInputs, layerQuantities, layerSchedule, materialSchedule, wallFaces } from './layers';
+import { cellAt } from './cells/cells';
+import { editCells } from './cells/cells-ui';
 import { createArrange, type Arranged, type Draft } from './layout/arrange-ui';
 import { withFormulas } from './layout/formulas';
 import { applyLayout, flat, type Laid, type LaidLine, withStandard } from './layout/layout';
@@ -251,6 +253,8 @@ export function installSchedules(app: HalvynContext): Dispose {
     return { shown: { ...flat(laid), kinds }, arranged, laid };
   };
 
+  let drawn: Laid | null = null; // what the table shows
+  const cells = editCells(app, table, () => drawn);
   const draw = async () => {
     const entry = app.cur();
     if (!entry || !element.checkVisibility()) return;
@@ -267,7 +271,9 @@ export function installSchedules(app: HalvynContext): Dispose {
     note.textContent = schedule?.note ?? '';
     note.hidden = !schedule?.note || table.hidden;
     why.textContent = t(OF_LAYERS.includes(choice.value) ? 'layers.none' : 'sched.empty');
-    if (!schedule) return;
+    drawn = presented?.laid ?? null;
+    if (!schedule || !drawn) return;
+    const laid = drawn;
     const { head, rows, ids, total = [], kinds = [] } = schedule;
     const pick = (row: number) => app.select(ids[row].map((id) => entry.model.keyBase + id));
     table.replaceChildren(
@@ -277,11 +283,12 @@ export function installSchedules(app: HalvynContext): Dispose {
         null,
         rows.map(([first, ...rest], at) =>
           kinds[at] === 'group' ? h('tr', { class: 'group' }, h('th', { colSpan: head.length, scope: 'rowgroup' }, h('button', { type: 'button', 'data-tip': t('sched.row.tip'), onclick: () => pick(at) }, first))) :
-          h('tr', { class: kinds[at] ?? '' }, h('td', null, h('button', { type: 'button', 'data-tip': t('sched.row.tip'), onclick: () => pick(at) }, first || '–')), rest.map((text) => h('td', null, whole(text)))),
+          h('tr', { class: kinds[at] ?? '' }, h('td', null, h('button', { type: 'button', 'data-tip': t('why' in cellAt(laid, at, 0) ? 'sched.row.tip' : 'sched.cell.first.tip'), onclick: () => pick(at) }, first || '–')), rest.map((text, col) => h('td', 'why' in cellAt(laid, at, col + 1) ? null : { tabIndex: -1, class: 'editable', 'data-tip': t('sched.cell.tip') }, whole(text)))),
         ),
       ),
       h('tfoot', null, h('tr', null, total.map((text, at) => h('td', { colSpan: total.length === 1 && !at ? head.length : 1 }, text)))),
     );
+    cells.restore();
   };
   const refresh = soon(() => {
     shown.clear();
@@ -356,6 +363,7 @@ export function installSchedules(app: HalvynContext): Dispose {
     },
   };
   return dispose(
+    cells.dispose,
     app.palettes.add({ id: 'schedules', label: 'sched.title', icon: 'table', side: 'bottom', with: 'problems', element, actions: [h('div', { class: 'quantities-bar' }, choice), method, arranging, copying, sheets, download] }),
     app.commands.add({
       id: 'model.schedules',

@@ -73,9 +73,9 @@ export function importedSchedules({ api, mid, model, index, units, skip = orvane
       nums: sizes.map((each) => each.map((size) => size || 0)),
       ids: ids.map((id) => [id]),
       about: [
-        about('mark', 'text'),
+        about('mark', 'text', { edit: 'mark' }),
         about('type', 'text', { role: 'type' }),
-        ...(['width', 'height'] as const).map((id, at) => about(id, 'length', { sum: false, values: sizes.map((each) => (Number.isFinite(each[at]) ? each[at] : null)) })),
+        ...(['width', 'height'] as const).map((id, at) => about(id, 'length', { sum: false, edit: id, values: sizes.map((each) => (Number.isFinite(each[at]) ? each[at] : null)) })),
         about('level', 'text', { role: 'level' }),
         about('host', 'text'),
       ],
@@ -134,8 +134,8 @@ export function importedSchedules({ api, mid, model, index, units, skip = orvane
       nums: found.map((room) => [room.area]),
       ids: found.map(({ id }) => [id]),
       about: [
-        { ...about('number', 'text'), title: t('model.sch.roomnumber') },
-        about('name', 'text', { role: 'room' }),
+        { ...about('number', 'text', { edit: 'number' }), title: t('model.sch.roomnumber') },
+        about('name', 'text', { role: 'room', edit: 'name' }),
         about('level', 'text', { role: 'level' }),
         about('area', 'area', { values: found.map(({ area }) => area) }),
         about('perimeter', 'length', { sum: false, values: found.map(({ perimeter }) => perimeter) }),

@@ -37,6 +37,7 @@ export interface Laid {
   title: string;
   head: string[];
   kinds: ColumnKind[];
+  cols: Column[];
   lines: LaidLine[];
   note?: string;
 }
@@ -142,6 +143,7 @@ export function applyLayout(table: Table, given: unknown, { fmt, words, vars = {
     title,
     head: cols.map(({ id, title: heading }) => letters(labels[id] ?? heading, layout.headings?.case)),
     kinds: cols.map(({ kind }) => kind),
+    cols,
     lines,
     ...(table.note && { note: table.note }),
   };

@@ -10,6 +10,7 @@ export interface Column {
   kind: ColumnKind;
   role?: string; // what rows may be grouped by: "level", "type", "room"
   sum?: boolean; // false for numbers that mean nothing added up
+  edit?: ColumnAbout['edit'];
   prop?: string; // the property that an added column shows
   formula?: string; // the label of a formula column
   bad?: boolean; // a formula that was refused
@@ -51,7 +52,7 @@ export function describeSchedule({ title, head, rows, ids, note, about = [] }: S
     let id = base;
     for (let n = 2; taken.has(id); n++) id = `${base}-${n}`;
     taken.add(id);
-    if (known) return { id, title: heading, kind: known.kind, ...(known.role && { role: known.role }), ...(known.sum === false && { sum: false }) };
+    if (known) return { id, title: heading, kind: known.kind, ...(known.role && { role: known.role }), ...(known.sum === false && { sum: false }), ...(known.edit && { edit: known.edit }) };
     const units = new Set(rows.flatMap((row) => (row[at] ? [MEASURED.exec(row[at])?.[2] ?? ''] : [])));
     const [unit = ''] = units;
     const kind = units.size !== 1 || !unit ? 'text' : unit.endsWith('²') ? 'area' : 'volume';

@@ -2,7 +2,7 @@
 /// properties sheets know them. Edits become small sheets of that form, so that the same planner that reads
 /// spreadsheets back checks and writes them.
 
-import type { Cell } from '../../../base/csv';
+import { pastedRows, type Cell } from '../../../base/csv';
 import { runThrough } from '../../../base/slices';
 import type { IfcEditor } from '../../model/editor';
 import { applyChanges, planChanges, type ChangePlan, type PlannedChange, type SkipReason } from '../spreadsheets/changes';
@@ -144,20 +144,13 @@ export function fillDown(rows: readonly Row[], colId: string, first: number, las
   return rows.slice(first + 1, last + 1).map(({ guid }) => ({ guid, colId, value }));
 }
 
-const PASTE = { lines: 5000, cells: 80 };
-
-export function pasteEdits(rows: readonly Row[], colIds: readonly string[], [row, col]: readonly [row: number, col: number], block: string): Edit[] {
-  const lines = block.replace(/\r\n?/g, '\n').replace(/\n$/, '').split('\n').slice(0, PASTE.lines);
-  return lines.flatMap((line, i) =>
-    line
-      .split('\t')
-      .slice(0, PASTE.cells)
-      .flatMap((value, k) => {
-        const [target, colId] = [rows[row + i], colIds[col + k]];
-        return target && colId !== undefined ? [{ guid: target.guid, colId, value }] : [];
-      }),
+export const pasteEdits = (rows: readonly Row[], colIds: readonly string[], [row, col]: readonly [row: number, col: number], block: string): Edit[] =>
+  pastedRows(block).flatMap((cells, i) =>
+    cells.flatMap((value, k) => {
+      const [target, colId] = [rows[row + i], colIds[col + k]];
+      return target && colId !== undefined ? [{ guid: target.guid, colId, value }] : [];
+    }),
   );
-}
 
 /// The edits as sheets for the planner, one for each column. They hold the edited cells and nothing else: the
 /// table may be older than the model, and an old value must not be written back over a newer one.

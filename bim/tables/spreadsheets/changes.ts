@@ -5,10 +5,11 @@ import type { Cell } from '../../../base/csv';
 import { refuse } from '../../../base/refusal';
 import { runThrough } from '../../../base/slices';
 import { op } from '../../write/operation';
+import { isRecord, takeFromType } from '../../write/own-values';
 import { ModelWriter } from '../../write/writer';
 import type { IfcEditor } from '../../model/editor';
 import { typed, type CellReason } from '../../model/cell-values';
-import { factReader, isRecord, READ_ONLY, type Fact, type FactPlace, type Facts, type FactValue } from './facts';
+import { factReader, READ_ONLY, type Fact, type FactPlace, type Facts, type FactValue } from './facts';
 import { cellOf, cellText, READ_ONLY_KIND, SheetError, type PropsTable } from './table';
 
 /// Why a cell was not taken. "propsheet.why." and the reason is its text.
@@ -158,15 +159,3 @@ const writeOp = (changes: readonly PlannedChange[]) =>
     }
     return { id: [...ids][0], ids: [...ids] };
   });
-
-/// An element that changes what its type says first gets a copy of the type's set, or of the one property that
-/// its own set lacks: the type's other elements keep their values.
-function takeFromType(w: ModelWriter, id: number, { set, property }: { set: string; property: string }): void {
-  const type = w.typeOf(id);
-  const theirs = type === null ? undefined : w.defsNamed(type, set, 'IFCPROPERTYSET').find((each) => w.propsOf(each)[property]);
-  if (theirs === undefined) return;
-  const own = w.defsNamed(id, set, 'IFCPROPERTYSET');
-  if (!own.length) return void w.relate(id, w.copySet(theirs));
-  if (own.some((each) => w.propsOf(each)[property])) return;
-  w.append(w.ownSet(id, own.at(-1)!).def, 'HasProperties', w.copyLine(w.propsOf(theirs)[property].id));
-}

@@ -3,6 +3,7 @@
 
 import type { Value } from '../../ifc/geometry/context';
 import type { StepValue } from '../../ifc/types';
+import { isRecord } from '../../write/own-values';
 import type { ModelWriter } from '../../write/writer';
 import { ATTR_TYPE, EDITABLE_ATTRS } from '../../model/editor';
 import { materialName } from '../../model/index/material-name';
@@ -24,9 +25,6 @@ export type Facts = ReadonlyMap<string, Fact>;
 
 /// The first columns of every sheet.
 export const READ_ONLY = ['Class', 'Type', 'Storey', 'Material'] as const;
-
-/// Whether a title names what the drawing tools note for themselves: shapes follow from it, so it is theirs to write.
-export const isRecord = (title: string): boolean => /^Orvane_(?!(Placement|Equipment|SourceAttributes)\.)/.test(title);
 
 /// Reads the facts of many elements; sets that they share are read once.
 export function factReader(w: ModelWriter): (id: number) => Facts {

@@ -14,7 +14,8 @@ import { ModelWriter } from '../../write/writer';
 import { EDITABLE_ATTRS, type IfcEditor } from '../../model/editor';
 import { NUMBER_PSET } from '../../model/element-numbers';
 import { kindOfType } from '../../model/cell-values';
-import { factReader, isRecord, READ_ONLY, type Fact, type Facts, type FactValue } from './facts';
+import { isRecord } from '../../write/own-values';
+import { factReader, READ_ONLY, type Fact, type Facts, type FactValue } from './facts';
 
 export interface ElementKind {
   cls: string; // "IfcDoor"

@@ -12,6 +12,28 @@ test('windows by type with their cost are a schedule of the project', async () =
   await page.evaluate(() => halvynApp.commands.execute('model.schedules'));
   const kind = page.getByLabel('Schedule', { exact: true });
   await kind.selectOption('windows');
+
+  const marks = () => page.locator('.schedules tbody tr td:first-child').allInnerTexts();
+  await expect.poll(async () => (await marks()).length).toBeGreaterThan(9);
+  const before = await marks();
+  await page.locator('.schedules tbody td button').first().focus();
+  const block = Array.from({ length: 10 }, (_, i) => `Office ${i + 1}`).join('\n');
+  await page.context().grantPermissions(['clipboard-read', 'clipboard-write']);
+  await page.evaluate((text) => navigator.clipboard.writeText(text), block);
+  await page.keyboard.press('Control+v');
+  await expect.poll(marks).toEqual([...block.split('\n'), ...before.slice(10)]);
+  await app.look('schedule-pasted');
+  await page.evaluate(() => halvynApp.commands.execute('edit.undo'));
+  await expect.poll(marks).toEqual(before);
+  const width = page.locator('.schedules tbody tr').first().locator('td').nth(2);
+  const old = await width.innerText();
+  await width.dblclick();
+  await page.locator('.cell-editor').fill('650 mm');
+  await page.keyboard.press('Enter');
+  await expect.poll(() => width.innerText()).not.toBe(old);
+  await page.evaluate(() => halvynApp.commands.execute('edit.undo'));
+  await expect.poll(() => width.innerText()).toBe(old);
+
   await page.getByRole('button', { name: 'Arrange the schedule' }).click();
   const pane = page.getByRole('complementary', { name: 'Arrange the schedule' });
   await pane.getByLabel('Group by').selectOption({ label: 'Type' });
