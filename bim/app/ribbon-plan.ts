@@ -65,7 +65,7 @@ export const ribbonPlan: RibbonPlan[] = [
     id: 'services',
     label: 'ribbon.services',
     groups: [
-      { id: 'services', label: 'ribbon.runs', tools: [], order: ['pipe.draw*', 'duct.draw*', 'valve.place'] },
+      { id: 'services', label: 'ribbon.runs', tools: [], order: ['pipe.draw*', 'duct.draw*', 'equipment.place*', 'valve.place'] },
       { id: 'electrical', label: 'ribbon.electrical', tools: [], order: ['electrical.socket*', 'electrical.switch*', 'electrical.light*', 'electrical.board*', 'electrical.link', 'check.circuits'] },
     ],
   },

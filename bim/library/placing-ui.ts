@@ -8,15 +8,14 @@ import type { HalvynContext } from '../core/state';
 import { createOptions, type Choices } from '../plan/tools/options-ui';
 import { rememberItem } from '../edit/clipboard/clipboard-ui';
 import type { Placing } from '../edit/modify/placing-tool-ui';
-import { modelSpace } from '../plan/plan-space';
 import { pasteMove } from '../model/moving/motions';
-import { apply, invert, scaling, type Vec3 } from '../ifc/geometry/math';
+import { apply } from '../ifc/geometry/math';
 import type { DrawKit } from '../plan/draw/kit';
 import type { WallFace } from '../write/item-frames';
 import type { Body, LibraryItem, PlanEntity } from '../write/library-item';
 import { bodyBox, polyPoints } from '../write/library-item';
 import { turnOf } from '../write/placer';
-import { undersideOver } from './overhead';
+import { undersideAt } from './overhead-ui';
 import { againstWall, facesOf, hangingHeight, placeItem, sidesOf, type HeldItem } from './placed';
 
 const OPEN_HEIGHT = 2438.4; // mm, 8 ft: a room under nothing
@@ -65,24 +64,13 @@ export function holdItem(app: HalvynContext, kit: () => DrawKit, first: HeldItem
     return (faces = { of, walls: facesOf(S.outlines.values()), beside });
   };
 
-  /// The floor or roof over a point on the floor, in mm above it.
-  const underside = (p: Vec3): number | null => {
-    const { ST } = app;
-    const entry = app.cur();
-    const space = entry && modelSpace(ST.viewer, entry);
-    if (!space || !ST.model) return null;
-    const moved = invert(ST.viewer.modelMatrix(entry.mi) ?? scaling(1));
-    const height = moved && undersideOver(ST.model, apply(moved, ...apply(space.toViewer, ...p)));
-    return height ? height * 1000 : null;
-  };
-
   const put = (from: Point, p: Point, turn: number): boolean => {
     const { S, storeyMatrix, commit, level, kb } = kit();
     const matrix = storeyMatrix(S.level);
     if (!matrix || !level) return (app.status(t('place.err.nolevel'), true), false);
     const { item } = held;
     const [x, y, floor] = apply(matrix, ...pasteMove(from, p, turn).pt([0, 0]), 0);
-    const z = held.ceiling ? hangingHeight(item, kit().ceilingZ(S.level, x, y) ?? underside([x, y, floor]) ?? roomHeight(kit())) : 0;
+    const z = held.ceiling ? hangingHeight(item, kit().ceilingZ(S.level, x, y) ?? undersideAt(app, [x, y, floor]) ?? roomHeight(kit())) : 0;
     const made = commit(placeItem(held, { storey: level.guid, x, y, z, rot: turn + turnOf(matrix) }), { label: item.name, verb: t('model.verb.placed') });
     if (!made) return false;
     rememberItem({ item, meta: { library: held.meta.library ?? '', sha256: held.meta.sha256 ?? '', sourceFile: held.meta.sourceFile ?? '' } });

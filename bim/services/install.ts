@@ -1,12 +1,17 @@
 /// Building services: drawing pipes, ducts and trays, and what files hold of them.
 
 import { dispose, type Dispose } from '../../base/dispose';
+import type { Point } from '../../base/plane';
 import type { HalvynContext, ModelEntry } from '../core/state';
 import { modelSpace } from '../plan/plan-space';
 import { apply, type Vec3 } from '../ifc/geometry/math';
 import { lenMark, fmtLen, getDisplayUnits } from '../core/units';
 import type { RunEnd } from '../view3d/measure/measure-ui';
 import type { ServiceEnd } from './run-ends';
+import { connectorsHere } from './equipment/connectors-ui';
+import { installEquipment } from './equipment/equipment-ui';
+import { SLABS } from '../library/overhead';
+import { undersideAt } from '../library/overhead-ui';
 import { installRuns } from './runs/runs-ui';
 
 const CLASSES = ['IFCDISTRIBUTIONPORT', 'IFCPIPESEGMENT', 'IFCDUCTSEGMENT', 'IFCCABLECARRIERSEGMENT', 'IFCCABLESEGMENT', 'IFCFLOWSEGMENT'];
@@ -30,7 +35,16 @@ export function install(app: HalvynContext): Dispose {
       systemLabel: (_, system) => system,
     };
   };
-  return dispose(app.on('active', (entry) => void follow(entry)), installRuns(app));
+  const kit = () => ST.modelUi!.kit;
+  const connectors = connectorsHere(kit);
+  const around = {
+    connectors,
+    underside([x, y]: Point) {
+      const matrix = kit().storeyMatrix(kit().S.level);
+      return matrix && undersideAt(app, apply(matrix, x, y, 0), SLABS);
+    },
+  };
+  return dispose(app.on('active', (entry) => void follow(entry)), installRuns(app, around), installEquipment(app));
 }
 
 /// "⌀ 110 mm", "400 × 200 mm", or nothing.

@@ -26,6 +26,7 @@ export interface PortPlace {
   p: Vector;
   out: Vector;
   flow: 'SINK' | 'SOURCE';
+  name?: string; // else its number
 }
 
 export interface RunLayout {

@@ -14,6 +14,11 @@ export interface Joint {
   part: number;
 }
 
+export interface PortKind {
+  kind: RunKind | 'carrier';
+  type: string; // IFC distribution system type
+}
+
 export function portsOfParts(w: ModelWriter, parts: readonly number[]): number[] {
   return parts.flatMap((part) => [
     ...w.relationsOf(part, 'IFCRELNESTS', 'RelatingObject').flatMap((relation) => w.read.refs(w.read.a(relation, 'RelatedObjects'))).filter((id) => w.file.type(id) === 'IFCDISTRIBUTIONPORT'),
@@ -35,19 +40,27 @@ export function portAt(w: ModelWriter, id: number): Vector | null {
 
 const TYPES: Record<RunKind | 'carrier', string> = { pipe: 'PIPE', duct: 'DUCT', carrier: 'CABLECARRIER' };
 
-export function writePorts(w: ModelWriter, part: number, places: readonly PortPlace[], { kind, type }: { kind: RunKind | 'carrier'; type: string }): number[] {
+/// `kind` says what flows, for all of them or for each.
+export function writePorts(w: ModelWriter, part: number, places: readonly PortPlace[], kind: PortKind | ((place: PortPlace, i: number) => PortKind)): number[] {
   const placement = w.read.r(part, 'ObjectPlacement');
-  const ports = places.map(({ p, out, flow }, i) =>
-    w.makeNamed('IFCDISTRIBUTIONPORT', {
+  const ports = places.map((place, i) => {
+    const { p, out, flow, name = `Port ${i + 1}` } = place;
+    const what = typeof kind === 'function' ? kind(place, i) : kind;
+    return w.makeNamed('IFCDISTRIBUTIONPORT', {
       GlobalId: w.guid(),
       OwnerHistory: w.ownerHistory(),
-      Name: w.L(`Port ${i + 1}`),
+      Name: w.L(name),
       ObjectPlacement: w.H(w.make('IFCLOCALPLACEMENT', placement === undefined ? null : w.H(placement), w.H(axisOf(w, p, out)))),
       FlowDirection: w.E(flow),
-      ...(w.v4 && { PredefinedType: w.E(TYPES[kind]), SystemType: w.E(type) }),
-    }),
-  );
-  if (w.v4) w.makeNamed('IFCRELNESTS', { GlobalId: w.guid(), OwnerHistory: w.ownerHistory(), RelatingObject: w.H(part), RelatedObjects: ports.map((id) => w.H(id)) });
+      ...(w.v4 && { PredefinedType: w.E(TYPES[what.kind]), SystemType: w.E(what.type) }),
+    });
+  });
+  if (!ports.length) return ports;
+  if (w.v4) {
+    const [nests] = w.relationsOf(part, 'IFCRELNESTS', 'RelatingObject').filter((relation) => w.read.refs(w.read.a(relation, 'RelatedObjects')).every((id) => w.file.type(id) === 'IFCDISTRIBUTIONPORT'));
+    if (nests === undefined) w.makeNamed('IFCRELNESTS', { GlobalId: w.guid(), OwnerHistory: w.ownerHistory(), RelatingObject: w.H(part), RelatedObjects: ports.map((id) => w.H(id)) });
+    else w.append(nests, 'RelatedObjects', ...ports);
+  }
   else for (const id of ports) w.makeNamed('IFCRELCONNECTSPORTTOELEMENT', { GlobalId: w.guid(), OwnerHistory: w.ownerHistory(), RelatingPort: w.H(id), RelatedElement: w.H(part) });
   return ports;
 }

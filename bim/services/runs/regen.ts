@@ -10,7 +10,7 @@ import { shapeKey } from '../../write/own-sets';
 import type { ModelWriter } from '../../write/writer';
 import { bodyOf } from './bodies';
 import { planLayout, portsOf, type Part, type RunLayout } from './layout';
-import { connectionsOf, linkTouching, movePorts, portsOfParts, writePorts, type Joint } from './ports';
+import { connectionsOf, linkTouching, movePorts, portAt, portsOfParts, writePorts, type Joint } from './ports';
 import { partGuid } from './part-guid';
 import type { Run, RunSection } from './run';
 import { readRuns, writeKeys } from './store';
@@ -164,6 +164,20 @@ function paint(w: ModelWriter, items: readonly number[], { kind, system }: { kin
   if (!given) return;
   const style = w.surfaceStyle(`Orvane ${kind} ${system}${own ? ` ${own.toLowerCase()}` : ''}`, given.map((value) => w.round(value / 255, 3)));
   for (const item of items) w.styleItem(item, style);
+}
+
+/// Joins free ports of other elements to the open ends of the storey's runs that they touch.
+export function joinPorts(w: ModelWriter, storey: number, ports: readonly Joint[]): number {
+  if (!ports.length) return 0;
+  const ends = readRuns(w, storey).flatMap(({ parts }) =>
+    [...new Set([parts[0], parts.at(-1)])].flatMap((part) =>
+      part === undefined ? [] : portsOfParts(w, [part]).flatMap((id): Joint[] => {
+        const p = connectionsOf(w, id).length ? null : portAt(w, id);
+        return p ? [{ id, p, part }] : [];
+      }),
+    ),
+  );
+  return linkTouching(w, ports, ends);
 }
 
 /// Joins the ports of written parts to whatever free ones they touch. Where a part's ports are is known from the

@@ -7,7 +7,7 @@ import { storeyId } from '../../write/elements';
 import type { ModelWriter } from '../../write/writer';
 import { portsOfParts } from './ports';
 import { regenMep } from './regen';
-import { pipeRow, pipeRows, sectionOf, type Run, type RunFields, type ValveRecord } from './run';
+import { pipeRow, pipeRows, runVertices, sectionOf, type Run, type RunEnd, type RunFields, type ValveRecord } from './run';
 import { findRun, makeRunElement, readRuns, relabel, writeDef, type RunSpec } from './store';
 import { DEFAULT_CLASS, DUCT_SYSTEMS, isCarrier, PIPE_SYSTEMS, SYSTEM_MATERIALS, type RunKind } from './systems';
 import { INLINE, OEM_KIND } from './valves';
@@ -19,9 +19,15 @@ const corner = ([x, y, z]: readonly number[]): Vector => [x, y, z || 0];
 /// The first of a run's parts, else the run itself.
 export const namesOf = ({ id, parts }: Pick<Run, 'id' | 'parts'>): OpResult => ({ id: parts[0] ?? id, ids: parts.length ? [...parts] : [id] });
 
+/// What a run's end is tied to where it begins or ends on a connection. Equipment answers.
+export const tieOf: ((w: ModelWriter, storey: number, kind: RunKind, p: Vector) => RunEnd)[] = [];
+
 export function placeRunIn(w: ModelWriter, given: RunSpec): OpResult & { made: Map<string, number> } {
   const spec: RunSpec = { ...given, points: given.points.map(corner), valves: (given.valves ?? []).map((valve) => ({ ...valve })) };
   const storey = storeyId(w, spec.storey);
+  const verts = runVertices({ points: spec.points, slope: spec.slope ?? 0 });
+  const tie = (p: Vector | undefined) => (p ? (tieOf.map((ask) => ask(w, storey, spec.kind ?? 'pipe', p)).find((end) => end) ?? null) : null);
+  spec.ends = [spec.ends?.[0] ?? tie(verts[0]), spec.ends?.[1] ?? tie(verts.at(-1))];
   const id = makeRunElement(w, storey, spec);
   regenMep(w, storey);
   return { ...namesOf(findRun(w, spec.guid!) ?? { id, parts: [] }), made: new Map([[spec.guid!, id]]) };

@@ -11,8 +11,9 @@ import { isMetric, lenMark } from '../../core/units';
 import type { DrawExtension, DrawKit, OverlayRecord } from '../../plan/draw/kit';
 import { createOptions, fieldsOf, type OptionField } from '../../plan/tools/options-ui';
 import { createPen } from '../../plan/tools/pen-ui';
+import { pointsOf, type Connector, type Corner } from './drawn-line';
 import { valveLength, type ShortLeg } from './layout';
-import { pipeRows, sectionOf, type RunEnd } from './run';
+import { dnOf, pipeRow, pipeRows, sectionOf, type RunEnd, type RunSection } from './run';
 import { addValve, conduitOd, CONDUIT_SIZES, placeRun, runDefaults } from './run-ops';
 import { sides } from './run-picture-ui';
 import { runNear, type NearRun, type RunsHere } from './runs-here-ui';
@@ -23,14 +24,9 @@ import { INLINE } from './valves';
 
 const [pipeIcon, ductIcon, valveIcon] = iconNames('pipe', 'duct', 'valve');
 
-interface Corner {
-  p: Point;
-  z: number; // of the leg that leads to it
-  tie: number | null; // the height of the run that it lies on
-}
-
 const REACH = 12; // px from a run's line that a valve is put on it
-const SHIFT = 300; // mm that a loose run gives way to meet another one
+const USUAL = 2600; // mm above the floor
+const BELOW = 50; // mm between a run and what is over it
 
 export interface RunTool {
   extension: DrawExtension;
@@ -38,12 +34,22 @@ export interface RunTool {
   system(key: string): void;
 }
 
-export function runTool(kit: () => DrawKit, runs: RunsHere): RunTool {
+/// What a run finds around it on the storey shown.
+export interface Around {
+  connectors(): readonly Connector[]; // free ones
+  /// The floor or roof over a point, in mm above the storey; null under the sky.
+  underside(p: Point): number | null;
+}
+
+export function runTool(kit: () => DrawKit, runs: RunsHere, around: Around): RunTool {
   const { t } = kit();
-  const pipe = { ...RUN_DEFAULTS, ...runDefaults('pipe', 'cw'), height: 2600, slopeAuto: true };
-  const duct = { ...RUN_DEFAULTS, ...runDefaults('duct', 'supply'), kind: 'duct' as const, mat: '', height: 2600, rate: 0 };
+  const pipe = { ...RUN_DEFAULTS, ...runDefaults('pipe', 'cw'), height: USUAL, slopeAuto: true };
+  const duct = { ...RUN_DEFAULTS, ...runDefaults('duct', 'supply'), kind: 'duct' as const, mat: '', height: USUAL, rate: 0 };
   const valve = { kind: 'ball' };
   let corners: Corner[] = [];
+  let ends: [Connector | null, Connector | null] = [null, null];
+  let refused = false; // the line as it stands
+  let given = false; // the height was typed
   let short: ShortLeg | null = null;
   let hover: NearRun | null = null;
 
@@ -55,6 +61,11 @@ export function runTool(kit: () => DrawKit, runs: RunsHere): RunTool {
 
   const put = (changes: object, into: object = settings()) => void Object.assign(into, changes);
   const choice = (id: string, label: string, value: string, choices: readonly (readonly [string, string])[], set: (value: string) => void): OptionField => ({ kind: 'choice', id, label: t(label), value, choices, set });
+
+  const heightField = (into: { height: number }): OptionField => {
+    const field = fieldsOf(into).length('height', t('mep.height'), -Infinity) as Extract<OptionField, { kind: 'length' }>;
+    return { ...field, set: (mm: number) => ((given = true), field.set(mm)) };
+  };
 
   const pipeFields = (): OptionField[] => {
     const metric = isMetric(kit().units);
@@ -70,7 +81,7 @@ export function runTool(kit: () => DrawKit, runs: RunsHere): RunTool {
       choice('mat', 'mep.mat', pipe.mat, MATERIALS.map((mat) => [mat, t(`mep.mat.${mat}`)]), (mat) => sized({ mat, cls: DEFAULT_CLASS[mat] })),
       ...(classes.length > 1 ? [choice('cls', 'mep.cls', pipe.cls, classes.map((cls) => [cls, t(`mep.cls.${pipe.mat}`, { cls })]), (cls) => sized({ cls }))] : []),
       choice('size', 'mep.size', pipe.size, rows.map((row) => [row.size, row.label ?? (metric && row.dn ? `DN ${row.dn} (${row.size}")` : `${row.size}"`)]), (size) => put({ size }, pipe)),
-      fieldsOf(pipe).length('height', t('mep.height'), -Infinity),
+      heightField(pipe),
       {
         kind: 'text',
         id: 'slope',
@@ -90,14 +101,14 @@ export function runTool(kit: () => DrawKit, runs: RunsHere): RunTool {
     const carrier = isCarrier(duct.system);
     const systems = [...Object.keys(DUCT_SYSTEMS), ...Object.keys(CARRIERS)].map((key) => [key, systemLabel('duct', key)] as const);
     const system = choice('system', 'mep.system', duct.system, systems, startSystem);
-    if (duct.system === 'conduit') return [system, choice('size', 'mep.size', duct.size, CONDUIT_SIZES.map((size) => [size, `${size}"`]), (size) => put({ size, w: conduitOd('emt', size), h: conduitOd('emt', size) }, duct)), length('height', t('mep.height'), -Infinity)];
+    if (duct.system === 'conduit') return [system, choice('size', 'mep.size', duct.size, CONDUIT_SIZES.map((size) => [size, `${size}"`]), (size) => put({ size, w: conduitOd('emt', size), h: conduitOd('emt', size) }, duct)), heightField(duct)];
     const shapes = (['rect', 'round', 'oval'] as const).map((shape) => [shape, t(`mep.shape.${shape}`)] as const);
     return [
       system,
       ...(carrier ? [] : [choice('shape', 'mep.shape', duct.shape, shapes, (shape) => put({ shape, ...(shape === 'oval' && duct.w <= duct.h && { w: 2 * duct.h }) }, duct))]),
       length('w', t(duct.shape === 'round' ? 'struct.diameter' : 'struct.width'), carrier ? 10 : 50),
       ...(duct.shape === 'round' ? (carrier ? [] : [flag('flex', t('mep.shape.flex'))]) : [length('h', t('struct.depth'), carrier ? 10 : 50)]),
-      length('height', t('mep.height'), -Infinity),
+      heightField(duct),
       ...(carrier ? [] : [flowField(), { kind: 'button' as const, id: 'sizeit', label: t('mep.sizeit'), tip: t('mep.sizeit.tip'), run: sizeDuct }]),
     ];
   };
@@ -140,23 +151,60 @@ export function runTool(kit: () => DrawKit, runs: RunsHere): RunTool {
     return near && near.where.d <= 1 && joins(near.here.run, { kind: kind!, system: settings().system }) ? near : null;
   };
 
+  /// The free connection at a place that a run of this kind can be joined to. Its own system doesn't matter where the
+  /// run begins, because it takes it over.
+  const connectorAt = (p: Point): Connector | null => {
+    const kind = kindNow()!;
+    const here = around.connectors().filter((one) => one.kind === kind && distance(one.mark, p) <= 1);
+    return here.find((one) => !corners.length || joins(one, { kind, system: settings().system })) ?? null;
+  };
+
+  /// A run takes on the system and size of the connection that it begins on.
+  const takeFrom = ({ kind, system, nominal, size, shape, h, p: [, , z], axis }: Connector) => {
+    if (kind === 'pipe') {
+      if (Object.hasOwn(PIPE_SYSTEMS, system) && system !== pipe.system) put(runDefaults('pipe', system), pipe);
+      const rows = pipeRows(pipe.mat, pipe.cls);
+      const dn = pipeRow('steel', '40', nominal ?? '')?.dn ?? size;
+      const found = rows.find((row) => row.size === nominal) ?? rows.find((row) => dnOf(row) >= dn - 0.5) ?? rows.at(-1);
+      if (found) put({ size: found.size }, pipe);
+    } else {
+      if (Object.hasOwn(DUCT_SYSTEMS, system)) put({ system }, duct);
+      put({ shape: shape === 'round' ? 'round' : 'rect', w: Math.max(50, size), h: Math.max(50, h ?? size) }, duct);
+    }
+    if (Math.abs(axis[2]) < 0.9) settings().height = Math.round(z * 1000) / 1000;
+  };
+
   const pen = createPen(kit, (p) => {
     const { S, faceChanged } = kit();
     const from = corners.at(-1);
     if (from && distance(from.p, p) < 1 && Math.abs(from.z - settings().height) < 1) return;
     short = null;
-    const near = joined(p);
-    // a run that begins on another one begins at its height
-    if (near && !from) settings().height = Math.round(near.where.at[2] * 1000) / 1000;
-    corners.push({ p, z: settings().height, tie: near ? near.where.at[2] : null });
+    refused = false;
+    const port = connectorAt(p);
+    const near = port ? null : joined(p);
+    // a run that begins on another one begins at its height, and a loose one under what is over it
+    if (port && !from) takeFrom(port);
+    else if (near && !from) settings().height = Math.round(near.where.at[2] * 1000) / 1000;
+    else if (!from && !given) settings().height = freeHeight(p);
+    ends[from ? 1 : 0] = port;
+    corners.push({ p: port ? [port.p[0], port.p[1]] : p, z: settings().height, tie: near ? near.where.at[2] : null, ...(port && { port }) });
     S.chain = corners.map((corner) => corner.p);
     if (!from) options.refresh();
-    if (near && from) finish();
+    if ((near || port) && from) finish();
     else faceChanged();
   });
 
+  const freeHeight = (p: Point): number => {
+    const over = around.underside(p);
+    const sec = section();
+    const most = over === null ? USUAL : over - (sec?.h ?? 0) / 2 - BELOW;
+    return most >= USUAL ? USUAL : Math.max(0, Math.floor(most / BELOW) * BELOW);
+  };
+
   const clear = () => {
     corners = [];
+    ends = [null, null];
+    refused = false;
     kit().S.chain = [];
     pen.rest();
     kit().tracker.clear();
@@ -168,9 +216,9 @@ export function runTool(kit: () => DrawKit, runs: RunsHere): RunTool {
     const kind = kindNow();
     if (corners.length < 2 || !kind || !level) return clear();
     const { height: _, ...own } = settings();
-    const points = pointsOf(corners, settings().slope);
-    const ends: [RunEnd, RunEnd] = [null, null];
-    const spec: RunSpec = { ...RUN_DEFAULTS, ...runFields(own), kind, storey: level.guid, points, ends };
+    const points = pointsOf(corners, settings().slope, stubOf(section()));
+    const tied: [RunEnd, RunEnd] = [ends[0]?.end ?? null, ends[1]?.end ?? null];
+    const spec: RunSpec = { ...RUN_DEFAULTS, ...runFields(own), kind, storey: level.guid, points, ends: tied };
     const drawn = corners;
     const done = commit(placeRun(spec), {
       label: t(isCarrier(spec.system!) ? `mep.run.${spec.system}` : `mep.run.${kind}`),
@@ -182,7 +230,10 @@ export function runTool(kit: () => DrawKit, runs: RunsHere): RunTool {
       },
     });
     if (done) return clear();
-    corners = drawn.slice(0, -1);
+    // what would have ended it is taken back, so that it can be tried elsewhere
+    corners = drawn.at(-1)!.tie !== null || ends[1] ? drawn.slice(0, -1) : drawn;
+    ends[1] = null;
+    refused = true;
     S.chain = corners.map((corner) => corner.p);
     return faceChanged();
   };
@@ -206,6 +257,8 @@ export function runTool(kit: () => DrawKit, runs: RunsHere): RunTool {
       refresh: () => void (['pipe', 'duct', 'valve'].includes(kit().S.tool) && options.refresh()),
       toolChanged(name) {
         corners = [];
+        ends = [null, null];
+        refused = given = false;
         short = null;
         hover = null;
         if (['pipe', 'duct', 'valve'].includes(name)) options.refresh();
@@ -231,20 +284,32 @@ export function runTool(kit: () => DrawKit, runs: RunsHere): RunTool {
         if (key !== 'backspace' || !corners.length) return false;
         corners.pop();
         short = null;
+        refused = false;
+        if (!corners.length) ends = [null, null];
         pen.back();
         kit().redrawOverlay();
         return true;
       },
       escape() {
         if (!corners.length) return false;
-        short = null;
-        clear();
+        // what is drawn stays, as with walls; only what can't be built is let go of
+        if (corners.length > 1 && !refused) finish();
+        else {
+          short = null;
+          clear();
+        }
         return true;
+      },
+      snapCtx(context) {
+        const kind = kindNow();
+        if (kind) for (const one of around.connectors()) if (one.kind === kind) context.points.push(one.mark);
       },
       overlay(overlay) {
         if (kit().S.tool === 'valve') return void (hover && showValve(overlay, hover, valve.kind));
-        if (!kindNow()) return undefined;
+        const kind = kindNow();
+        if (!kind) return undefined;
         pen.overlay(overlay);
+        for (const one of around.connectors()) if (one.kind === kind) overlay.grips.push({ p: one.mark });
         const sec = section();
         const to = pen.aim;
         const line = [...corners.map(({ p }) => p), ...(to && corners.length ? [to] : [])].map(([x, y]): Vector => [x, y, 0]);
@@ -263,27 +328,12 @@ export function runTool(kit: () => DrawKit, runs: RunsHere): RunTool {
 const MATERIALS = ['copper', 'steel', 'pvc', 'pex', 'pvc-sold', 'pvc-esg'];
 const CLASSES: Record<string, string[]> = { steel: ['40', '80'], pvc: ['40', '80'], copper: ['K', 'L', 'M'], 'pvc-esg': ['SN', 'SR'] };
 
+/// How far a run goes straight out of a connection before it turns: its bend and a little pipe.
+const stubOf = (sec: RunSection | null): number => (sec ? (sec.R ?? (sec.round ? 1.5 * sec.w : Math.max(sec.w, sec.h))) + (sec.kind === 'pipe' ? 30 : 50) : 0);
+
 const runFields = ({ system, mat, cls, size, shape, w, h, flex, slope, flow, insulation }: typeof RUN_DEFAULTS) => ({
   system, mat, cls, size, shape, w, h: shape === 'round' ? w : h, flex: flex && shape === 'round', slope, flow, insulation,
 });
-
-/// The corners of a run with its risers. A loose run moves up or down to meet the one that it ends on; one that is held
-/// at its start, or lies far off, gets a riser there.
-export function pointsOf(corners: readonly Corner[], slope: number): Vector[] {
-  const points: Vector[] = [];
-  for (const [i, { p: [x, y], z }] of corners.entries()) {
-    const before = corners[i - 1];
-    if (before && Math.abs(before.z - z) > 0.5) points.push([before.p[0], before.p[1], z]);
-    points.push([x, y, z]);
-  }
-  const [first, last] = [corners[0], corners[corners.length - 1]];
-  if (last.tie === null) return points;
-  const long = corners.slice(1).reduce((sum, { p }, i) => sum + distance(p, corners[i].p), 0);
-  const off = last.tie + slope * long - last.z;
-  if (Math.abs(off) < 0.5) return points;
-  if (first.tie === null && (slope > 0 || Math.abs(off) <= SHIFT)) return points.map(([x, y, z]) => [x, y, z + off]);
-  return [...points, [last.p[0], last.p[1], last.z + off]];
-}
 
 function showValve(overlay: OverlayRecord, { here, where }: NearRun, kind: string): void {
   const { sec, legs } = here.layout;

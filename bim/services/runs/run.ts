@@ -80,7 +80,8 @@ export function pipeRow(mat: string, cls: string, size: string): PipeSize | null
   return brPipeSize(mat, cls, size) ?? pipeSize(mat, cls, size);
 }
 
-const dnOf = ({ dn, nps }: PipeSize) => dn ?? nps * MM;
+/// A size's nominal diameter in mm, by which sizes are ordered.
+export const dnOf = ({ dn, nps }: PipeSize) => dn ?? nps * MM;
 
 /// The sizes that a material and class come in, the smallest first.
 export function pipeRows(mat: string, cls: string): PipeSize[] {

@@ -10,7 +10,7 @@ import { addTool } from '../../plan/tools/tool-command-ui';
 import { moveRuns, runOfPart } from './move-runs';
 import { runPicture } from './run-picture-ui';
 import { runSection } from './run-properties-ui';
-import { runTool } from './run-tool-ui';
+import { runTool, type Around } from './run-tool-ui';
 import { runsHere } from './runs-here-ui';
 import { readLook } from './systems-tree';
 
@@ -18,14 +18,14 @@ const [systemsIcon] = iconNames('sitemap');
 
 SPEC_MOVERS.push({ kind: 'run', owns: (w, id) => runOfPart(w, id) !== null, move: moveRuns });
 
-export function installRuns(app: HalvynContext): Dispose {
+export function installRuns(app: HalvynContext, around: Around): Dispose {
   const ui = app.ST.modelUi;
   if (!ui) return () => {};
   const kit = () => ui.kit;
   const runs = runsHere(kit);
   ui.extend(runPicture(kit, runs));
   ui.extend({ tools: [], readModel: () => void (kit().ed && readLook(kit().writer())) });
-  const tool = runTool(kit, runs);
+  const tool = runTool(kit, runs, around);
   const group = 'services';
   return dispose(
     addTool(app, kit, tool.extension, { tool: 'pipe', id: 'pipe.draw', label: 'mep.run.pipe', icon: 'pipe', group, big: true }),

@@ -1,0 +1,67 @@
+/// The free connections of the storey shown, where runs can begin and end.
+
+import type { Point } from '../../../base/plane';
+import { t } from '../../../shell/texts/i18n';
+import { fmtLen, getDisplayUnits, isMetric, lenMark, type DisplayUnit } from '../../core/units';
+import type { DrawKit } from '../../plan/draw/kit';
+import { reading } from '../../plan/tools/reading-ui';
+import type { Connector } from '../runs/drawn-line';
+import { connectionsOf, portsOfParts } from '../runs/ports';
+import { pipeRow } from '../runs/run';
+import { systemLabel } from '../runs/systems';
+import type { EquipmentPort } from './built';
+import { portsAt, readEquipment } from './equipment';
+
+const APART = 60; // mm between the marks of connections that lie over one another
+
+export const connectorsHere = (kit: () => DrawKit): (() => Connector[]) =>
+  reading(
+    kit,
+    (w, level) =>
+      spread(
+        readEquipment(w).filter(({ storey }) => storey === level).flatMap((eq) => {
+          const free = new Set(portsOfParts(w, [eq.id]).filter((id) => !connectionsOf(w, id).length).map((id) => w.read.str(w.read.a(id, 'Name'))));
+          return portsAt(eq).filter(({ name }) => free.has(name)).map(({ at, axis, kind, system, shape, size, h, nominal, name }): Connector => ({
+            mark: [at[0], at[1]], p: at, axis, kind, system, shape, size, ...(h !== undefined && { h }), ...(nominal && { nominal }), end: { eq: eq.guid, port: name }, label: `${eq.name} ${portName(name)}`,
+          }));
+        }),
+      ),
+    [],
+  );
+
+/// Connections over one another get marks side by side, across the way they face.
+export function spread(all: readonly Connector[]): Connector[] {
+  const spots = new Map<string, Connector[]>();
+  for (const one of all) {
+    const key = `${one.kind} ${one.p.slice(0, 2).map((value) => Math.round(value / 5)).join()}`;
+    spots.set(key, [...(spots.get(key) ?? []), one]);
+  }
+  return [...spots.values()].flatMap((here) => {
+    if (here.length === 1) return here;
+    const [ax, ay] = here[0].axis;
+    const long = Math.hypot(ax, ay);
+    const [ux, uy] = long > 0.5 ? [-ay / long, ax / long] : [1, 0];
+    return [...here].sort((a, b) => a.p[2] - b.p[2]).map((one, i): Connector => {
+      const by = (i - (here.length - 1) / 2) * APART;
+      return { ...one, mark: [one.p[0] + ux * by, one.p[1] + uy * by] as Point };
+    });
+  });
+}
+
+/// "DN 25", "400 × 200"
+export function portSize({ kind, shape, size, h = size, nominal }: Pick<EquipmentPort, 'kind' | 'shape' | 'size' | 'h' | 'nominal'>, units: DisplayUnit = getDisplayUnits()): string {
+  if (kind === 'pipe') return !nominal ? lenMark(size, units) : isMetric(units) ? `DN ${pipeRow('steel', '40', nominal)?.dn ?? Math.round(size)}` : `${nominal}"`;
+  return shape === 'round' ? `Ø ${lenMark(size, units)}` : `${fmtLen(size, units)} × ${lenMark(h, units)}`;
+}
+
+/// "Main flow", "Return 3"
+export function portName(name: string): string {
+  const [, side, n] = /^(flow|return)-(\d+)$/.exec(name) ?? [];
+  if (side) return t(`mep.port.n.${side}`, { n });
+  const words = t(`mep.port.${name}`);
+  return words === `mep.port.${name}` ? name : words;
+}
+
+/// "Main flow: Heating, DN 25, at 1200 mm"
+export const portWords = (port: EquipmentPort, units: DisplayUnit = getDisplayUnits()): string =>
+  t('mep.p3.portinfo', { name: portName(port.name), sys: systemLabel(port.kind, port.system), size: portSize(port, units), z: lenMark(port.at[2], units) });

@@ -1,0 +1,57 @@
+/// Runs that end on a piece of equipment go where its port goes. The leg at the port keeps its direction: the next
+/// corner gives way, or the leg gets an offset in its middle.
+
+import { add, dot, mul, sub, type Vector } from '../../../base/plane-frame';
+import type { ModelWriter } from '../../write/writer';
+import { runVertices, type Run, type RunEnd } from '../runs/run';
+import { readRuns, writeDef } from '../runs/store';
+import type { PlacedPort } from './equipment';
+
+const AT = 1; // mm
+const ROOM = 400; // mm of a leg that takes an offset
+
+/// Ports of pieces by GlobalId.
+export type PortsOf = ReadonlyMap<string, readonly PlacedPort[]>;
+
+/// `old` has the ports as they were, `fresh` those of the same pieces as they are; one that is missing is gone. It
+/// gives the storeys of the runs that changed.
+export function followPorts(w: ModelWriter, old: PortsOf, fresh: PortsOf): Set<number> {
+  const storeys = new Set<number>();
+  for (const run of readRuns(w)) {
+    let points = run.points;
+    const ends: [RunEnd, RunEnd] = [...run.ends];
+    for (const e of [0, 1] as const) {
+      const end = ends[e];
+      const was = end && old.get(end.eq)?.find(({ name }) => name === end.port);
+      if (!end || !old.has(end.eq)) continue;
+      const port = fresh.get(end.eq)?.find(({ name }) => name === end.port);
+      const verts = runVertices(run);
+      const stood = verts.at(e ? -1 : 0);
+      if (!port || !was || !stood || Math.hypot(...sub(stood, was.at)) > AT) ends[e] = null;
+      else if (Math.hypot(...sub(port.at, was.at)) > 0.01) points = shifted(points, e, sub(port.at, was.at));
+    }
+    if (points === run.points && ends[0] === run.ends[0] && ends[1] === run.ends[1]) continue;
+    writeDef(w, run.id, { ...run, points, ends });
+    storeys.add(run.storey);
+  }
+  return storeys;
+}
+
+/// A line whose first or last corner has moved.
+export function shifted(points: Run['points'], e: 0 | 1, by: Vector): Vector[] {
+  const line = e ? points.toReversed() : [...points];
+  const [a, b, c] = line;
+  if (!b) return [add(a, by)];
+  const long = Math.hypot(...sub(b, a));
+  const d = mul(sub(b, a), 1 / (long || 1));
+  const across = sub(by, mul(d, dot(by, d)));
+  const off = Math.hypot(...across);
+  line[0] = add(a, by);
+  if (off > 0.01) {
+    const next = c && sub(c, b);
+    const slides = next && Math.abs(dot(next, across)) > 0.9999 * Math.hypot(...next) * off;
+    if (slides) line[1] = add(b, across);
+    else if (long > ROOM) line.splice(1, 0, add(add(a, mul(d, long / 2)), across), add(a, mul(d, long / 2)));
+  }
+  return e ? line.reverse() : line;
+}
