@@ -9,10 +9,12 @@ import { lenMark, fmtLen, getDisplayUnits } from '../core/units';
 import type { RunEnd } from '../view3d/measure/measure-ui';
 import type { ServiceEnd } from './run-ends';
 import { connectorsHere } from './equipment/connectors-ui';
-import { installEquipment } from './equipment/equipment-ui';
+import { familyChoices, installEquipment } from './equipment/equipment-ui';
 import { SLABS } from '../library/overhead';
 import { undersideAt } from '../library/overhead-ui';
 import { installRuns } from './runs/runs-ui';
+import './specs/specs-in-model';
+import { modelFamilies } from './families/families-in-model';
 
 const CLASSES = ['IFCDISTRIBUTIONPORT', 'IFCPIPESEGMENT', 'IFCDUCTSEGMENT', 'IFCCABLECARRIERSEGMENT', 'IFCCABLESEGMENT', 'IFCFLOWSEGMENT'];
 
@@ -36,6 +38,7 @@ export function install(app: HalvynContext): Dispose {
     };
   };
   const kit = () => ST.modelUi!.kit;
+  familyChoices.read = () => (app.cur() ? [...modelFamilies(kit().writer()).values()].filter(({ role }) => role === 'equipment').map(({ id, name }) => [id, name]) : []);
   const connectors = connectorsHere(kit);
   const around = {
     connectors,
@@ -44,7 +47,21 @@ export function install(app: HalvynContext): Dispose {
       return matrix && undersideAt(app, apply(matrix, x, y, 0), SLABS);
     },
   };
-  return dispose(app.on('active', (entry) => void follow(entry)), installRuns(app, around), installEquipment(app));
+  return dispose(
+    app.on('active', (entry) => void follow(entry)), installRuns(app, around), installEquipment(app),
+    app.commands.add({
+      id: 'specs.open', label: 'mep.spec.title', tip: 'mep.spec.tip', icon: 'list-details',
+      run: () => import('./specs/specs-ui').then(({ openSpecs }) => openSpecs(app, kit)),
+      why: () => (app.cur() ? '' : app.t('app.why.nomodel')),
+    }),
+    app.ribbon.add({ id: 'specs.open', group: 'services' }),
+    app.commands.add({
+      id: 'families.open', label: 'mep.oem.title', tip: 'mep.oem.tip', icon: 'packages',
+      run: () => import('./families/families-ui').then(({ openFamilies }) => openFamilies(app, kit)),
+      why: () => (app.cur() ? '' : app.t('app.why.nomodel')),
+    }),
+    app.ribbon.add({ id: 'families.open', group: 'services' }),
+  );
 }
 
 /// "⌀ 110 mm", "400 × 200 mm", or nothing.

@@ -53,7 +53,7 @@ export function choicesOf(kit: DrawKit, key: string, type: FieldType): Choices |
   if (type === 'nps') return pipeRows('steel', '40').map(({ size, dn }) => [size, isMetric(units) ? `DN ${dn} (${size}")` : `${size}"`]);
   if (type === 'sys:pipe') return Object.keys(PIPE_SYSTEMS).map((system) => [system, systemLabel('pipe', system)]);
   if (type === 'sys:duct') return Object.keys(DUCT_SYSTEMS).map((system) => [system, systemLabel('duct', system)]);
-  if (type === 'fam') return [['', t('mep.oem.choose')], ...familyChoices.read()];
+  if (type === 'fam') return familyChoices.read();
   return type.map((word) => [word, key === 'outlets' ? word : t(`mep.eq.c.${word}`)]);
 }
 
@@ -81,8 +81,8 @@ export function installEquipment(app: HalvynContext): Dispose {
   };
 
   const fields = (): OptionField[] => [
-    { kind: 'choice', id: 'kind', label: t('mep.eq.kind'), value: held.kind, choices: Object.keys(EQUIPMENT).map((kind) => [kind, kindName(kind)] as const), set(kind) {
-      Object.assign(held, { kind, values: {}, z: null });
+    { kind: 'choice', id: 'kind', label: t('mep.eq.kind'), value: held.kind, choices: Object.keys(EQUIPMENT).filter((kind) => kind !== 'oem' || familyChoices.read().length).map((kind) => [kind, kindName(kind)] as const), set(kind) {
+      Object.assign(held, { kind, values: kind === 'oem' ? { family: familyChoices.read()[0]?.[0] ?? '' } : {}, z: null });
       start();
     } },
     ...EQUIPMENT[held.kind].fields.map(([key, type, usual]): OptionField => {
@@ -118,8 +118,8 @@ export function installEquipment(app: HalvynContext): Dispose {
     const { level, commit, kb, S } = kit();
     const built = build();
     if (!built || !level) return false;
-    const name = kindName(held.kind);
-    const made = commit(placeEquipment({ storey: level.guid, kind: held.kind, values: held.values, x: p[0], y: p[1], z: heightAt(built, p), rot, tag: held.tag }), { label: name, verb: t('model.verb.placed') });
+    const name = familyChoices.read().find(([id]) => id === held.values.family)?.[1] ?? kindName(held.kind);
+    const made = commit(placeEquipment({ storey: level.guid, name, kind: held.kind, values: held.values, x: p[0], y: p[1], z: heightAt(built, p), rot, tag: held.tag }), { label: name, verb: t('model.verb.placed') });
     if (!made) return false;
     held.tag = nextTag(held.tag);
     S.reselect = () => [kb + made.id!];
@@ -221,6 +221,9 @@ function equipmentSection(kit: DrawKit, picked: readonly Equipment[], count: num
       title: alike ? kindName(kind) : t('model.elements', { n: picked.length }),
       rows: [
         rows.text('mep.eq.tag', ({ tag }) => tag, (tag) => ({ tag })),
+        ...(kind !== 'oem' && familyChoices.read().length
+          ? [rows.choice('mep.eq.product', () => '', [['', t('mep.oem.generic')], ...familyChoices.read()], (family) => (family ? { kind: 'oem', values: { family }, name: familyChoices.read().find(([id]) => id === family)?.[1] } : {}))]
+          : []),
         ...(alike ? EQUIPMENT[kind].fields.map(valueRow) : []),
         rows.length('mep.height', ({ z }) => z, (z) => ({ z }), -Infinity),
         rows.number('mep.eq.rotation', ({ rot }) => rot, (rot) => ({ rot }), [-360, 360], '°'),

@@ -80,8 +80,6 @@ export default texts({
   'mep.eq.c.gas': 'Gas',
   'mep.eq.c.electric': 'Electricity',
 
-  'mep.oem.choose': 'Choose a product',
-
   'mep.eq.err.kind': 'There is no such equipment.',
   'mep.eq.err.value': '{what}: this value isn’t possible.',
   'mep.eq.err.fit': 'These sizes don’t go together.',

@@ -16,6 +16,7 @@ import type { PortPlace } from '../runs/layout';
 import { connectionsOf, movePorts, portsOfParts, TOUCHING, writePorts, type Joint } from '../runs/ports';
 import { joinPorts, otherPorts, regenMep } from '../runs/regen';
 import { tieOf } from '../runs/run-ops';
+import { readFirst } from '../runs/store';
 import { systemKind } from '../runs/systems';
 import type { Built, EquipmentPort, Solid } from './built';
 import './air';
@@ -60,11 +61,8 @@ export interface PlacedPort extends EquipmentPort {
 
 const known = new WeakMap<IfcFile, { version: number; all: Equipment[] }>();
 
-/// What makes the answer old although the file is the same: families that came or went.
-export const beforeReading: ((w: ModelWriter) => void)[] = [];
-
 export function readEquipment(w: ModelWriter): Equipment[] {
-  for (const step of beforeReading) step(w);
+  for (const step of readFirst) step(w);
   const last = known.get(w.file);
   if (last?.version === w.file.version) return last.all;
   const ids = new Set(
@@ -305,8 +303,8 @@ export const placeEquipment = (spec: EquipmentSpec) =>
 
 export type EquipmentChange = Partial<Pick<EquipmentSpec, 'kind' | 'values' | 'x' | 'y' | 'z' | 'rot' | 'tag' | 'name'>>;
 
-/// Makes some pieces again; runs on their ports go along.
-export function changePieces(w: ModelWriter, changes: readonly { eq: Equipment; to: EquipmentChange }[]): void {
+/// Makes some pieces again; runs on their ports go along. `again` says that what they are built from has changed.
+export function changePieces(w: ModelWriter, changes: readonly { eq: Equipment; to: EquipmentChange }[], again = false): void {
   const storeys = new Set<number>();
   const before = portsOf(changes.map(({ eq }) => eq));
   for (const { eq, to } of changes) {
@@ -323,7 +321,7 @@ export function changePieces(w: ModelWriter, changes: readonly { eq: Equipment; 
     }
     if (name !== eq.name) rename(w, id, name);
     if (next.tag !== eq.tag) w.write({ ...w.touch(id), Tag: w.L(next.tag || null) });
-    if (typeKey(kind, values) !== typeKey(eq.kind, eq.values)) {
+    if (again || typeKey(kind, values) !== typeKey(eq.kind, eq.values)) {
       const { occ } = classesOf(w, kind, values, id);
       if (occ !== w.file.type(id)) {
         const { GlobalId, OwnerHistory, Name, Description, ObjectType, ObjectPlacement, Representation, Tag } = w.touch(id);

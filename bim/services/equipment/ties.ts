@@ -1,9 +1,10 @@
 /// Runs that end on a piece of equipment go where its port goes. The leg at the port keeps its direction: the next
-/// corner gives way, or the leg gets an offset in its middle.
+/// corner gives way, or the leg gets an offset in its middle; one too small for bends leaves it leaning a little.
 
 import { add, dot, mul, sub, type Vector } from '../../../base/plane-frame';
 import type { ModelWriter } from '../../write/writer';
-import { runVertices, type Run, type RunEnd } from '../runs/run';
+import { connectionsOf, portsOfParts } from '../runs/ports';
+import { runVertices, sectionOf, type Run, type RunEnd } from '../runs/run';
 import { readRuns, writeDef } from '../runs/store';
 import type { PlacedPort } from './equipment';
 
@@ -24,11 +25,14 @@ export function followPorts(w: ModelWriter, old: PortsOf, fresh: PortsOf): Set<n
       const end = ends[e];
       const was = end && old.get(end.eq)?.find(({ name }) => name === end.port);
       if (!end || !old.has(end.eq)) continue;
-      const port = fresh.get(end.eq)?.find(({ name }) => name === end.port);
+      const port = was && successor(was, fresh.get(end.eq) ?? [], old.get(end.eq)!);
       const verts = runVertices(run);
       const stood = verts.at(e ? -1 : 0);
       if (!port || !was || !stood || Math.hypot(...sub(stood, was.at)) > AT) ends[e] = null;
-      else if (Math.hypot(...sub(port.at, was.at)) > 0.01) points = shifted(points, e, sub(port.at, was.at));
+      else {
+        if (Math.hypot(...sub(port.at, was.at)) > 0.01) points = shifted(points, e, sub(port.at, was.at), { loose: isLoose(w, run, e ? 0 : 1), bend: sectionOf(run)?.R ?? sectionOf(run)?.w ?? 0 });
+        if (port.name !== end.port) ends[e] = { eq: end.eq, port: port.name };
+      }
     }
     if (points === run.points && ends[0] === run.ends[0] && ends[1] === run.ends[1]) continue;
     writeDef(w, run.id, { ...run, points, ends });
@@ -37,8 +41,23 @@ export function followPorts(w: ModelWriter, old: PortsOf, fresh: PortsOf): Set<n
   return storeys;
 }
 
-/// A line whose first or last corner has moved.
-export function shifted(points: Run['points'], e: 0 | 1, by: Vector): Vector[] {
+/// The port that takes the place of another one: that of its name, else the only new one for the same use.
+function successor(was: PlacedPort, now: readonly PlacedPort[], old: readonly PlacedPort[]): PlacedPort | undefined {
+  const same = now.find(({ name }) => name === was.name);
+  if (same) return same;
+  const fit = now.filter(({ kind, system, direction, name }) => kind === was.kind && system === was.system && direction === was.direction && !old.some((one) => one.name === name));
+  return fit.length === 1 ? fit[0] : undefined;
+}
+
+/// Whether nothing is joined to an end of a run.
+function isLoose(w: ModelWriter, { ends, parts }: Run, e: 0 | 1): boolean {
+  const part = parts.at(e ? -1 : 0);
+  const port = part === undefined ? undefined : portsOfParts(w, [part]).at(e ? 1 : 0);
+  return !ends[e] && (port === undefined || !connectionsOf(w, port).length);
+}
+
+/// A line whose first or last corner has moved. `loose` says that its other end is free, `bend` the radius of its bends.
+export function shifted(points: Run['points'], e: 0 | 1, by: Vector, { loose = false, bend = 0 } = {}): Vector[] {
   const line = e ? points.toReversed() : [...points];
   const [a, b, c] = line;
   if (!b) return [add(a, by)];
@@ -50,8 +69,8 @@ export function shifted(points: Run['points'], e: 0 | 1, by: Vector): Vector[] {
   if (off > 0.01) {
     const next = c && sub(c, b);
     const slides = next && Math.abs(dot(next, across)) > 0.9999 * Math.hypot(...next) * off;
-    if (slides) line[1] = add(b, across);
-    else if (long > ROOM) line.splice(1, 0, add(add(a, mul(d, long / 2)), across), add(a, mul(d, long / 2)));
+    if (slides || (!c && loose)) line[1] = add(b, across);
+    else if (long > ROOM + 4 * bend && off > 2.5 * bend) line.splice(1, 0, add(add(a, mul(d, long / 2)), across), add(a, mul(d, long / 2)));
   }
   return e ? line.reverse() : line;
 }

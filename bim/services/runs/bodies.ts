@@ -6,6 +6,7 @@ import type { Point } from '../../../base/plane';
 import type { ModelWriter } from '../../write/writer';
 import type { Part } from './layout';
 import { reachOf, type RunSection } from './run';
+import { products } from './valves';
 
 export function profileFor(w: ModelWriter, sec: RunSection): number {
   const { label } = sec;
@@ -37,6 +38,8 @@ export function bodyOf(w: ModelWriter, part: Part, sec: RunSection): { type: str
     }
     case 'valve': {
       const { a, d, wd } = part;
+      const product = products.of(part.valve.fam);
+      if (product) return w.bodyItems({ type: 'mesh', ...product.body(a, d, Math.abs(d[2]) > 0.7 ? wd : [0, 0, 1]) });
       const long = length(part);
       const body = along(sec, a, d, wd, long);
       if (sec.kind === 'duct') {

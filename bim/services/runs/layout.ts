@@ -7,6 +7,7 @@ import { refuse, Refusal } from '../../../base/refusal';
 import { t } from '../../../shell/texts/i18n';
 import { bendR, legsOf, legWds, reachOf, runVertices, sectionOf, type Leg, type Run, type RunSection, type ValveRecord } from './run';
 import { joins } from './systems';
+import { products } from './valves';
 
 interface Straight {
   a: Vector;
@@ -323,8 +324,8 @@ function fill({ run, sec, legs, wds, parts, claims }: Laid): void {
 }
 
 /// The face-to-face length of an in-line item.
-export const valveLength = ({ kind }: Pick<ValveRecord, 'kind'>, { w, kind: run }: Pick<RunSection, 'w' | 'kind'>): number =>
-  run === 'duct' ? Math.min(400, Math.max(150, 0.5 * w)) : Math.max(60, (kind === 'strainer' || kind === 'regulator' || kind === 'meter' ? 3 : 2.2) * w);
+export const valveLength = ({ kind, fam }: Pick<ValveRecord, 'kind' | 'fam'>, { w, kind: run }: Pick<RunSection, 'w' | 'kind'>): number =>
+  products.of(fam)?.L ?? (run === 'duct' ? Math.min(400, Math.max(150, 0.5 * w)) : Math.max(60, (kind === 'strainer' || kind === 'regulator' || kind === 'meter' ? 3 : 2.2) * w));
 
 // For callers
 

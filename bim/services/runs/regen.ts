@@ -16,7 +16,7 @@ import type { Run, RunSection } from './run';
 import { readRuns, writeKeys } from './store';
 import { isCarrier, systemKind, type RunKind } from './systems';
 import { assign, dropEmptySystems, readSystems, systemForKey, unassign } from './systems-in-file';
-import { valveClass } from './valves';
+import { products, valveClass } from './valves';
 
 /// Free ports of other elements on a storey that runs may join, in its plan. Equipment adds its own.
 export const otherPorts: ((w: ModelWriter, storey: number) => Joint[])[] = [];
@@ -45,7 +45,7 @@ export function regenMep(w: ModelWriter, storey: number): void {
 /// Equal while a part looks the same and belongs to the same system.
 function keyOf(part: Part, { system }: Run, sec: RunSection): string {
   const own = ({ round, shape, flex, w, h, wall }: RunSection) => [round, shape, !!flex, w, h, wall ?? 0];
-  const rest = Object.entries(part).map(([name, value]) => (name === 'from' || name === 'to' || name === 'branch' ? own(value as RunSection) : name === 'valve' ? [part.kind === 'valve' && part.valve.kind, part.kind === 'valve' && part.valve.fam] : isDirection(name) ? (value as Vector).map((x) => x * 100) : value));
+  const rest = Object.entries(part).map(([name, value]) => (name === 'from' || name === 'to' || name === 'branch' ? own(value as RunSection) : name === 'valve' ? [part.kind === 'valve' && part.valve.kind, part.kind === 'valve' && part.valve.fam, part.kind === 'valve' && products.of(part.valve.fam)?.stamp] : isDirection(name) ? (value as Vector).map((x) => x * 100) : value));
   return shapeKey(system, own(sec), sec.label, rest);
 }
 // lengths are compared to a hundredth of a millimetre, directions to a ten-thousandth
@@ -112,7 +112,7 @@ function classOf(w: ModelWriter, part: Part, { kind, system }: Pick<Run, 'kind' 
   const carrier = isCarrier(system);
   const family = carrier ? 'IFCCABLECARRIER' : kind === 'pipe' ? 'IFCPIPE' : 'IFCDUCT';
   if (part.kind === 'valve') {
-    const found = valveClass(part.valve.kind);
+    const found = valveClass(part.valve.kind, part.valve.fam);
     return w.v4 ? found : { name: 'IFCFLOWCONTROLLER', predefined: '' };
   }
   if (part.kind === 'segment') {
@@ -139,6 +139,7 @@ function makePart(w: ModelWriter, run: Run, part: Part, { name, predefined }: Pa
 }
 
 const nameOf = (part: Part, { kind, system }: Run) =>
+  (part.kind === 'valve' && products.of(part.valve.fam)?.name) ||
   t(part.kind === 'valve' ? `mep.valve.${part.valve.kind}` : part.kind === 'segment' ? `mep.run.${isCarrier(system) ? system : kind}` : `mep.part.${part.kind}`);
 
 /// A part that stays the element that it was says its new size; a name that somebody gave it stays.

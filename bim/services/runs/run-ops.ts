@@ -7,10 +7,10 @@ import { storeyId } from '../../write/elements';
 import type { ModelWriter } from '../../write/writer';
 import { portsOfParts } from './ports';
 import { regenMep } from './regen';
-import { pipeRow, pipeRows, runVertices, sectionOf, type Run, type RunEnd, type RunFields, type ValveRecord } from './run';
+import { pipeRow, pipeRows, pipeSources, runVertices, sectionOf, type Run, type RunEnd, type RunFields, type ValveRecord } from './run';
 import { findRun, makeRunElement, readRuns, relabel, writeDef, type RunSpec } from './store';
 import { DEFAULT_CLASS, DUCT_SYSTEMS, isCarrier, PIPE_SYSTEMS, SYSTEM_MATERIALS, type RunKind } from './systems';
-import { INLINE, OEM_KIND } from './valves';
+import { INLINE, OEM_KIND, products } from './valves';
 
 // Drawing
 
@@ -40,11 +40,17 @@ export function runDefaults(kind: RunKind, system: string, size = '', standard =
   if (kind === 'duct') return { system: Object.hasOwn(DUCT_SYSTEMS, system) ? system : 'supply', shape: 'rect', w: 300, h: 200, slope: 0 };
   const key = Object.hasOwn(PIPE_SYSTEMS, system) ? system : 'cw';
   const { mat: usual, drain } = PIPE_SYSTEMS[key];
+  const own = pipeSources.map((source) => source.usual(key)).find((found) => found);
+  if (own) {
+    const rows = pipeRows(own.mat, '');
+    const row = rows.find((each) => each.size === size) ?? rows.find(({ od }) => od * 25.4 >= 20) ?? rows[0];
+    return { system: key, mat: own.mat, cls: '', size: row?.size ?? '', slope: drain ? leastSlope(row?.size ?? '') : 0, insulation: own.insulation };
+  }
   const mat = (Object.hasOwn(SYSTEM_MATERIALS, standard) ? SYSTEM_MATERIALS[standard] : SYSTEM_MATERIALS.us)[key] ?? usual;
   const cls = DEFAULT_CLASS[mat] ?? '';
   const first = mat === 'pvc-esg' ? '100' : mat === 'pvc-sold' ? '25' : drain ? '3' : '3/4';
   const found = [size, first].find((each) => each && pipeRow(mat, cls, each)) ?? pipeRows(mat, cls)[0]?.size ?? '';
-  return { system: key, mat, cls, size: found, slope: drain ? leastSlope(found) : 0 };
+  return { system: key, mat, cls, size: found, slope: drain ? leastSlope(found) : 0, insulation: 0 };
 }
 
 /// The least fall of a drain by its size: a quarter inch a foot up to 2 1/2", an eighth up to 6", then a sixteenth.
@@ -118,9 +124,10 @@ export function conduitOd(type: string, size: string): number | null {
 // In-line items
 
 function fitting(run: Run, valve: ValveRecord): ValveRecord {
-  const on = Object.hasOwn(INLINE, valve.kind) ? INLINE[valve.kind].on : null;
+  const kind = valve.kind === OEM_KIND ? (products.of(valve.fam)?.base ?? refuse('mep.oem.err.gone')) : valve.kind;
+  const on = Object.hasOwn(INLINE, kind) ? INLINE[kind].on : null;
   if (on && on !== run.kind) refuse(run.kind === 'duct' ? 'mep.err.valve.duct' : 'mep.err.valve.pipe');
-  if ((!on && valve.kind !== OEM_KIND) || isCarrier(run.system)) refuse('mep.err.valve');
+  if (!on || isCarrier(run.system)) refuse('mep.err.valve');
   return valve;
 }
 

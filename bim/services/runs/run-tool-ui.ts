@@ -13,14 +13,14 @@ import { createOptions, fieldsOf, type OptionField } from '../../plan/tools/opti
 import { createPen } from '../../plan/tools/pen-ui';
 import { pointsOf, type Connector, type Corner } from './drawn-line';
 import { valveLength, type ShortLeg } from './layout';
-import { dnOf, pipeRow, pipeRows, sectionOf, type RunEnd, type RunSection } from './run';
+import { dnOf, pipeRow, pipeRows, pipeSources, sectionOf, type RunEnd, type RunSection } from './run';
 import { addValve, conduitOd, CONDUIT_SIZES, placeRun, runDefaults } from './run-ops';
 import { sides } from './run-picture-ui';
 import { runNear, type NearRun, type RunsHere } from './runs-here-ui';
 import { fmtSlope, parseSlope } from './slope-text';
 import { RUN_DEFAULTS, type RunSpec } from './store';
 import { CARRIERS, DEFAULT_CLASS, DUCT_SYSTEMS, isCarrier, joins, PIPE_SYSTEMS, systemLabel, type RunKind } from './systems';
-import { INLINE } from './valves';
+import { INLINE, OEM_KIND, products } from './valves';
 
 const [pipeIcon, ductIcon, valveIcon] = iconNames('pipe', 'duct', 'valve');
 
@@ -78,7 +78,7 @@ export function runTool(kit: () => DrawKit, runs: RunsHere, around: Around): Run
     const classes = CLASSES[pipe.mat] ?? [];
     return [
       choice('system', 'mep.system', pipe.system, Object.keys(PIPE_SYSTEMS).map((key) => [key, systemLabel('pipe', key)]), (system) => put(runDefaults('pipe', system), pipe)),
-      choice('mat', 'mep.mat', pipe.mat, MATERIALS.map((mat) => [mat, t(`mep.mat.${mat}`)]), (mat) => sized({ mat, cls: DEFAULT_CLASS[mat] })),
+      choice('mat', 'mep.mat', pipe.mat, [...MATERIALS.map((mat) => [mat, t(`mep.mat.${mat}`)] as const), ...pipeSources.flatMap((source) => source.materials())], (mat) => sized({ mat, cls: DEFAULT_CLASS[mat] ?? '' })),
       ...(classes.length > 1 ? [choice('cls', 'mep.cls', pipe.cls, classes.map((cls) => [cls, t(`mep.cls.${pipe.mat}`, { cls })]), (cls) => sized({ cls }))] : []),
       choice('size', 'mep.size', pipe.size, rows.map((row) => [row.size, row.label ?? (metric && row.dn ? `DN ${row.dn} (${row.size}")` : `${row.size}"`)]), (size) => put({ size }, pipe)),
       heightField(pipe),
@@ -139,7 +139,9 @@ export function runTool(kit: () => DrawKit, runs: RunsHere, around: Around): Run
     return options.refresh();
   };
 
-  const valveFields = (): OptionField[] => [choice('valve', 'mep.valve', valve.kind, Object.entries(INLINE).map(([kind]) => [kind, t(`mep.valve.${kind}`)]), (kind) => put({ kind }, valve))];
+  const valveFields = (): OptionField[] => [choice('valve', 'mep.valve', valve.kind, [...Object.keys(INLINE).map((kind) => [kind, t(`mep.valve.${kind}`)] as const), ...products.all().map(([id, name]) => [`${OEM_KIND}:${id}`, name] as const)], (kind) => put({ kind }, valve))];
+  const valveOn = () => (fam() === undefined ? INLINE[valve.kind].on : (products.all().find(([id]) => id === fam())?.[2] ?? null));
+  const fam = () => (valve.kind.startsWith(`${OEM_KIND}:`) ? valve.kind.slice(OEM_KIND.length + 1) : undefined);
   const options = createOptions(kit, () => (kit().S.tool === 'valve' ? valveFields() : kindNow() === 'duct' ? ductFields() : pipeFields()));
 
   // ---- drawing
@@ -266,15 +268,18 @@ export function runTool(kit: () => DrawKit, runs: RunsHere, around: Around): Run
       },
       move(p, event) {
         if (kindNow()) return pen.move(p, event);
-        hover = runNear(kit(), runs(), p, INLINE[valve.kind].on, kit().pv.pxToMm(REACH));
+        hover = runNear(kit(), runs(), p, valveOn(), kit().pv.pxToMm(REACH));
         return kit().redrawOverlay();
       },
       click(p, event) {
         if (kindNow()) return pen.click(p, event);
         const { commit, status } = kit();
-        const near = runNear(kit(), runs(), p, INLINE[valve.kind].on, kit().pv.pxToMm(REACH));
+        const near = runNear(kit(), runs(), p, valveOn(), kit().pv.pxToMm(REACH));
         if (!near) return status(t('mep.err.valve.where'), true);
-        return void commit(addValve(near.here.run.guid, near.where.s, valve.kind), { label: t(`mep.valve.${valve.kind}`), verb: t('model.verb.placed') });
+        const done = commit(addValve(near.here.run.guid, near.where.s, fam() === undefined ? valve.kind : OEM_KIND, fam()), { label: products.of(fam())?.name ?? t(`mep.valve.${valve.kind}`), verb: t('model.verb.placed') });
+        const misfit = done && products.of(fam())?.misfit(near.here.layout.sec);
+        if (misfit) status(misfit, true);
+        return undefined;
       },
       typed: (character) => !!kindNow() && pen.typed(character),
       dbl: () => void end(),
@@ -305,7 +310,7 @@ export function runTool(kit: () => DrawKit, runs: RunsHere, around: Around): Run
         if (kind) for (const one of around.connectors()) if (one.kind === kind) context.points.push(one.mark);
       },
       overlay(overlay) {
-        if (kit().S.tool === 'valve') return void (hover && showValve(overlay, hover, valve.kind));
+        if (kit().S.tool === 'valve') return void (hover && showValve(overlay, hover, { kind: valve.kind, fam: fam() }));
         const kind = kindNow();
         if (!kind) return undefined;
         pen.overlay(overlay);
@@ -335,10 +340,10 @@ const runFields = ({ system, mat, cls, size, shape, w, h, flex, slope, flow, ins
   system, mat, cls, size, shape, w, h: shape === 'round' ? w : h, flex: flex && shape === 'round', slope, flow, insulation,
 });
 
-function showValve(overlay: OverlayRecord, { here, where }: NearRun, kind: string): void {
+function showValve(overlay: OverlayRecord, { here, where }: NearRun, item: { kind: string; fam?: string }): void {
   const { sec, legs } = here.layout;
   const { d } = legs[where.leg];
-  const half = valveLength({ kind }, sec) / 2;
+  const half = valveLength(item, sec) / 2;
   const poly = sides([add(where.at, mul(d, -half)), add(where.at, mul(d, half))], sec.w / 2);
   if (poly.length) overlay.walls.push(poly);
   overlay.points.push([where.at[0], where.at[1]]);

@@ -70,7 +70,13 @@ export interface RunSection {
 // Sizes
 
 /// Where else pipe sizes come from: specifications of the model.
-export const pipeSources: { sizes(mat: string): string[] | null; size(mat: string, size: string): PipeSize | null }[] = [];
+export interface PipeSource {
+  sizes(mat: string): string[] | null;
+  size(mat: string, size: string): PipeSize | null;
+  materials(): readonly (readonly [mat: string, name: string])[];
+  usual(system: string): { mat: string; insulation: number } | null; // what new pipes of a system are made of
+}
+export const pipeSources: PipeSource[] = [];
 
 export function pipeRow(mat: string, cls: string, size: string): PipeSize | null {
   for (const source of pipeSources) {

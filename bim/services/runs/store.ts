@@ -95,6 +95,9 @@ interface Known {
 
 const known = new WeakMap<IfcFile, Known>();
 
+/// What else of the model runs and equipment are read with: its pipe specifications and products.
+export const readFirst: ((w: ModelWriter) => void)[] = [];
+
 /// All runs, or those of one storey. They are shared: nobody changes one in place.
 export function readRuns(w: ModelWriter, storey: number | null = null): Run[] {
   const all = [...upToDate(w).runs.values()];
@@ -113,6 +116,7 @@ const RELATIONS: Record<string, readonly [one: string, many: string]> = {
 
 function upToDate(w: ModelWriter): Known {
   const { file, index, read } = w;
+  for (const step of readFirst) step(w);
   const last = known.get(file);
   if (last?.version === file.version) return last;
   const changed = last && index.changedSince(last.version);

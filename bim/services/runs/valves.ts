@@ -1,5 +1,7 @@
 /// What can be put into a run: valves, meters, dampers and the like, by where they go.
 
+import type { Vector } from '../../../base/plane-frame';
+import type { RunSection } from './run';
 import type { RunKind } from './systems';
 
 export interface InlineKind {
@@ -23,10 +25,23 @@ export const INLINE: Record<string, InlineKind> = {
   silencer: { on: 'duct', cls: 'IFCDUCTSILENCER', predefined: 'RECTANGULAR' },
 };
 
-/// A manufacturer's family.
+/// A manufacturer's product.
 export const OEM_KIND = 'oem';
 
-export const valveClass = (kind: string): { name: string; predefined: string } => {
+export interface InlineProduct {
+  name: string;
+  base: string; // the kind that it stands for
+  L: number;
+  stamp: string; // changes with its shape
+  misfit(sec: RunSection): string; // in words, when it is made for another size
+  body(at: Vector, d: Vector, up: Vector): { positions: number[]; indices: number[] };
+}
+
+/// The products that the model has for runs; told by whoever keeps them.
+export const products = { of: (_id: string | undefined): InlineProduct | null => null, all: (): readonly (readonly [id: string, name: string, on: RunKind])[] => [] };
+
+export const valveClass = (given: string, fam?: string): { name: string; predefined: string } => {
+  const kind = given === OEM_KIND ? (products.of(fam)?.base ?? '') : given;
   const { cls, predefined } = Object.hasOwn(INLINE, kind) ? INLINE[kind] : INLINE.ball;
   return { name: cls, predefined };
 };
