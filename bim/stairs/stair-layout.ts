@@ -1,9 +1,10 @@
-/// How a stair goes up: flights of equal steps with landings between them, or steps round a post. Heights count from
-/// its storey, places are in its plan. Every surface that is stepped on is one riser above the one before it.
+/// How a stair goes up: flights of equal steps with landings between them, along an arc, or round a post. Heights count
+/// from its storey, places are in its plan. Every surface that is stepped on is one riser above the one before it.
 
-import { add, along, direction, left, mul, type Point } from '../../base/plane';
+import { arcOf, bulgeThrough, pointOfArc } from '../../base/arcs';
+import { add, along, angleOf, anticlockwise, direction, left, mul, sub, type Point } from '../../base/plane';
 
-export const STAIR_KINDS = ['straight', 'l', 'u', 'spiral'] as const;
+export const STAIR_KINDS = ['straight', 'l', 'u', 'curved', 'spiral'] as const;
 export type StairKind = (typeof STAIR_KINDS)[number];
 
 export interface StairShape {
@@ -17,12 +18,15 @@ export interface StairShape {
   split: number; // steps before the landing; 0 divides them evenly
   gap: number; // mm between parallel flights
   post: number; // mm across, of a spiral stair
+  through?: Point | null; // of a curved stair: where its walk line passes and ends
+  end?: Point | null;
 }
 
 export interface StairTread {
   poly: Point[];
   z: number;
   i: number; // from 0, landings left out
+  gap?: Point[]; // what lies between it and the flight beside it
 }
 export interface StairFlight {
   kind: 'flight';
@@ -30,7 +34,8 @@ export interface StairFlight {
   angle: number; // radians
   z0: number; // of what it begins on
   treads: StairTread[];
-  spiral?: true;
+  spiral?: true; // its steps are wedges
+  curved?: true;
 }
 export interface StairLanding {
   kind: 'landing';
@@ -46,11 +51,13 @@ export interface StairLayout {
   height: number;
   outline: Point[][];
   walk: Point[];
-  centre?: Point; // of a spiral stair
+  centre?: Point; // of a spiral or curved stair
 }
 
 export const STAIR_LIMITS = { riserMax: 220, treadMin: 200, widthMin: 500, headroom: 2000 };
 const MOST = 60; // steps
+const LEAST_INNER = 100; // mm between a curved stair and the centre of its bend
+const DEEPEST = 450; // mm
 
 /// The layout, or the text key of what is wrong.
 export function stairLayout(stair: StairShape, height: number): StairLayout | { error: string } {
@@ -65,6 +72,7 @@ export function stairLayout(stair: StairShape, height: number): StairLayout | { 
   const angle = (stair.angle * Math.PI) / 180;
   const base = { risers, riser, tread, height };
   if (kind === 'spiral') return spiral(stair, base, angle, way);
+  if (kind === 'curved') return curved(stair, base);
 
   let step = 0;
   const flight = (from: Point, heading: number, z0: number, count: number): StairFlight => {
@@ -101,7 +109,44 @@ export function stairLayout(stair: StairShape, height: number): StairLayout | { 
   const high = flight(begin, heading, z, second);
   const middle = at(run + width / 2, 0);
   const turnAt = kind === 'l' ? [middle] : [middle, at(run + width / 2, width + stair.gap)];
+  if (kind === 'u' && stair.gap > 0) {
+    const back = mul(n, -stair.gap);
+    for (const step of high.treads) {
+      const [a, b] = way > 0 ? [step.poly[3], step.poly[2]] : [step.poly[0], step.poly[1]];
+      step.gap = anticlockwise([a, b, add(b, back), add(a, back)]);
+    }
+  }
   return done(base, [low, landing, high], [start, ...turnAt, along(begin, direction(heading), second * tread)]);
+}
+
+const USUAL_RADIUS = 1800; // mm
+
+/// The walk line of a curved stair that nobody bent: a sixth of a circle to its middle, as much again to its end.
+export function defaultArc({ start, angle, turn }: Pick<StairShape, 'start' | 'angle' | 'turn'>): { through: Point; end: Point } {
+  const way = turn === 'left' ? 1 : -1;
+  const facing = (angle * Math.PI) / 180;
+  const centre = along(start, mul(left(direction(facing)), way), USUAL_RADIUS);
+  const at = (turned: number): Point => along(centre, direction(facing - (way * Math.PI) / 2 + way * turned), USUAL_RADIUS).map(Math.round) as Point;
+  return { through: at(Math.PI / 3), end: at((2 * Math.PI) / 3) };
+}
+
+/// Its ends are given, so its steps are as deep as they come out.
+function curved(stair: StairShape, base: Pick<StairLayout, 'risers' | 'riser' | 'height'>): StairLayout | { error: string } {
+  const { start, width } = stair;
+  const { through, end } = stair.through && stair.end ? { through: stair.through, end: stair.end } : defaultArc(stair);
+  const arc = arcOf(start, end, bulgeThrough(start, through, end));
+  if (!arc || arc.R < width / 2 + LEAST_INNER) return { error: 'res.err.stair.bend' };
+  const count = base.risers - 1;
+  const tread = arc.len / count;
+  if (tread < STAIR_LIMITS.treadMin / 2 || tread > 2 * DEEPEST) return { error: 'res.err.stair.arc' };
+  const at = (step: number, off: number): Point => pointOfArc({ C: arc.C, R: arc.R + off }, arc.a0 + (arc.theta * step) / count);
+  const treads = Array.from({ length: count }, (_, i): StairTread => {
+    const poly = [at(i, -width / 2), at(i, width / 2), at(i + 0.5, width / 2), at(i + 1, width / 2), at(i + 1, -width / 2), at(i + 0.5, -width / 2)];
+    return { poly: arc.sg > 0 ? poly : poly.toReversed(), z: (i + 1) * base.riser, i };
+  });
+  const walk = Array.from({ length: count * 2 + 1 }, (_, i) => at(i / 2, 0));
+  const heading = angleOf(mul(left(sub(start, arc.C)), arc.sg));
+  return { ...done({ ...base, tread }, [{ kind: 'flight', from: start, angle: heading, z0: 0, treads, spiral: true, curved: true }], walk), centre: arc.C };
 }
 
 function spiral({ width, post, start, tread }: StairShape, base: Pick<StairLayout, 'risers' | 'riser' | 'tread' | 'height'>, angle: number, way: number): StairLayout | { error: string } {
@@ -133,9 +178,12 @@ function done(base: Pick<StairLayout, 'risers' | 'riser' | 'tread' | 'height'>, 
   return { ...base, pieces, outline, walk };
 }
 
-/// What is walked on above a height, and up to another one, as outlines in plan.
+/// What is walked on above a height, and up to another one, as outlines in plan. The space between two flights goes
+/// with them: no floor is left standing in it.
 export const surfacesAbove = ({ pieces }: StairLayout, height: number, most = Infinity): Point[][] =>
-  pieces.flatMap((piece): { poly: Point[]; z: number }[] => (piece.kind === 'landing' ? [piece] : piece.treads)).flatMap(({ poly, z }) => (z > height && z <= most ? [poly] : []));
+  pieces
+    .flatMap((piece): { poly: Point[]; z: number; gap?: Point[] }[] => (piece.kind === 'landing' ? [piece] : piece.treads))
+    .flatMap(({ poly, z, gap }) => (z > height && z <= most ? [poly, ...(gap ? [gap] : [])] : []));
 
 /// A flight from its side: the steps, and the underside of an even thickness. x runs along it, y up.
 export function flightSide({ treads, z0 }: StairFlight, { riser, tread }: StairLayout, waist: number): Point[] {

@@ -1,12 +1,14 @@
 import { beforeEach, describe, expect, test } from 'vitest';
 import { inPolygon, polygonArea, type Point } from '../../base/plane';
 import { op } from '../write/operation';
+import { ownSet } from '../write/own-sets';
 import { savedText } from '../write/sample-model';
 import { placeDrawnFloor } from '../floors/floor-ops';
 import { changeLevel } from '../building/level-changes';
 import { openBuilding, type SampleBuilding } from '../building/sample-building';
+import { stairRailing } from './stair-rails';
 import { flightSide, STAIR_KINDS, stairLayout, type StairLayout, type StairShape } from './stair-layout';
-import { changeStair, placeStair, railSide, readStairs, removeStairs, SPIRAL_DEFAULTS, STAIR_CUT, STAIR_DEFAULTS, stairHeight, xformStairIn } from './stairs';
+import { changeStair, layoutOf, placeStair, readStairs, removeStairs, SPIRAL_DEFAULTS, STAIR_CUT, STAIR_DEFAULTS, stairHeight, xformStairIn } from './stairs';
 
 const shape = (more: Partial<StairShape> = {}): StairShape => ({ ...STAIR_DEFAULTS, start: [0, 0], ...(more.kind === 'spiral' ? SPIRAL_DEFAULTS : {}), ...more });
 const laid = (more: Partial<StairShape> = {}, height = 2880) => stairLayout(shape(more), height) as StairLayout;
@@ -45,11 +47,25 @@ describe('layouts', () => {
   });
 });
 
-test("a railing's posts stand on steps", () => {
-  // the second post stands on the third of four steps of 270 by 180 mm
-  const side = railSide(1080, 720, [0, 0.5]);
-  expect(side.filter(([, y]) => y <= 360)).toEqual([[0, 0], [40, 0], [540, 360], [580, 360]]);
-  expect(polygonArea(side)).toBeGreaterThan(0);
+describe('railings', () => {
+  const sides = (more: Partial<StairShape>) => (['left', 'right'] as const).map((side) => stairRailing(laid(more), shape(more), side, 900));
+  test.each([['straight'], ['l'], ['u'], ['curved']] as const)('what stands under the rail of a %s stair stands on its steps, within their width', (kind) => {
+    const steps = laid({ kind }).pieces.flatMap((piece): { poly: Point[]; z: number }[] => (piece.kind === 'landing' ? [piece] : piece.treads));
+    for (const { parts, foot } of sides({ kind })) {
+      for (const p of parts.flatMap(({ posts, balusters }) => [...posts, ...balusters])) {
+        const under = steps.filter(({ z }) => Math.abs(z - foot(p)) < 0.01);
+        // between two flights there may be none
+        if (kind !== 'u') expect(under.some(({ poly }) => inPolygon(poly, [p[0], p[1]])), String(p)).toBe(true);
+        expect(p[2] - foot(p)).toBeGreaterThanOrEqual(-0.01);
+        expect(p[2] - foot(p)).toBeLessThan(200);
+      }
+    }
+  });
+  test('the outer one of a half turn goes round the landing, the inner one between the flights', () => {
+    const [inner, outer] = sides({ kind: 'u' }).map(({ parts }) => parts.reduce((sum, { length }) => sum + length, 0));
+    // both flights alike; outside the landing's three edges
+    expect(outer - inner).toBeGreaterThan(3500);
+  });
 });
 
 describe('in the model', () => {
@@ -69,7 +85,7 @@ describe('in the model', () => {
     const [{ guid, key }] = readStairs(house.w());
     expect([count('IFCSTAIRFLIGHT'), count('IFCRAILING'), count('IFCOPENINGELEMENT')]).toEqual([1, 2, 1]);
     commit(changeStair(guid, { kind: 'u', railings: 'left' }));
-    expect([count('IFCSTAIRFLIGHT'), count('IFCRAILING'), count('IFCOPENINGELEMENT')]).toEqual([2, 2, 1]);
+    expect([count('IFCSTAIRFLIGHT'), count('IFCRAILING'), count('IFCOPENINGELEMENT')]).toEqual([2, 1, 1]);
     commit(changeLevel(first.guid, { elevation: 3000 }));
     expect(readStairs(house.w())[0].key).not.toBe(key);
     commit(op((w) => xformStairIn(w, guid, { pt: ([x, y]) => [-x, y], ang: (angle) => 180 - angle, flip: true })));
@@ -80,6 +96,31 @@ describe('in the model', () => {
     expect([count('IFCSTAIR'), count('IFCSTAIRFLIGHT'), count('IFCRAILING')]).toEqual([0, 0, 0]);
     while (house.editor.changes.length > 1) house.editor.undo();
     expect(lines()).toEqual(before);
+  });
+
+  test('a raised level gives the stair a step more at its upper end, and its landing stays where it is', () => {
+    const [ground, first] = house.levels();
+    commit(placeDrawnFloor({ storey: first.guid, points: [[-9000, -9000], [9000, -9000], [9000, 9000], [-9000, 9000]] }));
+    commit(placeStair({ storey: ground.guid, start: [0, 0], kind: 'u' }));
+    const seen = () => {
+      const [stair] = readStairs(house.w());
+      const { risers, walk } = layoutOf(stair, house.levels())!;
+      const [well] = house.w().index.ofType('IFCOPENINGELEMENT').map((id) => ownSet(house.w(), id, STAIR_CUT)!.points('Points'));
+      return { risers, landing: walk[1][0], arrival: Math.round(walk.at(-1)![0]), well: Math.min(...well.map(([x]) => x)) };
+    };
+    expect(seen()).toEqual({ risers: 16, landing: 2390, arrival: 0, well: 0 });
+    commit(changeLevel(first.guid, { elevation: 2900 }));
+    expect(seen()).toEqual({ risers: 17, landing: 2390, arrival: -270, well: -270 });
+    house.editor.undo();
+    expect(seen()).toEqual({ risers: 16, landing: 2390, arrival: 0, well: 0 });
+  });
+
+  test('no floor is left standing between the flights of a half turn', () => {
+    const [ground, first] = house.levels();
+    commit(placeDrawnFloor({ storey: first.guid, points: [[-9000, -9000], [9000, -9000], [9000, 9000], [-9000, 9000]] }));
+    commit(placeStair({ storey: ground.guid, start: [0, 0], kind: 'u' }));
+    const [well] = house.w().index.ofType('IFCOPENINGELEMENT').map((id) => ownSet(house.w(), id, STAIR_CUT)!.points('Points'));
+    expect(inPolygon(well, [1500, 550])).toBe(true);
   });
 
   test('a stair that passes a floor opens it where it comes through, and says what form it has', () => {

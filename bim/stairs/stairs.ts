@@ -1,7 +1,7 @@
 /// Stairs in the model: one IfcStair for each, with its flights, landings and railings as parts. The stair keeps the
 /// whole definition; its parts are made anew when that or its levels change, and the floor above opens over it.
 
-import { add, direction, distance, left, mul, sub, unit, type Point } from '../../base/plane';
+import type { Point } from '../../base/plane';
 import { refuse } from '../../base/refusal';
 import { t } from '../../shell/texts/i18n';
 import { pinGuard } from '../model/pins';
@@ -10,13 +10,17 @@ import type { ModelWriter } from '../write/writer';
 import { addElement, addPart, elementsOf, partsOf, predefinedType, storeyId } from '../write/elements';
 import { headroomKinds, syncCut, type FloorsAbove, type HeadroomCut } from '../floors/headroom';
 import { levelHigher, readLevels, topLevelChoices, type Level } from '../model/levels';
-import { choice, fieldRows, flag, identifier, inUse, length, ownSet, readFields, real, shapeKey, size } from '../write/own-sets';
-import { flightSide, STAIR_LIMITS, stairLayout, surfacesAbove, type StairFlight, type StairLanding, type StairLayout, type StairShape } from './stair-layout';
+import { choice, fieldRows, flag, identifier, inUse, length, ownSet, points, readFields, real, shapeKey, size } from '../write/own-sets';
+import { railingSolids } from './railings/railing-body';
+import { LEAST_HEIGHT } from './railings/railing-parts';
+import { flightSolids, WAIST } from './stair-body';
+import { STAIR_LIMITS, stairLayout, surfacesAbove, type StairLayout, type StairShape } from './stair-layout';
+import { stairRailing } from './stair-rails';
 
 export const STAIR_PSET = 'Orvane_Stair';
 export const STAIR_CUT = 'Orvane_StairCut';
 const FIELDS = {
-  kind: choice('Kind', 'straight', 'l', 'u', 'spiral'),
+  kind: choice('Kind', 'straight', 'l', 'u', 'curved', 'spiral'),
   turn: choice('Turn', 'left', 'right'),
   x: length('StartX', 0),
   y: length('StartY', 0),
@@ -27,17 +31,30 @@ const FIELDS = {
   split: real('Split', 0),
   gap: length('Gap', 0),
   post: length('Post', 0),
+  through: points('Through'),
+  end: points('End'),
+  built: choice('Built', 'solid', 'strings', 'plates'),
+  plate: size('Plate', 50),
+  embed: length('Embed', 0),
+  wallSide: choice('WallSide', 'left', 'right'),
   railings: choice('Railings', 'both', 'left', 'right', 'none'),
+  railHeight: size('RailHeight', 900),
   well: flag('Well'),
   top: choice('Top', 'level', 'rise'),
   topLevel: identifier('TopLevel'),
   rise: length('Rise', 0),
   fixedHeight: length('FixedHeight', 0),
+  firstFlight: real('FirstFlight', 0, 0),
   key: identifier('ShapeKey'),
 };
 
 export interface StairSpec extends StairShape {
+  built: 'solid' | 'strings' | 'plates'; // in concrete, of treads between strings, or of plates that a wall holds
+  plate: number; // mm thick
+  embed: number; // mm that plates reach into the wall
+  wallSide: 'left' | 'right'; // where that wall is
   railings: 'both' | 'left' | 'right' | 'none';
+  railHeight: number; // mm above the noses
   well: boolean; // opens the floor that it arrives at
   top: 'level' | 'rise';
   topLevel: string; // GlobalId of the level it climbs to; empty for the next one up
@@ -50,20 +67,15 @@ export interface Stair extends StairSpec {
   storey: number | null;
   parts: number[];
   key: string;
+  firstFlight: number; // steps before the landing as it was last written
 }
 
 export const STAIR_DEFAULTS: Omit<StairSpec, 'start'> = {
   kind: 'straight', turn: 'left', angle: 0, width: 1000, riserMax: 180, tread: 270, split: 0, gap: 100, post: 150,
-  railings: 'both', well: true, top: 'level', topLevel: '', rise: 0, fixedHeight: 0,
+  through: null, end: null, built: 'solid', plate: 50, embed: 120, wallSide: 'left', railings: 'both', railHeight: 900, well: true, top: 'level', topLevel: '', rise: 0, fixedHeight: 0,
 };
 export const SPIRAL_DEFAULTS = { riserMax: 200, tread: 230, width: 762 };
 
-const WAIST = 150; // mm
-const TREAD = 50; // mm, of a spiral stair
-const INSET = 40; // mm from a flight's edge to its railing
-const RAIL = 900; // mm, of its top above the noses
-const BAR = 40; // mm
-const POSTS = 1500; // mm between them
 const USUAL = 2743; // mm
 const PASSED = 600; // mm above a floor's underside: steps higher up leave it whole
 
@@ -72,8 +84,8 @@ export function readStairs(w: ModelWriter, storey: number | null = null): Stair[
   return elementsOf(w, 'IFCSTAIR', storey).flatMap((id) => {
     const set = ownSet(w, id, STAIR_PSET);
     if (!set) return [];
-    const { x, y, ...fields } = readFields(set, FIELDS);
-    return [{ ...fields, id, guid: w.guidOf(id) ?? '', storey: storey ?? w.storeyOf(id), start: [x, y] as Point, parts: partsOf(w, id) }];
+    const { x, y, through, end, ...fields } = readFields(set, FIELDS);
+    return [{ ...fields, through: through[0] ?? null, end: end[0] ?? null, id, guid: w.guidOf(id) ?? '', storey: storey ?? w.storeyOf(id), start: [x, y] as Point, parts: partsOf(w, id) }];
   });
 }
 
@@ -93,101 +105,49 @@ export function layoutOf(stair: Stair, levels: readonly Level[]): StairLayout | 
 
 // Writing
 
-const TYPES = { straight: 'STRAIGHT_RUN_STAIR', l: 'QUARTER_TURN_STAIR', u: 'HALF_TURN_STAIR', spiral: 'SPIRAL_STAIR' } as const;
+const TYPES = { straight: 'STRAIGHT_RUN_STAIR', l: 'QUARTER_TURN_STAIR', u: 'HALF_TURN_STAIR', curved: 'CURVED_RUN_STAIR', spiral: 'SPIRAL_STAIR' } as const;
+
+const flightOf = (layout: StairLayout): number => (layout.pieces[0].kind === 'flight' ? layout.pieces[0].treads.length : 0);
 
 function writeStair(w: ModelWriter, id: number, storey: number, spec: StairSpec, levels = readLevels(w)): void {
   const { height } = stairHeight(spec, storey, levels);
+  if (!(spec.railHeight >= LEAST_HEIGHT)) refuse('model.err.length');
   const layout = stairLayout(spec, height);
   if ('error' in layout) refuse(layout.error);
   const old = partsOf(w, id);
   if (old.length) w.dropProduct(old);
+  const material = w.material(spec.built === 'strings' ? 'timber' : 'concrete');
+  const body = (part: number, solids: readonly number[]) => {
+    w.setShape(part, [w.rep('body', 'Body', 'SweptSolid', solids)]);
+    w.associateMaterial(part, material);
+  };
   for (const piece of layout.pieces) {
-    if (piece.kind === 'landing') writeLanding(w, id, piece);
-    else writeFlight(w, id, piece, layout, spec);
+    if (piece.kind === 'landing') {
+      const part = addPart(w, id, { className: 'IFCSLAB', name: t('res.stair.landing'), predefined: 'LANDING' });
+      body(part, [w.extrude(w.profile(piece.poly), piece.z - WAIST, WAIST)]);
+      continue;
+    }
+    const part = addPart(w, id, { className: 'IFCSTAIRFLIGHT', name: t('res.stair.flight'), predefined: piece.curved ? 'CURVED' : piece.spiral ? 'SPIRAL' : 'STRAIGHT' });
+    body(part, flightSolids(w, piece, layout, spec));
+    const length = (mm: number) => w.T('IFCPOSITIVELENGTHMEASURE', w.round(w.u(mm), 4));
+    w.write({ ...w.touch(part), [w.v4 ? 'NumberOfRisers' : 'NumberOfRiser']: piece.treads.length + 1, NumberOfTreads: piece.treads.length, RiserHeight: length(layout.riser), TreadLength: length(layout.tread) });
   }
-  const { start, ...fields } = spec;
-  w.upsertPset(id, STAIR_PSET, fieldRows(w, FIELDS, { ...fields, x: start[0], y: start[1], key: shapeKey(height) }));
+  // a spiral stair has its post on the inner side
+  const sides = (['left', 'right'] as const).filter((side) => (spec.railings === 'both' || spec.railings === side) && (spec.kind !== 'spiral' || side !== spec.turn));
+  for (const side of sides) {
+    const rail = addPart(w, id, { className: 'IFCRAILING', name: t('res.stair.railing'), predefined: 'HANDRAIL' });
+    const { parts, foot } = stairRailing(layout, spec, side, spec.railHeight);
+    w.setShape(rail, [w.rep('body', 'Body', 'SweptSolid', railingSolids(w, parts, { foot }))]);
+    w.associateMaterial(rail, w.material('steel'));
+  }
+  const { start, through, end, ...fields } = spec;
+  w.upsertPset(id, STAIR_PSET, fieldRows(w, FIELDS, { ...fields, x: start[0], y: start[1], through: through ? [through] : undefined, end: end ? [end] : undefined, firstFlight: flightOf(layout), key: shapeKey(height) }));
   w.upsertPset(id, 'Pset_StairCommon', [
     ['NumberOfRiser', 'IFCCOUNTMEASURE', layout.risers],
     ['NumberOfTreads', 'IFCCOUNTMEASURE', layout.risers - 1],
     ['RiserHeight', 'IFCPOSITIVELENGTHMEASURE', w.round(w.u(layout.riser), 4)],
     ['TreadLength', 'IFCPOSITIVELENGTHMEASURE', w.round(w.u(layout.tread), 4)],
   ]);
-}
-
-function writeLanding(w: ModelWriter, stair: number, { poly, z }: StairLanding): void {
-  const part = addPart(w, stair, { className: 'IFCSLAB', name: t('res.stair.landing'), predefined: 'LANDING' });
-  w.setShape(part, [w.rep('body', 'Body', 'SweptSolid', [w.extrude(w.profile(poly), z - WAIST, WAIST)])]);
-  w.associateMaterial(part, w.material('concrete'));
-}
-
-function writeFlight(w: ModelWriter, stair: number, flight: StairFlight, layout: StairLayout, { width, railings, turn, post }: StairSpec): void {
-  const part = addPart(w, stair, { className: 'IFCSTAIRFLIGHT', name: t('res.stair.flight'), predefined: flight.spiral ? 'SPIRAL' : 'STRAIGHT' });
-  const solids = flight.spiral ? spiralSolids(w, flight, layout, post) : [flightSolid(w, flight, layout, width)];
-  w.setShape(part, [w.rep('body', 'Body', 'SweptSolid', solids)]);
-  const line = w.touch(part);
-  const length = (mm: number) => w.T('IFCPOSITIVELENGTHMEASURE', w.round(w.u(mm), 4));
-  const sizes = { [w.v4 ? 'NumberOfRisers' : 'NumberOfRiser']: flight.treads.length + 1, NumberOfTreads: flight.treads.length, RiserHeight: length(layout.riser), TreadLength: length(layout.tread) };
-  w.write(Object.assign(line, sizes));
-  w.associateMaterial(part, w.material('concrete'));
-
-  // railings are named as one goes up; a spiral stair has its post on the inner side
-  const sides = (['left', 'right'] as const).filter((side) => railings === 'both' || railings === side).filter((side) => !flight.spiral || side !== turn);
-  for (const side of sides) {
-    const rail = addPart(w, stair, { className: 'IFCRAILING', name: t('res.stair.railing'), predefined: 'HANDRAIL' });
-    const off = (side === 'left' ? 1 : -1) * (width / 2 - INSET);
-    w.setShape(rail, [w.rep('body', 'Body', 'SweptSolid', railSolids(w, flight, layout, noses(flight, layout, width, turn, post), off))]);
-  }
-}
-
-function flightSolid(w: ModelWriter, flight: StairFlight, layout: StairLayout, width: number): number {
-  const u = direction(flight.angle);
-  const [x, y] = add(flight.from, mul(left(u), width / 2));
-  return w.extrudeAt(w.profile(flightSide(flight, layout, WAIST)), w.axisFrame([x, y, flight.z0], [u[1], -u[0], 0], [u[0], u[1], 0]), width);
-}
-
-function spiralSolids(w: ModelWriter, { treads }: StairFlight, { centre, height }: StairLayout, post: number): number[] {
-  const steps = treads.map(({ poly, z }) => w.extrude(w.profile(poly), z - TREAD, TREAD));
-  if (!(post > 0) || !centre) return steps;
-  const round = Array.from({ length: 16 }, (_, i) => add(centre, mul(direction((i * Math.PI) / 8), post / 2)));
-  return [w.extrude(w.profile(round), 0, height), ...steps];
-}
-
-/// Places on a flight by how far it has gone along the walk line, and how far to its left.
-type Noses = (s: number, off: number) => Point;
-
-function noses({ from, angle, spiral }: StairFlight, { centre }: StairLayout, width: number, turn: 'left' | 'right', post: number): Noses {
-  if (!spiral || !centre) return (s, off) => add(add(from, mul(direction(angle), s)), mul(left(direction(angle)), off));
-  const way = turn === 'left' ? 1 : -1;
-  const radius = post / 2 + (width * 2) / 3;
-  const middle = post / 2 + width / 2;
-  const spoke = Math.atan2(...(sub(from, centre).toReversed() as Point));
-  return (s, off) => add(centre, mul(direction(spoke + (way * s) / radius), middle - way * off));
-}
-
-/// A rail along the noses of the steps, whose posts stand on treads: a few on a straight flight, one on every wedge.
-function railSolids(w: ModelWriter, { treads, z0, spiral }: StairFlight, { riser, tread }: StairLayout, at: Noses, off: number): number[] {
-  const last = treads.length - 1;
-  const gaps = Math.max(1, Math.ceil((last * tread) / POSTS));
-  const posts = [...new Set(Array.from({ length: gaps + 1 }, (_, i) => Math.round((i * last) / gaps)))];
-  const stretches = spiral ? treads.map((_, i) => ({ first: i, count: 1, posts: [0] })) : [{ first: 0, count: treads.length, posts }];
-  return stretches.map(({ first, count, posts: on }) => {
-    const [a, b] = [at(first * tread, off), at((first + count) * tread, off)];
-    const u = unit(sub(b, a))!;
-    const [x, y] = add(a, mul(left(u), BAR / 2));
-    const frame = w.axisFrame([x, y, z0 + (first + 1) * riser], [u[1], -u[0], 0], [u[0], u[1], 0]);
-    return w.extrudeAt(w.profile(railSide(distance(a, b), count * riser, on.map((step) => step / count))), frame, BAR);
-  });
-}
-
-/// A railing from its side, with the places of its posts as parts of its length.
-export function railSide(long: number, rise: number, posts: readonly number[]): Point[] {
-  const under = (s: number): Point => [s, (rise * s) / long + RAIL - BAR];
-  const stands = posts.flatMap((part): Point[] => {
-    const [s, foot] = [part * long, part * rise];
-    return [...(s > 0 ? [under(s)] : []), [s, foot], [s + BAR, foot], under(s + BAR)];
-  });
-  return [...stands, under(long), [long, rise + RAIL], [0, RAIL]];
 }
 
 export interface NewStair extends Partial<StairSpec> {
@@ -229,24 +189,38 @@ export const removeStairs = (guids: readonly string[]) =>
     return { id: null, ids: [] };
   });
 
-/// Takes a stair through a motion of the plan; a mirror changes its hand.
-export function xformStairIn(w: ModelWriter, guid: string, { pt, ang, flip }: { pt(p: Point): Point; ang(degrees: number): number; flip?: boolean }): { id: number; guid: string } {
+/// Takes a stair through a motion of the plan, or makes a moved copy under a new GlobalId; a mirror changes its hand.
+export function xformStairIn(w: ModelWriter, guid: string, { pt, ang, flip }: { pt(p: Point): Point; ang(degrees: number): number; flip?: boolean }, copy?: string): { id: number; guid: string } {
   const stair = findStair(w, guid);
   const other = <S extends string>(side: S) => (!flip ? side : side === 'left' ? 'right' : side === 'right' ? 'left' : side) as S;
-  writeStair(w, stair.id, stair.storey!, { ...stair, start: pt(stair.start), angle: ang(stair.angle), turn: other(stair.turn), railings: other(stair.railings) });
-  return { id: stair.id, guid };
+  const moved = {
+    ...stair,
+    start: pt(stair.start), through: stair.through && pt(stair.through), end: stair.end && pt(stair.end), angle: ang(stair.angle),
+    turn: other(stair.turn), railings: other(stair.railings), wallSide: other(stair.wallSide),
+  };
+  if (copy === undefined) {
+    writeStair(w, stair.id, stair.storey!, moved);
+    return { id: stair.id, guid };
+  }
+  const { id: _, parts: __, key: ___, guid: ____, storey, ...spec } = moved;
+  return writeStairNew(w, { ...spec, storey: w.guidOf(storey!) ?? '', guid: copy });
 }
 
-/// Writes the stairs again whose height has changed, and gives how many.
+export const moveStairIn = (w: ModelWriter, guid: string, dx: number, dy: number): number => xformStairIn(w, guid, { pt: ([x, y]) => [x + dx, y + dy], ang: (angle) => angle }).id;
+
+/// Writes the stairs again whose height has changed, and gives how many. Their landing stays where it is: what the
+/// stair gains or loses in steps it does at its upper end, not through the wall behind the landing.
 export function syncStairs(w: ModelWriter): number {
   const stairs = readStairs(w);
   const levels = stairs.length ? readLevels(w) : [];
   let count = 0;
   for (const stair of stairs) {
     const { height } = stairHeight(stair, stair.storey, levels);
+    if (shapeKey(height) === stair.key) continue;
+    const next = { ...stair, split: stair.split || stair.firstFlight };
     // a level that sank to the stair's foot leaves it as it was
-    if (shapeKey(height) === stair.key || 'error' in stairLayout(stair, height)) continue;
-    writeStair(w, stair.id, stair.storey!, stair, levels);
+    if ('error' in stairLayout(next, height)) continue;
+    writeStair(w, stair.id, stair.storey!, next, levels);
     count++;
   }
   return count;

@@ -11,6 +11,7 @@ import { choice, fieldRows, flag, identifier, inUse, label, length, ownSet, read
 import { BEAM_PSET, readBeams, syncBeamCuts, syncBeams } from '../../structure/beams';
 import { COLUMN_PSET, readColumns, syncColumns } from '../../structure/columns';
 import { readLevels } from '../../model/levels';
+import { readRailings, syncRailings } from '../../stairs/railings/railings';
 import { drawnProfiles } from '../../structure/sections';
 import { sweepMesh, type Point3 } from './sweep-geometry';
 import { sweepContext, sweepRuns, type SweepContext, type SweepRuns } from './sweep-runs';
@@ -259,7 +260,8 @@ export function memberUsers(w: ModelWriter): MemberUser[] {
 export function usersOf(w: ModelWriter, profileId: string): string[] {
   const sweeps = readSweeps(w).filter((sweep) => sweep.profileId === profileId);
   const members = memberUsers(w).filter((member) => member.profileId === profileId);
-  return [...sweeps.map(({ profile }) => t('sweep.used.sweep', { name: profile?.name || profileId })), ...members.map(({ kind, name }) => name || t(`sweep.used.${kind}`))];
+  const railings = readRailings(w).filter((railing) => railing.profileId === profileId);
+  return [...sweeps.map(({ profile }) => t('sweep.used.sweep', { name: profile?.name || profileId })), ...members.map(({ kind, name }) => name || t(`sweep.used.${kind}`)), ...railings.map(({ kind }) => t(`res.rail.${kind}`))];
 }
 
 /// Saves the project's own list of profiles. What was built from a changed one follows it.
@@ -280,6 +282,7 @@ export const saveProfilesOp = (profiles: readonly SweepProfile[]) =>
     syncColumns(w);
     syncBeams(w);
     syncBeamCuts(w);
+    syncRailings(w);
     return { id: project, ids: [project] };
   });
 

@@ -57,8 +57,6 @@ export function allRows({ things, levels }: Facts, profile: Pick<Profile, 'list'
 
 // ---- stairs and ramps
 
-const RAIL = 900; // mm: the railings that are drawn with a stair
-
 function stairsOf(w: ModelWriter, input: DesignInput, word: string): Measured[] {
   const levels = readLevels(w);
   const own = new Map(readStairs(w).map((stair) => [stair.id, stair]));
@@ -87,7 +85,7 @@ function stairsOf(w: ModelWriter, input: DesignInput, word: string): Measured[] 
         'stair.rise2going.range': both ? 2 * riser + tread : null,
         'stair.flight.risers.max': worst(Math.max, flights.map(({ risers }) => risers)),
         'stair.flight.rise.max': worst(Math.max, flights.map((each) => (each.risers === undefined || each.riser === undefined ? undefined : each.risers * each.riser))),
-        'stair.rail.height': stair && stair.railings !== 'none' ? RAIL : null,
+        'stair.rail.height': stair && stair.railings !== 'none' ? stair.railHeight : null,
       },
     };
   });

@@ -3,7 +3,9 @@
 import { refuse } from '../../../base/refusal';
 import { changeDrawnFloorIn, findFloor } from '../../floors/drawn-floors';
 import { readLevels, type Level } from '../../model/levels';
+import { changeRailingIn, readRailings } from '../../stairs/railings/railings';
 import { readRamps, xformRampIn } from '../../stairs/ramps/ramps';
+import { readStairs, xformStairIn } from '../../stairs/stairs';
 import { readBeams, syncBeamCuts, topOf, writeBeam } from '../../structure/beams';
 import { changeColumnIn, readColumns } from '../../structure/columns';
 import { translation } from '../../ifc/geometry/math';
@@ -120,8 +122,17 @@ const WRITE: Partial<Record<MoveKind, Write>> = {
     shiftLevels(w, [record.id], from.id, to.id);
     xformRampIn(w, record.guid, { pt: (p) => p, ang: (angle) => angle });
   },
+  stair(w, record, { from, to }) {
+    if (!readStairs(w).some(({ id }) => id === record.id)) return;
+    shiftLevels(w, [record.id], from.id, to.id);
+    xformStairIn(w, record.guid, { pt: (p) => p, ang: (angle) => angle });
+  },
   item: raise,
-  railing: raise,
+  railing(w, record, move) {
+    const own = readRailings(w, move.to.id).find(({ id }) => id === record.id);
+    if (!own) return raise(w, record, move);
+    changeRailingIn(w, own.guid, { base: own.base + (move.keep === 'height' ? move.from.elevation - move.to.elevation : 0) });
+  },
   roofplane: raise,
 };
 

@@ -7,6 +7,7 @@ import { readDrawnFloors } from '../../floors/drawn-floors';
 import { FLOOR_PSET } from '../../floors/loop-floors';
 import { readLevels, type Level } from '../../model/levels';
 import { ownSet } from '../../write/own-sets';
+import { readRailings } from '../../stairs/railings/railings';
 import { readRamps } from '../../stairs/ramps/ramps';
 import { ROOF_PSET } from '../../roofs/roofs';
 import { readStairs } from '../../stairs/stairs';
@@ -39,6 +40,7 @@ export const movables: { kind: MoveKind; read: (w: ModelWriter) => readonly Mova
   { kind: 'floor', read: (w) => readDrawnFloors(w) },
   { kind: 'ramp', read: (w) => readRamps(w) },
   { kind: 'stair', read: (w) => readStairs(w) },
+  { kind: 'railing', read: (w) => readRailings(w) },
 ];
 
 /// What stands by itself counts as an item, or as what its class says; so do the elements of other programs.

@@ -15,6 +15,7 @@ import { syncAreas, syncDerived } from '../../spaces/derive';
 import { readBeams, syncBeamCuts, topOf, writeBeam } from '../../structure/beams';
 import { changeGridAxisIn, readGrids, toPlan } from '../../model/grids';
 import { sectionSize } from '../../structure/sections';
+import { changeRailingIn, readRailings } from '../../stairs/railings/railings';
 import type { Lined, PathPoint } from './line-geometry';
 
 export interface LineElement extends Lined {
@@ -115,8 +116,16 @@ const gridLines: LineKind = {
   },
 };
 
-/// The kinds there are. Pipes, railings and others put theirs here.
-export const lineKinds: LineKind[] = [walls, beams, separators, gridLines];
+const railings: LineKind = {
+  kind: 'railing',
+  read: (w, level) => readRailings(w, level).map(({ id, guid, points }) => ({ id, guid, pts: points, t: 0, parts: [] })),
+  set: (w, changes) => {
+    for (const { el, pts } of changes) changeRailingIn(w, el.guid, { points: pts.map(([x, y]): Point => [x, y]) });
+  },
+};
+
+/// The kinds there are. Pipes and others put theirs here.
+export const lineKinds: LineKind[] = [walls, beams, separators, gridLines, railings];
 
 export const readLineElements = (w: ModelWriter, level: number): LineElement[] =>
   lineKinds.flatMap(({ kind, drawn, read }) => read(w, level).map((element) => ({ ...element, kind, level, ...(drawn && { drawn }) })));

@@ -11,6 +11,7 @@ import { changeShaft, readShafts, SHAFT_PSET } from '../../floors/shafts';
 import { readLevels } from '../../model/levels';
 import { MASS_PSET, readOptionSets, reshapeOption, solidOf } from '../../building/massing/mass-options';
 import { ownSet } from '../../write/own-sets';
+import { RAILING_PSET, readRailings, xformRailingIn } from '../../stairs/railings/railings';
 import { RAMP_PSET, readRamps, xformRampIn } from '../../stairs/ramps/ramps';
 import { AREA_PSET, readAreas, writeArea } from '../../spaces/areas';
 import { BOUND_PSET, changeBound, readBounds } from '../../walls/loops/bounds';
@@ -125,6 +126,12 @@ export const SPEC_MOVERS: MovedKind[] = [
     className: 'IFCSTAIR',
     pset: STAIR_PSET,
     move: (w, ids, motion) => each(readStairs(w), ids, motion, ({ guid }, own) => void xformStairIn(w, guid, own)),
+  },
+  {
+    kind: 'railing',
+    className: 'IFCRAILING',
+    pset: RAILING_PSET,
+    move: (w, ids, motion) => each(readRailings(w), ids, motion, ({ guid }, own) => void xformRailingIn(w, guid, own)),
   },
   {
     kind: 'separator',

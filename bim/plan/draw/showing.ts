@@ -53,6 +53,18 @@ export function planShowing({ app, view, S, extensions, kit }: Surface, snapping
     return keys;
   };
 
+  /// Sheets and underlays ask for views that are not on the page: what tools add is then that view's.
+  const inView = <T>(level: number, kind: 'plan' | 'rcp', callout: string, make: () => T): T => {
+    const shown = { level: S.level, kind: S.kind, callout: S.callout, planM: S.planM };
+    if (level !== S.level) S.planM = scenes?.meshes.writer().storeyWorld(level) ?? null;
+    Object.assign(S, { level, kind, callout });
+    try {
+      return make();
+    } finally {
+      Object.assign(S, shown);
+    }
+  };
+
   const sceneOf = (at: number, kind: 'plan' | 'rcp', callout: string, more: () => void, scale?: number): PlanScene => {
     const own = rangeOf(at, kind, callout);
     const range = scale ? { ...own, scale } : own;
@@ -184,8 +196,8 @@ export function planShowing({ app, view, S, extensions, kit }: Surface, snapping
         await kit.prepareWorkspace();
         const level = levelOf(at);
         const range = rangeOf(at, kind, callout);
-        if (level) await scenes?.meshes.whole(level, range, ownKeys(level, range));
-        return sceneOf(at, kind, callout, () => {}, scale);
+        if (level) await scenes?.meshes.whole(level, range, inView(at, kind, callout, () => ownKeys(level, range)));
+        return inView(at, kind, callout, () => sceneOf(at, kind, callout, () => {}, scale));
       },
       buildScene,
       cameLater() {

@@ -92,6 +92,7 @@ export interface SceneSymbol extends Marks {
   ground?: boolean; // of the site, which a view isn't fitted to
   color?: string; // a style token
   pickLines?: number[][];
+  texts?: { at: Point; text: string; size: number }[]; // about their middle, `size` in plan mm
   mark?: string;
   callout?: string;
 }

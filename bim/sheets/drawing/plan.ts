@@ -30,6 +30,8 @@ export interface PlanPicture {
 
 const BLACK = 0;
 const CALLOUT = [5, 1.2]; // mm
+const CAPITAL = 0.7; // of a text's size
+const SMALLEST = 3.5; // points
 export const TONE = { cut: 0.9, hatch: 0.35 }; // greys
 const HATCH = 1.1; // mm between the lines of a hatch
 const TINT = 0.45; // how strongly materials show their colours
@@ -162,6 +164,11 @@ function drawSymbol(sketch: Sketch, symbol: SceneSymbol, style: Style): void {
   for (const segs of symbol.thin ?? []) sketch.line((path) => traceSegments(path, segs, 0, 0), { ...own(0.6, 0.15), ...(symbol.callout && { dash: CALLOUT }) });
   for (const { c, r, a0, a1 } of symbol.arcs ?? []) sketch.line((path) => (path.moveTo(c[0] + r * Math.cos(a0), c[1] + r * Math.sin(a0)), path.arc(c[0], c[1], r, a0, a1)), own(0.6, 0.15));
   for (const segs of symbol.dashed ?? []) sketch.line((path) => traceSegments(path, segs, 0, 0), { ...own(0.6, 0.15), dash: OVERHEAD });
+  for (const { at, text, size } of symbol.texts ?? []) {
+    const points = pointsFor(size * sketch.place.k * CAPITAL);
+    const [x, y] = sketch.place.at(at);
+    if (points >= SMALLEST) sketch.items.push({ t: 'text', s: text, x, y: y - capitalOf(points) / 2, size: points, g: 0.15 });
+  }
 }
 
 function drawDrafting(sketch: Sketch, item: DraftingSceneItem, style: Style): void {
