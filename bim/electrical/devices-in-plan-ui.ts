@@ -5,6 +5,7 @@ import { h } from '../../shell/look/h';
 import { lenMark } from '../core/units';
 import type { SectionContent } from '../core/state';
 import type { DrawExtension, DrawKit } from '../plan/draw/kit';
+import type { OwnKind } from '../plan/tools/owned-ui';
 import { reading } from '../plan/tools/reading-ui';
 import { changeAll, rowsOf } from '../plan/tools/rows-ui';
 import { spotGrip } from '../roofs/roofs-here-ui';
@@ -15,12 +16,16 @@ import type { ModelWriter } from '../write/writer';
 import { checkCircuits, panelSchedule } from './circuit-check';
 import { CIRCUIT_PSET, setCircuitOf } from './circuits';
 import { isBoard, isSwitch, kindOf, voltsOf } from './device-kinds';
-import { changeDevice, ELEC_PSET, readDevices, removeDevices, type Device, type DeviceChanges } from './devices';
+import { changeDevice, CLASSES, ELEC_PSET, readDevices, removeDevices, type Device, type DeviceChanges } from './devices';
 import { showDevice, showDistance, spotNear } from './device-tools-ui';
 import { circuitGroups, circuitSchedule, deviceSchedule } from './schedules';
 import { symbolOf } from './symbols';
 
 export const devicesHere = (kit: () => DrawKit) => reading(kit, (w, level): Device[] => readDevices(w, level), []);
+
+/// Of all storeys, as the properties panel and Delete know them.
+export const allDevices = (kit: () => DrawKit) => reading(kit, (w): Device[] => readDevices(w), []);
+export const deviceKinds: OwnKind[] = CLASSES.map((className) => ({ kind: 'device', className, pset: ELEC_PSET, label: 'res.el.section', remove: removeDevices }));
 
 export function devicePicture(kit: () => DrawKit, devices: () => readonly Device[]): DrawExtension {
   const shown = () => (kit().S.kind === 'rcp' ? devices().filter(({ kind }) => kindOf(kind).mount === 'ceiling') : devices());
@@ -38,11 +43,6 @@ export function devicePicture(kit: () => DrawKit, devices: () => readonly Device
         scene.symbols.push({ key: kb + id, guid, ...symbolOf(kind, at, angle, units), ...(dashed.length && { dashed }) });
       }
     },
-    pick(key) {
-      const own = devices().find(({ id }) => id === key - kit().kb);
-      return own ? { kind: 'device', guid: own.guid, label: nameOf(own) } : null;
-    },
-    remove: (items) => removeDevices(items.map(({ guid }) => guid)),
     ...spotGrip(kit, () => {
       const keys = kit().selectedKeys();
       const own = keys.length === 1 ? devices().find(({ id }) => id === keys[0] - kit().kb) : undefined;

@@ -57,7 +57,7 @@ export interface Device {
   controls: string[];
 }
 
-const CLASSES = [...new Set(Object.values(DEVICES).flatMap(({ occ }) => [...occ]))];
+export const CLASSES = [...new Set(Object.values(DEVICES).flatMap(({ occ }) => [...occ]))];
 const TAG_LENGTH = 20;
 
 // Reading

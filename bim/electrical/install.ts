@@ -3,12 +3,13 @@
 import { dispose, type Dispose } from '../../base/dispose';
 import { checkPanel } from '../core/check-panel';
 import type { HalvynContext } from '../core/state';
+import { ownedElements } from '../plan/tools/owned-ui';
 import { drawnSection } from '../plan/tools/section-ui';
 import { addTool } from '../plan/tools/tool-command-ui';
 import { GROUPS, type Group } from './device-kinds';
 import { deviceTools, ICONS, linkTool } from './device-tools-ui';
 import './device-motions';
-import { devicePicture, deviceSection, devicesHere, electricalSchedules } from './devices-in-plan-ui';
+import { allDevices, deviceKinds, devicePicture, deviceSection, devicesHere, electricalSchedules } from './devices-in-plan-ui';
 
 export function install(app: HalvynContext): Dispose | void {
   const ui = app.ST.modelUi;
@@ -20,7 +21,9 @@ export function install(app: HalvynContext): Dispose | void {
   const group = 'electrical';
   ui.extend(tools.extension);
   ui.extend(devicePicture(kit, devices));
+  ui.extend(ownedElements(kit, deviceKinds));
   ui.extend(electricalSchedules(kit));
+  const all = allDevices(kit);
   return dispose(
     ...(Object.keys(GROUPS) as Group[]).flatMap((each) => {
       const id = `electrical.${each}`;
@@ -47,6 +50,6 @@ export function install(app: HalvynContext): Dispose | void {
       id: 'circuits', label: 'elc.circuits', tip: 'elc.tip', icon: 'bolt', side: 'right', with: 'panel', guest: true, group,
       load: async () => (await import('./circuits-panel-ui')).createCircuitsPanel(app),
     }),
-    drawnSection(app, kit, 'electrical', (ids) => deviceSection(kit(), devices(), ids, link.start)),
+    drawnSection(app, kit, 'electrical', (ids) => deviceSection(kit(), all(), ids, link.start)),
   );
 }

@@ -17,6 +17,7 @@ export default texts({
   'item.bookcase': 'Bookcase',
   'item.filing': 'Filing cabinet',
   'item.baseunit': 'Kitchen unit',
+  'item.basecabinet': 'Cabinet without top',
   'item.sinkunit': 'Kitchen sink',
   'item.cooker': 'Cooker',
   'item.fridge': 'Refrigerator',

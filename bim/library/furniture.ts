@@ -132,6 +132,11 @@ export const MODELS: readonly Model[] = [
   { key: 'filing', category: 'storage', colour: 'steel', ifc: [seat, 'FILECABINET'], sizes: [[420, 600, 1320], [800, 450, 1950]], parts: (w, d, h) => [carcass(w, d, 0, h), ...fronts(w, d, 20, h - 20, w > 600 ? 2 : 1, 4)] },
   { key: 'baseunit', category: 'kitchen', ifc: [seat, 'USERDEFINED'], sizes: [[300, 600, 900], [400, 600, 900], [600, 600, 900], [800, 600, 900], [1000, 600, 900]], first: 2, parts: (w, d, h) => [...unit(w, d, h), part(rect(-w / 2, w / 2, 0, d), h - 40, 40)] },
   {
+    // for kitchens with one top over all of them
+    key: 'basecabinet', category: 'kitchen', ifc: [seat, 'USERDEFINED'], sizes: [[300, 600, 860], [400, 600, 860], [600, 600, 860], [800, 600, 860], [1000, 600, 860]], first: 2,
+    parts: (w, d, h) => [part(rect(-w / 2, w / 2, 0, d - 70), 0, PLINTH, true), carcass(w, d, PLINTH, h - PLINTH), ...fronts(w, d, PLINTH, h - PLINTH, w > 600 ? 2 : 1)],
+  },
+  {
     key: 'sinkunit', category: 'kitchen', ifc: ['IfcSanitaryTerminal', 'SINK'], sizes: [[800, 600, 900], [1000, 600, 900]],
     parts: (w, d, h) => [
       ...unit(w, d, h - 120), part(rect(-w / 2, w / 2, 0, d - 20), h - 160, 10, true),

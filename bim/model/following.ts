@@ -21,6 +21,7 @@ export const steps = {
   cutters: nothing,
   sweeps: nothing, // after the others: they are trimmed by all of them
   formulaTags: nothing,
+  countertops: nothing, // over cabinets that came, went or moved
   devices: nothing, // tags of copied ones
   circuits: nothing, // cables between devices that moved
   wallsOnGround: nothing,

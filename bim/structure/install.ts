@@ -10,6 +10,7 @@ import { addTool } from '../plan/tools/tool-command-ui';
 import { beamTool } from './beam-tool-ui';
 import { columnTool } from './column-tool-ui';
 import { footingTool } from './footing-tool-ui';
+import { foundationPicture, foundationSection, foundationsHere, foundationTool } from './foundation-tool-ui';
 import { gridTool } from './grid-tool-ui';
 import { structureHere, type Structure } from './structure-here-ui';
 import { structureKinds, structurePicture } from './structure-picture-ui';
@@ -30,14 +31,17 @@ export function install(app: HalvynContext): Dispose | void {
   const structure = structureHere(kit);
   ui.extend(structurePicture(kit, structure));
   ui.extend({ ...ownedElements(kit, structureKinds), members: { structureHere: structure } });
+  const foundations = foundationsHere(kit);
+  ui.extend(foundationPicture(kit, foundations));
   const columns = columnTool(kit, structure);
   const group = 'structure';
   return dispose(
-    drawnSection(app, kit, 'structure', (ids) => structureSections(kit(), structure, ids)),
+    drawnSection(app, kit, 'structure', (ids) => foundationSection(kit(), foundations(), ids) ?? structureSections(kit(), structure, ids)),
     addTool(app, kit, gridTool(kit, structure), { tool: 'grid', id: 'grid.draw', label: 'model.grid', icon: 'grid', group: 'levels' }),
     addTool(app, kit, columns.extension, { tool: 'column', id: 'column.place', label: 'model.col', icon: 'column', group }),
     addTool(app, kit, beamTool(kit), { tool: 'beam', id: 'beam.draw', label: 'model.beam', icon: 'beam', group }),
     addTool(app, kit, footingTool(kit, structure), { tool: 'footing', id: 'footing.place', label: 'model.footing', icon: 'footing', group }),
+    addTool(app, kit, foundationTool(kit), { tool: 'foundation', id: 'foundation.place', label: 'res.fnd', tip: 'res.fnd.tip', icon: 'foundation', group, more: true }),
     app.commands.add({ id: 'column.crossings', label: 'struct.crossings.all', icon: 'grid', run: columns.columnsAtCrossings, why: () => (app.cur() ? '' : app.t('app.why.nomodel')) }),
     app.ribbon.add({ id: 'column.crossings', group, more: true }),
     app.commands.add({

@@ -11,6 +11,7 @@ import { carryOnRoof } from '../../roofs/carried';
 import { readRoofs, ROOF_PSET, roofsOver } from '../../roofs/roofs';
 import { wallsAround } from '../../spaces/space-boundaries';
 import { readRooms, ROOM_PSET } from '../../spaces/spaces';
+import { FOUNDATION_PSET, readFoundations } from '../../structure/foundations';
 import { storeyLoops } from '../../walls/loops/storey-loops';
 import type { ModelWriter } from '../../write/writer';
 import type { Motion } from '../../model/moving/motions';
@@ -23,7 +24,7 @@ interface Follower {
 }
 
 /// What is laid by loops, by class and set. Without the walls round it, it stays where it is.
-export const LAID = [['IFCSPACE', ROOM_PSET], ['IFCSLAB', FLOOR_PSET], ['IFCROOF', ROOF_PSET]] as const;
+export const LAID = [['IFCSPACE', ROOM_PSET], ['IFCSLAB', FLOOR_PSET], ['IFCROOF', ROOF_PSET], ['IFCELEMENTASSEMBLY', FOUNDATION_PSET]] as const;
 
 /// Those among some elements, such as copies, which go wherever their copied walls go.
 export function laidAmong(w: ModelWriter, ids: ReadonlySet<number>): Follower[] {
@@ -33,6 +34,7 @@ export function laidAmong(w: ModelWriter, ids: ReadonlySet<number>): Follower[] 
     ...chosen(readLoopFloors(w), FLOOR_PSET),
     ...chosen(readCeilings(w).filter(({ mode }) => mode === 'room'), CEILING_PSET),
     ...chosen(readRoofs(w), ROOF_PSET, false),
+    ...chosen(readFoundations(w), FOUNDATION_PSET, false),
   ];
 }
 
@@ -42,7 +44,8 @@ export function loopsOfMoved(w: ModelWriter, storey: number, moved: ReadonlySet<
   const floors = readLoopFloors(w, storey);
   const ceilings = readCeilings(w, storey).filter(({ mode }) => mode === 'room');
   const roofs = roofsOver(w, storey, readLevels(w));
-  if (!rooms.length && !floors.length && !ceilings.length && !roofs.length) return [];
+  const foundations = readFoundations(w).filter((each) => each.storey === storey);
+  if (!rooms.length && !floors.length && !ceilings.length && !roofs.length && !foundations.length) return [];
   const loops = storeyLoops(w, storey);
   const goes = (seed: Point, of: 'rooms' | 'outlines') => {
     const loop = loopAt(loops[of], seed);
@@ -54,6 +57,7 @@ export function loopsOfMoved(w: ModelWriter, storey: number, moved: ReadonlySet<
     ...floors.filter(({ seed, mode }) => goes(seed, mode === 'room' ? 'rooms' : 'outlines')).map(shaped(FLOOR_PSET)),
     ...ceilings.filter(({ seed }) => goes(seed, 'rooms')).map(shaped(CEILING_PSET)),
     ...roofs.filter(({ seed }) => goes(seed, 'outlines')).map(({ id, seed }) => ({ id, pset: ROOF_PSET, seed, outline: [] })),
+    ...foundations.filter(({ seed }) => goes(seed, 'outlines')).map(({ id, seed }) => ({ id, pset: FOUNDATION_PSET, seed, outline: [] })),
   ];
 }
 

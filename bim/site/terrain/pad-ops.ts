@@ -4,14 +4,19 @@ import type { Point } from '../../../base/plane';
 import { refuse } from '../../../base/refusal';
 import { t } from '../../../shell/texts/i18n';
 import { ofStorey } from '../../model/following';
+import { foundationGround, syncFoundations } from '../../structure/foundations';
 import { op } from '../../write/operation';
 import { fieldRows } from '../../write/own-sets';
 import { addToSite, needsGround, PAD_PSET } from './marked';
 import { PAD_FIELDS, PAD_SLOPES, padShape, readPads } from './pads';
-import { groundSurface, readTerrain, rebuildTerrain, syncTerrain } from './terrain';
+import { groundLookup, groundSurface, onGround, readTerrain, rebuildTerrain, syncTerrain } from './terrain';
 
 // before the rooms, the foundations and whatever else reads the ground
 ofStorey.unshift((w, storey, levels) => void syncTerrain(w, storey, levels));
+
+const modelGround = foundationGround.of;
+foundationGround.of = (w, storey, pads) => groundLookup(w, storey, pads) ?? modelGround(w, storey, pads);
+onGround.push((w) => void syncFoundations(w));
 
 export const PAD_DEFAULTS = { margin: 600, depth: 200, slope: 2 };
 

@@ -158,17 +158,17 @@ export function finishedSurface(w: ModelWriter, terrain: Terrain, pads: readonly
   return surface;
 }
 
-/// The finished ground's height at a point of the world, or null beside it.
-export function groundAt(w: ModelWriter): ((x: number, y: number) => number | null) | null {
+/// The finished ground's height at a point of the world, or null beside it. Without the pads it is the natural one.
+export function groundAt(w: ModelWriter, pads = true): ((x: number, y: number) => number | null) | null {
   const terrain = readTerrain(w);
   if (!terrain) return null;
-  const surface = finishedSurface(w, terrain);
+  const surface = pads ? finishedSurface(w, terrain) : groundSurface(terrain);
   return (x, y) => surface.elevationAt(x, y);
 }
 
 /// The same above a storey's floor at a point of its plan; without a storey, in the world.
-export function groundLookup(w: ModelWriter, storey: number | null): ((p: Point) => number | null) | null {
-  const at = groundAt(w);
+export function groundLookup(w: ModelWriter, storey: number | null, pads = true): ((p: Point) => number | null) | null {
+  const at = groundAt(w, pads);
   if (!at) return null;
   const m = storey === null ? I4 : w.storeyWorld(storey);
   return ([x, y]) => {
