@@ -8,12 +8,15 @@ import { inUse } from '../write/own-sets';
 import { nextTurn } from '../ifc/api';
 import { PLAN_CUT } from '../plan/scene/view-range';
 import { prepareLineIndex } from '../write/line-index';
-import { DRAFTING_COMMANDS, ICONS } from './drafting-tools';
+import { DRAFTING_COMMANDS, ICONS, MODEL_TOOLS } from './drafting-tools';
 import { annoState } from '../plan/scene/pick-scene';
 import type { AnnotationRoom } from './room-ui';
 import { draftingKey, isDraftingId, type DraftingView } from '../views/records/draft-records';
 import './annotation.css';
 import './views/drafting-seam';
+
+/// Text keys of the tools that aren't named by their own.
+const LABELS: Partial<Record<string, string>> = { guide: 'guides.tool', text: 'annos.text', dim: 'annos.dim', spot: 'annos.spot', chain: 'annos.chain', dimAngle: 'annos.angle' };
 
 const SETS = ['Orvane_Drafting', 'Orvane_PlanAnnotation', 'Orvane_Guides'];
 
@@ -125,7 +128,7 @@ export function install(app: HalvynContext): Dispose {
     commands.add({
       id,
       keys,
-      label: tool === 'guide' ? 'guides.tool' : tool === 'text' || tool === 'dim' ? `annos.${tool}` : `model.tool.${tool}`,
+      label: LABELS[tool] ?? `model.tool.${tool}`,
       icon: ICONS[tool],
       run: async () => {
         if (!(await load())) return;
@@ -133,7 +136,7 @@ export function install(app: HalvynContext): Dispose {
         setTool(S.tool === tool ? 'select' : tool);
       },
       pressed: () => kit().S.tool === tool,
-      why: noModel,
+      why: () => noModel() || (MODEL_TOOLS.includes(tool) ? kit().whyTool(tool) : ''),
     }),
     ribbon.add({ id, ...place }),
   ]);

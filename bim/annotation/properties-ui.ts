@@ -1,37 +1,21 @@
-/// What the properties panel says of items, notes and dimensions that are picked.
+/// What the properties panel says of drafting items that are picked; notes and dimensions say it themselves.
 
 import { distance, type Polygon } from '../../base/plane';
-import { h } from '../../shell/look/h';
 import type { HalvynContext, Picked, SectionContent } from '../core/state';
 import { rowsOf } from '../plan/tools/rows-ui';
 import type { DrawKit } from '../plan/draw/kit';
-import { fmtLen, unitMark } from '../core/units';
-import type { Anno, DrawnHere } from './drafting/here-ui';
+import type { DrawnHere } from './drafting/here-ui';
 import { changeDrafting, DRAFT_PSET, redrawDrafting, specOf, type DraftingChange, type DraftingItem } from './drafting/items';
 import { PATTERN_KEYS } from './drafting/patterns';
-import { askNote } from './notes/note-tools-ui';
-import { ANNO_PSET, piecesOf, savePlanAnnos } from './notes/plan-annos';
+import { annoSection } from './notes/anno-rows-ui';
+import type { NotesHere } from './notes/context-ui';
 
-const SHOWN: readonly string[] = ['text', 'dim', 'chain'];
-
-export function drawnSection(app: HalvynContext, kit: DrawKit, here: DrawnHere, { entry, keys }: Picked): SectionContent | null {
+export function drawnSection(app: HalvynContext, kit: DrawKit, here: DrawnHere, notes: NotesHere, { entry, keys }: Picked): SectionContent | null {
   const { t } = app;
   if (entry !== app.cur()) return null;
   const items = keys.flatMap((key) => here.item(key) ?? []);
   const annos = keys.flatMap((key) => here.anno(key) ?? []);
-  const [anno] = annos;
-  if (annos.length === 1 && keys.length === 1) {
-    if (!SHOWN.includes(anno.kind)) return null;
-    const save = (change: Partial<Anno>) => kit.commit(savePlanAnnos([{ ...anno, ...change }]), { label: t(`annos.${anno.kind}`), verb: t('model.verb.changed'), select: keys });
-    if (anno.kind === 'text') {
-      const { text: words = '' } = anno;
-      // a field of one line would join several
-      const edit = words.includes('\n') ? {} : { edit: (text: string) => save({ text: text.trim() || words }) };
-      return { id: ANNO_PSET, title: t('annos.text'), rows: [{ label: t('annos.text.label'), value: words, ...edit }], element: h('div', { class: 'note-buttons' }, button(t('annos.text.edit'), () => editNote(kit, anno))) };
-    }
-    const value = piecesOf(anno)[0]?.value ?? 0;
-    return { id: ANNO_PSET, title: t('annos.dim'), rows: [{ label: t('annos.dim.value'), value: fmtLen(value, kit.units), unit: kit.units === 'ftin' ? '' : unitMark(kit.units) }] };
-  }
+  if (annos.length && annos.length === keys.length) return annoSection(kit, notes, annos);
   const [first] = items;
   if (!first || items.length !== keys.length || items.some(({ kind }) => kind !== first.kind)) return null;
   const rows = rowsOf<DraftingItem, DraftingChange>(kit, items, t(`model.dr.${first.kind}`), ({ guid }, changes) => changeDrafting([guid], changes));
@@ -54,10 +38,3 @@ export function drawnSection(app: HalvynContext, kit: DrawKit, here: DrawnHere, 
 }
 
 const lengthOf = (pts: Polygon) => pts.slice(1).reduce((sum, p, i) => sum + distance(pts[i], p), 0);
-
-/// Asks for a note's words anew.
-export function editNote({ commit, kb, t }: DrawKit, anno: Anno): void {
-  askNote(t, anno.text ?? '', (text) => text && text !== anno.text && commit(savePlanAnnos([{ ...anno, text }]), { label: t('annos.text'), verb: t('model.verb.changed'), select: [kb + anno.id] }), 'annos.text.save');
-}
-
-const button = (label: string, run: () => void): HTMLElement => h('button', { type: 'button', class: 'button small', onclick: run }, label);

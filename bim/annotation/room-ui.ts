@@ -6,6 +6,7 @@ import { PASTED } from '../edit/clipboard/paste-op';
 import { SPEC_MOVERS, type MovedKind } from '../edit/transform/kinds';
 import { lineKinds } from '../edit/lines/line-elements';
 import type { DrawKit } from '../plan/draw/kit';
+import { DIMENSION_KINDS, type DimensionKind } from '../walls/tools/dimension-units';
 import { addViewContent } from '../views/records/content';
 import { drawnHere } from './drafting/here-ui';
 import { addDraftingIn, DRAFT_PSET, orderDrafting, readDrafting, removeDraftingInViews, specOf } from './drafting/items';
@@ -15,10 +16,13 @@ import { drawnPicture } from './drafting/picture-ui';
 import { draftingSettings, draftingTools } from './drafting/tools-ui';
 import { guideTool } from './guides/guide-tool-ui';
 import { moveDrawnIn, showInView } from './move-drawn';
+import { editNote } from './notes/anno-rows-ui';
+import { notesHere } from './notes/context-ui';
 import { noteTools } from './notes/note-tools-ui';
-import { ANNO_PSET, readPlanAnnos, removePlanAnnosInViews, saveInto } from './notes/plan-annos';
+import { wallNoteTools } from './notes/wall-tools-ui';
+import { ANNO_PSET, readPlanAnnos, removePlanAnnosInViews, rewriteIn, saveInto } from './notes/plan-annos';
 import { annotationsOnly } from './only/anno-only-ui';
-import { drawnSection, editNote } from './properties-ui';
+import { drawnSection } from './properties-ui';
 import { draftingDialogs, type DraftingDialogs } from './views/views-ui';
 
 export interface AnnotationRoom {
@@ -30,13 +34,22 @@ export interface AnnotationRoom {
   dispose: Dispose;
 }
 
+const annoDimensions: DimensionKind = {
+  read: (w) => readPlanAnnos(w).flatMap((anno) => (anno.issue || !['dim', 'chain', 'spot'].includes(anno.kind) ? [] : [anno])),
+  follow(w) {
+    for (const anno of readPlanAnnos(w)) if (!anno.issue && anno.units) rewriteIn(w, anno, { ...anno, units: undefined });
+  },
+};
+
 /// `asked` names the view whose scene is being built.
 export function annotationRoom(app: HalvynContext, kit: () => DrawKit, asked: () => string, open: (id: string) => boolean): AnnotationRoom {
   const here = drawnHere(kit);
   const { extend } = app.ST.modelUi!;
-  extend(drawnPicture(app, kit, here, asked));
+  const notes = notesHere(app, kit);
+  extend(drawnPicture(app, kit, here, notes, asked));
   extend(draftingTools(app, kit, here, draftingSettings()));
-  extend(noteTools(app, kit, { leader: false, axis: 'aligned' }));
+  extend(noteTools(app, kit, notes, { leader: false, axis: 'aligned' }));
+  extend(wallNoteTools(app, kit, notes, { openings: true, overall: true }));
   extend(guideTool(app, kit));
   const only = annotationsOnly(app, kit, asked);
   extend(only.extension); // last, so that it sees all of the scene
@@ -51,6 +64,8 @@ export function annotationRoom(app: HalvynContext, kit: () => DrawKit, asked: ()
   PASTED.push(showInView);
   const lines = draftedLines(() => kit().annoKey);
   lineKinds.push(lines);
+
+  DIMENSION_KINDS.push(annoDimensions);
 
   const dialogs = draftingDialogs(app, kit, here, open);
   const drawn = () => kit().selectedKeys().flatMap((key) => here.item(key)?.guid ?? here.anno(key)?.guid ?? []);
@@ -71,10 +86,11 @@ export function annotationRoom(app: HalvynContext, kit: () => DrawKit, asked: ()
     copyTo: () => dialogs.copy(drawn()),
     dispose: dispose(
       () => kit().pv.element.removeEventListener('dblclick', onNote),
+      () => void DIMENSION_KINDS.splice(DIMENSION_KINDS.indexOf(annoDimensions), 1),
       () => movers.forEach((mover) => SPEC_MOVERS.splice(SPEC_MOVERS.indexOf(mover), 1)),
       () => void PASTED.splice(PASTED.indexOf(showInView), 1),
       () => void lineKinds.splice(lineKinds.indexOf(lines), 1),
-      app.properties.section({ id: 'drafting', order: 10, content: (picked) => drawnSection(app, kit(), here, picked) }),
+      app.properties.section({ id: 'drafting', order: 10, content: (picked) => drawnSection(app, kit(), here, notes, picked) }),
       addViewContent({
         copy(w, from, to) {
           const items = readDrafting(w).filter(({ view }) => view === from);

@@ -73,7 +73,7 @@ export const ribbonPlan: RibbonPlan[] = [
     id: 'annotate',
     label: 'ribbon.tab.annotate',
     groups: [
-      { id: 'dimensions', label: 'ribbon.dimensions', tools: [], order: ['note.dimension*', 'wall.dimension.outside', 'wall.dimension'] },
+      { id: 'dimensions', label: 'ribbon.dimensions', tools: [], order: ['note.dimension*', 'note.chain*', 'wall.dimension.outside', 'note.angle', 'note.level', 'wall.dimension'] },
       { id: 'notes', label: 'ribbon.notes', tools: [], order: ['note.text*', 'room.tag*'] },
       {
         id: 'drafting',

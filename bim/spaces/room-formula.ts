@@ -1,7 +1,7 @@
 /// The formulas of room tags: "area / 1.5", "round(volume / 30)". A plain number beside a size counts in metres, or in
 /// feet where the file does. Names that are no field of a room are names of its properties.
 
-import { compileFormula, FormulaError, plainText, type FormulaProblem, type FormulaValue } from '../../base/formula';
+import { compileFormula, FormulaError, plainText, type FormulaProblem, type FormulaScope, type FormulaValue } from '../../base/formula';
 import { fmtArea, fmtVolMm3, lenMark } from '../../shell/units/display';
 
 export const ROOM_FORMULA_FIELDS = ['name', 'number', 'area', 'perimeter', 'height', 'volume'] as const;
@@ -40,11 +40,16 @@ export function roomFormulaText(formula: string, room: FormulaRoom, metric = tru
     const value = room.property(name);
     return typeof value === 'number' ? { number: value, power: 0 } : { text: value ?? '' };
   };
+  return formulaText(formula, scope, metric);
+}
+
+/// A formula's result as a tag shows it; empty where it can't be worked out.
+export function formulaText(formula: string, scope: FormulaScope, metric: boolean, length = metric ? 'm' : 'ftin'): string {
   try {
     const value = compileFormula(formula, metric ? 1000 : 304.8)(scope);
     const unit = metric ? 'm' : 'ftin';
     if (!('number' in value) || !value.power) return plainText(value).replace(/\s+/g, ' ').trim();
-    if (value.power === 1) return lenMark(value.number, unit);
+    if (value.power === 1) return lenMark(value.number, length);
     return value.power === 2 ? fmtArea(value.number, unit) : fmtVolMm3(value.number, unit);
   } catch (error) {
     if (error instanceof FormulaError) return '';

@@ -2,7 +2,7 @@
 /// pointer.
 
 import type { DrawExtension, DrawKit } from '../plan/draw/kit';
-import { lenMark } from '../core/units';
+import { dimFmt } from '../walls/dimension-text';
 import type { OwnKind } from '../plan/tools/owned-ui';
 import { beamArcShape, BEAM_PSET, removeBeams, straightPoly } from './beams';
 import { removeColumns } from './column-ops';
@@ -29,7 +29,7 @@ export function structurePicture(kit: () => DrawKit, structure: Structure): Draw
       const { grids, beams } = structure();
       for (const { axes, bubbles } of grids) for (const { id, tag, a, b } of axes) scene.grids.push({ key: kb + id, tag, a, b, bubbles });
       const own = ownGridOf(structure());
-      if (own?.dims && S.kind === 'plan') scene.dims.push(...gridDims(own.axes, (mm) => lenMark(mm, units)).map((dim, i) => ({ ...dim, key: `grid:${i}` })));
+      if (own?.dims && S.kind === 'plan') scene.dims.push(...gridDims(own.axes, (mm) => dimFmt(mm, {}, units)).map((dim, i) => ({ ...dim, key: `grid:${i}` })));
       const w = beams.length ? kit().writer() : null;
       for (const beam of beams) {
         const { width, depth } = sectionSize(w!, beam);

@@ -114,6 +114,7 @@ export function tintDrafting(ctx: CanvasRenderingContext2D, view: PlanView, colo
 export interface SceneNote {
   key: number;
   at: Point; // the middle of its left side
+  width?: number; // mm in the plan that a centred text was given
   lines: string[];
   height: number; // mm in the plan
   leader?: Point; // its tip
@@ -147,10 +148,11 @@ export function paintNotes(ctx: CanvasRenderingContext2D, view: PlanView, colour
   ctx.setTransform(view.dpr, 0, 0, view.dpr, 0, 0);
   ctx.textAlign = 'left';
   ctx.textBaseline = 'middle';
-  for (const { at, lines, height, leader } of notes) {
+  for (const { at, lines, height, leader, width } of notes) {
     const size = height * CAP * view.scale;
-    const [x, y] = view.toScreen(at);
     const { w, h } = noteSize({ lines, height }, colours.font);
+    const [left, y] = view.toScreen(at);
+    const x = width ? left + ((width - w) * view.scale) / 2 : left;
     const [right, half] = [x + w * view.scale, (h * view.scale) / 2];
     ctx.strokeStyle = ink;
     ctx.fillStyle = ink;
@@ -168,8 +170,9 @@ export function paintNotes(ctx: CanvasRenderingContext2D, view: PlanView, colour
       const top = y + (i - (lines.length - 1) / 2) * size * LEADING;
       ctx.lineWidth = 3;
       ctx.strokeStyle = colours.sheet;
-      ctx.strokeText(text, x, top);
-      ctx.fillText(text, x, top);
+      const from = width ? x + ((w - noteSize({ lines: [text], height }, colours.font).w) * view.scale) / 2 : x;
+      ctx.strokeText(text, from, top);
+      ctx.fillText(text, from, top);
     });
   }
 }

@@ -1,7 +1,6 @@
 /// What is drawn on a view, in the plan: its items, notes and dimensions, which can be picked, dragged and deleted there.
 
-import { add, distance, mix, sub, turned, type Point } from '../../../base/plane';
-import { officeTextHeight } from '../../core/office/store';
+import { add, distance, sub, type Point } from '../../../base/plane';
 import type { HalvynContext } from '../../core/state';
 import type { PlanView } from '../../plan/canvas/plan-view';
 import type { DrawExtension, DrawKit, PickedItem } from '../../plan/draw/kit';
@@ -11,15 +10,17 @@ import { classHidden } from '../../plan/scene/view-range';
 import type { SnapResult } from '../../plan/snap/snap';
 import { lenMark } from '../../core/units';
 import { moveDrawn } from '../move-drawn';
-import { dimensionFootprint, offsetThrough, piecesOf, refPoint, removePlanAnnos, savePlanAnnos, type AnnoSpec } from '../notes/plan-annos';
+import type { NotesHere } from '../notes/context-ui';
+import { annoItems, pickLines, type AnnoLook } from '../notes/layout';
+import { annoGrips, type AnnoGrip } from '../notes/grips';
+import { removePlanAnnos, savePlanAnnos, type AnnoSpec } from '../notes/plan-annos';
 import { annoState } from '../../plan/scene/pick-scene';
 import type { Anno, DrawnHere } from './here-ui';
 import { redrawDrafting, removeDrafting, specOf, type DraftingItem, type DraftingSpec } from './items';
-import { noteSize, paintDrafting, paintNotes, tintDrafting, type SceneNote } from './paint-ui';
+import { paintDrafting, paintNotes, tintDrafting, type SceneNote } from './paint-ui';
 import { expandPiece } from './piece-records';
 import { draftingItem, linesOf, type DraftingSceneItem } from './scene';
 
-const TEXT = 2.5; // mm on paper
 const REACH = 8; // px
 const MOST_GRIPS = 12; // picked elements; the grips of more would hide them
 
@@ -33,13 +34,9 @@ interface Grip {
   shown(p: Point): DraftingSpec | AnnoSpec;
 }
 
-/// How large a kind of text is written, in mm on paper: by the office's standard where it says.
-const noteHeight = (app: HalvynContext, kind: 'note' | 'dimension'): number => officeTextHeight(app.cur(), kind) ?? TEXT;
-
-export function drawnPicture(app: HalvynContext, kit: () => DrawKit, here: DrawnHere, asked: () => string): DrawExtension {
+export function drawnPicture(app: HalvynContext, kit: () => DrawKit, here: DrawnHere, notes: NotesHere, asked: () => string): DrawExtension {
   let drag: { from: Point; to: Point; snap: SnapResult | null; grip?: Grip } | null = null;
   let hot: Grip | null = null;
-
 
   // The scene
 
@@ -54,26 +51,21 @@ export function drawnPicture(app: HalvynContext, kit: () => DrawKit, here: Drawn
     const piece = here.pieces.find(({ id }) => id === item.piece);
     return piece ? expandPiece(piece, item).map((plain) => draftingItem({ ...plain, guid: item.guid }, key)) : [];
   };
-  const addAnno = (scene: PlanScene, anno: Anno) => {
+  const addAnno = (scene: PlanScene, anno: Anno, look: AnnoLook) => {
     const key = kit().kb + anno.id;
-    if (anno.kind === 'text') {
-      const tip = anno.ref && refPoint(anno.ref);
-      const note: SceneNote = { key, at: anno.p!, lines: (anno.text ?? '').split('\n'), height: noteHeight(app, 'note') * scene.scale, ...(tip && { leader: tip.p }) };
-      const more: SceneAnno = { key, pick: pickLines(note, kit().pv, scene.turn), note };
-      scene.annos.push(more);
-    } else if (anno.kind === 'dim' || anno.kind === 'chain') {
-      const pick: number[] = [];
-      for (const piece of piecesOf(anno, 8 * scene.scale)) {
-        const { a, b } = dimensionFootprint(piece);
-        const [p, q] = piece.witnesses;
-        // in a plan they look like the lengths of its walls
-        const size = scene.draftingView ? noteHeight(app, 'dimension') * scene.scale : undefined;
-        scene.dims.push({ key, a, b, text: lenMark(piece.value, kit().units), anno: true, size });
-        scene.symbols.push({ key: `${key} lines`, thin: [[...p, ...a], [...q, ...b]].filter(([x0, y0, x1, y1]) => x0 !== x1 || y0 !== y1) });
-        pick.push(...a, ...b);
-      }
-      if (pick.length) scene.annos.push({ key, pick });
+    const items = annoItems(anno, notes.context(scene.draftingView ? null : anno.storey), look);
+    const { dims, thin, arcs, frame, texts } = items;
+    // in a plan they look like the lengths of its walls
+    const size = scene.draftingView ? look.heights.dimension * scene.scale : undefined;
+    scene.dims.push(...dims.map((dim) => ({ ...dim, key, anno: true, size })));
+    if (thin.length || arcs.length || frame) {
+      const outline = frame && frame.slice(1).map((p, i) => [...frame[i], ...p]);
+      scene.symbols.push({ key: `${key} lines`, thin: [...thin, ...(outline ?? [])], arcs, ...(frame && { fills: [frame] }) });
     }
+    const [note] = texts;
+    const pick = pickLines(items, scene.turn);
+    const more: SceneAnno = { key, pick, ...(note && { note: { key, ...note } }) };
+    if (pick.length) scene.annos.push(more);
   };
 
   // Changing by the pointer
@@ -87,8 +79,10 @@ export function drawnPicture(app: HalvynContext, kit: () => DrawKit, here: Drawn
   };
   const grips = (): Grip[] => {
     const { items, annos } = picked();
-    return items.length + annos.length > MOST_GRIPS ? [] : [...items.flatMap(itemGrips), ...annos.flatMap((anno) => annoGrips(anno, kit().pv.scene.scale))];
+    return items.length + annos.length > MOST_GRIPS ? [] : [...items.flatMap(itemGrips), ...annos.flatMap(gripsOf)];
   };
+  const gripsOf = (anno: Anno): Grip[] =>
+    annoGrips(anno, notes.context(), notes.look(), kit().pv.pxToMm(REACH)).map(({ shown, ...grip }: AnnoGrip) => ({ ...grip, shown, to: (to) => savePlanAnnos([{ ...shown(to), guid: anno.guid }]) }));
   const gripAt = (p: Point) => {
     const reach = kit().pv.pxToMm(REACH);
     return grips().find((grip) => distance(grip.p, p) <= reach) ?? null;
@@ -120,7 +114,9 @@ export function drawnPicture(app: HalvynContext, kit: () => DrawKit, here: Drawn
       const settings = app.ST.views?.planSettings(key);
       if (!key || (settings && classHidden(settings.hiddenClasses, 'IfcAnnotation') && !annoState(key).leftOut)) return;
       scene.drafting.push(...here.itemsIn(key).flatMap(sceneItems));
-      for (const anno of here.annosIn(key)) addAnno(scene, anno);
+      const annos = here.annosIn(key);
+      const look = annos.length ? notes.look(scene) : null;
+      for (const anno of annos) addAnno(scene, anno, look!);
     },
     snapCtx(context) {
       const { drafting } = kit().pv.scene;
@@ -136,7 +132,7 @@ export function drawnPicture(app: HalvynContext, kit: () => DrawKit, here: Drawn
       const item = here.item(key);
       if (item) return { kind: 'drafting', guid: item.guid, label: t(`model.dr.${item.kind}`) };
       const anno = here.anno(key);
-      return anno ? { kind: 'anno', guid: anno.guid, label: t(anno.kind === 'text' ? 'annos.text' : 'annos.dim') } : null;
+      return anno ? { kind: 'anno', guid: anno.guid, label: t(`annos.${anno.kind}`) } : null;
     },
     remove: (items) => {
       const of = (kind: string) => items.filter((item) => item.kind === kind).map(({ guid }) => guid);
@@ -203,9 +199,10 @@ export function drawnPicture(app: HalvynContext, kit: () => DrawKit, here: Drawn
       overlay.hud = { p: to, text: lenMark(distance(from, to), kit().units) };
       if (grip) {
         const next = grip.shown(to);
-        if ('view' in next && next.kind === 'text') overlay.lines.push([...(next.ref?.p ?? to), ...next.p!]);
-        else if ('view' in next) for (const piece of piecesOf(next)) overlay.dims.push({ ...dimensionFootprint(piece), text: lenMark(piece.value, kit().units) });
-        else overlay.lines.push(...linesOf(next));
+        if (!('view' in next)) return void overlay.lines.push(...linesOf(next));
+        const items = annoItems(next, notes.context(), notes.look());
+        overlay.dims.push(...items.dims);
+        overlay.lines.push(pickLines({ ...items, dims: [] }, kit().pv.scene.turn));
         return;
       }
       const moved = picked();
@@ -218,18 +215,6 @@ export function drawnPicture(app: HalvynContext, kit: () => DrawKit, here: Drawn
   };
 }
 
-/// What a click on a text hits: its lines of letters, and the frame round them.
-function pickLines({ at, lines, height, leader }: SceneNote, { looks }: PlanView, turn: number): number[] {
-  const { w, h } = noteSize({ lines, height }, looks.font);
-  // letters stand level on the page
-  const place = (x: number, y: number): Point => add(at, turned([x, y], (-turn * Math.PI) / 180));
-  const rows = lines.map((_, i) => h / 2 - ((i + 0.5) * h) / lines.length);
-  const found = [h / 2, ...rows, -h / 2].flatMap((y) => [...place(0, y), ...place(w, y)]);
-  found.push(...place(0, -h / 2), ...place(0, h / 2), ...place(w, -h / 2), ...place(w, h / 2));
-  if (leader) found.push(...place(leader[0] < at[0] + w / 2 ? 0 : w, 0), ...leader);
-  return found;
-}
-
 function itemGrips(item: DraftingItem): Grip[] {
   const spec = specOf(item);
   const grip = (p: Point, shown: (to: Point) => DraftingSpec, round = true): Grip => ({ p, round, shown, to: (to) => redrawDrafting(item.guid, shown(to)) });
@@ -237,17 +222,4 @@ function itemGrips(item: DraftingItem): Grip[] {
   if (spec.kind === 'arc' || spec.kind === 'piece') return [];
   const { pts } = spec;
   return pts.map((p, i) => grip(p, (to) => ({ ...spec, pts: pts.map((each, at) => (at === i ? to : each)) })));
-}
-
-function annoGrips(anno: Anno, scale: number): Grip[] {
-  const grip = (p: Point, shown: (to: Point) => AnnoSpec, round = false): Grip => ({ p, round, shown, to: (to) => savePlanAnnos([{ ...shown(to), guid: anno.guid }]) });
-  if (anno.kind === 'text') {
-    const tip = anno.ref && refPoint(anno.ref);
-    // the text and what it points at go apart; dragged as a whole, they go together
-    return tip ? [grip(anno.p!, (p) => ({ ...anno, p })), grip(tip.p, (p) => ({ ...anno, ref: { k: 'p', p } }), true)] : [];
-  }
-  const [first] = piecesOf(anno);
-  if (!first) return [];
-  const { a, b } = dimensionFootprint(first);
-  return [grip(mix(a, b, 0.5), (to) => ({ ...anno, offset: offsetThrough(anno, to, scale) }))];
 }

@@ -1,4 +1,4 @@
-/// Texts with or without a leader, and dimensions between any two points, in every view that is drawn on.
+/// Texts with or without a leader, dimensions between any two points and level marks, in every view that is drawn on.
 
 import { distance, type Point } from '../../../base/plane';
 import { openDialog } from '../../../shell/dialogs/dialog';
@@ -6,10 +6,12 @@ import { h } from '../../../shell/look/h';
 import type { HalvynContext } from '../../core/state';
 import { createOptions, fieldsOf } from '../../plan/tools/options-ui';
 import type { DrawExtension, DrawKit } from '../../plan/draw/kit';
-import type { SnapResult } from '../../plan/snap/snap';
-import { lenMark } from '../../core/units';
 import { ICONS, NOTE_TOOLS, type DraftingTool } from '../drafting-tools';
-import { dimensionFootprint, offsetThrough, piecesOf, savePlanAnnos, type AnnoSpec } from './plan-annos';
+import { squareRefs } from './chains';
+import type { NotesHere } from './context-ui';
+import { holdAt, inLine, showAnno, showHeld, type Held } from './hold-ui';
+import { levelText } from './layout';
+import { offsetThrough, piecesOf, savePlanAnnos, type AnnoSpec } from './plan-annos';
 
 const LEAST = 0.5; // mm
 
@@ -18,103 +20,95 @@ export interface NoteSettings {
   axis: string;
 }
 
-export function noteTools(app: HalvynContext, kit: () => DrawKit, settings: NoteSettings): DrawExtension {
+/// Tools that measure or write at points. What they hold on to is found again whenever the model changes.
+export function noteTools(app: HalvynContext, kit: () => DrawKit, notes: NotesHere, settings: NoteSettings): DrawExtension {
   const { t } = app;
-  let points: Point[] = [];
-  let snap: SnapResult | null = null;
+  let held: Held[] = [];
+  let now: Held | null = null;
   let pointer: Point | null = null;
   const tool = () => NOTE_TOOLS.find((each) => each === kit().S.tool) ?? null;
-  const placing = () => tool() === 'dim' && points.length === 2;
+  const placing = () => tool() === 'dim' && held.length === 2;
 
   const options = createOptions(kit, () => {
     const own = fieldsOf(settings);
+    if (tool() === 'spot') return [];
     return tool() === 'dim' ? [own.choice('axis', t('annos.axis'), [['aligned', t('annos.axis.aligned')], ['x', t('annos.axis.x')], ['y', t('annos.axis.y')]])] : [own.flag('leader', t('annos.leader'))];
   });
 
   const common = () => ({ view: kit().annoKey, level: kit().level?.guid ?? '' });
-  const dimension = (to: Point, at: Point | null): AnnoSpec => {
-    const spec: AnnoSpec = { kind: 'dim', ...common(), refs: [points[0], to].map((p) => ({ k: 'p', p })), axis: settings.axis, offset: 0 };
-    return at ? { ...spec, offset: offsetThrough(spec, at, kit().pv.scene.scale) } : spec;
+  const dimension = (to: Held, at: Point | null): AnnoSpec => {
+    const refs = settings.axis === 'aligned' ? squareRefs(held[0].ref, to.ref, notes.context()) : [held[0].ref, to.ref];
+    const spec: AnnoSpec = { kind: 'dim', ...common(), refs, axis: settings.axis, offset: 0 };
+    return at ? { ...spec, offset: offsetThrough(spec, inLine(kit(), spec, at, notes.context()), kit().pv.scene.scale, notes.context()) } : spec;
   };
   const save = (spec: AnnoSpec, label: string) => kit().commit(savePlanAnnos([spec]), { label: t(label), verb: t('model.verb.drew') });
   const clear = () => {
-    points = [];
+    held = [];
     kit().faceChanged();
   };
 
-  const click = (p: Point, free: Point) => {
-    if (tool() === 'text') {
-      if (settings.leader && !points.length) points = [p];
+  const click = (to: Held, free: Point) => {
+    if (tool() === 'spot') save({ kind: 'spot', ...common(), ref: to.ref }, 'annos.spot');
+    else if (tool() === 'text') {
+      if (settings.leader && !held.length) held = [to];
       else {
-        const [tip] = points;
-        const at = settings.leader ? free : p;
-        const spec = { kind: 'text' as const, ...common(), p: at, ...(tip && { ref: { k: 'p', p: tip } }) };
+        const [tip] = held;
+        const spec = { kind: 'text' as const, ...common(), p: settings.leader ? free : to.p, ...(tip && { ref: tip.ref }) };
         askNote(t, '', (text) => {
           kit().pv.element.focus({ preventScroll: true }); // the next text is placed at once
           if (text) save({ ...spec, text }, 'annos.text');
         });
-        points = [];
+        held = [];
       }
     } else if (placing()) {
-      save(dimension(points[1], free), 'annos.dim');
-      points = [];
-    } else if (points.length && piecesOf(dimension(p, null)).length === 0) return kit().status(t('annos.dim.short'), true);
-    else points = [...points, p];
+      save(dimension(held[1], free), 'annos.dim');
+      held = [];
+    } else if (held.length && piecesOf(dimension(to, null), notes.context()).length === 0) return kit().status(t('annos.dim.short'), true);
+    else held = [...held, to];
     kit().faceChanged();
+  };
+  const hint = (name: string) => {
+    if (name === 'text') return settings.leader ? `annos.hint.leader${Math.min(held.length, 1)}` : 'annos.hint.text';
+    return name === 'spot' ? 'annos.hint.spot' : `annos.hint.dim${held.length}`;
   };
 
   return {
     tools: [...NOTE_TOOLS],
     draftingViews: true,
-    face: (name) => ({
-      label: t(`annos.${name}`),
-      icon: ICONS[name as DraftingTool],
-      hint: t(name === 'text' ? (settings.leader ? `annos.hint.leader${Math.min(points.length, 1)}` : 'annos.hint.text') : `annos.hint.dim${points.length}`),
-      options: options.element,
-    }),
+    face: (name) => ({ label: t(`annos.${name}`), icon: ICONS[name as DraftingTool], hint: t(hint(name)), options: options.element }),
     toolChanged() {
-      points = [];
-      snap = pointer = null;
+      held = [];
+      now = pointer = null;
       if (tool()) options.refresh();
     },
     move(p, event) {
       if (!tool()) return;
       pointer = p;
-      snap = placing() ? null : kit().snapAt(p, event);
+      now = placing() ? null : holdAt(kit(), notes.context(), p, event);
       kit().redrawOverlay();
     },
-    click(p, event) {
-      const { p: at, kind } = kit().snapAt(p, event);
-      const { round } = kit();
-      click(kind === 'free' ? [Math.round(p[0] / round) * round, Math.round(p[1] / round) * round] : at, p);
-    },
+    click: (p, event) => click(holdAt(kit(), notes.context(), p, event), p),
     escape() {
-      if (!points.length) return false;
+      if (!held.length) return false;
       clear();
       return true;
     },
     key(_, key) {
-      if (key !== 'backspace' || !points.length) return false;
-      points = points.slice(0, -1);
+      if (key !== 'backspace' || !held.length) return false;
+      held = held.slice(0, -1);
       kit().faceChanged();
       return true;
     },
     overlay(overlay) {
       if (!tool() || !pointer) return;
-      if (snap) {
-        overlay.snap = snap;
-        overlay.dashed.push(...snap.guides);
-      }
-      overlay.points.push(...points);
-      const [from] = points;
-      const to = placing() ? points[1] : (snap?.p ?? pointer);
-      if (!from || distance(from, to) < LEAST) return;
-      if (tool() === 'text') return void overlay.lines.push([...from, ...pointer]);
-      for (const piece of piecesOf(dimension(to, placing() ? pointer : null))) {
-        const { a, b } = dimensionFootprint(piece);
-        overlay.lines.push([...piece.witnesses[0], ...a], [...piece.witnesses[1], ...b]);
-        overlay.dims.push({ a, b, text: lenMark(piece.value, kit().units) });
-      }
+      if (now) showHeld(overlay, now);
+      overlay.points.push(...held.map(({ p }) => p));
+      const [from] = held;
+      const to = placing() ? held[1] : now;
+      if (tool() === 'spot' && now) overlay.hud = { p: now.p, text: levelText(notes.context().floorAt(now.p), {}, kit().units) };
+      if (!from || !to || distance(from.p, to.p) < LEAST) return;
+      if (tool() === 'text') return void overlay.lines.push([...from.p, ...pointer]);
+      showAnno(overlay, dimension(to, placing() ? pointer : null), notes);
     },
   };
 }

@@ -11,6 +11,8 @@ import type { Row } from '../../write/line-writer';
 import { op } from '../../write/operation';
 import type { ModelWriter } from '../../write/writer';
 import { viewOnStorey } from '../view-of-storey';
+import type { PlanContext } from './plan-context';
+import { refPoint } from './references';
 
 export const ANNO_PSET = 'Orvane_PlanAnnotation';
 export const ANNO_TYPE = 'PlanAnnotation';
@@ -31,7 +33,7 @@ export interface AnnoContent {
   // of dimensions
   refs?: AnnoRef[];
   axis?: string; // "x", "y", or along the measured points
-  offset?: number; // of the dimension line, to the left of what is measured
+  offset?: number | Point; // of the dimension line, to the left of what is measured; of a tag, along and across its element
   overall?: boolean;
   // of notes
   p?: Point;
@@ -103,6 +105,8 @@ export function cleanSpec(value: unknown): AnnoSpec | null {
     if (!spec.refs || spec.refs.length < 2) return null;
     spec.offset = finite(raw.offset, 0);
   }
+  if (kind === 'mark') spec.offset = place(raw.offset, 100) ?? [0, 0];
+  if ((kind === 'mark' || kind === 'spot') && !spec.ref) return null;
   return spec;
 }
 
@@ -140,11 +144,11 @@ export interface Saved {
 }
 
 /// Writes one annotation: a new one, or the one that its GlobalId names, on the same storey.
-export function saveInto(w: ModelWriter, input: AnnoSpec & { guid?: string }): Saved {
+export function saveInto(w: ModelWriter, input: AnnoSpec & { guid?: string }, all: () => readonly PlanAnno[] = () => readPlanAnnos(w)): Saved {
   const spec = cleanSpec(input) ?? refuse('annos.err.spec');
   const storey = w.byGuid(input.level) ?? refuse('annos.err.level');
   if (input.guid) {
-    const known = readPlanAnnos(w).filter((each) => each.guid === input.guid);
+    const known = all().filter((each) => each.guid === input.guid);
     if (known.length !== 1 || known[0].storey !== storey) refuse('annos.err.gone');
     return rewriteIn(w, known[0], spec);
   }
@@ -169,7 +173,8 @@ function write(w: ModelWriter, id: number, guid: string, spec: AnnoSpec): Saved 
 export const savePlanAnnos = (specs: readonly (AnnoSpec & { guid?: string })[]) => {
   const given = structuredClone(specs);
   return op((w) => {
-    const saved = given.map((spec) => saveInto(w, spec));
+    let before: PlanAnno[] | null = null;
+    const saved = given.map((spec) => saveInto(w, spec, () => (before ??= readPlanAnnos(w))));
     return { id: saved[0]?.id ?? null, ids: saved.map(({ id }) => id), made: new Map(saved.flatMap(({ made }) => [...made])) };
   });
 };
@@ -188,10 +193,6 @@ export function removePlanAnnosInViews(w: ModelWriter, keys: ReadonlySet<string>
 }
 
 // Drawing
-
-/// The plan point that a reference stands for. Elements are asked by those who make references to them; until then
-/// the point stays where it was.
-export const refPoint = ({ k, p, c }: AnnoRef): { p: Point } | null => (k === 'p' && p ? { p } : c ? { p: c } : null);
 
 export interface DimensionPiece {
   a: Point;
@@ -224,28 +225,30 @@ export function dimensionFootprint({ a, b, off }: DimensionPiece): { a: Point; b
   return { a: along(a, n, off), b: along(b, n, off) };
 }
 
-export const piecesOf = ({ refs = [], axis = '', offset = 0, overall }: AnnoSpec, gap = 0): DimensionPiece[] => {
-  const points = refs.map(refPoint).filter((found) => found !== null).map(({ p }) => p);
-  return points.length === refs.length ? chainDims(points, axis, offset, overall, gap) : [];
-};
+/// A chain goes on without an opening that is gone; any other dimension needs all that it measures.
+export function piecesOf({ kind, refs = [], axis = '', offset, overall }: AnnoSpec, context?: PlanContext, gap = 0): DimensionPiece[] {
+  const points = refs.map((ref) => refPoint(ref, context)).filter((found) => found !== null).map(({ p }) => p);
+  return points.length === refs.length || (kind === 'chain' && points.length > 1) ? chainDims(points, axis, Number(offset ?? 0), overall, gap) : [];
+}
 
 const NEAR = 2; // mm on paper that a dimension line stands off what it measures
 
 /// The offset that puts a dimension's line through a point, in a view of 1 : `scale`.
-export function offsetThrough(spec: AnnoSpec, p: Point, scale: number): number {
-  const [first] = piecesOf({ ...spec, offset: 0, overall: false });
+export function offsetThrough(spec: AnnoSpec, p: Point, scale: number, context?: PlanContext): number {
+  const [first] = piecesOf({ ...spec, offset: 0, overall: false }, context);
   if (!first) return 0;
   const away = cross(unit(sub(first.b, first.a)) ?? [1, 0], sub(p, first.a));
   const least = NEAR * scale;
   return Math.round((Math.abs(away) < least ? (away < 0 ? -least : least) : away) * 10) / 10;
 }
 
-/// The annotation without the model: its references become free points. Null for one that means nothing then.
-export function freeAnno(anno: PlanAnno): AnnoContent | null {
+/// The annotation without the model: its references become free points, where their elements stand now, or stood when
+/// the reference was made. Null for one that means nothing then.
+export function freeAnno(anno: PlanAnno, context?: PlanContext): AnnoContent | null {
   if (anno.issue || anno.kind === 'spot' || anno.kind === 'mark' || (anno.kind === 'angle' && anno.mode === 'walls')) return null;
   const spec = without(anno, [...READ, 'view', 'level']);
   const free = (ref: AnnoRef): AnnoRef | null => {
-    const found = refPoint(ref);
+    const found = refPoint(ref, context) ?? refPoint(ref);
     return found && { k: 'p', p: found.p };
   };
   const refs = spec.refs?.map(free);
@@ -254,14 +257,37 @@ export function freeAnno(anno: PlanAnno): AnnoContent | null {
   return { ...spec, ...(refs && { refs: refs as AnnoRef[] }), ...(tip && { ref: tip }) };
 }
 
-/// Moves the points of an annotation that stand free. `size` is the factor of lengths, and a flip mirrors.
-export function moveAnno(anno: AnnoSpec, pt: (p: Point) => Point, size = 1, flip = false): AnnoSpec {
+/// How a motion carries what is written: points go by `pt`, `size` is the factor of lengths, and a flip mirrors.
+export interface AnnoMotion {
+  pt(p: Point): Point;
+  size?: number;
+  flip?: boolean;
+}
+
+/// Moves the points of an annotation that stand free.
+export function moveAnno(anno: AnnoSpec, { pt, size = 1, flip = false }: AnnoMotion): AnnoSpec {
   const moved = (ref: AnnoRef): AnnoRef => (ref.k === 'p' && ref.p ? { ...ref, p: pt(ref.p), ...(ref.c && { c: pt(ref.c) }) } : ref);
   return {
     ...anno,
     ...(anno.p && { p: pt(anno.p) }),
     ...(anno.ref && { ref: moved(anno.ref) }),
     ...(anno.refs && { refs: anno.refs.map(moved) }),
-    ...(anno.offset !== undefined && { offset: anno.offset * size * (flip ? -1 : 1) }),
+    ...(typeof anno.offset === 'number' && { offset: anno.offset * size * (flip ? -1 : 1) }),
   };
+}
+
+const holds = ({ ref, refs = [] }: AnnoSpec) => [...(ref ? [ref] : []), ...refs].some(({ k }) => k !== 'p');
+
+/// Moves an annotation alone, while what it measures stays: a dimension's line goes there, a tag stands elsewhere
+/// beside its element. `frame` are the axes that a tag's place is kept in.
+export function slideAnno(anno: AnnoSpec, motion: AnnoMotion, context: PlanContext, frame?: { u: Point; n: Point } | null): AnnoSpec {
+  if (!holds(anno)) return moveAnno(anno, motion);
+  if (anno.kind === 'text' || anno.kind === 'spot') return moveAnno(anno, motion);
+  const by = sub(motion.pt([0, 0]), [0, 0]);
+  if (anno.kind === 'mark') {
+    const [a, c] = listOf(anno.offset).map(Number);
+    return frame ? { ...anno, offset: [a + dot(by, frame.u), c + dot(by, frame.n)] } : anno;
+  }
+  const [first] = piecesOf({ ...anno, offset: 0, overall: false }, context);
+  return first ? { ...anno, offset: Number(anno.offset ?? 0) + cross(unit(sub(first.b, first.a)) ?? [1, 0], by) } : anno;
 }

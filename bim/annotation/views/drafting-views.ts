@@ -10,6 +10,7 @@ import { op } from '../../write/operation';
 import type { ModelWriter } from '../../write/writer';
 import { addDraftingIn, readDrafting, removeDraftingInViews, specOf, type DraftingItem, type DraftingSpec } from '../drafting/items';
 import { freeAnno, readPlanAnnos, removePlanAnnosInViews, saveInto, type AnnoContent, type PlanAnno } from '../notes/plan-annos';
+import { NOTHING, planContext, type PlanContext } from '../notes/plan-context';
 import { cleanScale, DEFAULT_SCALE, DV_PSET, draftingKey, freeName, MAX_VIEWS, readDraftingViews, type DraftingView } from '../../views/records/draft-records';
 
 const write = (w: ModelWriter, id: string, { name, scale, level }: Omit<DraftingView, 'id'>) => ({ ...writeRows(w, DV_PSET, [[id, { name, scale, level }]]), view: id, name });
@@ -58,8 +59,10 @@ interface Gathered {
   skipped: number; // that mean nothing without the model
 }
 
-function gather(items: readonly DraftingItem[], annos: readonly PlanAnno[]): Gathered {
-  const free = annos.map(freeAnno);
+function gather(w: ModelWriter, items: readonly DraftingItem[], annos: readonly PlanAnno[]): Gathered {
+  const contexts = new Map<number | null, PlanContext>();
+  const contextOf = (storey: number | null) => contexts.get(storey) ?? contexts.set(storey, storey === null ? NOTHING : planContext(w, storey)).get(storey)!;
+  const free = annos.map((anno) => freeAnno(anno, contextOf(anno.storey)));
   return { items: items.map(specOf), annos: free.filter((anno) => anno !== null), skipped: free.filter((anno) => anno === null).length };
 }
 
@@ -79,7 +82,7 @@ export const duplicateDraftingView = (id: string, name: string) =>
     const { scale, level } = known(w, id);
     const [from, clean] = [draftingKey(id), line(name) || refuse('model.err.dv.name')];
     const made = make(w, { name: freeName(readDraftingViews(w).map((view) => view.name), clean), scale, level });
-    fill(w, { id: made.view, level }, gather(inView(readDrafting(w), from), inView(readPlanAnnos(w), from)));
+    fill(w, { id: made.view, level }, gather(w, inView(readDrafting(w), from), inView(readPlanAnnos(w), from)));
     const to = draftingKey(made.view);
     copyPens(w, from, to);
     if (readFolders(w).length) placeBesideIn(w, from, to);
@@ -98,7 +101,7 @@ export interface CopyToDrafting {
 export const copyToDraftingView = ({ guids, target, name = '', scale = DEFAULT_SCALE, level = '' }: CopyToDrafting) =>
   op((w) => {
     const wanted = <T extends { guid: string }>(all: readonly T[]) => all.filter(({ guid }) => guids.includes(guid));
-    const found = gather(wanted(readDrafting(w)), wanted(readPlanAnnos(w)));
+    const found = gather(w, wanted(readDrafting(w)), wanted(readPlanAnnos(w)));
     const copied = found.items.length + found.annos.length;
     if (!copied) refuse('model.err.dv.nothing');
     const old = target === undefined ? null : known(w, target);

@@ -3,7 +3,8 @@
 import { lengthOn, type MeasureLine } from '../square';
 import type { Wall } from '../wall';
 import { wallGeom } from '../wall-geometry';
-import { lenMark, type DisplayUnit } from '../../core/units';
+import type { DisplayUnit } from '../../core/units';
+import { dimFmt } from '../dimension-text';
 import type { SceneDimension } from '../../plan/scene/scene';
 
 const OFF = 22; // px
@@ -16,6 +17,6 @@ export function wallDimensions(walls: readonly Wall[], from: MeasureLine, units:
     // outside, where the rooms' names are not
     const side = wall.extSide === 'left' ? 1 : -1;
     const at = (s: number) => g.at(s, (side * wall.t) / 2);
-    return { key: `length:${wall.guid}`, a: at(-spare), b: at(wall.len + spare), text: lenMark(mm, units), wall: wall.guid, overall: true, offPx: side * OFF, from };
+    return { key: `length:${wall.guid}`, a: at(-spare), b: at(wall.len + spare), text: dimFmt(mm, {}, units), wall: wall.guid, overall: true, offPx: side * OFF, from };
   });
 }

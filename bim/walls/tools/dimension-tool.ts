@@ -14,7 +14,8 @@ import {
 } from '../dimensions';
 import type { LocationLine } from '../wall';
 import { wallGeom } from '../wall-geometry';
-import { DIMENSION_UNITS, dimFmt, mixedNote, ownUnits, setDimUnits } from './dimension-units';
+import { dimFmt } from '../dimension-text';
+import { mixedNote, readAllDims, unitsRow } from './dimension-units';
 import { addHold, makeEqual, removeHolds, setDimension } from '../wall-holds';
 
 const [dimensionIcon] = iconNames('arrow-autofit-width');
@@ -205,8 +206,7 @@ export function dimensionSection(
     }
     const [record] = picked;
     const { guid, value = 0 } = record;
-    const all = read();
-    const note = mixedNote(kit(), all);
+    const note = mixedNote(kit(), readAllDims(kit().writer()));
     const own = kit().holds.find(({ dim }) => dim === guid);
     return {
       id: 'wall-dimension',
@@ -223,12 +223,7 @@ export function dimensionSection(
             else app.status(t('model.err.length'), true);
           },
         },
-        {
-          label: t('walls.dim.units'),
-          value: ownUnits(record) ?? '',
-          choices: [{ value: '', label: t('walls.dim.units.drawing') }, ...DIMENSION_UNITS.map((unit) => ({ value: unit, label: t(`new.unit.${unit}`) }))],
-          edit: (units) => setDimUnits({ kit: kit(), records: all, record, units, save: (unit) => void commit(saveWallDimension({ ...record, units: unit || undefined }), meta('model.verb.changed')) }),
-        },
+        unitsRow(kit(), record, (unit) => commit(saveWallDimension({ ...record, units: unit }), meta('model.verb.changed'))),
         {
           label: t('walls.lock'),
           value: own ? 'yes' : 'no',

@@ -82,7 +82,7 @@ test('a detail drawn by typed sizes is changed, saved, opened again, copied and 
   await done();
   const detail = {
     drawn: ['lines 0 0 240 400', 'hatch 240 0 340 400', 'lines 0 400 433 650', 'lines 340 0 440 50', 'lines 370 170 430 230'],
-    dims: ['240 mm'],
+    dims: ['240'],
     notes: ['Mineral wool', '100 mm'],
   };
   expect(await shown(app)).toMatchObject(detail);

@@ -1,0 +1,147 @@
+/// How notes, dimensions and tags look: the one description that the plan, sheets and drawings for others are made of.
+
+import { add, along, direction, distance, dot, sub, unit, type Point } from '../../../base/plane';
+import { textWidth } from '../../../formats/pdf/text';
+import type { DisplayUnit } from '../../../shell/units/display';
+import type { SceneArc, SceneDimension } from '../../plan/scene/scene';
+import { dimFmt } from '../../walls/dimension-text';
+import { markOf, markPicture, onPage } from '../marks/marks';
+import { fillFields, type TagStyles } from '../marks/tag-styles';
+import { dimensionFootprint, piecesOf, type AnnoSpec, type DimensionPiece } from './plan-annos';
+import type { PlanContext } from './plan-context';
+import { angleSweep, onArc, refElement, refPoint } from './references';
+
+export interface AnnoLook {
+  scale: number; // 1 : scale
+  turn: number; // of the view, degrees
+  heights: Readonly<Record<'note' | 'dimension' | 'tag', number>>; // of capitals, mm on paper
+  units: DisplayUnit;
+  styles: TagStyles;
+}
+
+/// A text beside a point: its middle left, or its middle where `width` says how far it runs.
+export interface PlacedText {
+  at: Point; // the middle of its left side
+  width?: number; // mm; other fonts centre their text in it
+  lines: string[];
+  height: number; // of capitals, mm in the plan
+  leader?: Point;
+}
+
+export interface AnnoItems {
+  dims: Pick<SceneDimension, 'a' | 'b' | 'text' | 'at'>[];
+  thin: number[][];
+  arcs: SceneArc[];
+  frame: Point[] | null; // closed, and blank inside
+  texts: PlacedText[];
+}
+
+const CAPITAL = 0.72; // of a font's size
+const LEADING = 1.9; // of capitals
+export const OVERALL = 8; // mm on paper between a chain and the dimension over all of it
+
+export function annoItems(anno: AnnoSpec, context: PlanContext, look: AnnoLook): AnnoItems {
+  const { scale, turn, heights, units, styles } = look;
+  const items: AnnoItems = { dims: [], thin: [], arcs: [], frame: null, texts: [] };
+  const place = onPage(turn);
+  const centred = (lines: string[], at: Point, height: number): PlacedText => {
+    const width = Math.max(...lines.map((text) => textWidth(text, height / CAPITAL)));
+    return { at: add(at, place([-width / 2, 0])), width, lines, height };
+  };
+
+  if (anno.kind === 'text') {
+    const tip = anno.ref && refPoint(anno.ref, context);
+    const text = fillFields(anno.text ?? '', refElement(anno.ref, context), units);
+    items.texts.push({ at: anno.p!, lines: text.split('\n'), height: heights.note * scale, ...(tip && { leader: tip.p }) });
+  } else if (anno.kind === 'dim' || anno.kind === 'chain') {
+    const height = heights.dimension * scale;
+    const pieces = piecesOf(anno, context, OVERALL * scale);
+    for (const [i, piece] of pieces.entries()) {
+      const { a, b } = dimensionFootprint(piece);
+      const text = dimFmt(piece.value, anno, units);
+      items.dims.push({ a, b, text, ...besideIt(pieces, i, textWidth(text, height / CAPITAL) + height) });
+      items.thin.push(...piece.witnesses.map((p, end) => witness(p, end ? b : a, scale)).filter((line) => line !== null));
+    }
+  } else if (anno.kind === 'angle') {
+    const sweep = angleSweep(anno, context);
+    const r = Number(anno.r) || 0;
+    if (!sweep || r <= 0) return items;
+    const { at, arms, a0, a1, degrees } = sweep;
+    items.arcs.push({ c: at, r, a0: Math.min(a0, a1), a1: Math.max(a0, a1) });
+    for (const arm of arms) items.thin.push([...at, ...along(at, arm, r + 1.5 * scale)]);
+    const height = heights.dimension * scale;
+    const middle = onArc(sweep, r, 0.5);
+    const text = `${Math.round(degrees * 100) / 100}°`;
+    const out = unit(sub(middle, at))!;
+    items.texts.push(centred([text], along(middle, out, height + (textWidth(text, height / CAPITAL) / 2) * Math.abs(dot(out, place([1, 0])))), height));
+  } else if (anno.kind === 'spot') {
+    const at = anno.ref && refPoint(anno.ref, context)?.p;
+    if (!at) return items;
+    const [r, arm] = [1 * scale, 2.2 * scale];
+    items.arcs.push({ c: at, r, a0: 0, a1: 2 * Math.PI });
+    const cross: [Point, Point][] = [[[-arm, 0], [arm, 0]], [[0, -arm], [0, arm]]];
+    items.thin.push(...cross.map((ends) => ends.flatMap((p) => add(at, place(p)))));
+    const height = heights.dimension * scale;
+    items.texts.push({ at: add(at, place([1.6 * scale, height / 2 + 0.9 * scale])), lines: [levelText(context.floorAt(at), anno, units)], height });
+  } else {
+    const mark = markOf(anno);
+    const picture = mark && markPicture(mark, context, { styles, units, height: heights.tag * scale, turn });
+    if (!picture) return items;
+    const { lines, at, frame, leader } = picture;
+    items.frame = frame;
+    if (leader) items.thin.push(leader.flat());
+    items.texts.push(centred(lines, at, heights.tag * scale));
+  }
+  return items;
+}
+
+/// "+2800 mm", "±0".
+export function levelText(mm: number, units: Pick<AnnoSpec, 'units'>, drawing: DisplayUnit): string {
+  const words = dimFmt(Math.abs(mm), units, drawing);
+  return Math.abs(mm) < 0.05 || !/[1-9]/.test(words) ? '±0' : `${mm > 0 ? '+' : '−'}${words}`;
+}
+
+const STAND_OFF = 1; // mm on paper between what is measured and its line
+
+/// The line from a measured point towards the dimension line. It starts a little off the point.
+function witness(p: Point, to: Point, scale: number): number[] | null {
+  const d = distance(p, to);
+  const u = unit(sub(to, p));
+  return u && d > 2 * STAND_OFF * scale ? [...along(p, u, STAND_OFF * scale), ...to] : null;
+}
+
+/// Where along a piece too short for its figure the figure stands: outside the chain, on the side of its nearer end. In
+/// the middle of a chain it stays, since there it would stand on another.
+function besideIt(pieces: readonly DimensionPiece[], i: number, width: number): { at?: number } {
+  const { value, overall } = pieces[i];
+  if (overall || width <= value) return {};
+  const row = pieces.filter((piece) => !piece.overall).length;
+  const beyond = width / 2 / value;
+  if (i === row - 1) return { at: 1 + beyond };
+  return i === 0 ? { at: -beyond } : {};
+}
+
+// What can be picked
+
+/// Segments that a click on the annotation hits, as one list of numbers.
+export function pickLines({ dims, thin, arcs, frame, texts }: AnnoItems, turn: number): number[] {
+  const place = onPage(turn);
+  const found: number[] = [];
+  const go = (...points: readonly Point[]) => points.slice(1).forEach((p, i) => found.push(...points[i], ...p));
+  for (const { a, b } of dims) go(a, b);
+  for (const { c, r, a0, a1 } of arcs) go(...Array.from({ length: 9 }, (_, i) => along(c, direction(a0 + ((a1 - a0) * i) / 8), r)));
+  if (frame) go(...frame);
+  for (const { at, lines, height, width = Math.max(...lines.map((text) => textWidth(text, height / CAPITAL))), leader } of texts) {
+    const high = lines.length * height * LEADING;
+    const corner = (x: number, y: number) => add(at, place([x, y]));
+    for (let i = 0; i <= lines.length * 2; i++) {
+      const y = high / 2 - (high * i) / (lines.length * 2);
+      go(corner(0, y), corner(width, y));
+    }
+    go(corner(0, -high / 2), corner(0, high / 2));
+    go(corner(width, -high / 2), corner(width, high / 2));
+    if (leader) go(corner(distance(leader, at) < distance(leader, corner(width, 0)) ? 0 : width, 0), leader);
+  }
+  if (!found.length) found.push(...thin.flat());
+  return found;
+}

@@ -1,0 +1,18 @@
+/// How a dimension's figure is written: in units of its own, or in those of the drawing.
+
+import { fmtLen, isMetric, lenMark, type DisplayUnit } from '../core/units';
+
+export const DIMENSION_UNITS: readonly DisplayUnit[] = ['mm', 'cm', 'm', 'in', 'ftdec', 'ftin'];
+
+export interface OwnUnits {
+  units?: unknown;
+}
+
+/// A dimension's own units, or nothing when it follows the drawing.
+export const ownUnits = ({ units }: OwnUnits): DisplayUnit | undefined => DIMENSION_UNITS.find((each) => each === units);
+
+/// Figures in the drawing's metric units stand alone, as on any building plan. Others name their unit.
+export function dimFmt(mm: number, dimension: OwnUnits, drawing: DisplayUnit): string {
+  const own = ownUnits(dimension) ?? drawing;
+  return own === drawing && isMetric(own) ? fmtLen(mm, own) : lenMark(mm, own);
+}
