@@ -36,7 +36,7 @@ export async function saveEntry(core: Core, entry: ModelEntry, how: SaveHow = {}
   const { as = false, replace = false, unasked = false } = how;
   // asked while the person's click still counts: putting a large model together takes time
   if (!as && entry.file) await host.allowWriting(entry.file);
-  const { state } = entry.editor;
+  const { state, others } = entry.editor;
   const bytes = entry.editor.save();
   const name = entry.name.replace(/\.(ifczip|ifcxml|ifcx)$/i, '.ifc');
   const result: SaveResult = as ? await host.saveAs(bytes, name, IFC, undefined, false, entry.file) : await host.saveInner(entry.file, bytes, name, IFC, undefined, replace ? '' : entry.stamp);
@@ -49,7 +49,7 @@ export async function saveEntry(core: Core, entry: ModelEntry, how: SaveHow = {}
 
   const reshaped = !!entry.file && !entry.recovered && entry.ifc.api.file(entry.ifc.mid).hasOtherLines && !entry.reshaped;
   entry.reshaped ||= reshaped;
-  entry.editor.saved(state);
+  entry.editor.saved(state, others);
   entry.recovered = false;
   entry.size = bytes.length;
   entry.file = result.target ?? entry.file;

@@ -71,6 +71,10 @@ export class IfcFile {
   readonly gone = new Set<number>();
   readonly cache = new Map<number, StepValue[]>();
   version = 0;
+  /// Hears of each line before it changes.
+  watch?: (id: number) => void;
+  /// Where the numbers of other people's new lines begin: writing those leaves `maxId` as it is.
+  othersFrom = Infinity;
 
   private readonly slots: Int32Array | Map<number, number>;
   /// Scanned ids of every type, in file order: views of one array.
@@ -277,7 +281,7 @@ export class IfcFile {
       this.gone.delete(line);
       this.edits.set(line, { type: type.toUpperCase(), params });
       this.cache.delete(line);
-      if (line > this.maxId) this.maxId = line;
+      if (line > this.maxId && (line < this.othersFrom || line === this.maxId + 1)) this.maxId = line;
     });
     return line;
   }
@@ -301,6 +305,7 @@ export class IfcFile {
 
   /// Takes the line out of the derived indexes as it was, and puts it in again as it is.
   private change(id: number, write: () => void): void {
+    this.watch?.(id);
     // the first edit turns file order into id order; a file whose ids do not rise is indexed anew
     if (!this.edits.size && !this.rising) {
       this.inverses.clear();

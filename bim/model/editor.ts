@@ -84,6 +84,17 @@ interface RecordOption {
   record?: boolean;
 }
 
+/// Takes the editor's part where several people work on the model at once: the lines that a step found may have been
+/// written by others since, so that putting them back as they were would undo their work.
+export interface SharedSteps {
+  made(change: EditorChange): void;
+  /// Both throw when others have gone on from what the step did; nothing is written then. They give false for a step
+  /// that was made alone and whose lines nobody has touched since: the editor takes care of it. `lines` are those
+  /// that its journal names.
+  undo(change: EditorChange, lines: () => number[]): boolean;
+  redo(change: EditorChange, lines: () => number[]): boolean;
+}
+
 export class IfcEditor {
   readonly changes: EditorChange[] = [];
   readonly undone: EditorChange[] = []; // newest last
@@ -97,12 +108,16 @@ export class IfcEditor {
   /// Rises with every recorded change, undo, redo and fold. Caches add it to their key: the lengths of the
   /// two lists come back to earlier values.
   revision = 0;
+  shared?: SharedSteps;
+  /// Counts what others did to the model. Like `state`, it belongs to the contents that a save takes.
+  others = 0;
 
   private steps = new WeakMap<EditorChange, Step>();
   private states = 0; // given out so far; the model as it was opened is state 0
   /// For each state the last one that people would miss: a step that only says how things look keeps the one before.
   private readonly works = [0];
   private savedState = 0;
+  private savedOthers = 0;
   private highest = 0; // line number given out so far, also across a reload of the model
 
   constructor(
@@ -134,12 +149,12 @@ export class IfcEditor {
 
   /// Whether the model differs from the file as opened or last saved.
   get dirty(): boolean {
-    return this.state !== this.savedState;
+    return this.state !== this.savedState || this.others !== this.savedOthers;
   }
 
   /// Whether it differs in more than the looks that a project keeps.
   get worked(): boolean {
-    return this.dirty && this.works[this.state] !== this.works[this.savedState];
+    return this.others !== this.savedOthers || (this.dirty && this.works[this.state] !== this.works[this.savedState]);
   }
 
   /// The whole file. Once the bytes are safely written, `saved` is told so.
@@ -149,8 +164,25 @@ export class IfcEditor {
   }
 
   /// Takes the contents of a state as saved: that of the moment when the bytes were taken.
-  saved(state = this.state): void {
+  saved(state = this.state, others = this.others): void {
     this.savedState = state;
+    this.savedOthers = others;
+  }
+
+  /// Others have written lines: the model differs from its file, and what was known of it holds no more.
+  changedByOthers(): void {
+    this.others++;
+    this.revision++;
+    this.reindex();
+  }
+
+  /// Takes a step out of the lists whose lines are already as if it had never been.
+  forget(change: EditorChange): void {
+    for (const list of [this.changes, this.undone]) {
+      const at = list.indexOf(change);
+      if (at >= 0) list.splice(at, 1);
+    }
+    this.revision++;
   }
 
   // Access
@@ -254,6 +286,7 @@ export class IfcEditor {
     this.changes.push(change);
     this.undone.length = 0;
     this.revision++;
+    this.shared?.made(change);
   }
 
   private nextState(): number {
@@ -304,7 +337,7 @@ export class IfcEditor {
     const change = this.changes.at(-1);
     if (!change) return undefined;
     this.assertOpen();
-    this.takeBack(change);
+    if (!this.shared?.undo(change, () => this.linesOf(change))) this.takeBack(change);
     this.changes.pop();
     this.undone.push(change);
     this.reindex();
@@ -331,7 +364,7 @@ export class IfcEditor {
     const change = this.undone.at(-1);
     if (!change) return undefined;
     this.assertOpen();
-    atomic(this.api, () => this.doAgain(change));
+    if (!this.shared?.redo(change, () => this.linesOf(change))) atomic(this.api, () => this.doAgain(change));
     this.undone.pop();
     this.changes.push(change);
     this.reindex();
@@ -350,6 +383,12 @@ export class IfcEditor {
     if (change.journal) change.journal = journal;
     if (id !== undefined) change.id = id;
     if (ids !== undefined) change.ids = ids;
+  }
+
+  private linesOf(change: EditorChange): number[] {
+    if (change.children) return change.children.flatMap((child) => this.linesOf(child));
+    const { created, before } = this.stepOf(change).journal;
+    return [...created, ...before.keys()];
   }
 
   /// The same work on the same model makes the same lines in the same order.

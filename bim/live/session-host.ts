@@ -1,0 +1,369 @@
+/// The host's side of a live session. It lets people in, puts their edits into one order, has each checked against
+/// the model, and passes the result to everybody. It holds no model itself: the client in the host's own window
+/// answers for it.
+///
+/// An edit is refused when it would undo what others did to the same lines after its author last heard of them. So
+/// is every later edit that its author built upon a refused one, before hearing of the refusal.
+
+import { CLOSED } from '../../base/live-relay';
+import { hostHandshake, type HostHandshake } from './keys/handshake';
+import { KeyError, type SealedSession } from './keys/sealed';
+import { bytesOf, type Commit, type EditRefusal, type Envelope, packed, type Peer, plain, readEnvelope, recordOf, type RefusalReason, type Rejoin, type Role, whole } from './messages';
+import { type Op, readOps, touchedBy, type TouchedItem } from './operations';
+import { CONTEXT, FRAME, PROTOCOL, TAG } from './protocol';
+import { Versions } from './versions';
+import { fromB64url, toB64url } from './keys/base64url';
+
+/// One connection, from a joiner or from the host's own window.
+export interface HostLink {
+  send(frame: Uint8Array): void;
+  close(code?: number): void;
+}
+
+export interface LinkEnd {
+  message(frame: Uint8Array): void;
+  closed(): void;
+}
+
+/// Something that lets people in: an invite link or a code.
+interface Way {
+  secret: Uint8Array | string;
+  context: string;
+  role: Role;
+  tries?: number; // wrong ones that are left; a long secret needs no limit
+  member?: Member; // who comes back by it
+}
+
+interface Member {
+  peer: Peer;
+  connection: Connection | null;
+  rejoin: Rejoin;
+  ready: boolean; // has the model, and gets every commit
+  last: number; // number of the newest edit taken
+  refusals: { refusal: EditRefusal; keys: Set<string> }[];
+  blocks: [from: number, to: number][]; // line numbers to use
+  presence: unknown;
+}
+
+interface Connection {
+  link: HostLink;
+  keys: SealedSession | null;
+  secure: boolean;
+  phase: 'pake1' | 'pake3' | 'hello' | 'in';
+  way?: Way;
+  handshake?: HostHandshake;
+  member?: Member;
+}
+
+interface Proposed {
+  member: Member;
+  n: number;
+  label: string;
+  ops: Op[];
+  touched: TouchedItem[];
+  seen: number; // the last commit that its author knew
+  heard: number; // how many refusals its author had heard of
+}
+
+export interface SessionOptions {
+  firstId: number; // the first line number that the model doesn't use
+  onPeers?(peers: Peer[]): void;
+}
+
+// Line numbers given out at once. Half of them are there for one edit; whoever holds the file also brings in whole models.
+const BLOCK = 1 << 16;
+const HOST_BLOCK = 1 << 18;
+const LAST_ID = 2 ** 28; // of any line
+const MOST_PEOPLE = 40;
+const MOST_LOGGED = 20_000; // commits
+const MOST_OPS = 200_000; // of one edit
+const CODE_TRIES = 10;
+const PIECE = 1 << 20;
+
+export class SessionHost {
+  readonly id = toB64url(crypto.getRandomValues(new Uint8Array(12)));
+  private readonly ways = new Map<string, Way>();
+  private readonly members = new Map<number, Member>();
+  private readonly versions = new Versions();
+  private readonly log: { q: number; bytes: Uint8Array }[] = [];
+  private q = 0;
+  private nextId: number;
+  private readonly firstId: number;
+  private readonly waiting: Proposed[] = [];
+  private checking: Proposed | null = null;
+  private over = false;
+
+  constructor(private readonly options: SessionOptions) {
+    this.firstId = this.nextId = options.firstId;
+  }
+
+  // ---- ways in
+
+  /// Lets people in who know a link's secret.
+  openLink(room: string, secret: string): void {
+    this.ways.set(room, { secret: fromB64url(secret)!, context: CONTEXT.link + room, role: 'editor' });
+  }
+
+  openCode({ tag, secret, context }: { tag: string; secret: string; context: string }): void {
+    this.ways.set(tag, { secret, context, role: 'editor', tries: CODE_TRIES });
+  }
+
+  // ---- connections
+
+  /// Takes a connection. That of the host's own window needs no keys, since it never leaves the page.
+  accept(link: HostLink, { own = false }: { own?: boolean } = {}): LinkEnd {
+    const connection: Connection = { link, keys: null, secure: !own, phase: own ? 'hello' : 'pake1', ...(own && { way: { secret: '', context: '', role: 'host' } }) };
+    if (this.over) link.close(CLOSED.ended);
+    return {
+      message: (frame) => {
+        try {
+          this.frame(connection, frame);
+        } catch (error) {
+          // whatever a stranger sends ends their connection, and nothing else
+          this.drop(connection, error instanceof KeyError && error.code === 'wrong_code' ? CLOSED.wrong : undefined);
+        }
+      },
+      closed: () => this.left(connection),
+    };
+  }
+
+  private drop(connection: Connection, code?: number): void {
+    connection.link.close(code);
+    this.left(connection);
+  }
+
+  private left(connection: Connection): void {
+    const { member } = connection;
+    if (!member || member.connection !== connection) return;
+    member.connection = null;
+    member.presence = null;
+    if (member.peer.state === 'here') this.tell(member, 'gone');
+  }
+
+  private frame(connection: Connection, frame: Uint8Array): void {
+    let body = frame;
+    if (connection.keys) {
+      const opened = connection.keys.open(frame);
+      if (opened.kind !== FRAME.data) return;
+      body = opened.body;
+    }
+    const envelope = readEnvelope(body);
+    if (connection.phase === 'pake1' || connection.phase === 'pake3') this.exchange(connection, envelope);
+    else if (connection.phase === 'hello') this.hello(connection, envelope);
+    else this.message(connection.member!, envelope);
+  }
+
+  private exchange(connection: Connection, { t, b }: Envelope): void {
+    if (t !== TAG.pake) throw new KeyError('bad_message');
+    if (connection.phase === 'pake1') {
+      const way = this.ways.get(String(b.kid));
+      if (!way || (way.tries ?? 1) <= 0) throw new KeyError('wrong_code');
+      connection.way = way;
+      connection.handshake = hostHandshake(way.secret, way.context);
+      connection.phase = 'pake3';
+      return connection.link.send(packed(TAG.pake, { m: connection.handshake.receive(b.m) }));
+    }
+    const { handshake, way } = connection;
+    // counted before it is known, so that trying at once in many connections gains nothing
+    if (way!.tries !== undefined && way!.tries-- <= 0) throw new KeyError('wrong_code');
+    const { confirm, session } = handshake!.finish(b.m);
+    if (way!.tries !== undefined) way!.tries++;
+    connection.handshake = undefined;
+    connection.link.send(packed(TAG.pake, { m: confirm }));
+    connection.keys = session;
+    connection.phase = 'hello';
+  }
+
+  private hello(connection: Connection, { t, b }: Envelope): void {
+    if (t !== TAG.hello) throw new Error('live: no hello');
+    const way = connection.way!;
+    const end = (reason: string) => {
+      this.to(connection, TAG.end, { reason });
+      connection.link.close(CLOSED.ended);
+    };
+    if (b.v !== PROTOCOL) return end('version');
+    const back = way.member;
+    if (!back && [...this.members.values()].filter(({ connection: open }) => open).length >= MOST_PEOPLE) return end('full');
+    if (back?.peer.state === 'removed') return end('removed');
+    const seen = whole(b.q);
+    if (back && (back.ready ? seen : this.q) + 1 < (this.log[0]?.q ?? this.q + 1)) return end('stale');
+
+    const member = back ?? this.newMember(plain(b.name, 60), way.role);
+    member.connection?.link.close();
+    member.connection = connection;
+    connection.member = member;
+    connection.phase = 'in';
+    const { peer, rejoin, blocks } = member;
+    const hasModel = peer.role === 'host' || (member.ready && b.model === true);
+    member.ready = hasModel;
+    this.to(connection, TAG.welcome, { c: peer.c, role: peer.role, session: this.id, q: this.q, rejoin, ids: blocks.at(-1), model: !hasModel });
+    for (const other of this.members.values()) {
+      if (other !== member) this.to(connection, TAG.peer, other.peer);
+      if (other !== member && other.presence) this.to(connection, TAG.presence, { c: other.peer.c, r: other.presence });
+    }
+    this.tell(member, 'here');
+    if (hasModel) {
+      for (const { q, bytes } of this.log) if (q > seen) this.raw(connection, bytes);
+      for (const { refusal } of member.refusals.slice(whole(b.heard))) this.to(connection, TAG.refused, refusal);
+    } else this.toHost(TAG.want, { for: peer.c });
+  }
+
+  private newMember(name: string, role: Role): Member {
+    const c = this.members.size + 1;
+    const kid = toB64url(crypto.getRandomValues(new Uint8Array(9)));
+    const rejoin: Rejoin = { secret: crypto.getRandomValues(new Uint8Array(32)), context: CONTEXT.rejoin + kid, kid };
+    const member: Member = { peer: { c, name, role, state: 'here' }, connection: null, rejoin, ready: false, last: 0, refusals: [], blocks: [], presence: null };
+    this.members.set(c, member);
+    this.ways.set(kid, { ...rejoin, role, member });
+    this.giveIds(member);
+    return member;
+  }
+
+  private giveIds(member: Member): void {
+    const to = this.nextId + (member.peer.role === 'host' ? HOST_BLOCK : BLOCK);
+    if (to > LAST_ID) return; // what needs more is refused
+    member.blocks.push([this.nextId, to]);
+    this.nextId = to;
+  }
+
+  // ---- telling people
+
+  private raw({ link, keys }: Connection, envelope: Uint8Array): void {
+    if (keys) for (const frame of keys.seal(envelope)) link.send(frame);
+    else link.send(envelope);
+  }
+
+  private to(connection: Connection | null | undefined, tag: string, body: object): void {
+    if (connection) this.raw(connection, packed(tag, body));
+  }
+
+  private toHost(tag: string, body: object): void {
+    this.to(this.members.get(1)?.connection, tag, body);
+  }
+
+  private tell(member: Member, state: Peer['state']): void {
+    member.peer = { ...member.peer, state };
+    for (const { connection } of this.members.values()) this.to(connection, TAG.peer, member.peer);
+    this.options.onPeers?.(this.peers);
+  }
+
+  get peers(): Peer[] {
+    return [...this.members.values()].map(({ peer }) => peer);
+  }
+
+  /// Sends somebody away for good.
+  remove(c: number): void {
+    const member = this.members.get(c);
+    if (!member || member.peer.role === 'host') return;
+    const { connection } = member;
+    this.tell(member, 'removed');
+    this.to(connection, TAG.end, { reason: 'removed' });
+    connection?.link.close(CLOSED.ended);
+  }
+
+  /// Ends the session for everybody.
+  end(): void {
+    this.over = true;
+    for (const { connection, peer } of this.members.values()) {
+      if (peer.role === 'host') continue;
+      this.to(connection, TAG.end, { reason: 'over' });
+      connection?.link.close(CLOSED.ended);
+    }
+  }
+
+  // ---- messages
+
+  private message(member: Member, { t, b }: Envelope): void {
+    const isHost = member.peer.role === 'host';
+    if (t === TAG.ping) return this.to(member.connection, TAG.ping, {});
+    if (t === TAG.edit) return this.propose(member, b);
+    if (t === TAG.presence) {
+      member.presence = recordOf(b.r);
+      for (const other of this.members.values()) if (other !== member) this.to(other.connection, TAG.presence, { c: member.peer.c, r: member.presence });
+      return;
+    }
+    if (t === TAG.valid && isHost) return this.verdict(whole(b.c), whole(b.n), b.ok === true);
+    if (t === TAG.snap && isHost) return this.deliver(this.members.get(whole(b.for)), whole(b.q), bytesOf(b.data), plain(b.enc));
+  }
+
+  /// Sends the model in pieces, then what was committed after it.
+  private deliver(member: Member | undefined, q: number, data: Uint8Array, enc: string): void {
+    const connection = member?.connection;
+    if (!member || !connection || member.ready) return;
+    const of = Math.max(1, Math.ceil(data.length / PIECE));
+    for (let i = 0; i < of; i++) this.to(connection, TAG.model, { i, of, q, enc, bytes: data.length, data: data.subarray(i * PIECE, (i + 1) * PIECE) });
+    member.ready = true;
+    for (const entry of this.log) if (entry.q > q) this.raw(connection, entry.bytes);
+  }
+
+  // ---- edits
+
+  private propose(member: Member, b: Envelope['b']): void {
+    const n = whole(b.n);
+    if (n <= member.last) return; // sent again after a lost connection
+    member.last = n;
+    const ops = readOps(b.ops);
+    const edit: Proposed = { member, n, label: plain(b.label), ops: ops ?? [], touched: ops ? touchedBy(ops) : [], seen: whole(b.seen), heard: whole(b.heard) };
+    if (!ops) return this.refuse(edit, 'invalid');
+    this.waiting.push(edit);
+    this.next();
+  }
+
+  private next(): void {
+    while (!this.checking && this.waiting.length) {
+      const edit = this.waiting.shift()!;
+      const { member, n, ops } = edit;
+      const fault = this.faultOf(edit);
+      if (fault) this.refuse(edit, fault.reason, fault.by);
+      // the host's own window has checked an edit by making it, unless others came between
+      else if (member.peer.role === 'host' && edit.seen === this.q) this.commit(edit);
+      else {
+        this.checking = edit;
+        this.toHost(TAG.validate, { c: member.peer.c, n, ops });
+      }
+    }
+  }
+
+  private faultOf({ member, ops, touched, seen, heard }: Proposed): { reason: RefusalReason; by?: number } | null {
+    if (member.peer.role === 'viewer') return { reason: 'role' };
+    if (ops.length > MOST_OPS) return { reason: 'flood' };
+    const upon = member.refusals.slice(heard).find(({ keys }) => touched.some(({ k }) => keys.has(k)));
+    if (upon) return { reason: upon.refusal.reason as RefusalReason, by: upon.refusal.by };
+    const clash = this.versions.clash(touched, member.peer.c, seen);
+    if (clash) return clash;
+    // a new line has a number that its author was given, or comes back after it was removed
+    const own = (id: number) => id < this.firstId || this.versions.has(`e:${id}`) || member.blocks.some(([from, to]) => id >= from && id < to);
+    return ops.every((op) => op.o !== 'line' || own(op.id)) ? null : { reason: 'flood' };
+  }
+
+  private verdict(c: number, n: number, ok: boolean): void {
+    const edit = this.checking;
+    if (!edit || edit.member.peer.c !== c || edit.n !== n) return;
+    this.checking = null;
+    if (ok) this.commit(edit);
+    else this.refuse(edit, 'invalid');
+    this.next();
+  }
+
+  private refuse({ member, n, touched }: Proposed, reason: RefusalReason, by = 0): void {
+    const refusal: EditRefusal = { n, reason, by, byName: this.members.get(by)?.peer.name ?? '' };
+    member.refusals.push({ refusal, keys: new Set(touched.map(({ k }) => k)) });
+    this.to(member.connection, TAG.refused, refusal);
+  }
+
+  private commit({ member, n, label, ops, touched }: Proposed): void {
+    const { c } = member.peer;
+    const commit: Commit = { q: ++this.q, c, n, label, ops, touched };
+    this.versions.record(touched, c, this.q);
+    const bytes = packed(TAG.commit, commit);
+    this.log.push({ q: this.q, bytes });
+    if (this.log.length > MOST_LOGGED) this.log.splice(0, MOST_LOGGED / 10);
+    for (const { connection, ready } of this.members.values()) if (connection && ready) this.raw(connection, bytes);
+    // whoever has used half of their numbers gets the next ones, before they run out
+    const [from, to] = member.blocks.at(-1) ?? [0, 0];
+    if (ops.some((op) => op.o === 'line' && op.id >= (from + to) / 2 && op.id < to)) {
+      this.giveIds(member);
+      this.to(member.connection, TAG.ids, { ids: member.blocks.at(-1) });
+    }
+  }
+}

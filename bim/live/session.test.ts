@@ -1,0 +1,136 @@
+import { afterEach, describe, expect, test } from 'vitest';
+import { op } from '../write/operation';
+import { savedText } from '../write/sample-model';
+import { newLinkSecret } from './keys/codes';
+import { linesOf, liveRoom, type Person, until } from './live-room';
+
+let room: Awaited<ReturnType<typeof liveRoom>>;
+afterEach(() => room?.close());
+
+const OTHER = 35; // the second wall
+const nameOf = ({ editor }: Person, id = 30) => editor.api.file(editor.mid!).attr(id, 'Name');
+const rename = ({ editor }: Person, name: string, id = 30) => editor.setAttribute(id, 'Name', name);
+const text = ({ editor }: Person) => savedText({ api: editor.api, mid: editor.mid! });
+/// A wall that is like the first and stands on the same storey.
+const place = ({ editor }: Person, name: string) =>
+  editor.modelChange(
+    op((w) => {
+      const id = w.copyLine(30, { GlobalId: w.guid(), Name: w.L(name), Representation: null });
+      w.contain(id, w.storeyOfId(30)!);
+      return { id };
+    }),
+    { label: name },
+  ).id!;
+
+describe('a session', () => {
+  test('what one does the others have, and the relay reads none of it', async () => {
+    room = await liveRoom();
+    const guest = await room.join('Ben');
+    rename(room.host, 'Moved by the host');
+    rename(guest, 'Found by the guest', OTHER);
+    await room.settled();
+    expect([nameOf(guest), nameOf(room.host, OTHER)]).toEqual(['Moved by the host', 'Found by the guest']);
+    expect(linesOf(guest.editor)).toEqual(linesOf(room.host.editor));
+    expect(room.host.editor.worked).toBe(true);
+    expect([room.host.refreshed > 0, guest.refreshed > 0]).toEqual([true, true]);
+    const read = Buffer.concat(room.network.seen.slice(4)).toString('latin1');
+    expect(read).not.toMatch(/IFC|Moved|commit|hello/);
+  });
+
+  test('a wrong secret is told so', async () => {
+    room = await liveRoom();
+    expect((await room.join('Eve', newLinkSecret())).client.ended).toBe('wrong-code');
+  });
+
+  test('of two who change one wall at once, the later is refused and gets the wall of the first', async () => {
+    room = await liveRoom();
+    const [anna, ben] = [room.host, await room.join('Ben')];
+    room.network.held = true;
+    // each in a moment of its own: what is done in one go is one edit
+    rename(ben, 'by Ben');
+    await Promise.resolve();
+    rename(ben, 'by Ben again'); // built upon it
+    await Promise.resolve();
+    rename(ben, 'another wall', OTHER);
+    rename(anna, 'by Anna');
+    await until(() => anna.client.q === 1);
+    room.network.release();
+    await room.settled();
+    expect([nameOf(anna), nameOf(ben), nameOf(anna, OTHER)]).toEqual(['by Anna', 'by Anna', 'another wall']);
+    expect(ben.refusals.map(({ reason, byName, label }) => [reason, byName, label])).toEqual([['changed', 'Anna', 'Name'], ['changed', 'Anna', 'Name']]);
+    expect(ben.editor.changes).toHaveLength(1);
+    expect(linesOf(ben.editor)).toEqual(linesOf(anna.editor));
+  });
+
+  test('two who place walls on one storey at once both succeed, and each undoes their own', async () => {
+    room = await liveRoom();
+    const [anna, ben] = [room.host, await room.join('Ben')];
+    const before = text(anna);
+    room.network.held = true;
+    const [hers, his] = [place(anna, 'hers'), place(ben, 'his')];
+    expect(hers).not.toBe(his);
+    room.network.release();
+    await room.settled();
+    const there = () => [anna, ben].map(({ editor }) => [hers, his].map((id) => editor.api.file(editor.mid!).has(id)));
+    expect(there()).toEqual([[true, true], [true, true]]);
+    anna.editor.undo();
+    await room.settled();
+    expect(there()).toEqual([[false, true], [false, true]]);
+    anna.editor.redo();
+    ben.editor.undo();
+    await room.settled();
+    expect(there()).toEqual([[true, false], [true, false]]);
+    anna.editor.undo();
+    await room.settled();
+    expect(text(anna)).toBe(before); // byte for byte
+    expect(linesOf(ben.editor)).toEqual(linesOf(anna.editor));
+  });
+
+  test('undo never takes back what another did since, and goes on with the step before', async () => {
+    room = await liveRoom();
+    const [anna, ben] = [room.host, await room.join('Ben')];
+    rename(anna, 'first', OTHER);
+    rename(anna, 'second');
+    await room.settled();
+    rename(ben, 'by Ben');
+    await room.settled();
+    expect(() => anna.editor.undo()).toThrow(expect.objectContaining({ key: 'live.undo.changed' }));
+    expect(nameOf(anna)).toBe('by Ben');
+    anna.editor.undo();
+    await room.settled();
+    expect([nameOf(ben), nameOf(ben, OTHER)]).toEqual(['by Ben', 'B']);
+    expect(anna.editor.changes).toEqual([]);
+  });
+
+  test('steps of before the session can be undone while nobody has touched their lines', async () => {
+    room = await liveRoom((editor) => {
+      editor.setAttribute(30, 'Name', 'alone');
+      editor.setAttribute(OTHER, 'Name', 'alone, too');
+    });
+    const [anna, ben] = [room.host, await room.join('Ben')];
+    anna.editor.undo();
+    rename(ben, 'by Ben');
+    await room.settled();
+    expect(() => anna.editor.undo()).toThrow(expect.objectContaining({ key: 'live.undo.changed' }));
+    expect([nameOf(ben, OTHER), nameOf(anna)]).toEqual(['B', 'by Ben']);
+  });
+
+  test('a lost connection loses nothing', async () => {
+    room = await liveRoom();
+    const [anna, ben] = [room.host, await room.join('Ben')];
+    room.network.breakOne(() => 0);
+    rename(ben, 'while away');
+    rename(anna, 'meanwhile', OTHER);
+    await room.settled();
+    expect([nameOf(anna), nameOf(ben, OTHER)]).toEqual(['while away', 'meanwhile']);
+    expect(room.session.peers.map(({ name, state }) => [name, state])).toEqual([['Anna', 'here'], ['Ben', 'here']]);
+  });
+
+  test('who is sent away hears it, and does not come back', async () => {
+    room = await liveRoom();
+    const ben = await room.join('Ben');
+    room.session.remove(ben.client.c);
+    await until(() => ben.client.status === 'ended');
+    expect(ben.client.ended).toBe('removed');
+  });
+});

@@ -1,0 +1,59 @@
+/// Several people edit one building at random while connections break. `LIVE_STORM` is how many seconds it goes on.
+
+import { expect, test } from 'vitest';
+import { Refusal } from '../../base/refusal';
+import { IfcFile } from '../ifc/model';
+import { dangling, randomEdit, randomFrom } from '../model/random-edits';
+import { linesOf, liveRoom, type Person } from './live-room';
+
+const SECONDS = Number(process.env.LIVE_STORM ?? 3);
+const SEED = Number(process.env.LIVE_SEED ?? Date.now() % 1e6);
+
+test(`afterwards all hold the same lines, and nothing decided is missing (seed ${SEED})`, { timeout: SECONDS * 1000 + 60_000 }, async () => {
+  const random = randomFrom(SEED);
+  const room = await liveRoom();
+  for (const name of ['Ben', 'Cleo', 'Dan']) await room.join(name);
+  const began = performance.now();
+  const until = began + SECONDS * 1000;
+  let late: Promise<Person> | null = null; // comes while the others work
+  let steps = 0;
+  let undone = 0;
+
+  const act = ({ editor }: Person) => {
+    const chance = random();
+    const seed = Math.floor(random() * 1e9);
+    try {
+      if (chance < 0.15) undone += Number(!!editor.undo());
+      else if (chance < 0.22) editor.redo();
+      else editor.modelChange(randomEdit(seed), { label: `step ${seed}` });
+      steps++;
+    } catch (error) {
+      if (!(error instanceof Refusal) && !/cannot|no |not /i.test(String(error))) throw error;
+    }
+  };
+  while (performance.now() < until) {
+    for (const person of room.people) if (person.live.model && random() < 0.3) act(person);
+    if (performance.now() > (began + until) / 2) late ??= room.join('Eva');
+    if (random() < 0.02) room.network.breakOne(random);
+    if (random() < 0.05) room.network.held = true;
+    else if (random() < 0.3) room.network.release();
+    await new Promise((done) => setTimeout(done, random() * 4));
+  }
+  room.network.release();
+  await late;
+  await room.settled();
+
+  const [host, ...guests] = room.people.map(({ editor }) => linesOf(editor));
+  for (const lines of guests) expect(lines).toEqual(host);
+  const { editor } = room.host;
+  const file = editor.api.file(editor.mid!);
+  expect(dangling(file)).toEqual([]);
+  const again = new IfcFile(editor.save());
+  expect(again.errors).toEqual([]);
+  expect(again.ids().length).toBe(file.ids().length);
+  expect(steps).toBeGreaterThan(20);
+  expect(undone).toBeGreaterThan(0);
+  // a busy session, not one in which everything is refused
+  expect(room.host.client.q).toBeGreaterThan(steps / 10);
+  room.close();
+});
