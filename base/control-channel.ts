@@ -5,6 +5,7 @@
 /// as "control.answer"; both carry the hub's number of the call. All other messages are data by their name.
 
 import type { Dispose } from './dispose';
+import { hashText } from './hash';
 import type { CallEntry, Rpc } from './tool-dispatcher';
 
 /// What the person can allow. A level of the first three brings those before it along.
@@ -84,17 +85,7 @@ declare module './desktop' {
 
 /// Changes whenever a list of tools does: a hash over their names, descriptions and inputs.
 export function listRevision(tools: readonly { name: string; description?: string; inputSchema?: unknown }[]): string {
-  const text = JSON.stringify(tools.map(({ name, description, inputSchema }) => [name, description, inputSchema]));
-  let a = 0xdeadbeef;
-  let b = 0x41c6ce57;
-  for (let at = 0; at < text.length; at++) {
-    const code = text.charCodeAt(at);
-    a = Math.imul(a ^ code, 2654435761);
-    b = Math.imul(b ^ code, 1597334677);
-  }
-  a = Math.imul(a ^ (a >>> 16), 2246822507) ^ Math.imul(b ^ (b >>> 13), 3266489909);
-  b = Math.imul(b ^ (b >>> 16), 2246822507) ^ Math.imul(a ^ (a >>> 13), 3266489909);
-  return [b, a].map((half) => (half >>> 0).toString(16).padStart(8, '0')).join('');
+  return hashText(JSON.stringify(tools.map(({ name, description, inputSchema }) => [name, description, inputSchema])));
 }
 
 /// Outside text on one line, shortened.

@@ -38,6 +38,8 @@ export default texts({
   'ribbon.section': 'Section',
   'ribbon.walk': 'Walk',
   'ribbon.sheets': 'Sheets',
+  'ribbon.issue': 'Hand out',
+  'ribbon.pens': 'On paper',
   'ribbon.models': 'Models',
   'ribbon.data': 'Data',
   'ribbon.quantities': 'Quantities',

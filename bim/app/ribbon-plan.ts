@@ -98,9 +98,16 @@ export const ribbonPlan: RibbonPlan[] = [
       },
       { id: 'section', label: 'ribbon.section', tools: [] },
       { id: 'walk', label: 'ribbon.walk', tools: [], order: ['view.walk*', 'views.save', 'views.tour', 'views.record'] },
-      // last, because the last groups are the first to fold
       { id: 'look', label: 'ribbon.look', tools: [], order: ['look.edges*', 'look.shaded', 'look.wireframe', 'look.soft', 'look.clay', 'look.ink', 'view.sun', 'view.explode', 'model.colors'] },
+    ],
+  },
+  {
+    id: 'sheets',
+    label: 'ribbon.sheets',
+    groups: [
       { id: 'sheets', label: 'ribbon.sheets', tools: [] },
+      { id: 'issue', label: 'ribbon.issue', tools: [] },
+      { id: 'pens', label: 'ribbon.pens', tools: [] },
     ],
   },
   {

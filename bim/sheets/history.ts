@@ -337,6 +337,10 @@ export function readHistoryJson(text: unknown): { ok: true; history: IssueHistor
   return { ok: true, history: cleanHistory(rest), prints: Object.fromEntries(kept) };
 }
 
+/// The file of a history, with the element prints that its issues kept.
+export const historyJson = (history: IssueHistory, prints: Readonly<Record<string, string>>): string =>
+  `${JSON.stringify({ format: FORMAT, version: VERSION, ...cleanHistory(history), prints }, null, 1)}\n`;
+
 /// Both together. Dated issues come in the order of their dates; undated ones stay where they are.
 export function mergeHistory(a: unknown, b: unknown): IssueHistory & { added: { issues: number; records: number } } {
   const [own, other] = [cleanHistory(a), cleanHistory(b)];

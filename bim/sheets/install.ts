@@ -38,6 +38,11 @@ export function install(app: HalvynContext): Dispose {
       const [{ openSets: open }, made] = await Promise.all([import('./sets-ui'), theDesk()]);
       open(app, ST.views!, made, kit(), openSheet);
     });
+  const openIssues = () =>
+    app.guard(async () => {
+      const [{ openIssues: open }, made] = await Promise.all([import('./issues-ui'), theDesk()]);
+      open(app, ST.views!, made, kit(), openSheet);
+    });
 
   let joined = false;
   return dispose(
@@ -50,6 +55,7 @@ export function install(app: HalvynContext): Dispose {
       run: () => app.guard(async () => (await theEditor()).open(nextSheet(sheets(), standardFor(app.cur()).standard.titleBlock.paper))),
     }),
     app.commands.add({ id: 'sheet.sets', label: 'sset.command', tip: 'sset.tip', icon: 'printer', why: () => why() || (sheets().length ? '' : t('sheet.pdf.none')), run: openSets }),
+    app.commands.add({ id: 'sheet.issues', label: 'issued.command', tip: 'issued.tip', icon: 'send', why: () => why() || (sheets().length ? '' : t('sheet.pdf.none')), run: openIssues }),
     app.commands.add({
       id: 'view.print',
       label: 'sheet.printview',
@@ -85,9 +91,11 @@ export function install(app: HalvynContext): Dispose {
       }),
     }),
     app.ribbon.add({ id: 'sheet.new', group: 'sheets', big: true }),
-    app.ribbon.add({ id: 'view.print', group: 'sheets' }),
-    app.ribbon.add({ id: 'sheet.sets', group: 'sheets' }),
-    app.ribbon.add({ id: 'sheet.pens', group: 'sheets' }),
+    app.ribbon.add({ id: 'sheet.positions', group: 'sheets' }),
+    app.ribbon.add({ id: 'sheet.sets', group: 'issue', big: true }),
+    app.ribbon.add({ id: 'sheet.issues', group: 'issue', big: true }),
+    app.ribbon.add({ id: 'view.print', group: 'issue' }),
+    app.ribbon.add({ id: 'sheet.pens', group: 'pens' }),
     app.on('active', () => {
       if (joined || !ST.modelUi) return;
       joined = true;

@@ -1,7 +1,6 @@
 /// Sets of sheets in a dialog: which sheets belong to one and in which order, what is wrong with them, and how they are
 /// written.
 
-import { busy } from '../../shell/busy/busy';
 import { openDialog } from '../../shell/dialogs/dialog';
 import { icon, iconNames } from '../../shell/icons/icon';
 import { h } from '../../shell/look/h';
@@ -13,8 +12,8 @@ import { placedViewTarget, type Sheet } from '../views/records/sheets';
 import type { Operation } from '../write/operation';
 import { freeName } from '../write/rows';
 import { today, type SheetDesk } from './desk';
-import { addReceipt, advice, ALL_ID, DEFAULT_NAMING, dropGoneSheets, fileName, orderSet, OUTS, pagesOf, readReceipts, readSets, readSheetOrder, saveSets, setSheetOrder, sheetOrder, type ReceiptFile, type SheetOrder, type SheetSet } from './sheet-sets';
-import { writeSet } from './write-set';
+import { advice, ALL_ID, DEFAULT_NAMING, dropGoneSheets, fileName, orderSet, OUTS, pagesOf, readReceipts, readSets, readSheetOrder, saveSets, setSheetOrder, sheetOrder, type SheetOrder, type SheetSet } from './sheet-sets';
+import { writeOut } from './write-out-ui';
 import './sheets.css';
 
 const [warn, grip, bin, plus] = iconNames('alert-triangle', 'grip-vertical', 'trash', 'plus');
@@ -98,7 +97,7 @@ export function openSets(app: HalvynContext, views: ProjectViews, desk: SheetDes
         field('sset.out', select(set.out, OUTS.map((out) => [out, t(`sset.out.${out}`)]), (out) => change({ out: out as SheetSet['out'] }))),
         set.out !== 'pdf-one' && field('sset.naming', input(set.naming ?? DEFAULT_NAMING, (naming) => change({ naming })), sheets[0] ? fileName(set.naming ?? DEFAULT_NAMING, fieldsOf(sheets[0], set)) : ''),
       ),
-      h('div', { class: 'sheet-acts' }, button(t('sset.write'), () => write(set, sheets), 'primary'), chosen === ALL_ID && button(t('model.sp.command'), () => (dialog.close(), app.commands.execute('sheet.positions')), ''), chosen !== ALL_ID && button(t('sset.delete'), () => run(saveSets(own.filter(({ id }) => id !== chosen)), set.name, 'model.verb.deleted'), '')),
+      h('div', { class: 'sheet-acts' }, button(t('sset.write'), () => write(set, sheets), 'primary'), chosen !== ALL_ID && button(t('sset.delete'), () => run(saveSets(own.filter(({ id }) => id !== chosen)), set.name, 'model.verb.deleted'), '')),
       receipts(),
     );
   };
@@ -151,18 +150,8 @@ export function openSets(app: HalvynContext, views: ProjectViews, desk: SheetDes
 
   const write = async (set: SheetSet, sheets: Sheet[]) => {
     if (!sheets.length) return void (error.textContent = t('sset.empty'));
-    let files: ReceiptFile[] | null = null;
-    await app.guard(async () => {
-      const made = await busy({ title: t('sheet.drawing'), cancel: true }, (job) => writeSet(desk, sheets, set, today(), job));
-      const saved = await app.host.download(made.bytes, made.name, made.type);
-      if (!saved) return;
-      app.status(made.missing ? t('sheet.printed.missing', { name: saved, n: made.missing }) : t('sheet.printed', { name: saved }), false, true);
-      files = made.files;
-    });
-    if (!files) return;
-    // who writes it is not known here
-    const when = `${today()}T${new Date().toTimeString().slice(0, 8)}`;
-    run(addReceipt({ id: `r${Date.now().toString(36)}`, set: set.name, when, by: '', out: set.out, files }), t('sset.receipt', { name: set.name }), 'model.verb.made');
+    const receipt = await writeOut(app, desk, set, sheets);
+    if (receipt) run(receipt, t('sset.receipt', { name: set.name }), 'model.verb.made');
   };
 
   const dialog = openDialog({ title: t('sset.title'), size: 'wide', class: 'sheet-sets', content: h('div', { class: 'set-desk' }, list, h('div', { class: 'stack' }, body, error)), buttons: [{ id: 'done', label: t('sheet.close'), kind: 'plain' }] });

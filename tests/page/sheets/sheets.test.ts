@@ -58,7 +58,7 @@ test('a sheet with a plan at 1:50 and an elevation is laid out, saved, reopened 
   const dialog = page.getByRole('dialog', { name: /Sheet|A-101/ });
   const placed = (name: RegExp) => dialog.locator('.sheet-page').getByRole('button', { name });
 
-  await page.getByRole('tab', { name: 'Views', exact: true }).first().click();
+  await page.getByRole('tab', { name: 'Sheets', exact: true }).click();
   await page.getByRole('button', { name: 'New sheet', exact: true }).click();
   await dialog.getByLabel('Title', { exact: true }).fill('Ground floor and north elevation');
   await dialog.getByLabel('Drawn by').fill('M. Lind');
@@ -125,7 +125,7 @@ test('a sheet carries notes, marks and a cloud of its own, and one step takes al
   const { page, look, press } = await draw(house);
   const dialog = page.locator('dialog.sheet-editor');
   const block = (name: string) => dialog.locator('.sheet-page').getByRole('button', { name });
-  await page.getByRole('tab', { name: 'Views', exact: true }).first().click();
+  await page.getByRole('tab', { name: 'Sheets', exact: true }).click();
   await page.getByRole('button', { name: 'New sheet', exact: true }).click();
   await dialog.locator('[data-place^="plan:"]').first().click();
   await dialog.locator('.sheet-page').getByRole('button', { name: /^Ground floor/ }).waitFor();
@@ -179,7 +179,7 @@ test('walls that one view draws thick and red print so, and all black through th
   await page.keyboard.press('Escape');
   expect([...colours(await printView())]).toEqual(['0.7882 0.2706 0.2353 RG']);
 
-  await page.getByRole('tab', { name: 'Views', exact: true }).first().click();
+  await page.getByRole('tab', { name: 'Sheets', exact: true }).click();
   await page.getByRole('button', { name: 'Pens and print style' }).click();
   await page.locator('[data-ps-print]').selectOption('monochrome');
   await look('pens');
@@ -209,7 +209,6 @@ test('walls that one view draws thick and red print so, and all black through th
   await page.keyboard.press('Enter');
   await dialog.getByRole('button', { name: 'Save sheet' }).click();
   await dialog.getByRole('button', { name: 'Close' }).last().click();
-  await page.getByRole('button', { name: 'Print sheets …' }).click();
   await page.getByRole('button', { name: 'Same places on sheets …' }).click();
   const same = page.getByRole('dialog', { name: 'Same places on sheets' });
   await same.getByLabel(/A-102/).check();
@@ -237,7 +236,7 @@ test('walls that one view draws thick and red print so, and all black through th
 test('a title block drawn in the application frames the sheet and fills in what it says', async () => {
   const { page, look } = await draw(house);
   const editor = page.locator('dialog.sheet-editor');
-  await page.getByRole('tab', { name: 'Views', exact: true }).first().click();
+  await page.getByRole('tab', { name: 'Sheets', exact: true }).click();
   await page.getByRole('button', { name: 'New sheet', exact: true }).click();
   await editor.getByRole('button', { name: 'Papers and title blocks …' }).click();
   await page.getByRole('button', { name: 'Draw it here …' }).click();
