@@ -37,7 +37,7 @@ test('after a wall moved on the ground floor, only its sheet is revised, and one
   // the middle of an inner wall, dragged half a metre
   const wall = () =>
     page.evaluate(() => {
-      const inner = halvynApp.ST.modelUi!.kit.wallsHere.toSorted((p, q) => p.thickness - q.thickness)[0];
+      const inner = halvynApp.ST.modelUi!.kit.wallsHere.toSorted((p, q) => p.t - q.t)[0];
       return [(inner.a[0] + inner.b[0]) / 2, (inner.a[1] + inner.b[1]) / 2, inner.b[0] - inner.a[0], inner.b[1] - inner.a[1]];
     });
   const [x, y, dx, dy] = await wall();
