@@ -24,7 +24,7 @@ const floors = {
 export const rooms = [
   ...['ifc', 'write', 'model', 'core'],
   ...['view3d', 'plan'],
-  ...['walls', 'assemblies', 'roofs', 'floors', 'spaces', 'structure', 'stairs', 'building', 'edit'],
+  ...['walls', 'assemblies', 'roofs', 'floors', 'spaces', 'structure', 'stairs', 'building', 'framing', 'edit'],
   ...['views', 'annotation'],
   ...['library', 'services', 'electrical', 'finishes', 'site', 'links', 'underlay', 'clouds'],
   ...['inspect', 'quantities', 'checks', 'tables', 'sheets', 'project'],

@@ -10,7 +10,7 @@ interface Room {
 }
 
 const rooms = import.meta.glob<Room>(['../*/install.ts', '!./install.ts', '!../app/install.ts']);
-const ORDER = ['project', 'view3d', 'views', 'plan', 'walls', 'floors', 'roofs', 'stairs', 'spaces', 'structure', 'building', 'edit', 'library'];
+const ORDER = ['project', 'view3d', 'views', 'plan', 'walls', 'floors', 'roofs', 'stairs', 'spaces', 'structure', 'building', 'framing', 'edit', 'library'];
 
 export async function loadRooms(): Promise<(app: HalvynContext) => Promise<void>> {
   const place = (path: string) => (ORDER.indexOf(path.split('/').at(-2) ?? '') + ORDER.length + 1) % (ORDER.length + 1);

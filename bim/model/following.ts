@@ -19,6 +19,7 @@ export const steps = {
   headroomCuts: nothing, // when the floors above are as they will stay
   floorFalls: nothing,
   cutters: nothing,
+  framing: nothing, // once walls, floors and roofs have their openings
   sweeps: nothing, // after the others: they are trimmed by all of them
   formulaTags: nothing,
   countertops: nothing, // over cabinets that came, went or moved

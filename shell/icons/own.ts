@@ -18,6 +18,7 @@ export const ownDrawings: Record<string, string> = {
   stair: '<path d="M3 20h4.5v-4H12v-4h4.5V8H21V4"/>',
   ramp: '<path d="M3 18 21 7.5V18zM3 18v-2.5"/>',
   railing: '<path d="M3 7h18M5 7v13M19 7v13M5 17h14M9.7 7v10M14.3 7v10"/>',
+  framing: '<path d="M3 4h18M3 20h18M4.5 4v16M19.5 4v16M9 4v16M15 4v5.5M9 9.5h10.5M9 14h6M15 14v6"/>',
   column: '<path d="M7 3.5h10v3H7zM7 17.5h10v3H7zM9 6.5v11M15 6.5v11"/>',
   beam: '<path d="M5 4.5h14v3h-5.3v9H19v3H5v-3h5.3v-9H5z"/>',
   ceiling: '<path d="M2.5 5h19M6 5v3h12V5M12 8v5M8 17a4 4 0 0 1 8 0z"/>',

@@ -24,6 +24,7 @@ export interface WallPanelSpec extends PanelSettings {
   width: number;
   height: number;
   openings: readonly PanelOpening[];
+  header?: (width: number) => number; // how high one is over an opening; as deep as the panel where it isn't told
 }
 
 export interface RoofPanelSpec extends PanelSettings {
@@ -73,7 +74,7 @@ export const wallPanel = (spec: WallPanelSpec): Panel =>
         own.add(Math.round(x));
       }
       for (const x of [from - face, to]) if (inside(x)) add('jack', x, face, face, head - face);
-      const high = Math.min(depth, under - head);
+      const high = Math.min(spec.header?.(to - from) ?? depth, under - head);
       const [left, right] = [Math.max(0, from - face), Math.min(width, to + face)];
       if (high > LEAST) add('header', left, head, right - left, high);
       if (foot > 2 * face) add('sill', from, foot - face, to - from, face);

@@ -1,0 +1,124 @@
+/// What can be framed: walls with studs, floors and roofs. One pass over a model reads each of them once.
+
+import { anticlockwise, type Polygon } from '../../base/plane';
+import { readDrawnFloors } from '../floors/drawn-floors';
+import { shortSideDirection, type FloorFrame } from '../floors/framing';
+import { floorLoop, readLoopFloors } from '../floors/loop-floors';
+import { readLevels } from '../model/levels';
+import { readRoofs, placedRoof } from '../roofs/roofs';
+import { loopReader } from '../walls/loops/storey-loops';
+import { readWalls } from '../walls/wall-model';
+import { bodyOutline } from '../write/elements';
+import type { ModelWriter } from '../write/writer';
+import { frameFloor, type JoistSize } from './frame-floor';
+import { frameRoof } from './frame-roof';
+import { frameWall } from './frame-wall';
+import type { FramingOptions } from './framings';
+import { sizeFor, type Load } from './lumber';
+import type { FramePiece } from './pieces';
+import { framedWall, studBand, type WallContext } from './wall-hosts';
+
+export interface Host {
+  kind: 'wall' | 'floor' | 'roof';
+  guid: string;
+  storey: number; // whose plan its pieces stand in
+}
+
+/// `key` tells all that the pieces follow from; they are only made when it has changed.
+export type Framed = { key: unknown; pieces: () => FramePiece[] } | { error: string };
+
+export interface Hosts {
+  find(guid: string): Host | null;
+  frame(guid: string, options: FramingOptions): Framed | null; // null when the host is gone
+}
+
+/// Projects in feet or inches are framed with inch sizes.
+export const isMetricModel = (w: ModelWriter): boolean => Math.abs(w.unitMm / 25.4 - Math.round(w.unitMm / 25.4)) > 1e-6;
+
+const SHEATHING = 22; // mm over the joists of a floor that doesn't say
+
+interface FloorHost {
+  id: number;
+  storey: number;
+  poly: Polygon;
+  holes: readonly Polygon[];
+  offset: number;
+  thickness: number;
+  frame: FloorFrame | null;
+}
+
+export function hostsIn(w: ModelWriter): Hosts {
+  const walls = new Map(readWalls(w).map((wall) => [wall.guid, wall]));
+  const metric = isMetricModel(w);
+  const context: WallContext = { walls, surfaces: {}, metric };
+  const levels = readLevels(w);
+  const loops = loopReader(w, levels);
+
+  let floors: Map<string, () => FloorHost | null> | null = null;
+  const floorOf = (guid: string): FloorHost | null => {
+    floors ??= new Map([
+      ...readLoopFloors(w).map((floor) => [floor.guid, (): FloorHost | null => {
+        const loop = floor.storey === null ? undefined : floorLoop(floor, loops(floor.storey));
+        return loop ? { ...floor, storey: floor.storey!, poly: loop.poly, holes: loop.holes } : null;
+      }] as const),
+      ...readDrawnFloors(w).map((floor) => [floor.guid, () => (floor.storey === null ? null : { ...floor, storey: floor.storey, poly: floor.points, holes: [] })] as const),
+    ]);
+    return floors.get(guid)?.() ?? null;
+  };
+  const roofOf = (guid: string) => {
+    const roof = readRoofs(w).find((each) => each.guid === guid);
+    return roof ? placedRoof(roof, levels, loops) : null;
+  };
+  const joist = (load: Load, spacing: number) => (span: number): JoistSize => {
+    const { size: { name, t, d }, over } = sizeFor(span, spacing, load, metric);
+    return { name, t, d, over };
+  };
+
+  return {
+    find(guid) {
+      const wall = walls.get(guid);
+      if (wall) return studBand(wall) ? { kind: 'wall', guid, storey: wall.storey } : null;
+      const floor = floorOf(guid);
+      if (floor) return { kind: 'floor', guid, storey: floor.storey };
+      const roof = roofOf(guid);
+      return roof ? { kind: 'roof', guid, storey: roof.wallsLv.id } : null;
+    },
+    frame(guid, { spacing, corners, blocking, floorDir, roofMode }) {
+      const wall = walls.get(guid);
+      if (wall) {
+        const framed = framedWall(w, wall, { spacing, corners, blocking }, context);
+        if (!framed) return { error: 'res.err.noframe' };
+        const { geom: _, top, size, breaks, ...rest } = framed;
+        const stations = [framed.from, ...breaks, framed.to];
+        return { key: ['wall', wall.a, wall.b, wall.bulge * 1000, size.name, stations, stations.map(top), rest], pieces: () => frameWall(framed) };
+      }
+      const floor = floorOf(guid);
+      if (floor) {
+        const { poly, offset, thickness, frame } = floor;
+        const holes = [...floor.holes, ...floorOpenings(w, floor.id)];
+        const cover = frame?.construction === 'framed' ? frame.sheathing : Math.min(SHEATHING, thickness / 4);
+        const direction = floorDir === 'x' ? 0 : floorDir === 'y' ? 90 : frame?.construction === 'framed' ? frame.direction : shortSideDirection(poly);
+        const framed = { poly: anticlockwise(poly), holes: holes.map(anticlockwise), direction, spacing, top: offset - cover };
+        return { key: ['floor', framed, metric], pieces: () => frameFloor({ ...framed, sizeFor: joist('floor', spacing) }) };
+      }
+      const placed = roofOf(guid);
+      if (!placed) return w.productByGuid(guid) === null ? null : { error: 'res.err.fr.open' };
+      const { plan, outline, plate, wallsLv } = placed;
+      const tops = loops(wallsLv.id).walls.filter(({ storey }) => storey === wallsLv.id).map(({ baseOffset, height }) => baseOffset + height);
+      const bearing = tops.length ? Math.max(...tops) : wallsLv.height;
+      const poly = anticlockwise(outline.poly);
+      const faces = plan.faces.map((face) => [face.poly, face.slope * 1000, face.eaveAt ?? 0]);
+      return {
+        key: ['roof', poly, faces, plate, bearing, spacing, roofMode, metric],
+        pieces: () => frameRoof({ plan, outline: poly, plate, bearing, spacing, mode: roofMode, rafter: joist('rafter', spacing), ceiling: joist('ceiling', spacing) }),
+      };
+    },
+  };
+}
+
+/// The outlines of what is cut out of a floor. Openings of other shapes are not framed round.
+export const floorOpenings = (w: ModelWriter, floor: number): Polygon[] =>
+  (w.hostIndex().voids.get(floor) ?? []).flatMap((opening) => {
+    const points = bodyOutline(w, opening);
+    return points.length > 2 ? [points] : [];
+  });
