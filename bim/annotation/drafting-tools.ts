@@ -7,13 +7,14 @@ export const TOOLS = ['dline', 'darc', 'dcircle', 'dpoly', 'drect', 'dhatch', 'd
 export const NOTE_TOOLS = ['text', 'dim', 'spot'] as const;
 /// What needs the model's walls.
 export const WALL_NOTE_TOOLS = ['chain', 'dimAngle'] as const;
-export const DRAFTING_TOOLS = [...TOOLS, ...NOTE_TOOLS, 'guide', ...WALL_NOTE_TOOLS] as const;
-export const MODEL_TOOLS: readonly string[] = WALL_NOTE_TOOLS;
+export const MARK_TOOLS = ['mark', 'tagAll', 'tagLike'] as const;
+export const DRAFTING_TOOLS = [...TOOLS, ...NOTE_TOOLS, 'guide', ...WALL_NOTE_TOOLS, ...MARK_TOOLS] as const;
+export const MODEL_TOOLS: readonly string[] = [...WALL_NOTE_TOOLS, ...MARK_TOOLS];
 export type DraftingTool = (typeof DRAFTING_TOOLS)[number];
 
 const icons = iconNames(
   ...['line', 'vector-spline', 'circle', 'timeline', 'rectangle', 'texture', 'eraser', 'arrows-move', 'package-import', 'package'],
-  ...['letter-t', 'dimensions', 'arrow-bar-to-down', 'line-dashed', 'ruler-measure', 'angle'],
+  ...['letter-t', 'dimensions', 'arrow-bar-to-down', 'line-dashed', 'ruler-measure', 'angle', 'tag-starred', 'tags', 'color-picker'],
 );
 export const ICONS = Object.fromEntries(icons.map((icon, i) => [DRAFTING_TOOLS[i], icon])) as Record<DraftingTool, string>;
 
@@ -43,6 +44,8 @@ export const DRAFTING_COMMANDS: readonly DraftingCommand[] = [
   { tool: 'guide', id: 'drafting.guide', group },
   { tool: 'text', id: 'note.text', group: 'notes', big: true, keys: 'T' },
   { tool: 'dim', id: 'note.dimension', group: 'dimensions', big: true, keys: 'Shift+D' },
+  { tool: 'mark', id: 'note.tag', group: 'notes', big: true },
+  { tool: 'tagAll', id: 'note.tag-all', group: 'notes' },
   { tool: 'chain', id: 'note.chain', group: 'dimensions', big: true },
   { tool: 'dimAngle', id: 'note.angle', group: 'dimensions' },
   { tool: 'spot', id: 'note.level', group: 'dimensions' },

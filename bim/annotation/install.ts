@@ -16,7 +16,7 @@ import './annotation.css';
 import './views/drafting-seam';
 
 /// Text keys of the tools that aren't named by their own.
-const LABELS: Partial<Record<string, string>> = { guide: 'guides.tool', text: 'annos.text', dim: 'annos.dim', spot: 'annos.spot', chain: 'annos.chain', dimAngle: 'annos.angle' };
+const LABELS: Partial<Record<string, string>> = { guide: 'guides.tool', text: 'annos.text', dim: 'annos.dim', spot: 'annos.spot', chain: 'annos.chain', dimAngle: 'annos.angle', mark: 'annos.mark', tagAll: 'annos.tagall' };
 
 const SETS = ['Orvane_Drafting', 'Orvane_PlanAnnotation', 'Orvane_Guides'];
 
@@ -129,6 +129,7 @@ export function install(app: HalvynContext): Dispose {
       id,
       keys,
       label: LABELS[tool] ?? `model.tool.${tool}`,
+      ...(tool === 'chain' && { tip: 'annos.chain.tip' }),
       icon: ICONS[tool],
       run: async () => {
         if (!(await load())) return;

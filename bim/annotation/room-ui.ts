@@ -16,7 +16,9 @@ import { drawnPicture } from './drafting/picture-ui';
 import { draftingSettings, draftingTools } from './drafting/tools-ui';
 import { guideTool } from './guides/guide-tool-ui';
 import { moveDrawnIn, showInView } from './move-drawn';
-import { editNote } from './notes/anno-rows-ui';
+import { markSection } from './marks/mark-rows-ui';
+import { markTools } from './marks/mark-tools-ui';
+import { ANNO_SECTIONS, editNote } from './notes/anno-rows-ui';
 import { notesHere } from './notes/context-ui';
 import { noteTools } from './notes/note-tools-ui';
 import { wallNoteTools } from './notes/wall-tools-ui';
@@ -50,6 +52,9 @@ export function annotationRoom(app: HalvynContext, kit: () => DrawKit, asked: ()
   extend(draftingTools(app, kit, here, draftingSettings()));
   extend(noteTools(app, kit, notes, { leader: false, axis: 'aligned' }));
   extend(wallNoteTools(app, kit, notes, { openings: true, overall: true }));
+  const marks = markTools(app, kit, here, notes);
+  extend(marks);
+  ANNO_SECTIONS.mark = markSection(marks);
   extend(guideTool(app, kit));
   const only = annotationsOnly(app, kit, asked);
   extend(only.extension); // last, so that it sees all of the scene

@@ -74,7 +74,7 @@ export const ribbonPlan: RibbonPlan[] = [
     label: 'ribbon.tab.annotate',
     groups: [
       { id: 'dimensions', label: 'ribbon.dimensions', tools: [], order: ['note.dimension*', 'note.chain*', 'wall.dimension.outside', 'note.angle', 'note.level', 'wall.dimension'] },
-      { id: 'notes', label: 'ribbon.notes', tools: [], order: ['note.text*', 'room.tag*'] },
+      { id: 'notes', label: 'ribbon.notes', tools: [], order: ['note.text*', 'note.tag*', 'room.tag*', 'note.tag-all'] },
       {
         id: 'drafting',
         label: 'ribbon.drafting',

@@ -19,7 +19,8 @@ export type Marked = (typeof MARKED)[number];
 export const SOURCES: Readonly<Record<Marked, readonly string[]>> = { door: ['mark', 'type'], window: ['mark', 'type'], wall: ['type', 'mark', 'core', 'layers'] };
 export const sourceFor = (of: Marked, src: unknown): string => SOURCES[of].find((each) => each === src) ?? SOURCES[of][0];
 
-export interface MarkSpec {
+/// A tag that has no place yet.
+export interface BareMark {
   kind: 'mark';
   view: string;
   level: string;
@@ -28,8 +29,11 @@ export interface MarkSpec {
   src: string;
   shape: Shape;
   leader: boolean;
-  offset: Point; // along and across the element
   text?: string; // shown when the element says nothing
+}
+export interface MarkSpec extends BareMark {
+  offset: Point; // along and across the element
+  [more: string]: unknown;
 }
 
 /// A mark as it can be drawn, or null for a record that isn't one.
@@ -155,7 +159,7 @@ function leaderTo({ C, n, wall }: MarkFrame, at: Point, place: (p: Point) => Poi
 const GAP = 1.2; // mm on paper between a tag and its wall
 
 /// Where a new tag stands: beside the door's leaf that it doesn't sweep over, outside a window, along a wall.
-export function defaultOffset(mark: Omit<MarkSpec, 'offset'>, context: PlanContext, look: MarkLook, scale: number): Point {
+export function defaultOffset(mark: BareMark, context: PlanContext, look: MarkLook, scale: number): Point {
   const frame = markFrame(mark.ref, context);
   const picture = markPicture({ ...mark, offset: [0, 0] }, context, look);
   if (!frame || !picture) return [0, 0];

@@ -110,6 +110,19 @@ export function wallQuads({ wallsHere }: PlanContext): Point[][] {
   });
 }
 
+/// Where the leaves of doors swing.
+function swingQuads({ openings, walls }: PlanContext): Point[][] {
+  return [...openings.values()].flatMap(({ kind, wallGuid, offset, width, face, turn }) => {
+    const wall = walls.get(wallGuid);
+    if (kind !== 'door' || turn === 'slides' || !wall) return [];
+    const g = wallGeom(wall);
+    const [side, out] = [face === 'right' ? -1 : 1, wall.t / 2 + Math.min(width, WIDEST)];
+    return [[g.at(offset, (side * wall.t) / 2), g.at(offset + width, (side * wall.t) / 2), g.at(offset + width, side * out), g.at(offset, side * out)]];
+  });
+}
+
+const WIDEST = 1100; // mm of a single leaf; wider doors have two
+
 /// What can't be stood on, with the boxes round it, so that most of it is passed over quickly.
 class Ground {
   private readonly all = new Map<unknown, { polygon: Polygon; box: number[] }>();
@@ -131,6 +144,7 @@ class Ground {
 function groundOf(list: readonly MarkSpec[], fixed: readonly AnnoSpec[], context: PlanContext, look: MarkLook): Ground {
   const ground = new Ground();
   wallQuads(context).forEach((quad, i) => ground.put(`wall ${i}`, quad));
+  swingQuads(context).forEach((quad, i) => ground.put(`swing ${i}`, quad));
   fixed.forEach((anno, i) => {
     const mark = markOf(anno);
     ground.put(`fixed ${i}`, mark ? markPicture(mark, context, look)?.box : undefined);
@@ -139,7 +153,7 @@ function groundOf(list: readonly MarkSpec[], fixed: readonly AnnoSpec[], context
   return ground;
 }
 
-/// The places in the list of those that stand on a wall or on another tag.
+/// The places in the list of those that stand on a wall, in a door's way or on another tag.
 export function markClashes(list: readonly MarkSpec[], fixed: readonly AnnoSpec[], context: PlanContext, look: MarkLook): Set<number> {
   const ground = groundOf(list, fixed, context, look);
   return new Set(list.flatMap((mark, i) => {

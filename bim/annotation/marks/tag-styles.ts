@@ -6,8 +6,7 @@ import { compileFormula, FormulaError, type FormulaProblem, type FormulaValue } 
 import { fmtLen, isMetric, lenMark, type DisplayUnit } from '../../../shell/units/display';
 import { formulaText } from '../../spaces/room-formula';
 import type { Opening } from '../../walls/wall';
-import { op } from '../../write/operation';
-import { recordOf, rowTexts, parsed, writeRows } from '../../write/rows';
+import { parsed, recordOf, rowTexts } from '../../write/rows';
 import type { ModelWriter } from '../../write/writer';
 import type { ElementWords } from '../notes/references';
 
@@ -22,16 +21,14 @@ export interface TagStyle {
 export type TagStyles = Record<'door' | 'window', TagStyle>;
 
 export const DEFAULT_STYLES: TagStyles = { door: { shape: 'circle', second: '' }, window: { shape: 'hex', second: '' } };
-const SET = 'Orvane_TagStyles';
+export const TAG_STYLES = 'Orvane_TagStyles';
 const LONGEST = 200; // characters of a property's name
 
 export function readTagStyles(w: ModelWriter): TagStyles {
-  const texts = rowTexts(w, SET);
+  const texts = rowTexts(w, TAG_STYLES);
   const one = (kind: 'door' | 'window') => cleanStyle(parsed(texts.get(kind) ?? ''), DEFAULT_STYLES[kind]);
   return { door: one('door'), window: one('window') };
 }
-
-export const saveTagStyles = (styles: TagStyles) => op((w) => writeRows(w, SET, Object.entries(styles)));
 
 export function cleanStyle(value: unknown, usual: TagStyle): TagStyle {
   const { shape, second } = recordOf(value);

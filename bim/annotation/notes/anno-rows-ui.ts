@@ -65,7 +65,7 @@ export function describe({ t }: Pick<DrawKit, 't'>, ref: AnnoRef): string {
 
 /// Asks for a note's words anew.
 export function editNote({ commit, kb, t }: DrawKit, anno: Anno): void {
-  askNote(t, anno.text ?? '', (text) => text && text !== anno.text && commit(savePlanAnnos([{ ...anno, text }]), { label: t('annos.text'), verb: t('model.verb.changed'), select: [kb + anno.id] }), 'annos.text.save');
+  askNote(t, anno.text ?? '', (text) => text && text !== anno.text && commit(savePlanAnnos([{ ...anno, text }]), { label: t('annos.text'), verb: t('model.verb.changed'), select: [kb + anno.id] }), { yes: 'annos.text.save', pointing: !!anno.ref && anno.ref.k !== 'p' });
 }
 
 export const button = (label: string, run: () => void): HTMLElement => h('button', { type: 'button', class: 'button small', onclick: run }, label);

@@ -9,7 +9,7 @@ import { readTagStyles, type TagStyles } from '../marks/tag-styles';
 import type { AnnoLook } from './layout';
 import { NOTHING, planContext, type PlanContext } from './plan-context';
 
-const TEXT = 2.5; // mm on paper
+const HEIGHTS = { note: 2.5, dimension: 2.5, tag: 2 }; // mm on paper
 
 export interface NotesHere {
   context(storey?: number | null): PlanContext; // of the plan shown when left out
@@ -19,7 +19,7 @@ export interface NotesHere {
 
 export function notesHere(app: HalvynContext, kit: () => DrawKit): NotesHere {
   let known: { file: unknown; version: number; data: DrawKit['S']['data']; storeys: Map<number, PlanContext>; styles: TagStyles; heights: AnnoLook['heights'] } | null = null;
-  const height = (kind: 'note' | 'dimension' | 'tag') => officeTextHeight(app.cur(), kind) ?? TEXT;
+  const height = (kind: 'note' | 'dimension' | 'tag') => officeTextHeight(app.cur(), kind) ?? HEIGHTS[kind];
   const heights = () => ({ note: height('note'), dimension: height('dimension'), tag: height('tag') });
   const now = () => {
     const w = kit().writer();

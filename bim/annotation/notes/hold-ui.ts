@@ -19,10 +19,10 @@ export interface Held {
 
 const REACH = 10; // px
 
-export function holdAt(kit: DrawKit, context: PlanContext, p: Point, event: Pick<MouseEvent, 'shiftKey'>): Held {
+export function holdAt(kit: DrawKit, context: PlanContext, p: Point, event: Pick<MouseEvent, 'shiftKey'>, pick = pickRef): Held {
   const snap = kit.snapAt(p, event);
   const free = snap.kind === 'free';
-  const { ref, p: at } = pickRef(p, free ? null : snap.p, kit.pv.pxToMm(REACH), context);
+  const { ref, p: at } = pick(p, free ? null : snap.p, kit.pv.pxToMm(REACH), context);
   if (ref.k !== 'p') return { ref, p: at, kind: (ref.k === 'w' && Number(ref.station) > 0 && Number(ref.station) < 1) || ref.k === 'g' ? 'on' : 'end', guides: [] };
   const { round } = kit;
   const own: Point = free ? [Math.round(p[0] / round) * round, Math.round(p[1] / round) * round] : snap.p;

@@ -59,7 +59,7 @@ export function annoItems(anno: AnnoSpec, context: PlanContext, look: AnnoLook):
     for (const [i, piece] of pieces.entries()) {
       const { a, b } = dimensionFootprint(piece);
       const text = dimFmt(piece.value, anno, units);
-      items.dims.push({ a, b, text, ...besideIt(pieces, i, textWidth(text, height / CAPITAL) + height) });
+      items.dims.push({ a, b, text, ...besideIt(pieces, i, textWidth(text, height / CAPITAL) + 0.4 * height) });
       items.thin.push(...piece.witnesses.map((p, end) => witness(p, end ? b : a, scale)).filter((line) => line !== null));
     }
   } else if (anno.kind === 'angle') {

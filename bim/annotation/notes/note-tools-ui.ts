@@ -12,6 +12,7 @@ import type { NotesHere } from './context-ui';
 import { holdAt, inLine, showAnno, showHeld, type Held } from './hold-ui';
 import { levelText } from './layout';
 import { offsetThrough, piecesOf, savePlanAnnos, type AnnoSpec } from './plan-annos';
+import { pickElement } from './references';
 
 const LEAST = 0.5; // mm
 
@@ -41,6 +42,7 @@ export function noteTools(app: HalvynContext, kit: () => DrawKit, notes: NotesHe
     const spec: AnnoSpec = { kind: 'dim', ...common(), refs, axis: settings.axis, offset: 0 };
     return at ? { ...spec, offset: offsetThrough(spec, inLine(kit(), spec, at, notes.context()), kit().pv.scene.scale, notes.context()) } : spec;
   };
+  const hold = (p: Point, event: MouseEvent) => holdAt(kit(), notes.context(), p, event, tool() === 'text' && settings.leader && !held.length ? pickElement : undefined);
   const save = (spec: AnnoSpec, label: string) => kit().commit(savePlanAnnos([spec]), { label: t(label), verb: t('model.verb.drew') });
   const clear = () => {
     held = [];
@@ -57,7 +59,7 @@ export function noteTools(app: HalvynContext, kit: () => DrawKit, notes: NotesHe
         askNote(t, '', (text) => {
           kit().pv.element.focus({ preventScroll: true }); // the next text is placed at once
           if (text) save({ ...spec, text }, 'annos.text');
-        });
+        }, { pointing: !!tip && tip.ref.k !== 'p' });
         held = [];
       }
     } else if (placing()) {
@@ -84,10 +86,10 @@ export function noteTools(app: HalvynContext, kit: () => DrawKit, notes: NotesHe
     move(p, event) {
       if (!tool()) return;
       pointer = p;
-      now = placing() ? null : holdAt(kit(), notes.context(), p, event);
+      now = placing() ? null : hold(p, event);
       kit().redrawOverlay();
     },
-    click: (p, event) => click(holdAt(kit(), notes.context(), p, event), p),
+    click: (p, event) => click(hold(p, event), p),
     escape() {
       if (!held.length) return false;
       clear();
@@ -114,12 +116,13 @@ export function noteTools(app: HalvynContext, kit: () => DrawKit, notes: NotesHe
 }
 
 /// Asks for a note's words. The answer is empty when the person thought better of it.
-export function askNote(t: HalvynContext['t'], text: string, take: (text: string) => unknown, yes = 'annos.text.ok'): void {
+/// A note that points at an element can have codes in it, which the element fills.
+export function askNote(t: HalvynContext['t'], text: string, take: (text: string) => unknown, { yes = 'annos.text.ok', pointing = false } = {}): void {
   const area = h('textarea', { class: 'input', rows: 4, value: text, 'aria-label': t('annos.text.label'), spellcheck: true, autofocus: true });
   const { closed, close } = openDialog({
     title: t('annos.text.title'),
     size: 'small',
-    content: h('div', { class: 'stack' }, h('p', null, t('annos.text.lede')), area),
+    content: h('div', { class: 'stack' }, h('p', null, t('annos.text.lede'), pointing ? ` ${t('annos.text.codes', { codes: '{mark}, {type}, {width}, {height}, {level}' })}` : ''), area),
     buttons: [{ id: '', label: t('annos.text.cancel') }, { id: 'ok', label: t(yes) }],
   });
   area.addEventListener('keydown', (event) => {

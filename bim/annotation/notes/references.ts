@@ -122,6 +122,21 @@ export function pickRef(p: Point, caught: Point | null, reach: number, context: 
   return nearest(lines, at) ?? { ref: { k: 'p', p: at }, p: at };
 }
 
+/// The same for what a leader points at: anywhere on a door or window means that one.
+export function pickElement(p: Point, caught: Point | null, reach: number, context: PlanContext): Found {
+  const found = pickRef(p, caught, reach, context);
+  if (found.ref.k !== 'p' && found.ref.k !== 'w') return found;
+  for (const { guid, wallGuid, offset, width } of context.openings.values()) {
+    const wall = context.walls.get(wallGuid);
+    const at = wall && wallGeom(wall).param(p);
+    if (!at || Math.abs(at.off) > wall.t / 2 + reach || at.s < offset || at.s > offset + width) continue;
+    const ref = { k: 'o', open: guid, edge: at.s < offset + width / 2 ? 's' : 'e', reference: 'center' };
+    const edge = refPoint(ref, context);
+    if (edge) return { ref: { ...ref, c: edge.p }, p: edge.p };
+  }
+  return found;
+}
+
 function linesNear(p: Point, reach: number, context: PlanContext): Found[] {
   const found: Found[] = [];
   const add = (ref: AnnoRef) => {

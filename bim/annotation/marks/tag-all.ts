@@ -1,0 +1,71 @@
+/// Tags on everything of some kinds at once. What is ticked is kept in the browser.
+
+import type { AnnoSpec } from '../notes/plan-annos';
+import type { PlanContext } from '../notes/plan-context';
+import { defaultOffset, sourceFor, type Marked, type MarkLook, type MarkSpec } from './marks';
+import { elementOf, elementsOf, markNudge, usualShape } from './placing';
+import type { Shape } from './tag-styles';
+
+export interface TagAllSettings {
+  allDoor: boolean;
+  allWindow: boolean;
+  allWall: boolean;
+  allScope: 'view' | 'selection';
+}
+
+const KEY = 'halvyn.tagall';
+const KINDS: readonly (readonly [key: 'allDoor' | 'allWindow' | 'allWall', of: Marked])[] = [['allDoor', 'door'], ['allWindow', 'window'], ['allWall', 'wall']];
+
+/// Entries of other types are passed over. The record also holds what other kinds of elements keep in it.
+export function savedAll(): Partial<TagAllSettings> & Record<string, unknown> {
+  try {
+    const kept: unknown = JSON.parse(localStorage.getItem(KEY) ?? '{}');
+    const own = typeof kept === 'object' && kept !== null && !Array.isArray(kept) ? Object.entries(kept) : [];
+    return Object.fromEntries(own.filter(([key, value]) => (key === 'allScope' ? value === 'view' || value === 'selection' : key === 'allMinRun' ? typeof value === 'number' && value >= 0 : /^all[A-Z][a-z]+$/.test(key) && typeof value === 'boolean')));
+  } catch {
+    return {};
+  }
+}
+
+export function keepAll(settings: TagAllSettings): void {
+  try {
+    localStorage.setItem(KEY, JSON.stringify({ ...savedAll(), ...settings }));
+  } catch {
+    // a browser that keeps nothing
+  }
+}
+
+export interface AllPlan {
+  specs: MarkSpec[];
+  counts: Partial<Record<Marked, number>>;
+  stuck: number; // of them, that stand on something
+}
+
+export interface AllOptions extends TagAllSettings {
+  src: string;
+  wallSrc: string;
+  shape: Shape | 'auto';
+  leader: boolean;
+  selected: ReadonlySet<string>;
+  view: string;
+  level: string;
+}
+
+/// The tags that are still missing in a view, each at a free place.
+export function markAllPlan(context: PlanContext, marks: readonly AnnoSpec[], options: AllOptions, look: MarkLook, scale: number): AllPlan {
+  const { src, wallSrc, shape, leader, selected, view, level, allScope } = options;
+  const there = new Set(marks.map(elementOf));
+  const counts: AllPlan['counts'] = {};
+  const specs = KINDS.filter(([key]) => options[key]).flatMap(([, of]) =>
+    elementsOf(context, of).flatMap(({ element, ref }): MarkSpec[] => {
+      if (there.has(element) || (allScope === 'selection' && !selected.has(element))) return [];
+      const bare = { kind: 'mark' as const, view, level, of, ref, src: sourceFor(of, of === 'wall' ? wallSrc : src), shape: shape === 'auto' ? usualShape(of, look.styles) : shape, leader };
+      counts[of] = (counts[of] ?? 0) + 1;
+      return [{ ...bare, offset: defaultOffset(bare, context, look, scale) }];
+    }),
+  );
+  // doors and windows come first: a wall is long enough to find another place
+  const openings = markNudge(specs.filter(({ of }) => of !== 'wall'), marks, context, look);
+  const walls = markNudge(specs.filter(({ of }) => of === 'wall'), [...marks, ...openings.list], context, look);
+  return { specs: [...openings.list, ...walls.list], counts, stuck: openings.stuck.size + walls.stuck.size };
+}
