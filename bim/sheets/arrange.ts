@@ -34,13 +34,14 @@ export interface Arranged {
   fits: boolean;
 }
 
-/// All views in rows from the top left, at the largest usual scale at which they fit.
-export function arrange(cells: readonly { i: number; cell: DrawingCell }[], [left, bottom, right, top]: Room, units: string): Arranged {
+/// All views in rows from the top left, at the largest usual scale at which they fit, but none larger than 1 : `least`.
+export function arrange(cells: readonly { i: number; cell: DrawingCell }[], [left, bottom, right, top]: Room, units: string, least = 0): Arranged {
   const room = [right - left - 2 * GAP, top - bottom - 2 * GAP];
-  const scales = scalesFor(units).filter((ratio) => ratio > 0);
+  const scales = scalesFor(units).filter((ratio) => ratio > 0 && ratio >= least);
   let last: Arranged | null = null;
   for (const ratio of scales) {
-    const boxes = cells.map(({ i, cell: { bounds, pad = [0, 0, 0, 0], paper } }) => {
+    const boxes = cells.map(({ i, cell }) => {
+      const { bounds, pad = [0, 0, 0, 0], paper } = cell.fitted?.(room[1] - TITLE) ?? cell;
       const k = paper ? 1 : 1 / ratio;
       return { i, pad, paper, w: (bounds.x1 - bounds.x0) * k + pad[0] + pad[2], h: (bounds.y1 - bounds.y0) * k + pad[1] + pad[3] + TITLE };
     });
@@ -56,12 +57,13 @@ export function arrange(cells: readonly { i: number; cell: DrawingCell }[], [lef
     const high = rows.reduce((sum, row) => sum + row.h, 0);
     const fits = rows.every(({ w }) => w <= room[0]) && high + GAP * (rows.length - 1) <= room[1];
     const between = Math.max(GAP, (room[1] - high) / (rows.length + 1));
-    let y = top - GAP - (fits ? between : 0);
+    // tables begin at the top
+    let y = top - GAP - (fits && cells.some(({ cell }) => !cell.paper) ? between : 0);
     const places = rows.flatMap((row) => {
       const space = fits ? (room[0] - row.w + GAP * (row.boxes.length - 1)) / (row.boxes.length + 1) : GAP;
       let x = left + GAP + space;
       const placed = row.boxes.map(({ i, w, h, pad, paper }) => {
-        const place = { i, x: x + pad[0] + (w - pad[0] - pad[2]) / 2, y: y - (row.h - h) - pad[3] - (paper ? TITLE : 0) - (h - TITLE - pad[1] - pad[3]) / 2, ratio: paper ? 0 : ratio };
+        const place = { i, x: x + pad[0] + (w - pad[0] - pad[2]) / 2, y: y - (paper ? 0 : row.h - h) - pad[3] - (paper ? TITLE : 0) - (h - TITLE - pad[1] - pad[3]) / 2, ratio: paper ? 0 : ratio };
         x += w + space;
         return place;
       });

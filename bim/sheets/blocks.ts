@@ -6,7 +6,8 @@ import type { LegendEntry } from '../views/records/legend';
 import { finite, line, listOf, recordOf } from '../write/rows';
 import type { Sheet } from '../views/records/sheets';
 import type { ComposedView, SheetBlock } from './compose';
-import { pointsFor } from './drawing/sketch';
+import { capitalOf, pointsFor, runOf } from './drawing/sketch';
+import { BETWEEN, columnsFor, ROW, tableColumns, tableItems } from './drawing/table';
 import type { IssueHistory } from './history';
 import { northArrow, northItems, revisionRows, revisionTable, scaleBar, scaleBarItems } from './marks';
 import { COLUMN_W, fillFields, layoutNotes, ownNotesItems, pack, wrapText } from './own-notes';
@@ -16,6 +17,7 @@ export interface BlockContext {
   notes: ReadonlyMap<string, { name: string; text: string }>; // the project's sets by id
   values: Readonly<Record<string, string>>; // what their field codes say
   issues: IssueHistory['issues'];
+  sheets: readonly Pick<Sheet, 'number' | 'title' | 'fields'>[]; // all of the project, in their order
   units: string;
   t(key: string, values?: Record<string, unknown>): string;
 }
@@ -23,6 +25,8 @@ export interface BlockContext {
 const CLEAR = 4; // mm from the frame, and between unplaced blocks
 const NORTH = 6; // mm, the arrow's radius
 const AROUND = NORTH * 1.85; // with its letter
+const LIST = { width: 130, capital: 2.2, head: 7 };
+const TITLE = { width: 170, capital: 9, below: 3 };
 const LEGEND = { width: 66, number: 8, capital: 1.7, gap: 6, head: 7 };
 
 type Unplaced = Omit<SheetBlock, 'x' | 'y'> & { at?: { x?: number; y?: number }; under?: ComposedView };
@@ -46,6 +50,8 @@ export function sheetBlocks(sheet: Sheet, views: readonly ComposedView[], [, bot
         const { items, width, height } = revisionTable(rows, { x: 0, y: 0, words: (word) => t(`smark.rev.${word}`) });
         return [{ key, name, w: width, h: height, items, at: mark }];
       }
+      if (mark.type === 'sheetlist') return [{ key, name, ...sheetList(context, (mark.y ?? top) - bottom - CLEAR), at: mark }];
+      if (mark.type === 'project') return [{ key, name, ...projectTitle(context.values), at: mark }];
       const view = views.find((each) => each.i === mark.view);
       if (mark.type === 'north') {
         const items = view?.north ? northItems(northArrow(view.north), { x: AROUND, y: -AROUND, r: NORTH }) : [];
@@ -56,18 +62,51 @@ export function sheetBlocks(sheet: Sheet, views: readonly ComposedView[], [, bot
     }),
   ];
   let y = top - CLEAR;
-  const used = new Map<ComposedView, number>(); // from a view's right end, by what stands under it
+  const used = new Map<ComposedView, number>(); // from a drawing's right end, by what stands under it
   return blocks.map(({ at, under, ...block }) => {
     if (at?.x !== undefined && at.y !== undefined) return { ...block, x: at.x, y: at.y };
     if (under) {
       const taken = used.get(under) ?? 0;
       used.set(under, taken + block.w + 2 * CLEAR);
-      return { ...block, x: under.box[2] - taken - block.w, y: under.box[1] - 2 };
+      return { ...block, x: 2 * under.x - under.box[0] - taken - block.w, y: under.box[1] - 2 };
     }
     const place = { ...block, x: right - CLEAR - block.w, y };
     y -= block.h + 2 * CLEAR;
     return place;
   });
+}
+
+/// All sheets by number, with their revisions: what a set of drawings begins with.
+function sheetList({ sheets, t }: BlockContext, high: number): Pick<SheetBlock, 'w' | 'h' | 'items'> {
+  const rows = sheets.map(({ number, title, fields }) => [number, title || t('model.sh.untitled'), fields.revision ?? '', fields.revision ? (fields.date ?? '') : '']);
+  const table = { title: '', head: [t('issued.h.sheet'), t('issued.h.title'), t('smark.rev.rev'), t('smark.rev.date')], rows, widths: [0.16, 0.54, 0.1, 0.2] };
+  const columns = tableColumns(table, LIST.capital, columnsFor(table, LIST.capital, high - LIST.head), LIST.width);
+  const title = pointsFor(LIST.capital * 1.5);
+  const items: DrawItem[] = [{ t: 'text', s: t('smark.sheetlist'), x: 0, y: -capitalOf(title), size: title, align: 'left', bold: true }, ...columns.flatMap(({ part, x, size }) => tableItems(part, x, -LIST.head, size).items)];
+  return { w: columns.length * (LIST.width + BETWEEN) - BETWEEN, h: columns[0].size.height + LIST.head, items };
+}
+
+/// The room that the list of so many sheets takes, in as many columns as a height asks for.
+export function listSize(sheets: number, high: number): { w: number; h: number } {
+  const row = LIST.capital * ROW;
+  const columns = Math.max(1, Math.ceil(sheets / Math.max(1, Math.floor((high - LIST.head) / row) - 1)));
+  return { w: columns * (LIST.width + BETWEEN) - BETWEEN, h: (Math.ceil(sheets / columns) + 1) * row + LIST.head };
+}
+
+/// The project's name in large letters, with its address, its client and its phase below.
+function projectTitle(values: BlockContext['values']): Pick<SheetBlock, 'w' | 'h' | 'items'> {
+  const name = values['project.longname'] || values['project.name'] || '';
+  const size = Math.min(pointsFor(TITLE.capital), (pointsFor(TITLE.capital) * TITLE.width) / Math.max(1, runOf(name, pointsFor(TITLE.capital), true)));
+  const below = [values['site.address']?.replace(/\s*\n\s*/g, ', '), values['client.name'], values['project.phase']].filter((text): text is string => !!text);
+  const [small, leading] = [pointsFor(TITLE.below), TITLE.below * 2];
+  let y = -capitalOf(size);
+  const items: DrawItem[] = [{ t: 'text', s: name, x: 0, y, size, align: 'left', bold: true }];
+  y -= TITLE.below * 0.8;
+  for (const text of below) {
+    y -= leading;
+    items.push({ t: 'text', s: text, x: 0, y, size: small, align: 'left', g: 0.25 });
+  }
+  return { w: Math.max(...items.map((item) => (item.t === 'text' ? runOf(item.s, item.size, item.bold) : 0))), h: -y + 1, items };
 }
 
 /// The numbered keys of the drawing with their texts, in as many columns as its room's height asks for.

@@ -15,8 +15,12 @@ export interface DrawingCell {
   bounds: Box; // mm of its own
   pad?: readonly [left: number, bottom: number, right: number, top: number]; // mm on paper round the bounds
   paper?: boolean; // its sizes are those of the paper, such as a schedule's
+  bare?: boolean; // without its title and a scale
+  empty?: boolean; // a schedule without rows
   north?: Point; // where north is on the paper, for plans
   draw(place: Place, ratio: number): DrawItem[];
+  /// The same in a form that fits a height on paper: a long table in several columns.
+  fitted?(high: number): DrawingCell;
 }
 
 export interface ComposedView {
@@ -83,9 +87,9 @@ function itemsOf(cell: DrawingCell, ratio: number, scale: string): readonly Draw
   const name = `${ratio} ${scale}`;
   let items = known.get(name);
   if (items) return items;
-  const { bounds, pad = [0, 0, 0, 0], paper, title } = cell;
+  const { bounds, pad = [0, 0, 0, 0], paper, bare, title } = cell;
   const [hw, hh] = [(bounds.x1 - bounds.x0) / ratio / 2, (bounds.y1 - bounds.y0) / ratio / 2];
-  items = [...cell.draw(placeOf(cell, ratio, 0, 0), ratio), ...titleItems(title, scale, -hw - pad[0], paper ? hh + 3.2 : -hh - pad[1] - 6)];
+  items = [...cell.draw(placeOf(cell, ratio, 0, 0), ratio), ...(bare ? [] : titleItems(title, scale, -hw - pad[0], paper ? hh + 3.2 : -hh - pad[1] - 6))];
   known.set(name, items);
   return items;
 }
@@ -97,7 +101,10 @@ function placeOf({ bounds: { x0, y0, x1, y1 } }: DrawingCell, ratio: number, x: 
 
 export function composeSheet(sheet: Pick<Sheet, 'views'>, { size: [w, h], units, block, cellOf, asShown, blocks: blocksOf, clouds = [], side = 0 }: SheetOptions): ComposedSheet {
   const { room } = block('');
-  const cells = sheet.views.map(cellOf);
+  const cells = sheet.views.map((view, i) => {
+    const cell = cellOf(view, i);
+    return cell?.fitted?.(room[3] - room[1] - 2 * CLEAR - TITLE) ?? cell;
+  });
   // views that fit themselves share the sheet
   const [across, down] = [sheet.views.length > 1 ? 2 : 1, sheet.views.length > 2 ? 2 : 1];
   const area: Room = [room[0], room[1], Math.max(room[0] + 1, room[2] - side), room[3]];
@@ -105,14 +112,14 @@ export function composeSheet(sheet: Pick<Sheet, 'views'>, { size: [w, h], units,
   const views = sheet.views.flatMap((view, i): ComposedView[] => {
     const cell = cells[i];
     if (!cell) return [];
-    const { bounds, pad = [0, 0, 0, 0], paper } = cell;
+    const { bounds, pad = [0, 0, 0, 0], paper, bare } = cell;
     const [wide, high] = [Math.max(1, bounds.x1 - bounds.x0), Math.max(1, bounds.y1 - bounds.y0)];
     const free = [Math.max(10, share[0] - pad[0] - pad[2]), Math.max(10, share[1] - pad[1] - pad[3])] as const;
     const ratio = paper ? 1 : view.ratio || scaleFor(wide, high, free, units);
     const [hw, hh] = [wide / ratio / 2, high / ratio / 2];
     const { x, y } = view;
     const box = [x - hw - pad[0], y - hh - pad[1], x + hw + pad[2], y + hh + pad[3]] as const;
-    const scale = paper ? '' : scaleText(ratio, units);
+    const scale = paper || bare ? '' : scaleText(ratio, units);
     return [{ i, box, ratio, scale, title: cell.title, x, y, place: placeOf(cell, ratio, x, y), north: cell.north ?? null, items: itemsOf(cell, ratio, scale) }];
   });
   const scales = new Set(views.flatMap(({ scale }) => scale || []));

@@ -21,6 +21,7 @@ import { cloudItems } from './marks';
 import { choiceFor, readPenSets, resolveBase, type PenSets } from './pen-sets';
 import { OWN, lyingKey, papersWith, type PaperSize } from './papers';
 import type { PrintTable } from './print-style';
+import { cleanSheetOrder, readSheetOrder, sheetOrder, type SheetOrder } from './sheet-sets';
 import { Sources } from './sources';
 import { askedBy, parseTitleSvg, svgTitleItems, type TitleDesign } from './svg-block';
 import { titleBlockItems, type Room, type TitleField } from './title-block';
@@ -36,6 +37,7 @@ interface Project {
   notes: ReadonlyMap<string, TextSet>;
   issues: IssueHistory['issues'];
   pens: PenSets | null;
+  order: SheetOrder;
 }
 
 export class SheetDesk {
@@ -71,6 +73,7 @@ export class SheetDesk {
       notes: new Map((w ? readNoteSets(w) : []).map((set) => [set.id, set])),
       issues: w ? readHistory(w).issues : [],
       pens: w && readPenSets(w),
+      order: w ? readSheetOrder(w) : cleanSheetOrder(null),
     });
   }
 
@@ -127,7 +130,8 @@ export class SheetDesk {
   private context(sheet: Sheet): BlockContext {
     const { notes, issues, info } = this.now;
     const values = { ...this.valuesOf(sheet), ...Object.fromEntries(Object.entries(info).map(([key, value]) => [key.slice(1), value])) };
-    return { notes, values, issues, units: displayUnit(), t };
+    const sheets = sheetOrder(this.views.now.sheets, this.now.order);
+    return { notes, values, issues, sheets, units: displayUnit(), t };
   }
 
   /// What a placed view draws, as far as it was loaded. One that fits itself is drawn for the scale that it last came to.

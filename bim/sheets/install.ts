@@ -44,6 +44,12 @@ export function install(app: HalvynContext): Dispose {
       open(app, ST.views!, made, kit(), openSheet);
     });
 
+  const openDrawingSet = () =>
+    app.guard(async () => {
+      const [{ openDrawingSet: open }, made] = await Promise.all([import('./drawing-set-ui'), theDesk()]);
+      open(app, ST.views!, made, kit(), () => void openSets());
+    });
+
   let joined = false;
   return dispose(
     app.commands.add({
@@ -54,6 +60,7 @@ export function install(app: HalvynContext): Dispose {
       why,
       run: () => app.guard(async () => (await theEditor()).open(nextSheet(sheets(), standardFor(app.cur()).standard.titleBlock.paper))),
     }),
+    app.commands.add({ id: 'sheet.drawingset', label: 'dset.command', tip: 'dset.tip', icon: 'files', why, run: openDrawingSet }),
     app.commands.add({ id: 'sheet.sets', label: 'sset.command', tip: 'sset.tip', icon: 'printer', why: () => why() || (sheets().length ? '' : t('sheet.pdf.none')), run: openSets }),
     app.commands.add({ id: 'sheet.issues', label: 'issued.command', tip: 'issued.tip', icon: 'send', why: () => why() || (sheets().length ? '' : t('sheet.pdf.none')), run: openIssues }),
     app.commands.add({
@@ -91,6 +98,7 @@ export function install(app: HalvynContext): Dispose {
       }),
     }),
     app.ribbon.add({ id: 'sheet.new', group: 'sheets', big: true }),
+    app.ribbon.add({ id: 'sheet.drawingset', group: 'sheets', big: true }),
     app.ribbon.add({ id: 'sheet.positions', group: 'sheets' }),
     app.ribbon.add({ id: 'sheet.sets', group: 'issue', big: true }),
     app.ribbon.add({ id: 'sheet.issues', group: 'issue', big: true }),

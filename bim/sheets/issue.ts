@@ -65,7 +65,9 @@ export function sheetsNow(w: ModelWriter, prints: Prints | null): CurrentSheet[]
   const all = [...(prints ?? [])].sort(([a], [b]) => (a < b ? -1 : 1));
   return readSheets(w).map((sheet) => {
     const { id, cloudShow: _, clouds, fields: { revision: _revision, date: _date, ...fields }, ...rest } = sheet;
-    const def = sheetPrint({ ...rest, fields, ...(clouds && { clouds: clouds.map(({ rev: _rev, ...cloud }) => cloud) }) });
+    // a list of the sheets changes with them
+    const listed = sheet.marks?.some(({ type }) => type === 'sheetlist') && readSheets(w).map(({ number, title }) => [number, title]);
+    const def = sheetPrint({ ...rest, fields, ...(listed && { listed }), ...(clouds && { clouds: clouds.map(({ rev: _rev, ...cloud }) => cloud) }) });
     const scope = sheetScope(sheet, { levels, callouts, copies });
     const shown = all.flatMap(([guid, print]) => (inScope(scope, print) ? [`${guid}:${print.p}:${print.g}`] : []));
     return { id, number: sheet.number, title: sheet.title, def, hash: sheetPrint(def, shown), scope };

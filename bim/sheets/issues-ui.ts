@@ -214,9 +214,13 @@ export function openIssues(app: HalvynContext, views: ProjectViews, desk: SheetD
     ...Object.fromEntries([...PURPOSES.map((each) => ['purpose', each]), ...RECORD_KINDS.map((each) => ['kind', each]), ...RECORD_STATES.map((each) => ['status', each])].map(([group, each]) => [`${group}.${each}`, t(`issued.${group}.${each}`)])),
   });
   const take = async () => {
-    const [given] = await app.host.openFile([{ description: t('issued.title'), extensions: ['.json'] }]);
-    if (!given) return;
-    const got = readHistoryJson(await given.text());
+    let text = '';
+    await app.guard(async () => {
+      const [given] = await app.host.openFile([{ description: t('issued.title'), extensions: ['.json'] }]);
+      text = (await given?.text()) ?? '';
+    });
+    if (!text) return;
+    const got = readHistoryJson(text);
     if (!got.ok) return say(t(`issued.err.import.${got.why}`), true);
     const { added, ...merged } = mergeHistory(history(), got.history);
     if (!run(setHistoryOp(merged, { keepPrints: printsToKeep(writer(), got.prints) }), t('issued.undo.import'), 'model.verb.added')) return;
@@ -249,7 +253,7 @@ export function openIssues(app: HalvynContext, views: ProjectViews, desk: SheetD
     title: t('issued.title'),
     size: 'wide',
     class: 'sheet-sets',
-    content: h('div', { class: 'set-desk' }, h('div', { class: 'stack' }, list, button(t('issued.import'), () => app.guard(take), 'small')), h('div', { class: 'stack' }, body, status)),
+    content: h('div', { class: 'set-desk' }, h('div', { class: 'stack' }, list, button(t('issued.import'), take, 'small')), h('div', { class: 'stack' }, body, status)),
     buttons: [{ id: 'done', label: t('sheet.close'), kind: 'plain' }],
   });
   fill();

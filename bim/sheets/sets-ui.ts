@@ -4,15 +4,17 @@
 import { openDialog } from '../../shell/dialogs/dialog';
 import { icon, iconNames } from '../../shell/icons/icon';
 import { h } from '../../shell/look/h';
+import { toSvg } from '../../formats/pdf/svg';
 import type { HalvynContext } from '../core/state';
 import { wordsOf } from '../core/words-of';
 import type { DrawKit } from '../plan/draw/kit';
 import type { ProjectViews } from '../views/project-views';
-import { placedViewTarget, type Sheet } from '../views/records/sheets';
+import { AXONOMETRY, placedViewTarget, type Sheet } from '../views/records/sheets';
 import type { Operation } from '../write/operation';
 import { freeName } from '../write/rows';
 import { today, type SheetDesk } from './desk';
 import { advice, ALL_ID, DEFAULT_NAMING, dropGoneSheets, fileName, orderSet, OUTS, pagesOf, readReceipts, readSets, readSheetOrder, saveSets, setSheetOrder, sheetOrder, type SheetOrder, type SheetSet } from './sheet-sets';
+import { printSheets } from './print-style';
 import { writeOut } from './write-out-ui';
 import './sheets.css';
 
@@ -70,6 +72,7 @@ export function openSets(app: HalvynContext, views: ProjectViews, desk: SheetDes
     const found = advice(sheets, {
       empty: (sheet) => !sheet.views.length && !(sheet as Sheet).ownNotes?.length,
       gone: (view) => {
+        if (view.kind === AXONOMETRY) return false;
         const target = placedViewTarget(view);
         return !('key' in target) || (view.kind !== 'schedule' && !existing.has(target.key));
       },
@@ -87,7 +90,12 @@ export function openSets(app: HalvynContext, views: ProjectViews, desk: SheetDes
             ),
           ]
         : [field('sheet.own.name', input(set.name, (name) => change({ name })))]),
-      h('ul', { class: 'set-sheets', 'aria-label': t('sset.sheets') }, sheets.map((sheet) => row(sheet, set, found.find(({ sheet: id }) => id === sheet.id)?.kind)), !sheets.length && h('li', { class: 'muted' }, t(views.now.sheets.length ? 'sset.empty' : 'sheet.pdf.none'))),
+      h(
+        'div',
+        { class: 'set-look' },
+        h('ul', { class: 'set-sheets', 'aria-label': t('sset.sheets') }, sheets.map((sheet) => row(sheet, set, found.find(({ sheet: id }) => id === sheet.id)?.kind)), !sheets.length && h('li', { class: 'muted' }, t(views.now.sheets.length ? 'sset.empty' : 'sheet.pdf.none'))),
+        preview,
+      ),
       ...(chosen !== ALL_ID && others.length
         ? [select('', [['', t('sset.addsheet')], ...others.map((sheet): [string, string] => [sheet.id, nameOf(sheet)])], (id) => id && change({ sheets: [...set.sheets, id] }))]
         : []),
@@ -100,6 +108,7 @@ export function openSets(app: HalvynContext, views: ProjectViews, desk: SheetDes
       h('div', { class: 'sheet-acts' }, button(t('sset.write'), () => write(set, sheets), 'primary'), chosen !== ALL_ID && button(t('sset.delete'), () => run(saveSets(own.filter(({ id }) => id !== chosen)), set.name, 'model.verb.deleted'), '')),
       receipts(),
     );
+    void show(sheets[0]);
   };
   const fieldsOf = ({ number, title, fields }: Sheet, { name }: SheetSet) => ({ number, title, revision: fields.revision, set: name, date: today() });
   const nameOf = ({ number, title }: Sheet) => [number, title].filter(Boolean).join(' ') || t('model.sh.untitled');
@@ -110,6 +119,27 @@ export function openSets(app: HalvynContext, views: ProjectViews, desk: SheetDes
   };
   const input = (value: string, take: (text: string) => void) => h('input', { class: 'input', value, maxLength: 120, autocomplete: 'off', onchange: (event) => take((event.target as HTMLInputElement).value) });
 
+  /// The sheet that is pointed at, as it prints.
+  const preview = h('div', { class: 'sheet-page set-preview' });
+  let shown = '';
+  const show = async (sheet?: Sheet) => {
+    const key = sheet ? `${sheet.id} ${app.cur()?.editor.revision}` : '';
+    if (key === shown) return;
+    shown = key;
+    preview.replaceChildren();
+    if (!sheet) return;
+    preview.classList.add('waits');
+    const [width, high] = desk.paperOf(sheet);
+    preview.style.aspectRatio = `${width} / ${high}`;
+    const [list] = printSheets([await desk.compose(sheet)], desk.printTable);
+    if (shown !== key) return;
+    preview.classList.remove('waits');
+    const svg = new DOMParser().parseFromString(toSvg(list), 'image/svg+xml').documentElement;
+    svg.removeAttribute('width');
+    svg.removeAttribute('height');
+    preview.replaceChildren(svg);
+  };
+
   let dragged = '';
   const row = (sheet: Sheet, set: SheetSet, problem?: string) => {
     const own = chosen !== ALL_ID;
@@ -119,13 +149,14 @@ export function openSets(app: HalvynContext, views: ProjectViews, desk: SheetDes
     };
     const made = h(
       'li',
-      { draggable: own },
+      { draggable: own, onpointerenter: () => void show(sheet) },
       own && icon(grip, 'small'),
       h('button', { type: 'button', class: 'link', onclick: () => (dialog.close(), openSheet(sheet.id)) }, nameOf(sheet)),
       !!problem && h('span', { class: 'set-problem', 'data-tip': t(`sset.advice.${problem}`) }, icon(warn, 'small'), t(`sset.advice.${problem}`)),
       h('em', null, sheet.fields.revision ?? ''),
       own && h('button', { type: 'button', class: 'icon-button small', 'aria-label': t('sset.take'), 'data-tip': t('sset.take'), onclick: () => change({ sheets: set.sheets.filter((id) => id !== sheet.id) }) }, icon(bin, 'small')),
     );
+    made.addEventListener('focusin', () => void show(sheet));
     made.ondragstart = () => (dragged = sheet.id);
     made.ondragover = (event) => dragged && dragged !== sheet.id && event.preventDefault();
     made.ondrop = (event) => {

@@ -2,6 +2,7 @@
 /// projections, schedules from their tables. Each is made once for a state of the model and kept.
 
 import { turned, type Box, type Point } from '../../base/plane';
+import { runInSlices } from '../../base/slices';
 import { officeTextHeight } from '../core/office/store';
 import type { HalvynContext, ModelEntry } from '../core/state';
 import { displayUnit } from '../core/lengths';
@@ -14,13 +15,16 @@ import { viewFrameOf } from '../views/drawings/view-frame';
 import { splitKey, type PlanKind } from '../views/keys';
 import { pageOfCrop } from '../views/plans/page-turn';
 import type { ProjectViews } from '../views/project-views';
-import { placedViewTarget, type PlacedView } from '../views/records/sheets';
+import { AXONOMETRY, placedViewTarget, type PlacedView } from '../views/records/sheets';
 import type { DrawingCell } from './compose';
+import { axonometry, isCorner } from './drawing/axonometry';
 import { planBounds, planItems, type Style } from './drawing/plan';
 import { picturesUnder } from './pictures';
-import { tableItems, tableSize } from './drawing/table';
+import { columnsFor, tableColumns, tableItems } from './drawing/table';
 import { BESIDE, uprightItems, type LevelMark } from './drawing/upright';
 
+/// What is drawn anew for each scale; others only get other pens.
+const SCALED = new Set(['plan', 'rcp', 'callout', 'drafting']);
 const SLICE = 12; // ms
 const HEIGHTS = { text: 2.5, note: 2.5, dimension: 2.2, tag: 2.5, title: 3.5 }; // mm
 const BASEMENT = -600; // mm: what reaches deeper stands in the ground, not on it
@@ -57,7 +61,7 @@ export class Sources {
   }
 
   private nameOf({ kind, ref, ratio }: Pick<PlacedView, 'kind' | 'ref' | 'ratio'>): string {
-    return `${kind}:${ref}@${kind === 'schedule' ? 1 : ratio}`;
+    return `${kind}:${ref}@${SCALED.has(kind) ? ratio : 1}`;
   }
 
   /// Makes what the views need and what isn't there yet. `progress` hears of each before it is made, and throws to end
@@ -85,6 +89,7 @@ export class Sources {
   }
 
   titleOf(view: Pick<PlacedView, 'kind' | 'ref'>): string {
+    if (view.kind === AXONOMETRY) return isCorner(view.ref) ? this.app.t(`sheet.axo.${view.ref}`) : '';
     const target = placedViewTarget(view);
     if (!('key' in target)) return '';
     return view.kind === 'schedule' ? (this.app.ST.schedules?.list().find(({ key }) => key === view.ref)?.name ?? '') : this.views.anyName(target.key);
@@ -92,6 +97,7 @@ export class Sources {
 
   private async make({ kind, ref, ratio }: Pick<PlacedView, 'kind' | 'ref' | 'ratio'>): Promise<DrawingCell | null> {
     if (kind === 'schedule') return this.tableCell(ref);
+    if (kind === AXONOMETRY) return this.axonometryCell(ref);
     const key = `${kind}:${ref}`;
     const draft = this.views.draftingOf(key);
     if (draft) {
@@ -104,7 +110,8 @@ export class Sources {
     if (!root) return null;
     if (root.kind === 'elevation' || root.kind === 'section') return this.uprightCell(key, `${root.kind}:${root.ref}`);
     const level = this.views.levelOf(root.ref);
-    return level ? this.planCell(key, this.views.anyName(key), level.id, root.kind as PlanKind, splitKey(key)!.kind === 'callout' ? ref : '', ratio) : null;
+    const name = this.views.anyName(key);
+    return level ? this.planCell(key, splitKey(key)!.kind === 'callout' ? name : this.app.t(`sheet.title.${root.kind}`, { name: this.views.anyName(`plan:${root.ref}`) }), level.id, root.kind as PlanKind, splitKey(key)!.kind === 'callout' ? ref : '', ratio) : null;
   }
 
   private style(key: string, ratio: number): Style {
@@ -150,45 +157,59 @@ export class Sources {
     const asked = app.ST.viewLooks!.asked(key);
     const looks = await app.ST.viewLooks!.ready();
     const work = drawing({ loaded: entry.model, w: views.writer()!, walls: data?.walls, openings: data?.openings, skip: looks?.leftOut(asked) }, frame, settings);
-    let start = performance.now();
-    let step = work.next();
-    for (; !step.done; step = work.next()) {
-      if (performance.now() - start < SLICE) continue;
-      await nextTurn();
-      start = performance.now();
-    }
-    const view = looks?.view(step.value, asked) ?? step.value;
+    const seen = await runInSlices(work, nextTurn, SLICE);
+    const view = looks?.view(seen, asked) ?? seen;
     if (!view.bounds) return null;
     const { crop } = settings;
     const kept = crop && { x0: crop[0], y0: crop[1], x1: crop[2], y1: crop[3] };
     const bounds = kept ?? view.bounds;
     const levels = views.now.levels.flatMap(({ name, elevation }): LevelMark[] => {
       const y = elevation - frame.base;
-      const height = elevation ? `${elevation > 0 ? '+' : '−'}${lenMark(Math.abs(elevation), displayUnit())}` : '±0';
+      const height = elevation ? `${elevation > 0 ? '+' : '−'}${lenMark(Math.abs(elevation), displayUnit()).replace(/\s*mm$/, '')}` : '±0';
       return kept && (y < kept.y0 || y > kept.y1) ? [] : [{ name, height, y }];
     });
     const ground = !frame.line && view.bounds.y0 > BASEMENT ? view.bounds.y0 : null;
     return {
-      title: views.anyName(key),
+      title: frame.line || key !== base ? views.anyName(key) : app.t('sheet.title.elevation', { name: views.anyName(key) }),
       bounds,
       pad: levels.length ? [0, 0, BESIDE, 0] : undefined,
       draw: (place, ratio) => uprightItems({ view, levels, ground }, place, this.style(key, ratio), kept && onPaper(kept, place.at)),
     };
   }
 
+  private async axonometryCell(corner: string): Promise<DrawingCell | null> {
+    const entry = this.app.cur();
+    if (!isCorner(corner) || !entry) return null;
+    const view = await runInSlices(axonometry(entry.model, this.views.writer()!, corner), nextTurn, SLICE);
+    return view.bounds && { title: this.titleOf({ kind: AXONOMETRY, ref: corner }), bounds: view.bounds, bare: true, draw: (place, ratio) => uprightItems({ view, levels: [], ground: null }, place, this.style('', ratio)) };
+  }
+
   private async tableCell(key: string): Promise<DrawingCell | null> {
     const table = await this.app.ST.schedules?.table(key);
     if (!table) return null;
-    const size = tableSize(table, (officeTextHeight(this.app.cur(), 'text') ?? HEIGHTS.text) * 0.72);
-    return {
-      title: table.title,
-      bounds: { x0: 0, y0: -size.height, x1: size.width, y1: 0 },
-      paper: true,
-      draw({ at }) {
-        const [x, y] = at([0, 0]);
-        return tableItems(table, x, y, size).items;
-      },
+    const capital = (officeTextHeight(this.app.cur(), 'text') ?? HEIGHTS.text) * 0.72;
+    const made = new Map<number, DrawingCell>();
+    const inColumns = (n: number): DrawingCell => {
+      const columns = tableColumns(table, capital, n);
+      const [width, high] = [columns.reduce((right, { x, size }) => Math.max(right, x + size.width), 0), Math.max(...columns.map(({ size }) => size.height))];
+      return {
+        title: table.title,
+        bounds: { x0: 0, y0: -high, x1: width, y1: 0 },
+        paper: true,
+        empty: !table.rows.length,
+        draw({ at }) {
+          const [left, top] = at([0, 0]);
+          return columns.flatMap(({ part, x, size }) => tableItems(part, left + x, top, size).items);
+        },
+        fitted(room) {
+          const wanted = columnsFor(table, capital, room);
+          if (!made.has(wanted)) made.set(wanted, inColumns(wanted));
+          return made.get(wanted)!;
+        },
+      };
     };
+    made.set(1, inColumns(1));
+    return made.get(1)!;
   }
 }
 

@@ -33,7 +33,7 @@ export function penClassOf(cls: string): PenClass {
   const begins = (...starts: string[]) => starts.some((start) => name.startsWith(`ifc${start}`));
   if (begins('slab', 'roof', 'covering', 'plate')) return 'cutSlab';
   if (begins('stair', 'ramp', 'railing')) return 'stairs';
-  return begins('furn', 'flow', 'light', 'sanitary') ? 'furniture' : 'cutSlab';
+  return begins('furn', 'flow', 'light', 'sanitary', 'geographic') ? 'furniture' : 'cutSlab';
 }
 
 /// The colours that pens name, as they are on white paper.

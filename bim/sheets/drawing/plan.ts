@@ -97,8 +97,8 @@ interface Cut extends Marks {
 const pointsOf = (loop: readonly number[]): Point[] => Array.from({ length: loop.length / 2 - 1 }, (_, i) => [loop[i * 2], loop[i * 2 + 1]]);
 
 function drawCut(sketch: Sketch, scene: PlanScene, style: Style): void {
-  // the steps of a stair are no walls
-  const isFine = (item: SceneLines) => item.fine || penClassOf(style.classOf(item.key)) === 'stairs';
+  // the steps of a stair and the crown of a tree are no walls
+  const isFine = (item: SceneLines) => item.fine || ['stairs', 'furniture'].includes(penClassOf(style.classOf(item.key)));
   const fabric = scene.cut.filter((item) => !isFine(item));
   const fine = scene.cut.filter(isFine);
   for (const item of fine) {
@@ -261,7 +261,8 @@ const TICK = 0.9; // mm
 /// longest go first.
 function drawDimensions(sketch: Sketch, dims: readonly SceneDimension[], style: Style, taken: Box[]): void {
   const lines = dims.flatMap((dim) => {
-    const line = lineOf(sketch.place, dim, style);
+    // drawings in millimetres say so nowhere
+    const line = lineOf(sketch.place, { ...dim, text: dim.text.replace(/\s*mm$/, '') }, style);
     return line ? [line] : [];
   });
   const own = lines.filter(({ dim }) => !dim.wall);

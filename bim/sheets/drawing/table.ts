@@ -12,6 +12,7 @@ export interface TableData {
   note?: string;
 }
 
+export const ROW = 2.7; // a row's height, by that of its capitals
 const INSET = 1.5; // mm from a column's edge to its text
 const WIDEST = 60; // mm of a column that takes its width from its texts
 
@@ -32,8 +33,28 @@ export function tableSize({ head, rows, total, widths }: TableData, capital: num
   });
   const whole = width ?? natural.reduce((sum, each) => sum + each, 0);
   const shares = widths ?? natural.map((each) => each / natural.reduce((sum, other) => sum + other, 0));
-  const row = capital * 2.7;
+  const row = capital * ROW;
   return { size, row, columns: shares.map((share) => share * whole), width: whole, height: lines * row };
+}
+
+export const BETWEEN = 8; // mm between the columns of a long table
+
+/// How many columns a table needs in a room of some height. Each repeats its head.
+export function columnsFor(table: TableData, capital: number, high: number): number {
+  const { row } = tableSize(table, capital);
+  const lines = Math.max(1, Math.floor(high / row) - 1);
+  return Math.max(1, Math.ceil((table.rows.length + (table.total?.length ? 1 : 0)) / lines));
+}
+
+/// The table in so many columns beside each other, the total at the foot of the last.
+export function tableColumns(table: TableData, capital: number, n: number, wide?: number): { part: TableData; x: number; size: TableSize }[] {
+  const { width, columns } = tableSize(table, capital, wide);
+  const lines = Math.ceil((table.rows.length + (table.total?.length ? 1 : 0)) / n);
+  return Array.from({ length: n }, (_, i) => {
+    const part = { ...table, rows: table.rows.slice(i * lines, (i + 1) * lines), total: i === n - 1 ? table.total : undefined };
+    // all as wide as the whole table would be
+    return { part, x: i * (width + BETWEEN), size: { ...tableSize(part, capital, width), columns } };
+  });
 }
 
 /// The table from its top left corner down. `bottom` is where it ends.

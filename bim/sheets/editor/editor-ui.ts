@@ -17,7 +17,8 @@ import type { Operation } from '../../write/operation';
 import type { ProjectViews } from '../../views/project-views';
 import { MOST_SCALE } from '../../views/records/plan-settings';
 import { readScale, scalesFor, scaleText } from '../../views/records/scales';
-import { placedViewTarget, readSheetPositions, saveSheet, saveSheetPositions, type PlacedView, type Sheet, type SheetPosition } from '../../views/records/sheets';
+import { AXONOMETRY, placedViewTarget, readSheetPositions, saveSheet, saveSheetPositions, type PlacedView, type Sheet, type SheetPosition } from '../../views/records/sheets';
+import { CORNERS } from '../drawing/axonometry';
 import { arrange, boxesBut, round, snapTo } from '../arrange';
 import { moved, type ComposedSheet, type ComposedView, type SheetBlock } from '../compose';
 import type { SheetDesk } from '../desk';
@@ -393,6 +394,7 @@ export function createSheetEditor(app: HalvynContext, views: ProjectViews, kit: 
       ]),
       ['model.vs.kind.callout', [...callouts, ...copies].filter(({ id }) => views.rootOf(`callout:${id}`)).map(({ id, name }) => ['callout', id, name])],
       ['model.vs.kind.drafting', dviews.map(({ id, name }) => ['drafting', id, name])],
+      ['sheet.axo', CORNERS.map((corner) => [AXONOMETRY, corner, t(`sheet.axo.${corner}`)])],
       ['model.vs.kind.schedule', (app.ST.schedules?.list() ?? []).map(({ key, name }) => ['schedule', key, name])],
     ];
     const on = new Set(sheet.views.map(({ kind, ref }) => `${kind}:${ref}`));

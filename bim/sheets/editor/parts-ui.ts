@@ -39,7 +39,7 @@ export interface SheetParts {
   stop(): boolean;
 }
 
-const [notesIcon, tableIcon, barIcon, northIcon, cloudIcon, legendIcon, plusIcon] = iconNames('file-text', 'table', 'ruler-2', 'compass', 'cloud', 'list-numbers', 'plus');
+const [notesIcon, tableIcon, barIcon, northIcon, cloudIcon, legendIcon, plusIcon, titleIcon] = iconNames('file-text', 'table', 'ruler-2', 'compass', 'cloud', 'list-numbers', 'plus', 'heading');
 const NEAR = 3; // mm
 const MOST_COLUMNS = 6;
 
@@ -80,14 +80,15 @@ export function sheetParts(app: HalvynContext, desk: SheetDesk, bench: Bench, as
   const addMark = (type: SheetMark['type']) => {
     const marks = (bench.sheet.marks ??= []);
     const { view, composed } = bench;
+    const stands = type === 'revtable' || type === 'sheetlist' || type === 'project'; // by itself
     // a view that is picked, or the first one that has a scale
     const of = view >= 0 ? view : (composed?.views.find((each) => (type === 'north' ? each.north : each.scale))?.i ?? -1);
     const shown = composed?.views.find(({ i }) => i === of);
-    if (type !== 'revtable' && !(type === 'north' ? shown?.north : shown?.scale)) return bench.say(t(type === 'north' ? 'smark.north.none' : 'smark.scalebar.none'), true);
+    if (!stands && !(type === 'north' ? shown?.north : shown?.scale)) return bench.say(t(type === 'north' ? 'smark.north.none' : 'smark.scalebar.none'), true);
     const taken = new Set(marks.map(({ id }) => id));
     let n = marks.length + 1;
     while (taken.has(`m${n}`)) n++;
-    marks.push({ id: `m${n}`, type, ...(type === 'revtable' ? { order: 'top', max: 8 } : { view: of }) });
+    marks.push({ id: `m${n}`, type, ...(type === 'revtable' ? { order: 'top', max: 8 } : !stands && { view: of }) });
     put(`mark:${marks.length - 1}`);
   };
   const makeLegend = () => {
@@ -246,6 +247,8 @@ export function sheetParts(app: HalvynContext, desk: SheetDesk, bench: Bench, as
         item(barIcon, t('smark.scalebar'), () => addMark('scalebar')),
         item(northIcon, t('smark.north'), () => addMark('north')),
         item(tableIcon, t('smark.revtable'), () => addMark('revtable')),
+        item(tableIcon, t('smark.sheetlist'), () => addMark('sheetlist')),
+        item(titleIcon, t('smark.project'), () => addMark('project')),
         item(cloudIcon, t('smark.cloud'), drawCloud),
         item(legendIcon, t('model.sh.legend.title'), makeLegend),
       ),

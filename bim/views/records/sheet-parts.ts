@@ -18,12 +18,13 @@ export interface Cloud {
   note: string; // what changed
 }
 
-export const MARK_TYPES = ['revtable', 'scalebar', 'north'] as const;
+/// The last two stand on covers: the list of all sheets, and the project's name with its address and client.
+export const MARK_TYPES = ['revtable', 'scalebar', 'north', 'sheetlist', 'project'] as const;
 
 export interface SheetMark {
   id: string;
   type: (typeof MARK_TYPES)[number];
-  view?: number; // the placed view that it belongs to; a revision table belongs to the sheet
+  view?: number; // the placed view that a scale bar or north arrow belongs to
   x?: number; // beside what it belongs to when absent
   y?: number;
   order?: 'top' | 'bottom'; // where the newest row of a revision table stands
@@ -89,6 +90,7 @@ export function cleanMarks(raw: unknown): SheetMark[] {
     const kind = MARK_TYPES.find((name) => name === type);
     if (!kind) return [];
     const at = Number.isFinite(x) && Number.isFinite(y) ? { x: hundredths(x as number), y: hundredths(y as number) } : {};
+    if (kind === 'sheetlist' || kind === 'project') return [{ id, type: kind, ...at }];
     if (kind !== 'revtable') return [{ id, type: kind, view: Math.round(within(finite(view, 0), 0, 999)), ...at }];
     return [{ id, type: kind, ...at, order: order === 'bottom' ? 'bottom' : 'top', max: Math.round(within(finite(max, 8), 1, 60)) }];
   });

@@ -126,10 +126,13 @@ export const deleteSheet = (id: string) =>
 
 export type PlacedTarget = { key: string; kind: string } | { reason: 'copy' | 'none' };
 
+/// The kind of views from above a corner. They stand on sheets only.
+export const AXONOMETRY = 'axonometry';
+
 /// The view that a placed view shows, or why it can't be opened: a frozen copy of a drawing stands for none.
 export function placedViewTarget({ kind, ref }: Pick<PlacedView, 'kind' | 'ref'>): PlacedTarget {
   if (kind === 'copy') return { reason: 'copy' };
-  if (!ref) return { reason: 'none' };
+  if (!ref || kind === AXONOMETRY) return { reason: 'none' };
   return kind === 'schedule' ? { key: ref, kind } : { key: `${kind}:${ref}`, kind };
 }
 

@@ -1,0 +1,162 @@
+/// Makes the sheets of a whole building in one step: measures its views, lays them out, cuts sections where there are
+/// none yet, and dimensions the plans.
+
+import { busy, type BusyJob } from '../../shell/busy/busy';
+import { openDialog } from '../../shell/dialogs/dialog';
+import { h } from '../../shell/look/h';
+import { fmtPaper, isMetric } from '../../shell/units/display';
+import { boxOfNumbers } from '../plan/canvas/paths';
+import { displayUnit } from '../core/lengths';
+import { standardFor } from '../core/office/store';
+import type { HalvynContext } from '../core/state';
+import type { IfcEditor } from '../model/editor';
+import type { DrawKit } from '../plan/draw/kit';
+import type { ProjectViews } from '../views/project-views';
+import { AXONOMETRY, saveSheet, type Sheet } from '../views/records/sheets';
+import { placeSectionLine } from '../views/sections/section-lines';
+import { planAutoDimensions } from '../walls/auto-dimensions';
+import { readWallDimensions, saveWallDimensions } from '../walls/dimensions';
+import { buildingOutlines } from '../walls/enclosing';
+import type { Operation } from '../write/operation';
+import { together } from '../write/together';
+import type { SheetDesk } from './desk';
+import { coverOf, DIMENSIONS, layOut, numbered, sectionCuts, SERIES, type Series, type SetView } from './drawing-set';
+import { isStanding, OWN } from './papers';
+
+const LEAST = { metric: 50, imperial: 48 }; // no larger scale for plans
+const TABLES = ['doors', 'windows', 'rooms'];
+
+interface Wanted {
+  paper: string;
+  titleBlock: string;
+  series: ReadonlySet<Series>;
+  dimensions: boolean;
+}
+
+export function openDrawingSet(app: HalvynContext, views: ProjectViews, desk: SheetDesk, kit: DrawKit, done: () => void): void {
+  const { t } = app;
+  const unit = displayUnit();
+  const { papers, formats } = desk.now;
+  const last = views.now.sheets.at(-1);
+  const usual = last?.paper ?? (standardFor(app.cur()).standard.titleBlock.paper || (isMetric(unit) ? 'a3' : 'tabloid'));
+  const paper = h('select', { class: 'select' }, Object.keys(papers).filter((key) => !isStanding(key)).map((key) => {
+    const name = key.startsWith(OWN) ? (formats.formats.find(({ id }) => OWN + id === key)?.name ?? key) : /^a\d$/.test(key) ? key.toUpperCase() : t(`res.sh.paper.${key}`);
+    return h('option', { value: key, selected: key === usual }, `${name} · ${fmtPaper(...papers[key], unit)}`);
+  }));
+  const block = h('select', { class: 'select' }, formats.titleBlocks.map(({ id, name, builtin }) => h('option', { value: id, selected: id === (last?.titleBlock ?? 'column') }, builtin ? t(`sf.tb.${id}`) : name)));
+  const boxes = SERIES.map((series) => ({ series, box: h('input', { type: 'checkbox', checked: true }) }));
+  const dimensions = h('input', { type: 'checkbox', checked: true });
+  const check = (box: HTMLInputElement, label: string) => h('label', { class: 'field check' }, box, h('span', null, label));
+  const error = h('p', { class: 'bad', role: 'alert' });
+  const cuts = !views.now.sections.some(({ kind }) => kind === 'section');
+  openDialog({
+    title: t('dset.title'),
+    content: h(
+      'div',
+      { class: 'stack' },
+      h('p', { class: 'muted' }, t('dset.lede')),
+      h('div', { class: 'fields' }, h('label', { class: 'field' }, h('span', null, t('sheet.paper')), paper), h('label', { class: 'field' }, h('span', null, t('sheet.block')), block)),
+      boxes.map(({ series, box }) => check(box, t(series === 'sections' && cuts ? 'dset.sections.new' : `dset.${series}`))),
+      check(dimensions, t('dset.dimensions')),
+      error,
+    ),
+    buttons: [{ id: 'make', label: t('dset.go') }],
+    async accept() {
+      error.textContent = '';
+      const wanted: Wanted = { paper: paper.value, titleBlock: block.value, series: new Set(boxes.flatMap(({ series, box }) => (box.checked ? [series] : []))), dimensions: dimensions.checked };
+      let made = -1;
+      await app.edit((editor) => busy({ title: t('sheet.drawing'), cancel: true }, async (job) => (made = await drawingSet(app, views, desk, kit, editor, wanted, job))));
+      if (!made) error.textContent = t('dset.none');
+      if (made <= 0) return false;
+      app.status(t('dset.made', { n: made }), false, true);
+      setTimeout(done); // once this dialog is gone
+      return true;
+    },
+  });
+}
+
+/// Makes the set as one step and gives how many sheets it has. Sections and dimensions come first, since the drawings
+/// are measured with them.
+async function drawingSet(app: HalvynContext, views: ProjectViews, desk: SheetDesk, kit: DrawKit, editor: IfcEditor, wanted: Wanted, job: BusyJob): Promise<number> {
+  const { t } = app;
+  const mark = editor.changes.length;
+  const change = (operations: readonly Operation<object>[]) => editor.modelChange(together(operations), { label: t('dset.what'), verb: t('model.verb.made') });
+  try {
+    await kit.prepareWorkspace();
+    const { walls = [], openings = [] } = kit.S.data ?? {};
+    const built = views.now.levels.filter(({ id }) => walls.some(({ storey }) => storey === id));
+    const cuts = wanted.series.has('sections') && built.length && !views.now.sections.some(({ kind }) => kind === 'section') ? sectionCuts(built[0].guid, { walls, openings, stairs: await stairsOf(app, kit, built[0].id) }) : [];
+    const first = [...cuts.map(placeSectionLine), ...(wanted.dimensions && wanted.series.has('plans') ? dimensionsOf(views, kit, built) : [])];
+    if (first.length) {
+      change(first);
+      await app.afterEdit();
+    }
+    const sheets = await sheetsOf(app, views, desk, built, wanted, job);
+    if (sheets.length) change(sheets.map((sheet) => saveSheet(sheet)));
+    else takeBack(editor, mark);
+    if (editor.changes.length > mark + 1) Object.assign(editor.group(mark, t('dset.what'))!, { verb: t('model.verb.made') });
+    return sheets.length;
+  } catch (error) {
+    takeBack(editor, mark);
+    throw error;
+  }
+}
+
+function takeBack(editor: IfcEditor, mark: number): void {
+  while (editor.changes.length > mark) {
+    editor.undo();
+    editor.undone.pop();
+  }
+}
+
+/// The sheets for all that stands on none yet.
+async function sheetsOf({ t }: HalvynContext, views: ProjectViews, desk: SheetDesk, built: readonly { guid: string }[], wanted: Wanted, { signal, progress }: BusyJob): Promise<Omit<Sheet, 'id'>[]> {
+  const unit = displayUnit();
+  const { sheets, levels, sections } = views.now;
+  const frame = { paper: wanted.paper, titleBlock: wanted.titleBlock };
+  const room = desk.composeNow({ id: '', number: '', title: '', fields: {}, views: [], ...frame }).area;
+  const on = new Set(sheets.flatMap((sheet) => sheet.views.map(({ kind, ref }) => `${kind}:${ref}`)));
+  const free = (kind: string, refs: readonly string[]) => refs.filter((ref) => !on.has(`${kind}:${ref}`)).map((ref) => ({ kind, ref, ratio: 0 }));
+  const drawn: Record<Exclude<Series, 'cover'>, ReturnType<typeof free>> = {
+    plans: free('plan', (built.length ? built : levels).map(({ guid }) => guid)),
+    ceilings: free('rcp', built.map(({ guid }) => guid)),
+    elevations: free('elevation', ['north', 'east', 'south', 'west']),
+    sections: free('section', sections.filter(({ kind }) => kind === 'section').map(({ guid }) => guid)),
+    schedules: free('schedule', TABLES),
+  };
+  const asked = SERIES.filter((series): series is keyof typeof drawn => series !== 'cover' && wanted.series.has(series));
+  const corner = { kind: AXONOMETRY, ref: 'southeast', ratio: 0 };
+  await desk.sources.load([...asked.flatMap((series) => drawn[series]), corner], (done, total) => (signal.throwIfAborted(), progress(done / total)));
+  const least = isMetric(unit) ? LEAST.metric : LEAST.imperial;
+  const laid = asked.flatMap((series) => {
+    const measured = drawn[series].flatMap((view): SetView[] => {
+      const cell = desk.sources.cellOf(view);
+      return cell && !cell.empty ? [{ ...view, cell }] : [];
+    });
+    return layOut(series, measured, room, unit, least);
+  });
+  const cover = wanted.series.has('cover') && laid.length + sheets.length > 0 && !sheets.some(({ marks }) => marks?.some(({ type }) => type === 'sheetlist'));
+  const made = numbered([...(cover ? [{ series: 'cover' as const, titles: [], ...coverOf(room, desk.sources.cellOf(corner), laid.length + sheets.length + 1) }] : []), ...laid], sheets.map(({ number }) => number));
+  const fields = Object.fromEntries(Object.entries(sheets.at(-1)?.fields ?? {}).filter(([key]) => key !== 'revision' && key !== 'date'));
+  return made.map(({ series, titles, number, views: placed, marks }) => {
+    const title = series === 'cover' ? t('dset.cover.title') : titles.length > 2 ? t(`dset.${series}`) : titles.join(', ');
+    return { ...frame, number, title, fields, views: placed, ...(marks && { marks }) };
+  });
+}
+
+function dimensionsOf(views: ProjectViews, kit: DrawKit, levels: readonly { id: number; guid: string }[]): Operation[] {
+  const existing = readWallDimensions(kit.writer());
+  return levels.flatMap(({ id, guid }) => {
+    const view = views.annotationKey(`plan:${guid}`);
+    const walls = (kit.S.data?.walls ?? []).filter(({ storey }) => storey === id);
+    if (existing.some((each) => 'view' in each && each.view === view)) return [];
+    const { specs } = planAutoDimensions({ walls, outlines: buildingOutlines(walls), view, level: guid, existing: [], ...DIMENSIONS });
+    return specs.length ? [saveWallDimensions(specs) as Operation] : [];
+  });
+}
+
+async function stairsOf(app: HalvynContext, kit: DrawKit, level: number) {
+  const { classOf, keyBase } = app.cur()!.model;
+  const scene = await kit.sceneFor(level);
+  return [...scene.cut, ...scene.below].filter(({ key }) => classOf.get(key - keyBase)?.startsWith('IfcStair')).map(({ segs }) => boxOfNumbers(segs));
+}

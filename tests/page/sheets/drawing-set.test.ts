@@ -1,0 +1,39 @@
+/// The sheets of a whole house are made with one click: at one scale, with sections through the stair, and undone in one step.
+
+import { fileURLToPath } from 'node:url';
+import { expect, test } from 'vitest';
+import { draw } from '../plan/draws';
+
+const house = fileURLToPath(new URL('../../../bim/app/sample/sample-house.ifc', import.meta.url));
+
+test('a drawing set is made in one step, with sections and dimensions, and holds each view once', async () => {
+  const { page, look, press } = await draw(house);
+  await page.getByRole('tab', { name: 'Sheets', exact: true }).click();
+  const make = async () => {
+    await page.getByRole('button', { name: 'Drawing set …' }).click();
+    await page.getByRole('button', { name: 'Make the sheets' }).click();
+  };
+  await make();
+  const sets = page.getByRole('dialog', { name: 'Sheets and sets' });
+  await sets.getByText('A-302 Section B').hover();
+  await sets.locator('.set-preview svg').waitFor();
+  await look('drawing-set');
+  await sets.getByRole('button', { name: 'Close' }).last().click();
+  const now = () => page.evaluate(() => {
+    const { sheets, sections } = halvynApp.ST.views!.now;
+    return { titles: sheets.map(({ number, title }) => `${number} ${title}`), scales: [...new Set(sheets.slice(1).flatMap(({ views }) => views.map(({ ratio }) => ratio)))], sections: sections.length };
+  });
+  const made = await now();
+  expect(made.titles).toEqual([
+    'A-000 Cover', 'A-101 Ground floor plan', 'A-102 Upper floor plan', 'A-121 Ground floor ceiling plan', 'A-122 Upper floor ceiling plan',
+    'A-201 North elevation', 'A-202 East elevation', 'A-203 South elevation', 'A-204 West elevation', 'A-301 Section A', 'A-302 Section B', 'A-601 Schedules',
+  ]);
+  expect(made.scales).toEqual([50, 0]); // schedules have none
+  expect(made.sections).toBe(2);
+
+  await make();
+  await page.getByText('Everything chosen stands on a sheet already.').waitFor();
+  await page.keyboard.press('Escape');
+  await press('Control+z');
+  expect(await now()).toEqual({ titles: [], scales: [], sections: 0 });
+});
