@@ -236,7 +236,7 @@ function field({ value, unit, mixed }: PropertyRow, id: string, key: string, edi
   return h('span', { class: 'unit-input' }, input, h('i', null, unit));
 }
 
-/// Gives what puts the focus back on the same row after the panel was drawn anew, with the text that is half typed.
+/// Gives what puts the focus back on the same row after the panel was drawn anew, with the selection and the text that is half typed.
 function focusIn(element: HTMLElement): (() => void) | null {
   const active = document.activeElement;
   if (!(active instanceof HTMLElement) || !element.contains(active) || !active.dataset.row) return null;
@@ -247,10 +247,11 @@ function focusIn(element: HTMLElement): (() => void) | null {
   return () => {
     const next = [...element.querySelectorAll<HTMLElement>('[data-row]')].find((each) => each.dataset.row === row);
     next?.focus({ preventScroll: true });
-    if (typed === null || !(next instanceof HTMLInputElement)) return;
-    next.value = typed;
-    next.setSelectionRange(start, end);
-    next.dispatchEvent(new Event('input'));
+    if (!(next instanceof HTMLInputElement)) return;
+    if (typed !== null) next.value = typed;
+    // also when nothing is typed yet: the next letter replaces what was selected
+    if (start !== null) next.setSelectionRange(start, end);
+    if (typed !== null) next.dispatchEvent(new Event('input'));
   };
 }
 

@@ -16,7 +16,6 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { chromium, type Browser, type BrowserContext, type Page } from 'playwright-core';
-import { build } from 'vite';
 import { afterAll, onTestFinished } from 'vitest';
 import { startHost, type DesktopHost } from '../../host/server';
 import { findBrowser } from '../../scripts/browser';
@@ -131,6 +130,7 @@ async function buildToy(name: string): Promise<string> {
   // feature still lacks doesn't matter here
   const texts = catalogue(root);
   const { configResolved } = texts as unknown as { configResolved: (config: { command: 'serve' }) => void };
+  const { build } = await import('vite'); // few tests need it, and it takes a second to load
   await build({
     root: source,
     configFile: false,

@@ -21,6 +21,14 @@ test('a half-typed name stays in its field, and is taken when the person is done
   expect(await name.inputValue()).toBe('Door to bedroom');
   await page.keyboard.press('Enter');
   await expect.poll(() => page.evaluate((door) => halvynApp.nameOf(halvynApp.models[0].model.keyBase + door), id)).toContain('Door to bedroom');
+  // a selected text is still selected after somebody else's change: the next letter replaces it
+  const about = page.locator('.properties').getByLabel('Description', { exact: true });
+  await about.click();
+  await page.keyboard.press('Control+a');
+  await page.evaluate((door) => halvynApp.edit((editor) => editor.setAttribute(door, 'Name', 'Front door')), id);
+  await expect.poll(() => name.inputValue()).toBe('Front door');
+  await page.keyboard.type('Oak');
+  expect(await about.inputValue()).toBe('Oak');
   // what was taken is shown as the model has it, not as it was typed
   const height = page.locator('.properties').getByLabel('Height', { exact: true }).first();
   await height.fill('2.05 m');
