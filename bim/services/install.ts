@@ -8,6 +8,8 @@ import { apply, type Vec3 } from '../ifc/geometry/math';
 import { lenMark, fmtLen, getDisplayUnits } from '../core/units';
 import type { RunEnd } from '../view3d/measure/measure-ui';
 import type { ServiceEnd } from './run-ends';
+import { checkPanel } from '../core/check-panel';
+import { loadsSection } from './calc/loads-ui';
 import { connectorsHere } from './equipment/connectors-ui';
 import { familyChoices, installEquipment } from './equipment/equipment-ui';
 import { SLABS } from '../library/overhead';
@@ -61,6 +63,11 @@ export function install(app: HalvynContext): Dispose {
       why: () => (app.cur() ? '' : app.t('app.why.nomodel')),
     }),
     app.ribbon.add({ id: 'families.open', group: 'services' }),
+    loadsSection(app, kit),
+    checkPanel(app, {
+      id: 'mepcalc', label: 'mepc.title', tip: 'mepc.tip', icon: 'calculator', side: 'right', with: 'panel', guest: true, group: 'services',
+      load: async () => (await import('./calc/calc-panel-ui')).createCalcPanel(app),
+    }),
   );
 }
 

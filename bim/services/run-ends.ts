@@ -97,7 +97,7 @@ export function ownerOf(w: ModelWriter, port: number): number | null {
 }
 
 /// Older files only say "flow segment"; their type or the port tells what flows.
-function kindOf(w: ModelWriter, owner: number, port = ''): EndKind {
+export function kindOf(w: ModelWriter, owner: number, port = ''): EndKind {
   const type = w.typeOf(owner);
   const name = `${w.file.type(owner) ?? ''} ${type === null ? '' : (w.file.type(type) ?? '')}`;
   const predefined = w.read.enm(w.read.a(type ?? owner, 'PredefinedType')) ?? '';
@@ -119,7 +119,7 @@ function systemName(w: ModelWriter, id: number): string {
 
 // Straight pieces
 
-interface Piece {
+export interface Piece {
   ends: Vec3[]; // model millimetres
   section: Section;
 }
@@ -127,7 +127,7 @@ interface Piece {
 const at = ({ unitMm }: ModelWriter, matrix: Matrix, x: number, y: number, z: number): Vec3 => apply(matrix, x, y, z).map((value) => value * unitMm) as Vec3;
 
 /// A piece whose body is swept along a line. Others have no ends that could be told.
-function readPiece(w: ModelWriter, id: number): Piece | null {
+export function readPiece(w: ModelWriter, id: number): Piece | null {
   const { read } = w;
   let matrix = read.placement(read.r(id, 'ObjectPlacement'));
   let items = w.bodyItemsOf(id);

@@ -5,6 +5,7 @@ import { t } from '../../../shell/texts/i18n';
 import { fmtLen, getDisplayUnits, isMetric, lenMark, type DisplayUnit } from '../../core/units';
 import type { DrawKit } from '../../plan/draw/kit';
 import { reading } from '../../plan/tools/reading-ui';
+import { readFixturePorts } from '../fixtures/ports-in-file';
 import type { Connector } from '../runs/drawn-line';
 import { connectionsOf, portsOfParts } from '../runs/ports';
 import { pipeRow } from '../runs/run';
@@ -18,14 +19,17 @@ export const connectorsHere = (kit: () => DrawKit): (() => Connector[]) =>
   reading(
     kit,
     (w, level) =>
-      spread(
-        readEquipment(w).filter(({ storey }) => storey === level).flatMap((eq) => {
+      spread([
+        ...readFixturePorts(w, level).filter(({ connected }) => !connected).map(({ p, dir, domain, system, size, nominal, ownerGuid, name, fixture }): Connector => ({
+          mark: [p[0], p[1]], p, axis: dir, kind: domain, system, shape: 'round', size, ...(nominal && { nominal }), end: { eq: ownerGuid, port: name }, label: [fixture && t(`mep.fixture.${fixture}`), portName(name)].filter(Boolean).join(' '),
+        })),
+        ...readEquipment(w).filter(({ storey }) => storey === level).flatMap((eq) => {
           const free = new Set(portsOfParts(w, [eq.id]).filter((id) => !connectionsOf(w, id).length).map((id) => w.read.str(w.read.a(id, 'Name'))));
           return portsAt(eq).filter(({ name }) => free.has(name)).map(({ at, axis, kind, system, shape, size, h, nominal, name }): Connector => ({
             mark: [at[0], at[1]], p: at, axis, kind, system, shape, size, ...(h !== undefined && { h }), ...(nominal && { nominal }), end: { eq: eq.guid, port: name }, label: `${eq.name} ${portName(name)}`,
           }));
         }),
-      ),
+      ]),
     [],
   );
 

@@ -22,12 +22,16 @@ export const namesOf = ({ id, parts }: Pick<Run, 'id' | 'parts'>): OpResult => (
 /// What a run's end is tied to where it begins or ends on a connection. Equipment answers.
 export const tieOf: ((w: ModelWriter, storey: number, kind: RunKind, p: Vector) => RunEnd)[] = [];
 
+/// What has to be there before a run is joined to a connection.
+export const readyEnd: ((w: ModelWriter, end: NonNullable<RunEnd>) => void)[] = [];
+
 export function placeRunIn(w: ModelWriter, given: RunSpec): OpResult & { made: Map<string, number> } {
   const spec: RunSpec = { ...given, points: given.points.map(corner), valves: (given.valves ?? []).map((valve) => ({ ...valve })) };
   const storey = storeyId(w, spec.storey);
   const verts = runVertices({ points: spec.points, slope: spec.slope ?? 0 });
   const tie = (p: Vector | undefined) => (p ? (tieOf.map((ask) => ask(w, storey, spec.kind ?? 'pipe', p)).find((end) => end) ?? null) : null);
   spec.ends = [spec.ends?.[0] ?? tie(verts[0]), spec.ends?.[1] ?? tie(verts.at(-1))];
+  for (const end of spec.ends) if (end) for (const ready of readyEnd) ready(w, end);
   const id = makeRunElement(w, storey, spec);
   regenMep(w, storey);
   return { ...namesOf(findRun(w, spec.guid!) ?? { id, parts: [] }), made: new Map([[spec.guid!, id]]) };
@@ -99,17 +103,21 @@ export interface SizeChange {
   h?: number;
 }
 
+export function setRunSizesIn(w: ModelWriter, changes: readonly SizeChange[]): void {
+  const next = changes.flatMap(({ guid, size, w: wide, h: high }): Run[] => {
+    const run = findRun(w, guid);
+    if (!run) return [];
+    const sides = run.kind === 'duct' ? { ...(Number.isFinite(wide) && { w: wide }), ...(Number.isFinite(high) && { h: high }) } : {};
+    const to = { ...run, ...(size !== undefined && { size: String(size) }), ...sides };
+    if (run.system === 'conduit' && size !== undefined) to.w = to.h = conduitOd(run.mat, String(size)) ?? refuse('mep.err.size');
+    return sectionOf(to) ? [to] : refuse('mep.err.size');
+  });
+  write(w, next);
+}
+
 export const setRunSizes = (changes: readonly SizeChange[]) =>
   op((w) => {
-    const next = changes.flatMap(({ guid, size, w: wide, h: high }): Run[] => {
-      const run = findRun(w, guid);
-      if (!run) return [];
-      const sides = run.kind === 'duct' ? { ...(Number.isFinite(wide) && { w: wide }), ...(Number.isFinite(high) && { h: high }) } : {};
-      const to = { ...run, ...(size !== undefined && { size: String(size) }), ...sides };
-      if (run.system === 'conduit' && size !== undefined) to.w = to.h = conduitOd(run.mat, String(size)) ?? refuse('mep.err.size');
-      return sectionOf(to) ? [to] : refuse('mep.err.size');
-    });
-    write(w, next);
+    setRunSizesIn(w, changes);
     return { id: null, ids: [] };
   });
 

@@ -8,8 +8,8 @@ import type { SceneArc, SceneSymbol } from '../../plan/scene/scene';
 import type { Part } from './layout';
 import { removeRuns } from './run-ops';
 import type { Run, RunSection } from './run';
-import { isVisible, type RunHere, type RunsHere } from './runs-here-ui';
-import { systemKind } from './systems';
+import { inHand, isVisible, type RunHere, type RunsHere } from './runs-here-ui';
+import { joins, systemKind } from './systems';
 import { nameOfRun } from './store';
 
 export function runPicture(kit: () => DrawKit, runs: RunsHere): DrawExtension {
@@ -25,8 +25,9 @@ export function runPicture(kit: () => DrawKit, runs: RunsHere): DrawExtension {
       for (const { run } of runs()) for (const part of run.parts) keys.add(kb + part);
     },
     snapCtx(context) {
-      for (const { layout, map } of shown()) {
-        if (map) continue;
+      const drawn = inHand.now();
+      for (const { layout, map, run } of shown()) {
+        if (map || (drawn && !joins(drawn, run))) continue;
         for (const { a, b } of layout.legs) {
           const [p, q]: Point[] = [[a[0], a[1]], [b[0], b[1]]];
           context.points.push(p, q);
@@ -49,7 +50,7 @@ const drawn = new WeakMap<Run, { kb: number; symbols: SceneSymbol[] }>();
 function symbolsOf({ run, layout, map }: RunHere, kb: number): SceneSymbol[] {
   const known = map ? undefined : drawn.get(run);
   if (known?.kb === kb) return known.symbols;
-  const pen = { w: 0, dash: run.system === 'vent' || run.system === 'hwr' ? ('dashed' as const) : ('solid' as const), color: systemKind(run.kind, run.system)?.pen ?? '' };
+  const pen = { w: 0, dash: run.system === 'vent' || run.system === 'hwr' || layout.legs.every(({ a, b }) => a[2] < 0 && b[2] < 0) ? ('dashed' as const) : ('solid' as const), color: systemKind(run.kind, run.system)?.pen ?? '' };
   const symbols = layout.parts.flatMap((part, i): SceneSymbol[] => {
     const id = run.parts[i];
     if (id === undefined) return [];

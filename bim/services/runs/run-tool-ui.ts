@@ -16,7 +16,7 @@ import { valveLength, type ShortLeg } from './layout';
 import { dnOf, pipeRow, pipeRows, pipeSources, sectionOf, type RunEnd, type RunSection } from './run';
 import { addValve, conduitOd, CONDUIT_SIZES, placeRun, runDefaults } from './run-ops';
 import { sides } from './run-picture-ui';
-import { runNear, type NearRun, type RunsHere } from './runs-here-ui';
+import { inHand, runNear, type NearRun, type RunsHere } from './runs-here-ui';
 import { fmtSlope, parseSlope } from './slope-text';
 import { RUN_DEFAULTS, type RunSpec } from './store';
 import { CARRIERS, DEFAULT_CLASS, DUCT_SYSTEMS, isCarrier, joins, PIPE_SYSTEMS, systemLabel, type RunKind } from './systems';
@@ -56,6 +56,10 @@ export function runTool(kit: () => DrawKit, runs: RunsHere, around: Around): Run
   const kindNow = (): RunKind | null => (kit().S.tool === 'pipe' ? 'pipe' : kit().S.tool === 'duct' ? 'duct' : null);
   const settings = () => (kindNow() === 'duct' ? duct : pipe);
   const section = () => sectionOf(settings());
+  inHand.now = () => {
+    const kind = kindNow();
+    return kind && { kind, system: settings().system };
+  };
 
   // ---- what is set
 
@@ -149,8 +153,9 @@ export function runTool(kit: () => DrawKit, runs: RunsHere, around: Around): Run
   /// The run that a place lies on, when the new one may be joined to it.
   const joined = (p: Point): NearRun | null => {
     const kind = kindNow();
+    // a click on a pipe means its centre line
     const near = runNear(kit(), runs(), p, kind, 1);
-    return near && near.where.d <= 1 && joins(near.here.run, { kind: kind!, system: settings().system }) ? near : null;
+    return near && joins(near.here.run, { kind: kind!, system: settings().system }) ? near : null;
   };
 
   /// The free connection at a place that a run of this kind can be joined to. Its own system doesn't matter where the
@@ -189,7 +194,8 @@ export function runTool(kit: () => DrawKit, runs: RunsHere, around: Around): Run
     else if (near && !from) settings().height = Math.round(near.where.at[2] * 1000) / 1000;
     else if (!from && !given) settings().height = freeHeight(p);
     ends[from ? 1 : 0] = port;
-    corners.push({ p: port ? [port.p[0], port.p[1]] : p, z: settings().height, tie: near ? near.where.at[2] : null, ...(port && { port }) });
+    const at: Point = port ? [port.p[0], port.p[1]] : near ? [near.where.at[0], near.where.at[1]] : p;
+    corners.push({ p: at, z: settings().height, tie: near ? near.where.at[2] : null, ...(port && { port }) });
     S.chain = corners.map((corner) => corner.p);
     if (!from) options.refresh();
     if ((near || port) && from) finish();

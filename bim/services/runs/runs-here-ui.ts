@@ -64,18 +64,26 @@ export const runsHere = (kit: () => DrawKit): RunsHere =>
 
 export const CLASS: Record<RunKind, string> = { pipe: 'IfcPipeSegment', duct: 'IfcDuctSegment' };
 
+/// What is being drawn: only runs that can be joined to it catch the pointer then.
+export const inHand: { now: () => { kind: RunKind; system: string } | null } = { now: () => null };
+
 /// Runs that another feature shows alone, by their GlobalIds.
 export const isolated: { runs: ReadonlySet<string> | null } = { runs: null };
 
+/// How far below its floor a storey's own runs still show, dashed: drains lie there. A view that is given a lowest height
+/// keeps to it.
+const UNDER_FLOOR = 1500; // mm
+
 /// Whether a run shows in the plan at hand.
-export function isVisible(kit: DrawKit, { run, up, layout }: RunHere): boolean {
+export function isVisible(kit: DrawKit, { run, up, layout, map }: RunHere): boolean {
   if (isolated.runs && !isolated.runs.has(run.guid)) return false;
   const { viewRange: range, level, levelAbove } = kit;
   if (classHidden(range.hiddenClasses, CLASS[run.kind]) || range.hiddenGuids.has(run.guid)) return false;
   const gap = levelAbove && level ? levelAbove.elevation - level.elevation : 0;
   const top = range.top && range.top > 0 ? range.top : gap > 0 ? gap : level?.height || 3000;
   const heights = layout.legs.flatMap(({ a, b }) => [a[2] + up, b[2] + up]);
-  return Math.max(...heights) >= (range.bottom || 0) - 1 && Math.min(...heights) <= top + 1;
+  const low = range.bottom || (map || kit.S.kind === 'rcp' ? 0 : -UNDER_FLOOR);
+  return Math.max(...heights) >= low - 1 && Math.min(...heights) <= top + 1;
 }
 
 export interface NearRun {
