@@ -1,6 +1,7 @@
 /// The framing of walls, floors and roofs in the model: one IfcElementAssembly for each host, with its pieces as parts. A
 /// framing follows its host and goes with it; a piece that somebody kept stays as it is.
 
+import { direction, turned } from '../../base/plane';
 import { refuse } from '../../base/refusal';
 import { t } from '../../shell/texts/i18n';
 import { steps } from '../model/following';
@@ -8,7 +9,7 @@ import { addElement, partsOf, predefinedType } from '../write/elements';
 import { op } from '../write/operation';
 import { choice, fieldRows, identifier, inUse, ownSet, readFields, shapeKey, size, type Field } from '../write/own-sets';
 import type { ModelWriter, Point3 } from '../write/writer';
-import { hostsIn, type Hosts } from './hosts';
+import { hostsIn, type FramePlace, type Hosts } from './hosts';
 import { sizeText, type FramePiece, type Role } from './pieces';
 
 export const FRAMING_PSET = 'Orvane_Framing';
@@ -81,24 +82,78 @@ function writeFraming(w: ModelWriter, framing: Framing, hosts: Hosts): Written {
   if ('error' in found) return found;
   const key = shapeKey(found.key);
   if (key === framing.key) return { written: false };
-  const kept = framing.parts.filter((id) => w.readPset(id, LUMBER_PSET)?.Generated === false);
-  const old = framing.parts.filter((id) => !kept.includes(id));
+  const stored = storedPieces(w, framing.parts);
+  const kept = stored.filter(({ generated }) => !generated);
+  placeFrame(w, framing.id, found.place);
+  const pieces = found.pieces().map((piece) => within(piece, found.place)).filter((piece) => !kept.some(({ role, at }) => role === piece.role && near(at, piece.at)));
+  // what stands where it should stays, with its GlobalId
+  const left = new Map<string, number[]>();
+  for (const { id, key: own, generated } of stored) if (generated) left.set(own, [...(left.get(own) ?? []), id]);
+  const missing = pieces.filter((piece) => left.get(pieceKey(piece))?.pop() === undefined);
+  const old = [...left.values()].flat();
   if (old.length) w.dropProduct(old);
-  const pieces = found.pieces().filter((piece) => !kept.some((id) => standsFor(w, id, piece)));
-  writePieces(w, framing.id, pieces);
+  writePieces(w, framing.id, missing);
   w.upsertPset(framing.id, FRAMING_PSET, fieldRows(w, FIELDS, { ...framing, key }));
   return { written: true };
 }
 
-const NEAR = 40; // mm: a kept piece stands for the one that would be made there
+/// A piece as its frame sees it.
+function within(piece: FramePiece, { at: [ox, oy], angle }: FramePlace): FramePiece {
+  const turn = (-angle * Math.PI) / 180;
+  const way = ([x, y, z]: Point3): Point3 => [...turned([x, y], turn), z];
+  return { ...piece, at: way([piece.at[0] - ox, piece.at[1] - oy, piece.at[2]]), z: way(piece.z), x: way(piece.x) };
+}
 
-function standsFor(w: ModelWriter, id: number, { role, at }: FramePiece): boolean {
-  if (ownSet(w, id, LUMBER_PSET)?.text('Role') !== role) return false;
-  const own = w.read.r(id, 'ObjectPlacement');
+function placeFrame(w: ModelWriter, id: number, { at: [x, y], angle }: FramePlace): void {
+  const own = w.read.r(id, 'ObjectPlacement')!;
   const parent = w.read.r(own, 'PlacementRelTo');
-  if (own === undefined || parent === undefined) return false;
-  const m = w.relMatrix(parent, own);
-  return Math.hypot(m[12] - at[0], m[13] - at[1], m[14] - at[2]) < NEAR;
+  const m = parent === undefined ? null : w.relMatrix(parent, own);
+  const [c, s] = direction((angle * Math.PI) / 180);
+  if (!m || Math.hypot(m[12] - x, m[13] - y) > 0.001 || Math.hypot(m[0] - c, m[1] - s) > 1e-7) w.movePlacement(own, x, y, 0, angle);
+}
+
+const NEAR = 40; // mm: a kept piece stands for the one that would be made there
+const near = (p: Point3, q: Point3): boolean => Math.hypot(p[0] - q[0], p[1] - q[1], p[2] - q[2]) < NEAR;
+
+interface StoredPiece {
+  id: number;
+  role: string;
+  at: Point3;
+  generated: boolean;
+  key: string;
+}
+
+/// Rounded in steps whose borders lie beside the sizes that people use.
+const keyOf = (words: string, ...places: (readonly number[])[]): string => `${words} ${places.map((place) => place.map((value) => Math.floor((value + 0.0032) / 0.05)).join()).join(' ')}`;
+const tenth = (d: readonly number[]): number[] => d.map((value) => value * 100);
+const pieceKey = ({ role, at, z, x, section, long, ...piece }: FramePiece): string => keyOf(`${role} ${sizeText(piece)}`, at, tenth(z), tenth(x), section.flat(), [long]);
+
+/// The pieces as they stand in the file. Sets and solids are shared, so each is read once.
+function storedPieces(w: ModelWriter, parts: readonly number[]): StoredPiece[] {
+  const { read, unitMm } = w;
+  const once = <T>(make: (line: number) => T) => {
+    const known = new Map<number, T>();
+    return (line: number | undefined): T | undefined => {
+      if (line === undefined) return undefined;
+      if (!known.has(line)) known.set(line, make(line));
+      return known.get(line);
+    };
+  };
+  const setOf = once((def) => Object.fromEntries(Object.entries(w.propsOf(def)).map(([name, { value }]) => [name, value])));
+  const solidOf = once((solid): number[][] => {
+    const points = read.refs(read.a(read.r(read.r(solid, 'SweptArea'), 'OuterCurve'), 'Points')).slice(0, -1);
+    return [points.flatMap((point) => read.point(point).slice(0, 2).map((value) => value * unitMm)), [read.n(solid, 'Depth', 0) * unitMm]];
+  });
+  const wayOf = once((line) => tenth(read.point(line)));
+  return parts.map((id) => {
+    const set = setOf(w.defs(id).find(({ def }) => w.psetName(def) === LUMBER_PSET)?.def) ?? {};
+    const axis = read.r(read.r(id, 'ObjectPlacement'), 'RelativePlacement');
+    const [x = 0, y = 0, z = 0] = read.point(read.r(axis, 'Location')).map((value) => value * unitMm);
+    const at: Point3 = [x, y, z];
+    const role = String(set.Role ?? '');
+    const key = keyOf(`${role} ${String(set.Size ?? '')}`, at, wayOf(read.r(axis, 'Axis')) ?? [0, 0, 100], wayOf(read.r(axis, 'RefDirection')) ?? [100, 0, 0], ...(solidOf(w.bodyItemsOf(id)[0]) ?? []));
+    return { id, role, at, generated: set.Generated !== false, key };
+  });
 }
 
 /// Equal pieces share their solid and their set: a house has thousands.
@@ -107,7 +162,7 @@ function writePieces(w: ModelWriter, assembly: number, pieces: readonly FramePie
   const place = w.read.r(assembly, 'ObjectPlacement')!;
   const origin = w.axis3(0, 0, 0);
   const directions = new Map<string, number>();
-  const direction = (d: Point3): number => {
+  const wayOf = (d: Point3): number => {
     const name = d.map((value) => value.toFixed(9)).join();
     if (!directions.has(name)) directions.set(name, w.dir(...d));
     return directions.get(name)!;
@@ -124,7 +179,7 @@ function writePieces(w: ModelWriter, assembly: number, pieces: readonly FramePie
   const ids = pieces.map((piece) => {
     const { role, at: [x, y, z] } = piece;
     const className = BEAMS.has(role) ? 'IFCBEAM' : 'IFCMEMBER';
-    const axis = w.make('IFCAXIS2PLACEMENT3D', w.H(w.point3(w.u(x), w.u(y), w.u(z))), w.H(direction(piece.z)), w.H(direction(piece.x)));
+    const axis = w.make('IFCAXIS2PLACEMENT3D', w.H(w.point3(w.u(x), w.u(y), w.u(z))), w.H(wayOf(piece.z)), w.H(wayOf(piece.x)));
     const guid = w.gid();
     const shape = w.make('IFCPRODUCTDEFINITIONSHAPE', null, null, [w.H(w.rep('body', 'Body', 'SweptSolid', [solidOf(piece)]))]);
     const id = w.makeNamed(className, {

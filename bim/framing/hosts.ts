@@ -1,6 +1,6 @@
 /// What can be framed: walls with studs, floors and roofs. One pass over a model reads each of them once.
 
-import { anticlockwise, type Polygon } from '../../base/plane';
+import { angleOf, anticlockwise, type Point, type Polygon } from '../../base/plane';
 import { readDrawnFloors } from '../floors/drawn-floors';
 import { shortSideDirection, type FloorFrame } from '../floors/framing';
 import { floorLoop, readLoopFloors } from '../floors/loop-floors';
@@ -25,7 +25,14 @@ export interface Host {
 }
 
 /// `key` tells all that the pieces follow from; they are only made when it has changed.
-export type Framed = { key: unknown; pieces: () => FramePiece[] } | { error: string };
+export type Framed = { key: unknown; place: FramePlace; pieces: () => FramePiece[] } | { error: string };
+
+/// Where a frame stands in the plan of its storey. One that only moves keeps its pieces.
+export interface FramePlace {
+  at: Point;
+  angle: number; // degrees
+}
+const ORIGIN: FramePlace = { at: [0, 0], angle: 0 };
 
 export interface Hosts {
   find(guid: string): Host | null;
@@ -90,7 +97,8 @@ export function hostsIn(w: ModelWriter): Hosts {
         if (!framed) return { error: 'res.err.noframe' };
         const { geom: _, top, size, breaks, ...rest } = framed;
         const stations = [framed.from, ...breaks, framed.to];
-        return { key: ['wall', wall.a, wall.b, wall.bulge * 1000, size.name, stations, stations.map(top), rest], pieces: () => frameWall(framed) };
+        const place = { at: framed.geom.at(framed.from), angle: (angleOf(framed.geom.tan(framed.from)) * 180) / Math.PI };
+        return { place, key: ['wall', wall.a, wall.b, wall.bulge * 1000, size.name, stations, stations.map(top), rest], pieces: () => frameWall(framed) };
       }
       const floor = floorOf(guid);
       if (floor) {
@@ -99,7 +107,7 @@ export function hostsIn(w: ModelWriter): Hosts {
         const cover = frame?.construction === 'framed' ? frame.sheathing : Math.min(SHEATHING, thickness / 4);
         const direction = floorDir === 'x' ? 0 : floorDir === 'y' ? 90 : frame?.construction === 'framed' ? frame.direction : shortSideDirection(poly);
         const framed = { poly: anticlockwise(poly), holes: holes.map(anticlockwise), direction, spacing, top: offset - cover };
-        return { key: ['floor', framed, metric], pieces: () => frameFloor({ ...framed, sizeFor: joist('floor', spacing) }) };
+        return { place: ORIGIN, key: ['floor', framed, metric], pieces: () => frameFloor({ ...framed, sizeFor: joist('floor', spacing) }) };
       }
       const placed = roofOf(guid);
       if (!placed) return w.productByGuid(guid) === null ? null : { error: 'res.err.fr.open' };
@@ -109,6 +117,7 @@ export function hostsIn(w: ModelWriter): Hosts {
       const poly = anticlockwise(outline.poly);
       const faces = plan.faces.map((face) => [face.poly, face.slope * 1000, face.eaveAt ?? 0]);
       return {
+        place: ORIGIN,
         key: ['roof', poly, faces, plate, bearing, spacing, roofMode, metric],
         pieces: () => frameRoof({ plan, outline: poly, plate, bearing, spacing, mode: roofMode, rafter: joist('rafter', spacing), ceiling: joist('ceiling', spacing) }),
       };
