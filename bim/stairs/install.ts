@@ -20,10 +20,11 @@ export function install(app: HalvynContext): Dispose | void {
   ui.extend(rampPicture(kit, ramps));
   ui.extend(stairPicture(app, kit, stairs));
   ui.extend(railingPicture(kit, railings));
+  const save = (text: string, name: string) => void app.guard(() => app.host.download(`\ufeff${text}`, `${app.cur()!.name.replace(/\.ifc$/i, '')} ${name.toLowerCase()}.csv`, 'text/csv;charset=utf-8'));
   return dispose(
     addTool(app, kit, stairTool(kit), { tool: 'stair', id: 'stair.draw', label: 'res.stair', icon: 'stair', group: 'building' }),
     addTool(app, kit, rampTool(kit), { tool: 'ramp', id: 'ramp.draw', label: 'model.ramp', icon: 'ramp', group: 'building' }),
     addTool(app, kit, railingTool(kit), { tool: 'railing', id: 'railing.draw', label: 'res.rail', icon: 'railing', group: 'building' }),
-    drawnSection(app, kit, 'stairs', (ids) => stairSection(kit(), stairs().map(({ stair }) => stair), ids) ?? rampSection(kit(), ramps(), ids) ?? railingSection(kit(), railings(), ids)),
+    drawnSection(app, kit, 'stairs', (ids) => stairSection(kit(), stairs().map(({ stair }) => stair), ids, save) ?? rampSection(kit(), ramps(), ids) ?? railingSection(kit(), railings(), ids)),
   );
 }

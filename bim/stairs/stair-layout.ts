@@ -3,6 +3,7 @@
 
 import { arcOf, bulgeThrough, pointOfArc } from '../../base/arcs';
 import { add, along, angleOf, anticlockwise, direction, left, mul, sub, type Point } from '../../base/plane';
+import { steelStairLayout } from './steel/steel-layout';
 
 export const STAIR_KINDS = ['straight', 'l', 'u', 'curved', 'spiral'] as const;
 export type StairKind = (typeof STAIR_KINDS)[number];
@@ -18,6 +19,11 @@ export interface StairShape {
   split: number; // steps before the landing; 0 divides them evenly
   gap: number; // mm between parallel flights
   post: number; // mm across, of a spiral stair
+  built?: string; // "steel" stairs are laid out by their rule
+  rule?: string;
+  treadType?: string;
+  railings?: string;
+  railHeight?: number;
   through?: Point | null; // of a curved stair: where its walk line passes and ends
   end?: Point | null;
 }
@@ -56,6 +62,9 @@ export interface StairLayout {
 
 export const STAIR_LIMITS = { riserMax: 220, treadMin: 200, widthMin: 500, headroom: 2000 };
 const MOST = 60; // steps
+
+/// Only straight stairs are made of steel.
+export const isSteel = ({ kind, built }: Pick<StairShape, 'kind' | 'built'>): boolean => kind === 'straight' && built === 'steel';
 const LEAST_INNER = 100; // mm between a curved stair and the centre of its bend
 const DEEPEST = 450; // mm
 
@@ -64,6 +73,7 @@ export function stairLayout(stair: StairShape, height: number): StairLayout | { 
   const { kind, width, riserMax, tread, turn, start } = stair;
   if (!(height >= 50)) return { error: 'res.err.stair.height' };
   if (!(width >= STAIR_LIMITS.widthMin)) return { error: 'res.err.stair.width' };
+  if (isSteel(stair)) return steelStairLayout({ ...stair, rails: stair.railings }, height);
   if (!(riserMax >= 50 && riserMax <= 300) || !(tread >= 100)) return { error: 'res.err.stair.step' };
   const risers = Math.max(2, Math.ceil(height / riserMax - 1e-6));
   if (risers > MOST) return { error: 'res.err.stair.long' };

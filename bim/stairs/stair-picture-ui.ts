@@ -8,6 +8,7 @@ import { planMap, type PlanMap } from '../model/storey-frames';
 import type { Overlay } from '../plan/canvas/plan-view';
 import type { DrawExtension, DrawKit } from '../plan/draw/kit';
 import type { SceneSymbol } from '../plan/scene/scene';
+import type { Schedule, Schedules } from '../plan/schedules/schedules';
 import { reading } from '../plan/tools/reading-ui';
 import type { ModelWriter } from '../write/writer';
 import { arrowSegs, breakLine, edgesOf, frontEdge, nosing, stairDetailFor, stringers, treadList, type TreadEntry } from './stair-graphics';
@@ -15,6 +16,8 @@ import { stairLayout, type StairLayout } from './stair-layout';
 import { stairRailing } from './stair-rails';
 import { cleanStairs, type StairSettings } from './stair-settings';
 import { showStair } from './stair-tool-ui';
+import { profileOf, readSteelStairs, steelOf } from './steel/steel-model';
+import { cutList, treadDetail } from './steel/steel-stair';
 import { changeStair, layoutOf, readStairs, removeStairs, stairHeight, type Stair, type StairSpec } from './stairs';
 
 /// A stair as one level sees it.
@@ -166,6 +169,10 @@ export function stairPicture(app: HalvynContext, kit: () => DrawKit, seen: () =>
       return found ? { kind: 'stair', guid: found.stair.guid, label: kit().t('res.stair') } : null;
     },
     remove: (items) => removeStairs([...new Set(items.map(({ guid }) => guid))]),
+    schedules: (): Schedules => {
+      const steel = steelSchedule(kit());
+      return steel.rows.length ? { steelstairs: steel } : {};
+    },
     ruleStairs: () => seen().flatMap(({ stair, up }) => (up ? [] : [stair])),
     down(p) {
       const stair = picked();
@@ -191,5 +198,22 @@ export function stairPicture(app: HalvynContext, kit: () => DrawKit, seen: () =>
       }
       for (const [name, p] of Object.entries(gripsOf(stair))) overlay.grips.push({ p, kind: name === 'foot' || name === 'end' ? 'end' : 'side' });
     },
+  };
+}
+
+/// The cut lists of all steel stairs, each row with the stairs that it is for.
+function steelSchedule({ t, writer }: DrawKit): Schedule {
+  const all = readSteelStairs(writer()).map(({ id, rec }) => ({ id, steel: steelOf(rec) }));
+  const list = cutList({ parts: all.flatMap(({ steel }) => steel.parts) }, { profileOf });
+  const treads = all.map(({ steel }) => treadDetail(steel)).filter(({ bolted }) => bolted);
+  const users = (section: string, role: string) => all.flatMap(({ id, steel }) => (steel.parts.some((part) => part.profileName === section && part.role === role) ? [id] : []));
+  return {
+    title: t('steel.list'),
+    head: [t('steel.list.group'), t('steel.list.part'), t('struct.section'), t('struct.length'), t('plan.sched.count'), t('steel.list.each'), t('steel.list.total')],
+    rows: list.rows.map(({ group, role, section, length, qty, unitKg, totalKg }) => [group, role, section, `${length} mm`, String(qty), unitKg.toFixed(2), totalKg.toFixed(2)]),
+    nums: list.rows.map(({ length, qty, unitKg, totalKg }) => ({ length, qty, unitKg, totalKg })),
+    ids: list.rows.map(({ section, role }) => users(section, role)),
+    total: [t('plan.sched.total', { n: list.rows.length }), '', '', '', String(list.count), '', list.totalKg.toFixed(1)],
+    ...(treads.length && { note: [...new Set(treads.map(({ width, depth, holeD, holeAt }) => t('steel.list.holes', { width, depth, hole: holeD, at: holeAt.join(', ') })))].join(' ') }),
   };
 }

@@ -19,6 +19,7 @@ export function stairRailing(layout: StairLayout, stair: Pick<StairShape, 'width
   const landing = layout.pieces.find((piece): piece is StairLanding => piece.kind === 'landing');
   const lines = flights.map((flight) => (flight.spiral ? wedgeLine(flight, layout, side, stair) : flightLine(flight, layout, off)));
   if (!landing) runs.push(...lines);
+  else if (stair.kind === 'straight') runs.push(...lines, ...layout.pieces.flatMap((piece) => (piece.kind === 'landing' ? [beside(piece, side)] : [])));
   else {
     const [low, high] = lines;
     const [u, v] = flights.map(({ angle }) => direction(angle));
@@ -68,6 +69,13 @@ function wedgeLine({ treads }: StairFlight, { centre, riser }: StairLayout, side
     const middle = mul(poly.reduce((sum, p) => add(sum, p), [0, 0] as Point), 1 / poly.length);
     return [...along(centre, unit(sub(middle, centre)) ?? [1, 0], radius), z + riser / 2];
   });
+}
+
+/// Along a landing that one goes straight over.
+function beside({ poly, z }: StairLanding, side: 'left' | 'right'): Point3[] {
+  const [a, b, other] = side === 'left' ? [poly[3], poly[2], poly[0]] : [poly[0], poly[1], poly[3]];
+  const inward = unit(sub(other, a)) ?? [0, 0];
+  return [a, b].map((p): Point3 => [...along(p, inward, INSET), z]);
 }
 
 /// Where the lines of two flights at a right angle cross.

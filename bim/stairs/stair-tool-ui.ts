@@ -8,14 +8,17 @@ import type { DrawExtension, DrawKit, OverlayRecord } from '../plan/draw/kit';
 import { createOptions, fieldsOf, type OptionField } from '../plan/tools/options-ui';
 import { createPen } from '../plan/tools/pen-ui';
 import { arrowSegs, frontEdge } from './stair-graphics';
-import { defaultArc, STAIR_KINDS, stairLayout, type StairLayout } from './stair-layout';
+import { defaultArc, isSteel, STAIR_KINDS, stairLayout, type StairLayout } from './stair-layout';
+import { defaults, RULES, TREAD_TYPES } from './steel/steel-stair';
 import { placeStair, SPIRAL_DEFAULTS, STAIR_DEFAULTS, stairHeight, type StairSpec } from './stairs';
 
 const [stairIcon] = iconNames('stair');
 const TOOL = 'stair';
 export const RAILINGS = ['both', 'left', 'right', 'none'] as const;
 export const TURNS = ['left', 'right'] as const;
-export const BUILT = ['solid', 'strings', 'plates'] as const;
+export const BUILT = ['solid', 'strings', 'plates', 'steel'] as const;
+/// Only straight stairs are made of steel.
+export const builtFor = (kind: StairSpec['kind']) => BUILT.filter((each) => each !== 'steel' || kind === 'straight');
 
 export function stairTool(kit: () => DrawKit): DrawExtension {
   const { t } = kit();
@@ -24,6 +27,7 @@ export function stairTool(kit: () => DrawKit): DrawExtension {
     const { choice, length } = fieldsOf(settings);
     const tops = topLevelChoices(kit().S.data?.levels ?? [], kit().S.level).map(({ guid, name }) => [guid, name] as const);
     const kind = choice('kind', t('stair.kind'), STAIR_KINDS.map((each) => [each, t(`stair.kind.${each}`)])) as Extract<OptionField, { kind: 'choice' }>;
+    const rule = choice('rule', t('stair.rule'), Object.keys(RULES).map((each) => [each, t(`stair.rule.${each}`)])) as Extract<OptionField, { kind: 'choice' }>;
     return [
       {
         ...kind,
@@ -33,14 +37,16 @@ export function stairTool(kit: () => DrawKit): DrawExtension {
           const [from, to] = spiral ? [STAIR_DEFAULTS, SPIRAL_DEFAULTS] : [SPIRAL_DEFAULTS, STAIR_DEFAULTS];
           for (const name of ['width', 'riserMax', 'tread'] as const) if (spiral !== (settings.kind === 'spiral') && settings[name] === from[name]) settings[name] = to[name];
           kind.set(value);
+          if (settings.built === 'steel' && value !== 'straight') settings.built = 'solid';
         },
       },
       ...(settings.kind === 'straight' || settings.kind === 'curved' ? [] : [choice('turn', t('stair.turn'), TURNS.map((each) => [each, t(`stair.turn.${each}`)]))]),
       length('width', t('struct.width'), 500),
-      length('riserMax', t('stair.riser'), 50),
-      ...(settings.kind === 'curved' ? [] : [length('tread', t('stair.tread'), 100)]),
+      ...(isSteel(settings)
+        ? [{ ...rule, set: (value: string) => void Object.assign(settings, { rule: value, railHeight: defaults(value).railTop }) }, choice('treadType', t('stair.treads'), TREAD_TYPES.map((each) => [each, t(`stair.treads.${each}`)]))]
+        : [length('riserMax', t('stair.riser'), 50), ...(settings.kind === 'curved' ? [] : [length('tread', t('stair.tread'), 100)])]),
       ...(tops.length ? [choice('topLevel', t('struct.top'), [['', t('stair.next')], ...tops.slice(1)])] : []),
-      ...(settings.kind === 'spiral' ? [] : [choice('built', t('stair.built'), BUILT.map((each) => [each, t(`stair.built.${each}`)]))]),
+      ...(settings.kind === 'spiral' ? [] : [choice('built', t('stair.built'), builtFor(settings.kind).map((each) => [each, t(`stair.built.${each}`)]))]),
       choice('railings', t('stair.railings'), RAILINGS.map((each) => [each, t(`stair.railings.${each}`)])),
     ];
   });

@@ -10,12 +10,15 @@ import type { ModelWriter } from '../write/writer';
 import { addElement, addPart, elementsOf, partsOf, predefinedType, storeyId } from '../write/elements';
 import { headroomKinds, syncCut, type FloorsAbove, type HeadroomCut } from '../floors/headroom';
 import { levelHigher, readLevels, topLevelChoices, type Level } from '../model/levels';
-import { choice, fieldRows, flag, identifier, inUse, length, ownSet, points, readFields, real, shapeKey, size } from '../write/own-sets';
+import { choice, fieldRows, flag, identifier, inUse, label, length, ownSet, points, readFields, real, shapeKey, size } from '../write/own-sets';
 import { railingSolids } from './railings/railing-body';
 import { LEAST_HEIGHT } from './railings/railing-parts';
 import { flightSolids, WAIST } from './stair-body';
-import { STAIR_LIMITS, stairLayout, surfacesAbove, type StairLayout, type StairShape } from './stair-layout';
+import { isSteel, STAIR_LIMITS, stairLayout, surfacesAbove, type StairLayout, type StairShape } from './stair-layout';
 import { stairRailing } from './stair-rails';
+import { steelRecord } from './steel/steel-layout';
+import { profileOf, STEEL_PSET, stairItems, steelOf } from './steel/steel-model';
+import { cutList, DEFAULT_RULE, TREAD_TYPES, type SteelLayout, type TreadType } from './steel/steel-stair';
 
 export const STAIR_PSET = 'Orvane_Stair';
 export const STAIR_CUT = 'Orvane_StairCut';
@@ -33,7 +36,9 @@ const FIELDS = {
   post: length('Post', 0),
   through: points('Through'),
   end: points('End'),
-  built: choice('Built', 'solid', 'strings', 'plates'),
+  built: choice('Built', 'solid', 'strings', 'plates', 'steel'),
+  rule: label('SteelRule'),
+  treadType: choice('TreadType', ...TREAD_TYPES),
   plate: size('Plate', 50),
   embed: length('Embed', 0),
   wallSide: choice('WallSide', 'left', 'right'),
@@ -49,7 +54,9 @@ const FIELDS = {
 };
 
 export interface StairSpec extends StairShape {
-  built: 'solid' | 'strings' | 'plates'; // in concrete, of treads between strings, or of plates that a wall holds
+  built: 'solid' | 'strings' | 'plates' | 'steel'; // in concrete, of treads between strings, of plates that a wall holds, or by a workshop
+  rule: string; // that a steel one is laid out by
+  treadType: TreadType;
   plate: number; // mm thick
   embed: number; // mm that plates reach into the wall
   wallSide: 'left' | 'right'; // where that wall is
@@ -72,7 +79,7 @@ export interface Stair extends StairSpec {
 
 export const STAIR_DEFAULTS: Omit<StairSpec, 'start'> = {
   kind: 'straight', turn: 'left', angle: 0, width: 1000, riserMax: 180, tread: 270, split: 0, gap: 100, post: 150,
-  through: null, end: null, built: 'solid', plate: 50, embed: 120, wallSide: 'left', railings: 'both', railHeight: 900, well: true, top: 'level', topLevel: '', rise: 0, fixedHeight: 0,
+  through: null, end: null, built: 'solid', rule: DEFAULT_RULE, treadType: 'folded', plate: 50, embed: 120, wallSide: 'left', railings: 'both', railHeight: 900, well: true, top: 'level', topLevel: '', rise: 0, fixedHeight: 0,
 };
 export const SPIRAL_DEFAULTS = { riserMax: 200, tread: 230, width: 762 };
 
@@ -116,19 +123,25 @@ function writeStair(w: ModelWriter, id: number, storey: number, spec: StairSpec,
   if ('error' in layout) refuse(layout.error);
   const old = partsOf(w, id);
   if (old.length) w.dropProduct(old);
-  const material = w.material(spec.built === 'strings' ? 'timber' : 'concrete');
+  const record = isSteel(spec) ? steelRecord({ ...spec, rails: spec.railings }, height) : null;
+  const steel = record && steelOf(record);
+  const material = w.material(steel ? 'steel' : spec.built === 'strings' ? 'timber' : 'concrete');
   const body = (part: number, solids: readonly number[]) => {
     w.setShape(part, [w.rep('body', 'Body', 'SweptSolid', solids)]);
     w.associateMaterial(part, material);
   };
+  const members = (group: RegExp) => stairItems(w, { parts: steel!.parts.filter((part) => group.test(part.group)) }).items;
+  let [flights, landings] = [0, 0];
   for (const piece of layout.pieces) {
     if (piece.kind === 'landing') {
+      landings++;
       const part = addPart(w, id, { className: 'IFCSLAB', name: t('res.stair.landing'), predefined: 'LANDING' });
-      body(part, [w.extrude(w.profile(piece.poly), piece.z - WAIST, WAIST)]);
+      body(part, steel ? members(new RegExp(`^Landing ${landings}[LR]?$`)) : [w.extrude(w.profile(piece.poly), piece.z - WAIST, WAIST)]);
       continue;
     }
     const part = addPart(w, id, { className: 'IFCSTAIRFLIGHT', name: t('res.stair.flight'), predefined: piece.curved ? 'CURVED' : piece.spiral ? 'SPIRAL' : 'STRAIGHT' });
-    body(part, flightSolids(w, piece, layout, spec));
+    flights++;
+    body(part, steel ? members(new RegExp(`^Flight ${flights}[LR]?$`)) : flightSolids(w, piece, layout, { ...spec, built: spec.built === 'steel' ? 'plates' : spec.built }));
     const length = (mm: number) => w.T('IFCPOSITIVELENGTHMEASURE', w.round(w.u(mm), 4));
     w.write({ ...w.touch(part), [w.v4 ? 'NumberOfRisers' : 'NumberOfRiser']: piece.treads.length + 1, NumberOfTreads: piece.treads.length, RiserHeight: length(layout.riser), TreadLength: length(layout.tread) });
   }
@@ -137,16 +150,34 @@ function writeStair(w: ModelWriter, id: number, storey: number, spec: StairSpec,
   for (const side of sides) {
     const rail = addPart(w, id, { className: 'IFCRAILING', name: t('res.stair.railing'), predefined: 'HANDRAIL' });
     const { parts, foot } = stairRailing(layout, spec, side, spec.railHeight);
-    w.setShape(rail, [w.rep('body', 'Body', 'SweptSolid', railingSolids(w, parts, { foot }))]);
+    const solids = steel ? members(side === 'left' ? /^Rail .*L$/ : /^Rail .*R$/) : railingSolids(w, parts, { foot });
+    w.setShape(rail, [w.rep('body', 'Body', 'SweptSolid', solids)]);
     w.associateMaterial(rail, w.material('steel'));
   }
   const { start, through, end, ...fields } = spec;
   w.upsertPset(id, STAIR_PSET, fieldRows(w, FIELDS, { ...fields, x: start[0], y: start[1], through: through ? [through] : undefined, end: end ? [end] : undefined, firstFlight: flightOf(layout), key: shapeKey(height) }));
+  writeSteel(w, id, steel);
   w.upsertPset(id, 'Pset_StairCommon', [
     ['NumberOfRiser', 'IFCCOUNTMEASURE', layout.risers],
     ['NumberOfTreads', 'IFCCOUNTMEASURE', layout.risers - 1],
     ['RiserHeight', 'IFCPOSITIVELENGTHMEASURE', w.round(w.u(layout.riser), 4)],
     ['TreadLength', 'IFCPOSITIVELENGTHMEASURE', w.round(w.u(layout.tread), 4)],
+  ]);
+}
+
+/// What the workshop gets; one that isn't made of steel any more says so.
+function writeSteel(w: ModelWriter, id: number, steel: SteelLayout | null): void {
+  if (!steel) {
+    if (ownSet(w, id, STEEL_PSET)) w.upsertPset(id, STEEL_PSET, [['Record', 'IFCTEXT', '']]);
+    return;
+  }
+  const { totalKg, count } = cutList(steel, { profileOf });
+  w.upsertPset(id, STEEL_PSET, [
+    ['Record', 'IFCTEXT', JSON.stringify(steel.rec)],
+    ['Rule', 'IFCLABEL', steel.rule.id],
+    ['Unverified', 'IFCTEXT', steel.problems.join(', ')],
+    ['SteelMass', 'IFCREAL', totalKg],
+    ['Parts', 'IFCINTEGER', count],
   ]);
 }
 

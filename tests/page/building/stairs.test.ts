@@ -57,6 +57,10 @@ test('a stair is drawn to the level above, opens its floor and follows it', asyn
   await properties.getByRole('combobox', { name: 'Form' }).selectOption('straight');
   await expect.poll(() => heights('IfcStairFlight')).toEqual([0, 2625, 1]);
   await look('stair-straight');
+  await properties.getByRole('combobox', { name: 'Construction' }).selectOption('steel');
+  await expect.poll(() => properties.textContent()).toMatch(/Cut list.*Steel\d+/);
+  await look('stair-steel');
+  await press('Control+z');
   await press('Control+z');
   await expect.poll(async () => (await heights('IfcStairFlight'))[2]).toBe(2);
   await press('Control+z');
