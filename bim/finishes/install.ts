@@ -5,6 +5,7 @@ import type { HalvynContext } from '../core/state';
 import { ownedElements } from '../plan/tools/owned-ui';
 import { drawnSection } from '../plan/tools/section-ui';
 import { addTool } from '../plan/tools/tool-command-ui';
+import { drawRoomTool, finishWallsTool, joinRoomsTool, liningPicture } from './room-tools-ui';
 import { countertopKinds, countertopSection, countertopsHere, countertopTool } from './countertop-tool-ui';
 
 export function install(app: HalvynContext): Dispose | void {
@@ -13,8 +14,12 @@ export function install(app: HalvynContext): Dispose | void {
   const kit = () => ui.kit;
   const tops = countertopsHere(kit);
   ui.extend(ownedElements(kit, countertopKinds));
+  ui.extend(liningPicture(kit));
   return dispose(
-    addTool(app, kit, countertopTool(kit), { tool: 'countertop', id: 'countertop.place', label: 'res.counter', tip: 'res.counter.tip', icon: 'countertop', group: 'place' }),
+    addTool(app, kit, drawRoomTool(kit), { tool: 'drawroom', id: 'room.draw', label: 'tool.drawroom', tip: 'tool.drawroom.tip', icon: 'room', group: 'rooms', more: true }),
+    addTool(app, kit, joinRoomsTool(kit), { tool: 'joinrooms', id: 'room.join', label: 'tool.joinrooms', tip: 'tool.joinrooms.tip', icon: 'arrows-join', group: 'rooms', more: true }),
+    addTool(app, kit, finishWallsTool(kit), { tool: 'finishwalls', id: 'room.line', label: 'tool.finishwalls', tip: 'tool.finishwalls.tip', icon: 'texture', group: 'rooms', more: true }),
+    addTool(app, kit, countertopTool(kit), { tool: 'countertop', id: 'countertop.place', label: 'res.counter', tip: 'res.counter.tip', icon: 'countertop', group: 'place', more: true }),
     drawnSection(app, kit, 'countertops', (ids) => countertopSection(kit(), tops(), ids)),
   );
 }

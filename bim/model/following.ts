@@ -13,6 +13,7 @@ export const steps = {
   groups: nothing, // model groups, with the storeys they touched
   bounds: nothing, // separators and area boundaries that follow something beside their storey's walls
   halfWalls: nothing,
+  linings: nothing, // with the openings of the walls behind them
   floorAreas: nothing, // before the openings: an area's cut is one
   hatches: nothing,
   openings: nothing, // with the net quantities of what they cut

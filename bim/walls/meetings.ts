@@ -11,6 +11,7 @@ import type { End, WallPlan } from './wall';
 export interface MeetingWall extends WallPlan, Prepared {
   off?: { a?: boolean; b?: boolean } | null; // ends kept free of joins
   fixed?: boolean; // the wall's body stays as it is, so it forms no corners
+  lining?: string; // the room that it lines: such walls only meet each other
 }
 
 /// An end of a wall, numbered: twice the wall's place in the list, plus 1 for its end b.
@@ -73,7 +74,7 @@ export function findMeetings(walls: readonly MeetingWall[], grid = bodyGrid(wall
     const p = endPoint(walls, end);
     const found: Stop[] = [];
     grid.near(p[0], p[1], p[0], p[1], (host) => {
-      if (host === wallOfEnd(end) || cornerOf.get(end)?.some((other) => wallOfEnd(other) === host)) return;
+      if (host === wallOfEnd(end) || walls[host].lining !== walls[wallOfEnd(end)].lining || cornerOf.get(end)?.some((other) => wallOfEnd(other) === host)) return;
       const place = onBody(walls[host], p);
       // where two ends lie together, the other one being free leaves no join with its wall at all
       const atFree = [2 * host, 2 * host + 1].some((other) => isFree(walls, other) && distance(p, endPoint(walls, other)) <= TOUCHING);
@@ -141,7 +142,7 @@ function groupEnds(walls: readonly MeetingWall[]): EndId[][] {
     if (isFree(walls, end)) continue;
     const p = endPoint(walls, end);
     grid.near(p[0] - TOUCHING, p[1] - TOUCHING, p[0] + TOUCHING, p[1] + TOUCHING, (other) => {
-      if (other <= end || wallOfEnd(other) === wallOfEnd(end) || isFree(walls, other)) return;
+      if (other <= end || wallOfEnd(other) === wallOfEnd(end) || walls[wallOfEnd(other)].lining !== walls[wallOfEnd(end)].lining || isFree(walls, other)) return;
       if (distance(p, endPoint(walls, other)) <= TOUCHING) group[top(other)] = top(end);
     });
   }
@@ -177,7 +178,7 @@ export function findCrossings(walls: readonly MeetingWall[], { corners, tees }: 
   for (let i = 0; i < walls.length; i++) {
     const at = i * 4;
     grid.near(grid.boxes[at], grid.boxes[at + 1], grid.boxes[at + 2], grid.boxes[at + 3], (j) => {
-      if (j <= i || joined.has(pair(i, j))) return;
+      if (j <= i || walls[i].lining !== walls[j].lining || joined.has(pair(i, j))) return;
       const crosses = lines[i].some((p, k) => k > 0 && lines[j].some((q, l) => l > 0 && segmentsCross(lines[i][k - 1], p, lines[j][l - 1], q)));
       if (crosses) found.push([i, j]);
     });

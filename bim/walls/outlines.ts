@@ -24,6 +24,7 @@ import type { Wall, WallJoin, WallPlan } from './wall';
 export interface OutlineWall extends WallPlan {
   key: string;
   off?: { a?: boolean; b?: boolean } | null; // the wall's `joinOff`
+  lining?: string; // the room that it lines
   fixed?: boolean; // its outline stays a plain one, and the others give way
   stands?: Point[][]; // to what it really takes up, where that is less
   low?: number; // from here up to `high` it stands in the way of a fixed one, and the other way round
@@ -97,8 +98,8 @@ const solid = new WeakMap<Wall, OutlineWall>();
 function plainly(wall: Wall): OutlineWall {
   let known = plain.get(wall);
   if (!known) {
-    const { guid, a, b, bulge, t, ts, te, fix, joinOff, joins } = wall;
-    plain.set(wall, (known = { key: guid, a, b, bulge, t, ts, te, fix, off: joinOff, joins }));
+    const { guid, a, b, bulge, t, ts, te, fix, joinOff, joins, lining } = wall;
+    plain.set(wall, (known = { key: guid, a, b, bulge, t, ts, te, fix, off: joinOff, joins, lining }));
   }
   return known;
 }

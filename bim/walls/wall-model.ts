@@ -7,7 +7,7 @@ import { angleOf, direction, along, distance, dot, sub, type Point } from '../..
 import { refuse } from '../../base/refusal';
 import { predefinedType } from '../write/elements';
 import { readLevels, type Level } from '../model/levels';
-import { ownSet, type OwnSet } from '../write/own-sets';
+import { fieldRows, flag, identifier, length, ownSet, readFields, size, type OwnSet } from '../write/own-sets';
 import { pinGuard } from '../model/pins';
 import type { Row } from '../write/line-writer';
 import { lineIndex } from '../write/line-index';
@@ -19,7 +19,7 @@ import { isLocationLine, typeThickness } from './location-line';
 import { perFile, readingOf, Readings } from '../write/readings';
 import { hasShape, parseShape, partOfProfile, type Profile } from './shape';
 import type { Taper } from './taper';
-import type { End, LocationLine, Side, Wall, WallShape } from './wall';
+import type { End, HalfWall, LocationLine, Side, Wall, WallShape } from './wall';
 import { assemblyOf, readTypeLine, setUsage, wallType, wallTypeLine, type TypeLine } from './wall-types';
 import { noteWalls } from './walls-before';
 
@@ -175,9 +175,10 @@ function readWall(w: ModelWriter, id: number, storey: number, keyed: KeyedType |
   const wall = lp === undefined ? null : set ? ownWall(w, id, storey, lp, set, type) : foreignWall(w, id, storey, lp, type);
   const there = (lines: readonly (number | undefined)[]) => lines.filter((line) => line !== undefined);
   // an own wall mostly stands right on its storey, and then hangs on nothing above its placement
+  const half = set?.yes('Half') ? w.defNamed(id, HALF_PSET)?.def : undefined;
   const onStorey = set && w.read.r(lp, 'PlacementRelTo') === w.read.r(storey, 'ObjectPlacement');
   const reading = onStorey
-    ? readingOf(w, there([w.read.r(lp, 'RelativePlacement'), def]), 1, there([id, lp, storey]))
+    ? readingOf(w, there([w.read.r(lp, 'RelativePlacement'), def, half]), 1, there([id, lp, storey]))
     : readingOf(w, there([id, lp, def, w.read.r(id, 'Representation'), w.materialRel(id)?.rel]), 4);
   const kept: Kept = { wall, storey, type: typeKey };
   known.set(id, kept, reading);
@@ -239,7 +240,24 @@ function ownWall(w: ModelWriter, id: number, storey: number, lp: number, set: Ow
     fixedHeight: set.length('FixedHeight', 0),
     height: 0,
     ...(hasShape(shape) && { shape }),
+    ...(set.yes('Half') && { half: readHalf(w, id) }),
+    ...(set.text('Lining') && { lining: set.text('Lining') }),
   };
+}
+
+/// What a wall of part height keeps beside its own set.
+export const HALF_PSET = 'Orvane_HalfWall';
+export const HALF_FIELDS = {
+  run: identifier('Run'),
+  bounds: flag('RoomBounding'),
+  cap: flag('Cap'),
+  capThickness: size('CapThickness', 0),
+  capOverhang: length('CapOverhang', 0),
+};
+
+function readHalf(w: ModelWriter, id: number): HalfWall {
+  const set = ownSet(w, id, HALF_PSET);
+  return set ? readFields(set, HALF_FIELDS) : { bounds: true };
 }
 
 /// The profile row holds the lines alone, in millimetres whatever the file's unit.
@@ -307,6 +325,8 @@ export interface WallSpec {
   justification?: LocationLine;
   guid?: string;
   like?: Wall; // a wall whose type and material it takes where the key names none, as those of other programs do
+  half?: HalfWall;
+  lining?: string;
 }
 
 export function addWall(w: ModelWriter, spec: WallSpec): { id: number; guid: string } {
@@ -333,6 +353,8 @@ export function addWall(w: ModelWriter, spec: WallSpec): { id: number; guid: str
     topLevel: spec.topLevel,
     topOffset: spec.topOffset,
     fixedHeight: spec.height,
+    half: spec.half,
+    lining: spec.lining,
   });
   if (type) setUsage(w, id, type.set, typeThickness(type.type), extSide);
   else if (like) {
@@ -355,6 +377,8 @@ export interface WallSettings {
   taper?: Taper | null;
   shape?: WallShape;
   ground?: { on: boolean; step: number }; // the base follows the ground, looked at in steps
+  half?: HalfWall;
+  lining?: string;
 }
 
 /// Writes the wall's own set. What has its usual value is written only where it had another one.
@@ -365,7 +389,7 @@ function writeSet(w: ModelWriter, id: number, values: WallSettings): void {
     if (value !== undefined && (value !== usual || known?.has(name))) rows.push([name, type, value]);
   };
   const length = (mm: number | undefined) => (mm === undefined ? undefined : w.round(w.u(mm)));
-  const { taper, free, shape, ground } = values;
+  const { taper, free, shape, ground, half } = values;
   row('Length', 'IFCPOSITIVELENGTHMEASURE', length(values.length));
   row('Bulge', 'IFCREAL', values.bulge === undefined ? undefined : w.round(values.bulge, 9), 0);
   row('Exterior', 'IFCLABEL', values.extSide, 'left');
@@ -391,6 +415,9 @@ function writeSet(w: ModelWriter, id: number, values: WallSettings): void {
   }
   row('GroundBase', 'IFCBOOLEAN', ground?.on, false);
   row('GroundStep', 'IFCLENGTHMEASURE', length(ground?.step));
+  row('Half', 'IFCBOOLEAN', half && true, false);
+  row('Lining', 'IFCIDENTIFIER', values.lining, '');
+  if (half) w.upsertPset(id, HALF_PSET, fieldRows(w, HALF_FIELDS, half));
   if (rows.length) w.upsertPset(id, WALL_PSET, rows);
 }
 

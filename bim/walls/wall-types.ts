@@ -10,6 +10,7 @@ import type { ModelWriter } from '../write/writer';
 import { parseRecipe, readAssemblies, WALL_TYPE_PSET } from './assemblies';
 import { typeThickness } from './location-line';
 import { WALL_TYPES } from './starter-types';
+import { fixedLayersThickness, MIN_CORE, variableLayer } from './taper';
 import type { Side, WallType } from './wall';
 
 export { locationOffset, placementReference, typeThickness } from './location-line';
@@ -18,7 +19,24 @@ export { WALL_TYPES } from './starter-types';
 /// The type of a key, or null. Assemblies are found in the writer's model.
 export function wallType(key: string, w?: ModelWriter | null): WallType | null {
   const own = w ? readAssemblies(w).find((type) => type.key === key) : undefined;
-  return own ?? WALL_TYPES.find((type) => type.key === key) ?? null;
+  return own ?? WALL_TYPES.find((type) => type.key === key) ?? sizedType(key);
+}
+
+/// A starter type in another thickness: "generic-100@25" is 25 mm thick. Its thickest layer takes up the difference.
+function sizedType(key: string): WallType | null {
+  const [, base, size] = /^([\w-]+)@(\d+(?:\.\d+)?)$/.exec(key) ?? [];
+  const type = WALL_TYPES.find((each) => each.key === base);
+  const at = type ? variableLayer(type.layers) : null;
+  if (!type || at === null) return null;
+  const left = Number(size) - fixedLayersThickness(type.layers);
+  if (left < MIN_CORE) return null;
+  return { ...type, key, custom: true, name: t('walls.type.sized', { name: t(`walls.type.${base}`).replace(/[\s,]+\d+ mm.*$/, ''), mm: Number(size) }), layers: type.layers.with(at, { ...type.layers[at], t: left }) };
+}
+
+/// The key of a starter type in a thickness, or null where its other layers need more.
+export function typeAt(base: string, mm: number): string | null {
+  const key = `${base}@${Math.round(mm * 10) / 10}`;
+  return sizedType(key) ? key : null;
 }
 
 /// The types offered for drawing: the project's own may stand in for starters.

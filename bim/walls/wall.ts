@@ -75,7 +75,7 @@ export interface WallShape {
 }
 
 export interface HalfWall {
-  run?: string;
+  run?: string; // shared by the walls that were drawn at once
   bounds: boolean; // whether it closes rooms
   cap?: boolean;
   capThickness?: number;
@@ -106,6 +106,7 @@ export interface Wall extends WallPlan {
   shape?: WallShape;
   holes?: WallOpening[]; // only in the model snapshot
   half?: HalfWall;
+  lining?: string; // GlobalId of the room whose walls it covers
   referenceIssue?: string;
   foreign?: true; // made by another program and never changed here: its body stays as it is
 }

@@ -1,6 +1,7 @@
 import { texts } from '../../base/texts';
 
 export default texts({
+  'walls.type.sized': '{name}, {mm} mm',
   'walls.type.generic-200': 'Wall 200 mm',
   'walls.type.generic-100': 'Wall 100 mm',
   'walls.type.generic-150': 'Wall 150 mm',
