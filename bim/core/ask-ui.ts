@@ -29,3 +29,13 @@ export function askText({ title, label, value = '', longest, cancel, yes, take }
     },
   });
 }
+
+/// Asks for words that can have several lines. Empty when the person thought better of it; Ctrl+Enter takes them.
+export async function askLines({ title, lede, label, value = '', longest, cancel, yes }: Omit<AskText, 'take' | 'longest'> & { lede: string; longest?: number }): Promise<string> {
+  const area = h('textarea', { class: 'input', rows: 4, value, 'aria-label': label, spellcheck: true, autofocus: true, ...(longest && { maxLength: longest }) });
+  const { closed, close } = openDialog({ title, size: 'small', content: h('div', { class: 'stack' }, h('p', null, lede), area), buttons: [{ id: '', label: cancel }, { id: 'ok', label: yes }] });
+  area.addEventListener('keydown', (event) => {
+    if (event.key === 'Enter' && (event.ctrlKey || event.metaKey)) close('ok');
+  });
+  return (await closed) === 'ok' ? area.value.trim() : '';
+}

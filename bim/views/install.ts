@@ -29,7 +29,13 @@ export function install(app: HalvynContext): Dispose {
   const views = (ST.views = new ProjectViews(app));
   const kit = () => ST.modelUi?.kit;
   const run = runner(app, kit);
-  const drawing = createDrawingWindow(app, views, () => kit()!, () => sync());
+  let editing = false; // in elevations
+  const drawing = createDrawingWindow(app, views, () => kit()!, () => {
+    sync();
+    if (editing || !drawing.key) return;
+    editing = true;
+    void import('./elevations/editor-ui').then(({ elevationEditor }) => drawing.join(elevationEditor(app, views, () => kit()!, drawing)));
+  });
   ST.drawing = drawing;
   const opened = (ST.openViews = openViews(app, views, kit, drawing));
   const bar = createViewBar(app, views, kit, opened);
@@ -81,6 +87,8 @@ export function install(app: HalvynContext): Dispose {
       sync();
     };
     editor().setTool = (name) => {
+      // some of them work in elevations just as well
+      if (name !== 'select' && drawing.take(name)) return;
       if (name !== 'select') drawing.close();
       setTool(name);
     };

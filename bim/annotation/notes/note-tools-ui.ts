@@ -1,8 +1,7 @@
 /// Texts with or without a leader, dimensions between any two points and level marks, in every view that is drawn on.
 
 import { distance, type Point } from '../../../base/plane';
-import { openDialog } from '../../../shell/dialogs/dialog';
-import { h } from '../../../shell/look/h';
+import { askLines } from '../../core/ask-ui';
 import type { HalvynContext } from '../../core/state';
 import { createOptions, fieldsOf } from '../../plan/tools/options-ui';
 import type { DrawExtension, DrawKit } from '../../plan/draw/kit';
@@ -118,15 +117,6 @@ export function noteTools(app: HalvynContext, kit: () => DrawKit, notes: NotesHe
 /// Asks for a note's words. The answer is empty when the person thought better of it.
 /// A note that points at an element can have codes in it, which the element fills.
 export function askNote(t: HalvynContext['t'], text: string, take: (text: string) => unknown, { yes = 'annos.text.ok', pointing = false } = {}): void {
-  const area = h('textarea', { class: 'input', rows: 4, value: text, 'aria-label': t('annos.text.label'), spellcheck: true, autofocus: true });
-  const { closed, close } = openDialog({
-    title: t('annos.text.title'),
-    size: 'small',
-    content: h('div', { class: 'stack' }, h('p', null, t('annos.text.lede'), pointing ? ` ${t('annos.text.codes', { codes: '{mark}, {type}, {width}, {height}, {level}' })}` : ''), area),
-    buttons: [{ id: '', label: t('annos.text.cancel') }, { id: 'ok', label: t(yes) }],
-  });
-  area.addEventListener('keydown', (event) => {
-    if (event.key === 'Enter' && (event.ctrlKey || event.metaKey)) close('ok');
-  });
-  void closed.then((answer) => take(answer === 'ok' ? area.value.trim() : ''));
+  const lede = pointing ? `${t('annos.text.lede')} ${t('annos.text.codes', { codes: '{mark}, {type}, {width}, {height}, {level}' })}` : t('annos.text.lede');
+  void askLines({ title: t('annos.text.title'), lede, label: t('annos.text.label'), value: text, cancel: t('annos.text.cancel'), yes: t(yes) }).then(take);
 }

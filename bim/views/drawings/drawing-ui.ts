@@ -27,6 +27,23 @@ const SLICE = 10; // ms
 const LEAST_CROP = 100; // mm each way
 const LEVEL = { gap: 10, line: 46, name: 84, longest: 170 }; // px beside the building that levels take
 
+/// What works in the window beside looking: it draws over the view, and may take the pointer and tools for itself.
+export interface DrawingPart {
+  shown?(): void; // another view shows, or none, or it was drawn anew
+  paint?(ctx: CanvasRenderingContext2D, frame: PlanFrame, colours: PlanColours): void; // with the drawing
+  over?(ctx: CanvasRenderingContext2D, canvas: PlanView, colours: PlanColours): void; // with what follows the pointer
+  /// True takes the drag.
+  down?(p: Point, event: MouseEvent): boolean;
+  drag?(p: Point, event: MouseEvent): void;
+  up?(p: Point, event: MouseEvent, end: { moved: number; cancel: boolean }): void;
+  move?(p: Point, event: MouseEvent): void;
+  /// True when the click is not for the selection.
+  click?(p: Point, event: MouseEvent): boolean;
+  double?(): boolean;
+  /// True when it has this tool of the plan for elevations too.
+  take?(tool: string): boolean;
+}
+
 export interface DrawingWindow {
   /// The key of the view that shows, or null.
   readonly key: string | null;
@@ -37,6 +54,13 @@ export interface DrawingWindow {
   startCrop(done: (crop: Crop) => void): void;
   readonly view: ProjectedView | null;
   readonly canvas: PlanView | null;
+  readonly frame: ViewFrame | null; // of what is drawn
+  join(part: DrawingPart): void;
+  /// Lines that somebody laid in the view, by which drags are caught.
+  lines?(): { xs: number[]; ys: number[] };
+  take(tool: string): boolean;
+  /// What lies over the drawing changed, or what is drawn with it.
+  redraw(): void;
   dispose: Dispose;
 }
 
@@ -54,6 +78,8 @@ export function createDrawingWindow(app: HalvynContext, views: ProjectViews, kit
   let cropping: { from: Point | null; at: Point | null; done(crop: Crop): void } | null = null;
   let panes: DrawingPanes | null = null;
   let run = 0;
+  const parts: DrawingPart[] = [];
+  let taken: DrawingPart | null = null; // the part that has the drag
 
   /// The plan editor rests while its canvas is covered.
   const rest = (resting: boolean) => {
@@ -68,6 +94,7 @@ export function createDrawingWindow(app: HalvynContext, views: ProjectViews, kit
     if (!frame) return;
     paths?.draw(ctx, canvas, colours, ST.viewer.selection, hovered);
     drawLevels(ctx, canvas, colours, levels(), view?.bounds ?? null);
+    for (const part of parts) part.paint?.(ctx, canvas, colours);
   };
   const paintCrop = (ctx: CanvasRenderingContext2D, canvas: PlanView, colours: PlanColours) => {
     if (!cropping?.from || !cropping.at) return;
@@ -115,7 +142,7 @@ export function createDrawingWindow(app: HalvynContext, views: ProjectViews, kit
     made.element.hidden = true;
     made.element.dataset.waits = app.t('views.drawing');
     made.gridShown = false;
-    made.overlays.push(paint, paintCrop);
+    made.overlays.push(paint, paintCrop, (ctx, canvas, colours) => frame && parts.forEach((part) => part.over?.(ctx, canvas, colours)));
     const at = (p: Point) => (view ? keyAt(view, p) : null);
     const nothing = () => {};
     const hover = (found: number | null) => {
@@ -124,23 +151,34 @@ export function createDrawingWindow(app: HalvynContext, views: ProjectViews, kit
       made.renderOver();
     };
     const pointer = followPointer(made, {
-      move(p) {
-        if (!cropping) return hover(at(p));
+      move(p, event) {
+        if (!cropping) {
+          hover(at(p));
+          return parts.forEach((part) => part.move?.(p, event));
+        }
         cropping.at = p;
         made.renderOver();
       },
       leave: () => hover(null),
-      down: () => false,
-      drag: nothing,
-      up: nothing,
+      down(p, event) {
+        taken = (!cropping && frame && parts.find((part) => part.down?.(p, event))) || null;
+        return !!taken;
+      },
+      drag: (p, event) => taken?.drag?.(p, event),
+      up(p, event, end) {
+        const part = taken;
+        taken = null;
+        part?.up?.(p, event, end);
+      },
       click(p, event) {
         if (cropping) return cropClick(p);
+        if (parts.some((part) => part.click?.(p, event))) return;
         const found = at(p);
         const picked = new Set(event.shiftKey || event.ctrlKey || event.metaKey ? ST.viewer.selection : []);
         if (found !== null && !picked.delete(found)) picked.add(found);
         app.select(picked);
       },
-      double: nothing,
+      double: () => void parts.some((part) => part.double?.()),
       whole: fit,
       context(p, event) {
         openViewMenu(app, { x: event.clientX, y: event.clientY }, at(p), 'plan');
@@ -239,6 +277,7 @@ export function createDrawingWindow(app: HalvynContext, views: ProjectViews, kit
     refit = false;
     panes?.redraw();
     canvas.element.classList.remove('waits');
+    for (const part of parts) part.shown?.();
   };
 
   const close = () => {
@@ -250,6 +289,7 @@ export function createDrawingWindow(app: HalvynContext, views: ProjectViews, kit
     frame = view = paths = null;
     hovered = null;
     canvas!.element.hidden = true;
+    for (const part of parts) part.shown?.();
     rest(false);
     ST.workspace?.refresh();
     changed();
@@ -264,6 +304,18 @@ export function createDrawingWindow(app: HalvynContext, views: ProjectViews, kit
     },
     get canvas() {
       return canvas;
+    },
+    get frame() {
+      return key === null ? null : frame;
+    },
+    join(part) {
+      parts.push(part);
+      part.shown?.();
+    },
+    take: (tool) => stage.layout !== '3d' && !!frame && parts.some((part) => part.take?.(tool)),
+    redraw() {
+      canvas?.renderOver();
+      panes?.redraw();
     },
     open(next, root) {
       if (!viewFrameOf(root, views.now)) return false;

@@ -1,0 +1,73 @@
+/// Elevations are places to build in: a window is dragged up, and a column's top put on a level goes with that level.
+
+import { expect, test } from 'vitest';
+import { draw, emptyHouse } from '../plan/draws';
+
+test('a window is dragged up in the south elevation, and a column follows the level that its top was put on', async () => {
+  const { page, click, press, look } = await draw(await emptyHouse());
+  const run = async (id: string) => {
+    await page.evaluate((command) => void halvynApp.commands.execute(command), id);
+    await page.waitForFunction(() => halvynApp.tool);
+  };
+  await page.evaluate(() => halvynApp.stage.show('plan'));
+  await run('wall.draw');
+  for (const [x, y] of [[0, 0], [8000, 0], [8000, 5000], [0, 5000], [0, 0]]) await click(x, y);
+  await press('Escape');
+  await press('Escape');
+  await run('window.place');
+  await click(3000, 0);
+  await press('Escape');
+  await run('column.place');
+  await click(6000, -1500);
+  await press('Escape');
+
+  const idle = async () => {
+    await page.waitForFunction(() => !halvynApp.ST.busy && !halvynApp.ST.modelUi!.kit.S.reloading && halvynApp.ST.drawing!.frame && !halvynApp.ST.drawing!.canvas!.element.matches('.waits'));
+    await page.evaluate(() => new Promise((resolve) => requestAnimationFrame(resolve)));
+  };
+  const at = (x: number, y: number) =>
+    page.evaluate(([px, py]) => {
+      const canvas = halvynApp.ST.drawing!.canvas!;
+      const { left, top } = canvas.element.getBoundingClientRect();
+      const [sx, sy] = canvas.toScreen([px, py]);
+      return [left + sx, top + sy] as const;
+    }, [x, y] as const);
+  const drag = async (from: [number, number], to: [number, number]) => {
+    await page.mouse.move(...(await at(...from)));
+    await page.mouse.down();
+    await page.mouse.move(...(await at(...to)), { steps: 8 });
+    await look('elevation-drag');
+    await page.mouse.up();
+    await idle();
+  };
+  const openings = () => page.evaluate(() => halvynApp.ST.modelUi!.kit.S.data!.openings.map(({ offset, sill }) => [Math.round(offset), Math.round(sill)]));
+  /// How high the selected element is drawn.
+  const top = () => page.evaluate(() => Math.round(Math.max(...halvynApp.ST.drawing!.view!.lines.flatMap(([, y0, , y1, key]) => (halvynApp.ST.viewer.selection.has(key) ? [y0, y1] : [])))));
+  const [[offset]] = await openings();
+
+  await page.evaluate(() => halvynApp.ST.openViews!.openByKey('elevation:south'));
+  await page.getByRole('toolbar', { name: 'Draw in this view' }).waitFor();
+  await idle();
+  await drag([3000, 1500], [3000, 1700]);
+  expect(await openings()).toEqual([[offset, 1100]]);
+  await expect.poll(() => page.locator('.properties').getByRole('textbox', { name: 'Sill' }).inputValue()).toMatch(/1\D?100/);
+  await look('elevation');
+
+  await page.mouse.click(...(await at(6000, 500)));
+  await expect.poll(top).toBe(2800);
+  await drag([6000, 2800], [6000, 2000]);
+  await expect.poll(top).toBe(2000);
+  await drag([6000, 2000], [6000, 2780]);
+  await expect.poll(top).toBe(2800);
+  // the level is raised by its mark
+  const mark = await page.evaluate(() => {
+    const { canvas, view } = halvynApp.ST.drawing!;
+    return view!.bounds!.x1 + canvas!.pxToMm(40);
+  });
+  await drag([mark, 2800], [mark, 3200]);
+  await expect.poll(top).toBe(3200);
+  await look('elevation-level');
+  await press('Control+z');
+  await idle();
+  await expect.poll(top).toBe(2800);
+});
