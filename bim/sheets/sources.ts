@@ -21,6 +21,7 @@ import { axonometry, isCorner } from './drawing/axonometry';
 import { planBounds, planItems, type Style } from './drawing/plan';
 import { picturesUnder } from './pictures';
 import { columnsFor, tableColumns, tableItems } from './drawing/table';
+import { drawnInView } from '../views/elevations/on-paper';
 import { BESIDE, uprightItems, type LevelMark } from './drawing/upright';
 
 /// What is drawn anew for each scale; others only get other pens.
@@ -173,7 +174,11 @@ export class Sources {
       title: frame.line || key !== base ? views.anyName(key) : app.t('sheet.title.elevation', { name: views.anyName(key) }),
       bounds,
       pad: levels.length ? [0, 0, BESIDE, 0] : undefined,
-      draw: (place, ratio) => uprightItems({ view, levels, ground }, place, this.style(key, ratio), kept && onPaper(kept, place.at)),
+      draw: (place, ratio) => {
+        const [style, crop] = [this.style(key, ratio), kept && onPaper(kept, place.at)];
+        const written = drawnInView(views.writer()!, key, base, ratio, displayUnit(), style.heights.note);
+        return [...uprightItems({ view, levels, ground }, place, style, crop), ...planItems(written, place, style, crop)];
+      },
     };
   }
 

@@ -1,10 +1,11 @@
 /// How the notes and dimensions of an elevation or section are drawn, and where they can be picked.
 
 import { along, distance, left, segmentDistance, sub, unit, type Point } from '../../../base/plane';
-import { lenMark, type DisplayUnit } from '../../core/units';
+import type { DisplayUnit } from '../../core/units';
 import type { PlanColours } from '../../plan/canvas/colours';
 import type { PlanFrame } from '../../plan/canvas/frame';
 import { drawDimension } from '../../plan/canvas/painter';
+import { dimFmt } from '../../walls/dimension-text';
 import type { ViewDim, ViewNote } from './view-notes';
 
 const NOTE = 2.5; // mm on paper, of capitals
@@ -29,7 +30,7 @@ export function drawDim(ctx: CanvasRenderingContext2D, frame: PlanFrame, colours
     ctx.lineTo(...frame.toScreen(to));
   }
   ctx.stroke();
-  drawDimension(ctx, frame, { key: '', a: p, b: q, text: lenMark(distance(dim.a, dim.b), units), anno: true }, colours, hot);
+  drawDimension(ctx, frame, { key: '', a: p, b: q, text: dimFmt(distance(dim.a, dim.b), {}, units), anno: true }, colours, hot);
 }
 
 const sizeOf = (frame: PlanFrame, scale: number) => Math.max(LEAST, (NOTE / CAPITAL) * scale * frame.scale);

@@ -163,6 +163,8 @@ export function elevationEditor(app: HalvynContext, views: ProjectViews, kit: ()
   const hint = () => t(`model.ev.hint.${tool}${tool === 'dim' || tool === 'wall' ? (second ? 3 : first ? 2 : 1) : ''}`);
   const take = (name: ToolName): boolean => {
     if (name === 'wall' && !window.frame?.line) return false;
+    app.take(null);
+    tool = name;
     app.take({
       id: `elevation.${name}`,
       label: t(`model.ev.tool.${name}`),
@@ -178,7 +180,6 @@ export function elevationEditor(app: HalvynContext, views: ProjectViews, kit: ()
         window.canvas?.renderOver();
       },
     });
-    tool = name;
     own = null;
     window.canvas?.element.classList.add('draws');
     options.refresh();
@@ -226,7 +227,7 @@ export function elevationEditor(app: HalvynContext, views: ProjectViews, kit: ()
     else if (tool === 'door' || tool === 'window') {
       const { typeKey, width, height } = sizes[tool];
       const wall = wallAt(p);
-      commit(() => openingInView(frame, records().walls, wall, levels.find(({ id }) => id === wall?.storey), p, { typeKey, width, height }), openingTypeName({ key: typeKey }), 'model.verb.placed');
+      commit(() => openingInView(frame, records(), wall, levels.find(({ id }) => id === wall?.storey), p, { typeKey, width, height }), openingTypeName({ key: typeKey }), 'model.verb.placed');
     } else if (tool === 'wall') {
       if (!first) first = rounded(p);
       else {

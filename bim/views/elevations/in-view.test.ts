@@ -53,13 +53,14 @@ test.each([[0, 1], [60, 0.5]])('in a wall %i° out of the view, a window goes wh
   const angle = (degrees * Math.PI) / 180;
   run(drawWalls({ storey: ground, typeKey: 'generic-200', segs: [{ a: [0, 0], b: [8000 * Math.cos(angle), 8000 * Math.sin(angle)] as Point }] }));
   const wall = items().items.find(({ kind }) => kind === 'wall')!;
-  run(openingInView(south(), records().walls, wall, house.levels()[0], [2000, 900], { typeKey: 'win-casement', width: 1000, height: 1200 }));
+  run(openingInView(south(), records(), wall, house.levels()[0], [2000, 900], { typeKey: 'win-casement', width: 1000, height: 1200 }));
   const opening = () => items().items.find(({ kind }) => kind === 'opening')!;
   expect((opening().x0 + opening().x1) / 2).toBeCloseTo(2000, 0);
   run(moveOpeningInView(south(), records(), opening().guid, 500, 200));
   expect((opening().x0 + opening().x1) / 2).toBeCloseTo(2500, 0);
   expect(opening().x1 - opening().x0).toBeCloseTo(1000 * seen, 0);
   expect(records().openings[0].sill).toBeCloseTo(1100);
+  expect(() => openingInView(south(), records(), wall, house.levels()[0], [2500, 1500], { typeKey: 'win-casement', width: 1000, height: 1200 })).toThrow('model.err.nofit');
   run(moveOpeningInView(south(), records(), opening().guid, 90_000, -9000));
   expect([records().openings[0].offset, records().openings[0].sill].map(Math.round)).toEqual([7000, 0]);
 });

@@ -118,13 +118,27 @@ const alongWall = (frame: ViewFrame, wall: Wall, dx: number): number => {
 
 const clamp = (offset: number, wall: Wall, width: number) => Math.min(Math.max(0, wall.len - width), Math.max(0, offset));
 
-export function moveOpeningInView(frame: ViewFrame, { walls, openings }: { walls: readonly Wall[]; openings: readonly Opening[] }, guid: string, dx: number, dy: number): Operation {
+interface Records {
+  walls: readonly Wall[];
+  openings: readonly Opening[];
+}
+
+/// Refuses a place where something else in the wall is already.
+function clear(openings: readonly Opening[], place: Pick<Opening, 'wallGuid' | 'offset' | 'width' | 'sill' | 'height'>, own = ''): void {
+  const { wallGuid, offset, width, sill, height } = place;
+  const apart = (a: number, size: number, b: number, other: number) => a >= b + other - SAME || b >= a + size - SAME;
+  if (openings.some((other) => other.wallGuid === wallGuid && other.guid !== own && !apart(offset, width, other.offset, other.width) && !apart(sill, height, other.sill, other.height))) refuse('model.err.nofit');
+}
+
+export function moveOpeningInView(frame: ViewFrame, { walls, openings }: Records, guid: string, dx: number, dy: number): Operation {
   const opening = openings.find((each) => each.guid === guid) ?? refuse('model.err.gone');
   const wall = walls.find((each) => each.guid === opening.wallGuid) ?? refuse('model.err.gone');
-  return changeOpening(guid, {
+  const change = {
     ...(dx && { offset: clamp(opening.offset + alongWall(frame, wall, dx), wall, opening.width) }),
     ...(dy && opening.kind === 'window' && { sill: Math.max(0, opening.sill + dy) }),
-  });
+  };
+  clear(openings, { ...opening, ...change }, guid);
+  return changeOpening(guid, change);
 }
 
 export interface OpeningInView {
@@ -135,12 +149,14 @@ export interface OpeningInView {
 }
 
 /// Places a door or window with its middle at a point of a wall.
-export function openingInView(frame: ViewFrame, walls: readonly Wall[], item: ViewItem | undefined, level: Pick<Level, 'elevation'> | undefined, [x, y]: Point, { typeKey, width, height, sill }: OpeningInView): Operation {
+export function openingInView(frame: ViewFrame, { walls, openings }: Records, item: ViewItem | undefined, level: Pick<Level, 'elevation'> | undefined, [x, y]: Point, { typeKey, width, height, sill }: OpeningInView): Operation {
   const wall = walls.find(({ guid }) => guid === item?.guid);
   if (!item || !wall || wall.bulge) return refuse('model.err.ev.wall');
   const offset = clamp(alongWall(frame, wall, x - dot(wall.a, frame.right)) - width / 2, wall, width);
   const window = openingType(typeKey)?.key.startsWith('win');
-  return placeOpening({ wall: wall.guid, typeKey, offset, width, height, sill: window ? (sill ?? Math.max(0, y + frame.base - (level?.elevation ?? 0))) : 0, face: 'left' });
+  const place = { offset, width, height, sill: window ? (sill ?? Math.max(0, y + frame.base - (level?.elevation ?? 0))) : 0 };
+  clear(openings, { ...place, wallGuid: wall.guid });
+  return placeOpening({ ...place, wall: wall.guid, typeKey, face: 'left' });
 }
 
 /// Moves a wall across the view; those that meet it follow.

@@ -1,24 +1,25 @@
 /// Elevations are places to build in: a window is dragged up, and a column's top put on a level goes with that level.
 
+import { readFile } from 'node:fs/promises';
 import { expect, test } from 'vitest';
 import { draw, emptyHouse } from '../plan/draws';
 
 test('a window is dragged up in the south elevation, and a column follows the level that its top was put on', async () => {
-  const { page, click, press, look } = await draw(await emptyHouse());
+  const { page, file, click: inPlan, press, look } = await draw(await emptyHouse());
   const run = async (id: string) => {
     await page.evaluate((command) => void halvynApp.commands.execute(command), id);
     await page.waitForFunction(() => halvynApp.tool);
   };
   await page.evaluate(() => halvynApp.stage.show('plan'));
   await run('wall.draw');
-  for (const [x, y] of [[0, 0], [8000, 0], [8000, 5000], [0, 5000], [0, 0]]) await click(x, y);
+  for (const [x, y] of [[0, 0], [8000, 0], [8000, 5000], [0, 5000], [0, 0]]) await inPlan(x, y);
   await press('Escape');
   await press('Escape');
   await run('window.place');
-  await click(3000, 0);
+  await inPlan(3000, 0);
   await press('Escape');
   await run('column.place');
-  await click(6000, -1500);
+  await inPlan(6000, -1500);
   await press('Escape');
 
   const idle = async () => {
@@ -70,4 +71,33 @@ test('a window is dragged up in the south elevation, and a column follows the le
   await press('Control+z');
   await idle();
   await expect.poll(top).toBe(2800);
+
+  // the ribbon's tools work here too, and so does deleting
+  const click = async (x: number, y: number) => {
+    await page.mouse.move(...(await at(x, y)));
+    await page.mouse.click(...(await at(x, y)));
+    await idle();
+  };
+  await run('window.place');
+  await click(3000, 1200); // where one is already
+  expect((await openings()).length).toBe(1);
+  await click(5000, 600);
+  await expect.poll(openings).toEqual([[offset, 1100], [offset + 2000, 600]]);
+  await press('Escape');
+  await click(5000, 1200);
+  await press('Delete');
+  await expect.poll(openings).toEqual([[offset, 1100]]);
+
+  await run('note.dimension');
+  for (const [x, y] of [[0, 0], [8000, 0], [4000, -900]]) await click(x, y);
+  await run('note.text');
+  await click(500, 2000);
+  await page.getByRole('dialog').getByRole('textbox').fill('Render');
+  await page.keyboard.press('Control+Enter');
+  await idle();
+  await press('Escape');
+  await press('Control+s');
+  await expect.poll(() => readFile(file, 'utf8')).toMatch(/"text":"Render"/);
+  expect(await readFile(file, 'utf8')).toMatch(/"a":\[0,0\],"b":\[8000,0\]/);
+  await look('elevation-notes');
 });
