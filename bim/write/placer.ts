@@ -289,7 +289,7 @@ export class IfcPlacer extends LineWriter {
   }
 
   /// The values that a type class asks for beyond what every type has.
-  private typeDefaults(typeClass: string, item: LibraryItem): Record<string, LineValue> {
+  typeDefaults(typeClass: string, item: Pick<LibraryItem, 'ifc'>): Record<string, LineValue> {
     const { schema } = this.file;
     const found: Record<string, LineValue> = {};
     for (const attr of schema.entity(typeClass)?.attrs ?? []) {
@@ -306,9 +306,13 @@ export class IfcPlacer extends LineWriter {
   }
 
   private map(context: number, identifier: string, type: string, items: number[]): number {
+    return this.mapOf(this.make('IFCSHAPEREPRESENTATION', this.H(context), this.L(identifier), this.L(type), items.map((id) => this.H(id))));
+  }
+
+  /// A representation as a map, which any number of elements can show.
+  mapOf(representation: number): number {
     const axis = this.make('IFCAXIS2PLACEMENT3D', this.H(this.point3(0, 0, 0)), null, null);
-    const shape = this.make('IFCSHAPEREPRESENTATION', this.H(context), this.L(identifier), this.L(type), items.map((id) => this.H(id)));
-    return this.make('IFCREPRESENTATIONMAP', this.H(axis), this.H(shape));
+    return this.make('IFCREPRESENTATIONMAP', this.H(axis), this.H(representation));
   }
 
   /// A shape that shows the maps of a type, or null for a type without any.

@@ -307,6 +307,11 @@ export class ModelWriter extends IfcPlacer {
     return { def, rel, line: this.lineOf(def) };
   }
 
+  /// Takes an object's sets of a name off it. What others share stays theirs.
+  dropPset(id: number, name: string): void {
+    for (const { def, rel } of this.defs(id)) if (this.psetName(def) === name) this.unrelate(id, { id: def, rel });
+  }
+
   private lineOf(id: number): LineObject {
     const line = this.api.GetLine(this.mid, id);
     if (!line) throw new Error(`There is no line #${id}.`);

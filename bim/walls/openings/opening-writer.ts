@@ -42,11 +42,18 @@ export interface OpeningSpec extends Pick<Opening, 'typeKey' | 'offset' | 'width
   openingGuid?: string;
 }
 
-export interface OpeningChanges extends Partial<Pick<Opening, 'offset' | 'face' | 'hand' | 'sill' | 'width' | 'height' | 'typeKey' | 'family' | 'values' | 'sizeName' | 'shade' | 'project'>> {
+export interface OpeningChanges extends Partial<Pick<Opening, 'offset' | 'face' | 'hand' | 'sill' | 'width' | 'height' | 'typeKey' | 'family' | 'values' | 'instance' | 'sizeName' | 'shade' | 'project'>> {
   wall?: string; // another host's GlobalId
   style?: string | null;
   detail?: OpeningDetail | null; // merged into what it has
 }
+
+/// Doors and windows that know their sizes: who knows their families says here what one is at its opening's size, and how
+/// it is built for its wall. Without an answer, the shape of its type is stretched.
+export const openingFamilies: {
+  sized: (w: ModelWriter, record: Opening) => Opening;
+  shape: (w: ModelWriter, record: Opening, thickness: number) => number[] | null;
+} = { sized: (_, record) => record, shape: () => null };
 
 /// Refuses an opening that stands out of its wall.
 const LEAST = 50; // mm
@@ -186,9 +193,10 @@ export function moveContainment(w: ModelWriter, id: number, storey: number): voi
 }
 
 /// Writes a door or window and its opening element as a record has them on a wall: only their place, or the whole.
-export function writeOpening(w: ModelWriter, { id, opening }: { id: number; opening: number }, record: Opening, wall: Wall, how: 'place' | 'whole' = 'whole'): void {
-  placeOpening(w, opening, wall, record);
+export function writeOpening(w: ModelWriter, { id, opening }: { id: number; opening: number }, given: Opening, wall: Wall, how: 'place' | 'whole' = 'whole'): void {
+  placeOpening(w, opening, wall, given);
   if (how === 'place') return;
+  const record = given.family ? openingFamilies.sized(w, given) : given;
   writeCut(w, opening, wall, record, FILL_KIND);
 
   const type = openingType(record.typeKey) ?? fallback(record);
@@ -204,21 +212,23 @@ export function writeOpening(w: ModelWriter, { id, opening }: { id: number; open
     ...operationAttributes(w, className, type, left),
   });
   const t = thicknessAt(wall, record);
-  const body = library ? libraryShape(w, library, record) : null;
+  const body = (record.family && openingFamilies.shape(w, record, t)) || (library ? libraryShape(w, library, record) : null);
   const items = () => [...solidItems(w, openingParts(type, record, t)), ...(type.kind === 'window' ? [...projectItems(w, record, wall), ...shadeItems(w, record, wall)] : [])];
   w.setShape(id, body ?? [w.rep('body', 'Body', 'SweptSolid', items())]);
   writeSets(w, id, record, type);
   retype(w, id, library?.typeId ?? openingTypeLine(w, type, record.hand, record.face));
 }
 
-/// A library item's shape, stretched to the opening along the axes that its type names.
-function libraryShape(w: ModelWriter, { typeId, frame }: LibraryRecord, { width, height }: Opening): number[] | null {
+/// A library item's shape, stretched to the opening along the axes that its type names, and mirrored as the opening is
+/// turned.
+function libraryShape(w: ModelWriter, { typeId, frame }: LibraryRecord, { width, height, hand, face }: Opening): number[] | null {
   const maps = w.read.refs(w.read.a(typeId, 'RepresentationMaps'));
   if (!maps.length) return null;
   const scale = { x: frame.stretch.includes('x') ? width / frame.width : 1, y: 1, z: frame.stretch.includes('z') ? height / frame.height : 1 };
   const turned = frame.turn === 90;
-  const [a1, a2] = turned ? [w.dir(0, 1, 0), w.dir(-1, 0, 0)] : [w.dir(1, 0, 0), w.dir(0, 1, 0)];
-  const origin = w.point3(w.u(frame.dx * scale.x), w.u(frame.dy * scale.y), w.u(frame.dz * scale.z));
+  const [mx, my] = [hand === 'b' ? -1 : 1, face === 'right' ? -1 : 1];
+  const [a1, a2] = turned ? [w.dir(0, my, 0), w.dir(-mx, 0, 0)] : [w.dir(mx, 0, 0), w.dir(0, my, 0)];
+  const origin = w.point3(w.u((mx < 0 ? width : 0) + mx * frame.dx * scale.x), w.u(my * frame.dy * scale.y), w.u(frame.dz * scale.z));
   // the scales belong to the item's own axes, which a quarter turn swaps
   const [s1, s2] = turned ? [scale.y, scale.x] : [scale.x, scale.y];
   return maps.map((map) => {

@@ -7,9 +7,10 @@ import { storeyId } from '../../write/elements';
 import type { Matrix } from '../../ifc/geometry/math';
 import { apply } from '../../ifc/geometry/math';
 import { openingType } from '../openings/opening-types';
+import type { OpeningSpec } from '../openings/opening-writer';
 import { libraryFrame, type LibraryFrame } from '../../write/item-frames';
 import { cleanItem, FORMAT, type LibraryItem } from '../../write/library-item';
-import { op } from '../../write/operation';
+import { op, type Operation, type OpResult } from '../../write/operation';
 import type { ItemOptions } from '../../write/placer';
 
 /// An item as the library or a file hands it over.
@@ -19,6 +20,9 @@ export interface LibraryEntry {
   sha256?: string;
   sourceFile?: string;
   stretch?: readonly string[]; // axes along which it may be resized: "x" its width, "z" its height
+  typeKey?: string; // the built-in type that it opens like
+  /// Makes it itself, instead of a type of the item.
+  place?(spec: OpeningSpec): Operation<OpResult>;
 }
 
 export interface HeldItem {
@@ -26,14 +30,16 @@ export interface HeldItem {
   frame: LibraryFrame;
   stretch: readonly string[];
   opts: ItemOptions;
+  typeKey?: string;
+  place?: LibraryEntry['place'];
 }
 
 const DOUBLE = 1300; // mm, from which a door is taken for one of two leaves
 
 /// What a tool holds of an entry, or null when the item has no body that could stand in a wall.
-export function held({ item, library = 'bestwyn', sha256: hash = '', sourceFile = '', stretch = [] }: LibraryEntry): HeldItem | null {
+export function held({ item, library = 'bestwyn', sha256: hash = '', sourceFile = '', stretch = [], typeKey, place }: LibraryEntry): HeldItem | null {
   const frame = libraryFrame(item.body);
-  return frame && { item, frame, stretch, opts: { library, sha256: hash, sourceFile, stretch } };
+  return frame && { item, frame, stretch, opts: { library, sha256: hash, sourceFile, stretch }, typeKey, place };
 }
 
 /// The built-in type whose symbol stands for an item.

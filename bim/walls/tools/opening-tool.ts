@@ -99,7 +99,7 @@ export function openingTool(kit: () => DrawKit, kind: 'door' | 'window', setting
     const { typeKey, width, height, sill, hand, lib } = settings;
     const label = lib?.item.name ?? openingTypeName({ key: typeKey });
     const spec = { wall: wall.guid, typeKey, offset, width, height, sill: kind === 'door' ? 0 : sill, hand, face };
-    return !!commit(lib ? placeLibraryOpening(lib.item, spec, lib.opts) : placeOpening(spec), { label, verb: t('model.verb.placed') });
+    return !!commit(lib ? (lib.place?.(spec) ?? placeLibraryOpening(lib.item, spec, lib.opts)) : placeOpening(spec), { label, verb: t('model.verb.placed') });
   };
   /// A library item away from any wall.
   const putFree = (lib: HeldItem, p: Point) => {
@@ -118,7 +118,7 @@ export function openingTool(kit: () => DrawKit, kind: 'door' | 'window', setting
       return true;
     }
     const { width, height } = lib.frame;
-    Object.assign(settings, { lib, typeKey: baseTypeOf(kind, lib.frame), width, height, hand: 'a' });
+    Object.assign(settings, { lib, typeKey: lib.typeKey ?? baseTypeOf(kind, lib.frame), width, height, hand: 'a', ...(lib.typeKey && kind === 'window' && { sill: openingType(lib.typeKey)?.sill ?? settings.sill }) });
     setTool(kind);
     fill();
     status(t('model.lib.start', { name: lib.item.name, size: `${fmtLen(width, units)} × ${lenMark(height, units)}` }));
@@ -189,7 +189,7 @@ export function openingTool(kit: () => DrawKit, kind: 'door' | 'window', setting
     click(p) {
       place = placing(kit(), p, settings);
       if (place) put(place);
-      else if (settings.lib) putFree(settings.lib, p);
+      else if (settings.lib && !settings.lib.place) putFree(settings.lib, p);
     },
     typed(character) {
       if (!place) return false;

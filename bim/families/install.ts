@@ -1,0 +1,61 @@
+/// Families: elements that know their sizes. What they need is loaded when the panel is first seen, or when a model has some.
+
+import { dispose, type Dispose } from '../../base/dispose';
+import { iconNames } from '../../shell/icons/icon';
+import { h } from '../../shell/look/h';
+import type { HalvynContext } from '../core/state';
+import { watchSight } from '../core/watch-sight';
+import type { FamiliesPanel } from './families-ui';
+import { FAMILY_OBJECT_TYPE } from './mark';
+import './families.css';
+
+const [familyIcon] = iconNames('components');
+
+export function install(app: HalvynContext): Dispose {
+  const { ST, t } = app;
+  const { modelUi } = ST;
+  if (!modelUi) throw new Error('Families need the plan editor.');
+  const kit = () => modelUi.kit;
+  const element = h('div', { class: 'library-place' });
+  const actions = h('div', { class: 'line' });
+  let making: Promise<FamiliesPanel> | null = null;
+  const panel = () =>
+    (making ??= import('./families-ui').then(({ createFamiliesPanel }) => {
+      const made = createFamiliesPanel(app, kit);
+      element.replaceChildren(made.element);
+      actions.replaceChildren(...made.actions);
+      return made;
+    }));
+  const open = async () => {
+    ST.workspace?.reveal('families');
+    (await panel()).refresh();
+  };
+  const edit = (key: string, size?: string) => void panel().then((made) => made.edit(key, size));
+
+  /// What elements of families need while they are changed or picked.
+  let joined = false;
+  const join = () => {
+    if (joined || !app.cur() || !kit().writer().index.withText('IFCGROUP', 'ObjectType', FAMILY_OBJECT_TYPE).length) return;
+    joined = true;
+    void import('./properties-ui').then(({ familySection }) => {
+      content = familySection(app, kit, edit);
+      app.properties.refresh();
+    });
+  };
+  let content: ReturnType<typeof import('./properties-ui').familySection> | null = null;
+
+  const follow = () => {
+    join();
+    void making?.then((made) => made.refresh());
+  };
+  follow();
+  return dispose(
+    watchSight(element, () => void panel().then((made) => made.refresh())),
+    app.palettes.add({ id: 'families', label: 'fam.title', icon: familyIcon, side: 'right', with: 'panel', element, actions: [actions] }),
+    app.commands.add({ id: 'families.open', label: 'fam.open', tip: 'fam.open.tip', icon: familyIcon, run: open, why: () => (app.cur() ? '' : t('app.why.nomodel')) }),
+    app.ribbon.add({ id: 'families.open', group: 'place', big: true }),
+    app.properties.section({ id: 'family', order: 14, content: (picked) => content?.(picked) }),
+    app.on('edit', follow),
+    app.on('active', follow),
+  );
+}

@@ -1,0 +1,66 @@
+/// Making a family of windows from nothing, placing it in several sizes, and changing all of them at once.
+
+import { expect, test } from 'vitest';
+import { site } from '../building/build';
+
+test('a window family is made, placed in three sizes and changed at once', async () => {
+  const { page, click, press, tool, pick, look, see, heights } = await site();
+  await tool('Wall');
+  for (const [x, y] of [[0, 0], [9000, 0]] as const) await click(x, y);
+  await press('Escape');
+  await press('Escape');
+  await see({ x0: -1000, y0: -2500, x1: 10000, y1: 2500 });
+  await pick('Families');
+  const panel = page.locator('.families');
+  await panel.getByRole('button', { name: 'New family' }).first().click();
+  const question = page.getByRole('dialog');
+  await question.getByLabel('Name').fill('Porthole');
+  await question.getByLabel('Kind').selectOption({ label: 'Window' });
+  await question.getByRole('button', { name: 'Make it' }).click();
+
+  // a frame, whose width is a parameter
+  const editor = page.locator('.family-editor');
+  await editor.getByPlaceholder('New parameter').fill('Frame');
+  await editor.getByPlaceholder('New parameter').press('Enter');
+  await editor.getByRole('tab', { name: 'Solids' }).click();
+  await editor.getByRole('button', { name: 'Box', exact: true }).click();
+  await editor.getByLabel('Across to').fill('Frame');
+  await editor.getByLabel('Across to').press('Enter');
+  await editor.getByLabel('Look').selectOption({ label: 'White' });
+  await look('families-solids');
+  await editor.getByLabel('Across to').fill('Fram');
+  await editor.getByLabel('Across to').press('Enter');
+  await expect.poll(() => editor.getByRole('status').textContent()).toMatch('nothing is called Fram');
+  await page.keyboard.press('Tab');
+  await editor.getByRole('button', { name: 'Save' }).click();
+  await expect.poll(() => editor.count()).toBe(0);
+
+  // one in its first size, two in sizes that are typed
+  await panel.getByRole('button', { name: '1000 × 1200', exact: true }).click();
+  await click(1000, 0);
+  const width = page.locator('[data-mp-opwidth]');
+  await width.fill('600');
+  await width.press('Enter');
+  await click(3500, 0);
+  await width.fill('1600');
+  await width.press('Enter');
+  await click(6500, 0);
+  await press('Escape');
+  await expect.poll(async () => (await heights('IfcWindow'))[2]).toBe(3);
+  await expect.poll(() => panel.locator('.family-place').allTextContents()).toEqual(['1000 × 12001', '600 × 12001', '1600 × 12001']);
+  await look('families-placed');
+
+  // all of them at once
+  await panel.getByRole('button', { name: 'Edit Porthole' }).click();
+  await editor.getByRole('tab', { name: 'Solids' }).click();
+  await editor.getByRole('option', { name: 's1 — Box' }).click();
+  const top = editor.getByLabel('Up to');
+  await top.fill('Height + 300');
+  await top.press('Enter');
+  const [, before] = await heights('IfcWindow');
+  await editor.getByRole('button', { name: 'Save' }).click();
+  await expect.poll(async () => (await heights('IfcWindow'))[1]).toBe(before + 300);
+  await look('families-changed');
+  await press('Control+z');
+  await expect.poll(async () => (await heights('IfcWindow'))[1]).toBe(before);
+});
