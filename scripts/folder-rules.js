@@ -26,7 +26,7 @@ export const rooms = [
   ...['view3d', 'plan'],
   ...['walls', 'assemblies', 'roofs', 'floors', 'spaces', 'structure', 'stairs', 'building', 'framing', 'edit'],
   ...['views', 'annotation'],
-  ...['services', 'families', 'library', 'electrical', 'finishes', 'site', 'links', 'underlay', 'clouds'],
+  ...['library', 'services', 'families', 'electrical', 'finishes', 'site', 'links', 'underlay', 'clouds'],
   ...['inspect', 'quantities', 'checks', 'tables', 'sheets', 'project'],
   ...['dwg', 'exchange', 'addons', 'live', 'scripts', 'app'],
 ];

@@ -24,7 +24,7 @@ import { DETAIL_CHOICES, elementsOfType, evalCtx, familyDetail, familyFor, famil
 import { CATEGORIES, categoryKeyOf } from './hosts';
 import { holdFamily } from './placing-ui';
 import { sizesToCsv } from './size-table';
-import { drawSolids, fitted, paint } from './solid-picture';
+import { drawSolids, fitted, paint } from '../library/solid-picture';
 import { starters } from './starters';
 
 const [plusIcon, editIcon, dotsIcon, inIcon, outIcon] = iconNames('plus', 'pencil', 'dots', 'upload', 'download');

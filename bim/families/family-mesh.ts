@@ -7,7 +7,7 @@ import { Geometry } from '../ifc/geometry/products';
 import { Styles } from '../ifc/geometry/style';
 import { ModelWriter } from '../write/writer';
 import { bodyItems } from './family-body';
-import type { PictureMesh } from './solid-picture';
+import type { PictureMesh } from '../library/solid-picture';
 
 const SCRATCH = new TextEncoder().encode(
   `ISO-10303-21;

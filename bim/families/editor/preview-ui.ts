@@ -5,7 +5,7 @@ import {
 } from '../../../engines/family';
 import { h } from '../../../shell/look/h';
 import { familyMeshes } from '../family-mesh';
-import { drawSolids, fitted, paint, projected, type Camera, type PictureMesh } from '../solid-picture';
+import { drawSolids, fitted, paint, projected, type Camera, type PictureMesh } from '../../library/solid-picture';
 import type { EditorStep, FamilyEditing } from './editor';
 
 const SVG = 'http://www.w3.org/2000/svg';
