@@ -1,13 +1,12 @@
 /// The Families panel: what the model has, each with a picture and its sizes, and everything that can be done with them.
 
-import { boundsOf, evaluateFamily, inputParams, paramLabel, sizeParams, sizeValues, type FamilyRecipe, type Value, type Values } from '../../engines/family';
+import { inputParams, paramLabel, sizeParams, sizeValues, type FamilyRecipe, type Value, type Values } from '../../engines/family';
 import { csvText } from '../../base/csv';
 import { openDialog } from '../../shell/dialogs/dialog';
 import { menu } from '../../shell/dialogs/menu';
 import { icon, iconNames } from '../../shell/icons/icon';
 import { h } from '../../shell/look/h';
 import { askText } from '../core/ask-ui';
-import { noLevels, startBuilding } from '../core/start-building';
 import type { HalvynContext } from '../core/state';
 import { fmtLen, getDisplayUnits } from '../core/units';
 import { wordsOf } from '../core/words-of';
@@ -18,19 +17,18 @@ import type { ModelWriter } from '../write/writer';
 import { valueControl } from './editor/controls-ui';
 import { readFamilyElements } from './family-elements';
 import { familyFile, familyLibrary, LIBRARY_ENDING, libraryText, readFamilyLibrary } from './family-files';
-import { familyMeshes } from './family-mesh';
+import { familyPicture } from './family-mesh';
 import { dependentsOf, duplicateFamily, importFamilies, importSizes, newFamily, newSize, removeFamily, removeSizes, renameFamily, renameSize, saveFamily, setFamilyDetail } from './family-ops';
 import { DETAIL_CHOICES, elementsOfType, evalCtx, familyDetail, familyFor, familyGroups, sizesOf, type FamilyGroup, type SizeType } from './family-store';
 import { CATEGORIES, categoryKeyOf } from './hosts';
-import { holdFamily } from './placing-ui';
+import { takeFamily } from './placing-ui';
 import { sizesToCsv } from './size-table';
-import { drawSolids, fitted, paint } from '../library/solid-picture';
+import { solidPicture } from '../library/pictures-ui';
 import { starters } from './starters';
 
 const [plusIcon, editIcon, dotsIcon, inIcon, outIcon] = iconNames('plus', 'pencil', 'dots', 'upload', 'download');
 const JSON_FILES = [{ description: 'JSON', extensions: ['.json'] }];
 const TABLES = [{ description: 'CSV', extensions: ['.csv', '.tsv', '.txt'] }];
-const [WIDE, HIGH] = [96, 72]; // px of a picture
 
 export interface FamiliesPanel {
   element: HTMLElement;
@@ -53,24 +51,15 @@ export function createFamiliesPanel(app: HalvynContext, kit: () => DrawKit): Fam
 
   const picture = (w: ModelWriter, family: FamilyRecipe, values: Values): HTMLCanvasElement => {
     const key = JSON.stringify([family.key, family.revision, values, familyDetail(w)]);
-    const known = pictures.get(key);
-    if (known) return known;
-    const canvas = h('canvas', { class: 'family-picture', 'aria-hidden': 'true', width: WIDE, height: HIGH });
-    const ev = evaluateFamily(family, values, evalCtx(w));
-    const box = boundsOf(ev);
-    if (ev.ok && box) paint(canvas, drawSolids(familyMeshes(ev), fitted(box, WIDE, HIGH, { yaw: family.host === 'wall' ? -25 : 150, pitch: 24 }), WIDE, HIGH));
+    const canvas = pictures.get(key) ?? solidPicture(() => familyPicture(family, values, evalCtx(w)));
     if (pictures.size > 200) pictures.clear();
     pictures.set(key, canvas);
     return canvas;
   };
 
   const take = async (key: string, size?: string) => {
-    const missing = noLevels(app) ? await startBuilding(app) : '';
-    if (missing) return app.status(missing, true);
-    if (familyGroups(kit().writer()).has(key)) return holdFamily(app, kit, key, size);
-    const starter = starters().find((each) => each.key === key);
-    const made = starter && commit(importFamilies([starter]), starter.name, 'model.verb.added');
-    if (made) holdFamily(app, kit, made.keys[0]);
+    await takeFamily(app, kit, key, size);
+    refresh();
   };
 
   const edit = (key: string, size?: string) => {
@@ -178,7 +167,7 @@ export function createFamiliesPanel(app: HalvynContext, kit: () => DrawKit): Fam
 
   const words = h('input', { class: 'input', type: 'search', placeholder: t('fam.search'), 'aria-label': t('fam.search'), oninput: () => refresh() });
   const kinds = h('select', { class: 'select', 'aria-label': t('fam.category'), onchange: () => refresh() }, new Option(t('fam.all'), ''), CATEGORIES.map(({ key }) => new Option(t(`fam.cat.${key}`), key)));
-  const list = h('div', { class: 'families-list' });
+  const list = h('div', { class: 'fam-results' });
 
   const small = (label: string, drawing: string, run: (event: MouseEvent) => unknown) => h('button', { type: 'button', class: 'icon-button small', 'aria-label': label, 'data-tip': label, onclick: run }, icon(drawing, 'small'));
   const rowOf = (w: ModelWriter, group: FamilyGroup): HTMLElement => {
@@ -186,21 +175,21 @@ export function createFamiliesPanel(app: HalvynContext, kit: () => DrawKit): Fam
     const sizes = sizesOf(w, key);
     const counts = sizes.map(({ id }) => elementsOfType(w, id).length);
     const placed = counts.reduce((sum, n) => sum + n, 0);
-    if (!fam) return h('div', { class: 'family' }, h('b', null, name), h('span', { class: 'bad' }, t('fam.unread', { why: errors.length })));
+    if (!fam) return h('div', { class: 'fam-item' }, h('b', null, name), h('span', { class: 'bad' }, t('fam.unread', { why: errors.length })));
     const shown = open.has(key);
     const toggle = () => {
       if (!open.delete(key)) open.add(key);
       refresh();
     };
-    const head = h('button', { type: 'button', class: 'family-head', 'aria-expanded': shown, onclick: toggle }, picture(w, fam, sizes[0]?.values ?? {}), h('span', null, h('b', null, name), h('small', null, `${t(`fam.cat.${categoryKeyOf(fam)}`)} · ${t('fam.sizes', { n: sizes.length })}${placed ? ` · ${t('fam.placed', { n: placed })}` : ''}`)));
+    const head = h('button', { type: 'button', class: 'fam-head', 'aria-expanded': shown, onclick: toggle }, picture(w, fam, sizes[0]?.values ?? {}), h('span', null, h('b', null, name), h('small', null, `${t(`fam.cat.${categoryKeyOf(fam)}`)} · ${t('fam.sizes', { n: sizes.length })}${placed ? ` · ${t('fam.placed', { n: placed })}` : ''}`)));
     const rows = sizes.map((size, i) =>
       h('li', null,
-        h('button', { type: 'button', class: 'family-place', 'data-tip': `${t('fam.place.tip')}\n${valuesText(fam, size.values, t)}`, onclick: () => void take(key, size.guid) }, icon(plusIcon, 'small'), h('span', null, size.name), counts[i] > 0 && h('small', null, String(counts[i]))),
+        h('button', { type: 'button', class: 'fam-place', 'data-tip': `${t('fam.place.tip')}\n${valuesText(fam, size.values, t)}`, onclick: () => void take(key, size.guid) }, icon(plusIcon, 'small'), h('span', null, size.name), counts[i] > 0 && h('small', null, String(counts[i]))),
         small(t('fam.size.more', { name: size.name }), dotsIcon, (event) => sizeMenu(event.currentTarget as Element, group, size)),
       ),
     );
-    return h('div', { class: 'family', 'data-family': key },
-      h('div', { class: 'family-line' }, head, small(t('fam.edit', { name }), editIcon, () => edit(key)), small(t('fam.more', { name }), dotsIcon, (event) => familyMenu(event.currentTarget as Element, group, sizes))),
+    return h('div', { class: 'fam-item', 'data-family': key },
+      h('div', { class: 'fam-line' }, head, small(t('fam.edit', { name }), editIcon, () => edit(key)), small(t('fam.more', { name }), dotsIcon, (event) => familyMenu(event.currentTarget as Element, group, sizes))),
       shown && h('ul', null, rows, h('li', null, h('button', { type: 'button', class: 'button small quiet', onclick: () => addSize(fam, sizes[0]?.values ?? {}) }, t('fam.size.new')))),
     );
   };
@@ -269,7 +258,7 @@ export function createFamiliesPanel(app: HalvynContext, kit: () => DrawKit): Fam
   };
 
   const action = (label: string, drawing: string, run: (event: MouseEvent) => unknown) => h('button', { type: 'button', class: 'icon-button', 'aria-label': label, 'data-tip': label, onclick: run }, icon(drawing));
-  const element = h('div', { class: 'families' }, h('div', { class: 'library-search' }, words, kinds), list);
+  const element = h('div', { class: 'fam-browser' }, h('div', { class: 'library-search' }, words, kinds), list);
   queueMicrotask(refresh);
   return { element, actions: [action(t('fam.new'), plusIcon, create), action(t('fam.panel.more'), dotsIcon, more)], refresh, edit };
 }

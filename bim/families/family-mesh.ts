@@ -1,6 +1,6 @@
 /// The triangles of an evaluated family, made as the model's own are: what a preview shows is what will be built.
 
-import type { Evaluation } from '../../engines/family';
+import { boundsOf, evaluateFamily, type EvalContext, type Evaluation, type FamilyRecipe, type Values } from '../../engines/family';
 import { IfcAPI } from '../ifc/api';
 import { apply } from '../ifc/geometry/math';
 import { Geometry } from '../ifc/geometry/products';
@@ -53,4 +53,11 @@ export function familyMeshes(ev: Pick<Evaluation, 'solids' | 'roots'>): PictureM
   } finally {
     api.CloseModel(mid);
   }
+}
+
+/// A family at a size as lists show it: doors and windows from a little left, everything else from its front.
+export function familyPicture(family: FamilyRecipe, values: Values, ctx: EvalContext = {}): { meshes: PictureMesh[]; box: readonly number[]; from: { yaw: number; pitch: number } } | null {
+  const ev = evaluateFamily(family, values, ctx);
+  const box = boundsOf(ev);
+  return ev.ok && box ? { meshes: familyMeshes(ev), box, from: family.host === 'wall' ? { yaw: -25, pitch: 24 } : { yaw: 150, pitch: 24 } } : null;
 }

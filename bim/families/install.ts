@@ -6,6 +6,7 @@ import { h } from '../../shell/look/h';
 import type { HalvynContext } from '../core/state';
 import { watchSight } from '../core/watch-sight';
 import type { FamiliesPanel } from './families-ui';
+import { otherCards } from '../library/other-cards';
 import { FAMILY_OBJECT_TYPE } from './mark';
 import './families.css';
 
@@ -44,16 +45,19 @@ export function install(app: HalvynContext): Dispose {
   };
   let content: ReturnType<typeof import('./properties-ui').familySection> | null = null;
 
+  const cards: (typeof otherCards)[number] = (...given) => import('./library-cards-ui').then(({ wallCards }) => wallCards(...given));
+  otherCards.push(cards);
   const follow = () => {
     join();
     void making?.then((made) => made.refresh());
   };
   follow();
   return dispose(
+    () => void otherCards.splice(otherCards.indexOf(cards), 1),
     watchSight(element, () => void panel().then((made) => made.refresh())),
     app.palettes.add({ id: 'families', label: 'fam.title', icon: familyIcon, side: 'right', with: 'panel', element, actions: [actions] }),
-    app.commands.add({ id: 'families.open', label: 'fam.open', tip: 'fam.open.tip', icon: familyIcon, run: open, why: () => (app.cur() ? '' : t('app.why.nomodel')) }),
-    app.ribbon.add({ id: 'families.open', group: 'place', big: true }),
+    app.commands.add({ id: 'family.open', label: 'fam.open', tip: 'fam.open.tip', icon: familyIcon, run: open, why: () => (app.cur() ? '' : t('app.why.nomodel')) }),
+    app.ribbon.add({ id: 'family.open', group: 'place', big: true }),
     app.properties.section({ id: 'family', order: 14, content: (picked) => content?.(picked) }),
     app.on('edit', follow),
     app.on('active', follow),

@@ -4,6 +4,7 @@
 import { BufferAttribute, BufferGeometry, EdgesGeometry, Matrix4 } from 'three';
 import type { Point } from '../../base/plane';
 import { evaluateFamily, type FamilyRecipe } from '../../engines/family';
+import { noLevels, startBuilding } from '../core/start-building';
 import type { HalvynContext } from '../core/state';
 import type { Placing } from '../edit/modify/placing-tool-ui';
 import type { DrawKit } from '../plan/draw/kit';
@@ -12,14 +13,27 @@ import type { LibraryEntry } from '../walls/tools/library-openings';
 import { baseItem } from '../write/library-item';
 import { planLines } from './family-body';
 import { familyMeshes } from './family-mesh';
-import { baseOf, placeFamily, placeFamilyOpening } from './family-ops';
-import { evalCtx, familyFor, sizesOf, type SizeType } from './family-store';
+import { baseOf, importFamily, placeFamily, placeFamilyOpening } from './family-ops';
+import { evalCtx, familyFor, familyGroups, sizesOf, type SizeType } from './family-store';
 import { categoryFor, hostingOf, HOST_MODES, resolveHost, storeyScene, type HostMode, type HostSurface } from './hosts';
+import { starterRecipe } from './starters';
+
+/// Takes a family into the hand. One to start from joins the model with its first use.
+export async function takeFamily(app: HalvynContext, kit: () => DrawKit, key: string, size?: string): Promise<void> {
+  const missing = noLevels(app) ? await startBuilding(app) : '';
+  if (missing) return app.status(missing, true);
+  const groups = familyGroups(kit().writer());
+  const starter = groups.has(key) ? null : starterRecipe(key);
+  if (!starter) return holdFamily(app, kit, key, size);
+  const known = [...groups.values()].find(({ name, fam }) => fam && name === starter.name);
+  const own = known?.key ?? kit().commit(importFamily(starter), { label: starter.name, verb: app.t('model.verb.added') })?.keys[0];
+  if (own) holdFamily(app, kit, own);
+}
 
 /// The size that was placed last, by family.
 const last = new Map<string, string>();
 
-export function holdFamily(app: HalvynContext, kit: () => DrawKit, key: string, wanted?: string): void {
+function holdFamily(app: HalvynContext, kit: () => DrawKit, key: string, wanted?: string): void {
   const { t } = app;
   const family = familyFor(kit().writer(), key);
   if (!family) return;

@@ -1,52 +1,13 @@
 /// Families to start from. Each is copied into the model when it is first used, and belongs to the project from then on.
 
-import { FORMAT, readFamily, type FamilyRecipe, type Param, type Solid } from '../../engines/family';
+import { FORMAT, readFamily, type FamilyRecipe } from '../../engines/family';
 import { t } from '../../shell/texts/i18n';
 import { categoryOf } from './hosts';
-
-type Corners = readonly [x0: string, x1: string, y0: string, y1: string, z0: string, z1: string];
-type More = Partial<Pick<Solid, 'array' | 'visible' | 'detail'>>;
-
-interface Starter {
-  key: string; // its name stands under "fam.starter." and the key
-  category: string;
-  base?: string;
-  params: readonly (readonly [key: string, value: number, kind?: Param['kind']])[];
-  solids: readonly Omit<Solid, 'id'>[];
-}
-
-const box = (style: string, [x0, x1, y0, y1, z0, z1]: Corners, more: More = {}) => ({ op: 'box' as const, style, x0, x1, y0, y1, z0, z1, ...more });
-const row = (count: string, dx: string, dz = '0'): More => ({ array: { count, dx, dy: '0', dz } });
-const both = (inset: string): More => row('2', `Width - 2 * ${inset} - 60`);
-const turned = (style: string, profile: [string, string][]) => ({ op: 'revolve' as const, style, plane: 'xz' as const, at: 'Width / 2', profile, axis: ['0', '0', '0', '1'] as [string, string, string, string], angle: '360' });
-
-const frame = (depth: string): ReturnType<typeof box>[] => [
-  box('white', ['0', 'Frame', `-${depth} / 2`, `${depth} / 2`, '0', 'Height'], row('2', 'Width - Frame')),
-  box('white', ['Frame', 'Width - Frame', `-${depth} / 2`, `${depth} / 2`, 'Height - Frame', 'Height']),
-];
+import { both, box, row, turned, type Starter } from './starter-parts';
+import { OPENINGS } from './starter-openings';
 
 const STARTERS: readonly Starter[] = [
-  {
-    key: 'window', category: 'window', base: 'win-fixed', params: [['Width', 1200], ['Height', 1200], ['Frame', 60], ['Columns', 2, 'integer'], ['Rows', 1, 'integer']],
-    solids: [
-      ...frame('70'),
-      box('white', ['Frame', 'Width - Frame', '-35', '35', '0', 'Frame']),
-      box('glass', ['Frame', 'Width - Frame', '-12', '12', 'Frame', 'Height - Frame']),
-      box('white', ['Frame + (Width - 2 * Frame) / Columns - 20', 'Frame + (Width - 2 * Frame) / Columns + 20', '-25', '25', 'Frame', 'Height - Frame'], row('Columns - 1', '(Width - 2 * Frame) / Columns')),
-      box('white', ['Frame', 'Width - Frame', '-25', '25', 'Frame + (Height - 2 * Frame) / Rows - 20', 'Frame + (Height - 2 * Frame) / Rows + 20'], row('Rows - 1', '0', '(Height - 2 * Frame) / Rows')),
-    ],
-  },
-  {
-    key: 'door', category: 'door', base: 'door-single', params: [['Width', 900], ['Height', 2100], ['Frame', 50], ['Glazed', 1, 'yesno']],
-    solids: [
-      ...frame('WallThickness'),
-      box('wood', ['Frame', 'Width - Frame', 'WallThickness / 2 - 40', 'WallThickness / 2', '5', 'Height - Frame'], { visible: 'not Glazed' }),
-      box('wood', ['Frame', 'Frame + 110', 'WallThickness / 2 - 40', 'WallThickness / 2', '5', 'Height - Frame'], { ...row('2', 'Width - 2 * Frame - 110'), visible: 'Glazed' }),
-      box('wood', ['Frame + 110', 'Width - Frame - 110', 'WallThickness / 2 - 40', 'WallThickness / 2', '5', '205'], { ...row('2', '0', 'Height - Frame - 205'), visible: 'Glazed' }),
-      box('glass', ['Frame + 110', 'Width - Frame - 110', 'WallThickness / 2 - 28', 'WallThickness / 2 - 12', '205', 'Height - Frame - 200'], { visible: 'Glazed' }),
-      box('metal', ['Width - Frame - 130', 'Width - Frame - 30', 'WallThickness / 2', 'WallThickness / 2 + 50', '1040', '1060'], { detail: 'medium' }),
-    ],
-  },
+  ...OPENINGS,
   {
     key: 'table', category: 'furniture', params: [['Width', 1600], ['Depth', 900], ['Height', 750], ['Top', 30]],
     solids: [

@@ -3,99 +3,17 @@
 import { t } from '../../shell/texts/i18n';
 import { baseItem, type LibraryItem } from '../write/library-item';
 import type { HeldItem } from './placed';
-import { bodyOf, planOf, rect, round, type Part } from './solids';
+import { appliance, basin, bed, carcass, COLOURS, fronts, legs, painted, part, PLINTH, shelves, sofa, table, unit, type Category, type Colour, type Model, type Size } from './joinery';
+import { HOME } from './pieces/home';
+import { OUTSIDE } from './pieces/outside';
+import { WET } from './pieces/wet';
+import { bodyOf, coloursOf, planOf, rect, round } from './solids';
 
-export const CATEGORIES = ['seating', 'tables', 'beds', 'storage', 'kitchen', 'bathroom', 'lighting', 'outdoors'] as const;
-export type Category = (typeof CATEGORIES)[number];
-
-export type Size = readonly [width: number, depth: number, height: number]; // mm
-
-const COLOURS = { wood: [0.76, 0.6, 0.42], cloth: [0.45, 0.54, 0.6], white: [0.93, 0.93, 0.92], steel: [0.72, 0.74, 0.76], light: [0.98, 0.93, 0.78] } as const;
-export type Colour = keyof typeof COLOURS;
-
-export interface Model {
-  key: string; // its name stands under "item." and the key
-  category: Category;
-  ifc: readonly [cls: string, predefined: string];
-  sizes: readonly Size[];
-  first?: number; // the size that is offered first
-  ceiling?: true; // it hangs from there
-  free?: true; // it stands in the room rather than against a wall
-  colour?: Colour; // else that of its category
-  parts(width: number, depth: number, height: number): Part[];
-}
-
-const part = (outline: Part['outline'], z: number, h: number, under?: true): Part => ({ outline, z, h, ...(under ? { under } : {}) });
-
-const legs = (w: number, d: number, h: number, t: number, inset = 0): Part[] =>
-  [-w / 2 + inset, w / 2 - inset - t].flatMap((x) => [inset, d - inset - t].map((back) => part(rect(x, x + t, back, back + t), 0, h, true)));
-
-/// Fronts side by side or above each other, with narrow gaps.
-const fronts = (w: number, d: number, z: number, h: number, across: number, up = 1): Part[] =>
-  Array.from({ length: across * up }, (_, i) => {
-    const [wide, high] = [w / across, h / up];
-    const x = -w / 2 + (i % across) * wide;
-    return part(rect(x + 2, x + wide - 2, d - 20, d), z + Math.floor(i / across) * high + 2, high - 4);
-  });
-
-const carcass = (w: number, d: number, z: number, h: number): Part => part(rect(-w / 2, w / 2, 0, d - 20), z, h);
-
-const table: Model['parts'] = (w, d, h) => [part(rect(-w / 2, w / 2, 0, d, 10), h - 30, 30), ...legs(w, d, h - 30, 60, 30)];
-
-function sofa(w: number, d: number, h: number): Part[] {
-  const arm = Math.min(180, w / 5);
-  const seats = Math.max(1, Math.round((w - 2 * arm) / 750));
-  const wide = (w - 2 * arm) / seats;
-  return [
-    part(rect(-w / 2 + 20, w / 2 - 20, 20, d - 20), 60, 200, true),
-    part(rect(-w / 2 + arm, w / 2 - arm, 0, 220, 30), 60, h - 60),
-    part(rect(-w / 2, -w / 2 + arm, 0, d, 40), 60, 540),
-    part(rect(w / 2 - arm, w / 2, 0, d, 40), 60, 540),
-    ...Array.from({ length: seats }, (_, i) => part(rect(-w / 2 + arm + i * wide + 3, -w / 2 + arm + (i + 1) * wide - 3, 223, d - 5, 40), 260, 170)),
-  ];
-}
-
-function bed(w: number, d: number): Part[] {
-  const pillows = w >= 1300 ? 2 : 1;
-  const wide = (w - 80) / pillows;
-  return [
-    part(rect(-w / 2, w / 2, 0, 50, 10), 0, 950),
-    part(rect(-w / 2, w / 2, 50, d), 100, 180),
-    ...legs(w, d, 100, 60, 40),
-    part(rect(-w / 2 + 20, w / 2 - 20, 60, d - 20, 50), 280, 200),
-    part(rect(-w / 2 + 10, w / 2 - 10, 620, d - 10, 40), 480, 40),
-    ...Array.from({ length: pillows }, (_, i) => part(rect(-w / 2 + 55 + i * wide, -w / 2 + 25 + (i + 1) * wide, 110, 520, 70), 480, 110)),
-  ];
-}
-
-function shelves(w: number, d: number, h: number): Part[] {
-  const levels = Math.max(2, Math.round(h / 350));
-  return [
-    part(rect(-w / 2, -w / 2 + 20, 0, d), 0, h),
-    part(rect(w / 2 - 20, w / 2, 0, d), 0, h),
-    part(rect(-w / 2 + 20, w / 2 - 20, 0, 10), 0, h),
-    ...Array.from({ length: levels + 1 }, (_, i) => part(rect(-w / 2 + 20, w / 2 - 20, 10, d), (i * (h - 20)) / levels, 20, ...(i < levels ? ([true] as const) : []))),
-  ];
-}
-
-const PLINTH = 100;
-const unit = (w: number, d: number, h: number): Part[] => [
-  part(rect(-w / 2, w / 2, 0, d - 70), 0, PLINTH, true),
-  { ...carcass(w, d, PLINTH, h - PLINTH - 40), under: true },
-  ...fronts(w, d, PLINTH, h - PLINTH - 40, w > 600 ? 2 : 1).map((front) => ({ ...front, under: true })),
-];
-
-/// A hollow from above, with its floor.
-const basin = (x0: number, x1: number, back: number, front: number, [r, rim]: [number, number], z: number, h: number, deep: number): Part[] => {
-  const hole = rect(x0 + rim, x1 - rim, back + rim, front - rim, r);
-  return [{ outline: rect(x0, x1, back, front, r + rim / 2), hole, z, h }, part(hole, z, h - deep, true)];
-};
-
-const appliance: Model['parts'] = (w, d, h) => [carcass(w, d, 0, h), ...fronts(w, d, 30, h - 30, 1)];
+export { CATEGORIES, type Category, type Model, type Size } from './joinery';
 
 const seat = 'IfcFurniture';
 
-export const MODELS: readonly Model[] = [
+const USUALS: readonly Model[] = [
   {
     key: 'chair', category: 'seating', colour: 'wood', ifc: [seat, 'CHAIR'], sizes: [[450, 520, 850]], free: true,
     parts: (w, d, h) => [part(rect(-w / 2, w / 2, 0, d, 40), 430, 30), part(rect(-w / 2 + 15, w / 2 - 15, 0, 30), 460, h - 460), ...legs(w, d, 430, 35, 15)],
@@ -103,9 +21,9 @@ export const MODELS: readonly Model[] = [
   {
     key: 'officechair', category: 'seating', ifc: [seat, 'CHAIR'], sizes: [[620, 620, 1050]], free: true,
     parts: (w, d, h) => [
-      part(round(0, d / 2, w / 2), 0, 50, true), part(round(0, d / 2, 30, 30, 12), 50, 380, true),
+      ...painted('dark', part(round(0, d / 2, w / 2), 0, 50, true), part(round(0, d / 2, 30, 30, 12), 50, 380, true)),
       part(rect(-240, 240, 60, d - 60, 80), 430, 80), part(rect(-220, 220, 40, 100, 30), 560, h - 560),
-      part(rect(-290, -240, 150, 420, 20), 620, 40), part(rect(240, 290, 150, 420, 20), 620, 40),
+      ...painted('dark', part(rect(-290, -240, 150, 420, 20), 620, 40), part(rect(240, 290, 150, 420, 20), 620, 40)),
     ],
   },
   { key: 'stool', category: 'seating', colour: 'wood', ifc: [seat, 'CHAIR'], sizes: [[380, 380, 450], [380, 380, 750]], free: true, parts: (w, d, h) => [part(round(0, d / 2, w / 2), h - 40, 40), ...legs(w * 0.75, d, h - 40, 30, 40)] },
@@ -140,12 +58,12 @@ export const MODELS: readonly Model[] = [
     key: 'sinkunit', category: 'kitchen', ifc: ['IfcSanitaryTerminal', 'SINK'], sizes: [[800, 600, 900], [1000, 600, 900]],
     parts: (w, d, h) => [
       ...unit(w, d, h - 120), part(rect(-w / 2, w / 2, 0, d - 20), h - 160, 10, true),
-      ...basin(-w / 2, w / 2, 0, d, [60, 80], h - 150, 150, 140), part(round(0, 45, 18, 18, 12), h, 250),
+      ...basin(-w / 2, w / 2, 0, d, [60, 80], h - 150, 150, 140), ...painted('steel', part(round(0, 45, 18, 18, 12), h, 250)),
     ],
   },
   {
     key: 'cooker', category: 'kitchen', colour: 'steel', ifc: ['IfcElectricAppliance', 'ELECTRICCOOKER'], sizes: [[600, 600, 900], [900, 600, 900]],
-    parts: (w, d, h) => [...appliance(w, d, h), ...[-w / 4, w / 4].flatMap((x) => [170, 420].map((back, i) => part(round(x, back, i ? 75 : 95), h, 5)))],
+    parts: (w, d, h) => [...appliance(w, d, h), ...painted('dark', ...[-w / 4, w / 4].flatMap((x) => [170, 420].map((back, i) => part(round(x, back, i ? 75 : 95), h, 5))))],
   },
   { key: 'fridge', category: 'kitchen', colour: 'steel', ifc: ['IfcElectricAppliance', 'REFRIGERATOR'], sizes: [[600, 650, 850], [600, 650, 1850], [900, 700, 1800]], first: 1, parts: appliance },
   { key: 'dishwasher', category: 'kitchen', ifc: ['IfcElectricAppliance', 'DISHWASHER'], sizes: [[450, 600, 850], [600, 600, 850]], first: 1, parts: appliance },
@@ -159,7 +77,7 @@ export const MODELS: readonly Model[] = [
   },
   {
     key: 'washbasin', category: 'bathroom', ifc: ['IfcSanitaryTerminal', 'WASHHANDBASIN'], sizes: [[450, 350, 850], [600, 480, 850], [1200, 480, 850]], first: 1,
-    parts: (w, d, h) => [...basin(-w / 2, w / 2, 0, d, [90, 50], h - 160, 160, 130), part(rect(-90, 90, 20, 220, 60), 0, h - 160, true), part(round(0, 28, 15, 15, 12), h, 120)],
+    parts: (w, d, h) => [...basin(-w / 2, w / 2, 0, d, [90, 50], h - 160, 160, 130), part(rect(-90, 90, 20, 220, 60), 0, h - 160, true), ...painted('steel', part(round(0, 28, 15, 15, 12), h, 120))],
   },
   { key: 'bath', category: 'bathroom', ifc: ['IfcSanitaryTerminal', 'BATH'], sizes: [[1600, 700, 560], [1700, 750, 560], [1800, 800, 560]], first: 1, parts: (w, d, h) => [...basin(-w / 2, w / 2, 0, d, [180, 60], 0, h, 420), part(round(-w / 2 + 260, d / 2, 25, 25, 16), h - 420, 4)] },
   { key: 'shower', category: 'bathroom', ifc: ['IfcSanitaryTerminal', 'SHOWER'], sizes: [[800, 800, 2000], [900, 900, 2000], [1200, 900, 2000]], first: 1, parts: (w, d, h) => [...basin(-w / 2, w / 2, 0, d, [20, 40], 0, 60, 40), part(round(0, d / 2, 45), 20, 5), part(round(0, 30, 12, 12, 12), 60, h - 60), part(round(0, 160, 100), h - 20, 20)] },
@@ -172,14 +90,16 @@ export const MODELS: readonly Model[] = [
   {
     key: 'car', category: 'outdoors', ifc: ['IfcFurnishingElement', 'NOTDEFINED'], sizes: [[1750, 4100, 1500], [1850, 4700, 1480]], first: 1, free: true,
     parts: (w, d, h) => [
-      part(rect(-w / 2, w / 2, 0, d, 350), 220, 650), part(rect(-w / 2 + 130, w / 2 - 130, d * 0.14, d * 0.66, 220), 870, h - 870),
-      ...[-w / 2 + 20, w / 2 - 240].flatMap((x) => [d * 0.14, d * 0.72].map((back) => part(rect(x, x + 220, back, back + 620), 0, 400, true))),
+      part(rect(-w / 2, w / 2, 0, d, 350), 220, 650), ...painted('pane', part(rect(-w / 2 + 130, w / 2 - 130, d * 0.14, d * 0.66, 220), 870, h - 870)),
+      ...painted('dark', ...[-w / 2 + 20, w / 2 - 240].flatMap((x) => [d * 0.14, d * 0.72].map((back) => part(rect(x, x + 220, back, back + 620), 0, 400, true)))),
     ],
   },
   { key: 'bench', category: 'outdoors', colour: 'wood', ifc: [seat, 'CHAIR'], sizes: [[1500, 550, 800], [1800, 550, 800]], parts: (w, d, h) => [...[60, 200, 340].map((back) => part(rect(-w / 2, w / 2, back + 30, back + 150), 420, 40)), part(rect(-w / 2, w / 2, 20, 60), 560, h - 560), ...legs(w, d, 420, 60, 60)] },
 ];
 
-const USUAL: Record<Category, Colour> = { seating: 'cloth', tables: 'wood', beds: 'wood', storage: 'wood', kitchen: 'white', bathroom: 'white', lighting: 'light', outdoors: 'steel' };
+export const MODELS: readonly Model[] = [...USUALS, ...HOME, ...WET, ...OUTSIDE];
+
+const USUAL: Record<Category, Colour> = { seating: 'cloth', tables: 'wood', beds: 'wood', storage: 'wood', kitchen: 'white', bathroom: 'white', lighting: 'light', plants: 'green', outdoors: 'steel' };
 
 export function colourOf({ colour, category }: Model): { name: string; rgb: readonly [number, number, number] } {
   const name = colour ?? USUAL[category];
@@ -188,7 +108,13 @@ export function colourOf({ colour, category }: Model): { name: string; rgb: read
 
 const LIBRARY = 'orvane-generic'; // what placed items remember of where they came from
 
-export const heldOf = (model: Model, size: Size): HeldItem => ({ item: itemOf(model, size), meta: { library: LIBRARY }, ceiling: model.ceiling, free: model.free, colour: colourOf(model) });
+export const heldOf = (model: Model, size: Size): HeldItem => ({ item: itemOf(model, size), meta: { library: LIBRARY }, ceiling: model.ceiling, free: model.free, colour: colourOf(model), faces: facesOf(model, size) });
+
+/// The colours of the triangles of a model's body.
+export function facesOf(model: Model, size: Size): { colours: readonly (readonly [number, number, number])[]; of: readonly number[] } {
+  const { names, of } = coloursOf(model.parts(...size), model.colour ?? USUAL[model.category]);
+  return { colours: names.map((name) => COLOURS[name as Colour]), of };
+}
 
 const nameOf = (key: string): string => t(`item.${key}`);
 

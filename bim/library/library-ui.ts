@@ -10,13 +10,26 @@ import { entryOf } from '../walls/tools/library-openings';
 import { fmtLen, getDisplayUnits, lenMark } from '../core/units';
 import { INCH, isMetric, type DisplayUnit } from '../../shell/units/display';
 import { onUnitsChange } from '../../shell/units/preferences';
-import { previewSvg } from '../write/library-picture';
-import { CATEGORIES, heldOf, itemOf, MODELS, modelName, type Category, type Model, type Size } from './furniture';
+import { bodyBox } from '../write/library-item';
+import { CATEGORIES, facesOf, heldOf, itemOf, MODELS, modelName, type Category, type Model, type Size } from './furniture';
+import { otherCards, type OtherCards } from './other-cards';
+import { solidPicture, type Pictured } from './pictures-ui';
 import type { HeldItem } from './placed';
 import { holdItem, type ItemSizes } from './placing-ui';
 import { swapPlaced } from './swap-ui';
 
 const [fileIcon, swapIcon] = iconNames('file-import', 'replace');
+
+/// A model as its picture shows it, from the front and a little from the right.
+function picturedOf(model: Model): Pictured | null {
+  const size = model.sizes[model.first ?? 0];
+  const { body } = itemOf(model, size);
+  const box = bodyBox(body);
+  if (body?.type !== 'mesh' || !box) return null;
+  const { colours, of } = facesOf(model, size);
+  const meshes = colours.map((rgb, colour) => ({ pos: body.positions, idx: body.indices.filter((_, i) => of[Math.floor(i / 3)] === colour), rgb, alpha: 1, solid: true }));
+  return { meshes, box: [box.x, box.y, box.z ?? 0, box.x + box.w, box.y + box.d, (box.z ?? 0) + box.h], from: { yaw: -30, pitch: 26 } };
+}
 
 /// Where things are measured in feet, they come in whole inches.
 const sizeIn = (size: Size, units: DisplayUnit): Size => {
@@ -71,16 +84,14 @@ export function createLibraryPanel(app: HalvynContext, kit: () => DrawKit): Libr
 
   const card = (model: Model): HTMLElement => {
     const name = modelName(model);
-    const at = model.first ?? 0;
-    const picture = h('span', { class: 'library-picture', 'aria-hidden': 'true' });
-    picture.innerHTML = previewSvg(itemOf(model, model.sizes[at]));
-    return h('button', { type: 'button', class: 'library-card', 'data-item': model.key, 'data-tip': `${name}\n${model.sizes.map(sizeText).join('\n')}`, onclick: () => void take(model) }, picture, h('span', null, name));
+    return h('button', { type: 'button', class: 'library-card', 'data-item': model.key, 'data-tip': `${name}\n${model.sizes.map(sizeText).join('\n')}`, onclick: () => void take(model) }, solidPicture(() => picturedOf(model)), h('span', null, name));
   };
   const cards = new Map(MODELS.map((model) => [model, card(model)]));
 
   const words = h('input', { class: 'input', type: 'search', placeholder: t('library.search'), 'aria-label': t('library.search'), oninput: () => draw() });
   const kinds = h('select', { class: 'select', 'aria-label': t('library.kind'), onchange: () => draw() }, new Option(t('library.all'), ''), CATEGORIES.map((each) => new Option(t(`library.cat.${each}`), each)));
   const list = h('div', { class: 'library-list' });
+  const others: OtherCards[] = [];
   const swapping = h('div', { class: 'notice library-swap', hidden: true });
   const draw = () => {
     const asked = words.value.toLocaleLowerCase().split(/\s+/).filter(Boolean);
@@ -93,7 +104,11 @@ export function createLibraryPanel(app: HalvynContext, kit: () => DrawKit): Libr
       const own = found.filter((model) => model.category === category);
       return own.length ? [h('h3', null, t(`library.cat.${category}`)), h('div', { class: 'library-cards' }, own.map((model) => cards.get(model)!))] : [];
     };
-    list.replaceChildren(...(found.length ? CATEGORIES.flatMap(group) : [h('div', { class: 'empty' }, icon('armchair'), h('p', null, t('lib.empty.nomatch')))]));
+    const beside = others.flatMap(({ id, title, cards: own }) => {
+      const shown = own.filter(({ name }) => (!kinds.value || kinds.value === id) && asked.every((word) => `${name} ${title}`.toLocaleLowerCase().includes(word)));
+      return shown.length && !ST.swapTarget ? [h('h3', null, title), h('div', { class: 'library-cards' }, shown.map(({ element }) => element))] : [];
+    });
+    list.replaceChildren(...(found.length || beside.length ? [...CATEGORIES.flatMap(group), ...beside] : [h('div', { class: 'empty' }, icon('armchair'), h('p', null, t('lib.empty.nomatch')))]));
   };
   const refresh = () => {
     const target = ST.swapTarget;
@@ -107,6 +122,13 @@ export function createLibraryPanel(app: HalvynContext, kit: () => DrawKit): Libr
   onUnitsChange(() => {
     for (const [model, element] of cards) element.dataset.tip = `${modelName(model)}\n${model.sizes.map(sizeText).join('\n')}`;
   });
+  for (const source of otherCards) {
+    void Promise.resolve(source(app, kit)).then((more) => {
+      others.push(...more);
+      kinds.append(...more.map(({ id, title }) => new Option(title, id)));
+      draw();
+    });
+  }
   draw();
   refresh();
   return {

@@ -19,6 +19,7 @@ export interface HeldItem {
   ceiling?: boolean; // it hangs from there
   free?: boolean; // it stands in the room rather than against a wall
   colour?: { name: string; rgb: readonly [number, number, number] };
+  faces?: { colours: readonly (readonly [number, number, number])[]; of: readonly number[] }; // each triangle's, where there are several
 }
 
 export interface ItemPlace {
@@ -66,12 +67,17 @@ function nameKind(w: ModelWriter, typeId: number, { item }: HeldItem): void {
 }
 
 /// Gives the body of a type its colour, unless it has one.
-function colourType(w: ModelWriter, typeId: number, { colour }: HeldItem): void {
+function colourType(w: ModelWriter, typeId: number, { colour, faces }: HeldItem): void {
   if (!colour) return;
   const shapes = w.read.refs(w.read.a(typeId, 'RepresentationMaps')).flatMap((map) => w.read.r(map, 'MappedRepresentation') ?? []);
   const body = shapes.find((shape) => w.read.str(w.read.a(shape, 'RepresentationIdentifier')) === 'Body');
   const plain = body === undefined ? [] : w.read.refs(w.read.a(body, 'Items')).filter((item) => !w.styledOf(item).length);
-  for (const item of plain) w.styleItem(item, w.surfaceStyle(colour.name, colour.rgb));
+  for (const item of plain) {
+    w.styleItem(item, w.surfaceStyle(colour.name, colour.rgb));
+    if (!w.v4 || !faces || faces.colours.length < 2 || w.file.type(item) !== 'IFCTRIANGULATEDFACESET') continue;
+    const colours = w.makeNamed('IFCCOLOURRGBLIST', { ColourList: faces.colours.map((rgb) => [...rgb]) });
+    w.makeNamed('IFCINDEXEDCOLOURMAP', { MappedTo: w.H(item), Colours: w.H(colours), ColourIndex: faces.of.map((at) => at + 1) });
+  }
 }
 
 export type PlacedChange = Partial<Pick<Placement, 'itemNumber' | 'quantity' | 'notes'>>;

@@ -10,6 +10,7 @@ export interface Part {
   z: number; // mm, of its foot
   h: number;
   under?: boolean; // hidden from above, as a table's legs are
+  colour?: string; // another than the piece's own
 }
 
 const CORNER = 4; // steps round a corner
@@ -62,6 +63,16 @@ export function bodyOf(parts: readonly Part[]): MeshBody {
     }
   }
   return { type: 'mesh', positions, indices };
+}
+
+/// The colour of each triangle of `bodyOf`, by its place in a list; the first is the piece's own.
+export function coloursOf(parts: readonly Part[], own: string): { names: string[]; of: number[] } {
+  const names = [own];
+  const of = parts.flatMap(({ outline: { length: n }, hole, colour = own }) => {
+    if (!names.includes(colour)) names.push(colour);
+    return Array<number>(hole ? 8 * n : 4 * n - 4).fill(names.indexOf(colour));
+  });
+  return { names, of };
 }
 
 /// What is seen of the parts from above.

@@ -57,4 +57,4 @@ export function textControl(value: string, { marker, label = '', unit = '', wide
   return box;
 }
 
-export const field = (label: string, control: HTMLElement, tip = ''): HTMLLabelElement => h('label', { class: 'family-field', 'data-tip': tip || null }, h('span', null, label), control);
+export const field = (label: string, control: HTMLElement, tip = ''): HTMLLabelElement => h('label', { class: 'fam-field', 'data-tip': tip || null }, h('span', null, label), control);

@@ -40,7 +40,7 @@ export function openFamilyEditor({ recipe, sizes, ctx, wall, materials, families
   let tab: Tab = 'params';
   const selected = { solid: recipe.solids[0]?.id ?? '', part: '' };
 
-  const note = h('p', { class: 'family-said', role: 'status' });
+  const note = h('p', { class: 'fam-said', role: 'status' });
   const say = (problem: Said | null) => {
     note.textContent = problem ? saidText(problem) : '';
   };
@@ -92,9 +92,9 @@ export function openFamilyEditor({ recipe, sizes, ctx, wall, materials, families
   });
   mode.setAttribute('aria-label', t('fam.ed.mode'));
 
-  const tabRow = h('div', { class: 'family-tabs', role: 'tablist' });
-  const panel = h('div', { class: 'family-panel', role: 'tabpanel' });
-  const sizeRow = h('div', { class: 'family-size' });
+  const tabRow = h('div', { class: 'fam-tabs', role: 'tablist' });
+  const panel = h('div', { class: 'fam-panel', role: 'tabpanel' });
+  const sizeRow = h('div', { class: 'fam-size' });
 
   const rebuildSize = () => {
     const { now } = editing;
@@ -166,10 +166,10 @@ export function openFamilyEditor({ recipe, sizes, ctx, wall, materials, families
   };
   const dialog = openDialog({
     title: t('fam.ed.title'),
-    class: 'family-editor',
+    class: 'fam-editor',
     content: [
-      h('div', { class: 'family-left' }, h('div', { class: 'family-bar' }, name, undo.button, redo.button, mode), preview.element, sizeRow),
-      h('div', { class: 'family-right' }, tabRow, panel, note),
+      h('div', { class: 'fam-left' }, h('div', { class: 'fam-bar' }, name, undo.button, redo.button, mode), preview.element, sizeRow),
+      h('div', { class: 'fam-right' }, tabRow, panel, note),
     ],
     buttons: [{ id: '', label: t('shell.cancel'), kind: 'plain' }, { id: 'save', label: t('fam.ed.save') }],
     accept: async (button) => (button === 'save' ? save() : leave()),

@@ -37,7 +37,7 @@ export interface PreviewHost {
 export function createPreview({ editing, label, solid, say, dragged, finished }: PreviewHost): Preview {
   const canvas = h('canvas', { role: 'img', 'aria-label': label });
   const overlay = document.createElementNS(SVG, 'svg');
-  const element = h('div', { class: 'family-preview' }, canvas, overlay);
+  const element = h('div', { class: 'fam-preview' }, canvas, overlay);
   let camera: Camera | null = null;
   let turn = { yaw: editing.recipe.host === 'wall' ? -25 : 150, pitch: 24 };
   let zoom = 1;

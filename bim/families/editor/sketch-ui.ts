@@ -152,5 +152,5 @@ export function sketch({ editing, label, take, say, redraw, finished }: SketchHo
     draw();
   });
   draw();
-  return h('div', { class: 'family-sketch' }, svg as unknown as HTMLElement);
+  return h('div', { class: 'fam-sketch' }, svg as unknown as HTMLElement);
 }

@@ -39,8 +39,8 @@ export type Tab = (typeof TABS)[number];
 const button = (label: string, run: () => unknown, name = plusIcon) => marked(h('button', { type: 'button', class: 'button small', onclick: run }, icon(name, 'small'), label), `do ${label}`);
 const iconButton = (label: string, name: string, run: () => unknown, marker = label) =>
   marked(h('button', { type: 'button', class: 'icon-button small', 'aria-label': label, 'data-tip': label, onclick: run }, icon(name, 'small')), marker);
-const note = (text: string) => h('p', { class: 'family-note' }, text);
-const row = (...children: Child[]) => h('div', { class: 'family-row' }, children);
+const note = (text: string) => h('p', { class: 'fam-note' }, text);
+const row = (...children: Child[]) => h('div', { class: 'fam-row' }, children);
 const expression = (label: string, value: string, marker: string, set: (text: string) => unknown, tip = '', spoken = '') => field(label, textControl(value, { marker, label: spoken, list: NAMES }, set), tip);
 
 /// The names that an expression may use, offered while one is typed.
@@ -69,11 +69,11 @@ export const panels: Record<Tab, (host: TabHost) => Child[]> = {
       const control = formula === undefined ? valueControl(param, values[key] ?? param.value, { marker: `value ${key}`, label: paramLabel(param), materials, refused }, (value) => setValue(key, value)) : h('output', null, `= ${shown}`);
       const more = h(
         'details',
-        { class: 'family-more', open: open.has(key), ontoggle: (event) => void ((event.target as HTMLDetailsElement).open ? open.add(key) : open.delete(key)) },
+        { class: 'fam-more', open: open.has(key), ontoggle: (event) => void ((event.target as HTMLDetailsElement).open ? open.add(key) : open.delete(key)) },
         marked(h('summary', { 'aria-label': t('fam.ed.param.more'), 'data-tip': t('fam.ed.param.more') }, icon('dots', 'small')), `more ${key}`),
         h(
           'div',
-          { class: 'family-grid' },
+          { class: 'fam-grid' },
           field(t('fam.ed.param.kind'), marked(selectInput(PARAM_KINDS.map((each) => [each, t(`fam.kind.${each}`)]), kind, 'fam', (next) => take(setParam(recipe, key, { kind: next as ParamKind }))), `kind ${key}`)),
           field(t('fam.ed.param.key'), textControl(key, { marker: `key ${key}` }, (next) => take(renameParam(recipe, key, next.trim()), [key, next.trim()])), t('fam.ed.param.key.tip')),
           !isWordKind(kind) && expression(t('fam.ed.param.formula'), formula ?? '', `formula ${key}`, (text) => take(setParam(recipe, key, { formula: text })), t('fam.ed.param.formula.tip')),
@@ -96,7 +96,7 @@ export const panels: Record<Tab, (host: TabHost) => Child[]> = {
       event.preventDefault();
       make();
     });
-    return [h('ul', { class: 'family-params' }, rows), row(add, button(t('fam.ed.param.add'), make)), note(t('fam.ed.param.hint'))];
+    return [h('ul', { class: 'fam-params' }, rows), row(add, button(t('fam.ed.param.add'), make)), note(t('fam.ed.param.hint'))];
   },
 
   solids(host) {
@@ -115,7 +115,7 @@ export const panels: Record<Tab, (host: TabHost) => Child[]> = {
       ),
     );
     return [
-      h('div', { class: 'family-list', role: 'listbox', 'aria-label': t('fam.ed.tab.solids') }, list),
+      h('div', { class: 'fam-list', role: 'listbox', 'aria-label': t('fam.ed.tab.solids') }, list),
       row(h('span', null, t('fam.ed.sadd')), SOLID_KINDS.map((kind) => button(t(`fam.ed.op.${kind}`), () => add(addSolid(recipe, kind))))),
       ...(solid ? solidForm(host, solid, add) : []),
     ];
@@ -145,7 +145,7 @@ export const panels: Record<Tab, (host: TabHost) => Child[]> = {
     const list = parts.map(({ id, kind }) => marked(h('button', { type: 'button', class: 'item', role: 'option', 'aria-selected': id === part?.id, onclick: () => ((selected.part = id), rebuild()) }, `${id} — ${t(`fam.ed.sym.${kind}`)}`), `part ${id}`));
     const modes = [['symbol', t('fam.ed.sym.mode.symbol')], ['cut', t('fam.ed.sym.mode.cut')]] as const;
     return [
-      list.length ? h('div', { class: 'family-list', role: 'listbox', 'aria-label': t('fam.ed.tab.symbol') }, list) : note(t('fam.ed.sym.hint')),
+      list.length ? h('div', { class: 'fam-list', role: 'listbox', 'aria-label': t('fam.ed.tab.symbol') }, list) : note(t('fam.ed.sym.hint')),
       row(h('span', null, t('fam.ed.sadd')), SYMBOL_KINDS.map((kind) => button(t(`fam.ed.sym.${kind}`), () => add(addSymbolPart(recipe, kind))))),
       parts.length > 0 && field(t('fam.ed.sym.mode'), marked(selectInput(modes, recipe.symbol?.mode ?? 'symbol', 'fam', (mode) => take(setSymbolMode(recipe, mode))), 'mode')),
       ...(part ? symbolForm(host, part, add) : []),
@@ -156,7 +156,7 @@ export const panels: Record<Tab, (host: TabHost) => Child[]> = {
     const { recipe } = editing;
     const drives = inputParams(recipe).filter(({ kind }) => !isWordKind(kind)).map((param) => [param.key, paramLabel(param)] as const);
     const rows = (recipe.hotspots ?? []).map(({ id, name, axis, drives: key, at }) =>
-      h('fieldset', { class: 'family-set' },
+      h('fieldset', { class: 'fam-set' },
         h('legend', null, name || id),
         field(t('fam.ed.grip.drives'), marked(selectInput(drives, key, 'fam', (next) => take(setHotspot(recipe, id, { drives: next }))), `drives ${id}`)),
         field(t('fam.ed.grip.axis'), marked(selectInput(AXES.map((each) => [each, each]), axis, 'fam', (next) => take(setHotspot(recipe, id, { axis: next }))), `axis ${id}`)),
@@ -170,7 +170,7 @@ export const panels: Record<Tab, (host: TabHost) => Child[]> = {
     const { recipe } = editing;
     const rows = (recipe.parts ?? []).map(({ id, family, at, rot = '0', values = {} }) => {
       const inner = families.find(({ key }) => key === family);
-      return h('fieldset', { class: 'family-set' },
+      return h('fieldset', { class: 'fam-set' },
         h('legend', null, inner?.name ?? family),
         ...at.map((text, i) => expression(AXES[i], text, `at ${id} ${i}`, (next) => take(setPart(recipe, id, { at: at.with(i, next) })))),
         field(t('fam.ed.part.turn'), marked(selectInput(['0', '90', '180', '270'].map((each) => [each, `${each}°`]), rot, 'fam', (next) => take(setPart(recipe, id, { rot: next }))), `rot ${id}`)),
@@ -190,7 +190,7 @@ export const panels: Record<Tab, (host: TabHost) => Child[]> = {
       const systems = Object.keys(domain === 'pipe' ? PIPE_SYSTEMS : DUCT_SYSTEMS).map((key) => [key, systemLabel(domain, key)] as const);
       const choose = (label: string, key: 'system' | 'dir' | 'flow', choices: readonly (readonly [string, string])[], value: string) =>
         field(label, marked(selectInput(choices, value, 'fam', (next) => take(setConnector(recipe, id, { [key]: next }))), `${key} ${id}`));
-      return h('fieldset', { class: 'family-set' },
+      return h('fieldset', { class: 'fam-set' },
         h('legend', null, name || `${t(`fam.ed.port.${domain}`)} ${id}`),
         choose(t('fam.ed.port.system'), 'system', systems, system),
         choose(t('fam.ed.port.dir'), 'dir', CONNECTOR_DIRS.map((each) => [each, each]), dir),
@@ -239,8 +239,8 @@ function solidForm({ editing, take, sketch, materials }: TabHost, solid: Solid, 
   ];
   const points = solid.op === 'box' ? [] : fields.flatMap(({ label, get }, i) => (/^(profile|path|axis)/.test(label) ? [expression(label.replace(/^(profile|path)/, (word) => t(`fam.ed.${word}`)).replace(/^axis/, t('fam.ed.turnaxis')), get(), `${id} ${label} ${i}`, (text) => take(setSolidField(recipe, id, i, text)))] : []));
   return [
-    h('div', { class: 'family-grid' }, head),
-    h('div', { class: solid.op === 'box' ? 'family-grid box' : 'family-grid' }, shape),
+    h('div', { class: 'fam-grid' }, head),
+    h('div', { class: solid.op === 'box' ? 'fam-grid box' : 'fam-grid' }, shape),
     solid.op !== 'box' && sketch(id),
     points.length > 0 && folded(t('fam.ed.points'), points),
     folded(t('fam.ed.more'), more),
@@ -251,7 +251,7 @@ function solidForm({ editing, take, sketch, materials }: TabHost, solid: Solid, 
 const unfolded = new Set<string>();
 function folded(title: string, fields: Child[]): HTMLElement {
   const toggled = (event: Event) => void ((event.target as HTMLDetailsElement).open ? unfolded.add(title) : unfolded.delete(title));
-  return h('details', { class: 'family-fold', open: unfolded.has(title), ontoggle: toggled }, h('summary', null, title), h('div', { class: 'family-grid' }, fields));
+  return h('details', { class: 'fam-fold', open: unfolded.has(title), ontoggle: toggled }, h('summary', null, title), h('div', { class: 'fam-grid' }, fields));
 }
 
 function symbolForm({ editing, take }: TabHost, part: SymbolPart, add: (result: EditResult) => void): Child[] {
@@ -259,7 +259,7 @@ function symbolForm({ editing, take }: TabHost, part: SymbolPart, add: (result: 
   const { id, fill, text, array } = part;
   const setArray = (field: string, value: string) => take(setSymbolArray(recipe, id, field === 'count' && !value.trim() ? null : { count: '2', ...array, [field]: value }));
   return [
-    h('div', { class: 'family-grid' },
+    h('div', { class: 'fam-grid' },
       symFields(part).map(({ label, get }, i) => (label.startsWith('array') ? null : expression(label.replace(/^point/, t('fam.ed.point')), get(), `${id} ${label} ${i}`, (next) => take(setSymbolField(recipe, id, i, next))))),
       fill !== undefined && field(t('fam.ed.sym.fill'), marked(selectInput(FILL_KEYS.map((each) => [each, t(`fam.fill.${each}`)]), fill, 'fam', (next) => take(setSymbolPart(recipe, id, { fill: next }))), `${id} fill`)),
       text !== undefined && field(t('fam.ed.sym.words'), textControl(text, { marker: `${id} text` }, (next) => take(setSymbolPart(recipe, id, { text: next })))),

@@ -11,7 +11,7 @@ test('a window family is made, placed in three sizes and changed at once', async
   await press('Escape');
   await see({ x0: -1000, y0: -2500, x1: 10000, y1: 2500 });
   await pick('Families');
-  const panel = page.locator('.families');
+  const panel = page.locator('.fam-browser');
   await panel.getByRole('button', { name: 'New family' }).first().click();
   const question = page.getByRole('dialog');
   await question.getByLabel('Name').fill('Porthole');
@@ -19,7 +19,7 @@ test('a window family is made, placed in three sizes and changed at once', async
   await question.getByRole('button', { name: 'Make it' }).click();
 
   // a frame, whose width is a parameter
-  const editor = page.locator('.family-editor');
+  const editor = page.locator('.fam-editor');
   await editor.getByPlaceholder('New parameter').fill('Frame');
   await editor.getByPlaceholder('New parameter').press('Enter');
   await editor.getByRole('tab', { name: 'Solids' }).click();
@@ -47,7 +47,7 @@ test('a window family is made, placed in three sizes and changed at once', async
   await click(6500, 0);
   await press('Escape');
   await expect.poll(async () => (await heights('IfcWindow'))[2]).toBe(3);
-  await expect.poll(() => panel.locator('.family-place').allTextContents()).toEqual(['1000 × 12001', '600 × 12001', '1600 × 12001']);
+  await expect.poll(() => panel.locator('.fam-place').allTextContents()).toEqual(['1000 × 12001', '600 × 12001', '1600 × 12001']);
   await look('families-placed');
 
   // all of them at once

@@ -11,6 +11,8 @@ test('furniture is placed against a wall, numbered, swapped and listed', async (
   await press('Escape');
   await see({ x0: -1000, y0: -1000, x1: 6000, y1: 5000 });
   await pick('Library');
+  await page.locator('.library-solid').first().waitFor();
+  await look('library');
   const item = (name: string) => page.locator('.library').getByRole('button', { name, exact: true });
   await page.getByRole('searchbox', { name: 'Search the library' }).fill('ward');
   await expect.poll(() => page.locator('.library-card').count()).toBe(1);
