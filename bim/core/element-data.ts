@@ -148,7 +148,8 @@ function measureOf(type: string | undefined, value: StepValue): Measure {
 
 const LISTS = ['MaterialLayers', 'Materials', 'MaterialConstituents', 'MaterialProfiles'];
 
-function materialsOf(file: IfcFile, id: number): MaterialPart[] | null {
+/// The materials that an element or a type names itself.
+export function materialsOf(file: IfcFile, id: number): MaterialPart[] | null {
   const relation = file.inverse('IFCRELASSOCIATESMATERIAL', 'RelatedObjects').get(id)?.[0];
   const definition = relation === undefined ? undefined : refOf(file.attr(relation, 'RelatingMaterial'));
   return definition === undefined ? null : partsOf(file, definition, 0);

@@ -6,7 +6,7 @@ import { outlineArea, type MethodRule } from '../model/measuring/methods';
 import { readMethodSetting, ruleOf } from '../model/measuring/setting';
 import { quantity } from '../write/quantities';
 import { perFile, readingOf, Readings } from '../write/readings';
-import type { ModelWriter } from '../write/writer';
+import type { ModelWriter, QuantityRow } from '../write/writer';
 import { headArea } from './openings/heads';
 import { readWallOpenings } from './openings/holes';
 import { readOpenings } from './openings/opening-records';
@@ -55,7 +55,7 @@ interface Measured {
 }
 const measured = perFile((file) => new Readings<Measured>(file));
 
-/// Writes the net side area of every wall that states its gross one, where it differs, and names the method. Walls of
+/// Writes the net side area and volume of every wall that states its gross one, where it differs, and names the method. Walls of
 /// other programs keep their own figure until the project chooses a method. It gives how many were written.
 export function syncWallSides(w: ModelWriter): number {
   const { id: method } = readMethodSetting(w);
@@ -104,8 +104,13 @@ function writeNet(w: ModelWriter, wall: Wall, { def, name, gross }: Stating, rul
   if (!openings) return false;
   const { net } = outlineArea(gross, openings, rule);
   const stated = quantity(w, wall.id, name, 'NetSideArea', 'area');
-  const differs = stated === undefined || Math.abs(stated - net) > 1;
-  const own = differs ? w.upsertQto(wall.id, name, [['NetSideArea', 'area', net]]) : def;
+  const rows: QuantityRow[] = stated === undefined || Math.abs(stated - net) > 1 ? [['NetSideArea', 'area', net]] : [];
+  // what is built is less by every opening, however the face is measured
+  const [whole, left] = wall.foreign ? [] : ['GrossVolume', 'NetVolume'].map((each) => quantity(w, wall.id, name, each, 'volume'));
+  const volume = whole === undefined ? undefined : Math.max(0, whole - openings.reduce((sum, area) => sum + area, 0) * wall.t);
+  if (volume !== undefined && left !== undefined && Math.abs(left - volume) > 1000) rows.push(['NetVolume', 'volume', volume]);
+  const differs = rows.length > 0;
+  const own = differs ? w.upsertQto(wall.id, name, rows) : def;
   return nameMethod(w, wall.id, own, rule ? method : PLAIN_METHOD) || differs;
 }
 

@@ -12,7 +12,7 @@ const PREFIX = 'Orvane_';
 const DOME = 'Orvane_Dome';
 
 /// Sets that say something about any element, whoever drew it.
-const MARKS = new Set(['Pin', 'ElementNumber', 'ElementGroup', 'DesignOption', 'Cutter', 'CutPriority', 'ReportAs', 'Phase', 'LoadBearing'].map((name) => PREFIX + name));
+const MARKS = new Set(['Pin', 'ElementNumber', 'ElementGroup', 'DesignOption', 'Cutter', 'CutPriority', 'ReportAs', 'Phase', 'LoadBearing', 'Properties', 'Tags', 'Purchase', 'Verification', 'Development'].map((name) => PREFIX + name));
 
 /// The line numbers of the suite's own elements.
 export function orvaneIds(api: IfcAPI, mid: number): ReadonlySet<number> {
