@@ -1,8 +1,11 @@
 import { describe, expect, test } from 'vitest';
 import { openIfc } from '../write/sample-model';
+import { planDates } from './dates';
 import { dayText, parseDay } from './days';
 import { groupsOf, inGroup, matchTasks, statusAt } from './matching';
+import { readMspdi, writeMspdi } from './mspdi';
 import { readPlanIfc } from './plan-ifc';
+import { progressAt, siteCsv } from './site';
 import { newTask, parsePreds, predsText, readTasks, storeyTasks, writeTasks } from './tasks';
 
 const day = (text: string) => parseDay(text)!;
@@ -83,4 +86,28 @@ test('a plan is read from either form of IFC', async () => {
 #23=IFCCOSTITEM('c',$,'Bricks',$,$);
 #24=IFCRELASSOCIATESAPPLIEDVALUE('v',$,$,$,(#23),#20);`, 'IFC2X3');
   expect(readPlanIfc(early.api, early.mid)).toMatchObject({ tasks: [{ name: 'Walls', start: day('2026-01-05'), finish: day('2026-01-07'), rows: [{ value: 'w' }] }], items: [{ amount: 6, guids: [] }] });
+});
+
+test('days follow from what tasks wait for, over weekends', () => {
+  const task = (uid: string, start: string, finish: string, preds = '') => newTask({ uid, name: uid, start: day(start), finish: day(finish), preds: parsePreds(preds).preds });
+  const planned = planDates([task('a', '2026-01-08', '2026-01-09'), task('b', '2026-01-08', '2026-01-12', 'aFS'), task('c', '2026-01-12', '2026-01-12'), task('d', '2026-01-01', '2026-01-01', 'aSS+1d')])!;
+  expect(planned.tasks.map(({ start, finish }) => [dayText(start), dayText(finish)])).toEqual([
+    ['2026-01-08', '2026-01-09'], ['2026-01-12', '2026-01-14'], ['2026-01-12', '2026-01-12'], ['2026-01-09', '2026-01-09'],
+  ]);
+  expect([...planned.critical]).toEqual(['a', 'b']);
+  expect(planDates([task('a', '2026-01-08', '2026-01-09', 'b'), task('b', '2026-01-08', '2026-01-09', 'a')])).toBeNull();
+});
+
+test('the site is behind or ahead by the share of a task that stands', () => {
+  const [wall] = matchTasks({ keyBase: 0, fields: [], values: () => new Map([[1, 'a'], [2, 'a'], [3, 'a'], [4, 'a']]) }, [newTask({ name: 'W', start: 10, finish: 17, rows: [{ field: 'Name', value: 'a' }] })]);
+  const at = (now: number, built: number) => progressAt([wall], now, (key) => key <= built)[0];
+  expect([at(13, 2), at(15, 2), at(11, 2), at(20, 2), at(9, 0), at(20, 4)].map(({ flag, days }) => [flag, days])).toEqual([['', 0], ['behind', 2], ['ahead', 2], ['behind', 7], ['', 0], ['', 0]]);
+  const plan = (start: string) => ({ name: 'W', start: day(start), finish: day(start) });
+  expect(siteCsv([plan('2026-01-05'), plan('2026-01-06')], [plan('2026-01-01'), plan('2026-01-02')], [at(15, 2)]).split('\r\n').slice(1, 3)).toEqual(['W,2026-01-05,2026-01-05,2026-01-01,2026-01-01,started,-2', 'W,2026-01-06,2026-01-06,2026-01-02,2026-01-02,,']);
+});
+
+test('a plan for planning programs reads back with its stages and links', () => {
+  const span = { start: day('2026-01-05'), finish: day('2026-01-09') };
+  const tasks = [newTask({ uid: '7', name: 'A & B', ...span, stage: 'Shell', package: 'Walls' }), newTask({ uid: '9', name: 'Roof', ...span, stage: 'Shell', preds: [{ uid: '7', type: 'SS', lag: 2 }] })];
+  expect(readMspdi(writeMspdi(tasks)).tasks).toEqual([{ ...tasks[0], uid: '1' }, { ...tasks[1], uid: '2', preds: [{ uid: '1', type: 'SS', lag: 2 }] }]);
 });

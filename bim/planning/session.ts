@@ -14,17 +14,20 @@ export interface Schedule {
 }
 
 const opened = new WeakMap<ModelEntry, Schedule>();
-const carried = new WeakMap<ModelEntry, Schedule | null>();
+const carried = new WeakMap<ModelEntry, { version: number; schedule: Schedule | null }>();
 const EVENT = 'halvyn-schedule';
 
 export function scheduleOf(entry: ModelEntry): Schedule | null {
   const loaded = opened.get(entry);
   if (loaded) return loaded;
-  if (!carried.has(entry)) {
-    const { tasks } = readPlanIfc(entry.ifc.api, entry.ifc.mid);
-    carried.set(entry, tasks.length ? { tasks, errors: [], file: entry.name, own: true } : null);
-  }
-  return carried.get(entry) ?? null;
+  const { api, mid } = entry.ifc;
+  const { version } = api.file(mid);
+  const known = carried.get(entry);
+  if (known?.version === version) return known.schedule;
+  const { tasks } = readPlanIfc(api, mid);
+  const schedule: Schedule | null = tasks.length ? { tasks, errors: [], file: entry.name, own: true } : null;
+  carried.set(entry, { version, schedule });
+  return schedule;
 }
 
 /// Takes the place of the schedule that was there; without one, the file's own is back.

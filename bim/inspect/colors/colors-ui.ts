@@ -26,6 +26,8 @@ declare module '../../core/state' {
     colorScheme?: LookScheme | ValueScheme | null; // what the colours follow when they aren't the built-in ones
     picked?: Set<number>; // legend rows whose elements are isolated
     lookGlass?: boolean; // glass keeps its own look in the white model
+    /// Ends the colouring that is on, for whoever paints the model otherwise.
+    colorOff?: (quiet?: boolean) => void;
   }
 }
 
@@ -288,6 +290,7 @@ export function createColorPanel(app: HalvynContext): ColorPanel {
     draw();
   });
   draw();
+  ST.colorOff = colorOff;
   return {
     element,
     actions: [off, save, open],

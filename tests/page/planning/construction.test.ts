@@ -1,0 +1,50 @@
+/// The construction schedule that a file carries, on one of its days; saved as a table and opened again, it says the same.
+
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { dataFolder, hasData } from '../../corpus/data';
+import { start } from '../app/start';
+
+test.skipIf(!hasData)('the walls of a plan are waiting, in progress and built on the day that is picked', async () => {
+  const app = await start({ files: [join(dataFolder, 'models/ifc4x3/construction-scheduling-task.ifc')] });
+  const { page } = app;
+  await page.waitForFunction(() => globalThis.halvynApp?.cur() && !halvynApp.ST.busy, null, { timeout: 50_000 });
+  await page.evaluate(() => halvynApp.commands.execute('check.construction'));
+  await page.getByText('Wall #2').first().waitFor();
+
+  /// The colour of each element of the schedule, by name.
+  const colours = () =>
+    page.evaluate(() => {
+      return [...(halvynApp.ST.viewer.colorMap ?? [])].map(([key, colour]) => `${halvynApp.nameOf(key)} ${colour}`).sort();
+    });
+  await page.locator('.fd-bar input[type="date"]').fill('2010-09-22');
+  await page.getByText('2 built').waitFor();
+  await page.getByText('1 in progress').waitFor();
+  await page.getByText('2 waiting').waitFor();
+  const painted = await colours();
+  const colourOf = (name: string) => painted.find((each) => each.startsWith(`${name} `))?.slice(name.length + 1);
+  expect(painted).toHaveLength(5);
+  expect(new Set(['Slab #1', 'Wall #1'].map(colourOf)).size).toBe(1);
+  expect(new Set(['Wall #3', 'Wall #4'].map(colourOf)).size).toBe(1);
+  expect(new Set(['Wall #1', 'Wall #2', 'Wall #3'].map(colourOf)).size).toBe(3);
+  await app.look('construction');
+
+  // the desktop host would write into the person's folder
+  await page.evaluate(() => void Object.assign(halvynApp.host, { download: (data: string, name: string) => Promise.resolve(Object.assign(window, { savedTable: data }) && name) }));
+  await page.getByRole('button', { name: 'Save the schedule' }).click();
+  await page.getByRole('menuitem', { name: 'As a table with links (CSV)' }).click();
+  await page.getByText('construction-scheduling-task links.csv is saved.').first().waitFor();
+  const opened = await page.evaluate(() => halvynFourD!.open('links.csv', (window as unknown as { savedTable: string }).savedTable));
+  expect(opened).toBe(true);
+  await page.getByText('This schedule is not kept in the project yet.').waitFor();
+  await page.locator('.fd-bar input[type="date"]').fill('2010-09-22');
+  await expect.poll(colours).toEqual(painted);
+  const names = () => page.locator('.fd-tasks tbody tr td:first-child').allInnerTexts();
+  expect(await names()).toEqual(['Slab #1', 'Wall #1', 'Wall #2', 'Wall #3', 'Wall #4']);
+
+  await page.getByRole('button', { name: 'Keep the schedule in the project' }).click();
+  await page.getByText('This schedule is not kept in the project yet.').waitFor({ state: 'detached' });
+  expect(await names()).toHaveLength(5);
+  await page.getByRole('button', { name: 'Play' }).click();
+  await expect.poll(() => page.getByRole('button', { name: 'Play' }).count(), { timeout: 20_000 }).toBe(1);
+}, 120_000);
