@@ -2,6 +2,19 @@
 /// are. The session's host has one socket for all joiners: there each frame follows the number of its joiner, and
 /// what the relay and the host say to each other is text.
 
+/// What the desktop host tells of the relay that it runs.
+export interface RelayHere {
+  port: number;
+  addresses: string[]; // under which other machines find this one
+}
+
+declare module './desktop' {
+  interface OrvaneDesktop {
+    /// Starts a relay on this machine, unless it runs already. From then on the network reaches it.
+    liveRelay?(): Promise<RelayHere>;
+  }
+}
+
 export const RELAY = {
   join: '/live/relay/join/', // and the room code
   host: '/live/relay/host/',

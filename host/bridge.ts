@@ -2,6 +2,7 @@
 /// only a page that shows the secret of its present start; without it this is an ordinary web page.
 
 import { type DesktopControl, HUB } from '../base/control-channel';
+import type {} from '../base/live-relay';
 import type { Arrived, OrvaneDesktop } from '../base/desktop';
 import type { Rpc } from '../base/tool-dispatcher';
 import type { RenewalRequest, WindowKey } from './renewal';
@@ -99,6 +100,7 @@ function desktopOf(given: string): OrvaneDesktop {
       return ask('launch');
     },
     realPath: (path) => ask('realpath', path),
+    liveRelay: () => ask('live-relay'),
     control: {
       status: (record) => socket.send({ post: 'control.status', data: record, to: HUB }),
       post: (post, data, to) => socket.send({ post, data, to }),

@@ -33,6 +33,9 @@ interface Room {
   next: number;
 }
 
+/// The same at every start, so that links go on working.
+export const RELAY_PORT = 47390;
+
 const MOST_ROOMS = 500;
 const MOST_JOINERS = 60;
 const MOST_WAITING = 256 << 20; // bytes for one who reads too slowly

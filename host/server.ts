@@ -17,8 +17,10 @@ import type { AddressInfo } from 'node:net';
 import { dirname, extname, join, normalize, resolve, sep } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { pipeline } from 'node:stream/promises';
+import type { RelayHere } from '../base/live-relay';
 import { ASSISTANT_PATH, connectAssistants } from './assistants';
 import { ChangedFile, exists, fileEnd, fileSize, fileStamp, listDir, makeDir, places, plainFailure, readStream, realPath, writeFile } from './files';
+import { type LiveRelay, ownAddresses, RELAY_PORT, startLiveRelay } from './live-relay';
 import { picture } from './picture';
 import { createControlRelay, type Hosted } from './relay';
 import { createRenewal } from './renewal';
@@ -44,6 +46,8 @@ export interface DesktopHost {
   open(paths: string[]): boolean;
   close(): Promise<void>;
 }
+
+export { ownAddresses, RELAY_PORT, startLiveRelay } from './live-relay';
 
 export async function startHost({ pages, bridge, ports = [0], files = [], hosted = { on: false, levels: [] }, windowKeys, roots }: HostOptions): Promise<DesktopHost> {
   const secret = randomBytes(32).toString('base64url');
@@ -163,7 +167,16 @@ export async function startHost({ pages, bridge, ports = [0], files = [], hosted
     command: () => `node ${quoted(resolve(dirname(bridge), '../connect.js'))}`,
     roots: () => roots,
     'window-key': () => renewal.windowKey,
+    'live-relay': relayHere,
   };
+
+  let liveRelay: Promise<LiveRelay> | null = null;
+  /// Nothing of this machine is open to the network until a session is shared.
+  async function relayHere(): Promise<RelayHere> {
+    liveRelay ??= startLiveRelay({ pages, port: RELAY_PORT }).catch(() => startLiveRelay({ pages }));
+    const { port } = await liveRelay;
+    return { port, addresses: ownAddresses() };
+  }
 
   async function sendPage(request: IncomingMessage, response: ServerResponse, pathname: string): Promise<void> {
     const file = normalize(join(pages, decodeURIComponent(pathname)));
@@ -193,6 +206,7 @@ export async function startHost({ pages, bridge, ports = [0], files = [], hosted
     close: () =>
       new Promise((done) => {
         relay.close();
+        void liveRelay?.then((each) => each.close());
         void assistants.close();
         windows.close();
         server.close(() => done());

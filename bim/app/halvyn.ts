@@ -191,6 +191,10 @@ export function init(builtIn: BuiltInAddon[] = []): void {
       receiveHandoff(location.search, (file) => openOrFail(fromFile(file)), (text, isError) => say(text, isError ? 'bad' : 'info')).catch(failed),
     );
   }
+  // an invite into a shared model
+  if (new URLSearchParams(location.search).has('live')) {
+    void inApplication(async () => (await import('../live/install')).joinInvited(globalThis.halvynApp));
+  }
   void host.launchFiles().then((files) => host.deliver(files));
   if (new URLSearchParams(location.search).has('sample')) void commands.execute('file.sample');
   void preload(); // the texts that the start didn't need

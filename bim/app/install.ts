@@ -228,7 +228,7 @@ export async function installApplication({ root, host, commands, copies, emptied
     problems: app.problems,
     showProblem: (about) => app.select(about.flatMap(({ id }) => keyOf(app, id) ?? []), { frame: true }),
     quick: ['edit.undo', 'edit.redo', 'file.save'],
-    corner: ['app.settings', 'help'].filter((id) => commands.get(id)),
+    corner: ['live.share', 'app.settings', 'help'].filter((id) => commands.get(id)),
   });
   ST.workspace.context.places.status.after(createUnitChoice());
   const steps = mountUndoHook({ changes: () => ST.editor?.changes ?? [], undoOne: () => commands.execute('edit.undo'), win: window });

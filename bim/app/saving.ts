@@ -17,7 +17,7 @@ declare module '../core/state' {
 }
 
 /// Work that would be missed. The colours of a view are saved with the rest, but nobody is asked about them.
-export const unsaved = (entry: ModelEntry): boolean => !entry.link && (entry.recovered === true || entry.editor.worked);
+export const unsaved = (entry: ModelEntry): boolean => !entry.link && !entry.elsewhere?.() && (entry.recovered === true || entry.editor.worked);
 
 const IFC = [{ description: 'IFC', extensions: ['.ifc'] }];
 
@@ -36,6 +36,10 @@ export async function saveEntry(core: Core, entry: ModelEntry, how: SaveHow = {}
   const { as = false, replace = false, unasked = false } = how;
   // asked while the person's click still counts: putting a large model together takes time
   if (!as && entry.file) await host.allowWriting(entry.file);
+  // while others work on it, too, the file gets what everybody has agreed on
+  await entry.settled?.().catch(() => {
+    throw new Refusal('live.save.waiting');
+  });
   const { state, others } = entry.editor;
   const bytes = entry.editor.save();
   const name = entry.name.replace(/\.(ifczip|ifcxml|ifcx)$/i, '.ifc');

@@ -66,6 +66,7 @@ interface Events {
   peer: Peer;
   refused: Refused;
   presence: number; // whose
+  decided: null; // nothing of the person's own waits any more
   receiving: number; // part of the model that is there, 0 to 1
 }
 
@@ -526,6 +527,7 @@ export class LiveClient {
     if (!quiet) this.putBack(doomed);
     this.adapter.afterApply({ commits, by: [...by], label });
     for (const refusal of refused) this.emit('refused', refusal);
+    if (!this.pending.length) this.emit('decided', null);
     if (end) this.finish(end);
   }
 

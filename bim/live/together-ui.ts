@@ -1,0 +1,257 @@
+/// The dialog in which people share a model, invite others and see who is there, and what the status bar says of it.
+
+import { dispose, type Dispose } from '../../base/dispose';
+import { ask, openDialog, type Dialog } from '../../shell/dialogs/dialog';
+import { icon, iconNames } from '../../shell/icons/icon';
+import { h } from '../../shell/look/h';
+import type { HalvynContext } from '../core/state';
+import type { Refused } from './client';
+import { pageInvite } from './invite';
+import type { Peer } from './messages';
+import { initials, personColour } from './people';
+import { join, type JoinOptions, relayAt, type RelayAddress, share, type Together } from './together';
+import './live.css';
+
+const [copyIcon, removeIcon] = iconNames('copy', 'x');
+const NAME = 'orvane.name';
+const RELAY = 'halvyn.live.relay';
+
+let session: Together | null = null;
+export const running = (): Together | null => session;
+
+export const badge = ({ c, name }: Pick<Peer, 'c' | 'name'>): HTMLElement => {
+  const element = h('span', { class: 'live-person', 'aria-hidden': 'true' }, initials(name));
+  element.style.setProperty('--person', personColour(c));
+  return element;
+};
+
+/// Shares the model, or shows the session that runs.
+export function openTogether(app: HalvynContext): void {
+  if (session) showSession(app, session);
+  else showStart(app);
+}
+
+// ---- starting
+
+function nameField(app: HalvynContext): HTMLInputElement {
+  return h('input', { class: 'input', type: 'text', value: localStorage.getItem(NAME) ?? '', maxLength: 60, autocomplete: 'name', 'aria-label': app.t('live.name') });
+}
+
+const labelled = (label: string, ...content: Parameters<typeof h>[2][]) => h('label', { class: 'stack' }, h('span', null, label), ...content);
+
+/// The name as typed, or null after saying that there is none.
+function named(app: HalvynContext, field: HTMLInputElement, problem: HTMLElement): string | null {
+  const name = field.value.trim();
+  if (name) localStorage.setItem(NAME, name);
+  else {
+    problem.textContent = app.t('live.name.none');
+    field.focus();
+  }
+  return name || null;
+}
+
+function showStart(app: HalvynContext): void {
+  const { t, host } = app;
+  const name = nameField(app);
+  const canServe = !!host.desktop?.liveRelay;
+  const relay = h('input', { class: 'input', type: 'text', value: localStorage.getItem(RELAY) ?? (canServe ? '' : location.origin), placeholder: canServe ? t('live.relay.here') : '', spellcheck: false, 'aria-label': t('live.relay') });
+  const problem = h('p', { class: 'live-problem', role: 'alert' });
+  const start = async (): Promise<boolean> => {
+    problem.textContent = '';
+    const own = named(app, name, problem);
+    if (!own) return false;
+    const at = await relayFor(app, relay.value.trim());
+    if (!at) {
+      problem.textContent = t('live.relay.bad');
+      relay.focus();
+      return false;
+    }
+    localStorage.setItem(RELAY, relay.value.trim());
+    begin(app, share(app, at, options(app, own)));
+    return true;
+  };
+  const dialog = openDialog({
+    title: t('live.title'),
+    content: h('div', { class: 'stack' }, h('p', null, t('live.about')), labelled(t('live.name'), name), labelled(t('live.relay'), relay), h('p', { class: 'muted' }, t('live.relay.about')), problem),
+    buttons: [{ id: 'start', label: t('live.start') }],
+    accept: start,
+  });
+  void dialog.closed.then((answer) => answer && session && showSession(app, session));
+}
+
+async function relayFor({ host }: HalvynContext, typed: string): Promise<RelayAddress | null> {
+  if (typed) return relayAt(typed);
+  const here = await host.desktop?.liveRelay?.();
+  if (!here) return null;
+  const [address = '127.0.0.1'] = here.addresses;
+  return { base: `http://${address}:${here.port}`, socket: `ws://127.0.0.1:${here.port}` };
+}
+
+const options = (app: HalvynContext, name: string): JoinOptions => ({ name, refused: (refusal) => tellRefusal(app, refusal) });
+
+const REASONS = ['changed', 'deleted', 'invalid', 'flood', 'role'];
+
+function tellRefusal({ t, status }: HalvynContext, { reason, byName, label }: Refused): void {
+  const key = REASONS.includes(reason) ? reason : 'other';
+  status(t(`live.refused.${key}`, { name: byName || t('live.someone'), what: label || t('live.step') }), true);
+}
+
+const ENDS = ['left', 'over', 'removed', 'wrong-code', 'nobody', 'full', 'version', 'stale'];
+
+function begin(app: HalvynContext, started: Together): void {
+  const { t } = app;
+  session = started;
+  const bar = createBar(app, started);
+  const here = new Map<number, string>();
+  const follow = () => {
+    const { client, people } = started;
+    for (const { c, name } of people) {
+      if (!here.has(c) && c !== client.c && client.status === 'live' && here.size) app.status(t('live.came', { name }), false, true);
+      here.set(c, name);
+    }
+    for (const [c, name] of here) {
+      if (people.some((each) => each.c === c)) continue;
+      here.delete(c);
+      if (client.status === 'live') app.status(t('live.went', { name }));
+    }
+    if (client.status !== 'ended') return;
+    off();
+    session = null;
+    const reason = client.ended ?? '';
+    app.status(t(`live.ended.${ENDS.includes(reason) ? reason : 'other'}`), reason !== 'left');
+    app.ST.workspace?.refresh();
+  };
+  const off = dispose(started.onChange(follow), bar);
+  app.ST.workspace?.refresh();
+}
+
+// ---- while it runs
+
+function showSession(app: HalvynContext, shown: Together): void {
+  const { t } = app;
+  const { client, hosting, link } = shown;
+  const address = h('input', { class: 'input live-link grow', type: 'text', readOnly: true, value: link, 'aria-label': t('live.link'), onfocus: () => address.select() });
+  const copy = async () => {
+    try {
+      await navigator.clipboard.writeText(link);
+    } catch {
+      // a page that was not reached safely may not write there; the old way still works
+      address.select();
+      document.execCommand('copy');
+    }
+    app.status(t('live.link.copied'), false, true);
+    copied.textContent = t('live.link.copied');
+  };
+  const copied = h('p', { class: 'muted', role: 'status' }, t('live.link.about'));
+  const state = h('p', { class: 'live-problem', role: 'alert' });
+  const list = h('ul', { class: 'live-people' });
+  const draw = () => {
+    const { people, relay } = shown;
+    const lost = relay === 'lost' || relay === 'taken';
+    state.hidden = !lost && client.status === 'live';
+    state.textContent = lost ? t('live.relay.none', { address: new URL(link).host }) : client.status === 'live' || client.status === 'ended' ? '' : t(`live.state.${client.status}`);
+    list.replaceChildren(
+      ...people.map((peer) => {
+        const own = peer.c === client.c;
+        const away = t('live.remove', { name: peer.name });
+        return h(
+          'li',
+          null,
+          badge(peer),
+          h('span', { class: 'grow' }, own ? t('live.you', { name: peer.name }) : peer.name),
+          peer.role === 'host' && h('span', { class: 'muted' }, t('live.host')),
+          hosting && !own && h('button', { type: 'button', class: 'icon-button', 'aria-label': away, 'data-tip': away, onclick: () => hosting.remove(peer.c) }, icon(removeIcon, 'small')),
+        );
+      }),
+      ...(people.length < 2 ? [h('li', { class: 'muted' }, t('live.alone'))] : []),
+    );
+    if (client.status === 'ended') dialog.close();
+  };
+  const dialog: Dialog = openDialog({
+    title: t('live.title'),
+    content: h(
+      'div',
+      { class: 'stack' },
+      labelled(t('live.link'), h('div', { class: 'line' }, address, h('button', { type: 'button', class: 'button', onclick: () => void copy() }, icon(copyIcon, 'small'), t('live.link.copy')))),
+      copied,
+      h('h3', null, t('live.people')),
+      list,
+      state,
+    ),
+    buttons: [
+      { id: 'leave', label: t(hosting ? 'live.end' : 'live.leave'), kind: 'danger' },
+      { id: 'close', label: t('shell.close') },
+    ],
+  });
+  const off = shown.onChange(draw);
+  draw();
+  void dialog.closed.then(async (answer) => {
+    off();
+    if (answer !== 'leave') return;
+    const sure = !hosting || shown.people.length < 2 || (await ask(t('live.end'), t('live.end.ask'), [{ id: 'no', label: t('shell.cancel') }, { id: 'yes', label: t('live.end'), kind: 'danger' }])) === 'yes';
+    if (sure) shown.leave();
+  });
+}
+
+/// Who is there, at the end of the status bar.
+function createBar(app: HalvynContext, shown: Together): Dispose {
+  const { t } = app;
+  const bar = h('button', { type: 'button', class: 'live-bar', onclick: () => openTogether(app) });
+  const draw = () => {
+    const { people, client } = shown;
+    const lost = client.status !== 'live' || shown.relay === 'lost' || shown.relay === 'taken';
+    const said = client.status === 'live' || client.status === 'ended' ? t('live.count', { n: people.length }) : t(`live.state.${client.status}`);
+    bar.classList.toggle('lost', lost);
+    bar.ariaLabel = bar.dataset.tip = said;
+    bar.replaceChildren(...people.map(badge));
+  };
+  // after joining, the workspace comes with the model
+  const place = () => app.ST.workspace?.context.places.status.after(bar);
+  place();
+  draw();
+  return dispose(
+    shown.onChange(() => {
+      if (!bar.isConnected) place();
+      draw();
+    }),
+    () => bar.remove(),
+  );
+}
+
+// ---- joining by link
+
+/// Joins the session that the page was opened for. Completes when its model is open, or when there is none.
+export async function joinFromPage(app: HalvynContext): Promise<void> {
+  const { t } = app;
+  // a page of the office network counts as less safe than one of this machine, and lacks this
+  crypto.randomUUID ??= () => {
+    const digits = Array.from(crypto.getRandomValues(new Uint8Array(16)), (byte) => byte.toString(16).padStart(2, '0')).join('');
+    return `${digits.slice(0, 8)}-${digits.slice(8, 12)}-4${digits.slice(13, 16)}-a${digits.slice(17, 20)}-${digits.slice(20)}`;
+  };
+  const invite = pageInvite(window);
+  if (!invite) return app.status(t('live.join.bad'), true);
+  const name = nameField(app);
+  const problem = h('p', { class: 'live-problem', role: 'alert' });
+  const answer = await openDialog({
+    title: t('live.join.title'),
+    content: h('div', { class: 'stack' }, h('p', null, t('live.join.text')), labelled(t('live.name'), name), problem),
+    buttons: [{ id: 'join', label: t('live.join.go') }],
+    accept: () => !!named(app, name, problem),
+    size: 'small',
+  }).closed;
+  if (!answer) return;
+  const { busy } = await import('../../shell/busy/busy');
+  await busy({ title: t('live.joining'), sound: false }, async ({ progress }) => {
+    const joined = join(app, invite, options(app, name.value.trim()));
+    begin(app, joined);
+    const { client } = joined;
+    client.on('receiving', (part) => progress(part, t('live.receiving')));
+    await new Promise<void>((done) => {
+      const off = joined.onChange(() => {
+        if (client.status !== 'live' && client.status !== 'ended') return;
+        off();
+        done();
+      });
+    });
+  });
+}

@@ -1,0 +1,197 @@
+/// The session that this window takes part in: sharing the open model, joining somebody else's, and what the
+/// application has to do when others write into the model.
+
+import type { Dispose } from '../../base/dispose';
+import { RELAY } from '../../base/live-relay';
+import type { HalvynContext, ModelEntry } from '../core/state';
+import type { EditorChange } from '../model/editor';
+import { type Journal, mergeJournals } from '../write/journal';
+import { LiveClient, type Refused, type Status } from './client';
+import { inviteLink, type Invite } from './invite';
+import { newLinkSecret, newRoom } from './keys/codes';
+import { changesOf, createLive, type LiveModel } from './live-model';
+import type { Peer } from './messages';
+import { ownTransport } from './own-transport';
+import { hostThroughRelay, type RelayHost } from './relay-host';
+import { SessionHost } from './session-host';
+import { webSocketTransport } from './transport';
+
+declare module '../core/state' {
+  interface ModelEntry {
+    /// Completes when the model holds what the session has decided, and nothing else.
+    settled?(): Promise<unknown>;
+    /// Whether its work is safe without being saved here: the session's host has it.
+    elsewhere?(): boolean;
+  }
+}
+
+export interface Together {
+  readonly client: LiveClient;
+  readonly hosting: SessionHost | null;
+  readonly link: string; // to invite others with
+  readonly relay: 'open' | 'lost' | 'taken' | null; // for the host: whether people from elsewhere can come
+  readonly people: Peer[]; // who is here, oneself first
+  /// Ends the session, or leaves that of somebody else. The model stays open.
+  leave(): void;
+  onChange(listener: () => void): Dispose;
+}
+
+export interface JoinOptions {
+  name: string;
+  refused(refusal: Refused): void;
+}
+
+/// The address at which pages find a relay, and the one for its sockets.
+export interface RelayAddress {
+  base: string; // "http://machine:port"
+  socket: string; // "ws://machine:port"
+}
+
+/// The relay that an address names, or null when it is none.
+export function relayAt(typed: string): RelayAddress | null {
+  try {
+    const { protocol, host } = new URL(/^https?:\/\//i.test(typed) ? typed : `http://${typed}`);
+    return { base: `${protocol}//${host}`, socket: `${protocol === 'https:' ? 'wss:' : 'ws:'}//${host}` };
+  } catch {
+    return null;
+  }
+}
+
+/// Shares the active model. The model and the order of all edits stay in this window.
+export function share(app: HalvynContext, relay: RelayAddress, options: JoinOptions): Together {
+  const entry = app.cur()!;
+  const live = liveModelOf(app, entry);
+  const hosting = new SessionHost({ firstId: live.firstId() });
+  const [room, secret] = [newRoom(), newLinkSecret()];
+  hosting.openLink(room, secret);
+  const client = new LiveClient(ownTransport((link) => hosting.accept(link, { own: true })), live, { name: options.name, secure: false });
+  let way: RelayHost | null = null;
+  const session = together(app, client, live, options, {
+    hosting,
+    link: inviteLink(relay.base, room, secret),
+    leave() {
+      hosting.end();
+      // the others still have to hear it
+      setTimeout(() => way?.close(), 500);
+    },
+  });
+  way = hostThroughRelay({ address: relay.socket, room, accept: (link) => hosting.accept(link), onChange: session.relayIs });
+  return session;
+}
+
+/// Joins the session that a link leads to. Its model opens beside what is open, when it has arrived.
+export function join(app: HalvynContext, { room, secret, url }: Invite, options: JoinOptions): Together {
+  const live = liveModelOf(app, null);
+  const client = new LiveClient(webSocketTransport(url), live, { name: options.name, link: { room, secret } });
+  const base = url.replace(/^ws/, 'http').slice(0, -RELAY.join.length - room.length);
+  return together(app, client, live, options, { hosting: null, link: inviteLink(base, room, secret), leave() {} });
+}
+
+type Kind = Pick<Together, 'hosting' | 'link' | 'leave'>;
+
+function together(app: HalvynContext, client: LiveClient, live: LiveModel, { refused }: JoinOptions, kind: Kind): Together & { relayIs(state: Together['relay']): void } {
+  const listeners = new Set<() => void>();
+  const changed = () => {
+    for (const listener of [...listeners]) listener();
+  };
+  const entry = () => app.models.find(({ editor }) => editor === live.model?.editor);
+  live.client = client;
+  const mark = (status: Status) => {
+    const open = entry();
+    if (open && status !== 'ended') {
+      open.settled = () => client.whenSettled();
+      if (!kind.hosting) open.elsewhere = () => client.status === 'live' && !client.undecided;
+    } else if (open) {
+      delete open.settled;
+      delete open.elsewhere;
+    }
+    if (status === 'ended') live.leave();
+    changed();
+  };
+  client.on('status', mark);
+  client.on('peer', changed);
+  if (!kind.hosting) client.on('decided', () => app.ST.workspace?.refresh()); // what the host has need not be saved here
+  client.on('refused', (refusal) => {
+    for (const change of changesOf(refusal)) live.forget(change);
+    app.ST.workspace?.refresh();
+    refused(refusal);
+  });
+  const off = app.on('models', () => {
+    // closed: nobody else can go on without the host, and a guest has nothing to go on with
+    if (live.model && !entry()) session.leave();
+  });
+  let relay: Together['relay'] = null;
+  const session = {
+    client,
+    hosting: kind.hosting,
+    link: kind.link,
+    get relay() {
+      return relay;
+    },
+    get people() {
+      const { c } = client;
+      return [...client.peers.values()].filter(({ state }) => state === 'here').sort((a, b) => Number(b.c === c) - Number(a.c === c) || Number(b.role === 'host') - Number(a.role === 'host') || a.c - b.c);
+    },
+    leave() {
+      if (client.ended) return;
+      off();
+      live.flush();
+      kind.leave();
+      client.finish('left');
+    },
+    onChange(listener: () => void) {
+      listeners.add(listener);
+      return () => void listeners.delete(listener);
+    },
+    relayIs(state: Together['relay']) {
+      relay = state;
+      changed();
+    },
+  };
+  client.connect();
+  return session;
+}
+
+const REST = 30; // ms between two looks whether the person's action has ended
+const ELSEWHERE = 300; // ms between two looks whether the person is back at this model
+
+/// The model as the session sees it, with views that follow what others write.
+function liveModelOf(app: HalvynContext, model: ModelEntry | null): LiveModel {
+  let waiting: { journal: Journal; by: number[]; label: string } | null = null;
+  let following = false;
+  const follow = async (entry: () => ModelEntry | undefined) => {
+    if (following) return;
+    following = true;
+    while (waiting) {
+      // the model need not be the one that is worked on
+      if (app.ST.busy || entry() !== app.cur()) {
+        if (!entry()) break;
+        await new Promise((done) => setTimeout(done, app.ST.busy ? REST : ELSEWHERE));
+        continue;
+      }
+      await app.guard(async () => {
+        if (!waiting || entry() !== app.cur()) return;
+        const { journal, by, label } = waiting;
+        waiting = null;
+        const name = by.length === 1 ? live.client?.peers.get(by[0])?.name : undefined;
+        const change: EditorChange = { kind: 'model', label, journal, ...(by.length && { by: { kind: 'person', name } }) };
+        await app.afterEdit('done', change);
+      });
+    }
+    following = false;
+  };
+  const live = createLive({
+    model,
+    async open(bytes, name) {
+      const entry = await app.openIfc(bytes, { name });
+      if (!entry) throw new Error(app.t('live.err.model'));
+      return entry;
+    },
+    refresh(shared, journal, by, label) {
+      waiting = { journal: mergeJournals(waiting?.journal, journal), by: [...new Set([...(waiting?.by ?? []), ...by])], label };
+      void follow(() => app.models.find(({ editor }) => editor === shared.editor));
+    },
+    tooMany: () => app.status(app.t('live.refused.flood', { what: '' }), true),
+  });
+  return live;
+}
