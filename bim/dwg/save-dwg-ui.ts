@@ -8,7 +8,7 @@ import { h } from '../../shell/look/h';
 import { t } from '../../shell/texts/i18n';
 import type { HalvynContext } from '../core/state';
 import { VERSIONS } from './versions';
-import { writeDrawing } from './write-drawing';
+import { writeDrawing } from '../../shell/drawing/write/write-drawing';
 
 const THUMBNAIL = 256; // px, the longer side
 

@@ -18,7 +18,8 @@ export interface DrawingCell {
   bare?: boolean; // without its title and a scale
   empty?: boolean; // a schedule without rows
   north?: Point; // where north is on the paper, for plans
-  draw(place: Place, ratio: number): DrawItem[];
+  /// For a CAD drawing hatches stay whole, and what hides something else is left to the caller.
+  draw(place: Place, ratio: number, cad?: boolean): DrawItem[];
   /// The same in a form that fits a height on paper: a long table in several columns.
   fitted?(high: number): DrawingCell;
 }
@@ -32,6 +33,7 @@ export interface ComposedView {
   x: number; // the middle of its bounds
   y: number;
   place: Place;
+  cell: DrawingCell;
   north: Point | null;
   items: readonly DrawItem[]; // about the middle: moving a view draws nothing anew
 }
@@ -87,9 +89,7 @@ function itemsOf(cell: DrawingCell, ratio: number, scale: string): readonly Draw
   const name = `${ratio} ${scale}`;
   let items = known.get(name);
   if (items) return items;
-  const { bounds, pad = [0, 0, 0, 0], paper, bare, title } = cell;
-  const [hw, hh] = [(bounds.x1 - bounds.x0) / ratio / 2, (bounds.y1 - bounds.y0) / ratio / 2];
-  items = [...cell.draw(placeOf(cell, ratio, 0, 0), ratio), ...(bare ? [] : titleItems(title, scale, -hw - pad[0], paper ? hh + 3.2 : -hh - pad[1] - 6))];
+  items = [...cell.draw(placeOf(cell, ratio, 0, 0), ratio), ...viewTitle(cell, ratio, scale)];
   known.set(name, items);
   return items;
 }
@@ -120,7 +120,7 @@ export function composeSheet(sheet: Pick<Sheet, 'views'>, { size: [w, h], units,
     const { x, y } = view;
     const box = [x - hw - pad[0], y - hh - pad[1], x + hw + pad[2], y + hh + pad[3]] as const;
     const scale = paper || bare ? '' : scaleText(ratio, units);
-    return [{ i, box, ratio, scale, title: cell.title, x, y, place: placeOf(cell, ratio, x, y), north: cell.north ?? null, items: itemsOf(cell, ratio, scale) }];
+    return [{ i, box, ratio, scale, title: cell.title, x, y, place: placeOf(cell, ratio, x, y), cell, north: cell.north ?? null, items: itemsOf(cell, ratio, scale) }];
   });
   const scales = new Set(views.flatMap(({ scale }) => scale || []));
   const scale = scales.size > 1 ? asShown : ([...scales][0] ?? '');
@@ -139,6 +139,12 @@ export function composeSheet(sheet: Pick<Sheet, 'views'>, { size: [w, h], units,
       return [...[...views, ...blocks].flatMap(({ items, x, y }) => moved(items, x, y)), ...frame];
     },
   };
+}
+
+/// The title of a cell that is drawn about its middle: under a drawing, above a table.
+export function viewTitle({ bounds, pad = [0, 0, 0, 0], paper, bare, title }: DrawingCell, ratio: number, scale: string): DrawItem[] {
+  const [hw, hh] = [(bounds.x1 - bounds.x0) / ratio / 2, (bounds.y1 - bounds.y0) / ratio / 2];
+  return bare ? [] : titleItems(title, scale, -hw - pad[0], paper ? hh + 3.2 : -hh - pad[1] - 6);
 }
 
 /// What stands under a view: its name, its scale, and a line between them and the drawing.

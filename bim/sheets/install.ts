@@ -27,6 +27,13 @@ export function install(app: HalvynContext): Dispose {
   const sheets = () => ST.views?.now.sheets ?? [];
   const why = () => (app.cur() ? '' : t('app.why.nomodel'));
 
+  const noView = () => why() || (ST.openViews?.shown() ? '' : t('sheet.printview.none'));
+  const printView = () =>
+    app.guard(async () => {
+      const [{ openPrintView }, made] = await Promise.all([import('./print-view-ui'), theDesk()]);
+      openPrintView(app, made, ST.openViews!.shown()!);
+    });
+
   const openSheet = (id: string, flash?: number): boolean => {
     const sheet = sheets().find((each) => each.id === id);
     if (!sheet) return false;
@@ -63,18 +70,8 @@ export function install(app: HalvynContext): Dispose {
     app.commands.add({ id: 'sheet.drawingset', label: 'dset.command', tip: 'dset.tip', icon: 'files', why, run: openDrawingSet }),
     app.commands.add({ id: 'sheet.sets', label: 'sset.command', tip: 'sset.tip', icon: 'printer', why: () => why() || (sheets().length ? '' : t('sheet.pdf.none')), run: openSets }),
     app.commands.add({ id: 'sheet.issues', label: 'issued.command', tip: 'issued.tip', icon: 'send', why: () => why() || (sheets().length ? '' : t('sheet.pdf.none')), run: openIssues }),
-    app.commands.add({
-      id: 'view.print',
-      label: 'sheet.printview',
-      tip: 'sheet.printview.tip',
-      icon: 'file-type-pdf',
-      keys: 'Ctrl+P',
-      why: () => why() || (ST.openViews?.shown() ? '' : t('sheet.printview.none')),
-      run: () => app.guard(async () => {
-        const [{ openPrintView }, made] = await Promise.all([import('./print-view-ui'), theDesk()]);
-        openPrintView(app, made, ST.openViews!.shown()!);
-      }),
-    }),
+    app.commands.add({ id: 'view.print', label: 'sheet.printview', tip: 'sheet.printview.tip', icon: 'file-type-pdf', keys: 'Ctrl+P', why: noView, run: printView }),
+    app.commands.add({ id: 'view.cad', label: 'sheet.cadview', tip: 'sheet.cadview.tip', icon: 'file-vector', why: noView, run: printView }),
     app.commands.add({
       id: 'sheet.pens',
       label: 'model.ps.title',
@@ -103,6 +100,7 @@ export function install(app: HalvynContext): Dispose {
     app.ribbon.add({ id: 'sheet.sets', group: 'issue', big: true }),
     app.ribbon.add({ id: 'sheet.issues', group: 'issue', big: true }),
     app.ribbon.add({ id: 'view.print', group: 'issue' }),
+    app.ribbon.add({ id: 'view.cad', group: 'export' }),
     app.ribbon.add({ id: 'sheet.pens', group: 'pens' }),
     app.on('active', () => {
       if (joined || !ST.modelUi) return;

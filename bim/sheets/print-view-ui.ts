@@ -1,6 +1,7 @@
 /// Prints the view that is open on one page, without making a sheet of it: its paper and scale, and how it will look.
 
 import { toSvg } from '../../formats/pdf/svg';
+import { busy } from '../../shell/busy/busy';
 import { openDialog } from '../../shell/dialogs/dialog';
 import { h } from '../../shell/look/h';
 import { fmtPaper, isMetric } from '../../shell/units/display';
@@ -10,11 +11,13 @@ import { wordsOf } from '../core/words-of';
 import { splitKey } from '../views/keys';
 import { readScale, scalesFor, scaleText } from '../views/records/scales';
 import type { Sheet } from '../views/records/sheets';
+import { cadFile, cadModel } from './cad';
 import type { ComposedSheet } from './compose';
 import type { SheetDesk } from './desk';
 import { isStanding, OWN, standingKey } from './papers';
 import { writePdf } from './print';
-import { printSheets } from './print-style';
+import { safeName } from './print-names';
+import { printSheets, type PrintTable } from './print-style';
 import './sheets.css';
 
 const ABOVE = 6; // mm that the view stands above the paper's middle, for the strip below it
@@ -85,13 +88,21 @@ export function openPrintView(app: HalvynContext, desk: SheetDesk, key: string):
       ),
       page,
     ),
-    buttons: [{ id: 'pdf', label: t('sheet.print.go') }],
-    async accept() {
+    buttons: [{ id: '', label: t('shell.cancel') }, { id: 'dxf', label: t('sheet.print.dxf') }, { id: 'dwg', label: t('sheet.print.dwg') }, { id: 'pdf', label: t('sheet.print.go') }],
+    async accept(answer) {
+      if (!answer) return true;
       await draw();
       if (!composed) return false;
       last = { paper: chosen.paper, standing: chosen.standing };
-      await app.guard(() => writePdf(app, [composed!], title || t('sheet.title'), desk.printTable));
+      const name = title || t('sheet.title');
+      await app.guard(() => (answer === 'pdf' ? writePdf(app, [composed!], name, desk.printTable) : writeCad(app, { ...composed!, name }, sheetNow(), answer, desk.printTable)));
       return true;
     },
   });
+}
+
+async function writeCad(app: HalvynContext, composed: ComposedSheet & { name: string }, sheet: Sheet, format: string, table: PrintTable | ''): Promise<void> {
+  const { bytes, ext, mime } = await busy({ title: app.t('sheet.drawing'), cancel: true }, ({ signal }) => cadFile(cadModel([composed], { table, of: [sheet], signal }), format, signal));
+  const saved = await app.host.download(bytes, `${safeName(composed.name)}.${ext}`, mime);
+  if (saved) app.status(app.t('sheet.printed', { name: saved }), false, true);
 }

@@ -12,6 +12,7 @@ import type { ProjectViews } from '../views/project-views';
 import { AXONOMETRY, placedViewTarget, type Sheet } from '../views/records/sheets';
 import type { Operation } from '../write/operation';
 import { freeName } from '../write/rows';
+import { CAD_FORMATS, cadFormat } from './cad';
 import { today, type SheetDesk } from './desk';
 import { advice, ALL_ID, DEFAULT_NAMING, dropGoneSheets, fileName, orderSet, OUTS, pagesOf, readReceipts, readSets, readSheetOrder, saveSets, setSheetOrder, sheetOrder, type SheetOrder, type SheetSet } from './sheet-sets';
 import { printSheets } from './print-style';
@@ -103,7 +104,8 @@ export function openSets(app: HalvynContext, views: ProjectViews, desk: SheetDes
         'div',
         { class: 'fields' },
         field('sset.out', select(set.out, OUTS.map((out) => [out, t(`sset.out.${out}`)]), (out) => change({ out: out as SheetSet['out'] }))),
-        set.out !== 'pdf-one' && field('sset.naming', input(set.naming ?? DEFAULT_NAMING, (naming) => change({ naming })), sheets[0] ? fileName(set.naming ?? DEFAULT_NAMING, fieldsOf(sheets[0], set)) : ''),
+        set.out === 'cad' && field('sset.cad', select(cadFormat(set.cad), Object.keys(CAD_FORMATS).map((each) => [each, t(`sset.cad.${each}`)]), (cad) => change({ cad })), t('sset.cad.note')),
+        set.out.endsWith('-each') && field('sset.naming', input(set.naming ?? DEFAULT_NAMING, (naming) => change({ naming })), sheets[0] ? fileName(set.naming ?? DEFAULT_NAMING, fieldsOf(sheets[0], set)) : ''),
       ),
       h('div', { class: 'sheet-acts' }, button(t('sset.write'), () => write(set, sheets), 'primary'), chosen !== ALL_ID && button(t('sset.delete'), () => run(saveSets(own.filter(({ id }) => id !== chosen)), set.name, 'model.verb.deleted'), '')),
       receipts(),

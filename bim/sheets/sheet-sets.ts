@@ -10,7 +10,7 @@ import { safeName } from './print-names';
 
 export const SETS_PSET = 'Orvane_SheetSets';
 export const LIMITS = { name: 120, sheetsPerSet: 1000, files: 1000, sets: 200, receipts: 200 };
-export const OUTS = ['pdf-one', 'pdf-each', 'svg-each'] as const;
+export const OUTS = ['pdf-one', 'pdf-each', 'cad', 'svg-each'] as const;
 export const ALL_ID = 'all';
 export const DEFAULT_NAMING = '{number} - {title} - {revision}';
 

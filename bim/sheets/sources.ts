@@ -115,11 +115,11 @@ export class Sources {
     return level ? this.planCell(key, splitKey(key)!.kind === 'callout' ? name : this.app.t(`sheet.title.${root.kind}`, { name: this.views.anyName(`plan:${root.ref}`) }), level.id, root.kind as PlanKind, splitKey(key)!.kind === 'callout' ? ref : '', ratio) : null;
   }
 
-  private style(key: string, ratio: number): Style {
+  private style(key: string, ratio: number, cad = false): Style {
     const entry = this.app.cur()!;
     const { classOf, keyBase } = entry.model;
     const heights = Object.fromEntries((Object.keys(HEIGHTS) as (keyof typeof HEIGHTS)[]).map((kind) => [kind, officeTextHeight(entry, kind) ?? HEIGHTS[kind]])) as Style['heights'];
-    return { ...this.pensOf(key, ratio), classOf: (element) => classOf.get(element - keyBase) ?? '', heights };
+    return { ...this.pensOf(key, ratio), cad, classOf: (element) => classOf.get(element - keyBase) ?? '', heights };
   }
 
   private async planCell(key: string, title: string, level: number, kind: PlanKind, callout: string, ratio: number): Promise<DrawingCell | null> {
@@ -138,8 +138,8 @@ export class Sources {
       title,
       bounds,
       pad,
-      draw: (place, at) => {
-        const items = planItems(scene, place, this.style(key, at), kept && onPaper(kept, place.at), pictures);
+      draw: (place, at, cad) => {
+        const items = planItems(scene, place, this.style(key, at, cad), kept && onPaper(kept, place.at), pictures);
         const { x0, y0, x1, y1 } = onPaper(bounds, place.at);
         // a scan may be larger than the drawing, and would lie over other views
         return pictures.length ? items.map((item) => (item.t === 'image' ? { ...item, clip: [x0, y0, x1, y1] as const } : item)) : items;
@@ -174,8 +174,8 @@ export class Sources {
       title: frame.line || key !== base ? views.anyName(key) : app.t('sheet.title.elevation', { name: views.anyName(key) }),
       bounds,
       pad: levels.length ? [0, 0, BESIDE, 0] : undefined,
-      draw: (place, ratio) => {
-        const [style, crop] = [this.style(key, ratio), kept && onPaper(kept, place.at)];
+      draw: (place, ratio, cad) => {
+        const [style, crop] = [this.style(key, ratio, cad), kept && onPaper(kept, place.at)];
         const written = drawnInView(views.writer()!, key, base, ratio, displayUnit(), style.heights.note);
         return [...uprightItems({ view, levels, ground }, place, style, crop), ...planItems(written, place, style, crop)];
       },
@@ -186,7 +186,7 @@ export class Sources {
     const entry = this.app.cur();
     if (!isCorner(corner) || !entry) return null;
     const view = await runInSlices(axonometry(entry.model, this.views.writer()!, corner), nextTurn, SLICE);
-    return view.bounds && { title: this.titleOf({ kind: AXONOMETRY, ref: corner }), bounds: view.bounds, bare: true, draw: (place, ratio) => uprightItems({ view, levels: [], ground: null }, place, this.style('', ratio)) };
+    return view.bounds && { title: this.titleOf({ kind: AXONOMETRY, ref: corner }), bounds: view.bounds, bare: true, draw: (place, ratio, cad) => uprightItems({ view, levels: [], ground: null }, place, this.style('', ratio, cad)) };
   }
 
   private async tableCell(key: string): Promise<DrawingCell | null> {

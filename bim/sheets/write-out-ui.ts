@@ -9,7 +9,7 @@ import { addReceipt, type SheetSet } from './sheet-sets';
 import { writeSet } from './write-set';
 
 /// The step that keeps the receipt, once the files are saved; nothing when the person declined or stopped it.
-export async function writeOut(app: HalvynContext, desk: SheetDesk, set: Pick<SheetSet, 'name' | 'out' | 'naming'>, sheets: readonly Sheet[]): Promise<Operation | null> {
+export async function writeOut(app: HalvynContext, desk: SheetDesk, set: Pick<SheetSet, 'name' | 'out' | 'cad' | 'naming'>, sheets: readonly Sheet[]): Promise<Operation | null> {
   const { t } = app;
   let receipt: Operation | null = null;
   await app.guard(async () => {

@@ -6,6 +6,7 @@ import { sha256 } from '../../base/sha256';
 import { toPdf } from '../../formats/pdf/pages';
 import { toSvg } from '../../formats/pdf/svg';
 import type { Sheet } from '../views/records/sheets';
+import { cadFile, cadModel } from './cad';
 import type { SheetDesk } from './desk';
 import { printSheets } from './print-style';
 import { DEFAULT_NAMING, distinctNames, fileName, type ReceiptFile, type SheetSet } from './sheet-sets';
@@ -23,11 +24,17 @@ export interface Progress {
   progress(part: number, doing: string): void;
 }
 
-export async function writeSet(desk: SheetDesk, sheets: readonly Sheet[], { name, out, naming = DEFAULT_NAMING }: Pick<SheetSet, 'name' | 'out' | 'naming'>, date: string, { signal, progress }: Progress): Promise<WrittenSet> {
+export async function writeSet(desk: SheetDesk, sheets: readonly Sheet[], { name, out, cad, naming = DEFAULT_NAMING }: Pick<SheetSet, 'name' | 'out' | 'cad' | 'naming'>, date: string, { signal, progress }: Progress): Promise<WrittenSet> {
   const lists = [];
   for (const [i, sheet] of sheets.entries()) {
     progress(i / sheets.length, sheet.number || sheet.title);
     lists.push(await desk.compose(sheet, () => signal.throwIfAborted()));
+  }
+  if (out === 'cad') {
+    const sheetNames = distinctNames(sheets.map(({ number, title }) => [number, title].filter(Boolean).join(' ') || 'Sheet'));
+    const { bytes, ext, mime } = await cadFile(cadModel(lists.map((list, i) => ({ ...list, name: sheetNames[i] })), { table: desk.printTable, of: sheets, signal }), cad, signal);
+    const file = `${fileName('{set}', { set: name })}.${ext}`;
+    return { bytes, name: file, type: mime, missing: 0, files: [{ name: file, sheet: '', revision: '', pages: lists.length, bytes: bytes.length, print: sha256(bytes).slice(0, 20), of: sheets.map((sheet) => ({ sheet: sheet.id, revision: sheet.fields.revision ?? '' })) }] };
   }
   const ready = printSheets(lists, desk.printTable);
   const revision = (sheet: Sheet) => sheet.fields.revision ?? '';

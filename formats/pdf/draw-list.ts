@@ -36,6 +36,8 @@ export interface FillItem extends Drawn {
   polys: readonly (readonly PagePoint[])[];
   color?: string;
   look?: boolean; // the colour is data (a legend's swatch), not a pen
+  /// Parallel lines instead of a tone, a distance in mm apart. Only lists for CAD drawings have it: on paper each line stands by itself.
+  hatch?: { cross: boolean; gap: number };
 }
 
 export interface TextItem extends Drawn {

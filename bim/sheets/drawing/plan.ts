@@ -10,7 +10,7 @@ import { boxOfNumbers, traceLine, traceSegments } from '../../plan/canvas/paths'
 import type { Marks, PlanScene, SceneDimension, SceneGrid, SceneLines, SceneRoom, SceneSymbol, SceneWall } from '../../plan/scene/scene';
 import { cropped } from './clip';
 import { inkFor, inkOf, isFaint, OVERHEAD, penClassOf, tinted, type Ink, type Palette, type PenClass, type PenWidths } from './pens';
-import { capitalOf, joined, pointsFor, runOf, Sketch } from './sketch';
+import { capitalOf, joined, pointsFor, runOf, Sketch, type CadLayer } from './sketch';
 import type { Place } from './strokes';
 
 /// What a drawing on paper is made with.
@@ -19,6 +19,7 @@ export interface Style {
   palette?: Palette | null;
   classOf(key: number): string; // "IfcWall"
   heights: Readonly<Record<'text' | 'note' | 'dimension' | 'tag' | 'title', number>>; // mm, of capitals
+  cad?: boolean; // for a CAD drawing: ruled, hatches whole
 }
 
 /// A picture that lies under the plan: its lower left, lower right and upper left corners in plan mm.
@@ -63,24 +64,29 @@ function turnedNumbers(list: readonly number[], degrees: number): number[] {
 export function planItems(scene: PlanScene, page: Place, style: Style, crop?: Box | null, pictures: readonly PlanPicture[] = []): DrawItem[] {
   const angle = (scene.turn * Math.PI) / 180;
   const place: Place = scene.turn ? { k: page.k, at: (p) => page.at(turned(p, angle)) } : page;
-  const sketch = new Sketch(place, scene.hand);
+  const sketch = new Sketch(place, style.cad ? undefined : scene.hand, style.cad);
   for (const { jpeg, px, corners: [a, b, c] } of pictures) sketch.items.push({ t: 'image', jpeg, px, corners: [place.at(a), place.at(b), place.at(c)] });
-  if (scene.underlay) sketch.line((path) => traceSegments(path, scene.underlay!.segs, 0, 0), inkFor(style, 'dimension', 1, 0.6));
-  for (const item of scene.below) sketch.line((path) => traceSegments(path, item.segs, 0, 0), inkOf(item, inkFor(style, weightOf(item, style), 0.75, 0.25)));
+  sketch.on('below', () => {
+    if (scene.underlay) sketch.line((path) => traceSegments(path, scene.underlay!.segs, 0, 0), inkFor(style, 'dimension', 1, 0.6));
+  });
+  for (const item of scene.below) sketch.on(LAYER[weightOf(item, style)], () => sketch.line((path) => traceSegments(path, item.segs, 0, 0), inkOf(item, inkFor(style, weightOf(item, style), 0.75, 0.25))));
   drawCut(sketch, scene, style);
-  for (const item of scene.above) sketch.line((path) => traceSegments(path, item.segs, 0, 0), { dash: OVERHEAD, ...inkOf(item, inkFor(style, 'furniture', 1, 0.2)) });
-  for (const symbol of scene.symbols) drawSymbol(sketch, symbol, style);
-  for (const item of scene.drafting) if ('segs' in item) drawDrafting(sketch, item as DraftingSceneItem, style);
-  for (const grid of scene.grids) drawGrid(sketch, grid, style);
+  for (const item of scene.above) sketch.on('above', () => sketch.line((path) => traceSegments(path, item.segs, 0, 0), { dash: OVERHEAD, ...inkOf(item, inkFor(style, 'furniture', 1, 0.2)) }));
+  for (const symbol of scene.symbols) sketch.on(symbol.mark || symbol.callout ? 'marks' : symbol.opening ? 'openings' : 'furniture', () => drawSymbol(sketch, symbol, style));
+  for (const item of scene.drafting) if ('segs' in item) sketch.on('drafting', () => drawDrafting(sketch, item as DraftingSceneItem, style));
+  for (const grid of scene.grids) sketch.on('grid', () => drawGrid(sketch, grid, style));
 
   const lines = crop ? cropped(sketch.items, crop) : sketch.items;
   const words = new Sketch(place);
   const taken: Box[] = [];
-  for (const anno of scene.annos as (PlanScene['annos'][number] & { note?: SceneNote })[]) if (anno.note) drawNote(words, anno.note, style.pens.dimension);
-  for (const room of scene.rooms) drawName(words, room, style, taken);
-  drawDimensions(words, scene.dims, style, taken);
+  for (const anno of scene.annos as (PlanScene['annos'][number] & { note?: SceneNote })[]) if (anno.note) words.on('notes', () => drawNote(words, anno.note!, style.pens.dimension));
+  words.on('rooms', () => scene.rooms.forEach((room) => drawName(words, room, style, taken)));
+  words.on('dimensions', () => drawDimensions(words, scene.dims, style, taken));
   return [...lines, ...(crop ? cropped(words.items, crop) : words.items)];
 }
+
+/// The layer for what a pen draws.
+const LAYER: Readonly<Record<PenClass, CadLayer>> = { cutWall: 'walls', cutSlab: 'slabs', openings: 'slabs', stairs: 'stairs', furniture: 'furniture', dimension: 'dimensions', hatch: 'hatch' };
 
 function weightOf({ key }: Pick<SceneLines, 'key'>, style: Style): PenClass {
   const pen = penClassOf(style.classOf(key));
@@ -90,6 +96,7 @@ function weightOf({ key }: Pick<SceneLines, 'key'>, style: Style): PenClass {
 // What is cut
 
 interface Cut extends Marks {
+  key?: number;
   pieces: readonly (readonly Point[])[];
   hollow?: boolean;
 }
@@ -102,8 +109,11 @@ function drawCut(sketch: Sketch, scene: PlanScene, style: Style): void {
   const fabric = scene.cut.filter((item) => !isFine(item));
   const fine = scene.cut.filter(isFine);
   for (const item of fine) {
-    for (const loop of item.loops ?? []) sketch.area([pointsOf(loop)], { g: 1 });
-    sketch.line((path) => traceSegments(path, item.segs, 0, 0), inkOf(item, inkFor(style, weightOf(item, style))));
+    const pen = weightOf(item, style);
+    sketch.on(LAYER[pen], () => {
+      for (const loop of item.loops ?? []) sketch.area([pointsOf(loop)], { g: 1 });
+      sketch.line((path) => traceSegments(path, item.segs, 0, 0), inkOf(item, inkFor(style, pen)));
+    });
   }
   const parts: Cut[] = [
     ...[...scene.walls, ...scene.through],
@@ -115,6 +125,9 @@ function drawCut(sketch: Sketch, scene: PlanScene, style: Style): void {
     looks.set(look, [...(looks.get(look) ?? []), part]);
   }
   const layered = scene.detail !== 'coarse';
+  const from = sketch.items.length;
+  // on paper the layers cover what lies under them
+  const own = new Set(style.cad && layered ? scene.walls.filter((wall) => wall.layers?.(scene.materials, wall.pieces).layers.length).map(({ key }) => key) : []);
   const groups = [...looks.values()].sort(([p], [q]) => Number(isFaint(q)) - Number(isFaint(p))).map((members) => ({
     members,
     areas: [...joined(members.filter(({ hollow }) => !hollow).flatMap(({ pieces }) => pieces)), ...members.filter(({ hollow }) => hollow).map(({ pieces }) => [...pieces])],
@@ -126,11 +139,14 @@ function drawCut(sketch: Sketch, scene: PlanScene, style: Style): void {
     if (!layered || goes || faint) continue;
     // part by part: the lines run on from one to the next, and a whole storey in one piece would take long
     const ink = inkFor(style, 'hatch', 1, TONE.hatch);
-    for (const { pieces, hollow } of members) for (const rings of hollow ? [pieces] : pieces.map((piece) => [piece])) sketch.hatch(rings, 'diagonal', HATCH, ink);
+    for (const { key, pieces, hollow } of members) if (!own.has(key!)) for (const rings of hollow ? [pieces] : pieces.map((piece) => [piece])) sketch.hatch(rings, 'diagonal', HATCH, ink);
   }
   if (layered) for (const wall of scene.walls) if (!isFaint(wall) && wall.phase !== 'demolish' && (wall.seeAlpha ?? 1) === 1) drawLayers(sketch, wall, scene, style);
   for (const item of fabric) if (item.inner?.length) sketch.line((path) => traceSegments(path, item.inner!, 0, 0), inkFor(style, 'hatch', 1, 0.2));
-  for (const { members: [first], areas } of groups) for (const rings of areas) sketch.outline(rings, inkOf(first, inkFor(style, 'cutWall')));
+  for (const item of sketch.items.slice(from)) item.layer = 'hatch' satisfies CadLayer;
+  sketch.on('walls', () => {
+    for (const { members: [first], areas } of groups) for (const rings of areas) sketch.outline(rings, inkOf(first, inkFor(style, 'cutWall')));
+  });
 }
 
 /// The layers of a wall: hatched by what they are, or in the colours of their materials where the view is fine.

@@ -11,6 +11,10 @@ import type { SceneHand, Tracer } from '../../plan/scene/scene';
 import { tinted, type Ink } from './pens';
 import { Strokes, type Place } from './strokes';
 
+/// The layers of drawings in CAD files, by the keys of their names.
+export const CAD_LAYERS = ['walls', 'hatch', 'slabs', 'openings', 'stairs', 'furniture', 'below', 'above', 'rooms', 'dimensions', 'notes', 'drafting', 'marks', 'grid', 'levels', 'cut', 'view', 'table', 'titles', 'sheet'] as const;
+export type CadLayer = (typeof CAD_LAYERS)[number];
+
 const PATTERN_GAP = 150; // mm between the lines of the patterns at their own scale
 const SNAP = 0.05; // mm: parts whose faces lie this close together touch
 const RULED = [{ wMul: 1, alpha: 1 }];
@@ -21,7 +25,15 @@ export class Sketch {
   constructor(
     readonly place: Place,
     private readonly hand?: SceneHand,
+    private readonly cad = false, // hatches stay whole
   ) {}
+
+  /// Puts what is drawn meanwhile on a layer, unless it asks for one itself.
+  on(layer: CadLayer, draw: () => void): void {
+    const from = this.items.length;
+    draw();
+    for (let i = from; i < this.items.length; i++) this.items[i].layer ??= layer;
+  }
 
   /// Lines that are traced in the view's millimetres. A hand that draws the view draws them, too.
   line(trace: (path: Tracer) => void, { w, g, color, dash }: Ink): void {
@@ -43,6 +55,7 @@ export class Sketch {
   /// Parallel lines over an area, a distance on paper apart. They run on from one area to the next.
   hatch(rings: readonly (readonly Point[])[], pattern: 'diagonal' | 'cross', gap: number, { w, g, color }: Ink): void {
     const polys = rings.map((ring) => ring.map((p): Point => [...this.place.at(p)]));
+    if (this.cad) return void this.items.push({ t: 'fill', polys, g, ...(color && { color }), hatch: { cross: pattern === 'cross', gap } });
     const segs = hatchStrokes(polys, pattern, gap / PATTERN_GAP);
     for (let i = 0; i < segs.length; i += 4) this.items.push({ t: 'line', pts: [[segs[i], segs[i + 1]], [segs[i + 2], segs[i + 3]]], w, g, ...(color && { color }) });
   }

@@ -7,7 +7,7 @@ import type { DrawnView } from '../../views/looks/drawn';
 import { cropped } from './clip';
 import { inkFor, inkOf, type Ink, type PenClass } from './pens';
 import { TONE, type Style } from './plan';
-import { clipped, joined, pointsFor, Sketch } from './sketch';
+import { clipped, joined, pointsFor, Sketch, type CadLayer } from './sketch';
 import type { Place } from './strokes';
 
 export interface LevelMark {
@@ -35,7 +35,7 @@ const GROUND = { w: 0.7, over: 6 }; // mm
 export function uprightItems({ view, levels, ground }: UprightView, place: Place, style: Style, crop?: Box | null): DrawItem[] {
   const { classOf } = style;
   const look = view.look ?? {};
-  const sketch = new Sketch(place, look.hand);
+  const sketch = new Sketch(place, style.cad ? undefined : look.hand, style.cad);
   const segment = ([x0, y0, x1, y1]: readonly number[], ink: Ink, key: number | null = null) => {
     const pen = key === null ? null : look.penOf?.(key);
     sketch.line((path) => (path.moveTo(x0, y0), path.lineTo(x1, y1)), inkOf(pen ? { pen } : {}, ink));
@@ -55,17 +55,22 @@ export function uprightItems({ view, levels, ground }: UprightView, place: Place
     const [fabric, faded, goes, pen] = [FABRIC.test(face.cls), 'faded' in face, look.goes?.(face.key) ?? false, look.penOf?.(face.key)];
     const ink = inkOf({ faded, ...(pen && { pen }) }, inkFor(style, fabric ? 'cutWall' : 'openings'));
     // an outline of twice the width under the fill leaves one line round all that touch
-    sketch.outline(face.loops, { ...ink, w: ink.w * 2 });
-    sketch.area(face.loops, { g: fabric && !goes && !faded ? TONE.cut : 1 });
-    if (fabric && !faded && !goes) sketch.hatch(face.loops, 'diagonal', HATCH, inkFor(style, 'hatch', 1, TONE.hatch));
+    const outline = () => sketch.on('cut', () => sketch.outline(face.loops, style.cad ? ink : { ...ink, w: ink.w * 2 }));
+    if (!style.cad) outline();
+    sketch.on('hatch', () => {
+      sketch.area(face.loops, { g: fabric && !goes && !faded ? TONE.cut : 1 });
+      if (fabric && !faded && !goes) sketch.hatch(face.loops, 'diagonal', HATCH, inkFor(style, 'hatch', 1, TONE.hatch));
+    });
+    if (style.cad) outline();
   }
   if (ground !== null && view.bounds) {
     const [[left, y], [end]] = [place.at([view.bounds.x0, ground]), place.at([view.bounds.x1, ground])];
     sketch.items.push({ t: 'line', pts: [[left - GROUND.over, y], [end + GROUND.over / 2, y]], w: GROUND.w });
   }
   const items = crop ? cropped(sketch.items, crop) : sketch.items;
+  for (const item of items) item.layer ??= 'view' satisfies CadLayer;
   const right = crop?.x1 ?? place.at([view.bounds?.x1 ?? 0, 0])[0];
-  return [...items, ...levelItems(levels, right, place, style)];
+  return [...items, ...levelItems(levels, right, place, style).map((item) => ({ ...item, layer: 'levels' satisfies CadLayer }))];
 }
 
 /// The walls of storeys that stand on one another as one face. They lie where the last of them did.

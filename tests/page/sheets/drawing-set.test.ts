@@ -2,7 +2,10 @@
 
 import { fileURLToPath } from 'node:url';
 import { expect, test } from 'vitest';
+import { readDwg } from '../../../formats/dwg/read';
+import { readDxfModel } from '../../../formats/dxf/read';
 import { draw } from '../plan/draws';
+import { given } from './given';
 
 const house = fileURLToPath(new URL('../../../bim/app/sample/sample-house.ifc', import.meta.url));
 
@@ -18,6 +21,22 @@ test('a drawing set is made in one step, with sections and dimensions, and holds
   await sets.getByText('A-302 Section B').hover();
   await sets.locator('.set-preview svg').waitFor();
   await look('drawing-set');
+
+  // as a CAD drawing in both formats, with the same walls
+  await sets.getByLabel('Written as').selectOption('cad');
+  const corner = ([x, y]: readonly number[]) => `${(Math.round(x * 1000) || 0) / 1000}, ${(Math.round(y * 1000) || 0) / 1000}`;
+  const walls: string[][] = [];
+  for (const [format, read] of [['dxf', (file: Buffer) => readDxfModel(file.toString())], ['dwg', (file: Buffer) => readDwg(file)]] as const) {
+    await sets.getByLabel('Format').selectOption(format);
+    const model = read(await given(page, () => sets.getByRole('button', { name: 'Write the set' }).click()));
+    await page.waitForFunction(() => !halvynApp.ST.busy && !halvynApp.ST.modelUi!.kit.S.reloading);
+    expect(model.layouts).toHaveLength(13);
+    const space = model.blocks.find(({ name }) => /^\*model_space$/i.test(name))!;
+    walls.push(space.entities.flatMap((entity) => (entity.layer === 'Walls' && entity.type === 'LWPOLYLINE' ? entity.vertices.map(({ x, y }) => corner([x, y])) : [])));
+  }
+  expect(walls[0]).toEqual(walls[1]);
+  const corners = await page.evaluate(() => halvynApp.ST.modelUi!.kit.pv.scene.walls.flatMap(({ poly }) => poly));
+  expect(walls[0]).toContain(corner([Math.min(...corners.map(([x]) => x)), Math.min(...corners.map(([, y]) => y))]));
   await sets.getByRole('button', { name: 'Close' }).last().click();
   const now = () => page.evaluate(() => {
     const { sheets, sections } = halvynApp.ST.views!.now;
@@ -34,6 +53,6 @@ test('a drawing set is made in one step, with sections and dimensions, and holds
   await make();
   await page.getByText('Everything chosen stands on a sheet already.').waitFor();
   await page.keyboard.press('Escape');
-  await press('Control+z');
+  for (let n = 0; n < 4; n++) await press('Control+z'); // two receipts and the format first
   expect(await now()).toEqual({ titles: [], scales: [], sections: 0 });
 });

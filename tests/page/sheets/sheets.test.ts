@@ -6,9 +6,9 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { unzlibSync } from 'fflate';
-import type { Page } from 'playwright-core';
 import { expect, onTestFinished, test } from 'vitest';
 import { draw } from '../plan/draws';
+import { given } from './given';
 
 const house = fileURLToPath(new URL('../../../bim/app/sample/sample-house.ifc', import.meta.url));
 
@@ -30,23 +30,6 @@ async function saidBy(pdf: Buffer, program: string, ...args: string[]): Promise<
     if ((error as { code?: unknown }).code === 'ENOENT') return null;
     throw error;
   }
-}
-
-/// What the application gives the person to save.
-async function printed(page: Page, ask: () => Promise<unknown>): Promise<Buffer> {
-  const given = page.evaluate(
-    () =>
-      new Promise<string>((done) => {
-        halvynApp.host.download = async (data, name) => {
-          let text = '';
-          for (const byte of data as Uint8Array) text += String.fromCharCode(byte);
-          done(btoa(text));
-          return name;
-        };
-      }),
-  );
-  await ask();
-  return Buffer.from(await given, 'base64');
 }
 
 test('a sheet with a plan at 1:50 and an elevation is laid out, saved, reopened and printed', async () => {
@@ -102,7 +85,7 @@ test('a sheet with a plan at 1:50 and an elevation is laid out, saved, reopened 
   const north = again.page.getByRole('dialog').getByRole('button', { name: /^North.*1 : 100/ });
   await north.waitFor();
   expect((await north.boundingBox())!.x).toBeCloseTo(before.x, 0);
-  const pdf = await printed(again.page, () => again.page.getByRole('dialog').getByRole('button', { name: 'PDF' }).click());
+  const pdf = await given(again.page, () => again.page.getByRole('dialog').getByRole('button', { name: 'PDF' }).click());
   const words = await saidBy(pdf, 'pdftotext', '-layout', 'PDF', '-');
   for (const text of ['Living room', 'Kitchen', 'A-101', 'M. Lind', 'Sample house', '1 : 50']) if (words !== null) expect(words).toContain(text);
   const checked = await saidBy(pdf, 'qpdf', '--check', 'PDF');
@@ -170,7 +153,7 @@ test('walls that one view draws thick and red print so, and all black through th
     const dialog = page.getByRole('dialog', { name: 'Print Ground floor' });
     await dialog.locator('.print-page:not(.waits) svg').waitFor();
     await look('print-view');
-    return printed(page, () => dialog.getByRole('button', { name: 'Save PDF' }).click());
+    return given(page, () => dialog.getByRole('button', { name: 'Save PDF' }).click());
   };
   await page.getByRole('button', { name: 'How this view is drawn' }).click();
   await page.locator('.look-form [data-pen-weight]').selectOption('4');
@@ -224,7 +207,7 @@ test('walls that one view draws thick and red print so, and all black through th
   const rows = sets.getByRole('list', { name: 'Sheets of the set' }).getByRole('listitem');
   await rows.nth(1).dragTo(rows.nth(0));
   await expect.poll(() => rows.first().textContent()).toContain('A-102');
-  const pdf = await printed(page, () => sets.getByRole('button', { name: 'Write the set' }).click());
+  const pdf = await given(page, () => sets.getByRole('button', { name: 'Write the set' }).click());
   const words = drawn(pdf);
   expect(words.indexOf('(A-102)')).toBeLessThan(words.indexOf('(A-101)'));
   expect(pdf.toString('latin1')).toContain('/Count 2');

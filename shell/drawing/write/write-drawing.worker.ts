@@ -1,9 +1,9 @@
 /// The worker that writes one DWG file.
 
-import { speak } from '../../formats/dwg/messages';
-import type { DrawingModel } from '../../formats/dwg/model';
-import { writeDwg } from '../../formats/dwg/write/write';
-import { unpack } from '../../shell/drawing/read/model-pack';
+import { speak } from '../../../formats/dwg/messages';
+import type { DrawingModel } from '../../../formats/dwg/model';
+import { writeDwg } from '../../../formats/dwg/write/write';
+import { unpack } from '../read/model-pack';
 import type { WriteReply, WriteRequest } from './write-drawing';
 
 const answer = (reply: WriteReply, transfer: Transferable[] = []) => postMessage(reply, { transfer });

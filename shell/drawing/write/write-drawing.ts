@@ -1,10 +1,10 @@
 /// Writes a drawing model as a DWG file in a worker, so that the page goes on meanwhile.
 
-import type { DrawingModel } from '../../formats/dwg/model';
-import type { Preview } from '../../formats/dwg/write/sections';
-import type { WriteReport } from '../../formats/dwg/write/write';
-import { chunkBuffers, pack, type PackedChunk } from '../../shell/drawing/read/model-pack';
-import { workerStrings, type WorkerStrings } from '../../shell/drawing/read/read-dwg';
+import type { DrawingModel } from '../../../formats/dwg/model';
+import type { Preview } from '../../../formats/dwg/write/sections';
+import type { WriteReport } from '../../../formats/dwg/write/write';
+import { chunkBuffers, pack, type PackedChunk } from '../read/model-pack';
+import { workerStrings, type WorkerStrings } from '../read/read-dwg';
 
 export interface WriteRequest {
   model: PackedChunk;

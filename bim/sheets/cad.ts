@@ -1,0 +1,85 @@
+/// Sheets as one CAD drawing. Each view stands in model space at true size, plans where they are in the building; each
+/// sheet is a layout, on which viewports show the views at their scales.
+
+import { CadOut, type CadViewport } from '../../formats/dwg/cad-out';
+import type { DrawingModel } from '../../formats/dwg/model';
+import { modelDxf } from '../../formats/dxf/write';
+import { writeDrawing } from '../../shell/drawing/write/write-drawing';
+import { t } from '../../shell/texts/i18n';
+import { isMetric } from '../../shell/units/display';
+import { displayUnit } from '../core/lengths';
+import type { PlacedView } from '../views/records/sheets';
+import { moved, viewTitle, type ComposedSheet, type ComposedView } from './compose';
+import { CAD_LAYERS, type CadLayer } from './drawing/sketch';
+import type { PrintTable } from './print-style';
+
+/// The kinds of files, and for DWG the version.
+export const CAD_FORMATS = {
+  dwg: { ext: 'dwg', version: 'AC1032' },
+  dwg2010: { ext: 'dwg', version: 'AC1024' },
+  dwg2000: { ext: 'dwg', version: 'AC1015' },
+  dxf: { ext: 'dxf', version: 'AC1024' },
+} as const;
+export type CadFormat = keyof typeof CAD_FORMATS;
+export const cadFormat = (key: string | undefined): CadFormat => (key && Object.hasOwn(CAD_FORMATS, key) ? (key as CadFormat) : 'dwg');
+
+const APART = 5000; // mm between views in model space
+const RIM = 2; // mm on paper that a viewport shows round its view
+
+interface Options {
+  table: PrintTable | '';
+  of: readonly { views: readonly PlacedView[] }[]; // the sheets that were composed
+  signal?: AbortSignal;
+}
+
+export function cadModel(sheets: readonly (ComposedSheet & { name: string })[], { table, of, signal }: Options): DrawingModel {
+  const isLayer = (name: string): name is CadLayer => CAD_LAYERS.some((each) => each === name);
+  const scales = sheets.flatMap(({ views }) => views.flatMap(({ cell, ratio }) => (cell.paper ? [] : ratio)));
+  const out = new CadOut({ metric: isMetric(displayUnit()), ratio: scales[0] ?? 100, nameOf: (layer) => (isLayer(layer) ? t(`cad.layer.${layer}`) : layer) });
+  const stands = new Map<string, { x: number; ratio: number }>();
+  let right = -Infinity;
+  /// Puts a view into model space once, and gives how far it stands from its own place.
+  const standsAt = ({ cell, ratio }: ComposedView, name: string): number => {
+    const known = stands.get(name);
+    if (known) return known.x;
+    const { x0, x1 } = cell.bounds;
+    const x = Number.isFinite(right) ? right + APART - x0 : 0;
+    const place = { k: 1 / ratio, at: ([px, py]: readonly [number, number]) => [px / ratio, py / ratio] as const };
+    out.draw(cell.draw(place, ratio, true), { times: ratio, x, y: 0 });
+    right = x + x1;
+    stands.set(name, { x, ratio });
+    return x;
+  };
+  // the lowest plan stands where it is in the building
+  const plans = sheets.flatMap(({ views }, at) => views.map((view) => ({ view, placed: of[at].views[view.i] }))).filter(({ placed }) => placed.kind === 'plan');
+  for (const { view, placed } of plans) standsAt(view, `${placed.kind}:${placed.ref}`);
+  for (const [at, sheet] of sheets.entries()) {
+    signal?.throwIfAborted();
+    const viewports: CadViewport[] = [];
+    const items = [...sheet.frame];
+    for (const view of sheet.views) {
+      const { i, cell, ratio, scale, box, x, y } = view;
+      if (cell.paper) {
+        items.push(...moved(view.items, x, y).map((item) => ({ ...item, layer: item.layer ?? 'table' })));
+        continue;
+      }
+      const { kind, ref } = of[at].views[i];
+      const away = standsAt(view, `${kind}:${ref}`);
+      const { x0, y0, x1, y1 } = cell.bounds;
+      const middle = [(box[0] + box[2]) / 2, (box[1] + box[3]) / 2];
+      viewports.push({ box: [box[0] - RIM, box[1] - RIM, box[2] + RIM, box[3] + RIM], ratio, at: [(x0 + x1) / 2 + (middle[0] - x) * ratio + away, (y0 + y1) / 2 + (middle[1] - y) * ratio] });
+      items.push(...moved(viewTitle(cell, ratio, scale), x, y).map((item) => ({ ...item, layer: 'titles' })));
+    }
+    for (const block of sheet.blocks) items.push(...moved(block.items, block.x, block.y));
+    out.sheet({ name: sheet.name, w: sheet.w, h: sheet.h, items, viewports, styleSheet: table && `${table}.ctb` }, 'sheet');
+  }
+  return out.model();
+}
+
+export async function cadFile(model: DrawingModel, format?: string, signal?: AbortSignal): Promise<{ bytes: Uint8Array<ArrayBuffer>; ext: 'dwg' | 'dxf'; mime: string; notes: string[] }> {
+  const { ext, version } = CAD_FORMATS[cadFormat(format)];
+  const own = { ...model, version };
+  if (ext === 'dxf') return { bytes: new TextEncoder().encode(modelDxf(own).text), ext, mime: 'image/vnd.dxf', notes: [] };
+  const { bytes, report } = await writeDrawing(own, version, null, signal);
+  return { bytes: new Uint8Array(bytes), ext, mime: 'image/vnd.dwg', notes: report.notes };
+}
