@@ -19,6 +19,7 @@ export default texts({
   'ribbon.building': 'Building',
   'ribbon.rooms': 'Rooms',
   'ribbon.structure': 'Structure',
+  'ribbon.members': 'Elements',
   'ribbon.services': 'Services',
   'ribbon.runs': 'Pipes and ducts',
   'ribbon.electrical': 'Electrical',

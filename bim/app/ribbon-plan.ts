@@ -62,6 +62,19 @@ export const ribbonPlan: RibbonPlan[] = [
     ],
   },
   {
+    id: 'structure',
+    label: 'ribbon.structure',
+    groups: [
+      {
+        id: 'structure',
+        label: 'ribbon.members',
+        tools: [],
+        order: ['column.place*', 'beam.draw*', 'footing.place*', 'foundation.place', 'column.crossings', 'framing.place', 'structure.portal', 'panels.open'],
+      },
+      { id: 'analyse', label: 'ribbon.analyse', tools: [] },
+    ],
+  },
+  {
     id: 'services',
     label: 'ribbon.services',
     groups: [
@@ -126,7 +139,6 @@ export const ribbonPlan: RibbonPlan[] = [
       { id: 'measure', label: 'ribbon.measure', tools: [], order: ['view.measure*', 'view.measure.area*'] },
       { id: 'check', label: 'ribbon.check', tools: [], order: ['model.compare*', 'model.roundtrip', 'model.solids'] },
       { id: 'coordinate', label: 'ribbon.coordinate', tools: [] },
-      { id: 'analyse', label: 'ribbon.analyse', tools: [] },
     ],
   },
   { id: 'addons', label: 'ribbon.tab.addons', groups: [{ id: 'addons', label: 'ribbon.addons', tools: [] }] },

@@ -37,7 +37,7 @@ export interface RibbonAddition {
   group: string; // in every tab that has a group of this id
   big?: boolean;
   after?: string; // the tool it follows; else it stands last
-  more?: boolean; // behind the group's name
+  more?: boolean; // behind the group's name, but where the group's own order has it
 }
 
 export interface Ribbon {
@@ -64,14 +64,14 @@ export function createRibbon(plan: RibbonPlan[]): Ribbon {
       if (!groups.length) throw new Error(`The ribbon has no group "${name}" for "${id}".`);
       const added = new Map(groups.map((group) => [group, { ...(group.order.find((each) => each.id === id) ?? { id, big }) }]));
       for (const [group, tool] of added) {
-        if (more) group.more.push(id);
+        if (more && !group.order.some((each) => each.id === id)) group.more.push(id);
         else group.tools.splice(placeFor(group, id, after), 0, tool);
       }
       changed();
       return () => {
         for (const [group, tool] of added) {
           group.tools = group.tools.filter((other) => other !== tool);
-          if (more) group.more = group.more.filter((other) => other !== id);
+          group.more = group.more.filter((other) => other !== id);
         }
         changed();
       };

@@ -3,6 +3,7 @@
 
 import { readFile } from 'node:fs/promises';
 import { expect, test } from 'vitest';
+import { command } from '../harness';
 import { draw, emptyHouse, type Drawing } from '../plan/draws';
 
 const pages = process.env.PAGES ? { pages: process.env.PAGES } : {};
@@ -24,7 +25,7 @@ async function site(file: string) {
   const app = await draw(file, pages);
   const { page, press } = app;
   const pick = async (name: string) => {
-    await page.getByRole('button', { name, exact: true }).first().click();
+    await command(page, name);
     await page.waitForFunction((label) => halvynApp.tool?.label === label || !!document.querySelector('dialog[open]'), name);
   };
   const done = async () => {

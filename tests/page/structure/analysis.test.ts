@@ -24,7 +24,7 @@ test('a drawn portal is analysed, reported, and out of date after an edit', asyn
   await press('Escape');
   await press('Escape');
 
-  await page.getByRole('tab', { name: 'Check', exact: true }).first().click();
+  await page.getByRole('tab', { name: 'Structure', exact: true }).first().click();
   await page.getByRole('button', { name: 'Analysis', exact: true }).first().click();
   const drawn = () => page.evaluate(() => halvynAnalyticalDrawn);
   await expect.poll(drawn).toMatchObject({ members: 3, supports: 2 });

@@ -29,7 +29,7 @@ test('a hall is placed from the dialog, opened again, widened, and analysed to t
   await press('Control+z');
   await expect.poll(widest).toBeCloseTo(before, 0);
 
-  await page.getByRole('tab', { name: 'Check', exact: true }).first().click();
+  await page.getByRole('tab', { name: 'Structure', exact: true }).first().click();
   await page.getByRole('button', { name: 'Analysis', exact: true }).first().click();
   const panel = page.locator('.frame-analysis');
   await panel.getByRole('button', { name: 'Add load' }).click();
