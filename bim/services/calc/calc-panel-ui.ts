@@ -149,7 +149,7 @@ export function createCalcPanel(app: HalvynContext): { element: HTMLElement; act
     source.set(problems);
     const shownResult = show(check);
     return Object.assign(shownResult, {
-      sources: sources.map((end) => [end.key, labelOf(end)] as const),
+      sources: sources.map((end, i) => [end.key, end.connection ? labelOf(end) : t('mepc.openend', { n: i + 1, size: end.run.sec.label })] as const),
       notes: [...problems.map(({ text }) => text), ...(assumed.length ? [t(tab === 'ducts' ? 'mepc.assumed.air' : 'mepc.assumed', { n: assumed.length })] : []), ...(shownResult.notes ?? [])],
       actions: proposals.length ? [{ label: t('mepc.apply', { n: proposals.length }), primary: true, run: () => void commit(applyProposals(proposals), t('mepc.sizes')) }] : [],
     });

@@ -12,6 +12,7 @@ export default texts({
   'mepc.nocsv': 'There is nothing to download here.',
   'mepc.value': '{value} {unit}',
   'mepc.source': 'Begins at',
+  'mepc.openend': 'Open end {n}, {size}',
   'mepc.runs': 'Drains',
   'mepc.ends': 'Pressure left',
   'mepc.terminals': 'Air terminals',

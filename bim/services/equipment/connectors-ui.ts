@@ -20,12 +20,14 @@ export const connectorsHere = (kit: () => DrawKit): (() => Connector[]) =>
     kit,
     (w, level) =>
       spread([
-        ...readFixturePorts(w, level).filter(({ connected }) => !connected).map(({ p, dir, domain, system, size, nominal, ownerGuid, name, fixture }): Connector => ({
+        ...readFixturePorts(w, level).filter(({ connected }) => !connected).map(({ p, dir, domain, system, size, nominal, owner, ownerGuid, name, fixture, flow }): Connector => ({
+          direction: flow, owner,
           mark: [p[0], p[1]], p, axis: dir, kind: domain, system, shape: 'round', size, ...(nominal && { nominal }), end: { eq: ownerGuid, port: name }, label: [fixture && t(`mep.fixture.${fixture}`), portName(name)].filter(Boolean).join(' '),
         })),
         ...readEquipment(w).filter(({ storey }) => storey === level).flatMap((eq) => {
           const free = new Set(portsOfParts(w, [eq.id]).filter((id) => !connectionsOf(w, id).length).map((id) => w.read.str(w.read.a(id, 'Name'))));
-          return portsAt(eq).filter(({ name }) => free.has(name)).map(({ at, axis, kind, system, shape, size, h, nominal, name }): Connector => ({
+          return portsAt(eq).filter(({ name }) => free.has(name)).map(({ at, axis, kind, system, shape, size, h, nominal, name, direction }): Connector => ({
+            direction, owner: eq.id,
             mark: [at[0], at[1]], p: at, axis, kind, system, shape, size, ...(h !== undefined && { h }), ...(nominal && { nominal }), end: { eq: eq.guid, port: name }, label: `${eq.name} ${portName(name)}`,
           }));
         }),

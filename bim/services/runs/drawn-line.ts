@@ -18,6 +18,8 @@ export interface Connector {
   size: number; // mm
   h?: number;
   nominal?: string;
+  direction: 'in' | 'out'; // of the flow through it
+  owner: number;
   end: RunEnd;
   label: string;
 }

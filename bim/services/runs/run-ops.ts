@@ -25,7 +25,8 @@ export const tieOf: ((w: ModelWriter, storey: number, kind: RunKind, p: Vector) 
 /// What has to be there before a run is joined to a connection.
 export const readyEnd: ((w: ModelWriter, end: NonNullable<RunEnd>) => void)[] = [];
 
-export function placeRunIn(w: ModelWriter, given: RunSpec): OpResult & { made: Map<string, number> } {
+/// Writes a run without its parts.
+function makeRun(w: ModelWriter, given: RunSpec): { id: number; guid: string; storey: number } {
   const spec: RunSpec = { ...given, points: given.points.map(corner), valves: (given.valves ?? []).map((valve) => ({ ...valve })) };
   const storey = storeyId(w, spec.storey);
   const verts = runVertices({ points: spec.points, slope: spec.slope ?? 0 });
@@ -33,9 +34,23 @@ export function placeRunIn(w: ModelWriter, given: RunSpec): OpResult & { made: M
   spec.ends = [spec.ends?.[0] ?? tie(verts[0]), spec.ends?.[1] ?? tie(verts.at(-1))];
   for (const end of spec.ends) if (end) for (const ready of readyEnd) ready(w, end);
   const id = makeRunElement(w, storey, spec);
-  regenMep(w, storey);
-  return { ...namesOf(findRun(w, spec.guid!) ?? { id, parts: [] }), made: new Map([[spec.guid!, id]]) };
+  return { id, guid: spec.guid!, storey };
 }
+
+export function placeRunIn(w: ModelWriter, spec: RunSpec): OpResult & { made: Map<string, number> } {
+  const { id, guid, storey } = makeRun(w, spec);
+  regenMep(w, storey);
+  return { ...namesOf(findRun(w, guid) ?? { id, parts: [] }), made: new Map([[guid, id]]) };
+}
+
+/// Runs that belong together, such as a network: their joints are made when all of them are there.
+export const placeRuns = (specs: readonly RunSpec[]) =>
+  op((w) => {
+    const made = specs.map((spec) => makeRun(w, spec));
+    for (const storey of new Set(made.map((one) => one.storey))) regenMep(w, storey);
+    const ids = made.flatMap(({ guid }) => findRun(w, guid)?.parts ?? []);
+    return { id: ids[0] ?? null, ids };
+  });
 
 export const placeRun = (spec: RunSpec) => op((w) => placeRunIn(w, spec));
 

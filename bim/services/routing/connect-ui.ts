@@ -1,0 +1,84 @@
+/// The command that joins picked equipment with pipes and ducts, round what stands in the way, as one step.
+
+import { busy } from '../../../shell/busy/busy';
+import { dispose, type Dispose } from '../../../base/dispose';
+import type { Routed } from '../../../engines/route';
+import { apply, mul, scaling } from '../../ifc/geometry/math';
+import type { HalvynContext } from '../../core/state';
+import { SLABS } from '../../library/overhead';
+import { undersideAt } from '../../library/overhead-ui';
+import type { DrawKit } from '../../plan/draw/kit';
+import { planSpace } from '../../plan/plan-space';
+import { readLoads } from '../calc/loads';
+import { readEquipment } from '../equipment/equipment';
+import type { Connector } from '../runs/drawn-line';
+import { placeRuns } from '../runs/run-ops';
+import type { RunSpec } from '../runs/store';
+import { askFor, jobsOf, runsFor, type Piece, type Rooms } from './connect';
+import { obstaclesIn } from './obstacles';
+import { findRoutes } from './route';
+
+const AROUND = 15_000; // mm beside the picked pieces in which obstacles count
+const NECK_SPEED = 2.5; // m/s
+
+export function installConnect(app: HalvynContext, kit: () => DrawKit, connectors: () => readonly Connector[]): Dispose {
+  const { t } = app;
+
+  const picked = (): Piece[] => {
+    const { kb } = kit();
+    const ids = new Set(kit().selectedKeys().map((key) => key - kb));
+    const kinds = new Map(readEquipment(kit().writer()).map(({ id, kind }) => [id, kind]));
+    return [...ids].flatMap((id): Piece[] => {
+      const ports = connectors().filter(({ owner }) => owner === id);
+      return ports.length ? [{ id, kind: kinds.get(id) ?? '', ports }] : [];
+    });
+  };
+
+  const roomsFor = (pieces: readonly Piece[]): Rooms => {
+    const { S, level, levelAbove, storeyMatrix } = kit();
+    const entry = app.cur()!;
+    const { viewer, model } = app.ST;
+    const points = pieces.flatMap(({ ports }) => ports.map(({ p }) => p));
+    const range = (axis: number, pick: (...values: number[]) => number, by: number) => pick(...points.map((p) => p[axis])) + by;
+    const [x, y] = [0, 1].map((axis) => (range(axis, Math.min, 0) + range(axis, Math.max, 0)) / 2);
+    const at = apply(storeyMatrix(S.level)!, x, y, 0);
+    const high = undersideAt(app, at, SLABS) ?? (levelAbove && level ? levelAbove.elevation - level.elevation : (level?.height ?? 3000));
+    const space = planSpace(viewer, entry, S.level);
+    const region = { min: [range(0, Math.min, -AROUND), range(1, Math.min, -AROUND), -500] as [number, number, number], max: [range(0, Math.max, AROUND), range(1, Math.max, AROUND), high + 500] as [number, number, number] };
+    const { solid, crossable } = space && model ? obstaclesIn(model, mul(space.fromViewer, viewer.modelMatrix(entry.mi) ?? scaling(1)), region) : { solid: [], crossable: [] };
+    return { obstacles: solid, crossable, low: 0, high };
+  };
+
+  const airflow = ({ owner, size, h, shape }: Connector): number => {
+    const own = readLoads(kit().writer(), owner).airflowLps;
+    return own ?? Math.round((shape === 'round' ? (Math.PI * size ** 2) / 4 : size * (h ?? size)) * 1e-6 * NECK_SPEED * 1000);
+  };
+
+  const run = async () => {
+    const pieces = picked();
+    const jobs = jobsOf(pieces);
+    if (!jobs.length) return app.status(t(pieces.length > 1 ? 'mep.connect.nofit' : 'mep.connect.pick'), true);
+    const rooms = roomsFor(pieces);
+    const { level, commit, kb } = kit();
+    const found: Routed[] = [];
+    await app.guard(async () => {
+      try {
+        found.push(...(await busy({ title: t('mep.connect.running'), cancel: true }, ({ signal }) => findRoutes(jobs.map((job) => askFor(job, rooms)), signal))));
+      } catch (error) {
+        if (!(error instanceof DOMException)) throw error; // else it was stopped
+      }
+    });
+    if (!found.length) return undefined;
+    const specs = jobs.flatMap((job, i): RunSpec[] => runsFor(job, found[i], rooms, level!.guid, airflow));
+    const missed = found.reduce((sum, one) => sum + one.missed.length, 0);
+    if (!specs.length) return app.status(t('mep.connect.noway'), true);
+    const done = commit(placeRuns(specs), { label: t('mep.connect'), verb: t('model.verb.drew'), select: pieces.map(({ id }) => kb + id) });
+    if (done) app.status(missed ? t('mep.connect.missed', { n: missed }) : t('mep.connect.done', { n: specs.length }), missed > 0, !missed);
+    return undefined;
+  };
+
+  return dispose(
+    app.commands.add({ id: 'equipment.connect', label: 'mep.connect', tip: 'mep.connect.tip', icon: 'route', run: () => void run(), why: () => (app.cur() ? '' : t('app.why.nomodel')) }),
+    app.ribbon.add({ id: 'equipment.connect', group: 'services' }),
+  );
+}

@@ -1,0 +1,12 @@
+import { texts } from '../../../base/texts';
+
+export default texts({
+  'mep.connect': 'Connect',
+  'mep.connect.tip': 'Joins the picked equipment with pipes and ducts, round beams and other services.',
+  'mep.connect.running': 'Looking for ways…',
+  'mep.connect.pick': 'Pick two pieces or more first, such as an air handler and its diffusers.',
+  'mep.connect.nofit': 'None of these have free connections for the same system.',
+  'mep.connect.noway': 'There is no way between them. Make room, or take smaller connections.',
+  'mep.connect.done': { one: '{n} run drawn.', other: '{n} runs drawn.' },
+  'mep.connect.missed': { one: '{n} connection couldn’t be reached.', other: '{n} connections couldn’t be reached.' },
+});
