@@ -1,7 +1,7 @@
 /// What each edge of a building outline does under a roof: a pitched eave, a gable or nothing. Settings are kept
 /// by the wall that lies under the edge, so they stay with it when the outline is drawn anew.
 
-import { cross, distance, dot, mix, sub, unit, type Point, type Polygon } from '../../base/plane';
+import { add, along, cross, distance, dot, inPolygon, left, mix, mul, polygonArea, sub, unit, type Point, type Polygon } from '../../base/plane';
 import type { Wall } from '../walls/wall';
 
 export interface EdgeSetting {
@@ -124,7 +124,33 @@ export function presetEdges(outline: Polygon, walls: readonly EdgeWall[], preset
     const low = scores.indexOf(Math.min(...scores));
     return gables((i) => i !== low);
   }
-  if (outline.length !== 4) return null;
+  if (outline.length !== 4) {
+    const ends = preset === 'gable-short' ? wingEnds(outline) : [];
+    return ends.length ? gables((i) => ends.includes(i)) : null;
+  }
   const short = lengths[0] + lengths[2] <= lengths[1] + lengths[3] ? 0 : 1;
   return gables((i) => i % 2 === (preset === 'gable-short' ? short : 1 - short));
+}
+
+/// The edges at which the wings of a building end: behind each, the outline keeps its width until a ridge between two
+/// slopes could begin. The narrowest count first, and two that meet at a corner are not both ends.
+function wingEnds(outline: Polygon): number[] {
+  const inwards = polygonArea(outline) < 0 ? -1 : 1;
+  const edge = (i: number) => [outline[i], outline[(i + 1) % outline.length]] as const;
+  const isEnd = (i: number) => {
+    const [a, b] = edge(i);
+    const u = unit(sub(b, a));
+    const [before, after] = [edge((i + outline.length - 1) % outline.length)[0], edge((i + 1) % outline.length)[1]];
+    if (!u || inwards * cross(sub(a, before), u) <= 0 || inwards * cross(u, sub(after, b)) <= 0) return false;
+    const long = distance(a, b);
+    const depth = mul(left(u), (inwards * long) / 2);
+    const [from, to] = [along(a, u, long * 0.01), along(b, u, -long * 0.01)];
+    const behind = [from, to, add(to, depth), add(from, depth)];
+    const near = [mix(from, add(from, depth), 0.01), mix(to, add(to, depth), 0.01), ...behind.slice(2)];
+    return near.every((p) => inPolygon(outline, p)) && !outline.some((p) => inPolygon(behind, p));
+  };
+  const found = outline.map((_, i) => i).filter(isEnd).sort((i, j) => distance(...edge(i)) - distance(...edge(j)));
+  const ends: number[] = [];
+  for (const i of found) if (!ends.some((j) => Math.abs(i - j) === 1 || Math.abs(i - j) === outline.length - 1)) ends.push(i);
+  return ends;
 }

@@ -64,6 +64,9 @@ export function roofTool(kit: () => DrawKit): DrawExtension {
     },
     show(overlay, p) {
       const plan = planAt(p);
+      const { loops } = kit().S;
+      const outline = loops && loopAt(loops.outlines, p);
+      if (!plan && outline && !presetEdges(outline.poly, loops.walls, settings.preset)) overlay.hud = { p, text: t('model.err.roof.preset') };
       if (!plan) return;
       showRoof(overlay, plan);
       const ridge = Math.max(...plan.pieces.flatMap((face) => face.poly.map((corner) => faceHeight(plan, face, corner))));

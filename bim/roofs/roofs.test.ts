@@ -1,6 +1,7 @@
 import { describe, expect, test } from 'vitest';
 import { polygonArea, turned, type Point } from '../../base/plane';
 import { randomFrom } from '../../base/random';
+import { presetEdges } from './roof-edges';
 import { heightAt, isConvex, ridgeLines } from './roof-geometry';
 import { roofPlan, type PlannedEdge } from './roof-plan';
 import { roofMesh } from './roof-solid';
@@ -54,6 +55,16 @@ describe('the plan of a roof', () => {
       expect(openEdges(roofMesh(plan, 250).indices), where).toBe(0);
     }
   });
+});
+
+test.each([
+  ['an L', [[0, 0], [12_000, 0], [12_000, 5000], [6000, 5000], [6000, 10_000], [0, 10_000]], [1, 4]],
+  ['a T', [[0, 0], [14_000, 0], [14_000, 6000], [9000, 6000], [9000, 11_000], [5000, 11_000], [5000, 6000], [0, 6000]], [1, 4, 7]],
+  ['a U', [[0, 0], [14_000, 0], [14_000, 9000], [10_000, 9000], [10_000, 4000], [4000, 4000], [4000, 9000], [0, 9000]], [2, 6]],
+] as [string, Point[], number[]][])('gables on the short sides end the wings of %s, whichever way it runs', (_, outline, ends) => {
+  const gablesOf = (each: Point[]) => [...presetEdges(each, [], 'gable-short')!.keys()].map((key) => Number(key.slice(1)));
+  expect(gablesOf(outline)).toEqual(ends);
+  expect(gablesOf(outline.toReversed())).toEqual(ends.map((i) => (2 * outline.length - 2 - i) % outline.length).sort((a, b) => a - b));
 });
 
 /// How many edges of triangles have no partner that runs the other way.
