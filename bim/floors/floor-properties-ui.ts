@@ -8,6 +8,8 @@ import { stretchRows, type CeilingSettings } from './ceilings/stretch-ui';
 import { bodyOutline } from '../write/elements';
 import { rowsOf, type Rows } from '../plan/tools/rows-ui';
 import { levelsBeside } from '../model/levels';
+import { isGlazed } from '../roofs/glazed-roof';
+import type { RoofShape } from '../roofs/roof-shape';
 import { changeRoofs, type Roof, type RoofChanges } from '../roofs/roofs';
 import { changeFloors } from './loop-floors';
 import { typeRows } from '../assemblies/type-rows-ui';
@@ -80,7 +82,7 @@ export function floorSections(kit: DrawKit, { floors, falls }: { floors: readonl
       title: t('plan.size'),
       element: type.element,
       rows: [
-        ...(roofs.every(({ shape }) => !shape) ? [pitch] : []),
+        ...(roofs.every(({ shape }) => !shape) ? [pitch] : shapeRows(rows, roofs)),
         rows.length('roof.overhang', ({ overhang }) => overhang, (overhang) => ({ overhang }), 0),
         type.row,
         thick(rows, roofs, (thickness) => ({ thickness })),
@@ -128,4 +130,19 @@ export function floorSections(kit: DrawKit, { floors, falls }: { floors: readonl
     }];
   }
   return null;
+}
+
+/// What a barrel or mansard is shaped by, and its glass.
+function shapeRows(rows: Rows<Roof, RoofChanges>, roofs: readonly Roof[]): PropertyRow[] {
+  const [{ shape }] = roofs;
+  if (!shape || roofs.length > 1) return [];
+  const change = (changes: Partial<RoofShape>): RoofChanges => ({ shape: { ...shape, ...changes } });
+  const length = (label: string, name: 'rise' | 'brk' | 'barsAlong' | 'barsAcross', least = 1) => rows.length(label, () => shape[name], (value) => change({ [name]: value }), least);
+  return [
+    ...(shape.kind === 'barrel'
+      ? [length('roof.rise', 'rise')]
+      : [rows.number('roof.lower', () => shape.lower, (lower) => change({ lower }), [20, 85], '°'), rows.number('roof.upper', () => shape.upper, (upper) => change({ upper }), [1, 60], '°'), length('roof.break', 'brk')]),
+    rows.flag('res.rp.glazed', () => isGlazed(shape), (on) => change(on ? { barsAlong: 600, barsAcross: 600 } : { barsAlong: 0, barsAcross: 0 })),
+    ...(isGlazed(shape) ? [length('res.rp.along', 'barsAlong', 100), length('res.rp.across', 'barsAcross', 100)] : []),
+  ];
 }

@@ -136,7 +136,7 @@ export const removeGutters = (guids: readonly string[]): Operation<OpResult> =>
         const outlets = now.outlets.length ? now.outlets : edges.map((edge) => ({ edge, t: 1 }));
         const dropped = new Set(slots.flatMap(([kind, edge, place]) => (kind === 'pipe' ? [outletAt(outlets, Number(edge), Number(place))] : [])));
         const kept = outlets.filter((outlet) => !dropped.has(outlet) && !off.has(outlet.edge));
-        return { edges, ...(dropped.size || now.outlets.length ? { outlets: kept } : {}) };
+        return { edges, ...(dropped.size || now.outlets.length ? { outlets: kept, ...(!kept.length && { dry: true as const }) } : {}) };
       });
       run({ W: w.W, api: w.api, mid: w.mid });
     }

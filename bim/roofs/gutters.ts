@@ -16,7 +16,8 @@ export interface Gutters {
   pipeSize: number; // mm
   to: string; // where the water goes
   edges: number[] | 'all'; // places in the outline
-  outlets: { edge: number; t: number }[]; // `t` from 0 to 1 along the eaves
+  outlets: { edge: number; t: number }[]; // `t` from 0 to 1 along the eaves; with none, each run has one at its end
+  dry?: true; // unless somebody took the last one away
 }
 
 export const GUTTER_DEFAULTS: Gutters = { on: true, profile: 'half', width: 125, fall: 0.002, pipe: 'round', pipeSize: 80, to: 'ground', edges: 'all', outlets: [] };
@@ -58,6 +59,7 @@ export function cleanGutters(raw: unknown): Gutters | null {
       const { edge, t } = (outlet ?? {}) as Record<string, unknown>;
       return isEdge(edge) && typeof t === 'number' && t >= 0 && t <= 1 ? [{ edge, t: Math.round(t * 1e4) / 1e4 }] : [];
     }).slice(0, MOST_OUTLETS),
+    ...(set.dry === true && Array.isArray(outlets) && !outlets.length && { dry: true as const }),
   };
 }
 
@@ -98,8 +100,8 @@ export interface Drainage {
   pieces: { s0: number; s1: number; high: number; outlet: number | null }[];
 }
 
-export function runDrainage({ edge, len }: Pick<GutterRun, 'edge' | 'len'>, set: Pick<Gutters, 'outlets'>): Drainage {
-  const all = set.outlets.length ? set.outlets.filter((outlet) => outlet.edge === edge).map(({ t }) => t * len) : [len];
+export function runDrainage({ edge, len }: Pick<GutterRun, 'edge' | 'len'>, set: Pick<Gutters, 'outlets' | 'dry'>): Drainage {
+  const all = set.outlets.length || set.dry ? set.outlets.filter((outlet) => outlet.edge === edge).map(({ t }) => t * len) : [len];
   const outlets = all.sort((a, b) => a - b).filter((s, i, sorted) => i === 0 || s - sorted[i - 1] > 50);
   if (!outlets.length) return { outlets, pieces: [{ s0: 0, s1: len, high: 0, outlet: null }] };
   const cuts = [0, ...outlets.slice(1).map((s, i) => (outlets[i] + s) / 2), len];

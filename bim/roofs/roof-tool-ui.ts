@@ -25,7 +25,7 @@ const REACH = 9; // px
 
 export function roofTool(kit: () => DrawKit): DrawExtension {
   const { t } = kit();
-  const settings = { preset: 'gable-short' as RoofPreset, form: 'pitch' as 'pitch' | 'mansard' | 'barrel', rise: 1500, lower: 70, upper: 25, brk: 2400, close: true, ...ROOF_DEFAULTS };
+  const settings = { preset: 'gable-short' as RoofPreset, form: 'pitch' as 'pitch' | 'mansard' | 'barrel', rise: 1500, lower: 70, upper: 25, brk: 2400, close: true, glazed: false, barsAlong: 600, barsAcross: 600, ...ROOF_DEFAULTS };
   const options = createOptions(kit, (): OptionField[] => {
     const { choice, number, length, flag } = fieldsOf(settings);
     const { form } = settings;
@@ -35,11 +35,12 @@ export function roofTool(kit: () => DrawKit): DrawExtension {
       ...(form === 'pitch' ? [number('pitch', t('roof.pitch'), 1, 89, '°')] : []),
       ...(form === 'mansard' ? [number('lower', t('roof.lower'), 20, 85, '°'), number('upper', t('roof.upper'), 1, 60, '°'), length('brk', t('roof.break'))] : []),
       length('overhang', t('roof.overhang'), 0),
-      ...addPicker(kit(), 'roof', length('thickness', t('floor.thickness'))),
+      ...(form === 'pitch' ? [] : [flag('glazed', t('res.rp.glazed'))]),
+      ...(form !== 'pitch' && settings.glazed ? [length('barsAlong', t('res.rp.along'), 100), length('barsAcross', t('res.rp.across'), 100)] : addPicker(kit(), 'roof', length('thickness', t('floor.thickness')))),
       ...(form === 'barrel' || settings.preset !== 'hip' ? [flag('close', t('roof.close'))] : []),
     ];
   });
-  const shapeNow = () => (settings.form === 'pitch' ? null : readShape({ ...settings, kind: settings.form }));
+  const shapeNow = () => (settings.form === 'pitch' ? null : readShape({ ...settings, kind: settings.form, ...(!settings.glazed && { barsAlong: 0, barsAcross: 0 }) }));
 
   const planAt = (p: Point): BuiltRoof | null => {
     const { loops } = kit().S;

@@ -57,6 +57,7 @@ export default texts({
   'gutter.nohere': 'Click nearer to the eaves of a roof. Gables have no gutters.',
   'gutter.nopipe': 'A downpipe stands here already.',
   'res.roofplane': 'Roof plane',
+  'res.err.mansardpitch': 'Above its break, a mansard is flatter than below.',
   'res.rp.bars': 'Glazing bars',
   'res.rp.glass': 'Panes',
   'res.rp.glazed': 'Glass',

@@ -13,11 +13,13 @@ import {
   fieldRows, flag, identifier, inUse, label, length, ownSet, readFields, real, shapeKey, size, text, type ValuesOf,
 } from '../write/own-sets';
 import { storeyLoops, type StoreyLoops } from '../walls/loops/storey-loops';
+import { STYLES } from '../walls/openings/solids';
 import { planMap } from '../model/storey-frames';
 import { assignType, thicknessOf } from '../assemblies/element-types';
 import { addLaid, changeLaid } from '../assemblies/laid';
 import { edgeKinds, formatEdges, presetEdges, type EdgeKind, type RoofPreset } from './roof-edges';
 import { roofPlan, type BuiltRoof, type PlannedEdge } from './roof-plan';
+import { GLASS, glazingBars, isGlazed } from './glazed-roof';
 import { barrelBands, readShape, shapeOfPset, shapeRows, type RoofShape } from './roof-shape';
 import { depthOf, roofMesh } from './roof-solid';
 
@@ -58,7 +60,10 @@ export function readRoofs(w: ModelWriter, storey: number | null = null): Roof[] 
     if (!set) return [];
     const { x, y, gables, ...fields } = readFields(set, FIELDS);
     const older = gables.split(',').filter(Boolean).map(Number).filter(Number.isInteger);
-    return [{ ...fields, id, guid: w.guidOf(id) ?? '', storey: storey ?? w.storeyOf(id), seed: [x, y], gables: older, shape: shapeOfPset(set), parts: [] }];
+    const shape = shapeOfPset(set);
+    // one of glass is as thin as that; what it was before stays in its set
+    if (isGlazed(shape)) fields.thickness = GLASS;
+    return [{ ...fields, id, guid: w.guidOf(id) ?? '', storey: storey ?? w.storeyOf(id), seed: [x, y], gables: older, shape, parts: [] }];
   });
 }
 
@@ -120,12 +125,22 @@ export function followRoof(w: ModelWriter, roof: Roof, levels: readonly Level[],
   if (!placed || !storey) return false;
   const { outline, plan, wallsLv, plate } = placed;
   const z = wallsLv.elevation + plate - storey.elevation;
-  const key = shapeKey(plan.eave, plan.faces.map(({ slope, edge }) => [slope * 1000, edge]), roof.thickness, z);
+  const { shape } = roof;
+  const bars = shape && isGlazed(shape) ? [shape.barsAlong, shape.barsAcross, shape.barW, shape.barD] : null;
+  const key = shapeKey(plan.eave, plan.faces.map(({ slope, edge }) => [slope * 1000, edge]), roof.thickness, z, ...(bars ? [bars] : []));
   if (key === roof.key) return false;
   const mesh = roofMesh(plan, roof.thickness);
   const map = planMap(w, wallsLv.id, storey.id);
-  const positions = mesh.positions.flatMap((_, i) => (i % 3 ? [] : [...map([mesh.positions[i], mesh.positions[i + 1]]), mesh.positions[i + 2] + z]));
-  const { type, items } = w.bodyItems({ type: 'mesh', positions, indices: mesh.indices });
+  const bodyOf = ({ positions, indices }: { positions: number[]; indices: number[] }) =>
+    w.bodyItems({ type: 'mesh', positions: positions.flatMap((_, i) => (i % 3 ? [] : [...map([positions[i], positions[i + 1]]), positions[i + 2] + z])), indices });
+  const { type, items } = bodyOf(mesh);
+  if (bars) {
+    const frame = bodyOf(glazingBars(plan, shape!)).items;
+    for (const [style, those] of [[STYLES.glass, [...items]], [STYLES.frame, frame]] as const) {
+      for (const item of those) w.styleItem(item, w.surfaceStyle(t(style.name), style.rgb, style.transparency));
+    }
+    items.push(...frame);
+  }
   w.setShape(roof.id, [w.rep('body', 'Body', type, items)]);
   w.upsertQto(roof.id, 'Qto_RoofBaseQuantities', [
     ['GrossArea', 'area', mesh.area],
@@ -147,10 +162,16 @@ export interface NewRoof extends RoofChanges {
   preset?: RoofPreset;
 }
 
-const checkPitch = ({ pitch }: RoofChanges) => pitch === undefined || (pitch > 1 && pitch < 89.5) || refuse('model.err.pitch');
+function checkPitch({ pitch, shape }: RoofChanges): void {
+  const fits = (degrees: number) => degrees > 1 && degrees < 89.5;
+  if (pitch !== undefined && !fits(pitch)) refuse('model.err.pitch');
+  if (shape?.kind !== 'mansard') return;
+  if (!fits(shape.lower) || !fits(shape.upper)) refuse('model.err.pitch');
+  if (shape.upper >= shape.lower) refuse('res.err.mansardpitch');
+}
 
 export function changeRoof(w: ModelWriter, roof: Roof, { shape, ...changes }: RoofChanges): void {
-  checkPitch(changes);
+  checkPitch({ ...changes, shape });
   const shaped = shape === undefined ? [] : shapeRows(w, readShape(shape));
   w.upsertPset(roof.id, ROOF_PSET, [...fieldRows(w, FIELDS, changes), ...shaped]);
 }
@@ -160,7 +181,7 @@ addLaid<Roof, RoofChanges>({ kind: 'roof', read: readRoofs, change: changeRoof, 
 export const changeRoofs: (guids: string | readonly string[], changes: RoofChanges) => ReturnType<typeof changeLaid> = changeLaid;
 
 export function addRoof(w: ModelWriter, { storey, seed, preset = 'hip', shape, ...given }: NewRoof): { id: number; ids: number[] } {
-  checkPitch(given);
+  checkPitch({ ...given, shape });
   const walls = storeyId(w, storey);
   const levels = readLevels(w);
   const loops = storeyLoops(w, walls, levels);

@@ -66,7 +66,7 @@ const steelRows = (rows: Rows<Stair, Partial<StairSpec>>, { unverified }: SteelS
 /// The cut list of one stair, as a file for the workshop.
 function cutSection({ rec }: SteelStair, t: DrawKit['t'], save: (text: string, name: string) => void): SectionContent {
   const list = cutList(steelOf(rec), { profileOf });
-  const button = h('button', { type: 'button', class: 'button small', onclick: () => save(cutListCsv(list), t('steel.cut')) }, t('steel.cut.save'));
+  const button = h('div', { class: 'note-buttons' }, h('button', { type: 'button', class: 'button small', onclick: () => save(cutListCsv(list), t('steel.cut')) }, t('steel.cut.save')));
   return { id: STEEL_PSET, title: t('steel.cut'), element: button, rows: [{ label: t('plan.sched.count'), value: String(list.count) }, { label: t('steel.mass'), value: `${list.totalKg} kg` }] };
 }
 
