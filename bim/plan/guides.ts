@@ -216,6 +216,32 @@ export function dragged(guide: Guide, kind: 'at' | 'turn' | 'slide', from: Point
   return { ...guide, p: along(guide.p, n, dot(by, n)) };
 }
 
+// In elevations and sections
+
+export interface ViewLine extends Line {
+  id: string;
+  own: boolean; // laid in the view itself
+}
+
+/// The guides that a view from the side shows, in its axes. Its own keep the height that they have in the model; those of
+/// all plans stand upright where the view looks along them.
+export function viewGuides(guides: readonly Guide[], key: string, { right, base }: { right: Point; base: number }): ViewLine[] {
+  return guides.flatMap((guide): ViewLine[] => {
+    if (isCircle(guide)) return [];
+    const { id, p, d } = guide;
+    if (guide.scope === 'view' && guide.view === key) return [{ id, own: true, p: [p[0], p[1] - base], d }];
+    return guide.scope === 'model' && Math.abs(dot(d, right)) < END_ON ? [{ id, own: false, p: [dot(p, right), 0], d: [0, 1] }] : [];
+  });
+}
+
+const END_ON = 0.001;
+
+/// The places that level and upright lines give a drag.
+export const targetsOf = (lines: readonly Line[]): { xs: number[]; ys: number[] } => ({
+  xs: lines.filter(({ d }) => Math.abs(d[0]) < 1e-6).map(({ p }) => p[0]),
+  ys: lines.filter(({ d }) => Math.abs(d[1]) < 1e-6).map(({ p }) => p[1]),
+});
+
 // On work planes
 
 const SAME = 1e-6;

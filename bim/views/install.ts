@@ -34,7 +34,7 @@ export function install(app: HalvynContext): Dispose {
     sync();
     if (editing || !drawing.key) return;
     editing = true;
-    void import('./elevations/editor-ui').then(({ elevationEditor }) => drawing.join(elevationEditor(app, views, () => kit()!, drawing)));
+    void import('./elevations/parts-ui').then(({ joinElevations }) => joinElevations(app, views, () => kit()!, drawing));
   });
   ST.drawing = drawing;
   const opened = (ST.openViews = openViews(app, views, kit, drawing));

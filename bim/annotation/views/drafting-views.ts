@@ -95,10 +95,19 @@ export interface CopyToDrafting {
   name?: string;
   scale?: number;
   level?: string;
+  from?: number; // scale of the view that they are drawn in
 }
 
+/// What is measured on paper looks the same in a view of another scale: the lines of hatches, and how far dimensions
+/// stand off.
+const rescaled = ({ items, annos, skipped }: Gathered, by: number): Gathered => ({
+  items: items.map((item) => (item.kind === 'hatch' ? { ...item, scale: item.scale * by } : item)),
+  annos: annos.map((anno) => (typeof anno.offset === 'number' ? { ...anno, offset: anno.offset * by } : anno)),
+  skipped,
+});
+
 /// Copies chosen drafting items and annotations into a drafting view.
-export const copyToDraftingView = ({ guids, target, name = '', scale = DEFAULT_SCALE, level = '' }: CopyToDrafting) =>
+export const copyToDraftingView = ({ guids, target, name = '', scale = DEFAULT_SCALE, level = '', from }: CopyToDrafting) =>
   op((w) => {
     const wanted = <T extends { guid: string }>(all: readonly T[]) => all.filter(({ guid }) => guids.includes(guid));
     const found = gather(w, wanted(readDrafting(w)), wanted(readPlanAnnos(w)));
@@ -107,6 +116,6 @@ export const copyToDraftingView = ({ guids, target, name = '', scale = DEFAULT_S
     const old = target === undefined ? null : known(w, target);
     const clean = line(name) || (old ? '' : refuse('model.err.dv.name'));
     const made = old ? { id: null, ids: [], view: old.id, name: old.name } : make(w, { name: clean, scale: cleanScale(scale) ?? refuse('model.err.dv.scale'), level });
-    fill(w, { id: made.view, level: old?.level ?? level }, found);
+    fill(w, { id: made.view, level: old?.level ?? level }, from ? rescaled(found, (old?.scale ?? scale) / from) : found);
     return { ...made, copied, skipped: found.skipped };
   });

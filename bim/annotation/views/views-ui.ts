@@ -129,7 +129,7 @@ export function draftingDialogs(app: HalvynContext, kit: () => DrawKit, here: Dr
       into.onchange = () => (made.hidden = !!into.value);
       let done: ReturnType<typeof copied> | null = null;
       const copied = (given: { name?: string; scale?: number }) =>
-        write(copyToDraftingView({ guids, target: into.value || undefined, level: kit().level?.guid, ...given }), given.name ?? named(into.value)!.name, 'model.verb.changed');
+        write(copyToDraftingView({ guids, target: into.value || undefined, level: kit().level?.guid, from: kit().pv.scene.scale, ...given }), given.name ?? named(into.value)!.name, 'model.verb.changed');
       void openDialog({
         title: t('model.dv.copy'),
         size: 'small',

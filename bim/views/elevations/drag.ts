@@ -92,6 +92,13 @@ function caughtSide({ x0, x1, guid }: ViewItem, by: number, { items }: ViewItems
   return ways.sort((a, b) => Math.abs(a - by) - Math.abs(b - by))[0];
 }
 
+/// How far a new door or window goes so that its sides stand with those of others, or on lines laid in the view.
+export function alignedBy([x0, y0]: Point, [x1, y1]: Point, { items }: Pick<ViewItems, 'items'>, reach: number, lines: { xs: readonly number[]; ys: readonly number[] } = { xs: [], ys: [] }): Point {
+  const others = items.filter(({ kind }) => kind === 'opening');
+  const least = (own: readonly number[], to: readonly number[]) => own.flatMap((side) => to.map((each) => each - side)).filter((way) => Math.abs(way) <= reach).sort((a, b) => Math.abs(a) - Math.abs(b))[0] ?? 0;
+  return [least([x0, x1], [...lines.xs, ...others.flatMap((item) => [item.x0, item.x1])]), least([y0, y1], [...lines.ys, ...others.flatMap((item) => [item.y0, item.y1])])];
+}
+
 /// What the element would be, as a box.
 export function ghostOf({ item, grip }: ViewDrag, { y, dz, dx }: Target): [Point, Point] {
   const { kind, x0, x1, y0, y1, xa = 0, xb = 0 } = item;

@@ -22,7 +22,7 @@ import type { DrawingPart, DrawingWindow } from '../drawings/drawing-ui';
 import { keyAt } from '../drawings/project-view';
 import { isUpright } from '../keys';
 import type { ProjectViews } from '../project-views';
-import { applied, ghostOf, gripsOf, targetOf, under, type Target, type ViewDrag } from './drag';
+import { alignedBy, applied, ghostOf, gripsOf, targetOf, under, type Target, type ViewDrag } from './drag';
 import { drawDim, drawNote, onDim, onNote } from './drawn-here';
 import { levelInView, moveLevelInView, openingInView, wallInView } from './in-view';
 import { viewItemsOf, type ViewItem, type ViewItems, type ViewLevel } from './view-items';
@@ -200,10 +200,20 @@ export function elevationEditor(app: HalvynContext, views: ProjectViews, kit: ()
     const reach = GRIP * px();
     const { items, levels } = here.items;
     const near = (values: readonly number[], at: number) => values.filter((each) => Math.abs(each - at) <= reach).sort((a, b) => Math.abs(a - at) - Math.abs(b - at))[0];
-    const x = near(items.flatMap(({ x0, x1 }) => [x0, x1]), p[0]);
-    const y = near([...levels.map((level) => level.y), ...items.flatMap(({ y0, y1 }) => [y0, y1])], p[1]);
+    const laid = window.lines?.() ?? { xs: [], ys: [] };
+    const x = near([...laid.xs, ...items.flatMap(({ x0, x1 }) => [x0, x1])], p[0]);
+    const y = near([...laid.ys, ...levels.map((level) => level.y), ...items.flatMap(({ y0, y1 }) => [y0, y1])], p[1]);
     const free = rounded(p);
     return [x ?? free[0], y ?? free[1]];
+  };
+  /// The middle of a new opening's foot: where the pointer is, or in line with what is near.
+  const footAt = (p: Point, kind: 'door' | 'window'): Point => {
+    const here = now();
+    const { width, height } = sizes[kind];
+    const [x, y] = rounded(p);
+    if (!here) return [x, y];
+    const [dx, dy] = alignedBy([x - width / 2, y], [x + width / 2, y + height], here.items, GRIP * px(), window.lines?.());
+    return [x + dx, y + dy];
   };
   const wallAt = (p: Point): ViewItem | undefined => under(now()?.items ?? { items: [] }, p).filter(({ kind }) => kind === 'wall').sort((a, b) => frontOf(a) - frontOf(b))[0];
   /// The wall that is seen there comes before those behind it.
@@ -225,9 +235,10 @@ export function elevationEditor(app: HalvynContext, views: ProjectViews, kit: ()
     const { levels } = here.items;
     if (tool === 'level') commit(() => levelInView(frame, levels, { y: p[1] }), t('model.ev.tool.level'), 'model.verb.placed');
     else if (tool === 'door' || tool === 'window') {
-      const { typeKey, width, height } = sizes[tool];
+      const kind = tool;
+      const { typeKey, width, height } = sizes[kind];
       const wall = wallAt(p);
-      commit(() => openingInView(frame, records(), wall, levels.find(({ id }) => id === wall?.storey), p, { typeKey, width, height }), openingTypeName({ key: typeKey }), 'model.verb.placed');
+      commit(() => openingInView(frame, records(), wall, levels.find(({ id }) => id === wall?.storey), footAt(p, kind), { typeKey, width, height }), openingTypeName({ key: typeKey }), 'model.verb.placed');
     } else if (tool === 'wall') {
       if (!first) first = rounded(p);
       else {
@@ -462,8 +473,9 @@ export function elevationEditor(app: HalvynContext, views: ProjectViews, kit: ()
         } else if (tool === 'door' || tool === 'window') {
           const wall = wallAt(pointer);
           const { width, height } = sizes[tool];
-          const foot = tool === 'door' ? (wall?.y0 ?? pointer[1]) : pointer[1];
-          const [x0, x1] = [pointer[0] - width / 2, pointer[0] + width / 2];
+          const [middle, at] = footAt(pointer, tool);
+          const foot = tool === 'door' ? (wall?.y0 ?? at) : at;
+          const [x0, x1] = [middle - width / 2, middle + width / 2];
           overlay.walls.push([[x0, foot], [x1, foot], [x1, foot + height], [x0, foot + height]]);
           overlay.bad = !wall;
           if (wall && tool === 'window') overlay.hud = { p: [x1, foot], text: t('model.ev.k.sill', { v: lenMark(Math.max(0, foot - wall.y0), units) }) };
