@@ -38,12 +38,13 @@ export function install(app: HalvynContext): Dispose {
   const join = () => {
     if (joined || !app.cur() || !kit().writer().index.withText('IFCGROUP', 'ObjectType', FAMILY_OBJECT_TYPE).length) return;
     joined = true;
-    void import('./properties-ui').then(({ familySection }) => {
-      content = familySection(app, kit, edit);
+    void import('./in-model-ui').then(({ joinModel }) => {
+      content = joinModel(app, kit, edit);
+      kit().buildScene();
       app.properties.refresh();
     });
   };
-  let content: ReturnType<typeof import('./properties-ui').familySection> | null = null;
+  let content: ReturnType<typeof import('./in-model-ui').joinModel> | null = null;
 
   const cards: (typeof otherCards)[number] = (...given) => import('./library-cards-ui').then(({ wallCards }) => wallCards(...given));
   otherCards.push(cards);

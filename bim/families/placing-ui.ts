@@ -43,7 +43,7 @@ function holdFamily(app: HalvynContext, kit: () => DrawKit, key: string, wanted?
     return all.find(({ guid }) => guid === (wanted ?? last.get(key))) ?? all[0];
   };
   const first = size();
-  if (family.host === 'wall') return void holdOpening(app, family, first);
+  if (family.host === 'wall') return void app.ST.modelUi?.placeLibrary(openingEntry(family, first));
 
   let mode = hostingOf(family) as HostMode;
   const { prefer, height } = categoryFor(family);
@@ -108,16 +108,15 @@ function edgesOf(ev: ReturnType<typeof evaluateFamily>): Placing['edges'] {
   });
 }
 
-function holdOpening({ ST }: HalvynContext, family: FamilyRecipe, size: SizeType | undefined): void {
+/// A door or window of a family as the tools of their kind hold it.
+export function openingEntry(family: FamilyRecipe, size: SizeType | undefined): LibraryEntry {
   const values = size?.values ?? Object.fromEntries(family.params.map((param) => [param.key, param.value]));
   const [width, height] = [Number(values.Width), Number(values.Height)];
-  const entry: LibraryEntry = {
+  return {
     item: { ...baseItem(family.name), kind: family.kind, body: { type: 'box', x: 0, y: -20, z: 0, w: width, d: 40, h: height } },
     library: 'family',
     stretch: ['x', 'z'],
     typeKey: baseOf(family),
     place: ({ wall, offset, sill, face, hand, ...spec }) => placeFamilyOpening({ wall, offset, sill, face, hand, family: family.key, values: { ...values, Width: spec.width, Height: spec.height } }),
   };
-  ST.modelUi?.placeLibrary(entry);
 }
-

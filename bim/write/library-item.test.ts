@@ -129,7 +129,7 @@ test('electrical and plumbing codes', () => {
   expect(connection.conn).toBe('cord and plug');
   expect(elecText(connection)).toBe('230 V 1 ph, 16 A, cord and plug, NEMA 5-15P');
   expect(plumbSize('0.5~cold^0.5~hot^1.5~drain^~')).toBe('(2) 1/2", 1 1/2"');
-  expect([inches('abc'), inches(2), inches(0.9375), inches(0.75)]).toEqual(['abc', '2"', '1"', '3/4"']);
+  expect([inches('abc'), inches(2), inches(0.9375), inches(0.75), inches(0.05)]).toEqual(['abc', '2"', '1"', '3/4"', 0.05]);
 });
 
 test('texts in the nearest language, with their own fallback', () => {

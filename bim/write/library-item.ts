@@ -653,6 +653,7 @@ export function inches<T>(value: T): T | string {
   if (!(size > 0) || !Number.isFinite(size)) return value;
   const eighths = Math.round((size % 1) * 8);
   const whole = Math.floor(size) + (eighths === 8 ? 1 : 0);
+  if (!whole && !eighths) return value; // less than an eighth says nothing in eighths
   return `${[whole || '', EIGHTHS[eighths % 8]].filter((part) => part).join(' ')}"`;
 }
 

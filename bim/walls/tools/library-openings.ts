@@ -34,6 +34,9 @@ export interface HeldItem {
   place?: LibraryEntry['place'];
 }
 
+/// The model's own families of doors and windows, told by those who keep them.
+export const wallFamilies: { list: (kind: 'door' | 'window') => (readonly [key: string, name: string])[]; entry: (key: string) => LibraryEntry | null } = { list: () => [], entry: () => null };
+
 const DOUBLE = 1300; // mm, from which a door is taken for one of two leaves
 
 /// What a tool holds of an entry, or null when the item has no body that could stand in a wall.

@@ -14,7 +14,7 @@ import { createTypedBox, type TypedBox } from '../../plan/draw/typed-box';
 import { placeLibraryOpening, placeOpening } from '../openings/opening-ops';
 import { fmtLen, isMetric, lenMark, type DisplayUnit } from '../../core/units';
 import { clearEnds } from './face-ends';
-import { baseTypeOf, held, placeFree, type HeldItem, type LibraryEntry } from './library-openings';
+import { baseTypeOf, held, placeFree, wallFamilies, type HeldItem, type LibraryEntry } from './library-openings';
 import { atDistance, placeOpeningAt, type OpeningPlace, type OpeningSize } from './opening-place';
 
 export interface OpeningSettings extends OpeningSize {
@@ -148,6 +148,8 @@ export function openingTool(kit: () => DrawKit, kind: 'door' | 'window', setting
     const choose = (key: string) => {
       if (key === HELD) return;
       if (key === FILE) return void chooseFile();
+      const family = wallFamilies.entry(key);
+      if (family) return void hold(family);
       settings.lib = undefined;
       const type = openingType(key);
       if (type) Object.assign(settings, { typeKey: key, ...startSize(type, kit().units) });
@@ -158,6 +160,7 @@ export function openingTool(kit: () => DrawKit, kind: 'door' | 'window', setting
     const types: [string, string][] = [
       ...(lib ? [[HELD, lib.item.name] as [string, string]] : []),
       ...(kind === 'door' ? DOOR_TYPES : WINDOW_TYPES).map((type): [string, string] => [type.key, openingTypeName(type)]),
+      ...wallFamilies.list(kind).filter(([, name]) => name !== lib?.item.name).map(([key, name]): [string, string] => [key, name]),
       [FILE, t('model.lib.file')],
     ];
     options.replaceChildren(optionField(t('opening.type'), selectInput(types, lib ? HELD : settings.typeKey, 'optype', choose)), size('width'), size('height'), ...(kind === 'window' ? [size('sill')] : []));

@@ -64,3 +64,58 @@ test('a window family is made, placed in three sizes and changed at once', async
   await press('Control+z');
   await expect.poll(async () => (await heights('IfcWindow'))[1]).toBe(before);
 });
+
+test('a table grows by its grips, in the plan and in the window of its family', async () => {
+  const { page, click, press, pick, look, see, drag } = await site();
+  await see({ x0: -2000, y0: -2000, x1: 4000, y1: 3000 });
+  await pick('Families');
+  const panel = page.locator('.fam-browser');
+  await panel.getByRole('button', { name: 'Table with legs' }).click();
+  await click(0, 0);
+  await click(2000, 1500);
+  await press('Escape');
+  const widths = () => page.evaluate(() => {
+    const { keyBase, classOf, batches } = halvynApp.ST.model!;
+    const found = new Map<number, [number, number]>();
+    for (const { positions, elems } of batches) {
+      elems.ids.forEach((key, run) => {
+        if (classOf.get(key - keyBase) !== 'IfcFurniture') return;
+        const box = found.get(key) ?? [Infinity, -Infinity];
+        for (let i = elems.v0[run]; i < elems.v0[run] + elems.vn[run]; i++) box.splice(0, 2, Math.min(box[0], positions[3 * i]), Math.max(box[1], positions[3 * i]));
+        found.set(key, box);
+      });
+    }
+    return [...found.values()].map(([from, to]) => Math.round((to - from) * 1000)).sort();
+  });
+  await expect.poll(widths).toEqual([1600, 1600]);
+  await press('Escape');
+  await click(2000, 1900);
+  await look('families-table');
+  await drag([2800, 1950], [3050, 1950]);
+  await expect.poll(widths).toEqual([1600, 2100]);
+
+  // in the window of the family, the grips size everything that is placed in the size that is shown
+  await panel.getByRole('button', { name: 'Edit Table with legs' }).click();
+  const editor = page.locator('.fam-editor');
+  const grip = editor.locator('.grip', { hasText: 'Width' });
+  const box = (await grip.boundingBox())!;
+  const [x, y] = [box.x + box.width / 2, box.y + box.height / 2];
+  await page.mouse.move(x, y);
+  await page.mouse.down();
+  await page.mouse.move(x - 20, y + 4, { steps: 4 });
+  await look('families-drag');
+  await page.mouse.up();
+  const width = editor.locator('[data-role="value Width"]');
+  const wide = Number(await width.inputValue());
+  expect(wide).toBeGreaterThan(1610);
+  await press('Control+z');
+  await expect.poll(() => width.inputValue()).toBe('1600');
+  await press('Control+y');
+  await editor.getByRole('tab', { name: 'Plan' }).click();
+  await editor.getByRole('button', { name: 'Circle' }).click();
+  await editor.getByRole('button', { name: 'Save' }).click();
+  await expect.poll(widths).toEqual([wide, 2100]);
+  await look('families-symbols');
+  await press('Control+z');
+  await expect.poll(widths).toEqual([1600, 2100]);
+});

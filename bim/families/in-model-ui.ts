@@ -1,0 +1,23 @@
+/// What a model with families needs beside its panel: rows for picked elements, their grips, their drawings in plans, and
+/// their names among the doors and windows.
+
+import type { HalvynContext, Picked, SectionContent } from '../core/state';
+import type { DrawKit } from '../plan/draw/kit';
+import { wallFamilies } from '../walls/tools/library-openings';
+import { familyFor, familyGroups, sizesOf } from './family-store';
+import { familyGrips } from './grips';
+import { openingEntry } from './placing-ui';
+import { familySection } from './properties-ui';
+import { familySymbols } from './symbols-in-plan';
+
+export function joinModel(app: HalvynContext, kit: () => DrawKit, edit: (key: string, size?: string) => void): (picked: Picked) => SectionContent | null {
+  app.ST.modelUi!.extend(familyGrips(kit));
+  app.ST.modelUi!.extend(familySymbols(kit));
+  wallFamilies.list = (kind) => [...familyGroups(kit().writer()).values()].flatMap(({ key, name, fam }) => (fam?.kind === kind && fam.host === 'wall' ? [[key, name] as const] : []));
+  wallFamilies.entry = (key) => {
+    const w = kit().writer();
+    const family = familyFor(w, key);
+    return family?.host === 'wall' ? openingEntry(family, sizesOf(w, key)[0]) : null;
+  };
+  return familySection(app, kit, edit);
+}
