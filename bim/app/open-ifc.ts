@@ -19,6 +19,7 @@ import { IfcModel } from '../model/ifc-model';
 import { KEY_SPAN, type LoadedModel } from '../model/types';
 import { deriveAfter } from '../building/rederive';
 import { hasLengthUnit, hasRecords, lengthUnitOf, stateLengthUnit } from '../model/length-unit';
+import { adoptFiles } from '../core/kept-files';
 import type { HalvynContext, ModelEntry, OpenSource } from '../core/state';
 
 const MOST_NOTES = 50;
@@ -35,6 +36,7 @@ export async function openIfcModel(app: HalvynContext, given: Uint8Array, source
   if (mi === undefined) throw new Refusal('open.toomany', { n: MOST_MODELS });
   if (isDrawing(given, name)) throw new Refusal('open.drawing', { file: name });
   const step = await stepOf(given, name, source.layers);
+  if (!step.own && isZip(given)) adoptFiles(given);
   const early = step.own && !endsWhole(step.bytes); // looked at now: the reader takes the bytes away
   if (!hasRecords(step.bytes)) throw new Refusal('open.kind', { file: name });
   expectIfc(step.bytes);

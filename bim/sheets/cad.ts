@@ -8,10 +8,11 @@ import { writeDrawing } from '../../shell/drawing/write/write-drawing';
 import { t } from '../../shell/texts/i18n';
 import { isMetric } from '../../shell/units/display';
 import { displayUnit } from '../core/lengths';
-import type { PlacedView } from '../views/records/sheets';
+import type { Sheet } from '../views/records/sheets';
 import { moved, viewTitle, type ComposedSheet, type ComposedView } from './compose';
-import { CAD_LAYERS, type CadLayer } from './drawing/sketch';
-import type { PrintTable } from './print-style';
+import { isCadLayer } from './drawing/sketch';
+import { isStanding, lyingKey, OWN } from './papers';
+import { styleSheetOf, type PrintStyle } from './print-style';
 
 /// The kinds of files, and for DWG the version.
 export const CAD_FORMATS = {
@@ -27,15 +28,14 @@ const APART = 5000; // mm between views in model space
 const RIM = 2; // mm on paper that a viewport shows round its view
 
 interface Options {
-  table: PrintTable | '';
-  of: readonly { views: readonly PlacedView[] }[]; // the sheets that were composed
+  table: PrintStyle;
+  of: readonly Pick<Sheet, 'views' | 'paper'>[]; // the sheets that were composed
   signal?: AbortSignal;
 }
 
 export function cadModel(sheets: readonly (ComposedSheet & { name: string })[], { table, of, signal }: Options): DrawingModel {
-  const isLayer = (name: string): name is CadLayer => CAD_LAYERS.some((each) => each === name);
   const scales = sheets.flatMap(({ views }) => views.flatMap(({ cell, ratio }) => (cell.paper ? [] : ratio)));
-  const out = new CadOut({ metric: isMetric(displayUnit()), ratio: scales[0] ?? 100, nameOf: (layer) => (isLayer(layer) ? t(`cad.layer.${layer}`) : layer) });
+  const out = new CadOut({ metric: isMetric(displayUnit()), ratio: scales[0] ?? 100, nameOf: (layer) => (isCadLayer(layer) ? t(`cad.layer.${layer}`) : layer) });
   const stands = new Map<string, { x: number; ratio: number }>();
   let right = -Infinity;
   /// Puts a view into model space once, and gives how far it stands from its own place.
@@ -71,9 +71,16 @@ export function cadModel(sheets: readonly (ComposedSheet & { name: string })[], 
       items.push(...moved(viewTitle(cell, ratio, scale), x, y).map((item) => ({ ...item, layer: 'titles' })));
     }
     for (const block of sheet.blocks) items.push(...moved(block.items, block.x, block.y));
-    out.sheet({ name: sheet.name, w: sheet.w, h: sheet.h, items, viewports, styleSheet: table && `${table}.ctb` }, 'sheet');
+    out.sheet({ name: sheet.name, w: sheet.w, h: sheet.h, items, viewports, setup: setupOf(of[at].paper, sheet), styleSheet: styleSheetOf(table) }, 'sheet');
   }
   return out.model();
+}
+
+/// A page setup is named by its paper, so that sheets on the same one share it.
+function setupOf(paper: string, { w, h }: ComposedSheet): string {
+  const key = lyingKey(paper);
+  const name = /^a\d$/.test(key) ? key.toUpperCase() : key.startsWith(OWN) ? `${Math.round(w)} x ${Math.round(h)}` : t(`res.sh.paper.${key}`);
+  return isStanding(paper) ? `${name} ${t('sheet.turn.standing')}` : name;
 }
 
 export async function cadFile(model: DrawingModel, format?: string, signal?: AbortSignal): Promise<{ bytes: Uint8Array<ArrayBuffer>; ext: 'dwg' | 'dxf'; mime: string; notes: string[] }> {

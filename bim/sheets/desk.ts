@@ -20,7 +20,7 @@ import { readHistory, type IssueHistory } from './history';
 import { cloudItems } from './marks';
 import { choiceFor, readPenSets, resolveBase, type PenSets } from './pen-sets';
 import { OWN, lyingKey, papersWith, type PaperSize } from './papers';
-import type { PrintTable } from './print-style';
+import type { PrintStyle } from './print-style';
 import { cleanSheetOrder, readSheetOrder, sheetOrder, type SheetOrder } from './sheet-sets';
 import { Sources } from './sources';
 import { askedBy, parseTitleSvg, svgTitleItems, type TitleDesign } from './svg-block';
@@ -77,7 +77,7 @@ export class SheetDesk {
     });
   }
 
-  get printTable(): PrintTable | '' {
+  get printTable(): PrintStyle {
     return this.now.pens?.print ?? '';
   }
 

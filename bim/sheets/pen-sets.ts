@@ -8,7 +8,8 @@ import { op } from '../write/operation';
 import { finite, freeName, line, listOf, parsed, recordOf, rowTexts, within, writeRows } from '../write/rows';
 import type { ModelWriter } from '../write/writer';
 import { PALETTES, PEN_CLASSES, PEN_SETS, setForScale, type Palette, type PenClass, type PenWidths } from './drawing/pens';
-import { PRINT_TABLES, type PrintTable } from './print-style';
+import { cleanColourTable, cleanNamedStyles, DEFAULT_PEN, type PlotStyleTable } from '../../formats/plot-styles/tables';
+import { PRINT_TABLES, type PrintStyle } from './print-style';
 
 export const PENSETS_PSET = 'Orvane_PenSets';
 /// The choice of whichever set suits a view's scale. It is also what holds where nobody chose.
@@ -29,10 +30,12 @@ export interface PenSets {
   project: PenChoice | null;
   views: ReadonlyMap<string, PenChoice>;
   own: PenSet[];
-  print: PrintTable | ''; // the table that all print through
+  tables: PlotStyleTable[]; // of the project
+  print: PrintStyle; // the table that all print through
 }
 
 const MOST_SETS = 50;
+const MOST_TABLES = 20;
 const isPalette = (key: unknown): key is keyof typeof PALETTES => typeof key === 'string' && Object.hasOwn(PALETTES, key);
 const isBuiltin = (key: string): key is keyof typeof PEN_SETS => Object.hasOwn(PEN_SETS, key);
 
@@ -70,11 +73,13 @@ export function readPenSetsFrom(rows: ReadonlyMap<string, string>): PenSets {
     if (choice) views.set(name.slice(5), choice);
   }
   const { table } = recordOf(parsed(rows.get('print') ?? ''));
+  const tables = listOf(recordOf(parsed(rows.get('tables') ?? '')).list).slice(0, MOST_TABLES).flatMap((each) => ('styles' in recordOf(each) ? cleanNamedStyles(each) : cleanColourTable(each)) ?? []);
   return {
     project: cleanChoice(parsed(rows.get('project') ?? '')),
     views,
     own: listOf(recordOf(parsed(rows.get('own') ?? '')).sets).slice(0, MOST_SETS).flatMap(cleanOwn),
-    print: PRINT_TABLES.find((each) => each === table) ?? '',
+    tables,
+    print: PRINT_TABLES.find((each) => each === table) ?? tables.find(({ name }) => name === table) ?? '',
   };
 }
 
@@ -87,7 +92,23 @@ export const setPenChoice = (key: string, choice: Partial<PenChoice> | null) =>
     return writeRows(w, PENSETS_PSET, [[key === 'project' ? key : `view:${key}`, cleanChoice(choice)]]);
   });
 
-export const setPrintTable = (table: PrintTable | '') => op((w) => writeRows(w, PENSETS_PSET, [['print', table ? { mode: 'table', table, name: table } : null]]));
+/// Keeps a plot style table, in place of one of its name, and prints through it.
+export const addPrintTable = (table: PlotStyleTable) =>
+  op((w) => {
+    const { tables } = readPenSets(w);
+    const others = tables.filter(({ name }) => name !== table.name);
+    if (others.length >= MOST_TABLES) refuse('model.err.pens.many');
+    const plain = JSON.stringify(DEFAULT_PEN);
+    const small = 'named' in table ? table : { ...table, pens: Object.fromEntries(Object.entries(table.pens).filter(([, pen]) => JSON.stringify(pen) !== plain)) };
+    return writeRows(w, PENSETS_PSET, [['tables', { list: [...others, small] }], printRow(table.name)]);
+  });
+
+export const deletePrintTable = (name: string) => op((w) => writeRows(w, PENSETS_PSET, [['tables', { list: readPenSets(w).tables.filter((each) => each.name !== name) }], printRow('')]));
+
+const printRow = (table: string): [string, object | null] => ['print', table ? { mode: 'table', table, name: table } : null];
+
+/// All prints through a table of this name; empty for as drawn.
+export const setPrintTable = (table: string) => op((w) => writeRows(w, PENSETS_PSET, [printRow(table)]));
 
 /// Makes or changes a set of the project.
 export const savePenSet = (set: Partial<PenSet>) => {

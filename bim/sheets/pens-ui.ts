@@ -1,6 +1,8 @@
 /// The office's pens in a dialog: which set and palette the project or the open view draws with, the widths of own sets,
 /// whether all prints in black, and two ways of looking: pen colours in the 3D view, and plans as others see colours.
 
+import { readTable, writeTable } from '../../formats/plot-styles/file';
+import { builtinTable, type PlotStyleTable } from '../../formats/plot-styles/tables';
 import { openDialog } from '../../shell/dialogs/dialog';
 import { h } from '../../shell/look/h';
 import type { HalvynContext } from '../core/state';
@@ -10,8 +12,8 @@ import type { Operation } from '../write/operation';
 import type { SheetDesk } from './desk';
 import { PALETTES, PEN_CLASSES, PEN_SETS } from './drawing/pens';
 import { penColors } from './pen-colours';
-import { deletePenSet, exportSet, FOLLOW, importSet, resolveBase, savePenSet, setPenChoice, setPrintTable, type PenChoice, type PenSet } from './pen-sets';
-import { PRINT_TABLES, type PrintTable } from './print-style';
+import { addPrintTable, deletePenSet, deletePrintTable, exportSet, FOLLOW, importSet, resolveBase, savePenSet, setPenChoice, setPrintTable, type PenChoice, type PenSet } from './pen-sets';
+import { PRINT_TABLES, styleSheetOf } from './print-style';
 import { safeName } from './print-names';
 import './sheets.css';
 
@@ -86,7 +88,7 @@ export function openPens(app: HalvynContext, desk: SheetDesk, kit: DrawKit): voi
         'div',
         { class: 'fields' },
         field('model.ps.target', select('target', target, [['project', t('model.ps.target.project')], ...(viewKey ? [[viewKey, ST.views?.anyName(viewKey) || t('model.ps.target.view')] as const] : [])], (value) => ((target = value), fill()))),
-        field('model.ps.print', select('print', pens.print, [['', t('model.ps.print.drawn')], ...PRINT_TABLES.map((each) => [each, t(`model.ps.print.${each}`)] as const)], (value) => run(setPrintTable(value as PrintTable | ''), 'model.pens.print'))),
+        field('model.ps.print', select('print', typeof pens.print === 'object' ? pens.print.name : pens.print, [['', t('model.ps.print.drawn')], ...PRINT_TABLES.map((each) => [each, t(`model.ps.print.${each}`)] as const), ...pens.tables.map(({ name }) => [name, name] as const)], (value) => run(setPrintTable(value), 'model.pens.print'))),
         field('model.ps.set', select('set', choice.set === FOLLOW && target === 'project' ? '' : choice.set, sets, (set) => change({ set }))),
         field('model.ps.palette', select('palette', choice.palette, [['', t('model.ps.none')], ...Object.keys(PALETTES).map((key) => [key, t(`model.ps.pal.${key}`)] as const)], (palette) => change({ palette }))),
       ),
@@ -102,11 +104,34 @@ export function openPens(app: HalvynContext, desk: SheetDesk, kit: DrawKit): voi
       ...(own ? [widths(own)] : []),
       h(
         'div',
+        { class: 'sheet-acts' },
+        button('styles', 'model.ps.styles', takeTable),
+        button('styles-save', 'model.ps.styles.save', () => app.guard(saveTable), !pens.print),
+        typeof pens.print === 'object' && button('styles-delete', 'model.ps.styles.delete', () => run(deletePrintTable((pens.print as PlotStyleTable).name), 'model.pens.print', 'model.verb.deleted')),
+      ),
+      h(
+        'div',
         { class: 'fields' },
         h('label', { class: 'field check' }, h('input', { type: 'checkbox', class: 'switch', checked: painted, 'data-pen-3d': '', onchange: (event) => paint((event.target as HTMLInputElement).checked) }), h('span', null, t('model.pens.3d'))),
         field('model.ps.cvd', select('cvd', sight, [['', t('model.ps.cvd.none')], ...Object.keys(SIGHTS).map((each) => [each, t(`model.ps.cvd.${each}`)] as const)], see)),
       ),
     );
+  };
+
+  /// Plot style tables travel between programs as CTB and STB files.
+  const takeTable = async () => {
+    let table: PlotStyleTable | null | undefined;
+    await app.guard(async () => {
+      const [file] = await app.host.openFile([{ description: t('model.ps.styles.kind'), extensions: ['.ctb', '.stb'] }]);
+      if (file) table = readTable(await file.bytes(), file.name);
+    });
+    if (table) run(addPrintTable(table), 'model.pens.print', 'model.verb.added');
+    else if (table === null) error.textContent = t('model.ps.styles.bad');
+  };
+  const saveTable = async () => {
+    const { printTable } = desk;
+    const table = typeof printTable === 'object' ? printTable : builtinTable(printTable);
+    if (table) await app.host.download(writeTable(table), styleSheetOf(printTable), 'application/octet-stream');
   };
 
   /// The widths of an own set, in millimetres on paper.

@@ -17,7 +17,7 @@ import type { SheetDesk } from './desk';
 import { isStanding, OWN, standingKey } from './papers';
 import { writePdf } from './print';
 import { safeName } from './print-names';
-import { printSheets, type PrintTable } from './print-style';
+import { printSheets, type PrintStyle } from './print-style';
 import './sheets.css';
 
 const ABOVE = 6; // mm that the view stands above the paper's middle, for the strip below it
@@ -101,7 +101,7 @@ export function openPrintView(app: HalvynContext, desk: SheetDesk, key: string):
   });
 }
 
-async function writeCad(app: HalvynContext, composed: ComposedSheet & { name: string }, sheet: Sheet, format: string, table: PrintTable | ''): Promise<void> {
+async function writeCad(app: HalvynContext, composed: ComposedSheet & { name: string }, sheet: Sheet, format: string, table: PrintStyle): Promise<void> {
   const { bytes, ext, mime } = await busy({ title: app.t('sheet.drawing'), cancel: true }, ({ signal }) => cadFile(cadModel([composed], { table, of: [sheet], signal }), format, signal));
   const saved = await app.host.download(bytes, `${safeName(composed.name)}.${ext}`, mime);
   if (saved) app.status(app.t('sheet.printed', { name: saved }), false, true);

@@ -1,5 +1,7 @@
 import { describe, expect, it } from 'vitest';
+import type { DrawItem } from '../../formats/pdf/draw-list';
 import { setPdf } from '../../formats/pdf/pages';
+import { cleanNamedStyles, cleanPen } from '../../formats/plot-styles/tables';
 import { emptyScene, type SceneWall } from '../plan/scene/scene';
 import type { PlacedView } from '../views/records/sheets';
 import { cleanClouds, cleanMarks } from '../views/records/sheet-parts';
@@ -11,6 +13,7 @@ import { cleanFormat, cleanTitleBlock, readLibrary } from './formats';
 import { cloudArcs, hull, revisionTable, scaleBar } from './marks';
 import { fillFields, layoutNotes, pack, parseMarkup, wrapText } from './own-notes';
 import { designSvg, fieldKey, grey, parseTitleSvg, svgTitleItems, transformOf } from './svg-block';
+import { printSheets } from './print-style';
 import { titleBlockItems } from './title-block';
 
 const wall = (key: number, x0: number, y0: number, x1: number, y1: number): SceneWall => {
@@ -177,4 +180,19 @@ describe('own notes', () => {
     expect(pack([unit(80)], 60)).toHaveLength(1);
     expect(layoutNotes('a\n\nb\n\nc\n\nd', { columns: 2 }).columns.map(({ length }) => length)).toEqual([2, 2]);
   });
+});
+
+it('prints through the office’s plot styles: each colour by its pen, named styles by their layers, tones as tones', () => {
+  const items: DrawItem[] = [
+    { t: 'line', pts: [[0, 0], [1, 0]], w: 0.13, layer: 'walls' },
+    { t: 'line', pts: [[0, 0], [1, 0]], w: 0.13, color: '#ff0000' },
+    { t: 'fill', polys: [[[0, 0], [1, 0], [1, 1]]], g: 0.9 },
+    { t: 'fill', polys: [[[0, 0], [1, 0], [1, 1]]], g: 1 },
+  ];
+  const pen = (more: object) => cleanPen({ color: '#000000', ...more });
+  const colours = printSheets([{ w: 1, h: 1, items }], { name: 'a', description: '', pens: { 1: pen({ lw: 0.5 }), 7: pen({ color: '#0000ff' }) } })[0].items;
+  expect(colours).toMatchObject([{ color: '#0000ff', w: 0.13 }, { g: 0, w: 0.5 }, { t: 'fill' }, { g: 1 }]);
+  expect(colours[2]).not.toMatchObject({ color: '#000000' });
+  const named = printSheets([{ w: 1, h: 1, items }], cleanNamedStyles({ styles: [{ name: 'walls', lw: 0.7 }] }, 'b')!)[0].items;
+  expect(named.slice(0, 2)).toMatchObject([{ w: 0.7 }, { w: 0.13 }]);
 });

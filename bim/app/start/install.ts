@@ -37,7 +37,7 @@ export interface StartParts {
 }
 
 export function installStart({ root, host, commands, settings, choosing }: StartParts): StartScreen {
-  const models = () => [{ description: t('home.models'), extensions: ['.ifc', '.ifczip', '.ifcxml', '.ifcx', '.dwg', '.dxf', ...CLOUD_TYPES, ...fileKinds.importers().flatMap(({ extensions }) => extensions.map((ending) => `.${ending}`))] }];
+  const models = () => [{ description: t('home.models'), extensions: ['.ifc', '.ifczip', '.zip', '.ifcxml', '.ifcx', '.dwg', '.dxf', ...CLOUD_TYPES, ...fileKinds.importers().flatMap(({ extensions }) => extensions.map((ending) => `.${ending}`))] }];
   const hand = async (files: HostFile[]) => {
     if (files.length && !host.openHandlers.length) say(t('home.refused', { name: files[0].name }), 'bad');
     else await host.deliver(files);

@@ -14,6 +14,7 @@ import { Strokes, type Place } from './strokes';
 /// The layers of drawings in CAD files, by the keys of their names.
 export const CAD_LAYERS = ['walls', 'hatch', 'slabs', 'openings', 'stairs', 'furniture', 'below', 'above', 'rooms', 'dimensions', 'notes', 'drafting', 'marks', 'grid', 'levels', 'cut', 'view', 'table', 'titles', 'sheet'] as const;
 export type CadLayer = (typeof CAD_LAYERS)[number];
+export const isCadLayer = (name: string): name is CadLayer => CAD_LAYERS.some((each) => each === name);
 
 const PATTERN_GAP = 150; // mm between the lines of the patterns at their own scale
 const SNAP = 0.05; // mm: parts whose faces lie this close together touch

@@ -165,6 +165,14 @@ test('walls that one view draws thick and red print so, and all black through th
   await page.getByRole('tab', { name: 'Sheets', exact: true }).click();
   await page.getByRole('button', { name: 'Pens and print style' }).click();
   await page.locator('[data-ps-print]').selectOption('monochrome');
+  // as a file of plot styles, which another office takes over
+  const styles = await given(page, () => page.getByRole('button', { name: 'Save plot styles' }).click());
+  await page.evaluate((data) => {
+    const bytes = Uint8Array.from(atob(data), (character) => character.charCodeAt(0));
+    halvynApp.host.openFile = async () => [{ name: 'Office.ctb', bytes: async () => bytes } as never];
+  }, styles.toString('base64'));
+  await page.getByRole('button', { name: /^Plot styles from a file/ }).click();
+  await expect.poll(() => page.locator('[data-ps-print]').inputValue()).toBe('Office');
   await look('pens');
   await page.getByRole('dialog').getByRole('button', { name: 'Close' }).last().click();
   expect([...colours(await printView())]).toEqual([]);
