@@ -6,6 +6,7 @@ import { ownedElements } from '../plan/tools/owned-ui';
 import { drawnSection } from '../plan/tools/section-ui';
 import { addTool } from '../plan/tools/tool-command-ui';
 import { drawRoomTool, finishWallsTool, joinRoomsTool, liningPicture } from './room-tools-ui';
+import { finishSchedules } from './finish-schedules-ui';
 import { countertopKinds, countertopSection, countertopsHere, countertopTool } from './countertop-tool-ui';
 
 export function install(app: HalvynContext): Dispose | void {
@@ -15,11 +16,34 @@ export function install(app: HalvynContext): Dispose | void {
   const tops = countertopsHere(kit);
   ui.extend(ownedElements(kit, countertopKinds));
   ui.extend(liningPicture(kit));
+  ui.extend(finishSchedules(kit));
+  const picked = () => {
+    const { walls, count } = kit().pickedElements();
+    const wall = walls.length === 1 && count === 1 ? kit().S.data?.walls.find(({ guid }) => guid === walls[0]) : undefined;
+    return wall && !wall.bulge ? wall.guid : null;
+  };
+  ui.extend({
+    tools: [],
+    rclick: (key) => (kit().wallsHere.some(({ id }) => id === key - kit().kb) ? ['finish.face'] : []),
+  });
   return dispose(
     addTool(app, kit, drawRoomTool(kit), { tool: 'drawroom', id: 'room.draw', label: 'tool.drawroom', tip: 'tool.drawroom.tip', icon: 'room', group: 'rooms', more: true }),
     addTool(app, kit, joinRoomsTool(kit), { tool: 'joinrooms', id: 'room.join', label: 'tool.joinrooms', tip: 'tool.joinrooms.tip', icon: 'arrows-join', group: 'rooms', more: true }),
     addTool(app, kit, finishWallsTool(kit), { tool: 'finishwalls', id: 'room.line', label: 'tool.finishwalls', tip: 'tool.finishwalls.tip', icon: 'texture', group: 'rooms', more: true }),
     addTool(app, kit, countertopTool(kit), { tool: 'countertop', id: 'countertop.place', label: 'res.counter', tip: 'res.counter.tip', icon: 'countertop', group: 'place', more: true }),
+    app.commands.add({
+      id: 'finish.face', label: 'evfin.tool', tip: 'evfin.tool.title', icon: 'brush',
+      run: async () => (await import('./finish-face-ui')).openFinishFace(kit, picked()!),
+      why: () => (!app.cur() ? app.t('app.why.nomodel') : picked() ? '' : app.t('evfin.why')),
+    }),
+    app.ribbon.add({ id: 'finish.face', group: 'walls', more: true }),
+    app.commands.add({
+      id: 'finish.rooms', label: 'fin.open', tip: 'fin.open.tip', icon: 'paint',
+      run: async () => (await import('./finishes-dialog-ui')).openFinishes(kit),
+      why: () => (app.cur() ? '' : app.t('app.why.nomodel')),
+    }),
+    app.ribbon.add({ id: 'finish.rooms', group: 'rooms', more: true }),
+    app.ribbon.add({ id: 'finish.rooms', group: 'quantities' }),
     drawnSection(app, kit, 'countertops', (ids) => countertopSection(kit(), tops(), ids)),
   );
 }

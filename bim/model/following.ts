@@ -23,6 +23,7 @@ export const steps = {
   framing: nothing, // once walls, floors and roofs have their openings
   sweeps: nothing, // after the others: they are trimmed by all of them
   formulaTags: nothing,
+  wallFinishes: nothing, // on the faces as they are now
   countertops: nothing, // over cabinets that came, went or moved
   devices: nothing, // tags of copied ones
   circuits: nothing, // cables between devices that moved

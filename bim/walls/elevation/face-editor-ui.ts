@@ -9,10 +9,12 @@ import './face-editor.css';
 
 export interface FacePart {
   id: string;
-  as: 'body' | 'opening' | 'edge' | 'line' | 'grip' | 'mark'; // a mark is only looked at
+  as: 'body' | 'opening' | 'edge' | 'line' | 'grip' | 'mark' | 'lines'; // a mark is only looked at
   points: readonly Point[]; // one for a grip
   title: string;
   off?: boolean; // drawn lightly
+  color?: string; // that it is filled with
+  segs?: readonly number[]; // of thin lines, four numbers each
 }
 
 export interface Face {
@@ -54,14 +56,16 @@ export function openFaceEditor({ title, hint, tools = [], read, busy }: FaceEdit
     return [place.x, -place.y];
   };
   const path = (points: readonly Point[], closed: boolean) => `M${points.map(([x, y]) => `${x} ${-y}`).join('L')}${closed ? 'Z' : ''}`;
-  const node = ({ as, points, id, title: name, off }: FacePart): SVGElement => {
+  const node = ({ as, points, id, title: name, off, color, segs = [] }: FacePart): SVGElement => {
     const made = document.createElementNS(SVG, 'path');
     const r = GRIP * mmPerPx();
-    const [[x, y]] = points;
+    const [[x, y] = [0, 0]] = points;
     const outline: readonly Point[] = as === 'grip' ? [[x - r, y - r], [x + r, y - r], [x + r, y + r], [x - r, y + r]] : points;
-    made.setAttribute('d', path(outline, as !== 'edge' && as !== 'line' && as !== 'mark'));
+    const thin = Array.from({ length: segs.length / 4 }, (_, i) => `M${segs[4 * i]} ${-segs[4 * i + 1]}L${segs[4 * i + 2]} ${-segs[4 * i + 3]}`).join('');
+    made.setAttribute('d', as === 'lines' ? thin : path(outline, as !== 'edge' && as !== 'line' && as !== 'mark'));
     made.setAttribute('class', `${as}${off ? ' off' : ''}${id && id === picked ? ' picked' : ''}`);
-    if (as === 'mark') return made;
+    if (color) made.style.fill = `color-mix(in srgb, ${color} 65%, transparent)`;
+    if (as === 'mark' || as === 'lines') return made;
     made.dataset.part = id;
     if (as !== 'body') {
       made.tabIndex = 0;
@@ -167,7 +171,7 @@ export function openFaceEditor({ title, hint, tools = [], read, busy }: FaceEdit
     title,
     size: 'wide',
     class: 'face-editor',
-    content: [tools.length ? h('div', { class: 'face-fields' }, [...tools]) : null, canvas as unknown as Node, fields],
+    content: [tools.length ? h('div', { class: 'face-fields', onchange: () => setTimeout(follow) }, [...tools]) : null, canvas as unknown as Node, fields],
     note: hint,
     buttons: [{ id: 'close', label: t('shell.close'), kind: 'plain' }],
   });

@@ -1,0 +1,105 @@
+/// The schedules of finishes: what rooms have on their floors, walls and ceilings, the zones on walls, and what has to be
+/// ordered.
+
+import { fmtArea, lenMark } from '../core/units';
+import { measureCtx, readMethodSetting } from '../model/measuring/setting';
+import type { DrawExtension, DrawKit } from '../plan/draw/kit';
+import type { Schedule, Schedules } from '../plan/schedules/schedules';
+import { loopReader } from '../walls/loops/storey-loops';
+import { inUse } from '../write/own-sets';
+import { casingsOf } from './paint';
+import { casingInputs, finishData, FINISH_PSET as ROOM_PSET, readFinishes } from './room-finish-model';
+import { coverings, FINISH_PSET, readWallFinishes, wallFinishRows } from './wall-finish-model';
+import { byFinish, byRoom, type FinishRow } from './wall-finishes';
+
+const cubic = (mm3: number): string => `${(mm3 / 1e9).toFixed(4)} m³`;
+
+export const finishSchedules = (kit: () => DrawKit): DrawExtension => ({
+  tools: [],
+  schedules(): Schedules {
+    const w = kit().writer();
+    return { ...(inUse(w, ROOM_PSET) ? roomSchedules(kit()) : {}), ...(inUse(w, FINISH_PSET) ? wallSchedules(kit()) : {}) };
+  },
+});
+
+function roomSchedules({ t, units, writer, S }: DrawKit): Schedules {
+  const w = writer();
+  const data = S.data;
+  const doc = readFinishes(w);
+  if (!data) return {};
+  const { rooms, result } = finishData(w, doc, data, loopReader(w, data.levels), measureCtx(data, readMethodSetting(w).method, t));
+  const ids = new Map(rooms.map(({ guid, id }) => [guid, id]));
+  const idsOf = (guids: readonly string[]) => guids.flatMap((guid) => ids.get(guid) ?? []);
+  const casings = casingsOf(casingInputs(data), doc.casings);
+  const marks = new Map(data.openings.map(({ id, mark, name }) => [id, mark || name]));
+  const found: Record<string, Schedule> = {
+    roomfinishes: {
+      title: t('fin.sch.rooms'),
+      head: ['room', 'surface', 'finish', 'area', 'tiles', 'paint'].map((key) => t(`fin.sch.${key}`)),
+      rows: result.rows.map(({ roomName, surface, name, area, tiles, paint }) => [roomName, t(`fin.surface.${surface}`), name, fmtArea(area, units), tiles ? String(tiles.tiles) : '', paint ? paint.litres.toFixed(1) : '']),
+      nums: result.rows.map(({ area, tiles, paint }) => ({ area, tiles: tiles?.tiles ?? 0, paint: paint?.litres ?? 0 })),
+      ids: result.rows.map(({ room }) => idsOf([room])),
+    },
+    finishtotals: {
+      title: t('fin.sch.totals'),
+      head: ['finish', 'kind', 'area', 'tiles', 'paint', 'cans', 'adhesive', 'grout'].map((key) => t(`fin.sch.${key}`)),
+      rows: result.totals.map(({ name, kind, area, tiles, paint, materials }) => [
+        name, t(`fin.kind.${kind}`), fmtArea(area, units), tiles ? String(tiles) : '', paint ? paint.litres.toFixed(1) : '',
+        paint ? paint.cans.map(({ size, count }) => `${count} × ${size} l`).join(', ') : '',
+        materials?.adhesive ? String(Math.ceil(materials.adhesive)) : '', materials?.groutKg ? String(Math.ceil(materials.groutKg)) : '',
+      ]),
+      nums: result.totals.map(({ area, tiles }) => ({ area, tiles })),
+      ids: result.totals.map(({ finish }) => idsOf([...new Set(result.rows.filter((row) => row.finish === finish).map(({ room }) => room))])),
+    },
+    casings: {
+      title: t('fin.sec.casings'),
+      head: ['opening', 'sides', 'length', 'pieces', 'jamb'].map((key) => t(`fin.sch.${key}`)),
+      rows: casings.rows.map(({ id, sides, length, cuts, jamb }) => [marks.get(id) ?? '', String(sides), lenMark(length, units), cuts.map((cut) => lenMark(cut, units)).join(', '), jamb ? `${lenMark(jamb.length, units)} × ${lenMark(jamb.width, units)}` : '']),
+      nums: casings.rows.map(({ sides, length }) => ({ sides, length })),
+      ids: casings.rows.map(({ id }) => [id]),
+      total: [t('model.sch.total'), '', lenMark(casings.length, units), t('fin.sch.stock', { n: casings.pieces }), lenMark(casings.jambLength, units)],
+    },
+  };
+  return Object.fromEntries(Object.entries(found).filter(([, { rows }]) => rows.length));
+}
+
+function wallSchedules({ t, units, writer }: DrawKit): Schedules {
+  const w = writer();
+  const rows = wallFinishRows(readWallFinishes(w), w);
+  const there = rows.filter(({ lost }) => !lost);
+  if (!there.length) return {};
+  const covered = coverings(w);
+  const idsOf = (own: readonly FinishRow[]) => own.flatMap(({ zone }) => covered.get(zone)?.id ?? []);
+  const net = there.reduce((sum, row) => sum + row.net, 0);
+  const head = (...keys: string[]) => keys.map((key) => t(`fin.sch.${key}`));
+  const outside = t('evfin.side.out');
+  const [finishes, rooms] = [byFinish(there), byRoom(there)];
+  const lost = rows.length - there.length;
+  return {
+    wallfinishtotals: {
+      title: t('fin.sch.wall.totals'),
+      head: head('finish', 'zones', 'area', 'tiles', 'volume', 'inrooms'),
+      rows: finishes.map((each) => [each.name, String(each.count), fmtArea(each.net, units), each.tiles ? String(each.tiles) : '', cubic(each.volume), each.rooms.map((room) => room || outside).join(', ')]),
+      nums: finishes.map(({ net: area, tiles, volume }) => ({ area, tiles, volume })),
+      ids: finishes.map((each) => idsOf(each.rows)),
+      total: [t('model.sch.total'), String(there.length), fmtArea(net, units), '', '', ''],
+    },
+    wallfinishrooms: {
+      title: t('fin.sch.wall.rooms'),
+      head: head('room', 'zones', 'area', 'finishes'),
+      rows: rooms.map((each) => [each.room || outside, String(each.count), fmtArea(each.net, units), each.finishes.map(({ name, net: area }) => `${name} ${fmtArea(area, units)}`).join(', ')]),
+      nums: rooms.map(({ net: area }) => ({ area })),
+      ids: rooms.map((each) => idsOf(each.rows)),
+      total: [t('model.sch.total'), String(there.length), fmtArea(net, units), ''],
+    },
+    wallfinishes: {
+      title: t('fin.sch.wall.zones'),
+      head: head('wall', 'room', 'finish', 'area', 'tiles', 'volume'),
+      rows: there.map((row) => [row.wallName, row.room || outside, row.typeName, fmtArea(row.net, units), row.tiles ? String(row.tiles.tiles) : '', cubic(row.volume)]),
+      nums: there.map(({ net: area, tiles, volume }) => ({ area, tiles: tiles?.tiles ?? 0, volume })),
+      ids: there.map((row) => idsOf([row])),
+      total: [t('model.sch.total'), '', '', fmtArea(net, units), '', ''],
+      ...(lost && { note: t('fin.sch.lost', { n: lost }) }),
+    },
+  };
+}
