@@ -8,13 +8,13 @@ export const NOTE_TOOLS = ['text', 'dim', 'spot'] as const;
 /// What needs the model's walls.
 export const WALL_NOTE_TOOLS = ['chain', 'dimAngle'] as const;
 export const MARK_TOOLS = ['mark', 'tagAll', 'tagLike'] as const;
-export const DRAFTING_TOOLS = [...TOOLS, ...NOTE_TOOLS, 'guide', ...WALL_NOTE_TOOLS, ...MARK_TOOLS] as const;
-export const MODEL_TOOLS: readonly string[] = [...WALL_NOTE_TOOLS, ...MARK_TOOLS];
+export const DRAFTING_TOOLS = [...TOOLS, ...NOTE_TOOLS, 'guide', ...WALL_NOTE_TOOLS, ...MARK_TOOLS, 'symbol'] as const;
+export const MODEL_TOOLS: readonly string[] = [...WALL_NOTE_TOOLS, ...MARK_TOOLS, 'symbol'];
 export type DraftingTool = (typeof DRAFTING_TOOLS)[number];
 
 const icons = iconNames(
   ...['line', 'vector-spline', 'circle', 'timeline', 'rectangle', 'texture', 'eraser', 'arrows-move', 'package-import', 'package'],
-  ...['letter-t', 'dimensions', 'arrow-bar-to-down', 'line-dashed', 'ruler-measure', 'angle', 'tag-starred', 'tags', 'color-picker'],
+  ...['letter-t', 'dimensions', 'arrow-bar-to-down', 'line-dashed', 'ruler-measure', 'angle', 'tag-starred', 'tags', 'color-picker', 'icons'],
 );
 export const ICONS = Object.fromEntries(icons.map((icon, i) => [DRAFTING_TOOLS[i], icon])) as Record<DraftingTool, string>;
 
@@ -42,6 +42,7 @@ export const DRAFTING_COMMANDS: readonly DraftingCommand[] = [
   { tool: 'dpiece', id: 'drafting.piece', group, more: true },
   { tool: 'dpsave', id: 'drafting.save-piece', group, more: true },
   { tool: 'guide', id: 'drafting.guide', group },
+  { tool: 'symbol', id: 'note.symbol', group: 'notes' },
   { tool: 'text', id: 'note.text', group: 'notes', big: true, keys: 'T' },
   { tool: 'dim', id: 'note.dimension', group: 'dimensions', big: true, keys: 'Shift+D' },
   { tool: 'mark', id: 'note.tag', group: 'notes', big: true },

@@ -16,9 +16,9 @@ import './annotation.css';
 import './views/drafting-seam';
 
 /// Text keys of the tools that aren't named by their own.
-const LABELS: Partial<Record<string, string>> = { guide: 'guides.tool', text: 'annos.text', dim: 'annos.dim', spot: 'annos.spot', chain: 'annos.chain', dimAngle: 'annos.angle', mark: 'annos.mark', tagAll: 'annos.tagall' };
+const LABELS: Partial<Record<string, string>> = { guide: 'guides.tool', text: 'annos.text', dim: 'annos.dim', spot: 'annos.spot', chain: 'annos.chain', dimAngle: 'annos.angle', mark: 'annos.mark', tagAll: 'annos.tagall', symbol: 'plansym.tool' };
 
-const SETS = ['Orvane_Drafting', 'Orvane_PlanAnnotation', 'Orvane_Guides'];
+const SETS = ['Orvane_Drafting', 'Orvane_PlanAnnotation', 'Orvane_Guides', 'Orvane_PlanSymbol'];
 
 export function install(app: HalvynContext): Dispose {
   const { ST, commands, ribbon, t } = app;

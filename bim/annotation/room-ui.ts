@@ -5,7 +5,9 @@ import type { HalvynContext } from '../core/state';
 import { PASTED } from '../edit/clipboard/paste-op';
 import { SPEC_MOVERS, type MovedKind } from '../edit/transform/kinds';
 import { lineKinds } from '../edit/lines/line-elements';
+import { ofStorey } from '../model/following';
 import type { DrawKit } from '../plan/draw/kit';
+import { drawnSection } from '../plan/tools/section-ui';
 import { DIMENSION_KINDS, type DimensionKind } from '../walls/tools/dimension-units';
 import { addViewContent } from '../views/records/content';
 import { drawnHere } from './drafting/here-ui';
@@ -24,7 +26,9 @@ import { noteTools } from './notes/note-tools-ui';
 import { wallNoteTools } from './notes/wall-tools-ui';
 import { ANNO_PSET, readPlanAnnos, removePlanAnnosInViews, rewriteIn, saveInto } from './notes/plan-annos';
 import { annotationsOnly } from './only/anno-only-ui';
-import { drawnSection } from './properties-ui';
+import { drawnSection as draftingSection } from './properties-ui';
+import { syncPlanSymbols } from './symbols/plan-symbols';
+import { symbolMover, symbolTools } from './symbols/symbol-tool-ui';
 import { draftingDialogs, type DraftingDialogs } from './views/views-ui';
 
 export interface AnnotationRoom {
@@ -55,6 +59,8 @@ export function annotationRoom(app: HalvynContext, kit: () => DrawKit, asked: ()
   const marks = markTools(app, kit, here, notes);
   extend(marks);
   ANNO_SECTIONS.mark = markSection(marks);
+  const symbols = symbolTools(app, kit, asked);
+  symbols.extensions.forEach(extend);
   extend(guideTool(app, kit));
   const only = annotationsOnly(app, kit, asked);
   extend(only.extension); // last, so that it sees all of the scene
@@ -65,7 +71,9 @@ export function annotationRoom(app: HalvynContext, kit: () => DrawKit, asked: ()
       return { pt, angle, size, flip };
     });
   const movers = [DRAFT_PSET, ANNO_PSET].map((pset): MovedKind => ({ kind: 'drafting', className: 'IFCANNOTATION', pset, move }));
+  movers.push(symbolMover);
   SPEC_MOVERS.push(...movers);
+  ofStorey.push(syncPlanSymbols);
   PASTED.push(showInView);
   const lines = draftedLines(() => kit().annoKey);
   lineKinds.push(lines);
@@ -93,9 +101,11 @@ export function annotationRoom(app: HalvynContext, kit: () => DrawKit, asked: ()
       () => kit().pv.element.removeEventListener('dblclick', onNote),
       () => void DIMENSION_KINDS.splice(DIMENSION_KINDS.indexOf(annoDimensions), 1),
       () => movers.forEach((mover) => SPEC_MOVERS.splice(SPEC_MOVERS.indexOf(mover), 1)),
+      () => void ofStorey.splice(ofStorey.indexOf(syncPlanSymbols), 1),
+      drawnSection(app, kit, 'plan-symbols', symbols.section),
       () => void PASTED.splice(PASTED.indexOf(showInView), 1),
       () => void lineKinds.splice(lineKinds.indexOf(lines), 1),
-      app.properties.section({ id: 'drafting', order: 10, content: (picked) => drawnSection(app, kit(), here, notes, picked) }),
+      app.properties.section({ id: 'drafting', order: 10, content: (picked) => draftingSection(app, kit(), here, notes, picked) }),
       addViewContent({
         copy(w, from, to) {
           const items = readDrafting(w).filter(({ view }) => view === from);

@@ -12,7 +12,7 @@ import { placeOnCircuit } from './circuits';
 import { GROUPS, groupOf, isLight, isSwitch, kindOf, type Group, type Kind } from './device-kinds';
 import { linkLight, usualHeight, type Device } from './devices';
 import { symbolOf } from './symbols';
-import { REACH, wallSpot, type WallSpot } from './wall-spot';
+import { REACH, wallSpot, type WallSpot } from '../walls/wall-spot';
 
 export const ICONS: Record<Group, string> = Object.fromEntries(
   iconNames('outlet', 'toggle-right', 'bulb', 'layout-board').map((icon, i) => [(['socket', 'switch', 'light', 'board'] as const)[i], icon]),

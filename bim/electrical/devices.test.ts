@@ -11,7 +11,7 @@ import './device-motions';
 import type { Kind } from './device-kinds';
 import { changeDevice, linkLight, placeDevice, placeDevices, readDevices, removeDevices } from './devices';
 import { circuitSchedule, deviceSchedule } from './schedules';
-import { wallSpot } from './wall-spot';
+import { wallSpot } from '../walls/wall-spot';
 
 const level = guid('level0');
 const t = (key: string) => key;

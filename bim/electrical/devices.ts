@@ -22,7 +22,7 @@ import { readingOf } from '../write/readings';
 import type { ModelWriter } from '../write/writer';
 import { typeOfKind, wordFor } from './device-bodies';
 import { DEVICES, isKind, isSwitch, kindOf, letterOf, type Kind } from './device-kinds';
-import { REACH, spotOn, wallSpot, type HostWall, type WallSpot } from './wall-spot';
+import { REACH, spotOn, wallSpot, type HostWall, type WallSpot } from '../walls/wall-spot';
 
 export const ELEC_PSET = 'Orvane_Electrical';
 

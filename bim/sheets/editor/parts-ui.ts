@@ -7,7 +7,8 @@ import { h } from '../../../shell/look/h';
 import type { HalvynContext } from '../../core/state';
 import { getDisplayUnits, lenMark, parseLen } from '../../core/units';
 import type { Operation } from '../../write/operation';
-import { buildLegend, type LegendOffer } from '../../views/records/legend';
+import { editKeynotes } from '../../views/looks/keynotes-ui';
+import { buildLegend, type LegendEntry, type LegendOffer } from '../../views/records/legend';
 import { MAX_CLOUDS, type NoteBlock, type SheetMark } from '../../views/records/sheet-parts';
 import type { Sheet } from '../../views/records/sheets';
 import { deleteNoteSet, saveNoteSet, type TextSet } from '../../views/records/text-sets';
@@ -99,6 +100,15 @@ export function sheetParts(app: HalvynContext, desk: SheetDesk, bench: Bench, as
     Object.assign(sheet, { legend: rows, legendTitle: t('model.sh.legend.title') });
     put('legend');
     bench.say(t('model.sh.legend.made', { n: rows.length }));
+  };
+
+  const wordLegend = async () => {
+    const { sheet } = bench;
+    const words = await editKeynotes((sheet.legend ?? []) as LegendEntry[]);
+    if (!words) return;
+    if (words.length) sheet.legend = words;
+    else delete sheet.legend;
+    put(words.length ? 'legend' : '');
   };
 
   // Clouds
@@ -256,7 +266,7 @@ export function sheetParts(app: HalvynContext, desk: SheetDesk, bench: Bench, as
       const { kind, i, notes, mark } = entryOf(key);
       if (notes) return h('section', { class: 'stack sheet-view' }, notesFacts(notes, i));
       if (!mark && !(kind === 'legend' && bench.sheet.legend)) return null;
-      return h('section', { class: 'stack sheet-view' }, h('h3', null, t(mark ? `smark.${mark.type}` : 'model.sh.legend.title')), mark?.type === 'revtable' && tableFacts(mark), h('div', { class: 'sheet-acts' }, button(t('sheet.remove'), () => remove(key))));
+      return h('section', { class: 'stack sheet-view' }, h('h3', null, t(mark ? `smark.${mark.type}` : 'model.sh.legend.title')), mark?.type === 'revtable' && tableFacts(mark), h('div', { class: 'sheet-acts' }, kind === 'legend' && button(t('keynotes.edit'), () => void wordLegend()), button(t('sheet.remove'), () => remove(key))));
     },
     clouds() {
       const { sheet } = bench;

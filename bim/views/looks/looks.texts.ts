@@ -88,4 +88,14 @@ export default texts({
   'work.phase.existing': 'Existing',
   'work.phase.demolish': 'To be demolished',
   'work.phase.new': 'New',
+
+  'keynotes.title': 'Words of the keynotes',
+  'keynotes.lede': 'Each line begins with its number. A line that is deleted takes its keynote out of the legend.',
+  'keynotes.lines': 'Keynotes',
+  'keynotes.file': 'Take the words from a file…',
+  'keynotes.ok': 'Apply',
+  'keynotes.edit': 'Edit the words…',
+  'keynotes.large': 'This file is too large for a list of keynotes.',
+  'keynotes.read': { one: '{n} keynote read.', other: '{n} keynotes read.' },
+  'keynotes.bad': { one: '{n} line has no key or no text.', other: '{n} lines have no key or no text.' },
 });

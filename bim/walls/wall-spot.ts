@@ -1,9 +1,9 @@
-/// Places on wall faces: where a device sits that is mounted on a wall.
+/// Places on wall faces: where something sits that is fixed to a wall.
 
 import type { Point } from '../../base/plane';
-import { facesAt } from '../walls/taper';
-import type { WallPlan } from '../walls/wall';
-import { wallGeom } from '../walls/wall-geometry';
+import { facesAt } from './taper';
+import type { WallPlan } from './wall';
+import { wallGeom } from './wall-geometry';
 
 export interface HostWall extends WallPlan {
   guid: string;
