@@ -27,7 +27,7 @@ export const rooms = [
   ...['walls', 'assemblies', 'roofs', 'floors', 'spaces', 'structure', 'stairs', 'building', 'framing', 'edit'],
   ...['views', 'annotation'],
   ...['library', 'services', 'families', 'electrical', 'finishes', 'site', 'links', 'underlay', 'clouds'],
-  ...['inspect', 'quantities', 'planning', 'cost', 'checks', 'tables', 'sheets', 'project'],
+  ...['inspect', 'quantities', 'planning', 'cost', 'checks', 'tables', 'sheets', 'project', 'delivery'],
   ...['dwg', 'exchange', 'addons', 'live', 'scripts', 'app'],
 ];
 

@@ -1,0 +1,44 @@
+/// What is said of an element beside its shape: a tag of the project, its purchase and its check on site.
+
+import { expect, test } from 'vitest';
+import { start } from '../app/start';
+
+test('a window is tagged, measured on site and bought, and stands in the lists', async () => {
+  const app = await start({ path: '?sample=house', desktop: false });
+  const { page } = app;
+  await page.waitForFunction(() => globalThis.halvynApp?.ST.modelUi?.kit.S.level && !halvynApp.ST.busy, null, { timeout: 50_000 });
+  await page.evaluate(() => void halvynApp.commands.execute('model.tags'));
+  const dialog = page.getByRole('dialog');
+  await dialog.getByRole('button', { name: 'Add' }).click();
+  await dialog.getByRole('textbox', { name: 'Name' }).fill('Zone');
+  await dialog.getByRole('textbox', { name: 'Allowed values' }).fill('North, South');
+  await app.look('tags');
+  await dialog.getByRole('button', { name: 'Save' }).click();
+  await dialog.waitFor({ state: 'detached' });
+
+  await page.evaluate(() => {
+    const { model } = halvynApp.cur()!;
+    halvynApp.select([model.keyBase + [...model.classOf].find(([, cls]) => cls === 'IfcWindow')![0]]);
+  });
+  const unfold = async (title: string) => {
+    const section = page.locator('details.section', { has: page.locator('summary', { hasText: title }) }).first();
+    await section.waitFor();
+    if (!(await section.getAttribute('open').then((open) => open !== null))) await section.locator('summary').click();
+    return section;
+  };
+  await (await unfold('Tags')).getByLabel('Zone').selectOption('South');
+  const development = await unfold('Development');
+  await development.getByLabel('On site').selectOption('field-verified laser');
+  await (await unfold('Purchase')).getByLabel('Unit price').fill('12,5');
+  await page.keyboard.press('Enter');
+  await expect.poll(async () => (await unfold('Purchase')).getByLabel('Unit price').inputValue()).toBe('12.50');
+  await app.look('element-records');
+
+  await page.evaluate(() => void halvynApp.commands.execute('check.development'));
+  await page.getByRole('combobox', { name: 'Elements shown' }).selectOption('verified');
+  await expect.poll(() => page.locator('.development tbody tr').count()).toBe(1);
+  await app.look('development');
+  await page.evaluate(() => void halvynApp.commands.execute('model.schedules'));
+  await page.getByLabel('Schedule', { exact: true }).selectOption({ label: 'Tags' });
+  await expect.poll(() => page.locator('.schedules tbody').innerText()).toContain('South');
+}, 120_000);
