@@ -15,6 +15,7 @@ import { prepareLineIndex } from '../write/line-index';
 import { nextTurn } from '../ifc/api';
 import { dayText, today } from '../planning/days';
 import { type LodEntry, lodList } from './lod';
+import './delivery.css';
 import { checkMilestone, type Milestone, MILESTONES, milestonesCsv, type MilestoneTable, parseMilestones, STARTER } from './milestones';
 import { stateAsBuilt, summary, verifiedCsv } from './verify';
 
@@ -59,7 +60,7 @@ export function createDevelopmentPanel(app: HalvynContext): { element: HTMLEleme
     draw();
   };
   const body = h('table', { class: 'table' });
-  const note = h('p', { class: 'muted cost-note', role: 'status' });
+  const note = h('p', { class: 'muted', role: 'status' });
   const element = h('div', { class: 'quantities development' }, note, body);
 
   const draw = () => {
