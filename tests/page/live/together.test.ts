@@ -1,25 +1,44 @@
 /// Two people in one building: the second opens the invite link of the first in a browser of their own.
 
-import { copyFile, mkdtemp, readFile, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import type { Page } from 'playwright-core';
+import { readFile } from 'node:fs/promises';
+import type { Page, WebSocketRoute } from 'playwright-core';
 import { expect, onTestFinished, test } from 'vitest';
-import { start } from '../app/start';
+import { IfcFile } from '../../../bim/ifc/model';
+import { draw, drawIn, emptyHouse, type Drawing } from '../plan/draws';
 
-const SAMPLE = new URL('../../../bim/app/sample/sample-house.ifc', import.meta.url);
+type End = [number, number, number, number];
+const walls = (page: Page): Promise<End[]> =>
+  page.evaluate(() => halvynApp.ST.modelUi!.kit.wallsHere.map(({ a, b }) => [...a, ...b].map((mm) => Math.round(mm) || 0) as End).sort((one, other) => one[1] - other[1]));
+const status = (page: Page) => page.locator('.message-line');
 
-const nameOf = (page: Page, id: number) => page.evaluate((each) => String(halvynApp.ST.editor!.api.file(halvynApp.ST.editor!.mid!).attr(each, 'Name')), id);
-const rename = (page: Page, id: number, name: string) => page.evaluate(([each, given]) => halvynApp.edit((editor) => editor.setAttribute(Number(each), 'Name', String(given))), [id, name] as const);
+async function wall({ press, click, to, type }: Drawing, y: number) {
+  await press('w');
+  await click(0, y);
+  await to(3000, y + 10);
+  await type('4 m');
+  await press('Escape');
+  await press('Escape');
+}
 
-test('a guest joins by link, both change the building, and the saved file has what was agreed on', async () => {
-  const folder = await mkdtemp(join(tmpdir(), 'together-'));
-  onTestFinished(() => rm(folder, { recursive: true, force: true }));
-  const file = join(folder, 'house.ifc');
-  await copyFile(SAMPLE, file);
-  const anna = await start({ files: [file] });
+/// Moves the wall at a height by a typed length.
+async function move({ page, press, click, to, type }: Drawing, y: number, by: number) {
+  await press('Escape');
+  await page.evaluate(() => halvynApp.select([]));
+  await page.evaluate(() => halvynApp.commands.execute('modify.move'));
+  await click(2000, y);
+  await click(2000, y);
+  await to(2000, y + 900);
+  await type(String(by));
+  await press('Escape');
+}
+
+test('a guest joins by link; what one does the other sees; of two at one wall the first wins; undo takes back only own work', async () => {
+  const anna = await draw(await emptyHouse());
   const { page } = anna;
-  await page.waitForFunction(() => globalThis.halvynApp?.cur());
+  await wall(anna, 0);
+  await wall(anna, 6000);
+  const [[, first], [, second]] = await walls(page);
+
   await page.getByRole('button', { name: 'Share', exact: true }).first().click();
   await page.getByLabel('Your name').fill('Anna Berg');
   await anna.look('live-start');
@@ -27,32 +46,67 @@ test('a guest joins by link, both change the building, and the saved file has wh
   const link = await page.getByLabel('Invite link').inputValue();
   expect(link).toMatch(/^http:\/\/[\d.]+:\d+\/\?live=[0-9A-Z]{8}#[\w-]{32}$/);
 
-  const context = await page.context().browser()!.newContext({ viewport: { width: 1440, height: 900 } });
+  const context = await page.context().browser()!.newContext({ viewport: { width: 1440, height: 900 }, reducedMotion: 'reduce' });
+  context.setDefaultTimeout(90_000);
   onTestFinished(() => context.close());
   const guest = await context.newPage();
   const errors: string[] = [];
-  guest.on('pageerror', (error) => errors.push(String(error)));
+  guest.on('pageerror', (error) => errors.push(String(error.stack)));
   guest.on('console', (message) => message.type() === 'error' && errors.push(message.text()));
+  const wire = await slowWire(guest);
   await guest.goto(link);
   await guest.getByLabel('Your name').fill('Ben');
-  await guest.screenshot({ path: 'test-results/live-join.png' });
   await guest.getByRole('button', { name: 'Join', exact: true }).click();
-  await guest.waitForFunction(() => globalThis.halvynApp?.cur());
+  const ben = await drawIn({ ...anna, page: guest, context });
   expect(guest.url()).not.toContain('live');
   await page.getByText('Ben', { exact: true }).waitFor();
   await anna.look('live-session');
   await page.getByRole('button', { name: 'Close', exact: true }).last().click();
 
-  // a wall that one moves moves in the other's window
-  const [wall, other] = await page.evaluate(() => halvynApp.ST.editor!.api.file(halvynApp.ST.editor!.mid!).ofType('IFCWALL', true));
-  await rename(page, wall, 'by Anna');
-  await expect.poll(() => nameOf(guest, wall)).toBe('by Anna');
-  await rename(guest, other, 'by Ben');
-  await expect.poll(() => nameOf(page, other)).toBe('by Ben');
-  await guest.screenshot({ path: 'test-results/live-guest.png' });
-  await anna.look('live-both');
+  await move(anna, first, 1500);
+  await expect.poll(() => walls(guest)).toEqual([[0, first + 1500, 4000, first + 1500], [0, second, 4000, second]]);
+  await wall(ben, 3700);
+  await expect.poll(async () => (await walls(page)).length).toBe(3);
 
-  await page.keyboard.press('Control+s');
-  await expect.poll(() => readFile(file, 'utf8')).toContain("'by Ben'");
+  // both at one wall, before either has heard of the other
+  wire.hold();
+  await move(ben, second, 700);
+  await move(anna, second, 300);
+  wire.release();
+  await status(guest).getByText('Anna Berg').waitFor();
+  await guest.screenshot({ path: 'test-results/live-refused.png' });
+  const agreed = async () => (await walls(page)).at(-1)![1];
+  expect(await agreed()).toBe(second + 300);
+  await expect.poll(() => walls(guest)).toEqual(await walls(page));
+
+  await anna.press('Control+z');
+  expect(await agreed()).toBe(second);
+  expect(await walls(page)).toHaveLength(3);
+  await expect.poll(() => walls(guest)).toEqual(await walls(page));
+  await ben.press('Control+z');
+  await expect.poll(async () => (await walls(page)).length).toBe(2);
+
+  await anna.press('Control+s');
+  const saved = new IfcFile(new Uint8Array(await readFile(anna.file)));
+  expect([saved.errors, saved.ofType('IFCWALL', true).length]).toEqual([[], 2]);
   expect(errors).toEqual([]);
 });
+
+/// Lets the test keep back what a page sends and hears.
+async function slowWire(page: Page) {
+  let held = false;
+  const waiting: (() => void)[] = [];
+  const pass = (run: () => void) => (held ? void waiting.push(run) : run());
+  await page.routeWebSocket(/live\/relay/, (socket: WebSocketRoute) => {
+    const relay = socket.connectToServer();
+    socket.onMessage((message) => pass(() => relay.send(message)));
+    relay.onMessage((message) => pass(() => socket.send(message)));
+  });
+  return {
+    hold: () => void (held = true),
+    release() {
+      held = false;
+      for (const run of waiting.splice(0)) run();
+    },
+  };
+}
