@@ -211,7 +211,7 @@ export function createLive(options: LiveModelOptions): LiveModel {
       used = file.maxId;
       if (!ops.length || !self.client || self.client.ended) return;
       const marker: Op = { o: 'g', g: `s${++groups}` };
-      self.client.localChange({ label: plain(changes.at(-1)?.label ?? ''), ops: [marker, ...ops], inverse: [marker, ...inverse], kind, about: { changes } satisfies About });
+      self.client.localChange({ label: labelOf(changes.at(-1)), ops: [marker, ...ops], inverse: [marker, ...inverse], kind, about: { changes } satisfies About });
     },
 
     apply(ops, origin) {
@@ -271,6 +271,8 @@ export function createLive(options: LiveModelOptions): LiveModel {
   if (options.model) hook(options.model);
   return self;
 }
+
+const labelOf = (change: EditorChange | undefined): string => plain([change?.label, change?.verb].filter(Boolean).join(' '));
 
 /// The steps that a refused edit was made of.
 export const changesOf = ({ about }: Refused): EditorChange[] => (about as About | null)?.changes ?? [];

@@ -27,6 +27,11 @@ export default texts({
   'live.end.ask': 'The others keep what they see, but can’t change your model any more.',
   'live.count': { one: '{n} person works on this model', other: '{n} people work on this model' },
 
+  'live.follow': 'Follow {name}',
+  'live.follow.stop': 'Stop following',
+  'live.following': 'You see what {name} sees',
+  'live.invite': 'Invite and manage …',
+
   'live.join.title': 'Join a shared model',
   'live.join.text': 'You were invited to work on a building together with others.',
   'live.join.go': 'Join',

@@ -31,7 +31,7 @@ const LONGEST_TEXT = 200;
 /// A name or a label as it can be shown: one line, without marks that turn the text round.
 export function plain(value: unknown, most = LONGEST_TEXT): string {
   // eslint-disable-next-line no-control-regex
-  return typeof value === 'string' ? value.replace(/[\p{Cc}\p{Cf}\p{Zl}\p{Zp}]+/gu, ' ').trim().slice(0, most) : '';
+  return typeof value === 'string' ? value.replace(/[\s\p{Cc}\p{Cf}]+/gu, ' ').trim().slice(0, most) : '';
 }
 
 export type Role = 'host' | 'editor' | 'viewer';

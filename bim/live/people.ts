@@ -2,7 +2,8 @@
 
 const COLOURS = 8; // --person-1 and so on, in tokens.css
 
-export const personColour = (c: number): string => `var(--person-${((c - 1 + COLOURS) % COLOURS) + 1})`;
+export const personVariable = (c: number): string => `--person-${((c - 1 + COLOURS) % COLOURS) + 1}`;
+export const personColour = (c: number): string => `var(${personVariable(c)})`;
 
 export function initials(name: string): string {
   const words = name.split(/[\s.-]+/).filter(Boolean);

@@ -2,6 +2,7 @@
 
 import { dispose, type Dispose } from '../../base/dispose';
 import { ask, openDialog, type Dialog } from '../../shell/dialogs/dialog';
+import { menu } from '../../shell/dialogs/menu';
 import { icon, iconNames } from '../../shell/icons/icon';
 import { h } from '../../shell/look/h';
 import type { HalvynContext } from '../core/state';
@@ -9,10 +10,11 @@ import type { Refused } from './client';
 import { pageInvite } from './invite';
 import type { Peer } from './messages';
 import { initials, personColour } from './people';
+import { type Presences, showPresences } from './presence-ui';
 import { join, type JoinOptions, relayAt, type RelayAddress, share, type Together } from './together';
 import './live.css';
 
-const [copyIcon, removeIcon] = iconNames('copy', 'x');
+const [copyIcon, removeIcon, eyeIcon, stopIcon, usersIcon] = iconNames('copy', 'x', 'eye', 'eye-off', 'users');
 const NAME = 'orvane.name';
 const RELAY = 'halvyn.live.relay';
 
@@ -101,7 +103,8 @@ const ENDS = ['left', 'over', 'removed', 'wrong-code', 'nobody', 'full', 'versio
 function begin(app: HalvynContext, started: Together): void {
   const { t } = app;
   session = started;
-  const bar = createBar(app, started);
+  let presences: Presences | null = null;
+  const bar = createBar(app, started, () => presences);
   const here = new Map<number, string>();
   const follow = () => {
     const { client, people } = started;
@@ -114,8 +117,10 @@ function begin(app: HalvynContext, started: Together): void {
       here.delete(c);
       if (client.status === 'live') app.status(t('live.went', { name }));
     }
+    if (client.status === 'live') presences ??= showPresences(app, started);
     if (client.status !== 'ended') return;
     off();
+    presences?.stop();
     session = null;
     const reason = client.ended ?? '';
     app.status(t(`live.ended.${ENDS.includes(reason) ? reason : 'other'}`), reason !== 'left');
@@ -194,9 +199,18 @@ function showSession(app: HalvynContext, shown: Together): void {
 }
 
 /// Who is there, at the end of the status bar.
-function createBar(app: HalvynContext, shown: Together): Dispose {
+function createBar(app: HalvynContext, shown: Together, presences: () => Presences | null): Dispose {
   const { t } = app;
-  const bar = h('button', { type: 'button', class: 'live-bar', onclick: () => openTogether(app) });
+  const choose = () => {
+    const now = presences();
+    const others = now ? shown.people.filter(({ c }) => c !== shown.client.c) : [];
+    if (!others.length) return openTogether(app);
+    menu(bar, t('live.people'), [
+      ...others.map(({ c, name }) => (c === now!.followed ? { label: t('live.follow.stop'), icon: stopIcon, action: () => now!.follow(0) } : { label: t('live.follow', { name }), icon: eyeIcon, action: () => now!.follow(c) })),
+      { label: t('live.invite'), icon: usersIcon, line: true, action: () => openTogether(app) },
+    ]);
+  };
+  const bar = h('button', { type: 'button', class: 'live-bar', 'aria-haspopup': 'menu', onclick: choose });
   const draw = () => {
     const { people, client } = shown;
     const lost = client.status !== 'live' || shown.relay === 'lost' || shown.relay === 'taken';

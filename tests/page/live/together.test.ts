@@ -68,6 +68,27 @@ test('a guest joins by link; what one does the other sees; of two at one wall th
   await wall(ben, 3700);
   await expect.poll(async () => (await walls(page)).length).toBe(3);
 
+  // each sees where the other is, and can go along
+  await ben.click(2000, 3600);
+  await guest.evaluate(() => (halvynApp.ST.viewer.view('front'), (halvynApp.stage.used = '3d')));
+  await ben.to(1000, 3000);
+  const marks = (of: Page, pane: string) =>
+    of.evaluate((name) => {
+      const canvas = document.querySelector<HTMLCanvasElement>(`.${name} .wj-live-presence`);
+      return canvas ? canvas.getContext('2d')!.getImageData(0, 0, canvas.width, canvas.height).data.some((value) => value > 0) : false;
+    }, pane);
+  await expect.poll(async () => [await marks(page, 'plan-pane'), await marks(page, 'view3d-pane')]).toEqual([true, true]);
+  await anna.to(3000, 5000);
+  await expect.poll(() => marks(guest, 'plan-pane')).toBe(true);
+  await anna.look('live-presence');
+  await page.getByRole('button', { name: '2 people work on this model' }).click();
+  await page.getByRole('menuitem', { name: 'Follow Ben' }).click();
+  // where the first wall is seen: two windows may count their metres from other places
+  const seen = (of: Page) => of.evaluate(() => Object.values(halvynApp.ST.viewer.screenOf(halvynApp.ST.modelUi!.kit.kb + halvynApp.ST.modelUi!.kit.wallsHere[0].id)!).map((px) => Math.round(px / 8)));
+  await expect.poll(() => seen(page)).toEqual(await seen(guest));
+  await anna.look('live-follow');
+  await page.getByRole('button', { name: 'Stop following' }).click();
+
   // both at one wall, before either has heard of the other
   wire.hold();
   await move(ben, second, 700);
