@@ -41,7 +41,7 @@ export function floorDrawTool(kit: () => DrawKit): DrawExtension {
       choice('way', t('floor.way'), (['corners', 'rect', 'walls'] as const).map((way) => [way, t(`floor.way.${way}`)])),
       ...(settings.way === 'walls' ? [choice('face', t('floor.face'), (['outer', 'centre', 'inner'] as const).map((face) => [face, t(`floor.face.${face}`)]))] : []),
       choice('use', t('floor.use'), (['floor', 'landing', 'roof', 'raised', 'sunk'] as const).map((use) => [use, t(isFloorUse(use) ? `model.fl.${use}` : `model.fa.${use}`)])),
-      ...(isArea() ? [length('by', t('floor.step'))] : [...addPicker(kit(), 'floor', length('thickness', t('floor.thickness'))), ...(newTypes.floor ? [] : [kind]), length('top', t('floor.offset'), -Infinity)]),
+      ...(isArea() ? [length('by', t('floor.step')), length('thickness', t('floor.thickness'))] : [...addPicker(kit(), 'floor', length('thickness', t('floor.thickness'))), ...(newTypes.floor ? [] : [kind]), length('top', t('floor.offset'), -Infinity)]),
     ];
   });
   const isFloorUse = (use: string) => use === 'floor' || use === 'landing' || use === 'roof';
@@ -51,7 +51,7 @@ export function floorDrawTool(kit: () => DrawKit): DrawExtension {
     if (!level) return false;
     const { use, thickness, top, by } = settings;
     if (use === 'raised' || use === 'sunk') {
-      return !!commit(placeFloorArea({ storey: level.guid, points, step: use === 'raised' ? by : -by }), { label: t(`model.fa.${use}`), verb: t('model.verb.drew') });
+      return !!commit(placeFloorArea({ storey: level.guid, points, step: use === 'raised' ? by : -by, thickness }), { label: t(`model.fa.${use}`), verb: t('model.verb.drew') });
     }
     const typeKey = newTypes.floor;
     const built = typeKey ? { typeKey } : { ...startFloor(settings.kind, isMetric(units), points), thickness };

@@ -266,6 +266,7 @@ export class IfcElements {
     return this.w.run((w) => {
       const made = new Map<number, number>(); // element to its copy
       const copies = new Map<number, number>(); // any line to its copy
+      const standing: number[] = []; // in the storey itself, which takes them all at once: its list may be long
       const ground = w.read.r(storey, 'ObjectPlacement');
       const move = this.moveOf(from, to);
       for (const element of inOrder(snapshot.elements)) {
@@ -288,8 +289,9 @@ export class IfcElements {
         // a part that leaves its whole behind stands in the storey itself
         const alone = !element.links.some(({ type, other }) => made.has(other) && isBond(type));
         const thing = w.read.is(id, 'IFCELEMENT') && !w.read.is(id, 'IFCFEATUREELEMENT');
-        if (element.contained || (alone && thing)) w.contain(id, storey);
+        if (element.contained || (alone && thing)) standing.push(id);
       }
+      w.containAll(standing, storey);
       return { ids: snapshot.ids.flatMap((id) => made.get(id) ?? []) };
     });
   }

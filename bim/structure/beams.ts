@@ -1,7 +1,7 @@
 /// Beams: they run along a straight or curved line with their top at a storey above or at a fixed height, and
 /// hang down by their section. Straight beams may be cut where columns stand in their way.
 
-import { arcOf, pointOfArc } from '../../base/arcs';
+import { arcOf, bulgeFromHeight, pointOfArc } from '../../base/arcs';
 import { add, direction, distance, left, mul, segmentDistance, sub, turned, unit, type Point } from '../../base/plane';
 import { refuse } from '../../base/refusal';
 import { t } from '../../shell/texts/i18n';
@@ -297,6 +297,9 @@ export function beamArcShape(a: Point, b: Point, bulge: number, width: number): 
     centre: points.slice(1).map((p, i) => [points[i][0], points[i][1], p[0], p[1]]),
   };
 }
+
+/// The bulge of a beam that bows out by a height, up to a half circle.
+export const bowed = (a: Point, b: Point, height: number): number => Math.min(1, Math.max(-1, bulgeFromHeight(a, b, height)));
 
 export const shapeOf = (a: Point, b: Point, bulge: number, width: number): Point[] =>
   bulge ? beamArcShape(a, b, bulge, width).poly : straightPoly(a, b, width);

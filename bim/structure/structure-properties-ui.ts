@@ -1,12 +1,13 @@
 /// What the properties panel says of columns, beams, foundations and grid lines.
 
+import { arcHeight } from '../../base/arcs';
 import type { SectionContent } from '../core/state';
 import { sub, unit, left, along } from '../../base/plane';
 import { refuse } from '../../base/refusal';
 import type { DrawKit } from '../plan/draw/kit';
 import { rowsOf, type Rows } from '../plan/tools/rows-ui';
 import { topLevelChoices } from '../model/levels';
-import { changeBeam, readBeamCuts, setBeamCuts, type Beam, type BeamFields } from './beams';
+import { bowed, changeBeam, readBeamCuts, setBeamCuts, type Beam, type BeamFields } from './beams';
 import { cutBeams } from './beam-tool-ui';
 import { changeColumn } from './column-ops';
 import type { Column, ColumnFields } from './columns';
@@ -38,7 +39,8 @@ export function structureSections(kit: DrawKit, structure: Structure, ids: Reado
     const gapRow = rowsOf<Beam, number>(kit, beams.slice(0, 1), t('struct.cuts'), (_, mm) => setBeamCuts({ gap: mm })).length('struct.gap', () => gap, (mm) => mm, 0);
     const words = (on: boolean) => t(on ? 'prop.yes' : 'prop.no');
     const cuts = { label: t('struct.cuts'), value: words(cut), tip: t('struct.cuts.tip'), choices: [true, false].map((on) => ({ value: words(on), label: words(on) })), edit: (text: string) => cutBeams(kit, text === words(true)) };
-    return [{ id: 'Orvane_Beam', title: t('plan.size'), rows: [...section(kit, beams, rows), ...height(kit, beams, rows), cuts, ...(cut ? [{ ...gapRow, tip: t('struct.cuts.tip') }] : [])] }];
+    const bow = rowsOf<Beam, number>(kit, beams, t('model.beam'), ({ guid, a, b }, mm) => changeBeam(guid, { bulge: bowed(a, b, mm) })).length('struct.bow', ({ a, b, bulge }) => arcHeight(a, b, bulge), (mm) => mm, -Infinity);
+    return [{ id: 'Orvane_Beam', title: t('plan.size'), rows: [...section(kit, beams, rows), ...height(kit, beams, rows), bow, cuts, ...(cut ? [{ ...gapRow, tip: t('struct.cuts.tip') }] : [])] }];
   }
   const footings = all(here.footings);
   if (footings.length && new Set(footings.map(({ kind }) => kind)).size === 1) {

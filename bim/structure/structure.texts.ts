@@ -56,6 +56,7 @@ export default texts({
   'struct.material.steel': 'Steel',
   'struct.top': 'Up to',
   'struct.offset': 'Offset',
+  'struct.bow': 'Bow',
   'struct.base': 'Foot',
   'struct.crossings': 'At all crossings',
   'struct.crossings.all': 'Columns at all crossings',

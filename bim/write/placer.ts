@@ -466,6 +466,12 @@ export class IfcPlacer extends LineWriter {
     return this.joinRelation('IFCRELCONTAINEDINSPATIALSTRUCTURE', 'RelatedElements', id, 'RelatingStructure', storeyId);
   }
 
+  /// The same for many new elements, in one change of the storey's list.
+  containAll(ids: readonly number[], storeyId: number): void {
+    const [first, ...others] = ids;
+    if (first !== undefined) this.append(this.contain(first, storeyId), 'RelatedElements', ...others);
+  }
+
   /// The relations of a class that name a line in one attribute, in rising order.
   relationsOf(id: number, className: string, attribute: string): number[] {
     return this.index.users(id).filter((user) => {

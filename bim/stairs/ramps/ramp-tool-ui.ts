@@ -23,7 +23,7 @@ export const rampsHere = (kit: () => DrawKit) => reading(kit, (w, level) => read
 
 export function rampTool(kit: () => DrawKit): DrawExtension {
   const { t } = kit();
-  const settings = { ...RAMP_DEFAULTS, top: 'next', by: 'slope' as 'slope' | 'pointer' };
+  const settings = { ...RAMP_DEFAULTS, top: 'next', by: 'slope' as 'slope' | 'pointer', round: 'drawn' as 'drawn' | 'ccw' | 'cw' };
   const options = createOptions(kit, (): OptionField[] => {
     const { choice, length, number, flag } = fieldsOf(settings);
     const tops = topChoices(kit());
@@ -31,6 +31,7 @@ export function rampTool(kit: () => DrawKit): DrawExtension {
     const fixed = top.kind === 'choice' && top.value === 'fixed';
     return [
       choice('shape', t('ramp.shape'), (['straight', 'curved'] as const).map((each) => [each, t(`ramp.shape.${each}`)])),
+      ...(settings.shape === 'curved' ? [choice('round', t('ramp.round'), (['drawn', 'ccw', 'cw'] as const).map((each) => [each, t(`ramp.round.${each}`)]))] : []),
       choice('kind', t('ramp.kind'), (['access', 'drive'] as const).map((each) => [each, t(`ramp.kind.${each}`)])),
       ...(settings.kind === 'access' ? [choice('ruleSet', t('ramp.rules'), RULE_SETS.map(({ id, nameKey }) => [id, t(nameKey)]))] : []),
       length('width', t('struct.width'), 300),
@@ -46,7 +47,7 @@ export function rampTool(kit: () => DrawKit): DrawExtension {
   const specTo = (q: Point): Omit<RampSpec, 'start'> & { start: Point } | null => {
     const [start, foot] = kit().S.chain;
     if (!start || distance(foot ?? start, q) < 1) return null;
-    const { top: _, by, ...rest } = settings;
+    const { top: _, by, round, ...rest } = settings;
     const { topLevel } = topOfSettings(kit(), { top: settings.top, height: 0 });
     const spec = { ...rest, start, topLevel, rise: settings.rise };
     const degrees = (d: Point) => (angleOf(d) * 180) / Math.PI;
@@ -54,8 +55,9 @@ export function rampTool(kit: () => DrawKit): DrawExtension {
     const radius = distance(start, foot ?? q);
     const angle = degrees(sub(foot ?? q, start));
     if (!foot) return { ...spec, radius, angle, dir: 'ccw', sweep: 0, mode: 'slope', length: 0 };
-    const turn = ((((degrees(sub(q, start)) - angle) % 360) + 540) % 360) - 180; // from −180 up to 180
-    return { ...spec, radius, angle, dir: turn < 0 ? 'cw' : 'ccw', sweep: Math.abs(turn), mode: by === 'slope' ? 'slope' : 'angle', length: 0 };
+    const turn = (((degrees(sub(q, start)) - angle) % 360) + 360) % 360; // anticlockwise, from 0 up to 360
+    const dir = round === 'drawn' ? (turn >= 180 ? 'cw' : 'ccw') : round;
+    return { ...spec, radius, angle, dir, sweep: dir === 'cw' ? (360 - turn) % 360 : turn, mode: by === 'slope' ? 'slope' : 'angle', length: 0 };
   };
   const layoutNow = (q: Point) => {
     const spec = specTo(q);

@@ -1,5 +1,6 @@
 /// Builds in the running application as a person does, from the last build or the one in the folder that PAGES names.
 
+import { command } from '../harness';
 import { draw, emptyHouse, type Drawing } from '../plan/draws';
 
 export interface Site extends Drawing {
@@ -31,7 +32,7 @@ export async function site(): Promise<Site> {
   const own: Site = {
     ...drawing,
     async pick(name) {
-      await page.getByRole('button', { name, exact: true }).first().click();
+      await command(page, name);
       await idle();
     },
     async fill(label, text) {

@@ -1,6 +1,7 @@
 /// A building from nothing with the tools of this room: what is drawn in the plan stands in 3D and in the tree, and
 /// follows its levels.
 
+import { readFile } from 'node:fs/promises';
 import { expect, test } from 'vitest';
 import { site } from './build';
 
@@ -104,4 +105,35 @@ test('a level, a floor, a roof, and columns on a grid; a higher storey takes all
   const steps = await app.page.evaluate(() => halvynApp.ST.editor!.changes.length);
   for (let i = 0; i < steps; i++) await press('Control+z');
   expect(await app.page.evaluate(() => halvynApp.ST.model!.classOf.size)).toBe(0);
+});
+
+test('a beam bows, a ramp turns the long way round', async () => {
+  const app = await site();
+  const { page, click, press, pick, fill } = app;
+  await pick('Beam');
+  await fill('Bow', '1000');
+  await click(0, 0);
+  await click(6000, 0);
+  await press('Escape');
+  await press('Escape');
+  await page.evaluate(() => {
+    const { model } = halvynApp.models[0];
+    const [id] = [...model.classOf].find(([, cls]) => cls === 'IfcBeam')!;
+    halvynApp.select([model.keyBase + id]);
+  });
+  const bow = page.locator('.properties').getByLabel('Bow', { exact: true });
+  await expect.poll(async () => (await bow.inputValue()).replace(/\s/g, '')).toBe('1000');
+  await press('Escape');
+
+  await app.see({ x0: -9000, y0: -3000, x1: 21_000, y1: 27_000 });
+  await pick('Ramp');
+  await page.getByRole('combobox', { name: 'Form', exact: true }).first().selectOption('curved');
+  await page.getByRole('combobox', { name: 'Way round', exact: true }).first().selectOption('ccw');
+  await page.getByRole('combobox', { name: 'Length', exact: true }).first().selectOption('pointer');
+  await fill('Width', '1200');
+  for (const [x, y] of [[6000, 12_000], [18_000, 12_000], [6000, 100]]) await click(x, y); // a quarter clockwise, three quarters the other way
+  await press('Escape');
+  await app.look('building-curved');
+  await press('Control+s');
+  await expect.poll(async () => Number(/'Sweep',\$,IFC\w+\(([\d.]+)/.exec(await readFile(app.file, 'utf8'))?.[1])).toBeCloseTo(270, -1);
 });
