@@ -64,6 +64,12 @@ export function install(app: HalvynContext): Dispose {
       why: () => (app.cur() ? '' : app.t('app.why.nomodel')),
     }),
     app.ribbon.add({ id: 'families.open', group: 'services' }),
+    app.commands.add({
+      id: 'linesets.open', label: 'hvac.lines', tip: 'hvac.lines.tip', icon: 'snowflake',
+      run: () => import('./cooling/line-sets-ui').then(({ openLineSets }) => openLineSets(kit)),
+      why: () => (app.cur() ? '' : app.t('app.why.nomodel')),
+    }),
+    app.ribbon.add({ id: 'linesets.open', group: 'services', more: true }),
     loadsSection(app, kit),
     checkPanel(app, {
       id: 'mepcalc', label: 'mepc.title', tip: 'mepc.tip', icon: 'calculator', side: 'right', with: 'panel', guest: true, group: 'services',

@@ -89,6 +89,12 @@ const COPPER: Record<string, readonly [od: number, ...walls: (number | null)[]]>
   '8': [8.125, 0.271, 0.2, 0.17],
 };
 
+/// Tubes for refrigerants, named by their outside diameter, with their walls (ASTM B280).
+const ACR: Record<string, number> = {
+  '1/4': 0.03, '3/8': 0.032, '1/2': 0.032, '5/8': 0.035, '3/4': 0.042, '7/8': 0.045, '1-1/8': 0.05, '1-3/8': 0.055, '1-5/8': 0.06, '2-1/8': 0.07,
+};
+export const ACR_SIZES = Object.keys(ACR);
+
 const PEX = ['3/8', '1/2', '5/8', '3/4', '1', '1-1/4', '1-1/2', '2'];
 
 const DN: Record<string, number> = { ...Object.fromEntries(Object.entries(STEEL).map(([size, [, , , dn]]) => [size, dn])), '5/8': 18 };
@@ -117,6 +123,11 @@ export function pipeSize(mat: string, cls: string, given: string | number): Pipe
       const at = COPPER_CLASSES.indexOf(cls);
       return at < 0 ? null : row(tube?.[0], tube?.[at + 1]);
     }
+    case 'acr': {
+      const wall = own(ACR, size);
+      const od = nominal(size);
+      return wall ? { mat, cls: 'ACR', size, od, wall, id: od - 2 * wall, dn: null, nps: od, label: `Ø${Math.round(od * 254) / 10} (${size}")` } : null;
+    }
     case 'pex': {
       if (cls !== 'SDR9' || !PEX.includes(size)) return null;
       const od = nominal(size) + 0.125; // as copper tube
@@ -135,6 +146,8 @@ export function sizesFor(mat: string, cls: string): string[] {
       return Object.keys(PVC);
     case 'copper':
       return Object.keys(COPPER).filter((size) => pipeSize(mat, cls, size));
+    case 'acr':
+      return ACR_SIZES;
     case 'pex':
       return wholeFirst(PEX);
   }

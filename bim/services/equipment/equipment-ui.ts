@@ -54,7 +54,7 @@ export function choicesOf(kit: DrawKit, key: string, type: FieldType): Choices |
   if (type === 'sys:pipe') return Object.keys(PIPE_SYSTEMS).map((system) => [system, systemLabel('pipe', system)]);
   if (type === 'sys:duct') return Object.keys(DUCT_SYSTEMS).map((system) => [system, systemLabel('duct', system)]);
   if (type === 'fam') return familyChoices.read();
-  return type.map((word) => [word, key === 'outlets' ? word : t(`mep.eq.c.${word}`)]);
+  return type.map((word) => [word, /^\d/.test(word) ? (word.includes('/') ? `${word}"` : word) : t(`mep.eq.c.${word}`)]); // sizes and counts are words themselves
 }
 
 const USUAL_CEILING = 2500; // mm

@@ -21,6 +21,8 @@ import { systemKind } from '../runs/systems';
 import type { Built, EquipmentPort, Solid } from './built';
 import './air';
 import './water';
+import '../cooling/units';
+import '../cooling/plant';
 import { buildEquipment, EQUIPMENT, equipmentValues, kindOf, type IfcNames, type Values } from './kinds';
 import { followPorts, type PortsOf } from './ties';
 
@@ -247,6 +249,7 @@ export function writeSets(w: ModelWriter, id: number, piece: Piece, built: Built
   const item = itemOf(kind, values, name, built);
   w.upsertPset(id, PSETS.library, w.libraryProps(item, { library: 'orvane-generic' }));
   w.upsertPset(id, PSETS.equipment, w.equipmentProps(item));
+  for (const [set, rows] of kindOf(kind).psets?.(values, w) ?? []) w.upsertPset(id, set, rows);
 }
 
 const placeOf = ({ at, axis, direction, name }: EquipmentPort): PortPlace => ({ p: at, out: axis, flow: direction === 'in' ? 'SINK' : 'SOURCE', name });

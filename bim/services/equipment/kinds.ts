@@ -4,6 +4,8 @@
 import { refuse } from '../../../base/refusal';
 import { sizesFor } from '../../../engines/flow';
 import { t } from '../../../shell/texts/i18n';
+import type { Row } from '../../write/line-writer';
+import type { ModelWriter } from '../../write/writer';
 import { DUCT_SYSTEMS, PIPE_SYSTEMS } from '../runs/systems';
 import type { Built } from './built';
 
@@ -20,6 +22,7 @@ export type IfcNames = readonly [occ: string, type: string, predefined: string, 
 
 export interface Kind {
   fields: readonly Field[];
+  psets?(values: Values, w: ModelWriter): [name: string, rows: Row[]][]; // of its own, beside those that all have
   cls: IfcNames | ((values: Values) => IfcNames);
   build(values: Values): Built;
 }

@@ -45,6 +45,12 @@ test('a boiler feeds the main connections of a manifold', async () => {
   expect(names.sort()).toEqual(['boiler return', 'boiler supply', 'manifold main-flow', 'manifold main-return']);
 });
 
+test('a split unit gets its liquid and gas lines, each in the tube that its capacity needs', async () => {
+  const { names, runs } = await joined(['split-outdoor', { x: -3000, rot: 90 }], ['split-wall', { x: 3000, y: 2000, z: 2200 }]);
+  expect(names.filter((name) => name.includes('ref-'))).toHaveLength(4);
+  expect(runs.map(({ system, size }) => `${system} ${size}`).sort()).toEqual(['refg 3/8', 'refl 1/4']);
+});
+
 test('ducts get smaller on their way from an air handler', async () => {
   const { names, runs } = await joined(['ahu', {}], ...[5000, 8000, 11_000].map((x): [string, Partial<EquipmentSpec>] => ['diffuser', { x, y: 2000, z: 2000 }]));
   expect(names.filter((name) => name.startsWith('diffuser'))).toHaveLength(3);

@@ -336,7 +336,7 @@ export function runTool(kit: () => DrawKit, runs: RunsHere, around: Around): Run
   };
 }
 
-const MATERIALS = ['copper', 'steel', 'pvc', 'pex', 'pvc-sold', 'pvc-esg'];
+const MATERIALS = ['copper', 'steel', 'pvc', 'pex', 'pvc-sold', 'pvc-esg', 'acr'];
 const CLASSES: Record<string, string[]> = { steel: ['40', '80'], pvc: ['40', '80'], copper: ['K', 'L', 'M'], 'pvc-esg': ['SN', 'SR'] };
 
 /// How far a run goes straight out of a connection before it turns: its bend and a little pipe.

@@ -25,6 +25,8 @@ export const PIPE_SYSTEMS: Record<string, SystemKind> = {
   storm: { type: 'STORMWATER', mat: 'pvc', drain: true, color: [84, 120, 132], pen: 'layer-cyan' },
   vent: { type: 'VENT', mat: 'pvc', color: [130, 150, 110], pen: 'layer-green' },
   fire: { type: 'FIREPROTECTION', mat: 'steel', color: [186, 44, 48], pen: 'layer-red' },
+  refl: { type: 'REFRIGERATION', mat: 'acr', color: [92, 120, 190], pen: 'layer-violet' },
+  refg: { type: 'REFRIGERATION', mat: 'acr', color: [150, 96, 176], pen: 'layer-magenta' },
 };
 
 export const DUCT_SYSTEMS: Record<string, SystemKind> = {
@@ -46,7 +48,7 @@ export const SYSTEM_MATERIALS: Record<string, Record<string, string>> = {
   br: { cw: 'pvc-sold', san: 'pvc-esg', storm: 'pvc-esg', vent: 'pvc-esg' },
 };
 
-export const DEFAULT_CLASS: Record<string, string> = { steel: '40', pvc: '40', copper: 'L', pex: 'SDR9', 'pvc-sold': 'PN750', 'pvc-esg': 'SN' };
+export const DEFAULT_CLASS: Record<string, string> = { steel: '40', pvc: '40', copper: 'L', pex: 'SDR9', 'pvc-sold': 'PN750', 'pvc-esg': 'SN', acr: 'ACR' };
 
 export const isCarrier = (system: string): boolean => Object.hasOwn(CARRIERS, system);
 
