@@ -47,7 +47,7 @@ SPEC_MOVERS.push({
 export const familyChoices = { read: (): Choices => [] };
 
 /// The values that a field offers, or null where one is typed.
-export function choicesOf(kit: DrawKit, key: string, type: FieldType): Choices | null {
+export function choicesOf(kit: DrawKit, type: FieldType): Choices | null {
   const { t, units } = kit;
   if (type === 'len' || type === 'kw') return null;
   if (type === 'nps') return pipeRows('steel', '40').map(({ size, dn }) => [size, isMetric(units) ? `DN ${dn} (${size}")` : `${size}"`]);
@@ -92,7 +92,7 @@ export function installEquipment(app: HalvynContext): Dispose {
         start();
       };
       const field = { id: `eq-${key}`, label: t(`mep.eq.f.${key.toLowerCase()}`) };
-      const choices = choicesOf(kit(), key, type);
+      const choices = choicesOf(kit(), type);
       if (choices) return { ...field, kind: 'choice', choices, value: String(value), set };
       if (type === 'kw') return { ...field, kind: 'number', least: 0.1, most: 5000, unit: 'kW', value: Number(value), set };
       return { ...field, kind: 'length', least: 10, value: Number(value), set };
@@ -208,7 +208,7 @@ function equipmentSection(kit: DrawKit, picked: readonly Equipment[], count: num
     const label = `mep.eq.f.${key.toLowerCase()}`;
     const value = ({ values }: { values: Values }) => values[key];
     const to = (next: Value): EquipmentChange => ({ values: { [key]: next } });
-    const choices = choicesOf(kit, key, type);
+    const choices = choicesOf(kit, type);
     if (choices) return rows.choice(label, (eq) => String(value(eq)), choices, to);
     if (type === 'kw') return rows.number(label, (eq) => Number(value(eq)), to, [0.1, 5000], 'kW');
     return rows.length(label, (eq) => Number(value(eq)), to, 10);
