@@ -11,6 +11,8 @@ export interface JoistSize {
   t: number;
   d: number;
   over: boolean;
+  section?: Polygon; // of an I-joist, from its lower corner
+  solid?: JoistSize; // what goes round its edges and openings
 }
 
 export interface FramedFloor {
@@ -32,7 +34,7 @@ export function frameFloor({ poly, holes, direction, spacing, top, sizeFor }: Fr
   const lines = joistsAt(rings, angle, spacing);
   const size = sizeFor(Math.max(0, ...lines.map(([a, b]) => distance(a, b))));
   const { t } = size;
-  const board = (role: Role, a: Point, b: Point, plies = 1, off = 0): FramePiece[] => lying(role, a, b, top, size, plies, off);
+  const board = (role: Role, a: Point, b: Point, plies = 1, off = 0): FramePiece[] => lying(role, a, b, top, (role === 'joist' ? null : size.solid) ?? size, plies, off);
 
   // edges first: a board inside the floor along each, on both sides of an opening
   const edges = rings.flatMap((ring, k) => ring.map((a, i) => ({ a, b: ring[(i + 1) % ring.length], hole: k > 0, area: signOf(ring) })));
@@ -73,14 +75,14 @@ function joistsAt(rings: readonly Polygon[], angle: number, spacing: number): [P
 }
 
 /// A board on edge along a line, its middle so far to the left of it.
-export function lying(role: Role, a: Point, b: Point, top: number, { name, t, d, over }: JoistSize, plies = 1, off = 0): FramePiece[] {
+export function lying(role: Role, a: Point, b: Point, top: number, { name, t, d, over, section }: JoistSize, plies = 1, off = 0): FramePiece[] {
   const way = unit(sub(b, a));
   const long = distance(a, b);
   if (!way || long < LEAST) return [];
   const n = left(way);
   const [x, y] = along(a, n, off - (plies * t) / 2);
   const z: Point3 = [way[0], way[1], 0];
-  return [{ role, size: name, plies, length: long, section: rectangle(plies * t, d), at: [x, y, top - d], z, x: [n[0], n[1], 0], long, ...(over && { over: true }) }];
+  return [{ role, size: name, plies, length: long, section: section ?? rectangle(plies * t, d), at: [x, y, top - d], z, x: [n[0], n[1], 0], long, ...(over && { over: true }) }];
 }
 
 const signOf = (ring: Polygon): 1 | -1 => (ring.reduce((sum, p, i) => sum + cross(p, ring[(i + 1) % ring.length]), 0) > 0 ? 1 : -1);

@@ -21,6 +21,7 @@ import { readWalls } from '../walls/wall-model';
 import { ownSet } from '../write/own-sets';
 import { changeFraming, FRAME_DEFAULTS, frameHosts, FRAMING_PSET, keepPiece, LUMBER_PSET, readFraming, removeFraming, type Framing, type FramingOptions } from './framings';
 import { hostsIn } from './hosts';
+import { activeTji, parseTjiTable, setActiveTji } from './joist-tables';
 import { lumberList } from './lumber-list';
 import { footprint } from './pieces';
 import { studBand } from './wall-hosts';
@@ -30,6 +31,7 @@ const TOOL = 'framing';
 const KINDS = ['wall', 'floor', 'roof'] as const;
 const CORNERS = ['three-stud', 'california'] as const;
 const ROOFS = ['stick', 'truss'] as const;
+const FLOORS = ['lumber', 'tji'] as const;
 const DIRECTIONS = ['auto', 'x', 'y'] as const;
 
 interface Aim {
@@ -94,10 +96,12 @@ export function framingView(app: HalvynContext, kit: () => DrawKit, framings: ()
   return view;
 }
 
-export function framingTool(kit: () => DrawKit, view: FramingView, framings: () => readonly Framing[]): DrawExtension {
+/// `loadTable` asks for a file with a span table and puts it in use.
+export function framingTool(kit: () => DrawKit, view: FramingView, framings: () => readonly Framing[], loadTable: () => Promise<void>): DrawExtension {
   const { t } = kit();
   const settings = { ...FRAME_DEFAULTS, what: 'wall' as Aim['kind'] };
   const aims = aimsHere(kit);
+  const load = () => void loadTable().then(() => options.refresh());
   const optionsNow = (): FramingOptions => {
     const { what: _, ...options } = settings;
     return options;
@@ -122,7 +126,7 @@ export function framingTool(kit: () => DrawKit, view: FramingView, framings: () 
       choice('what', t('res.fr.what'), KINDS.map((each) => [each, t(`res.fr.what.${each}`)])),
       length('spacing', t('res.fr.spacing'), 101),
       ...(settings.what === 'wall' ? [choice('corners', t('res.fr.corners'), CORNERS.map((each) => [each, t(`res.fr.corners.${each}`)])), flag('blocking', t('res.fr.blocking'))] : []),
-      ...(settings.what === 'floor' ? [choice('floorDir', t('res.fr.dir'), DIRECTIONS.map((each) => [each, t(`res.fr.dir.${each}`)]))] : []),
+      ...(settings.what === 'floor' ? [choice('floorMode', t('res.fr.joists'), FLOORS.map((each) => [each, t(`res.fr.joists.${each}`)])), ...(settings.floorMode === 'tji' ? [{ kind: 'button' as const, id: 'tji', label: t('tji.load'), tip: t('tji.load.tip', { table: activeTji().example ? t('tji.example') : activeTji().id }), run: load }] : []), choice('floorDir', t('res.fr.dir'), DIRECTIONS.map((each) => [each, t(`res.fr.dir.${each}`)]))] : []),
       ...(settings.what === 'roof' ? [choice('roofMode', t('res.fr.roof'), ROOFS.map((each) => [each, t(`res.fr.roof.${each}`)]))] : []),
       { kind: 'button', id: 'all', label: t(`res.fr.all.${settings.what}`), icon: 'framing', run: every },
       seen(shown.flag('show', t('res.fr.show'))),
@@ -192,6 +196,7 @@ export function framingPicture(kit: () => DrawKit, view: FramingView, framings: 
 
 export function lumberSchedule({ t, units, writer }: DrawKit): Schedule {
   const { rows, pieces, bf } = lumberList(writer(), { metric: isMetric(units) });
+  const note = readFraming(writer()).find(({ floorMode, assumptions }) => floorMode === 'tji' && assumptions)?.assumptions.replaceAll('\n', ' ');
   const feet = (value: number) => value.toFixed(1);
   return {
     title: t('res.fr.sch'),
@@ -199,6 +204,7 @@ export function lumberSchedule({ t, units, writer }: DrawKit): Schedule {
     rows: rows.map(({ label, stock, count, bf: own }) => [label, lenMark(stock, units), String(count), feet(own)]),
     nums: rows.map(({ stock, count, bf: own }) => ({ stock, count, bf: own })),
     ids: rows.map(({ ids }) => ids),
+    ...(note && { note }),
     ...(rows.length && { total: [t('plan.sched.total', { n: rows.length }), '', String(pieces), feet(bf)] }),
   };
 }
@@ -243,10 +249,32 @@ export function framingSection(kit: DrawKit, framings: readonly Framing[], ids: 
               rows.flag('res.fr.blocking', ({ blocking }) => blocking, (blocking) => ({ blocking })),
             ]
           : []),
-        ...(all('floor') ? [rows.choice('res.fr.dir', ({ floorDir }) => floorDir, DIRECTIONS.map((each) => [each, t(`res.fr.dir.${each}`)]), (floorDir) => ({ floorDir: floorDir as Framing['floorDir'] }))] : []),
+        ...(all('floor') ? [rows.choice('res.fr.joists', ({ floorMode }) => floorMode, FLOORS.map((each) => [each, t(`res.fr.joists.${each}`)]), (floorMode) => ({ floorMode: floorMode as Framing['floorMode'] })), rows.choice('res.fr.dir', ({ floorDir }) => floorDir, DIRECTIONS.map((each) => [each, t(`res.fr.dir.${each}`)]), (floorDir) => ({ floorDir: floorDir as Framing['floorDir'] }))] : []),
         ...(all('roof') ? [rows.choice('res.fr.roof', ({ roofMode }) => roofMode, ROOFS.map((each) => [each, t(`res.fr.roof.${each}`)]), (roofMode) => ({ roofMode: roofMode as Framing['roofMode'] }))] : []),
         { label: t('res.fr.pieces'), value: String(found.reduce((sum, { parts }) => sum + parts.length, 0)) },
       ],
     },
   ];
+}
+
+/// Puts a span table from a file in use. A file that is none changes nothing and says why.
+export function loadTjiFile(app: HalvynContext, text: string): boolean {
+  const { t } = app;
+  const read = parseTjiTable(text);
+  if (!read.ok) {
+    app.status(read.errors.slice(0, 3).map(({ key, vars }) => t(key, vars)).join(' '), true);
+    return false;
+  }
+  setActiveTji({ ...read.table, raw: text });
+  app.status(t('tji.loaded', { table: read.table.id, n: read.table.rows.length }), false, true);
+  return true;
+}
+
+/// What is to be known of floors that are framed with I-joists.
+export function tjiProblems(framings: readonly Framing[], t: DrawKit['t']) {
+  return framings.filter(({ kind, floorMode }) => kind === 'floor' && floorMode === 'tji').flatMap(({ guid, table, example, assumptions }) => {
+    const problem = (code: string, severity: 'warning' | 'note', key: string, vars = {}) => ({ id: `${code}:${guid}`, code, severity, text: t(key, vars), about: [{ kind: 'framing', id: guid, label: t('res.fr.of.floor') }] });
+    if (!table) return [problem('frame.tji.default', 'warning', 'tji.p.default')];
+    return [...(example ? [problem('frame.tji.example', 'warning', 'tji.p.example', { table })] : []), problem('frame.tji.assumptions', 'note', 'tji.p.assume', { table, text: assumptions.replaceAll('\n', ' ') })];
+  });
 }

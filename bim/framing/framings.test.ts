@@ -128,6 +128,19 @@ test('joists lie in their floor, end at an opening in it, and follow when it gro
   expect(cornersOf('joist').some(([x, y]) => x > x0 && x < x1 && y > 1600 && y < 2400)).toBe(false);
 });
 
+test('I-joists come from the span table, say which, and stand last in the list', () => {
+  const [, first] = house.levels();
+  const floor = commit(placeDrawnFloor({ storey: first.guid, points: [[0, 0], [6000, 0], [6000, 4000], [0, 4000]] }));
+  commit(frameHosts({ hosts: [house.w().guidOf(floor.id!)!], floorMode: 'tji' }));
+  const [framing] = readFraming(house.w());
+  expect(framing).toMatchObject({ floorMode: 'tji', table: 'example', example: true });
+  const { rows, bf } = lumberList(house.w(), { metric: true });
+  expect([rows.map(({ label }) => label), bf]).toEqual([['I-joist 240', 'LVL 45x240'], 0]);
+  commit(changeFraming(framing.guid, { floorMode: 'lumber' }));
+  expect(readFraming(house.w())[0]).toMatchObject({ table: '', assumptions: '' });
+  expect(lumberList(house.w(), { metric: true }).bf).toBeGreaterThan(0);
+});
+
 test.each(['stick', 'truss'] as const)('a roof framed with %s stays under its own surface, and follows a wall', (roofMode) => {
   const [ground] = house.levels();
   const roof = commit(op((w) => addRoof(w, { storey: ground.guid, seed: [3000, 2000], preset: 'hip' })));

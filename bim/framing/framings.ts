@@ -7,7 +7,7 @@ import { t } from '../../shell/texts/i18n';
 import { steps } from '../model/following';
 import { addElement, partsOf, predefinedType } from '../write/elements';
 import { op } from '../write/operation';
-import { choice, fieldRows, identifier, inUse, ownSet, readFields, shapeKey, size, type Field } from '../write/own-sets';
+import { choice, fieldRows, flag, identifier, inUse, ownSet, readFields, shapeKey, size, text, type Field } from '../write/own-sets';
 import type { ModelWriter, Point3 } from '../write/writer';
 import { hostsIn, type FramePlace, type Hosts } from './hosts';
 import { sizeText, type FramePiece, type Role } from './pieces';
@@ -31,6 +31,9 @@ const FIELDS = {
   roofMode: choice('RoofMode', 'stick', 'truss'),
   floorMode: choice('FloorMode', 'lumber', 'tji'),
   floorDir: choice('FloorDir', 'auto', 'x', 'y'),
+  table: identifier('Table'), // of the I-joists
+  example: flag('Example'),
+  assumptions: text('Assumptions'),
   key: identifier('ShapeKey'),
 };
 
@@ -53,6 +56,9 @@ export interface Framing extends FramingOptions {
   kind: 'wall' | 'floor' | 'roof';
   key: string;
   parts: number[];
+  table: string; // of the I-joists that a floor was framed with
+  example: boolean;
+  assumptions: string;
 }
 
 export function readFraming(w: ModelWriter): Framing[] {
@@ -93,7 +99,7 @@ function writeFraming(w: ModelWriter, framing: Framing, hosts: Hosts): Written {
   const old = [...left.values()].flat();
   if (old.length) w.dropProduct(old);
   writePieces(w, framing.id, missing);
-  w.upsertPset(framing.id, FRAMING_PSET, fieldRows(w, FIELDS, { ...framing, key }));
+  w.upsertPset(framing.id, FRAMING_PSET, fieldRows(w, FIELDS, { ...framing, ...(found.table ?? { table: '', example: false, assumptions: '' }), key }));
   return { written: true };
 }
 
@@ -232,7 +238,7 @@ export const frameHosts = ({ hosts: wanted, ...given }: FrameRequest) =>
       const old = known.get(guid);
       const options = { ...FRAME_DEFAULTS, ...given };
       const made = old ?? addElement(w, { className: 'IFCELEMENTASSEMBLY', storey: host.storey, name: t(`res.fr.of.${host.kind}`), objectType: t('res.fr'), predefined: 'NOTDEFINED' });
-      const framing: Framing = { ...options, id: made.id, guid: made.guid, storey: host.storey, host: guid, kind: host.kind, key: '', parts: old?.parts ?? [] };
+      const framing: Framing = { ...options, id: made.id, guid: made.guid, storey: host.storey, host: guid, kind: host.kind, key: '', parts: old?.parts ?? [], table: '', example: false, assumptions: '' };
       const result = writeFraming(w, framing, hosts);
       if ('error' in result) refuse(result.error);
       return made.id;

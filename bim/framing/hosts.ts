@@ -1,6 +1,7 @@
 /// What can be framed: walls with studs, floors and roofs. One pass over a model reads each of them once.
 
 import { angleOf, anticlockwise, type Point, type Polygon } from '../../base/plane';
+import { t } from '../../shell/texts/i18n';
 import { readDrawnFloors } from '../floors/drawn-floors';
 import { shortSideDirection, type FloorFrame } from '../floors/framing';
 import { floorLoop, readLoopFloors } from '../floors/loop-floors';
@@ -14,6 +15,7 @@ import { frameFloor, type JoistSize } from './frame-floor';
 import { frameRoof } from './frame-roof';
 import { frameWall } from './frame-wall';
 import type { FramingOptions } from './framings';
+import { activeTji, joistFor, tjiStatement } from './joist-tables';
 import { sizeFor, type Load } from './lumber';
 import type { FramePiece } from './pieces';
 import { framedWall, studBand, type WallContext } from './wall-hosts';
@@ -25,7 +27,14 @@ export interface Host {
 }
 
 /// `key` tells all that the pieces follow from; they are only made when it has changed.
-export type Framed = { key: unknown; place: FramePlace; pieces: () => FramePiece[] } | { error: string };
+export type Framed = { key: unknown; place: FramePlace; pieces: () => FramePiece[]; table?: UsedTable } | { error: string };
+
+/// The span table that a frame was made with.
+export interface UsedTable {
+  table: string;
+  example: boolean;
+  assumptions: string;
+}
 
 /// Where a frame stands in the plan of its storey. One that only moves keeps its pieces.
 export interface FramePlace {
@@ -42,6 +51,7 @@ export interface Hosts {
 /// Projects in feet or inches are framed with inch sizes.
 export const isMetricModel = (w: ModelWriter): boolean => Math.abs(w.unitMm / 25.4 - Math.round(w.unitMm / 25.4)) > 1e-6;
 
+const RIM = 45; // mm, of the boards round I-joists
 const SHEATHING = 22; // mm over the joists of a floor that doesn't say
 
 interface FloorHost {
@@ -77,8 +87,8 @@ export function hostsIn(w: ModelWriter): Hosts {
     return roof ? placedRoof(roof, levels, loops) : null;
   };
   const joist = (load: Load, spacing: number) => (span: number): JoistSize => {
-    const { size: { name, t, d }, over } = sizeFor(span, spacing, load, metric);
-    return { name, t, d, over };
+    const { size, over } = sizeFor(span, spacing, load, metric);
+    return { name: size.name, t: size.t, d: size.d, over };
   };
 
   return {
@@ -90,7 +100,7 @@ export function hostsIn(w: ModelWriter): Hosts {
       const roof = roofOf(guid);
       return roof ? { kind: 'roof', guid, storey: roof.wallsLv.id } : null;
     },
-    frame(guid, { spacing, corners, blocking, floorDir, roofMode }) {
+    frame(guid, { spacing, corners, blocking, floorDir, floorMode, roofMode }) {
       const wall = walls.get(guid);
       if (wall) {
         const framed = framedWall(w, wall, { spacing, corners, blocking }, context);
@@ -107,7 +117,11 @@ export function hostsIn(w: ModelWriter): Hosts {
         const cover = frame?.construction === 'framed' ? frame.sheathing : Math.min(SHEATHING, thickness / 4);
         const direction = floorDir === 'x' ? 0 : floorDir === 'y' ? 90 : frame?.construction === 'framed' ? frame.direction : shortSideDirection(poly);
         const framed = { poly: anticlockwise(poly), holes: holes.map(anticlockwise), direction, spacing, top: offset - cover };
-        return { place: ORIGIN, key: ['floor', framed, metric], pieces: () => frameFloor({ ...framed, sizeFor: joist('floor', spacing) }) };
+        if (floorMode === 'lumber') return { place: ORIGIN, key: ['floor', framed, metric], pieces: () => frameFloor({ ...framed, sizeFor: joist('floor', spacing) }) };
+        // the table in use counts when the frame is made: another person's doesn't change it
+        const { id, example } = activeTji();
+        const assumptions = tjiStatement(activeTji(), undefined, t).join('\n');
+        return { place: ORIGIN, key: ['floor', framed, 'tji'], table: { table: id, example, assumptions }, pieces: () => frameFloor({ ...framed, sizeFor: (span) => iJoist(span, spacing) }) };
       }
       const placed = roofOf(guid);
       if (!placed) return w.productByGuid(guid) === null ? null : { error: 'res.err.fr.open' };
@@ -123,6 +137,13 @@ export function hostsIn(w: ModelWriter): Hosts {
       };
     },
   };
+}
+
+function iJoist(span: number, spacing: number): JoistSize {
+  const { name, t: wide, d, web, flange, over } = joistFor(activeTji(), span, spacing);
+  const [low, high] = [(wide - web) / 2, (wide + web) / 2];
+  const section: Point[] = [[0, 0], [wide, 0], [wide, flange], [high, flange], [high, d - flange], [wide, d - flange], [wide, d], [0, d], [0, d - flange], [low, d - flange], [low, flange], [0, flange]];
+  return { name, t: wide, d, over, section, solid: { name: `LVL ${RIM}x${Math.round(d)}`, t: RIM, d, over: false } };
 }
 
 /// The outlines of what is cut out of a floor. Openings of other shapes are not framed round.
