@@ -10,6 +10,7 @@ import { SAFE_ID } from '../../shell/addons/manifest';
 import { type ApplicationSide, sharedApi } from '../../shell/addons/shared-api';
 import type { RulesProvider } from '../checks/regulations';
 import { defaults } from '../core/policies';
+import { setPlanOverlay } from '../plan/overlays';
 import { addons } from './addons';
 import { defaultOptions } from './default-options';
 import { joinedNow, openModel, whenJoined } from './join';
@@ -153,6 +154,7 @@ export function makeHalvynApi(loader: AddonLoader, own: OwnAddon, { panelTab, pa
         const { removed = 0 } = await model.commit(own, `${manifest.name}: ${label.slice(0, 120)}`, model.drafting(String(tag), items));
         return { n: items.length, removed };
       },
+      overlay: (level, picture) => track(setPlanOverlay(id, String(level), picture)),
     },
     edit: {
       async setProperty(element, set, name, value) {

@@ -5,6 +5,7 @@ import type { HalvynContext } from '../core/state';
 import { boxOfNumbers } from './canvas/paths';
 import { createDrawMode } from './draw/draw-mode';
 import type { DrawKit } from './draw/kit';
+import { onPlanOverlays, paintOverlays } from './overlays';
 import { MEASURE, planMeasure } from './tools/measure-tool-ui';
 import './plan.css';
 
@@ -13,8 +14,10 @@ export function install(app: HalvynContext): Dispose {
   const { S } = mode.kit;
   app.ST.modelUi = mode;
   mode.extend(planMeasure(() => mode.kit));
+  mode.kit.pv.layers.push(paintOverlays(() => (S.kind === 'plan' && !mode.kit.pv.scene.draftingView ? (mode.kit.level?.guid ?? null) : null)));
   app.ST.measureInPlan = () => mode.kit.setTool(S.tool === MEASURE ? 'select' : MEASURE);
   return dispose(
+    onPlanOverlays(() => mode.kit.pv.render()),
     mode.dispose,
     ...levels(app, mode.kit),
     app.views.add({

@@ -431,6 +431,9 @@ export interface NewElement {
 export interface HalvynDrafting {
   /// Puts items in the place of those that it put under the same tag before.
   put(tag: string, items: object[], options?: { label?: string }): Promise<{ n: number; removed: number }>;
+  /// Lays a picture on the plan of a level, by its GlobalId, until it is undone or replaced. `bounds` are the corners that
+  /// it covers in the plan. Nothing of it is kept in the model.
+  overlay(level: string, picture: { canvas: HTMLCanvasElement | OffscreenCanvas; bounds: [x0: number, y0: number, x1: number, y1: number]; opacity?: number }): Undo;
 }
 
 /// Single values, each as one undo step.
