@@ -175,7 +175,7 @@ export default texts({
   'fam.ed.tab.symbol': 'Plan',
   'fam.ed.tab.grips': 'Grips',
   'fam.ed.tab.parts': 'Inside',
-  'fam.ed.tab.ports': 'Connections',
+  'fam.ed.tab.ports': 'Ports',
   'fam.ed.sadd': 'Add',
   'fam.ed.remove': 'Remove',
   'fam.ed.duplicate': 'Duplicate',

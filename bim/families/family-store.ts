@@ -3,7 +3,7 @@
 /// program sees ordinary types and elements.
 
 import {
-  defaultSizeName, evaluateFamily, readFamily, sizeKey, sizeValues, WALL,
+  defaultSizeName, evaluateFamily, readFamily, sizeKey, sizeParams, sizeValues, WALL,
   type Detail, type EvalContext, type Evaluation, type FamilyRecipe, type Said, type Value, type Values,
 } from '../../engines/family';
 import { Refusal } from '../../base/refusal';
@@ -171,7 +171,7 @@ export function sizeTypeFor(w: ModelWriter, family: FamilyRecipe, given: Values,
   if (known) return known;
 
   const ev = built(family, values, evalCtx(w));
-  const size = name || defaultSizeName(family, values);
+  const size = name || freeSizeName(w, family, values);
   const { type } = classesFor({ ifc: { predefined: '', ...family.ifc }, category: '' }, w.schema, w.file.schema);
   const base = openingType(family.base);
   const sets = [w.pset(SIZE_PSET, sizeRows(size, values)), ...(family.host === 'wall' ? [w.pset(FRAME_PSET, openingFrame(values, ev))] : [])];
@@ -189,6 +189,18 @@ export function sizeTypeFor(w: ModelWriter, family: FamilyRecipe, given: Values,
   if (relation !== undefined) w.append(relation, 'RelatedObjects', id);
   else w.makeNamed(GROUPS, { GlobalId: w.guid(), OwnerHistory: w.ownerHistory(), RelatedObjects: [w.H(id)], RelatingGroup: w.H(group) });
   return { id, guid: w.guidOf(id) ?? '', name: size, values };
+}
+
+/// The usual name of a size; where another has it, one that says all its lengths.
+function freeSizeName(w: ModelWriter, family: FamilyRecipe, values: Values): string {
+  const taken = new Set(sizesOf(w, family.key).map(({ name }) => name));
+  const usual = defaultSizeName(family, values);
+  if (!taken.has(usual)) return usual;
+  const whole = sizeParams(family).filter(({ kind }) => kind === 'length').map(({ key }) => Math.round(Number(values[key]))).join(' × ') || usual;
+  for (let n = 1; ; n++) {
+    const name = n > 1 ? `${whole} (${n})` : whole;
+    if (!taken.has(name)) return name;
+  }
 }
 
 /// A door or window fills its opening from its start edge, in the middle of the wall. One that the opening outgrew is

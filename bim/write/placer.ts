@@ -7,6 +7,7 @@ import { apply, invert, mul, type Matrix } from '../ifc/geometry/math';
 import type { LineObject, LineValue } from '../ifc/types';
 import { dropTrees } from './drop';
 import type { Journal } from './journal';
+import { highestNumber } from './highest';
 import { classesFor, enumeration, isPredefinedType, KNOWN_OCC, type ItemClasses } from './item-classes';
 import { boxMesh, connectedParts, frameRows, fromViewer, isClosed, libraryFrame, orientedBox, type LibraryFrame, type OrientedBox, type WallFace } from './item-frames';
 import {
@@ -742,11 +743,7 @@ export class IfcPlacer extends LineWriter {
 
   /// One above the highest whole number in use.
   nextItemNumber(): string {
-    const high = this.index.withText('IFCPROPERTYSET', 'Name', PSETS.placement).reduce((top, set) => {
-      const number = String(this.propsOf(set).ItemNumber?.value ?? '');
-      return /^\d{1,9}$/.test(number) ? Math.max(top, Number(number)) : top;
-    }, 0);
-    return String(high + 1);
+    return String(highestNumber(this, PSETS.placement, 'ItemNumber') + 1);
   }
 
   /// The placed items as an equipment list whose sheets are the storeys, or null when there are none.

@@ -51,7 +51,7 @@ export function openFamilyEditor({ recipe, sizes, ctx, wall, materials, families
     rebuild();
     preview.refresh();
   };
-  const preview = createPreview({ editing, label: t('fam.ed.preview'), solid: () => selected.solid, say, dragged: () => rebuildSize(), finished });
+  const preview = createPreview({ editing, label: t('fam.ed.preview'), solid: () => selected.solid, say, dragged: () => (tab === 'params' ? rebuild() : rebuildSize()), finished });
 
   /// One step of the editor; false when it was refused.
   const take = (result: EditResult, renamed?: readonly [string, string], keep = false): boolean => {
