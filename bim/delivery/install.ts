@@ -5,10 +5,18 @@ import { dispose, type Dispose } from '../../base/dispose';
 import { iconNames } from '../../shell/icons/icon';
 import { checkPanel } from '../core/check-panel';
 import type { HalvynContext } from '../core/state';
+import { alongWithIssue } from '../sheets/issue';
+import { readSheets } from '../views/records/sheets';
+import { writerOf } from '../core/writer-of';
+import { issueInto, listTable, matrixTable, readDeliverables } from './deliverables';
+import { readResponsibilities } from './responsibilities';
 import { deliverySections } from './sections-ui';
 import { deliveryTables } from './tables';
 
-const [levelIcon, tagIcon] = iconNames('stairs-up', 'tags');
+const [levelIcon, tagIcon, owedIcon] = iconNames('stairs-up', 'tags', 'checklist');
+
+// what goes out is marked so in the step that issues it
+alongWithIssue.push((w, issue) => void issueInto(w, issue));
 
 export function install(app: HalvynContext): Dispose {
   const { t } = app;
@@ -24,7 +32,14 @@ export function install(app: HalvynContext): Dispose {
         tools: [],
         schedules() {
           const entry = app.cur();
-          return entry ? deliveryTables(entry, t, (id) => app.nameOf(entry.model.keyBase + id)) : {};
+          if (!entry) return {};
+          const w = writerOf(entry);
+          const owed = readDeliverables(w);
+          const [parties, options] = [readResponsibilities(w).parties, { t, sheets: readSheets(w) }];
+          return {
+            ...deliveryTables(entry, t, (id) => app.nameOf(entry.model.keyBase + id)),
+            ...(owed.deliverables.length && { deliverables: listTable(owed, parties, options), deliverablesmatrix: matrixTable(owed, parties, options) }),
+          };
         },
       });
     }),
@@ -33,6 +48,10 @@ export function install(app: HalvynContext): Dispose {
     checkPanel(app, {
       id: 'development', label: 'lod.title', tip: 'lod.tip', icon: levelIcon, side: 'bottom', with: 'problems', group: 'check',
       load: async () => (await import('./development-ui')).createDevelopmentPanel(app),
+    }),
+    checkPanel(app, {
+      id: 'owed', label: 'dlv.title', tip: 'dlv.tip', icon: owedIcon, side: 'bottom', with: 'problems', group: 'quantities',
+      load: async () => (await import('./owed-ui')).createOwedPanel(app),
     }),
   );
 }

@@ -41,4 +41,24 @@ test('a window is tagged, measured on site and bought, and stands in the lists',
   await page.evaluate(() => void halvynApp.commands.execute('model.schedules'));
   await page.getByLabel('Schedule', { exact: true }).selectOption({ label: 'Tags' });
   await expect.poll(() => page.locator('.schedules tbody').innerText()).toContain('South');
+
+  // what the project owes, and who does what
+  await page.evaluate(() => void halvynApp.commands.execute('check.owed'));
+  await page.getByRole('textbox', { name: 'New deliverable' }).fill('Fire report');
+  await page.keyboard.press('Enter');
+  const title = page.locator('.owed').getByRole('textbox', { name: 'Title' });
+  await expect.poll(() => title.first().inputValue()).toBe('Fire report');
+  await page.getByLabel('Stage: Fire report').selectOption({ label: 'Tender' });
+  await page.getByLabel('Due: Fire report').fill('2026-01-01');
+  await expect.poll(() => page.locator('.owed tr.late').count()).toBe(1);
+  await app.look('deliverables');
+  await page.getByRole('button', { name: 'Responsibilities' }).click();
+  await page.getByRole('button', { name: 'Begin with the usual tasks' }).click();
+  await page.getByRole('button', { name: 'Parties' }).click();
+  await dialog.getByRole('button', { name: 'Add' }).click();
+  await dialog.getByRole('textbox', { name: 'Name' }).fill('Architect');
+  await dialog.getByRole('button', { name: 'Save' }).click();
+  await page.getByLabel('Part of Architect in Architecture').selectOption('R');
+  await expect.poll(() => page.getByLabel('Part of Architect in Architecture').inputValue()).toBe('R');
+  await app.look('responsibilities');
 }, 120_000);
