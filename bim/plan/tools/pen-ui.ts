@@ -124,8 +124,10 @@ export function createPen(kit: () => DrawKit, place: (p: Point) => void, sizes =
       overlay.snap = snap;
       overlay.dashed.push(...snap.guides);
       if (!from) return void (box?.typing || box?.hide());
-      if (sizes()) return void (box?.typing ? box.show(pv.toScreen(to), 0, null) : box?.hide());
-      typedBox().show(pv.toScreen(to), distance(from, to), (angleOf(turned(sub(to, from), (pv.turn * Math.PI) / 180)) * 180) / Math.PI);
+      // while somebody types, the box stays at the pointer and doesn't run after the line's end
+      const beside = pv.toScreen(box?.typing ? snap.p : to);
+      if (sizes()) return void (box?.typing ? box.show(beside, 0, null) : box?.hide());
+      typedBox().show(beside, distance(from, to), (angleOf(turned(sub(to, from), (pv.turn * Math.PI) / 180)) * 180) / Math.PI);
     },
     back() {
       const { S, faceChanged } = kit();
