@@ -22,7 +22,9 @@ export interface LinkLook {
 
 const AS_IS = { color: '#555555', pen: 0.25 };
 
-const isRecord = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && value !== null && !Array.isArray(value);
+export const LINK_ID = /^link-\d+$/;
+
+export const isRecord = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && value !== null && !Array.isArray(value);
 
 export function cleanLook(raw: unknown): LinkLook | null {
   if (!isRecord(raw)) return null;

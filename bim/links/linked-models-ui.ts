@@ -7,16 +7,23 @@ import { h } from '../../shell/look/h';
 import type { HalvynContext } from '../core/state';
 import { I4 } from '../ifc/geometry/math';
 import { commit } from '../core/commit';
+import { editLinkLook } from './link-look-ui';
+import { lookFor, mayLook, setLinkLook } from './link-looks';
 import type { LinkedModels } from './linked-models';
 import { addLink, changeLink, removeLink, type LinkMode, type ModelLink } from './model-links';
 import type { LinkPlacer } from './place-link-ui';
 
-const [refreshIcon, fileIcon, removeIcon] = iconNames('refresh', 'folder-open', 'x');
+const [refreshIcon, fileIcon, removeIcon, eyeIcon, hiddenIcon] = iconNames('refresh', 'folder-open', 'x', 'eye', 'eye-off');
 
 export async function openLinks(app: HalvynContext, links: LinkedModels, placer: LinkPlacer): Promise<void> {
   const { t, host } = app;
   const body = h('tbody');
-  const table = h('table', { class: 'table' }, h('thead', null, h('tr', null, ['file', 'place', 'state'].map((name) => h('th', null, t(`links.col.${name}`))), h('th'))), body);
+  // the looks are those of the view that the person is in
+  const inPlan = app.stage.layout === 'plan' || (app.stage.layout === 'split' && app.stage.used === 'plan');
+  const plan = inPlan ? app.ST.openViews?.viewKey() : null;
+  const view = plan && mayLook(plan) ? plan : '3d';
+  const viewName = view === '3d' ? t('ws.view.3d') : (app.ST.views?.anyName(view) ?? '');
+  const table = h('table', { class: 'table' }, h('thead', null, h('tr', null, ['file', 'place', 'look', 'state'].map((name) => h('th', null, t(`links.col.${name}`, { view: viewName }))), h('th'))), body);
   const empty = h('p', { class: 'muted' }, t('links.empty'));
 
   const choose = async (): Promise<HostFile | undefined> => (await host.openFile([{ description: 'IFC', extensions: ['.ifc', '.ifczip', '.ifcxml', '.ifcx'] }]))[0];
@@ -63,6 +70,22 @@ export async function openLinks(app: HalvynContext, links: LinkedModels, placer:
 
   const button = (drawing: string, label: string, run: () => unknown) =>
     h('button', { type: 'button', class: 'icon-button', 'aria-label': label, 'data-tip': label, onclick: () => void run() }, icon(drawing, 'small'));
+  const lookOf = (link: ModelLink) => {
+    const looks = links.looks();
+    const look = lookFor(link, view, looks);
+    const own = looks.get(view)?.has(link.id);
+    const turn = () => change(setLinkLook(view, link.id, { ...look, show: !look.show }), link.name, 'links.verb.looks');
+    const edit = async () => {
+      const operation = await editLinkLook(link, { view, viewName, look, own: !!own });
+      if (operation) await change(operation, link.name, 'links.verb.looks');
+    };
+    return h(
+      'div',
+      { class: 'line' },
+      button(look.show ? eyeIcon : hiddenIcon, t(look.show ? 'links.look.hide' : 'links.look.show'), turn),
+      h('button', { type: 'button', class: 'button small quiet', 'data-tip': t('links.look.open'), onclick: () => void edit() }, t(`links.look.${look.show ? look.style : 'hidden'}`), own && h('span', { class: 'own-look', role: 'img', 'aria-label': t('links.look.own'), title: t('links.look.own') })),
+    );
+  };
   const draw = () => {
     const all = links.list();
     table.hidden = !all.length;
@@ -78,6 +101,7 @@ export async function openLinks(app: HalvynContext, links: LinkedModels, placer:
           null,
           h('td', { title: each.location }, each.name || each.location),
           h('td', null, where),
+          h('td', null, lookOf(each)),
           h('td', { class: loaded ? '' : 'muted' }, t(loaded ? 'links.loaded' : 'links.missing')),
           h(
             'td',

@@ -9,6 +9,7 @@ import { viewerToModel } from '../plan/scene/storey-plans';
 import { readGeoref } from '../site/georef/ifc-geo';
 import { writerOf } from '../core/writer-of';
 import type { ModelWriter } from '../write/writer';
+import { type LinkLooks, lookFor, readLinkLooks, seeThroughOf } from './link-looks';
 import { mapMatrix, readLinks, type Georeference, type ModelLink } from './model-links';
 
 declare module '../core/state' {
@@ -19,6 +20,8 @@ declare module '../core/state' {
 
 export interface LinkedModels {
   list(): ModelLink[];
+  /// What links look like in single views.
+  looks(): LinkLooks;
   /// The open model of a link, if its file was read.
   loaded(id: string): ModelEntry | null;
   /// Reads a link's file, or the file that it was read from before once more. False when there is none to read.
@@ -33,7 +36,10 @@ interface Link {
   id: string;
   file: HostFile;
   entry: ModelEntry | null;
+  failed?: string; // stamp of a state of the file that did not open
 }
+
+const WATCH = 3000; // ms between two looks whether a file has changed
 
 export function linkedModels(app: HalvynContext): LinkedModels {
   const { models, ST } = app;
@@ -55,17 +61,62 @@ export function linkedModels(app: HalvynContext): LinkedModels {
     if (entry && models.includes(entry)) await app.closeModel?.(entry);
     ST.modelUi?.kit.buildScene();
   };
-  const open = async (link: Link, m: Matrix) => {
-    const bytes = await link.file.bytes();
-    await close(link);
-    link.entry = await app.openIfc(bytes, { name: link.file.name, file: link.file, link: true });
-    if (link.entry) place(link.entry, link.host, m);
+  /// The model that was there stays until the new one is open.
+  const open = async (link: Link, m: Matrix, bytes?: Uint8Array) => {
+    const entry = await app.openIfc(bytes ?? (await link.file.bytes()), { name: link.file.name, file: link.file, link: true });
+    if (!entry) return;
+    const before = link.entry;
+    link.entry = entry;
+    if (before?.visible === false) entry.visible = false;
+    if (before && models.includes(before)) await app.closeModel?.(before);
+    place(entry, link.host, m);
+    show3d();
   };
+  const looks = (): LinkLooks => (app.cur() ? readLinkLooks(writerOf(app.cur()!)) : new Map());
+  const show3d = () => {
+    const known = looks();
+    for (const link of list()) {
+      const entry = of(link.id)?.entry;
+      if (!entry) continue;
+      const look = lookFor(link, '3d', known);
+      ST.viewer.setModelVisible(entry.mi, look.show && entry.visible !== false);
+      ST.viewer.setModelSeeThrough(entry.mi, seeThroughOf(look));
+    }
+  };
+
+  /// Reads files again that somebody else has written.
+  const watch = async () => {
+    for (const link of [...links]) {
+      if (!link.entry || link.host !== app.cur() || ST.busy) continue;
+      const stamp = await app.host.newerStamp(link.file).catch(() => '');
+      if (!stamp || stamp === link.failed) continue;
+      await app.guard(async () => {
+        const file = fresh(link.file);
+        const bytes = await file.bytes().catch(() => null);
+        // while it is still being written, the next look finds more
+        if (!bytes || (/\.ifc$/i.test(file.name) && !isWhole(bytes))) return;
+        const record = list().find(({ id }) => id === link.id);
+        if (!record) return;
+        const before = link.file;
+        link.file = file;
+        try {
+          await open(link, record.m, bytes);
+          link.failed = undefined;
+          app.status(app.t('links.read', { file: file.name }), false, true);
+        } catch {
+          link.file = before;
+          link.failed = stamp;
+        }
+      });
+    }
+  };
+  const timer = setInterval(() => void watch(), WATCH);
 
   /// After an edit, an undo or another placement.
   const follow = async () => {
     const host = app.cur();
     if (!links.some((link) => link.host === host)) return;
+    show3d();
     const records = new Map(list().map((record) => [record.id, record]));
     for (const link of links.filter((each) => each.host === host)) {
       const record = records.get(link.id);
@@ -87,6 +138,7 @@ export function linkedModels(app: HalvynContext): LinkedModels {
 
   const self: LinkedModels = {
     list,
+    looks,
     loaded: (id) => of(id)?.entry ?? null,
     async read(id, file) {
       const host = app.cur();
@@ -106,6 +158,7 @@ export function linkedModels(app: HalvynContext): LinkedModels {
       return mapMatrix(positionOf(w), positionOf(other), w.unitMm, other.unitMm);
     },
     dispose: dispose(
+      () => clearInterval(timer),
       app.on('edit', follow),
       app.on('active', (entry) => {
         if (entry && app.host.desktop) void find();
@@ -116,6 +169,7 @@ export function linkedModels(app: HalvynContext): LinkedModels {
           if (!models.includes(link.host)) links.splice(links.indexOf(link), 1);
           else if (link.entry && !models.includes(link.entry)) link.entry = null;
         }
+        if (links.length) show3d(); // the list shows and hides models, too
       }),
     ),
   };
@@ -123,9 +177,13 @@ export function linkedModels(app: HalvynContext): LinkedModels {
 }
 
 /// A file that was read keeps its content, so that it is asked for anew.
-const fresh = (file: HostFile): HostFile => (file.handle ? hostFile({ name: file.name, handle: file.handle }) : file);
+const fresh = (file: HostFile, desktop = globalThis.orvaneDesktop): HostFile =>
+  file.handle ? hostFile({ name: file.name, handle: file.handle }) : file.path && desktop ? pathFile(file.path, desktop) : file;
 
 function positionOf({ api, mid }: ModelWriter): Georeference | null {
   const found = readGeoref(api, mid);
   return found?.kind === 'map' ? found : null;
 }
+
+/// A STEP file ends with its own last words.
+const isWhole = (bytes: Uint8Array): boolean => new TextDecoder('latin1').decode(bytes.subarray(-200)).includes('END-ISO-10303-21');

@@ -11,6 +11,7 @@ import { linesOf } from '../plan/scene/mesh-lines';
 import type { SceneLines } from '../plan/scene/scene';
 import { viewerToModel } from '../plan/scene/storey-plans';
 import type { LinkLook } from './link-look';
+import { lookFor, widthOf } from './link-looks';
 import type { LinkedModels } from './linked-models';
 
 const PX = 96 / 25.4; // px for each mm of a pen
@@ -24,16 +25,19 @@ export function linkedPlans(app: HalvynContext, kit: () => DrawKit, links: Linke
   const kept = new WeakMap<ModelEntry, Kept>();
   const looked = new WeakMap<SceneLines, { name: string; made: SceneLines }>();
   /// The same lines in the same look are the same record, which the canvas need not draw anew.
-  const shownAs = (lines: SceneLines, look: LinkLook | null | undefined): SceneLines => {
-    if (look?.style === 'asis') return lines;
-    const name = look ? `${look.style} ${look.color} ${look.pen}` : '';
+  const shownAs = (lines: SceneLines, look: LinkLook | null, cls: string, cut: boolean): SceneLines => {
+    const mm = look && widthOf(look, cls, cut);
+    if (look?.style === 'asis' && !mm) return lines;
+    const name = look ? `${look.style} ${look.color} ${mm}` : '';
     const before = looked.get(lines);
     if (before?.name === name) return before.made;
-    const coloured = look?.style === 'color' || look?.style === 'pen';
-    const made = { ...lines, ...(coloured ? { pen: { w: look.style === 'pen' ? look.pen * PX : 0, dash: 'solid' as const, color: look.color } } : { pale: true }) };
+    const color = look?.style === 'color' || look?.style === 'pen' ? look.color : undefined;
+    const pen = color || mm ? { pen: { w: (mm ?? 0) * PX, dash: 'solid' as const, color: color ?? '' } } : {};
+    const made = { ...lines, ...pen, ...((!look || look.style === 'pale') && { pale: true }) };
     looked.set(lines, { name, made });
     return made;
   };
+  let asked = ''; // key of the view whose scene is being built: its range is asked for first
 
   const cutOf = (entry: ModelEntry): StoreyCut => {
     const { S, viewRange: range, writer, buildScene } = kit();
@@ -52,19 +56,27 @@ export function linkedPlans(app: HalvynContext, kit: () => DrawKit, links: Linke
 
   return {
     tools: [],
+    viewRange(level, kind, callout) {
+      const { views } = app.ST;
+      asked = views?.annotationKey(views.keyOf(level, kind, callout)) ?? '';
+      return null;
+    },
     scene(scene) {
       if (app.models.length < 2 || kit().viewRange.kind === 'rcp') return;
-      const linked = links.list().flatMap(({ id, look }) => {
-        const entry = links.loaded(id);
-        return entry && look?.show !== false ? [{ entry, look }] : [];
+      const looks = links.looks();
+      const linked = links.list().flatMap((link) => {
+        const entry = links.loaded(link.id);
+        const look = lookFor(link, asked, looks);
+        return entry && look.show ? [{ entry, look }] : [];
       });
-      const others = app.models.flatMap((entry) => (entry.link || entry === app.cur() ? [] : [{ entry, look: undefined }]));
+      const others = app.models.flatMap((entry) => (entry.link || entry === app.cur() ? [] : [{ entry, look: null }]));
       for (const { entry, look } of [...others, ...linked]) {
         if (entry.visible === false) continue;
         for (const element of cutOf(entry).elements.values()) {
-          const { cut, below } = linesOf(element, entry.model.classOf.get(element.key - entry.model.keyBase) ?? '');
-          if (cut) scene.cut.push(shownAs(cut, look));
-          if (below) scene.below.push(shownAs(below, look));
+          const cls = entry.model.classOf.get(element.key - entry.model.keyBase) ?? '';
+          const { cut, below } = linesOf(element, cls);
+          if (cut) scene.cut.push(shownAs(cut, look, cls, true));
+          if (below) scene.below.push(shownAs(below, look, cls, false));
         }
       }
     },

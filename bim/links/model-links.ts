@@ -7,10 +7,10 @@ import { angleOf, sub, turned, type Point } from '../../base/plane';
 import { I4, invert, mul, scaling, type Matrix } from '../ifc/geometry/math';
 import { op } from '../write/operation';
 import type { ModelWriter } from '../write/writer';
-import { cleanLook, type LinkLook } from './link-look';
+import { cleanLook, LINK_ID, type LinkLook } from './link-look';
+import { clearLinkLooks } from './link-looks';
 
 const LINKS_PSET = 'Orvane_Links';
-const LINK_ID = /^link-\d+$/;
 const LOCATION_LENGTH = 255;
 const MODES = ['file', 'map', 'points'] as const; // how the placement was found
 
@@ -99,6 +99,7 @@ export const addLink = ({ name, location, mode = 'file', m = I4, look = null }: 
     });
     w.makeNamed('IFCRELASSOCIATESDOCUMENT', { GlobalId: w.guid(), OwnerHistory: w.ownerHistory(), RelatedObjects: [w.H(project)], RelatingDocument: w.H(id) });
     writeMeta(w, link, mode, matrix, clean);
+    clearLinkLooks(w, link);
     return { id, ids: [], link };
   });
 };
@@ -112,15 +113,16 @@ export interface LinkChange {
 
 const linkOf = (w: ModelWriter, id: string) => readLinks(w).find((each) => each.id === id) ?? refuse('model.err.link.none');
 
-export const changeLink = (id: string, { mode, m, location, look }: LinkChange) =>
-  op((w) => {
-    const link = linkOf(w, id);
-    const clean = cleanLook(look);
-    if (look !== undefined && look !== null && !clean) refuse('model.err.look.value');
-    if (mode !== undefined || m !== undefined || look !== undefined) writeMeta(w, id, mode ?? link.mode, m ?? link.m, look === undefined ? link.look : clean);
-    if (location !== undefined) w.write({ ...w.touch(link.ref), Location: locationValue(w, location) });
-    return { id: link.ref, ids: [] };
-  });
+export function changeLinkIn(w: ModelWriter, id: string, { mode, m, location, look }: LinkChange): ModelLink {
+  const link = linkOf(w, id);
+  const clean = cleanLook(look);
+  if (look !== undefined && look !== null && !clean) refuse('model.err.look.value');
+  if (mode !== undefined || m !== undefined || look !== undefined) writeMeta(w, id, mode ?? link.mode, m ?? link.m, look === undefined ? link.look : clean);
+  if (location !== undefined) w.write({ ...w.touch(link.ref), Location: locationValue(w, location) });
+  return link;
+}
+
+export const changeLink = (id: string, change: LinkChange) => op((w) => ({ id: changeLinkIn(w, id, change).ref, ids: [] }));
 
 export const removeLink = (id: string) =>
   op((w) => {

@@ -1,0 +1,75 @@
+/// A linked file stands where the map says, looks different in one view, and follows its file on the disk.
+
+import { readFile, writeFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { expect, test } from 'vitest';
+import { draw, emptyHouse } from '../plan/draws';
+
+/// Where a file stands on the map, in metres.
+const onMap = (east: number) => `#50=IFCPROJECTEDCRS('EPSG:25832',$,$,$,$,$,$);
+#51=IFCMAPCONVERSION(#2,#50,${east}.,5000000.,0.,1.,0.,0.001);
+ENDSEC;
+END-ISO`;
+/// A box through both storeys.
+const tower = (width: number) => `#30=IFCAXIS2PLACEMENT2D(#31,$);
+#31=IFCCARTESIANPOINT((1500.,1000.));
+#32=IFCRECTANGLEPROFILEDEF(.AREA.,$,#30,${width}.,2000.);
+#33=IFCDIRECTION((0.,0.,1.));
+#34=IFCEXTRUDEDAREASOLID(#32,#10,#33,6000.);
+#35=IFCSHAPEREPRESENTATION(#2,'Body','SweptSolid',(#34));
+#36=IFCPRODUCTDEFINITIONSHAPE($,$,(#35));
+#37=IFCBUILDINGELEMENTPROXY('0000000000000000000030',$,'Tower',$,$,#13,#36,$,$);
+#38=IFCRELCONTAINEDINSPATIALSTRUCTURE('0000000000000000000031',$,$,$,(#37),#16);
+${onMap(500_004)}`;
+
+test('a linked file is placed by the map, pale in one plan only, and read again when it changes', async () => {
+  const house = await emptyHouse();
+  const empty = await readFile(house, 'utf8');
+  const linked = join(dirname(house), 'tower.ifc');
+  await writeFile(house, empty.replace('ENDSEC;\nEND-ISO', onMap(500_000)));
+  await writeFile(linked, empty.replace('ENDSEC;\nEND-ISO', tower(3000)));
+  const app = await draw(house, { prepare: (to) => to.addInitScript((at) => localStorage.setItem('orvane.folders', JSON.stringify([at])), dirname(house)) });
+  const { page } = app;
+  const dialog = page.getByRole('dialog');
+  const openLinks = () => page.evaluate(() => void halvynApp.commands.execute('model.links'));
+  const close = () => dialog.getByRole('button', { name: 'Close' }).last().click();
+  /// The cut of the tower in the plan shown: whether it is pale, and from where to where it goes.
+  const cut = () =>
+    page.evaluate(() => {
+      const { pv, kb } = halvynApp.ST.modelUi!.kit;
+      const found = pv.scene.cut.find(({ key }) => key >= kb + 2 ** 28 || key < kb);
+      const xs = found?.segs.filter((_, i) => i % 2 === 0).map(Math.round) ?? [];
+      return found && { pale: !!found.pale, x: [Math.min(...xs), Math.max(...xs)] };
+    });
+
+  await openLinks();
+  await page.getByRole('button', { name: 'Link a file…' }).click();
+  await page.getByRole('option', { name: /tower/ }).dblclick();
+  await page.getByText('tower.ifc is linked.').waitFor();
+  await expect.poll(cut).toEqual({ pale: true, x: [0, 3000] });
+  await page.getByLabel('Placed').selectOption('map');
+  await expect.poll(cut).toEqual({ pale: true, x: [4000, 7000] });
+
+  const look = async (style: string, where: string) => {
+    await dialog.getByRole('button', { name: /As drawn|Pale/ }).click();
+    await page.getByLabel('Lines').selectOption(style);
+    if (where === 'In all views') await app.look('link-look');
+    await page.getByRole('button', { name: where }).click();
+  };
+  await look('asis', 'In all views');
+  await expect.poll(cut).toMatchObject({ pale: false });
+  await look('pale', 'Only in this view');
+  await expect.poll(cut).toMatchObject({ pale: true });
+  await app.look('links-dialog');
+  await close();
+  await page.getByRole('tab', { name: 'Upper floor' }).click();
+  await expect.poll(cut).toMatchObject({ pale: false });
+  await page.getByRole('tab', { name: 'Ground floor' }).click();
+  await expect.poll(cut).toMatchObject({ pale: true });
+  await app.look('link-pale');
+
+  await writeFile(linked, empty.replace('ENDSEC;\nEND-ISO', tower(2000)));
+  const changed = Date.now();
+  await expect.poll(cut, { timeout: 20_000 }).toEqual({ pale: true, x: [4500, 6500] });
+  console.log(`read again after ${Date.now() - changed} ms`);
+});
