@@ -124,11 +124,11 @@ export function framingTool(kit: () => DrawKit, view: FramingView, framings: () 
     const seen = (field: OptionField): OptionField => ({ ...field, set: (value: never) => { (field as { set: (value: unknown) => void }).set(value); view.apply(); kit().buildScene(); } }) as OptionField;
     return [
       choice('what', t('res.fr.what'), KINDS.map((each) => [each, t(`res.fr.what.${each}`)])),
+      { kind: 'button', id: 'all', label: t(`res.fr.all.${settings.what}`), icon: 'framing', run: every },
       length('spacing', t('res.fr.spacing'), 101),
       ...(settings.what === 'wall' ? [choice('corners', t('res.fr.corners'), CORNERS.map((each) => [each, t(`res.fr.corners.${each}`)])), flag('blocking', t('res.fr.blocking'))] : []),
       ...(settings.what === 'floor' ? [choice('floorMode', t('res.fr.joists'), FLOORS.map((each) => [each, t(`res.fr.joists.${each}`)])), ...(settings.floorMode === 'tji' ? [{ kind: 'button' as const, id: 'tji', label: t('tji.load'), tip: t('tji.load.tip', { table: activeTji().example ? t('tji.example') : activeTji().id }), run: load }] : []), choice('floorDir', t('res.fr.dir'), DIRECTIONS.map((each) => [each, t(`res.fr.dir.${each}`)]))] : []),
       ...(settings.what === 'roof' ? [choice('roofMode', t('res.fr.roof'), ROOFS.map((each) => [each, t(`res.fr.roof.${each}`)]))] : []),
-      { kind: 'button', id: 'all', label: t(`res.fr.all.${settings.what}`), icon: 'framing', run: every },
       seen(shown.flag('show', t('res.fr.show'))),
       seen(shown.flag('see', t('res.fr.see'))),
     ];

@@ -1,7 +1,9 @@
 import { beforeEach, describe, expect, test } from 'vitest';
 import type { Point } from '../../base/plane';
 import { openBuilding, type SampleBuilding } from '../building/sample-building';
+import { xformElements } from '../edit/transform/transform-ops';
 import { placeDrawnFloor } from '../floors/floor-ops';
+import { shift } from '../model/moving/motions';
 import { heightAt } from '../roofs/roof-geometry';
 import { addRoof, placedRoof, readRoofs } from '../roofs/roofs';
 import { placeStair } from '../stairs/stairs';
@@ -85,6 +87,22 @@ describe('walls', () => {
     // together they fill the stud layers, whose outer edge lies half a stud outside the axes
     expect([0, 1].map((k) => Math.round(Math.min(...boxes.map((box) => box[k]))))).toEqual([-70, -70]);
     expect([2, 3].map((k) => Math.round(Math.max(...boxes.map((box) => box[k]))))).toEqual([6070, 4070]);
+  });
+
+  test('a copied wall has a frame of its own, and a frame goes nowhere without its wall', () => {
+    const [wall] = readWalls(house.w());
+    commit(frameHosts({ hosts: [wall.guid] }));
+    const [framing] = readFraming(house.w());
+    const lowest = () => Math.min(...cornersOf('plate').map(([, y]) => y));
+    const [by, before] = [shift(0, 9000), lowest()];
+    commit(xformElements([framing.guid], by));
+    expect(lowest()).toBe(before);
+    commit(xformElements([framing.guid], by, { copy: true }));
+    expect(readFraming(house.w())).toHaveLength(1);
+    commit(xformElements([wall.guid, framing.guid], by, { copy: true }));
+    const all = readFraming(house.w());
+    expect([all.length, new Set(all.map(({ host }) => host)).size]).toEqual([2, 2]);
+    expect(Math.max(...cornersOf('plate').map(([, y]) => y))).toBeGreaterThan(9000);
   });
 
   test('a kept piece stays, and none is made in its place', () => {

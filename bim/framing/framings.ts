@@ -279,7 +279,9 @@ export function syncFraming(w: ModelWriter): number {
   const framings = readFraming(w);
   if (!framings.length) return 0;
   const hosts = hostsIn(w);
-  const gone = framings.filter(({ host }) => w.productByGuid(host) === null);
+  // a copy made without its host would frame the old one a second time
+  const hosted = new Set<string>();
+  const gone = framings.filter(({ host }) => w.productByGuid(host) === null || hosted.has(host) || !hosted.add(host));
   let count = 0;
   for (const framing of framings) {
     if (gone.includes(framing)) continue;

@@ -11,6 +11,7 @@ import { changeShaft, readShafts, SHAFT_PSET } from '../../floors/shafts';
 import { readLevels } from '../../model/levels';
 import { MASS_PSET, readOptionSets, reshapeOption, solidOf } from '../../building/massing/mass-options';
 import { ownSet } from '../../write/own-sets';
+import { FRAMING_PSET, LUMBER_PSET } from '../../framing/framings';
 import { RAILING_PSET, readRailings, xformRailingIn } from '../../stairs/railings/railings';
 import { RAMP_PSET, readRamps, xformRampIn } from '../../stairs/ramps/ramps';
 import { AREA_PSET, readAreas, writeArea } from '../../spaces/areas';
@@ -70,6 +71,8 @@ const turned = (matrix: Matrix, v: Vector): Vector => {
 
 export const SPEC_MOVERS: MovedKind[] = [
   ...LAID.map(([className, pset]): MovedKind => ({ kind: 'laid', className, pset, move: () => {} })), // goes with its walls
+  { kind: 'framing', className: 'IFCELEMENTASSEMBLY', pset: FRAMING_PSET, move: () => {} }, // with what it stands in
+  { kind: 'framing', pset: LUMBER_PSET, owns: (w, id) => w.readPset(id, LUMBER_PSET)?.Generated !== false, move: () => {} },
   {
     kind: 'floor',
     className: 'IFCSLAB',
