@@ -23,6 +23,7 @@ import { DETAIL_CHOICES, elementsOfType, evalCtx, familyDetail, familyFor, famil
 import { CATEGORIES, categoryKeyOf } from './hosts';
 import { takeFamily } from './placing-ui';
 import { sizesToCsv } from './size-table';
+import { dragToPlace } from '../library/drag-ui';
 import { solidPicture } from '../library/pictures-ui';
 import { starters } from './starters';
 
@@ -60,6 +61,11 @@ export function createFamiliesPanel(app: HalvynContext, kit: () => DrawKit): Fam
   const take = async (key: string, size?: string) => {
     await takeFamily(app, kit, key, size);
     refresh();
+  };
+
+  const draggable = (key: string, card: HTMLElement, size?: string) => {
+    dragToPlace(card, kit, () => take(key, size), () => app.status(t('lib.drop.where'), true));
+    return card;
   };
 
   const edit = (key: string, size?: string) => {
@@ -184,7 +190,7 @@ export function createFamiliesPanel(app: HalvynContext, kit: () => DrawKit): Fam
     const head = h('button', { type: 'button', class: 'fam-head', 'aria-expanded': shown, onclick: toggle }, picture(w, fam, sizes[0]?.values ?? {}), h('span', null, h('b', null, name), h('small', null, `${t(`fam.cat.${categoryKeyOf(fam)}`)} · ${t('fam.sizes', { n: sizes.length })}${placed ? ` · ${t('fam.placed', { n: placed })}` : ''}`)));
     const rows = sizes.map((size, i) =>
       h('li', null,
-        h('button', { type: 'button', class: 'fam-place', 'data-tip': `${t('fam.place.tip')}\n${valuesText(fam, size.values, t)}`, onclick: () => void take(key, size.guid) }, icon(plusIcon, 'small'), h('span', null, size.name), counts[i] > 0 && h('small', null, String(counts[i]))),
+        draggable(key, h('button', { type: 'button', class: 'fam-place', 'data-tip': `${t('fam.place.tip')}\n${valuesText(fam, size.values, t)}`, onclick: () => void take(key, size.guid) }, icon(plusIcon, 'small'), h('span', null, size.name), counts[i] > 0 && h('small', null, String(counts[i]))), size.guid),
         small(t('fam.size.more', { name: size.name }), dotsIcon, (event) => sizeMenu(event.currentTarget as Element, group, size)),
       ),
     );
@@ -204,7 +210,7 @@ export function createFamiliesPanel(app: HalvynContext, kit: () => DrawKit): Fam
     const groups = [...familyGroups(w).values()];
     const own = groups.filter(({ name, fam }) => fits(name, fam ? categoryKeyOf(fam) : 'generic')).sort((a, b) => a.name.localeCompare(b.name));
     const ready = starters().filter((family) => fits(family.name, categoryKeyOf(family)) && !groups.some(({ name }) => name === family.name));
-    const cards = ready.map((family) => h('button', { type: 'button', class: 'library-card', onclick: () => void take(family.key) }, picture(w, family, {}), h('span', null, family.name)));
+    const cards = ready.map((family) => draggable(family.key, h('button', { type: 'button', class: 'library-card', onclick: () => void take(family.key) }, picture(w, family, {}), h('span', null, family.name))));
     list.replaceChildren(
       ...(groups.length ? own.map((group) => rowOf(w, group)) : [h('div', { class: 'empty' }, icon('components'), h('p', null, t('fam.empty')), h('button', { type: 'button', class: 'button primary', onclick: create }, t('fam.new')))]),
       ...(cards.length ? [h('h3', null, t('fam.ready')), h('div', { class: 'library-cards' }, cards)] : []),

@@ -14,6 +14,7 @@ const [familyIcon] = iconNames('components');
 
 export function install(app: HalvynContext): Dispose {
   const { ST, t } = app;
+  const noModel = () => (app.cur() ? '' : t('app.why.nomodel'));
   const { modelUi } = ST;
   if (!modelUi) throw new Error('Families need the plan editor.');
   const kit = () => modelUi.kit;
@@ -57,8 +58,12 @@ export function install(app: HalvynContext): Dispose {
     () => void otherCards.splice(otherCards.indexOf(cards), 1),
     watchSight(element, () => void panel().then((made) => made.refresh())),
     app.palettes.add({ id: 'families', label: 'fam.title', icon: familyIcon, side: 'right', with: 'panel', element, actions: [actions] }),
-    app.commands.add({ id: 'family.open', label: 'fam.open', tip: 'fam.open.tip', icon: familyIcon, run: open, why: () => (app.cur() ? '' : t('app.why.nomodel')) }),
+    app.commands.add({ id: 'family.open', label: 'fam.open', tip: 'fam.open.tip', icon: familyIcon, run: open, why: noModel }),
     app.ribbon.add({ id: 'family.open', group: 'place', big: true }),
+    app.commands.add({ id: 'types.save', label: 'typepack.save', tip: 'typepack.save.tip', icon: 'package-export', run: () => import('./type-pack-ui').then(({ openSaveTypes }) => openSaveTypes(app, kit)), why: noModel }),
+    app.commands.add({ id: 'types.bring', label: 'typepack.bring', tip: 'typepack.bring.tip', icon: 'package-import', run: () => import('./type-pack-ui').then(({ openBringTypes }) => openBringTypes(app, kit)), why: noModel }),
+    app.ribbon.add({ id: 'types.save', group: 'export' }),
+    app.ribbon.add({ id: 'types.bring', group: 'import' }),
     app.properties.section({ id: 'family', order: 14, content: (picked) => content?.(picked) }),
     app.on('edit', follow),
     app.on('active', follow),

@@ -2,6 +2,7 @@
 
 import { h } from '../../shell/look/h';
 import type { HalvynContext } from '../core/state';
+import { dragToPlace } from '../library/drag-ui';
 import type { OtherCards } from '../library/other-cards';
 import { solidPicture } from '../library/pictures-ui';
 import type { DrawKit } from '../plan/draw/kit';
@@ -15,9 +16,11 @@ export function wallCards(app: HalvynContext, kit: () => DrawKit): OtherCards[] 
     title: app.t(`fam.cards.${kind}`),
     cards: starters()
       .filter((family) => family.kind === kind)
-      .map((family) => ({
-        name: family.name,
-        element: h('button', { type: 'button', class: 'library-card', 'data-item': family.key, onclick: () => void takeFamily(app, kit, family.key) }, solidPicture(() => familyPicture(family, {})), h('span', null, family.name)),
-      })),
+      .map((family) => {
+        const take = () => takeFamily(app, kit, family.key);
+        const element = h('button', { type: 'button', class: 'library-card', 'data-item': family.key, onclick: () => void take() }, solidPicture(() => familyPicture(family, {})), h('span', null, family.name));
+        dragToPlace(element, kit, take, () => app.status(app.t('lib.drop.where'), true));
+        return { name: family.name, element };
+      }),
   }));
 }

@@ -12,6 +12,7 @@ import { INCH, isMetric, type DisplayUnit } from '../../shell/units/display';
 import { onUnitsChange } from '../../shell/units/preferences';
 import { bodyBox } from '../write/library-item';
 import { CATEGORIES, facesOf, heldOf, itemOf, MODELS, modelName, type Category, type Model, type Size } from './furniture';
+import { dragToPlace } from './drag-ui';
 import { otherCards, type OtherCards } from './other-cards';
 import { solidPicture, type Pictured } from './pictures-ui';
 import type { HeldItem } from './placed';
@@ -84,7 +85,9 @@ export function createLibraryPanel(app: HalvynContext, kit: () => DrawKit): Libr
 
   const card = (model: Model): HTMLElement => {
     const name = modelName(model);
-    return h('button', { type: 'button', class: 'library-card', 'data-item': model.key, 'data-tip': `${name}\n${model.sizes.map(sizeText).join('\n')}`, onclick: () => void take(model) }, solidPicture(() => picturedOf(model)), h('span', null, name));
+    const element = h('button', { type: 'button', class: 'library-card', 'data-item': model.key, 'data-tip': `${name}\n${model.sizes.map(sizeText).join('\n')}`, onclick: () => void take(model) }, solidPicture(() => picturedOf(model)), h('span', null, name));
+    dragToPlace(element, kit, () => take(model), () => app.status(t('lib.drop.where'), true));
+    return element;
   };
   const cards = new Map(MODELS.map((model) => [model, card(model)]));
 

@@ -8,6 +8,7 @@ export default texts({
   'library.kind': 'Kind of item',
   'library.all': 'All',
   'lib.empty.nomatch': 'Nothing in the library fits this search.',
+  'lib.drop.where': 'Let it go over the plan or the 3D view.',
   'library.file': 'Place an item from a file…',
   'library.size': 'Size',
   'library.walls': 'Against walls',

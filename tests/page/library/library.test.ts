@@ -48,4 +48,21 @@ test('furniture is placed against a wall, numbered, swapped and listed', async (
   await expect.poll(async () => (await placed())[1].name).toBe('Chair');
   const schedule = await page.evaluate(() => halvynApp.ST.modelUi!.kit.schedules()!.equipment.rows.map(([no, name, size]) => [no, name, size]));
   expect(schedule).toEqual([['1', 'Wardrobe', '1000 × 600 × 2200 mm'], ['12', 'Chair', '450 × 520 × 850 mm']]);
+
+  // dragged out of the list, it stands where it is let go
+  await page.getByRole('tab', { name: 'Library' }).click();
+  const sofa = (await item('Sofa').boundingBox())!;
+  await page.mouse.move(sofa.x + 20, sofa.y + 20);
+  await page.mouse.down();
+  await page.mouse.move(sofa.x - 40, sofa.y + 40, { steps: 3 });
+  const [sx, sy] = await page.evaluate(() => {
+    const { pv } = halvynApp.ST.modelUi!.kit;
+    const { left, top } = pv.element.getBoundingClientRect();
+    const [x, y] = pv.toScreen([2500, 3000]);
+    return [left + x, top + y];
+  });
+  await page.mouse.move(sx, sy, { steps: 4 });
+  await look('library-drag');
+  await page.mouse.up();
+  await expect.poll(status).toMatch('Sofa placed as number 13');
 });
