@@ -1,6 +1,7 @@
 import { beforeAll, beforeEach, expect, test } from 'vitest';
 import { addHotspot, addSolid, renameParam, setSolidField, type EditResult, type FamilyRecipe } from '../../engines/family';
 import { openBuilding, type SampleBuilding } from '../building/sample-building';
+import { placeCeiling } from '../floors/ceilings/place-ceilings';
 import { placeDrawnFloor } from '../floors/floor-ops';
 import { setBooleanKernel } from '../ifc/geometry/booleans';
 import { loadBooleanKernel } from '../ifc/geometry/kernel';
@@ -18,6 +19,7 @@ import {
   duplicateFamily, importFamilies, importSizes, moveFamilyElement, newFamily, newSize, placeFamilies, placeFamily, placeFamilyOpening, removeFamily, renameFamily, resizeFamilyElements, saveFamily, setFamilyInstance, setFamilySize,
 } from './family-ops';
 import { familyFor, familyGroups, sizesOf } from './family-store';
+import { starterRecipe } from './starters';
 
 let house: SampleBuilding;
 const run = <R extends OpResult>(operation: Operation<R>) => house.editor.modelChange(operation, { label: 'x' });
@@ -106,6 +108,17 @@ test('a thing stands on the floor under it and remembers it when it moves', () =
   run(moveFamilyElement(on.guid, { x: 3000 }));
   const [moved] = readFamilyElements(house.w());
   expect([moved.x, moved.y, moved.z, moved.host?.local.u]).toEqual([3000, 1000, 150, 1000]);
+});
+
+test('a lamp hangs by its top, from a ceiling or from the storey above', () => {
+  const storey = guid('level0');
+  const { keys: [key] } = run(importFamilies([starterRecipe('starter-pendant')]));
+  const tops = () => readFamilyElements(house.w()).map(({ id }) => boxOf(id)[5]);
+  run(placeFamily({ storey, family: key, x: 1000, y: 1000 }));
+  expect(tops()).toEqual([3000]);
+  run(placeCeiling({ storey, mode: 'outline', points: [[0, 0], [4000, 0], [4000, 4000], [0, 4000]], height: 2500 } as Parameters<typeof placeCeiling>[0]));
+  run(placeFamily({ storey, family: key, x: 2000, y: 1000 }));
+  expect(tops().sort()).toEqual([2500, 3000]);
 });
 
 test('windows of a family fill their openings, at three sizes that change at once', () => {

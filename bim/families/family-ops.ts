@@ -2,8 +2,9 @@
 /// from the operation's own GlobalIds, so that a redo makes the same family again.
 
 import { refuse } from '../../base/refusal';
-import { defaultSizeName, evaluateFamily, FORMAT, instanceValues, LIMITS, readFamily, sizeKey, sizeValues, type FamilyRecipe, type Said, type Value, type Values } from '../../engines/family';
+import { boundsOf, defaultSizeName, evaluateFamily, FORMAT, instanceValues, LIMITS, readFamily, sizeKey, sizeValues, type FamilyRecipe, type Said, type Value, type Values } from '../../engines/family';
 import { numberCreated } from '../model/element-numbers';
+import { readLevels } from '../model/levels';
 import { pinGuard } from '../model/pins';
 import { DOOR_TYPES, openingType, WINDOW_TYPES } from '../walls/openings/opening-types';
 import { addOpening, updateOpening, type OpeningSpec } from '../walls/openings/opening-writer';
@@ -283,14 +284,15 @@ function place(w: ModelWriter, spec: FamilySpec): number {
   const mode = spec.hosting?.mode ?? (hostingOf(family) as HostMode);
   const scene = mode === 'level' || mode === 'free' ? [] : storeyScene(w, storey);
   const { x, y, z, rot, record } = resolveHost(scene, [spec.x, spec.y], mode, { host: spec.hosting?.host, prefer, height, turn: spec.rot ?? 0 });
-  const id = addFamilyElement(w, family, size, { storey, at: [x, y], z: z - hangsBy(family, size, record?.kind), rot });
+  const top = prefer === 'ceiling' && record?.kind !== 'ceiling' ? (readLevels(w).find((level) => level.id === storey)?.height ?? z) : z;
+  const id = addFamilyElement(w, family, size, { storey, at: [x, y], z: prefer === 'ceiling' && mode === 'face' ? top - hangsBy(family, size, w) : z, rot });
   writeHost(w, id, record);
   numberCreated(w, { created: [id] });
   return id;
 }
 
-/// How far down a thing reaches whose top is held by a ceiling.
-const hangsBy = (family: FamilyRecipe, { values }: SizeType, kind?: HostKind): number => (kind === 'ceiling' && family.category === 'light' ? Number(values.Height ?? 0) : 0);
+/// How far a thing reaches up that hangs by its top.
+const hangsBy = (family: FamilyRecipe, { values }: SizeType, w: ModelWriter): number => boundsOf(evaluateFamily(family, values, evalCtx(w)))?.[5] ?? 0;
 
 export const placeFamily = (spec: FamilySpec): Made => placeFamilies([spec]);
 export const placeFamilies = (specs: readonly FamilySpec[]): Made => {
