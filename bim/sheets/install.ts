@@ -69,6 +69,10 @@ export function install(app: HalvynContext): Dispose {
     }),
     app.commands.add({ id: 'sheet.drawingset', label: 'dset.command', tip: 'dset.tip', icon: 'files', why, run: openDrawingSet }),
     app.commands.add({ id: 'sheet.sets', label: 'sset.command', tip: 'sset.tip', icon: 'printer', why: () => why() || (sheets().length ? '' : t('sheet.pdf.none')), run: openSets }),
+    app.commands.add({ id: 'project.documents', label: 'docs.command', tip: 'docs.tip', icon: 'file-text', why, run: () => app.guard(async () => {
+      const [{ openDocuments }, made] = await Promise.all([import('./documents/documents-ui'), theDesk()]);
+      openDocuments(app, ST.views!, made, kit());
+    }) }),
     app.commands.add({ id: 'project.handover', label: 'handover.command', tip: 'handover.tip', icon: 'package', why, run: () => app.guard(async () => (await import('./handover-ui')).openHandover(app, ST.views!, kit())) }),
     app.commands.add({ id: 'sheet.issues', label: 'issued.command', tip: 'issued.tip', icon: 'send', why: () => why() || (sheets().length ? '' : t('sheet.pdf.none')), run: openIssues }),
     app.commands.add({ id: 'view.print', label: 'sheet.printview', tip: 'sheet.printview.tip', icon: 'file-type-pdf', keys: 'Ctrl+P', why: noView, run: printView }),
@@ -101,6 +105,7 @@ export function install(app: HalvynContext): Dispose {
     app.ribbon.add({ id: 'sheet.sets', group: 'issue', big: true }),
     app.ribbon.add({ id: 'sheet.issues', group: 'issue', big: true }),
     app.ribbon.add({ id: 'view.print', group: 'issue' }),
+    app.ribbon.add({ id: 'project.documents', group: 'issue' }),
     app.ribbon.add({ id: 'project.handover', group: 'issue' }),
     app.ribbon.add({ id: 'view.cad', group: 'export' }),
     app.ribbon.add({ id: 'sheet.pens', group: 'pens' }),

@@ -5,6 +5,7 @@ import { zipSync } from 'fflate';
 import { sha256 } from '../../base/sha256';
 import { toPdf } from '../../formats/pdf/pages';
 import { toSvg } from '../../formats/pdf/svg';
+import { fontsFor } from '../../shell/files/pdf-fonts';
 import type { Sheet } from '../views/records/sheets';
 import { cadFile, cadModel } from './cad';
 import type { SheetDesk } from './desk';
@@ -40,7 +41,7 @@ export async function writeSet(desk: SheetDesk, sheets: readonly Sheet[], { name
   const revision = (sheet: Sheet) => sheet.fields.revision ?? '';
   const receipt = (file: string, bytes: Uint8Array, more: Partial<ReceiptFile>): ReceiptFile => ({ name: file, sheet: '', revision: '', pages: 1, bytes: bytes.length, print: sha256(bytes).slice(0, 20), ...more });
   if (out === 'pdf-one') {
-    const { bytes, missing } = await toPdf(ready, { title: name });
+    const { bytes, missing } = await toPdf(ready, { title: name, fonts: await fontsFor(ready) });
     const file = `${fileName('{set}', { set: name })}.pdf`;
     return { bytes, name: file, type: 'application/pdf', missing, files: [receipt(file, bytes, { pages: ready.length, of: sheets.map((sheet) => ({ sheet: sheet.id, revision: revision(sheet) })) })] };
   }
@@ -51,7 +52,7 @@ export async function writeSet(desk: SheetDesk, sheets: readonly Sheet[], { name
   let missing = 0;
   for (const [i, list] of ready.entries()) {
     signal.throwIfAborted();
-    const made = end === 'svg' ? { bytes: new TextEncoder().encode(toSvg(list)), missing: 0 } : await toPdf(list, { title: names[i] });
+    const made = end === 'svg' ? { bytes: new TextEncoder().encode(toSvg(list)), missing: 0 } : await toPdf(list, { title: names[i], fonts: await fontsFor([list]) });
     const file = `${names[i]}.${end}`;
     packed[file] = made.bytes;
     missing += made.missing;

@@ -50,6 +50,7 @@ export interface TextItem extends Drawn {
   bold?: boolean;
   rot?: number; // radians, counter-clockwise about the point
   halo?: number; // mm of white round its letters, for texts that stand on lines
+  visual?: true; // its letters are joined and stand in their order on paper already
 }
 
 /// A picture, as JPEG in red, green and blue.

@@ -1,9 +1,12 @@
 /// Draw lists as a PDF, one page each. Text is set in Helvetica, which every reader has, so that it can be
-/// searched and the file stays small.
+/// searched and the file stays small. Characters that it lacks take the fonts that the caller hands in.
 
 import { zlibSync } from 'fflate';
 import { rgbOf, type DrawItem, type DrawList, type ImageItem, type LineItem, type TextItem } from './draw-list';
 import { num, pdfFile, unicodeText, type PdfObject } from './file';
+import { visualLine } from './fonts/bidi';
+import { FontUse, segments, segmentWidth } from './fonts/embedded';
+import type { TrueType } from './fonts/truetype';
 import { textWidth, winAnsi } from './text';
 
 export interface PdfPages {
@@ -25,20 +28,21 @@ interface Content {
 /// The pages as a file, packed by the platform while the page stays usable.
 export async function toPdf(
   lists: DrawList | readonly DrawList[],
-  { title = '', compress = true }: { title?: string; compress?: boolean } = {},
+  { title = '', compress = true, fonts = [] }: { title?: string; compress?: boolean; fonts?: readonly TrueType[] } = {},
 ): Promise<PdfPages> {
+  const uses = fonts.map((font, i) => new FontUse(font, `X${i}`));
   const pages: Content[] = [];
   for (const list of 'items' in lists ? [lists] : lists) {
-    const page = contentOf(list);
+    const page = contentOf(list, uses);
     const packed = compress ? await deflate(page.bytes) : null;
     pages.push(packed ? { ...page, bytes: packed, deflated: true } : page);
   }
-  return assemble(pages, title);
+  return assemble(pages, title, uses);
 }
 
 /// The same at once, for those who can't wait.
 export function setPdf(lists: readonly DrawList[], title = ''): PdfPages {
-  const packed = lists.map(contentOf).map((page) => ({ ...page, bytes: new Uint8Array(zlibSync(page.bytes)), deflated: true }));
+  const packed = lists.map((list) => contentOf(list)).map((page) => ({ ...page, bytes: new Uint8Array(zlibSync(page.bytes)), deflated: true }));
   return assemble(packed, title);
 }
 
@@ -51,7 +55,7 @@ async function deflate(bytes: Uint8Array<ArrayBuffer>): Promise<Uint8Array<Array
   }
 }
 
-function assemble(pages: readonly Content[], title: string): PdfPages {
+function assemble(pages: readonly Content[], title: string, uses: readonly FontUse[] = []): PdfPages {
   const first = 6; // the first page's number; each page is followed by its content
   const font = (name: string) => ({ text: `<< /Type /Font /Subtype /Type1 /BaseFont /${name} /Encoding /WinAnsiEncoding >>` });
   const objects: PdfObject[] = [
@@ -64,9 +68,17 @@ function assemble(pages: readonly Content[], title: string): PdfPages {
   // pictures come after all pages; one that stands on several is written once
   const pictures = [...new Map(pages.flatMap((page) => page.pictures.map((picture) => [picture.jpeg, picture] as const))).values()];
   const numberOf = ({ jpeg }: ImageItem) => first + 2 * pages.length + pictures.findIndex((each) => each.jpeg === jpeg);
+  // then the fonts that were used
+  const embedded: PdfObject[] = [];
+  const named = uses.flatMap((use) => {
+    if (!use.used) return [];
+    const at = first + 2 * pages.length + pictures.length + embedded.length;
+    embedded.push(...use.objects(at));
+    return ` /${use.name} ${at} 0 R`;
+  });
   pages.forEach(({ w, h, bytes, deflated, pictures: own }, i) => {
     const shown = own.length ? ` /XObject << ${own.map((picture, at) => `/I${at} ${numberOf(picture)} 0 R`).join(' ')} >>` : '';
-    const fonts = `/Font << /F1 4 0 R /F2 5 0 R >>${shown}`;
+    const fonts = `/Font << /F1 4 0 R /F2 5 0 R${named.join('')} >>${shown}`;
     const box = `[0 0 ${num(w * K)} ${num(h * K)}]`;
     objects.push({ text: `<< /Type /Page /Parent 2 0 R /MediaBox ${box} /Resources << ${fonts} >> /Contents ${first + 2 * i + 1} 0 R >>` });
     objects.push({ text: deflated ? '/Filter /FlateDecode' : '', stream: bytes });
@@ -74,10 +86,11 @@ function assemble(pages: readonly Content[], title: string): PdfPages {
   for (const { jpeg, px } of pictures) {
     objects.push({ text: `/Type /XObject /Subtype /Image /Width ${num(px[0])} /Height ${num(px[1])} /ColorSpace /DeviceRGB /BitsPerComponent 8 /Filter /DCTDecode`, stream: jpeg });
   }
+  objects.push(...embedded);
   return { bytes: pdfFile(objects, 1, 3), missing: pages.reduce((sum, page) => sum + page.missing, 0) };
 }
 
-function contentOf({ w, h, items }: DrawList): Content {
+function contentOf({ w, h, items }: DrawList, uses: readonly FontUse[] = []): Content {
   const ops = ['1 j']; // round joins: no spikes where a line turns sharply
   let missing = 0;
   const pictures: ImageItem[] = [];
@@ -100,9 +113,9 @@ function contentOf({ w, h, items }: DrawList): Content {
       set('fill', colourOf(item, 'g', 'rg'));
       ops.push(`${rings.map((ring) => `${pathOf(ring)} h`).join(' ')} f*`);
     } else if (item.t === 'text' && item.s) {
-      const { str, missing: lost } = winAnsi(item.s);
+      const { shows, width, missing: lost } = textOps(item, uses);
       missing += lost;
-      const text = `/${item.bold ? 'F2' : 'F1'} ${num(item.size)} Tf ${placeOf(item)} Tm (${str}) Tj`;
+      const text = shows.replace(' Tf ', () => ` Tf ${placeOf(item, width)} Tm `); // each part goes on where the last one ended
       if (item.halo) {
         set('width', `${num(2 * item.halo * K)} w`);
         set('dash', '[] 0 d');
@@ -138,10 +151,25 @@ function colourOf(item: DrawItem, grey: string, colour: string): string {
   return rgb ? `${rgb.map(num).join(' ')} ${colour}` : `${num(Math.min(1, Math.max(0, item.g ?? 0)))} ${grey}`;
 }
 
+/// What shows a text, font by font, and how far it runs. Most texts need no other font than the usual one.
+function textOps({ s, size, bold, visual }: TextItem, uses: readonly FontUse[]): { shows: string; width: number; missing: number } {
+  const usual = `/${bold ? 'F2' : 'F1'} ${num(size)} Tf`;
+  const whole = winAnsi(s);
+  if (!whole.missing || !uses.length) return { shows: `${usual} (${whole.str}) Tj`, width: textWidth(s, size, bold), missing: whole.missing };
+  const parts = segments(visual ? s : visualLine(s).text, uses, bold);
+  let missing = 0;
+  const shows = parts.map(({ text, use }) => {
+    if (use) return `/${use.name} ${num(size)} Tf <${use.encode(text)}> Tj`;
+    const { str, missing: lost } = winAnsi(text);
+    missing += lost;
+    return `${usual} (${str}) Tj`;
+  });
+  return { shows: shows.join(' '), width: parts.reduce((sum, part) => sum + segmentWidth(part, size, bold), 0), missing };
+}
+
 /// The matrix that puts a text's start where its alignment and turn want it.
-function placeOf({ s, x, y, size, align = 'center', bold, rot = 0 }: TextItem): string {
-  const width = align === 'left' ? 0 : textWidth(s, size, bold);
-  const back = align === 'center' ? width / 2 : width;
+function placeOf({ x, y, align = 'center', rot = 0 }: TextItem, width: number): string {
+  const back = align === 'left' ? 0 : align === 'center' ? width / 2 : width;
   const [cos, sin] = [Math.cos(rot), Math.sin(rot)];
   return [cos, sin, -sin, cos, x * K - back * cos, y * K - back * sin].map(num).join(' ');
 }

@@ -3,7 +3,7 @@
 
 import { rgbOf, type DrawItem, type DrawList, type PagePoint } from './draw-list';
 import { num } from './file';
-import { textWidth } from './text';
+import { textWidth, winAnsi } from './text';
 
 const POINT = 25.4 / 72; // mm
 
@@ -24,8 +24,10 @@ export function toSvg({ w, h, items }: DrawList): string {
       const turn = item.rot ? ` rotate(${num((-item.rot * 180) / Math.PI)})` : '';
       const bold = item.bold ? ' font-weight="bold"' : '';
       const halo = item.halo ? ` stroke="#ffffff" stroke-width="${num(2 * item.halo)}" paint-order="stroke"` : '';
-      const run = textWidth(item.s, item.size * POINT, item.bold); // as in print, whatever font the page finds
-      return `<text textLength="${num(run)}" lengthAdjust="spacingAndGlyphs" transform="translate(${at})${turn}" font-size="${num(item.size * POINT)}" text-anchor="${anchor}" fill="${colourOf(item)}"${bold}${halo}>${escaped(item.s)}</text>`;
+      // as in print, whatever font the page finds; scripts that the usual font lacks run as they run
+      const run = winAnsi(item.s).missing ? '' : ` textLength="${num(textWidth(item.s, item.size * POINT, item.bold))}" lengthAdjust="spacingAndGlyphs"`;
+      const order = item.visual ? ' direction="ltr" unicode-bidi="bidi-override"' : ''; // its letters stand as they are read
+      return `<text${run}${order} transform="translate(${at})${turn}" font-size="${num(item.size * POINT)}" text-anchor="${anchor}" fill="${colourOf(item)}"${bold}${halo}>${escaped(item.s)}</text>`;
     }
     const { jpeg, px, corners, clip = [0, 0, w, h] } = item;
     const [[x, y], [ax, ay], [bx, by]] = corners;

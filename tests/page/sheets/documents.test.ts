@@ -1,0 +1,52 @@
+/// A document is filled from the model, with a room that has an Arabic name, and goes out as PDF and for a word processor.
+
+import { execFileSync } from 'node:child_process';
+import { mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { unzipSync } from 'fflate';
+import { expect, onTestFinished, test } from 'vitest';
+import { draw } from '../plan/draws';
+import { given } from './given';
+
+const house = fileURLToPath(new URL('../../../bim/app/sample/sample-house.ifc', import.meta.url));
+
+test('a room book with an Arabic room is seen as it prints, kept in the project, and saved in both forms', async () => {
+  const { page, look, press } = await draw(house);
+  await page.evaluate(() =>
+    halvynApp.edit((editor) => {
+      const [room] = [...halvynApp.cur()!.model.classOf].find(([, cls]) => cls === 'IfcSpace')!;
+      editor.setAttribute(room, 'Name', 'غرفة المعيشة 12');
+    }),
+  );
+  await page.getByRole('tab', { name: 'Sheets', exact: true }).click();
+  await page.getByRole('button', { name: 'Documents …', exact: true }).click();
+  const dialog = page.getByRole('dialog', { name: 'Documents' });
+  await dialog.locator('.sheet-page').getByText('Sample house').first().waitFor();
+  await look('documents');
+  await dialog.getByRole('button', { name: 'Room book' }).click();
+  await dialog.locator('.sheet-page').getByText('Room book').first().waitFor();
+  await dialog.getByLabel('Name').fill('Our rooms');
+  await dialog.getByRole('button', { name: 'Keep in the project' }).click();
+  await dialog.getByText('Our rooms is kept in the project.').waitFor();
+  await look('documents-rooms');
+
+  const word = await given(page, () => dialog.getByRole('button', { name: 'Save for a word processor' }).click());
+  expect(new TextDecoder().decode(unzipSync(word)['word/document.xml'])).toContain('غرفة المعيشة 12');
+  const pdf = await given(page, () => dialog.getByRole('button', { name: 'Save PDF' }).click());
+  const folder = await mkdtemp(join(tmpdir(), 'documents-'));
+  onTestFinished(() => rm(folder, { recursive: true, force: true }));
+  await writeFile(join(folder, 'a.pdf'), pdf);
+  try {
+    expect(execFileSync('pdffonts', [join(folder, 'a.pdf')], { encoding: 'utf8' }).match(/yes yes yes/g)).toHaveLength(1);
+    expect(execFileSync('pdftotext', [join(folder, 'a.pdf'), '-'], { encoding: 'utf8' })).toContain('المعيشة');
+  } catch (error) {
+    if ((error as { code?: unknown }).code !== 'ENOENT') throw error; // the machine lacks these programs
+  }
+  await dialog.getByRole('button', { name: 'Close' }).last().click();
+  await press('Control+z');
+  await page.getByRole('button', { name: 'Documents …', exact: true }).click();
+  await dialog.getByRole('button', { name: 'Room book' }).waitFor();
+  expect(await dialog.getByRole('button', { name: 'Our rooms' }).count()).toBe(0);
+});
