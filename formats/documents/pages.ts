@@ -57,7 +57,7 @@ export function docPages(blocks: readonly DocBlock[], { size: [w, h] = [210, 297
   for (const block of blocks) {
     if (block.t === 'h') flow(block.runs.map((run) => ({ ...run, b: true })), { size: HEADINGS[Math.min(6, block.level) - 1], before: y < h - MARGIN.top ? 3.5 : 0, after: 1.8, keep: 3 * TEXT * LEAD });
     else if (block.t === 'table') table(block);
-    else if ('runs' in block) block.t === 'p' ? flow(block.runs) : flow(block.runs.map((run) => ({ ...run, i: true })), { x: MARGIN.x + 6, wide: width - 12 });
+    else if ('runs' in block) flow(block.t === 'p' ? block.runs : block.runs.map((run) => ({ ...run, i: true })), block.t === 'p' ? {} : { x: MARGIN.x + 6, wide: width - 12 });
     else if (block.t === 'hr') {
       room(4);
       y -= 2;
