@@ -5,13 +5,15 @@ import { busy } from '../../shell/busy/busy';
 import { openDialog } from '../../shell/dialogs/dialog';
 import { icon, iconNames } from '../../shell/icons/icon';
 import { h } from '../../shell/look/h';
-import { keepFile, MAX_FILE } from '../core/kept-files';
+import { keepFile, keptFile, MAX_FILE } from '../core/kept-files';
 import type { HalvynContext } from '../core/state';
 import { wordsOf } from '../core/words-of';
 import type { DrawKit } from '../plan/draw/kit';
 import type { ProjectViews } from '../views/project-views';
 import type { Operation } from '../write/operation';
+import { creditsInFile, creditsOf, creditsTable, mergeCredits } from './credits';
 import { today } from './desk';
+import { creditsHead } from './documents/source';
 import { addHandoverOp, editHandoverOp, HANDOVER_KINDS, handoverPackage, isLoaded, missingKinds, readHandover, removeHandoverOp, type HandoverDoc, type HandoverKind, type HandoverWords, type StoredDoc } from './handover';
 import { safeName } from './print-names';
 import './sheets.css';
@@ -134,8 +136,14 @@ export function openHandover(app: HalvynContext, views: ProjectViews, kit: DrawK
         yes: t('handover.csv.yes'),
         no: t('handover.csv.no'),
       };
+      // whose work goes along, in the model and in the models among the files
+      const members = [...new Map(all.flatMap(({ file }) => (file && /\.ifc$/i.test(file.name) && keptFile(file.sha256) ? [[file.sha256, file] as const] : []))).values()].map(({ name: own, sha256 }) => ({ own, credits: creditsInFile(own, keptFile(sha256)!) }));
+      const unread = members.filter(({ credits }) => !credits).map(({ own }) => own);
+      const credits = creditsTable(mergeCredits([...creditsOf(views.writer()!, app.cur()!.name), ...members.flatMap((member) => member.credits ?? [])]), creditsHead());
+      const said = [credits, unread.length && t('credits.unread', { files: unread.join(', ') })].filter(Boolean).join('\n\n');
+      const extra = said ? { 'CREDITS.md': new TextEncoder().encode(`# ${t('credits.title')}\n\n${said}\n`) } : undefined;
       const index = t('handover.readme', { name, date: today(), list: all.map((doc) => `- ${kindName(doc.kind)}: ${doc.title}`).join('\n') });
-      const bytes = await busy({ title: t('handover.title') }, () => zipSync(handoverPackage({ docs: all, name, index, words, ifc: app.cur()!.editor.save() }), { level: 1 }));
+      const bytes = await busy({ title: t('handover.title') }, () => zipSync(handoverPackage({ docs: all, name, index, words, extra, ifc: app.cur()!.editor.save() }), { level: 1 }));
       const saved = await app.host.download(new Uint8Array(bytes), `${safeName(name)} handover.zip`, 'application/zip');
       const away = all.filter((doc) => doc.file && !isLoaded(doc)).length;
       if (saved) say(t(away ? 'handover.saved.missing' : 'handover.saved', { name: saved, n: away }), away > 0);

@@ -2,6 +2,7 @@
 
 import { dispose, type Dispose } from '../../base/dispose';
 import { isMetric } from '../../shell/units/display';
+import type { AssistantControl } from '../core/assistant/control';
 import { displayUnit } from '../core/lengths';
 import { standardFor } from '../core/office/store';
 import type { HalvynContext } from '../core/state';
@@ -9,6 +10,7 @@ import { naturally } from '../write/rows';
 import type { Sheet } from '../views/records/sheets';
 import type { SheetDesk } from './desk';
 import type { SheetEditor } from './editor/editor-ui';
+import { viewPictureTool } from './view-picture-tool';
 
 export function install(app: HalvynContext): Dispose {
   const { ST, t } = app;
@@ -109,6 +111,7 @@ export function install(app: HalvynContext): Dispose {
     app.ribbon.add({ id: 'project.handover', group: 'issue' }),
     app.ribbon.add({ id: 'view.cad', group: 'export' }),
     app.ribbon.add({ id: 'sheet.pens', group: 'pens' }),
+    (app.host.control as Partial<AssistantControl> | undefined)?.add?.(viewPictureTool(app, theDesk)) ?? (() => {}),
     app.on('active', () => {
       if (joined || !ST.modelUi) return;
       joined = true;

@@ -302,7 +302,13 @@ export default texts({
   'docs.t.report.text': '# [[project.name]]\n\n[[site.address]]\n\n[[client.name]]\n\n**Date:** [[date]]\n\n## Rooms\n\n[[schedule rooms]]\n\n## Doors\n\n[[schedule doors]]\n\n## Windows\n\n[[schedule windows]]\n\n## Drawings\n\n[[sheets]]\n',
   'docs.t.rooms.text': '# Room book\n\n[[project.name]], [[date]]\n\n[[#IfcSpace sort name]]\n## [[name]] [[longname]]\n\n| | |\n| --- | --- |\n| Level | [[storey]] |\n| Floor area | [[NetFloorArea]] |\n| Perimeter | [[NetPerimeter]] |\n| Volume | [[NetVolume]] |\n\n[[/]]\n',
   'docs.t.openings.text': '# Doors and windows\n\n[[project.name]], [[date]]\n\n## Doors\n\n[[schedule doors]]\n\n## Windows\n\n[[schedule windows]]\n',
-  'docs.t.drawings.text': '# Drawings and issues\n\n[[project.name]], [[date]]\n\n## Drawings\n\n[[sheets]]\n\n## Issues\n\n[[issues]]\n\n## Handover documents\n\n[[documents]]\n',
+  'docs.t.drawings.text': '# Drawings and issues\n\n[[project.name]], [[date]]\n\n## Drawings\n\n[[sheets]]\n\n## Issues\n\n[[issues]]\n\n## Handover documents\n\n[[documents]]\n\n[[credits]]\n',
+
+  'credits.title': 'Credits',
+  'credits.by': 'Made by',
+  'credits.license': 'Licence',
+  'credits.file': 'File',
+  'credits.unread': 'Not read: {files}',
 
   'handover.command': 'Handover documents …',
   'handover.tip': 'Certificates, warranties and manuals that go with the building, and the package to hand over.',

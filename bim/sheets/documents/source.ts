@@ -13,12 +13,15 @@ import { readProjectInfo } from '../../model/project/info';
 import type { Field } from '../../model/index/property-index';
 import type { ProjectViews } from '../../views/project-views';
 import { today } from '../desk';
+import { creditsOf, creditsTable, mergeCredits } from '../credits';
 import { changelogMarkdown, readHistory } from '../history';
 import { readHandover } from '../handover';
 import { readSheetOrder, sheetOrder } from '../sheet-sets';
 import type { DocSource } from './template';
 
 const ATTRIBUTES: Readonly<Record<string, string>> = { longname: 'LongName', description: 'Description' };
+
+export const creditsHead = (): string[] => [t('credits.by'), t('credits.license'), t('credits.file')];
 
 type DocField = (argument: string) => Promise<string | null> | string | null;
 const registered = new Map<string, DocField>();
@@ -56,7 +59,7 @@ export async function docSource(app: HalvynContext, views: ProjectViews): Promis
   return {
     ixs: [await readyIndex(entry, { spaces: true })],
     facts: { ...facts, file: entry.name, date: today() },
-    fields: new Map([['schedule', schedule], ['sheets', sheets], ['documents', documents], ['issues', () => changelogMarkdown(readHistory(w))], ...registered]),
+    fields: new Map([['schedule', schedule], ['sheets', sheets], ['documents', documents], ['issues', () => changelogMarkdown(readHistory(w))], ['credits', () => creditsTable(mergeCredits(creditsOf(w, entry.name)), creditsHead())], ...registered]),
     attribute: (_, id, name) => (Object.hasOwn(ATTRIBUTES, name) ? (w.read.str(w.read.a(id, ATTRIBUTES[name])) ?? '') : undefined),
     shown(field, value) {
       if (field.id === 'cls') return classLabel(String(value));

@@ -20,6 +20,14 @@ test('a room book with an Arabic room is seen as it prints, kept in the project,
       editor.setAttribute(room, 'Name', 'غرفة المعيشة 12');
     }),
   );
+  // an assistant sees a part of the plan
+  await page.waitForFunction(() => halvynApp.host.control?.call);
+  await page.evaluate(() => halvynApp.host.control!.configure!({ enabled: true, groups: ['read'] }));
+  const seen = await page.evaluate(() => halvynApp.host.control!.call!('view_picture', { level: 'Ground floor', region: [0, 0, 5000, 4000], pixels: 800 }));
+  expect(seen.structuredContent).toEqual({ kind: 'level', name: 'Ground floor', region: [0, 0, 5000, 4000], pixels: [800, 640] });
+  const png = Buffer.from(String(seen.content[0].data), 'base64');
+  expect([png.readUInt32BE(16), png.readUInt32BE(20)]).toEqual([800, 640]);
+
   await page.getByRole('tab', { name: 'Sheets', exact: true }).click();
   await page.getByRole('button', { name: 'Documents …', exact: true }).click();
   const dialog = page.getByRole('dialog', { name: 'Documents' });
