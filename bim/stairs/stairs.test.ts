@@ -8,6 +8,7 @@ import { changeLevel } from '../building/level-changes';
 import { openBuilding, type SampleBuilding } from '../building/sample-building';
 import { stairRailing } from './stair-rails';
 import { flightSide, STAIR_KINDS, stairLayout, type StairLayout, type StairShape } from './stair-layout';
+import { drawWalls } from '../walls/wall-ops';
 import { changeStair, layoutOf, placeStair, readStairs, removeStairs, SPIRAL_DEFAULTS, STAIR_CUT, STAIR_DEFAULTS, stairHeight, xformStairIn } from './stairs';
 
 const shape = (more: Partial<StairShape> = {}): StairShape => ({ ...STAIR_DEFAULTS, start: [0, 0], ...(more.kind === 'spiral' ? SPIRAL_DEFAULTS : {}), ...more });
@@ -113,6 +114,21 @@ describe('in the model', () => {
     expect(seen()).toEqual({ risers: 17, landing: 2390, arrival: -270, well: -270 });
     house.editor.undo();
     expect(seen()).toEqual({ risers: 16, landing: 2390, arrival: 0, well: 0 });
+  });
+
+  test.each(['straight', 'u'] as const)('a %s stair between walls grows where it has room', (kind) => {
+    const [ground, first] = house.levels();
+    const end = kind === 'straight' ? 15 * 270 : 0;
+    // a wall just beyond the last step
+    const x = kind === 'straight' ? end + 60 : -60;
+    commit(drawWalls({ storey: ground.guid, segs: [{ a: [x, 500 + (kind === 'u' ? 200 : -1500)], b: [x, 2000] }], typeKey: 'generic-100', height: 2800 }));
+    commit(placeStair({ storey: ground.guid, start: [0, 0], kind }));
+    const seen = () => layoutOf(readStairs(house.w())[0], house.levels())!.walk.map(([px]) => Math.round(px));
+    const before = seen();
+    commit(changeLevel(first.guid, { elevation: 2900 }));
+    const after = seen();
+    expect(after.at(-1)).toBe(before.at(-1));
+    expect(after[0]).toBe(before[0] - 270);
   });
 
   test('no floor is left standing between the flights of a half turn', () => {

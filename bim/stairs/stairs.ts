@@ -1,7 +1,7 @@
 /// Stairs in the model: one IfcStair for each, with its flights, landings and railings as parts. The stair keeps the
 /// whole definition; its parts are made anew when that or its levels change, and the floor above opens over it.
 
-import type { Point } from '../../base/plane';
+import { add, direction, mul, type Point } from '../../base/plane';
 import { refuse } from '../../base/refusal';
 import { t } from '../../shell/texts/i18n';
 import { pinGuard } from '../model/pins';
@@ -11,6 +11,9 @@ import { addElement, addPart, elementsOf, partsOf, predefinedType, storeyId } fr
 import { headroomKinds, syncCut, type FloorsAbove, type HeadroomCut } from '../floors/headroom';
 import { levelHigher, readLevels, topLevelChoices, type Level } from '../model/levels';
 import { choice, fieldRows, flag, identifier, inUse, label, length, ownSet, points, readFields, real, shapeKey, size } from '../write/own-sets';
+import { overlapArea } from '../plan/geometry/space-geometry';
+import { shapeOf } from '../structure/beams';
+import { readWalls } from '../walls/wall-model';
 import { railingSolids } from './railings/railing-body';
 import { LEAST_HEIGHT } from './railings/railing-parts';
 import { flightSolids, WAIST } from './stair-body';
@@ -84,6 +87,7 @@ export const STAIR_DEFAULTS: Omit<StairSpec, 'start'> = {
 export const SPIRAL_DEFAULTS = { riserMax: 200, tread: 230, width: 762 };
 
 const USUAL = 2743; // mm
+const TOUCH = 500; // mm² that a step may lie in a wall's body
 const PASSED = 600; // mm above a floor's underside: steps higher up leave it whole
 
 export function readStairs(w: ModelWriter, storey: number | null = null): Stair[] {
@@ -239,8 +243,28 @@ export function xformStairIn(w: ModelWriter, guid: string, { pt, ang, flip }: { 
 
 export const moveStairIn = (w: ModelWriter, guid: string, dx: number, dy: number): number => xformStairIn(w, guid, { pt: ([x, y]) => [x + dx, y + dy], ang: (angle) => angle }).id;
 
-/// Writes the stairs again whose height has changed, and gives how many. Their landing stays where it is: what the
-/// stair gains or loses in steps it does at its upper end, not through the wall behind the landing.
+/// A stair for another height. What it gains or loses in steps it does at its upper end, so that its landing stays before
+/// the wall behind it; at its lower end only where it would run into a wall above.
+function grown(w: ModelWriter, stair: Stair, height: number): Stair | null {
+  const kept = { ...stair, split: stair.split || stair.firstFlight };
+  const layout = stairLayout(kept, height);
+  if ('error' in layout) return null;
+  const common = w.readPset(stair.id, 'Pset_StairCommon');
+  const before = stairLayout(kept, Number(common?.NumberOfRiser) * Number(common?.RiserHeight) * w.unitMm);
+  const more = 'error' in before ? 0 : layout.risers - before.risers;
+  if ('error' in before || !more || stair.kind === 'spiral' || stair.kind === 'curved') return kept;
+  const bodies = readWalls(w, stair.storey).map(({ a, b, bulge, t: thick }) => shapeOf(a, b, bulge, thick));
+  const hits = ({ pieces }: StairLayout) => {
+    const steps = pieces.flatMap((piece) => (piece.kind === 'landing' ? [piece.poly] : piece.treads.map(({ poly }) => poly)));
+    return bodies.filter((body) => steps.some((step) => overlapArea(step, body) > TOUCH)).length;
+  };
+  const back = mul(direction((stair.angle * Math.PI) / 180), -more * layout.tread);
+  const other = stair.kind === 'straight' ? { ...kept, start: add(stair.start, back) } : { ...kept, start: add(stair.start, back), split: kept.split + more };
+  const moved = stairLayout(other, height);
+  return hits(layout) > hits(before) && !('error' in moved) && hits(moved) <= hits(before) ? other : kept;
+}
+
+/// Writes the stairs again whose height has changed, and gives how many.
 export function syncStairs(w: ModelWriter): number {
   const stairs = readStairs(w);
   const levels = stairs.length ? readLevels(w) : [];
@@ -248,10 +272,10 @@ export function syncStairs(w: ModelWriter): number {
   for (const stair of stairs) {
     const { height } = stairHeight(stair, stair.storey, levels);
     if (shapeKey(height) === stair.key) continue;
-    const next = { ...stair, split: stair.split || stair.firstFlight };
+    const next = grown(w, stair, height);
     // a level that sank to the stair's foot leaves it as it was
-    if ('error' in stairLayout(next, height)) continue;
-    writeStair(w, stair.id, stair.storey!, next, levels);
+    if (next) writeStair(w, stair.id, stair.storey!, next, levels);
+    else continue;
     count++;
   }
   return count;

@@ -50,4 +50,18 @@ test('walls are framed, a window changes the frame, and the lumber list counts i
   const { plies } = await framed();
   await expect.poll(async () => [plies, 2 * plies].includes(await total())).toBe(true); // the total may stand among the rows
   await look('framing-lumber');
+
+  // a stud tells its size, and its frame can be changed from it
+  await page.evaluate(() => {
+    const { kit } = halvynApp.ST.modelUi!;
+    const w = kit.writer();
+    halvynApp.select([kit.kb + w.index.ofType('IFCMEMBER').find((id) => w.readPset(id, 'Orvane_Lumber')?.Role === 'stud')!]);
+  });
+  const properties = page.locator('.properties');
+  await expect.poll(() => properties.textContent()).toMatch(/Piece.*2x6.*Framing/);
+  await look('framing-piece');
+  const spacing = properties.getByRole('textbox', { name: 'Spacing' });
+  await spacing.fill('600');
+  await spacing.press('Enter');
+  await expect.poll(async () => (await framed()).plies).toBeLessThan(plies);
 });
