@@ -22,8 +22,8 @@ import { ownSet } from '../write/own-sets';
 import { changeFraming, FRAME_DEFAULTS, frameHosts, FRAMING_PSET, keepPiece, LUMBER_PSET, readFraming, removeFraming, type Framing, type FramingOptions } from './framings';
 import { hostsIn } from './hosts';
 import { activeTji, parseTjiTable, setActiveTji } from './joist-tables';
-import { lumberList } from './lumber-list';
-import { footprint } from './pieces';
+import { lumberList, sizeLabel } from './lumber-list';
+import { footprint, parseSize, sizeText } from './pieces';
 import { studBand } from './wall-hosts';
 
 const [framingIcon] = iconNames('framing');
@@ -217,6 +217,7 @@ export function framingSection(kit: DrawKit, framings: readonly Framing[], ids: 
   const all = (kind: Framing['kind']) => found.every((each) => each.kind === kind);
   const [only] = ids.size === 1 ? ids : [];
   const set = only === undefined ? null : ownSet(writer(), only, LUMBER_PSET);
+  const piece = parseSize(set?.text('Size') ?? '');
   const kept = !!set && !set.yes('Generated');
   return [
     ...(set
@@ -224,7 +225,7 @@ export function framingSection(kit: DrawKit, framings: readonly Framing[], ids: 
           id: LUMBER_PSET,
           title: t('res.fr.piece'),
           rows: [
-            { label: t('res.fr.sch.size'), value: set.text('Size') },
+            { label: t('res.fr.sch.size'), value: sizeText({ ...piece, size: sizeLabel(piece.size, isMetric(units)) }) },
             { label: t('struct.length'), value: lenMark(set.length('Length', 0), units) },
             ...(set.text('Check') === 'span' ? [{ label: t('res.fr.check'), value: t('res.fr.check.span') }] : []),
             {

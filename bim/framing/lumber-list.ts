@@ -16,6 +16,9 @@ export interface LumberRow {
   ids: number[]; // the elements
 }
 
+/// A size as lists show it: metric projects read it in millimetres.
+export const sizeLabel = (size: string, metric: boolean): string => (metric ? (LUMBER[size]?.metric ?? size) : size);
+
 export interface LumberList {
   rows: LumberRow[];
   pieces: number;
@@ -31,7 +34,7 @@ export function lumberList(w: ModelWriter, { guids, metric }: { guids?: readonly
     const { size, plies } = parseSize(set.text('Size'));
     const stock = stockLength(set.length('Length', 0), metric);
     const key = `${size} ${stock}`;
-    const row = rows.get(key) ?? { size, label: metric ? (LUMBER[size]?.metric ?? size) : size, stock, count: 0, bf: 0, ids: [] };
+    const row = rows.get(key) ?? { size, label: sizeLabel(size, metric), stock, count: 0, bf: 0, ids: [] };
     rows.set(key, row);
     row.count += plies;
     row.bf += plies * boardFeet(size, stock);

@@ -58,7 +58,7 @@ test('walls are framed, a window changes the frame, and the lumber list counts i
     halvynApp.select([kit.kb + w.index.ofType('IFCMEMBER').find((id) => w.readPset(id, 'Orvane_Lumber')?.Role === 'stud')!]);
   });
   const properties = page.locator('.properties');
-  await expect.poll(() => properties.textContent()).toMatch(/Piece.*2x6.*Framing/);
+  await expect.poll(() => properties.textContent()).toMatch(/Piece.*38 × 140.*Framing/);
   await look('framing-piece');
   const spacing = properties.getByRole('textbox', { name: 'Spacing' });
   await spacing.fill('600');
