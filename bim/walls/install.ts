@@ -6,6 +6,7 @@ import { iconNames } from '../../shell/icons/icon';
 import type { HalvynContext } from '../core/state';
 import { steps } from '../model/following';
 import { elementsToOpenings, openingToElement } from './openings/opening-ops';
+import { halfWallProps, halfWallTool } from './half/half-wall-ui';
 import { followGround } from './shapes/ground';
 import { attachChoices } from './shapes/surfaces';
 import { setWallsShape } from './shapes/shape-ops';
@@ -29,7 +30,7 @@ import { upgradeOnOpening } from './upgrade';
 
 const [top, base] = iconNames('arrow-bar-to-up', 'arrow-bar-to-down');
 const [holeIcon, nicheIcon, cornerIcon, curtainIcon] = iconNames('building-arch', 'box-model-2', 'border-corner-square', 'curtain-wall');
-const [arcIcon] = iconNames('vector-spline');
+const [arcIcon, halfIcon] = iconNames('vector-spline', 'half-wall');
 const [dimensionIcon, faceIcon, shapeIcon] = iconNames('arrow-autofit-width', 'border-sides', 'hexagon');
 const [endsIcon, segmentIcon, outsideIcon] = iconNames('unlink', 'border-all-split-vertical', 'border-outer');
 const [byFaceIcon, gridIcon, mullionIcon] = iconNames('cube-unfolded', 'table-plus', 'table-column');
@@ -55,6 +56,8 @@ export function install(app: HalvynContext): Dispose {
   ui.extend(segmentTool(kit));
   ui.extend(shapeTool(kit, 'warc'));
   ui.extend(shapeTool(kit, 'wshape'));
+  ui.extend(halfWallTool(kit));
+  ui.extend(halfWallProps(kit));
   ui.extend(curtainTool(kit));
   ui.extend(curtainGridTool(kit));
   ui.extend(mullionTool(kit));
@@ -138,6 +141,7 @@ export function install(app: HalvynContext): Dispose {
     ...['opening.todoor', 'opening.towindow', 'opening.tohole'].map((id) => app.ribbon.add({ id, group: 'walls', more: true })),
     ...tool('warc', 'wall.arc', 'walls.tool.arc', arcIcon, 'walls'),
     ...tool('wshape', 'wall.shape', 'walls.tool.shape', shapeIcon, 'walls'),
+    ...tool('halfwall', 'wall.half', 'model.hw', halfIcon, 'walls', true),
     ...tool('curtain', 'wall.curtain', 'curtain.system', curtainIcon, 'walls'),
     ...tool('byface', 'wall.curtain-face', 'curtain.tool.face', byFaceIcon, 'walls', true),
     ...tool('curtaingrid', 'wall.curtain-grid', 'curtain.tool.grid', gridIcon, 'walls', true),

@@ -4,6 +4,7 @@
 export const ownDrawings: Record<string, string> = {
   // in plan or elevation, whichever is recognised faster
   wall: '<path d="M3 7.5h18v9H3zM3 12h18M9 7.5V12M15 7.5V12M12 12v4.5"/>',
+  'half-wall': '<path d="M2 8.5h20v3H2zM3.5 11.5h17v8h-17zM3.5 15.5h17M9 11.5v4M15 11.5v4M12 15.5v4"/>',
   'curtain-wall': '<path d="M4 4h16v16H4zM9.3 4v16M14.7 4v16M4 12h16"/>',
   door: '<path d="M5 20V5.5A14.5 14.5 0 0 1 19.5 20M2.5 20H5M19.5 20h2"/>',
   window: '<path d="M2 12h20M5 8.5h14v7H5z"/>',
