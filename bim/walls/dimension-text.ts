@@ -16,3 +16,7 @@ export function dimFmt(mm: number, dimension: OwnUnits, drawing: DisplayUnit): s
   const own = ownUnits(dimension) ?? drawing;
   return own === drawing && isMetric(own) ? fmtLen(mm, own) : lenMark(mm, own);
 }
+
+export const DIMENSION_HEIGHT = 2.2; // mm on paper, of capitals
+/// In a plan figures are smaller than other texts: there are many of them.
+export const figureSize = (height: number, scale: number): number => height * 0.8 * scale;

@@ -3,6 +3,7 @@
 import { dispose, type Dispose } from '../../base/dispose';
 import { menu } from '../../shell/dialogs/menu';
 import { iconNames } from '../../shell/icons/icon';
+import { officeTextHeight } from '../core/office/store';
 import type { HalvynContext } from '../core/state';
 import { steps } from '../model/following';
 import { elementsToOpenings, openingToElement } from './openings/opening-ops';
@@ -18,6 +19,7 @@ import { cutOuts, cutOutSection } from './tools/cut-outs';
 import { installDrawing } from './tools/drawing-ui';
 import { moreProperties } from './tools/more-properties';
 import { wallsInPlan } from './plan/walls-in-plan';
+import { DIMENSION_HEIGHT } from './dimension-text';
 import { dimensionSection, dimensionTool } from './tools/dimension-tool';
 import { holeTool } from './tools/hole-tool';
 import { openingStyleSection } from './tools/opening-styles';
@@ -62,7 +64,7 @@ export function install(app: HalvynContext): Dispose {
   ui.extend(curtainGridTool(kit));
   ui.extend(mullionTool(kit));
   ui.extend(curtainFaceTool(app, kit));
-  const dimensions = dimensionTool(kit);
+  const dimensions = dimensionTool(kit, () => officeTextHeight(app.cur(), 'dimension') ?? DIMENSION_HEIGHT);
   ui.extend(dimensions);
   const tool = (name: string, id: string, label: string, icon: string, group: string, more = false) => [
     app.commands.add({

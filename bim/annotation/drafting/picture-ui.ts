@@ -55,9 +55,7 @@ export function drawnPicture(app: HalvynContext, kit: () => DrawKit, here: Drawn
     const key = kit().kb + anno.id;
     const items = annoItems(anno, notes.context(scene.draftingView ? null : anno.storey), look);
     const { dims, thin, arcs, frame, texts } = items;
-    // in a plan they look like the lengths of its walls
-    const size = scene.draftingView ? look.heights.dimension * scene.scale : undefined;
-    scene.dims.push(...dims.map((dim) => ({ ...dim, key, anno: true, size })));
+    scene.dims.push(...dims.map((dim) => ({ ...dim, key, anno: true })));
     if (thin.length || arcs.length || frame) {
       const outline = frame && frame.slice(1).map((p, i) => [...frame[i], ...p]);
       scene.symbols.push({ key: `${key} lines`, thin: [...thin, ...(outline ?? [])], arcs, ...(frame && { fills: [frame] }) });

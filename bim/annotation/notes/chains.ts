@@ -1,7 +1,6 @@
 /// Dimensions made from walls: a chain along one with its openings, and the angle between two.
 
 import { cross, distance, dot, sub, unit, type Point } from '../../../base/plane';
-import { squareDimension, type WallReference } from '../../walls/dimensions';
 import type { Wall } from '../../walls/wall';
 import { wallGeom } from '../../walls/wall-geometry';
 import type { AnnoRef, AnnoSpec } from './plan-annos';
@@ -37,12 +36,21 @@ export function wallChain(wall: Wall, clicked: Point, context: PlanContext, comm
   return { kind: 'chain', ...common, refs: refs.map((ref) => withPoint(ref, context)), axis: 'aligned', offset: 0, overall };
 }
 
-/// Two references to measure between. From one wall's line to another beside it, the shortest way is meant.
+const onLine = ({ k, station }: AnnoRef): boolean => k === 'w' && Number(station) > 0 && Number(station) < 1;
+
+/// Two references to measure between. From a wall's line the shortest way is meant, whichever of the two it is.
 export function squareRefs(from: AnnoRef, to: AnnoRef, context: PlanContext): [AnnoRef, AnnoRef] {
-  const onLine = to.k === 'w' && Number(to.station) > 0 && Number(to.station) < 1;
-  if (!onLine || from.k !== 'w') return [from, to];
-  const { refs: [, square] } = squareDimension([from, to] as unknown as [WallReference, WallReference], 'aligned', context.wallsHere);
-  return [from, withPoint({ k: 'w', wall: square.wall, reference: square.reference, station: square.station }, context)];
+  if (onLine(to)) return [from, acrossTo(to, from, context)];
+  return onLine(from) ? [acrossTo(from, to, context), to] : [from, to];
+}
+
+/// The place on a wall's line that lies square to it from another reference.
+function acrossTo(on: AnnoRef, other: AnnoRef, context: PlanContext): AnnoRef {
+  const wall = context.walls.get(String(on.wall));
+  const p = refPoint(other, context)?.p;
+  if (!wall || wall.bulge || !p) return on;
+  const station = wallGeom(wall).param(p).s / wall.len;
+  return station > 0 && station < 1 ? withPoint({ ...on, station }, context) : on;
 }
 
 /// The angle between two walls on the side of a point, or at the first of three references.

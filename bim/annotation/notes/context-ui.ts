@@ -5,15 +5,16 @@ import { officeTextHeight } from '../../core/office/store';
 import type { HalvynContext } from '../../core/state';
 import type { DrawKit } from '../../plan/draw/kit';
 import type { PlanScene } from '../../plan/scene/scene';
+import { DIMENSION_HEIGHT, figureSize } from '../../walls/dimension-text';
 import { readTagStyles, type TagStyles } from '../marks/tag-styles';
 import type { AnnoLook } from './layout';
 import { NOTHING, planContext, type PlanContext } from './plan-context';
 
-const HEIGHTS = { note: 2.5, dimension: 2.5, tag: 2 }; // mm on paper
+const HEIGHTS = { note: 2.5, dimension: DIMENSION_HEIGHT, tag: 2 }; // mm on paper
 
 export interface NotesHere {
   context(storey?: number | null): PlanContext; // of the plan shown when left out
-  look(scene?: Pick<PlanScene, 'scale' | 'turn'>): AnnoLook;
+  look(scene?: Pick<PlanScene, 'scale' | 'turn' | 'draftingView'>): AnnoLook;
   readonly styles: TagStyles;
 }
 
@@ -41,8 +42,9 @@ export function notesHere(app: HalvynContext, kit: () => DrawKit): NotesHere {
       const { known: own } = now();
       // the office can change its heights without touching the model: a new scene asks again
       if (scene) own.heights = heights();
-      const { scale, turn } = scene ?? kit().pv.scene;
-      return { scale, turn, heights: own.heights, styles: own.styles, units: kit().units };
+      const { scale, turn, draftingView } = scene ?? kit().pv.scene;
+      const { dimension } = own.heights;
+      return { scale, turn, figures: draftingView ? dimension * scale : figureSize(dimension, scale), heights: own.heights, styles: own.styles, units: kit().units };
     },
     get styles() {
       return now().known.styles;

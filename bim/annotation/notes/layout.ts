@@ -15,6 +15,7 @@ export interface AnnoLook {
   scale: number; // 1 : scale
   turn: number; // of the view, degrees
   heights: Readonly<Record<'note' | 'dimension' | 'tag', number>>; // of capitals, mm on paper
+  figures: number; // those of dimensions, mm in the plan
   units: DisplayUnit;
   styles: TagStyles;
 }
@@ -29,7 +30,7 @@ export interface PlacedText {
 }
 
 export interface AnnoItems {
-  dims: Pick<SceneDimension, 'a' | 'b' | 'text' | 'at'>[];
+  dims: Pick<SceneDimension, 'a' | 'b' | 'text' | 'at' | 'size'>[];
   thin: number[][];
   arcs: SceneArc[];
   frame: Point[] | null; // closed, and blank inside
@@ -41,7 +42,7 @@ const LEADING = 1.9; // of capitals
 export const OVERALL = 8; // mm on paper between a chain and the dimension over all of it
 
 export function annoItems(anno: AnnoSpec, context: PlanContext, look: AnnoLook): AnnoItems {
-  const { scale, turn, heights, units, styles } = look;
+  const { scale, turn, heights, figures, units, styles } = look;
   const items: AnnoItems = { dims: [], thin: [], arcs: [], frame: null, texts: [] };
   const place = onPage(turn);
   const centred = (lines: string[], at: Point, height: number): PlacedText => {
@@ -54,12 +55,11 @@ export function annoItems(anno: AnnoSpec, context: PlanContext, look: AnnoLook):
     const text = fillFields(anno.text ?? '', refElement(anno.ref, context), units);
     items.texts.push({ at: anno.p!, lines: text.split('\n'), height: heights.note * scale, ...(tip && { leader: tip.p }) });
   } else if (anno.kind === 'dim' || anno.kind === 'chain') {
-    const height = heights.dimension * scale;
     const pieces = piecesOf(anno, context, OVERALL * scale);
     for (const [i, piece] of pieces.entries()) {
       const { a, b } = dimensionFootprint(piece);
       const text = dimFmt(piece.value, anno, units);
-      items.dims.push({ a, b, text, ...besideIt(pieces, i, textWidth(text, height / CAPITAL) + 0.4 * height) });
+      items.dims.push({ a, b, text, size: figures, ...besideIt(pieces, i, textWidth(text, figures / CAPITAL) + 0.4 * figures) });
       items.thin.push(...piece.witnesses.map((p, end) => witness(p, end ? b : a, scale)).filter((line) => line !== null));
     }
   } else if (anno.kind === 'angle') {

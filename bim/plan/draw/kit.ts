@@ -62,7 +62,7 @@ export interface OverlayRecord {
   grips: { p: Point; kind?: 'end' | 'side' | 'arrow'; hot?: boolean }[];
   walls: Point[][]; // outlines of what is about to be made
   symbols: SceneSymbol[];
-  dims: { a: Point; b: Point; text: string; offPx?: number; at?: number; hot?: boolean }[];
+  dims: { a: Point; b: Point; text: string; offPx?: number; at?: number; hot?: boolean; size?: number }[];
   bad?: boolean; // the preview can't be placed here
   snap?: Pick<SnapResult, 'p' | 'kind' | 'crossing'>;
   hud?: { p: Point; text: string }; // a readout beside the pointer

@@ -14,7 +14,7 @@ import {
 } from '../dimensions';
 import type { LocationLine } from '../wall';
 import { wallGeom } from '../wall-geometry';
-import { dimFmt } from '../dimension-text';
+import { DIMENSION_HEIGHT, dimFmt, figureSize } from '../dimension-text';
 import { mixedNote, readAllDims, unitsRow } from './dimension-units';
 import { addHold, makeEqual, removeHolds, setDimension } from '../wall-holds';
 
@@ -25,7 +25,8 @@ const AXES = ['aligned', 'x', 'y'] as const;
 
 type Drawn = ReadDimension & Resolution;
 
-export function dimensionTool(kit: () => DrawKit): DrawExtension & { read(): readonly Drawn[] } {
+/// `height` is that of figures, in mm on paper.
+export function dimensionTool(kit: () => DrawKit, height = () => DIMENSION_HEIGHT): DrawExtension & { read(): readonly Drawn[] } {
   let reference: (typeof LINES)[number] = 'center';
   let axis: DimensionRecord['axis'] = 'aligned';
   let picks: WallReference[] = [];
@@ -141,7 +142,7 @@ export function dimensionTool(kit: () => DrawKit): DrawExtension & { read(): rea
     overlay(overlay) {
       const { S, wallsHere, units, selectedKeys, kb } = kit();
       const selected = new Set(selectedKeys());
-      for (const each of read()) if (selected.has(kb + each.id)) overlay.dims.push({ ...lineOf(each), text: dimFmt(each.value ?? 0, each, units), hot: true });
+      for (const each of read()) if (selected.has(kb + each.id)) overlay.dims.push({ ...lineOf(each), text: dimFmt(each.value ?? 0, each, units), hot: true, size: figureSize(height(), kit().pv.scene.scale) });
       if (S.tool !== 'wdim' || !pointer) return;
       const next = picks.length < 2 ? refAt(pointer) : null;
       for (const ref of [...picks, ...(next ? [next] : [])]) {
@@ -156,10 +157,11 @@ export function dimensionTool(kit: () => DrawKit): DrawExtension & { read(): rea
     },
     scene(scene) {
       const { kb, units } = kit();
+      const size = figureSize(height(), scene.scale);
       for (const each of read()) {
         const key = kb + each.id;
         const line = lineOf(each);
-        scene.dims.push({ key, ...line, text: dimFmt(each.value ?? 0, each, units), anno: true });
+        scene.dims.push({ key, ...line, text: dimFmt(each.value ?? 0, each, units), anno: true, size });
         scene.symbols.push({ key: `${key} lines`, thin: witnesses(each) });
         scene.annos.push({ key, pick: [...line.a, ...line.b] });
       }
