@@ -63,7 +63,7 @@ const LINES = 20;
 const ratingOf = (wall: number): PropertyRef => ({ psetId: wall + 3, propId: wall + 1, setName: 'Pset_WallCommon', propName: 'FireRating' });
 
 /// Walls with shapes and property sets that share an owner history, directions and contexts, in storeys of 500.
-function manyWalls(size: number): Uint8Array {
+export function manyWalls(size: number): Uint8Array {
   const encoder = new TextEncoder();
   const out = new Uint8Array(size + 1e6);
   let at = 0;

@@ -101,6 +101,7 @@ const STALLED = 1500;
 const SILENT = 15_000;
 const PING = 4000;
 const LONGEST_WAIT = 5000; // between two tries
+const REFUSED_BACK = 8; // times, after which the session is another one
 const TRIES = 4; // to reach a session that nobody answers for
 
 interface Connection {
@@ -143,6 +144,7 @@ export class LiveClient {
   private lastTick = 0;
   private lastPing = 0;
   private tries = 0;
+  private refusedBack = 0; // times in a row that coming back failed
   private stopTicking: (() => void) | null = null;
   private readonly now: () => number;
   private readonly timers: Timers;
@@ -213,7 +215,8 @@ export class LiveClient {
     this.connection = null;
     this.welcomed = false;
     if (this.ended) return;
-    if (code === CLOSED.wrong) return this.finish('wrong-code');
+    // who was in knows the secret: what failed then is the way
+    if (code === CLOSED.wrong && (!rejoin || ++this.refusedBack >= REFUSED_BACK)) return this.finish(rejoin ? 'over' : 'wrong-code');
     if (code === CLOSED.full) return this.finish('full');
     if (!rejoin && code === CLOSED.nobody && ++this.tries >= TRIES) return this.finish('nobody');
     this.pieces = [];
@@ -269,6 +272,7 @@ export class LiveClient {
       this.keys = this.handshake!.finish(b.m);
       this.handshake = null;
     } catch (error) {
+      if (this.rejoin) return this.hangUp('handshake');
       return this.finish(error instanceof KeyError && error.code === 'wrong_code' ? 'wrong-code' : 'handshake');
     }
     this.hello(connection);
@@ -365,7 +369,7 @@ export class LiveClient {
     this.role = plain(b.role) as Role;
     this.session = plain(b.session);
     this.welcomed = true;
-    this.tries = 0;
+    this.tries = this.refusedBack = 0;
     this.waits = b.model === true;
     this.claim(b.ids);
     this.become('receiving');

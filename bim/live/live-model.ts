@@ -228,7 +228,15 @@ export function createLive(options: LiveModelOptions): LiveModel {
     invert: (ops) => reversed(ops.map((op) => invertOp(file!, op))),
     validate: (ops) => (file ? faultIn(file, ops) : null),
 
-    snapshot: () => pack({ v: SNAPSHOT, name: model!.name, bytes: model!.editor.save() }),
+    snapshot() {
+      // saving writes some lines in another form for a moment, which is nobody's edit
+      others = true;
+      try {
+        return pack({ v: SNAPSHOT, name: model!.name, bytes: model!.editor.save() });
+      } finally {
+        others = false;
+      }
+    },
     async load(snapshot) {
       const { v, bytes, name } = recordOf(unpack(snapshot));
       if (v !== SNAPSHOT || !(bytes instanceof Uint8Array)) throw new Error('live snapshot: unknown format');

@@ -24,10 +24,28 @@ async function opened(bytes: Uint8Array, name: string): Promise<SharedModel> {
   return { name, editor: new IfcEditor(IfcEngine, { api, modelID: api.OpenModel(bytes) }) };
 }
 
+/// Time goes ten times as fast for those who wait for an answer.
+const FAST = 10;
+const quick = {
+  now: () => performance.now() * FAST,
+  timers: {
+    after(ms: number, run: () => void) {
+      const timer = setTimeout(run, ms / FAST);
+      return () => clearTimeout(timer);
+    },
+    every(ms: number, run: () => void) {
+      const timer = setInterval(run, ms / FAST);
+      return () => clearInterval(timer);
+    },
+  },
+};
+
 /// A network that hands frames on after a turn or more, and may break at any time.
 export class Network {
   private readonly open = new Set<() => void>();
   held = false; // frames wait
+  /// What becomes of a frame on the way; by default it arrives as it was sent.
+  tamper: (frame: Uint8Array) => Uint8Array[] = (frame) => [frame];
   private waiting: (() => void)[] = [];
   readonly seen: Uint8Array[] = []; // what a relay could read
 
@@ -59,7 +77,7 @@ export class Network {
     const lost = () => shut();
     const carry = (frame: Uint8Array, to: (frame: Uint8Array) => void) => {
       this.seen.push(frame);
-      this.later(() => isOpen && to(frame));
+      for (const each of this.tamper(frame)) this.later(() => isOpen && to(each));
     };
     const end = this.host.accept({
       send: (frame) => carry(frame, message),
@@ -72,8 +90,8 @@ export class Network {
 }
 
 /// `before` is what the host did alone.
-export async function liveRoom(before: (editor: IfcEditor) => unknown = () => {}) {
-  const { editor } = await opened(new TextEncoder().encode(ifcText(HOUSE, 'IFC4')), 'house.ifc');
+export async function liveRoom(before: (editor: IfcEditor) => unknown = () => {}, bytes: Uint8Array = new TextEncoder().encode(ifcText(HOUSE, 'IFC4'))) {
+  const { editor } = await opened(bytes, 'house.ifc');
   before(editor);
   const people: Person[] = [];
   const add = (live: LiveModel, client: LiveClient, told: { refreshed: number }): Person => {
@@ -105,7 +123,7 @@ export async function liveRoom(before: (editor: IfcEditor) => unknown = () => {}
   const [room, secret] = [newRoom(), newLinkSecret()];
   session.openLink(room, secret);
   const network = new Network(session);
-  const host = add(live, new LiveClient(ownTransport((link) => session.accept(link, { own: true })), live, { name: 'Anna', secure: false }), told);
+  const host = add(live, new LiveClient(ownTransport((link) => session.accept(link, { own: true })), live, { name: 'Anna', secure: false, ...quick }), told);
   await until(() => host.client.status === 'live');
 
   return {
@@ -117,15 +135,17 @@ export async function liveRoom(before: (editor: IfcEditor) => unknown = () => {}
     async join(name: string, given = secret, transport = network.transport): Promise<Person> {
       const heard = { refreshed: 0 };
       const own = adapter(null, heard);
-      const person = add(own, new LiveClient(transport, own, { name, link: { room, secret: given } }), heard);
+      const person = add(own, new LiveClient(transport, own, { name, link: { room, secret: given }, ...quick }), heard);
       await until(() => ['live', 'ended'].includes(person.client.status));
       return person;
     },
     /// When everybody has everything.
     async settled(): Promise<void> {
-      await until(() => people.every(({ client }) => client.status === 'live'));
+      await until(() => people.every(({ client }) => client.status === 'live')).catch(() => {
+        throw new Error(`They are not all back: ${people.map(({ client }) => `${client.status} ${client.ended ?? ''}`).join(', ')}`);
+      });
       for (;;) {
-        const all = await Promise.all(people.map(({ client }) => client.whenSettled(30_000)));
+        const all = await Promise.all(people.map(({ client }) => client.whenSettled(300_000)));
         if (all.every((q) => q === all[0]) && people.every(({ client }) => !client.undecided)) return;
         await new Promise((done) => setTimeout(done, 5));
       }

@@ -13,6 +13,21 @@ test(`afterwards all hold the same lines, and nothing decided is missing (seed $
   const random = randomFrom(SEED);
   const room = await liveRoom();
   for (const name of ['Ben', 'Cleo', 'Dan']) await room.join(name);
+  // the relay loses, repeats, changes and swaps frames now and then
+  let kept: Uint8Array | null = null;
+  room.network.tamper = (frame) => {
+    const chance = random();
+    if (chance < 0.002) return [];
+    if (chance < 0.004) return [frame, frame];
+    if (chance < 0.006) return [frame.map((byte, i) => (i === 12 ? byte ^ 1 : byte))];
+    if (chance < 0.008) {
+      kept = frame;
+      return [];
+    }
+    const before = kept;
+    kept = null;
+    return before ? [frame, before] : [frame];
+  };
   const began = performance.now();
   const until = began + SECONDS * 1000;
   let late: Promise<Person> | null = null; // comes while the others work
@@ -39,6 +54,7 @@ test(`afterwards all hold the same lines, and nothing decided is missing (seed $
     else if (random() < 0.3) room.network.release();
     await new Promise((done) => setTimeout(done, random() * 4));
   }
+  room.network.tamper = (frame) => [frame];
   room.network.release();
   await late;
   await room.settled();

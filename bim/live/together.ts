@@ -120,6 +120,8 @@ function together(app: HalvynContext, client: LiveClient, live: LiveModel, { ref
     // closed: nobody else can go on without the host, and a guest has nothing to go on with
     if (live.model && !entry()) session.leave();
   });
+  const gone = () => session.leave();
+  addEventListener('pagehide', gone);
   let relay: Together['relay'] = null;
   const session = {
     client,
@@ -135,6 +137,7 @@ function together(app: HalvynContext, client: LiveClient, live: LiveModel, { ref
     leave() {
       if (client.ended) return;
       off();
+      removeEventListener('pagehide', gone);
       live.flush();
       kind.leave();
       client.finish('left');
