@@ -120,6 +120,8 @@ export class LiveClient {
   role: Role = 'editor';
   q = 0; // the last commit applied
   session = '';
+  copy = false; // the model that came is the person's own: a class
+  helper = false; // looks on, and may begin to help
   readonly peers = new Map<number, Peer>();
   readonly presence = new Map<number, unknown>();
   lastPresence: Record<string, unknown> = {};
@@ -368,6 +370,8 @@ export class LiveClient {
     this.c = whole(b.c);
     this.role = plain(b.role) as Role;
     this.session = plain(b.session);
+    this.copy = b.copy === true;
+    this.helper = b.helper === true;
     this.welcomed = true;
     this.tries = this.refusedBack = 0;
     this.waits = b.model === true;
@@ -395,6 +399,7 @@ export class LiveClient {
     const c = whole(b.c);
     const peer: Peer = { c, name: plain(b.name, 60), role: plain(b.role) as Role, state: plain(b.state) as Peer['state'] };
     this.peers.set(c, peer);
+    if (c === this.c) this.role = peer.role;
     if (peer.state !== 'here') this.presence.delete(c);
     this.emit('peer', peer);
   }
@@ -418,6 +423,11 @@ export class LiveClient {
     }
     this.opening = false;
     if (this.welcomed && !this.ended) this.goOn();
+  }
+
+  /// Begins to work in a pupil's copy, or only looks on again.
+  help(on: boolean): void {
+    this.send(TAG.help, { on });
   }
 
   setPresence(record: Record<string, unknown>): void {

@@ -8,14 +8,12 @@ export interface Invite {
   room: string;
   secret: string;
   url: string; // the relay's, for joining
+  as?: string; // the name of who follows the link, where it was made for one person
 }
 
 type Page = Pick<Window, 'location' | 'history'>;
 
-export const inviteLink = (base: string, room: string, secret: string): string => `${base}/?live=${room}#${secret}`;
-
-/// Whether an address may hold an invite. Asked before anything of a session is loaded.
-export const mayInvite = (search: string): boolean => new URLSearchParams(search).has('live');
+export const inviteLink = (base: string, room: string, secret: string, as = ''): string => `${base}/?live=${room}${as && `&as=${encodeURIComponent(as)}`}#${secret}`;
 
 /// The invite of a page's address, which then no longer shows it.
 export function pageInvite({ location, history }: Page): Invite | null {
@@ -23,8 +21,10 @@ export function pageInvite({ location, history }: Page): Invite | null {
   const room = (parameters.get('live') ?? '').toUpperCase();
   const secret = location.hash.replace(/^#/, '');
   if (!isRoom(room) || !parseLinkSecret(secret)) return null;
+  const as = parameters.get('as')?.trim();
   parameters.delete('live');
+  parameters.delete('as');
   const rest = String(parameters);
   history?.replaceState(history.state, '', location.pathname + (rest && `?${rest}`));
-  return { room, secret, url: `${location.protocol === 'https:' ? 'wss:' : 'ws:'}//${location.host}${RELAY.join}${room}` };
+  return { room, secret, url: `${location.protocol === 'https:' ? 'wss:' : 'ws:'}//${location.host}${RELAY.join}${room}`, ...(as && { as }) };
 }

@@ -49,6 +49,7 @@ export const TAG = {
   assistant: 'assistant',
   valid: 'valid',
   snap: 'snap',
+  help: 'help', // a teacher begins or stops to work in a pupil's copy
   // from the host
   welcome: 'welcome',
   model: 'model', // a piece of the model, for somebody who has none yet

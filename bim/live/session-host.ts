@@ -30,6 +30,7 @@ interface Way {
   secret: Uint8Array | string;
   context: string;
   role: Role;
+  helper?: boolean; // looks on, and may begin to help
   tries?: number; // wrong ones that are left; a long secret needs no limit
   member?: Member; // who comes back by it
 }
@@ -43,6 +44,7 @@ interface Member {
   refusals: { refusal: EditRefusal; keys: Set<string> }[];
   blocks: [from: number, to: number][]; // line numbers to use
   presence: unknown;
+  helper?: boolean;
 }
 
 interface Connection {
@@ -67,6 +69,8 @@ interface Proposed {
 
 export interface SessionOptions {
   firstId: number; // the first line number that the model doesn't use
+  /// A class: everybody gets a copy of the model and works on alone. What they tell of themselves only the host hears.
+  copies?: boolean;
   onPeers?(peers: Peer[]): void;
 }
 
@@ -99,9 +103,9 @@ export class SessionHost {
 
   // ---- ways in
 
-  /// Lets people in who know a link's secret.
-  openLink(room: string, secret: string): void {
-    this.ways.set(room, { secret: fromB64url(secret)!, context: CONTEXT.link + room, role: 'editor' });
+  /// Lets people in who know a link's secret. A helper looks on at first.
+  openLink(room: string, secret: string, { helper = false } = {}): void {
+    this.ways.set(room, { secret: fromB64url(secret)!, context: CONTEXT.link + room, role: helper ? 'viewer' : 'editor', helper });
   }
 
   openCode({ tag, secret, context }: { tag: string; secret: string; context: string }): void {
@@ -189,23 +193,26 @@ export class SessionHost {
     if (back && (back.ready ? seen : this.q) + 1 < (this.log[0]?.q ?? this.q + 1)) return end('stale');
 
     const member = back ?? this.newMember(plain(b.name, 60), way.role);
+    member.helper ||= !!way.helper;
     member.connection?.link.close();
     member.connection = connection;
     connection.member = member;
     connection.phase = 'in';
     const { peer, rejoin, blocks } = member;
-    const hasModel = peer.role === 'host' || (member.ready && b.model === true);
-    member.ready = hasModel;
-    this.to(connection, TAG.welcome, { c: peer.c, role: peer.role, session: this.id, q: this.q, rejoin, ids: blocks.at(-1), model: !hasModel });
+    const { copies = false } = this.options;
+    const hasModel = peer.role === 'host' || ((member.ready || copies) && b.model === true);
+    member.ready = hasModel && (!copies || peer.role === 'host');
+    this.to(connection, TAG.welcome, { c: peer.c, role: peer.role, session: this.id, q: this.q, rejoin, ids: blocks.at(-1), model: !hasModel, copy: copies && peer.role !== 'host', helper: !!(way.helper || back?.helper) });
     for (const other of this.members.values()) {
       if (other !== member) this.to(connection, TAG.peer, other.peer);
-      if (other !== member && other.presence) this.to(connection, TAG.presence, { c: other.peer.c, r: other.presence });
+      if (other !== member && other.presence && this.hears(member)) this.to(connection, TAG.presence, { c: other.peer.c, r: other.presence });
     }
     this.tell(member, 'here');
-    if (hasModel) {
+    if (!hasModel) this.toHost(TAG.want, { for: peer.c });
+    else if (member.ready) {
       for (const { q, bytes } of this.log) if (q > seen) this.raw(connection, bytes);
       for (const { refusal } of member.refusals.slice(whole(b.heard))) this.to(connection, TAG.refused, refusal);
-    } else this.toHost(TAG.want, { for: peer.c });
+    }
   }
 
   private newMember(name: string, role: Role): Member {
@@ -247,6 +254,11 @@ export class SessionHost {
     this.options.onPeers?.(this.peers);
   }
 
+  /// In a class, only the teacher hears what pupils tell.
+  private hears(member: Member): boolean {
+    return !this.options.copies || member.peer.role === 'host';
+  }
+
   get peers(): Peer[] {
     return [...this.members.values()].map(({ peer }) => peer);
   }
@@ -277,9 +289,13 @@ export class SessionHost {
     const isHost = member.peer.role === 'host';
     if (t === TAG.ping) return this.to(member.connection, TAG.ping, {});
     if (t === TAG.edit) return this.propose(member, b);
+    if (t === TAG.help && member.helper) {
+      member.peer = { ...member.peer, role: b.on === true ? 'editor' : 'viewer' };
+      return this.tell(member, 'here');
+    }
     if (t === TAG.presence) {
       member.presence = recordOf(b.r);
-      for (const other of this.members.values()) if (other !== member) this.to(other.connection, TAG.presence, { c: member.peer.c, r: member.presence });
+      for (const other of this.members.values()) if (other !== member && this.hears(other)) this.to(other.connection, TAG.presence, { c: member.peer.c, r: member.presence });
       return;
     }
     if (t === TAG.valid && isHost) return this.verdict(whole(b.c), whole(b.n), b.ok === true);
@@ -292,6 +308,7 @@ export class SessionHost {
     if (!member || !connection || member.ready) return;
     const of = Math.max(1, Math.ceil(data.length / PIECE));
     for (let i = 0; i < of; i++) this.to(connection, TAG.model, { i, of, q, enc, bytes: data.length, data: data.subarray(i * PIECE, (i + 1) * PIECE) });
+    if (this.options.copies) return;
     member.ready = true;
     for (const entry of this.log) if (entry.q > q) this.raw(connection, entry.bytes);
   }

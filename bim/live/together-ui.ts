@@ -6,12 +6,13 @@ import { menu } from '../../shell/dialogs/menu';
 import { icon, iconNames } from '../../shell/icons/icon';
 import { h } from '../../shell/look/h';
 import type { HalvynContext } from '../core/state';
+import { pupilsOf, tellTeacher } from './class';
 import type { Refused } from './client';
 import { pageInvite } from './invite';
 import type { Peer } from './messages';
 import { initials, personColour } from './people';
 import { type Presences, showPresences } from './presence-ui';
-import { join, type JoinOptions, relayAt, type RelayAddress, share, type Together } from './together';
+import { join, type JoinOptions, type Kind, relayAt, type RelayAddress, share, type Together } from './together';
 import './live.css';
 
 const [copyIcon, removeIcon, eyeIcon, stopIcon, usersIcon] = iconNames('copy', 'x', 'eye', 'eye-off', 'users');
@@ -57,6 +58,7 @@ function showStart(app: HalvynContext): void {
   const name = nameField(app);
   const canServe = !!host.desktop?.liveRelay;
   const relay = h('input', { class: 'input', type: 'text', value: localStorage.getItem(RELAY) ?? (canServe ? '' : location.origin), placeholder: canServe ? t('live.relay.here') : '', spellcheck: false, 'aria-label': t('live.relay') });
+  const copies = h('input', { type: 'checkbox' });
   const problem = h('p', { class: 'live-problem', role: 'alert' });
   const start = async (): Promise<boolean> => {
     problem.textContent = '';
@@ -69,12 +71,12 @@ function showStart(app: HalvynContext): void {
       return false;
     }
     localStorage.setItem(RELAY, relay.value.trim());
-    begin(app, share(app, at, options(app, own)));
+    begin(app, share(app, at, options(app, own, copies.checked ? 'class' : 'shared')));
     return true;
   };
   const dialog = openDialog({
     title: t('live.title'),
-    content: h('div', { class: 'stack' }, h('p', null, t('live.about')), labelled(t('live.name'), name), labelled(t('live.relay'), relay), h('p', { class: 'muted' }, t('live.relay.about')), problem),
+    content: h('div', { class: 'stack' }, h('p', null, t('live.about')), labelled(t('live.name'), name), labelled(t('live.relay'), relay), h('p', { class: 'muted' }, t('live.relay.about')), h('label', { class: 'line' }, copies, h('span', null, t('live.class.start'))), problem),
     buttons: [{ id: 'start', label: t('live.start') }],
     accept: start,
   });
@@ -89,7 +91,7 @@ async function relayFor({ host }: HalvynContext, typed: string): Promise<RelayAd
   return { base: `http://${address}:${here.port}`, socket: `ws://127.0.0.1:${here.port}` };
 }
 
-const options = (app: HalvynContext, name: string): JoinOptions => ({ name, refused: (refusal) => tellRefusal(app, refusal) });
+const options = (app: HalvynContext, name: string, kind?: Kind): JoinOptions => ({ name, kind, refused: (refusal) => tellRefusal(app, refusal) });
 
 const REASONS = ['changed', 'deleted', 'invalid', 'flood', 'role'];
 
@@ -106,27 +108,36 @@ function begin(app: HalvynContext, started: Together): void {
   let presences: Presences | null = null;
   const bar = createBar(app, started, () => presences);
   const here = new Map<number, string>();
+  const helping = new Set<number>();
   const follow = () => {
     const { client, people } = started;
-    for (const { c, name } of people) {
-      if (!here.has(c) && c !== client.c && client.status === 'live' && here.size) app.status(t('live.came', { name }), false, true);
+    const first = !here.size;
+    for (const { c, name, role } of people) {
+      if (!first && !here.has(c) && started.kind !== 'copy') app.status(t('live.came', { name }), false, true);
+      if (started.kind === 'copy' && c !== client.c && role === 'editor' && !helping.has(c)) app.status(t('live.class.helped', { name }), false, true);
+      if (role === 'editor') helping.add(c);
+      else helping.delete(c);
       here.set(c, name);
     }
     for (const [c, name] of here) {
       if (people.some((each) => each.c === c)) continue;
       here.delete(c);
-      if (client.status === 'live') app.status(t('live.went', { name }));
+      if (client.status === 'live' && started.kind !== 'copy') app.status(t('live.went', { name }));
     }
-    if (client.status === 'live') presences ??= showPresences(app, started);
+    if (client.status === 'live' && started.kind !== 'class') {
+      if (!presences && client.helper) helperBar(app, started, (presences = showPresences(app, started)));
+      presences ??= showPresences(app, started);
+    }
     if (client.status !== 'ended') return;
     off();
     presences?.stop();
     session = null;
     const reason = client.ended ?? '';
-    app.status(t(`live.ended.${ENDS.includes(reason) ? reason : 'other'}`), reason !== 'left');
+    if (started.kind !== 'copy') app.status(t(`live.ended.${ENDS.includes(reason) ? reason : 'other'}`), reason !== 'left');
     app.ST.workspace?.refresh();
   };
   const off = dispose(started.onChange(follow), bar);
+  follow();
   app.ST.workspace?.refresh();
 }
 
@@ -134,6 +145,7 @@ function begin(app: HalvynContext, started: Together): void {
 
 function showSession(app: HalvynContext, shown: Together): void {
   const { t } = app;
+  if (shown.kind === 'copy') return showCopy(app, shown);
   const { client, hosting, link } = shown;
   const address = h('input', { class: 'input live-link grow', type: 'text', readOnly: true, value: link, 'aria-label': t('live.link'), onfocus: () => address.select() });
   const copy = async () => {
@@ -147,7 +159,7 @@ function showSession(app: HalvynContext, shown: Together): void {
     app.status(t('live.link.copied'), false, true);
     copied.textContent = t('live.link.copied');
   };
-  const copied = h('p', { class: 'muted', role: 'status' }, t('live.link.about'));
+  const copied = h('p', { class: 'muted', role: 'status' }, t(shown.kind === 'class' ? 'live.class.about' : 'live.link.about'));
   const state = h('p', { class: 'live-problem', role: 'alert' });
   const list = h('ul', { class: 'live-people' });
   const draw = () => {
@@ -155,16 +167,20 @@ function showSession(app: HalvynContext, shown: Together): void {
     const lost = relay === 'lost' || relay === 'taken';
     state.hidden = !lost && client.status === 'live';
     state.textContent = lost ? t('live.relay.none', { address: new URL(link).host }) : client.status === 'live' || client.status === 'ended' ? '' : t(`live.state.${client.status}`);
+    const pupils = new Map(shown.kind === 'class' ? pupilsOf(shown).map((pupil) => [pupil.c, pupil]) : []);
     list.replaceChildren(
       ...people.map((peer) => {
+        const pupil = pupils.get(peer.c);
         const own = peer.c === client.c;
         const away = t('live.remove', { name: peer.name });
         return h(
           'li',
           null,
-          badge(peer),
+          pupil?.picture ? h('img', { class: 'live-picture', src: pupil.picture, alt: '' }) : badge(peer),
           h('span', { class: 'grow' }, own ? t('live.you', { name: peer.name }) : peer.name),
-          peer.role === 'host' && h('span', { class: 'muted' }, t('live.host')),
+          peer.role === 'host' && h('span', { class: 'muted' }, t(shown.kind === 'class' ? 'live.teacher' : 'live.host')),
+          pupil && h('span', { class: 'muted' }, t('live.class.steps', { n: pupil.steps })),
+          pupil?.link && h('a', { class: 'button small', href: pupil.link, target: '_blank', rel: 'noopener' }, t('live.class.look')),
           hosting && !own && h('button', { type: 'button', class: 'icon-button', 'aria-label': away, 'data-tip': away, onclick: () => hosting.remove(peer.c) }, icon(removeIcon, 'small')),
         );
       }),
@@ -196,6 +212,60 @@ function showSession(app: HalvynContext, shown: Together): void {
     const sure = !hosting || shown.people.length < 2 || (await ask(t('live.end'), t('live.end.ask'), [{ id: 'no', label: t('shell.cancel') }, { id: 'yes', label: t('live.end'), kind: 'danger' }])) === 'yes';
     if (sure) shown.leave();
   });
+}
+
+/// A pupil works on a copy of their own.
+function showCopy({ t }: HalvynContext, { client }: Together): void {
+  const teacher = lesson?.client.peers.get(1)?.name ?? '';
+  void openDialog({
+    title: t('live.class.title', { name: teacher }),
+    content: h('p', null, t('live.class.own', { name: teacher })),
+    buttons: [{ id: 'leave', label: t('live.class.leave'), kind: 'danger' }, { id: 'close', label: t('shell.close') }],
+    size: 'small',
+  }).closed.then((answer) => {
+    if (answer !== 'leave') return;
+    lesson?.leave();
+    if (!client.ended) session?.leave();
+  });
+}
+
+/// The class that this window is a pupil of.
+let lesson: Together | null = null;
+
+/// Shares the own copy with the teacher, and with nobody else.
+function beginCopy(app: HalvynContext, joined: Together, name: string): void {
+  lesson = joined;
+  const copy = share(app, relayAt(new URL(joined.link).origin)!, options(app, name, 'copy'));
+  begin(app, copy);
+  tellTeacher(app, joined, copy);
+  app.status(app.t('live.class.own', { name: joined.client.peers.get(1)?.name ?? '' }), false, true);
+  const off = joined.onChange(() => {
+    if (joined.client.status !== 'ended') return;
+    off();
+    lesson = null;
+    copy.leave();
+    app.status(app.t('live.class.over'));
+  });
+}
+
+/// For a teacher who looks into a pupil's copy: going along, and helping.
+function helperBar(app: HalvynContext, shown: Together, presences: Presences): void {
+  const { t } = app;
+  const { client } = shown;
+  const name = () => client.peers.get(1)?.name ?? '';
+  const help = h('button', { type: 'button', class: 'button small', onclick: () => client.help(client.role === 'viewer') });
+  const text = h('span');
+  const bar = h('div', { class: 'live-helper', role: 'status' }, text, help);
+  const draw = () => {
+    const helps = client.role !== 'viewer';
+    text.textContent = t(helps ? 'live.class.helping' : 'live.class.looking', { name: name() });
+    help.textContent = t(helps ? 'live.class.stop' : 'live.class.help');
+    if (client.status === 'ended') bar.remove();
+  };
+  shown.onChange(draw);
+  draw();
+  app.stage.element.append(bar);
+  presences.follow(1);
 }
 
 /// Who is there, at the end of the status bar.
@@ -244,21 +314,20 @@ export async function joinFromPage(app: HalvynContext): Promise<void> {
   };
   const invite = pageInvite(window);
   if (!invite) return app.status(t('live.join.bad'), true);
-  const name = nameField(app);
-  const problem = h('p', { class: 'live-problem', role: 'alert' });
-  const answer = await openDialog({
-    title: t('live.join.title'),
-    content: h('div', { class: 'stack' }, h('p', null, t('live.join.text')), labelled(t('live.name'), name), problem),
-    buttons: [{ id: 'join', label: t('live.join.go') }],
-    accept: () => !!named(app, name, problem),
-    size: 'small',
-  }).closed;
-  if (!answer) return;
+  const own = invite.as ?? (await askName(app));
+  if (!own) return;
   const { busy } = await import('../../shell/busy/busy');
   await busy({ title: t('live.joining'), sound: false }, async ({ progress }) => {
-    const joined = join(app, invite, options(app, name.value.trim()));
-    begin(app, joined);
+    const joined = join(app, invite, options(app, own));
     const { client } = joined;
+    let begun = false;
+    const start = () => {
+      if (begun || (client.status !== 'live' && client.status !== 'ended')) return;
+      begun = true;
+      if (client.copy && client.status === 'live') beginCopy(app, joined, own);
+      else begin(app, joined);
+    };
+    joined.onChange(start);
     client.on('receiving', (part) => progress(part, t('live.receiving')));
     await new Promise<void>((done) => {
       const off = joined.onChange(() => {
@@ -268,4 +337,18 @@ export async function joinFromPage(app: HalvynContext): Promise<void> {
       });
     });
   });
+}
+
+async function askName(app: HalvynContext): Promise<string | null> {
+  const { t } = app;
+  const name = nameField(app);
+  const problem = h('p', { class: 'live-problem', role: 'alert' });
+  const answer = await openDialog({
+    title: t('live.join.title'),
+    content: h('div', { class: 'stack' }, h('p', null, t('live.join.text')), labelled(t('live.name'), name), problem),
+    buttons: [{ id: 'join', label: t('live.join.go') }],
+    accept: () => !!named(app, name, problem),
+    size: 'small',
+  }).closed;
+  return answer && name.value.trim();
 }

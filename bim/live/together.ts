@@ -26,6 +26,7 @@ declare module '../core/state' {
 }
 
 export interface Together {
+  readonly kind: Kind;
   readonly client: LiveClient;
   readonly hosting: SessionHost | null;
   readonly link: string; // to invite others with
@@ -36,8 +37,13 @@ export interface Together {
   onChange(listener: () => void): Dispose;
 }
 
+/// What a session is for this window: one model for everybody, a class whose members each have a copy, or one's own
+/// copy in such a class, which the teacher may look into.
+export type Kind = 'shared' | 'class' | 'copy';
+
 export interface JoinOptions {
   name: string;
+  kind?: Kind;
   refused(refusal: Refused): void;
 }
 
@@ -61,9 +67,10 @@ export function relayAt(typed: string): RelayAddress | null {
 export function share(app: HalvynContext, relay: RelayAddress, options: JoinOptions): Together {
   const entry = app.cur()!;
   const live = liveModelOf(app, entry);
-  const hosting = new SessionHost({ firstId: live.firstId() });
+  const { kind = 'shared' } = options;
+  const hosting = new SessionHost({ firstId: live.firstId(), copies: kind === 'class' });
   const [room, secret] = [newRoom(), newLinkSecret()];
-  hosting.openLink(room, secret);
+  hosting.openLink(room, secret, { helper: kind === 'copy' });
   const client = new LiveClient(ownTransport((link) => hosting.accept(link, { own: true })), live, { name: options.name, secure: false });
   let way: RelayHost | null = null;
   const session = together(app, client, live, options, {
@@ -87,30 +94,41 @@ export function join(app: HalvynContext, { room, secret, url }: Invite, options:
   return together(app, client, live, options, { hosting: null, link: inviteLink(base, room, secret), leave() {} });
 }
 
-type Kind = Pick<Together, 'hosting' | 'link' | 'leave'>;
+type Ends = Pick<Together, 'hosting' | 'link' | 'leave'>;
 
-function together(app: HalvynContext, client: LiveClient, live: LiveModel, { refused }: JoinOptions, kind: Kind): Together & { relayIs(state: Together['relay']): void } {
+function together(app: HalvynContext, client: LiveClient, live: LiveModel, { refused, kind = 'shared' }: JoinOptions, ends: Ends): Together & { relayIs(state: Together['relay']): void } {
   const listeners = new Set<() => void>();
   const changed = () => {
     for (const listener of [...listeners]) listener();
   };
   const entry = () => app.models.find(({ editor }) => editor === live.model?.editor);
   live.client = client;
+  /// Who only looks on need not be refused each time.
+  const lock = () => {
+    const open = entry();
+    if (open && !client.copy) open.editor.lock = client.role === 'viewer' && !client.ended ? app.t('live.refused.role') : undefined;
+  };
   const mark = (status: Status) => {
+    if (client.copy) return changed(); // the model is the person's own from now on
     const open = entry();
     if (open && status !== 'ended') {
       open.settled = () => client.whenSettled();
-      if (!kind.hosting) open.elsewhere = () => client.status === 'live' && !client.undecided;
+      if (!ends.hosting) open.elsewhere = () => client.status === 'live' && !client.undecided;
     } else if (open) {
       delete open.settled;
       delete open.elsewhere;
     }
     if (status === 'ended') live.leave();
+    lock();
     changed();
   };
   client.on('status', mark);
-  client.on('peer', changed);
-  if (!kind.hosting) client.on('decided', () => app.ST.workspace?.refresh()); // what the host has need not be saved here
+  client.on('peer', () => {
+    lock();
+    changed();
+  });
+  client.on('presence', () => kind === 'class' && changed());
+  if (!ends.hosting) client.on('decided', () => app.ST.workspace?.refresh()); // what the host has need not be saved here
   client.on('refused', (refusal) => {
     for (const change of changesOf(refusal)) live.forget(change);
     app.ST.workspace?.refresh();
@@ -125,8 +143,9 @@ function together(app: HalvynContext, client: LiveClient, live: LiveModel, { ref
   let relay: Together['relay'] = null;
   const session = {
     client,
-    hosting: kind.hosting,
-    link: kind.link,
+    kind,
+    hosting: ends.hosting,
+    link: ends.link,
     get relay() {
       return relay;
     },
@@ -138,8 +157,8 @@ function together(app: HalvynContext, client: LiveClient, live: LiveModel, { ref
       if (client.ended) return;
       off();
       removeEventListener('pagehide', gone);
-      live.flush();
-      kind.leave();
+      if (!client.copy) live.flush();
+      ends.leave();
       client.finish('left');
     },
     onChange(listener: () => void) {
