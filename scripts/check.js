@@ -1,6 +1,7 @@
-/// `npm run check`: types, lint and folder rules, side by side. Quiet where all is well.
+/// `npm run check`: types, lint, folder rules and page handlers, side by side. Quiet where all is well.
 
-import { brokenRules } from './folder-rules.js';
+import { brokenRules, readSources } from './folder-rules.js';
+import { silencers } from './handlers.js';
 import { installPackages, main, run, tool } from './tools.js';
 
 /// Gives the names of the checks that failed, after showing what they said.
@@ -13,6 +14,7 @@ export async function check() {
     command('types', 'tsc', ['--noEmit', '-p', '.']),
     command('lint', 'oxlint', ['--quiet', '--format=unix']),
     folderRules(),
+    handlers(),
   ]);
   for (const { name, ok, output } of results) {
     console.log(ok ? `${name}: fine` : `${name}:\n${output.trim()}\n`);
@@ -23,6 +25,11 @@ export async function check() {
 async function folderRules() {
   const broken = brokenRules();
   return { name: 'folder rules', ok: broken.length === 0, output: broken.join('\n') };
+}
+
+async function handlers() {
+  const places = [...readSources()].flatMap(([file, source]) => silencers(source).map((line) => `${file}:${line}`));
+  return { name: 'handlers', ok: places.length === 0, output: places.map((place) => `${place} may answer false, and the browser then does nothing. Say void, or give it a body.`).join('\n') };
 }
 
 if (process.argv[1] === import.meta.filename) {

@@ -81,7 +81,7 @@ const joins = (file) => /(^|\/)install\.ts$/.test(file) || file.startsWith('page
 
 // ------------------------------------------------------------------------------------------------
 
-function readSources() {
+export function readSources() {
   const files = new Map();
   const walk = (folder) => {
     for (const entry of readdirSync(join(root, folder), { withFileTypes: true })) {

@@ -76,7 +76,7 @@ export function createPrices(view: CostView): CostPart {
     void view.save({ rows: [...rows, row] }, 'cost5d.undo.price');
   };
   add.onclick = make;
-  fresh.onkeydown = (event) => event.key === 'Enter' && make();
+  fresh.onkeydown = (event) => void (event.key === 'Enter' && make());
 
   const fill = () => {
     const rows = view.now()?.plan.rows ?? [];

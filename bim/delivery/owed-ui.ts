@@ -126,7 +126,7 @@ export function createOwedPanel(app: HalvynContext): { element: HTMLElement; act
     };
     const name = h('input', { class: 'input small', placeholder: t('dlv.new'), 'aria-label': t('dlv.new') });
     const add = () => (name.value.trim() ? put(addDeliverable(withStages(data), { title: name.value.trim(), kind: 'other' })) : undefined);
-    name.onkeydown = (event) => event.key === 'Enter' && void add();
+    name.onkeydown = (event) => void (event.key === 'Enter' && add());
     const adding = h('div', { class: 'line' }, name, h('button', { type: 'button', class: 'button small', onclick: () => void fromModel() }, t('dlv.add.model')));
     if (!data.deliverables.length) return h('div', { class: 'empty' }, icon(emptyIcon), h('p', null, t('dlv.empty')), adding);
     return h(

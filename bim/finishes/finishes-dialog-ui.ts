@@ -56,7 +56,7 @@ export function openFinishes(kit: () => DrawKit): Promise<unknown> {
   function drawList(): void {
     list.replaceChildren(
       ...draft.finishes.map((finish) =>
-        h('li', { class: 'item', role: 'option', tabIndex: 0, 'aria-selected': finish.id === current, onclick: () => pick(finish.id), onkeydown: (event: KeyboardEvent) => event.key === 'Enter' && (event.preventDefault(), pick(finish.id)) },
+        h('li', { class: 'item', role: 'option', tabIndex: 0, 'aria-selected': finish.id === current, onclick: () => pick(finish.id), onkeydown: (event: KeyboardEvent) => void (event.key === 'Enter' && (event.preventDefault(), pick(finish.id))) },
           h('i', { class: 'finishes-colour', style: `background: ${colourOf(finish)}` }), h('span', null, finish.name || '–'), h('em', null, t(`fin.kind.${finish.kind}`))),
       ),
     );

@@ -117,7 +117,7 @@ export function openHandover(app: HalvynContext, views: ProjectViews, kit: DrawK
         !!doc.file && !isLoaded(doc) && h('button', { type: 'button', class: 'button small', 'data-tip': t('handover.notloaded'), onclick: () => void again(doc) }, icon(warn, 'small'), t('handover.again')),
         !!doc.file && isLoaded(doc) && icon(clip, 'small'),
         h('em', null, [kindName(doc.kind), doc.date].filter(Boolean).join(' · ')),
-        h('button', { type: 'button', class: 'icon-button small', 'aria-label': t('handover.remove'), 'data-tip': t('handover.remove'), onclick: () => run(() => removeHandoverOp(doc.rel), doc.title, 'model.verb.deleted') && begin(null) }, icon(bin, 'small')),
+        h('button', { type: 'button', class: 'icon-button small', 'aria-label': t('handover.remove'), 'data-tip': t('handover.remove'), onclick: () => void (run(() => removeHandoverOp(doc.rel), doc.title, 'model.verb.deleted') && begin(null)) }, icon(bin, 'small')),
       );
     list.replaceChildren(
       h('ul', { class: 'set-sheets', 'aria-label': t('handover.title') }, all.map(row), !all.length && h('li', { class: 'muted' }, t('handover.empty'))),

@@ -160,7 +160,7 @@ export function openSets(app: HalvynContext, views: ProjectViews, desk: SheetDes
     );
     made.addEventListener('focusin', () => void show(sheet));
     made.ondragstart = () => (dragged = sheet.id);
-    made.ondragover = (event) => dragged && dragged !== sheet.id && event.preventDefault();
+    made.ondragover = (event) => void (dragged && dragged !== sheet.id && event.preventDefault());
     made.ondrop = (event) => {
       event.preventDefault();
       if (set.sheets.includes(dragged) && dragged !== sheet.id) before(dragged);

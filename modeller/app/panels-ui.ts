@@ -41,7 +41,7 @@ const row = (label: string, value: Child): HTMLElement => h('div', { class: 'pro
 function field(label: string, value: string, take: (text: string) => void): HTMLElement {
   const input = h('input', { class: 'input', type: 'text', value, 'aria-label': label });
   input.onchange = () => take(input.value.trim());
-  input.onkeydown = (event) => event.key === 'Enter' && input.blur();
+  input.onkeydown = (event) => void (event.key === 'Enter' && input.blur());
   return row(label, input);
 }
 
@@ -164,7 +164,7 @@ export function createOutline(host: PanelHost): Panel {
           host.setPath(here);
           host.setSel([]);
         };
-        item.onkeydown = (event) => event.key === 'Enter' && item.click();
+        item.onkeydown = (event) => void (event.key === 'Enter' && item.click());
         if (host.path.join() === key) item.setAttribute('aria-current', 'true');
         rows.push(item);
         if (holds && !folded.has(key) && here.length < 32) add(own, here);

@@ -179,7 +179,7 @@ export function mountViewCube(host: HTMLElement, options: ViewCubeOptions): View
   };
   frame.onpointerup = release;
   frame.onpointercancel = release;
-  frame.onpointerleave = () => !drag && setHot(null);
+  frame.onpointerleave = () => void (!drag && setHot(null));
 
   frame.onkeydown = (event) => {
     const view = options.getView();
@@ -260,7 +260,7 @@ export function mountViewCube(host: HTMLElement, options: ViewCubeOptions): View
   grip.onpointermove = (event) => {
     if (move && !move.keys) moveTo(move.from.left + event.clientX - move.x, move.from.top + event.clientY - move.y, true);
   };
-  grip.onpointerup = () => !move?.keys && endMove(true);
+  grip.onpointerup = () => void (!move?.keys && endMove(true));
   grip.onpointercancel = () => endMove(false);
   grip.onkeydown = (event) => {
     const arrows: Record<string, [number, number]> = { ArrowLeft: [-1, 0], ArrowRight: [1, 0], ArrowUp: [0, -1], ArrowDown: [0, 1] };

@@ -75,7 +75,7 @@ export function createArrange(parts: ArrangeParts): { element: HTMLElement; show
       if (props.length >= MAX_PROPS) return parts.refuse(t('sched.prop.many', { n: MAX_PROPS }));
       change({ props: [...props, { name }] });
     };
-    property.onkeydown = (event) => event.key === 'Enter' && addProperty();
+    property.onkeydown = (event) => void (event.key === 'Enter' && addProperty());
 
     const label = h('input', { class: 'input', placeholder: t('sched.fx.name'), 'aria-label': t('sched.fx.name') });
     const expr = h('input', { class: 'input', placeholder: 'width * height', 'aria-label': t('sched.fx.expr'), spellcheck: false, autocomplete: 'off', maxLength: FORMULA_LENGTH });
@@ -95,7 +95,7 @@ export function createArrange(parts: ArrangeParts): { element: HTMLElement; show
       if (problem) return parts.refuse(t('sched.fx.errline', { name, why: formulaWords(problem) }));
       change({ formulas: old ? formulas.map((each) => (each === old ? made : each)) : [...formulas, made] });
     };
-    for (const input of [label, expr]) input.onkeydown = (event) => event.key === 'Enter' && addFormula();
+    for (const input of [label, expr]) input.onkeydown = (event) => void (event.key === 'Enter' && addFormula());
     const names = table.cols.filter(({ bad }) => !bad).map(({ title }) => writtenName(title)).join(', ');
     return [
       h('h3', null, t('sched.prop')),
@@ -126,7 +126,7 @@ export function createArrange(parts: ArrangeParts): { element: HTMLElement; show
     if (setup) return [h('button', { type: 'button', class: 'button small', onclick: parts.remove }, t('sched.remove', { name: setup.name }))];
     const name = h('input', { class: 'input', value: t('sched.own', { name: title }), 'aria-label': t('sched.name'), maxLength: 200 });
     const save = () => name.value.trim() && parts.save(name.value.trim());
-    name.onkeydown = (event) => event.key === 'Enter' && save();
+    name.onkeydown = (event) => void (event.key === 'Enter' && save());
     return [h('h3', null, t('sched.keep')), h('div', { class: 'line' }, name, h('button', { type: 'button', class: 'button small primary', onclick: save }, t('sched.save')))];
   };
 

@@ -436,7 +436,7 @@ export function installFindTable(app: HalvynContext): Dispose {
     const item = row === undefined ? undefined : items.find(({ guid }) => guid === shown[row].guid);
     if (item) app.select([item.key], { frame: true });
   };
-  body.ondblclick = (event) => placeOf(event.target) && edit();
+  body.ondblclick = (event) => void (placeOf(event.target) && edit());
   grid.oncopy = (event) => {
     if (editing || !placeOf(event.target)) return;
     const [first, last] = [Math.min(picked.anchor, picked.end), Math.max(picked.anchor, picked.end)];

@@ -96,7 +96,7 @@ export function createPanes(host: HTMLElement, live: PlanView, paint: (ctx: Canv
           live.element.focus({ preventScroll: true });
         };
         canvas.onpointerdown = activate;
-        canvas.onkeydown = (event) => (event.key === 'Enter' || event.key === ' ') && (event.preventDefault(), activate());
+        canvas.onkeydown = (event) => void ((event.key === 'Enter' || event.key === ' ') && (event.preventDefault(), activate()));
         return canvas;
       }),
       ...dividers(set?.layout ?? 'single', set?.fx ?? 0.5, set?.fy ?? 0.5, host.clientWidth, host.clientHeight).map(lineOf),
