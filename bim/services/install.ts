@@ -15,6 +15,7 @@ import { familyChoices, installEquipment } from './equipment/equipment-ui';
 import { SLABS } from '../library/overhead';
 import { undersideAt } from '../library/overhead-ui';
 import { installRuns } from './runs/runs-ui';
+import { installFloorHeating } from './floorheat/floorheat-ui';
 import { installConnect } from './routing/connect-ui';
 import './specs/specs-in-model';
 import { modelFamilies } from './families/families-in-model';
@@ -51,7 +52,7 @@ export function install(app: HalvynContext): Dispose {
     },
   };
   return dispose(
-    app.on('active', (entry) => void follow(entry)), installRuns(app, around), installEquipment(app), installConnect(app, kit, connectors),
+    app.on('active', (entry) => void follow(entry)), installRuns(app, around), installEquipment(app), installConnect(app, kit, connectors), installFloorHeating(app),
     app.commands.add({
       id: 'specs.open', label: 'mep.spec.title', tip: 'mep.spec.tip', icon: 'list-details',
       run: () => import('./specs/specs-ui').then(({ openSpecs }) => openSpecs(app, kit)),

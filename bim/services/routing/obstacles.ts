@@ -17,13 +17,13 @@ export interface Obstacles {
   crossable: Box3[];
 }
 
-export function obstaclesIn({ batches, classOf, keyBase }: Pick<LoadedModel, 'batches' | 'classOf' | 'keyBase'>, toPlan: Matrix, { min, max }: Box3, skip: ReadonlySet<number> = new Set()): Obstacles {
+export function obstaclesIn({ batches, classOf, keyBase }: Pick<LoadedModel, 'batches' | 'classOf' | 'keyBase'>, toPlan: Matrix, { min, max }: Box3, skip: ReadonlySet<number> = new Set(), solid = SOLID): Obstacles {
   const found: Obstacles = { solid: [], crossable: [] };
   for (const { space, positions: p, indices, elems } of batches) {
     if (space) continue;
     elems.ids.forEach((key, run) => {
       const cls = classOf.get(key - keyBase) ?? '';
-      const into = SOLID.test(cls) ? found.solid : CROSSABLE.test(cls) ? found.crossable : null;
+      const into = solid.test(cls) ? found.solid : CROSSABLE.test(cls) ? found.crossable : null;
       if (!into || skip.has(key - keyBase)) return;
       const squares = new Map<string, Box3>();
       for (let i = 3 * elems.t0[run]; i < 3 * (elems.t0[run] + elems.tn[run]); i += 3) {

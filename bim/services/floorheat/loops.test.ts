@@ -1,0 +1,32 @@
+import { expect, test } from 'vitest';
+import type { HeatLoop } from '../../../engines/floorheat';
+import * as IfcEngine from '../../ifc/engine';
+import type { Operation } from '../../write/operation';
+import { guid, openIfc, savedText } from '../../write/sample-model';
+import { ModelWriter } from '../../write/writer';
+import { placeEquipment, portsAt, readEquipment } from '../equipment/equipment';
+import { PIPES } from '../fixture';
+import { connectionsOf, portsOfParts } from '../runs/ports';
+import { loopDefaults, placeLoops, readLoops, removeLoops } from './loops';
+
+const EMPTY = PIPES.split('\n').slice(0, 15).join('\n');
+
+test.each(['IFC4', 'IFC2X3'])('a loop is one bent pipe on its pair of outlets, which are free again when it goes (%s)', async (schema) => {
+  const opened = await openIfc(EMPTY, schema);
+  const run = <R extends object>(operation: Operation<R>) => operation({ W: IfcEngine, ...opened });
+  const w = () => new ModelWriter(null, opened.api, opened.mid);
+  run(placeEquipment({ storey: guid('storey'), kind: 'manifold', values: { outlets: '2' }, x: 0, y: 0, z: 400, rot: 0 }));
+  const before = savedText(opened).split('\n').length;
+  const [manifold] = readEquipment(w());
+  const port = (name: string) => portsAt(manifold).find((each) => each.name === name)!.at;
+  const [a, b] = [port('flow-2'), port('return-2')];
+  const loop: HeatLoop = { room: 'r', roomName: 'Bath', outlet: 2, length: 9000, area: 4, covered: 0.8, points: [[a[0], a[1], a[2]], [a[0], a[1], 40], [a[0], 3000, 40], [3000, 3000, 40], [3000, b[1], 40], [b[0], b[1], 40], [b[0], b[1], b[2]]] };
+  run(placeLoops({ manifold: manifold.guid, loops: [loop], settings: loopDefaults(true) }));
+  expect(readLoops(w())[0]).toMatchObject({ outlet: 2, roomName: 'Bath', manifold: manifold.guid, radius: 80 });
+  const joined = () => portsOfParts(w(), [manifold.id]).filter((id) => connectionsOf(w(), id).length).length;
+  expect(joined()).toBe(2);
+  expect(savedText(opened)).toContain(schema === 'IFC4' ? 'IFCARCINDEX' : 'IFCFLOWSEGMENT');
+  run(removeLoops([readLoops(w())[0].guid]));
+  expect([readLoops(w()).length, joined()]).toEqual([0, 0]);
+  expect(savedText(opened).split('\n').length - before).toBeLessThan(6); // its type, style and colour stay
+});
