@@ -8,6 +8,7 @@ import { lineKinds } from '../edit/lines/line-elements';
 import { ofStorey } from '../model/following';
 import type { DrawKit } from '../plan/draw/kit';
 import { drawnSection } from '../plan/tools/section-ui';
+import { wallHolders } from '../walls/dimensions';
 import { DIMENSION_KINDS, type DimensionKind } from '../walls/tools/dimension-units';
 import { addViewContent } from '../views/records/content';
 import { drawnHere } from './drafting/here-ui';
@@ -24,7 +25,7 @@ import { ANNO_SECTIONS, editNote } from './notes/anno-rows-ui';
 import { notesHere } from './notes/context-ui';
 import { noteTools } from './notes/note-tools-ui';
 import { wallNoteTools } from './notes/wall-tools-ui';
-import { ANNO_PSET, readPlanAnnos, removePlanAnnosInViews, rewriteIn, saveInto } from './notes/plan-annos';
+import { ANNO_PSET, readPlanAnnos, removePlanAnnosInViews, retieAnnos, rewriteIn, saveInto } from './notes/plan-annos';
 import { annotationsOnly } from './only/anno-only-ui';
 import { drawnSection as draftingSection } from './properties-ui';
 import { syncPlanSymbols } from './symbols/plan-symbols';
@@ -74,6 +75,7 @@ export function annotationRoom(app: HalvynContext, kit: () => DrawKit, asked: ()
   movers.push(symbolMover);
   SPEC_MOVERS.push(...movers);
   ofStorey.push(syncPlanSymbols);
+  wallHolders.push(retieAnnos);
   PASTED.push(showInView);
   const lines = draftedLines(() => kit().annoKey);
   lineKinds.push(lines);
@@ -102,6 +104,7 @@ export function annotationRoom(app: HalvynContext, kit: () => DrawKit, asked: ()
       () => void DIMENSION_KINDS.splice(DIMENSION_KINDS.indexOf(annoDimensions), 1),
       () => movers.forEach((mover) => SPEC_MOVERS.splice(SPEC_MOVERS.indexOf(mover), 1)),
       () => void ofStorey.splice(ofStorey.indexOf(syncPlanSymbols), 1),
+      () => void wallHolders.splice(wallHolders.indexOf(retieAnnos), 1),
       drawnSection(app, kit, 'plan-symbols', symbols.section),
       () => void PASTED.splice(PASTED.indexOf(showInView), 1),
       () => void lineKinds.splice(lineKinds.indexOf(lines), 1),

@@ -203,17 +203,23 @@ export function removeWallDimensions(guids: readonly string[]): Operation {
   });
 }
 
+/// Gives a reference to a wall its place on the wall's pieces.
+export type Retie = (ref: WallReference) => WallReference;
+/// Others that hold on to walls: they are told when one was cut or joined.
+export const wallHolders: ((w: ModelWriter, wall: string, retie: Retie) => void)[] = [];
+
 /// Ties the dimensions of a wall to its pieces, after it was cut.
 export function moveDims(w: ModelWriter, wall: Pick<Wall, 'guid' | 'len'>, pieces: readonly Piece[]): void {
+  const retie: Retie = (ref) => {
+    if (ref.wall !== wall.guid) return ref;
+    const s = ref.station * wall.len;
+    const away = ({ s0, s1 }: Piece) => Math.max(0, s0 - s, s - s1);
+    const piece = pieces.find((each) => away(each) <= 0.5) ?? pieces.reduce((best, each) => (away(each) < away(best) ? each : best));
+    return { ...ref, wall: piece.guid, station: Math.min(1, Math.max(0, (s - piece.s0) / (piece.s1 - piece.s0))) };
+  };
   for (const dimension of readWallDimensions(w)) {
     if (dimension.issue !== undefined || !dimension.refs.some((ref) => ref.wall === wall.guid)) continue;
-    const refs = dimension.refs.map((ref): WallReference => {
-      if (ref.wall !== wall.guid) return ref;
-      const s = ref.station * wall.len;
-      const away = ({ s0, s1 }: Piece) => Math.max(0, s0 - s, s - s1);
-      const piece = pieces.find((each) => away(each) <= 0.5) ?? pieces.reduce((best, each) => (away(each) < away(best) ? each : best));
-      return { ...ref, wall: piece.guid, station: Math.min(1, Math.max(0, (s - piece.s0) / (piece.s1 - piece.s0))) };
-    });
-    saveWallDimensionIn(w, { ...dimension, refs: refs as [WallReference, WallReference] });
+    saveWallDimensionIn(w, { ...dimension, refs: dimension.refs.map(retie) as [WallReference, WallReference] });
   }
+  for (const follow of wallHolders) follow(w, wall.guid, retie);
 }

@@ -11,6 +11,7 @@ import type { Row } from '../../write/line-writer';
 import { op } from '../../write/operation';
 import type { ModelWriter } from '../../write/writer';
 import { viewOnStorey } from '../view-of-storey';
+import type { Retie, WallReference } from '../../walls/dimensions';
 import type { PlanContext } from './plan-context';
 import { refPoint } from './references';
 
@@ -190,6 +191,20 @@ export function removePlanAnnosInViews(w: ModelWriter, keys: ReadonlySet<string>
   const gone = readPlanAnnos(w).flatMap(({ view, id }) => (view !== null && keys.has(view) ? [id] : []));
   if (gone.length) w.dropProduct(gone);
   return gone.length;
+}
+
+/// What holds on to a wall that was cut or joined holds on to its pieces.
+export function retieAnnos(w: ModelWriter, wall: string, retie: Retie): void {
+  const onWall = (ref: AnnoRef) => ref.k === 'w' && ref.wall === wall;
+  const tied = (ref: AnnoRef): AnnoRef => (onWall(ref) ? { ...ref, ...retie(ref as unknown as WallReference) } : ref);
+  for (const anno of readPlanAnnos(w)) {
+    if (anno.issue) continue;
+    const { ref, refs = [], walls } = anno;
+    const sides = Array.isArray(walls) && walls.includes(wall);
+    if (!sides && ![...(ref ? [ref] : []), ...refs].some(onWall)) continue;
+    const middle = (guid: string) => (guid === wall ? retie({ wall, reference: 'center', station: 0.5 }).wall : guid);
+    rewriteIn(w, anno, { ...anno, ...(ref && { ref: tied(ref) }), ...(refs.length && { refs: refs.map(tied) }), ...(sides && { walls: (walls as string[]).map(middle) }) });
+  }
 }
 
 // Drawing

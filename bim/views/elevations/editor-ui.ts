@@ -61,14 +61,21 @@ export function elevationEditor(app: HalvynContext, views: ProjectViews, kit: ()
   const px = () => window.canvas!.pxToMm(1);
   const scale = () => (window.key && views.projectedSettings(window.key).scale) || FITTED;
   const records = () => kit().S.data ?? { walls: [], openings: [] };
-  let known: { file: unknown; version: number; data: unknown; frame: unknown; items: ViewItems; notes: ViewNote[]; dims: ViewDim[] } | null = null;
+  let known: { file: unknown; version: number; data: unknown; frame: unknown; readonly items: ViewItems; notes: ViewNote[]; dims: ViewDim[] } | null = null;
   const now = () => {
     const { frame } = window;
     const w = views.writer();
     if (!frame || !w) return null;
     const { data } = kit().S;
     if (known?.file !== w.file || known.version !== w.file.version || known.data !== data || known.frame !== frame) {
-      known = { file: w.file, version: w.file.version, data, frame, items: viewItemsOf(w, frame, records()), notes: readViewNotes(w, key()), dims: readViewDims(w, key()) };
+      // a view that is only looked at needs no more than its notes
+      let items: ViewItems | null = null;
+      known = {
+        file: w.file, version: w.file.version, data, frame, notes: readViewNotes(w, key()), dims: readViewDims(w, key()),
+        get items() {
+          return (items ??= viewItemsOf(w, frame, records()));
+        },
+      };
     }
     return known;
   };
