@@ -27,17 +27,18 @@ test('a dimension along a wall and a tag on it stay when the wall is divided, an
     { kind: 'dim', view, level, refs: [on(0), on(0.4), on(1)], axis: 'aligned', offset: 500 },
     { kind: 'mark', view, level, of: 'wall', ref: on(0.9), offset: [0, 400] },
   ]));
+  const read = () => readPlanAnnos(house.w()).flatMap((anno) => (anno.issue ? [] : [anno]));
   const held = () => {
     const w = house.w();
     const context = planContext(w, w.byGuid(level)!);
-    return readPlanAnnos(w).map(({ ref, refs = [ref!] }) => refs.map((each) => Math.round(refPoint(each, context)?.p[0] ?? Number.NaN)));
+    return read().map(({ ref, refs = [ref!] }) => refs.map((each) => Math.round(refPoint(each, context)?.p[0] ?? Number.NaN)));
   };
   const before = [[0, 2400, 6000], [5400]];
   expect(held()).toEqual(before);
   const { pieces } = run(divideWall(wall, { mode: 'count', n: 3 }));
   expect(held()).toEqual(before);
-  expect(readPlanAnnos(house.w())[1].ref!.wall).toBe(pieces[2]);
+  expect(read()[1].ref!.wall).toBe(pieces[2]);
   run(rejoinPieces(pieces));
   expect(held()).toEqual(before);
-  expect(readPlanAnnos(house.w())[1].ref!.wall).toBe(wall);
+  expect(read()[1].ref!.wall).toBe(wall);
 });
