@@ -11,6 +11,7 @@ import { BETWEEN, columnsFor, ROW, tableColumns, tableItems } from './drawing/ta
 import type { IssueHistory } from './history';
 import { northArrow, northItems, revisionRows, revisionTable, scaleBar, scaleBarItems } from './marks';
 import { COLUMN_W, fillFields, layoutNotes, ownNotesItems, pack, wrapText } from './own-notes';
+import { symbolLegend, type LegendSymbol } from './symbol-legend';
 import type { Room } from './title-block';
 
 export interface BlockContext {
@@ -18,6 +19,7 @@ export interface BlockContext {
   values: Readonly<Record<string, string>>; // what their field codes say
   issues: IssueHistory['issues'];
   sheets: readonly Pick<Sheet, 'number' | 'title' | 'fields'>[]; // all of the project, in their order
+  symbols(): readonly LegendSymbol[]; // on the project's plans
   units: string;
   t(key: string, values?: Record<string, unknown>): string;
 }
@@ -41,6 +43,7 @@ export function sheetBlocks(sheet: Sheet, views: readonly ComposedView[], [, bot
       const w = layout.columns.length * (layout.colWidth + layout.gap) - layout.gap;
       return [{ key: `own:${i}`, name: set.name, w: Math.max(w, layout.colWidth), h: layout.height, items: ownNotesItems(layout, { x: 0, y: 0 }), at: placed }];
     }),
+    ...(sheet.symbolLegend ? symbolBlock(sheet, context) : []),
     ...(sheet.legend?.length ? [legendBlock(sheet, top - bottom - 2 * CLEAR, t)] : []),
     ...(sheet.marks ?? []).flatMap((mark, i): Unplaced[] => {
       const key = `mark:${i}`;
@@ -74,6 +77,13 @@ export function sheetBlocks(sheet: Sheet, views: readonly ComposedView[], [, bot
     y -= block.h + 2 * CLEAR;
     return place;
   });
+}
+
+/// The symbols on the levels whose plans the sheet shows. Without any, the place says so.
+function symbolBlock({ views, symbolLegend: at }: Sheet, { symbols, t }: BlockContext): Unplaced[] {
+  const levels = new Set(views.flatMap(({ kind, ref }) => (kind === 'plan' || kind === 'rcp' ? ref : [])));
+  const made = symbolLegend(symbols(), levels) ?? { w: 60, h: 4, items: [{ t: 'text', s: t('smark.symbols.none'), x: 0, y: -3, size: pointsFor(1.8), align: 'left', g: 0.4 } as const] };
+  return [{ key: 'symbols', name: t('smark.symbols'), ...made, at }];
 }
 
 /// All sheets by number, with their revisions: what a set of drawings begins with.

@@ -23,6 +23,7 @@ import { OWN, lyingKey, papersWith, type PaperSize } from './papers';
 import type { PrintStyle } from './print-style';
 import { cleanSheetOrder, readSheetOrder, sheetOrder, type SheetOrder } from './sheet-sets';
 import { Sources } from './sources';
+import { legendSymbols, type LegendSymbol } from './symbol-legend';
 import { askedBy, parseTitleSvg, svgTitleItems, type TitleDesign } from './svg-block';
 import { titleBlockItems, type Room, type TitleField } from './title-block';
 
@@ -38,6 +39,7 @@ interface Project {
   issues: IssueHistory['issues'];
   pens: PenSets | null;
   order: SheetOrder;
+  symbols?: LegendSymbol[]; // once a sheet asks for them
 }
 
 export class SheetDesk {
@@ -131,7 +133,9 @@ export class SheetDesk {
     const { notes, issues, info } = this.now;
     const values = { ...this.valuesOf(sheet), ...Object.fromEntries(Object.entries(info).map(([key, value]) => [key.slice(1), value])) };
     const sheets = sheetOrder(this.views.now.sheets, this.now.order);
-    return { notes, values, issues, sheets, units: displayUnit(), t };
+    const now = this.now;
+    const symbols = () => (now.symbols ??= legendSymbols(this.views.writer()!, displayUnit()));
+    return { notes, values, issues, sheets, symbols, units: displayUnit(), t };
   }
 
   /// What a placed view draws, as far as it was loaded. One that fits itself is drawn for the scale that it last came to.

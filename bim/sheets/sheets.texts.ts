@@ -374,6 +374,8 @@ export default texts({
 
   'smark.revtable': 'Table of revisions',
   'smark.sheetlist': 'List of drawings',
+  'smark.symbols': 'Symbols',
+  'smark.symbols.none': 'No symbols on these plans yet',
   'smark.project': 'Project title',
   'smark.scalebar': 'Scale bar',
   'smark.north': 'North arrow',

@@ -40,7 +40,7 @@ export interface SheetParts {
   stop(): boolean;
 }
 
-const [notesIcon, tableIcon, barIcon, northIcon, cloudIcon, legendIcon, plusIcon, titleIcon] = iconNames('file-text', 'table', 'ruler-2', 'compass', 'cloud', 'list-numbers', 'plus', 'heading');
+const [notesIcon, tableIcon, barIcon, northIcon, cloudIcon, legendIcon, plusIcon, titleIcon, symbolsIcon] = iconNames('file-text', 'table', 'ruler-2', 'compass', 'cloud', 'list-numbers', 'plus', 'heading', 'category');
 const NEAR = 3; // mm
 const MOST_COLUMNS = 6;
 
@@ -91,6 +91,12 @@ export function sheetParts(app: HalvynContext, desk: SheetDesk, bench: Bench, as
     while (taken.has(`m${n}`)) n++;
     marks.push({ id: `m${n}`, type, ...(type === 'revtable' ? { order: 'top', max: 8 } : !stands && { view: of }) });
     put(`mark:${marks.length - 1}`);
+  };
+  const placeSymbols = () => {
+    const { sheet, composed } = bench;
+    const [, , right = 300, top = 280] = composed?.area ?? [];
+    sheet.symbolLegend ??= { x: round(right - 64), y: round(top - 8) };
+    put('symbols');
   };
   const makeLegend = () => {
     const rows = buildLegend((ask('legendSource') as LegendOffer[] | undefined) ?? []);
@@ -243,6 +249,7 @@ export function sheetParts(app: HalvynContext, desk: SheetDesk, bench: Bench, as
     if (kind === 'own') sheet.ownNotes?.splice(i, 1);
     else if (kind === 'mark') sheet.marks?.splice(i, 1);
     else if (kind === 'legend') delete sheet.legend;
+    else if (kind === 'symbols') delete sheet.symbolLegend;
     put('');
   };
 
@@ -261,12 +268,14 @@ export function sheetParts(app: HalvynContext, desk: SheetDesk, bench: Bench, as
         item(titleIcon, t('smark.project'), () => addMark('project')),
         item(cloudIcon, t('smark.cloud'), drawCloud),
         item(legendIcon, t('model.sh.legend.title'), makeLegend),
+        item(symbolsIcon, t('smark.symbols'), placeSymbols),
       ),
     facts(key) {
       const { kind, i, notes, mark } = entryOf(key);
       if (notes) return h('section', { class: 'stack sheet-view' }, notesFacts(notes, i));
-      if (!mark && !(kind === 'legend' && bench.sheet.legend)) return null;
-      return h('section', { class: 'stack sheet-view' }, h('h3', null, t(mark ? `smark.${mark.type}` : 'model.sh.legend.title')), mark?.type === 'revtable' && tableFacts(mark), h('div', { class: 'sheet-acts' }, kind === 'legend' && button(t('keynotes.edit'), () => void wordLegend()), button(t('sheet.remove'), () => remove(key))));
+      const { legend, symbolLegend } = bench.sheet;
+      if (!mark && !(kind === 'legend' && legend) && !(kind === 'symbols' && symbolLegend)) return null;
+      return h('section', { class: 'stack sheet-view' }, h('h3', null, t(mark ? `smark.${mark.type}` : kind === 'symbols' ? 'smark.symbols' : 'model.sh.legend.title')), mark?.type === 'revtable' && tableFacts(mark), h('div', { class: 'sheet-acts' }, kind === 'legend' && button(t('keynotes.edit'), () => void wordLegend()), button(t('sheet.remove'), () => remove(key))));
     },
     clouds() {
       const { sheet } = bench;
@@ -294,8 +303,8 @@ export function sheetParts(app: HalvynContext, desk: SheetDesk, bench: Bench, as
       );
     },
     place(key, x, y) {
-      const { notes, mark } = entryOf(key);
-      const at = notes ?? mark;
+      const { kind, notes, mark } = entryOf(key);
+      const at = notes ?? mark ?? (kind === 'symbols' ? bench.sheet.symbolLegend : undefined);
       if (at) Object.assign(at, { x: round(x), y: round(y) });
       bench.changed();
     },

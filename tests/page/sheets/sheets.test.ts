@@ -113,7 +113,7 @@ test('a sheet carries notes, marks and a cloud of its own, and one step takes al
   await dialog.locator('[data-place^="plan:"]').first().click();
   await dialog.locator('.sheet-page').getByRole('button', { name: /^Ground floor/ }).waitFor();
   await page.waitForFunction(() => !document.querySelector('.sheet-page.waits'));
-  for (const mark of ['Scale bar', 'North arrow', 'Table of revisions']) {
+  for (const mark of ['Scale bar', 'North arrow', 'Table of revisions', 'Symbols']) {
     await dialog.getByRole('button', { name: mark }).first().click();
     await block(mark).waitFor();
   }
