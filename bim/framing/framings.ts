@@ -93,11 +93,10 @@ function writeFraming(w: ModelWriter, framing: Framing, hosts: Hosts): Written {
   placeFrame(w, framing.id, found.place);
   const pieces = found.pieces().map((piece) => within(piece, found.place)).filter((piece) => !kept.some(({ role, at }) => role === piece.role && near(at, piece.at)));
   // what stands where it should stays, with its GlobalId
-  const left = new Map<string, number[]>();
-  for (const { id, key: own, generated } of stored) if (generated) left.set(own, [...(left.get(own) ?? []), id]);
-  const missing = pieces.filter((piece) => left.get(pieceKey(piece))?.pop() === undefined);
-  const old = [...left.values()].flat();
-  if (old.length) w.dropProduct(old);
+  const [moved, left] = matched(pieces, stored.filter(({ generated }) => generated), ({ place, cut }) => `${cut} ${place}`);
+  // what is cut alike only goes to another place
+  const [missing, old] = matched(moved, left, ({ cut }) => cut, (piece, { id }) => movePiece(w, id, piece.at));
+  if (old.length) w.dropProduct(old.map(({ id }) => id));
   writePieces(w, framing.id, missing);
   w.upsertPset(framing.id, FRAMING_PSET, fieldRows(w, FIELDS, { ...framing, ...(found.table ?? { table: '', example: false, assumptions: '' }), key }));
   return { written: true };
@@ -121,18 +120,46 @@ function placeFrame(w: ModelWriter, id: number, { at: [x, y], angle }: FramePlac
 const NEAR = 40; // mm: a kept piece stands for the one that would be made there
 const near = (p: Point3, q: Point3): boolean => Math.hypot(p[0] - q[0], p[1] - q[1], p[2] - q[2]) < NEAR;
 
-interface StoredPiece {
+interface PieceKeys {
+  cut: string; // what it is, how it is cut and how it lies
+  place: string;
+}
+
+interface StoredPiece extends PieceKeys {
   id: number;
   role: string;
   at: Point3;
   generated: boolean;
-  key: string;
+}
+
+/// Finds a stored piece for each wanted one, and gives those of both that are left.
+function matched(wanted: readonly FramePiece[], stored: readonly StoredPiece[], keyBy: (keys: PieceKeys) => string, found: (piece: FramePiece, old: StoredPiece) => void = () => {}): [FramePiece[], StoredPiece[]] {
+  const open = new Map<string, StoredPiece[]>();
+  for (const one of stored) {
+    const key = keyBy(one);
+    const same = open.get(key);
+    if (same) same.push(one);
+    else open.set(key, [one]);
+  }
+  const missing = wanted.filter((piece) => {
+    const old = open.get(keyBy(pieceKeys(piece)))?.pop();
+    if (old) found(piece, old);
+    return !old;
+  });
+  return [missing, [...open.values()].flat()];
+}
+
+function movePiece(w: ModelWriter, id: number, [x, y, z]: Point3): void {
+  const axis = w.read.r(w.read.r(id, 'ObjectPlacement'), 'RelativePlacement')!;
+  const old = w.read.r(axis, 'Location');
+  w.write({ ...w.touch(axis), Location: w.H(w.point3(w.u(x), w.u(y), w.u(z))) });
+  if (old !== undefined) w.dropTree(old);
 }
 
 /// Rounded in steps whose borders lie beside the sizes that people use.
 const keyOf = (words: string, ...places: (readonly number[])[]): string => `${words} ${places.map((place) => place.map((value) => Math.floor((value + 0.0032) / 0.05)).join()).join(' ')}`;
 const tenth = (d: readonly number[]): number[] => d.map((value) => value * 100);
-const pieceKey = ({ role, at, z, x, section, long, ...piece }: FramePiece): string => keyOf(`${role} ${sizeText(piece)}`, at, tenth(z), tenth(x), section.flat(), [long]);
+const pieceKeys = ({ role, at, z, x, section, long, ...piece }: FramePiece): PieceKeys => ({ cut: keyOf(`${role} ${sizeText(piece)}`, tenth(z), tenth(x), section.flat(), [long]), place: keyOf('', at) });
 
 /// The pieces as they stand in the file. Sets and solids are shared, so each is read once.
 function storedPieces(w: ModelWriter, parts: readonly number[]): StoredPiece[] {
@@ -157,8 +184,8 @@ function storedPieces(w: ModelWriter, parts: readonly number[]): StoredPiece[] {
     const [x = 0, y = 0, z = 0] = read.point(read.r(axis, 'Location')).map((value) => value * unitMm);
     const at: Point3 = [x, y, z];
     const role = String(set.Role ?? '');
-    const key = keyOf(`${role} ${String(set.Size ?? '')}`, at, wayOf(read.r(axis, 'Axis')) ?? [0, 0, 100], wayOf(read.r(axis, 'RefDirection')) ?? [100, 0, 0], ...(solidOf(w.bodyItemsOf(id)[0]) ?? []));
-    return { id, role, at, generated: set.Generated !== false, key };
+    const cut = keyOf(`${role} ${String(set.Size ?? '')}`, wayOf(read.r(axis, 'Axis')) ?? [0, 0, 100], wayOf(read.r(axis, 'RefDirection')) ?? [100, 0, 0], ...(solidOf(w.bodyItemsOf(id)[0]) ?? []));
+    return { id, role, at, generated: set.Generated !== false, cut, place: keyOf('', at) };
   });
 }
 

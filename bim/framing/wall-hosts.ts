@@ -3,11 +3,10 @@
 
 import { cross, dot, sub } from '../../base/plane';
 import { layerBands } from '../walls/joins';
-import { readWallOpenings } from '../walls/openings/holes';
-import { readOpenings } from '../walls/openings/opening-records';
+import { ownPlace, readOpenings } from '../walls/openings/opening-records';
 import { heightsFor } from '../walls/shapes/heights';
 import type { SurfaceCache } from '../walls/shapes/surfaces';
-import type { End, Wall, WallJoin, WallLayer } from '../walls/wall';
+import type { End, Opening, Wall, WallJoin, WallLayer } from '../walls/wall';
 import { wallGeom } from '../walls/wall-geometry';
 import { wallType } from '../walls/wall-types';
 import type { ModelWriter } from '../write/writer';
@@ -70,11 +69,21 @@ export function framedWall(w: ModelWriter, wall: Wall, options: WallFrameOptions
     ends[end] = ends[end] === (end === 'start' ? 0 : geom.L) ? to : stops(ends[end], to);
     if (through && framed) backings.push({ s: (near + far) / 2, deep: far - near, side, corner: end });
   }
-  const openings = [...readOpenings(w, null, [wall]), ...readWallOpenings(w, [wall])].map(({ offset, width, height, sill }) => ({ x: offset, width, height, sill: sill - wall.baseOffset }));
+  const openings = placesIn(w, wall).map(({ offset, width, height, sill }) => ({ x: offset, width, height, sill: sill - wall.baseOffset }));
   return {
     geom, from: ends.start, to: ends.end, band: [band.y0, band.y1], z: wall.baseOffset, breaks, openings, backings, size, metric, ...options,
     top: (s) => topAt(geom.at(Math.min(geom.L, Math.max(0, s)), middle), Math.min(geom.L, Math.max(0, s))),
   };
+}
+
+/// Where a wall is open. Only the place counts, and every edit asks for it: another program's door is read whole.
+function placesIn(w: ModelWriter, wall: Wall): Pick<Opening, 'offset' | 'width' | 'height' | 'sill'>[] {
+  const { voids, fills } = w.hostIndex();
+  return (voids.get(wall.id) ?? []).flatMap((id) => {
+    const own = ownPlace(w, id, wall);
+    if (own) return [own];
+    return fills.get(id)?.length ? readOpenings(w, null, [wall]).filter(({ openingId }) => openingId === id) : [];
+  });
 }
 
 /// At a mitred corner nobody says which wall runs through, so it is always the same one.
