@@ -14,7 +14,7 @@ import { planMap } from '../model/storey-frames';
 import { roundInches } from '../plan/tools/first-lengths';
 import { readWalls } from '../walls/wall-model';
 import { wallsNoted } from '../walls/walls-before';
-import { addElement, elementsOf, storeyId } from '../write/elements';
+import { addElement, storeyId } from '../write/elements';
 import { kept } from '../write/kept';
 import { op, type OpResult, type Operation } from '../write/operation';
 import { fieldRows, identifier, inUse, label, length, ownSet, readFields, real, text } from '../write/own-sets';
@@ -83,13 +83,21 @@ const readDevice = kept<Omit<Device, 'storey' | 'level'> | null>(
   },
 );
 
+/// The devices with their storeys, which are the same objects as long as nothing in them changes.
+const placed = new WeakMap<object, Device>();
+
 export function readDevices(w: ModelWriter, storey: number | null = null): Device[] {
   if (!inUse(w, ELEC_PSET)) return [];
   const storeys = w.storeyOf();
-  return CLASSES.flatMap((className) => elementsOf(w, className, storey)).sort((a, b) => a - b).flatMap((id) => {
-    const on = storey ?? storeys.get(id);
-    const device = on === undefined ? null : readDevice(w, id);
-    return device ? [{ ...device, storey: on!, level: w.guidOf(on!) ?? '' }] : [];
+  return CLASSES.flatMap((className) => w.index.ofType(className)).sort((a, b) => a - b).flatMap((id) => {
+    const on = storeys.get(id);
+    if (on === undefined || (storey !== null && on !== storey)) return [];
+    const device = readDevice(w, id);
+    if (!device) return [];
+    const level = w.guidOf(on) ?? '';
+    let whole = placed.get(device);
+    if (!whole || whole.storey !== on || whole.level !== level) placed.set(device, (whole = { ...device, storey: on, level }));
+    return [whole];
   });
 }
 

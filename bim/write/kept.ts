@@ -1,19 +1,19 @@
 /// What was read from an element, kept until one of the lines that it was read from is written again. An edit asks for
 /// all rooms of a storey several times, and nearly all are as they were.
 
-import { perFile, readingOf, stillStands, type Reading } from './readings';
+import { perFile, readingOf, Readings, type Reading } from './readings';
 import type { ModelWriter } from './writer';
 
 /// `lines` gives the lines that an element's answer hangs on; what gives none is read anew each time.
 export function kept<T>(read: (w: ModelWriter, id: number) => T, lines: (w: ModelWriter, id: number) => Reading | null): (w: ModelWriter, id: number) => T {
-  const known = perFile(() => new Map<number, { answer: T; reading: Reading }>());
+  const known = perFile((file) => new Readings<{ answer: T }>(file));
   return (w, id) => {
     const answers = known(w.file);
     const old = answers.get(id);
-    if (old && stillStands(w.file, old.reading)) return old.answer;
+    if (old) return old.answer;
     const answer = read(w, id);
     const reading = lines(w, id);
-    if (reading) answers.set(id, { answer, reading });
+    if (reading) answers.set(id, { answer }, reading);
     else answers.delete(id);
     return answer;
   };

@@ -1,5 +1,5 @@
 /// The closed loops of one storey's plan: its rooms, and the outlines of its buildings. They are found from the
-/// walls each time they are asked for and kept nowhere; what derives from them keeps a point inside its loop.
+/// walls as these stand and stored nowhere; what derives from them keeps a point inside its loop.
 
 import { loopAt, type PlanLoop, type PlanLoops } from '../../../base/loops';
 import type { Point, Polygon } from '../../../base/plane';
@@ -28,6 +28,8 @@ export const PLAN_CUT = 1200; // mm
 
 /// How each storey was found last.
 const drawings = perFile(() => new Map<number, Drawing>());
+/// An edit asks for them once for each kind of thing that is laid by them.
+const latest = perFile(() => new Map<number, { given: readonly unknown[]; loops: StoreyLoops }>());
 
 export function storeyLoops(w: ModelWriter, storey: number, levels: readonly Level[] = readLevels(w)): StoreyLoops {
   // walls of the building's other storeys may pass through this one's plan
@@ -38,18 +40,21 @@ export function storeyLoops(w: ModelWriter, storey: number, levels: readonly Lev
   const every = [...readWalls(w, storey), ...wallsThrough(others, beside, storey, PLAN_CUT)];
   // of alternatives, those in force make the rooms
   const walls = hidden.size ? every.filter(({ guid }) => !hidden.has(guid)) : every;
-  const wallPolys = outlinesOf(walls);
   const screens = readScreens(w, storey).filter(({ guid }) => !hidden.has(guid));
+  const lines = readBounds(w, storey).filter(({ kind }) => kind === 'room');
+  const given = [...walls, JSON.stringify([screens, lines])];
+  const last = latest(w.file).get(storey);
+  if (last && last.given.length === given.length && given.every((each, i) => each === last.given[i])) return last.loops;
+  const wallPolys = outlinesOf(walls);
   const bounding = [...walls.filter(closesRooms), ...joinedScreens(screens, walls)];
   // joined among themselves, so that a half wall leaves no notch in the rooms beside it
   const joined = screens.length || bounding.length < walls.length ? outlinesOf(bounding) : wallPolys;
   const polygons = [...joined.values()].flatMap((outline): Polygon[] => outline.pieces ?? [outline]);
-  const lines = readBounds(w, storey).filter(({ kind }) => kind === 'room');
   const known = drawings(w.file);
   const drawing = findLoops(polygons, lines.map(({ a, b }) => [a, b] as const), known.get(storey));
   known.set(storey, drawing);
   let outlines: PlanLoop[] | null = null;
-  return {
+  const loops: StoreyLoops = {
     rooms: [...drawing.rooms],
     shells: drawing.shells,
     walls,
@@ -59,6 +64,8 @@ export function storeyLoops(w: ModelWriter, storey: number, levels: readonly Lev
       return (outlines ??= buildingOutlines(screens.length ? [...walls, ...joinedScreens(inLine(screens, walls), walls)] : walls));
     },
   };
+  latest(w.file).set(storey, { given, loops });
+  return loops;
 }
 
 /// Finds a storey's loops once for several callers.
