@@ -122,15 +122,16 @@ export async function openApp(options: AppOptions = {}): Promise<AppPage> {
   };
 }
 
-/// Presses a command of the ribbon as a person finds it: in its tab, and behind its group's name where the window is too
-/// narrow for it.
+/// Presses a button as a person finds it: in sight, or behind its group's name where the window is too narrow for the
+/// whole ribbon.
 export async function command(page: Page, name: string, tab?: string): Promise<void> {
   if (tab) await page.getByRole('tab', { name: tab, exact: true }).first().click();
-  const group = page.locator('.ribbon-group', { has: page.getByRole('button', { name, exact: true, includeHidden: true }) }).first();
-  const button = group.getByRole('button', { name, exact: true, includeHidden: true }).first();
-  await button.waitFor({ state: 'attached' });
-  if (!(await button.isVisible())) await group.locator('.opener').click();
-  await button.click();
+  const inSight = page.getByRole('button', { name, exact: true }).first();
+  const folded = page.locator('.ribbon-group').getByRole('button', { name, exact: true, includeHidden: true }).first();
+  await inSight.or(folded).first().waitFor({ state: 'attached' });
+  if (await inSight.count()) return inSight.click();
+  await page.locator('.ribbon-group', { has: folded }).first().locator('.opener').click();
+  await folded.click();
 }
 
 /// A small page that shows one part of the shell alone, with the application's texts and icons.
