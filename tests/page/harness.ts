@@ -126,7 +126,7 @@ export async function openApp(options: AppOptions = {}): Promise<AppPage> {
 /// whole ribbon.
 export async function command(page: Page, name: string, tab?: string): Promise<void> {
   if (tab) await page.getByRole('tab', { name: tab, exact: true }).first().click();
-  const inSight = page.getByRole('button', { name, exact: true }).first();
+  const inSight = page.getByRole('button', { name, exact: true }).and(page.locator(':not(.opener)')).first(); // a folded group may be called like one of its tools
   const folded = page.locator('.ribbon-group').getByRole('button', { name, exact: true, includeHidden: true }).first();
   await inSight.or(folded).first().waitFor({ state: 'attached' });
   if (await inSight.count()) return inSight.click();
