@@ -78,7 +78,7 @@ export const ribbonPlan: RibbonPlan[] = [
     id: 'services',
     label: 'ribbon.services',
     groups: [
-      { id: 'services', label: 'ribbon.runs', tools: [], order: ['pipe.draw*', 'duct.draw*', 'equipment.place*', 'valve.place', 'equipment.connect', 'floorheat.draw', 'check.systems', 'check.mepcalc', 'specs.open', 'families.open'] },
+      { id: 'services', label: 'ribbon.runs', tools: [], order: ['pipe.draw*', 'duct.draw*', 'equipment.place*', 'valve.place', 'equipment.connect', 'floorheat.draw', 'check.systems', 'check.mepcalc', 'check.solar', 'specs.open', 'families.open'] },
       { id: 'electrical', label: 'ribbon.electrical', tools: [], order: ['electrical.socket*', 'electrical.switch*', 'electrical.light*', 'electrical.board*', 'electrical.link', 'check.circuits'] },
     ],
   },

@@ -16,6 +16,7 @@ import { SLABS } from '../library/overhead';
 import { undersideAt } from '../library/overhead-ui';
 import { installRuns } from './runs/runs-ui';
 import { installFloorHeating } from './floorheat/floorheat-ui';
+import { installSolarRows } from './solar/rows-tool-ui';
 import { installConnect } from './routing/connect-ui';
 import './specs/specs-in-model';
 import { modelFamilies } from './families/families-in-model';
@@ -52,7 +53,7 @@ export function install(app: HalvynContext): Dispose {
     },
   };
   return dispose(
-    app.on('active', (entry) => void follow(entry)), installRuns(app, around), installEquipment(app), installConnect(app, kit, connectors), installFloorHeating(app),
+    app.on('active', (entry) => void follow(entry)), installRuns(app, around), installEquipment(app), installConnect(app, kit, connectors), installFloorHeating(app), installSolarRows(app),
     app.commands.add({
       id: 'specs.open', label: 'mep.spec.title', tip: 'mep.spec.tip', icon: 'list-details',
       run: () => import('./specs/specs-ui').then(({ openSpecs }) => openSpecs(app, kit)),
@@ -75,6 +76,10 @@ export function install(app: HalvynContext): Dispose {
     checkPanel(app, {
       id: 'mepcalc', label: 'mepc.title', tip: 'mepc.tip', icon: 'calculator', side: 'right', with: 'panel', guest: true, group: 'services',
       load: async () => (await import('./calc/calc-panel-ui')).createCalcPanel(app),
+    }),
+    checkPanel(app, {
+      id: 'solar', label: 'pv.title', tip: 'pv.tip', icon: 'solar-panel', side: 'right', with: 'panel', guest: true, group: 'services',
+      load: async () => (await import('./solar/solar-panel-ui')).createSolarPanel(app),
     }),
   );
 }
