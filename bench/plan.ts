@@ -1,5 +1,7 @@
 /// The plan after one change: what it costs must not grow with the rest of the storey.
 
+import { refPoint } from '../bim/annotation/notes/references';
+import { NOTHING, type PlanContext } from '../bim/annotation/notes/plan-context';
 import { StoreyCut } from '../bim/plan/cut/storey-cut';
 import { WallPictures } from '../bim/walls/plan/wall-pictures';
 import { snapPoint, SnapIndex } from '../bim/plan/snap/snap';
@@ -18,6 +20,7 @@ export default async function measure(): Promise<Record<string, number>> {
     'cutting one changed element among 4,000 against among 400': await ratio(recut),
     'joining one changed wall among 4,000 against among 400': await ratio(rejoin),
     'snapping among 4,000 walls against among 400': await ratio(snapping),
+    'finding what 200 dimensions measure among 4,000 walls against among 400': await ratio(measuring),
   };
 }
 
@@ -65,4 +68,12 @@ function snapping(count: number): number {
   return timed(() => {
     for (let i = 0; i < 200; i++) snapPoint([i * 17, i * 31], { index, lines: [], points: [], anchors: [] }, { tol: 200, from: [0, 0], round: 10 });
   }, 10);
+}
+
+function measuring(count: number): number {
+  const wallsHere = walls(count);
+  const context: PlanContext = { ...NOTHING, wallsHere, walls: new Map(wallsHere.map((wall) => [wall.guid, wall])) };
+  return timed(() => {
+    for (let i = 0; i < 200; i++) for (const station of [0, 1]) refPoint({ k: 'w', wall: `w${i}`, reference: 'exterior', station }, context);
+  }, 30);
 }

@@ -42,7 +42,7 @@ export function drawnHere(kit: () => DrawKit): DrawnHere {
   const now = reading(kit, (w): Drawn => {
     const after: typeof before = new Map();
     const items = keep(readDrafting(w), after);
-    const annos = keep(readPlanAnnos(w).flatMap((anno) => (anno.issue ? [] : [anno])), after);
+    const annos = readPlanAnnos(w).flatMap((anno) => (anno.issue ? [] : [anno]));
     before = after;
     return { items, annos, pieces: readPieces(w), itemOf: new Map(items.map((item) => [item.id, item])), annoOf: new Map(annos.map((anno) => [anno.id, anno])) };
   }, none);

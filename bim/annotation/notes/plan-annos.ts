@@ -7,6 +7,7 @@ import { refuse } from '../../../base/refusal';
 import { addElement, rename } from '../../write/elements';
 import { inUse, ownSet } from '../../write/own-sets';
 import { finite, line, listOf, recordOf } from '../../write/rows';
+import { perFile, Readings, readingOf } from '../../write/readings';
 import type { Row } from '../../write/line-writer';
 import { op } from '../../write/operation';
 import type { ModelWriter } from '../../write/writer';
@@ -68,16 +69,29 @@ const HALF = /[\uD800-\uDBFF]$/; // of a character that stood across the end: no
 
 // Reading
 
+/// In the order in which they were made. One of which nothing changed is the same object as before, so nobody writes
+/// into it.
 export function readPlanAnnos(w: ModelWriter): PlanAnno[] {
   if (!inUse(w, ANNO_PSET)) return [];
-  return w.index.ofType('IFCANNOTATION').flatMap((id): PlanAnno[] => {
-    const set = ownSet(w, id, ANNO_PSET);
-    if (!set) return [];
-    const read: Read = { id, guid: w.guidOf(id) ?? '', storey: w.storeyOf().get(id) ?? null, geometry: set.text('Geometry') };
-    const spec = cleanSpec(parsed(set.text('Spec')));
-    const level = (read.storey === null ? null : w.guidOf(read.storey)) ?? spec?.level ?? '';
-    return [spec ? { ...spec, view: viewOnStorey(w, spec.view, read.storey), level, ...read, issue: undefined } : { ...read, kind: 'broken', view: null, issue: 'invalid' }];
-  });
+  const storeys = w.storeyOf();
+  return w.index.ofType('IFCANNOTATION').flatMap((id) => readAnno(w, id, storeys.get(id) ?? null) ?? []);
+}
+
+const keptAnnos = perFile((file) => new Readings<PlanAnno>(file));
+
+function readAnno(w: ModelWriter, id: number, storey: number | null): PlanAnno | null {
+  const kept = keptAnnos(w.file);
+  const known = kept.get(id);
+  if (known && known.storey === storey) return known;
+  const held = w.defs(id).findLast(({ def }) => w.read.str(w.read.a(def, 'Name')) === ANNO_PSET);
+  const set = held && ownSet(w, id, ANNO_PSET);
+  if (!set) return null;
+  const read: Read = { id, guid: w.guidOf(id) ?? '', storey, geometry: set.text('Geometry') };
+  const spec = cleanSpec(parsed(set.text('Spec')));
+  const level = (storey === null ? null : w.guidOf(storey)) ?? spec?.level ?? '';
+  const anno: PlanAnno = spec ? { ...spec, view: viewOnStorey(w, spec.view, storey), level, ...read, issue: undefined } : { ...read, kind: 'broken', view: null, issue: 'invalid' };
+  kept.set(id, anno, readingOf(w, [held.def], 1, [id, held.rel, ...(storey === null ? [] : [storey])]));
+  return anno;
 }
 
 function parsed(text: string): unknown {

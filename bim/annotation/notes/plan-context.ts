@@ -1,6 +1,7 @@
 /// What references of notes and dimensions are found in: the elements of one storey by their GlobalIds. All of
 /// it is read when something asks for it.
 
+import { BoxGrid } from '../../../base/box-grid';
 import { add, along, cross, dot, inPolygon, left, meetLines, sub, turned, unit, type Point } from '../../../base/plane';
 import { hostsOf, type Host } from '../../floors/hosts';
 import { readGrids, toPlan } from '../../model/grids';
@@ -88,6 +89,20 @@ export const NOTHING: PlanContext = { storey: null, wallsHere: [], walls: new Ma
 
 // Places on elements
 
+// A plan has thousands of references to ends of walls, and each asks what stands there.
+const grids = new WeakMap<readonly Wall[], BoxGrid>();
+
+function wallsAt(walls: readonly Wall[], [x, y]: Point, reach: number): Wall[] {
+  let grid = grids.get(walls);
+  if (!grid) {
+    const boxes = walls.flatMap(({ a, b, t }) => [Math.min(a[0], b[0]) - t, Math.min(a[1], b[1]) - t, Math.max(a[0], b[0]) + t, Math.max(a[1], b[1]) + t]);
+    grids.set(walls, (grid = new BoxGrid(Float64Array.from(boxes))));
+  }
+  const found: number[] = [];
+  grid.near(x - reach, y - reach, x + reach, y + reach, (i) => found.push(i));
+  return found.sort((i, j) => i - j).map((i) => walls[i]);
+}
+
 /// A point of a wall's line. At its very ends a face stops where it is seen to stop: at the corner with the wall that it
 /// meets, so that a dimension says what can be measured on the building.
 export function wallPoint({ wallsHere }: PlanContext, wall: Wall, reference: LocationLine, station: number): Point | null {
@@ -95,8 +110,9 @@ export function wallPoint({ wallsHere }: PlanContext, wall: Wall, reference: Loc
   if (!at || wall.bulge || (station !== 0 && station !== 1) || (reference !== 'exterior' && reference !== 'interior')) return at;
   const u = unit(sub(wall.b, wall.a))!;
   const end = station ? 'b' : 'a';
-  const host = hostOf(wallsHere, wall[end], wall.guid);
-  const by = host ? hostFace(wall, host, end) : faceStop(wallsHere, wall, end, reference === 'exterior' ? 'outside' : 'inside') - (station ? wall.len : 0);
+  const there = wallsAt(wallsHere, wall[end], wall.t);
+  const host = hostOf(there, wall[end], wall.guid);
+  const by = host ? hostFace(wall, host, end) : faceStop(there, wall, end, reference === 'exterior' ? 'outside' : 'inside') - (station ? wall.len : 0);
   return Number.isFinite(by) ? along(at, u, by) : at;
 }
 
