@@ -13,21 +13,26 @@ import type { HalvynContext, ModelEntry } from './state';
 export interface RightClick {
   onObject: boolean;
   wall?: boolean;
+  loose?: boolean; // furniture and the like
   allPinned?: boolean;
   where?: 'plan' | 'model';
   extra?: string[]; // ids that come first
 }
 
+/// Classes of what stands loose in a building, or fills an opening.
+export const LOOSE = /^Ifc(Furni|SystemFurniture|BuildingElementProxy|Door|Window|Flow(Terminal|Controller)|Distribution|Sanitary|Electric|Energy|Lamp|Light|Outlet|Unitary|Medical|Audio|Communications|Boiler|Tank|AirTerminal|WasteTerminal|StackTerminal)/;
+
 /// What only changes how things are seen stands below what changes them.
 const SEEING = /^(view|show|plan)\./;
 
-export function rclickIds({ onObject, wall = false, allPinned = false, where = 'plan', extra = [] }: RightClick, known: (id: string) => boolean): string[] {
+export function rclickIds({ onObject, wall = false, loose = false, allPinned = false, where = 'plan', extra = [] }: RightClick, known: (id: string) => boolean): string[] {
   const ids = onObject
     ? [
         ...['move', 'copy', 'rotate', 'scale', 'mirror', 'align', 'array'].map((name) => `modify.${name}`),
         ...(wall ? ['modify.split'] : []),
         ...['delete', 'duplicate', 'create-similar', 'match-props', 'copy-levels'].map((name) => `edit.${name}`),
         allPinned ? 'modify.unpin' : 'modify.pin',
+        ...(loose ? ['library.keep'] : []),
       ]
     : ['edit.paste', 'edit.paste-in-place', 'edit.select-all', where === 'model' ? 'view.fit' : 'view.planfit'];
   const all = [...new Set([...extra, ...ids])].filter(known);
@@ -79,7 +84,7 @@ export function openViewMenu(app: HalvynContext, at: { x: number; y: number }, h
   const own = !entry || entry === app.cur();
   const w = own && entry && new ModelWriter(entry.editor.W, entry.ifc.api, entry.ifc.mid);
   const allPinned = !!w && keys.every((key) => app.entryOf(key) === entry && isPinned(w, key - entry.model.keyBase));
-  const ids = !own ? foreignIds(entry, seeing) : rclickIds({ onObject: hit !== null, wall: /^IfcWall/.test(cls), allPinned, where, extra: [...extra, ...seeing] }, (id) => !!app.commands.get(id));
+  const ids = !own ? foreignIds(entry, seeing) : rclickIds({ onObject: hit !== null, wall: /^IfcWall/.test(cls), loose: LOOSE.test(cls), allPinned, where, extra: [...extra, ...seeing] }, (id) => !!app.commands.get(id));
   const name = hit === null ? '' : app.nameOf(hit);
   const label = hit !== null && keys.length > 1 ? t('prop.several', { n: keys.length }) : name;
   openRclickMenu(app.commands, at, where === 'model' ? ids.filter((id) => id !== 'plan.fit') : ids, (id) => app.commands.execute(id, { block: 'menu' }), label, cls);

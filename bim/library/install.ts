@@ -4,6 +4,7 @@
 import { dispose, type Dispose } from '../../base/dispose';
 import { iconNames } from '../../shell/icons/icon';
 import { h } from '../../shell/look/h';
+import { LOOSE } from '../core/context-menu';
 import type { HalvynContext } from '../core/state';
 import { watchSight } from '../core/watch-sight';
 import type { LibraryPanel } from './library-ui';
@@ -11,7 +12,7 @@ import { placedSchedule, placedSection } from './placed-ui';
 import type {} from './swap-ui';
 import './library.css';
 
-const [libraryIcon] = iconNames('armchair');
+const [libraryIcon, keepIcon] = iconNames('armchair', 'bookmark-plus');
 
 export function install(app: HalvynContext): Dispose {
   const { ST, t } = app;
@@ -40,6 +41,15 @@ export function install(app: HalvynContext): Dispose {
     refresh();
   };
 
+  const loose = () => {
+    const { classOf, keyBase } = app.cur()?.model ?? {};
+    return !!classOf && [...ST.viewer.selection].some((key) => LOOSE.test(classOf.get(key - keyBase!) ?? ''));
+  };
+  const keep = async () => {
+    await import('./keep-ui').then(({ keepSelected }) => keepSelected(app, kit()));
+    await (await making)?.reload();
+  };
+
   // who turns from the library to an element in a view wants to know about that; what was just placed is selected, too
   let clicked = false;
   const press = (event: PointerEvent) => {
@@ -58,6 +68,8 @@ export function install(app: HalvynContext): Dispose {
     app.palettes.add({ id: 'library', label: 'library.title', icon: libraryIcon, side: 'right', with: 'panel', element, actions: [actions] }),
     app.commands.add({ id: 'library.open', label: 'library.open', tip: 'library.open.tip', icon: libraryIcon, run: open, why: () => (app.cur() ? '' : t('app.why.nomodel')) }),
     app.ribbon.add({ id: 'library.open', group: 'place', big: true }),
+    app.commands.add({ id: 'library.keep', label: 'library.keep', tip: 'library.keep.tip', icon: keepIcon, run: () => app.guard(keep), why: () => (loose() ? '' : t('library.keep.why')) }),
+    app.ribbon.add({ id: 'library.keep', group: 'place' }),
     app.properties.section({
       id: 'library',
       order: 15,

@@ -6,7 +6,7 @@ import { h } from '../../shell/look/h';
 import { noLevels, startBuilding } from '../core/start-building';
 import type { HalvynContext } from '../core/state';
 import type { DrawKit } from '../plan/draw/kit';
-import { entryOf } from '../walls/tools/library-openings';
+import { ownCards } from './own-ui';
 import { fmtLen, getDisplayUnits, lenMark } from '../core/units';
 import { INCH, isMetric, type DisplayUnit } from '../../shell/units/display';
 import { onUnitsChange } from '../../shell/units/preferences';
@@ -20,6 +20,8 @@ import { holdItem, type ItemSizes } from './placing-ui';
 import { swapPlaced } from './swap-ui';
 
 const [fileIcon, swapIcon] = iconNames('file-import', 'replace');
+
+const OWN = 'own'; // the kind of what the person keeps
 
 /// A model as its picture shows it, from the front and a little from the right.
 function picturedOf(model: Model): Pictured | null {
@@ -43,6 +45,8 @@ export interface LibraryPanel {
   actions: HTMLElement[];
   focus(): void;
   refresh(): void;
+  /// Shows what the person keeps as it is by now.
+  reload(): Promise<void>;
 }
 
 export function createLibraryPanel(app: HalvynContext, kit: () => DrawKit): LibraryPanel {
@@ -71,17 +75,7 @@ export function createLibraryPanel(app: HalvynContext, kit: () => DrawKit): Libr
     };
     holdItem(app, kit, first, sizes);
   };
-  const fromFile = async () => {
-    const [file] = await app.host.openFile([{ description: t('model.lib.files'), extensions: ['.json'] }]);
-    if (!file) return;
-    const entry = entryOf(await file.text(), file.name);
-    if (!entry) return app.status(t('model.lib.notitem', { file: file.name }), true);
-    const { item, library, sha256, sourceFile } = entry;
-    const own: HeldItem = { item, meta: { library, sha256, sourceFile, ...(item.body ? {} : { standInHeight: 900 }) }, free: true };
-    if (ST.swapTarget) return swapPlaced(app, kit(), ST.swapTarget, own);
-    // doors and windows go into walls
-    if (!ST.modelUi!.placeLibrary(entry)) holdItem(app, kit, own);
-  };
+  const own = ownCards(app, kit, () => draw());
 
   const card = (model: Model): HTMLElement => {
     const name = modelName(model);
@@ -92,7 +86,7 @@ export function createLibraryPanel(app: HalvynContext, kit: () => DrawKit): Libr
   const cards = new Map(MODELS.map((model) => [model, card(model)]));
 
   const words = h('input', { class: 'input', type: 'search', placeholder: t('library.search'), 'aria-label': t('library.search'), oninput: () => draw() });
-  const kinds = h('select', { class: 'select', 'aria-label': t('library.kind'), onchange: () => draw() }, new Option(t('library.all'), ''), CATEGORIES.map((each) => new Option(t(`library.cat.${each}`), each)));
+  const kinds = h('select', { class: 'select', 'aria-label': t('library.kind'), onchange: () => draw() }, new Option(t('library.all'), ''), new Option(t('library.own'), OWN), CATEGORIES.map((each) => new Option(t(`library.cat.${each}`), each)));
   const list = h('div', { class: 'library-list' });
   const others: OtherCards[] = [];
   const swapping = h('div', { class: 'notice library-swap', hidden: true });
@@ -111,7 +105,9 @@ export function createLibraryPanel(app: HalvynContext, kit: () => DrawKit): Libr
       const shown = own.filter(({ name }) => (!kinds.value || kinds.value === id) && asked.every((word) => `${name} ${title}`.toLocaleLowerCase().includes(word)));
       return shown.length && !ST.swapTarget ? [h('h3', null, title), h('div', { class: 'library-cards' }, shown.map(({ element }) => element))] : [];
     });
-    list.replaceChildren(...(found.length || beside.length ? [...CATEGORIES.flatMap(group), ...beside] : [h('div', { class: 'empty' }, icon('armchair'), h('p', null, t('lib.empty.nomatch')))]));
+    const mine = !kinds.value || kinds.value === OWN ? own.cards().filter(({ name }) => asked.every((word) => name.toLocaleLowerCase().includes(word))) : [];
+    const first = mine.length ? [h('h3', null, t('library.own')), h('div', { class: 'library-cards' }, mine.map(({ element }) => element))] : [];
+    list.replaceChildren(...(found.length || beside.length || mine.length ? [...first, ...CATEGORIES.flatMap(group), ...beside] : [h('div', { class: 'empty' }, icon('armchair'), h('p', null, t('lib.empty.nomatch')))]));
   };
   const refresh = () => {
     const target = ST.swapTarget;
@@ -136,8 +132,9 @@ export function createLibraryPanel(app: HalvynContext, kit: () => DrawKit): Libr
   refresh();
   return {
     element: h('div', { class: 'library' }, swapping, h('div', { class: 'library-search' }, words, kinds), list),
-    actions: [h('button', { type: 'button', class: 'icon-button', 'aria-label': t('library.file'), 'data-tip': t('library.file'), onclick: () => void app.guard(fromFile) }, icon(fileIcon))],
+    actions: [h('button', { type: 'button', class: 'icon-button', 'aria-label': t('library.file'), 'data-tip': t('library.file'), onclick: () => void app.guard(own.fromFile) }, icon(fileIcon))],
     focus: () => words.focus(),
     refresh,
+    reload: own.reload,
   };
 }

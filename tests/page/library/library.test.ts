@@ -65,4 +65,45 @@ test('furniture is placed against a wall, numbered, swapped and listed', async (
   await look('library-drag');
   await page.mouse.up();
   await expect.poll(status).toMatch('Sofa placed as number 13');
+
+  // what stands in a model is kept, for this project and the next
+  await press('Escape');
+  await page.evaluate(() => {
+    const { writer, kb } = halvynApp.ST.modelUi!.kit;
+    halvynApp.select([kb + writer().placements().find(({ name }) => name === 'Sofa')!.id]);
+  });
+  await pick('Keep in the library');
+  await expect.poll(status).toMatch('Sofa is among your pieces now.');
+  await page.getByRole('combobox', { name: 'Kind of item' }).selectOption({ label: 'My pieces' });
+  await item('Sofa').waitFor();
+
+  // and so are the blocks of a drawing
+  await page.evaluate((text) => {
+    const file = { name: 'parts.dxf', bytes: async () => new TextEncoder().encode(text) };
+    halvynApp.host.openFile = async () => [file as unknown as Awaited<ReturnType<typeof halvynApp.host.openFile>>[number]];
+  }, PARTS);
+  await page.getByRole('button', { name: 'Bring in items from a file…' }).click();
+  const dialog = page.getByRole('dialog', { name: 'Items in parts.dxf' });
+  await dialog.getByText('Round table').waitFor();
+  await look('library-bring');
+  await dialog.getByRole('checkbox', { name: 'Corner' }).uncheck();
+  await dialog.getByRole('button', { name: 'Keep in the library' }).click();
+  await item('Round table').click();
+  await click(1200, 1200);
+  await expect.poll(status).toMatch('Round table placed as number 14');
+  await press('Escape');
+  await look('library-own');
+  expect(await item('Corner').count()).toBe(0);
+  await item('Round table').hover();
+  await page.getByRole('button', { name: 'More for Round table' }).click();
+  await page.getByRole('menuitem', { name: 'Remove from my pieces' }).click();
+  await expect.poll(() => page.locator('.library-card').count()).toBe(1);
 });
+
+const circle = (r: number) => [0, 'CIRCLE', 8, '0', 10, 0, 20, 0, 40, r];
+const block = (name: string, parts: (string | number)[]) => [0, 'BLOCK', 8, '0', 2, name, 70, 0, 10, 0, 20, 0, 3, name, ...parts, 0, 'ENDBLK', 8, '0'];
+const PARTS = [
+  0, 'SECTION', 2, 'HEADER', 9, '$INSUNITS', 70, 4, 0, 'ENDSEC',
+  0, 'SECTION', 2, 'BLOCKS', ...block('Round table', [...circle(500), ...circle(80)]), ...block('Corner', [0, 'LINE', 8, '0', 10, 0, 20, 0, 11, 900, 21, 0, 0, 'LINE', 8, '0', 10, 900, 20, 0, 11, 900, 21, 900]), 0, 'ENDSEC',
+  0, 'SECTION', 2, 'ENTITIES', 0, 'ENDSEC', 0, 'EOF', '',
+].join('\n');
