@@ -5,6 +5,7 @@ import { dispose, type Dispose } from '../../base/dispose';
 import { writeXlsx } from '../../formats/xlsx/write';
 import { icon, iconNames } from '../../shell/icons/icon';
 import { h } from '../../shell/look/h';
+import { longRows } from '../../shell/look/long-rows';
 import { fmtArea, fmtVolMm3, isMetric } from '../../shell/units/display';
 import { onUnitsChange } from '../../shell/units/preferences';
 import { soon } from '../../shell/workspace/soon';
@@ -74,6 +75,13 @@ const MEASURED = ['walls', ...OF_LAYERS]; // by the project's method
 /// A number and its unit stay on one line.
 const whole = (text: string) => text.replace(/^([\d.,]+) (\S{1,3})$/, '$1\u00a0$2');
 
+/// The longest text of each column, so that columns stay as wide while only some rows are drawn.
+function widest(head: readonly string[], rows: readonly string[][]): string[] {
+  const found = head.map(() => '');
+  for (const row of rows) for (let at = 0; at < found.length; at++) if (row[at].length > found[at].length) found[at] = row[at];
+  return found;
+}
+
 declare module '../core/state' {
   interface State {
     /// The schedules as views: what the list of views and sheets name them by.
@@ -93,6 +101,7 @@ export function installSchedules(app: HalvynContext): Dispose {
   const why = h('p');
   const empty = h('div', { class: 'empty' }, icon('table'), why);
   const list = h('div', { class: 'quantities' }, table, note, empty);
+  const body = longRows(table, list);
   const drafts = new Map<string, Draft>(); // of the active model's schedules that nobody saved
   const arrange = createArrange({
     properties: () => [...new Set((app.cur() ? indexOf(app.cur()!, { spaces: true }).fields : []).flatMap(({ group, label }) => (group ? [label] : [])))].sort(),
@@ -254,7 +263,7 @@ export function installSchedules(app: HalvynContext): Dispose {
   };
 
   let drawn: Laid | null = null; // what the table shows
-  const cells = editCells(app, table, () => drawn);
+  const cells = editCells(app, table, body, () => drawn);
   const draw = async () => {
     const entry = app.cur();
     if (!entry || !element.checkVisibility()) return;
@@ -277,17 +286,20 @@ export function installSchedules(app: HalvynContext): Dispose {
     const { head, rows, ids, total = [], kinds = [] } = schedule;
     const pick = (row: number) => app.select(ids[row].map((id) => entry.model.keyBase + id));
     table.replaceChildren(
-      h('thead', null, h('tr', null, head.map((title) => h('th', null, title)))),
-      h(
-        'tbody',
-        null,
-        rows.map(([first, ...rest], at) =>
-          kinds[at] === 'group' ? h('tr', { class: 'group' }, h('th', { colSpan: head.length, scope: 'rowgroup' }, h('button', { type: 'button', 'data-tip': t('sched.row.tip'), onclick: () => pick(at) }, first))) :
-          h('tr', { class: kinds[at] ?? '' }, h('td', null, h('button', { type: 'button', 'data-tip': t('why' in cellAt(laid, at, 0) ? 'sched.row.tip' : 'sched.cell.first.tip'), onclick: () => pick(at) }, first || '–')), rest.map((text, col) => h('td', 'why' in cellAt(laid, at, col + 1) ? null : { tabIndex: -1, class: 'editable', 'data-tip': t('sched.cell.tip') }, whole(text)))),
-        ),
-      ),
+      h('thead', null, h('tr', null, head.map((title) => h('th', null, title))), h('tr', { class: 'widest', ariaHidden: 'true' }, widest(head, rows).map((text) => h('td', null, whole(text))))),
+      ...body.parts,
       h('tfoot', null, h('tr', null, total.map((text, at) => h('td', { colSpan: total.length === 1 && !at ? head.length : 1 }, text)))),
     );
+    body.show(rows.length, (at) => {
+      const [first, ...rest] = rows[at];
+      if (kinds[at] === 'group') return h('tr', { class: 'group' }, h('th', { colSpan: head.length, scope: 'rowgroup' }, h('button', { type: 'button', 'data-tip': t('sched.row.tip'), onclick: () => pick(at) }, first)));
+      return h(
+        'tr',
+        { class: kinds[at] ?? '' },
+        h('td', null, h('button', { type: 'button', 'data-tip': t('why' in cellAt(laid, at, 0) ? 'sched.row.tip' : 'sched.cell.first.tip'), onclick: () => pick(at) }, first || '–')),
+        rest.map((text, col) => h('td', 'why' in cellAt(laid, at, col + 1) ? null : { tabIndex: -1, class: 'editable', 'data-tip': t('sched.cell.tip') }, whole(text))),
+      );
+    });
     cells.restore();
   };
   const refresh = soon(() => {

@@ -11,6 +11,7 @@ import { listOf } from '../model/imported/classes';
 import { orvaneIds } from '../model/imported/own-elements';
 import { hostsOf, quantityIndex, typeNames } from '../model/imported/relations';
 import type { ColumnAbout } from '../plan/schedules/schedules';
+import { perFile } from '../write/readings';
 import type { WallFace } from './layers';
 import { importedRooms, meshToPlan } from './imported-rooms';
 
@@ -51,6 +52,14 @@ export interface ImportedSchedulesOptions extends ScheduleWords {
   faces?: ReadonlyMap<number, WallFace>; // of the walls that can be measured
 }
 
+interface Filling {
+  state: unknown; // of its line
+  around: string; // all else that its row says
+  row: string[];
+  sizes: number[]; // mm
+}
+const rowsOf = perFile(() => new Map<number, Filling>());
+
 export function importedSchedules({ api, mid, model, index, units, skip = orvaneIds(api, mid), faces = new Map(), t = (key) => key, fmtLen = String, fmtArea = String }: ImportedSchedulesOptions): Schedules {
   const file = api.file(mid);
   const foreign = (type: string) => listOf(api, mid, model, type).filter((id) => !skip.has(id));
@@ -63,13 +72,31 @@ export function importedSchedules({ api, mid, model, index, units, skip = orvane
   const words = { t, fmtLen, fmtArea };
   const about = (id: string, kind: ColumnAbout['kind'], more: Partial<ColumnAbout> = {}): ColumnAbout => ({ id, title: t(`model.sch.${id}`), kind, ...more });
 
+  /// Most doors and windows are the same from one edit to the next. One that is keeps its very row, by which whoever
+  /// works on with it knows that too.
+  const known = rowsOf(file);
+  const shown = fmtLen(1234.5); // in the unit that people read now
   const fillings = (key: 'doors' | 'windows', type: string): Schedule => {
     const ids = foreign(type);
-    const sizes = ids.map((id) => ['OverallWidth', 'OverallHeight'].map((name) => Number(indexValue(attributes(file, id)(name)) ?? NaN) * units.length));
+    const found = ids.map((id): Filling => {
+      const host = hosts.get(id);
+      const state = file.edits.get(id) ?? file.gone.has(id);
+      const around = `${shown}\n${types.get(id) ?? ''}\n${storeyOf(id)}\n${host === undefined ? '' : typeOf(host)}`;
+      const before = known.get(id);
+      if (before && before.state === state && before.around === around) return before;
+      const value = attributes(file, id);
+      const said = (name: string) => indexText(value(name)) ?? '';
+      const sizes = ['OverallWidth', 'OverallHeight'].map((name) => Number(indexValue(value(name)) ?? NaN) * units.length);
+      const row = [said('Tag') || `#${id}`, types.get(id) || said('ObjectType') || said('Name'), ...sizes.map((size) => (Number.isFinite(size) ? fmtLen(size) : '')), storeyOf(id), host === undefined ? '' : typeOf(host)];
+      const made = { state, around, row, sizes };
+      known.set(id, made);
+      return made;
+    });
+    const sizes = found.map((each) => each.sizes);
     return finish(key, words, {
       title: t(`model.sch.${key}`),
       head: ['mark', 'type', 'width', 'height', 'level', 'host'].map((each) => t(`model.sch.${each}`)),
-      rows: ids.map((id, at) => [text(id, 'Tag') || `#${id}`, typeOf(id), ...sizes[at].map((size) => (Number.isFinite(size) ? fmtLen(size) : '')), storeyOf(id), hosts.has(id) ? typeOf(hosts.get(id)!) : '']),
+      rows: found.map(({ row }) => row),
       nums: sizes.map((each) => each.map((size) => size || 0)),
       ids: ids.map((id) => [id]),
       about: [

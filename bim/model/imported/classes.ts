@@ -16,6 +16,11 @@ export function listOf(api: IfcAPI, mid: number, model: Pick<LoadedModel, 'class
   const file = api.file(mid);
   const ids = new Set([...file.ofType(type, true), ...file.ofType(type), ...(SUB[type] ?? []).flatMap((each) => file.ofType(each))]);
   const forms = new Set([type, `${type}STANDARDCASE`, `${type}ELEMENTEDCASE`]);
-  for (const [id, cls] of model.classOf) if (forms.has(cls.toUpperCase()) && file.has(id)) ids.add(id);
+  const fits = new Map<string, boolean>(); // there are few classes and many elements
+  for (const [id, cls] of model.classOf) {
+    let fit = fits.get(cls);
+    if (fit === undefined) fits.set(cls, (fit = forms.has(cls.toUpperCase())));
+    if (fit && file.has(id)) ids.add(id);
+  }
   return [...ids].sort((a, b) => a - b);
 }

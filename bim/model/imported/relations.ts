@@ -60,12 +60,16 @@ function quantitiesOf(file: IfcFile, set: number): Record<string, number> {
 /// Element to the name of its type; a later relation counts.
 export function typeNames(api: IfcAPI, mid: number): Map<number, string> {
   const file = api.file(mid);
+  const related = lineIndex(file).derive('types and their elements', ['IFCRELDEFINESBYTYPE'], () =>
+    file.ofType('IFCRELDEFINESBYTYPE').map((relation) => {
+      const value = attributes(file, relation);
+      return { type: refOf(value('RelatingType')), ids: refsOf(value('RelatedObjects')) };
+    }),
+  );
   const names = new Map<number, string>();
-  for (const relation of file.ofType('IFCRELDEFINESBYTYPE')) {
-    const value = attributes(file, relation);
-    const type = refOf(value('RelatingType'));
+  for (const { type, ids } of related) {
     const name = type === undefined ? undefined : indexText(attributes(file, type)('Name'));
-    if (name) for (const id of refsOf(value('RelatedObjects'))) names.set(id, name);
+    if (name) for (const id of ids) names.set(id, name);
   }
   return names;
 }
@@ -73,6 +77,10 @@ export function typeNames(api: IfcAPI, mid: number): Map<number, string> {
 /// Door or window to the element whose opening it fills.
 export function hostsOf(api: IfcAPI, mid: number): Map<number, number> {
   const file = api.file(mid);
+  return lineIndex(file).derive('walls of doors and windows', ['IFCRELVOIDSELEMENT', 'IFCRELFILLSELEMENT'], () => findHosts(file));
+}
+
+function findHosts(file: IfcFile): Map<number, number> {
   const cut = new Map<number, number>(); // opening to the element it is in
   for (const relation of file.ofType('IFCRELVOIDSELEMENT')) {
     const value = attributes(file, relation);

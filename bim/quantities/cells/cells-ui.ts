@@ -2,6 +2,7 @@
 
 import type { Dispose } from '../../../base/dispose';
 import { h } from '../../../shell/look/h';
+import type { LongRows } from '../../../shell/look/long-rows';
 import { commit } from '../../core/commit';
 import { displayUnit } from '../../core/lengths';
 import type { HalvynContext } from '../../core/state';
@@ -12,16 +13,16 @@ import { cellAt, type CellEdit, type EditOptions, editOf, planPaste, type SkipRe
 import type { PropertyHint } from './standard-properties';
 
 /// `laid` gives the schedule that the table shows, row by row.
-export function editCells(app: HalvynContext, table: HTMLTableElement, laid: () => Laid | null): { restore(): void; dispose: Dispose } {
+export function editCells(app: HalvynContext, table: HTMLTableElement, rows: LongRows, laid: () => Laid | null): { restore(): void; dispose: Dispose } {
   const { t } = app;
   let typing: HTMLInputElement | null = null;
   let back: { at: [row: number, col: number]; until: number } | null = null; // where the focus goes after the next drawing
 
-  const body = () => table.tBodies[0];
   const placeOf = (target: EventTarget | null): [number, number] | null => {
     const cell = target instanceof Element ? target.closest('td') : null;
-    const row = cell?.closest('tr');
-    return cell && row && row.parentElement === body() ? [row.sectionRowIndex, cell.cellIndex] : null;
+    const row = cell?.parentElement;
+    const place = row ? rows.placeOf(row) : -1;
+    return cell && place >= 0 ? [place, cell.cellIndex] : null;
   };
   const options = (): EditOptions => {
     const entry = app.cur()!;
@@ -58,7 +59,7 @@ export function editCells(app: HalvynContext, table: HTMLTableElement, laid: () 
   const refuse = (why: SkipReason) => app.status(t('sched.cell.pasted.none', { why: reasons({ [why]: 1 }) }), true);
   const type = ([row, col]: [number, number], first?: string) => {
     const now = laid();
-    const place = body()?.rows[row]?.cells[col];
+    const place = rows.at(row)?.cells[col];
     if (!now || !place || typing) return;
     const cell = cellAt(now, row, col);
     if ('why' in cell) return refuse(cell.why);
@@ -121,7 +122,7 @@ export function editCells(app: HalvynContext, table: HTMLTableElement, laid: () 
   document.addEventListener('paste', paste);
 
   const focus = ([row, col]: readonly [number, number]) => {
-    const cell = body()?.rows[row]?.cells[col];
+    const cell = rows.at(row)?.cells[col];
     (cell?.querySelector('button') ?? cell)?.focus();
   };
   return {

@@ -49,31 +49,15 @@ const POWER: Partial<Record<ColumnKind, number>> = { length: 1, area: 2, volume:
 const KINDS: ColumnKind[] = ['number', 'length', 'area', 'volume'];
 const fold = (name: string) => name.toLowerCase().replace(/\s+/g, ' ').trim();
 
-type Cell = (row: number) => FormulaValue;
-
-/// How the cells of a column are read, by any of its names.
-function finder(table: Table): (name: string) => { column: Column; cell: Cell } | null {
+/// Where a column stands, by any of its names.
+function finder(cols: readonly Column[]): (name: string) => number | null {
   const names = new Map<string, number>();
   const put = (name: string | undefined, at: number) => {
     if (name && !names.has(fold(name))) names.set(fold(name), at);
   };
-  table.cols.forEach(({ formula }, at) => put(formula, at));
-  table.cols.forEach(({ id, title, prop }, at) => [id, title, prop].forEach((name) => put(name, at)));
-  return (name) => {
-    const at = names.get(fold(name));
-    if (at === undefined) return null;
-    const column = table.cols[at];
-    const power = POWER[column.kind] ?? 0;
-    return {
-      column,
-      cell(row) {
-        if (column.bad) return fail('value');
-        const number = table.vals[row][at];
-        if (column.kind === 'text') return { text: table.rows[row][at] };
-        return number === null ? { text: '' } : { number, power };
-      },
-    };
-  };
+  cols.forEach(({ formula }, at) => put(formula, at));
+  cols.forEach(({ id, title, prop }, at) => [id, title, prop].forEach((name) => put(name, at)));
+  return (name) => names.get(fold(name)) ?? null;
 }
 
 interface Compiled {
@@ -82,13 +66,12 @@ interface Compiled {
 }
 
 /// Tries the formula on made-up values, which shows what it gives before any row is worked out.
-function compiled(table: Table, { expr, unit }: Pick<FormulaRecord, 'expr' | 'unit'>): Compiled {
+function compiled(cols: readonly Column[], { expr, unit }: Pick<FormulaRecord, 'expr' | 'unit'>): Compiled {
   const run = compileFormula(expr, UNIT_MM[unit] ?? UNIT_MM.m);
-  const find = finder(table);
+  const find = finder(cols);
   const sample = (name: string): FormulaValue => {
-    const found = find(name) ?? fail('name');
-    const power = POWER[found.column.kind];
-    return found.column.kind === 'text' ? { text: '1' } : { number: 2, power: power ?? 0 };
+    const { kind } = cols[find(name) ?? fail('name')];
+    return kind === 'text' ? { text: '1' } : { number: 2, power: POWER[kind] ?? 0 };
   };
   try {
     const value = run(sample);
@@ -101,9 +84,9 @@ function compiled(table: Table, { expr, unit }: Pick<FormulaRecord, 'expr' | 'un
   }
 }
 
-export function checkFormula(table: Table, formula: Pick<FormulaRecord, 'expr' | 'unit'>): FormulaProblem | null {
+export function checkFormula({ cols }: Pick<Table, 'cols'>, formula: Pick<FormulaRecord, 'expr' | 'unit'>): FormulaProblem | null {
   try {
-    compiled(table, formula);
+    compiled(cols, formula);
     return null;
   } catch (error) {
     if (error instanceof FormulaError) return error.problem;
@@ -111,44 +94,75 @@ export function checkFormula(table: Table, formula: Pick<FormulaRecord, 'expr' |
   }
 }
 
+/// What a row came to, kept for as long as the schedule hands out the same row again.
+interface Worked {
+  by: string; // formulas, columns and units
+  given: readonly (number | null)[];
+  row: string[];
+  vals: (number | null)[];
+}
+const worked = new WeakMap<readonly string[], Worked>();
+
 /// The table with a column for each formula. Each sees the columns before it; a refused one keeps its place.
 export function withFormulas(given: Table, formulas: readonly FormulaRecord[], { fmt, words }: { fmt: Formatters; words: FormulaCells }): { table: Table; errors: { id: string; label: string; error: FormulaProblem }[] } {
+  if (!formulas.length) return { table: given, errors: [] };
   const errors: ReturnType<typeof withFormulas>['errors'] = [];
-  let table = given;
-  for (const formula of formulas) {
+  const cols = [...given.cols];
+  let [row, vals]: [string[], (number | null)[]] = [[], []]; // that is being worked out
+  const steps = formulas.map((formula) => {
     const column: Column = { id: `fx-${formula.id}`, title: formula.label, formula: formula.label, kind: 'text' };
-    let work: Compiled | null = null;
+    const before = [...cols];
+    cols.push(column);
+    let work: Compiled;
     try {
-      work = compiled(table, formula);
+      work = compiled(before, formula);
       column.kind = work.kind;
     } catch (error) {
       if (!(error instanceof FormulaError)) throw error;
       column.bad = true;
       errors.push({ id: formula.id, label: formula.label, error: error.problem });
+      return null;
     }
-    const find = finder(table);
-    const columns = new Map<string, ReturnType<typeof find>>();
-    let row = 0;
+    const find = finder(before);
+    const places = new Map<string, number>();
     const scope = (name: string): FormulaValue => {
-      let found = columns.get(name);
-      if (found === undefined) columns.set(name, (found = find(name)));
-      return found ? found.cell(row) : fail('name');
+      let at = places.get(name);
+      if (at === undefined) places.set(name, (at = find(name) ?? fail('name')));
+      const { kind, bad } = before[at];
+      if (bad) return fail('value');
+      if (kind === 'text') return { text: row[at] };
+      const number = vals[at];
+      return number === null ? { text: '' } : { number, power: POWER[kind] ?? 0 };
     };
-    const cells = table.rows.map((_, at): [text: string, value: number | null] => {
-      if (!work) return [words.error, null];
-      row = at;
-      try {
-        const value = work.run(scope);
-        if ('yes' in value) return [value.yes ? words.yes : words.no, Number(value.yes)];
-        if (!('number' in value)) return [plainText(value), null];
-        return [showNumber(value.number, value.power ? KINDS[value.power] : 'number', fmt), value.number];
-      } catch (error) {
-        if (!(error instanceof FormulaError)) throw error;
-        const { code } = error.problem;
-        return [code === 'nothing' ? '' : code === 'units' || code === 'zero' || code === 'value' ? words[code] : words.error, null];
-      }
-    });
-    table = { ...table, cols: [...table.cols, column], rows: table.rows.map((each, at) => [...each, cells[at][0]]), vals: table.vals.map((each, at) => [...each, cells[at][1]]) };
-  }
-  return { table, errors };
+    return { run: work.run, scope };
+  });
+  const cell = (step: (typeof steps)[number]): [text: string, value: number | null] => {
+    if (!step) return [words.error, null];
+    try {
+      const value = step.run(step.scope);
+      if ('yes' in value) return [value.yes ? words.yes : words.no, Number(value.yes)];
+      if (!('number' in value)) return [plainText(value), null];
+      return [showNumber(value.number, value.power ? KINDS[value.power] : 'number', fmt), value.number];
+    } catch (error) {
+      if (!(error instanceof FormulaError)) throw error;
+      const { code } = error.problem;
+      return [code === 'nothing' ? '' : code === 'units' || code === 'zero' || code === 'value' ? words[code] : words.error, null];
+    }
+  };
+  const by = JSON.stringify([formulas, cols.map(({ id, kind, title }) => [id, kind, title]), words, fmt.length(1234.5), fmt.area(1e7), fmt.volume(1e10)]);
+  const all = given.rows.map((source, line): Worked => {
+    const known = worked.get(source);
+    const own = given.vals[line];
+    if (known && known.by === by && known.given.length === own.length && own.every((value, at) => value === known.given[at])) return known;
+    [row, vals] = [[...source], [...own]];
+    for (const step of steps) {
+      const [text, value] = cell(step);
+      row.push(text);
+      vals.push(value);
+    }
+    const made = { by, given: own, row, vals };
+    worked.set(source, made);
+    return made;
+  });
+  return { table: { ...given, cols, rows: all.map((each) => each.row), vals: all.map((each) => each.vals) }, errors };
 }

@@ -113,14 +113,23 @@ export function applyLayout(table: Table, given: unknown, { fmt, words, vars = {
   // a column that heads the groups says nothing in each row
   const shown = by >= 0 && places.length > 1 && !layout.columns ? places.filter((at) => at !== by) : places;
   const cols = shown.map((at) => table.cols[at]);
-  const row = (line: number): LaidLine => ({ kind: 'row', cells: shown.map((at) => table.rows[line][at]), vals: shown.map((at) => table.vals[line][at]), ids: table.ids[line] ?? [] });
+  const everything = shown.length === table.cols.length && shown.every((column, at) => column === at);
+  const row = (line: number): LaidLine => {
+    const [cells, vals, ids] = [table.rows[line], table.vals[line], table.ids[line] ?? []];
+    return everything ? { kind: 'row', cells, vals, ids } : { kind: 'row', cells: shown.map((at) => cells[at]), vals: shown.map((at) => vals[at]), ids };
+  };
   const sums = (kind: 'subtotal' | 'total', label: string, of: readonly LaidLine[]): LaidLine => {
-    const vals = cols.map((column, at) => (adds(column) ? of.reduce<number | null>((sum, { vals: own }) => (own[at] === null ? sum : (sum ?? 0) + own[at]), null) : null));
-    return { kind, cells: cols.map((column, at) => (vals[at] !== null ? showNumber(vals[at], column.kind, fmt) : at === 0 ? label : '')), vals, ids: of.flatMap(({ ids }) => ids) };
+    const vals = cols.map((column, at) => {
+      if (!adds(column)) return null;
+      let sum: number | null = null;
+      for (const { vals: own } of of) if (own[at] !== null) sum = (sum ?? 0) + own[at];
+      return sum;
+    });
+    return { kind, cells: cols.map((column, at) => (vals[at] !== null ? showNumber(vals[at], column.kind, fmt) : at === 0 ? label : '')), vals, ids: idsOf(of) };
   };
   const all = table.rows.map((_, line) => line);
-  const lines: LaidLine[] = [];
-  if (by < 0) lines.push(...all.map(row));
+  let lines: LaidLine[] = [];
+  if (by < 0) lines = all.map(row);
   else {
     const groups = new Map<string, number[]>();
     for (const line of all) {
@@ -132,7 +141,8 @@ export function applyLayout(table: Table, given: unknown, { fmt, words, vars = {
     const order = [...groups].sort(([a], [b]) => Number(!a) - Number(!b) || collator.compare(a, b));
     for (const [label, members] of order) {
       const own = members.map(row);
-      lines.push({ kind: 'group', cells: [label || words.novalue], vals: [], ids: own.flatMap(({ ids }) => ids) }, ...own);
+      lines.push({ kind: 'group', cells: [label || words.novalue], vals: [], ids: idsOf(own) });
+      for (const line of own) lines.push(line);
       if (layout.totals === 'groups') lines.push(sums('subtotal', words.subtotal(own.length), own));
     }
   }
@@ -147,6 +157,12 @@ export function applyLayout(table: Table, given: unknown, { fmt, words, vars = {
     lines,
     ...(table.note && { note: table.note }),
   };
+}
+
+function idsOf(lines: readonly LaidLine[]): number[] {
+  const all: number[] = [];
+  for (const { ids } of lines) for (const id of ids) all.push(id);
+  return all;
 }
 
 const adds = ({ kind, sum, bad }: Column): boolean => kind !== 'text' && sum !== false && !bad;

@@ -66,5 +66,5 @@ export function describeSchedule({ title, head, rows, ids, note, about = [] }: S
       return number === undefined ? null : Number(number) * SIZE[unit];
     }),
   );
-  return { title, cols, rows: rows.map((row) => head.map((_, at) => row[at] ?? '')), vals, ids, ...(note && { note }) };
+  return { title, cols, rows: rows.map((row) => (row.length === head.length ? row : head.map((_, at) => row[at] ?? ''))), vals, ids, ...(note && { note }) };
 }

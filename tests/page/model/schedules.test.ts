@@ -1,7 +1,10 @@
 /// A schedule is arranged, gets a column worked out by a formula, is kept in the project, and goes out as a workbook.
 
-import { readFile } from 'node:fs/promises';
+import { mkdtemp, readFile, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { windowsFile } from '../../../bim/quantities/sample-windows';
 import { readXlsx } from '../../../formats/xlsx/read';
 import { start } from '../app/start';
 
@@ -58,4 +61,42 @@ test('windows by type with their cost are a schedule of the project', async () =
   const bytes = await readFile((await (await waits).path())!);
   const sheets = await readXlsx(bytes);
   expect(JSON.stringify(sheets)).toContain('Cost');
+}, 120_000);
+
+test('a schedule of ten thousand windows scrolls without a gap, and its last cell can be typed into', async () => {
+  const file = join(await mkdtemp(join(tmpdir(), 'windows-')), 'windows.ifc');
+  await writeFile(file, windowsFile(10_000));
+  const app = await start({ files: [file] });
+  const { page } = app;
+  await page.waitForFunction(() => globalThis.halvynApp?.cur() && !halvynApp.ST.busy, null, { timeout: 50_000 });
+  await page.evaluate(() => halvynApp.commands.execute('model.schedules'));
+  await page.getByLabel('Schedule', { exact: true }).selectOption('windows');
+  const rows = page.locator('.schedules tbody:not([aria-hidden]) tr');
+  await rows.first().waitFor();
+  expect(await rows.count()).toBeLessThan(300);
+
+  /// Whether rows stand all the way down what is in sight, and how wide the columns are.
+  const sight = () =>
+    page.evaluate(() => {
+      const list = document.querySelector('.schedules > .quantities')!;
+      const box = list.getBoundingClientRect();
+      const foot = list.querySelector('tfoot td')!.getBoundingClientRect();
+      const seen = [0.3, 0.6, 0.9].map((part) => document.elementFromPoint(box.left + 30, box.top + 35 + (foot.top - box.top - 35) * part)?.closest('tr')?.textContent);
+      return { seen: seen.every(Boolean), width: list.querySelector('th')!.getBoundingClientRect().width };
+    });
+  await app.look('schedule-long');
+  const before = await sight();
+  expect(before.seen).toBe(true);
+  for (const part of [0.1, 0.5, 0.77, 1]) {
+    await page.evaluate((at) => {
+      const list = document.querySelector('.schedules > .quantities')!;
+      list.scrollTop = list.scrollHeight * at;
+      return new Promise(requestAnimationFrame);
+    }, part);
+    expect(await sight()).toEqual(before);
+  }
+  await rows.last().locator('td').first().dblclick({ position: { x: 3, y: 3 } });
+  await page.locator('.cell-editor').fill('The last');
+  await page.keyboard.press('Enter');
+  await expect.poll(() => rows.last().innerText()).toContain('The last');
 }, 120_000);
