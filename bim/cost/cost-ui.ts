@@ -17,6 +17,7 @@ import { matchedTasks, onSchedule } from '../planning/session';
 import { type MeasuredElement, readElements } from '../quantities/measured/elements';
 import { billSheet, createBill } from './bill-ui';
 import { calcCost, type CostResult } from './calc';
+import { createLifetime } from './lifetime/lifetime-ui';
 import { createMonths, monthsSheet } from './months-ui';
 import { createPrices } from './prices-ui';
 import { type CostChanges, costPlan, setCostSettings } from './settings';
@@ -24,7 +25,7 @@ import { createVersions } from './versions-ui';
 import './cost.css';
 
 const [saveIcon, importIcon, exportIcon] = iconNames('file-spreadsheet', 'file-import', 'file-export');
-const VIEWS = ['bill', 'months', 'prices', 'versions'] as const;
+const VIEWS = ['bill', 'months', 'lifetime', 'prices', 'versions'] as const;
 type View = (typeof VIEWS)[number];
 const CURRENCIES = ['EUR', 'USD', 'GBP', 'CHF', 'CAD', 'AUD', 'SEK', 'NOK', 'DKK', 'PLN', 'CZK', 'JPY', 'CNY', 'INR', 'BRL', 'AED'];
 
@@ -87,7 +88,7 @@ export function createCostPanel(app: HalvynContext): { element: HTMLElement; act
     },
     draw: () => draw(),
   };
-  const parts: Record<View, CostPart> = { bill: createBill(shared), months: createMonths(shared), prices: createPrices(shared), versions: createVersions(shared) };
+  const parts: Record<View, CostPart> = { bill: createBill(shared), months: createMonths(shared), lifetime: createLifetime(shared), prices: createPrices(shared), versions: createVersions(shared) };
   const tabs = VIEWS.map((each) => h('button', { type: 'button', 'aria-pressed': 'false', onclick: () => shared.show(each) }, t(`cost5d.view.${each}`)));
   const currency = h('select', { class: 'select small', 'aria-label': t('cost5d.currency'), 'data-tip': t('cost5d.currency') });
   currency.onchange = () => void shared.save({ currency: currency.value }, 'cost5d.undo.currency');

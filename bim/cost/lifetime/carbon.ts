@@ -1,0 +1,53 @@
+/// How much greenhouse gas goes into the making of the building, part by part.
+
+import type { MeasuredElement } from '../../quantities/measured/elements';
+import { matchRow } from '../../quantities/measured/match';
+import { quantityFor } from '../calc';
+import type { FactorRow } from './factors';
+
+export interface CarbonGroup {
+  key: string;
+  kg: number;
+  share: number; // of the whole
+}
+
+export interface Carbon {
+  kg: number;
+  byId: Map<number, number>; // element to kg
+  byMaterial: CarbonGroup[]; // the heaviest first
+  unmatched: string[]; // materials and elements that no row speaks of
+  missing: number; // parts that lack the quantity that their row is by
+  unchecked: boolean; // some of the rows are rough
+}
+
+export function calcCarbon(items: readonly MeasuredElement[], rows: readonly FactorRow[]): Carbon {
+  const found: Carbon = { kg: 0, byId: new Map(), byMaterial: [], unmatched: [], missing: 0, unchecked: false };
+  const [known, materials, unmatched] = [new Map<string, FactorRow | null>(), new Map<string, number>(), new Set<string>()];
+  for (const { id, name, label, cls, parts } of items) {
+    for (const part of parts) {
+      const { material } = part;
+      const key = `${cls}\n${material || name}`;
+      let row = known.get(key);
+      // a window may be called by its size alone
+      if (row === undefined) known.set(key, (row = matchRow(rows, { material, name: `${name} ${cls.slice(3)}`, cls })));
+      const called = material || label;
+      if (!row) {
+        unmatched.add(called);
+        continue;
+      }
+      const amount = quantityFor(part, { unit: row.basis, density: row.density });
+      if (amount === undefined) {
+        found.missing++;
+        continue;
+      }
+      const kg = amount * (row.a1a3 + row.a4 + row.a5);
+      found.kg += kg;
+      found.unchecked ||= !row.checked;
+      found.byId.set(id, (found.byId.get(id) ?? 0) + kg);
+      materials.set(called, (materials.get(called) ?? 0) + kg);
+    }
+  }
+  found.byMaterial = [...materials].map(([key, kg]) => ({ key, kg, share: found.kg ? kg / found.kg : 0 })).sort((a, b) => b.kg - a.kg);
+  found.unmatched = [...unmatched].sort();
+  return found;
+}
