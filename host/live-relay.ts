@@ -136,7 +136,9 @@ export async function startLiveRelay({ pages, port = 0, address }: RelayOptions 
 
 /// Under which other machines of the network find this one.
 export function ownAddresses(): string[] {
-  const all = Object.values(networkInterfaces()).flatMap((each) => each ?? []);
+  // networks that end in this machine come last
+  const inner = ([name]: [string, unknown]) => Number(/^(docker|br-|veth|virbr|vmnet|vboxnet|vEthernet|utun|tun|tap|zt)/i.test(name));
+  const all = Object.entries(networkInterfaces()).sort((a, b) => inner(a) - inner(b)).flatMap(([, each]) => each ?? []);
   return all.filter(({ family, internal }) => family === 'IPv4' && !internal).map(({ address }) => address);
 }
 

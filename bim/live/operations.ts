@@ -8,6 +8,7 @@ import type { Packed } from '../../formats/msgpack/msgpack';
 import type { IfcFile, WrittenLine } from '../ifc/model';
 import { DERIVED } from '../ifc/step';
 import type { StepValue } from '../ifc/types';
+import { lineIndex } from '../write/line-index';
 import { removeLine, restoreLine, setLine } from '../write/lines';
 
 export interface GroupOp {
@@ -237,10 +238,10 @@ export function faultIn(file: IfcFile, ops: readonly Op[]): 'invalid' | null {
 /// Lines that would still refer to removed ones.
 export function leftBehind(file: IfcFile, gone: ReadonlySet<number>, written: ReadonlyMap<number, LineOp> = new Map()): number[] {
   if (!gone.size) return [];
-  const users = file.refIndex();
+  const index = lineIndex(file);
   const left = new Set<number>();
   for (const id of gone) {
-    for (const user of users.get(id) ?? []) {
+    for (const user of index.users(id)) {
       if (gone.has(user)) continue;
       const rewritten = written.get(user);
       if (!rewritten || (rewritten.m && !rewritten.m.cut.includes(id))) left.add(user);

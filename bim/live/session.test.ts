@@ -62,6 +62,20 @@ describe('a session', () => {
     expect(linesOf(ben.editor)).toEqual(linesOf(anna.editor));
   });
 
+  test('of several steps that were grouped, none stays behind when they are refused', async () => {
+    room = await liveRoom();
+    const [anna, ben] = [room.host, await room.join('Ben')];
+    room.network.held = true;
+    rename(anna, 'by Anna');
+    rename(ben, 'by Ben');
+    rename(ben, 'by Ben, too', OTHER);
+    ben.editor.group(0, 'both');
+    await until(() => anna.client.q === 1);
+    room.network.release();
+    await room.settled();
+    expect([nameOf(ben), nameOf(ben, OTHER), ben.editor.changes.length]).toEqual(['by Anna', 'B', 0]);
+  });
+
   test('two who place walls on one storey at once both succeed, and each undoes their own', async () => {
     room = await liveRoom();
     const [anna, ben] = [room.host, await room.join('Ben')];

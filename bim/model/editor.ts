@@ -179,8 +179,10 @@ export class IfcEditor {
   /// Takes a step out of the lists whose lines are already as if it had never been.
   forget(change: EditorChange): void {
     for (const list of [this.changes, this.undone]) {
-      const at = list.indexOf(change);
-      if (at >= 0) list.splice(at, 1);
+      for (const step of [...list]) {
+        if (step.children?.includes(change)) step.children = step.children.filter((child) => child !== change);
+        if (step === change || step.children?.length === 0) list.splice(list.indexOf(step), 1);
+      }
     }
     this.revision++;
   }
