@@ -2,6 +2,7 @@
 /// when the first model is opened or begun.
 
 import { applyKeptLanguage } from '../../shell/texts/kept-language';
+import { PARAMETER } from '../../formats/partlink/update';
 import { Autosave, type Copy } from '../../shell/autosave/autosave';
 import { offerCopies } from '../../shell/autosave/offer-ui';
 import { databaseStore } from '../../shell/autosave/store';
@@ -97,4 +98,6 @@ export function init(): void {
   host.onOpenFiles((files: HostFile[]) => inStudio((each) => each.open(files)));
   host.wireLaunch();
   void host.launchFiles().then((files) => host.deliver(files));
+  const part = new URLSearchParams(location.search).get(PARAMETER);
+  if (part) void inStudio((each) => each.part(part));
 }

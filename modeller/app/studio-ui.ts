@@ -9,6 +9,7 @@ import { ask, dialogIsOpen } from '../../shell/dialogs/dialog';
 import { menu } from '../../shell/dialogs/menu';
 import { say } from '../../shell/dialogs/message';
 import type { Host } from '../../shell/files/host';
+import { partStore } from '../../shell/files/part-links';
 import type { HostFile } from '../../shell/files/host-file';
 import { h } from '../../shell/look/h';
 import { createProblems } from '../../shell/problems/problems';
@@ -28,6 +29,7 @@ import type { Overlay, Pointer, ToolHost } from '../tools/tool';
 import { localeUnits } from '../units/units';
 import { View3D, type ViewStyle } from '../view/view3d';
 import { addCommands, type Desk } from './commands';
+import { openPart, returnPart, takePart } from './part';
 import { createInfo, createOutline, createScenes, createTags, type PanelHost } from './panels-ui';
 import { ribbonPlan, TOOL_ICONS, toolbox } from './ribbon-plan';
 import { createValueBox } from './value-box-ui';
@@ -37,6 +39,8 @@ export interface Studio {
   open(files: HostFile[]): Promise<void>;
   create(): Promise<void>;
   recover(copy: Copy): Promise<boolean>;
+  /// Opens an element that Halvyn sent, with the way back.
+  part(link: string): Promise<void>;
   isOpen(): boolean;
 }
 
@@ -539,6 +543,27 @@ export function mountStudio({ root, host, commands, autosave, closed }: StudioPa
     open,
     create,
     isOpen: () => !!doc,
+    async part(link) {
+      const store = partStore();
+      const part = await takePart(store, link);
+      if (!part) return say(t('wexlan.part.none'), 'bad');
+      openPart(model, part);
+      await put(part.name, null, null);
+      const own = doc;
+      view.fit(VIEWS.iso);
+      const back = async () => {
+        if (doc !== own) return bar.remove(); // another model was opened since
+        tools.drop();
+        try {
+          await returnPart(store, model, part);
+          say(t('wexlan.part.returned', { name: part.name, file: part.file }), 'done');
+        } catch (error) {
+          say(error instanceof Refusal ? t(error.key, error.fill) : String(error), 'bad');
+        }
+      };
+      const bar = h('div', { class: 'part-bar', role: 'status' }, h('span', null, t('wexlan.part.about', { name: part.name, file: part.file })), h('button', { type: 'button', class: 'button primary', onclick: () => void back() }, t('wexlan.part.return')));
+      document.body.append(bar);
+    },
     async recover(copy) {
       if (!(await mayLeave())) return false;
       try {

@@ -11,6 +11,11 @@ export default texts({
   'wexlan.trail': 'Open groups',
   'wexlan.ok': 'OK',
 
+  'wexlan.part.about': '{name} of {file}',
+  'wexlan.part.return': 'Return it to Halvyn',
+  'wexlan.part.returned': '{name} went back. Halvyn asks whether {file} shall take the new shape.',
+  'wexlan.part.none': 'The element did not arrive. Send it again from Halvyn.',
+
   'wexlan.tab.model': 'Model',
   'wexlan.tab.view': 'View',
   'wexlan.tab.file': 'File',

@@ -1,0 +1,23 @@
+/// Elements that are worked on in another application of the suite.
+
+import { dispose, type Dispose } from '../../base/dispose';
+import type { HalvynContext } from '../core/state';
+import { partLinks } from './parts/parts-ui';
+
+export function install(app: HalvynContext): Dispose {
+  const { t } = app;
+  const parts = partLinks(app);
+  const picked = () => [...app.ST.viewer.selection];
+  return dispose(
+    parts.dispose,
+    app.commands.add({
+      id: 'part.send',
+      label: 'part.send',
+      tip: 'part.send.tip',
+      icon: 'cube',
+      why: () => (app.cur() ? (picked().length === 1 ? '' : t('part.why')) : t('app.why.nomodel')),
+      run: () => parts.send(picked()[0]),
+    }),
+    app.ribbon.add({ id: 'part.send', group: 'edit' }),
+  );
+}

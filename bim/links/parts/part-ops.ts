@@ -1,0 +1,59 @@
+/// An element as a part that another application works on: its shape in its own frame, and the new shape that comes
+/// back. A straight prism is written as an extrusion, which stays easy to change; everything else as a mesh.
+
+import { refuse } from '../../../base/refusal';
+import { localMesh, type Mesh, meshStats } from '../../../formats/partlink/mesh';
+import { apply, invert } from '../../ifc/geometry/math';
+import { dropSet } from '../../model/project/info';
+import { meshToPrism } from '../../model/solids/prism';
+import { WALL_PSET } from '../../walls/wall-model';
+import { op } from '../../write/operation';
+import type { ModelWriter } from '../../write/writer';
+
+const PART_PSET = 'Orvane_PartLink';
+
+/// Openings are seen only in what they cut, and spaces follow their walls.
+export const mayLink = (w: ModelWriter, id: number): boolean => {
+  const type = w.file.type(id) ?? '';
+  return w.file.schema.isA(type, 'IFCELEMENT') && !w.file.schema.isA(type, 'IFCFEATUREELEMENT');
+};
+
+/// The shape as it is seen, in millimetres of the element's own frame.
+export function meshOfElement(w: ModelWriter, id: number): Mesh {
+  const placement = w.read.placement(w.read.r(id, 'ObjectPlacement'));
+  const own = invert([...placement.slice(0, 12), ...placement.slice(12, 15).map((value) => value * w.unitMm), 1]);
+  return localMesh(w.trianglesOf(id), own ? (x, y, z) => apply(own, x, y, z) : undefined);
+}
+
+export interface PartOrigin {
+  link: string;
+  rev: number;
+  app: string;
+}
+
+/// Gives an element the shape that came back.
+export const replaceBody = (guid: string, mesh: Mesh, { link, rev, app }: PartOrigin) =>
+  op((w) => {
+    const [id] = w.index.withGuid(guid);
+    if (id === undefined) refuse('partlink.err.gone');
+    const prism = meshToPrism(mesh.positions, mesh.indices);
+    const body = prism
+      ? { type: 'SweptSolid', items: [w.extrudeAt(w.profileVoids(prism.outer, prism.holes), w.axisFrame(prism.origin, prism.n, prism.x), prism.depth)] }
+      : w.bodyItems({ type: 'mesh', positions: [...mesh.positions], indices: [...mesh.indices] });
+    // axes and symbols stay
+    const others = w.read.refs(w.read.a(w.read.r(id, 'Representation'), 'Representations')).filter((each) => w.read.str(w.read.a(each, 'RepresentationIdentifier')) !== 'Body');
+    w.setShape(id, [...others, w.rep('body', 'Body', body.type, body.items)]);
+    // a wall that is drawn by its lengths and heights would get its old shape again: from now on it has one of its own
+    dropSet(w, id, WALL_PSET);
+    w.upsertPset(id, PART_PSET, [['Link', 'IFCLABEL', link], ['Revision', 'IFCINTEGER', rev], ['Application', 'IFCLABEL', app]]);
+    return { id, ids: [id] };
+  });
+
+/// Whether an element has become what came back, and no rule of the model has given it another shape since.
+export function builtAsSent(w: ModelWriter, guid: string, mesh: Mesh): boolean {
+  const [id] = w.index.withGuid(guid);
+  if (id === undefined) return false;
+  const [built, sent] = [meshStats(meshOfElement(w, id)), meshStats(mesh)];
+  const near = 0.5 + 0.0001 * Math.hypot(...[0, 1, 2].map((axis) => sent.box[axis + 3] - sent.box[axis]));
+  return Math.abs(built.volume - sent.volume) <= 0.005 * sent.volume && built.box.every((value, i) => Math.abs(value - sent.box[i]) <= near);
+}

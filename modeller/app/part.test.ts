@@ -1,0 +1,24 @@
+import { expect, test } from 'vitest';
+import { encodeMesh, localMesh, meshStats } from '../../formats/partlink/mesh';
+import { readUpdate } from '../../formats/partlink/update';
+import type { PartStore } from '../../shell/files/part-links';
+import { Model } from '../model/model';
+import { openPart, type Part, returnPart } from './part';
+
+test('a box arrives with six faces, and goes back as the same box', async () => {
+  const corner = (i: number) => [i & 1 ? 4000 : 0, i & 2 ? 200 : 0, i & 4 ? 3000 : 0];
+  const quads = [[2, 3, 1, 0], [4, 5, 7, 6], [0, 1, 5, 4], [1, 3, 7, 5], [3, 2, 6, 7], [2, 0, 4, 6]];
+  const mesh = localMesh(quads.flatMap(([a, b, c, d]) => [a, b, c, a, c, d].flatMap(corner)));
+  const part: Part = { link: '0'.repeat(32), name: 'Wall', file: 'a.ifc', hash: '', mesh: encodeMesh(mesh) };
+  const model = new Model();
+  openPart(model, part);
+  expect([model.root.faces.size, model.root.edges.size, model.root.verts.size]).toEqual([6, 12, 8]);
+
+  const kept = new Map<string, unknown>();
+  const store = { put: async (kind: string, key: string, value: unknown) => void kept.set(kind + key, value) } as unknown as PartStore;
+  await returnPart(store, model, part);
+  await returnPart(store, model, part);
+  const update = readUpdate(kept.get(`update${part.link}`));
+  const { volume, closed, box } = meshStats(update.mesh);
+  expect([update.rev, Math.round(volume), closed, box.map(Math.round)]).toEqual([2, 4000 * 200 * 3000, true, [0, 0, 0, 4000, 200, 3000]]);
+});

@@ -1,0 +1,52 @@
+/// An element of a building that Halvyn sent to be reshaped: its shape as faces to push and pull, and the way back.
+
+import { decodeMesh, localMesh, type Mesh } from '../../formats/partlink/mesh';
+import { isLink, makeUpdate, type PartPackage } from '../../formats/partlink/update';
+import type { PartStore } from '../../shell/files/part-links';
+import { flatTris } from '../exchange/triangles';
+import { type Def, eAdd, fAdd, vAdd } from '../geometry/def';
+import { mergeCoplanar } from '../geometry/surface';
+import type { Model } from '../model/model';
+
+const MM = 1000; // in a metre
+const PATIENCE = 5000; // ms in which the sender has stored it
+const STEP = 150;
+
+export interface Part extends PartPackage {
+  rev?: number; // returned last
+}
+
+/// The part that a link names, or null when none arrives in time.
+export async function takePart(store: PartStore, link: string): Promise<Part | null> {
+  if (!isLink(link)) return null;
+  for (let waited = 0; waited <= PATIENCE; waited += STEP) {
+    const part = (await store.get('package', link)) as Part | null;
+    if (part) return part;
+    await new Promise((done) => setTimeout(done, STEP));
+  }
+  return null;
+}
+
+/// Makes faces of a mesh: triangles that lie in one plane are one.
+export function facesFrom(def: Def, { positions, indices }: Mesh): void {
+  const names = Array.from({ length: positions.length / 3 }, (_, i) => vAdd(def, [positions[i * 3] / MM, positions[i * 3 + 1] / MM, positions[i * 3 + 2] / MM]));
+  for (let at = 0; at < indices.length; at += 3) {
+    const [a, b, c] = [0, 1, 2].map((corner) => names[indices[at + corner]]);
+    for (const [from, to] of [[a, b], [b, c], [c, a]]) eAdd(def, from, to);
+    fAdd(def, [[a, b, c]]);
+  }
+  mergeCoplanar(def, [...def.edges.keys()]);
+}
+
+export const openPart = (model: Model, part: Part): void => {
+  model.reset();
+  facesFrom(model.root, decodeMesh(part.mesh));
+};
+
+/// Sends the model as it is back to where the part came from.
+export async function returnPart(store: PartStore, model: Model, part: Part): Promise<void> {
+  const mesh = localMesh(flatTris(model).flatMap(({ p }) => p.flat().map((metres) => metres * MM)));
+  part.rev = (part.rev ?? 0) + 1;
+  await store.put('update', part.link, makeUpdate({ link: part.link, rev: part.rev, mesh, baseHash: part.hash, from: { app: 'Wexlan', part: part.name, file: part.file } }));
+  await store.put('package', part.link, part);
+}
