@@ -32,6 +32,10 @@ export interface OrvaneDesktop {
   /// Completes when the file is safely on the disk, with its new stamp; until then the old one stays whole. With the
   /// stamp that the writer knows, it fails with the code "changed" when somebody else has written the file since.
   writeFile?(path: string, bytes: Uint8Array, known?: string): Promise<string | void>;
+  /// Makes a file with these bytes. False when there is one of that name, however close two calls come.
+  createFile?(path: string, bytes: Uint8Array): Promise<boolean>;
+  /// Nothing happens when there is no such file.
+  removeFile?(path: string): Promise<void>;
   /// Tells one state of a file from every other. Null when there is no file.
   stamp?(path: string): Promise<string | null>;
   /// The entries of one folder, or null when it can't be listed.

@@ -83,6 +83,8 @@ function desktopOf(given: string): OrvaneDesktop {
       return bytes;
     },
     writeFile: async (path, bytes, known) => (await call('write', path, new Blob([bytes as Uint8Array<ArrayBuffer>]), known)).json(),
+    createFile: async (path, bytes) => (await call('create', path, new Blob([bytes as Uint8Array<ArrayBuffer>]))).json(),
+    removeFile: async (path) => void (await call('remove', path)),
     stamp: (path) => ask('stamp', path),
     fileEnd: (path) => ask('end', path),
     listDir: (path) => ask('list', path),

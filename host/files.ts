@@ -72,6 +72,39 @@ export async function fileSize(path: string): Promise<number | null> {
   return (await statOf(diskPath(path)))?.size ?? null;
 }
 
+/// Makes a file with the bytes of the stream, unless there is one of that name: of two who try at once, one makes it.
+export async function createFile(path: string, size: number, bytes: AsyncIterable<Uint8Array>): Promise<boolean> {
+  const file = diskPath(path);
+  const handle = await open(file, 'wx').catch((error: unknown) => (codeOf(error) === 'EEXIST' ? null : Promise.reject(error)));
+  if (!handle) {
+    for await (const _ of bytes); // the sender hears the answer only when it has been heard out
+    return false;
+  }
+  try {
+    let written = 0;
+    for await (const part of bytes) {
+      await handle.writeFile(part);
+      written += part.byteLength;
+    }
+    if (written !== size) throw new Error(`Only ${written} of ${size} bytes arrived.`);
+    await handle.sync();
+  } catch (error) {
+    await handle.close();
+    await rm(file, { force: true });
+    throw error;
+  }
+  await handle.close();
+  return true;
+}
+
+export async function removeFile(path: string): Promise<void> {
+  const file = diskPath(path);
+  const found = await statOf(file);
+  if (!found) return;
+  await regularFile(file);
+  await rm(file, { force: true });
+}
+
 /// Where a path really leads, links followed. What isn't there yet lies where its nearest folder does.
 export async function realPath(path: string): Promise<string> {
   const missing: string[] = [];

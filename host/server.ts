@@ -19,7 +19,7 @@ import { text } from 'node:stream/consumers';
 import { pipeline } from 'node:stream/promises';
 import type { RelayHere } from '../base/live-relay';
 import { ASSISTANT_PATH, connectAssistants } from './assistants';
-import { ChangedFile, exists, fileEnd, fileSize, fileStamp, listDir, makeDir, places, plainFailure, readStream, realPath, writeFile } from './files';
+import { ChangedFile, createFile, exists, fileEnd, fileSize, fileStamp, listDir, makeDir, places, plainFailure, readStream, realPath, removeFile, writeFile } from './files';
 import { type LiveRelay, ownAddresses, RELAY_PORT, startLiveRelay } from './live-relay';
 import { picture } from './picture';
 import { createControlRelay, type Hosted } from './relay';
@@ -136,6 +136,7 @@ export async function startHost({ pages, bridge, ports = [0], files = [], hosted
         const known = request.headers['x-orvane-stamp'];
         return sendJson(response, await writeFile(path, Number(request.headers['content-length']), bytes, typeof known === 'string' ? known : undefined));
       }
+      if (name === 'create') return sendJson(response, await createFile(path, Number(request.headers['content-length']), request.iterator({ destroyOnReturn: false })));
       if (name === 'open') {
         // a second start of the program, which has the secret from the first
         const shown = windows.open(JSON.parse(await text(request)));
@@ -159,6 +160,7 @@ export async function startHost({ pages, bridge, ports = [0], files = [], hosted
     stamp: fileStamp,
     end: fileEnd,
     mkdir: makeDir,
+    remove: removeFile,
     realpath: realPath,
     places,
     launch: () => windows.launchFiles(),

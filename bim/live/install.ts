@@ -16,6 +16,8 @@ export function install(app: HalvynContext): Dispose {
       run: async () => (await import('./together-ui')).openTogether(app),
     }),
     app.ribbon.add({ id: 'live.share', group: 'project' }),
+    app.commands.add({ id: 'vault.open', label: 'vault.title', tip: 'vault.tip', icon: 'folder-share', run: async () => (await import('./vault/vault-ui')).openVault(app) }),
+    app.ribbon.add({ id: 'vault.open', group: 'project' }),
   );
 }
 

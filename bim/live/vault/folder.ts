@@ -1,0 +1,119 @@
+/// A shared folder as the vault uses it. There is no server: what makes it safe is that a file can be made only where
+/// none is. Where a platform doesn't offer that, the folder says so.
+
+import type { OrvaneDesktop } from '../../../base/desktop';
+import { type HostFile, hostFile, pathFile } from '../../../shell/files/host-file';
+import { type HostFolder, writeStream } from '../../../shell/files/host-folder';
+
+export interface VaultFolder {
+  readonly label: string;
+  readonly exclusive: boolean; // whether `create` can be relied on
+  read(path: string): Promise<Uint8Array | null>;
+  write(path: string, bytes: Uint8Array): Promise<void>;
+  /// False when there is a file already.
+  create(path: string, bytes: Uint8Array): Promise<boolean>;
+  remove(path: string): Promise<void>;
+  list(path: string): Promise<{ name: string; dir: boolean }[]>;
+  /// For opening a document in place.
+  file?(path: string): Promise<HostFile>;
+}
+
+const DRIVE = /^[a-z]:/i;
+
+/// A path inside the folder, or an error with the code "outside".
+export function cleanRel(path: string): string {
+  const outside = (text: string): never => {
+    throw Object.assign(new Error(text), { code: 'outside' });
+  };
+  const text = path.replaceAll('\\', '/');
+  if (!text || text.startsWith('/') || DRIVE.test(text)) outside(`vault: not a relative path: ${path}`);
+  const names = text.split('/');
+  if (names.some((name) => !name || name === '.' || name === '..')) outside(`vault: not a clean path: ${path}`);
+  if (names.some((name) => [...name].some((letter) => letter < ' '))) outside('vault: control characters in a path');
+  return names.join('/');
+}
+
+export function vaultFolder(folder: HostFolder, desktop: OrvaneDesktop | undefined): VaultFolder | null {
+  if (folder.path && desktop?.createFile && desktop.removeFile) return onDesktop(folder.path, desktop);
+  return folder.handle && folder.writable ? inBrowser(folder.handle) : null;
+}
+
+function onDesktop(root: string, desktop: OrvaneDesktop): VaultFolder {
+  const slash = root.includes('\\') && !root.includes('/') ? '\\' : '/';
+  const full = (path: string) => [root.replace(/[\\/]+$/, ''), ...(path ? cleanRel(path).split('/') : [])].join(slash);
+  const holder = async (path: string) => {
+    const names = cleanRel(path).split('/').slice(0, -1);
+    for (let i = 1; i <= names.length; i++) {
+      const folder = full(names.slice(0, i).join('/'));
+      // somebody else may make it at the same moment
+      if (!(await desktop.exists!(folder))) await desktop.makeDir!(folder).catch(() => {});
+    }
+  };
+  return {
+    label: root,
+    exclusive: true,
+    read: async (path) => ((await desktop.exists!(full(path))) ? desktop.readFile!(full(path)).catch(async (error: unknown) => ((await desktop.exists!(full(path))) ? Promise.reject(error) : null)) : null),
+    async write(path, bytes) {
+      await holder(path);
+      await desktop.writeFile!(full(path), bytes);
+    },
+    async create(path, bytes) {
+      await holder(path);
+      return desktop.createFile!(full(path), bytes);
+    },
+    remove: (path) => desktop.removeFile!(full(path)),
+    list: async (path) => (await desktop.listDir!(full(path))) ?? [],
+    file: async (path) => pathFile(full(path), desktop),
+  };
+}
+
+const WAIT = 400; // ms in which another writer's file would show
+
+function inBrowser(handle: FileSystemDirectoryHandle): VaultFolder {
+  const folderOf = async (names: string[], create: boolean) => {
+    let folder = handle;
+    for (const name of names) folder = await folder.getDirectoryHandle(name, { create });
+    return folder;
+  };
+  const missing = (error: unknown) => (['NotFoundError', 'TypeMismatchError'].includes((error as { name?: string }).name ?? '') ? null : Promise.reject(error));
+  const split = (path: string) => {
+    const names = cleanRel(path).split('/');
+    return { name: names.pop()!, names };
+  };
+  const self: VaultFolder = {
+    label: handle.name,
+    exclusive: false,
+    async read(path) {
+      const { name, names } = split(path);
+      const file = await folderOf(names, false).then((folder) => folder.getFileHandle(name)).then((found) => found.getFile()).catch(missing);
+      return file && new Uint8Array(await file.arrayBuffer());
+    },
+    async write(path, bytes) {
+      const { name, names } = split(path);
+      await writeStream(await (await folderOf(names, true)).getFileHandle(name, { create: true }), new Blob([bytes as Uint8Array<ArrayBuffer>]));
+    },
+    /// Looks, writes and reads back what is there a moment later: two who write at once see that they did.
+    async create(path, bytes) {
+      if (await self.read(path)) return false;
+      await self.write(path, bytes);
+      await new Promise((done) => setTimeout(done, WAIT));
+      const now = await self.read(path);
+      return now?.length === bytes.length && now.every((byte, i) => byte === bytes[i]);
+    },
+    async remove(path) {
+      const { name, names } = split(path);
+      await folderOf(names, false).then((folder) => folder.removeEntry(name)).catch(missing);
+    },
+    async list(path) {
+      const folder = await folderOf(path ? cleanRel(path).split('/') : [], false).catch(missing);
+      const found: { name: string; dir: boolean }[] = [];
+      if (folder) for await (const [name, entry] of folder.entries()) found.push({ name, dir: entry.kind === 'directory' });
+      return found;
+    },
+    async file(path) {
+      const { name, names } = split(path);
+      return hostFile({ name, handle: await (await folderOf(names, false)).getFileHandle(name), writable: true });
+    },
+  };
+  return self;
+}
