@@ -126,12 +126,14 @@ export async function openApp(options: AppOptions = {}): Promise<AppPage> {
 /// whole ribbon.
 export async function command(page: Page, name: string, tab?: string): Promise<void> {
   if (tab) await page.getByRole('tab', { name: tab, exact: true }).first().click();
-  const inSight = page.getByRole('button', { name, exact: true }).and(page.locator(':not(.opener)')).first(); // a folded group may be called like one of its tools
-  const folded = page.locator('.ribbon-group').getByRole('button', { name, exact: true, includeHidden: true }).first();
-  await inSight.or(folded).first().waitFor({ state: 'attached' });
-  if (await inSight.count()) return inSight.click();
-  await page.locator('.ribbon-group', { has: folded }).first().locator('.opener').click();
-  await folded.click();
+  // a folded group may be called like one of its tools, and so may a switch elsewhere on the page
+  const groups = page.locator('.ribbon-group');
+  const tool = page.getByRole('button', { name, exact: true, includeHidden: true }).and(page.locator('.ribbon-tools button'));
+  const elsewhere = page.getByRole('button', { name, exact: true }).and(page.locator(':not(.ribbon-group *)'));
+  await tool.or(elsewhere).first().waitFor({ state: 'attached' });
+  if (!(await tool.count())) return elsewhere.first().click();
+  if (!(await tool.first().isVisible())) await groups.filter({ has: tool }).first().locator('.opener').click();
+  await tool.first().click();
 }
 
 /// A small page that shows one part of the shell alone, with the application's texts and icons.
