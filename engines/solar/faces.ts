@@ -18,6 +18,8 @@ const SAME_PLANE = 10; // mm
 const LEAST = 2; // m²
 const LAYERS = 600; // mm in which a face under another one is a layer of the same roof
 
+const STAND = 100; // mm from the roof to the modules
+
 type Triangle = [Vector, Vector, Vector];
 
 export const inUnion = (tris: readonly (readonly Point[])[], [s, t]: Point, eps = 1): boolean =>
@@ -96,6 +98,13 @@ export function cornersOf({ u, v, across, along }: Omit<Layout, 'modules' | 'n'>
   return [sub(sub(c, s), t), sub(add(c, s), t), add(add(c, s), t), add(sub(c, s), t)];
 }
 
+/// Whether a module still lies on one of the faces.
+export const liesOn = (faces: readonly RoofFace[], c: Vector): boolean =>
+  faces.some((face) => {
+    const above = dot(face.n, sub(c, face.o));
+    return above > 0 && above < 2 * STAND + 100 && inUnion(face.tris, toFace(face, c));
+  });
+
 export interface FitOptions {
   orient?: Orient;
   setback?: number;
@@ -104,7 +113,6 @@ export interface FitOptions {
   taken?: readonly (readonly Vector[])[]; // corners of modules that are there already
 }
 
-const STAND = 100; // mm from the roof to the modules
 const TRIALS = 6; // places of the grid along each side
 
 /// As many modules as a grid takes in with the whole of each, and the setback round it, on the face.

@@ -8,8 +8,9 @@ import { iconNames } from '../../../shell/icons/icon';
 import { apply, invert } from '../../ifc/geometry/math';
 import type { HalvynContext } from '../../core/state';
 import { createOptions, fieldsOf, type OptionField } from '../../plan/tools/options-ui';
+import { reading } from '../../plan/tools/reading-ui';
 import { addTool } from '../../plan/tools/tool-command-ui';
-import { placeArray } from './arrays';
+import { placeArray, readArrays } from './arrays';
 import { chosenModule, keepSettings, solarSettings, solarSite } from './settings';
 
 const TOOL = 'pvrows';
@@ -41,6 +42,15 @@ export function installSolarRows(app: HalvynContext): Dispose {
     return groundLayout({ ...rows, perRow: Math.round(rows.perRow), stack: Math.round(rows.stack), rows: Math.round(rows.rows), site: place, module: chosenModule(), orient: roof.orient, gap: roof.gap, origin: apply(kit().writer().storeyWorld(kit().S.level), p[0], p[1], 0) });
   };
 
+  /// Rows on the storey that the plan shows, with the outlines of their modules.
+  const drawn = reading(kit, (w, level) => {
+    const back = invert(w.storeyWorld(level));
+    return readArrays(w, null).filter(({ mount, line }) => back && mount === 'ground' && w.storeyOfId(line) === level).map(({ line, corners }) => {
+      const plan = corners.map((each) => each.map(([x, y, z]) => apply(back!, x, y, z)));
+      return { line, lines: plan.flatMap((p) => p.flatMap((from, i) => [from[0], from[1], p[(i + 1) % 4][0], p[(i + 1) % 4][1]])) };
+    });
+  }, []);
+
   return addTool(app, kit, {
     tools: [TOOL],
     kind: 'plan',
@@ -65,6 +75,15 @@ export function installSolarRows(app: HalvynContext): Dispose {
       const array = { ...found, name: '', mount: 'ground' as const, module, orient: roof.orient, tilt: rows.tilt, azimuth: rows.azimuth, setback: 0, gap: roof.gap, lat: place.lat };
       if (commit(placeArray({ array, storey: level.guid }), { label: t('pv.undo.add'), verb: t('model.verb.placed') })) app.status(t('pv.placed', { count: found.modules.length, wp: module.wp, kwp: Math.round(found.modules.length * module.wp) / 1000 }), false, true);
       return undefined;
+    },
+    // the plan's cut would go through the tables
+    scene(scene) {
+      const { S, kb } = kit();
+      if (S.kind !== 'plan') return;
+      for (const { line, lines } of drawn()) scene.symbols.push({ key: kb + line, lines: [lines], pickLines: [lines], pen: { w: 0, dash: 'solid', color: '' } });
+    },
+    ownKeys(keys, kb) {
+      for (const { line } of drawn()) keys.add(kb + line);
     },
     overlay(overlay) {
       if (kit().S.tool !== TOOL || !at) return;

@@ -4,7 +4,7 @@ import { csvText } from '../../../base/csv';
 import { dispose, type Dispose } from '../../../base/dispose';
 import { typedNumber } from '../../../base/typed-number';
 import {
-  buildOneline, DEFAULT_CODE, designSystem, fitFace, onelineProblems, onelineRecord, type OnelineDiagram, type PvProblem, type RoofFace, type SystemDesign, type WireCode,
+  buildOneline, DEFAULT_CODE, designSystem, fitFace, liesOn, onelineProblems, onelineRecord, type OnelineDiagram, type PvProblem, type RoofFace, type SystemDesign, type WireCode,
 } from '../../../engines/solar';
 import { icon, iconNames } from '../../../shell/icons/icon';
 import { h } from '../../../shell/look/h';
@@ -141,7 +141,7 @@ export function createSolarPanel(app: HalvynContext): { element: HTMLElement; ac
       h('div', { class: 'calc-actions' }, h('button', { type: 'button', class: 'button small', 'data-tip': t('pv.rows.tip'), onclick: () => void app.commands.execute('solar.rows') }, t('pv.rows'))),
       !faces.length && note(t('pv.err.noface')),
       list(t('pv.faces'), faces.map((face) => line(faceText(face), '', { ids: [w.byGuid(face.owner) ?? 0].filter(Boolean), button: button(t('pv.place'), () => void lay(entry, face)) }))),
-      list(t('pv.arrays'), readArrays(w, site).map((array) => line(array.name, placedText(array), { ids: [array.line], button: iconButton(removeIcon, t('pv.remove'), (event) => {
+      list(t('pv.arrays'), readArrays(w, site).map((array) => line(array.name, placedText(array), { ids: [array.line], bad: array.mount === 'roof' && !array.modules.every(({ c }) => liesOn(faces, c)) ? t('pv.loose') : undefined, button: iconButton(removeIcon, t('pv.remove'), (event) => {
         event.stopPropagation();
         kit().commit(removeArrays([array.guid]), { label: t('pv.undo.remove'), verb: t('model.verb.deleted') });
       }) }))),

@@ -40,13 +40,18 @@ test('a roof carries modules, and a tower to its south takes light from them', a
   expect(free).toBeGreaterThan(5000);
   await look('solar-yield');
 
+  // on the level above: the house keeps its roof
+  await page.getByRole('tab', { name: 'Upper floor' }).first().click();
   await tool('Wall');
   await page.locator('[data-mp-top]').first().selectOption('fixed');
-  await page.locator('[data-mp-height]').first().fill('15 m');
-  await press('Enter');
+  for (const [marker, text] of [['height', '15 m'], ['base', '-3 m']]) {
+    await page.locator(`[data-mp-${marker}]`).first().fill(text);
+    await press('Enter');
+  }
   await rectangle(2000, -9000, 8000, -4000);
   await expect.poll(kwh, { timeout: 30_000 }).toBeLessThan(0.9 * free);
   await look('solar-tower');
+  await page.getByRole('tab', { name: 'Ground floor' }).first().click();
 
   await tab('Strings');
   await expect.poll(() => panel.textContent()).toContain('1 string of 18');
