@@ -18,6 +18,7 @@ import { DUCT_SYSTEMS, PIPE_SYSTEMS, systemLabel } from '../runs/systems';
 import { nameOfRun } from '../runs/store';
 import { markOf, shown, typedIn, withMark, type Quantity } from './calc-units';
 import { checkCarriers, readCables } from './carriers-in-model';
+import { checkConnections, FLEX_MOST, type Finding } from './connections';
 import { applyProposals, calcDucts, calcPipes, labelOf, type Checked, type CheckOf } from './checks';
 import { drainPlan, planReslope, reslopeDrains, sizeDrains } from './drains';
 import { cableReport, ductReport, pipeReport } from './reports';
@@ -25,13 +26,14 @@ import { saveVentSettings, ventilation, readVentSettings, usual } from './ventil
 import './calc.css';
 
 const [csvIcon] = iconNames('download');
-const TABS = ['drains', 'pipes', 'ducts', 'carriers', 'air'] as const;
+const TABS = ['drains', 'pipes', 'ducts', 'carriers', 'air', 'joints'] as const;
 type Tab = (typeof TABS)[number];
 
 interface Row {
   text: string;
   note: string;
   bad?: string; // why, in words
+  tip?: string;
   ids: readonly number[];
   button?: { label: string; run: () => void };
 }
@@ -245,6 +247,22 @@ export function createCalcPanel(app: HalvynContext): { element: HTMLElement; act
         csv: { name: 'cables', rows: () => cableReport(schedule) },
       };
     },
+    joints(w) {
+      const found = checkConnections(w);
+      const wrong = found.filter(({ code }) => code !== 'open' && code !== 'free');
+      const words = ({ code, vars }: Finding) => t(`mepc.joint.${code}`, { ...vars, ...(code === 'flex' && { long: lenMark(vars.mm as number, getDisplayUnits()), most: lenMark(FLEX_MOST, getDisplayUnits()) }) });
+      source.set(wrong.map((one) => ({ code: `joint.${one.code}`, severity: 'warning' as const, text: `${one.name}: ${words(one)}`, about: [{ kind: 'element', id: one.guid, label: one.name }] })));
+      const rows = (code: Finding['code']) => found.filter((one) => one.code === code).map((one) => ({ text: one.name, note: code === 'free' ? String(one.vars.n) : words(one), ...(code === 'free' && { tip: String(one.vars.ports) }), ids: one.ids }));
+      return {
+        ...(!found.length && { none: t(readRuns(w).length ? 'mepc.joint.fine' : 'mepc.none') }),
+        rows: [
+          { title: t('mepc.joint.wrong'), rows: wrong.map((one) => ({ text: one.name, note: '', bad: words(one), ids: one.ids })) },
+          { title: t('mepc.joint.opens'), rows: rows('open') },
+          { title: t('mepc.joint.frees'), rows: rows('free') },
+        ],
+        csv: { name: 'connections', rows: () => [[t('mepc.joint.what'), t('mepc.joint.finding')], ...found.map((one): Cell[] => [one.name, one.code === 'free' ? `${t('mepc.joint.frees')}: ${one.vars.ports}` : words(one)])] },
+      };
+    },
     air(w) {
       const rows = ventilation(w);
       if (!rows.length) return { none: t('vent.norooms'), rows: [] };
@@ -266,8 +284,8 @@ export function createCalcPanel(app: HalvynContext): { element: HTMLElement; act
     const result = last;
     if (!result) return results.replaceChildren();
     const pick = (ids: readonly number[]) => ids.length && app.select(ids.map((id) => app.cur()!.model.keyBase + id));
-    const line = ({ text, note, bad, ids, button }: Row) =>
-      h('li', { class: 'item', tabIndex: 0, 'data-tip': bad ?? null, onclick: () => void pick(ids), onkeydown: (event: KeyboardEvent) => void (event.key === 'Enter' && pick(ids)) },
+    const line = ({ text, note, bad, tip, ids, button }: Row) =>
+      h('li', { class: 'item', tabIndex: 0, 'data-tip': bad ?? tip ?? null, onclick: () => void pick(ids), onkeydown: (event: KeyboardEvent) => void (event.key === 'Enter' && pick(ids)) },
         h('span', { class: 'grow' }, text, bad && h('small', null, bad)),
         button && h('button', { type: 'button', class: 'button small', onclick: button.run }, button.label),
         h('em', { class: bad ? 'bad' : '' }, note));

@@ -2,16 +2,13 @@
 
 import type { Point } from '../../../base/plane';
 import { t } from '../../../shell/texts/i18n';
-import { fmtLen, getDisplayUnits, isMetric, lenMark, type DisplayUnit } from '../../core/units';
 import type { DrawKit } from '../../plan/draw/kit';
 import { reading } from '../../plan/tools/reading-ui';
 import { readFixturePorts } from '../fixtures/ports-in-file';
 import type { Connector } from '../runs/drawn-line';
 import { connectionsOf, portsOfParts } from '../runs/ports';
-import { pipeRow } from '../runs/run';
-import { systemLabel } from '../runs/systems';
-import type { EquipmentPort } from './built';
 import { portsAt, readEquipment } from './equipment';
+import { portName } from './port-words';
 
 const APART = 60; // mm between the marks of connections that lie over one another
 
@@ -53,21 +50,3 @@ export function spread(all: readonly Connector[]): Connector[] {
     });
   });
 }
-
-/// "DN 25", "400 × 200"
-export function portSize({ kind, shape, size, h = size, nominal }: Pick<EquipmentPort, 'kind' | 'shape' | 'size' | 'h' | 'nominal'>, units: DisplayUnit = getDisplayUnits()): string {
-  if (kind === 'pipe') return !nominal ? lenMark(size, units) : isMetric(units) ? `DN ${pipeRow('steel', '40', nominal)?.dn ?? Math.round(size)}` : `${nominal}"`;
-  return shape === 'round' ? `Ø ${lenMark(size, units)}` : `${fmtLen(size, units)} × ${lenMark(h, units)}`;
-}
-
-/// "Main flow", "Return 3"
-export function portName(name: string): string {
-  const [, side, n] = /^(flow|return)-(\d+)$/.exec(name) ?? [];
-  if (side) return t(`mep.port.n.${side}`, { n });
-  const words = t(`mep.port.${name}`);
-  return words === `mep.port.${name}` ? name : words;
-}
-
-/// "Main flow: Heating, DN 25, at 1200 mm"
-export const portWords = (port: EquipmentPort, units: DisplayUnit = getDisplayUnits()): string =>
-  t('mep.p3.portinfo', { name: portName(port.name), sys: systemLabel(port.kind, port.system), size: portSize(port, units), z: lenMark(port.at[2], units) });

@@ -23,7 +23,7 @@ import { together } from '../../write/together';
 import { pipeRows } from '../runs/run';
 import { DUCT_SYSTEMS, PIPE_SYSTEMS, systemLabel } from '../runs/systems';
 import type { Built, EquipmentPort } from './built';
-import { portName, portSize } from './connectors-ui';
+import { portName, portSize } from './port-words';
 import { edgesOf, outlineOf } from './edges';
 import { builtOf, changeEquipment, changePieces, EQUIPMENT_PSET, kindName, placed, placeEquipment, portsAt, readEquipment, removeEquipment, type Equipment, type EquipmentChange } from './equipment';
 import { buildEquipment, EQUIPMENT, equipmentValues, type Field, type FieldType, type Value, type Values } from './kinds';

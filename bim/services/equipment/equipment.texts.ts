@@ -8,7 +8,6 @@ export default texts({
   'mep.eq.tag': 'Tag',
   'mep.eq.rotation': 'Turned by',
   'mep.eq.ports': { one: '{n} connection', other: '{n} connections' },
-  'mep.p3.portinfo': '{name}: {sys}, {size}, at {z}',
   'mep.port.in': 'Inlet',
   'mep.port.out': 'Outlet',
   'mep.port.inlet': 'Inlet',

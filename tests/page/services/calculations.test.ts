@@ -68,4 +68,8 @@ test('drains are sized and sloped, and water pipes checked', async () => {
   const csv = await page.evaluate<string>('window.saved');
   expect(csv).toMatch(/Flow \(L\/s\)/);
   expect(csv).toMatch(/Toilet,[\d.]+,[\d.]+,Yes/);
+
+  await panel.getByRole('combobox', { name: 'Calculations' }).selectOption('joints');
+  await expect.poll(() => panel.textContent()).toContain('Open ends');
+  await look('pipes-joints');
 });
