@@ -9,7 +9,7 @@ import { wallGeom } from '../walls/wall-geometry';
 export const PARALLEL = 0.01;
 const ON_FACE = 1; // mm
 const LEAST_SHARED = 10; // mm of a wall along a side
-const LEAST_LINING = 20; // mm
+export const LEAST_LINING = 20; // mm
 const LEAST_OPENING = 50; // mm
 
 export interface HostPlan extends WallPlan {

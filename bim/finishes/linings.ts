@@ -19,7 +19,7 @@ import { storeyId } from '../write/elements';
 import { op, type OpResult, type Operation } from '../write/operation';
 import { fieldRows, identifier, inUse, label, ownSet, readFields, text } from '../write/own-sets';
 import type { ModelWriter } from '../write/writer';
-import { carriedOpenings, finishPlan, sideHosts, type CarriedOpening } from './finish-plan';
+import { carriedOpenings, finishPlan, LEAST_LINING, sideHosts, type CarriedOpening } from './finish-plan';
 
 export const FINISH_WALL_PSET = 'Orvane_FinishWall';
 const HOLE_PSET = 'Orvane_FinishOpening';
@@ -126,6 +126,8 @@ export const flipFinishWall = (guid: string): Operation<OpResult> =>
 
 // Following
 
+const ROUNDS = 8;
+
 interface Line {
   at: Point;
   u: Point;
@@ -143,8 +145,8 @@ function faceTowards(wall: Wall, p: Point): Line & { n: Point } {
 function syncLinings(w: ModelWriter, storey: number): void {
   if (!inUse(w, FINISH_WALL_PSET)) return;
   const walls = readWalls(w, storey);
-  const linings = finishWallsOf(w, null, walls);
-  if (!linings.length) return;
+  const stored = finishWallsOf(w, null, walls);
+  if (!stored.length) return;
   const byGuid = new Map(walls.map((wall) => [wall.guid, wall]));
   const there = (guids: readonly string[]) => guids.map((guid) => byGuid.get(guid)).find((wall) => wall && !wall.bulge);
   const middle = ({ a, b }: FinishWall): Point => [(a[0] + b[0]) / 2, (a[1] + b[1]) / 2];
@@ -161,30 +163,31 @@ function syncLinings(w: ModelWriter, storey: number): void {
   const meets = (lining: FinishWall, guids: readonly string[], end: Point): Line | null => {
     const host = there(guids);
     if (!host) return null;
-    const beside = linings.find((other) => other !== lining && other.room === lining.room && other.hosts.some((guid) => guids.includes(guid)) && distance(other.a, end) + distance(other.b, end) < distance(other.a, other.b) + 2 * (lining.t + other.t));
+    const beside = linings.find((other) => other.guid !== lining.guid && other.room === lining.room && other.hosts.some((guid) => guids.includes(guid)) && distance(other.a, end) + distance(other.b, end) < distance(other.a, other.b) + 2 * (lining.t + other.t));
     return beside ? own(beside, host) : faceTowards(host, inside(lining));
   };
   const crossing = ({ at, u }: Line, other: Line | null, old: Point): Point => {
     const turn = other ? cross(u, other.u) : 0;
     return other && Math.abs(turn) > 1e-6 ? along(at, u, cross(sub(other.at, at), other.u) / turn) : along(at, u, dot(sub(old, at), u));
   };
-  const gone: string[] = [];
-  let moved = false;
-  for (const lining of linings) {
-    const host = there(lining.hosts);
-    if (!host) {
-      gone.push(lining.guid);
-      continue;
-    }
-    const line = own(lining, host);
+  const laid = (lining: FinishWall): FinishWall => {
+    const line = own(lining, there(lining.hosts)!);
     const [a, b] = [crossing(line, meets(lining, lining.startAt, lining.a), lining.a), crossing(line, meets(lining, lining.endAt, lining.b), lining.b)];
-    if (distance(a, lining.a) < 0.05 && distance(b, lining.b) < 0.05) continue;
-    if (distance(a, b) < 20 || dot(sub(b, a), sub(lining.b, lining.a)) <= 0) continue;
-    setGeom(w, byGuid.get(lining.guid)!, a, b);
-    moved = true;
+    const still = distance(a, lining.a) < 0.05 && distance(b, lining.b) < 0.05;
+    return still || distance(a, b) < LEAST_LINING || dot(sub(b, a), sub(lining.b, lining.a)) <= 0 ? lining : { ...lining, a, b };
+  };
+  let linings = stored.filter(({ hosts }) => there(hosts));
+  // each goes by where the others are, so that a turned corner takes more than one round
+  for (let round = 0; round < ROUNDS; round++) {
+    const next = linings.map(laid);
+    if (next.every((lining, i) => lining === linings[i])) break;
+    linings = next;
   }
+  const moved = linings.filter((lining) => !stored.includes(lining));
+  for (const { guid, a, b } of moved) setGeom(w, byGuid.get(guid)!, a, b);
+  const gone = stored.filter(({ hosts }) => !there(hosts)).map(({ guid }) => guid);
   if (gone.length) deleteWalls(w, gone);
-  if (moved || gone.length) regenWalls(w, storey);
+  if (moved.length || gone.length) regenWalls(w, storey);
 }
 
 /// The linings' openings are those of the walls behind them, now.

@@ -96,7 +96,7 @@ export function readCaps(w: ModelWriter): Cap[] {
 
 /// Gives every half wall that wants one its cap, and takes the others away.
 export function syncHalfWalls(w: ModelWriter): number {
-  if (!inUse(w, HALF_PSET)) return 0;
+  if (!inUse(w, HALF_PSET) && !inUse(w, CAP_PSET)) return 0; // the cap of the last one goes too
   const caps = new Map(readCaps(w).map((cap) => [cap.wall, cap]));
   const capped = readWalls(w).filter(({ half }) => half?.cap);
   let count = 0;
