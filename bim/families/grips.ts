@@ -44,6 +44,10 @@ export function familyGrips(kit: () => DrawKit): DrawExtension {
 
   return {
     tools: [],
+    gripAt(p: Point) {
+      const on = picked();
+      return !!on && !!near(p, on);
+    },
     down(p) {
       const on = picked();
       const handle = on && near(p, on);

@@ -2,6 +2,7 @@
 
 import { t } from '../../shell/texts/i18n';
 import { baseItem, type LibraryItem } from '../write/library-item';
+import type { Connector } from './joins';
 import type { HeldItem } from './placed';
 import { appliance, basin, bed, carcass, COLOURS, fronts, legs, painted, part, PLINTH, shelves, sofa, table, unit, type Category, type Colour, type Model, type Size } from './joinery';
 import { HOME } from './pieces/home';
@@ -118,10 +119,25 @@ export function facesOf(model: Model, size: Size): { colours: readonly (readonly
 
 const nameOf = (key: string): string => t(`item.${key}`);
 
+const HANGING = new Set(['wallunit', 'hood', 'microwave']);
+
+/// What stands in rows meets at its sides, desks at their backs, too.
+function connectorsOf({ key, category, ifc }: Model, width: number): Connector[] {
+  const desk = ifc[1] === 'DESK';
+  if (!desk && category !== 'kitchen' && category !== 'storage') return [];
+  const row = desk ? 'desk' : HANGING.has(key) ? 'hanging' : category;
+  return [
+    { name: 'Left', x: -width / 2, y: 0, dir: 180, kind: `${row}-`, mode: 'end' },
+    { name: 'Right', x: width / 2, y: 0, dir: 0, kind: `${row}+`, mode: 'end' },
+    ...(desk ? [{ name: 'Back', x: 0, y: 0, dir: 90, kind: 'desk.back', mode: 'end' } as const] : []),
+  ];
+}
+
 /// A model in one of its sizes, as an item to be placed.
 export function itemOf(model: Model, [width, depth, height]: Size): LibraryItem {
   const { key, category, ifc } = model;
   const parts = model.parts(width, depth, height);
+  const connectors = connectorsOf(model, width);
   return {
     ...baseItem(nameOf(key)),
     kind: 'equipment',
@@ -130,6 +146,7 @@ export function itemOf(model: Model, [width, depth, height]: Size): LibraryItem 
     body: bodyOf(parts),
     plan: planOf(parts),
     params: { width, depth, height },
+    ...(connectors.length ? { ports: connectors } : {}),
   };
 }
 

@@ -12,7 +12,7 @@ import { placedSchedule, placedSection } from './placed-ui';
 import type {} from './swap-ui';
 import './library.css';
 
-const [libraryIcon, keepIcon] = iconNames('armchair', 'bookmark-plus');
+const [libraryIcon, keepIcon, rowIcon] = iconNames('armchair', 'bookmark-plus', 'link');
 
 export function install(app: HalvynContext): Dispose {
   const { ST, t } = app;
@@ -58,9 +58,23 @@ export function install(app: HalvynContext): Dispose {
   app.stage.element.addEventListener('pointerdown', press, true);
 
   modelUi.extend(placedSchedule(kit));
+  let dragged: Promise<typeof import('./dragging-ui')> | null = null;
+  const dragging = () =>
+    (dragged ??= import('./dragging-ui').then((made) => {
+      modelUi.extend(made.draggedFurniture(app, kit));
+      kit().redrawOverlay();
+      return made;
+    }));
+  const joined = async () => {
+    const keys = (await dragging()).joinedKeys(kit());
+    if (keys.length > 1) app.select(keys);
+    else app.status(t('library.row.why'), true);
+  };
   return dispose(
     () => app.stage.element.removeEventListener('pointerdown', press, true),
+    app.commands.add({ id: 'library.row', label: 'library.row', icon: rowIcon, run: joined, why: () => (loose() ? '' : t('library.row.why')) }),
     app.on('selection', ({ keys }) => {
+      if (!dragged && keys.size && loose()) void dragging();
       if (clicked && keys.size && element.checkVisibility()) ST.workspace?.reveal('panel');
       clicked = false;
     }),

@@ -11,6 +11,8 @@ import { snapToWall, type WallFace } from '../write/item-frames';
 import { op } from '../write/operation';
 import { PSETS, type ItemOptions, type Placement } from '../write/placer';
 import type { ModelWriter } from '../write/writer';
+import { joinIn } from './blocks';
+import type { End } from './joins';
 
 /// An item in the hand, with what its type remembers of where it came from.
 export interface HeldItem {
@@ -39,9 +41,10 @@ function place(w: ModelWriter, held: HeldItem, { storey, ...at }: ItemPlace): { 
   numberCreated(w, { created: [id] });
   return { id, itemNumber };
 }
-export const placeItem = (held: HeldItem, at: ItemPlace) =>
+export const placeItem = (held: HeldItem, at: ItemPlace, joined?: { connector: string; to: End } | null) =>
   op((w) => {
     const { id, itemNumber } = place(w, held, at);
+    if (joined) joinIn(w, [{ a: { item: w.guidOf(id)!, connector: joined.connector }, b: joined.to }]);
     return { id, ids: [id], itemNumber };
   });
 export const placeItems = (items: readonly { held: HeldItem; at: ItemPlace }[]) =>

@@ -2,7 +2,6 @@
 /// every click until Escape.
 
 import { BufferAttribute, BufferGeometry, EdgesGeometry, Matrix4 } from 'three';
-import { invertPoint } from './plan-axes';
 import type { Point } from '../../base/plane';
 import type { HalvynContext } from '../core/state';
 import { createOptions, type Choices } from '../plan/tools/options-ui';
@@ -11,12 +10,14 @@ import type { Placing } from '../edit/modify/placing-tool-ui';
 import { pasteMove } from '../model/moving/motions';
 import { apply } from '../ifc/geometry/math';
 import type { DrawKit } from '../plan/draw/kit';
-import type { WallFace } from '../write/item-frames';
 import type { Body, LibraryItem, PlanEntity } from '../write/library-item';
 import { bodyBox, polyPoints } from '../write/library-item';
 import { turnOf } from '../write/placer';
 import { undersideAt } from './overhead-ui';
-import { againstWall, facesOf, hangingHeight, placeItem, sidesOf, type HeldItem } from './placed';
+import type { BlockPull } from './blocks';
+import { cleanConnectors } from './joins';
+import { heldAt, insertionOf, neighbours } from './neighbours-ui';
+import { hangingHeight, placeItem, type HeldItem } from './placed';
 
 const OPEN_HEIGHT = 2438.4; // mm, 8 ft: a room under nothing
 
@@ -33,7 +34,8 @@ export function holdItem(app: HalvynContext, kit: () => DrawKit, first: HeldItem
   const { t } = app;
   let held = first;
   let size = sizes?.value ?? '';
-  let faces: { of: string; walls: WallFace[]; beside: WallFace[] } | null = null;
+  const stand = neighbours(kit);
+  let pull: BlockPull | null = null; // of the spot shown last
 
   const options = createOptions(kit, () => [
     ...(sizes && sizes.choices.length > 1
@@ -49,21 +51,6 @@ export function holdItem(app: HalvynContext, kit: () => DrawKit, first: HeldItem
     ...(held.free || held.ceiling ? [] : [{ kind: 'switch' as const, id: 'walls', label: t('library.walls'), tip: t('library.walls.tip'), value: settings.walls, set: (on: boolean) => void (settings.walls = on) }]),
   ]);
 
-  /// What the item can stand against on the storey shown, in its plan.
-  const around = () => {
-    const { S, writer, storeyMatrix } = kit();
-    const w = writer();
-    const of = `${S.level} ${w.file.version} ${S.outlines.size}`;
-    if (faces?.of === of) return faces;
-    const matrix = storeyMatrix(S.level);
-    const placed = matrix ? w.placements().filter(({ storey }) => storey === S.level) : [];
-    const beside = placed.flatMap(({ x, y, rot, equipment }) => {
-      const [width, depth] = [Number(equipment.Width), Number(equipment.Depth)].map((value) => value * w.unitMm);
-      return width > 0 && depth > 0 ? sidesOf({ ...invertPoint(matrix!, x, y), rot: rot - turnOf(matrix!) }, width, depth) : [];
-    });
-    return (faces = { of, walls: facesOf(S.outlines.values()), beside });
-  };
-
   const put = (from: Point, p: Point, turn: number): boolean => {
     const { S, storeyMatrix, commit, level, kb } = kit();
     const matrix = storeyMatrix(S.level);
@@ -71,16 +58,17 @@ export function holdItem(app: HalvynContext, kit: () => DrawKit, first: HeldItem
     const { item } = held;
     const [x, y, floor] = apply(matrix, ...pasteMove(from, p, turn).pt([0, 0]), 0);
     const z = held.ceiling ? hangingHeight(item, kit().ceilingZ(S.level, x, y) ?? undersideAt(app, [x, y, floor]) ?? roomHeight(kit())) : 0;
-    const made = commit(placeItem(held, { storey: level.guid, x, y, z, rot: turn + turnOf(matrix) }), { label: item.name, verb: t('model.verb.placed') });
+    const made = commit(placeItem(held, { storey: level.guid, x, y, z, rot: turn + turnOf(matrix) }, pull), { label: item.name, verb: t('model.verb.placed') });
     if (!made) return false;
     rememberItem({ item, meta: { library: held.meta.library ?? '', sha256: held.meta.sha256 ?? '', sourceFile: held.meta.sourceFile ?? '' } });
     S.reselect = () => [kb + made.id!];
-    app.status(t('library.placed', { name: item.name, no: made.itemNumber }), false, true);
+    app.status(t(pull ? 'library.placed.joined' : 'library.placed', { name: item.name, no: made.itemNumber, to: pull?.targetName }), false, true);
     return true;
   };
 
   const start = () => {
     const { item, free, ceiling } = held;
+    const connectors = cleanConnectors(item.ports);
     const box = bodyBox(item.body);
     // what stands in the room hangs at the pointer by its middle, what goes to walls by its back
     const from: Point = box && (free || ceiling) ? [box.x + box.w / 2, box.y + box.d / 2] : [0, 0];
@@ -93,7 +81,15 @@ export function holdItem(app: HalvynContext, kit: () => DrawKit, first: HeldItem
       edges: item.body ? [{ positions: edgesOf(item.body), matrix: new Matrix4().makeTranslation(0, 0, z) }] : [],
       from,
       options: options.element,
-      fit: free || ceiling ? undefined : (p) => (settings.walls ? againstWall(p, item, around().walls, around().beside) : null),
+      fit(p, turn) {
+        pull = null;
+        const walls = settings.walls && !free && !ceiling;
+        if (!walls && !connectors.length) return null;
+        const [x, y] = insertionOf(from, p, turn);
+        const stood = stand({ item, connectors, walls }, { x, y, rot: turn });
+        ({ pull } = stood);
+        return { p: heldAt(from, [stood.at.x, stood.at.y], stood.at.rot), turn: stood.at.rot };
+      },
       put: (p, turn) => put(from, p, turn),
     };
     options.refresh();

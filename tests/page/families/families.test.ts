@@ -98,6 +98,7 @@ test('a table grows by its grips, in the plan and in the window of its family', 
   await panel.getByRole('button', { name: 'Edit Table with legs' }).click();
   const editor = page.locator('.fam-editor');
   const grip = editor.locator('.grip', { hasText: 'Width' });
+  await expect.poll(() => grip.boundingBox()).toBeTruthy(); // it comes anew with each drawing
   const box = (await grip.boundingBox())!;
   const [x, y] = [box.x + box.width / 2, box.y + box.height / 2];
   await page.mouse.move(x, y);

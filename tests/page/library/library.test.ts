@@ -49,22 +49,50 @@ test('furniture is placed against a wall, numbered, swapped and listed', async (
   const schedule = await page.evaluate(() => halvynApp.ST.modelUi!.kit.schedules()!.equipment.rows.map(([no, name, size]) => [no, name, size]));
   expect(schedule).toEqual([['1', 'Wardrobe', '1000 × 600 × 2200 mm'], ['12', 'Chair', '450 × 520 × 850 mm']]);
 
+  // desks are joined side by side, and part when one is dragged away
+  await page.getByRole('tab', { name: 'Library' }).click();
+  await item('Desk').click();
+  for (const x of [1500, 3160]) {
+    await to(x, 3700);
+    await click(x, 3700);
+  }
+  await expect.poll(status).toMatch('Desk placed as number 14, joined to Desk.');
+  await press('Escape');
+  const desks = () => page.evaluate(() => halvynApp.ST.modelUi!.kit.writer().placements().filter(({ name }) => name === 'Desk').map(({ x, y, rot }) => [x, y, rot].map(Math.round)));
+  const [first, second] = await desks();
+  expect([second[0] - first[0], second[1], second[2]]).toEqual([1600, first[1], first[2]]);
+  const screen = (x: number, y: number) =>
+    page.evaluate((p) => {
+      const { pv } = halvynApp.ST.modelUi!.kit;
+      const { left, top } = pv.element.getBoundingClientRect();
+      const [px, py] = pv.toScreen(p);
+      return [left + px, top + py] as const;
+    }, [x, y] as [number, number]);
+  const drag = async (from: [number, number], way: [number, number]) => {
+    await page.mouse.move(...(await screen(...from)));
+    await page.mouse.down();
+    await page.mouse.move(...(await screen(from[0] + way[0] / 2, from[1] + way[1] / 2)));
+    await page.mouse.move(...(await screen(from[0] + way[0], from[1] + way[1])));
+    await look('library-dragged');
+    await page.mouse.up();
+  };
+  await page.waitForFunction(() => halvynApp.ST.modelUi!.extensions.some((each) => each.gripAt === undefined && each.rclick && each.down));
+  await drag([second[0] + 300, second[1] - 400], [0, -1500]);
+  await expect.poll(async () => (await desks())[1][1]).toBeLessThan(second[1] - 1000);
+  await press('Control+z');
+  await expect.poll(desks).toEqual([first, second]);
+
   // dragged out of the list, it stands where it is let go
   await page.getByRole('tab', { name: 'Library' }).click();
   const sofa = (await item('Sofa').boundingBox())!;
   await page.mouse.move(sofa.x + 20, sofa.y + 20);
   await page.mouse.down();
   await page.mouse.move(sofa.x - 40, sofa.y + 40, { steps: 3 });
-  const [sx, sy] = await page.evaluate(() => {
-    const { pv } = halvynApp.ST.modelUi!.kit;
-    const { left, top } = pv.element.getBoundingClientRect();
-    const [x, y] = pv.toScreen([2500, 3000]);
-    return [left + x, top + y];
-  });
+  const [sx, sy] = await screen(2500, 2400);
   await page.mouse.move(sx, sy, { steps: 4 });
   await look('library-drag');
   await page.mouse.up();
-  await expect.poll(status).toMatch('Sofa placed as number 13');
+  await expect.poll(status).toMatch('Sofa placed as number 15');
 
   // what stands in a model is kept, for this project and the next
   await press('Escape');
@@ -90,7 +118,7 @@ test('furniture is placed against a wall, numbered, swapped and listed', async (
   await dialog.getByRole('button', { name: 'Keep in the library' }).click();
   await item('Round table').click();
   await click(1200, 1200);
-  await expect.poll(status).toMatch('Round table placed as number 14');
+  await expect.poll(status).toMatch('Round table placed as number 16');
   await press('Escape');
   await look('library-own');
   expect(await item('Corner').count()).toBe(0);
