@@ -13,7 +13,7 @@ import { readResponsibilities } from './responsibilities';
 import { deliverySections } from './sections-ui';
 import { deliveryTables } from './tables';
 
-const [levelIcon, tagIcon, owedIcon] = iconNames('stairs-up', 'tags', 'checklist');
+const [levelIcon, tagIcon, owedIcon, briefIcon] = iconNames('stairs-up', 'tags', 'checklist', 'clipboard-list');
 
 // what goes out is marked so in the step that issues it
 alongWithIssue.push((w, issue) => void issueInto(w, issue));
@@ -48,6 +48,10 @@ export function install(app: HalvynContext): Dispose {
     checkPanel(app, {
       id: 'development', label: 'lod.title', tip: 'lod.tip', icon: levelIcon, side: 'bottom', with: 'problems', group: 'check',
       load: async () => (await import('./development-ui')).createDevelopmentPanel(app),
+    }),
+    checkPanel(app, {
+      id: 'brief', label: 'brief.title', tip: 'brief.tip', icon: briefIcon, side: 'bottom', with: 'problems', group: 'quantities',
+      load: async () => (await import('./brief/brief-ui')).createBriefPanel(app),
     }),
     checkPanel(app, {
       id: 'owed', label: 'dlv.title', tip: 'dlv.tip', icon: owedIcon, side: 'bottom', with: 'problems', group: 'quantities',
