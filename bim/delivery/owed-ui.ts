@@ -17,7 +17,7 @@ import type { Operation, OpResult } from '../write/operation';
 import { addDeliverable, addFromModel, type Deliverable, type Deliverables, deliverablesCsv, firstStages, isLate, KINDS, liveOf, readDeliverables, saveDeliverables, STATUSES } from './deliverables';
 import { newId, sameText } from './document';
 import { dutyIssues, type Letter, LETTERS, type Party, readResponsibilities, readResponsibilitiesCsv, type Responsibilities, responsibilitiesCsv, saveResponsibilities, starterTable } from './responsibilities';
-import { printPage } from './print-page';
+import { printPage } from '../core/print-page';
 import './delivery.css';
 
 const [moreIcon, removeIcon, emptyIcon] = iconNames('dots', 'x', 'checklist');
