@@ -8,7 +8,7 @@ import { h } from '../../shell/look/h';
 import type { HalvynContext } from '../core/state';
 import { pupilsOf, tellTeacher } from './class';
 import type { Refused } from './client';
-import { pageInvite } from './invite';
+import { asksForCode, codeInvite, type Invite, pageInvite } from './invite';
 import type { Peer } from './messages';
 import { initials, personColour } from './people';
 import { type Presences, showPresences } from './presence-ui';
@@ -160,11 +160,14 @@ function showSession(app: HalvynContext, shown: Together): void {
     copied.textContent = t('live.link.copied');
   };
   const copied = h('p', { class: 'muted', role: 'status' }, t(shown.kind === 'class' ? 'live.class.about' : 'live.link.about'));
+  const spoken = h('p');
   const state = h('p', { class: 'live-problem', role: 'alert' });
   const list = h('ul', { class: 'live-people' });
   const draw = () => {
     const { people, relay } = shown;
     const lost = relay === 'lost' || relay === 'taken';
+    spoken.hidden = !shown.code;
+    spoken.replaceChildren(t('live.code', { address: `${new URL(link).host}/?live` }), ' ', h('b', { class: 'live-link' }, shown.code.replace(/^(.{3})/, '$1 ')));
     state.hidden = !lost && client.status === 'live';
     state.textContent = lost ? t('live.relay.none', { address: new URL(link).host }) : client.status === 'live' || client.status === 'ended' ? '' : t(`live.state.${client.status}`);
     const pupils = new Map(shown.kind === 'class' ? pupilsOf(shown).map((pupil) => [pupil.c, pupil]) : []);
@@ -195,6 +198,7 @@ function showSession(app: HalvynContext, shown: Together): void {
       { class: 'stack' },
       labelled(t('live.link'), h('div', { class: 'line' }, address, h('button', { type: 'button', class: 'button', onclick: () => void copy() }, icon(copyIcon, 'small'), t('live.link.copy')))),
       copied,
+      spoken,
       h('h3', null, t('live.people')),
       list,
       state,
@@ -312,10 +316,12 @@ export async function joinFromPage(app: HalvynContext): Promise<void> {
     const digits = Array.from(crypto.getRandomValues(new Uint8Array(16)), (byte) => byte.toString(16).padStart(2, '0')).join('');
     return `${digits.slice(0, 8)}-${digits.slice(8, 12)}-4${digits.slice(13, 16)}-a${digits.slice(17, 20)}-${digits.slice(20)}`;
   };
-  const invite = pageInvite(window);
-  if (!invite) return app.status(t('live.join.bad'), true);
-  const own = invite.as ?? (await askName(app));
-  if (!own) return;
+  const asked = asksForCode(location);
+  const linked = pageInvite(window);
+  if (!linked && !asked) return app.status(t('live.join.bad'), true);
+  const answer = linked?.as ? { own: linked.as, invite: linked } : await askWho(app, linked);
+  if (!answer) return;
+  const { own, invite } = answer;
   const { busy } = await import('../../shell/busy/busy');
   await busy({ title: t('live.joining'), sound: false }, async ({ progress }) => {
     const joined = join(app, invite, options(app, own));
@@ -339,16 +345,23 @@ export async function joinFromPage(app: HalvynContext): Promise<void> {
   });
 }
 
-async function askName(app: HalvynContext): Promise<string | null> {
+/// Who comes, and with which code when the address has no invite in it.
+async function askWho(app: HalvynContext, linked: Invite | null): Promise<{ own: string; invite: Invite } | null> {
   const { t } = app;
   const name = nameField(app);
+  const code = h('input', { class: 'input live-link', type: 'text', maxLength: 20, autocomplete: 'off', spellcheck: false, 'aria-label': t('live.join.code') });
   const problem = h('p', { class: 'live-problem', role: 'alert' });
+  const typed = () => linked ?? codeInvite(code.value, location);
   const answer = await openDialog({
     title: t('live.join.title'),
-    content: h('div', { class: 'stack' }, h('p', null, t('live.join.text')), labelled(t('live.name'), name), problem),
+    content: h('div', { class: 'stack' }, h('p', null, t('live.join.text')), !linked && labelled(t('live.join.code'), code), labelled(t('live.name'), name), problem),
     buttons: [{ id: 'join', label: t('live.join.go') }],
-    accept: () => !!named(app, name, problem),
+    accept() {
+      problem.textContent = typed() ? '' : t('live.join.nocode');
+      return !!typed() && !!named(app, name, problem);
+    },
     size: 'small',
   }).closed;
-  return answer && name.value.trim();
+  const invite = answer && typed();
+  return invite ? { own: name.value.trim(), invite } : null;
 }

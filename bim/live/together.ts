@@ -7,8 +7,8 @@ import type { HalvynContext, ModelEntry } from '../core/state';
 import type { EditorChange } from '../model/editor';
 import { type Journal, mergeJournals } from '../write/journal';
 import { LiveClient, type Refused, type Status } from './client';
-import { inviteLink, type Invite } from './invite';
-import { newLinkSecret, newRoom } from './keys/codes';
+import { inviteLink, type Invite, roomOfCode } from './invite';
+import { newCode, newLinkSecret, newRoom, parseCode } from './keys/codes';
 import { changesOf, createLive, type LiveModel } from './live-model';
 import type { Peer } from './messages';
 import { ownTransport } from './own-transport';
@@ -30,6 +30,7 @@ export interface Together {
   readonly client: LiveClient;
   readonly hosting: SessionHost | null;
   readonly link: string; // to invite others with
+  readonly code: string; // the same to be read out; empty where there is none
   readonly relay: 'open' | 'lost' | 'taken' | null; // for the host: whether people from elsewhere can come
   readonly people: Peer[]; // who is here, oneself first
   /// Ends the session, or leaves that of somebody else. The model stays open.
@@ -73,28 +74,55 @@ export function share(app: HalvynContext, relay: RelayAddress, options: JoinOpti
   hosting.openLink(room, secret, { helper: kind === 'copy' });
   const client = new LiveClient(ownTransport((link) => hosting.accept(link, { own: true })), live, { name: options.name, secure: false });
   let way: RelayHost | null = null;
+  let spoken: RelayHost | null = null;
+  let code = '';
   const session = together(app, client, live, options, {
     hosting,
     link: inviteLink(relay.base, room, secret),
     leave() {
       hosting.end();
       // the others still have to hear it
-      setTimeout(() => way?.close(), 500);
+      setTimeout(() => (way?.close(), spoken?.close()), 500);
+    },
+    get code() {
+      return code;
     },
   });
   way = hostThroughRelay({ address: relay.socket, room, accept: (link) => hosting.accept(link), onChange: session.relayIs });
+  /// Two letters may be somebody else's already: then it is another code.
+  const speak = () => {
+    const made = newCode();
+    const parsed = parseCode(made)!;
+    hosting.openCode(parsed);
+    const own = hostThroughRelay({
+      address: relay.socket,
+      room: roomOfCode(parsed.tag),
+      accept: (link) => hosting.accept(link),
+      onChange(state) {
+        if (state === 'taken') {
+          own.close();
+          if (!client.ended) speak();
+        } else if (state === 'open') {
+          code = made;
+          session.relayIs('open');
+        }
+      },
+    });
+    spoken = own;
+  };
+  if (kind !== 'copy') speak();
   return session;
 }
 
 /// Joins the session that a link leads to. Its model opens beside what is open, when it has arrived.
-export function join(app: HalvynContext, { room, secret, url }: Invite, options: JoinOptions): Together {
+export function join(app: HalvynContext, { room, secret, code, url }: Invite, options: JoinOptions): Together {
   const live = liveModelOf(app, null);
-  const client = new LiveClient(webSocketTransport(url), live, { name: options.name, link: { room, secret } });
+  const client = new LiveClient(webSocketTransport(url), live, { name: options.name, ...(code ? { code } : { link: { room, secret } }) });
   const base = url.replace(/^ws/, 'http').slice(0, -RELAY.join.length - room.length);
-  return together(app, client, live, options, { hosting: null, link: inviteLink(base, room, secret), leave() {} });
+  return together(app, client, live, options, { hosting: null, link: code ? `${base}/?live` : inviteLink(base, room, secret), code: code ?? '', leave() {} });
 }
 
-type Ends = Pick<Together, 'hosting' | 'link' | 'leave'>;
+type Ends = Pick<Together, 'hosting' | 'link' | 'code' | 'leave'>;
 
 function together(app: HalvynContext, client: LiveClient, live: LiveModel, { refused, kind = 'shared' }: JoinOptions, ends: Ends): Together & { relayIs(state: Together['relay']): void } {
   const listeners = new Set<() => void>();
@@ -146,6 +174,9 @@ function together(app: HalvynContext, client: LiveClient, live: LiveModel, { ref
     kind,
     hosting: ends.hosting,
     link: ends.link,
+    get code() {
+      return ends.code;
+    },
     get relay() {
       return relay;
     },

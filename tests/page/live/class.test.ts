@@ -23,7 +23,10 @@ test('the teacher looks into a pupil’s copy, cannot edit it, and helps', async
   await page.getByLabel('Your name').fill('Ms Berg');
   await page.getByText('For a class:').click();
   await page.getByRole('button', { name: 'Share the model' }).click();
-  const link = await page.getByLabel('Invite link').inputValue();
+  // the code is read out; people type it with blanks and in small letters
+  const spoken = page.getByText('Or read it out:');
+  await spoken.waitFor();
+  const [, address, code] = /open (\S+) and type ([\w ]+)/.exec((await spoken.textContent())!)!;
 
   const context = await page.context().browser()!.newContext({ viewport: { width: 1440, height: 900 }, reducedMotion: 'reduce' });
   context.setDefaultTimeout(90_000);
@@ -36,7 +39,11 @@ test('the teacher looks into a pupil’s copy, cannot edit it, and helps', async
     await opened.goto(address);
     return opened;
   };
-  const desk = await open(link);
+  const desk = await open(`http://${address}`);
+  await desk.getByLabel('Code').fill('AB1 2');
+  await desk.getByRole('button', { name: 'Join', exact: true }).click();
+  await desk.getByText('A code has seven letters').waitFor();
+  await desk.getByLabel('Code').fill(code.toLowerCase());
   await desk.getByLabel('Your name').fill('Ben');
   await desk.getByRole('button', { name: 'Join', exact: true }).click();
   const ben = await drawIn({ ...teacher, page: desk, context });
