@@ -14,6 +14,12 @@ const pages = join(root, 'page');
 const external = ['node:module'];
 const scripts = `assets/apps/halvyn/${about.version}/[name]-[hash].js`;
 
+/// The Python interpreter and the PDF reader find their own files by name, in the folders that they came in.
+const keptNames = (files: readonly string[]): string | null => {
+  const [, folder] = files.join().match(/node_modules\/(pyodide|pdfjs-dist\/\w+)\//) ?? [];
+  return folder ? `${folder}/[name]` : null;
+};
+
 /// The Lua engine asks for these in Node alone.
 const withoutNode: Plugin = {
   name: 'halvyn:without-node',
@@ -44,7 +50,7 @@ export default defineConfig({
       external,
       input: { halvyn: join(pages, 'index.html'), wexlan: join(pages, 'wexlan.html'), 'addons-worker': join(pages, 'addons-worker.ts') },
       // a service worker answers for the folder that it stands in
-      output: { entryFileNames: ({ name }) => (name === 'addons-worker' ? '[name].js' : scripts), chunkFileNames: scripts, assetFileNames: ({ originalFileNames }) => (originalFileNames.some((file) => file.includes('node_modules/pyodide/')) ? 'assets/pyodide/[name][extname]' : 'assets/[name]-[hash][extname]') },
+      output: { entryFileNames: ({ name }) => (name === 'addons-worker' ? '[name].js' : scripts), chunkFileNames: scripts, assetFileNames: ({ originalFileNames }) => `assets/${keptNames(originalFileNames) ?? '[name]-[hash]'}[extname]` },
     },
   },
 });

@@ -5,6 +5,7 @@ import { dispose, type Dispose } from '../../base/dispose';
 import { t } from '../../shell/texts/i18n';
 import type { HalvynContext } from '../core/state';
 import { itemFiles, type ItemFiles } from '../library/item-files';
+import { cadReader } from '../underlay/cad-reader';
 import { detailingApplication, handIfc } from './handoffs';
 
 /// The blocks of drawings are things to place.
@@ -21,6 +22,7 @@ const STAND_IN = 900; // mm: a drawing says nothing of heights
 
 export function install(app: HalvynContext): Dispose {
   itemFiles.push(blocks);
+  cadReader.read = async (file, kind) => (await (await import('./read-drawing')).parseDrawing(file, kind)).model;
   const drop = () => void itemFiles.splice(itemFiles.indexOf(blocks), 1);
   const to = detailingApplication();
   if (!to) return drop;

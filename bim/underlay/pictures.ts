@@ -8,10 +8,11 @@ import { ownSet } from '../write/own-sets';
 import { op } from '../write/operation';
 import type { Row } from '../write/line-writer';
 import type { ModelWriter } from '../write/writer';
+import { DRAWING_MIME } from './drawings';
 
 export const PICTURE_PSET = 'Orvane_Picture';
 const DATA_PSET = 'Orvane_PictureData'; // IFC2X3 has no place for long addresses
-export const LIMITS = { minOpacity: 0.05, keepBytes: 4_000_000, pixels: 5000, perLevel: 20 };
+export const LIMITS = { minOpacity: 0.05, keepBytes: 4_000_000, drawingBytes: 16_000_000, pixels: 5000, perLevel: 20 };
 const USUAL_WIDTH = 20_000; // mm, until it is scaled
 
 export interface Picture {
@@ -28,7 +29,9 @@ export interface Picture {
   scaled: boolean; // from a known length
   hidden: boolean;
 }
+
 export interface StoredPicture extends Picture {
+  layersOff: string[]; // keys of a drawing's groups
   id: number;
   guid: string;
   storey: number | null;
@@ -112,6 +115,15 @@ const rowsOf = (picture: Picture): Row[] => [
   ['Hidden', 'IFCBOOLEAN', picture.hidden],
 ];
 
+/// A text that no key could be written as stands for itself.
+const keyOf = (written: string): string => {
+  try {
+    return decodeURIComponent(written);
+  } catch {
+    return written;
+  }
+};
+
 export function readPictures(w: ModelWriter): StoredPicture[] {
   const storeys = w.storeyOf();
   return w.index.withText('IFCANNOTATION', 'ObjectType', PICTURE_PSET).flatMap((id) => {
@@ -122,7 +134,8 @@ export function readPictures(w: ModelWriter): StoredPicture[] {
       name: set.text('Name'), mime: set.text('Mime'), w: number('Width'), h: number('Height'), x: number('X'), y: number('Y'),
       mmPerPx: number('MmPerPx'), angle: number('Angle'), opacity: number('Opacity'), locked: set.yes('Locked'), scaled: set.yes('Scaled'), hidden: set.yes('Hidden'),
     });
-    return [{ ...picture, id, guid: w.guidOf(id) ?? '', storey: storeys.get(id) ?? null }];
+    const layersOff = (set.text('LayersOff') ?? '').split(',').filter(Boolean).map(keyOf);
+    return [{ ...picture, layersOff, id, guid: w.guidOf(id) ?? '', storey: storeys.get(id) ?? null }];
   });
 }
 
@@ -153,7 +166,7 @@ export const addPicture = (given: Partial<Picture>, base64: string, storey: stri
     if (readPictures(w).filter((each) => each.storey === level).length >= LIMITS.perLevel) refuse('pic.err.many', { n: LIMITS.perLevel });
     const { id, guid } = addElement(w, { className: 'IFCANNOTATION', storey: level, name: picture.name, objectType: PICTURE_PSET });
     w.upsertPset(id, PICTURE_PSET, rowsOf(picture));
-    const extension = picture.mime === 'image/jpeg' ? 'jpg' : 'png';
+    const extension = ({ 'image/jpeg': 'jpg', [DRAWING_MIME]: 'json' } as Record<string, string>)[picture.mime] ?? 'png';
     const identifier = w.L(`pic-${guid}`);
     const ref = w.makeNamed('IFCDOCUMENTREFERENCE', {
       Location: w.L(w.v4 ? `data:${picture.mime};base64,${base64}` : `pictures/${guid}.${extension}`),
@@ -177,6 +190,15 @@ export const changePicture = (guid: string, patch: Partial<Picture>) =>
   op((w) => {
     const picture = find(w, guid);
     changeIn(w, picture, patch);
+    return { id: picture.id, ids: [picture.id] };
+  });
+
+/// Which groups of a drawing are switched off.
+export const changeLayers = (guid: string, off: readonly string[]) =>
+  op((w) => {
+    const picture = find(w, guid);
+    if (picture.mime !== DRAWING_MIME) refuse('pic.err.gone');
+    w.upsertPset(picture.id, PICTURE_PSET, [['LayersOff', 'IFCTEXT', off.map(encodeURIComponent).join(',')]]);
     return { id: picture.id, ids: [picture.id] };
   });
 

@@ -6,7 +6,7 @@ import { dispose, type Dispose } from '../../base/dispose';
 import { openDialog } from '../../shell/dialogs/dialog';
 import { icon, iconNames } from '../../shell/icons/icon';
 import { h } from '../../shell/look/h';
-import type { HalvynContext, Picked, SectionContent } from '../core/state';
+import type { HalvynContext, Picked, PropertyRow, SectionContent } from '../core/state';
 import { wordsOf } from '../core/words-of';
 import { createPen } from '../plan/tools/pen-ui';
 import { rowsOf } from '../plan/tools/rows-ui';
@@ -14,12 +14,18 @@ import { SPEC_MOVERS, type MovedKind } from '../edit/transform/kinds';
 import type { DrawExtension, DrawKit } from '../plan/draw/kit';
 import type { Overlay } from '../plan/canvas/plan-view';
 import { lenMark, parseLen } from '../core/units';
-import { addPicture, changePicture, matrix, movePictureIn, PICTURE_PSET, pictureCorners, pictureData, readPictures, removePictures, scaleByPoints, type Picture, type StoredPicture } from './pictures';
-import { fromBase64, prepare, toBase64 } from './prepare';
+import { createAligner } from './align-ui';
+import { chooseFile } from './choose-file-ui';
+import { DRAWING_MIME, unpackDrawing } from './drawings';
+import { addPicture, changeLayers, changePicture, matrix, movePictureIn, PICTURE_PSET, pictureCorners, pictureData, readPictures, removePictures, scaleByPoints, type Picture, type StoredPicture } from './pictures';
+import { fromBase64, toBase64 } from './prepare';
+import { linesInPlan, paintDrawing, showDrawing, toPicture, type ShownDrawing } from './shown-drawing';
 
 const TOOL = 'picscale';
-const [scaleIcon] = iconNames('ruler-measure');
+const [scaleIcon, alignIcon] = iconNames('ruler-measure', 'align-box-left-middle');
 const FAINT = 0.7;
+
+const MOST_LAYERS = 60; // that have a row of their own
 
 /// A decoded picture; `dark` is the same with light and dark exchanged, for a dark sheet.
 interface Shown {
@@ -34,7 +40,7 @@ export interface Underlays {
 
 export function underlays(app: HalvynContext, kit: () => DrawKit): Underlays {
   const { t, ST } = app;
-  const decoded = new Map<string, Shown | null>(); // by GlobalId; null for one that can't be shown
+  const decoded = new Map<string, Shown | ShownDrawing | null>(); // by GlobalId; null for one that can't be shown
   let known: { of: unknown; all: StoredPicture[] } = { of: null, all: [] };
   let scaling: { guid: string; points: Point[] } | null = null;
 
@@ -49,6 +55,13 @@ export function underlays(app: HalvynContext, kit: () => DrawKit): Underlays {
     decoded.set(picture.guid, null);
     const text = pictureData(kit().writer(), picture.id);
     if (!text) return;
+    if (picture.mime === DRAWING_MIME) {
+      const drawing = unpackDrawing(fromBase64(text));
+      if (drawing) decoded.set(picture.guid, showDrawing(drawing));
+      // what catches the pointer is gathered with the scene
+      setTimeout(() => kit().buildScene());
+      return problems.invalidate();
+    }
     try {
       const light = await createImageBitmap(new Blob([fromBase64(text)], { type: picture.mime }));
       if (!decoded.has(picture.guid)) return light.close(); // its model has gone meanwhile
@@ -83,6 +96,13 @@ export function underlays(app: HalvynContext, kit: () => DrawKit): Underlays {
       ctx.save();
       ctx.transform(x[0] - o[0], x[1] - o[1], y[0] - o[0], y[1] - o[1], o[0], o[1]);
       ctx.globalAlpha = picture.opacity;
+      if ('drawing' in shown) {
+        const corners = ([[0, 0], [view.w, 0], [0, view.h2], [view.w, view.h2]] as Point[]).map((corner) => toPicture(matrix(picture), view.toPlan(...corner)!));
+        const [us, vs] = [corners.map(([u]) => u), corners.map(([, v]) => v)];
+        paintDrawing(ctx, shown, { scale: Math.hypot(x[0] - o[0], x[1] - o[1]), sight: [Math.min(...us), Math.min(...vs), Math.max(...us), Math.max(...vs)], off: picture.layersOff, dark });
+        ctx.restore();
+        continue;
+      }
       ctx.drawImage(dark ? shown.dark : shown.light, 0, 0, picture.w, picture.h);
       ctx.restore();
     }
@@ -132,8 +152,30 @@ export function underlays(app: HalvynContext, kit: () => DrawKit): Underlays {
   });
   const change = ({ guid, name, id }: StoredPicture, patch: Partial<Picture>, verb: string) => kit().commit(changePicture(guid, patch), { label: name, verb: t(verb), select: [kit().kb + id] });
 
+  const aligner = createAligner(kit, {
+    find: (guid) => all().find((each) => each.guid === guid),
+    lines: (picture) => linesOf(picture),
+    change: (picture, patch) => change(picture, patch, 'pic.verb.aligned'),
+  });
+  ST.modelUi!.extend(aligner.extension);
+
+  /// The lines of a drawing in plan, as long as it lies where it is.
+  const inPlan = new Map<string, { key: string; of: unknown; lines: number[] }>();
+  const linesOf = (picture: StoredPicture): readonly number[] => {
+    const shown = decoded.get(picture.guid);
+    if (!shown || !('drawing' in shown)) return [];
+    const m = matrix(picture);
+    const key = [...m, ...picture.layersOff].join('|');
+    const known = inPlan.get(picture.guid);
+    if (known?.key === key && known.of === shown) return known.lines;
+    const lines = linesInPlan(shown.drawing, m, picture.layersOff);
+    inPlan.set(picture.guid, { key, of: shown, lines });
+    return lines;
+  };
+
   const extension: DrawExtension = {
     tools: [TOOL],
+    catchesDrawn: () => here().filter(({ guid }) => guid !== aligner.guid).map(linesOf),
     face: () => ({ label: t('pic.scale'), icon: scaleIcon, hint: t(kit().S.chain.length ? 'pic.hint.scale2' : 'pic.hint.scale1') }),
     toolChanged(tool) {
       pen.rest();
@@ -195,27 +237,25 @@ export function underlays(app: HalvynContext, kit: () => DrawKit): Underlays {
   return {
     async insert() {
       const entry = app.cur();
-      const [file] = await app.host.openFile([{ description: t('pic.files'), extensions: ['.png', '.jpg', '.jpeg'] }]);
-      if (!file) return;
-      const made = await prepare(await file.file());
-      if (app.cur() !== entry) return; // a large picture takes seconds, and another model may be in front by now
-      if ('error' in made) return app.status(t(made.error, { name: file.name }), true);
+      const found = await chooseFile(app);
+      if (!found || app.cur() !== entry) return; // a large file takes seconds, and another model may be in front by now
+      const { file, chosen: { picture, bytes, left } } = found;
       await kit().prepareWorkspace();
       const { level, pv, commit, S, kb } = kit();
       if (!level) return app.status(t('model.err.nolevel'), true);
       const [x, y] = pv.toPlan(...middleOf(ST.modelUi!.planRect())) ?? [0, 0];
-      const { bytes, mime, w, h: high } = made;
-      const added = commit(addPicture({ name: file.name.replace(/\.\w+$/, ''), mime, w, h: high, x, y, opacity: FAINT }, toBase64(bytes), level.guid), { label: file.name, verb: t('model.verb.placed') });
+      const added = commit(addPicture({ name: file.name.replace(/\.\w+$/, ''), x, y, opacity: FAINT, ...picture }, toBase64(bytes), level.guid), { label: file.name, verb: t('model.verb.placed') });
       if (!added) return;
       S.reselect = () => [kb + added.id!];
-      startScaling(added.guid);
-      app.status(t('pic.placed'));
+      if (!picture.scaled) startScaling(added.guid);
+      app.status([t(picture.scaled ? 'pic.placed.scaled' : 'pic.placed'), left && t('pic.cut', { n: left })].filter(Boolean).join(' '), !!left);
     },
     dispose: dispose(
       app.properties.section({ id: 'pictures', order: 10, content: (picked) => section(picked) }),
       app.on('active', () => {
-        for (const shown of decoded.values()) shown?.light.close();
+        for (const shown of decoded.values()) if (shown && 'light' in shown) shown.light.close();
         decoded.clear();
+        inPlan.clear();
         known = { of: null, all: [] };
         problems.invalidate();
       }),
@@ -229,19 +269,42 @@ export function underlays(app: HalvynContext, kit: () => DrawKit): Underlays {
     const own = entry === app.cur() ? all().filter(({ id }) => ids.includes(id)) : [];
     if (!own.length || own.length !== ids.length) return null;
     const rows = rowsOf<StoredPicture, Partial<Picture>>(kit(), own, own[0].name, ({ guid }, patch) => changePicture(guid, patch));
-    const [{ guid, locked, w }] = own;
-    const scale = h('button', { type: 'button', class: 'button small', disabled: locked, onclick: () => startScaling(guid) }, icon(scaleIcon, 'small'), t('pic.scale.tool'));
+    const [picture] = own;
+    const { guid, locked, w } = picture;
+    const button = (label: string, sign: string, run: () => void) => h('button', { type: 'button', class: 'button small', disabled: locked, onclick: run }, icon(sign, 'small'), t(label));
+    const tools = [button('pic.scale.tool', scaleIcon, () => startScaling(guid)), button('pic.align.tool', alignIcon, () => aligner.start(picture))];
     return {
       id: PICTURE_PSET,
       title: t('pic.title'),
-      ...(own.length === 1 ? { element: h('div', { class: 'picture-scale' }, scale) } : {}),
+      ...(own.length === 1 ? { element: h('div', { class: 'picture-tools' }, tools) } : {}),
       rows: [
         ...(own.length === 1 ? [rows.length('pic.width', (one) => one.mmPerPx * one.w, (mm) => ({ mmPerPx: mm / w, scaled: true }))] : []),
         rows.number('grid.angle', ({ angle }) => angle, (angle) => ({ angle }), [-360, 360], '°'),
         rows.number('pic.opacity', ({ opacity }) => opacity * 100, (value) => ({ opacity: value / 100 }), [5, 100], '%'),
         rows.flag('pic.locked', (one) => one.locked, (on) => ({ locked: on })),
+        ...(own.length === 1 ? layerRows(picture) : []),
       ],
     };
+  }
+
+  /// The layers of a drawing, each with a switch.
+  function layerRows(picture: StoredPicture): PropertyRow[] {
+    const shown = decoded.get(picture.guid);
+    if (!shown || !('drawing' in shown)) return [];
+    const layers = new Map<string, string[]>();
+    for (const { layer, key } of shown.drawing.layers) layers.set(layer, [...(layers.get(layer) ?? []), key]);
+    if (layers.size < 2) return [];
+    const { layersOff: off } = picture;
+    return [...layers].slice(0, MOST_LAYERS).map(([name, keys]) => {
+      const choices = [true, false].map((on) => ({ value: String(on), label: t(on ? 'pic.layer.on' : 'pic.layer.off') }));
+      const value = String(!keys.every((key) => off.includes(key)));
+      return {
+        label: name || t('pic.layer.none'),
+        value: choices.find((each) => each.value === value)!.label,
+        choices: choices.map(({ label }) => ({ value: label, label })),
+        edit: (text: string) => void kit().commit(changeLayers(picture.guid, text === choices[0].label ? off.filter((key) => !keys.includes(key)) : [...new Set([...off, ...keys])]), { label: picture.name, verb: t('model.verb.changed'), select: [kit().kb + picture.id] }),
+      };
+    });
   }
 }
 

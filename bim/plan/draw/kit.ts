@@ -105,6 +105,7 @@ export interface DrawExtension {
   ownKeys?(keys: Set<number>, keyBase: number, view: SceneView): void; // elements that it draws itself
   hides?(gone: Set<number | string>): void; // adds the keys of what disappears with the elements that a view hides
   catches?(): readonly SnapLine[]; // what else than the drawn lines catches the pointer, while the scene stands
+  catchesDrawn?(): readonly (readonly number[])[]; // the same for very many lines: flat lists of four numbers each
   aid?: Aid; // a switch in the status bar
   snapCtx?(context: SnapContext): void;
   overlay?(overlay: OverlayRecord): void;

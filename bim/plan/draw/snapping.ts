@@ -36,11 +36,14 @@ export function planSnapping({ app, view, S, kit, extensions }: Surface): Snappi
   let status: PlanStatus | null = null;
   view.gridShown = aids.grid;
 
-  const snapIndex = () => {
+  const makeIndex = (): SnapIndex => {
     const underlay = view.scene.underlay ? [view.scene.underlay.segs] : [];
-    const standing = view.scene.draftingView ? [] : extensions.with('catches').flatMap((each) => each.catches());
-    return (index ??= new SnapIndex(standing, [...S.cut.cut.map(drawnLines), ...underlay]));
+    const all = <T>(asked: () => T[]): T[] => (view.scene.draftingView ? [] : asked());
+    const standing = all(() => extensions.with('catches').flatMap((each) => each.catches()));
+    const drawn = all(() => extensions.with('catchesDrawn').flatMap((each) => each.catchesDrawn()));
+    return new SnapIndex(standing, [...S.cut.cut.map(drawnLines), ...underlay, ...drawn]);
   };
+  const snapIndex = () => (index ??= makeIndex());
   const snapCtx = (): SnapContext => {
     const centres = view.scene.draftingView ? [] : S.cut.cut.flatMap(({ centre }) => (centre ? [centre] : []));
     const context: SnapContext = { index: snapIndex(), lines: [], points: [...S.chain, ...centres], anchors: [...S.chain] };

@@ -27,7 +27,7 @@ test('a picture is placed, scaled by two points, kept in the model and deleted',
     halvynApp.host.openFile = async () => [{ name: file.name, file: async () => file }] as never;
   });
   await page.getByRole('button', { name: 'Place', exact: true }).click();
-  await page.getByRole('menuitem', { name: 'Picture to trace' }).click();
+  await page.getByRole('menuitem', { name: 'Plan to trace' }).click();
 
   type Corners = { x: number; y: number; width: number };
   const picture = (): Promise<Corners | null> =>

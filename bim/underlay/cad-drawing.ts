@@ -1,0 +1,68 @@
+/// The model space of a DWG or DXF drawing as line work under a plan.
+
+import { noBounds, type Space } from '../../shell/drawing/compiled';
+import type { DrawingGroup, DrawingText, PackedDrawing } from './drawings';
+
+export const MM_OF_UNIT: Readonly<Record<number, number>> = { 1: 25.4, 2: 304.8, 4: 1, 5: 10, 6: 1000, 10: 914.4, 14: 100 };
+
+const MOST_LINES = 400_000;
+const PIXEL = 0.1; // mm
+
+export interface CadDrawing {
+  drawing: Omit<PackedDrawing, 'n'>;
+  x: number; // its middle in the drawing's own place, mm
+  y: number;
+  left: number; // lines beyond those that a drawing may have
+}
+
+/// Null when nothing is drawn. What lies on a layer that is off isn't taken along.
+export function drawingOfSpace({ batches }: Space, mmPerUnit: number, off: ReadonlySet<string>): CadDrawing | null {
+  const shown = batches.filter(({ layer, color }) => !off.has(layer) && color !== 'ground');
+  const bounds = noBounds();
+  for (const { bounds: each, lines, texts } of shown) {
+    if (!lines.length && !texts.length) continue;
+    bounds.minX = Math.min(bounds.minX, each.minX);
+    bounds.minY = Math.min(bounds.minY, each.minY);
+    bounds.maxX = Math.max(bounds.maxX, each.maxX);
+    bounds.maxY = Math.max(bounds.maxY, each.maxY);
+  }
+  const k = mmPerUnit / PIXEL;
+  const [w, h] = [Math.ceil((bounds.maxX - bounds.minX) * k), Math.ceil((bounds.maxY - bounds.minY) * k)];
+  if (!(w >= 0) || !(h >= 0)) return null;
+  const px = (x: number) => Math.round((x - bounds.minX) * k);
+  const py = (y: number) => Math.round((bounds.maxY - y) * k);
+
+  const groups = new Map<string, DrawingGroup>();
+  const texts: DrawingText[] = [];
+  let [count, left] = [0, 0];
+  for (const batch of shown) {
+    const color = batch.color === 'ink' ? '#000000' : batch.color;
+    const pen = `${Math.max(1, Math.round(batch.weight / PIXEL))}${batch.dashes.length ? 'd' : ''}`;
+    const key = [batch.layer, color, pen].join('|');
+    let group = groups.get(key);
+    if (!group) groups.set(key, (group = { key: String(groups.size + 1), layer: batch.layer, color, pen, segs: [] }));
+    const outlines = batch.fills.flatMap(({ rings, pattern }) => (pattern ? [] : rings.map((ring) => [...ring, ring[0], ring[1]])));
+    for (const line of [...batch.lines, ...outlines]) {
+      for (let i = 0; i + 3 < line.length; i += 2) {
+        if (count >= MOST_LINES) left++;
+        else {
+          group.segs.push(px(line[i]), py(line[i + 1]), px(line[i + 2]), py(line[i + 3]));
+          count++;
+        }
+      }
+    }
+    for (const { x, y, h: high, rot, s, ha, va, run, stretch } of batch.texts) {
+      // its place may be its middle, or its upper edge
+      const wide = run ?? s.length * high * 0.9 * stretch;
+      const [along, up] = [(-wide * ha) / 2, [0, 0, -high / 2, -high][va] ?? 0];
+      const [c, sn] = [Math.cos(rot), Math.sin(rot)];
+      texts.push({ s, x: px(x + along * c - up * sn), y: py(y + along * sn + up * c), h: Math.round(high * k * CAPITALS), w: Math.round(wide * k), rot: Math.round(rot * 1e4) / 1e4 });
+    }
+  }
+  if (!count) return null;
+  const middle = (a: number, b: number) => ((a + b) / 2) * mmPerUnit;
+  return { drawing: { w: Math.max(1, w), h: Math.max(1, h), layers: [...groups.values()].filter(({ segs }) => segs.length), texts }, x: middle(bounds.minX, bounds.maxX), y: middle(bounds.minY, bounds.maxY), left };
+}
+
+const CAPITALS = 1.4; // the size of a font by the height of its capitals
+export const MM_PER_PIXEL = PIXEL;

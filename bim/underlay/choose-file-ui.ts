@@ -1,0 +1,129 @@
+/// Asks for the file that is to lie under the plan, and for what it doesn't say itself: which page of a PDF, and at
+/// which scale it was drawn.
+
+import { busy } from '../../shell/busy/busy';
+import { openDialog } from '../../shell/dialogs/dialog';
+import { resolveUnit } from '../../shell/dialogs/unit-question';
+import type { HostFile } from '../../shell/files/host-file';
+import { h } from '../../shell/look/h';
+import type { HalvynContext } from '../core/state';
+import { cadReader } from './cad-reader';
+import { drawingOfPage, DRAWING_MIME, packDrawing, PER_POINT, scaleOnPage } from './drawings';
+import { LIMITS, type Picture } from './pictures';
+import { prepare } from './prepare';
+
+/// A picture ready to be laid; its place only where the file names one.
+export interface Chosen {
+  picture: Partial<Picture>;
+  bytes: Uint8Array;
+  left?: number; // lines beyond those that are kept
+}
+
+const MM_PER_POINT = 25.4 / 72;
+const FAR = 1e6; // mm from the origin, beyond which a drawing's own place is that of a map
+const ENDINGS = ['.pdf', '.dwg', '.dxf', '.png', '.jpg', '.jpeg'];
+
+export async function chooseFile(app: HalvynContext): Promise<{ file: HostFile; chosen: Chosen } | null> {
+  const { t } = app;
+  const [file] = await app.host.openFile([{ description: t('pic.files'), extensions: ENDINGS }]);
+  if (!file) return null;
+  const refused = (key: string) => {
+    app.status(t(key, { name: file.name }), true);
+    return null;
+  };
+  const kind = file.name.match(/\.(pdf|dwg|dxf)$/i)?.[1].toLowerCase();
+  try {
+    const chosen = kind === 'pdf' ? await fromPdf(app, file) : kind ? await fromCad(app, file, kind as 'dwg' | 'dxf') : await prepare(await file.file());
+    if (!chosen) return null;
+    if ('error' in chosen) return refused(chosen.error);
+    if ('picture' in chosen) return { file, chosen };
+    const { bytes, mime, w, h: high } = chosen;
+    return { file, chosen: { bytes, picture: { mime, w, h: high } } };
+  } catch (error) {
+    console.warn(`${file.name} could not be read.`, error);
+    return refused('pic.err.damaged');
+  }
+}
+
+type Answer = Chosen | { error: string } | null;
+
+function packed(drawing: Parameters<typeof packDrawing>[0], picture: Partial<Picture>, left: number): Answer {
+  const bytes = packDrawing(drawing);
+  return bytes.length > LIMITS.drawingBytes ? { error: 'pic.err.big' } : { bytes, left, picture: { mime: DRAWING_MIME, w: drawing.w, h: drawing.h, ...picture } };
+}
+
+async function fromPdf(app: HalvynContext, file: HostFile): Promise<Answer> {
+  const { t } = app;
+  const { pageVector, pdfInfo, renderRegion } = await import('./pdf/pdf-host');
+  const record = { bytes: await file.bytes() };
+  const info = await busy({ title: t('pic.reading', { name: file.name }) }, () => pdfInfo(record));
+  const page = h('input', { class: 'input', type: 'number', min: '1', max: String(info.pages), value: '1' });
+  const scale = h('input', { class: 'input', placeholder: '1 : 50' });
+  const look = h('select', { class: 'select' }, (['lines', 'image'] as const).map((each) => h('option', { value: each }, t(`pic.pdf.${each}`))));
+  const note = h('p', { class: 'muted' });
+  const chosenPage = () => Math.max(1, Math.min(info.pages, Math.round(Number(page.value)) || 1));
+  const field = (label: string, input: HTMLElement) => h('label', { class: 'field' }, h('span', null, t(label)), input);
+  let typed = false;
+  scale.oninput = () => (typed = true);
+  const follow = async () => {
+    const n = chosenPage();
+    const { groups, texts } = await pageVector(record, n);
+    if (n !== chosenPage()) return;
+    const lines = groups.reduce((sum, { segs }) => sum + segs.length / 4, 0);
+    const named = scaleOnPage(texts);
+    if (!typed) scale.value = named ? `1 : ${named}` : '';
+    if (!lines) look.value = 'image'; // a scan has none
+    note.textContent = lines ? t('pic.pdf.holds', { n: lines }) : t('pic.pdf.scan');
+  };
+  page.onchange = () => void follow();
+  await follow();
+  const ratio = (): number => {
+    const [, over, under] = scale.value.replace(',', '.').match(/^\s*(?:([\d.]+)\s*[:/])?\s*([\d.]+)\s*$/) ?? [];
+    return Number(under) / Number(over ?? 1) || 0;
+  };
+  const answer = await openDialog({
+    title: file.name,
+    size: 'small',
+    content: h('div', { class: 'stack' }, info.pages > 1 && field('pic.pdf.page', page), field('pic.pdf.look', look), field('pic.pdf.scale', scale), note),
+    buttons: [{ id: 'lay', label: t('pic.pdf.lay') }],
+    accept() {
+      const good = !scale.value.trim() || ratio() > 0;
+      if (!good) app.status(t('pic.err.scale'), true);
+      return good;
+    },
+  }).closed;
+  if (answer !== 'lay') return null;
+  const n = chosenPage();
+  const known = ratio();
+  if (look.value === 'lines') {
+    const lines = await pageVector(record, n);
+    return packed(drawingOfPage(lines), known ? { mmPerPx: (MM_PER_POINT * known) / PER_POINT, scaled: true } : {}, lines.left);
+  }
+  const { w, h: high } = info.sizes[n - 1] ?? { w: 595, h: 842 };
+  const perPoint = Math.min(4, LIMITS.pixels / Math.max(w, high));
+  const canvas = await busy({ title: t('pic.reading', { name: file.name }) }, () => renderRegion(record, n, { scale: perPoint, w, h: high }));
+  const made = await prepare(await canvas.convertToBlob({ type: 'image/png' }));
+  if ('error' in made) return made;
+  return { bytes: made.bytes, picture: { mime: made.mime, w: made.w, h: made.h, ...(known && { mmPerPx: (w * MM_PER_POINT * known) / made.w, scaled: true }) } };
+}
+
+async function fromCad(app: HalvynContext, file: HostFile, kind: 'dwg' | 'dxf'): Promise<Answer> {
+  const [{ compileDrawing }, { drawingOfSpace, MM_OF_UNIT, MM_PER_PIXEL }] = await Promise.all([import('../../shell/drawing/compile'), import('./cad-drawing')]);
+  const model = await busy({ title: app.t('pic.reading', { name: file.name }) }, () => cadReader.read!(file, kind));
+  const { spaces: [space], layers } = compileDrawing(model);
+  const off = new Set(layers.filter((layer) => layer.off).map(({ name }) => name));
+  const size = Math.max(space.bounds.maxX - space.bounds.minX, space.bounds.maxY - space.bounds.minY);
+  const unit = MM_OF_UNIT[Number(model.header.INSUNITS)] ?? (await askUnit(file, size));
+  if (!unit) return null;
+  const made = drawingOfSpace(space, unit, off);
+  if (!made) return { error: 'pic.err.empty' };
+  const own = Math.hypot(made.x, made.y) < FAR ? { x: made.x, y: made.y } : {};
+  return packed(made.drawing, { mmPerPx: MM_PER_PIXEL, scaled: true, ...own }, made.left);
+}
+
+const UNITS: readonly (readonly [id: string, mm: number])[] = [['m', 1000], ['mm', 1], ['cm', 10], ['ft', 304.8], ['in', 25.4]];
+
+async function askUnit({ name }: HostFile, size: number): Promise<number | null> {
+  const answer = await resolveUnit({ file: name, format: name.split('.').at(-1)!.toUpperCase(), choices: UNITS.map(([id]) => id), suggest: size > 1000 ? 'mm' : 'm' });
+  return UNITS.find(([id]) => id === answer?.unit)?.[1] ?? null;
+}

@@ -1,0 +1,36 @@
+import { expect, test } from 'vitest';
+import { distance, type Point } from '../../base/plane';
+import { fitFromPairs, fitted, packDrawing, scaleOnPage, unpackDrawing } from './drawings';
+import { colorOf, viewMatrix } from './pdf/page-lines';
+
+test('drawings come back as they were packed; one line that can not be read refuses the whole', () => {
+  const drawing = { w: 100, h: 50, layers: [{ key: '1', layer: 'Walls', color: '#000000', pen: '12d', segs: [0, 0, 10, 0] }], texts: [{ s: 'Hall', x: 5, y: 5, h: 3, w: 9, rot: 0 }] };
+  expect(unpackDrawing(packDrawing(drawing))).toEqual({ ...drawing, n: 1 });
+  const read = (data: unknown) => unpackDrawing(new TextEncoder().encode(JSON.stringify(data)));
+  expect(read({ v: 1, w: 1, h: 1, layers: [{ k: 7, c: 'a', p: 'b', s: [] }] })).toMatchObject({ layers: [{ key: '7', layer: '' }] });
+  for (const bad of [{ v: 2 }, { w: 0 }, { layers: [{ s: [1, 2, 3, 4, 5, 6] }] }, { layers: [{ s: [1, 2, 3, 'x'] }] }, { layers: null }]) expect(read({ v: 1, w: 1, h: 1, layers: [], ...bad })).toBeNull();
+  expect(read(null)).toBeNull();
+});
+
+test('pairs give move, turn and size; what collapses is refused', () => {
+  const turned = fitFromPairs([{ from: [0, 0], to: [10, 10] }, { from: [100, 0], to: [10, 110] }]);
+  expect(turned).toMatchObject({ ok: true, residuals: [0, 0] });
+  if (turned.ok) expect([turned.turn, turned.scale, turned.dx, turned.dy].map((each) => Math.round(each * 1e6) / 1e6)).toEqual([90, 1, 10, 10]);
+  const k = 1.02;
+  const true3 = ([x, y]: Point): Point => [k * (x * Math.cos(0.1) - y * Math.sin(0.1)) + 7, k * (x * Math.sin(0.1) + y * Math.cos(0.1)) - 3];
+  const from: Point[] = [[0, 0], [5000, 0], [5000, 4000]];
+  const three = fitFromPairs(from.map((each) => ({ from: each, to: true3(each) })));
+  expect(three.ok && distance(fitted(three, [-900, 800]), true3([-900, 800]))).toBeCloseTo(0, 6);
+  expect(fitFromPairs([{ from: [0, 0], to: [1, 1] }])).toEqual({ ok: false, code: 'pdfd.err.pairs' });
+  for (const [a, b, c, d] of [[0, 0, 1, 9], [0, 9, 1, 1]]) expect(fitFromPairs([{ from: [a, 0], to: [c, 0] }, { from: [b, 0], to: [d, 0] }])).toEqual({ ok: false, code: 'pdfd.err.same' });
+});
+
+test('a page is read as it is shown, with its colours and its scale', () => {
+  const at = (rotation: number, [x, y]: Point): Point => {
+    const [a, b, c, d, e, f] = viewMatrix([0, 0, 595, 842], rotation);
+    return [a * x + c * y + e, b * x + d * y + f];
+  };
+  expect([at(90, [0, 842]), at(450, [0, 842]), at(-90, [0, 0]), at(180, [0, 0]), at(45, [3, 4])]).toEqual([[842, 595], [842, 595], [842, 0], [595, 842], [3, 4]]);
+  expect(['#FF8800', ['#ff8800'], [255, 136, 0], 'red', [255, 136], [255, 'x', 0]].map(colorOf)).toEqual(['#ff8800', '#ff8800', '#ff8800', null, null, null]);
+  expect([['1 : 50', 'Hall'], ['Scale 1:100', '1:100'], ['1:50', '1:20'], ['12:30']].map((list) => scaleOnPage(list.map((s) => ({ s }))))).toEqual([50, 100, null, null]);
+});

@@ -1,0 +1,88 @@
+/// The printed plan of a house is laid under the plan as line work, aligned by pairs of places, drawn on, and is still
+/// there when the model is opened again.
+
+import { mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { expect, onTestFinished, test } from 'vitest';
+import type { Point } from '../../../base/plane';
+import { draw } from '../plan/draws';
+import { given } from '../sheets/given';
+import { CORNERS, OUTSIDE, twoLevels } from './two-levels';
+
+/// The next file that the application asks for.
+async function hand(page: Page, name: string, bytes: Buffer): Promise<void> {
+  await page.evaluate(([called, data]) => {
+    const file = new File([Uint8Array.from(atob(data), (letter) => letter.charCodeAt(0))], called);
+    halvynApp.host.openFile = async () => [{ name: called, file: async () => file, bytes: async () => new Uint8Array(await file.arrayBuffer()) }] as never;
+  }, [name, bytes.toString('base64')] as const);
+}
+
+/// Where the picture lies, read from the file.
+const placed = (page: Page) =>
+  page.evaluate(() => {
+    const w = halvynApp.ST.modelUi!.kit.writer();
+    const [id] = w.index.withText('IFCANNOTATION', 'ObjectType', 'Orvane_Picture');
+    const set = id === undefined ? null : w.readPset(id, 'Orvane_Picture');
+    return set && { x: Number(set.X), y: Number(set.Y), k: Number(set.MmPerPx), w: Number(set.Width), h: Number(set.Height), angle: Number(set.Angle) };
+  });
+
+test('a printed plan lies under the model as line work, fits it by three pairs, catches the wall tool and stays', async () => {
+  const { page, look, press, click, to, tool } = await draw(await twoLevels());
+  await press('Control+p');
+  const dialog = page.getByRole('dialog', { name: /^Print/ });
+  await dialog.locator('.print-page:not(.waits) svg').waitFor();
+  const pdf = await given(page, () => dialog.getByRole('button', { name: 'Save PDF' }).click());
+
+  await hand(page, 'old plan.pdf', pdf);
+  await page.getByRole('button', { name: 'Place', exact: true }).click();
+  await page.getByRole('menuitem', { name: 'Plan to trace' }).click();
+  const question = page.getByRole('dialog', { name: 'old plan.pdf' });
+  await expect.poll(() => question.getByLabel('Scale that it was drawn at').inputValue()).toBe('1 : 50');
+  await look('trace-question');
+  await question.getByRole('button', { name: 'Lay under the plan' }).click();
+  await expect.poll(async () => Math.round(((await placed(page))?.k ?? 0) * 1e4)).toBe(1764); // mm of 1:50 in a hundredth of a point
+  await page.getByRole('button', { name: 'Align by pairs of places' }).click();
+
+  // the outer corners on the page, as the print at 1:50 puts them
+  const before = (await placed(page))!;
+  const half = OUTSIDE / 2;
+  const outer = CORNERS.map(([x, y]): Point => [x ? x + half : -half, y ? y + half : -half]);
+  const origin: Point = [157.32 * 100, before.h - 107.72 * 100]; // of the lower left one, pixels
+  const shown = ([x, y]: Point): Point => [before.x + (origin[0] - before.w / 2) * before.k + x + half, before.y + (before.h / 2 - origin[1]) * before.k + y + half];
+  await page.evaluate(() => void halvynApp.ST.modelUi!.kit.pv.fit({ x0: -14_000, y0: -12_000, x1: 20_000, y1: 18_000 }));
+  for (const corner of outer.slice(0, 3)) {
+    await click(...shown(corner));
+    await click(...corner);
+  }
+  await look('trace-align');
+  await page.getByRole('button', { name: 'Align', exact: true }).click();
+  await expect.poll(async () => Math.abs((await placed(page))!.y - before.y)).toBeGreaterThan(10);
+  const after = (await placed(page))!;
+  const now: Point = [after.x + (origin[0] - after.w / 2) * after.k, after.y + (after.h / 2 - origin[1]) * after.k];
+  expect(Math.hypot(now[0] + half, now[1] + half)).toBeLessThan(5);
+
+  // the corner of the page's frame, 10 mm from the paper's edges, where no model is
+  const frame: Point = [after.x - after.w / 2 * after.k + 500, after.y + after.h / 2 * after.k - 500];
+  const caught = (from: typeof page) => from.evaluate(() => halvynApp.ST.modelUi!.kit.S.chain[0] ?? null);
+  await tool('Wall');
+  await click(frame[0] + 60, frame[1] - 60);
+  const start = (await caught(page))!;
+  expect(Math.hypot(start[0] - frame[0], start[1] - frame[1])).toBeLessThan(5);
+  await to(frame[0] + 3000, frame[1]);
+  await look('trace-aligned');
+  await press('Escape');
+
+  const saved = await page.evaluate(() => {
+    const { api, mid } = halvynApp.ST.ifc!;
+    return new TextDecoder().decode(api.file(mid).save());
+  });
+  const folder = await mkdtemp(join(tmpdir(), 'drawing-'));
+  onTestFinished(() => rm(folder, { recursive: true, force: true }));
+  await writeFile(join(folder, 'kept.ifc'), saved);
+  const again = await draw(join(folder, 'kept.ifc'));
+  await again.page.evaluate(() => void halvynApp.ST.modelUi!.kit.pv.fit({ x0: -14_000, y0: -12_000, x1: 20_000, y1: 18_000 }));
+  await again.tool('Wall');
+  await expect.poll(() => again.page.evaluate(([x, y]) => halvynApp.ST.modelUi!.kit.snapAt([x + 60, y - 60], { shiftKey: false }).kind, frame)).toBe('end');
+});
