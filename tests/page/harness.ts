@@ -136,6 +136,15 @@ export async function command(page: Page, name: string, tab?: string): Promise<v
   await tool.first().click();
 }
 
+/// Brings a panel to the front by its tab, or from the list of those that have no room.
+export async function showPanel(page: Page, name: string): Promise<void> {
+  const tab = page.locator('.palette-tabs').getByRole('tab', { name, exact: true, includeHidden: true }).first();
+  await tab.waitFor({ state: 'attached' });
+  if (await tab.isVisible()) return tab.click();
+  await page.locator('.palette-tabs').filter({ has: page.getByRole('tab', { name, exact: true, includeHidden: true }) }).first().locator('[aria-haspopup=menu]').click();
+  await page.getByRole('menuitem', { name, exact: true }).click();
+}
+
 /// A small page that shows one part of the shell alone, with the application's texts and icons.
 async function buildToy(name: string): Promise<string> {
   const folder = await mkdtemp(join(tmpdir(), 'toy-'));

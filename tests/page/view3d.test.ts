@@ -3,7 +3,7 @@
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { dataFolder, hasData } from '../corpus/data';
-import { openApp, type AppPage } from './harness';
+import { openApp, type AppPage, showPanel } from './harness';
 
 const pages = process.env.PAGES ? { pages: process.env.PAGES } : {};
 const duplex = join(dataFolder, 'models/ifc2x3/Ifc2x3_Duplex_Architecture.ifc');
@@ -196,7 +196,7 @@ test('saved views play as a tour; a walk is recorded, narrated, and played again
   const told = (text: string) => page.getByText(text, { exact: true }).first().waitFor();
   const eye = () => page.evaluate(() => halvynApp.ST.viewer.camera.position.toArray().map((value) => Math.round(value * 100) / 100));
 
-  await page.getByRole('tab', { name: 'Saved views' }).click();
+  await showPanel(page, 'Saved views');
   await button('Save this view').click();
   await panel.getByRole('button', { name: 'View 1', exact: true }).waitFor();
   const first = await eye();
@@ -280,7 +280,7 @@ test.runIf(hasData)('a door opens for whoever walks at it and lets them through;
   });
   expect(door).not.toBeNull();
   const { key, along, across, side, width, min, max, start } = door!;
-  await page.getByRole('tab', { name: 'Saved views' }).click();
+  await showPanel(page, 'Saved views');
   const button = (name: string) => page.locator('.saved-actions').getByRole('button', { name, exact: true });
   await page.evaluate(() => void halvynApp.commands.execute('view.walk'));
   await page.mouse.click(start.x, start.y);

@@ -1,6 +1,7 @@
 /// The commands, as the person finds them: by their keys and in the ribbon.
 
 import { expect, test } from 'vitest';
+import { showPanel } from '../harness';
 import { start } from './start';
 
 test('each key means one thing, and every tool of the ribbon has a command', async () => {
@@ -29,7 +30,7 @@ test('the history names each step and who made it, and goes back to any of them'
       editor.changes.at(-1)!.by = { kind: 'assistant', name: 'Assistant' };
     });
   });
-  await page.getByRole('tab', { name: 'History' }).click();
+  await showPanel(page, 'History');
   const steps = page.getByRole('list', { name: 'History' }).getByRole('button');
   expect(await steps.count()).toBe(4);
   expect(await steps.first().innerText()).toMatch(/^Assistant: /);

@@ -1,6 +1,7 @@
 /// Furnishing a room: choosing from the library, placing against walls, numbering, swapping.
 
 import { expect, test } from 'vitest';
+import { showPanel } from '../harness';
 import { site } from '../building/build';
 
 test('furniture is placed against a wall, numbered, swapped and listed', async () => {
@@ -50,7 +51,7 @@ test('furniture is placed against a wall, numbered, swapped and listed', async (
   expect(schedule).toEqual([['1', 'Wardrobe', '1000 × 600 × 2200 mm'], ['12', 'Chair', '450 × 520 × 850 mm']]);
 
   // desks are joined side by side, and part when one is dragged away
-  await page.getByRole('tab', { name: 'Library' }).click();
+  await showPanel(page, 'Library');
   await item('Desk').click();
   for (const x of [1500, 3160]) {
     await to(x, 3700);
@@ -83,7 +84,7 @@ test('furniture is placed against a wall, numbered, swapped and listed', async (
   await expect.poll(desks).toEqual([first, second]);
 
   // dragged out of the list, it stands where it is let go
-  await page.getByRole('tab', { name: 'Library' }).click();
+  await showPanel(page, 'Library');
   const sofa = (await item('Sofa').boundingBox())!;
   await page.mouse.move(sofa.x + 20, sofa.y + 20);
   await page.mouse.down();

@@ -4,7 +4,7 @@ import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { onTestFinished } from 'vitest';
-import { openApp, type AppOptions, type AppPage } from '../harness';
+import { command, openApp, type AppOptions, type AppPage } from '../harness';
 
 export interface Drawing extends AppPage {
   file: string;
@@ -120,7 +120,7 @@ export async function drawIn(app: AppPage, file = ''): Promise<Drawing> {
       await press('Enter');
     },
     async tool(name) {
-      await page.getByRole('button', { name, exact: true }).first().click();
+      await command(page, name);
     },
     said: () =>
       page.evaluate(() => {
