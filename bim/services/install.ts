@@ -19,6 +19,9 @@ import { installFloorHeating } from './floorheat/floorheat-ui';
 import { installSolarRows } from './solar/rows-tool-ui';
 import { installConnect } from './routing/connect-ui';
 import './specs/specs-in-model';
+import './equipment/move-equipment';
+import './fixtures/move-fixtures';
+import './floorheat/move-loops';
 import { modelFamilies } from './families/families-in-model';
 
 const CLASSES = ['IFCDISTRIBUTIONPORT', 'IFCPIPESEGMENT', 'IFCDUCTSEGMENT', 'IFCCABLECARRIERSEGMENT', 'IFCCABLESEGMENT', 'IFCFLOWSEGMENT'];

@@ -1,5 +1,8 @@
 import { expect, test } from 'vitest';
 import * as IfcEngine from '../../ifc/engine';
+import { xformElements } from '../../edit/transform/transform-ops';
+import { shift } from '../../model/moving/motions';
+import '../fixtures/move-fixtures';
 import { itemOf, MODELS } from '../../library/furniture';
 import { placeItem } from '../../library/placed';
 import type { Operation } from '../../write/operation';
@@ -53,7 +56,15 @@ test('a thin, flat drain under a bathroom grows and falls to its outlet', async 
   const ends = runVertices(now[0]);
   // 1/8" a foot over 6 m
   expect(ends[0][2] - ends[1][2]).toBeCloseTo(6000 / 96, 1);
-  expect(readFixturePorts(w()).filter(({ connected }) => connected)).toHaveLength(3); // all joined still
+  const joined = () => readFixturePorts(w()).filter(({ connected }) => connected);
+  expect(joined()).toHaveLength(3); // all joined still
+
+  // a toilet that moves takes its pipe along
+  const [{ ownerGuid, p }] = joined().filter(({ fixture }) => fixture === 'wc');
+  run(xformElements([ownerGuid], shift(-600, 0)));
+  expect(joined()).toHaveLength(3);
+  const branch = readRuns(w()).find(({ ends }) => ends[0]?.eq === ownerGuid)!;
+  expect(branch.points[0][0]).toBeCloseTo(p[0] - 600, 3);
 });
 
 test('water pipes say what pressure is left at each tap', async () => {

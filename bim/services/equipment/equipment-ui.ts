@@ -9,7 +9,6 @@ import { iconNames } from '../../../shell/icons/icon';
 import type { HalvynContext, PropertyRow, SectionContent } from '../../core/state';
 import { isMetric } from '../../core/units';
 import type { Placing } from '../../edit/modify/placing-tool-ui';
-import { SPEC_MOVERS } from '../../edit/transform/kinds';
 import { againstWall, facesOf } from '../../library/placed';
 import { undersideAt } from '../../library/overhead-ui';
 import { apply } from '../../ifc/geometry/math';
@@ -25,23 +24,10 @@ import { DUCT_SYSTEMS, PIPE_SYSTEMS, systemLabel } from '../runs/systems';
 import type { Built, EquipmentPort } from './built';
 import { portName, portSize } from './port-words';
 import { edgesOf, outlineOf } from './edges';
-import { builtOf, changeEquipment, changePieces, EQUIPMENT_PSET, kindName, placed, placeEquipment, portsAt, readEquipment, removeEquipment, type Equipment, type EquipmentChange } from './equipment';
+import { builtOf, changeEquipment, EQUIPMENT_PSET, kindName, placed, placeEquipment, portsAt, readEquipment, removeEquipment, type Equipment, type EquipmentChange } from './equipment';
 import { buildEquipment, EQUIPMENT, equipmentValues, type Field, type FieldType, type Value, type Values } from './kinds';
 
 const [equipmentIcon] = iconNames('engine');
-
-SPEC_MOVERS.push({
-  kind: 'equipment',
-  pset: EQUIPMENT_PSET,
-  move(w, ids, { on }) {
-    const moved = readEquipment(w).filter(({ id }) => ids.has(id));
-    changePieces(w, moved.map((eq) => {
-      const { pt, ang } = on(eq.storey ?? 0);
-      const [x, y] = pt([eq.x, eq.y]);
-      return { eq, to: { x, y, rot: ang(eq.rot) } };
-    }));
-  },
-});
 
 /// What a choice of families adds; told by whoever keeps them.
 export const familyChoices = { read: (): Choices => [] };

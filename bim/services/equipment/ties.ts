@@ -12,7 +12,8 @@ const AT = 1; // mm
 const ROOM = 400; // mm of a leg that takes an offset
 
 /// Ports of pieces by GlobalId.
-export type PortsOf = ReadonlyMap<string, readonly PlacedPort[]>;
+export type TiedPort = Omit<PlacedPort, 'local'>;
+export type PortsOf = ReadonlyMap<string, readonly TiedPort[]>;
 
 /// `old` has the ports as they were, `fresh` those of the same pieces as they are; one that is missing is gone. It
 /// gives the storeys of the runs that changed.
@@ -42,7 +43,7 @@ export function followPorts(w: ModelWriter, old: PortsOf, fresh: PortsOf): Set<n
 }
 
 /// The port that takes the place of another one: that of its name, else the only new one for the same use.
-function successor(was: PlacedPort, now: readonly PlacedPort[], old: readonly PlacedPort[]): PlacedPort | undefined {
+function successor(was: TiedPort, now: readonly TiedPort[], old: readonly TiedPort[]): TiedPort | undefined {
   const same = now.find(({ name }) => name === was.name);
   if (same) return same;
   const fit = now.filter(({ kind, system, direction, name }) => kind === was.kind && system === was.system && direction === was.direction && !old.some((one) => one.name === name));

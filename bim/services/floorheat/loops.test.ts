@@ -1,4 +1,6 @@
 import { expect, test } from 'vitest';
+import { xformElements } from '../../edit/transform/transform-ops';
+import { shift } from '../../model/moving/motions';
 import type { HeatLoop } from '../../../engines/floorheat';
 import * as IfcEngine from '../../ifc/engine';
 import type { Operation } from '../../write/operation';
@@ -7,6 +9,7 @@ import { ModelWriter } from '../../write/writer';
 import { placeEquipment, portsAt, readEquipment } from '../equipment/equipment';
 import { PIPES } from '../fixture';
 import { connectionsOf, portsOfParts } from '../runs/ports';
+import './move-loops';
 import { loopDefaults, placeLoops, readLoops, removeLoops } from './loops';
 
 const EMPTY = PIPES.split('\n').slice(0, 15).join('\n');
@@ -26,6 +29,12 @@ test.each(['IFC4', 'IFC2X3'])('a loop is one bent pipe on its pair of outlets, w
   const joined = () => portsOfParts(w(), [manifold.id]).filter((id) => connectionsOf(w(), id).length).length;
   expect(joined()).toBe(2);
   expect(savedText(opened)).toContain(schema === 'IFC4' ? 'IFCARCINDEX' : 'IFCFLOWSEGMENT');
+  // with its manifold it moves as one, alone it lets go
+  const move = (guids: string[]) => run(xformElements(guids, shift(500, 0)));
+  move([manifold.guid, readLoops(w())[0].guid]);
+  expect([joined(), readLoops(w())[0].points[3][0]]).toEqual([2, 3500]);
+  move([readLoops(w())[0].guid]);
+  expect([joined(), readLoops(w())[0].points[3][0]]).toEqual([0, 4000]);
   run(removeLoops([readLoops(w())[0].guid]));
   expect([readLoops(w()).length, joined()]).toEqual([0, 0]);
   expect(savedText(opened).split('\n').length - before).toBeLessThan(6); // its type, style and colour stay

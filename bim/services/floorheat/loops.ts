@@ -3,6 +3,7 @@
 
 import { bendsOf, filletPath, type HeatLoop, type Point3 } from '../../../engines/floorheat';
 import { refuse } from '../../../base/refusal';
+import { apply } from '../../ifc/geometry/math';
 import { t } from '../../../shell/texts/i18n';
 import { predefinedType } from '../../write/elements';
 import { op } from '../../write/operation';
@@ -74,8 +75,12 @@ export function readLoops(w: ModelWriter): FloorLoop[] {
   return [...new Set(ids)]
     .flatMap((id): FloorLoop[] => {
       const set = ownSet(w, id, LOOP_PSET);
-      const points = set && pointsOf(set.text('PointsMm'));
-      if (!set || !points) return [];
+      const drawn = set && pointsOf(set.text('PointsMm'));
+      if (!set || !drawn) return [];
+      // it may have been moved since
+      const [own, storey] = [w.read.r(id, 'ObjectPlacement'), w.read.r(w.storeyOfId(id) ?? 0, 'ObjectPlacement')];
+      const matrix = own === undefined || storey === undefined ? null : w.relMatrix(storey, own);
+      const points = matrix ? drawn.map(([x, y, z]): Point3 => apply(matrix, x, y, z)) : drawn;
       const number = (name: string) => set.number(name, 0);
       return [{
         id, guid: w.guidOf(id) ?? '', storey: w.storeyOfId(id), points,
