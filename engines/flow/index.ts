@@ -7,6 +7,7 @@ export { bendK, DUCT_K, fittingLoss, hazenWilliams, HW_C, PIPE_K, smoothness, ty
 export { cleanCurve, CURVES, DEFAULT_CURVE, demandFor, parseCurveText, type DemandCurve } from './demand';
 export { capacity, DRAIN_TABLES, drainSize, FIXTURES, type DrainSize, type DrainStandard, type FixtureLoad } from './drains';
 export { checkPipes, lengthOf, type PipeCheck, type PipeEnd, type PipeResult, type PipeSegment, type WaterLoad, type WaterPiece } from './pipes';
+export { checkGas, type GasKind, type GasPiece, type GasResult } from './gas';
 export { checkDucts, type AirPiece, type DuctCheck, type DuctEnd, type DuctResult, type DuctSegment, type Terminal } from './ducts';
 export { reslope, type DrainOutlet, type DrainRun, type SlopedRun, type SlopePlan, type SlopeProblem, type SlopeRequest } from './gravity';
 export { conduitFill, FILL_DEFAULTS, routeCables, scheduleRows, shortest, trayFill, type Cable, type CableRoute, type CableRow, type CarrierGraph, type CarrierSegment, type ConduitFill, type Limits, type TrayFill } from './carriers';

@@ -4,7 +4,7 @@
 import { csvText, type Cell } from '../../../base/csv';
 import { dispose, type Dispose } from '../../../base/dispose';
 import { typedNumber } from '../../../base/typed-number';
-import { CURVES, parseCurveText, scheduleRows, type AirRule, type Cable, type DemandCurve, type DuctResult, type PipeResult } from '../../../engines/flow';
+import { CURVES, parseCurveText, scheduleRows, type AirRule, type Cable, type DemandCurve, type DuctResult, type GasKind, type GasResult, type PipeResult } from '../../../engines/flow';
 import { icon, iconNames } from '../../../shell/icons/icon';
 import { h } from '../../../shell/look/h';
 import type { HalvynContext } from '../../core/state';
@@ -17,16 +17,16 @@ import { readRuns } from '../runs/store';
 import { DUCT_SYSTEMS, PIPE_SYSTEMS, systemLabel } from '../runs/systems';
 import { nameOfRun } from '../runs/store';
 import { markOf, shown, typedIn, withMark, type Quantity } from './calc-units';
-import { checkCarriers, readCables } from './carriers-in-model';
+import { cableList, checkCarriers, readCables, saveCableList } from './carriers-in-model';
 import { checkConnections, FLEX_MOST, type Finding } from './connections';
-import { applyProposals, calcDucts, calcPipes, labelOf, type Checked, type CheckOf } from './checks';
+import { applyProposals, calcDucts, calcGas, calcPipes, labelOf, type Checked, type CheckOf } from './checks';
 import { drainPlan, planReslope, reslopeDrains, sizeDrains } from './drains';
-import { cableReport, ductReport, pipeReport } from './reports';
+import { cableReport, ductReport, gasReport, pipeReport } from './reports';
 import { saveVentSettings, ventilation, readVentSettings, usual } from './ventilation-in-model';
 import './calc.css';
 
 const [csvIcon] = iconNames('download');
-const TABS = ['drains', 'pipes', 'ducts', 'carriers', 'air', 'joints'] as const;
+const TABS = ['drains', 'pipes', 'gas', 'ducts', 'carriers', 'air', 'joints'] as const;
 type Tab = (typeof TABS)[number];
 
 interface Row {
@@ -36,6 +36,7 @@ interface Row {
   tip?: string;
   ids: readonly number[];
   button?: { label: string; run: () => void };
+  box?: HTMLElement; // to type in
 }
 
 interface Result {
@@ -57,9 +58,9 @@ export function createCalcPanel(app: HalvynContext): { element: HTMLElement; act
   let said = '';
   const asked = {
     pipes: { system: 'cw', source: '', vmax: 2.4, availKpa: 300, minKpa: 100, curve: 'tank', typed: '' },
+    gas: { gas: 'natural' as GasKind, source: '', supplyKpa: 2, minKpa: 1.8 },
     ducts: { system: 'supply', source: '', rate: 0.8, vmax: 5, equipDp: 0 },
     drains: { useMin: false },
-    cables: '',
   };
   const source = app.problems.source({ id: 'halvyn.mep', kind: 'check', label: t('mepc.title') });
 
@@ -86,7 +87,7 @@ export function createCalcPanel(app: HalvynContext): { element: HTMLElement; act
     };
     const choice = (label: string, choices: readonly (readonly [string, string])[], value: string, set: (value: string) => void) => props.field(t(label), props.select(choices, value, 'calc', (next) => (set(next), refresh())));
     const sources = last && 'sources' in last ? ((last as { sources?: readonly (readonly [string, string])[] }).sources ?? []) : [];
-    const { pipes, ducts, drains } = asked;
+    const { pipes, gas, ducts, drains } = asked;
     if (tab === 'drains') {
       const box = h('input', { type: 'checkbox', checked: drains.useMin, onchange: () => void (drains.useMin = box.checked) });
       props.field(t('mepc.usemin'), box);
@@ -99,6 +100,12 @@ export function createCalcPanel(app: HalvynContext): { element: HTMLElement; act
       quantity('mepc.report.minp', pipes, 'minKpa', 'pressure');
       choice('mepc.report.curve', [...Object.keys(CURVES).map((key) => [key, t(`mepc.curve.${key}`)] as const), ['typed', t('mepc.curve.typed')]], pipes.curve, (curve) => (pipes.curve = curve));
     }
+    if (tab === 'gas') {
+      choice('mepc.gas', (['natural', 'propane'] as const).map((each) => [each, t(`mepc.gas.${each}`)]), gas.gas, (kind) => (gas.gas = kind as GasKind));
+      if (sources.length > 1) choice('mepc.source', sources, gas.source || sources[0][0], (from) => (gas.source = from));
+      quantity('mepc.report.avail', gas, 'supplyKpa', 'gaspressure');
+      quantity('mepc.report.minp', gas, 'minKpa', 'gaspressure');
+    }
     if (tab === 'ducts') {
       choice('mep.system', Object.keys(DUCT_SYSTEMS).map((key) => [key, systemLabel('duct', key)]), ducts.system, (system) => Object.assign(ducts, { system, source: '' }));
       if (sources.length > 1) choice('mepc.source', sources, ducts.source || sources[0][0], (from) => (ducts.source = from));
@@ -108,7 +115,7 @@ export function createCalcPanel(app: HalvynContext): { element: HTMLElement; act
     }
     const rows = rowsElement(props.rows);
     if (tab === 'pipes' && pipes.curve === 'typed') rows.append(table('mepc.curve.hint', pipes.typed, (text) => (pipes.typed = text)));
-    if (tab === 'carriers') rows.append(table('mepc.cables.hint', asked.cables, (text) => (asked.cables = text)));
+    if (tab === 'carriers') rows.append(table('mepc.cables.hint', cableList(writerOf(app.cur()!)), (text) => void commit(saveCableList(text), t('mepc.cables'))));
     if (tab === 'air') rows.append(airRules());
     return rows;
   };
@@ -130,7 +137,7 @@ export function createCalcPanel(app: HalvynContext): { element: HTMLElement; act
         const set = (changes: Partial<AirRule>) => keep({ ...settings.rules, [use]: { ...rule, ...changes } });
         return h('div', { class: 'line' },
           h('span', { class: 'grow' }, use === usual ? t('vent.usual') : use),
-          h('select', { class: 'select', 'aria-label': t('vent.mode'), onchange: (event) => set({ mode: (event.target as HTMLSelectElement).value as AirRule['mode'] }) }, (['ach', 'people'] as const).map((mode) => h('option', { value: mode, selected: mode === rule.mode }, t(`vent.mode.${mode}`)))),
+          h('select', { class: 'select', 'aria-label': t('vent.mode'), onchange: (event) => set({ ...(rule.ach === undefined && { ach: 0.5 }), ...(rule.perPersonLps === undefined && { perPersonLps: 10, perM2Lps: 0, areaPerPersonM2: 10 }), mode: (event.target as HTMLSelectElement).value as AirRule['mode'] }) }, (['ach', 'people'] as const).map((mode) => h('option', { value: mode, selected: mode === rule.mode }, t(`vent.mode.${mode}`)))),
           rule.mode === 'ach' ? number(t('vent.ach'), rule.ach, (ach) => set({ ach })) : [number(t('vent.perperson'), rule.perPersonLps, (perPersonLps) => set({ perPersonLps })), number(t('vent.areaper'), rule.areaPerPersonM2, (areaPerPersonM2) => set({ areaPerPersonM2 }))]);
       }),
       h('input', { class: 'input', placeholder: t('vent.adduse'), 'aria-label': t('vent.adduse'), onchange: (event) => {
@@ -152,7 +159,7 @@ export function createCalcPanel(app: HalvynContext): { element: HTMLElement; act
     const shownResult = show(check);
     return Object.assign(shownResult, {
       sources: sources.map((end, i) => [end.key, end.connection ? labelOf(end) : t('mepc.openend', { n: i + 1, size: end.run.sec.label })] as const),
-      notes: [...problems.map(({ text }) => text), ...(assumed.length ? [t(tab === 'ducts' ? 'mepc.assumed.air' : 'mepc.assumed', { n: assumed.length })] : []), ...(shownResult.notes ?? [])],
+      notes: [...problems.map(({ text }) => text), ...(assumed.length ? [t(tab === 'ducts' ? 'mepc.assumed.air' : tab === 'gas' ? 'mepc.assumed.gas' : 'mepc.assumed', { n: assumed.length })] : []), ...(shownResult.notes ?? [])],
       actions: proposals.length ? [{ label: t('mepc.apply', { n: proposals.length }), primary: true, run: () => void commit(applyProposals(proposals), t('mepc.sizes')) }] : [],
     });
   };
@@ -216,6 +223,20 @@ export function createCalcPanel(app: HalvynContext): { element: HTMLElement; act
         };
       });
     },
+    gas(w) {
+      const { source: from, ...opts } = asked.gas;
+      return checked<GasResult>(w, calcGas(w, { source: from, opts }), (check) => {
+        const { loads, zones } = check.res;
+        const ends = new Map(check.network.ends.map((end) => [end.key, end]));
+        return {
+          rows: [
+            { title: t('mepc.ends'), rows: loads.map(({ key, label, kw, reached, leftKpa, short }) => ({ text: `${label}, ${withMark('heat', kw)}`, note: reached ? withMark('gaspressure', leftKpa) : '–', bad: !reached ? t('mepc.apart') : short ? t('mepc.short') : undefined, ids: [ends.get(key)!.connection!.owner] })) },
+            { title: t('mepc.gas.zones'), rows: zones.map(({ kpa, kw }, i) => ({ text: t(i ? 'mepc.gas.regulator' : 'mepc.gas.meter', { n: i }), note: `${withMark('gaspressure', kpa)}, ${withMark('heat', kw)}`, ids: [] })) },
+          ],
+          csv: { name: 'gas', rows: () => gasReport(check, opts) },
+        };
+      });
+    },
     ducts(w) {
       const { system, source: from, rate, vmax, equipDp } = asked.ducts;
       const opts = { rate, vmax, equipDp };
@@ -233,8 +254,8 @@ export function createCalcPanel(app: HalvynContext): { element: HTMLElement; act
       });
     },
     carriers(w) {
-      const { cables, errors } = readCables(asked.cables);
-      if (!cables.length) return { none: t('mepc.nocables'), rows: [] };
+      const { cables, errors } = readCables(cableList(w));
+      if (!cables.length) return { none: errors.length ? t('mepc.cables.err', { lines: errors.join(', ') }) : t('mepc.nocables'), rows: [] };
       const { rows, routes } = checkCarriers(w, cables);
       const schedule = scheduleRows(cables, routes);
       const missing = (cable: Cable) => schedule.find(({ tag }) => tag === cable.tag)!;
@@ -264,7 +285,18 @@ export function createCalcPanel(app: HalvynContext): { element: HTMLElement; act
       };
     },
     air(w) {
-      const rows = ventilation(w);
+      const settings = readVentSettings(w);
+      const rows = ventilation(w, settings);
+      /// Where air goes by people, their number can be typed; without one it follows from the area.
+      const people = ({ room, people: count }: (typeof rows)[number]) => {
+        if (settings.rules[room.use]?.mode !== 'people') return undefined;
+        const box = h('input', { class: 'input calc-people', value: String(count), inputMode: 'numeric', 'aria-label': t('vent.people', { name: room.name }), 'data-tip': t('vent.people', { name: room.name }), onchange() {
+          const typed = Math.round(typedNumber(box.value));
+          if (!(typed >= 0)) return refresh();
+          return void commit(saveVentSettings({ ...settings, people: { ...settings.people, [room.key]: typed } }), t('vent.people', { name: room.name }));
+        } });
+        return box;
+      };
       if (!rows.length) return { none: t('vent.norooms'), rows: [] };
       const problems = rows.filter(({ shortLps }) => shortLps > 0.5).map(({ room, needLps, shortLps }) => ({
         code: 'vent.short', severity: 'warning' as const, text: t('vent.problem', { name: room.name, n: withMark('airflow', shortLps), need: withMark('airflow', needLps) }), about: [{ kind: 'room', id: room.key, label: room.name }],
@@ -272,7 +304,7 @@ export function createCalcPanel(app: HalvynContext): { element: HTMLElement; act
       // rooms without any air terminal are most of an early design: they are shown here, not called wrong
       source.set(rows.some(({ supply, exhaust }) => supply + exhaust > 0) ? problems : []);
       return {
-        rows: [{ title: t('vent.rooms'), rows: rows.map(({ room, needLps, supply, exhaust, shortLps }) => ({ text: `${room.name} · ${room.levelName}`, note: `${shown('airflow', Math.max(supply, exhaust))} / ${withMark('airflow', needLps)}`, bad: shortLps > 0.5 ? t('vent.short', { n: withMark('airflow', shortLps) }) : undefined, ids: [] })) }],
+        rows: [{ title: t('vent.rooms'), rows: rows.map((row) => ({ row, ...row })).map(({ row, room, needLps, supply, exhaust, shortLps }) => ({ box: people(row), text: `${room.name} · ${room.levelName}`, note: `${shown('airflow', Math.max(supply, exhaust))} / ${withMark('airflow', needLps)}`, bad: shortLps > 0.5 ? t('vent.short', { n: withMark('airflow', shortLps) }) : undefined, ids: [] })) }],
         csv: { name: 'ventilation', rows: () => [[t('vent.room.name'), t('vent.level'), `${t('vent.need')} (${markOf('airflow')})`, t('vent.supply'), t('vent.exhaust')], ...rows.map(({ room, needLps, supply, exhaust }): Cell[] => [room.name, room.levelName, shown('airflow', needLps), shown('airflow', supply), shown('airflow', exhaust)])] },
       };
     },
@@ -284,9 +316,10 @@ export function createCalcPanel(app: HalvynContext): { element: HTMLElement; act
     const result = last;
     if (!result) return results.replaceChildren();
     const pick = (ids: readonly number[]) => ids.length && app.select(ids.map((id) => app.cur()!.model.keyBase + id));
-    const line = ({ text, note, bad, tip, ids, button }: Row) =>
+    const line = ({ text, note, bad, tip, ids, button, box }: Row) =>
       h('li', { class: 'item', tabIndex: 0, 'data-tip': bad ?? tip ?? null, onclick: () => void pick(ids), onkeydown: (event: KeyboardEvent) => void (event.key === 'Enter' && pick(ids)) },
         h('span', { class: 'grow' }, text, bad && h('small', null, bad)),
+        box,
         button && h('button', { type: 'button', class: 'button small', onclick: button.run }, button.label),
         h('em', { class: bad ? 'bad' : '' }, note));
     return results.replaceChildren(

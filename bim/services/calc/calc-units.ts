@@ -4,7 +4,7 @@ import { typedNumber } from '../../../base/typed-number';
 import { t } from '../../../shell/texts/i18n';
 import { getDisplayUnits, isMetric } from '../../core/units';
 
-export type Quantity = 'speed' | 'pressure' | 'friction' | 'airspeed' | 'airpressure' | 'flow' | 'airflow';
+export type Quantity = 'speed' | 'pressure' | 'friction' | 'airspeed' | 'airpressure' | 'flow' | 'airflow' | 'gaspressure' | 'heat';
 
 /// SI unit; how many of it the imperial unit is; decimals of both.
 const QUANTITIES: Record<Quantity, readonly [si: string, imperial: string, factor: number, decimals: number, decimals2: number]> = {
@@ -15,6 +15,8 @@ const QUANTITIES: Record<Quantity, readonly [si: string, imperial: string, facto
   airpressure: ['Pa', 'in. w.g.', 249.08891, 0, 2],
   flow: ['L/s', 'gpm', 0.0630902, 2, 1],
   airflow: ['L/s', 'cfm', 0.4719474, 0, 0],
+  gaspressure: ['kPa', 'in. w.c.', 0.24908891, 2, 2],
+  heat: ['kW', 'Btu/h', 0.00029307107, 1, 0],
 };
 
 const metric = () => isMetric(getDisplayUnits());

@@ -4,10 +4,28 @@
 import { conduitFill, lengthOf, project, routeCables, trayFill, type Cable, type CableRoute, type CarrierGraph, type CarrierSegment } from '../../../engines/flow';
 import { parseCsv, readCsvCell } from '../../../base/csv';
 import type { Vector } from '../../../base/plane-frame';
+import { refuse } from '../../../base/refusal';
+import { op } from '../../write/operation';
+import { ownSet } from '../../write/own-sets';
 import type { ModelWriter } from '../../write/writer';
 import { conduitOd, CONDUIT_SIZES } from '../runs/run-ops';
 import { pipeRow } from '../runs/run';
 import { readNetwork, type NetPiece } from './network-in-model';
+
+const CABLES_PSET = 'Orvane_CableList';
+
+/// The list of cables as it was typed or pasted; it is kept on the project.
+export function cableList(w: ModelWriter): string {
+  const [project] = w.index.ofType('IFCPROJECT');
+  return (project !== undefined && ownSet(w, project, CABLES_PSET)?.text('Cables')) || '';
+}
+
+export const saveCableList = (text: string) =>
+  op((w) => {
+    const project = w.index.ofType('IFCPROJECT')[0] ?? refuse('vent.err.noproject');
+    w.upsertPset(project, CABLES_PSET, [['Cables', 'IFCTEXT', text]]);
+    return { id: project, ids: [project] };
+  });
 
 const REACH = 3000; // mm from a carrier to what its cables feed
 

@@ -1,9 +1,9 @@
 /// Pipes and ducts of the model handed to the calculations, with what stands at their ends.
 
-import { checkDucts, checkPipes, FIXTURES, smoothness, type AirPiece, type DemandCurve, type DuctResult, type PipeResult, type WaterPiece } from '../../../engines/flow';
+import { checkDucts, checkGas, checkPipes, FIXTURES, lengthOf, MM, smoothness, type AirPiece, type DemandCurve, type DuctResult, type GasKind, type GasPiece, type GasResult, type PipeResult, type WaterPiece } from '../../../engines/flow';
 import type { ModelWriter } from '../../write/writer';
 import { setRunSizes, type SizeChange } from '../runs/run-ops';
-import { pipeForFlow } from '../runs/run';
+import { pipeForFlow, pipeRows } from '../runs/run';
 import { DUCT_SYSTEMS } from '../runs/systems';
 import { readLoads } from './loads';
 import { readNetwork, sourcesOf, type NetEnd, type Network } from './network-in-model';
@@ -61,6 +61,55 @@ function pipeProposals({ runs }: Network, { segs }: PipeResult, vmax: number): S
     const found = pipeForFlow(run.mat, run.cls, Math.max(...own.map(({ flow }) => flow)) * 1000, vmax, 'mm');
     return found && found.size !== run.size ? [{ guid: run.guid, size: found.size }] : [];
   });
+}
+
+export interface GasOptions {
+  gas: GasKind;
+  supplyKpa: number;
+  minKpa: number; // at appliances that don't say
+}
+
+const USUAL_INPUT = 24; // kW of an appliance that doesn't say
+
+export function calcGas(w: ModelWriter, { source = '', opts }: { source?: string; opts: GasOptions }): Checked<GasResult> {
+  const network = readNetwork(w, 'pipe', 'gas');
+  if (!network.runs.length) return { ok: false, key: 'mepc.none' };
+  const sources = sourcesOf(network);
+  const from = sources.find(({ key }) => key === source) ?? sources[0];
+  if (!from) return { ok: false, key: 'mepc.nosource' };
+  const assumed: string[] = [];
+  const loads = network.ends.filter((end) => end !== from && isLoad(end)).map((end) => {
+    const own = readLoads(w, end.connection!.owner);
+    if (!own.gasInputKw) assumed.push(end.key);
+    return { key: end.key, label: labelOf(end), node: end.node, kw: own.gasInputKw || USUAL_INPUT, minKpa: own.minInletKpa || opts.minKpa };
+  });
+  if (!loads.length) return { ok: false, key: 'mepc.nogas' };
+  const supplyKpa = (from.connection && readLoads(w, from.connection.owner).deliveryKpa) || opts.supplyKpa;
+  const bores = new Map(network.runs.map(({ run, sec }) => [run.guid, (sec.id ?? sec.w) / 1000]));
+  const check = () =>
+    checkGas(
+      network.pieces.map((piece): GasPiece => {
+        const { run, from: begin, verts } = piece;
+        const end = begin + lengthOf(verts) * 1000;
+        return { ...piece, bore: bores.get(run.run.guid)!, regulators: run.run.valves.filter(({ kind, s, kpa }) => kind === 'regulator' && kpa && s >= begin && s < end).map(({ s, kpa }) => ({ at: s - begin, kpa: kpa! })) };
+      }),
+      { root: from.node, loads, supplyKpa, gas: opts.gas },
+    );
+  const res = check();
+  // the run that loses most gets its next size until every appliance has enough
+  const sizes = new Map<string, string>();
+  for (let now = res, steps = 0; steps < 100 && now.loads.some(({ short, reached }) => short && reached); steps++, now = check()) {
+    const lost = new Map<string, number>();
+    for (const { id, from: a, to } of now.segs) lost.set(id.split(':')[0], (lost.get(id.split(':')[0]) ?? 0) + a - to);
+    const bigger = network.runs.flatMap(({ run }) => {
+      const next = pipeRows(run.mat, run.cls).map((row) => ({ size: row.size, bore: (row.id * MM) / 1000 })).find(({ bore }) => bore > bores.get(run.guid)! + 1e-6);
+      return next ? [{ run, next, lost: lost.get(run.guid) ?? 0 }] : [];
+    }).sort((a, b) => b.lost - a.lost)[0];
+    if (!bigger?.lost) break;
+    bores.set(bigger.run.guid, bigger.next.bore);
+    sizes.set(bigger.run.guid, bigger.next.size);
+  }
+  return { ok: true, network, source: from, sources, res, assumed, proposals: [...sizes].map(([guid, size]) => ({ guid, size })) };
 }
 
 export interface DuctOptions {

@@ -22,6 +22,7 @@ export const loadsSection = (app: HalvynContext, kit: () => DrawKit): Dispose =>
     const air = ports.length > 0 && ports.every(({ kind }) => kind === 'duct');
     if (air && ports.length > 1) return null;
     const own = readLoads(w, id);
+    const gas = ports.find(({ system }) => system === 'gas')?.direction;
     const { t } = app;
     const row = (label: string, key: keyof Loads, unit: Quantity | null) => ({
       label: t(label),
@@ -34,5 +35,5 @@ export const loadsSection = (app: HalvynContext, kit: () => DrawKit): Dispose =>
         return undefined;
       },
     });
-    return [{ id: 'Orvane_MepCalc', title: t('mepc.loads'), rows: air ? [row('mepc.load.air', 'airflowLps', 'airflow')] : [row('mepc.load.flow', 'flowLps', 'flow'), ...(fixture ? [row('mepc.load.units', 'fixtureUnits', null)] : [])] }];
+    return [{ id: 'Orvane_MepCalc', title: t('mepc.loads'), rows: air ? [row('mepc.load.air', 'airflowLps', 'airflow')] : [...(gas === 'out' ? [] : [row('mepc.load.flow', 'flowLps', 'flow')]), ...(gas === 'in' ? [row('mepc.load.gas', 'gasInputKw', 'heat'), row('mepc.load.inlet', 'minInletKpa', 'gaspressure')] : gas ? [row('mepc.load.delivery', 'deliveryKpa', 'gaspressure')] : []), ...(fixture ? [row('mepc.load.units', 'fixtureUnits', null)] : [])] }];
   });

@@ -22,6 +22,7 @@ export interface SystemRun {
 export interface NetPiece extends Piece {
   run: SystemRun;
   valves: string[];
+  from: number; // along its run
 }
 
 /// What a run ends on.
@@ -109,7 +110,7 @@ export function readNetwork(w: ModelWriter, kind: RunKind, system: string): Netw
         id: stops.length > 2 ? `${run.run.guid}:${k}` : run.run.guid,
         a: node(i, from), b: node(i, to), verts, dz: verts[verts.length - 1][2] - verts[0][2],
         bends: verts.slice(1, -1).map((p, n) => turn(verts[n], p, verts[n + 2])),
-        run,
+        run, from,
         valves: run.run.valves.filter(({ s }) => s >= from && s < to).map(({ kind: valve }) => valve),
       };
     });

@@ -1,11 +1,11 @@
 /// The checks as tables for spreadsheets: what was asked, what each piece carries, and what arrives at the ends.
 
 import type { Cell } from '../../../base/csv';
-import type { CableRow, DemandCurve, DuctResult, PipeResult } from '../../../engines/flow';
+import type { CableRow, DemandCurve, DuctResult, GasResult, PipeResult } from '../../../engines/flow';
 import { t } from '../../../shell/texts/i18n';
 import { nameOfRun } from '../runs/store';
 import { markOf, shown, type Quantity } from './calc-units';
-import type { CheckOf, DuctOptions, PipeOptions } from './checks';
+import type { CheckOf, DuctOptions, GasOptions, PipeOptions } from './checks';
 
 const setting = (key: string, quantity: Quantity, value: number): Cell[] => [t(`mepc.report.${key}`), shown(quantity, value), markOf(quantity)];
 const head = (system: string): Cell[][] => [[t('mepc.report.setting'), t('mepc.report.value'), t('mepc.report.unit')], [t('mepc.report.system'), system, '']];
@@ -28,6 +28,20 @@ export function pipeReport(check: CheckOf<PipeResult>, system: string, opts: Pip
     [],
     [t('mepc.c.end'), column('loss', 'pressure'), column('left', 'pressure'), t('mepc.c.fits')],
     ...loads.map(({ label, reached, dpKpa, leftKpa, short }): Cell[] => [label, reached ? shown('pressure', dpKpa) : '', reached ? shown('pressure', leftKpa) : '', t(short ? 'mepc.no' : 'mepc.yes')]),
+  ];
+}
+
+export function gasReport(check: CheckOf<GasResult>, opts: GasOptions): Cell[][] {
+  const { segs, loads } = check.res;
+  return [
+    ...head(t(`mepc.gas.${opts.gas}`)),
+    setting('avail', 'gaspressure', opts.supplyKpa), setting('minp', 'gaspressure', opts.minKpa),
+    [],
+    [t('mepc.c.piece'), column('heat', 'heat'), column('loss', 'gaspressure')],
+    ...segs.map(({ id, kw, from, to }): Cell[] => [pieceName(check, id), shown('heat', kw), shown('gaspressure', from - to)]),
+    [],
+    [t('mepc.c.end'), column('heat', 'heat'), column('left', 'gaspressure'), t('mepc.c.fits')],
+    ...loads.map(({ label, kw, reached, leftKpa, short }): Cell[] => [label, shown('heat', kw), reached ? shown('gaspressure', leftKpa) : '', t(short ? 'mepc.no' : 'mepc.yes')]),
   ];
 }
 
