@@ -29,7 +29,7 @@ export function installSolarRows(app: HalvynContext): Dispose {
     const { number } = fieldsOf(rows);
     const fields = [
       number('perRow', t('pv.rows.perrow'), 1, 200), number('stack', t('pv.rows.stack'), 1, 6), number('rows', t('pv.rows.rows'), 1, 100),
-      number('tilt', t('pv.rows.tilt'), 1, 75, '°'), number('azimuth', t('pv.rows.azimuth'), 0, 359, '°'), number('hours', t('pv.rows.hours'), 0, 5, 'h'),
+      number('tilt', t('pv.rows.tilt'), 1, 75, '°'), { ...number('azimuth', t('pv.rows.azimuth'), 0, 359, '°'), tip: t('pv.rows.azimuth.tip') }, { ...number('hours', t('pv.rows.hours'), 0, 5, 'h'), tip: t('pv.rows.hours.tip') },
       ...(site()?.stated ? [] : [{ kind: 'number', id: 'lat', label: t('pv.lat'), least: -90, most: 90, unit: '°', value: place.lat ?? 0, set: (lat: number) => void (place.lat = lat) } satisfies OptionField]),
     ];
     return fields.map((field) => ({ ...field, set: (value: never) => ((field as { set(value: never): void }).set(value), keepSettings()) }) as OptionField);

@@ -12,6 +12,7 @@ import type { HalvynContext, ModelEntry } from '../../core/state';
 import { fmtAreaMm2, getDisplayUnits } from '../../core/units';
 import { watchSight } from '../../core/watch-sight';
 import { writerOf } from '../../core/writer-of';
+import { together } from '../../write/together';
 import { propsKit, rowsElement } from '../../plan/draw/props-kit';
 import { placeArray, readArrays, removeArrays, type PvArray } from './arrays';
 import { modulesCsv, parseModulesCsv } from './module-list';
@@ -107,18 +108,31 @@ export function createSolarPanel(app: HalvynContext): { element: HTMLElement; ac
   const faceText = ({ areaM2, tilt, azimuth }: RoofFace) => t(azimuth === null ? 'pv.flat' : 'pv.face', { area: fmtAreaMm2(areaM2 * 1e6, getDisplayUnits()), tilt: Math.round(tilt), way: azimuth === null ? '' : way(azimuth) });
   const placedText = ({ modules, module, kwp }: Pick<PvArray, 'modules' | 'module' | 'kwp'>) => t('pv.placed', { count: modules.length, wp: module.wp, kwp: number(kwp, 2) });
 
-  const lay = (entry: ModelEntry, face: RoofFace) => {
+  /// `old` is laid again, as it was.
+  const lay = (entry: ModelEntry, face: RoofFace, old?: PvArray) => {
     const site = solarSite(entry)!;
-    const module = chosenModule();
-    const { orient, setback, gap } = settings.roof;
-    const layout = fitFace(face, module, { orient, setback, gap, taken: readArrays(writerOf(entry), site).flatMap(({ corners }) => corners) });
+    const module = old?.module ?? chosenModule();
+    const { orient, setback, gap } = old ?? settings.roof;
+    const layout = fitFace(face, module, { orient, setback, gap, taken: readArrays(writerOf(entry), site).filter(({ guid }) => guid !== old?.guid).flatMap(({ corners }) => corners) });
     if (!layout.modules.length) return app.status(t('pv.err.nofit'), true);
     const storey = (kit().level ?? kit().S.levels.at(-1))?.guid;
     if (!storey) return app.status(t('model.err.nolevel'), true);
-    const array = { ...layout, name: '', mount: 'roof' as const, module, orient, tilt: face.tilt, azimuth: face.azimuth, setback, gap, faceId: face.id, lat: site.lat };
-    const done = kit().commit(placeArray({ array, storey }), { label: t('pv.undo.add'), verb: t('model.verb.placed') });
+    const array = { ...layout, name: old?.name ?? '', mount: 'roof' as const, module, orient, tilt: face.tilt, azimuth: face.azimuth, setback, gap, faceId: face.id, lat: site.lat };
+    const place = placeArray({ array, storey });
+    const done = kit().commit(old ? together([removeArrays([old.guid]), place]) : place, { label: t('pv.undo.add'), verb: t('model.verb.placed') });
     if (done) app.status(placedText({ ...layout, module, kwp: (layout.modules.length * module.wp) / 1000 }), false, true);
     return undefined;
+  };
+
+  /// The face that looks the same way and lies nearest.
+  const faceFor = (faces: readonly RoofFace[], { n, modules }: PvArray): RoofFace | undefined => {
+    const mean = (values: readonly number[]) => values.reduce((sum, each) => sum + each, 0) / values.length;
+    const far = (face: RoofFace) => {
+      const [s, t] = [0, 1].map((axis) => mean(face.tris.flat().map((p) => p[axis])));
+      const [x, y] = [0, 1].map((axis) => mean(modules.map(({ c }) => c[axis])) - face.o[axis] - face.u[axis] * s - face.v[axis] * t);
+      return Math.hypot(x, y) + 50_000 * (1 - (n[0] * face.n[0] + n[1] * face.n[1] + n[2] * face.n[2]));
+    };
+    return [...faces].sort((a, b) => far(a) - far(b))[0];
   };
 
   const showArrays = (entry: ModelEntry) => {
@@ -141,10 +155,15 @@ export function createSolarPanel(app: HalvynContext): { element: HTMLElement; ac
       h('div', { class: 'calc-actions' }, h('button', { type: 'button', class: 'button small', 'data-tip': t('pv.rows.tip'), onclick: () => void app.commands.execute('solar.rows') }, t('pv.rows'))),
       !faces.length && note(t('pv.err.noface')),
       list(t('pv.faces'), faces.map((face) => line(faceText(face), '', { ids: [w.byGuid(face.owner) ?? 0].filter(Boolean), button: button(t('pv.place'), () => void lay(entry, face)) }))),
-      list(t('pv.arrays'), readArrays(w, site).map((array) => line(array.name, placedText(array), { ids: [array.line], bad: array.mount === 'roof' && !array.modules.every(({ c }) => liesOn(faces, c)) ? t('pv.loose') : undefined, button: iconButton(removeIcon, t('pv.remove'), (event) => {
-        event.stopPropagation();
-        kit().commit(removeArrays([array.guid]), { label: t('pv.undo.remove'), verb: t('model.verb.deleted') });
-      }) }))),
+      list(t('pv.arrays'), readArrays(w, site).map((array) => {
+        const loose = array.mount === 'roof' && !array.modules.every(({ c }) => liesOn(faces, c));
+        const face = loose ? faceFor(faces, array) : undefined;
+        const remove = iconButton(removeIcon, t('pv.remove'), (event) => {
+          event.stopPropagation();
+          kit().commit(removeArrays([array.guid]), { label: t('pv.undo.remove'), verb: t('model.verb.deleted') });
+        });
+        return line(array.name, loose ? '' : placedText(array), { ids: [array.line], bad: loose ? t('pv.loose') : undefined, button: h('span', { class: 'line' }, face && button(t('pv.again'), () => void lay(entry, face, array)), remove) });
+      })),
     ];
   };
 
