@@ -10,9 +10,9 @@ import { createOptions, type OptionField } from '../plan/tools/options-ui';
 import { spotTool } from '../plan/tools/spot-tool-ui';
 import { placeOnCircuit } from './circuits';
 import { GROUPS, groupOf, isLight, isSwitch, kindOf, type Group, type Kind } from './device-kinds';
-import { linkLight, usualHeight, type Device } from './devices';
+import { hostSpot, linkLight, usualHeight, type Device, type LinkedWall } from './devices';
 import { symbolOf } from './symbols';
-import { REACH, wallSpot, type WallSpot } from '../walls/wall-spot';
+import { REACH, type WallSpot } from '../walls/wall-spot';
 
 export const ICONS: Record<Group, string> = Object.fromEntries(
   iconNames('outlet', 'toggle-right', 'bulb', 'layout-board').map((icon, i) => [(['socket', 'switch', 'light', 'board'] as const)[i], icon]),
@@ -25,6 +25,7 @@ interface Settings {
   kind: Kind;
   circuit: string;
   height: number | null; // mm; null for the kind's own
+  from: string; // whose walls take devices: "all", "model" for this model's, or a link's id
 }
 
 export interface DeviceTools {
@@ -36,28 +37,30 @@ export interface DeviceTools {
 
 export function deviceTools(kit: () => DrawKit): DeviceTools {
   const { t } = kit();
-  const settings: Settings = { kind: 'socket', circuit: '', height: null };
+  const settings: Settings = { kind: 'socket', circuit: '', height: null, from: 'all' };
   const last: Partial<Record<Group, Kind>> = {}; // placed of each group
   const choose = (kind: Kind) => {
     settings.kind = last[groupOf(kind)] = kind;
     settings.height = null;
   };
   const options = createOptions(kit, (): OptionField[] => {
-    const { kind, circuit, height } = settings;
+    const { kind, circuit, height, from } = settings;
+    const links = kindOf(kind).mount === 'wall' ? ((kit().ask('linksHere') as { id: string; name: string }[] | undefined) ?? []) : [];
     const kinds = GROUPS[groupOf(kind)];
     return [
       ...(kinds.length > 1 ? [{ kind: 'choice' as const, id: 'kind', label: t('res.el.kind'), value: kind, choices: kinds.map((each) => [each, t(`res.el.kind.${each}`)] as const), set: (each: string) => choose(each as Kind) }] : []),
       ...(kind === 'board' ? [] : [{ kind: 'text' as const, id: 'circuit', label: t('res.el.sch.circuit'), value: circuit, placeholder: t('res.el.nocircuit'), set: (text: string) => void (settings.circuit = text) }]),
       ...(kindOf(kind).mount === 'ceiling' ? [] : [{ kind: 'length' as const, id: 'height', label: t('res.el.sch.height'), value: height ?? usualHeight(kind, kit().units), least: 0, set: (mm: number) => void (settings.height = mm) }]),
+      ...(links.length ? [{ kind: 'choice' as const, id: 'from', label: t('res.el.from'), value: from, choices: [['all', t('res.el.from.all')], ['model', t('res.el.from.model')], ...links.map(({ id, name }) => [id, name] as const)] as const, set: (each: string) => void (settings.from = each) }] : []),
     ];
   });
 
-  const put = (spot: Pick<Partial<WallSpot>, 'wall' | 'side' | 'offset' | 'angle'> & { at: Point }) => {
+  const put = (spot: Pick<Partial<WallSpot>, 'wall' | 'side' | 'offset' | 'angle'> & { at: Point; link?: string }) => {
     const { level, commit, units } = kit();
     const { kind, circuit, height } = settings;
     if (!level) return;
-    const { at, angle, wall, side, offset } = spot;
-    commit(placeOnCircuit({ level: level.guid, kind, units, circuit: kind === 'board' ? '' : circuit, at, angle, wall, side, offset, ...(height !== null && { height }) }), {
+    const { at, angle, wall, side, offset, link } = spot;
+    commit(placeOnCircuit({ level: level.guid, kind, units, circuit: kind === 'board' ? '' : circuit, at, angle, wall, side, offset, link, ...(height !== null && { height }) }), {
       label: t(`res.el.kind.${kind}`),
       verb: t('model.verb.placed'),
     });
@@ -73,12 +76,12 @@ export function deviceTools(kit: () => DrawKit): DeviceTools {
     face,
     options,
     click(p) {
-      const spot = spotNear(kit(), p);
+      const spot = spotNear(kit(), p, settings.from);
       if (spot) put(spot);
       else kit().status(t('res.err.elwall'), true);
     },
     show(overlay, p) {
-      const spot = spotNear(kit(), p);
+      const spot = spotNear(kit(), p, settings.from);
       if (!spot) return void (overlay.hud = { p, text: t('res.el.hud.wall') });
       shown(overlay, spot.at, spot.angle);
       showDistance(kit(), overlay, spot);
@@ -96,7 +99,13 @@ export function deviceTools(kit: () => DrawKit): DeviceTools {
   };
 }
 
-export const spotNear = (kit: DrawKit, p: Point): WallSpot | null => wallSpot(kit.wallsHere, p, Math.max(REACH, kit.pv.pxToMm(NEAR)));
+/// The walls of linked models at the level of the plan.
+export const linkedWalls = (kit: DrawKit): readonly LinkedWall[] => (kit.ask('linkedWalls', kit.S.level) as LinkedWall[] | undefined) ?? [];
+
+export function spotNear(kit: DrawKit, p: Point, from = 'all'): (WallSpot & { link: string }) | null {
+  const linked = from === 'model' ? [] : linkedWalls(kit).filter(({ link }) => from === 'all' || link === from);
+  return hostSpot(from === 'all' || from === 'model' ? kit.wallsHere : [], linked, p, Math.max(REACH, kit.pv.pxToMm(NEAR)));
+}
 
 /// A device as it would stand.
 export function showDevice({ units, t }: DrawKit, overlay: OverlayRecord, kind: Kind, at: Point, angle: number): void {

@@ -17,7 +17,7 @@ import { checkCircuits, panelSchedule } from './circuit-check';
 import { CIRCUIT_PSET, setCircuitOf } from './circuits';
 import { isBoard, isSwitch, kindOf, voltsOf } from './device-kinds';
 import { changeDevice, CLASSES, ELEC_PSET, readDevices, removeDevices, type Device, type DeviceChanges } from './devices';
-import { showDevice, showDistance, spotNear } from './device-tools-ui';
+import { linkedWalls, showDevice, showDistance, spotNear } from './device-tools-ui';
 import { circuitGroups, circuitSchedule, deviceSchedule } from './schedules';
 import { symbolOf } from './symbols';
 
@@ -56,7 +56,7 @@ export function devicePicture(kit: () => DrawKit, devices: () => readonly Device
           if (spot) showDistance(kit(), overlay, spot);
           return undefined;
         },
-        drop: (to) => void kit().commit(changeDevice(own.guid, { at: to }), { label: nameOf(own), verb: kit().t('model.verb.moved'), select: keys }),
+        drop: (to) => void kit().commit(changeDevice(own.guid, { at: to, linked: linkedWalls(kit()) }), { label: nameOf(own), verb: kit().t('model.verb.moved'), select: keys }),
       };
     }),
   };

@@ -2,7 +2,7 @@
 /// and goes where the wall goes; the others stand at a point. Place, turn and height are those of the element's own
 /// placement, the rest stands in a property set.
 
-import { direction, distance, inPolygon, type Point } from '../../base/plane';
+import { along, direction, distance, dot, inPolygon, left, type Point } from '../../base/plane';
 import { refuse } from '../../base/refusal';
 import { t } from '../../shell/texts/i18n';
 import { isMetric } from '../core/units';
@@ -127,7 +127,7 @@ export interface DeviceSpec {
   wall?: string;
   side?: 1 | -1;
   offset?: number;
-  hostWall?: (HostWall & { link?: string }) | null; // a linked model's, when the device sits on one
+  link?: string; // of whose model the wall is, when it is none of this one's
   guid?: string;
 }
 
@@ -149,7 +149,7 @@ export function overhead(w: ModelWriter, storey: number, at: Point): number {
 }
 
 export function placeDeviceIn(w: ModelWriter, spec: DeviceSpec): Device {
-  const { level, units = 'mm', at, angle = Math.PI / 2, hostWall, guid } = spec;
+  const { level, units = 'mm', at, angle = Math.PI / 2, guid } = spec;
   const kind = isKind(spec.kind) ? spec.kind : refuse('model.err.gone');
   const { mount, load, occ } = kindOf(kind);
   const storey = storeyId(w, level);
@@ -170,7 +170,7 @@ export function placeDeviceIn(w: ModelWriter, spec: DeviceSpec): Device {
     wall: onWall ? spec.wall! : '',
     side: spec.side ?? 1,
     offset: spec.offset ?? 0,
-    link: onWall ? (hostWall?.link ?? '') : '',
+    link: onWall ? (spec.link ?? '') : '',
     controls: [],
   };
   w.upsertPset(made.id, ELEC_PSET, fieldRows(w, FIELDS, { ...device, controls: '' }));
@@ -198,12 +198,12 @@ export interface DeviceChanges {
   load?: number;
   height?: number;
   at?: Point;
-  hostWalls?: readonly HostWall[]; // of linked models at the level, on which it may land
+  linked?: readonly LinkedWall[]; // walls of other models at the level, on which it may land
   angle?: number; // radians
   controls?: readonly string[];
 }
 
-export function changeDeviceIn(w: ModelWriter, guid: string, { tag, at, hostWalls = [], controls, circuit, load, height, angle }: DeviceChanges): Device {
+export function changeDeviceIn(w: ModelWriter, guid: string, { tag, at, linked = [], controls, circuit, load, height, angle }: DeviceChanges): Device {
   const old = find(w, guid);
   pinGuard(w, old.id);
   const next: Device = {
@@ -213,7 +213,7 @@ export function changeDeviceIn(w: ModelWriter, guid: string, { tag, at, hostWall
     ...(height !== undefined && Number.isFinite(height) && { height }),
     ...(angle !== undefined && !old.wall && { angle }),
     ...(controls && isSwitch(old.kind) && { controls: [...new Set(controls)] }),
-    ...(at && (old.wall ? landing(w, old, at, hostWalls) : { at })),
+    ...(at && (old.wall ? landing(w, old, at, linked) : { at })),
   };
   const mark = tag?.trim().slice(0, TAG_LENGTH);
   if (mark && mark !== old.tag) {
@@ -231,13 +231,31 @@ export const changeDevice = (guid: string, changes: DeviceChanges): Operation<Op
   });
 
 /// Where a device comes to sit that is taken to a point.
-function landing(w: ModelWriter, { storey }: Device, p: Point, linked: readonly HostWall[] = [], reach = REACH): Pick<Device, 'wall' | 'side' | 'offset' | 'at' | 'angle'> {
-  const { dist: _, ...spot } = wallSpot([...readWalls(w, storey), ...linked], p, reach) ?? refuse('res.err.elwall');
+function landing(w: ModelWriter, { storey }: Device, p: Point, linked: readonly LinkedWall[] = []): Pick<Device, 'wall' | 'side' | 'offset' | 'at' | 'angle' | 'link'> {
+  const { dist: _, ...spot } = hostSpot(readWalls(w, storey), linked, p) ?? refuse('res.err.elwall');
   return spot;
+}
+
+/// A wall of a linked model, in the plan of the storey that asks for it.
+export interface LinkedWall extends HostWall {
+  link: string; // the link's id
+}
+
+/// The nearest wall face of this model or of a linked one; of two as near it is this model's.
+export function hostSpot(own: readonly HostWall[], linked: readonly LinkedWall[], p: Point, reach = REACH): (WallSpot & { link: string }) | null {
+  const [here, there] = [wallSpot(own, p, reach), wallSpot(linked, p, reach)];
+  if (here && (!there || here.dist <= there.dist)) return { ...here, link: '' };
+  return there && { ...there, link: linked.find(({ guid }) => guid === there.wall)!.link };
 }
 
 /// Moves a device like a click of its tool: one on a wall slides along it or goes to another one.
 export function moveDeviceIn(w: ModelWriter, device: Device, dx: number, dy: number): void {
+  if (device.link) {
+    // this model doesn't know how long the other one's wall is
+    const u = left(direction(device.angle));
+    const by = dot([dx, dy], u);
+    return writeDevice(w, { ...device, at: along(device.at, u, by), offset: device.offset - by * device.side });
+  }
   const at: Point = [device.at[0] + dx, device.at[1] + dy];
   writeDevice(w, { ...device, ...(device.wall ? landing(w, device, at) : { at }) });
 }
@@ -344,6 +362,23 @@ export function syncElectrical(w: ModelWriter, storey: number): number {
   if (gone.length) removeDevicesIn(w, gone);
   return count + gone.length;
 }
+
+/// The devices on linked walls that are no longer where their wall is, with their places there.
+export function offLinked(w: ModelWriter, wallsOf: (storey: number) => readonly LinkedWall[]): Device[] {
+  return readDevices(w).filter(({ wall, link }) => wall && link).flatMap((device) => {
+    const host = wallsOf(device.storey).find(({ guid, link }) => guid === device.wall && link === device.link);
+    const spot = host && spotOn(host, device.offset, device.side);
+    return spot && distance(spot.at, device.at) >= STILL ? [{ ...device, ...spot }] : [];
+  });
+}
+
+/// Takes devices to where their linked walls are now. A wall that is not there leaves its devices where they are.
+export const syncLinkedDevices = (wallsOf: (storey: number) => readonly LinkedWall[]): Operation<OpResult> =>
+  op((w) => {
+    const off = offLinked(w, wallsOf);
+    for (const device of off) writeDevice(w, device);
+    return { id: null, ids: off.map(({ id }) => id) };
+  });
 
 /// Copies come without a tag and get the next free one.
 function tagDevices(w: ModelWriter): void {

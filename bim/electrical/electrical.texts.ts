@@ -59,6 +59,9 @@ export default texts({
   'res.el.sch.amps': 'Current (A)',
   'res.el.sch.volts': 'Voltage (V)',
   'res.el.nocircuit': 'No circuit',
+  'res.el.from': 'Walls from',
+  'res.el.from.all': 'All models',
+  'res.el.from.model': 'This model',
 
   'elc.circuit': 'Circuit {number}',
   'elc.circuits': 'Circuits',

@@ -192,8 +192,7 @@ export const liningPicture = (kit: () => DrawKit): DrawExtension => ({
     const mark = own.find(({ guid }) => guid === wall.guid);
     const room = kit().S.data?.derived.spaces.find(({ guid }) => guid === wall.lining);
     rows.field(t('prop.finishof'), rows.el('span', null, (room ? `${room.number} ${room.name}`.trim() : mark?.roomName) || '–'));
-    rows.field('', rows.el('div', { class: 'line' },
-      rows.button(t('prop.flip'), 'flip', () => void commit(flipFinishWall(wall.guid), rows.one())),
-      rows.button(t('prop.selectall'), 'linings', () => select(own.map(({ id }) => kb + id)))));
+    rows.field('', rows.button(t('prop.flip'), 'flip', () => void commit(flipFinishWall(wall.guid), rows.one())));
+    rows.field('', rows.button(t('prop.selectall'), 'linings', () => select(own.map(({ id }) => kb + id))));
   },
 });

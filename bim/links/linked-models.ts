@@ -28,6 +28,8 @@ export interface LinkedModels {
   read(id: string, file?: HostFile): Promise<boolean>;
   /// Where a file stands by the map positions of both models, or null when one has none.
   byMap(id: string): Matrix | null;
+  /// Runs whenever a linked model was read and put in its place.
+  onPlaced(run: () => void): void;
   dispose: Dispose;
 }
 
@@ -44,6 +46,7 @@ const WATCH = 3000; // ms between two looks whether a file has changed
 export function linkedModels(app: HalvynContext): LinkedModels {
   const { models, ST } = app;
   const links: Link[] = [];
+  const hearers: (() => void)[] = [];
   const of = (id: string) => links.find((link) => link.host === app.cur() && link.id === id);
   const list = () => {
     const host = app.cur();
@@ -71,6 +74,7 @@ export function linkedModels(app: HalvynContext): LinkedModels {
     if (before && models.includes(before)) await app.closeModel?.(before);
     place(entry, link.host, m);
     show3d();
+    for (const run of hearers) run();
   };
   const looks = (): LinkLooks => (app.cur() ? readLinkLooks(writerOf(app.cur()!)) : new Map());
   const show3d = () => {
@@ -157,6 +161,7 @@ export function linkedModels(app: HalvynContext): LinkedModels {
       const [w, other] = [writerOf(host), writerOf(link)];
       return mapMatrix(positionOf(w), positionOf(other), w.unitMm, other.unitMm);
     },
+    onPlaced: (run) => void hearers.push(run),
     dispose: dispose(
       () => clearInterval(timer),
       app.on('edit', follow),

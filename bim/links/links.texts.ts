@@ -6,6 +6,7 @@ export default texts({
   'model.err.look.value': 'This is no look of a linked model.',
   'model.err.look.view': 'Linked files have no look of their own in this view.',
 
+  'links.devices': 'Devices on linked walls',
   'links.title': 'Linked files',
   'links.tip': 'Shows other IFC files, such as the structure or the neighbouring house, in place.',
   'links.empty': 'Link the IFC file of the structure, the services or a neighbouring house to see it here in place. It stays a file of its own and is only read.',

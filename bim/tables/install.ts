@@ -6,6 +6,7 @@ import type { HalvynContext } from '../core/state';
 import { installFindTable } from './found/find-table-ui';
 import { linkedModels } from '../links/linked-models';
 import { linkedPlans } from '../links/linked-plans';
+import { linkedWalls } from '../links/linked-walls';
 import { linkPlacer } from '../links/place-link-ui';
 import './tables.css';
 
@@ -17,8 +18,11 @@ export function install(app: HalvynContext): Dispose {
   const placer = linkPlacer(app, () => modelUi.kit, links);
   modelUi.extend(linkedPlans(app, () => modelUi.kit, links));
   modelUi.extend(placer);
+  const walls = linkedWalls(app, () => modelUi.kit, links);
+  modelUi.extend(walls.extension);
   return dispose(
     links.dispose,
+    walls.dispose,
     // shown, hidden, added or closed
     app.on('models', () => modelUi.kit.buildScene()),
     commands.add({ id: 'model.links', label: 'links.title', tip: 'links.tip', icon: 'link', why, run: async () => (await import('../links/linked-models-ui')).openLinks(app, links, placer) }),

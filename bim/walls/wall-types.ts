@@ -22,6 +22,9 @@ export function wallType(key: string, w?: ModelWriter | null): WallType | null {
   return own ?? WALL_TYPES.find((type) => type.key === key) ?? sizedType(key);
 }
 
+const THIN_MASONRY = 50; // mm; what is thinner is a board
+const BOARD = { materialId: 'material-gypsum-board', mat: 'gypsum-board' };
+
 /// A starter type in another thickness: "generic-100@25" is 25 mm thick. Its thickest layer takes up the difference.
 function sizedType(key: string): WallType | null {
   const [, base, size] = /^([\w-]+)@(\d+(?:\.\d+)?)$/.exec(key) ?? [];
@@ -30,7 +33,7 @@ function sizedType(key: string): WallType | null {
   if (!type || at === null) return null;
   const left = Number(size) - fixedLayersThickness(type.layers);
   if (left < MIN_CORE) return null;
-  return { ...type, key, custom: true, name: t('walls.type.sized', { name: t(`walls.type.${base}`).replace(/[\s,]+\d+ mm.*$/, ''), mm: Number(size) }), layers: type.layers.with(at, { ...type.layers[at], t: left }) };
+  return { ...type, key, custom: true, name: t('walls.type.sized', { name: t(`walls.type.${base}`).replace(/[\s,]+\d+ mm.*$/, ''), mm: Number(size) }), layers: type.layers.with(at, { ...type.layers[at], t: left, ...(base.startsWith('generic-') && left < THIN_MASONRY && BOARD) }) };
 }
 
 /// The key of a starter type in a thickness, or null where its other layers need more.

@@ -26,6 +26,7 @@ async function plan() {
 
 test('a half wall is as thick as asked, of studs where these fit', () => {
   expect([100, 30].map((mm) => [halfTypeKey(mm), typeThickness(wallType(halfTypeKey(mm))!)])).toEqual([['int-2x4@100', 100], ['generic-100@30', 30]]);
+  expect(wallType('generic-100@30')!.layers).toMatchObject([{ materialId: 'material-gypsum-board' }]);
 });
 
 test('it divides a room only when it is told to, and its run changes together', async () => {
