@@ -14,14 +14,49 @@ import { freshId, offeredFinishes } from './project-finishes';
 import { typeOfFinish } from './room-finishes';
 import { rectArea, setOut, type FaceRect, type Setout } from './tiles';
 import { colourOf, netRects, openingRects, readWallFinishes, surfaces, wallFinishOp, wallRows, type FinishedWall, type Surface } from './wall-finish-model';
-import { spanZone, withoutZone, withType, withZone, withZoneMoved, zoneFromCorners, type FaceInfo, type WallFinishesDoc, type Zone } from './wall-finishes';
+import { spanZone, withoutZone, withType, withZone, withZoneMoved, zoneFromCorners, type WallFinishesDoc, type Zone } from './wall-finishes';
 
 const HANDLES = ['n', 'e', 's', 'w', 'ne', 'nw', 'se', 'sw'] as const;
 const NEAR = 60; // mm within which a side goes to what is there
 
-/// The finish that was drawn with last.
-let chosen = '';
-let showTiles = true;
+/// What zones are drawn with, in elevations too.
+export const drawing = { type: '', tiles: true };
+
+/// The finishes to choose from; the one drawn with last stays chosen as long as there is one.
+export function finishChoices(kit: DrawKit): (readonly [id: string, name: string])[] {
+  const all = offeredFinishes(kit.writer()).map(({ id, name }) => [id, name] as const);
+  if (!all.some(([id]) => id === drawing.type)) drawing.type = all[0]?.[0] ?? '';
+  return all;
+}
+
+/// The lines of a face that zones keep to: its ends, its openings and other zones. Along it, or upwards.
+export function faceLines({ openings, extent, wall }: FinishedWall, face: Side, zones: readonly FaceRect[], upwards: boolean): number[] {
+  const rects = [...openings.map(({ rect }) => rect), ...zones];
+  return upwards ? [0, wall.height, ...rects.flatMap(({ v0, v1 }) => [v0, v1])] : [...extent[face], ...rects.flatMap(({ s0, s1 }) => [s0, s1])];
+}
+
+export function toLine(value: number, lines: readonly number[], reach: number): number {
+  const line = lines.reduce((best, each) => (Math.abs(each - value) < Math.abs(best - value) ? each : best), Infinity);
+  return Math.abs(line - value) <= reach ? line : rounded(value);
+}
+
+/// Makes a zone between two places on a face.
+export function drawZone(kit: DrawKit, { wall, extent }: FinishedWall, face: Side, a: Point, b: Point): unknown {
+  const { commit, status, t: say, writer } = kit;
+  const finish = offeredFinishes(writer()).find((each) => each.id === drawing.type);
+  if (!finish) return status(say('evfin.err.notype'), true);
+  let drawn;
+  try {
+    drawn = zoneFromCorners([a, b], { len: wall.len, height: wall.height, extent: extent[face] });
+  } catch {
+    return status(say('evfin.err.small'), true);
+  }
+  const { faces } = readWallFinishes(writer());
+  const count = faces.find((each) => each.wall === wall.guid && each.face === face)?.zones.length ?? 0;
+  const zone: Zone = { ...drawn, type: finish.id, id: freshId(faces.flatMap(({ zones }) => zones.map((each) => each.id)), 'zone'), name: say('evfin.zone.name', { n: count + 1 }) };
+  const change = wallFinishOp((now) => withZone(now.types.some(({ id }) => id === finish.id) ? now : withType(now, typeOfFinish(finish)), wall.guid, face, zone));
+  return commit(change, { label: say('evfin.what'), verb: say('model.verb.changed') });
+}
 
 export function openFinishFace(kit: () => DrawKit, wall: string, first: Side = 'left'): Promise<unknown> {
   let face = first;
@@ -32,15 +67,14 @@ export function openFinishFace(kit: () => DrawKit, wall: string, first: Side = '
     return Promise.resolve();
   }
   const sideName = (side: Side) => (row.room[side] ? t('evfin.side.room', { room: row.room[side].name }) : t('evfin.side.out'));
-  const choices = () => offeredFinishes(kit().writer()).map(({ id, name }) => [id, name] as const);
-  if (!choices().some(([id]) => id === chosen)) chosen = choices()[0][0];
-  const tiles = h('input', { type: 'checkbox', checked: showTiles, onchange: () => void (showTiles = tiles.checked) });
+  const choices = finishChoices(kit());
+  const tiles = h('input', { type: 'checkbox', checked: drawing.tiles, onchange: () => void (drawing.tiles = tiles.checked) });
   return openFaceEditor({
     title: t('evfin.title', { name: row.name }),
     hint: t('evfin.hint'),
     tools: [
       optionField(t('evfin.side'), selectInput((['left', 'right'] as const).map((side) => [side, sideName(side)]), face, 'finface', (side) => void (face = side as Side))),
-      optionField(t('evfin.type'), selectInput(choices(), chosen, 'fintype', (id) => void (chosen = id))),
+      optionField(t('evfin.type'), selectInput(choices, drawing.type, 'fintype', (id) => void (drawing.type = id))),
       optionField(t('evfin.show'), tiles),
     ],
     busy: () => kit().S.busy || kit().S.reloading,
@@ -54,7 +88,6 @@ export function openFinishFace(kit: () => DrawKit, wall: string, first: Side = '
 function finishFace(kit: () => DrawKit, row: FinishedWall, face: Side): Face {
   const { wall } = row;
   const doc = readWallFinishes(kit().writer());
-  const info: FaceInfo = { len: wall.len, height: wall.height, extent: row.extent[face] };
   const [e0, e1] = row.extent[face];
   // seen from its left, a wall runs from right to left
   const way = face === 'right' ? 1 : -1;
@@ -63,17 +96,9 @@ function finishFace(kit: () => DrawKit, row: FinishedWall, face: Side): Face {
   const write = (change: (now: WallFinishesDoc) => WallFinishesDoc) => kit().commit(wallFinishOp(change), { label: t('evfin.what'), verb: t('model.verb.changed') });
 
   /// A place on the face, brought to what lies near it.
-  const edges = (axis: 0 | 1, but?: string) => {
-    const rects = [...row.openings.map(({ rect }) => rect), ...own.filter(({ zone }) => zone.id !== but).map(({ rect }) => rect)];
-    return axis ? [0, wall.height, ...rects.flatMap(({ v0, v1 }) => [v0, v1])] : [e0, e1, ...rects.flatMap(({ s0, s1 }) => [s0, s1])];
-  };
-  const near = (value: number, lines: readonly number[]): number => lines.reduce((best, each) => (Math.abs(each - value) < Math.abs(best - value) ? each : best), Infinity);
   const caught = ([x, v]: Point, but?: string): Point => {
-    const place: Point = [x * way, v];
-    return place.map((value, axis) => {
-      const line = near(value, edges(axis as 0 | 1, but));
-      return Math.abs(line - value) <= NEAR ? line : rounded(value);
-    }) as Point;
+    const others = own.filter(({ zone }) => zone.id !== but).map(({ rect }) => rect);
+    return [toLine(x * way, faceLines(row, face, others, false), NEAR), toLine(v, faceLines(row, face, others, true), NEAR)];
   };
 
   const resized = ({ zone, rect }: Surface, handle: string, from: Point, to: Point): FaceRect => {
@@ -97,7 +122,7 @@ function finishFace(kit: () => DrawKit, row: FinishedWall, face: Side): Face {
     return set(zone, { kind: 'custom', anchor, d0, d1, v0: low, v1: high, top: zone.top && Math.abs(high - wall.height) < 1 });
   };
 
-  const laid = showTiles ? own.flatMap((surface) => (surface.type.tile ? [setOut(surface.rect, surface.holes, surface.type.tile, surface.zone.setout, openingRects(surface))] : [])) : [];
+  const laid = drawing.tiles ? own.flatMap((surface) => (surface.type.tile ? [setOut(surface.rect, surface.holes, surface.type.tile, surface.zone.setout, openingRects(surface))] : [])) : [];
   const flat = (segs: readonly number[]) => segs.map((value, i) => (i % 2 ? value : value * way));
   const parts: FacePart[] = [
     { id: 'body', as: 'body', title: '', points: corners({ s0: e0, s1: e1, v0: 0, v1: wall.height }).slice(0, 4) },
@@ -122,7 +147,7 @@ function finishFace(kit: () => DrawKit, row: FinishedWall, face: Side): Face {
       const [a, b] = [caught(from), caught(to)];
       const [s0, s1] = [a[0], b[0]].sort((p, q) => p - q);
       const [v0, v1] = [a[1], b[1]].sort((p, q) => p - q);
-      return { shape: corners({ s0, s1, v0, v1 }), write: () => draw(a, b) };
+      return { shape: corners({ s0, s1, v0, v1 }), write: () => drawZone(kit(), row, face, a, b) };
     },
     add: () => {},
     remove(id) {
@@ -134,19 +159,6 @@ function finishFace(kit: () => DrawKit, row: FinishedWall, face: Side): Face {
       return surface ? zoneFields(surface) : [];
     },
   };
-
-  function draw(a: Point, b: Point): unknown {
-    const finish = offeredFinishes(kit().writer()).find((each) => each.id === chosen);
-    if (!finish) return kit().status(t('evfin.err.notype'), true);
-    let drawn;
-    try {
-      drawn = zoneFromCorners([a, b], info);
-    } catch {
-      return kit().status(t('evfin.err.small'), true);
-    }
-    const zone: Zone = { ...drawn, type: finish.id, id: freshId(doc.faces.flatMap(({ zones }) => zones.map((each) => each.id)), 'zone'), name: t('evfin.zone.name', { n: own.length + 1 }) };
-    return write((now) => withZone(now.types.some(({ id }) => id === finish.id) ? now : withType(now, typeOfFinish(finish)), wall.guid, face, zone));
-  }
 
   function zoneFields(surface: Surface): HTMLElement[] {
     const { zone, rect, type } = surface;

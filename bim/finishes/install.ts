@@ -5,7 +5,10 @@ import type { HalvynContext } from '../core/state';
 import { ownedElements } from '../plan/tools/owned-ui';
 import { drawnSection } from '../plan/tools/section-ui';
 import { addTool } from '../plan/tools/tool-command-ui';
+import type { finishElevations } from './finish-elevation-ui';
 import { drawRoomTool, finishWallsTool, joinRoomsTool, liningPicture } from './room-tools-ui';
+import { inUse } from '../write/own-sets';
+import { FINISH_PSET } from './wall-finish-model';
 import { finishSchedules } from './finish-schedules-ui';
 import { countertopKinds, countertopSection, countertopsHere, countertopTool } from './countertop-tool-ui';
 
@@ -26,6 +29,20 @@ export function install(app: HalvynContext): Dispose | void {
     tools: [],
     rclick: (key) => (kit().wallsHere.some(({ id }) => id === key - kit().kb) ? ['finish.face'] : []),
   });
+  // loaded where there is something to show, or to draw with
+  const upright = app.ST.drawing;
+  let part: Promise<ReturnType<typeof finishElevations>> | null = null;
+  const load = () =>
+    (part ??= import('./finish-elevation-ui').then(({ finishElevations: make }) => {
+      const made = make(app, kit, upright!);
+      upright!.join(made, true);
+      return made;
+    }));
+  upright?.join({
+    shown() {
+      if (upright.frame && !part && inUse(kit().writer(), FINISH_PSET)) void load().then(() => upright.redraw());
+    },
+  });
   return dispose(
     addTool(app, kit, drawRoomTool(kit), { tool: 'drawroom', id: 'room.draw', label: 'tool.drawroom', tip: 'tool.drawroom.tip', icon: 'room', group: 'rooms', more: true }),
     addTool(app, kit, joinRoomsTool(kit), { tool: 'joinrooms', id: 'room.join', label: 'tool.joinrooms', tip: 'tool.joinrooms.tip', icon: 'arrows-join', group: 'rooms', more: true }),
@@ -33,8 +50,11 @@ export function install(app: HalvynContext): Dispose | void {
     addTool(app, kit, countertopTool(kit), { tool: 'countertop', id: 'countertop.place', label: 'res.counter', tip: 'res.counter.tip', icon: 'countertop', group: 'place', more: true }),
     app.commands.add({
       id: 'finish.face', label: 'evfin.tool', tip: 'evfin.tool.title', icon: 'brush',
-      run: async () => (await import('./finish-face-ui')).openFinishFace(kit, picked()!),
-      why: () => (!app.cur() ? app.t('app.why.nomodel') : picked() ? '' : app.t('evfin.why')),
+      async run() {
+        if (upright?.frame) (await load()).start();
+        else await (await import('./finish-face-ui')).openFinishFace(kit, picked()!);
+      },
+      why: () => (!app.cur() ? app.t('app.why.nomodel') : upright?.frame || picked() ? '' : app.t('evfin.why')),
     }),
     app.ribbon.add({ id: 'finish.face', group: 'walls', more: true }),
     app.commands.add({

@@ -55,7 +55,7 @@ export interface DrawingWindow {
   readonly view: ProjectedView | null;
   readonly canvas: PlanView | null;
   readonly frame: ViewFrame | null; // of what is drawn
-  join(part: DrawingPart): void;
+  join(part: DrawingPart, first?: boolean): void; // the first one is asked before the others
   /// Lines that somebody laid in the view, by which drags are caught.
   lines?(): { xs: number[]; ys: number[] };
   take(tool: string): boolean;
@@ -308,8 +308,9 @@ export function createDrawingWindow(app: HalvynContext, views: ProjectViews, kit
     get frame() {
       return key === null ? null : frame;
     },
-    join(part) {
-      parts.push(part);
+    join(part, first) {
+      if (first) parts.unshift(part);
+      else parts.push(part);
       part.shown?.();
     },
     take: (tool) => stage.layout !== '3d' && !!frame && parts.some((part) => part.take?.(tool)),
