@@ -3,6 +3,7 @@
 import { dispose, type Dispose } from '../../base/dispose';
 import type { Point } from '../../base/plane';
 import type { HalvynContext, ModelEntry } from '../core/state';
+import { servicesOf } from '../annotation/notes/plan-context';
 import { modelSpace } from '../plan/plan-space';
 import { apply, type Vec3 } from '../ifc/geometry/math';
 import { lenMark, fmtLen, getDisplayUnits } from '../core/units';
@@ -22,6 +23,7 @@ import './specs/specs-in-model';
 import './equipment/move-equipment';
 import './fixtures/move-fixtures';
 import './floorheat/move-loops';
+import { taggedServices } from './tagged';
 import { modelFamilies } from './families/families-in-model';
 
 const CLASSES = ['IFCDISTRIBUTIONPORT', 'IFCPIPESEGMENT', 'IFCDUCTSEGMENT', 'IFCCABLECARRIERSEGMENT', 'IFCCABLESEGMENT', 'IFCFLOWSEGMENT'];
@@ -55,7 +57,9 @@ export function install(app: HalvynContext): Dispose {
       return matrix && undersideAt(app, apply(matrix, x, y, 0), SLABS);
     },
   };
+  servicesOf.push(taggedServices);
   return dispose(
+    () => void servicesOf.splice(servicesOf.indexOf(taggedServices), 1),
     app.on('active', (entry) => void follow(entry)), installRuns(app, around), installEquipment(app), installConnect(app, kit, connectors), installFloorHeating(app), installSolarRows(app),
     app.commands.add({
       id: 'specs.open', label: 'mep.spec.title', tip: 'mep.spec.tip', icon: 'list-details',

@@ -1,4 +1,4 @@
-/// What the properties panel says of the tags of doors, windows and walls that are picked.
+/// What the properties panel says of the element tags that are picked.
 
 import { h } from '../../../shell/look/h';
 import { rowsOf } from '../../plan/tools/rows-ui';
@@ -21,7 +21,7 @@ export const markSection = (tools: Pick<MarkTools, 'like'>): NonNullable<(typeof
     const frame = mark && markFrame(mark.ref, context);
     return mark && frame ? linesOfMark(mark, frame, context, notes.look()).join(' · ') : '';
   };
-  const alike = marks.every(({ of }) => (of === 'wall') === (first.of === 'wall'));
+  const alike = marks.every(({ of }) => SOURCES[of].join() === SOURCES[first.of].join());
   return {
     id: ANNO_PSET,
     title: t('annos.mark'),

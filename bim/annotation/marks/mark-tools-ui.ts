@@ -1,6 +1,6 @@
-/// Tagging doors, windows and walls: one after the other, all that are missing, or others like one of them.
+/// Tagging elements: one after the other, all that are missing, or others like one of them.
 
-import type { Point } from '../../../base/plane';
+import { segmentDistance, type Point } from '../../../base/plane';
 import { iconNames } from '../../../shell/icons/icon';
 import type { HalvynContext } from '../../core/state';
 import type { DrawExtension, DrawKit, OverlayRecord } from '../../plan/draw/kit';
@@ -10,9 +10,9 @@ import type { Anno, DrawnHere } from '../drafting/here-ui';
 import { ICONS, MARK_TOOLS, type DraftingTool } from '../drafting-tools';
 import type { NotesHere } from '../notes/context-ui';
 import { savePlanAnnos } from '../notes/plan-annos';
-import { defaultOffset, markOf, markPicture, SOURCES, sourceFor, type Marked, type MarkLook, type MarkSpec } from './marks';
+import { defaultOffset, markOf, markPicture, MARKED, SOURCES, sourceFor, type Marked, type MarkLook, type MarkSpec } from './marks';
 import { elementOf, elementsOf, markClashes, markNudge, markSpecs, markTargets, usualShape, type Tagged } from './placing';
-import { keepAll, markAllPlan, savedAll, type AllPlan, type TagAllSettings } from './tag-all';
+import { chosenSource, keepAll, markAllPlan, savedAll, tickOf, type AllPlan, type TagAllSettings } from './tag-all';
 import { askTagStyles } from './tag-style-ui';
 import { SHAPES, type Shape } from './tag-styles';
 
@@ -26,8 +26,8 @@ export interface MarkTools extends DrawExtension {
 
 export function markTools(app: HalvynContext, kit: () => DrawKit, here: DrawnHere, notes: NotesHere): MarkTools {
   const { t } = app;
-  const settings = { src: 'mark', wallSrc: 'type', shape: 'auto' as Shape | 'auto', leader: false };
-  const all: TagAllSettings = { allDoor: true, allWindow: true, allWall: false, allScope: 'view', ...savedAll() };
+  const settings = { src: 'mark', wallSrc: 'type', runSrc: 'all', shape: 'auto' as Shape | 'auto', leader: false };
+  const all: TagAllSettings = { allDoor: true, allWindow: true, allDuct: false, allPipe: false, allEquipment: false, allWall: false, allMinRun: 1000, allScope: 'view', ...savedAll() };
   const likes = { scope: 'view' as 'view' | 'selection' | 'type', replace: false, place: true, leader: true, shape: true, text: true };
   let example = ''; // GlobalId
   let nudged = new Map<string, Point>(); // by element, for the example in hand
@@ -42,26 +42,38 @@ export function markTools(app: HalvynContext, kit: () => DrawKit, here: DrawnHer
   const common = () => ({ view: kit().annoKey, level: kit().level?.guid ?? '' });
   const marksHere = () => here.annosIn(kit().annoKey).filter(({ kind }) => kind === 'mark');
   const selected = () => {
-    const keys = new Set(kit().selectedKeys());
+    const ids = new Set(kit().selectedKeys().map((key) => key - kit().kb));
     const context = notes.context();
-    return new Set((['door', 'window', 'wall'] as const).flatMap((of) => elementsOf(context, of)).filter(({ id }) => keys.has(kit().kb + id)).map(({ element }) => element));
+    const picked = ({ id, element }: Tagged) => ids.has(id) || !!context.services.get(element)?.parts.some((part) => ids.has(part));
+    return new Set(MARKED.flatMap((of) => elementsOf(context, of)).filter(picked).map(({ element }) => element));
   };
 
   // One by one
 
-  const under = (p: Point): Tagged | null => {
+  /// What lies right under the pointer goes before what is near it.
+  const under = (p: Point): Tagged | null => within(p, 0) ?? within(p, kit().pv.pxToMm(REACH));
+  const within = (p: Point, reach: number): Tagged | null => {
     const context = notes.context();
-    const reach = kit().pv.pxToMm(REACH);
-    const within = (guid: string, from: number, to: number) => {
+    const onWall = (guid: string, from: number, to: number) => {
       const wall = context.walls.get(guid);
       const at = wall && wallGeom(wall).param(p);
       return !!at && Math.abs(at.off) <= wall.t / 2 + reach && at.s >= from && at.s <= to;
     };
-    for (const { guid, wallGuid, offset, width, kind } of context.openings.values()) if (within(wallGuid, offset, offset + width)) return elementsOf(context, kind).find(({ element }) => element === guid) ?? null;
-    return elementsOf(context, 'wall').find(({ element }) => within(element, 0, context.walls.get(element)!.len)) ?? null;
+    for (const { guid, wallGuid, offset, width, kind } of context.openings.values()) if (onWall(wallGuid, offset, offset + width)) return elementsOf(context, kind).find(({ element }) => element === guid) ?? null;
+    // runs end in the middle of equipment
+    for (const of of ['equipment', 'duct', 'pipe'] as const) {
+      const found = elementsOf(context, of).find(({ element }) => {
+        const { line, thick } = context.services.get(element)!;
+        return line.some((b, i) => segmentDistance(p, line[Math.max(0, i - 1)], b) <= thick / 2 + reach);
+      });
+      if (found) return found;
+    }
+    return elementsOf(context, 'wall').find(({ element }) => onWall(element, 0, context.walls.get(element)!.len)) ?? null;
   };
+  /// Services are offered on storeys that have some.
+  const kindsHere = () => MARKED.filter((of) => of === 'door' || of === 'window' || of === 'wall' || elementsOf(notes.context(), of).length > 0);
   const newMark = ({ of, ref }: Pick<Tagged, 'of' | 'ref'>): MarkSpec => {
-    const bare = { kind: 'mark' as const, ...common(), of, ref, src: sourceFor(of, of === 'wall' ? settings.wallSrc : settings.src), shape: settings.shape === 'auto' ? usualShape(of, notes.styles) : settings.shape, leader: settings.leader };
+    const bare = { kind: 'mark' as const, ...common(), of, ref, src: sourceFor(of, chosenSource(of, settings)), shape: settings.shape === 'auto' ? usualShape(of, notes.styles) : settings.shape, leader: settings.leader };
     const mark = { ...bare, offset: defaultOffset(bare, notes.context(), look(), scale()) };
     return markNudge([mark], marksHere(), notes.context(), look()).list[0];
   };
@@ -94,7 +106,7 @@ export function markTools(app: HalvynContext, kit: () => DrawKit, here: DrawnHer
   const tagAll = () => {
     const { status } = kit();
     const plan = allPlan();
-    if (!plan.specs.length) return status(t(all.allDoor || all.allWindow || all.allWall ? 'annos.all.nothing' : 'annos.all.none'), true);
+    if (!plan.specs.length) return status(t(MARKED.some((of) => all[tickOf(of)]) ? 'annos.all.nothing' : 'annos.all.none'), true);
     const done = words(plan);
     if (save(plan.specs, t('annos.all.undo', { n: plan.specs.length }))) status(t('annos.all.done', { list: done }));
   };
@@ -138,9 +150,11 @@ export function markTools(app: HalvynContext, kit: () => DrawKit, here: DrawnHer
   };
   const options = createOptions(kit, (): OptionField[] => {
     const own = fieldsOf(settings);
+    const here = kindsHere();
     if (tool() === 'mark') {
       return [
-        own.choice('src', t('annos.mark.src'), choices(SOURCES.door, 'annos.src')), own.choice('wallSrc', t('annos.mark.wallsrc'), choices(SOURCES.wall, 'annos.src')), ...looks(),
+        own.choice('src', t('annos.mark.src'), choices(SOURCES.door, 'annos.src')), own.choice('wallSrc', t('annos.mark.wallsrc'), choices(SOURCES.wall, 'annos.src')),
+        ...(here.includes('duct') || here.includes('pipe') ? [own.choice('runSrc', t('annos.mark.runsrc'), choices(SOURCES.duct, 'annos.src'))] : []), ...looks(),
         { kind: 'button', id: 'all', label: t('annos.tagall'), icon: allIcon, run: () => kit().setTool('tagAll') },
       ];
     }
@@ -149,7 +163,8 @@ export function markTools(app: HalvynContext, kit: () => DrawKit, here: DrawnHer
       keepAll(all);
       const plan = allPlan();
       return [
-        ...(['allDoor', 'allWindow', 'allWall'] as const).map((key) => ticks.flag(key, t(`annos.all.${key}`))),
+        ...here.map((of) => ticks.flag(tickOf(of), t(`annos.all.${tickOf(of)}`))),
+        ...(here.some((of) => (of === 'duct' || of === 'pipe') && all[tickOf(of)]) ? [ticks.length('allMinRun', t('annos.all.minrun'), 0)] : []),
         ticks.choice('allScope', t('annos.all.scope'), choices(['view', 'selection'], 'annos.scope')),
         ...looks(),
         { kind: 'button', id: 'apply', label: t('annos.all.apply', { n: plan.specs.length }), icon: allIcon, run: tagAll },

@@ -1,11 +1,11 @@
 /// Giving many elements tags at once: like one of them, or all of some kinds. Tags that would stand on a wall or on
 /// another tag are moved to a free place beside it.
 
-import { distance, dot, left, sub, type Point, type Polygon } from '../../../base/plane';
+import { along, direction, distance, dot, left, sub, unit, type Point, type Polygon } from '../../../base/plane';
 import { wallGeom } from '../../walls/wall-geometry';
 import type { AnnoRef, AnnoSpec } from '../notes/plan-annos';
 import type { PlanContext } from '../notes/plan-context';
-import { defaultOffset, markOf, markPicture, sourceFor, type Marked, type MarkLook, type MarkSpec } from './marks';
+import { defaultOffset, markFrame, markOf, markPicture, sourceFor, type Marked, type MarkLook, type MarkSpec } from './marks';
 import type { Shape, TagStyles } from './tag-styles';
 
 // Which elements
@@ -18,12 +18,13 @@ export interface Tagged {
   type: string;
 }
 
-export function elementsOf({ wallsHere, openings }: PlanContext, of: Marked): Tagged[] {
+export function elementsOf({ wallsHere, openings, services }: PlanContext, of: Marked): Tagged[] {
+  if (of === 'duct' || of === 'pipe' || of === 'equipment') return [...services.values()].filter((each) => each.of === of).map(({ guid, id, type }) => ({ element: guid, id, of, type, ref: { k: 'm', el: guid } }));
   if (of === 'wall') return wallsHere.filter(({ referenceIssue }) => !referenceIssue).map(({ guid, id, typeKey, typeName }) => ({ element: guid, id, of, type: typeKey || typeName, ref: { k: 'w', wall: guid, reference: 'center', station: 0.5 } }));
   return [...openings.values()].filter(({ kind }) => kind === of).map(({ guid, id, typeKey, typeName, family }) => ({ element: guid, id, of, type: family || typeKey || typeName, ref: { k: 'o', open: guid, edge: 's', reference: 'center' } }));
 }
 
-export const elementOf = ({ ref }: Pick<AnnoSpec, 'ref'>): string => String(ref?.open ?? ref?.wall ?? '');
+export const elementOf = ({ ref }: Pick<AnnoSpec, 'ref'>): string => String(ref?.open ?? ref?.wall ?? ref?.el ?? '');
 
 type Known = AnnoSpec & { guid: string };
 export interface Target extends Tagged {
@@ -74,7 +75,7 @@ export function markSpecs(targets: readonly Target[], example: MarkSpec, copied:
   });
 }
 
-export const usualShape = (of: Marked, styles: TagStyles): Shape => (of === 'wall' ? 'none' : styles[of].shape);
+export const usualShape = (of: Marked, styles: TagStyles): Shape => (of === 'door' || of === 'window' ? styles[of].shape : 'none');
 
 // Keeping off walls and off each other
 
@@ -123,6 +124,20 @@ function swingQuads({ openings, walls }: PlanContext): Point[][] {
 
 const WIDEST = 1100; // mm of a single leaf; wider doors have two
 
+/// Where ducts, pipes and equipment lie.
+function serviceQuads({ services }: PlanContext): Point[][] {
+  return [...services.values()].flatMap(({ line, turn, thick }) => {
+    const out = thick / 2;
+    const quad = (a: Point, b: Point, n: Point): Point[] => [along(a, n, out), along(b, n, out), along(b, n, -out), along(a, n, -out)];
+    const u = direction((turn * Math.PI) / 180);
+    if (line.length === 1) return [quad(along(line[0], u, -out), along(line[0], u, out), left(u))];
+    return line.slice(1).flatMap((b, i) => {
+      const on = unit(sub(b, line[i]));
+      return on ? [quad(line[i], b, left(on))] : [];
+    });
+  });
+}
+
 /// What can't be stood on, with the boxes round it, so that most of it is passed over quickly.
 class Ground {
   private readonly all = new Map<unknown, { polygon: Polygon; box: number[] }>();
@@ -145,6 +160,8 @@ function groundOf(list: readonly MarkSpec[], fixed: readonly AnnoSpec[], context
   const ground = new Ground();
   wallQuads(context).forEach((quad, i) => ground.put(`wall ${i}`, quad));
   swingQuads(context).forEach((quad, i) => ground.put(`swing ${i}`, quad));
+  // the tags of doors, windows and walls may stand on what hangs from the ceiling
+  if (list.some(({ ref }) => ref.k === 'm')) serviceQuads(context).forEach((quad, i) => ground.put(`service ${i}`, quad));
   fixed.forEach((anno, i) => {
     const mark = markOf(anno);
     ground.put(`fixed ${i}`, mark ? markPicture(mark, context, look)?.box : undefined);
@@ -153,7 +170,7 @@ function groundOf(list: readonly MarkSpec[], fixed: readonly AnnoSpec[], context
   return ground;
 }
 
-/// The places in the list of those that stand on a wall, in a door's way or on another tag.
+/// The places in the list of those that stand on something.
 export function markClashes(list: readonly MarkSpec[], fixed: readonly AnnoSpec[], context: PlanContext, look: MarkLook): Set<number> {
   const ground = groundOf(list, fixed, context, look);
   return new Set(list.flatMap((mark, i) => {
@@ -165,6 +182,15 @@ export function markClashes(list: readonly MarkSpec[], fixed: readonly AnnoSpec[
 const TRIES = 8; // steps along the element, to both sides
 const STEP = 500; // mm, of a tag without a picture
 
+/// Places along an element at which the middle of its tag is still beside it, from the middle out.
+function besideIt({ ref }: MarkSpec, context: PlanContext, box: Polygon | undefined): number[] {
+  const frame = markFrame(ref, context);
+  if (!frame || !box) return [];
+  const along = box.map((p) => dot(sub(p, box[0]), frame.u));
+  const wide = Math.max(...along) - Math.min(...along);
+  return Array.from({ length: Math.min(40, Math.floor((2 * frame.long) / wide)) }, (_, i) => ((i + 1) * wide) / 4).flatMap((s) => [s, -s]);
+}
+
 /// Moves those that clash to the nearest free place beside their element. One that finds none stays.
 export function markNudge<T extends MarkSpec>(list: readonly T[], fixed: readonly AnnoSpec[], context: PlanContext, look: MarkLook): { list: T[]; moved: Set<number>; stuck: Set<number> } {
   const ground = groundOf(list, fixed, context, look);
@@ -175,7 +201,10 @@ export function markNudge<T extends MarkSpec>(list: readonly T[], fixed: readonl
     const box = markPicture(mark, context, look)?.box;
     const step = box ? 1.1 * Math.max(1, distance(box[0], box[1])) : STEP;
     const [a, c] = mark.offset;
-    const places: Point[] = [[a, -c]];
+    const beside = besideIt(mark, context, box);
+    const places: Point[] = [[a, -c], ...beside.flatMap((s): Point[] => [[s, c], [s, -c]])];
+    // runs lie close together: a little further off is nearer than beyond the end
+    if (mark.ref.k === 'm' && box) for (const k of [1, 2, 3]) for (const s of [a, ...beside]) for (const side of [1, -1]) places.push([s, side * (Math.abs(c) + k * distance(box[1], box[2]))]);
     for (let k = 1; k <= TRIES; k++) for (const sign of [1, -1]) places.push([a + sign * k * step, c], [a + sign * k * step, -c]);
     for (const [x, y] of places) {
       const tried = { ...mark, offset: [Math.round(x * 100) / 100, Math.round(y * 100) / 100] as Point };

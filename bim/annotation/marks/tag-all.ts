@@ -1,20 +1,20 @@
 /// Tags on everything of some kinds at once. What is ticked is kept in the browser.
 
+import { distance } from '../../../base/plane';
 import type { AnnoSpec } from '../notes/plan-annos';
 import type { PlanContext } from '../notes/plan-context';
-import { defaultOffset, sourceFor, type Marked, type MarkLook, type MarkSpec } from './marks';
+import { defaultOffset, MARKED, sourceFor, type Marked, type MarkLook, type MarkSpec } from './marks';
 import { elementOf, elementsOf, markNudge, usualShape } from './placing';
 import type { Shape } from './tag-styles';
 
-export interface TagAllSettings {
-  allDoor: boolean;
-  allWindow: boolean;
-  allWall: boolean;
+type Ticks = Record<`all${Capitalize<Marked>}`, boolean>;
+export interface TagAllSettings extends Ticks {
+  allMinRun: number; // mm; shorter ducts and pipes get none
   allScope: 'view' | 'selection';
 }
 
 const KEY = 'halvyn.tagall';
-const KINDS: readonly (readonly [key: 'allDoor' | 'allWindow' | 'allWall', of: Marked])[] = [['allDoor', 'door'], ['allWindow', 'window'], ['allWall', 'wall']];
+export const tickOf = (of: Marked) => `all${of[0].toUpperCase()}${of.slice(1)}` as keyof Ticks;
 
 /// Entries of other types are passed over. The record also holds what other kinds of elements keep in it.
 export function savedAll(): Partial<TagAllSettings> & Record<string, unknown> {
@@ -35,6 +35,9 @@ export function keepAll(settings: TagAllSettings): void {
   }
 }
 
+export const chosenSource = (of: Marked, { src, wallSrc, runSrc }: Pick<AllOptions, 'src' | 'wallSrc' | 'runSrc'>): string =>
+  of === 'wall' ? wallSrc : of === 'duct' || of === 'pipe' ? runSrc : src;
+
 export interface AllPlan {
   specs: MarkSpec[];
   counts: Partial<Record<Marked, number>>;
@@ -44,6 +47,7 @@ export interface AllPlan {
 export interface AllOptions extends TagAllSettings {
   src: string;
   wallSrc: string;
+  runSrc: string;
   shape: Shape | 'auto';
   leader: boolean;
   selected: ReadonlySet<string>;
@@ -53,13 +57,15 @@ export interface AllOptions extends TagAllSettings {
 
 /// The tags that are still missing in a view, each at a free place.
 export function markAllPlan(context: PlanContext, marks: readonly AnnoSpec[], options: AllOptions, look: MarkLook, scale: number): AllPlan {
-  const { src, wallSrc, shape, leader, selected, view, level, allScope } = options;
+  const { src, wallSrc, runSrc, allMinRun, shape, leader, selected, view, level, allScope } = options;
   const there = new Set(marks.map(elementOf));
   const counts: AllPlan['counts'] = {};
-  const specs = KINDS.filter(([key]) => options[key]).flatMap(([, of]) =>
+  const specs = MARKED.filter((of) => options[tickOf(of)]).flatMap((of) =>
     elementsOf(context, of).flatMap(({ element, ref }): MarkSpec[] => {
+      const run = context.services.get(element)?.line ?? [];
+      if (run.length > 1 && run.slice(1).reduce((sum, p, i) => sum + distance(p, run[i]), 0) < allMinRun) return [];
       if (there.has(element) || (allScope === 'selection' && !selected.has(element))) return [];
-      const bare = { kind: 'mark' as const, view, level, of, ref, src: sourceFor(of, of === 'wall' ? wallSrc : src), shape: shape === 'auto' ? usualShape(of, look.styles) : shape, leader };
+      const bare = { kind: 'mark' as const, view, level, of, ref, src: sourceFor(of, chosenSource(of, { src, wallSrc, runSrc })), shape: shape === 'auto' ? usualShape(of, look.styles) : shape, leader };
       counts[of] = (counts[of] ?? 0) + 1;
       return [{ ...bare, offset: defaultOffset(bare, context, look, scale) }];
     }),

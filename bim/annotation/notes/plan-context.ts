@@ -3,6 +3,7 @@
 
 import { BoxGrid } from '../../../base/box-grid';
 import { add, along, cross, dot, inPolygon, left, meetLines, sub, turned, unit, type Point } from '../../../base/plane';
+import type { DisplayUnit } from '../../../shell/units/display';
 import { hostsOf, type Host } from '../../floors/hosts';
 import { readGrids, toPlan } from '../../model/grids';
 import { readLevels, type Level } from '../../model/levels';
@@ -23,12 +24,28 @@ export interface GridLine {
   b: Point;
 }
 
+/// A duct, a pipe or a piece of equipment, as its tag sees it.
+export interface ServiceHere {
+  id: number;
+  parts: readonly number[]; // what a click may pick in its place
+  guid: string;
+  of: 'duct' | 'pipe' | 'equipment';
+  type: string; // those of one type say the same
+  line: readonly Point[]; // in the plan; one point for equipment
+  turn: number; // of equipment, degrees
+  thick: number; // mm across
+  says(what: string, units: DisplayUnit): string;
+}
+/// Who keeps them tells of those of a storey.
+export const servicesOf: ((w: ModelWriter, storey: number) => readonly ServiceHere[])[] = [];
+
 export interface PlanContext {
   storey: number | null;
   readonly wallsHere: readonly Wall[]; // of the storey
   readonly walls: ReadonlyMap<string, Wall>;
   readonly openings: ReadonlyMap<string, Opening>;
   readonly columns: ReadonlyMap<string, Column>;
+  readonly services: ReadonlyMap<string, ServiceHere>;
   readonly grids: readonly GridLine[];
   readonly levels: readonly Level[];
   readonly materials: readonly ProjectMaterial[];
@@ -44,6 +61,7 @@ export function planContext(w: ModelWriter, storey: number, known?: { walls: rea
   let walls: Map<string, Wall> | null = null;
   let openings: Map<string, Opening> | null = null;
   let columns: Map<string, Column> | null = null;
+  let services: Map<string, ServiceHere> | null = null;
   let grids: GridLine[] | null = null;
   let materials: ProjectMaterial[] | null = null;
   let floors: Host[] | null = null;
@@ -61,6 +79,9 @@ export function planContext(w: ModelWriter, storey: number, known?: { walls: rea
     },
     get columns() {
       return (columns ??= new Map(readColumns(w, storey).map((column) => [column.guid, column])));
+    },
+    get services() {
+      return (services ??= new Map(servicesOf.flatMap((read) => read(w, storey)).map((service) => [service.guid, service])));
     },
     get grids() {
       return (grids ??= toPlan(w, storey, readGrids(w)).flatMap(({ axes }) => axes.map(({ tag, a, b }) => ({ tag, a, b }))));
@@ -85,7 +106,7 @@ export function planContext(w: ModelWriter, storey: number, known?: { walls: rea
 }
 
 /// For views without the model.
-export const NOTHING: PlanContext = { storey: null, wallsHere: [], walls: new Map(), openings: new Map(), columns: new Map(), grids: [], levels: [], materials: [], propOf: () => '', floorAt: () => 0 };
+export const NOTHING: PlanContext = { storey: null, wallsHere: [], walls: new Map(), openings: new Map(), columns: new Map(), services: new Map(), grids: [], levels: [], materials: [], propOf: () => '', floorAt: () => 0 };
 
 // Places on elements
 
