@@ -23,6 +23,7 @@ import { markSection } from './marks/mark-rows-ui';
 import { markTools } from './marks/mark-tools-ui';
 import { ANNO_SECTIONS, editNote } from './notes/anno-rows-ui';
 import { notesHere } from './notes/context-ui';
+import './notes/lost-elements';
 import { noteTools } from './notes/note-tools-ui';
 import { wallNoteTools } from './notes/wall-tools-ui';
 import { ANNO_PSET, readPlanAnnos, removePlanAnnosInViews, retieAnnos, rewriteIn, saveInto } from './notes/plan-annos';

@@ -28,6 +28,7 @@ export const steps = {
   devices: nothing, // tags of copied ones
   circuits: nothing, // cables between devices that moved
   wallsOnGround: nothing,
+  notes: nothing, // tags and dimensions of what is gone
   wallSides: nothing, // last: what is cut out of walls is as it will stay
 };
 

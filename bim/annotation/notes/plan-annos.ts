@@ -78,6 +78,16 @@ export function readPlanAnnos(w: ModelWriter): PlanAnno[] {
 }
 
 const keptAnnos = perFile((file) => new Readings<PlanAnno>(file));
+/// The elements that notes and dimensions held on to when they were read.
+export const heldElements = perFile(() => new Set<string>());
+
+/// The GlobalIds of the elements that something is written at, each as often as it is used.
+export const elementsHeld = ({ ref, refs = [], walls }: AnnoSpec): string[] =>
+  [...(ref ? [ref] : []), ...refs, ...(Array.isArray(walls) ? walls.map((wall: unknown) => ({ wall })) : [])].flatMap((each) => {
+    const { wall, open, col, el }: Record<string, unknown> = { ...each };
+    const guid = wall ?? open ?? col ?? el;
+    return typeof guid === 'string' ? [guid] : [];
+  });
 
 function readAnno(w: ModelWriter, id: number, storey: number | null): PlanAnno | null {
   const kept = keptAnnos(w.file);
@@ -90,6 +100,7 @@ function readAnno(w: ModelWriter, id: number, storey: number | null): PlanAnno |
   const spec = cleanSpec(parsed(set.text('Spec')));
   const level = (storey === null ? null : w.guidOf(storey)) ?? spec?.level ?? '';
   const anno: PlanAnno = spec ? { ...spec, view: viewOnStorey(w, spec.view, storey), level, ...read, issue: undefined } : { ...read, kind: 'broken', view: null, issue: 'invalid' };
+  if (!anno.issue) for (const guid of elementsHeld(anno)) if (w.productByGuid(guid) !== null) heldElements(w.file).add(guid);
   kept.set(id, anno, readingOf(w, [held.def], 1, [id, held.rel, ...(storey === null ? [] : [storey])]));
   return anno;
 }
