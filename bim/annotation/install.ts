@@ -91,6 +91,7 @@ export function install(app: HalvynContext): Dispose {
         const level = levelOf(view);
         return level ? [{ ref: view.id, title: view.name, look: draftingKey(view.id), scene: () => load().then(() => kit().sceneFor(level.id, 'plan', view.id)) }] : [];
       }),
+    takeSymbol: (set, key) => void load().then(() => kit().ask('takeSymbol', set, key)),
     edit: (id) => void load().then((loaded) => loaded?.dialogs.edit(id)),
     duplicate: (id) => void load().then((loaded) => loaded?.dialogs.duplicate(id)),
     askDelete: (id) => void load().then((loaded) => loaded?.dialogs.askDelete(id)),

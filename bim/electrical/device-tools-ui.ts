@@ -33,6 +33,8 @@ export interface DeviceTools {
   /// The group that the tool places now.
   group(): Group;
   choose(group: Group): void;
+  /// Goes on placing a kind.
+  take(kind: Kind): void;
 }
 
 export function deviceTools(kit: () => DrawKit): DeviceTools {
@@ -95,6 +97,11 @@ export function deviceTools(kit: () => DrawKit): DeviceTools {
     choose(group) {
       choose(last[group] ?? GROUPS[group][0]);
       options.refresh();
+    },
+    take(kind) {
+      choose(kind);
+      options.refresh();
+      kit().setTool('electrical');
     },
   };
 }

@@ -21,6 +21,7 @@ export default texts({
   'res.el.kind.smoke': 'Smoke alarm',
   'res.el.kind.board': 'Distribution board',
 
+  'res.el.devices': 'Sockets, switches and lights',
   'res.el.group.socket': 'Socket',
   'res.el.group.switch': 'Switch',
   'res.el.group.light': 'Light',

@@ -3,6 +3,7 @@
 import { dispose, type Dispose } from '../../base/dispose';
 import { checkPanel } from '../core/check-panel';
 import type { HalvynContext } from '../core/state';
+import { otherCards } from '../library/other-cards';
 import { ownedElements } from '../plan/tools/owned-ui';
 import { drawnSection } from '../plan/tools/section-ui';
 import { addTool } from '../plan/tools/tool-command-ui';
@@ -24,7 +25,10 @@ export function install(app: HalvynContext): Dispose | void {
   ui.extend(ownedElements(kit, deviceKinds));
   ui.extend(electricalSchedules(kit));
   const all = allDevices(kit);
+  const cards: (typeof otherCards)[number] = async (...given) => (await import('./device-cards-ui')).deviceCards(...given, tools.take);
+  otherCards.push(cards);
   return dispose(
+    () => void otherCards.splice(otherCards.indexOf(cards), 1),
     ...(Object.keys(GROUPS) as Group[]).flatMap((each) => {
       const id = `electrical.${each}`;
       const inHand = () => kit().S.tool === 'electrical' && tools.group() === each;

@@ -122,13 +122,19 @@ export function draggedFurniture(app: HalvynContext, kit: () => DrawKit): DrawEx
     },
     overlay(overlay) {
       if (drag) {
-        if (drag.motion) drawGhosts(overlay, picks.ghosts().values(), [drag.motion]);
+        const { motion, turns } = drag;
+        if (!motion) return;
+        drawGhosts(overlay, picks.ghosts().values(), [motion]);
+        const { S } = kit();
+        if (turns && S.last) overlay.hud = { p: S.last, text: `${Math.round(((motion.ang(0) + 540) % 360) - 180)}°` };
         return;
       }
       const on = picked();
       if (!on) return;
-      const { S, pv } = kit();
-      overlay.grips.push({ p: on.grip, kind: 'end', hot: !!S.last && distance(S.last, on.grip) <= pv.pxToMm(GRIP) });
+      const { S, pv, t } = kit();
+      const hot = !!S.last && distance(S.last, on.grip) <= pv.pxToMm(GRIP);
+      overlay.grips.push({ p: on.grip, kind: 'end', hot });
+      if (hot) overlay.hud = { p: on.grip, text: t('library.turn') };
     },
   };
 

@@ -18,6 +18,7 @@ import { solidPicture, type Pictured } from './pictures-ui';
 import type { HeldItem } from './placed';
 import { holdItem, type ItemSizes } from './placing-ui';
 import { swapPlaced } from './swap-ui';
+import { symbolCards } from './symbol-cards-ui';
 
 const [fileIcon, swapIcon] = iconNames('file-import', 'replace');
 
@@ -86,9 +87,10 @@ export function createLibraryPanel(app: HalvynContext, kit: () => DrawKit): Libr
   const cards = new Map(MODELS.map((model) => [model, card(model)]));
 
   const words = h('input', { class: 'input', type: 'search', placeholder: t('library.search'), 'aria-label': t('library.search'), oninput: () => draw() });
-  const kinds = h('select', { class: 'select', 'aria-label': t('library.kind'), onchange: () => draw() }, new Option(t('library.all'), ''), new Option(t('library.own'), OWN), CATEGORIES.map((each) => new Option(t(`library.cat.${each}`), each)));
+  const ownKinds = [new Option(t('library.all'), ''), new Option(t('library.own'), OWN), ...CATEGORIES.map((each) => new Option(t(`library.cat.${each}`), each))];
+  const kinds = h('select', { class: 'select', 'aria-label': t('library.kind'), onchange: () => draw() }, ownKinds);
   const list = h('div', { class: 'library-list' });
-  const others: OtherCards[] = [];
+  const others: OtherCards[][] = [];
   const swapping = h('div', { class: 'notice library-swap', hidden: true });
   const draw = () => {
     const asked = words.value.toLocaleLowerCase().split(/\s+/).filter(Boolean);
@@ -101,7 +103,7 @@ export function createLibraryPanel(app: HalvynContext, kit: () => DrawKit): Libr
       const own = found.filter((model) => model.category === category);
       return own.length ? [h('h3', null, t(`library.cat.${category}`)), h('div', { class: 'library-cards' }, own.map((model) => cards.get(model)!))] : [];
     };
-    const beside = others.flatMap(({ id, title, cards: own }) => {
+    const beside = others.flat().flatMap(({ id, title, cards: own }) => {
       const shown = own.filter(({ name }) => (!kinds.value || kinds.value === id) && asked.every((word) => `${name} ${title}`.toLocaleLowerCase().includes(word)));
       return shown.length && !ST.swapTarget ? [h('h3', null, title), h('div', { class: 'library-cards' }, shown.map(({ element }) => element))] : [];
     });
@@ -121,10 +123,13 @@ export function createLibraryPanel(app: HalvynContext, kit: () => DrawKit): Libr
   onUnitsChange(() => {
     for (const [model, element] of cards) element.dataset.tip = `${modelName(model)}\n${model.sizes.map(sizeText).join('\n')}`;
   });
-  for (const source of otherCards) {
+  for (const [i, source] of [...otherCards, symbolCards].entries()) {
+    others[i] = [];
     void Promise.resolve(source(app, kit)).then((more) => {
-      others.push(...more);
-      kinds.append(...more.map(({ id, title }) => new Option(title, id)));
+      others[i] = more;
+      const chosen = kinds.value;
+      kinds.replaceChildren(...ownKinds, ...others.flat().map(({ id, title }) => new Option(title, id)));
+      kinds.value = chosen;
       draw();
     });
   }

@@ -64,6 +64,13 @@ export function symbolTools(app: HalvynContext, kit: () => DrawKit, asked: () =>
 
   const picture: DrawExtension = {
     tools: [],
+    /// The library offers the symbols, too.
+    takeSymbol(set: string, key: string) {
+      Object.assign(settings, { set, key });
+      options.refresh();
+      kit().setTool('symbol');
+      return true;
+    },
     scene(scene, view) {
       const settingsHere = app.ST.views?.planSettings(asked());
       if (scene.draftingView || !view || kit().S.kind !== 'plan' || (settingsHere && classHidden(settingsHere.hiddenClasses, 'IfcAnnotation'))) return;

@@ -12,6 +12,7 @@ export interface DraftingViews {
   askDelete(id: string): void;
   /// What sheets can show of them. Scenes are built when they are first asked for.
   sheetInput(): SheetInput[];
+  takeSymbol(set: string, key: string): void; // a plan symbol, to be placed
 }
 
 declare module '../../core/state' {

@@ -127,6 +127,15 @@ test('furniture is placed against a wall, numbered, swapped and listed', async (
   await page.getByRole('button', { name: 'More for Round table' }).click();
   await page.getByRole('menuitem', { name: 'Remove from my pieces' }).click();
   await expect.poll(() => page.locator('.library-card').count()).toBe(1);
+
+  // what is drawn rather than built stands in the library, too
+  for (const [kind, name] of [['Symbols: Plumbing', 'Floor drain'], ['Sockets, switches and lights', 'Two-way switch']]) {
+    await page.getByRole('combobox', { name: 'Kind of item' }).selectOption({ label: kind });
+    await item(name).click();
+    await to(4500, 300);
+    await click(4500, 300);
+    await expect.poll(status).toMatch(`${name} placed`);
+  }
 });
 
 const circle = (r: number) => [0, 'CIRCLE', 8, '0', 10, 0, 20, 0, 40, r];
