@@ -13,7 +13,7 @@ import { readResponsibilities } from './responsibilities';
 import { deliverySections } from './sections-ui';
 import { deliveryTables } from './tables';
 
-const [levelIcon, tagIcon, owedIcon, briefIcon] = iconNames('stairs-up', 'tags', 'checklist', 'clipboard-list');
+const [levelIcon, tagIcon, owedIcon, briefIcon, specIcon] = iconNames('stairs-up', 'tags', 'checklist', 'clipboard-list', 'file-description');
 
 // what goes out is marked so in the step that issues it
 alongWithIssue.push((w, issue) => void issueInto(w, issue));
@@ -45,6 +45,8 @@ export function install(app: HalvynContext): Dispose {
     }),
     app.commands.add({ id: 'model.tags', label: 'tags.define', tip: 'tags.tip', icon: tagIcon, why: () => (app.cur() ? '' : t('app.why.nomodel')), run: async () => (await import('./tags-ui')).openTags(app) }),
     app.ribbon.add({ id: 'model.tags', group: 'data' }),
+    app.commands.add({ id: 'model.specification', label: 'spec.title', tip: 'spec.tip', icon: specIcon, why: () => (app.cur() ? '' : t('app.why.nomodel')), run: async () => (await import('./specification/specification-ui')).openSpecification(app) }),
+    app.ribbon.add({ id: 'model.specification', group: 'quantities' }),
     checkPanel(app, {
       id: 'development', label: 'lod.title', tip: 'lod.tip', icon: levelIcon, side: 'bottom', with: 'problems', group: 'check',
       load: async () => (await import('./development-ui')).createDevelopmentPanel(app),

@@ -1,0 +1,21 @@
+/// What is written about a wall type is kept in the project and can be taken back.
+
+import { expect, test } from 'vitest';
+import { start } from '../app/start';
+
+test('words beside the facts of a kind stay in the project', async () => {
+  const app = await start({ path: '?sample=house' });
+  const { page } = app;
+  await page.waitForFunction(() => globalThis.halvynApp?.ST.modelUi?.kit.S.level && !halvynApp.ST.busy, null, { timeout: 50_000 });
+  const open = () => page.evaluate(() => void halvynApp.commands.execute('model.specification'));
+  await open();
+  const words = page.locator('.specification textarea').first();
+  await words.click();
+  await page.keyboard.type('Fair-faced on both sides.');
+  await app.look('specification');
+  await page.getByRole('dialog').getByRole('button', { name: 'Save', exact: true }).click();
+  await page.locator('.specification').waitFor({ state: 'detached' });
+  await expect.poll(() => page.evaluate(() => halvynApp.ST.busy)).toBeFalsy();
+  await open();
+  await expect.poll(() => words.inputValue()).toBe('Fair-faced on both sides.');
+}, 120_000);
