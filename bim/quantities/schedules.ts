@@ -54,9 +54,11 @@ export interface ImportedSchedulesOptions extends ScheduleWords {
 
 interface Filling {
   state: unknown; // of its line
-  around: string; // all else that its row says
+  around: readonly string[]; // all else that its row says
   row: string[];
   sizes: number[]; // mm
+  nums: number[];
+  ids: number[];
 }
 const rowsOf = perFile(() => new Map<number, Filling>());
 
@@ -81,14 +83,14 @@ export function importedSchedules({ api, mid, model, index, units, skip = orvane
     const found = ids.map((id): Filling => {
       const host = hosts.get(id);
       const state = file.edits.get(id) ?? file.gone.has(id);
-      const around = `${shown}\n${types.get(id) ?? ''}\n${storeyOf(id)}\n${host === undefined ? '' : typeOf(host)}`;
+      const [type, level, wall] = [types.get(id) ?? '', storeyOf(id), host === undefined ? '' : typeOf(host)];
       const before = known.get(id);
-      if (before && before.state === state && before.around === around) return before;
+      if (before && before.state === state && before.around[0] === shown && before.around[1] === type && before.around[2] === level && before.around[3] === wall) return before;
       const value = attributes(file, id);
       const said = (name: string) => indexText(value(name)) ?? '';
       const sizes = ['OverallWidth', 'OverallHeight'].map((name) => Number(indexValue(value(name)) ?? NaN) * units.length);
-      const row = [said('Tag') || `#${id}`, types.get(id) || said('ObjectType') || said('Name'), ...sizes.map((size) => (Number.isFinite(size) ? fmtLen(size) : '')), storeyOf(id), host === undefined ? '' : typeOf(host)];
-      const made = { state, around, row, sizes };
+      const row = [said('Tag') || `#${id}`, type || said('ObjectType') || said('Name'), ...sizes.map((size) => (Number.isFinite(size) ? fmtLen(size) : '')), level, wall];
+      const made = { state, around: [shown, type, level, wall], row, sizes, nums: sizes.map((size) => size || 0), ids: [id] };
       known.set(id, made);
       return made;
     });
@@ -97,8 +99,8 @@ export function importedSchedules({ api, mid, model, index, units, skip = orvane
       title: t(`model.sch.${key}`),
       head: ['mark', 'type', 'width', 'height', 'level', 'host'].map((each) => t(`model.sch.${each}`)),
       rows: found.map(({ row }) => row),
-      nums: sizes.map((each) => each.map((size) => size || 0)),
-      ids: ids.map((id) => [id]),
+      nums: found.map(({ nums }) => nums),
+      ids: found.map((each) => each.ids),
       about: [
         about('mark', 'text', { edit: 'mark' }),
         about('type', 'text', { role: 'type' }),

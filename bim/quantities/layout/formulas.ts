@@ -153,7 +153,7 @@ export function withFormulas(given: Table, formulas: readonly FormulaRecord[], {
   const all = given.rows.map((source, line): Worked => {
     const known = worked.get(source);
     const own = given.vals[line];
-    if (known && known.by === by && known.given.length === own.length && own.every((value, at) => value === known.given[at])) return known;
+    if (known && known.by === by && (known.given === own || (known.given.length === own.length && own.every((value, at) => value === known.given[at])))) return known;
     [row, vals] = [[...source], [...own]];
     for (const step of steps) {
       const [text, value] = cell(step);

@@ -105,6 +105,9 @@ export interface LayoutWords {
 
 const collator = new Intl.Collator(undefined, { numeric: true });
 
+/// Rows that are shown whole and come again make the same line.
+const whole = new WeakMap<readonly string[], LaidLine>();
+
 export function applyLayout(table: Table, given: unknown, { fmt, words, vars = {} }: { fmt: Formatters; words: LayoutWords; vars?: Record<string, string> }): Laid {
   const layout = cleanLayout(given);
   const chosen = (layout.columns ?? []).flatMap((id) => table.cols.findIndex((column) => column.id === id)).filter((at) => at >= 0);
@@ -116,7 +119,14 @@ export function applyLayout(table: Table, given: unknown, { fmt, words, vars = {
   const everything = shown.length === table.cols.length && shown.every((column, at) => column === at);
   const row = (line: number): LaidLine => {
     const [cells, vals, ids] = [table.rows[line], table.vals[line], table.ids[line] ?? []];
-    return everything ? { kind: 'row', cells, vals, ids } : { kind: 'row', cells: shown.map((at) => cells[at]), vals: shown.map((at) => vals[at]), ids };
+    if (everything) {
+      const before = whole.get(cells);
+      if (before?.vals === vals && before.ids === ids) return before;
+      const made: LaidLine = { kind: 'row', cells, vals, ids };
+      whole.set(cells, made);
+      return made;
+    }
+    return { kind: 'row', cells: shown.map((at) => cells[at]), vals: shown.map((at) => vals[at]), ids };
   };
   const sums = (kind: 'subtotal' | 'total', label: string, of: readonly LaidLine[]): LaidLine => {
     const vals = cols.map((column, at) => {

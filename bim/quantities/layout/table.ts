@@ -42,6 +42,9 @@ const SIZE: Record<string, number> = { 'm²': 1e6, 'ft²': 304.8 ** 2, 'm³': 1e
 /// An id that stays when the schedule is made again.
 export const slug = (text: string): string => text.toLowerCase().replace(/[^\p{L}\p{N}]+/gu, '-').replace(/^-|-$/g, '').slice(0, 40);
 
+/// The numbers of a row that is handed out again stay the same list, so that nobody works on them twice.
+const known = new WeakMap<readonly string[], (number | null)[]>();
+
 /// What the schedule doesn't say of its columns is told from its cells.
 export function describeSchedule({ title, head, rows, ids, note, about = [] }: Schedule): Table {
   const taken = new Set<string>();
@@ -58,13 +61,19 @@ export function describeSchedule({ title, head, rows, ids, note, about = [] }: S
     const kind = units.size !== 1 || !unit ? 'text' : unit.endsWith('²') ? 'area' : 'volume';
     return { id, title: heading, kind };
   });
-  const vals = rows.map((row, line) =>
-    cols.map(({ kind }, at) => {
-      const known = places[at] < 0 ? undefined : about[places[at]].values?.[line];
-      if (known !== undefined) return known;
-      const [, number, unit] = kind === 'text' ? [] : (MEASURED.exec(row[at] ?? '') ?? []);
-      return number === undefined ? null : Number(number) * SIZE[unit];
-    }),
-  );
+  const valueAt = (row: readonly string[], line: number, at: number): number | null => {
+    const stated = places[at] < 0 ? undefined : about[places[at]].values?.[line];
+    if (stated !== undefined) return stated;
+    if (cols[at].kind === 'text') return null;
+    const [, number, unit] = MEASURED.exec(row[at] ?? '') ?? [];
+    return number === undefined ? null : Number(number) * SIZE[unit];
+  };
+  const vals = rows.map((row, line) => {
+    const before = known.get(row);
+    if (before?.length === cols.length && before.every((value, at) => value === valueAt(row, line, at))) return before;
+    const made = cols.map((_, at) => valueAt(row, line, at));
+    known.set(row, made);
+    return made;
+  });
   return { title, cols, rows: rows.map((row) => (row.length === head.length ? row : head.map((_, at) => row[at] ?? ''))), vals, ids, ...(note && { note }) };
 }

@@ -48,3 +48,32 @@ test.skipIf(!hasData)('the walls of a plan are waiting, in progress and built on
   await page.getByRole('button', { name: 'Play' }).click();
   await expect.poll(() => page.getByRole('button', { name: 'Play' }).count(), { timeout: 20_000 }).toBe(1);
 }, 120_000);
+
+test.skipIf(!hasData)('the film of the schedule plays, and its last picture shows the whole building', async () => {
+  const app = await start({ files: [join(dataFolder, 'models/ifc4x3/construction-scheduling-task.ifc')] });
+  const { page } = app;
+  await page.waitForFunction(() => globalThis.halvynApp?.cur() && !halvynApp.ST.busy, null, { timeout: 50_000 });
+  await page.evaluate(() => halvynApp.commands.execute('check.construction'));
+  await page.getByText('Wall #2').first().waitFor();
+  await page.evaluate(() => void Object.assign(halvynApp.host, { download: (data: Blob, name: string) => Promise.resolve(Object.assign(window, { savedFilm: data }) && name) }));
+  await page.getByRole('button', { name: 'Film the building going up' }).click();
+  await page.getByText(/is saved\.$/).first().waitFor({ timeout: 60_000 });
+  /// How different the colours of a picture of the film are, at the beginning and at its end.
+  const [length, first, last] = await page.evaluate(async () => {
+    const film = (window as unknown as { savedFilm: Blob }).savedFilm;
+    const video = Object.assign(document.createElement('video'), { src: URL.createObjectURL(film), muted: true });
+    await new Promise((resolve) => (video.onloadeddata = resolve));
+    const look = async (at: number) => {
+      video.currentTime = at;
+      await new Promise((resolve) => (video.onseeked = resolve));
+      const canvas = Object.assign(document.createElement('canvas'), { width: 64, height: 64 });
+      const context = canvas.getContext('2d')!;
+      context.drawImage(video, 0, 0, 64, 64);
+      const { data } = context.getImageData(0, 0, 64, 64);
+      return new Set(Array.from({ length: 4096 }, (_, i) => `${data[i * 4] >> 4},${data[i * 4 + 1] >> 4},${data[i * 4 + 2] >> 4}`)).size;
+    };
+    return [film.size, await look(0.1), await look(1000)];
+  });
+  expect(length).toBeGreaterThan(5000);
+  expect(last).toBeGreaterThan(first);
+}, 120_000);
