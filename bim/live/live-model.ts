@@ -164,7 +164,10 @@ export function createLive(options: LiveModelOptions): LiveModel {
       else assertOwn(lines().map((id) => ({ o: 'gone', id })), { client: self.client, seen: 0, order: 0 }, how);
     } catch (error) {
       // what can't be taken back any more must not keep the person from what they did before
-      if (error instanceof Refusal) self.forget(change);
+      if (error instanceof Refusal) {
+        self.forget(change);
+        options.refresh(model!, openJournal(), [], ''); // the list of steps is another one
+      }
       throw error;
     }
     made = { kind: how, changes: [change] };

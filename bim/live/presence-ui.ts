@@ -116,7 +116,7 @@ export function showPresences(app: HalvynContext, session: Together): Presences 
   // ---- the others
 
   const others = (): Other[] =>
-    session.people.flatMap(({ c, name }) => {
+    (app.cur()?.settled ? session.people : []).flatMap(({ c, name }) => {
       const record = client.presence.get(c);
       const read = c === client.c ? null : readPresence(record);
       return read ? { ...read, c, name, view: viewBody((record as { vw?: unknown }).vw) } : [];

@@ -80,6 +80,8 @@ const HOST_BLOCK = 1 << 18;
 const LAST_ID = 2 ** 28; // of any line
 const MOST_PEOPLE = 40;
 const MOST_LOGGED = 20_000; // commits
+const MOST_KEPT = 256 << 20; // bytes of them
+const LONGEST_PRESENCE = 65_536; // bytes
 const MOST_OPS = 200_000; // of one edit
 const CODE_TRIES = 10;
 const PIECE = 1 << 20;
@@ -90,6 +92,7 @@ export class SessionHost {
   private readonly members = new Map<number, Member>();
   private readonly versions = new Versions();
   private readonly log: { q: number; bytes: Uint8Array }[] = [];
+  private logged = 0; // bytes
   private q = 0;
   private nextId: number;
   private readonly firstId: number;
@@ -154,7 +157,7 @@ export class SessionHost {
     const envelope = readEnvelope(body);
     if (connection.phase === 'pake1' || connection.phase === 'pake3') this.exchange(connection, envelope);
     else if (connection.phase === 'hello') this.hello(connection, envelope);
-    else this.message(connection.member!, envelope);
+    else if (envelope.t !== TAG.presence || body.length <= LONGEST_PRESENCE) this.message(connection.member!, envelope);
   }
 
   private exchange(connection: Connection, { t, b }: Envelope): void {
@@ -374,7 +377,9 @@ export class SessionHost {
     this.versions.record(touched, c, this.q);
     const bytes = packed(TAG.commit, commit);
     this.log.push({ q: this.q, bytes });
-    if (this.log.length > MOST_LOGGED) this.log.splice(0, MOST_LOGGED / 10);
+    this.logged += bytes.length;
+    // who was away for longer than this gets no further, and joins again
+    while (this.log.length > MOST_LOGGED || (this.logged > MOST_KEPT && this.log.length > 1)) this.logged -= this.log.shift()!.bytes.length;
     for (const { connection, ready } of this.members.values()) if (connection && ready) this.raw(connection, bytes);
     // whoever has used half of their numbers gets the next ones, before they run out
     const [from, to] = member.blocks.at(-1) ?? [0, 0];

@@ -129,6 +129,22 @@ describe('a session', () => {
     expect([nameOf(ben, OTHER), nameOf(anna)]).toEqual(['B', 'by Ben']);
   });
 
+  test('when the session is over, undo still leaves the others’ work alone', async () => {
+    room = await liveRoom();
+    const [anna, ben] = [room.host, await room.join('Ben')];
+    rename(anna, 'first', OTHER);
+    const hers = place(anna, 'hers');
+    await room.settled();
+    const his = place(ben, 'his');
+    await room.settled();
+    room.close();
+    anna.editor.undo();
+    anna.editor.undo();
+    const file = anna.editor.api.file(anna.editor.mid!);
+    expect([file.has(hers), file.has(his), nameOf(anna, OTHER), anna.editor.changes.length]).toEqual([false, true, 'B', 0]);
+    expect(file.inverse('IFCRELCONTAINEDINSPATIALSTRUCTURE', 'RelatedElements').has(his)).toBe(true);
+  });
+
   test('a lost connection loses nothing', async () => {
     room = await liveRoom();
     const [anna, ben] = [room.host, await room.join('Ben')];
