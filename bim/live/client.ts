@@ -111,6 +111,14 @@ interface Connection {
   cancelTimeout: () => void;
 }
 
+/// What one person changed last.
+export interface ChangesOf {
+  c: number;
+  name: string;
+  n: number; // how many things
+  keys: string[]; // as many as the limit allows
+}
+
 type Incoming = { commit: Commit } | { refusal: EditRefusal } | { end: string };
 
 export class LiveClient {
@@ -127,6 +135,7 @@ export class LiveClient {
   lastPresence: Record<string, unknown> = {};
   readonly versions = new Versions();
 
+  private readonly lastEdits = new Map<string, number>(); // key to who changed it last
   private connection: Connection | null = null;
   private welcomed = false;
   private keys: SealedSession | null = null;
@@ -452,6 +461,20 @@ export class LiveClient {
     return this.pending.length;
   }
 
+  /// Who changed what last since the person joined, whoever did most first.
+  changedBy({ keep = () => true, cap = 5000 }: { keep?: (key: string) => boolean; cap?: number } = {}): { groups: ChangesOf[]; total: number; capped: boolean } {
+    const groups = new Map<number, ChangesOf>();
+    let total = 0;
+    for (const [key, c] of this.lastEdits) {
+      if (!keep(key)) continue;
+      let group = groups.get(c);
+      if (!group) groups.set(c, (group = { c, name: this.peers.get(c)?.name ?? '', n: 0, keys: [] }));
+      group.n++;
+      if (total++ < cap) group.keys.push(key);
+    }
+    return { groups: [...groups.values()].sort((a, b) => b.n - a.n || a.c - b.c), total, capped: total > cap };
+  }
+
   /// Completes when the model holds exactly what is decided.
   async whenSettled(timeoutMs = 10_000): Promise<number> {
     const until = this.now() + timeoutMs;
@@ -554,6 +577,7 @@ export class LiveClient {
     }
     this.q = q;
     this.versions.record(touched, c, q);
+    for (const { k, m } of touched) if (m !== 'r') this.lastEdits.set(k, c);
     const at = c === this.c ? this.pending.findIndex((edit) => edit.n === n) : -1;
     if (at >= 0) this.pending.splice(at, 1);
     if (quiet) return true;

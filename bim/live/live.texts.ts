@@ -22,6 +22,8 @@ export default texts({
   'live.you': '{name} (you)',
   'live.host': 'has the file',
   'live.alone': 'Nobody has joined yet.',
+  'live.changes': { one: '{n} element changed', other: '{n} elements changed' },
+  'live.changes.tip': 'Selects them',
   'live.remove': 'Send {name} away',
   'live.end': 'End the session',
   'live.leave': 'Leave the session',

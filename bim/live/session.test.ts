@@ -37,6 +37,19 @@ describe('a session', () => {
     expect(read).not.toMatch(/IFC|Moved|commit|hello/);
   });
 
+  test('the session knows who changed what last', async () => {
+    room = await liveRoom();
+    const ben = await room.join('Ben');
+    rename(room.host, 'a');
+    rename(room.host, 'b', OTHER);
+    await room.settled();
+    rename(ben, 'c');
+    rename(ben, 'd', 43);
+    await room.settled();
+    const { groups, total, capped } = room.host.client.changedBy({ cap: 2, keep: (key) => /^e:(30|35|43)$/.test(key) });
+    expect([groups.map(({ name, n }) => [name, n]), total, capped, groups.flatMap(({ keys }) => keys).length]).toEqual([[['Ben', 2], ['Anna', 1]], 3, true, 2]);
+  });
+
   test('a wrong secret is told so', async () => {
     room = await liveRoom();
     expect((await room.join('Eve', newLinkSecret())).client.ended).toBe('wrong-code');

@@ -174,6 +174,7 @@ function showSession(app: HalvynContext, shown: Together): void {
     list.replaceChildren(
       ...people.map((peer) => {
         const pupil = pupils.get(peer.c);
+        const changes = shown.kind === 'shared' ? shown.changedBy(peer.c) : [];
         const own = peer.c === client.c;
         const away = t('live.remove', { name: peer.name });
         return h(
@@ -182,6 +183,8 @@ function showSession(app: HalvynContext, shown: Together): void {
           pupil?.picture ? h('img', { class: 'live-picture', src: pupil.picture, alt: '' }) : badge(peer),
           h('span', { class: 'grow' }, own ? t('live.you', { name: peer.name }) : peer.name),
           peer.role === 'host' && h('span', { class: 'muted' }, t(shown.kind === 'class' ? 'live.teacher' : 'live.host')),
+          changes.length > 0 &&
+            h('button', { type: 'button', class: 'button small quiet', 'data-tip': t('live.changes.tip'), onclick: () => (dialog.close(), app.select(changes, { frame: true })) }, t('live.changes', { n: changes.length })),
           pupil && h('span', { class: 'muted' }, t('live.class.steps', { n: pupil.steps })),
           pupil?.link && h('a', { class: 'button small', href: pupil.link, target: '_blank', rel: 'noopener' }, t('live.class.look')),
           hosting && !own && h('button', { type: 'button', class: 'icon-button', 'aria-label': away, 'data-tip': away, onclick: () => hosting.remove(peer.c) }, icon(removeIcon, 'small')),

@@ -5,7 +5,8 @@ import type { Dispose } from '../../base/dispose';
 import { RELAY } from '../../base/live-relay';
 import type { HalvynContext, ModelEntry } from '../core/state';
 import type { EditorChange } from '../model/editor';
-import { type Journal, mergeJournals } from '../write/journal';
+import { touchedBy } from '../model/touched';
+import { type Journal, mergeJournals, openJournal } from '../write/journal';
 import { LiveClient, type Refused, type Status } from './client';
 import { inviteLink, type Invite, roomOfCode } from './invite';
 import { newCode, newLinkSecret, newRoom, parseCode } from './keys/codes';
@@ -33,6 +34,8 @@ export interface Together {
   readonly code: string; // the same to be read out; empty where there is none
   readonly relay: 'open' | 'lost' | 'taken' | null; // for the host: whether people from elsewhere can come
   readonly people: Peer[]; // who is here, oneself first
+  /// The elements that somebody changed last, as keys.
+  changedBy(c: number): number[];
   /// Ends the session, or leaves that of somebody else. The model stays open.
   leave(): void;
   onChange(listener: () => void): Dispose;
@@ -183,6 +186,14 @@ function together(app: HalvynContext, client: LiveClient, live: LiveModel, { ref
     get people() {
       const { c } = client;
       return [...client.peers.values()].filter(({ state }) => state === 'here').sort((a, b) => Number(b.c === c) - Number(a.c === c) || Number(b.role === 'host') - Number(a.role === 'host') || a.c - b.c);
+    },
+    changedBy(c: number) {
+      const open = entry();
+      const keys = client.changedBy().groups.find((group) => group.c === c)?.keys ?? [];
+      if (!open || !keys.length) return [];
+      const journal = { ...openJournal(), created: keys.map((key) => Number(key.slice(2))) };
+      const { drawn } = touchedBy(open.ifc.api, open.ifc.mid, { kind: 'model', label: '', journal });
+      return [...drawn].filter((id) => open.model.classOf.has(id)).map((id) => open.model.keyBase + id);
     },
     leave() {
       if (client.ended) return;

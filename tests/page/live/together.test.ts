@@ -107,6 +107,16 @@ test('a guest joins by link; what one does the other sees; of two at one wall th
   await ben.press('Control+z');
   await expect.poll(async () => (await walls(page)).length).toBe(2);
 
+  // who changed what
+  await ben.press('Control+y');
+  await expect.poll(async () => (await walls(page)).length).toBe(3);
+  await page.getByRole('button', { name: 'Share', exact: true }).first().click();
+  await anna.look('live-changes');
+  await page.getByRole('listitem').filter({ hasText: 'Ben' }).getByRole('button', { name: /changed/ }).click();
+  expect(await page.evaluate(() => halvynApp.ST.viewer.selection.size)).toBeGreaterThan(0);
+  await ben.press('Control+z');
+  await expect.poll(async () => (await walls(page)).length).toBe(2);
+
   await anna.press('Control+s');
   const saved = new IfcFile(new Uint8Array(await readFile(anna.file)));
   expect([saved.errors, saved.ofType('IFCWALL', true).length]).toEqual([[], 2]);
