@@ -2,6 +2,7 @@
 /// of here and the PDF is written from it, so that a sheet prints as it looks.
 
 import type { Box, Point } from '../../base/plane';
+import { runThrough } from '../../base/slices';
 import type { DrawItem, DrawList, PagePoint } from '../../formats/pdf/draw-list';
 import type { PlacedView, Sheet } from '../views/records/sheets';
 import { scalesFor, scaleText } from '../views/records/scales';
@@ -20,6 +21,8 @@ export interface DrawingCell {
   north?: Point; // where north is on the paper, for plans
   /// For a CAD drawing hatches stay whole, and what hides something else is left to the caller.
   draw(place: Place, ratio: number, cad?: boolean): DrawItem[];
+  /// The same in steps, where it may take long.
+  drawing?(place: Place, ratio: number): Generator<void, DrawItem[]>;
   /// The same in a form that fits a height on paper: a long table in several columns.
   fitted?(high: number): DrawingCell;
 }
@@ -83,13 +86,14 @@ export function scaleFor(w: number, h: number, room: readonly [number, number], 
 const drawn = new WeakMap<DrawingCell, Map<string, readonly DrawItem[]>>();
 
 /// The cell at a scale with its title, about its middle. Kept, since moving a view and printing a sheet ask for the same.
-function itemsOf(cell: DrawingCell, ratio: number, scale: string): readonly DrawItem[] {
+function* itemsOf(cell: DrawingCell, ratio: number, scale: string): Generator<void, readonly DrawItem[]> {
   let known = drawn.get(cell);
   if (!known) drawn.set(cell, (known = new Map()));
   const name = `${ratio} ${scale}`;
   let items = known.get(name);
   if (items) return items;
-  items = [...cell.draw(placeOf(cell, ratio, 0, 0), ratio), ...viewTitle(cell, ratio, scale)];
+  const place = placeOf(cell, ratio, 0, 0);
+  items = [...(cell.drawing ? yield* cell.drawing(place, ratio) : cell.draw(place, ratio)), ...viewTitle(cell, ratio, scale)];
   known.set(name, items);
   return items;
 }
@@ -99,7 +103,9 @@ function placeOf({ bounds: { x0, y0, x1, y1 } }: DrawingCell, ratio: number, x: 
   return { k, at: ([px, py]: Point) => [x + (px - cx) * k, y + (py - cy) * k] };
 }
 
-export function composeSheet(sheet: Pick<Sheet, 'views'>, { size: [w, h], units, block, cellOf, asShown, blocks: blocksOf, clouds = [], side = 0 }: SheetOptions): ComposedSheet {
+export const composeSheet = (...asked: Parameters<typeof composing>): ComposedSheet => runThrough(composing(...asked));
+
+export function* composing(sheet: Pick<Sheet, 'views'>, { size: [w, h], units, block, cellOf, asShown, blocks: blocksOf, clouds = [], side = 0 }: SheetOptions): Generator<void, ComposedSheet> {
   const { room } = block('');
   const cells = sheet.views.map((view, i) => {
     const cell = cellOf(view, i);
@@ -109,9 +115,10 @@ export function composeSheet(sheet: Pick<Sheet, 'views'>, { size: [w, h], units,
   const [across, down] = [sheet.views.length > 1 ? 2 : 1, sheet.views.length > 2 ? 2 : 1];
   const area: Room = [room[0], room[1], Math.max(room[0] + 1, room[2] - side), room[3]];
   const share = [(area[2] - area[0]) / across - 2 * CLEAR, (room[3] - room[1]) / down - 2 * CLEAR - TITLE];
-  const views = sheet.views.flatMap((view, i): ComposedView[] => {
+  const views: ComposedView[] = [];
+  for (const [i, view] of sheet.views.entries()) {
     const cell = cells[i];
-    if (!cell) return [];
+    if (!cell) continue;
     const { bounds, pad = [0, 0, 0, 0], paper, bare } = cell;
     const [wide, high] = [Math.max(1, bounds.x1 - bounds.x0), Math.max(1, bounds.y1 - bounds.y0)];
     const free = [Math.max(10, share[0] - pad[0] - pad[2]), Math.max(10, share[1] - pad[1] - pad[3])] as const;
@@ -120,8 +127,8 @@ export function composeSheet(sheet: Pick<Sheet, 'views'>, { size: [w, h], units,
     const { x, y } = view;
     const box = [x - hw - pad[0], y - hh - pad[1], x + hw + pad[2], y + hh + pad[3]] as const;
     const scale = paper || bare ? '' : scaleText(ratio, units);
-    return [{ i, box, ratio, scale, title: cell.title, x, y, place: placeOf(cell, ratio, x, y), cell, north: cell.north ?? null, items: itemsOf(cell, ratio, scale) }];
-  });
+    views.push({ i, box, ratio, scale, title: cell.title, x, y, place: placeOf(cell, ratio, x, y), cell, north: cell.north ?? null, items: yield* itemsOf(cell, ratio, scale) });
+  }
   const scales = new Set(views.flatMap(({ scale }) => scale || []));
   const scale = scales.size > 1 ? asShown : ([...scales][0] ?? '');
   const frame = [...block(scale).items, ...clouds];

@@ -1,18 +1,20 @@
 /// Where sheets are laid out: knows the project's papers and title blocks, what title blocks say, and what the placed
 /// views draw. The editor, the PDF and whoever else needs a sheet's picture ask here.
 
+import { runInSlices, runThrough } from '../../base/slices';
 import type { DrawItem } from '../../formats/pdf/draw-list';
 import { t } from '../../shell/texts/i18n';
 import { titleBlock as officeBlock } from '../core/office/standard';
 import { standardFor } from '../core/office/store';
 import { displayUnit } from '../core/lengths';
 import type { HalvynContext } from '../core/state';
+import { nextTurn } from '../ifc/api';
 import { readProjectInfo } from '../model/project/info';
 import type { DrawKit } from '../plan/draw/kit';
 import type { ProjectViews } from '../views/project-views';
 import { readNoteSets, type TextSet } from '../views/records/text-sets';
 import type { PlacedView, Sheet } from '../views/records/sheets';
-import { composeSheet, type ComposedSheet, type DrawingCell } from './compose';
+import { composing, type ComposedSheet, type DrawingCell } from './compose';
 import { PEN_SETS, setForScale } from './drawing/pens';
 import { sheetBlocks, sideWidth, type BlockContext } from './blocks';
 import { BUILTIN_TITLEBLOCKS, fieldKeyOf, readFormats, STRIP, type SheetFormats, type TitleBlock } from './formats';
@@ -145,8 +147,10 @@ export class SheetDesk {
   }
 
   /// The sheet from what was loaded for it.
-  composeNow(sheet: Sheet): ComposedSheet {
-    return composeSheet(sheet, {
+  composeNow = (sheet: Sheet): ComposedSheet => runThrough(this.composing(sheet));
+
+  private composing(sheet: Sheet): Generator<void, ComposedSheet> {
+    return composing(sheet, {
       size: this.paperOf(sheet),
       units: displayUnit(),
       block: (scale) => this.frameOf(sheet, scale),
@@ -162,12 +166,12 @@ export class SheetDesk {
   async compose(sheet: Sheet, progress?: (done: number, total: number) => void): Promise<ComposedSheet> {
     for (;;) {
       if (!(await this.sources.load(sheet.views, progress))) continue;
-      const first = this.composeNow(sheet);
+      const first = await runInSlices(this.composing(sheet), nextTurn);
       const fitted = first.views.filter(({ i }) => !sheet.views[i].ratio && sheet.views[i].kind !== 'schedule').map(({ i, ratio }) => ({ ...sheet.views[i], ratio }));
       if (!fitted.length) return first;
       if (!(await this.sources.load(fitted))) continue;
       for (const { kind, ref, ratio } of fitted) this.fits.set(`${kind}:${ref}`, ratio);
-      return this.composeNow(sheet);
+      return runInSlices(this.composing(sheet), nextTurn);
     }
   }
 }

@@ -1,13 +1,20 @@
 /// Makes the sheets of a whole building in one step: measures its views, lays them out, cuts sections where there are
 /// none yet, and dimensions the plans.
 
+import { boxOf } from '../../base/plane';
 import { busy, type BusyJob } from '../../shell/busy/busy';
 import { openDialog } from '../../shell/dialogs/dialog';
 import { h } from '../../shell/look/h';
 import { fmtPaper, isMetric } from '../../shell/units/display';
 import { boxOfNumbers } from '../plan/canvas/paths';
+import { readTagStyles } from '../annotation/marks/tag-styles';
+import type { MarkSpec } from '../annotation/marks/marks';
+import { markNudge } from '../annotation/marks/placing';
+import { markAllPlan } from '../annotation/marks/tag-all';
+import { planContext } from '../annotation/notes/plan-context';
+import { readPlanAnnos, savePlanAnnos, type AnnoSpec } from '../annotation/notes/plan-annos';
 import { displayUnit } from '../core/lengths';
-import { standardFor } from '../core/office/store';
+import { officeTextHeight, standardFor } from '../core/office/store';
 import type { HalvynContext } from '../core/state';
 import type { IfcEditor } from '../model/editor';
 import type { DrawKit } from '../plan/draw/kit';
@@ -17,13 +24,19 @@ import { placeSectionLine } from '../views/sections/section-lines';
 import { planAutoDimensions } from '../walls/auto-dimensions';
 import { readWallDimensions, saveWallDimensions } from '../walls/dimensions';
 import { buildingOutlines } from '../walls/enclosing';
+import type { Wall } from '../walls/wall';
 import type { Operation } from '../write/operation';
 import { together } from '../write/together';
+import { scaleFor } from './compose';
 import type { SheetDesk } from './desk';
-import { coverOf, DIMENSIONS, layOut, numbered, sectionCuts, SERIES, type Series, type SetView } from './drawing-set';
+import { coverOf, layOut, numbered, OUTSIDE, sectionCuts, SERIES, type Series, type SetView } from './drawing-set';
+import { openingChains } from './opening-chains';
 import { isStanding, OWN } from './papers';
+import type { Room } from './title-block';
 
-const LEAST = { metric: 50, imperial: 48 }; // no larger scale for plans
+const leastScale = (unit: string) => (isMetric(unit) ? 50 : 48); // no larger one for plans
+const TAG = 2.5; // mm
+const TAGGED = { allDoor: true, allWindow: true, allWall: false, allScope: 'view', src: 'mark', wallSrc: 'type', shape: 'auto', leader: false, selected: new Set<string>() } as const;
 const TABLES = ['doors', 'windows', 'rooms'];
 
 interface Wanted {
@@ -84,9 +97,10 @@ async function drawingSet(app: HalvynContext, views: ProjectViews, desk: SheetDe
   try {
     await kit.prepareWorkspace();
     const { walls = [], openings = [] } = kit.S.data ?? {};
+    const ratio = planScale(walls, roomOf(desk, wanted));
     const built = views.now.levels.filter(({ id }) => walls.some(({ storey }) => storey === id));
-    const cuts = wanted.series.has('sections') && built.length && !views.now.sections.some(({ kind }) => kind === 'section') ? sectionCuts(built[0].guid, { walls, openings, stairs: await stairsOf(app, kit, built[0].id) }) : [];
-    const first = [...cuts.map(placeSectionLine), ...(wanted.dimensions && wanted.series.has('plans') ? dimensionsOf(views, kit, built) : [])];
+    const cuts = wanted.series.has('sections') && built.length && !views.now.sections.some(({ kind }) => kind === 'section') ? sectionCuts(built[0].guid, { walls, openings, stairs: await stairsOf(app, kit, built[0].id) }, OUTSIDE.marks * ratio) : [];
+    const first = [...cuts.map(placeSectionLine), ...(wanted.dimensions && wanted.series.has('plans') ? writtenOn(app, views, kit, built, ratio) : [])];
     if (first.length) {
       change(first);
       await app.afterEdit();
@@ -114,7 +128,7 @@ async function sheetsOf({ t }: HalvynContext, views: ProjectViews, desk: SheetDe
   const unit = displayUnit();
   const { sheets, levels, sections } = views.now;
   const frame = { paper: wanted.paper, titleBlock: wanted.titleBlock };
-  const room = desk.composeNow({ id: '', number: '', title: '', fields: {}, views: [], ...frame }).area;
+  const room = roomOf(desk, wanted);
   const on = new Set(sheets.flatMap((sheet) => sheet.views.map(({ kind, ref }) => `${kind}:${ref}`)));
   const free = (kind: string, refs: readonly string[]) => refs.filter((ref) => !on.has(`${kind}:${ref}`)).map((ref) => ({ kind, ref, ratio: 0 }));
   const drawn: Record<Exclude<Series, 'cover'>, ReturnType<typeof free>> = {
@@ -127,7 +141,7 @@ async function sheetsOf({ t }: HalvynContext, views: ProjectViews, desk: SheetDe
   const asked = SERIES.filter((series): series is keyof typeof drawn => series !== 'cover' && wanted.series.has(series));
   const corner = { kind: AXONOMETRY, ref: 'southeast', ratio: 0 };
   await desk.sources.load([...asked.flatMap((series) => drawn[series]), corner], (done, total) => (signal.throwIfAborted(), progress(done / total)));
-  const least = isMetric(unit) ? LEAST.metric : LEAST.imperial;
+  const least = leastScale(unit);
   const laid = asked.flatMap((series) => {
     const measured = drawn[series].flatMap((view): SetView[] => {
       const cell = desk.sources.cellOf(view);
@@ -144,14 +158,40 @@ async function sheetsOf({ t }: HalvynContext, views: ProjectViews, desk: SheetDe
   });
 }
 
-function dimensionsOf(views: ProjectViews, kit: DrawKit, levels: readonly { id: number; guid: string }[]): Operation[] {
-  const existing = readWallDimensions(kit.writer());
-  return levels.flatMap(({ id, guid }) => {
+const roomOf = (desk: SheetDesk, { paper, titleBlock }: Wanted) => desk.composeNow({ id: '', number: '', title: '', fields: {}, views: [], paper, titleBlock }).area;
+
+/// The scale that plans of the building will have.
+function planScale(walls: readonly Wall[], [x0, y0, x1, y1]: Room): number {
+  const { x0: left, y0: low, x1: right, y1: high } = boxOf(walls.flatMap(({ a, b }) => [a, b]));
+  const unit = displayUnit();
+  return walls.length ? scaleFor(right - left, high - low, [x1 - x0 - 2 * OUTSIDE.marks, y1 - y0 - 2 * OUTSIDE.marks], unit, leastScale(unit)) : 1;
+}
+
+/// Dimensions outside, and the marks of doors and windows, for plans without any.
+function writtenOn(app: HalvynContext, views: ProjectViews, kit: DrawKit, levels: readonly { id: number; guid: string }[], ratio: number): Operation[] {
+  const w = kit.writer();
+  const [dimensions, notes] = [readWallDimensions(w), readPlanAnnos(w)];
+  const { walls = [], openings = [] } = kit.S.data ?? {};
+  const look = { styles: readTagStyles(w), units: displayUnit(), height: (officeTextHeight(app.cur(), 'tag') ?? TAG) * ratio, turn: 0 };
+  return levels.flatMap(({ id, guid }): Operation[] => {
     const view = views.annotationKey(`plan:${guid}`);
-    const walls = (kit.S.data?.walls ?? []).filter(({ storey }) => storey === id);
-    if (existing.some((each) => 'view' in each && each.view === view)) return [];
-    const { specs } = planAutoDimensions({ walls, outlines: buildingOutlines(walls), view, level: guid, existing: [], ...DIMENSIONS });
-    return specs.length ? [saveWallDimensions(specs) as Operation] : [];
+    const here = notes.filter((each) => !each.issue && each.view === view) as AnnoSpec[];
+    const context = planContext(w, id, { walls, openings });
+    const outlines = buildingOutlines(context.wallsHere);
+    const common = { view, level: guid };
+    const free = !dimensions.some((each) => 'view' in each && each.view === view) && !here.some(({ kind }) => kind === 'dim' || kind === 'chain');
+    const [near, apart] = [OUTSIDE.near * ratio, OUTSIDE.apart * ratio];
+    const chains = free ? openingChains(context, outlines, common, near) : [];
+    // the whole stands outside a side's doors and windows
+    const whole = (away: number) => planAutoDimensions({ walls: context.wallsHere, outlines, ...common, existing: [], near: away, apart }).specs;
+    const sides = new Set<string | undefined>(chains.map(({ side }) => side));
+    const specs = free ? [...whole(near).filter(({ side }) => !sides.has(side)), ...whole(near + apart).filter(({ side }) => sides.has(side))] : [];
+    // outside, windows have their dimensions
+    const inside = (mark: MarkSpec): MarkSpec => (mark.of === 'window' ? { ...mark, offset: [mark.offset[0], -mark.offset[1]] } : mark);
+    const tagged = here.some(({ kind }) => kind === 'mark') ? [] : markAllPlan(context, [], { ...TAGGED, ...common }, look, ratio).specs;
+    const marks = markNudge(tagged.map(inside), [], context, look).list;
+    const written = [...chains.map(({ spec }) => spec), ...marks];
+    return [...(specs.length ? [saveWallDimensions(specs) as Operation] : []), ...(written.length ? [savePlanAnnos(written) as Operation] : [])];
   });
 }
 

@@ -21,13 +21,13 @@ it('numbers sheets by their kind and passes over numbers that are taken', () => 
 it('cuts through the stair and beside the walls', () => {
   const wall = (id: number, ax: number, ay: number, bx: number, by: number) => ({ id, a: [ax, ay] as [number, number], b: [bx, by] as [number, number], t: 200, bulge: 0 });
   const walls = [wall(1, 0, 0, 10_000, 0), wall(2, 10_000, 0, 10_000, 8000), wall(3, 10_000, 8000, 0, 8000), wall(4, 0, 8000, 0, 0), wall(5, 0, 4000, 10_000, 4000)];
-  const [along, across] = sectionCuts('level', { walls, openings: [], stairs: [{ x0: 6000, x1: 7000, y0: 1000, y1: 3800 }] });
+  const [along, across] = sectionCuts('level', { walls, openings: [], stairs: [{ x0: 6000, x1: 7000, y0: 1000, y1: 3800 }] }, 1350);
   expect(along.a[1]).toBe(along.b[1]);
   expect(Math.abs(along.a[1] - 4000)).toBeGreaterThan(300);
   expect(across.a[0]).toBeGreaterThan(6100);
   expect(across.a[0]).toBeLessThan(6900);
   expect([across.a[1] < 0, across.b[1] > 8000]).toEqual([true, true]);
-  expect(sectionCuts('level', { walls: [], openings: [], stairs: [] })).toEqual([]);
+  expect(sectionCuts('level', { walls: [], openings: [], stairs: [] }, 1350)).toEqual([]);
 });
 
 it('leaves the list of drawings its room on the cover, however long it is', () => {

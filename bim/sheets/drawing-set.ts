@@ -79,9 +79,8 @@ export function numbered(sheets: readonly Omit<SetSheet, 'number'>[], taken: Ite
 
 // Where sections cut
 
-/// Dimensions stand this far outside the building, in mm: on paper at 1 : 50, what offices use. Section marks stand beyond.
-export const DIMENSIONS = { near: 600, apart: 400 };
-const BEYOND = 1350;
+/// What stands outside a building, in mm on paper: its dimensions, and the marks of sections beyond them.
+export const OUTSIDE = { near: 8.5, apart: 6.5, marks: 26 };
 const STEP = 100;
 const BESIDE = 250; // mm that a cut keeps from the face of a wall that runs along it
 
@@ -93,7 +92,7 @@ interface Cuttable {
 
 /// Two lines through a building, along it and across: where they pass most doors, windows and stairs, and no wall runs
 /// along the cut.
-export function sectionCuts(level: string, { walls, openings, stairs }: Cuttable): SectionLineSpec[] {
+export function sectionCuts(level: string, { walls, openings, stairs }: Cuttable, beyond: number): SectionLineSpec[] {
   const ends = walls.flatMap(({ a, b }) => [a, b]); // of their axes
   if (!ends.length) return [];
   const xs = ends.map(([x]) => x);
@@ -107,6 +106,7 @@ export function sectionCuts(level: string, { walls, openings, stairs }: Cuttable
     const middle = (low[across] + high[across]) / 2;
     const worth = (at: number): number => {
       let sum = -Math.abs(at - middle) / Math.max(1, size);
+      if (Math.abs(at - middle) < beyond / 5) sum -= 0.5; // the figure of the whole length stands there
       for (const { a, b, t, bulge } of walls) {
         const runsAlong = !bulge && Math.abs(b[across] - a[across]) < 0.1 * Math.abs(b[along] - a[along]);
         if (runsAlong && Math.abs((a[across] + b[across]) / 2 - at) < t / 2 + BESIDE) sum -= (4 * distance(a, b)) / Math.max(1, high[along] - low[along]) + 1;
@@ -134,7 +134,7 @@ export function sectionCuts(level: string, { walls, openings, stairs }: Cuttable
   };
   const [y, x] = [best(0), best(1)];
   return [
-    { level, a: [low[0] - BEYOND, y], b: [high[0] + BEYOND, y], look: 'left' },
-    { level, a: [x, low[1] - BEYOND], b: [x, high[1] + BEYOND], look: 'left' },
+    { level, a: [low[0] - beyond, y], b: [high[0] + beyond, y], look: 'left' },
+    { level, a: [x, low[1] - beyond], b: [x, high[1] + beyond], look: 'left' },
   ];
 }

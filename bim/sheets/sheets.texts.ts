@@ -58,7 +58,7 @@ export default texts({
   'dset.sections': 'Sections',
   'dset.sections.new': 'Sections: two are cut through the building',
   'dset.schedules': 'Schedules',
-  'dset.dimensions': 'Dimension the outside in plans without dimensions',
+  'dset.dimensions': 'Dimensions, and marks of doors and windows, in plans without any',
   'dset.go': 'Make the sheets',
   'dset.what': 'Drawing set',
   'dset.made': { one: 'One sheet is made.', other: '{n} sheets are made.' },

@@ -2,7 +2,8 @@
 /// projections, schedules from their tables. Each is made once for a state of the model and kept.
 
 import { turned, type Box, type Point } from '../../base/plane';
-import { runInSlices } from '../../base/slices';
+import { runInSlices, runThrough } from '../../base/slices';
+import type { DrawItem } from '../../formats/pdf/draw-list';
 import { officeTextHeight } from '../core/office/store';
 import type { HalvynContext, ModelEntry } from '../core/state';
 import { displayUnit } from '../core/lengths';
@@ -18,7 +19,8 @@ import type { ProjectViews } from '../views/project-views';
 import { AXONOMETRY, placedViewTarget, type PlacedView } from '../views/records/sheets';
 import type { DrawingCell } from './compose';
 import { axonometry, isCorner } from './drawing/axonometry';
-import { planBounds, planItems, type Style } from './drawing/plan';
+import { drawingPlan, planBounds, planItems, type Style } from './drawing/plan';
+import type { Place } from './drawing/strokes';
 import { picturesUnder } from './pictures';
 import { columnsFor, tableColumns, tableItems } from './drawing/table';
 import { drawnInView } from '../views/elevations/on-paper';
@@ -133,17 +135,19 @@ export class Sources {
     const [x, y] = readTrueNorth(this.views.writer()!).north;
     const north = matrix ? turned([matrix[0] * x + matrix[1] * y, matrix[4] * x + matrix[5] * y], (scene.turn * Math.PI) / 180) : undefined;
     const pictures = scene.draftingView ? [] : await picturesUnder(this.views.writer()!, level);
+    const steps = function* (place: Place, style: Style): Generator<void, DrawItem[]> {
+      const items = yield* drawingPlan(scene, place, style, kept && onPaper(kept, place.at), pictures);
+      const { x0, y0, x1, y1 } = onPaper(bounds, place.at);
+      // a scan may be larger than the drawing, and would lie over other views
+      return pictures.length ? items.map((item) => (item.t === 'image' ? { ...item, clip: [x0, y0, x1, y1] as const } : item)) : items;
+    };
     return {
       north,
       title,
       bounds,
       pad,
-      draw: (place, at, cad) => {
-        const items = planItems(scene, place, this.style(key, at, cad), kept && onPaper(kept, place.at), pictures);
-        const { x0, y0, x1, y1 } = onPaper(bounds, place.at);
-        // a scan may be larger than the drawing, and would lie over other views
-        return pictures.length ? items.map((item) => (item.t === 'image' ? { ...item, clip: [x0, y0, x1, y1] as const } : item)) : items;
-      },
+      draw: (place, at, cad) => runThrough(steps(place, this.style(key, at, cad))),
+      drawing: (place, at) => steps(place, this.style(key, at)),
     };
   }
 

@@ -2,12 +2,14 @@
 /// round all that touch; names and dimensions keep out of each other's way.
 
 import { add, left, mix, mul, sub, turned, unit, type Box, type Point } from '../../../base/plane';
+import { runThrough } from '../../../base/slices';
 import type { DrawItem, PagePoint } from '../../../formats/pdf/draw-list';
 import type { SceneNote } from '../../annotation/drafting/paint-ui';
 import type { DraftingSceneItem } from '../../annotation/drafting/scene';
 import { stretchAt } from '../../plan/canvas/painter';
 import { boxOfNumbers, traceLine, traceSegments } from '../../plan/canvas/paths';
-import type { Marks, PlanScene, SceneDimension, SceneGrid, SceneLines, SceneRoom, SceneSymbol, SceneWall } from '../../plan/scene/scene';
+import type { Marks, PlanScene, SceneDimension, SceneGrid, SceneLines, SceneRoom, SceneSymbol } from '../../plan/scene/scene';
+import type { WallDrawing } from '../../plan/scene/scene';
 import { cropped } from './clip';
 import { inkFor, inkOf, isFaint, OVERHEAD, penClassOf, tinted, type Ink, type Palette, type PenClass, type PenWidths } from './pens';
 import { capitalOf, joined, pointsFor, runOf, Sketch, type CadLayer } from './sketch';
@@ -39,12 +41,12 @@ const TINT = 0.45; // how strongly materials show their colours
 
 /// The plan's bounds as the view is turned, in mm.
 export function planBounds(scene: PlanScene): Box | null {
-  const { walls, through, cut, below, symbols, rooms, drafting, annos, grids, turn, emptyBounds } = scene;
+  const { walls, through, cut, below, above, symbols, rooms, drafting, annos, grids, turn, emptyBounds } = scene;
   const lists = [
     ...[...walls, ...through].map(({ poly }) => poly.flat()),
-    ...[...cut, ...below].map(({ segs }) => segs),
+    ...[...cut, ...below, ...above].map(({ segs }) => segs),
     ...rooms.map(({ poly }) => poly.flat()),
-    ...symbols.flatMap(({ lines = [], thin = [] }) => [...lines, ...thin]),
+    ...symbols.flatMap(({ lines = [], thin = [], dashed = [] }) => [...lines, ...thin, ...dashed]),
     ...drafting.flatMap(({ lines }) => lines),
     ...annos.map(({ pick }) => pick),
     ...grids.map(({ a, b }) => [...a, ...b]),
@@ -61,7 +63,10 @@ function turnedNumbers(list: readonly number[], degrees: number): number[] {
 }
 
 /// The drawing. `place` puts points of the turned view on the paper, `crop` is the part of the paper that it keeps.
-export function planItems(scene: PlanScene, page: Place, style: Style, crop?: Box | null, pictures: readonly PlanPicture[] = []): DrawItem[] {
+export const planItems = (...asked: Parameters<typeof drawingPlan>): DrawItem[] => runThrough(drawingPlan(...asked));
+
+/// The same in steps: the hatches of a large building take a while.
+export function* drawingPlan(scene: PlanScene, page: Place, style: Style, crop?: Box | null, pictures: readonly PlanPicture[] = []): Generator<void, DrawItem[]> {
   const angle = (scene.turn * Math.PI) / 180;
   const place: Place = scene.turn ? { k: page.k, at: (p) => page.at(turned(p, angle)) } : page;
   const sketch = new Sketch(place, style.cad ? undefined : scene.hand, style.cad);
@@ -70,7 +75,7 @@ export function planItems(scene: PlanScene, page: Place, style: Style, crop?: Bo
     if (scene.underlay) sketch.line((path) => traceSegments(path, scene.underlay!.segs, 0, 0), inkFor(style, 'dimension', 1, 0.6));
   });
   for (const item of scene.below) sketch.on(LAYER[weightOf(item, style)], () => sketch.line((path) => traceSegments(path, item.segs, 0, 0), inkOf(item, inkFor(style, weightOf(item, style), 0.75, 0.25))));
-  drawCut(sketch, scene, style);
+  yield* drawCut(sketch, scene, style);
   for (const item of scene.above) sketch.on('above', () => sketch.line((path) => traceSegments(path, item.segs, 0, 0), { dash: OVERHEAD, ...inkOf(item, inkFor(style, 'furniture', 1, 0.2)) }));
   for (const symbol of scene.symbols) sketch.on(symbol.mark || symbol.callout ? 'marks' : symbol.opening ? 'openings' : 'furniture', () => drawSymbol(sketch, symbol, style));
   for (const item of scene.drafting) if ('segs' in item) sketch.on('drafting', () => drawDrafting(sketch, item as DraftingSceneItem, style));
@@ -103,7 +108,7 @@ interface Cut extends Marks {
 
 const pointsOf = (loop: readonly number[]): Point[] => Array.from({ length: loop.length / 2 - 1 }, (_, i) => [loop[i * 2], loop[i * 2 + 1]]);
 
-function drawCut(sketch: Sketch, scene: PlanScene, style: Style): void {
+function* drawCut(sketch: Sketch, scene: PlanScene, style: Style): Generator<void> {
   // the steps of a stair and the crown of a tree are no walls
   const isFine = (item: SceneLines) => item.fine || ['stairs', 'furniture'].includes(penClassOf(style.classOf(item.key)));
   const fabric = scene.cut.filter((item) => !isFine(item));
@@ -126,8 +131,15 @@ function drawCut(sketch: Sketch, scene: PlanScene, style: Style): void {
   }
   const layered = scene.detail !== 'coarse';
   const from = sketch.items.length;
-  // on paper the layers cover what lies under them
-  const own = new Set(style.cad && layered ? scene.walls.filter((wall) => wall.layers?.(scene.materials, wall.pieces).layers.length).map(({ key }) => key) : []);
+  // their layers are all that is seen of them
+  const own = new Map<number, WallDrawing>();
+  if (layered) {
+    for (const wall of scene.walls) {
+      const made = isFaint(wall) || wall.phase === 'demolish' || (wall.seeAlpha ?? 1) < 1 ? null : wall.layers?.(scene.materials, wall.pieces);
+      if (made) own.set(wall.key, made);
+      yield;
+    }
+  }
   const groups = [...looks.values()].sort(([p], [q]) => Number(isFaint(q)) - Number(isFaint(p))).map((members) => ({
     members,
     areas: [...joined(members.filter(({ hollow }) => !hollow).flatMap(({ pieces }) => pieces)), ...members.filter(({ hollow }) => hollow).map(({ pieces }) => [...pieces])],
@@ -139,9 +151,15 @@ function drawCut(sketch: Sketch, scene: PlanScene, style: Style): void {
     if (!layered || goes || faint) continue;
     // part by part: the lines run on from one to the next, and a whole storey in one piece would take long
     const ink = inkFor(style, 'hatch', 1, TONE.hatch);
-    for (const { key, pieces, hollow } of members) if (!own.has(key!)) for (const rings of hollow ? [pieces] : pieces.map((piece) => [piece])) sketch.hatch(rings, 'diagonal', HATCH, ink);
+    for (const { key, pieces, hollow } of members) {
+      if (!own.get(key!)?.layers.length) for (const rings of hollow ? [pieces] : pieces.map((piece) => [piece])) sketch.hatch(rings, 'diagonal', HATCH, ink);
+      yield;
+    }
   }
-  if (layered) for (const wall of scene.walls) if (!isFaint(wall) && wall.phase !== 'demolish' && (wall.seeAlpha ?? 1) === 1) drawLayers(sketch, wall, scene, style);
+  for (const made of own.values()) {
+    drawLayers(sketch, made, scene, style);
+    yield;
+  }
   for (const item of fabric) if (item.inner?.length) sketch.line((path) => traceSegments(path, item.inner!, 0, 0), inkFor(style, 'hatch', 1, 0.2));
   for (const item of sketch.items.slice(from)) item.layer = 'hatch' satisfies CadLayer;
   sketch.on('walls', () => {
@@ -150,8 +168,7 @@ function drawCut(sketch: Sketch, scene: PlanScene, style: Style): void {
 }
 
 /// The layers of a wall: hatched by what they are, or in the colours of their materials where the view is fine.
-function drawLayers(sketch: Sketch, wall: SceneWall, { materials, detail }: PlanScene, style: Style): void {
-  const { layers, boundaries } = wall.layers?.(materials, wall.pieces) ?? { layers: [], boundaries: [] };
+function drawLayers(sketch: Sketch, { layers, boundaries }: WallDrawing, { detail }: PlanScene, style: Style): void {
   const ink = inkFor(style, 'hatch', 1, TONE.hatch);
   for (const { fill, color, fillColor, polys, hatch } of layers) {
     const colours = detail === 'fine' && fill !== 'none';

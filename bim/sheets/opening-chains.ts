@@ -1,0 +1,43 @@
+/// Dimension chains along a building's outside: each side with its doors and windows, tied to them.
+
+import { add, cross, distance, dot, mul, sub, unit, type Point } from '../../base/plane';
+import { wallChain } from '../annotation/notes/chains';
+import { offsetThrough, type AnnoSpec } from '../annotation/notes/plan-annos';
+import type { PlanContext } from '../annotation/notes/plan-context';
+
+const ON_FACE = 5; // mm
+const LEAN = 0.02;
+
+interface SideChain {
+  side: string; // south, east …
+  spec: AnnoSpec;
+}
+
+/// `outlines` run anticlockwise; the chains stand `near` outside them. Sides without openings get none.
+export function openingChains(context: PlanContext, outlines: readonly { poly: readonly Point[] }[], common: Pick<AnnoSpec, 'view' | 'level'>, near: number): SideChain[] {
+  const open = new Set([...context.openings.values()].map(({ wallGuid }) => wallGuid));
+  return outlines.flatMap(({ poly }) =>
+    poly.flatMap((a, i): SideChain[] => {
+      const b = poly[(i + 1) % poly.length];
+      const u = unit(sub(b, a));
+      if (!u) return [];
+      const out: Point = [u[1], -u[0]];
+      const reach = (p: Point) => dot(sub(p, a), u);
+      const along = context.wallsHere
+        .filter((wall) => {
+          const d = wall.bulge ? null : unit(sub(wall.b, wall.a));
+          const [s, e] = [reach(wall.a), reach(wall.b)].sort((p, q) => p - q);
+          return d && Math.abs(cross(u, d)) < LEAN && Math.abs(Math.abs(dot(sub(wall.a, a), out)) - wall.t / 2) < ON_FACE && e > ON_FACE && s < distance(a, b) - ON_FACE;
+        })
+        .sort((v, w) => reach(v.a) + reach(v.b) - reach(w.a) - reach(w.b));
+      if (!along.some(({ guid }) => open.has(guid))) return [];
+      const outside = add(a, mul(out, near));
+      const chains = along.map((wall) => wallChain(wall, add(wall.a, mul(out, wall.t)), context, common, { openings: true, overall: false }));
+      // walls in line count as one
+      const refs = chains.flatMap((chain) => chain.refs!).sort((p, q) => reach(p.c!) - reach(q.c!));
+      const spec = { ...chains[0], refs: refs.filter(({ k }, n) => k !== 'w' || n === 0 || n === refs.length - 1) };
+      const side = Math.abs(u[0]) > Math.abs(u[1]) ? (u[0] > 0 ? 'south' : 'north') : u[1] > 0 ? 'east' : 'west';
+      return [{ side, spec: { ...spec, offset: offsetThrough(spec, outside, 1, context) } }];
+    }),
+  );
+}
