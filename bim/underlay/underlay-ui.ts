@@ -22,7 +22,7 @@ import { fromBase64, toBase64 } from './prepare';
 import { linesInPlan, paintDrawing, showDrawing, toPicture, type ShownDrawing } from './shown-drawing';
 
 const TOOL = 'picscale';
-const [scaleIcon, alignIcon] = iconNames('ruler-measure', 'align-box-left-middle');
+const [scaleIcon, alignIcon, traceIcon] = iconNames('ruler-measure', 'align-box-left-middle', 'wall');
 const FAINT = 0.7;
 
 const MOST_LAYERS = 60; // that have a row of their own
@@ -272,7 +272,11 @@ export function underlays(app: HalvynContext, kit: () => DrawKit): Underlays {
     const [picture] = own;
     const { guid, locked, w } = picture;
     const button = (label: string, sign: string, run: () => void) => h('button', { type: 'button', class: 'button small', disabled: locked, onclick: run }, icon(sign, 'small'), t(label));
-    const tools = [button('pic.scale.tool', scaleIcon, () => startScaling(guid)), button('pic.align.tool', alignIcon, () => aligner.start(picture))];
+    const tools = [button('pic.scale.tool', scaleIcon, () => startScaling(guid)), button('pic.align.tool', alignIcon, () => aligner.start(picture)),
+      button('pic.trace.tool', traceIcon, () => {
+        const shown = decoded.get(guid);
+        if (shown) void import('./trace-ui').then(({ traceUnderlay }) => traceUnderlay(app, kit(), picture, shown)).catch((error: unknown) => app.status(wordsOf(error), true));
+      })];
     return {
       id: PICTURE_PSET,
       title: t('pic.title'),

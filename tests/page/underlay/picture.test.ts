@@ -4,6 +4,7 @@ import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
+import { command } from '../harness';
 import { draw, emptyHouse } from '../plan/draws';
 
 test('a picture is placed, scaled by two points, kept in the model and deleted', async () => {
@@ -26,8 +27,7 @@ test('a picture is placed, scaled by two points, kept in the model and deleted',
     const file = new File([await canvas.convertToBlob()], 'old plan.png');
     halvynApp.host.openFile = async () => [{ name: file.name, file: async () => file }] as never;
   });
-  await page.getByRole('button', { name: 'Place', exact: true }).click();
-  await page.getByRole('menuitem', { name: 'Plan to trace' }).click();
+  await command(page, 'Plan to trace', 'File');
 
   type Corners = { x: number; y: number; width: number };
   const picture = (): Promise<Corners | null> =>

@@ -7,9 +7,12 @@ import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, onTestFinished, test } from 'vitest';
 import type { Point } from '../../../base/plane';
-import { draw } from '../plan/draws';
+import { command } from '../harness';
+import { draw, emptyHouse } from '../plan/draws';
 import { given } from '../sheets/given';
 import { CORNERS, OUTSIDE, twoLevels } from './two-levels';
+
+let printed: { pdf: Buffer; original: Standing } | null = null; // by the first test, for the others
 
 /// The next file that the application asks for.
 async function hand(page: Page, name: string, bytes: Buffer): Promise<void> {
@@ -17,6 +20,11 @@ async function hand(page: Page, name: string, bytes: Buffer): Promise<void> {
     const file = new File([Uint8Array.from(atob(data), (letter) => letter.charCodeAt(0))], called);
     halvynApp.host.openFile = async () => [{ name: called, file: async () => file, bytes: async () => new Uint8Array(await file.arrayBuffer()) }] as never;
   }, [name, bytes.toString('base64')] as const);
+}
+
+async function layPlan(page: Page, name: string, bytes: Buffer): Promise<void> {
+  await hand(page, name, bytes);
+  await command(page, 'Plan to trace', 'File');
 }
 
 /// Where the picture lies, read from the file.
@@ -28,16 +36,50 @@ const placed = (page: Page) =>
     return set && { x: Number(set.X), y: Number(set.Y), k: Number(set.MmPerPx), w: Number(set.Width), h: Number(set.Height), angle: Number(set.Angle) };
   });
 
+/// What stands on the level shown: walls and openings by their places, rooms by their names.
+const standing = (page: Page) =>
+  page.evaluate(() => {
+    const { kit } = halvynApp.ST.modelUi!;
+    const here = kit.wallsHere;
+    const round = (value: number) => Math.round(value);
+    const at = new Map(here.map((wall) => [wall.id, wall]));
+    return {
+      walls: here.map(({ a, b, t }) => [...[a, b].sort((p, q) => Math.round(p[0] - q[0]) || p[1] - q[1]).flat(), t].map(round)),
+      openings: kit.S.data!.openings.flatMap(({ wall, kind, offset, width, face, hand }) => {
+        const host = at.get(wall);
+        if (!host) return [];
+        const k = (offset + width / 2) / Math.hypot(host.b[0] - host.a[0], host.b[1] - host.a[1]);
+        return [{ kind, at: [0, 1].map((axis) => round(host.a[axis] + (host.b[axis] - host.a[axis]) * k)), width: round(width), ...(kind === 'door' && { face, hand }) }];
+      }),
+      rooms: kit.pv.scene.rooms.map(({ label }) => label[0]).sort(),
+    };
+  });
+type Standing = Awaited<ReturnType<typeof standing>>;
+
+/// As much as in the original, each thing no further away than that, wherever the plan lies.
+function alike(found: Standing, original: Standing, mm: number): void {
+  const corner = ({ walls }: Standing) => [0, 1].map((axis) => Math.min(...walls.flatMap((wall) => [wall[axis], wall[axis + 2]])));
+  const [[x, y], [ox, oy]] = [corner(found), corner(original)];
+  const off = (a: readonly number[], b: readonly number[]) => Math.max(...a.map((value, i) => Math.abs(value - b[i])));
+  expect([found.walls.length, found.openings.map(({ kind }) => kind).sort(), found.rooms]).toEqual([original.walls.length, original.openings.map(({ kind }) => kind).sort(), original.rooms]);
+  for (const [x0, y0, x1, y1, t] of original.walls) expect(Math.min(...found.walls.map((wall) => off(wall, [x0 + x - ox, y0 + y - oy, x1 + x - ox, y1 + y - oy, t])))).toBeLessThanOrEqual(mm);
+  for (const { at, width, ...same } of original.openings) {
+    const twin = found.openings.find((each) => off([...each.at, each.width], [at[0] + x - ox, at[1] + y - oy, width]) <= mm);
+    expect(twin).toMatchObject(same);
+  }
+}
+
 test('a printed plan lies under the model as line work, fits it by three pairs, catches the wall tool and stays', async () => {
-  const { page, look, press, click, to, tool } = await draw(await twoLevels());
+  const { page, look, press, click, to } = await draw(await twoLevels());
   await press('Control+p');
   const dialog = page.getByRole('dialog', { name: /^Print/ });
   await dialog.locator('.print-page:not(.waits) svg').waitFor();
   const pdf = await given(page, () => dialog.getByRole('button', { name: 'Save PDF' }).click());
 
-  await hand(page, 'old plan.pdf', pdf);
-  await page.getByRole('button', { name: 'Place', exact: true }).click();
-  await page.getByRole('menuitem', { name: 'Plan to trace' }).click();
+  const original = await standing(page);
+  printed = { pdf, original };
+
+  await layPlan(page, 'old plan.pdf', pdf);
   const question = page.getByRole('dialog', { name: 'old plan.pdf' });
   await expect.poll(() => question.getByLabel('Scale that it was drawn at').inputValue()).toBe('1 : 50');
   await look('trace-question');
@@ -66,7 +108,7 @@ test('a printed plan lies under the model as line work, fits it by three pairs, 
   // the corner of the page's frame, 10 mm from the paper's edges, where no model is
   const frame: Point = [after.x - after.w / 2 * after.k + 500, after.y + after.h / 2 * after.k - 500];
   const caught = (from: typeof page) => from.evaluate(() => halvynApp.ST.modelUi!.kit.S.chain[0] ?? null);
-  await tool('Wall');
+  await command(page, 'Wall', 'Build');
   await click(frame[0] + 60, frame[1] - 60);
   const start = (await caught(page))!;
   expect(Math.hypot(start[0] - frame[0], start[1] - frame[1])).toBeLessThan(5);
@@ -85,4 +127,20 @@ test('a printed plan lies under the model as line work, fits it by three pairs, 
   await again.page.evaluate(() => void halvynApp.ST.modelUi!.kit.pv.fit({ x0: -14_000, y0: -12_000, x1: 20_000, y1: 18_000 }));
   await again.tool('Wall');
   await expect.poll(() => again.page.evaluate(([x, y]) => halvynApp.ST.modelUi!.kit.snapAt([x + 60, y - 60], { shiftKey: false }).kind, frame)).toBe('end');
+});
+
+test('in an empty building the printed plan becomes the same walls, doors, windows and rooms, which one undo takes away', async () => {
+  const { page, look, press } = await draw(await emptyHouse());
+  await layPlan(page, 'old plan.pdf', printed!.pdf);
+  await page.getByRole('dialog', { name: 'old plan.pdf' }).getByRole('button', { name: 'Lay under the plan' }).click();
+  await page.getByRole('button', { name: 'Make its walls' }).click();
+  await page.getByText('Makes 6 walls, 3 doors and 4 windows').waitFor();
+  await look('trace-found');
+  await page.getByRole('button', { name: 'Make the walls' }).click();
+  await expect.poll(async () => (await standing(page)).rooms.length).toBe(3);
+  await look('trace-made');
+  alike(await standing(page), printed!.original, 10);
+  await press('Control+z');
+  await expect.poll(async () => (await standing(page)).walls.length).toBe(0);
+  expect(await placed(page)).not.toBeNull();
 });

@@ -1,0 +1,69 @@
+/// Writes what was found in a plan into a level: walls as thick as they are drawn, their doors and windows, and the
+/// names of the rooms that they close. All of it is one step.
+
+import { Refusal } from '../../base/refusal';
+import type { FoundPlan, RoomLabel } from '../../engines/tracing';
+import { renameRoom, syncTags } from '../spaces/derive';
+import { readRooms } from '../spaces/spaces';
+import { loopIn } from '../walls/loops/nearby-loops';
+import { storeyLoops } from '../walls/loops/storey-loops';
+import { DOOR_TYPES, openingType, WINDOW_TYPES } from '../walls/openings/opening-types';
+import { addOpening } from '../walls/openings/opening-writer';
+import { reachWalls } from '../walls/reach';
+import { settleFor } from '../walls/settle';
+import { addWall } from '../walls/wall-model';
+import { typeAt, typeThickness, WALL_TYPES } from '../walls/wall-types';
+import { storeyId } from '../write/elements';
+import { op } from '../write/operation';
+
+export interface TracedPlan {
+  storey: string; // GlobalId
+  topLevel?: string; // GlobalId of the level that the walls go up to
+  height: number; // mm, without one
+  walls: FoundPlan['walls'];
+  labels: readonly RoomLabel[];
+}
+
+const STEP = 5; // mm to which a drawn thickness is rounded
+
+/// A plain wall of a thickness.
+export function plainWall(mm: number): string {
+  const t = Math.max(STEP * 4, Math.round(mm / STEP) * STEP);
+  const plain = WALL_TYPES.filter(({ key }) => key.startsWith('generic-'));
+  return plain.find((type) => typeThickness(type) === t)?.key ?? typeAt(plain[0].key, t) ?? plain[0].key;
+}
+
+export const tracePlan = ({ storey, topLevel, height, walls, labels }: TracedPlan) =>
+  op((w) => {
+    const level = storeyId(w, storey);
+    const made = walls.map(({ a, b, t }) => addWall(w, { storey: level, a, b, typeKey: plainWall(t), height, ...(topLevel && { topLevel }) }));
+    reachWalls(w, level, made.map(({ guid }) => guid));
+    const ids = made.map(({ id }) => id);
+    let skipped = 0;
+    walls.forEach(({ openings }, i) => {
+      for (const { kind, offset, width, leaves, hinge, side } of openings) {
+        const type = kind === 'window' ? WINDOW_TYPES[0] : (leaves > 1 && openingType('door-double')) || DOOR_TYPES[0];
+        try {
+          ids.push(w.attempt(() => addOpening(w, { wall: made[i].guid, typeKey: type.key, offset, width, height: type.height, sill: type.sill, hand: hinge, face: side })).id);
+        } catch (error) {
+          if (!(error instanceof Refusal)) throw error;
+          skipped++; // it doesn't fit into its wall
+        }
+      }
+    });
+    settleFor(w, [level]);
+    const { rooms: loops } = storeyLoops(w, level);
+    const rooms = new Map(readRooms(w, level).flatMap((room) => (room.name ? [] : [[loopIn(loops, room.seed), room]])));
+    rooms.delete(undefined);
+    const count = rooms.size;
+    // the largest text in a room is its name
+    for (const { name, at } of labels) {
+      const loop = loopIn(loops, at);
+      const room = rooms.get(loop);
+      if (!room) continue;
+      renameRoom(w, room.id, { name });
+      rooms.delete(loop);
+    }
+    syncTags(w, level);
+    return { id: ids[0] ?? null, ids, skipped, rooms: count, named: count - rooms.size };
+  });

@@ -1,0 +1,414 @@
+/// Finds walls with their doors and windows in the lines of a plan.
+///
+/// Two parallel lines with nothing between them make a strip. Strips as wide as many others are walls; those that lie
+/// in a row make one wall, and what stands in a gap between them says what the gap is: the end of another wall, a door
+/// (by its swing) or a window (by its panes). At last the walls are led to where they meet. What stays unclear is left
+/// out and counted.
+
+import { findArcs, type Arc } from './arcs';
+import { Cells, cross, distance, dot, left, sub, type Point } from './plane';
+import type { PageText } from './room-labels';
+import { straightLines, type Direction, type Line } from './straight-lines';
+
+export interface PlanLines {
+  segs: readonly number[]; // four numbers a line, mm
+  texts?: readonly PageText[];
+}
+
+export interface FinderOptions {
+  tol?: number; // mm that lines meant as one may be apart
+  square?: number; // degrees within which walls are meant to be square to each other
+  least?: number; // thickness of a wall, mm
+  most?: number;
+}
+
+export interface FoundOpening {
+  kind: 'door' | 'window';
+  offset: number; // of its start from the wall's, mm
+  width: number;
+  leaves: number; // of a door
+  hinge: 'a' | 'b'; // the end of the wall that it hangs towards
+  side: 'left' | 'right'; // that a door opens to, seen from the wall's start
+}
+
+export interface FoundWall {
+  a: Point; // ends of its middle line
+  b: Point;
+  t: number;
+  openings: FoundOpening[];
+}
+
+export interface FoundPlan {
+  walls: FoundWall[];
+  /// What was left out: strips like walls that stand apart, curved walls, swings without a wall, gaps without a sign.
+  left: { apart: number; curved: number; swings: number; gaps: number };
+}
+
+interface Strip {
+  at: Direction;
+  lo: Line;
+  hi: Line;
+  s0: number;
+  s1: number;
+  t: number;
+}
+
+interface Gap {
+  s0: number;
+  s1: number;
+  opening: Omit<FoundOpening, 'offset' | 'width'>;
+}
+
+interface Run {
+  at: Direction;
+  d: number; // of its middle line
+  t: number;
+  s0: number;
+  s1: number;
+  gaps: Gap[];
+  unclear: number; // gaps behind it that nothing explains
+  meets: Set<Run>;
+}
+
+const WIDEST_GAP = 6000; // mm
+const WIDEST_DOOR = 2500;
+const SHORTEST = 30;
+const WORTH_TELLING = 1000;
+const HINGE = 80; // mm that a hinge may stand off the wall's face
+
+const place = ({ u }: Direction, s: number, d: number): Point => {
+  const n = left(u);
+  return [u[0] * s + n[0] * d, u[1] * s + n[1] * d];
+};
+
+export function findWalls({ segs, texts = [] }: PlanLines, { tol = 4, square = 0.05, least = 50, most = 600 }: FinderOptions = {}): FoundPlan {
+  const { arcs, used } = findArcs(segs, tol);
+  const directions = straightLines(segs, used, { tol, square });
+  const swings = arcs.filter(({ r, sweep }) => r >= 350 && r <= 1600 && sweep > 0.5 && sweep < 2);
+  const strips = chosen(directions.flatMap((at) => stripsOf(at, least, most)), tol, most);
+  const near = new Cells<Strip>(2000);
+  for (const strip of strips) near.add(strip, boxOf(strip));
+
+  const hung = new Set<Arc>();
+  const between = (row: readonly Strip[], run: Pick<Run, 'at' | 'd' | 't'>, s0: number, s1: number): Gap | 'wall' | null => {
+    if (s1 - s0 <= 2 * tol) return 'wall';
+    const door = doorIn(run, s0, s1, swings, hung, tol);
+    if (door) return { s0, s1, opening: door };
+    if (endsIn(run, s0, s1, near, row[0].at, tol)) return 'wall';
+    if (panesIn(run, s0, s1, tol)) return { s0, s1, opening: { kind: 'window', leaves: 1, hinge: 'a', side: 'left' } };
+    return null;
+  };
+  const runs = withoutInner(rowsOf(strips, tol).flatMap((row) => runsOf(row, between)), tol);
+  extendToDoors(runs, swings, hung, tol);
+  meet(runs, tol);
+  const kept = standing(runs, texts);
+  const walls = kept.map(wallOf);
+  const apart = runs.filter((run) => !kept.includes(run) && run.s1 - run.s0 >= WORTH_TELLING).length;
+  const curved = arcs.filter((arc, i) => arc.r > most && arcs.some((other, j) => j > i && distance(arc.c, other.c) < 5 * tol && Math.abs(arc.r - other.r) >= least && Math.abs(arc.r - other.r) <= most)).length;
+  return { walls, left: { apart, curved, swings: swings.filter((arc) => !hung.has(arc)).length, gaps: kept.reduce((sum, { unclear }) => sum + unclear, 0) } };
+}
+
+// Strips
+
+const boxOf = ({ at, lo, hi, s0, s1 }: Strip): number[] => {
+  const corners = [place(at, s0, lo.d), place(at, s1, lo.d), place(at, s0, hi.d), place(at, s1, hi.d)];
+  const [xs, ys] = [corners.map(([x]) => x), corners.map(([, y]) => y)];
+  return [Math.min(...xs), Math.min(...ys), Math.max(...xs), Math.max(...ys)];
+};
+
+/// Between each line and the next ones above it.
+function stripsOf(at: Direction, least: number, most: number): Strip[] {
+  const { lines } = at;
+  const strips: Strip[] = [];
+  lines.forEach((lo, i) => {
+    let open: [number, number][] = [[lo.s0, lo.s1]];
+    for (let j = i + 1; j < lines.length && open.length && lines[j].d - lo.d <= most; j++) {
+      const hi = lines[j];
+      const rest: [number, number][] = [];
+      for (const [from, to] of open) {
+        const [s0, s1] = [Math.max(from, hi.s0), Math.min(to, hi.s1)];
+        if (s1 <= s0) {
+          rest.push([from, to]);
+          continue;
+        }
+        if (hi.d - lo.d >= least && s1 - s0 >= SHORTEST) strips.push({ at, lo, hi, s0, s1, t: hi.d - lo.d });
+        if (s0 - from > 1) rest.push([from, s0]);
+        if (to - s1 > 1) rest.push([s1, to]);
+      }
+      open = rest;
+    }
+  });
+  return strips;
+}
+
+/// A line is the face of one wall only: of two strips that share it, the one whose width is the more usual stays.
+function chosen(strips: readonly Strip[], tol: number, most: number): Strip[] {
+  const STEP = 5;
+  const widths = new Map<number, number>();
+  for (const { t, s0, s1 } of strips) widths.set(Math.round(t / STEP), (widths.get(Math.round(t / STEP)) ?? 0) + s1 - s0);
+  const usual = ({ t }: Strip) => [-1, 0, 1].reduce((sum, by) => sum + (widths.get(Math.round(t / STEP) + by) ?? 0), 0);
+  const taken = new Map<Line, Strip[]>();
+  const found: Strip[] = [];
+  const sorted = strips.map((strip) => ({ strip, usual: usual(strip) })).sort((a, b) => b.usual - a.usual || a.strip.t - b.strip.t);
+  const weight = new Map(sorted.map((each) => [each.strip, each.usual]));
+  for (const { strip } of sorted) {
+    const common = ({ s0, s1 }: Strip) => Math.min(s1, strip.s1) - Math.max(s0, strip.s0);
+    const rival = [...(taken.get(strip.lo) ?? []).filter((each) => each.hi === strip.lo), ...(taken.get(strip.hi) ?? []).filter((each) => each.lo === strip.hi)].find((each) => common(each) > 0.3 * (strip.s1 - strip.s0));
+    if (rival) {
+      // a layer of the same wall runs along all of it, wherever that wall is
+      const whole = rival.t + strip.t;
+      const alike = Math.abs(rival.s0 - strip.s0) <= whole + tol && Math.abs(rival.s1 - strip.s1) <= whole + tol;
+      if (!alike || whole > most || strip.t > 250 || weight.get(strip)! < 0.6 * weight.get(rival)!) continue;
+      if (rival.hi === strip.lo) rival.hi = strip.hi;
+      else rival.lo = strip.lo;
+      rival.t = whole;
+      for (const line of [strip.lo, strip.hi]) taken.set(line, [...(taken.get(line) ?? []), rival]);
+      continue;
+    }
+    found.push(strip);
+    for (const line of [strip.lo, strip.hi]) taken.set(line, [...(taken.get(line) ?? []), strip]);
+  }
+  return found;
+}
+
+// Rows of strips
+
+function rowsOf(strips: readonly Strip[], tol: number): Strip[][] {
+  const rows: Strip[][] = [];
+  for (const [, own] of groups(strips, ({ at }) => at)) {
+    const sorted = own.sort((a, b) => a.lo.d + a.hi.d - b.lo.d - b.hi.d);
+    const open: Strip[][] = [];
+    for (const strip of sorted) {
+      while (open.length && strip.lo.d + strip.hi.d - open[0][0].lo.d - open[0][0].hi.d > 4 * tol) open.shift();
+      const row = open.find(([first]) => Math.abs(first.lo.d - strip.lo.d) <= tol && Math.abs(first.hi.d - strip.hi.d) <= tol);
+      if (row) row.push(strip);
+      else {
+        const made = [strip];
+        open.push(made);
+        rows.push(made);
+      }
+    }
+  }
+  return rows.map((row) => row.sort((a, b) => a.s0 - b.s0));
+}
+
+function groups<T, K>(list: readonly T[], key: (one: T) => K): Map<K, T[]> {
+  const found = new Map<K, T[]>();
+  for (const one of list) {
+    const known = found.get(key(one));
+    if (known) known.push(one);
+    else found.set(key(one), [one]);
+  }
+  return found;
+}
+
+type Between = (row: readonly Strip[], run: Pick<Run, 'at' | 'd' | 't'>, s0: number, s1: number) => Gap | 'wall' | null;
+
+function runsOf(row: readonly Strip[], between: Between): Run[] {
+  const length = row.reduce((sum, { s0, s1 }) => sum + s1 - s0, 0);
+  const mean = (of: (strip: Strip) => number) => row.reduce((sum, strip) => sum + of(strip) * (strip.s1 - strip.s0), 0) / length;
+  const [lo, hi] = [mean((strip) => strip.lo.d), mean((strip) => strip.hi.d)];
+  const shape = { at: row[0].at, d: (lo + hi) / 2, t: hi - lo };
+  const runs: Run[] = [];
+  for (const { s0, s1 } of row) {
+    const now = runs.at(-1);
+    const gap = now && s0 - now.s1 <= WIDEST_GAP ? between(row, now, now.s1, s0) : null;
+    if (!now || !gap) {
+      if (now && s0 - now.s1 <= WIDEST_DOOR) now.unclear++;
+      runs.push({ ...shape, s0, s1, gaps: [], unclear: 0, meets: new Set() });
+    } else {
+      if (gap !== 'wall') now.gaps.push(gap);
+      now.s1 = Math.max(now.s1, s1);
+    }
+  }
+  return runs;
+}
+
+// Gaps
+
+/// The swing whose hinge stands at one side of the gap, and which closes at the other; or two that meet in its middle.
+function doorIn({ at, d, t }: Pick<Run, 'at' | 'd' | 't'>, s0: number, s1: number, swings: readonly Arc[], hung: Set<Arc>, tol: number): Gap['opening'] | null {
+  const width = s1 - s0;
+  const n = left(at.u);
+  const reach = t / 2 + HINGE + tol;
+  const found: { arc: Arc; hinge: 'a' | 'b'; side: 'left' | 'right'; part: number }[] = [];
+  for (const arc of swings) {
+    const [s, off] = [dot(arc.c, at.u), dot(arc.c, n) - d];
+    if (Math.abs(off) > reach) continue;
+    const hinge = Math.abs(s - s0) <= HINGE + tol ? 'a' : Math.abs(s - s1) <= HINGE + tol ? 'b' : null;
+    const part = arc.r / width;
+    if (!hinge || part > 1.15) continue;
+    // one end lies in the wall, the other shows where it opens to
+    const ends = arc.ends.map((end) => dot(end, n) - d).sort((a, b) => Math.abs(a) - Math.abs(b));
+    const closed = arc.ends.some((end) => Math.abs(dot(end, n) - d) <= reach && (hinge === 'a' ? dot(end, at.u) > s : dot(end, at.u) < s));
+    if (!closed) continue;
+    found.push({ arc, hinge, side: ends[1] > 0 ? 'left' : 'right', part });
+  }
+  const single = found.find(({ part }) => part > 0.75);
+  const pair = ['a', 'b'].map((end) => found.find(({ hinge, part }) => hinge === end && part > 0.2 && part < 0.8));
+  const doors = single ? [single] : pair[0] && pair[1] && pair[0].part + pair[1].part > 0.75 ? [pair[0], pair[1]] : [];
+  if (!doors.length) return null;
+  for (const { arc } of doors) hung.add(arc);
+  return { kind: 'door', leaves: doors.length, hinge: doors[0].hinge, side: doors[0].side };
+}
+
+/// Whether another wall ends in the gap, as wide as it, or passes through.
+function endsIn({ at, d, t }: Pick<Run, 'at' | 'd' | 't'>, s0: number, s1: number, near: Cells<Strip>, own: Direction, tol: number): boolean {
+  const middle = place(at, (s0 + s1) / 2, d);
+  for (const strip of near.near(middle, t / 2 + 2 * tol + (s1 - s0) / 2)) {
+    if (strip.at === own) continue;
+    const sine = Math.abs(cross(at.u, strip.at.u));
+    if (sine < 0.2 || Math.abs(strip.t / sine - (s1 - s0)) > 4 * tol) continue;
+    const { u } = strip.at;
+    const off = dot(middle, left(u)) - (strip.lo.d + strip.hi.d) / 2;
+    const along = dot(middle, u);
+    const reach = t / 2 / sine + 4 * tol + (strip.t / 2) * Math.sqrt(1 - sine * sine);
+    if (Math.abs(off) <= 4 * tol && along >= strip.s0 - reach && along <= strip.s1 + reach) return true;
+  }
+  return false;
+}
+
+/// Whether lines run along the gap inside the wall: panes, or both edges of a sill.
+function panesIn({ at, d, t }: Pick<Run, 'at' | 'd' | 't'>, s0: number, s1: number, tol: number): boolean {
+  const { lines } = at;
+  let from = 0;
+  for (let to = lines.length; from < to; ) {
+    const middle = (from + to) >> 1;
+    if (lines[middle].d < d - t / 2 - tol) from = middle + 1;
+    else to = middle;
+  }
+  let [inside, edges] = [0, 0];
+  for (let i = from; i < lines.length && lines[i].d <= d + t / 2 + tol; i++) {
+    const { d: at2, s0: a, s1: b } = lines[i];
+    if (Math.min(b, s1) - Math.max(a, s0) < 0.7 * (s1 - s0)) continue;
+    if (Math.abs(at2 - d) < t / 2 - tol) inside++;
+    else edges++;
+  }
+  return inside > 0 || edges > 1;
+}
+
+// Walls as a whole
+
+/// Panes are strips too, and so is what is left of a hatch: they lie in a thicker wall from end to end.
+function withoutInner(runs: readonly Run[], tol: number): Run[] {
+  const near = new Cells<Run>(2000);
+  for (const run of runs) near.add(run, [...place(run.at, run.s0, run.d), ...place(run.at, run.s1, run.d)]);
+  return runs.filter((run) => {
+    const around = (s: number): Run[] => {
+      const p = place(run.at, s, run.d);
+      const holds = ({ at, d, t, s0, s1 }: Run) => {
+        const along = dot(p, at.u);
+        return t > run.t + tol && Math.abs(dot(p, left(at.u)) - d) <= t / 2 + tol && along >= s0 - t - tol && along <= s1 + t + tol;
+      };
+      return [...near.near(p, 700)].filter(holds);
+    };
+    return ![run.s0, (run.s0 + run.s1) / 2, run.s1].every((s) => around(s).length > 0);
+  });
+}
+
+/// A door that stands in a corner has a piece of its wall at one side only.
+function extendToDoors(runs: readonly Run[], swings: readonly Arc[], hung: Set<Arc>, tol: number): void {
+  for (const arc of swings) {
+    if (hung.has(arc)) continue;
+    for (const run of runs) {
+      const s = dot(arc.c, run.at.u);
+      if (Math.abs(dot(arc.c, left(run.at.u)) - run.d) > run.t / 2 + HINGE + tol || s < run.s0 - arc.r * 1.2 - HINGE || s > run.s1 + arc.r * 1.2 + HINGE) continue;
+      const facing = runs.filter((other) => Math.abs(cross(other.at.u, run.at.u)) > 0.7);
+      const door = [1, -1].some((way) => {
+        const end = way > 0 ? run.s1 : run.s0;
+        const stop = facing
+          .map((other) => {
+            const crossing = crossingOf(run, other);
+            const inside = crossing && crossing.other >= other.s0 - run.t && crossing.other <= other.s1 + run.t;
+            return inside ? (crossing.own - end) * way - other.t / 2 : NaN;
+          })
+          .find((free) => Math.abs(free - arc.r) < 0.15 * arc.r + tol);
+        if (stop === undefined) return false;
+        const [s0, s1] = way > 0 ? [end, end + stop] : [end - stop, end];
+        const opening = doorIn(run, s0, s1, [arc], hung, tol);
+        if (!opening) return false;
+        run.gaps.push({ s0, s1, opening });
+        if (way > 0) run.s1 = s1;
+        else run.s0 = s0;
+        return true;
+      });
+      if (door) break;
+    }
+  }
+}
+
+/// Where the middle lines of two walls cross, along each of them.
+function crossingOf(run: Run, other: Run): { own: number; other: number } | null {
+  const [u, v] = [run.at.u, other.at.u];
+  const sine = cross(u, v);
+  if (Math.abs(sine) < 0.1) return null;
+  const [p, q] = [place(run.at, 0, run.d), place(other.at, 0, other.d)];
+  const own = cross(sub(q, p), v) / sine;
+  const at: Point = [p[0] + u[0] * own, p[1] + u[1] * own];
+  return { own, other: dot(at, v) };
+}
+
+/// Leads the ends of walls to the middle lines of those that they meet.
+function meet(runs: readonly Run[], tol: number): void {
+  const near = new Cells<Run>(2000);
+  for (const run of runs) near.add(run, [...place(run.at, run.s0, run.d), ...place(run.at, run.s1, run.d)]);
+  const ends = runs.map((run) => {
+    const led = (end: number, way: number): number => {
+      let [best, least] = [end, Infinity];
+      for (const other of near.near(place(run.at, end, run.d), 1000)) {
+        if (other.at === run.at) continue;
+        const found = crossingOf(run, other);
+        if (!found) continue;
+        const sine = Math.abs(cross(run.at.u, other.at.u));
+        const lean = Math.sqrt(1 - sine * sine);
+        const further = (found.own - end) * way;
+        const reach = (other.t / 2 + (run.t / 2) * lean) / sine + 3 * tol;
+        const beside = (run.t / 2 + (other.t / 2) * lean) / sine + 3 * tol;
+        if (Math.abs(further) > reach || found.other < other.s0 - beside || found.other > other.s1 + beside) continue;
+        run.meets.add(other);
+        other.meets.add(run);
+        if (Math.abs(further) >= least) continue;
+        least = Math.abs(further);
+        best = found.own;
+      }
+      return best;
+    };
+    return [led(run.s0, -1), led(run.s1, 1)];
+  });
+  runs.forEach((run, i) => ([run.s0, run.s1] = ends[i]));
+}
+
+/// Walls that hang together. A strip by itself is a row of dimensions, a piece of furniture or a title block.
+function standing(runs: readonly Run[], texts: readonly PageText[]): Run[] {
+  const written = texts.map(({ x, y, h, w = 0, rot }): Point => [x + (w / 2) * Math.cos(rot) - 0.35 * h * Math.sin(rot), y + (w / 2) * Math.sin(rot) + 0.35 * h * Math.cos(rot)]);
+  const words = new Cells<Point>(2000);
+  for (const p of written) words.add(p, [...p, ...p]);
+  const labelled = ({ at, d, t, s0, s1, gaps }: Run): boolean => {
+    if (gaps.length) return false;
+    const inside = [...words.near(place(at, (s0 + s1) / 2, d), (s1 - s0) / 2 + t)].filter((p) => Math.abs(dot(p, left(at.u)) - d) < t / 2 && dot(p, at.u) > s0 && dot(p, at.u) < s1);
+    return inside.length * 3000 >= s1 - s0;
+  };
+  const real = new Set(runs.filter((run) => run.s1 - run.s0 > Math.min(run.t, 300) / 2 && !labelled(run)));
+  const parts: { runs: Run[]; length: number }[] = [];
+  const seen = new Set<Run>();
+  for (const first of real) {
+    if (seen.has(first)) continue;
+    const part = [first];
+    seen.add(first);
+    for (const run of part) {
+      for (const other of run.meets) {
+        if (seen.has(other) || !real.has(other)) continue;
+        seen.add(other);
+        part.push(other);
+      }
+    }
+    parts.push({ runs: part, length: part.reduce((sum, { s0, s1 }) => sum + s1 - s0, 0) });
+  }
+  const longest = Math.max(...parts.map(({ length }) => length), 0);
+  return parts.filter(({ runs: own, length }) => length === longest || (length > 0.2 * longest && (own.length > 1 || own[0].gaps.length > 0))).flatMap(({ runs: own }) => own);
+}
+
+function wallOf({ at, d, t, s0, s1, gaps }: Run): FoundWall {
+  const openings = gaps.map(({ s0: from, s1: to, opening }): FoundOpening => ({ ...opening, offset: from - s0, width: to - from })).sort((a, b) => a.offset - b.offset);
+  return { a: place(at, s0, d), b: place(at, s1, d), t, openings };
+}

@@ -1,0 +1,76 @@
+import { describe, expect, test } from 'vitest';
+import { findWalls, roomLabels, type FoundPlan } from './index';
+import type { Point } from './plane';
+
+const box = (x0: number, y0: number, x1: number, y1: number): number[] => [x0, y0, x1, y0, x1, y0, x1, y1, x1, y1, x0, y1, x0, y1, x0, y0];
+const arc = ([x, y]: Point, r: number, from: number, to: number, n = 9): number[] =>
+  Array.from({ length: n }, (_, i) => [i, i + 1].flatMap((k) => {
+    const angle = ((from + ((to - from) * k) / n) * Math.PI) / 180;
+    return [x + r * Math.cos(angle), y + r * Math.sin(angle)];
+  })).flat();
+const turned = (segs: readonly number[], degrees: number): number[] => {
+  const [c, s] = [Math.cos((degrees * Math.PI) / 180), Math.sin((degrees * Math.PI) / 180)];
+  return segs.flatMap((value, i) => (i % 2 ? [] : [value * c - segs[i + 1] * s, value * s + segs[i + 1] * c]));
+};
+
+/// A room of 6 by 4 m between walls 200 mm thick, with a door of 900 in its lower wall and a window in the upper one.
+const ROOM = [
+  ...[0, 0, 6400, 0, 6400, 0, 6400, 4400, 0, 0, 0, 4400],
+  ...[200, 200, 2000, 200, 2900, 200, 6200, 200, 6200, 200, 6200, 4200, 200, 200, 200, 4200],
+  ...[0, 4400, 3000, 4400, 4500, 4400, 6400, 4400, 200, 4200, 3000, 4200, 4500, 4200, 6200, 4200],
+  ...[2000, 0, 2000, 200, 2900, 0, 2900, 200, 3000, 4200, 3000, 4400, 4500, 4200, 4500, 4400], // jambs
+  ...[3000, 4300, 4500, 4300], // a pane
+  ...[2000, 200, 2000, 1100],
+  ...arc([2000, 200], 900, 0, 90),
+];
+// the outer face of the lower wall is broken by the door as well
+ROOM.splice(0, 4, 0, 0, 2000, 0, 2900, 0, 6400, 0);
+
+const said = ({ walls }: FoundPlan) => walls.map(({ a, b, t, openings }) => [Math.round(Math.hypot(b[0] - a[0], b[1] - a[1])), Math.round(t), ...openings.map(({ kind, width }) => `${kind} ${Math.round(width)}`)].join(' ')).sort();
+const EXPECTED = ['4200 200', '4200 200', '6200 200 door 900', '6200 200 window 1500'];
+
+describe('walls', () => {
+  const hatch = Array.from({ length: 60 }, (_, i) => [3000 + i * 50, 0, 3200 + i * 50, 200]).flat();
+  const dimensions = [0, -700, 6400, -700, 0, -1100, 6400, -1100, 0, -200, 0, -1200, 6400, -200, 6400, -1200];
+  const numbers = [1000, 3200, 5000].map((x) => ({ s: '2000', x, y: -900, h: 150, w: 300, rot: 0 }));
+  test.each([
+    ['alone', [], []],
+    ['turned by 30°', null, []],
+    ['among hatches, dimensions and furniture', [...hatch, ...dimensions, ...box(200, 2000, 800, 4200), ...box(3000, 1500, 4600, 2300), ...arc([4000, 3000], 400, 0, 360, 24)], numbers],
+  ])('are found with their door and window %s', (_name, more, texts) => {
+    const plan = findWalls({ segs: more ? [...ROOM, ...more] : turned(ROOM, 30), texts });
+    expect(said(plan)).toEqual(EXPECTED);
+    const door = plan.walls.flatMap(({ openings }) => openings).find(({ kind }) => kind === 'door')!;
+    expect(door).toMatchObject({ leaves: 1, hinge: 'a', side: 'left' });
+  });
+
+  test('what is unclear is left out and counted', () => {
+    const plan = findWalls({ segs: [...ROOM, ...arc([20_000, 0], 900, 0, 90), ...arc([3000, 20_000], 5000, 0, 90, 40), ...arc([3000, 20_000], 5200, 0, 90, 40), ...box(0, 9000, 1500, 9300)] });
+    expect([said(plan), plan.left]).toEqual([EXPECTED, { apart: 1, curved: 1, swings: 1, gaps: 0 }]);
+    expect(findWalls({ segs: [] }).walls).toEqual([]);
+  });
+
+  test('a drawing of 100,000 lines is read while somebody waits', () => {
+    const segs: number[] = [];
+    for (let i = 0; i < 625; i++) segs.push(...ROOM.map((value, k) => value + 9000 * (k % 2 ? Math.floor(i / 25) : i % 25)));
+    for (let i = 0; segs.length < 400_000; i++) {
+      const [x, y] = [(i % 300) * 731, Math.floor(i / 300) * 911];
+      segs.push(x, y, x + 90, y + 140);
+    }
+    const start = performance.now();
+    const { walls } = findWalls({ segs });
+    expect(walls.length).toBeGreaterThanOrEqual(4);
+    expect(performance.now() - start).toBeLessThan(20_000); // a square growth takes minutes
+  });
+});
+
+test('rooms are named by texts that are names', () => {
+  const at = (s: string, x: number, y: number, more = {}) => ({ s, x, y, h: 10, rot: 0, ...more });
+  const names = (...texts: ReturnType<typeof at>[]) => roomLabels(texts).map(({ name }) => name);
+  expect(names(at('Living', 0, 0, { w: 30 }), at('room', 33, 0))).toEqual(['Living room']);
+  expect(names(at('1:100', 0, 0), at('A1', 50, 50), at('12.5 m²', 0, 90), at('Up', 0, 200, { rot: Math.PI / 2 }))).toEqual([]);
+  expect(names(at('Room 101', 0, 0), at('Hall', 0, 50, { h: 20 }))).toEqual(['Hall', 'Room 101']);
+  // upside down, words run to the left
+  const [turned] = roomLabels([at('Living', 100, 0, { w: 30, rot: Math.PI }), at('room', 67, 0, { w: 20, rot: Math.PI })]);
+  expect([turned.name, turned.at]).toEqual(['Living room', [73.5, -3.5]]);
+});
