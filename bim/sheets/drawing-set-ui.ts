@@ -36,7 +36,7 @@ import type { Room } from './title-block';
 
 const leastScale = (unit: string) => (isMetric(unit) ? 50 : 48); // no larger one for plans
 const TAG = 2.5; // mm
-const TAGGED = { allDoor: true, allWindow: true, allWall: false, allScope: 'view', src: 'mark', wallSrc: 'type', shape: 'auto', leader: false, selected: new Set<string>() } as const;
+const TAGGED = { allDoor: true, allWindow: true, allWall: false, allDuct: false, allPipe: false, allEquipment: false, allMinRun: 1000, allScope: 'view', src: 'mark', wallSrc: 'type', runSrc: 'all', shape: 'auto', leader: false, selected: new Set<string>() } as const;
 const TABLES = ['doors', 'windows', 'rooms'];
 
 interface Wanted {
