@@ -27,6 +27,13 @@ export function findBrowser() {
   return candidates.find((path) => path && runs(path)) ?? null;
 }
 
+/// A Chromium without any window of its own, which the page tests start quicker and with a fifth less work, or else the
+/// usual one.
+export function findTestBrowser() {
+  const { CHROMIUM: named, PATH: path = '' } = process.env;
+  return (!named && path.split(delimiter).map((folder) => join(folder, 'chromium-headless-shell')).find(runs)) || findBrowser();
+}
+
 function runs(path) {
   try {
     accessSync(path, constants.X_OK);

@@ -1,7 +1,7 @@
 /// `npm test`: everything that must hold, from a fresh clone on. `npm test -- unit page` runs only those steps.
 
 import { existsSync } from 'node:fs';
-import { findBrowser } from './browser.js';
+import { findBrowser, findTestBrowser } from './browser.js';
 import { check } from './check.js';
 import { installPackages, main, run, tool } from './tools.js';
 
@@ -43,12 +43,14 @@ const succeeds = async (program, args) => (await run(program, args)).code === 0;
 
 /// The page tests need a Chromium. Where the system's own packages can bring it, they do.
 async function installBrowser() {
-  if (findBrowser()) return;
-  if (existsSync('/etc/debian_version') && process.getuid?.() === 0) {
+  const whole = findBrowser();
+  if (whole && findTestBrowser() !== whole) return;
+  if (existsSync('/etc/debian_version') && process.getuid?.() === 0 && !process.env.CHROMIUM) {
     console.log('Installing Chromium for the page tests …');
     const apt = (...args) => run('apt-get', ['-qq', ...args], { env: { DEBIAN_FRONTEND: 'noninteractive' } });
     await apt('update');
-    await apt('install', '-y', '--no-install-recommends', 'chromium');
+    if (!whole) await apt('install', '-y', '--no-install-recommends', 'chromium');
+    await apt('install', '-y', '--no-install-recommends', 'chromium-headless-shell'); // not every release has it
   }
   if (!findBrowser()) throw new Error('The page tests need Chromium or Chrome: install one of them, or name its program in CHROMIUM.');
 }

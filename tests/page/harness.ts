@@ -18,7 +18,7 @@ import { fileURLToPath } from 'node:url';
 import { chromium, type Browser, type BrowserContext, type Page } from 'playwright-core';
 import { afterAll, onTestFinished } from 'vitest';
 import { startHost, type DesktopHost } from '../../host/server';
-import { findBrowser } from '../../scripts/browser';
+import { findTestBrowser } from '../../scripts/browser';
 import { icons } from '../../shell/icons/gather';
 import { catalogue } from '../../shell/texts/gather';
 
@@ -166,7 +166,7 @@ async function buildToy(name: string): Promise<string> {
 }
 
 function launch(): Promise<Browser> {
-  const executablePath = findBrowser();
+  const executablePath = findTestBrowser();
   if (!executablePath) throw new Error('Page tests need Chromium or Chrome: install one, or name its program in CHROMIUM.');
   browser ??= chromium.launch({ executablePath });
   return browser;
