@@ -113,6 +113,13 @@ export interface FitOptions {
   taken?: readonly (readonly Vector[])[]; // corners of modules that are there already
 }
 
+/// Whether a face is at least as long and as wide as a module with its setback. The strips of a curved roof aren't.
+export function hasRoom({ tris }: RoofFace, module: PvModule, { orient = 'portrait', setback = 300 }: FitOptions = {}): boolean {
+  const { x0, y0, x1, y1 } = boxOf(tris.flat());
+  const [across, along] = extents(module, orient);
+  return x1 - x0 >= across + 2 * setback && y1 - y0 >= along + 2 * setback;
+}
+
 const TRIALS = 6; // places of the grid along each side
 
 /// As many modules as a grid takes in with the whole of each, and the setback round it, on the face.

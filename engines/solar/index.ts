@@ -3,7 +3,7 @@
 export { cleanModule, cleanModules, STARTER_MODULE, type ModuleError, type PvModule } from './module';
 export { dayIrradiance, skyYear, sunAt, type MonthDay, type Sky, type SolarSite } from './sun';
 export { basisOf, tiltAzimuthOf, winterPitch } from './plane';
-export { cornersOf, fitFace, groundLayout, liesOn, roofFaces, type Layout, type Orient, type Placed, type RoofFace, type Rows, type RowsAsk } from './faces';
+export { cornersOf, fitFace, groundLayout, hasRoom, liesOn, roofFaces, type Layout, type Orient, type Placed, type RoofFace, type Rows, type RowsAsk } from './faces';
 export { shadeArrays, type Shaded } from './shade';
 export { DEFAULT_LOSSES, yieldOf, type Losses, type YieldArray, type YieldResult } from './yield';
 export { DEFAULT_STRING, designSystem, STARTER_INVERTER, type Inverter, type PvProblem, type StringLimits, type SystemDesign } from './strings';

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { cornersOf, fitFace, groundLayout, roofFaces } from './faces';
+import { cornersOf, fitFace, groundLayout, hasRoom, roofFaces } from './faces';
 import { cleanModule, STARTER_MODULE, type PvModule } from './module';
 import { buildOneline, DEFAULT_CODE, onelineProblems, onelineRecord } from './oneline';
 import { basisOf, poa, tiltAzimuthOf, winterPitch } from './plane';
@@ -66,6 +66,7 @@ test('a roof face takes whole modules with room at its edges', () => {
   expect(modules).toHaveLength(24);
   expect([across, along]).toEqual([1134, 1722]);
   expect(fitFace(face, module, { max: 5 }).modules).toHaveLength(5);
+  expect([hasRoom(face, module), hasRoom(face, module, { setback: 2500 })]).toEqual([true, false]);
   const half = fitFace(face, module, { taken: [[[0, 0, 100], [5000, 0, 100], [5000, 5196, 3100], [0, 5196, 3100]]] });
   expect(half.modules).toHaveLength(12);
   // half a roof, a triangle, takes fewer than half

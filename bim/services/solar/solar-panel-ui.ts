@@ -4,7 +4,7 @@ import { csvText } from '../../../base/csv';
 import { dispose, type Dispose } from '../../../base/dispose';
 import { typedNumber } from '../../../base/typed-number';
 import {
-  buildOneline, DEFAULT_CODE, designSystem, fitFace, liesOn, onelineProblems, onelineRecord, type OnelineDiagram, type PvProblem, type RoofFace, type SystemDesign, type WireCode,
+  buildOneline, DEFAULT_CODE, designSystem, fitFace, hasRoom, liesOn, onelineProblems, onelineRecord, type OnelineDiagram, type PvProblem, type RoofFace, type SystemDesign, type WireCode,
 } from '../../../engines/solar';
 import { icon, iconNames } from '../../../shell/icons/icon';
 import { h } from '../../../shell/look/h';
@@ -72,6 +72,7 @@ export function createSolarPanel(app: HalvynContext): { element: HTMLElement; ac
         const typed = whole ? Math.round(typedNumber(text)) : typedNumber(text) / (percent ? 100 : 1);
         if (!(typed >= from && typed <= to)) return void (app.status(t('pv.err.number'), true), refresh());
         group[key] = typed;
+        if (group === settings.inverter) settings.inverter.starter = false; // from now on it limits the yield
         return changed();
       });
       props.field(t(label), h('span', { class: 'calc-quantity' }, box, (percent || mark) && h('i', null, percent ? '%' : mark)));
@@ -150,11 +151,12 @@ export function createSolarPanel(app: HalvynContext): { element: HTMLElement; ac
     );
     if (!site) return [note(t('pv.err.nosite'))];
     const faces = facesIn(app, entry, w, site);
+    const roomy = faces.filter((face) => hasRoom(face, chosenModule(), roof));
     const button = (label: string, run: () => void) => h('button', { type: 'button', class: 'button small', onclick: (event: Event) => (event.stopPropagation(), run()) }, label);
     return [
       h('div', { class: 'calc-actions' }, h('button', { type: 'button', class: 'button small', 'data-tip': t('pv.rows.tip'), onclick: () => void app.commands.execute('solar.rows') }, t('pv.rows'))),
-      !faces.length && note(t('pv.err.noface')),
-      list(t('pv.faces'), faces.map((face) => line(faceText(face), '', { ids: [w.byGuid(face.owner) ?? 0].filter(Boolean), button: button(t('pv.place'), () => void lay(entry, face)) }))),
+      !roomy.length && note(t(faces.length ? 'pv.err.small' : 'pv.err.noface')),
+      list(t('pv.faces'), roomy.map((face) => line(faceText(face), '', { ids: [w.byGuid(face.owner) ?? 0].filter(Boolean), button: button(t('pv.place'), () => void lay(entry, face)) }))),
       list(t('pv.arrays'), readArrays(w, site).map((array) => {
         const loose = array.mount === 'roof' && !array.modules.every(({ c }) => liesOn(faces, c));
         const face = loose ? faceFor(faces, array) : undefined;
@@ -193,7 +195,7 @@ export function createSolarPanel(app: HalvynContext): { element: HTMLElement; ac
       {
         site: { lat: site.lat, north: site.north }, sky: sky.mode === 'clear' ? { mode: 'clear', factor: sky.factor } : { mode: 'monthly', ghi }, air: sky.air, losses: { ...losses },
         arrays: arrays.map(({ id, name, module, modules, n, tables, corners }) => ({ id, name, module, count: modules.length, n, tables, modules: modules.map(({ table }, i) => ({ corners: corners[i], table })) })),
-        tris: shadesIn(app, entry, new Set(arrays.map((array) => array.line)), low), pacKw: inverter.count * inverter.pacKw,
+        tris: shadesIn(app, entry, new Set(arrays.map((array) => array.line)), low), ...(!inverter.starter && { pacKw: inverter.count * inverter.pacKw }),
       },
       own.signal,
     ).then(
@@ -264,7 +266,7 @@ export function createSolarPanel(app: HalvynContext): { element: HTMLElement; ac
       ...tell(design.problems, arrays),
       list(t('pv.arrays'), design.arrays.map(({ name, strings: { n, count, window } }, i) => line(`${name}: ${t('pv.window', { min: window.nMin, max: window.nMax, volts: number(n * window.vocCold) })}`, n ? t('pv.strings', { n: count, m: n }) : t('pv.nostrings'), { ids: [arrays[i].line] }))),
       list(t('pv.inverter'), design.inverters.map(({ kwp, strings }, i) => line(`${t('pv.inverter')} ${i + 1}`, t('pv.load.note', { kwp: number(kwp, 2), n: strings })))),
-      note(t('pv.starter')),
+      inverter.starter && note(t('pv.starter')),
     ];
   };
 

@@ -10,6 +10,7 @@ export default texts({
   'pv.lat': 'Latitude',
   'pv.err.nosite': 'Type the latitude: the model doesn’t say where it stands.',
   'pv.err.noface': 'There is no roof to lay modules on.',
+  'pv.err.small': 'No face of the roof has room for a module.',
   'pv.err.nofit': 'No module fits on this face.',
   'pv.err.noarray': 'Lay modules on a roof first.',
   'pv.err.number': 'That isn’t a number that can be used here.',
