@@ -1,8 +1,11 @@
-/// The faces of walls that an elevation or a section looks at.
+/// The faces of walls that an elevation or a section looks at, with the finishes laid on them.
 
 import { dot, left, sub, unit, type Point } from '../../base/plane';
 import type { ViewFrame } from '../views/drawings/view-frame';
 import type { Side, Wall } from '../walls/wall';
+import type { ModelWriter } from '../write/writer';
+import { setOut } from './tiles';
+import { openingRects, readWallFinishes, surfaces, wallRows, type Surface } from './wall-finish-model';
 
 const SLANT = 0.1; // how much of a wall's length must be seen
 
@@ -41,3 +44,27 @@ export function faceAt(seen: readonly Seen[], [x, y]: Point): { face: Seen; s: n
 }
 
 export const onView = ({ xa, run, y0 }: Seen, [s, v]: Point): Point => [xa + s * run, y0 + v];
+
+/// A zone that is seen, with the joints of its tiles as segments on its face.
+export interface LaidZone {
+  of: Seen;
+  surface: Surface;
+  joints: readonly number[];
+}
+
+export function zonesSeen(w: ModelWriter, seen: readonly Seen[]): LaidZone[] {
+  const doc = readWallFinishes(w);
+  if (!doc.faces.length) return [];
+  return surfaces(doc, wallRows(w, new Set(doc.faces.map(({ wall }) => wall)))).flatMap((surface) => {
+    const { rect, row, face, lost, type, holes, zone } = surface;
+    const of = lost ? undefined : seen.find((each) => each.wall.guid === row.wall.guid && each.face === face);
+    // not behind another wall
+    if (!of || faceAt(seen, onView(of, [(rect.s0 + rect.s1) / 2, (rect.v0 + rect.v1) / 2]))?.face !== of) return [];
+    return [{ of, surface, joints: type.tile ? setOut(rect, holes, type.tile, zone.setout, openingRects(surface)).jointLines : [] }];
+  });
+}
+
+/// The joints of tiles that are no smaller than this, as segments of the view.
+export const jointsSeen = (zones: readonly LaidZone[], least: number): number[] =>
+  zones.flatMap(({ of, surface: { type: { tile } }, joints }) =>
+    tile && Math.min(tile.w, tile.h) >= least ? joints.flatMap((s, i) => (i % 2 ? [] : onView(of, [s, joints[i + 1]]))) : []);

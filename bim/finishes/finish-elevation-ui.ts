@@ -11,10 +11,9 @@ import { createOptions } from '../plan/tools/options-ui';
 import type { DrawingPart, DrawingWindow } from '../views/drawings/drawing-ui';
 import type { ViewFrame } from '../views/drawings/view-frame';
 import type { Side } from '../walls/wall';
-import { faceAt, facesSeen, onView, type Seen } from './faces-seen';
+import { faceAt, facesSeen, jointsSeen, onView, zonesSeen, type LaidZone, type Seen } from './faces-seen';
 import { drawing, drawZone, faceLines, finishChoices, toLine } from './finish-face-ui';
-import { setOut } from './tiles';
-import { openingRects, readWallFinishes, surfaces, wallRows, type FinishedWall, type Surface } from './wall-finish-model';
+import { wallRows, type FinishedWall } from './wall-finish-model';
 
 const [brush] = iconNames('brush');
 const NEAR = 8; // px
@@ -27,7 +26,7 @@ export function finishElevations(app: HalvynContext, kit: () => DrawKit, window:
   let begun = false; // by the press that is still held
   let pointer: Point | null = null;
 
-  let known: { frame: ViewFrame; file: unknown; version: number; data: unknown; seen: Seen[]; laid: { of: Seen; surface: Surface; joints: readonly number[] }[] } | null = null;
+  let known: { frame: ViewFrame; file: unknown; version: number; data: unknown; seen: Seen[]; laid: LaidZone[] } | null = null;
   const now = () => {
     const { frame } = window;
     if (!frame) return null;
@@ -36,17 +35,7 @@ export function finishElevations(app: HalvynContext, kit: () => DrawKit, window:
     if (known?.frame === frame && known.file === w.file && known.version === w.file.version && known.data === S.data) return known;
     const heights = new Map(S.levels.map(({ id, elevation }) => [id, elevation]));
     const seen = facesSeen(frame, S.data?.walls ?? [], (storey) => heights.get(storey) ?? frame.base);
-    const doc = readWallFinishes(w);
-    const rows = doc.faces.length ? wallRows(w, new Set(doc.faces.map(({ wall }) => wall))) : [];
-    const laid = surfaces(doc, rows).flatMap((surface) => {
-      const { rect, row, face, lost, type, holes, zone } = surface;
-      const of = lost ? undefined : seen.find((each) => each.wall.guid === row.wall.guid && each.face === face);
-      const [s, v] = [(rect.s0 + rect.s1) / 2, (rect.v0 + rect.v1) / 2];
-      // not behind another wall
-      if (!of || faceAt(seen, onView(of, [s, v]))?.face !== of) return [];
-      return [{ of, surface, joints: type.tile ? setOut(rect, holes, type.tile, zone.setout, openingRects(surface)).jointLines : [] }];
-    });
-    return (known = { frame, file: w.file, version: w.file.version, data: S.data, seen, laid });
+    return (known = { frame, file: w.file, version: w.file.version, data: S.data, seen, laid: zonesSeen(w, seen) });
   };
 
   const rowOf = (guid: string): FinishedWall | undefined => wallRows(kit().writer(), new Set([guid]))[0];
@@ -140,12 +129,10 @@ export function finishElevations(app: HalvynContext, kit: () => DrawKit, window:
       ctx.strokeStyle = colours.ink3;
       ctx.lineWidth = 0.6;
       ctx.beginPath();
-      for (const { of, surface: { type }, joints } of now()?.laid ?? []) {
-        if (!type.tile || Math.min(type.tile.w, type.tile.h) * frame.scale < LEAST_TILE) continue;
-        for (let i = 0; i < joints.length; i += 4) {
-          ctx.moveTo(...frame.toScreen(onView(of, [joints[i], joints[i + 1]])));
-          ctx.lineTo(...frame.toScreen(onView(of, [joints[i + 2], joints[i + 3]])));
-        }
+      const joints = jointsSeen(now()?.laid ?? [], frame.pxToMm(LEAST_TILE));
+      for (let i = 0; i < joints.length; i += 4) {
+        ctx.moveTo(...frame.toScreen([joints[i], joints[i + 1]]));
+        ctx.lineTo(...frame.toScreen([joints[i + 2], joints[i + 3]]));
       }
       ctx.stroke();
       ctx.restore();

@@ -11,6 +11,7 @@ import { lenMark } from '../core/units';
 import { nextTurn } from '../ifc/api';
 import type { DrawKit } from '../plan/draw/kit';
 import { readTrueNorth } from '../plan/scene/true-north';
+import { facesSeen, jointsSeen, zonesSeen } from '../finishes/faces-seen';
 import { drawing } from '../views/drawings/draw-view';
 import { viewFrameOf } from '../views/drawings/view-frame';
 import { splitKey, type PlanKind } from '../views/keys';
@@ -31,6 +32,7 @@ const SCALED = new Set(['plan', 'rcp', 'callout', 'drafting']);
 const SLICE = 12; // ms
 const HEIGHTS = { text: 2.5, note: 2.5, dimension: 2.2, tag: 2.5, title: 3.5 }; // mm
 const BASEMENT = -600; // mm: what reaches deeper stands in the ground, not on it
+const LEAST_TILE = 0.8; // mm: joints that lie closer would be a grey field
 const BUBBLES = 9; // mm beyond the ends of grid lines
 
 export class Sources {
@@ -173,6 +175,8 @@ export class Sources {
       const height = elevation ? `${elevation > 0 ? '+' : '−'}${lenMark(Math.abs(elevation), displayUnit()).replace(/\s*mm$/, '')}` : '±0';
       return kept && (y < kept.y0 || y > kept.y1) ? [] : [{ name, height, y }];
     });
+    const elevations = new Map(views.now.levels.map(({ id, elevation }) => [id, elevation]));
+    const tiles = zonesSeen(views.writer()!, facesSeen(frame, data?.walls ?? [], (storey) => elevations.get(storey) ?? frame.base));
     const ground = !frame.line && view.bounds.y0 > BASEMENT ? view.bounds.y0 : null;
     return {
       title: frame.line || key !== base ? views.anyName(key) : app.t('sheet.title.elevation', { name: views.anyName(key) }),
@@ -181,6 +185,8 @@ export class Sources {
       draw: (place, ratio, cad) => {
         const [style, crop] = [this.style(key, ratio, cad), kept && onPaper(kept, place.at)];
         const written = drawnInView(views.writer()!, key, base, ratio, displayUnit(), style.heights.note);
+        const joints = jointsSeen(tiles, LEAST_TILE * ratio);
+        if (joints.length) written.symbols.push({ key: 'tiles', thin: [joints] });
         return [...uprightItems({ view, levels, ground }, place, style, crop), ...planItems(written, place, style, crop)];
       },
     };
