@@ -74,6 +74,7 @@ function wallSchedules({ t, units, writer }: DrawKit): Schedules {
   const head = (...keys: string[]) => keys.map((key) => t(`fin.sch.${key}`));
   const outside = t('evfin.side.out');
   const [finishes, rooms] = [byFinish(there), byRoom(there)];
+  const layers = finishes.flatMap((of) => of.layers.map((layer) => ({ of, layer })));
   const lost = rows.length - there.length;
   return {
     wallfinishtotals: {
@@ -84,6 +85,16 @@ function wallSchedules({ t, units, writer }: DrawKit): Schedules {
       ids: finishes.map((each) => idsOf(each.rows)),
       total: [t('model.sch.total'), String(there.length), fmtArea(net, units), '', '', ''],
     },
+    ...(finishes.some(({ layers: own }) => own.length > 1) && {
+      wallfinishlayers: {
+        title: t('fin.sch.wall.layers'),
+        head: [t('fin.sch.finish'), t('fin.layer'), t('fin.f.material'), t('fin.f.thickness'), t('fin.sch.area'), t('fin.sch.volume')],
+        rows: layers.map(({ of, layer }) => [of.name, t(`fin.layer.${layer.role}`), layer.material, lenMark(layer.thickness, units), fmtArea(of.net, units), cubic(layer.volume)]),
+        nums: layers.map(({ of, layer: { thickness, volume } }) => ({ thickness, area: of.net, volume })),
+        ids: layers.map(({ of }) => idsOf(of.rows)),
+        total: [t('model.sch.total'), '', '', '', '', cubic(layers.reduce((sum, { layer }) => sum + layer.volume, 0))],
+      },
+    }),
     wallfinishrooms: {
       title: t('fin.sch.wall.rooms'),
       head: head('room', 'zones', 'area', 'finishes'),

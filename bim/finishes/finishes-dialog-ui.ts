@@ -3,6 +3,7 @@
 
 import { typedNumber } from '../../base/typed-number';
 import { openDialog, type Dialog } from '../../shell/dialogs/dialog';
+import { icon } from '../../shell/icons/icon';
 import { h } from '../../shell/look/h';
 import { fmtArea, getDisplayUnits, lenMark } from '../core/units';
 import { wordsOf } from '../core/words-of';
@@ -16,7 +17,10 @@ import { casingInputs, finishData, readFinishes, saveFinishesOp } from './room-f
 import { cleanFinishes, FINISH_KINDS, FLOOR_PATTERNS, SURFACES, type Finish, type FinishesDoc, type Surface } from './room-finishes';
 import { TILE_DEFAULTS, type Tile } from './tiles';
 import { colourOf } from './wall-finish-model';
+import { ROLE_LIST, type FinishLayer } from './wall-finishes';
 import './finishes.css';
+
+const UNDER = ROLE_LIST.filter((role) => role !== 'finish');
 
 export function openFinishes(kit: () => DrawKit): Promise<unknown> {
   const { t } = kit();
@@ -100,7 +104,7 @@ export function openFinishes(kit: () => DrawKit): Promise<unknown> {
       optionField(t('fin.f.colour'), colour),
       length('fin.f.thickness', 't', finish.thickness, (thickness) => set({ thickness })),
     ];
-    return fields.replaceChildren(...own, ...(finish.tile ? tileFields(finish, finish.tile, set, length) : []), ...(finish.coat ? coatFields(finish.coat, set) : []), h('p', { class: 'finishes-sum', role: 'status' }, summary(finish)));
+    return fields.replaceChildren(...own, ...(finish.tile ? tileFields(finish, finish.tile, set, length) : []), ...(finish.coat ? coatFields(finish.coat, set) : []), underFields(finish, set), h('p', { class: 'finishes-sum', role: 'status' }, summary(finish)));
   }
 
   function tileFields(finish: Finish, tile: Tile, set: (changes: Partial<Finish>) => void, length: (label: string, key: string, value: number, take: (mm: number) => void) => HTMLElement): HTMLElement[] {
@@ -116,6 +120,22 @@ export function openFinishes(kit: () => DrawKit): Promise<unknown> {
       tick('fin.f.offcuts', !!tile.offcuts, (offcuts) => change({ offcuts })),
       tick('fin.f.directed', !!tile.directed, (directed) => change({ directed })),
     ];
+  }
+
+  /// The layers between the wall and the finish.
+  function underFields({ under = [] }: Finish, set: (changes: Partial<Finish>) => void): HTMLElement {
+    const change = (at: number, changes: Partial<FinishLayer>) => set({ under: under.with(at, { ...under[at], ...changes }) });
+    const rows = under.map(({ role, material, thickness }, i) => {
+      const name = h('input', { class: 'input', value: material, placeholder: t('fin.f.material'), 'aria-label': t('fin.f.material'), onchange: () => change(i, { material: name.value.trim() }) });
+      const choose = selectInput(UNDER.map((each) => [each, t(`fin.layer.${each}`)]), role, `finrole${i}`, (each) => change(i, { role: each as FinishLayer['role'] }));
+      choose.setAttribute('aria-label', t('fin.layer'));
+      const thick = lengthInput(thickness, `finu${i}`, (mm) => change(i, { thickness: mm }), { zero: true, refused });
+      thick.querySelector('input')?.setAttribute('aria-label', t('fin.f.thickness'));
+      const remove = h('button', { type: 'button', class: 'icon-button small', 'aria-label': t('fin.remove'), 'data-tip': t('fin.remove'), onclick: () => set({ under: under.toSpliced(i, 1) }) }, icon('x', 'small'));
+      return h('div', { class: 'line' }, choose, name, thick, remove);
+    });
+    const addLayer = h('button', { type: 'button', class: 'button small', onclick: () => set({ under: [...under, { role: UNDER[Math.min(under.length, 2)], material: '', thickness: 0 }] }) }, t('fin.layer.add'));
+    return h('div', { class: 'finishes-under' }, rows, addLayer);
   }
 
   function coatFields(coat: Coat, set: (changes: Partial<Finish>) => void): HTMLElement[] {

@@ -41,7 +41,7 @@ export const saveFinishesOp = (doc: FinishesDoc): Operation<OpResult> =>
     const walls = readWallFinishes(w);
     const shown = doc.finishes.filter(({ id }) => walls.types.some((type) => type.id === id));
     if (shown.length) {
-      writeDoc(w, shown.reduce((all, finish) => withType(all, { ...typeOfFinish(finish), layers: layersWith(all.types.find(({ id }) => id === finish.id)!.layers, typeOfFinish(finish).layers) }), walls));
+      writeDoc(w, shown.reduce((all, finish) => withType(all, { ...typeOfFinish(finish), layers: finish.under ? typeOfFinish(finish).layers : layersWith(all.types.find(({ id }) => id === finish.id)!.layers, typeOfFinish(finish).layers) }), walls));
       syncWallFinishCoverings(w);
     }
     return { id: project, ids: [] };

@@ -6,7 +6,7 @@ import { deducts, outlineArea, type MethodRule } from '../model/measuring/method
 import { line, listOf, recordOf } from '../write/rows';
 import { cleanCasings, cleanCoat, paintOf, sumPaint, type CasingSettings, type Coat, type Paint, type PaintSum } from './paint';
 import { setOut, sumMaterials, tileMaterials, type FaceRect, type LaidTiles, type MaterialSum, type Setout, type Tile, type TileMaterials } from './tiles';
-import { cleanTile, TYPE_KINDS, type DocError, type FinishType } from './wall-finishes';
+import { cleanLayers, cleanTile, TYPE_KINDS, type DocError, type FinishLayer, type FinishType } from './wall-finishes';
 
 export const FINISH_KINDS = TYPE_KINDS;
 export const SURFACES = ['floor', 'wall', 'ceiling'] as const;
@@ -22,6 +22,7 @@ export interface Finish {
   pattern: (typeof FLOOR_PATTERNS)[number]; // of tiles
   tile?: Tile;
   coat?: Coat;
+  under?: FinishLayer[]; // what lies between it and the wall, from the wall outwards
 }
 
 export interface FinishesDoc {
@@ -50,11 +51,13 @@ export function cleanFinishes(raw: unknown): { doc: FinishesDoc; errors: DocErro
     if (tile === null) return fail('tile');
     const coat = kind === 'paint' ? cleanCoat(finish.coat) : undefined;
     if (coat === null) return fail('coat');
+    const under = finish.under === undefined ? undefined : cleanLayers(finish.under);
+    if (under === null) return fail('layer');
     doc.finishes.push({
       id, name, kind, thickness,
       pattern: FLOOR_PATTERNS.find((one) => one === finish.pattern) ?? 'grid',
       ...(typeof finish.color === 'string' && /^#[\da-f]{6}$/i.test(finish.color) && { color: finish.color }),
-      ...(tile && { tile }), ...(coat && { coat }),
+      ...(tile && { tile }), ...(coat && { coat }), ...(under && { under: under.filter(({ role }) => role !== 'finish') }),
     });
     return undefined;
   });
@@ -69,7 +72,7 @@ export function cleanFinishes(raw: unknown): { doc: FinishesDoc; errors: DocErro
 }
 
 /// The same finish as walls have it in zones.
-export const typeOfFinish = ({ id, name, kind, thickness, color, tile }: Finish): FinishType => ({ id, name, kind, layers: [{ role: 'finish', material: name, thickness }], ...(color && { color }), ...(tile && { tile }) });
+export const typeOfFinish = ({ id, name, kind, thickness, color, tile, under = [] }: Finish): FinishType => ({ id, name, kind, layers: [...under, { role: 'finish', material: name, thickness }], ...(color && { color }), ...(tile && { tile }) });
 
 // Measuring
 

@@ -87,6 +87,15 @@ export function cleanTile(raw: unknown): Tile | null {
   return { w, h, joint, ...positive('adhesive'), ...positive('density'), ...positive('pack'), ...(given.offcuts === true && { offcuts: true }), ...(given.directed === true && { directed: true }) };
 }
 
+/// Null where a layer is thinner than nothing.
+export function cleanLayers(raw: unknown): FinishLayer[] | null {
+  const layers = listOf(raw).slice(0, LIMITS.layers).map((each): FinishLayer => {
+    const { role, material, thickness } = recordOf(each);
+    return { role: ROLE_LIST.find((one) => one === role) ?? 'finish', material: line(material), thickness: number(thickness, 0) };
+  });
+  return layers.every(({ thickness }) => thickness >= 0) ? layers : null;
+}
+
 function cleanType(raw: unknown, at: string, errors: DocError[]): FinishType | null {
   const given = recordOf(raw);
   const fail = (code: string) => (errors.push({ code, at }), null);
@@ -94,13 +103,8 @@ function cleanType(raw: unknown, at: string, errors: DocError[]): FinishType | n
   if (!id) return fail('type');
   if (!name) return fail('type.name');
   const kind = TYPE_KINDS.find((each) => each === given.kind) ?? 'other';
-  const layers: FinishLayer[] = [];
-  for (const each of listOf(given.layers).slice(0, LIMITS.layers)) {
-    const { role, material, thickness } = recordOf(each);
-    const thick = number(thickness, 0);
-    if (!(thick >= 0)) return fail('layer');
-    layers.push({ role: ROLE_LIST.find((one) => one === role) ?? 'finish', material: line(material), thickness: thick });
-  }
+  const layers = cleanLayers(given.layers);
+  if (!layers) return fail('layer');
   const tile = kind === 'tile' ? cleanTile(given.tile) : undefined;
   if (tile === null) return fail('type.tile');
   return { id, name, kind, layers, ...(typeof given.color === 'string' && /^#[\da-f]{6}$/i.test(given.color) && { color: given.color }), ...(tile && { tile }) };
