@@ -14,7 +14,6 @@ import type { DrawKit, OverlayRecord } from '../../plan/draw/kit';
 import { drawOverlayRecord, emptyOverlay } from '../../plan/draw/overlay';
 import { createTypedBox, type TypedBox } from '../../plan/draw/typed-box';
 import { createOptions, fieldsOf } from '../../plan/tools/options-ui';
-import { changeOpening } from '../../walls/openings/opening-ops';
 import { DOOR_TYPES, openingType, openingTypeName, WINDOW_TYPES } from '../../walls/openings/opening-types';
 import { WALL_TYPES } from '../../walls/starter-types';
 import type { Operation } from '../../write/operation';
@@ -24,6 +23,7 @@ import { isUpright } from '../keys';
 import type { ProjectViews } from '../project-views';
 import { alignedBy, applied, ghostOf, gripsOf, targetOf, under, type Target, type ViewDrag } from './drag';
 import { drawDim, drawNote, onDim, onNote } from './drawn-here';
+import { figuresOf, levelFigures, type Figure } from './figures';
 import { levelInView, moveLevelInView, openingInView, wallInView } from './in-view';
 import { viewItemsOf, type ViewItem, type ViewItems, type ViewLevel } from './view-items';
 import { addViewDim, addViewNote, changeViewDim, changeViewNote, LONGEST, readViewDims, readViewNotes, removeViewItems, squared, type ViewDim, type ViewNote } from './view-notes';
@@ -111,19 +111,21 @@ export function elevationEditor(app: HalvynContext, views: ProjectViews, kit: ()
   };
   const isSame = (a: Own | null, b: Own | null) => JSON.stringify(a) === JSON.stringify(b);
 
-  /// The figures of a picked door or window, which can be typed anew.
-  interface Figure { a: Point; b: Point; mm: number; offPx: number; set(mm: number): boolean }
+  const pickedLevel = (): ViewLevel | undefined => {
+    const guid = own && 'level' in own ? own.level.guid : '';
+    return guid ? now()?.items.levels.find((each) => each.guid === guid) : undefined;
+  };
+  /// Sizes that can be typed anew.
   const figures = (): Figure[] => {
-    const item = tool || drag ? null : selected();
-    const opening = item?.kind === 'opening' ? records().openings.find(({ guid }) => guid === item.guid) : undefined;
-    if (!item || !opening || opening.foreign) return [];
-    const change = (changes: Parameters<typeof changeOpening>[1]) => commit(() => changeOpening(item.guid, changes), opening.typeName || t(opening.kind), 'model.verb.changed', [keyOf(item)]);
-    const { x0, x1, y0, y1 } = item;
-    return [
-      { a: [x0, y1], b: [x1, y1], mm: opening.width, offPx: 18, set: (width) => change({ width }) },
-      { a: [x1, y0], b: [x1, y1], mm: opening.height, offPx: -18, set: (height) => change({ height }) },
-      ...(opening.kind === 'window' && opening.sill > 0 ? [{ a: [x0, y0 - opening.sill] as Point, b: [x0, y0] as Point, mm: opening.sill, offPx: 18, set: (sill: number) => change({ sill }) }] : []),
-    ];
+    const here = tool || drag ? null : now();
+    const item = here && selected();
+    const picked = here && pickedLevel();
+    if (picked) return levelFigures(picked, here.items.levels, markX());
+    return item ? figuresOf(item, window.frame!, records(), kit().S.wallFrom) : [];
+  };
+  const type = ({ set }: Figure, mm: number): boolean => {
+    const item = selected();
+    return commit(() => set(mm), item ? app.nameOf(keyOf(item)) : (pickedLevel()?.name ?? ''), 'model.verb.changed', item ? [keyOf(item)] : undefined);
   };
   let editing: Figure | null = null;
   let typed: TypedBox | null = null;
@@ -138,7 +140,7 @@ export function elevationEditor(app: HalvynContext, views: ProjectViews, kit: ()
         window.canvas?.renderOver();
       },
       accept(point) {
-        if (point?.kind === 'len') return !!editing?.set(point.len);
+        if (point?.kind === 'len') return !!editing && type(editing, point.len);
         app.status(t('model.err.length'), true);
         return false;
       },
@@ -428,9 +430,9 @@ export function elevationEditor(app: HalvynContext, views: ProjectViews, kit: ()
         toolClick(p);
         return true;
       }
-      own = null;
       const found = figureAt(p);
-      if (found) {
+      if (!found) own = null;
+      else {
         editing = found.figure;
         box().edit([found.at[0] - 50, found.at[1] - 30], found.figure.mm);
         return true;
@@ -471,7 +473,7 @@ export function elevationEditor(app: HalvynContext, views: ProjectViews, kit: ()
           overlay.hud = { p: [markX(), to], text: `${drag.own.level.name}  ${lenMark(to + (window.frame?.base ?? 0), units)}` };
         } else if ('note' in drag.own) drawNote(ctx, canvas, colours, { ...drag.own.note, x: drag.own.note.x + dx, y: drag.own.note.y + dy }, scale(), true);
         else drawDim(ctx, canvas, colours, { ...drag.own.dim, off: offTo([drag.own.dim.a, drag.own.dim.b], drag.at) }, scale(), units, true);
-      } else if (own && 'level' in own) level(overlay, own.level.y);
+      } else if (pickedLevel()) level(overlay, pickedLevel()!.y);
       if (tool && pointer && here && window.frame) {
         const p = tool === 'dim' ? caught(pointer) : rounded(pointer);
         if (tool === 'level') {

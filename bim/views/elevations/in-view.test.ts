@@ -14,6 +14,7 @@ import { guid } from '../../write/sample-model';
 import type { Operation } from '../../write/operation';
 import { viewFrameOf } from '../drawings/view-frame';
 import { columnEndsInView, levelInView, moveBeamInView, moveOpeningInView, openingInView, stairTopInView, wallInView } from './in-view';
+import { figuresOf, levelFigures } from './figures';
 import { targetOf, under } from './drag';
 import { catchHeight, viewItemsOf, type ViewItem } from './view-items';
 import { addViewDim, addViewNote, readViewDims, readViewNotes, removeViewItems, squared } from './view-notes';
@@ -81,6 +82,22 @@ test('levels keep 50 mm apart, and a wall needs the plane of a section', () => {
   run(levelInView(south(), house.levels(), { y: 3050 }));
   expect(house.levels().map(({ elevation, height }) => [elevation, height])).toEqual([[0, 3000], [3000, 50], [3050, 2950], [6000, 3000]]);
   expect(() => wallInView(south(), house.levels(), { x0: 0, x1: 2000, y: 0, typeKey: 'generic-200' })).toThrow('model.err.ev.wall');
+});
+
+test('typed sizes change a wall, and its top stays tied to its level', () => {
+  run(drawWalls({ storey: ground, typeKey: 'generic-200', topLevel: guid('level1'), segs: [{ a: [6000, 0], b: [0, 0] }] }));
+  const sizes = () => figuresOf(items().items[0], south(), records(), 'center');
+  expect(sizes().map(({ mm }) => Math.round(mm))).toEqual([3000, 6000]);
+  run(sizes()[0].set(2700));
+  run(sizes()[1].set(5000));
+  expect(sizes().map(({ mm }) => Math.round(mm))).toEqual([2700, 5000]);
+  expect(records().walls[0]).toMatchObject({ topLevel: guid('level1'), topOffset: -300 });
+  const levels = () => items().levels;
+  const [below, above] = levelFigures(levels()[1], levels(), 0);
+  expect([below.mm, above.mm]).toEqual([3000, 3000]);
+  run(above.set(2500));
+  run(levelFigures(levels()[1], levels(), 0)[0].set(3300));
+  expect(levels().map(({ elevation }) => elevation)).toEqual([0, 3300, 5800]);
 });
 
 test('notes and dimensions keep to their view, and a removed one’s name is free again', () => {

@@ -78,6 +78,16 @@ test('a window is dragged up in the south elevation, and a column follows the le
     await page.mouse.click(...(await at(x, y)));
     await idle();
   };
+  // a picked level says how high the storey below it is
+  await click(mark, 2800);
+  await click(await page.evaluate((x) => x - halvynApp.ST.drawing!.canvas!.pxToMm(15), mark), 1400);
+  await page.keyboard.type('3100');
+  await press('Enter');
+  const levels = () => page.evaluate(() => halvynApp.ST.modelUi!.kit.S.data!.levels.map(({ elevation }) => elevation));
+  await expect.poll(levels).toEqual([0, 3100]);
+  await press('Control+z');
+  await expect.poll(levels).toEqual([0, 2800]);
+
   await run('window.place');
   await click(3000, 1200); // where one is already
   expect((await openings()).length).toBe(1);
