@@ -10,7 +10,7 @@ import { readInstance, standing, type Standing } from './family-elements';
 import { resizeFamilyElements, setFamilyInstance } from './family-ops';
 import { evalCtx, sizeOfType } from './family-store';
 
-interface Gripped {
+export interface Gripped {
   id: number;
   guid: string;
   family: FamilyRecipe;
@@ -23,6 +23,9 @@ interface Gripped {
 const REACH = 9; // px
 const radians = (angle: number) => (angle * Math.PI) / 180;
 
+/// Those of a storey's plan run along its floor.
+const inPlanOf = (on: Gripped | null, level: number): Gripped | null => (on?.at.storey === level ? { ...on, handles: on.handles.filter(({ axis }) => !axis[AXES.indexOf('z')]) } : null);
+
 export function familyGrips(kit: () => DrawKit): DrawExtension {
   let known: { of: string; found: Gripped | null } = { of: '', found: null };
   let drag: { on: Gripped; handle: Handle; values: Record<string, Value>; key: string } | null = null;
@@ -33,7 +36,7 @@ export function familyGrips(kit: () => DrawKit): DrawExtension {
     if (S.tool !== 'select' || keys.length !== 1) return null;
     const w = writer();
     const of = `${keys[0]} ${w.file.version} ${S.level}`;
-    if (known.of !== of) known = { of, found: read(w, keys[0] - kb, S.level) };
+    if (known.of !== of) known = { of, found: inPlanOf(grippedOf(w, keys[0] - kb), S.level) };
     return known.found;
   };
   const inPlan = ({ at }: Gripped, [x, y]: readonly number[]): Point => {
@@ -69,10 +72,7 @@ export function familyGrips(kit: () => DrawKit): DrawExtension {
       drag = null;
       kit().redrawOverlay();
       if (cancel || moved <= 3 || !key || values[key] === on.values[key]) return;
-      const { commit, t, kb } = kit();
-      const own = inputParams(on.family).find((param) => param.key === key)?.instance;
-      const change = { [key]: values[key] };
-      commit(own ? setFamilyInstance([on.guid], change) : resizeFamilyElements([on.guid], change), { label: on.family.name, verb: t('model.verb.changed'), select: [kb + on.id] });
+      commitDrag(kit(), on, { [key]: values[key] });
     },
     overlay(overlay) {
       const on = drag?.on ?? picked();
@@ -94,16 +94,22 @@ export function familyGrips(kit: () => DrawKit): DrawExtension {
       }
     },
   };
+}
 
-  function read(w: ReturnType<DrawKit['writer']>, id: number, level: number): Gripped | null {
-    const type = w.file.has(id) ? w.typeOf(id) : null;
-    const size = type === null ? null : sizeOfType(w, type);
-    const family = size?.family.fam;
-    const at = family && family.host !== 'wall' ? standing(w, id) : null;
-    if (!family || !at || at.storey !== level) return null;
-    const values = { ...size.size.values, ...readInstance(w, id, family) };
-    const ctx = evalCtx(w);
-    const all = family.hotspots?.length ? hotspotHandles(family, values, ctx) : sizeHandles(family, values, ctx);
-    return { id, guid: w.guidOf(id) ?? '', family, values, at, ctx, handles: all.filter(({ axis }) => !axis[AXES.indexOf('z')]) };
-  }
+/// A placed element of a family with all its handles, or null for other elements and for those in walls.
+export function grippedOf(w: ReturnType<DrawKit['writer']>, id: number): Gripped | null {
+  const type = w.file.has(id) ? w.typeOf(id) : null;
+  const size = type === null ? null : sizeOfType(w, type);
+  const family = size?.family.fam;
+  const at = family && family.host !== 'wall' ? standing(w, id) : null;
+  if (!family || !at) return null;
+  const values = { ...size.size.values, ...readInstance(w, id, family) };
+  const ctx = evalCtx(w);
+  return { id, guid: w.guidOf(id) ?? '', family, values, at, ctx, handles: family.hotspots?.length ? hotspotHandles(family, values, ctx) : sizeHandles(family, values, ctx) };
+}
+
+/// Writes the value that a drag found: the element's own, or that of its size.
+export function commitDrag({ commit, t, kb }: DrawKit, { family, guid, id }: Gripped, change: Record<string, Value>): void {
+  const own = inputParams(family).some(({ key, instance }) => key in change && instance);
+  commit(own ? setFamilyInstance([guid], change) : resizeFamilyElements([guid], change), { label: family.name, verb: t('model.verb.changed'), select: [kb + id] });
 }

@@ -6,12 +6,14 @@ import type { DrawKit } from '../plan/draw/kit';
 import { wallFamilies } from '../walls/tools/library-openings';
 import { familyFor, familyGroups, sizesOf } from './family-store';
 import { familyGrips } from './grips';
+import { gripsIn3D } from './grips-3d-ui';
 import { openingEntry } from './placing-ui';
 import { familySection } from './properties-ui';
 import { familySymbols } from './symbols-in-plan';
 
 export function joinModel(app: HalvynContext, kit: () => DrawKit, edit: (key: string, size?: string) => void): (picked: Picked) => SectionContent | null {
   app.ST.modelUi!.extend(familyGrips(kit));
+  gripsIn3D(app, kit);
   app.ST.modelUi!.extend(familySymbols(kit));
   wallFamilies.list = (kind) => [...familyGroups(kit().writer()).values()].flatMap(({ key, name, fam }) => (fam?.kind === kind && fam.host === 'wall' ? [[key, name] as const] : []));
   wallFamilies.entry = (key) => {

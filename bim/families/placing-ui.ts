@@ -100,7 +100,7 @@ function holdFamily(app: HalvynContext, kit: () => DrawKit, key: string, wanted?
   start();
 }
 
-function edgesOf(ev: ReturnType<typeof evaluateFamily>): Placing['edges'] {
+export function edgesOf(ev: ReturnType<typeof evaluateFamily>): Placing['edges'] {
   if (!ev.ok) return [];
   return familyMeshes(ev).map(({ pos, idx }) => {
     const geometry = new BufferGeometry().setAttribute('position', new BufferAttribute(Float32Array.from(pos), 3)).setIndex([...(idx as ArrayLike<number> & Iterable<number>)]);

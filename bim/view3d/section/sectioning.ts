@@ -210,7 +210,8 @@ export class SectionStage extends PickStage {
     return [min.x, -max.z, min.y];
   }
 
-  private toIfc(point: Vector3): Vec {
+  /// A point of the view in section box space.
+  toIfc(point: Vector3): Vec {
     const { min, max } = this.secBox();
     const { x, y, z } = this.toTurned(point);
     return [x - min.x, max.z - z, y - min.y];
@@ -272,12 +273,15 @@ export class SectionStage extends PickStage {
   /// Shows grips on the edited box, with its frame.
   setGrips(grips: BoxGrip[] | null): void {
     this.grips = grips;
-    this.gripDots.visible = this.sectionFrame.visible = !!grips;
+    const boxed = !!grips?.some(({ kind }) => kind === 'corner'); // else they are an element's own
+    this.gripDots.visible = !!grips;
+    this.sectionFrame.visible = boxed;
     if (grips) {
       const points = grips.map((grip) => this.ifcPoint(grip.p));
       const sizes = grips.map((grip) => (grip.kind === 'face' ? 13 : 8));
       this.gripDots.geometry.setFromPoints(points);
       this.gripDots.geometry.setAttribute('dotSize', new BufferAttribute(Float32Array.from(sizes), 1));
+      if (!boxed) return this.render();
       const corner = new Map(grips.filter((grip) => grip.kind === 'corner').map((grip, at) => [at, this.ifcPoint(grip.p)]));
       const edges = [0, 1, 2, 3, 4, 5, 6, 7].flatMap((a) => [1, 2, 4].filter((bit) => !(a & bit)).flatMap((bit) => [a, a | bit]));
       this.sectionFrame.geometry.setFromPoints(edges.map((at) => corner.get(at)!));

@@ -66,7 +66,7 @@ test('a window family is made, placed in three sizes and changed at once', async
 });
 
 test('a table grows by its grips, in the plan and in the window of its family', async () => {
-  const { page, click, press, pick, look, see, drag } = await site();
+  const { page, click, press, pick, look, see, drag, heights } = await site();
   await see({ x0: -2000, y0: -2000, x1: 4000, y1: 3000 });
   await pick('Families');
   const panel = page.locator('.fam-browser');
@@ -93,6 +93,26 @@ test('a table grows by its grips, in the plan and in the window of its family', 
   await look('families-table');
   await drag([2800, 1950], [3050, 1950]);
   await expect.poll(widths).toEqual([1600, 2100]);
+
+  // upwards it grows in the 3D view
+  const [, top] = await heights('IfcFurniture');
+  const highest = () =>
+    page.evaluate(() => {
+      const { viewer } = halvynApp.ST;
+      const [grip] = (viewer.grips ?? []).toSorted((a, b) => b.p[2] - a.p[2]);
+      const at = grip && viewer.project(viewer.ifcPoint(grip.p));
+      return at ? [at.x, at.y] : null;
+    });
+  await expect.poll(highest).toBeTruthy();
+  const [gx, gy] = (await highest())!;
+  await page.mouse.move(gx, gy);
+  await page.mouse.down();
+  await page.mouse.move(gx, gy - 30, { steps: 3 });
+  await look('families-3d-grip');
+  await page.mouse.up();
+  await expect.poll(async () => (await heights('IfcFurniture'))[1]).toBeGreaterThan(top + 50);
+  await press('Control+z');
+  await expect.poll(async () => (await heights('IfcFurniture'))[1]).toBe(top);
 
   // in the window of the family, the grips size everything that is placed in the size that is shown
   await panel.getByRole('button', { name: 'Edit Table with legs' }).click();
