@@ -17,6 +17,7 @@ import { otherCards, type OtherCards } from './other-cards';
 import { solidPicture, type Pictured } from './pictures-ui';
 import type { HeldItem } from './placed';
 import { holdItem, type ItemSizes } from './placing-ui';
+import { compareSides, describeItem, describePlaced } from './swap-check';
 import { swapPlaced } from './swap-ui';
 import { symbolCards } from './symbol-cards-ui';
 
@@ -78,9 +79,25 @@ export function createLibraryPanel(app: HalvynContext, kit: () => DrawKit): Libr
   };
   const own = ownCards(app, kit, () => draw());
 
+  /// What would change if an item took the place of the one that is being swapped.
+  const differs = h('ul', { class: 'library-differs', hidden: true });
+  const compare = (held: HeldItem) => {
+    const { writer, units } = kit();
+    const id = ST.swapTarget ? writer().productByGuid(ST.swapTarget.guid) : null;
+    if (id === null) return;
+    const diffs = compareSides(describePlaced(writer(), id), describeItem(held.item));
+    const said = (value: string | number) => (typeof value === 'number' ? lenMark(value, units) : value.replace(/^Ifc/, '') || '–');
+    const lines = diffs.map(({ what, name, from, to, level }) => h('li', { class: level === 'stop' ? 'bad' : '' }, t(`swapcheck.${what}`, { name: what === 'size' ? t(`swapcheck.dim.${name}`) : name, from: said(from), to: said(to) })));
+    differs.replaceChildren(h('li', null, h('b', null, held.item.name)), ...(lines.length ? lines : [h('li', null, t('swapcheck.same'))]));
+    differs.hidden = false;
+  };
+
   const card = (model: Model): HTMLElement => {
     const name = modelName(model);
     const element = h('button', { type: 'button', class: 'library-card', 'data-item': model.key, 'data-tip': `${name}\n${model.sizes.map(sizeText).join('\n')}`, onclick: () => void take(model) }, solidPicture(() => picturedOf(model)), h('span', null, name));
+    const look = () => void (ST.swapTarget && compare(held(model, model.sizes[chosen.get(model.key) ?? model.first ?? 0])));
+    element.addEventListener('pointerenter', look);
+    element.addEventListener('focus', look);
     dragToPlace(element, kit, () => take(model), () => app.status(t('lib.drop.where'), true));
     return element;
   };
@@ -114,11 +131,12 @@ export function createLibraryPanel(app: HalvynContext, kit: () => DrawKit): Libr
   const refresh = () => {
     const target = ST.swapTarget;
     swapping.hidden = !target;
+    differs.hidden = true;
     const stop = () => {
       ST.swapTarget = null;
       refresh();
     };
-    if (target) swapping.replaceChildren(icon(swapIcon), h('div', null, h('b', null, t('swapcheck.title', { name: target.name })), h('span', null, t('library.swap.hint'))), h('button', { type: 'button', class: 'button small', onclick: stop }, t('shell.cancel')));
+    if (target) swapping.replaceChildren(icon(swapIcon), h('div', null, h('b', null, t('swapcheck.title', { name: target.name })), h('span', null, t('library.swap.hint')), differs), h('button', { type: 'button', class: 'button small', onclick: stop }, t('shell.cancel')));
   };
   onUnitsChange(() => {
     for (const [model, element] of cards) element.dataset.tip = `${modelName(model)}\n${model.sizes.map(sizeText).join('\n')}`;

@@ -4,6 +4,7 @@ import { savedText } from '../write/sample-model';
 import { isClosed } from '../write/item-frames';
 import { bodyBox, cleanItem, validateItem } from '../write/library-item';
 import { MODELS, colourOf, itemOf } from './furniture';
+import { compareSides, describeItem } from './swap-check';
 import { againstWall, changePlaced, facesOf, hangingHeight, placeItem, sidesOf, swapItem } from './placed';
 
 const model = (key: string) => MODELS.find((each) => each.key === key)!;
@@ -68,4 +69,12 @@ test('an item is placed, numbered, listed and swapped, and undone to the same by
   expect(writer().nextItemNumber()).toBe('8');
   while (editor.undo());
   expect(savedText(writer())).toBe(before);
+});
+
+test('what differs between two things is told, and a chair never takes the place of a door', () => {
+  const [sofa, basin] = [describeItem(item('sofa')), describeItem(item('washbasin'))];
+  expect(compareSides(sofa, describeItem(item('sofa', 1)))).toEqual([{ level: 'note', what: 'size', name: 'w', from: 1600, to: 2200 }]);
+  expect(compareSides(sofa, { ...sofa, elec: { volts: '230' } })).toMatchObject([{ what: 'service', name: 'volts', from: '', to: '230' }]);
+  expect(compareSides(sofa, basin)[0]).toMatchObject({ level: 'note', what: 'class', from: 'IfcFurniture', to: 'IfcSanitaryTerminal' });
+  expect(compareSides({ ...sofa, cls: 'IfcDoor' }, sofa)[0].level).toBe('stop');
 });

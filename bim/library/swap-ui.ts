@@ -3,6 +3,7 @@
 import type { HalvynContext } from '../core/state';
 import type { DrawKit } from '../plan/draw/kit';
 import { swapItem, type HeldItem } from './placed';
+import { compareSides, describeItem, describePlaced } from './swap-check';
 
 export interface SwapTarget {
   guid: string;
@@ -15,12 +16,14 @@ declare module '../core/state' {
   }
 }
 
-export function swapPlaced({ t, ST, status }: HalvynContext, { commit, kb }: DrawKit, { guid, name }: SwapTarget, held: HeldItem): void {
+export function swapPlaced({ t, ST, status }: HalvynContext, { commit, kb, writer }: DrawKit, { guid, name }: SwapTarget, held: HeldItem): void {
+  const id = writer().productByGuid(guid);
+  if (id !== null && compareSides(describePlaced(writer(), id), describeItem(held.item)).some(({ level }) => level === 'stop')) return status(t('swapcheck.stop', { from: name, to: held.item.name }), true);
   const result = commit(swapItem(guid, held, name), { label: held.item.name, verb: t('library.verb.swapped') });
   if (!result) return;
-  const { id, classChanged, purchase } = result;
+  const { classChanged, purchase } = result;
   ST.swapTarget = null;
-  ST.modelUi!.kit.S.reselect = () => [kb + id];
+  ST.modelUi!.kit.S.reselect = () => [kb + result.id];
   const said = [t('swap.done', { from: name, to: held.item.name }), classChanged && t('swap.class', classChanged), purchase !== 'none' && t(`swap.purchase.${purchase}`)];
   status(said.filter(Boolean).join(' '), false, true);
   ST.workspace?.reveal('panel');

@@ -41,6 +41,9 @@ test('furniture is placed against a wall, numbered, swapped and listed', async (
   await expect.poll(async () => (await placed())[1].itemNumber).toBe('12');
   await look('library-properties');
   await properties.getByRole('button', { name: 'Swap…' }).click();
+  await item('Armchair').hover();
+  await page.getByText('Width: 850 mm instead of 450 mm').waitFor();
+  await look('library-swap');
   await item('Armchair').click();
   await expect.poll(status).toMatch('Chair is now Armchair.');
   expect((await placed())[1]).toMatchObject({ name: 'Armchair', itemNumber: '12' });
