@@ -22,9 +22,9 @@ const GRIP = 9; // px
 const AWAY = 26; // px of the turning grip from what it turns
 const STEP = 15; // degrees
 const LEAST = 0.5; // mm
+const MOST = 200; // elements dragged at once
 
 interface Loose {
-  of: string;
   guids: string[];
   name: string;
   middle: Point;
@@ -37,18 +37,18 @@ interface Loose {
 export function draggedFurniture(app: HalvynContext, kit: () => DrawKit): DrawExtension {
   const picks = createPicks(kit);
   const stand = neighbours(kit);
-  let known: { of: string; found: Loose | null } = { of: '', found: null };
+  let known: { of: string; scene: unknown; found: Loose | null } = { of: '', scene: null, found: null };
   let drag: { on: Loose; turns: boolean; from: Point; motion: Motion | null; pull: BlockPull | null } | null = null;
 
   const picked = (): Loose | null => {
     const { S, pv, selectedKeys, writer } = kit();
     const keys = selectedKeys();
-    if (S.tool !== 'select' || !keys.length || !pv.scene) return null;
+    if (S.tool !== 'select' || !keys.length || keys.length > MOST) return null;
     const of = `${keys.join()} ${writer().file.version} ${S.level} ${pv.scale}`;
-    if (known.of !== of || known.found === null) known = { of, found: read(keys, of) };
+    if (known.of !== of || known.scene !== pv.scene) known = { of, scene: pv.scene, found: read(keys) };
     return known.found;
   };
-  const read = (keys: readonly number[], of: string): Loose | null => {
+  const read = (keys: readonly number[]): Loose | null => {
     const { S, kb, writer, storeyMatrix, pv } = kit();
     const w = writer();
     const ids = keys.map((key) => key - kb);
@@ -62,7 +62,7 @@ export function draggedFurniture(app: HalvynContext, kit: () => DrawKit): DrawEx
     const spot = spotOf(w, ids[0]);
     const name = w.read.str(w.read.a(ids[0], 'Name')) ?? '';
     return {
-      of, name, middle,
+      name, middle,
       guids: ids.flatMap((id) => w.guidOf(id) ?? []),
       grip: [x1 + pv.pxToMm(AWAY), y1 + pv.pxToMm(AWAY)],
       placed: ids.length === 1 && PSETS.placement in w.psetsOf(ids[0]) ? placedItem(w, ids[0]) : null,

@@ -136,7 +136,7 @@ export function createLibraryPanel(app: HalvynContext, kit: () => DrawKit): Libr
       ST.swapTarget = null;
       refresh();
     };
-    if (target) swapping.replaceChildren(icon(swapIcon), h('div', null, h('b', null, t('swapcheck.title', { name: target.name })), h('span', null, t('library.swap.hint')), differs), h('button', { type: 'button', class: 'button small', onclick: stop }, t('shell.cancel')));
+    if (target) swapping.replaceChildren(icon(swapIcon), h('div', null, h('b', null, t('swapcheck.title', { name: target.name })), h('span', null, t('library.swap.hint'))), h('button', { type: 'button', class: 'button small', onclick: stop }, t('shell.cancel')));
   };
   onUnitsChange(() => {
     for (const [model, element] of cards) element.dataset.tip = `${modelName(model)}\n${model.sizes.map(sizeText).join('\n')}`;
@@ -154,7 +154,7 @@ export function createLibraryPanel(app: HalvynContext, kit: () => DrawKit): Libr
   draw();
   refresh();
   return {
-    element: h('div', { class: 'library' }, swapping, h('div', { class: 'library-search' }, words, kinds), list),
+    element: h('div', { class: 'library' }, swapping, h('div', { class: 'library-search' }, words, kinds), list, differs),
     actions: [h('button', { type: 'button', class: 'icon-button', 'aria-label': t('library.file'), 'data-tip': t('library.file'), onclick: () => void app.guard(own.fromFile) }, icon(fileIcon))],
     focus: () => words.focus(),
     refresh,
