@@ -5,7 +5,7 @@ import { dispose, type Dispose } from '../../base/dispose';
 import { writeXlsx } from '../../formats/xlsx/write';
 import { icon, iconNames } from '../../shell/icons/icon';
 import { h } from '../../shell/look/h';
-import { longRows } from '../../shell/look/long-rows';
+import { ALL, longRows } from '../../shell/look/long-rows';
 import { fmtArea, fmtVolMm3, isMetric } from '../../shell/units/display';
 import { onUnitsChange } from '../../shell/units/preferences';
 import { soon } from '../../shell/workspace/soon';
@@ -101,7 +101,7 @@ export function installSchedules(app: HalvynContext): Dispose {
   const why = h('p');
   const empty = h('div', { class: 'empty' }, icon('table'), why);
   const list = h('div', { class: 'quantities' }, table, note, empty);
-  const body = longRows(table, list);
+  const lines = longRows(table, list);
   const drafts = new Map<string, Draft>(); // of the active model's schedules that nobody saved
   const arrange = createArrange({
     properties: () => [...new Set((app.cur() ? indexOf(app.cur()!, { spaces: true }).fields : []).flatMap(({ group, label }) => (group ? [label] : [])))].sort(),
@@ -263,7 +263,7 @@ export function installSchedules(app: HalvynContext): Dispose {
   };
 
   let drawn: Laid | null = null; // what the table shows
-  const cells = editCells(app, table, body, () => drawn);
+  const cells = editCells(app, table, lines, () => drawn);
   const draw = async () => {
     const entry = app.cur();
     if (!entry || !element.checkVisibility()) return;
@@ -286,11 +286,11 @@ export function installSchedules(app: HalvynContext): Dispose {
     const { head, rows, ids, total = [], kinds = [] } = schedule;
     const pick = (row: number) => app.select(ids[row].map((id) => entry.model.keyBase + id));
     table.replaceChildren(
-      h('thead', null, h('tr', null, head.map((title) => h('th', null, title))), h('tr', { class: 'widest', ariaHidden: 'true' }, widest(head, rows).map((text) => h('td', null, whole(text))))),
-      ...body.parts,
+      h('thead', null, h('tr', null, head.map((title) => h('th', null, title))), rows.length > ALL && h('tr', { class: 'widest', ariaHidden: 'true' }, widest(head, rows).map((text) => h('td', null, whole(text))))),
+      lines.body,
       h('tfoot', null, h('tr', null, total.map((text, at) => h('td', { colSpan: total.length === 1 && !at ? head.length : 1 }, text)))),
     );
-    body.show(rows.length, (at) => {
+    lines.show(rows.length, (at) => {
       const [first, ...rest] = rows[at];
       if (kinds[at] === 'group') return h('tr', { class: 'group' }, h('th', { colSpan: head.length, scope: 'rowgroup' }, h('button', { type: 'button', 'data-tip': t('sched.row.tip'), onclick: () => pick(at) }, first)));
       return h(

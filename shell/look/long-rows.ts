@@ -3,7 +3,7 @@
 
 import { h } from './h';
 
-const ALL = 200; // so many are simply drawn
+export const ALL = 200; // so many are simply drawn
 const AROUND = 30; // drawn beyond what is in sight
 
 export interface LongRows {
@@ -13,7 +13,7 @@ export interface LongRows {
   placeOf(row: Element): number; // -1 for one that isn't of these
 }
 
-export function longRows(table: HTMLTableElement, scroller: HTMLElement): LongRows & { parts: HTMLTableSectionElement[] } {
+export function longRows(table: HTMLTableElement, scroller: HTMLElement): LongRows & { body: HTMLTableSectionElement } {
   const body = h('tbody');
   const gaps = [h('tbody', { ariaHidden: 'true' }), h('tbody', { ariaHidden: 'true' })];
   const drawn = new Map<number, HTMLTableRowElement>();
@@ -50,13 +50,18 @@ export function longRows(table: HTMLTableElement, scroller: HTMLElement): LongRo
   new ResizeObserver(follow).observe(scroller);
 
   return {
-    parts: [gaps[0], body, gaps[1]],
+    body,
     show(rows, row) {
       [count, make] = [rows, row];
       drawn.clear();
       body.replaceChildren();
       const long = count > ALL;
       table.classList.toggle('long', long);
+      gaps.forEach((gap) => gap.remove());
+      if (long) {
+        body.before(gaps[0]);
+        body.after(gaps[1]);
+      }
       if (long) table.setAttribute('aria-rowcount', String(count));
       else table.removeAttribute('aria-rowcount');
       fill(0, Math.min(count, ALL));

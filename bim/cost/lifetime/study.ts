@@ -1,7 +1,7 @@
 /// The years after the building is built: what wears out is replaced, which costs money and carbon again.
 
 import { csvText } from '../../../base/csv';
-import type { MeasuredElement } from '../../quantities/measured/elements';
+import { kindAndSize, type MeasuredElement } from '../../quantities/measured/elements';
 import { plainClass } from '../../quantities/measured/match';
 
 /// Years until an element is replaced. What isn't here and isn't equipment stays as long as the building.
@@ -49,9 +49,10 @@ export const LIMIT = { years: 150, interest: 30 };
 export function lifeParts(items: readonly MeasuredElement[], costs: ReadonlyMap<number, number>, carbon: ReadonlyMap<number, number>, stated: ReadonlyMap<number, number> = new Map(), chosen: Readonly<Record<string, number>> = {}): LifePart[] {
   const parts = new Map<string, LifePart>();
   for (const { id, label, cls } of items) {
-    const key = `${plainClass(cls).slice(3).toLowerCase()}:${label}`;
+    const { kind } = kindAndSize(label);
+    const key = `${plainClass(cls).slice(3).toLowerCase()}:${kind}`;
     let part = parts.get(key);
-    if (!part) parts.set(key, (part = { key, name: label, ids: [], qty: 0, life: Object.hasOwn(chosen, key) ? chosen[key] : (stated.get(id) ?? lifeOf(cls)), cost: null, carbon: null }));
+    if (!part) parts.set(key, (part = { key, name: kind, ids: [], qty: 0, life: Object.hasOwn(chosen, key) ? chosen[key] : (stated.get(id) ?? lifeOf(cls)), cost: null, carbon: null }));
     part.ids.push(id);
     part.qty++;
     const [cents, kg] = [costs.get(id), carbon.get(id)];

@@ -5,7 +5,7 @@ import type { ModelEntry } from '../../core/state';
 import { materialsOf } from '../../core/element-data';
 import { elementTable } from '../../model/index/element-table';
 import { unitsOfModel } from '../../model/length-unit';
-import { type MeasuredElement, readElements } from '../../quantities/measured/elements';
+import { kindAndSize, type MeasuredElement, readElements } from '../../quantities/measured/elements';
 import { plainClass } from '../../quantities/measured/match';
 import { op } from '../../write/operation';
 import type { ModelWriter } from '../../write/writer';
@@ -43,13 +43,12 @@ export interface Section {
 const SAID = { FireRating: 'spec.fire', AcousticRating: 'spec.sound', ThermalTransmittance: 'spec.heat', SecurityRating: 'spec.security', IsExternal: 'spec.outside', LoadBearing: 'spec.bearing' } as const;
 
 /// Windows of one kind are specified together, whatever their sizes.
-const SIZE = / (\d+ × \d+)$/;
-const kindOf = ({ label }: MeasuredElement): string => label.replace(SIZE, '');
+const kindOf = ({ label }: MeasuredElement): string => kindAndSize(label).kind;
 
 function sizesOf(items: readonly MeasuredElement[]): string {
   const sizes = new Map<string, number>();
   for (const { label } of items) {
-    const size = SIZE.exec(label)?.[1];
+    const { size } = kindAndSize(label);
     if (size) sizes.set(size, (sizes.get(size) ?? 0) + 1);
   }
   return [...sizes].sort(([a], [b]) => a.localeCompare(b, undefined, { numeric: true })).map(([size, n]) => (n > 1 ? `${size} (${n})` : size)).join(', ');

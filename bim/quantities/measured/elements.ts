@@ -100,6 +100,12 @@ export function readElements({ api, mid, model }: { api: IfcAPI; mid: number; mo
   return found.filter(({ id }) => !counted.has(wholes.get(id) ?? -1));
 }
 
+/// "Casement window 900 × 1200" by its kind and its size, which only doors and windows name.
+export function kindAndSize(label: string): { kind: string; size: string } {
+  const [, kind = label, size = ''] = /^(.*) (\d+ × \d+)$/.exec(label) ?? [];
+  return { kind, size };
+}
+
 /// "Window:900 x 1200:900 x 1200:145788", as some programs name elements, is one of "Window: 900 x 1200".
 function family(name = ''): string {
   const words = name.replace(/:\d+$/, '').split(':').map((word) => word.trim());
