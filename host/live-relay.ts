@@ -19,6 +19,8 @@ export interface RelayOptions {
   pages?: string; // folder of the built application
   port?: number;
   address?: string; // where it listens; everywhere when absent
+  /// After so many ms without a session it closes by itself, and says so.
+  idle?: { after: number; closed(): void };
 }
 
 export interface LiveRelay {
@@ -41,7 +43,7 @@ const MOST_JOINERS = 60;
 const MOST_WAITING = 256 << 20; // bytes for one who reads too slowly
 const BEAT = 20_000; // ms
 
-export async function startLiveRelay({ pages, port = 0, address }: RelayOptions = {}): Promise<LiveRelay> {
+export async function startLiveRelay({ pages, port = 0, address, idle }: RelayOptions = {}): Promise<LiveRelay> {
   const rooms = new Map<string, Room>();
   const server = createServer((request, response) => {
     serve(pages, request, response).catch(() => response.destroy());
@@ -123,15 +125,22 @@ export async function startLiveRelay({ pages, port = 0, address }: RelayOptions 
     server.once('error', fail);
     server.listen(port, address, done);
   });
-  return {
+  let used = Date.now();
+  const watch = idle && setInterval(() => {
+    if (rooms.size) used = Date.now();
+    else if (Date.now() - used > idle.after) void relay.close().then(idle.closed);
+  }, Math.min(idle.after, BEAT));
+  const relay: LiveRelay = {
     port: (server.address() as AddressInfo).port,
     close: () =>
       new Promise((done) => {
+        clearInterval(watch);
         for (const socket of sockets.clients) socket.terminate();
         server.close(() => done());
         server.closeAllConnections();
       }),
   };
+  return relay;
 }
 
 /// Under which other machines of the network find this one.

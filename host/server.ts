@@ -173,9 +173,10 @@ export async function startHost({ pages, bridge, ports = [0], files = [], hosted
   };
 
   let liveRelay: Promise<LiveRelay> | null = null;
-  /// Nothing of this machine is open to the network until a session is shared.
+  /// Nothing of this machine is open to the network until a session is shared, and again when none is.
   async function relayHere(): Promise<RelayHere> {
-    liveRelay ??= startLiveRelay({ pages, port: RELAY_PORT }).catch(() => startLiveRelay({ pages }));
+    const idle = { after: RELAY_IDLE, closed: () => void (liveRelay = null) };
+    liveRelay ??= startLiveRelay({ pages, idle, port: RELAY_PORT }).catch(() => startLiveRelay({ pages, idle }));
     const { port } = await liveRelay;
     return { port, addresses: ownAddresses() };
   }
@@ -237,6 +238,7 @@ function fromElsewhere(request: IncomingMessage): boolean {
   return (site === 'cross-site' || site === 'same-site') && !linked;
 }
 
+const RELAY_IDLE = 5 * 60_000; // ms
 const LONGEST_JSON = 4096; // characters
 
 /// A small record, or nothing when it is too long or none.

@@ -59,3 +59,8 @@ test('a room belongs to who claimed it', async () => {
   expect(told).toBe('taken');
   session.close();
 });
+
+test('a relay that nobody uses closes by itself', async () => {
+  const closed = new Promise<void>((done) => void startLiveRelay({ address: '127.0.0.1', idle: { after: 50, closed: done } }));
+  await closed;
+});

@@ -170,7 +170,12 @@ function together(app: HalvynContext, client: LiveClient, live: LiveModel, { ref
     if (live.model && !entry()) session.leave();
   });
   const gone = () => session.leave();
+  /// Without this window the others can't go on.
+  const warn = (event: BeforeUnloadEvent) => {
+    if (ends.hosting && kind !== 'copy' && session.people.length > 1) event.preventDefault();
+  };
   addEventListener('pagehide', gone);
+  addEventListener('beforeunload', warn);
   let relay: Together['relay'] = null;
   const session = {
     client,
@@ -190,8 +195,11 @@ function together(app: HalvynContext, client: LiveClient, live: LiveModel, { ref
     changedBy(c: number) {
       const open = entry();
       const keys = client.changedBy().groups.find((group) => group.c === c)?.keys ?? [];
-      if (!open || !keys.length) return [];
-      const journal = { ...openJournal(), created: keys.map((key) => Number(key.slice(2))) };
+      const file = open?.ifc.api.file(open.ifc.mid);
+      // a relation names many elements, of which the person may have changed one
+      const created = keys.map((key) => Number(key.slice(2))).filter((id) => file?.has(id) && !file.schema.isA(file.type(id)!, 'IFCRELATIONSHIP'));
+      if (!open || !created.length) return [];
+      const journal = { ...openJournal(), created };
       const { drawn } = touchedBy(open.ifc.api, open.ifc.mid, { kind: 'model', label: '', journal });
       return [...drawn].filter((id) => open.model.classOf.has(id)).map((id) => open.model.keyBase + id);
     },
@@ -199,6 +207,7 @@ function together(app: HalvynContext, client: LiveClient, live: LiveModel, { ref
       if (client.ended) return;
       off();
       removeEventListener('pagehide', gone);
+      removeEventListener('beforeunload', warn);
       if (!client.copy) live.flush();
       ends.leave();
       client.finish('left');

@@ -113,7 +113,7 @@ test('a guest joins by link; what one does the other sees; of two at one wall th
   await page.getByRole('button', { name: 'Share', exact: true }).first().click();
   await anna.look('live-changes');
   await page.getByRole('listitem').filter({ hasText: 'Ben' }).getByRole('button', { name: /changed/ }).click();
-  expect(await page.evaluate(() => halvynApp.ST.viewer.selection.size)).toBeGreaterThan(0);
+  expect(await page.evaluate(() => halvynApp.ST.viewer.selection.size)).toBe(1);
   await ben.press('Control+z');
   await expect.poll(async () => (await walls(page)).length).toBe(2);
 
