@@ -41,7 +41,7 @@ interface Link {
   failed?: string; // stamp of a state of the file that did not open
 }
 
-const WATCH = 3000; // ms between two looks whether a file has changed
+const WATCH = 2000; // ms between two looks whether a file has changed
 
 export function linkedModels(app: HalvynContext): LinkedModels {
   const { models, ST } = app;

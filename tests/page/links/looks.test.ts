@@ -69,7 +69,5 @@ test('a linked file is placed by the map, pale in one plan only, and read again 
   await app.look('link-pale');
 
   await writeFile(linked, empty.replace('ENDSEC;\nEND-ISO', tower(2000)));
-  const changed = Date.now();
   await expect.poll(cut, { timeout: 20_000 }).toEqual({ pale: true, x: [4500, 6500] });
-  console.log(`read again after ${Date.now() - changed} ms`);
 });
