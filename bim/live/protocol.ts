@@ -7,7 +7,6 @@ export const PROTOCOL = 1;
 export const CONTEXT = {
   code: 'orvane live local ', // a pairing code's tag
   link: 'orvane live relay ', // a room code
-  assistant: 'orvane live assistant ', // a person's session id
   rejoin: 'orvane live rejoin ', // the id that the welcome gave
 } as const;
 
@@ -45,8 +44,6 @@ export const TAG = {
   // from a client
   hello: 'hello',
   edit: 'edit',
-  hold: 'hold',
-  assistant: 'assistant',
   valid: 'valid',
   snap: 'snap',
   help: 'help', // a teacher begins or stops to work in a pupil's copy
@@ -59,8 +56,6 @@ export const TAG = {
   validate: 'validate',
   want: 'want', // a snapshot
   ids: 'ids', // line numbers to use from now on
-  hand: 'hand',
-  key: 'key',
   end: 'end',
   // both ways
   presence: 'presence',

@@ -3,8 +3,6 @@
 import { CONTEXT } from '../protocol';
 import { fromB64url, toB64url } from './base64url';
 
-export { fromB64url };
-
 const LETTERS = '0123456789ABCDEFGHJKMNPQRSTVWXYZ'; // without those that look like others
 const TAG_LENGTH = 2;
 const CODE_LENGTH = 7;
