@@ -43,6 +43,13 @@ describe('a composed sheet', () => {
     expect(setPdf([sheet], 'Plan').missing).toBe(0);
   });
 
+  it('draws one line round bodies of other programs, though a window parts one of them', () => {
+    const loop = (x0: number, y0: number, x1: number, y1: number) => [x0, y0, x1, y0, x1, y1, x0, y1, x0, y0];
+    const cut = [[loop(0, 0, 200, 5000)], [loop(200, 0, 1000, 200), loop(2000, 0, 5000, 200)]].map((loops, key) => ({ key, segs: [], loops }));
+    const items = planItems({ ...emptyScene(), cut }, { k: 0.02, at: ([x, y]) => [x / 50, y / 50] }, style);
+    expect(items.flatMap((item) => (item.t === 'line' && item.w === 0.5 ? [item.pts.length] : []))).toEqual([7, 5]);
+  });
+
   it('says its scale, or that there are several, and which views are gone', () => {
     expect(compose(cell, view()).scale).toBe('1 : 50');
     expect(compose(cell, view(), view({ ratio: 100 })).scale).toBe('as shown');

@@ -1,7 +1,7 @@
 /// A plan on paper: the scene that the canvas shows, with pens in millimetres. What is cut is heavy, with one outline
 /// round all that touch; names and dimensions keep out of each other's way.
 
-import { add, left, mix, mul, sub, turned, unit, type Box, type Point } from '../../../base/plane';
+import { add, left, mix, mul, polygonArea, sub, turned, unit, type Box, type Point } from '../../../base/plane';
 import { runThrough } from '../../../base/slices';
 import type { DrawItem, PagePoint } from '../../../formats/pdf/draw-list';
 import type { SceneNote } from '../../annotation/drafting/paint-ui';
@@ -122,7 +122,10 @@ function* drawCut(sketch: Sketch, scene: PlanScene, style: Style): Generator<voi
   }
   const parts: Cut[] = [
     ...[...scene.walls, ...scene.through],
-    ...fabric.flatMap((item): Cut[] => (item.loops?.length ? [{ ...item, pieces: item.loops.map(pointsOf), hollow: item.loops.length > 1 }] : [])),
+    ...fabric.flatMap((item): Cut[] => {
+      const pieces = item.loops?.map(pointsOf) ?? [];
+      return pieces.length ? [{ ...item, pieces, hollow: pieces.some((piece) => polygonArea(piece) < 0) }] : []; // holes run the other way round
+    }),
   ];
   const looks = new Map<string, Cut[]>();
   for (const part of parts) {
