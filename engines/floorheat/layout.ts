@@ -11,6 +11,7 @@ export interface HeatRoom {
   name: string;
   poly: readonly Point[];
   holes?: readonly (readonly Point[])[];
+  spacing?: number; // mm, when not as the others
 }
 
 export interface HeatOutlet {
@@ -24,6 +25,7 @@ export interface HeatAsk {
   passable: readonly HeatRoom[]; // others that leads may cross
   doors: readonly { x: number; y: number; w: number }[];
   blocks: readonly (readonly Point[])[]; // what stands on the floor for good
+  pipes?: readonly (readonly Point3[])[]; // of loops that stay
   manifold: { x: number; y: number; rot: number; outlets: readonly HeatOutlet[] }; // free outlets
   spacing: number;
   clearance: number; // from walls
@@ -42,6 +44,7 @@ export interface HeatLoop {
   length: number; // mm
   area: number; // m² heated
   covered: number; // share of the room
+  spacing: number;
 }
 
 export interface HeatResult {
@@ -84,6 +87,7 @@ export function layLoops(ask: HeatAsk): HeatResult {
     rooms: ask.rooms.map(turnedRoom), passable: ask.passable.map(turnedRoom),
     doors: ask.doors.map(({ x, y, w }) => ({ x: home([x, y])[0], y: home([x, y])[1], w })),
     blocks: ask.blocks.map((block) => block.map(home)),
+    pipes: (ask.pipes ?? []).map((line) => line.map((p): Point3 => [...home(p), p[2]])),
     manifold: { x: 0, y: 0, rot: 0, outlets: manifold.outlets.map((one) => ({ ...one, flow: [...home(one.flow), one.flow[2]] as Point3, ret: [...home(one.ret), one.ret[2]] as Point3 })).sort((p, q) => p.flow[0] - q.flow[0]) },
   };
   const found = search(local);
@@ -149,6 +153,23 @@ function fieldOf(ask: HeatAsk): Field {
   return field;
 }
 
+/// The squares that the pipes of other loops lie in.
+function heldBy(ask: HeatAsk, field: Field): Set<number> {
+  const held = new Set<number>();
+  const near = (LEAD + ask.od) / 2 + 10;
+  for (const line of ask.pipes ?? []) {
+    line.slice(1).forEach(([bx, by], i) => {
+      const [ax, ay] = line[i];
+      const steps = Math.max(1, Math.ceil(Math.hypot(bx - ax, by - ay) / LEAD));
+      for (let k = 0; k <= steps; k++) {
+        const [x, y] = [ax + ((bx - ax) * k) / steps, ay + ((by - ay) * k) / steps];
+        eachIn(field, [x - near, y - near, x + near, y + near], (cell) => void held.add(cell));
+      }
+    });
+  }
+  return held;
+}
+
 /// The squares of a room's weave that pipes can lie in.
 function openCells(ask: HeatAsk, room: HeatRoom, weave: Weave, taken: ReadonlySet<number>, field: Field): Set<number> {
   const open = new Set<number>();
@@ -174,7 +195,7 @@ function partsOf(ask: HeatAsk, room: number, field: Field): Part[] {
   const { poly } = ask.rooms[room];
   const [x0, y0, x1, y1] = boundsOf(poly);
   const c = ask.clearance;
-  const weave = weaveOf([x0 + c, y0 + c, x1 - c, y1 - c], ask.spacing, 2 * ask.radius);
+  const weave = weaveOf([x0 + c, y0 + c, x1 - c, y1 - c], ask.rooms[room].spacing ?? ask.spacing, 2 * ask.radius);
   const [cells = []] = connected(weave, openCells(ask, ask.rooms[room], weave, new Set(), field));
   const axis: 0 | 1 = x1 - x0 >= y1 - y0 ? 0 : 1;
   const coil = cells.length ? coilRound(weave, cells, axis) : null;
@@ -255,7 +276,8 @@ function cover(field: Field, weave: Weave, cells: readonly number[], price: numb
 function attempt(ask: HeatAsk, base: Field, parts: readonly Part[], order: readonly number[], laneOf: readonly number[]): HeatLoop[] {
   const { x, y } = lanes(ask);
   const laid = new Map<number, Laid>();
-  const cellsOf = (except: number) => new Set([...laid].flatMap(([i, { lead }]) => (i === except ? [] : lead.cells)));
+  const held = heldBy(ask, base);
+  const cellsOf = (except: number) => new Set([...held, ...[...laid].flatMap(([i, { lead }]) => (i === except ? [] : lead.cells))]);
   /// The coil that is left of a part beside all other leads, with its own lead.
   const lay = (i: number): boolean => {
     const part = parts[i];
@@ -292,7 +314,7 @@ function attempt(ask: HeatAsk, base: Field, parts: readonly Part[], order: reado
     for (const [i] of crossed) if (!lay(i)) laid.delete(i);
   }
   const loops: HeatLoop[] = [];
-  const pipes: Point3[][] = [];
+  const pipes: (readonly Point3[])[] = [...(ask.pipes ?? [])];
   for (const [i, one] of laid) {
     const points = pipeOf(ask, base, one, laneOf[i]);
     const { ok, length, pts } = filletPath(points, ask.radius);
@@ -302,7 +324,7 @@ function attempt(ask: HeatAsk, base: Field, parts: readonly Part[], order: reado
     const room = ask.rooms[one.part.room];
     const { gx, gy } = one.part.weave;
     const area = one.coil.cells.length * 4 * gx * gy;
-    loops.push({ room: room.key, roomName: room.name, outlet: one.outlet.outlet, points, length, area: area / 1e6, covered: Math.min(1, area / areaOf(room.poly)) });
+    loops.push({ room: room.key, roomName: room.name, outlet: one.outlet.outlet, points, length, area: area / 1e6, covered: Math.min(1, area / areaOf(room.poly)), spacing: room.spacing ?? ask.spacing });
   }
   return loops;
 }

@@ -361,6 +361,7 @@ export function createCalcPanel(app: HalvynContext): { element: HTMLElement; act
       app.on('active', () => {
         said = '';
         askOutlet = [];
+        source.set([]);
         refresh();
       }),
       app.on('edit', refresh),

@@ -14,6 +14,7 @@ import { createOptions, fieldsOf, type OptionField } from '../../plan/tools/opti
 import { reading } from '../../plan/tools/reading-ui';
 import { drawnSection } from '../../plan/tools/section-ui';
 import { addTool } from '../../plan/tools/tool-command-ui';
+import { together } from '../../write/together';
 import { roomOpenings } from '../../spaces/level-rooms';
 import { readEquipment } from '../equipment/equipment';
 import { obstaclesIn } from '../routing/obstacles';
@@ -81,9 +82,12 @@ export function installFloorHeating(app: HalvynContext): Dispose {
     const { level, commit, ed, S } = kit();
     const from = chosen();
     if (!from || !level || !ed) return app.status(t('mep.ufh.nomanifold.yet'), true);
-    if (!from.outlets.length) return app.status(t('mep.ufh.full'), true);
     const heated = rooms().filter(({ key }) => picked.has(key));
     if (!heated.length) return app.status(t('mep.ufh.pick'), true);
+    // rooms that are heated already are laid again
+    const roomOf = ({ room, points }: FloorLoop) => rooms().find(({ key }) => key === room) ?? rooms().find(({ poly }) => inPolygon(poly, points[Math.floor(points.length / 2)].slice(0, 2) as Point));
+    const old = loops().filter((loop) => heated.includes(roomOf(loop)!));
+    if (!freeOutlets(kit().writer(), from.eq, old).length) return app.status(t('mep.ufh.full'), true);
     const { viewer, model } = app.ST;
     const entry = app.cur()!;
     const space = planSpace(viewer, entry, S.level);
@@ -95,11 +99,31 @@ export function installFloorHeating(app: HalvynContext): Dispose {
     // walls lie between the rooms anyway
     const blocks = standing.filter(({ min, max }) => rooms().some(({ poly }) => inPolygon(poly, [(min[0] + max[0]) / 2, (min[1] + max[1]) / 2]))).map(({ min, max }): Point[] => [[min[0], min[1]], [max[0], min[1]], [max[0], max[1]], [min[0], max[1]]]);
     const own = now();
-    const ask = askOf(own, from.eq, { rooms: heated, passable: rooms().filter(({ key }) => !picked.has(key)), doors: roomOpenings(ed, level.guid).doors, blocks, outlets: from.outlets });
+    const { doors } = roomOpenings(ed, level.guid);
+    const search = (wanted: readonly HeatRoom[], going: readonly FloorLoop[], signal: AbortSignal) =>
+      findLoops(askOf(own, from.eq, {
+        rooms: wanted, passable: rooms().filter(({ key }) => !wanted.some((room) => room.key === key)), doors, blocks,
+        pipes: loops().filter((loop) => !going.includes(loop)).map(({ points }) => points), outlets: freeOutlets(kit().writer(), from.eq, going),
+      }), signal);
     let found: Awaited<ReturnType<typeof findLoops>> | undefined;
+    let going = old;
     await app.guard(async () => {
       try {
-        found = await busy({ title: t('mep.ufh.running'), cancel: true }, ({ signal }) => findLoops(ask, signal));
+        found = await busy({ title: t('mep.ufh.running'), cancel: true }, async ({ signal }) => {
+          const first = await search(heated, old, signal);
+          // where the loops that are there leave no way, those of this manifold are laid anew, all together
+          const mine = loops().filter((loop) => loop.manifold === from.eq.guid && !old.includes(loop) && roomOf(loop));
+          if (!first.missed.length || !mine.length) return first;
+          const others = rooms().filter((room) => !heated.includes(room)).flatMap((room): HeatRoom[] => {
+            const loop = mine.find((one) => roomOf(one) === room);
+            return loop ? [{ ...room, spacing: loop.spacing }] : [];
+          });
+          const all = await search([...heated, ...others], [...old, ...mine], signal);
+          const lost = others.some(({ key }) => !all.loops.some(({ room }) => room === key));
+          if (lost || all.missed.length >= first.missed.length) return first;
+          going = [...old, ...mine];
+          return all;
+        });
       } catch (error) {
         if (!(error instanceof DOMException)) throw error; // else it was stopped
       }
@@ -107,7 +131,8 @@ export function installFloorHeating(app: HalvynContext): Dispose {
     if (!found) return undefined;
     if (found.low) return app.status(t('mep.ufh.err.low', { height: lenMark(own.z + own.radius + 20 + 60, kit().units) }), true);
     if (!found.loops.length) return app.status(t('mep.ufh.noway'), true);
-    if (!commit(placeLoops({ manifold: from.eq.guid, loops: found.loops, settings: { ...own } }), { label: t('mep.ufh'), verb: t('model.verb.drew') })) return undefined;
+    const place = placeLoops({ manifold: from.eq.guid, loops: found.loops, settings: { ...own } });
+    if (!commit(going.length ? together([removeLoops(going.map(({ guid }) => guid)), place]) : place, { label: t('mep.ufh'), verb: t('model.verb.drew') })) return undefined;
     picked.clear();
     app.status(found.missed.length ? t('mep.ufh.missed', { rooms: found.missed.join(', ') }) : t('mep.ufh.done', { n: found.loops.length }), found.missed.length > 0, !found.missed.length);
     kit().faceChanged();

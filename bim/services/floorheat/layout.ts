@@ -8,7 +8,7 @@ import { storeyLoops } from '../../walls/loops/storey-loops';
 import type { ModelWriter } from '../../write/writer';
 import { portsAt, readEquipment, type Equipment } from '../equipment/equipment';
 import { connectionsOf, portsOfParts } from '../runs/ports';
-import { FLOOR_PIPES, readLoops, type LoopSettings } from './loops';
+import { FLOOR_PIPES, readLoops, type FloorLoop, type LoopSettings } from './loops';
 
 export type LayoutRequest = Omit<HeatAsk, 'deadline'>;
 export type LayoutAnswer = { result: HeatResult } | { error: string };
@@ -32,20 +32,21 @@ export function roomsToHeat(w: ModelWriter, storey: number): HeatRoom[] {
   });
 }
 
-/// The outlets of a manifold that nothing is joined to.
-export function freeOutlets(w: ModelWriter, manifold: Equipment): HeatAsk['manifold']['outlets'] {
+/// The outlets of a manifold that nothing is joined to, or only loops that are about to go.
+export function freeOutlets(w: ModelWriter, manifold: Equipment, going: readonly FloorLoop[] = []): HeatAsk['manifold']['outlets'] {
   const free = new Set(portsOfParts(w, [manifold.id]).filter((id) => !connectionsOf(w, id).length).map((id) => w.read.str(w.read.a(id, 'Name'))));
   const used = new Set(readLoops(w).filter((loop) => loop.manifold === manifold.guid).map(({ outlet }) => outlet));
+  const again = new Set(going.filter((loop) => loop.manifold === manifold.guid).map(({ outlet }) => outlet));
   const ports = new Map(portsAt(manifold).map((port) => [port.name, port.at]));
   return Array.from({ length: Number(manifold.values.outlets) }, (_, i) => i + 1)
-    .filter((n) => free.has(`flow-${n}`) && free.has(`return-${n}`) && !used.has(n))
+    .filter((n) => again.has(n) || (free.has(`flow-${n}`) && free.has(`return-${n}`) && !used.has(n)))
     .map((outlet) => ({ outlet, flow: [...ports.get(`flow-${outlet}`)!] as [number, number, number], ret: [...ports.get(`return-${outlet}`)!] as [number, number, number] }));
 }
 
 export const manifoldsOn = (w: ModelWriter, storey: number): Equipment[] => readEquipment(w).filter((eq) => eq.kind === 'manifold' && eq.storey === storey);
 
-export const askOf = (settings: LoopSettings, manifold: Equipment, more: Pick<HeatAsk, 'rooms' | 'passable' | 'doors' | 'blocks'> & { outlets: HeatAsk['manifold']['outlets'] }): LayoutRequest => ({
-  rooms: more.rooms, passable: more.passable, doors: more.doors, blocks: more.blocks,
+export const askOf = (settings: LoopSettings, manifold: Equipment, more: Pick<HeatAsk, 'rooms' | 'passable' | 'doors' | 'blocks' | 'pipes'> & { outlets: HeatAsk['manifold']['outlets'] }): LayoutRequest => ({
+  rooms: more.rooms, passable: more.passable, doors: more.doors, blocks: more.blocks, pipes: more.pipes,
   manifold: { x: manifold.x, y: manifold.y, rot: manifold.rot, outlets: more.outlets },
   spacing: settings.spacing, clearance: settings.clearance, radius: settings.radius, maxLength: settings.maxLength, z: settings.z,
   od: FLOOR_PIPES[settings.size]?.od ?? 16,

@@ -23,7 +23,7 @@ test.each(['IFC4', 'IFC2X3'])('a loop is one bent pipe on its pair of outlets, w
   const [manifold] = readEquipment(w());
   const port = (name: string) => portsAt(manifold).find((each) => each.name === name)!.at;
   const [a, b] = [port('flow-2'), port('return-2')];
-  const loop: HeatLoop = { room: 'r', roomName: 'Bath', outlet: 2, length: 9000, area: 4, covered: 0.8, points: [[a[0], a[1], a[2]], [a[0], a[1], 40], [a[0], 3000, 40], [3000, 3000, 40], [3000, b[1], 40], [b[0], b[1], 40], [b[0], b[1], b[2]]] };
+  const loop: HeatLoop = { room: 'r', roomName: 'Bath', outlet: 2, length: 9000, area: 4, covered: 0.8, spacing: 200, points: [[a[0], a[1], a[2]], [a[0], a[1], 40], [a[0], 3000, 40], [3000, 3000, 40], [3000, b[1], 40], [b[0], b[1], 40], [b[0], b[1], b[2]]] };
   run(placeLoops({ manifold: manifold.guid, loops: [loop], settings: loopDefaults(true) }));
   expect(readLoops(w())[0]).toMatchObject({ outlet: 2, roomName: 'Bath', manifold: manifold.guid, radius: 80 });
   const joined = () => portsOfParts(w(), [manifold.id]).filter((id) => connectionsOf(w(), id).length).length;

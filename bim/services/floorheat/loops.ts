@@ -160,7 +160,7 @@ export const placeLoops = ({ manifold, loops, settings, system = 'hhw' }: LoopPl
         ['PointsMm', 'IFCTEXT', JSON.stringify(loop.points.map((p) => p.map((mm) => w.round(mm, 2))))],
         ['Manifold', 'IFCLABEL', manifold], ['Outlet', 'IFCINTEGER', loop.outlet], ['Number', 'IFCINTEGER', first + i],
         ['Room', 'IFCLABEL', loop.room], ['RoomName', 'IFCLABEL', loop.roomName], ['AreaM2', 'IFCREAL', w.round(loop.area, 2)],
-        ['SpacingMm', 'IFCREAL', settings.spacing], ['PipeSize', 'IFCLABEL', settings.size], ['BendRadiusMm', 'IFCREAL', settings.radius], ['LengthMm', 'IFCREAL', w.round(loop.length, 1)],
+        ['SpacingMm', 'IFCREAL', loop.spacing], ['PipeSize', 'IFCLABEL', settings.size], ['BendRadiusMm', 'IFCREAL', settings.radius], ['LengthMm', 'IFCREAL', w.round(loop.length, 1)],
         ['ClearanceMm', 'IFCREAL', settings.clearance], ['MaxLengthMm', 'IFCREAL', settings.maxLength], ['Pattern', 'IFCLABEL', settings.pattern], ['CoveredShare', 'IFCREAL', w.round(loop.covered, 3)],
       ]);
       const [start, end] = [loop.points[0], loop.points[loop.points.length - 1]];

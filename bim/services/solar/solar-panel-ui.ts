@@ -331,7 +331,10 @@ export function createSolarPanel(app: HalvynContext): { element: HTMLElement; ac
         seen = true;
         refresh();
       }, () => (seen = false)),
-      app.on('active', refresh),
+      app.on('active', () => {
+        source.set([]);
+        refresh();
+      }),
       app.on('edit', refresh),
       () => work?.abort(),
       () => source.dispose(),

@@ -5,10 +5,16 @@ import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
+import { filletPath, pathClash, type Point3 } from '../../../engines/floorheat';
 import { site } from '../building/build';
 import { draw } from '../plan/draws';
 
 const text = () => new TextDecoder().decode(halvynApp.ST.editor!.api.file(halvynApp.ST.editor!.mid!).save());
+/// How many pairs of loops come too close.
+function clashes(file: string): number {
+  const pipes = [...file.matchAll(/'PointsMm',\$,IFCTEXT\('(.*?)'\)/g)].map(([, points]) => filletPath(JSON.parse(points) as Point3[], 80).pts);
+  return pipes.flatMap((one, i) => pipes.slice(i + 1).filter((other) => pathClash(one, other, 17))).length;
+}
 const lengths = (file: string) => [...file.matchAll(/'LengthMm',\$,IFCREAL\(([\d.]+)\)/g)].map(([, mm]) => Number(mm));
 
 test('four rooms are heated from one manifold', async () => {
@@ -36,6 +42,17 @@ test('four rooms are heated from one manifold', async () => {
   await page.keyboard.press('Enter');
   await expect.poll(async () => lengths(await page.evaluate(text)).length, { timeout: 30_000 }).toBe(4);
   for (const mm of lengths(await page.evaluate(text))) expect(mm).toBeLessThan(100_000);
+  expect(clashes(await page.evaluate(text))).toBe(0);
+  // a room that is picked once more is laid again, here closer, and keeps clear of the others
+  const first = await page.evaluate(() => halvynApp.ST.editor!.changes.length);
+  await page.locator('.plan-options [data-option="spacing"] input').fill('150');
+  await page.keyboard.press('Enter');
+  await click(1500, 2000);
+  await page.keyboard.press('Enter');
+  await expect.poll(() => page.evaluate(() => halvynApp.ST.editor!.changes.length), { timeout: 30_000 }).toBe(first + 1);
+  expect(lengths(await page.evaluate(text))).toHaveLength(4);
+  expect(clashes(await page.evaluate(text))).toBe(0);
+  expect([...(await page.evaluate(text)).matchAll(/'SpacingMm',\$,IFCREAL\((\d+)/g)].map(([, mm]) => mm).sort()).toEqual(['150', '200', '200', '200']);
   await press('Escape');
   await page.evaluate(() => halvynApp.ST.viewer.view('top'));
   await look('floorheat');
