@@ -16,10 +16,11 @@ export interface AnnoOnly {
 
 export function annotationsOnly(app: HalvynContext, kit: () => DrawKit, asked: () => string): AnnoOnly {
   const { t } = app;
-  const view = () => kit().annoKey;
+  const view = () => app.ST.drawing?.key ?? kit().annoKey;
   const set = (change: Parameters<typeof setAnnoState>[1]) => {
     setAnnoState(view(), change);
-    kit().buildScene();
+    if (app.ST.drawing?.key) app.ST.drawing.redraw();
+    else kit().buildScene();
     tell();
   };
 
@@ -44,11 +45,13 @@ export function annotationsOnly(app: HalvynContext, kit: () => DrawKit, asked: (
     if (banner.hidden) return;
     mode.value = state.mode;
     kind.value = state.kind;
-    const hidden = app.ST.views?.planSettings(view())?.hiddenClasses;
+    const hidden = app.ST.drawing?.key ? undefined : app.ST.views?.planSettings(view())?.hiddenClasses;
     const leaves = !!hidden && classHidden(hidden, 'IfcAnnotation');
     note.textContent = leaves ? t(state.leftOut ? 'annoonly.leftout.shown' : 'annoonly.leftout') : '';
     showLeft.hidden = !leaves || state.leftOut;
   };
+
+  app.ST.drawing?.join({ shown: tell });
 
   // The scene. What is faded stays the same record as long as its original does, by which the canvas knows it
 

@@ -39,6 +39,9 @@ export function setAnnoState(key: string | null | undefined, { mode, kind, leftO
   return next;
 }
 
+/// Whether a view shows a family of annotations.
+export const keeps = ({ mode, kind }: AnnoState, family: 'marks' | 'text' | 'dims'): boolean => mode === 'off' || (ANNO_KINDS[kind] as readonly string[]).includes(family);
+
 /// What of a scene can be picked: all of it, or its annotations.
 export function pickScene(scene: PlanScene): PlanScene {
   if (!scene.annoOnly) return scene;

@@ -13,6 +13,7 @@ import type { DrawKit } from '../../plan/draw/kit';
 import { PlanView } from '../../plan/canvas/plan-view';
 import type { PlanColours } from '../../plan/canvas/colours';
 import type { PlanFrame } from '../../plan/canvas/frame';
+import { annoState, keeps } from '../../plan/scene/pick-scene';
 import { emptyScene } from '../../plan/scene/scene';
 import { getDisplayUnits, lenMark } from '../../core/units';
 import type { ProjectViews } from '../project-views';
@@ -92,8 +93,11 @@ export function createDrawingWindow(app: HalvynContext, views: ProjectViews, kit
 
   const paint = (ctx: CanvasRenderingContext2D, canvas: PlanFrame, colours: PlanColours) => {
     if (!frame) return;
-    paths?.draw(ctx, canvas, colours, ST.viewer.selection, hovered);
-    drawLevels(ctx, canvas, colours, levels(), view?.bounds ?? null);
+    const only = annoState(key);
+    const { faint } = colours;
+    if (only.mode === 'off') paths?.draw(ctx, canvas, colours, ST.viewer.selection, hovered);
+    else if (only.mode === 'fade') paths?.draw(ctx, canvas, { ...colours, ink: faint, ink2: faint, ink3: faint, hatch: faint }, new Set(), null);
+    if (keeps(only, 'marks')) drawLevels(ctx, canvas, colours, levels(), view?.bounds ?? null);
     for (const part of parts) part.paint?.(ctx, canvas, colours);
   };
   const paintCrop = (ctx: CanvasRenderingContext2D, canvas: PlanView, colours: PlanColours) => {
@@ -143,7 +147,7 @@ export function createDrawingWindow(app: HalvynContext, views: ProjectViews, kit
     made.element.dataset.waits = app.t('views.drawing');
     made.gridShown = false;
     made.overlays.push(paint, paintCrop, (ctx, canvas, colours) => frame && parts.forEach((part) => part.over?.(ctx, canvas, colours)));
-    const at = (p: Point) => (view ? keyAt(view, p) : null);
+    const at = (p: Point) => (view && annoState(key).mode === 'off' ? keyAt(view, p) : null);
     const nothing = () => {};
     const hover = (found: number | null) => {
       if (found === hovered) return;

@@ -12,6 +12,7 @@ import { getDisplayUnits, lenMark } from '../../core/units';
 import { dimensionLine } from '../../plan/canvas/painter';
 import type { DrawKit, OverlayRecord } from '../../plan/draw/kit';
 import { drawOverlayRecord, emptyOverlay } from '../../plan/draw/overlay';
+import { annoState, keeps, type AnnoState } from '../../plan/scene/pick-scene';
 import { createTypedBox, type TypedBox } from '../../plan/draw/typed-box';
 import { createOptions, fieldsOf } from '../../plan/tools/options-ui';
 import { DOOR_TYPES, openingType, openingTypeName, WINDOW_TYPES } from '../../walls/openings/opening-types';
@@ -61,17 +62,19 @@ export function elevationEditor(app: HalvynContext, views: ProjectViews, kit: ()
   const px = () => window.canvas!.pxToMm(1);
   const scale = () => (window.key && views.projectedSettings(window.key).scale) || FITTED;
   const records = () => kit().S.data ?? { walls: [], openings: [] };
-  let known: { file: unknown; version: number; data: unknown; frame: unknown; readonly items: ViewItems; notes: ViewNote[]; dims: ViewDim[] } | null = null;
+  let known: { only: AnnoState; file: unknown; version: number; data: unknown; frame: unknown; readonly items: ViewItems; notes: ViewNote[]; dims: ViewDim[] } | null = null;
   const now = () => {
     const { frame } = window;
     const w = views.writer();
     if (!frame || !w) return null;
     const { data } = kit().S;
-    if (known?.file !== w.file || known.version !== w.file.version || known.data !== data || known.frame !== frame) {
+    const only = annoState(window.key);
+    if (known?.file !== w.file || known.version !== w.file.version || known.data !== data || known.frame !== frame || known.only !== only) {
       // a view that is only looked at needs no more than its notes
       let items: ViewItems | null = null;
       known = {
-        file: w.file, version: w.file.version, data, frame, notes: readViewNotes(w, key()), dims: readViewDims(w, key()),
+        only, file: w.file, version: w.file.version, data, frame,
+        notes: keeps(only, 'text') ? readViewNotes(w, key()) : [], dims: keeps(only, 'dims') ? readViewDims(w, key()) : [],
         get items() {
           return (items ??= viewItemsOf(w, frame, records()));
         },
@@ -79,7 +82,10 @@ export function elevationEditor(app: HalvynContext, views: ProjectViews, kit: ()
     }
     return known;
   };
+  /// With annotations only, nothing of the model can be taken hold of.
+  const modelShown = () => annoState(window.key).mode === 'off';
   const selected = (): ViewItem | null => {
+    if (!modelShown()) return null;
     const [only, ...more] = ST.viewer.selection;
     const keyBase = app.cur()?.model.keyBase ?? 0;
     return only === undefined || more.length ? null : (now()?.items.items.find(({ id }) => id === only - keyBase) ?? null);
@@ -106,7 +112,7 @@ export function elevationEditor(app: HalvynContext, views: ProjectViews, kit: ()
     if (!here) return null;
     const note = here.notes.find((each) => onNote(window.canvas!, each, scale(), p));
     const dim = note ? undefined : here.dims.find((each) => onDim(each, scale(), p, 7 * px()));
-    const level = note || dim ? null : levelAt(p);
+    const level = note || dim || !keeps(here.only, 'marks') ? null : levelAt(p);
     return note ? { note } : dim ? { dim } : level && { level };
   };
   const isSame = (a: Own | null, b: Own | null) => JSON.stringify(a) === JSON.stringify(b);
@@ -389,7 +395,7 @@ export function elevationEditor(app: HalvynContext, views: ProjectViews, kit: ()
         drag = { own: found, from: p, at: p };
         return true;
       }
-      const shown = window.view && keyAt(window.view, p);
+      const shown = modelShown() && window.view && keyAt(window.view, p);
       const item = now()?.items.items.find((each) => keyOf(each) === shown);
       // a click on a stair only picks it, and what isn't picked yet is not pushed about by accident, except for windows
       const body = picked && under({ items: [picked] }, p).length ? picked : item?.kind === 'opening' ? item : null;
@@ -503,6 +509,7 @@ export function elevationEditor(app: HalvynContext, views: ProjectViews, kit: ()
 
   /// Picks what is seen at a point; a second click there picks what lies under it.
   function pick(p: Point, event: MouseEvent): boolean {
+    if (!modelShown()) return false;
     const here = now();
     const shown = window.view && keyAt(window.view, p);
     const list = here ? under(here.items, p).map(keyOf) : [];

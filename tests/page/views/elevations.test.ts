@@ -110,4 +110,19 @@ test('a window is dragged up in the south elevation, and a column follows the le
   await expect.poll(() => readFile(file, 'utf8')).toMatch(/"text":"Render"/);
   expect(await readFile(file, 'utf8')).toMatch(/"a":\[0,0\],"b":\[8000,0\]/);
   await look('elevation-notes');
+
+  // with annotations only, a click goes past the window
+  const picked = () => page.evaluate(() => halvynApp.ST.viewer.selection.size);
+  await click(3000, 1700);
+  expect(await picked()).toBe(1);
+  await press('Escape');
+  await page.evaluate(() => void halvynApp.commands.execute('annotations.only'));
+  const back = page.getByRole('button', { name: 'Back to the model' });
+  await back.waitFor();
+  await click(3000, 1700);
+  expect(await picked()).toBe(0);
+  await look('elevation-annotations');
+  await back.click();
+  await click(3000, 1700);
+  expect(await picked()).toBe(1);
 });
