@@ -14,8 +14,8 @@ function dropLostAnnos(w: ModelWriter): number {
   const changed = lineIndex(w.file).changedSince(last.version);
   last.version = w.file.version;
   if (changed && ![...changed].some((line) => !w.file.has(line))) return 0;
-  const held = heldElements(w.file);
-  const gone = (guid: string) => held.has(guid) && w.productByGuid(guid) === null;
+  const gone = new Set([...heldElements(w.file)].filter((guid) => w.productByGuid(guid) === null));
+  if (!gone.size) return 0;
   const lost = readPlanAnnos(w).flatMap((anno) => (!anno.issue && isLost(anno, gone) ? [anno.id] : []));
   if (lost.length) w.dropProduct(lost);
   return lost.length;
@@ -23,9 +23,9 @@ function dropLostAnnos(w: ModelWriter): number {
 
 steps.notes = dropLostAnnos;
 
-function isLost(anno: AnnoSpec, gone: (guid: string) => boolean): boolean {
+function isLost(anno: AnnoSpec, gone: ReadonlySet<string>): boolean {
   if (anno.kind === 'text') return false;
-  const missing = elementsHeld(anno).filter(gone).length;
+  const missing = elementsHeld(anno).filter((guid) => gone.has(guid)).length;
   // a chain goes on without an opening
   return anno.kind === 'chain' ? missing > 0 && (anno.refs?.length ?? 0) - missing < 2 : missing > 0;
 }
