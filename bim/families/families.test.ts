@@ -1,6 +1,7 @@
 import { beforeAll, beforeEach, expect, test } from 'vitest';
 import { addHotspot, addSolid, renameParam, setSolidField, type EditResult, type FamilyRecipe } from '../../engines/family';
 import { openBuilding, type SampleBuilding } from '../building/sample-building';
+import { moveElements } from '../edit/transform/transform-ops';
 import { placeCeiling } from '../floors/ceilings/place-ceilings';
 import { placeDrawnFloor } from '../floors/floor-ops';
 import { setBooleanKernel } from '../ifc/geometry/booleans';
@@ -13,7 +14,7 @@ import { readWalls } from '../walls/wall-model';
 import type { Operation, OpResult } from '../write/operation';
 import { guid, openIfc, savedText } from '../write/sample-model';
 import { ModelWriter } from '../write/writer';
-import { readFamilyElements } from './family-elements';
+import { readFamilyElements, standing } from './family-elements';
 import { familyFile, familyLibrary, readFamilyLibrary } from './family-files';
 import {
   duplicateFamily, importFamilies, importSizes, moveFamilyElement, newFamily, newSize, placeFamilies, placeFamily, placeFamilyOpening, removeFamily, renameFamily, resizeFamilyElements, saveFamily, setFamilyInstance, setFamilySize,
@@ -207,4 +208,24 @@ test('a library file brings its families into another model, each once, and no r
   function addHotspotTo(key: string) {
     return saveFamily(done(addHotspot(familyFor(house.w(), key)!)));
   }
+});
+
+test('what hangs on a wall goes with it, stays where the wall only grows, and keeps to its face', () => {
+  run(drawWalls({ storey: guid('level0'), typeKey: 'generic-200', topLevel: guid('level1'), segs: [{ a: [0, 0], b: [6000, 0] }] }));
+  const { key } = run(newFamily({ name: 'Board', category: 'wallpiece' }));
+  const [{ guid: wall, t }] = readWalls(house.w());
+  const { id } = run(placeFamily({ storey: guid('level0'), family: key, x: 2000, y: 400, rot: 0 }));
+  const at = () => {
+    const { x, y, z } = standing(house.w(), id!)!;
+    return [x, y, z].map(Math.round);
+  };
+  expect(at()).toEqual([2000, t / 2, 1200]);
+  run(moveElements([{ guid: wall, dx: 0, dy: 1000 }]));
+  expect(at()).toEqual([2000, 1000 + t / 2, 1200]);
+  run(changeWall(wall, { a: [-1000, 1000] }));
+  expect(at()).toEqual([2000, 1000 + t / 2, 1200]);
+  run(changeWall(wall, { typeKey: 'generic-300' }));
+  expect(at()).toEqual([2000, 1150, 1200]);
+  run(moveElements([{ guid: wall, dx: 500, dy: 0 }, { guid: house.w().guidOf(id!)!, dx: 500, dy: 0 }]));
+  expect(at()).toEqual([2500, 1150, 1200]);
 });

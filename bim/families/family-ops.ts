@@ -22,6 +22,7 @@ import {
 } from './family-store';
 import { categoryFor, categoryOf, hostingOf, readHost, resolveHost, storeyScene, writeHost, type HostKind, type HostMode } from './hosts';
 import { sizesFromCsv } from './size-table';
+import './on-walls';
 import { isStarter } from './starters';
 
 type Made = Operation<OpResult & { made: Map<string, number> }>;

@@ -42,6 +42,7 @@ export interface HostRecord {
   kind: HostKind;
   host: string; // GlobalId
   local: HostPlace;
+  seat?: readonly number[]; // of a wall: its ends and its thickness when the element was put there
 }
 
 export interface Resolved {
@@ -62,12 +63,16 @@ export function storeyScene(w: ModelWriter, storey: number, cache: SurfaceCache 
     const { z, polys } = surfaceForWall(w, { storey, baseOffset: 0 }, surface, surface.kind === 'ceiling' ? 'top' : 'base');
     return [{ guid, kind: surface.kind, origin: centroidOf(polys[0] ?? [[0, 0]]), angle: 0, height: z }];
   });
-  const walls = readWalls(w, storey).map((wall): HostSurface => {
+  return [...surfaces, ...wallScene(w, storey)];
+}
+
+export const wallScene = (w: ModelWriter, storey: number): HostSurface[] =>
+  readWalls(w, storey).map((wall) => {
     const d: Point = [wall.b[0] - wall.a[0], wall.b[1] - wall.a[1]];
     return { guid: wall.guid, kind: 'wall', origin: wall.a, angle: degrees(angleOf(d)), height: () => wall.baseOffset, wall };
   });
-  return [...surfaces, ...walls];
-}
+
+export const seatOf = ({ a, b, t }: Pick<Wall, 'a' | 'b' | 't'>): number[] => [...a, ...b, t].map((mm) => Math.round(mm * 100) / 100 || 0);
 
 export const surfaceOf = (scene: readonly HostSurface[], guid: string): HostSurface | null => scene.find((surface) => surface.guid === guid) ?? null;
 
@@ -119,17 +124,17 @@ function onWall(scene: readonly HostSurface[], p: Point, free: Resolved): Resolv
 }
 
 function held(surface: HostSurface, place: Resolved): Resolved {
-  const { origin, angle, guid, kind } = surface;
+  const { origin, angle, guid, kind, wall } = surface;
   const [u, v] = turned([place.x - origin[0], place.y - origin[1]], (-angle * Math.PI) / 180);
   const dz = place.z - (surface.height([place.x, place.y]) ?? place.z);
-  return { ...place, record: { mode: place.mode, kind, host: guid, local: { u, v, dz, rot: place.rot - angle } } };
+  return { ...place, record: { mode: place.mode, kind, host: guid, local: { u, v, dz, rot: place.rot - angle }, ...(wall && { seat: seatOf(wall) }) } };
 }
 
 // The record
 
 export function writeHost(w: ModelWriter, id: number, record: HostRecord | null): boolean {
   if (!record) return dropHost(w, id), false;
-  const { mode, kind, host, local } = record;
+  const { mode, kind, host, local, seat } = record;
   // three decimals in a file in metres are a millimetre: too few for what must come back to its place
   const length = (mm: number) => w.round(w.u(mm), w.unitMm > 100 ? 6 : 3);
   const rows: Row[] = [
@@ -140,6 +145,7 @@ export function writeHost(w: ModelWriter, id: number, record: HostRecord | null)
     ['V', 'IFCLENGTHMEASURE', length(local.v)],
     ['Dz', 'IFCLENGTHMEASURE', length(local.dz)],
     ['DRot', 'IFCPLANEANGLEMEASURE', w.round(local.rot, 3)],
+    ...(seat ? [['Seat', 'IFCTEXT', seat.join(' ')] as Row] : []),
   ];
   w.upsertPset(id, HOST_PSET, rows);
   return true;
@@ -150,7 +156,8 @@ export function readHost(w: ModelWriter, id: number): HostRecord | null {
   const kind = set && HOST_KINDS.find((each) => each === set.text('Kind'));
   if (!kind) return null;
   const mode = HOST_MODES.find((each) => each === set.text('Mode')) ?? 'face';
-  return { mode, kind, host: set.text('Host'), local: { u: set.length('U', 0), v: set.length('V', 0), dz: set.length('Dz', 0), rot: set.number('DRot', 0) } };
+  const seat = set.text('Seat').split(' ').map(Number);
+  return { mode, kind, host: set.text('Host'), ...(seat.length === 5 && seat.every(Number.isFinite) ? { seat } : {}), local: { u: set.length('U', 0), v: set.length('V', 0), dz: set.length('Dz', 0), rot: set.number('DRot', 0) } };
 }
 
 export const dropHost = (w: ModelWriter, id: number): void => w.dropPset(id, HOST_PSET);
