@@ -29,7 +29,7 @@ test('two different files of one name travel in the package and come back with i
     }, content);
     await dialog.getByRole('button', { name: 'Attach a file …' }).click();
     await dialog.getByText('report.pdf is attached.').waitFor();
-    await dialog.getByLabel('Title').fill(`Report, ${content}`);
+    await dialog.getByLabel('Title').pressSequentially(`Report, ${content}`);
     await dialog.getByRole('button', { name: 'Add document' }).click();
     await dialog.getByRole('listitem').filter({ hasText: content }).waitFor();
   }

@@ -25,7 +25,7 @@ test('after a wall moved on the ground floor, only its sheet is revised, and one
   const sheets = dialog.getByRole('list', { name: 'Sheets' });
   const rows = async () => (await sheets.getByRole('listitem').allTextContents()).filter((text) => text.startsWith('A-'));
   await open();
-  await dialog.getByLabel('Issued by').fill('M. Lind');
+  await dialog.getByLabel('Issued by').pressSequentially('M. Lind');
   await dialog.getByLabel('Date').fill('2026-05-04');
   await expect.poll(rows).toEqual(['A-101 Ground floorNew', 'A-102 Upper floorNew']);
   await look('issue-new');

@@ -44,7 +44,7 @@ test('a sheet with a plan at 1:50 and an elevation is laid out, saved, reopened 
   await page.getByRole('tab', { name: 'Sheets', exact: true }).click();
   await page.getByRole('button', { name: 'New sheet', exact: true }).click();
   await dialog.getByLabel('Title', { exact: true }).fill('Ground floor and north elevation');
-  await dialog.getByLabel('Drawn by').fill('M. Lind');
+  await dialog.getByLabel('Drawn by').pressSequentially('M. Lind');
   await dialog.getByLabel('Paper').selectOption('a2');
   await dialog.locator('[data-place^="plan:"]').first().click();
   await dialog.getByLabel('Scale').fill('1:50');
