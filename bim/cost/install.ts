@@ -9,7 +9,7 @@ const [costIcon, paysIcon] = iconNames('coins', 'building-bank');
 export function install(app: HalvynContext): void {
   app.commands.add({ id: 'model.appraisal', label: 'appr.title', tip: 'appr.tip', icon: paysIcon, why: () => (app.cur() ? '' : app.t('app.why.nomodel')), run: async () => (await import('./appraisal/appraisal-ui')).openAppraisal(app) });
   checkPanel(app, {
-    id: 'cost', label: 'cost5d.title', tip: 'cost5d.tip', icon: costIcon, side: 'bottom', with: 'problems', group: 'quantities', big: true,
+    id: 'cost', label: 'cost5d.title', tip: 'cost5d.tip', icon: costIcon, side: 'bottom', with: 'problems', guest: true, group: 'quantities', big: true,
     load: async () => (await import('./cost-ui')).createCostPanel(app),
   });
   app.ribbon.add({ id: 'model.appraisal', group: 'quantities' });

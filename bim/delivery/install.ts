@@ -48,15 +48,15 @@ export function install(app: HalvynContext): Dispose {
     app.commands.add({ id: 'model.specification', label: 'spec.title', tip: 'spec.tip', icon: specIcon, why: () => (app.cur() ? '' : t('app.why.nomodel')), run: async () => (await import('./specification/specification-ui')).openSpecification(app) }),
     app.ribbon.add({ id: 'model.specification', group: 'quantities' }),
     checkPanel(app, {
-      id: 'development', label: 'lod.title', tip: 'lod.tip', icon: levelIcon, side: 'bottom', with: 'problems', group: 'check',
+      id: 'development', label: 'lod.title', tip: 'lod.tip', icon: levelIcon, side: 'bottom', with: 'problems', guest: true, group: 'check',
       load: async () => (await import('./development-ui')).createDevelopmentPanel(app),
     }),
     checkPanel(app, {
-      id: 'brief', label: 'brief.title', tip: 'brief.tip', icon: briefIcon, side: 'bottom', with: 'problems', group: 'quantities',
+      id: 'brief', label: 'brief.title', tip: 'brief.tip', icon: briefIcon, side: 'bottom', with: 'problems', guest: true, group: 'quantities',
       load: async () => (await import('./brief/brief-ui')).createBriefPanel(app),
     }),
     checkPanel(app, {
-      id: 'owed', label: 'dlv.title', tip: 'dlv.tip', icon: owedIcon, side: 'bottom', with: 'problems', group: 'quantities',
+      id: 'owed', label: 'dlv.title', tip: 'dlv.tip', icon: owedIcon, side: 'bottom', with: 'problems', guest: true, group: 'quantities',
       load: async () => (await import('./owed-ui')).createOwedPanel(app),
     }),
   );

@@ -2,7 +2,7 @@
 /// contained in the level above, where there is one.
 
 import { labelPoint, loopAt, type PlanLoop } from '../../base/loops';
-import { distance, type Point } from '../../base/plane';
+import { distance, inPolygon, mix, type Point } from '../../base/plane';
 import { refuse } from '../../base/refusal';
 import { t } from '../../shell/texts/i18n';
 import { op } from '../write/operation';
@@ -111,7 +111,8 @@ export function placedRoof(roof: Roof, levels: readonly Level[], loopsOf: (store
   const kinds = edgeKinds(outline.poly, loops.walls, roof);
   const plan = planOf(roof, outline.poly, kinds);
   if (!plan) return null;
-  const tops = loops.walls.filter(({ storey }) => storey === wallsLv.id).map(({ baseOffset, height }) => baseOffset + height);
+  // a taller wall beside the house carries nothing of this roof
+  const tops = loops.walls.filter(({ storey, a, b }) => storey === wallsLv.id && inPolygon(outline.poly, mix(a, b, 0.5))).map(({ baseOffset, height }) => baseOffset + height);
   const plate = roof.plate > 0 ? roof.plate : (tops.length ? Math.max(...tops) : wallsLv.height) + depthOf(plan, roof.thickness) / 2;
   return { roof, outline, plan, wallsLv, plate, keys: kinds.map(({ key }) => key) };
 }
