@@ -12,7 +12,8 @@ export function printPage(title: string, table: HTMLTableElement | null): void {
   // built from texts: names out of the model never become markup
   const copy = make('table');
   for (const row of table.rows) {
-    const cells = [...row.cells].map((cell) => ({ cell, text: cell.querySelector('select')?.selectedOptions[0]?.text ?? (cell.querySelector('input') ? '' : (cell.textContent ?? '')) }));
+    if (row.closest('tfoot')?.querySelector('input')) continue; // where new rows are typed
+    const cells = [...row.cells].map((cell) => ({ cell, text: cell.querySelector('select')?.selectedOptions[0]?.text ?? cell.querySelector('input')?.value ?? cell.textContent ?? '' }));
     if (!cells.some(({ text }) => text)) continue;
     const line = make('tr');
     line.append(...cells.map(({ cell, text }) => Object.assign(make(cell.tagName.toLowerCase(), text), { colSpan: cell.colSpan })));

@@ -17,11 +17,12 @@ import type { Operation, OpResult } from '../write/operation';
 import { addDeliverable, addFromModel, type Deliverable, type Deliverables, deliverablesCsv, firstStages, isLate, KINDS, liveOf, readDeliverables, saveDeliverables, STATUSES } from './deliverables';
 import { newId, sameText } from './document';
 import { dutyIssues, type Letter, LETTERS, type Party, readResponsibilities, readResponsibilitiesCsv, type Responsibilities, responsibilitiesCsv, saveResponsibilities, starterTable } from './responsibilities';
+import { siteRecords } from './records-ui';
 import { printPage } from '../core/print-page';
 import './delivery.css';
 
 const [moreIcon, removeIcon, emptyIcon] = iconNames('dots', 'x', 'checklist');
-const VIEWS = ['deliverables', 'responsibilities'] as const;
+const VIEWS = ['deliverables', 'responsibilities', 'records'] as const;
 
 export function createOwedPanel(app: HalvynContext): { element: HTMLElement; actions: HTMLElement[]; dispose: Dispose } {
   const { t } = app;
@@ -194,6 +195,8 @@ export function createOwedPanel(app: HalvynContext): { element: HTMLElement; act
     if (await putTable(next)) app.status(`${t('resp.csv.done', { n: changed })} ${unread}`.trim(), errors.length > 0, true);
   };
 
+  const records = siteRecords(app, save);
+
   // ---- the panel
 
   const body = h('div', { class: 'owed quantities' });
@@ -202,7 +205,7 @@ export function createOwedPanel(app: HalvynContext): { element: HTMLElement; act
     tabs.forEach((tab, at) => tab.setAttribute('aria-pressed', String(VIEWS[at] === view)));
     const within = body.contains(document.activeElement) ? document.activeElement?.getAttribute('aria-label') : null;
     const top = body.scrollTop;
-    body.replaceChildren(app.cur() ? (view === 'deliverables' ? listOf() : matrix()) : '');
+    body.replaceChildren(app.cur() ? ({ deliverables: listOf, responsibilities: matrix, records })[view]() : '');
     body.scrollTop = top;
     if (within) body.querySelector<HTMLElement>(`[aria-label="${CSS.escape(within)}"]`)?.focus({ preventScroll: true });
   };
@@ -212,6 +215,7 @@ export function createOwedPanel(app: HalvynContext): { element: HTMLElement; act
   });
   const more = h('button', { type: 'button', class: 'icon-button small', 'aria-label': t('fd.more'), 'data-tip': t('fd.more') }, icon(moreIcon, 'small'));
   more.onclick = () => {
+    if (view === 'records') return void menu(more, t('fd.more'), [{ label: t('resp.print'), action: () => printPage(t('dlv.view.records'), body.querySelector('table')) }]);
     const owed = view === 'deliverables';
     void menu(more, t('fd.more'), [
       { label: t('dlv.parties'), action: () => void editParties() },

@@ -8,6 +8,7 @@ import { person } from '../checks/issues/make-issues';
 import type { Operation } from '../write/operation';
 import { LODS, readLod, setLod } from './lod';
 import { PURCHASE_FIELDS, type PurchaseField, readPurchase, setPurchase } from './purchase';
+import { readSiteRecords } from './records';
 import { readTags, tagElements, tagValues } from './tags';
 import { METHODS, readRecord, type State, verify } from './verify';
 
@@ -45,19 +46,23 @@ export function deliverySections(app: HalvynContext, { entry, ids }: Picked): Se
     });
   }
 
+  const about = new Set(guids);
+  const site = readSiteRecords(w).filter(({ elements }) => elements.some((guid) => about.has(guid)));
+  if (site.length) sections.push({ id: 'site', title: t('dlv.view.records'), rows: site.slice(0, 20).map(({ ref, rev, title, status }) => ({ label: [ref, rev].filter(Boolean).join(' '), value: `${title} (${t(`site.status.${status}`)})` })) });
+
   const levels = asked.map((id) => String(readLod(w, id).lod ?? ''));
   const records = asked.map((id) => readRecord(w, id));
   const [record] = records;
   const on = dayText(today());
   const by = person.facts().author;
-  const site = records.map((each) => (each ? [each.state, each.method].filter(Boolean).join(' ') : ''));
+  const checked = records.map((each) => (each ? [each.state, each.method].filter(Boolean).join(' ') : ''));
   const told = record && record.by ? t('verify.told', { by: record.by, on: record.on }) : '';
   sections.push({
-    id: 'development', title: t('lod.title'), folded: levels.every((level) => !level) && site.every((each) => !each),
+    id: 'development', title: t('lod.title'), folded: levels.every((level) => !level) && checked.every((each) => !each),
     rows: [
       { label: t('lod.level'), tip: t('lod.level.tip'), ...shared(levels), choices: [{ value: '', label: t('lod.bytype') }, ...LODS.map((level) => ({ value: String(level), label: `${level} · ${t(`lod.means.${level}`)}` }))], edit: (text) => change(() => setLod(guids, { lod: text ? Number(text) : null }), 'lod.undo') },
       {
-        label: t('verify.site'), tip: told || t('verify.site.tip'), ...shared(site),
+        label: t('verify.site'), tip: told || t('verify.site.tip'), ...shared(checked),
         choices: [{ value: '', label: t('verify.none') }, { value: 'unverified', label: t('verify.unverified') }, { value: 'checked', label: t('verify.checked') }, ...METHODS.map((method) => ({ value: `field-verified ${method}`, label: t(`verify.method.${method}`) }))],
         edit(text) {
           const [state, method] = text.split(' ') as [State | '', string?];

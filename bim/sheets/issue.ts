@@ -93,7 +93,8 @@ export interface KeptPrints {
   keepPrints?: Readonly<Record<string, string>>; // packed, by the issue's id
 }
 
-function writeHistory(w: ModelWriter, given: IssueHistory, { dropPrints = [], keepPrints = {} }: KeptPrints = {}) {
+/// Inside a run.
+export function writeHistory(w: ModelWriter, given: IssueHistory, { dropPrints = [], keepPrints = {} }: KeptPrints = {}) {
   const history = cleanHistory(given);
   const has = new Set(history.issues.map(({ id }) => id));
   const dropped = dropPrints.filter((id) => !has.has(id)).map((id) => [printsRow(id), null] as const);

@@ -1,0 +1,30 @@
+import { expect, test } from 'vitest';
+import * as IfcEngine from '../ifc/engine';
+import { IfcEditor } from '../model/editor';
+import { IfcModel } from '../model/ifc-model';
+import type { Operation } from '../write/operation';
+import { guid, HOUSE, ifcText } from '../write/sample-model';
+import { ModelWriter } from '../write/writer';
+import { addSiteRecord, describeSiteRecord, isOverdue, readSiteRecords, resubmit, reviewSiteRecord } from './records';
+
+test('a shop drawing goes back and forth until it is approved; two of one title stay two', async () => {
+  const ifc = await IfcModel.create(IfcEngine, undefined, { booleanKernel: false });
+  await ifc.load(new TextEncoder().encode(ifcText(HOUSE, 'IFC4')));
+  const editor = new IfcEditor(IfcEngine, ifc);
+  const run = (operation: Operation) => editor.modelChange(operation, { label: 'x' });
+  const all = () => readSiteRecords(new ModelWriter(IfcEngine, ifc.api, ifc.mid));
+  run(addSiteRecord({ kind: 'shop-drawing', title: 'Stair', elements: [guid('wallA')], on: '2026-10-01' }));
+  run(addSiteRecord({ kind: 'shop-drawing', title: 'Stair', on: '2026-10-01' }));
+  run(addSiteRecord({ kind: 'instruction', title: 'Move the door', on: '2026-10-02' }));
+  expect(all().map(({ ref, rev, elements }) => [ref, rev, elements.length])).toEqual([['SI-1', '', 0], ['SD-2', 'A', 0], ['SD-1', 'A', 1]]);
+  run(describeSiteRecord('SD-1', { due: '2026-10-10', trade: 'Joiner' }));
+  run(reviewSiteRecord('SD-1', 'revise', { by: 'Ada', on: '2026-10-05' }));
+  run(resubmit('SD-1', { on: '2026-10-08' }));
+  expect(all()[2]).toMatchObject({ rev: 'B', status: 'open', trade: 'Joiner', due: '2026-10-10', elements: [guid('wallA')], reviews: [{ rev: 'A', state: 'revise', by: 'Ada' }] });
+  expect([isOverdue(all()[2], '2026-10-10'), isOverdue(all()[2], '2026-10-11')]).toEqual([false, true]);
+  run(reviewSiteRecord('SD-1', 'approved', { on: '2026-10-12' }));
+  expect(() => run(resubmit('SD-1', { on: '2026-10-13' }))).toThrow();
+  expect(() => run(reviewSiteRecord('SI-1', 'approved', { on: '2026-10-13' }))).toThrow();
+  editor.undo();
+  expect(all()[2].status).toBe('open');
+});
