@@ -3,7 +3,7 @@
 
 import { refuse } from '../../../base/refusal';
 import { localMesh, type Mesh, meshStats } from '../../../formats/partlink/mesh';
-import { apply, invert } from '../../ifc/geometry/math';
+import { apply } from '../../ifc/geometry/math';
 import { dropSet } from '../../model/project/info';
 import { meshToPrism } from '../../model/solids/prism';
 import { WALL_PSET } from '../../walls/wall-model';
@@ -18,11 +18,18 @@ export const mayLink = (w: ModelWriter, id: number): boolean => {
   return w.file.schema.isA(type, 'IFCELEMENT') && !w.file.schema.isA(type, 'IFCFEATUREELEMENT');
 };
 
-/// The shape as it is seen, in millimetres of the element's own frame.
+/// The shape in millimetres of the element's own frame. Its openings are not cut: they do that again in whatever shape
+/// comes back, also when a door has moved meanwhile.
 export function meshOfElement(w: ModelWriter, id: number): Mesh {
-  const placement = w.read.placement(w.read.r(id, 'ObjectPlacement'));
-  const own = invert([...placement.slice(0, 12), ...placement.slice(12, 15).map((value) => value * w.unitMm), 1]);
-  return localMesh(w.trianglesOf(id), own ? (x, y, z) => apply(own, x, y, z) : undefined);
+  const geometry = w.api.geometry(w.mid);
+  const corners: number[] = [];
+  for (const item of w.bodyItemsOf(id)) {
+    for (const { mesh, geomId, matrix } of geometry.item(item)) {
+      const { pos, idx } = mesh ?? geometry.mesh(geomId ?? 0) ?? { pos: [], idx: [] };
+      for (const vertex of idx) corners.push(...apply(matrix, pos[vertex * 3], pos[vertex * 3 + 1], pos[vertex * 3 + 2]));
+    }
+  }
+  return localMesh(corners, (...p) => p.map((value) => value * w.unitMm));
 }
 
 export interface PartOrigin {

@@ -15,6 +15,9 @@ test('a wall goes to Wexlan, is pulled up there, and is taken back as an extrusi
   await type('4 m');
   await press('Escape');
   await press('Escape');
+  await press('d');
+  await click(2000, 60);
+  await press('Escape');
   const height = () =>
     page.evaluate(() => {
       const { viewer, modelUi } = halvynApp.ST;
@@ -56,6 +59,8 @@ test('a wall goes to Wexlan, is pulled up there, and is taken back as an extrusi
   const saved = new IfcFile(new Uint8Array(await readFile(app.file)));
   expect(saved.errors).toEqual([]);
   expect(saved.ofType('IFCEXTRUDEDAREASOLID').map((id) => saved.attr(id, 'Depth'))).toContain(3500);
+  // the door is still one, and cut once
+  expect(await app.said()).toMatchObject({ walls: 1, openings: ['D1'] });
   await press('Control+z');
   expect(await height()).toBe(2800);
 });
