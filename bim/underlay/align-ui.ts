@@ -7,8 +7,8 @@ import type { DrawExtension, DrawKit } from '../plan/draw/kit';
 import { SnapIndex, type SnapResult } from '../plan/snap/snap';
 import { createOptions, type OptionField } from '../plan/tools/options-ui';
 import { fitFromPairs, fitted, type Fit } from './drawings';
-import { matrix, type Picture, type StoredPicture } from './pictures';
-import { toPicture } from './shown-drawing';
+import type { Picture, StoredPicture } from './pictures';
+import { matrix, toPicture, toPlan } from './placed';
 
 export const ALIGN = 'picalign';
 const [alignIcon] = iconNames('align-box-left-middle');
@@ -38,10 +38,7 @@ export function createAligner(kit: () => DrawKit, { find, lines, change }: Align
     const picture = state && find(state.guid);
     return state && picture ? { ...state, picture } : null;
   };
-  const inPlan = (picture: Picture, [u, v]: Point): Point => {
-    const [a, b, c, d, e, f] = matrix(picture);
-    return [a * u + c * v + e, b * u + d * v + f];
-  };
+  const inPlan = (picture: Picture, px: Point): Point => toPlan(matrix(picture), px);
   const fit = (): Fit | { ok: false; code: string } | null => {
     const here = now();
     return here && fitFromPairs(here.pairs.map(({ px, to }) => ({ from: inPlan(here.picture, px), to })));

@@ -102,6 +102,10 @@ async function fromPdf(app: HalvynContext, file: HostFile): Promise<Answer> {
   const { w, h: high } = info.sizes[n - 1] ?? { w: 595, h: 842 };
   const perPoint = Math.min(4, LIMITS.pixels / Math.max(w, high));
   const canvas = await busy({ title: t('pic.reading', { name: file.name }) }, () => renderRegion(record, n, { scale: perPoint, w, h: high }));
+  const ctx = canvas.getContext('2d')!;
+  ctx.globalCompositeOperation = 'destination-over';
+  ctx.fillStyle = '#fff';
+  ctx.fillRect(0, 0, canvas.width, canvas.height);
   const made = await prepare(await canvas.convertToBlob({ type: 'image/png' }));
   if ('error' in made) return made;
   return { bytes: made.bytes, picture: { mime: made.mime, w: made.w, h: made.h, ...(known && { mmPerPx: (w * MM_PER_POINT * known) / made.w, scaled: true }) } };

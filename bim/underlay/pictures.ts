@@ -9,6 +9,9 @@ import { op } from '../write/operation';
 import type { Row } from '../write/line-writer';
 import type { ModelWriter } from '../write/writer';
 import { DRAWING_MIME } from './drawings';
+import { matrix, six } from './placed';
+
+export { matrix };
 
 export const PICTURE_PSET = 'Orvane_Picture';
 const DATA_PSET = 'Orvane_PictureData'; // IFC2X3 has no place for long addresses
@@ -37,7 +40,6 @@ export interface StoredPicture extends Picture {
   storey: number | null;
 }
 
-const six = (value: number) => Math.round(value * 1e6) / 1e6 || 0;
 const finite = (value: unknown, usual = 0) => (typeof value === 'number' && Number.isFinite(value) ? six(value) : usual);
 
 /// A record made fit for use, whatever it is made from.
@@ -59,13 +61,6 @@ export function makePicture(given: Partial<Record<keyof Picture, unknown>>): Pic
     scaled: given.scaled === true,
     hidden: given.hidden === true,
   };
-}
-
-/// From pixels, counted from the upper left corner, to the plan: x = m0·u + m2·v + m4, y = m1·u + m3·v + m5.
-export function matrix({ w, h, x, y, mmPerPx: k, angle }: Picture): [number, number, number, number, number, number] {
-  const [c, s] = [Math.cos((angle * Math.PI) / 180), Math.sin((angle * Math.PI) / 180)];
-  const [hw, hh] = [w / 2, h / 2];
-  return [k * c, k * s, k * s, -k * c, x + k * (-hw * c - hh * s), y + k * (-hw * s + hh * c)].map(six) as ReturnType<typeof matrix>;
 }
 
 export const pictureCorners = (picture: Picture): Point[] => {

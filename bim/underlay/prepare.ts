@@ -23,8 +23,13 @@ export async function prepare(file: Blob): Promise<Prepared | { error: string }>
     if (fits === 1 && bytes.length <= LIMITS.keepBytes) return { bytes, mime, w, h };
     for (let attempt = 0, k = fits; attempt < 4; attempt++, k *= 0.7) {
       const canvas = new OffscreenCanvas(Math.max(1, Math.round(w * k)), Math.max(1, Math.round(h * k)));
-      canvas.getContext('2d')!.drawImage(bitmap, 0, 0, canvas.width, canvas.height);
+      const ctx = canvas.getContext('2d')!;
       const type = attempt === 0 && mime === 'image/png' ? mime : 'image/jpeg';
+      if (type === 'image/jpeg') {
+        ctx.fillStyle = '#fff'; // it has no clear pixels, and would make them black
+        ctx.fillRect(0, 0, canvas.width, canvas.height);
+      }
+      ctx.drawImage(bitmap, 0, 0, canvas.width, canvas.height);
       const made = new Uint8Array(await (await canvas.convertToBlob({ type, quality: 0.88 })).arrayBuffer());
       if (made.length <= LIMITS.keepBytes) return { bytes: made, mime: type, w: canvas.width, h: canvas.height };
     }

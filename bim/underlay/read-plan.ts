@@ -1,29 +1,47 @@
 /// The walls that a drawing or picture under the plan shows, where it lies.
 
-import { findWalls, roomLabels, type FoundPlan, type PageText, type RoomLabel } from '../../engines/tracing';
+import type { PageText } from '../../engines/tracing';
 import { penOf, type PackedDrawing } from './drawings';
-import { matrix, type StoredPicture } from './pictures';
-import { linesInPlan, type Matrix } from './shown-drawing';
+import type { PlanRequest, ReadPlan } from './find-plan';
+import type { StoredPicture } from './pictures';
+import { matrix, toPlan, type Matrix } from './placed';
+import { linesInPlan } from './shown-drawing';
 
 export type ShownPicture = { drawing: PackedDrawing } | { light: ImageBitmap };
 
-export interface ReadPlan {
-  plan: FoundPlan;
-  labels: RoomLabel[];
-  turn: number; // degrees by which a scan was found to be turned
+export function readPlan(picture: StoredPicture, shown: ShownPicture, signal: AbortSignal): Promise<ReadPlan> {
+  const request = 'drawing' in shown ? drawingRequest(picture, shown.drawing) : scanRequest(picture, shown.light);
+  const worker = new Worker(new URL('./find-plan.worker.ts', import.meta.url), { type: 'module', name: 'walls of a plan' });
+  const answer = new Promise<ReadPlan>((resolve, reject) => {
+    worker.onmessage = ({ data }: MessageEvent<ReadPlan>) => resolve(data);
+    worker.onerror = (event) => reject(new Error(event.message || 'The plan could not be read.'));
+    signal.addEventListener('abort', () => reject(signal.reason as Error));
+    worker.postMessage(request, request.scan ? [request.scan.pixels.buffer] : []);
+  });
+  return answer.finally(() => worker.terminate());
 }
 
-export async function readPlan(picture: StoredPicture, shown: ShownPicture): Promise<ReadPlan> {
-  if (!('drawing' in shown)) throw new Error('not yet');
-  const { drawing } = shown;
+export function drawingRequest(picture: StoredPicture, drawing: PackedDrawing): PlanRequest {
   const m = matrix(picture);
   // what is dashed lies above or below the plan
   const off = [...picture.layersOff, ...drawing.layers.flatMap(({ key, pen }) => (penOf(pen).dashed ? [key] : []))];
-  const texts = textsInPlan(drawing, m, picture.angle);
-  return { plan: findWalls({ segs: linesInPlan(drawing, m, off), texts }), labels: roomLabels(texts), turn: 0 };
+  return { lines: { segs: linesInPlan(drawing, m, off), texts: textsInPlan(drawing, m, picture.angle) } };
 }
 
-function textsInPlan({ texts }: PackedDrawing, [a, b, c, d, e, f]: Matrix, angle: number): PageText[] {
-  const k = Math.hypot(a, b);
-  return texts.map(({ s, x, y, h, w, rot }) => ({ s, x: a * x + c * y + e, y: b * x + d * y + f, h: h * k, w: w * k, rot: rot + (angle * Math.PI) / 180 }));
+function textsInPlan({ texts }: PackedDrawing, m: Matrix, angle: number): PageText[] {
+  const k = Math.hypot(m[0], m[1]);
+  return texts.map(({ s, x, y, h, w, rot }) => {
+    const [px, py] = toPlan(m, [x, y]);
+    return { s, x: px, y: py, h: h * k, w: w * k, rot: rot + (angle * Math.PI) / 180 };
+  });
+}
+
+function scanRequest(picture: StoredPicture, light: ImageBitmap): PlanRequest {
+  const { w, h, x, y, mmPerPx, angle, locked } = picture;
+  const ctx = new OffscreenCanvas(w, h).getContext('2d', { willReadFrequently: true })!;
+  ctx.fillStyle = '#fff'; // behind what is clear
+  ctx.fillRect(0, 0, w, h);
+  ctx.drawImage(light, 0, 0, w, h);
+  // one that somebody has turned already lies as it is meant to
+  return { scan: { pixels: ctx.getImageData(0, 0, w, h).data, placed: { w, h, x, y, mmPerPx, angle }, straighten: !locked && angle === 0 } };
 }

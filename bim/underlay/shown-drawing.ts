@@ -1,9 +1,7 @@
 /// A drawing as it is painted under the plan, and as the pointer catches it.
 
-import type { Point } from '../../base/plane';
 import { penOf, type PackedDrawing } from './drawings';
-
-export type Matrix = readonly [number, number, number, number, number, number];
+import type { Matrix } from './placed';
 
 /// A stretch of a group's lines, so that those out of sight can be left out.
 interface Stretch {
@@ -81,11 +79,4 @@ export function linesInPlan({ layers }: PackedDrawing, [a, b, c, d, e, f]: Matri
     for (let i = 0; i < segs.length; i += 2) lines.push(a * segs[i] + c * segs[i + 1] + e, b * segs[i] + d * segs[i + 1] + f);
   }
   return lines;
-}
-
-/// From the plan back to pixels.
-export function toPicture([a, b, c, d, e, f]: Matrix, [x, y]: Point): Point {
-  const det = a * d - b * c;
-  const [u, v] = [x - e, y - f];
-  return [(d * u - c * v) / det, (a * v - b * u) / det];
 }

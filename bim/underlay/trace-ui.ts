@@ -24,12 +24,7 @@ export async function traceUnderlay(app: HalvynContext, kit: DrawKit, picture: S
   if (!level) return;
   if (!picture.scaled) return app.status(t('pic.trace.unscaled', { name: picture.name }), true);
   const entry = app.cur();
-  const { plan, labels, turn } = await busy({ title: t('pic.trace.reading', { name: picture.name }), cancel: true }, async ({ signal }) => {
-    await new Promise((resolve) => setTimeout(resolve, 30)); // the card shows first
-    const read = await readPlan(picture, shown);
-    signal.throwIfAborted();
-    return read;
-  });
+  const { plan, labels, skew, turn } = await busy({ title: t('pic.trace.reading', { name: picture.name }), cancel: true }, ({ signal }) => readPlan(picture, shown, signal));
   if (app.cur() !== entry) return;
   const counts = countOf(plan);
   if (!counts.w) return app.status(t('pic.trace.none', { name: picture.name }), true);
@@ -40,16 +35,16 @@ export async function traceUnderlay(app: HalvynContext, kit: DrawKit, picture: S
     content: h(
       'div',
       { class: 'stack' },
-      h('p', null, t('pic.trace.will', { ...counts, level: level.name })),
-      turn !== 0 && h('p', null, t('pic.trace.skew', { deg: turn.toFixed(2) })),
+      h('p', null, t('light' in shown ? 'pic.trace.will.scan' : 'pic.trace.will', { ...counts, level: level.name })),
+      skew !== 0 && h('p', null, t(turn ? 'pic.trace.skew' : 'pic.trace.skewed', { deg: Math.abs(skew).toFixed(2) })),
       left.length > 0 && h('div', null, h('p', null, t('pic.trace.left')), h('ul', null, left.map((key) => h('li', null, t(`pic.trace.left.${key}`, { n: plan.left[key] }))))),
-      h('p', { class: 'muted' }, t('pic.trace.unknown')),
+      h('p', { class: 'muted' }, t('pic.trace.unknown'), ' ', 'light' in shown && t('pic.trace.nonames')),
     ),
     buttons: [{ id: 'make', label: t('pic.trace.make') }],
   }).closed;
   if (answer !== 'make' || app.cur() !== entry) return;
   const height = levelAbove ? levelAbove.elevation - level.elevation : level.height || USUAL_HEIGHT;
-  const made = kit.commit(tracePlan({ storey: level.guid, height, ...(levelAbove && { topLevel: levelAbove.guid }), walls: plan.walls, labels }), { label: picture.name, verb: t('model.verb.made') });
+  const made = kit.commit(tracePlan({ storey: level.guid, height, ...(levelAbove && { topLevel: levelAbove.guid }), walls: plan.walls, labels, ...(turn && { turn: { picture: picture.guid, by: turn } }) }), { label: picture.name, verb: t('model.verb.made') });
   if (!made) return;
   const done = t('pic.trace.done', { ...counts, rooms: made.rooms, named: made.named });
   app.status([done, made.skipped && t('pic.trace.skipped', { n: made.skipped })].filter(Boolean).join(' '), made.skipped > 0);

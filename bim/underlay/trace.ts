@@ -15,6 +15,7 @@ import { addWall } from '../walls/wall-model';
 import { typeAt, typeThickness, WALL_TYPES } from '../walls/wall-types';
 import { storeyId } from '../write/elements';
 import { op } from '../write/operation';
+import { movePictureIn } from './pictures';
 
 export interface TracedPlan {
   storey: string; // GlobalId
@@ -22,6 +23,7 @@ export interface TracedPlan {
   height: number; // mm, without one
   walls: FoundPlan['walls'];
   labels: readonly RoomLabel[];
+  turn?: { picture: string; by: number }; // a scan is set straight, degrees
 }
 
 const STEP = 5; // mm to which a drawn thickness is rounded
@@ -33,9 +35,10 @@ export function plainWall(mm: number): string {
   return plain.find((type) => typeThickness(type) === t)?.key ?? typeAt(plain[0].key, t) ?? plain[0].key;
 }
 
-export const tracePlan = ({ storey, topLevel, height, walls, labels }: TracedPlan) =>
+export const tracePlan = ({ storey, topLevel, height, walls, labels, turn }: TracedPlan) =>
   op((w) => {
     const level = storeyId(w, storey);
+    if (turn) movePictureIn(w, turn.picture, { pt: (p) => p, ang: (degrees) => degrees + turn.by, k: 1 });
     const made = walls.map(({ a, b, t }) => addWall(w, { storey: level, a, b, typeKey: plainWall(t), height, ...(topLevel && { topLevel }) }));
     reachWalls(w, level, made.map(({ guid }) => guid));
     const ids = made.map(({ id }) => id);

@@ -19,7 +19,8 @@ import { chooseFile } from './choose-file-ui';
 import { DRAWING_MIME, unpackDrawing } from './drawings';
 import { addPicture, changeLayers, changePicture, matrix, movePictureIn, PICTURE_PSET, pictureCorners, pictureData, readPictures, removePictures, scaleByPoints, type Picture, type StoredPicture } from './pictures';
 import { fromBase64, toBase64 } from './prepare';
-import { linesInPlan, paintDrawing, showDrawing, toPicture, type ShownDrawing } from './shown-drawing';
+import { toPicture } from './placed';
+import { linesInPlan, paintDrawing, showDrawing, type ShownDrawing } from './shown-drawing';
 
 const TOOL = 'picscale';
 const [scaleIcon, alignIcon, traceIcon] = iconNames('ruler-measure', 'align-box-left-middle', 'wall');
@@ -103,6 +104,7 @@ export function underlays(app: HalvynContext, kit: () => DrawKit): Underlays {
         ctx.restore();
         continue;
       }
+      ctx.imageSmoothingQuality = 'high'; // thin lines stay whole when they are small
       ctx.drawImage(dark ? shown.dark : shown.light, 0, 0, picture.w, picture.h);
       ctx.restore();
     }
@@ -275,7 +277,9 @@ export function underlays(app: HalvynContext, kit: () => DrawKit): Underlays {
     const tools = [button('pic.scale.tool', scaleIcon, () => startScaling(guid)), button('pic.align.tool', alignIcon, () => aligner.start(picture)),
       button('pic.trace.tool', traceIcon, () => {
         const shown = decoded.get(guid);
-        if (shown) void import('./trace-ui').then(({ traceUnderlay }) => traceUnderlay(app, kit(), picture, shown)).catch((error: unknown) => app.status(wordsOf(error), true));
+        if (shown) void import('./trace-ui').then(({ traceUnderlay }) => traceUnderlay(app, kit(), picture, shown)).catch((error: unknown) => {
+          if ((error as Error).name !== 'AbortError') app.status(wordsOf(error), true);
+        });
       })];
     return {
       id: PICTURE_PSET,

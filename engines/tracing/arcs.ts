@@ -88,9 +88,7 @@ export function findArcs(segs: readonly number[], tol: number): { arcs: Arc[]; u
 }
 
 function through(points: readonly Point[], tol: number): Arc | null {
-  const closed = distance(points[0], points.at(-1)!) < tol;
-  const at = (part: number) => points[Math.round((points.length - 1) * part)];
-  const circle = closed ? circle3(points[0], at(1 / 3), at(2 / 3)) : circle3(points[0], at(0.5), points.at(-1)!);
+  const circle = circleOf(points);
   if (!circle) return null;
   const { c, r } = circle;
   if (points.some((p) => Math.abs(distance(p, c) - r) > ROUND * r + tol)) return null;
@@ -102,11 +100,23 @@ function through(points: readonly Point[], tol: number): Arc | null {
   return { c, r, ends: [points[0], points.at(-1)!], sweep: Math.min(sweep, 2 * Math.PI) };
 }
 
-/// The circle through three points; null when they lie on a line.
-export function circle3(p: Point, q: Point, r: Point): { c: Point; r: number } | null {
-  const d = 2 * (p[0] * (q[1] - r[1]) + q[0] * (r[1] - p[1]) + r[0] * (p[1] - q[1]));
-  if (Math.abs(d) < 1e-9) return null;
-  const [pp, qq, rr] = [dot(p, p), dot(q, q), dot(r, r)];
-  const c: Point = [(pp * (q[1] - r[1]) + qq * (r[1] - p[1]) + rr * (p[1] - q[1])) / d, (pp * (r[0] - q[0]) + qq * (p[0] - r[0]) + rr * (q[0] - p[0])) / d];
-  return { c, r: distance(c, p) };
+/// The circle that lies best among the middles of a run of lines, long ones counting more (I. Kåsa, 1976). The ends of a
+/// scanned arc are drawn into what they touch.
+function circleOf(points: readonly Point[]): { c: Point; r: number } | null {
+  const [ox, oy] = points[points.length >> 1];
+  const m = [0, 0, 0, 0, 0, 0, 0, 0, 0]; // weight, x, y, xx, xy, yy, xz, yz, z, with z = x² + y²
+  for (let i = 0; i < points.length; i++) {
+    const [x, y] = [points[i][0] - ox, points[i][1] - oy];
+    const weight = (i ? distance(points[i - 1], points[i]) : 0) + (i + 1 < points.length ? distance(points[i], points[i + 1]) : 0);
+    const end = i === 0 || i === points.length - 1 ? 0.25 : 1;
+    const z = x * x + y * y;
+    [1, x, y, x * x, x * y, y * y, x * z, y * z, z].forEach((value, k) => (m[k] += value * weight * end));
+  }
+  const [n, x, y, xx, xy, yy, xz, yz, z] = m;
+  const [a, b, d] = [xx - (x * x) / n, xy - (x * y) / n, yy - (y * y) / n];
+  const [e, f] = [(xz - (x * z) / n) / 2, (yz - (y * z) / n) / 2];
+  const det = a * d - b * b;
+  if (!(Math.abs(det) > 1e-9 * (a + d) ** 2)) return null;
+  const [cx, cy] = [(e * d - f * b) / det, (a * f - b * e) / det];
+  return { c: [cx + ox, cy + oy], r: Math.sqrt(Math.max(0, cx * cx + cy * cy + (z - 2 * cx * x - 2 * cy * y) / n)) };
 }

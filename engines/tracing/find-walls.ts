@@ -12,6 +12,7 @@ import { straightLines, type Direction, type Line } from './straight-lines';
 
 export interface PlanLines {
   segs: readonly number[]; // four numbers a line, mm
+  arcs?: readonly Arc[]; // those that are known already
   texts?: readonly PageText[];
 }
 
@@ -81,8 +82,9 @@ const place = ({ u }: Direction, s: number, d: number): Point => {
   return [u[0] * s + n[0] * d, u[1] * s + n[1] * d];
 };
 
-export function findWalls({ segs, texts = [] }: PlanLines, { tol = 4, square = 0.05, least = 50, most = 600 }: FinderOptions = {}): FoundPlan {
-  const { arcs, used } = findArcs(segs, tol);
+export function findWalls({ segs, arcs: known = [], texts = [] }: PlanLines, { tol = 4, square = 0.05, least = 50, most = 600 }: FinderOptions = {}): FoundPlan {
+  const { arcs: found, used } = findArcs(segs, tol);
+  const arcs = [...known, ...found];
   const directions = straightLines(segs, used, { tol, square });
   const swings = arcs.filter(({ r, sweep }) => r >= 350 && r <= 1600 && sweep > 0.5 && sweep < 2);
   const strips = chosen(directions.flatMap((at) => stripsOf(at, least, most)), tol, most);
@@ -99,6 +101,7 @@ export function findWalls({ segs, texts = [] }: PlanLines, { tol = 4, square = 0
     return null;
   };
   const runs = withoutInner(rowsOf(strips, tol).flatMap((row) => runsOf(row, between)), tol);
+  for (const run of runs) windowsToJambs(run, directions, tol);
   extendToDoors(runs, swings, hung, tol);
   meet(runs, tol);
   const kept = standing(runs, texts);
@@ -146,7 +149,7 @@ function chosen(strips: readonly Strip[], tol: number, most: number): Strip[] {
   const STEP = 5;
   const widths = new Map<number, number>();
   for (const { t, s0, s1 } of strips) widths.set(Math.round(t / STEP), (widths.get(Math.round(t / STEP)) ?? 0) + s1 - s0);
-  const usual = ({ t }: Strip) => [-1, 0, 1].reduce((sum, by) => sum + (widths.get(Math.round(t / STEP) + by) ?? 0), 0);
+  const usual = ({ t }: Pick<Strip, 't'>) => [-1, 0, 1].reduce((sum, by) => sum + (widths.get(Math.round(t / STEP) + by) ?? 0), 0);
   const taken = new Map<Line, Strip[]>();
   const found: Strip[] = [];
   const sorted = strips.map((strip) => ({ strip, usual: usual(strip) })).sort((a, b) => b.usual - a.usual || a.strip.t - b.strip.t);
@@ -155,10 +158,11 @@ function chosen(strips: readonly Strip[], tol: number, most: number): Strip[] {
     const common = ({ s0, s1 }: Strip) => Math.min(s1, strip.s1) - Math.max(s0, strip.s0);
     const rival = [...(taken.get(strip.lo) ?? []).filter((each) => each.hi === strip.lo), ...(taken.get(strip.hi) ?? []).filter((each) => each.lo === strip.hi)].find((each) => common(each) > 0.3 * (strip.s1 - strip.s0));
     if (rival) {
-      // a layer of the same wall runs along all of it, wherever that wall is
+      // a layer of the same wall runs along all of it, wherever that wall is; where walls of that width stand without it,
+      // it is a pane
       const whole = rival.t + strip.t;
       const alike = Math.abs(rival.s0 - strip.s0) <= whole + tol && Math.abs(rival.s1 - strip.s1) <= whole + tol;
-      if (!alike || whole > most || strip.t > 250 || weight.get(strip)! < 0.6 * weight.get(rival)!) continue;
+      if (!alike || whole > most || strip.t > 250 || weight.get(strip)! < 0.6 * weight.get(rival)! || usual({ t: whole }) > weight.get(strip)!) continue;
       if (rival.hi === strip.lo) rival.hi = strip.hi;
       else rival.lo = strip.lo;
       rival.t = whole;
@@ -287,6 +291,32 @@ function panesIn({ at, d, t }: Pick<Run, 'at' | 'd' | 't'>, s0: number, s1: numb
   return inside > 0 || edges > 1;
 }
 
+/// Panes may be broken, as in a faded scan: a window reaches from jamb to jamb.
+function windowsToJambs(run: Run, directions: readonly Direction[], tol: number): void {
+  if (!run.gaps.some(({ opening }) => opening.kind === 'window')) return;
+  const { at, d, t } = run;
+  const jambs = directions.flatMap((other) => {
+    if (Math.abs(dot(other.u, at.u)) > 0.01) return [];
+    const sign = Math.sign(dot(left(other.u), at.u));
+    const up = Math.sign(dot(other.u, left(at.u)));
+    const across = ({ s0, s1 }: Line) => {
+      const [lo, hi] = up > 0 ? [s0, s1] : [-s1, -s0];
+      return Math.abs(lo - (d - t / 2)) <= 3 * tol && Math.abs(hi - (d + t / 2)) <= 3 * tol;
+    };
+    return other.lines.filter(across).map((line) => line.d * sign);
+  });
+  const gaps: Gap[] = [];
+  for (const gap of run.gaps) {
+    const middle = (gap.s0 + gap.s1) / 2;
+    const s0 = Math.max(...jambs.filter((s) => s <= middle));
+    const s1 = Math.min(...jambs.filter((s) => s > middle));
+    const whole = gap.opening.kind === 'window' && s1 - s0 <= WIDEST_GAP && s0 >= run.s0 - tol && s1 <= run.s1 + tol ? { ...gap, s0, s1 } : gap;
+    const before = gaps.at(-1);
+    if (!before || before.s0 !== whole.s0) gaps.push(whole);
+  }
+  run.gaps = gaps;
+}
+
 // Walls as a whole
 
 /// Panes are strips too, and so is what is left of a hatch: they lie in a thicker wall from end to end.
@@ -354,7 +384,7 @@ function meet(runs: readonly Run[], tol: number): void {
   for (const run of runs) near.add(run, [...place(run.at, run.s0, run.d), ...place(run.at, run.s1, run.d)]);
   const ends = runs.map((run) => {
     const led = (end: number, way: number): number => {
-      let [best, least] = [end, Infinity];
+      let [best, longest] = [end, 0];
       for (const other of near.near(place(run.at, end, run.d), 1000)) {
         if (other.at === run.at) continue;
         const found = crossingOf(run, other);
@@ -367,8 +397,8 @@ function meet(runs: readonly Run[], tol: number): void {
         if (Math.abs(further) > reach || found.other < other.s0 - beside || found.other > other.s1 + beside) continue;
         run.meets.add(other);
         other.meets.add(run);
-        if (Math.abs(further) >= least) continue;
-        least = Math.abs(further);
+        if (other.s1 - other.s0 <= longest) continue; // a scrap of a hatch leads nowhere
+        longest = other.s1 - other.s0;
         best = found.own;
       }
       return best;

@@ -1,4 +1,7 @@
 /// Reads walls, doors and windows out of the lines of a plan, whichever way these came: from a PDF, a drawing of a CAD
+/// program, or a picture of which `pictureLines` makes lines first.
 
+export type { Arc } from './arcs';
 export { findWalls, type FinderOptions, type FoundOpening, type FoundPlan, type FoundWall, type PlanLines } from './find-walls';
+export { pictureLines, type Picture, type PictureLines, type PictureOptions } from './picture';
 export { roomLabels, type PageText, type RoomLabel } from './room-labels';

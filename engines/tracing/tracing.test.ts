@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest';
-import { findWalls, roomLabels, type FoundPlan } from './index';
+import { findWalls, pictureLines, roomLabels, type FoundPlan } from './index';
 import type { Point } from './plane';
 
 const box = (x0: number, y0: number, x1: number, y1: number): number[] => [x0, y0, x1, y0, x1, y0, x1, y1, x1, y1, x0, y1, x0, y1, x0, y0];
@@ -62,6 +62,28 @@ describe('walls', () => {
     expect(walls.length).toBeGreaterThanOrEqual(4);
     expect(performance.now() - start).toBeLessThan(20_000); // a square growth takes minutes
   });
+});
+
+test('walls that are scanned as areas of ink, on a sheet turned by 1.5° and with specks, are found by their outlines', () => {
+  const [w, h, mm] = [900, 700, 10];
+  const grey = new Uint8Array(w * h).fill(220);
+  const [c, s] = [Math.cos((1.5 * Math.PI) / 180), Math.sin((1.5 * Math.PI) / 180)];
+  for (let y = 0, i = 0; y < h; y++) {
+    for (let x = 0; x < w; x++, i++) {
+      // a house of 6.4 by 4.4 m with walls 200 mm thick, as it lies on the sheet
+      const [u, v] = [(x + 0.5 - w / 2) * c - (y + 0.5 - h / 2) * s, (x + 0.5 - w / 2) * s + (y + 0.5 - h / 2) * c];
+      const wall = Math.abs(u) < 320 && Math.abs(v) < 220 && !(Math.abs(u) < 300 && Math.abs(v) < 200);
+      if (wall || (i % 4999 < 2)) grey[i] = 90;
+    }
+  }
+  const { segs, skew } = pictureLines({ w, h, grey });
+  expect(Math.abs(skew.applied - 1.5)).toBeLessThan(0.1);
+  const straight = turned(segs.map((value, i) => value * (i % 2 ? -mm : mm)), -skew.applied);
+  const { walls } = findWalls({ segs: straight }, { tol: 4 + 1.5 * mm, square: 0.3 });
+  const lengths = walls.map(({ a, b }) => Math.hypot(b[0] - a[0], b[1] - a[1])).sort((a, b) => a - b);
+  expect(lengths).toHaveLength(4);
+  [4200, 4200, 6200, 6200].forEach((length, i) => expect(Math.abs(lengths[i] - length)).toBeLessThan(mm));
+  for (const { t } of walls) expect(Math.abs(t - 200)).toBeLessThan(1.5 * mm);
 });
 
 test('rooms are named by texts that are names', () => {

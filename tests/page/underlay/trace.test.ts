@@ -144,3 +144,48 @@ test('in an empty building the printed plan becomes the same walls, doors, windo
   await expect.poll(async () => (await standing(page)).walls.length).toBe(0);
   expect(await placed(page)).not.toBeNull();
 });
+
+test('a scan of it, turned by 1°, faded and with specks, becomes the same walls, doors and windows', async () => {
+  const { page, look, press } = await draw(await emptyHouse());
+  await layPlan(page, 'old plan.pdf', printed!.pdf);
+  const question = page.getByRole('dialog', { name: 'old plan.pdf' });
+  await question.getByLabel('Lay it as').selectOption('Picture');
+  await question.getByRole('button', { name: 'Lay under the plan' }).click();
+  await expect.poll(async () => (await placed(page))?.w).toBeGreaterThan(2000);
+  const scan = await page.evaluate(async () => {
+    const w = halvynApp.ST.modelUi!.kit.writer();
+    const [ref] = w.index.ofType('IFCDOCUMENTREFERENCE');
+    const sheet = await createImageBitmap(await (await fetch(w.read.str(w.read.a(ref, 'Location'))!)).blob());
+    const canvas = new OffscreenCanvas(sheet.width, sheet.height);
+    const ctx = canvas.getContext('2d')!;
+    ctx.fillStyle = '#e4e0d8';
+    ctx.fillRect(0, 0, sheet.width, sheet.height);
+    ctx.translate(sheet.width / 2, sheet.height / 2);
+    ctx.rotate(-Math.PI / 180);
+    ctx.globalAlpha = 0.6;
+    ctx.drawImage(sheet, -sheet.width / 2, -sheet.height / 2);
+    ctx.setTransform(1, 0, 0, 1, 0, 0);
+    ctx.fillStyle = '#222';
+    for (let i = 0; i < 4000; i++) ctx.fillRect((i * 7919) % sheet.width, (i * 104_729) % sheet.height, 1 + (i % 2), 2);
+    const bytes = new Uint8Array(await (await canvas.convertToBlob()).arrayBuffer());
+    return bytes.reduce((text, byte) => text + String.fromCharCode(byte), '');
+  });
+  await press('Control+z');
+  await layPlan(page, 'scan.png', Buffer.from(scan, 'latin1'));
+  await page.getByText('Click one end of a line in the picture').waitFor();
+  await press('Escape');
+  const width = page.getByLabel('Width', { exact: true });
+  await width.fill('14850'); // A4 at 1:50
+  await width.press('Enter');
+  await expect.poll(async () => Math.round(((await placed(page))?.k ?? 0) * ((await placed(page))?.w ?? 0))).toBe(14_850);
+  await page.getByRole('button', { name: 'Make its walls' }).click();
+  await page.getByText('The sheet was scanned turned by').waitFor();
+  await look('trace-scan');
+  await page.getByRole('button', { name: 'Make the walls' }).click();
+  await expect.poll(async () => (await standing(page)).rooms.length).toBe(3);
+  await look('trace-scan-made');
+  const { original } = printed!;
+  const made = await standing(page);
+  alike({ ...made, rooms: original.rooms }, original, 20);
+  expect((await placed(page))!.angle).toBeCloseTo(359, 1);
+});
