@@ -8,6 +8,7 @@ import type { DrawExtension, DrawKit, OverlayRecord } from '../plan/draw/kit';
 import { either } from '../plan/tools/either-ui';
 import { createOptions, type OptionField } from '../plan/tools/options-ui';
 import { spotTool } from '../plan/tools/spot-tool-ui';
+import { straightPoly } from '../structure/beams';
 import { placeOnCircuit } from './circuits';
 import { GROUPS, groupOf, isLight, isSwitch, kindOf, type Group, type Kind } from './device-kinds';
 import { hostSpot, linkLight, usualHeight, type Device, type LinkedWall } from './devices';
@@ -121,11 +122,12 @@ export function showDevice({ units, t }: DrawKit, overlay: OverlayRecord, kind: 
 }
 
 /// How far a place is from the nearer corner, along its wall.
-export function showDistance({ S, units }: DrawKit, overlay: OverlayRecord, { at, angle }: Pick<WallSpot, 'at' | 'angle'>): void {
+export function showDistance(kit: DrawKit, overlay: OverlayRecord, { at, angle }: Pick<WallSpot, 'at' | 'angle'>): void {
   const from = along(at, direction(angle), 5); // clear of the wall itself
+  const outlines = [...kit.S.outlines.values(), ...linkedWalls(kit).map(({ a, b, t }) => straightPoly(a, b, t))];
   const ends = [-1, 1].flatMap((side) => {
     const far = along(from, left(direction(angle)), side * 50_000);
-    const hits = [...S.outlines.values()].flatMap((outline) =>
+    const hits = outlines.flatMap((outline) =>
       outline.flatMap((a, i) => {
         const b = outline[(i + 1) % outline.length];
         const hit = segmentsCross(from, far, a, b) ? meetLines(from, sub(far, from), a, sub(b, a)) : null;
@@ -134,7 +136,7 @@ export function showDistance({ S, units }: DrawKit, overlay: OverlayRecord, { at
     return hits.length ? [{ side, long: Math.min(...hits) }] : [];
   });
   const [near] = ends.sort((a, b) => a.long - b.long);
-  if (near && near.long > 1) overlay.dims.push({ a: at, b: along(at, left(direction(angle)), near.side * near.long), text: lenMark(near.long, units), offPx: near.side * -16, hot: true });
+  if (near && near.long > 1) overlay.dims.push({ a: at, b: along(at, left(direction(angle)), near.side * near.long), text: lenMark(near.long, kit.units), offPx: near.side * -16, hot: true });
 }
 
 /// Links switches with lights: a click on a switch takes it, clicks on lights add them or take them out.
