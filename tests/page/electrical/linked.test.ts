@@ -46,6 +46,7 @@ test('a socket on a linked wall goes where that wall goes', async () => {
   expect([before >= 1050 && before <= 1150, others]).toEqual([true, []]);
   await write(1600);
   await expect.poll(places, { timeout: 30_000 }).toEqual([before + 600]);
+  await page.waitForFunction(() => !halvynApp.ST.busy && !halvynApp.ST.modelUi!.kit.S.reloading);
   await press('Control+z');
   await expect.poll(places).toEqual([before]);
 });
