@@ -10,6 +10,7 @@ import { PLAN_CUT } from '../plan/scene/view-range';
 import { prepareLineIndex } from '../write/line-index';
 import { DRAFTING_COMMANDS, ICONS, MODEL_TOOLS } from './drafting-tools';
 import { annoState } from '../plan/scene/pick-scene';
+import { toolRuns } from '../plan/tools/tool-command-ui';
 import type { AnnotationRoom } from './room-ui';
 import { draftingKey, isDraftingId, type DraftingView } from '../views/records/draft-records';
 import './annotation.css';
@@ -134,10 +135,9 @@ export function install(app: HalvynContext): Dispose {
       icon: ICONS[tool],
       run: async () => {
         if (!(await load())) return;
-        const { S, setTool } = kit();
-        setTool(S.tool === tool ? 'select' : tool);
+        kit().setTool(toolRuns(app, kit, tool) ? 'select' : tool);
       },
-      pressed: () => kit().S.tool === tool,
+      pressed: () => toolRuns(app, kit, tool),
       why: () => noModel() || (MODEL_TOOLS.includes(tool) ? kit().whyTool(tool) : ''),
     }),
     ribbon.add({ id, ...place }),

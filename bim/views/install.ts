@@ -88,6 +88,7 @@ export function install(app: HalvynContext): Dispose {
     };
     editor().setTool = (name) => {
       // some of them work in elevations just as well
+      if (name === 'select' && app.tool?.id.startsWith('elevation.')) return app.take(null);
       if (name !== 'select' && drawing.take(name)) return;
       if (name !== 'select') drawing.close();
       setTool(name);

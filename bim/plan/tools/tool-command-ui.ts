@@ -16,6 +16,9 @@ export interface ToolCommand {
   tip?: string; // text key
 }
 
+/// Whether a tool is in hand, in the plan or in an elevation.
+export const toolRuns = (app: HalvynContext, kit: () => DrawKit, tool: string): boolean => kit().S.tool === tool || app.tool?.id === `elevation.${tool}`;
+
 export function addTool(app: HalvynContext, kit: () => DrawKit, extension: DrawExtension | null, { tool, group, big, more, ...command }: ToolCommand): Dispose {
   if (extension) app.ST.modelUi!.extend(extension);
   return dispose(
@@ -23,11 +26,11 @@ export function addTool(app: HalvynContext, kit: () => DrawKit, extension: DrawE
       ...command,
       run(from) {
         // a second click on the button lets go of the tool, its key begins anew
-        const had = kit().S.tool === tool;
+        const had = toolRuns(app, kit, tool);
         if (had) kit().setTool('select');
         if (!had || !from?.block) kit().setTool(tool);
       },
-      pressed: () => kit().S.tool === tool,
+      pressed: () => toolRuns(app, kit, tool),
       why: () => (app.cur() ? kit().whyTool(tool) : app.t('app.why.nomodel')),
     }),
     app.ribbon.add({ id: command.id, group, big, more }),

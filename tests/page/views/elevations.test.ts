@@ -89,11 +89,14 @@ test('a window is dragged up in the south elevation, and a column follows the le
   await expect.poll(levels).toEqual([0, 2800]);
 
   await run('window.place');
+  const button = page.locator('.ribbon').getByRole('button', { name: 'Window', exact: true }).first();
+  await expect.poll(() => button.getAttribute('aria-pressed'), { timeout: 3000 }).toBe('true');
   await click(3000, 1200); // where one is already
   expect((await openings()).length).toBe(1);
   await click(5000, 600);
   await expect.poll(openings).toEqual([[offset, 1100], [offset + 2000, 600]]);
-  await press('Escape');
+  await button.click(); // lets go of the tool
+  await page.waitForFunction(() => !halvynApp.tool);
   await click(5000, 1200);
   await press('Delete');
   await expect.poll(openings).toEqual([[offset, 1100]]);
