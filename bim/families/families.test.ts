@@ -219,13 +219,13 @@ test('what hangs on a wall goes with it, stays where the wall only grows, and ke
     const { x, y, z } = standing(house.w(), id!)!;
     return [x, y, z].map(Math.round);
   };
-  expect(at()).toEqual([2000, t / 2, 1200]);
+  expect(at()).toEqual([2000, t / 2, 1000]);
   run(moveElements([{ guid: wall, dx: 0, dy: 1000 }]));
-  expect(at()).toEqual([2000, 1000 + t / 2, 1200]);
+  expect(at()).toEqual([2000, 1000 + t / 2, 1000]);
   run(changeWall(wall, { a: [-1000, 1000] }));
-  expect(at()).toEqual([2000, 1000 + t / 2, 1200]);
+  expect(at()).toEqual([2000, 1000 + t / 2, 1000]);
   run(changeWall(wall, { typeKey: 'generic-300' }));
-  expect(at()).toEqual([2000, 1150, 1200]);
+  expect(at()).toEqual([2000, 1150, 1000]);
   run(moveElements([{ guid: wall, dx: 500, dy: 0 }, { guid: house.w().guidOf(id!)!, dx: 500, dy: 0 }]));
-  expect(at()).toEqual([2500, 1150, 1200]);
+  expect(at()).toEqual([2500, 1150, 1000]);
 });

@@ -96,6 +96,8 @@ export default texts({
   'fam.starter.frontdoor': 'Front door with light',
   'fam.starter.firedoor': 'Fire door',
   'fam.starter.barndoor': 'Barn door',
+  'fam.starter.wallshelf': 'Wall shelf',
+  'fam.starter.mirror': 'Mirror',
   'fam.starter.garagedoor': 'Sectional garage door',
   'fam.starter.plainwindow': 'Picture window',
   'fam.starter.casements': 'Casement window',

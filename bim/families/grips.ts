@@ -7,8 +7,9 @@ import { fmtLen, lenMark } from '../core/units';
 import type { DrawExtension, DrawKit } from '../plan/draw/kit';
 import { planLines } from './family-body';
 import { readInstance, standing, type Standing } from './family-elements';
-import { resizeFamilyElements, setFamilyInstance } from './family-ops';
+import { rehostFamilyElements, resizeFamilyElements, setFamilyInstance } from './family-ops';
 import { evalCtx, sizeOfType } from './family-store';
+import { readHost, resolveHost, wallScene, type HostSurface } from './hosts';
 
 export interface Gripped {
   id: number;
@@ -45,8 +46,22 @@ export function familyGrips(kit: () => DrawKit): DrawExtension {
   };
   const near = (p: Point, on: Gripped): Handle | undefined => on.handles.find((handle) => distance(p, inPlan(on, handle.p)) < kit().pv.pxToMm(REACH));
 
+  let walls: { of: string; scene: HostSurface[] } | null = null;
+
   return {
     tools: [],
+    /// Where on a wall an element goes that hangs on one, and the way there; null for one that stands free.
+    seatFor(guid: string, [x, y]: Point) {
+      const { S, writer } = kit();
+      const w = writer();
+      const id = w.productByGuid(guid);
+      if (id === null || readHost(w, id)?.mode !== 'vertical') return null;
+      const of = `${S.level} ${w.file.version}`;
+      if (walls?.of !== of) walls = { of, scene: wallScene(w, S.level) };
+      const now = standing(w, id)!;
+      const at = resolveHost(walls.scene, [x, y], 'vertical', { height: now.z, turn: now.rot });
+      return { at, move: rehostFamilyElements([guid], { mode: 'vertical', point: [x, y], height: now.z }) };
+    },
     gripAt(p: Point) {
       const on = picked();
       return !!on && !!near(p, on);

@@ -178,7 +178,7 @@ export const CATEGORIES: readonly FamilyCategory[] = [
   { key: 'window', kind: 'window', hosting: 'wall', ifc: ['IfcWindow', 'WINDOW'] },
   { key: 'furniture', kind: 'furniture', hosting: 'face', prefer: 'floor', ifc: ['IfcFurniture'] },
   { key: 'storage', kind: 'furniture', hosting: 'face', prefer: 'floor', ifc: ['IfcFurniture', 'SHELF'] },
-  { key: 'wallpiece', kind: 'furniture', hosting: 'vertical', height: 1200, ifc: ['IfcFurniture'] },
+  { key: 'wallpiece', kind: 'furniture', hosting: 'vertical', height: 1000, ifc: ['IfcFurniture'] },
   { key: 'sanitary', kind: 'fixture', hosting: 'face', prefer: 'floor', ifc: ['IfcSanitaryTerminal'] },
   { key: 'light', kind: 'fixture', hosting: 'face', prefer: 'ceiling', height: 2500, ifc: ['IfcLightFixture'] },
   { key: 'appliance', kind: 'fixture', hosting: 'face', prefer: 'floor', ifc: ['IfcElectricAppliance'] },

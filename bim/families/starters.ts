@@ -34,6 +34,21 @@ const STARTERS: readonly Starter[] = [
     ],
   },
   {
+    key: 'wallshelf', category: 'wallpiece', params: [['Width', 900], ['Depth', 240], ['Height', 400], ['Shelves', 1, 'integer']],
+    solids: [
+      box('dark', ['-Width / 2', '-Width / 2 + 20', '0', 'Depth', '0', 'Height'], row('2', 'Width - 20')),
+      box('wood', ['-Width / 2 + 20', 'Width / 2 - 20', '0', 'Depth', '0', '25'], row('Shelves + 1', '0', '(Height - 25) / Shelves')),
+    ],
+  },
+  {
+    key: 'mirror', category: 'wallpiece', params: [['Width', 600], ['Depth', 40], ['Height', 800], ['Frame', 30]],
+    solids: [
+      box('metal', ['-Width / 2', '-Width / 2 + Frame', '0', 'Depth', '0', 'Height'], row('2', 'Width - Frame')),
+      box('metal', ['-Width / 2 + Frame', 'Width / 2 - Frame', '0', 'Depth', '0', 'Frame'], row('2', '0', 'Height - Frame')),
+      box('glass', ['-Width / 2 + Frame', 'Width / 2 - Frame', '0', 'Depth / 2', 'Frame', 'Height - Frame']),
+    ],
+  },
+  {
     key: 'counter', category: 'furniture', params: [['Width', 2400], ['Depth', 600], ['Height', 900], ['Units', 4, 'integer'], ['Top', 40]],
     solids: [
       box('dark', ['-Width / 2', 'Width / 2', '0', 'Depth - 60', '0', '100']),

@@ -10,6 +10,7 @@ import { pasteMove, rotation, shift, type Motion } from '../model/moving/motions
 import { isPinned } from '../model/pins';
 import type { DrawExtension, DrawKit } from '../plan/draw/kit';
 import { bodyBox, type LibraryItem } from '../write/library-item';
+import type { Operation, OpResult } from '../write/operation';
 import { PSETS, turnOf } from '../write/placer';
 import { together } from '../write/together';
 import { joinOp, readBlocks, spotOf, type BlockPull } from './blocks';
@@ -34,11 +35,17 @@ interface Loose {
   at: Spot; // of the first, in the plan
 }
 
+/// What hangs on a wall keeps to walls. Those who know such things answer "seatFor".
+interface Seat {
+  at: Spot;
+  move: Operation<OpResult>;
+}
+
 export function draggedFurniture(app: HalvynContext, kit: () => DrawKit): DrawExtension {
   const picks = createPicks(kit);
   const stand = neighbours(kit);
   let known: { of: string; scene: unknown; found: Loose | null } = { of: '', scene: null, found: null };
-  let drag: { on: Loose; turns: boolean; from: Point; motion: Motion | null; pull: BlockPull | null } | null = null;
+  let drag: { on: Loose; turns: boolean; from: Point; motion: Motion | null; pull: BlockPull | null; seat?: Seat | null } | null = null;
 
   const picked = (): Loose | null => {
     const { S, pv, selectedKeys, writer } = kit();
@@ -70,7 +77,7 @@ export function draggedFurniture(app: HalvynContext, kit: () => DrawKit): DrawEx
     };
   };
 
-  const moving = (p: Point, event: MouseEvent): { motion: Motion; pull: BlockPull | null } => {
+  const moving = (p: Point, event: MouseEvent): { motion: Motion; pull: BlockPull | null; seat?: Seat | null } => {
     const { on, turns, from } = drag!;
     const { at, middle, placed } = on;
     if (turns) {
@@ -81,6 +88,8 @@ export function draggedFurniture(app: HalvynContext, kit: () => DrawKit): DrawEx
     }
     const round = event.altKey ? 1 : Math.max(1, kit().round);
     const [dx, dy] = [p[0] - from[0], p[1] - from[1]].map((value) => Math.round(value / round) * round);
+    const seat = on.guids.length === 1 ? (kit().ask('seatFor', on.guids[0], [at.x + dx, at.y + dy]) as Seat | null | undefined) : null;
+    if (seat) return { motion: pasteMove([at.x, at.y], [seat.at.x, seat.at.y], seat.at.rot - at.rot), pull: null, seat };
     if (!placed || event.altKey) return { motion: shift(dx, dy), pull: null };
     const { at: to, pull } = stand(placed, { ...at, x: at.x + dx, y: at.y + dy });
     return { motion: pasteMove([at.x, at.y], [to.x, to.y], to.rot - at.rot), pull };
@@ -100,10 +109,10 @@ export function draggedFurniture(app: HalvynContext, kit: () => DrawKit): DrawEx
     },
     move(p, event) {
       if (!drag) return;
-      Object.assign(drag, moving(p, event));
+      Object.assign(drag, { seat: null }, moving(p, event));
     },
     up(_, event, { moved, cancel }) {
-      const { on, motion, pull } = drag!;
+      const { on, motion, pull, seat } = drag!;
       drag = null;
       const { commit, t, selectedKeys, level, pv } = kit();
       if (cancel) return;
@@ -116,7 +125,7 @@ export function draggedFurniture(app: HalvynContext, kit: () => DrawKit): DrawEx
       const { x, y } = on.at;
       const to = motion?.pt([x, y]);
       if (!motion || !to || (distance(to, [x, y]) < LEAST && Math.abs(motion.ang(0)) < 1e-6)) return;
-      const move = xformElements(on.guids, motion, { plan: level?.guid });
+      const move = seat?.move ?? xformElements(on.guids, motion, { plan: level?.guid });
       const done = commit(pull ? together([move, joinOp([{ a: { item: on.guids[0], connector: pull.connector }, b: pull.to }])]) : move, { label: on.name, verb: t('model.verb.moved'), select: selectedKeys() });
       if (done && pull) app.status(t('library.moved.joined', { name: on.name, to: pull.targetName }), false, true);
     },
