@@ -82,7 +82,7 @@ export function readElements({ api, mid, model }: { api: IfcAPI; mid: number; mo
     const thickness = materials.reduce((sum, { thickness: own = 0 }) => sum + own, 0) * scale.length;
     const volume = stated('volume') ?? shapeOf(id)?.volume;
     const wall = cls.startsWith('IFCWALL');
-    const area = stated('area') ?? (wall && volume && thickness ? volume / thickness : FLAT.test(cls) ? shapeOf(id)?.top : undefined);
+    const area = stated('area') ?? (wall ? (volume && thickness ? volume / thickness : shapeOf(id)?.side) : FLAT.test(cls) ? Math.max(shapeOf(id)?.top ?? 0, cls === 'IFCPLATE' ? (shapeOf(id)?.side ?? 0) : 0) || undefined : undefined);
     const whole = { volume, area, length: stated('length'), mass: stated('mass') };
     return { ...element, parts: partsOf(materials, whole, thickness, scale.length) };
   };
