@@ -13,7 +13,7 @@ import { readResponsibilities } from './responsibilities';
 import { deliverySections } from './sections-ui';
 import { deliveryTables } from './tables';
 
-const [levelIcon, tagIcon, owedIcon, briefIcon, specIcon] = iconNames('stairs-up', 'tags', 'checklist', 'clipboard-list', 'file-description');
+const [levelIcon, tagIcon, owedIcon, briefIcon, specIcon, hoursIcon] = iconNames('stairs-up', 'tags', 'checklist', 'clipboard-list', 'file-description', 'clock-hour-4');
 
 // what goes out is marked so in the step that issues it
 alongWithIssue.push((w, issue) => void issueInto(w, issue));
@@ -54,6 +54,17 @@ export function install(app: HalvynContext): Dispose {
     checkPanel(app, {
       id: 'brief', label: 'brief.title', tip: 'brief.tip', icon: briefIcon, side: 'bottom', with: 'problems', guest: true, group: 'quantities',
       load: async () => (await import('./brief/brief-ui')).createBriefPanel(app),
+    }),
+    // who began to count goes on counting without opening the panel
+    app.on('active', async () => {
+      const entry = app.cur();
+      if (!entry) return;
+      const { hoursSession, isCounted } = await import('./hours/session');
+      if (isCounted(entry)) hoursSession(app);
+    }),
+    checkPanel(app, {
+      id: 'hours', label: 'hours.title', tip: 'hours.tip', icon: hoursIcon, side: 'bottom', with: 'problems', guest: true, group: 'quantities',
+      load: async () => (await import('./hours/hours-ui')).createHoursPanel(app),
     }),
     checkPanel(app, {
       id: 'owed', label: 'dlv.title', tip: 'dlv.tip', icon: owedIcon, side: 'bottom', with: 'problems', guest: true, group: 'quantities',
