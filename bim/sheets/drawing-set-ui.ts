@@ -198,5 +198,7 @@ function writtenOn(app: HalvynContext, views: ProjectViews, kit: DrawKit, levels
 async function stairsOf(app: HalvynContext, kit: DrawKit, level: number) {
   const { classOf, keyBase } = app.cur()!.model;
   const scene = await kit.sceneFor(level);
-  return [...scene.cut, ...scene.below].filter(({ key }) => classOf.get(key - keyBase)?.startsWith('IfcStair')).map(({ segs }) => boxOfNumbers(segs));
+  const parts = [...scene.cut, ...scene.below].filter(({ key }) => classOf.get(key - keyBase)?.startsWith('IfcStair'));
+  // a plan has a stair in two parts: what it cuts, and what lies below
+  return [...new Set(parts.map(({ key }) => key))].map((stair) => boxOfNumbers(...parts.flatMap(({ key, segs }) => (key === stair ? [segs] : []))));
 }
