@@ -87,7 +87,11 @@ export function findArcs(segs: readonly number[], tol: number): { arcs: Arc[]; u
   return { arcs, used };
 }
 
-function through(points: readonly Point[], tol: number): Arc | null {
+function through(given: readonly Point[], tol: number): Arc | null {
+  // a line that an arc runs into smoothly, as into a jamb, is none of it
+  const inner = given.length > 5 ? circleOf(given.slice(1, -1)) : null;
+  const off = (p: Point) => !!inner && Math.abs(distance(p, inner.c) - inner.r) > 0.01 * inner.r + tol / 4;
+  const points = given.slice(off(given[0]) ? 1 : 0, off(given.at(-1)!) ? -1 : undefined);
   const circle = circleOf(points);
   if (!circle) return null;
   const { c, r } = circle;

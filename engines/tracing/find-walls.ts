@@ -75,14 +75,16 @@ const WIDEST_GAP = 6000; // mm
 const WIDEST_DOOR = 2500;
 const SHORTEST = 30;
 const WORTH_TELLING = 1000;
-const HINGE = 80; // mm that a hinge may stand off the wall's face
+const THICK = 450; // from which a short strip is rather a cupboard
+const SLIT = 50; // mm that no opening is as narrow as
+const HINGE = 120; // mm that a hinge may stand off the wall's face
 
 const place = ({ u }: Direction, s: number, d: number): Point => {
   const n = left(u);
   return [u[0] * s + n[0] * d, u[1] * s + n[1] * d];
 };
 
-export function findWalls({ segs, arcs: known = [], texts = [] }: PlanLines, { tol = 4, square = 0.05, least = 50, most = 600 }: FinderOptions = {}): FoundPlan {
+export function findWalls({ segs, arcs: known = [], texts = [] }: PlanLines, { tol = 4, square = 0.05, least = 55, most = 700 }: FinderOptions = {}): FoundPlan {
   const { arcs: found, used } = findArcs(segs, tol);
   const arcs = [...known, ...found];
   const directions = straightLines(segs, used, { tol, square });
@@ -93,15 +95,19 @@ export function findWalls({ segs, arcs: known = [], texts = [] }: PlanLines, { t
 
   const hung = new Set<Arc>();
   const between = (row: readonly Strip[], run: Pick<Run, 'at' | 'd' | 't'>, s0: number, s1: number): Gap | 'wall' | null => {
-    if (s1 - s0 <= 2 * tol) return 'wall';
+    if (s1 - s0 <= SLIT + 2 * tol) return 'wall';
     const door = doorIn(run, s0, s1, swings, hung, tol);
     if (door) return { s0, s1, opening: door };
     if (endsIn(run, s0, s1, near, row[0].at, tol)) return 'wall';
     if (panesIn(run, s0, s1, tol)) return { s0, s1, opening: { kind: 'window', leaves: 1, hinge: 'a', side: 'left' } };
     return null;
   };
-  const runs = withoutInner(rowsOf(strips, tol).flatMap((row) => runsOf(row, between)), tol);
-  for (const run of runs) windowsToJambs(run, directions, tol);
+  const runs = withoutStairs(withoutInner(rowsOf(strips, tol).flatMap((row) => runsOf(row, between)), tol)).filter((run) => !swings.some((arc) => isLeaf(run, arc, tol)));
+  for (const run of runs) {
+    const jambs = jambsOf(run, directions, tol);
+    windowsToJambs(run, jambs, tol);
+    doorsInside(run, jambs, swings, hung, tol);
+  }
   extendToDoors(runs, swings, hung, tol);
   meet(runs, tol);
   const kept = standing(runs, texts);
@@ -248,8 +254,8 @@ function doorIn({ at, d, t }: Pick<Run, 'at' | 'd' | 't'>, s0: number, s1: numbe
     if (!closed) continue;
     found.push({ arc, hinge, side: ends[1] > 0 ? 'left' : 'right', part });
   }
-  const single = found.find(({ part }) => part > 0.75);
-  const pair = ['a', 'b'].map((end) => found.find(({ hinge, part }) => hinge === end && part > 0.2 && part < 0.8));
+  const single = found.find(({ part }) => part > 0.62);
+  const pair = ['a', 'b'].map((end) => found.find(({ hinge, part }) => hinge === end && part > 0.2 && part <= 0.62));
   const doors = single ? [single] : pair[0] && pair[1] && pair[0].part + pair[1].part > 0.75 ? [pair[0], pair[1]] : [];
   if (!doors.length) return null;
   for (const { arc } of doors) hung.add(arc);
@@ -291,20 +297,22 @@ function panesIn({ at, d, t }: Pick<Run, 'at' | 'd' | 't'>, s0: number, s1: numb
   return inside > 0 || edges > 1;
 }
 
-/// Panes may be broken, as in a faded scan: a window reaches from jamb to jamb.
-function windowsToJambs(run: Run, directions: readonly Direction[], tol: number): void {
-  if (!run.gaps.some(({ opening }) => opening.kind === 'window')) return;
-  const { at, d, t } = run;
-  const jambs = directions.flatMap((other) => {
+/// Where lines run straight through the wall, from face to face.
+function jambsOf({ at, d, t }: Run, directions: readonly Direction[], tol: number): number[] {
+  return directions.flatMap((other) => {
     if (Math.abs(dot(other.u, at.u)) > 0.01) return [];
     const sign = Math.sign(dot(left(other.u), at.u));
     const up = Math.sign(dot(other.u, left(at.u)));
     const across = ({ s0, s1 }: Line) => {
       const [lo, hi] = up > 0 ? [s0, s1] : [-s1, -s0];
-      return Math.abs(lo - (d - t / 2)) <= 3 * tol && Math.abs(hi - (d + t / 2)) <= 3 * tol;
+      return Math.abs(lo - (d - t / 2)) <= SLIT + 3 * tol && Math.abs(hi - (d + t / 2)) <= SLIT + 3 * tol;
     };
     return other.lines.filter(across).map((line) => line.d * sign);
   });
+}
+
+/// Panes may be broken, as in a faded scan: a window reaches from jamb to jamb.
+function windowsToJambs(run: Run, jambs: readonly number[], tol: number): void {
   const gaps: Gap[] = [];
   for (const gap of run.gaps) {
     const middle = (gap.s0 + gap.s1) / 2;
@@ -315,6 +323,24 @@ function windowsToJambs(run: Run, directions: readonly Direction[], tol: number)
     if (!before || before.s0 !== whole.s0) gaps.push(whole);
   }
   run.gaps = gaps;
+}
+
+/// Where the wall's faces go on below a door, as those of a threshold do, its swing alone tells of it.
+function doorsInside(run: Run, jambs: readonly number[], swings: readonly Arc[], hung: Set<Arc>, tol: number): void {
+  for (const arc of swings) {
+    const s = dot(arc.c, run.at.u);
+    if (hung.has(arc) || Math.abs(dot(arc.c, left(run.at.u)) - run.d) > run.t / 2 + HINGE + tol || s < run.s0 - HINGE || s > run.s1 + HINGE) continue;
+    for (const way of [1, -1]) {
+      const far = s + way * arc.r;
+      const jamb = (to: number) => jambs.filter((each) => Math.abs(each - to) <= HINGE + tol).sort((a, b) => Math.abs(a - to) - Math.abs(b - to))[0] ?? to;
+      const [s0, s1] = [jamb(s), jamb(far)].sort((a, b) => a - b);
+      if (s0 < run.s0 - tol || s1 > run.s1 + tol || run.gaps.some((gap) => gap.s0 < s1 - tol && gap.s1 > s0 + tol)) continue;
+      const opening = doorIn(run, s0, s1, [arc], hung, tol);
+      if (!opening) continue;
+      run.gaps.push({ s0, s1, opening });
+      break;
+    }
+  }
 }
 
 // Walls as a whole
@@ -334,6 +360,30 @@ function withoutInner(runs: readonly Run[], tol: number): Run[] {
     };
     return ![run.s0, (run.s0 + run.s1) / 2, run.s1].every((s) => around(s).length > 0);
   });
+}
+
+const SAME_END = 100; // mm that the ends of treads may be apart
+
+/// Three and more strips side by side, as long as each other, are treads or shelves.
+function withoutStairs(runs: readonly Run[]): Run[] {
+  const gone = new Set<Run>();
+  for (const [, own] of groups(runs, ({ at }) => at)) {
+    const sorted = own.sort((a, b) => a.d - b.d);
+    const beside = (run: Run, other: Run) => Math.abs(run.s0 - other.s0) <= SAME_END && Math.abs(run.s1 - other.s1) <= SAME_END && other.d - run.d <= 2.2 * Math.max(run.t, other.t);
+    sorted.forEach((first, i) => {
+      const flight = [first];
+      for (let j = i + 1; j < sorted.length && sorted[j].d - flight.at(-1)!.d <= 1000; j++) if (beside(flight.at(-1)!, sorted[j])) flight.push(sorted[j]);
+      if (flight.length > 2) for (const run of flight) gone.add(run);
+    });
+  }
+  return runs.filter((run) => !gone.has(run));
+}
+
+/// Whether a strip has the open leaf of a door for its face.
+function isLeaf({ at, d, t, s0, s1 }: Run, { c, r, ends }: Arc, tol: number): boolean {
+  if (s1 - s0 > 1.2 * r) return false;
+  const within = (p: Point) => Math.abs(Math.abs(dot(p, left(at.u)) - d) - t / 2) <= SLIT + tol && dot(p, at.u) >= s0 - HINGE - t && dot(p, at.u) <= s1 + HINGE + t;
+  return within(c) && ends.some(within);
 }
 
 /// A door that stands in a corner has a piece of its wall at one side only.
@@ -392,8 +442,8 @@ function meet(runs: readonly Run[], tol: number): void {
         const sine = Math.abs(cross(run.at.u, other.at.u));
         const lean = Math.sqrt(1 - sine * sine);
         const further = (found.own - end) * way;
-        const reach = (other.t / 2 + (run.t / 2) * lean) / sine + 3 * tol;
-        const beside = (run.t / 2 + (other.t / 2) * lean) / sine + 3 * tol;
+        const reach = (other.t / 2 + (run.t / 2) * lean) / sine + SLIT + 3 * tol;
+        const beside = (run.t / 2 + (other.t / 2) * lean) / sine + SLIT + 3 * tol;
         if (Math.abs(further) > reach || found.other < other.s0 - beside || found.other > other.s1 + beside) continue;
         run.meets.add(other);
         other.meets.add(run);
@@ -418,7 +468,7 @@ function standing(runs: readonly Run[], texts: readonly PageText[]): Run[] {
     const inside = [...words.near(place(at, (s0 + s1) / 2, d), (s1 - s0) / 2 + t)].filter((p) => Math.abs(dot(p, left(at.u)) - d) < t / 2 && dot(p, at.u) > s0 && dot(p, at.u) < s1);
     return inside.length * 3000 >= s1 - s0;
   };
-  const real = new Set(runs.filter((run) => run.s1 - run.s0 > Math.min(run.t, 300) / 2 && !labelled(run)));
+  const real = new Set(runs.filter((run) => run.s1 - run.s0 > (run.t > THICK ? 2 * run.t : run.t / 2) && !labelled(run)));
   const parts: { runs: Run[]; length: number }[] = [];
   const seen = new Set<Run>();
   for (const first of real) {

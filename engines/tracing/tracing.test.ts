@@ -33,15 +33,24 @@ describe('walls', () => {
   const hatch = Array.from({ length: 60 }, (_, i) => [3000 + i * 50, 0, 3200 + i * 50, 200]).flat();
   const dimensions = [0, -700, 6400, -700, 0, -1100, 6400, -1100, 0, -200, 0, -1200, 6400, -200, 6400, -1200];
   const numbers = [1000, 3200, 5000].map((x) => ({ s: '2000', x, y: -900, h: 150, w: 300, rot: 0 }));
+  // treads with a nosing each, beside the right wall; a cupboard; the open leaf of the door as a strip
+  const stair = Array.from({ length: 6 }, (_, i) => [0, 12].flatMap((more) => [5200, 1000 + i * 250 + more, 6190, 1000 + i * 250 + more])).flat();
+  const leaf = box(1940, 200, 2000, 1100);
   test.each([
     ['alone', [], []],
     ['turned by 30°', null, []],
+    ['beside a stair, a cupboard and an open door', [...stair, ...leaf, ...box(200, 3600, 1100, 4180)], []],
     ['among hatches, dimensions and furniture', [...hatch, ...dimensions, ...box(200, 2000, 800, 4200), ...box(3000, 1500, 4600, 2300), ...arc([4000, 3000], 400, 0, 360, 24)], numbers],
   ])('are found with their door and window %s', (_name, more, texts) => {
     const plan = findWalls({ segs: more ? [...ROOM, ...more] : turned(ROOM, 30), texts });
     expect(said(plan)).toEqual(EXPECTED);
     const door = plan.walls.flatMap(({ openings }) => openings).find(({ kind }) => kind === 'door')!;
     expect(door).toMatchObject({ leaves: 1, hinge: 'a', side: 'left' });
+  });
+
+  test('a door over a threshold is known by its swing', () => {
+    const plan = findWalls({ segs: [...ROOM, 2000, 0, 2900, 0, 2000, 200, 2900, 200] });
+    expect(said(plan)).toEqual(EXPECTED);
   });
 
   test('what is unclear is left out and counted', () => {
