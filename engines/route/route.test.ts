@@ -43,8 +43,8 @@ test('finds its way among 500 obstacles while a person waits', () => {
     const [x, y] = [2000 + random() * 30_000, random() * 20_000];
     return box([x, y, 2000 + random() * 600], [x + 300 + random() * 900, y + 300, 2900]);
   });
-  const began = performance.now();
+  const began = process.cpuUsage();
   const { lines } = routeNetwork(ask({ source: { p: [0, 10_000, 2500], axis: [1, 0, 0], lead: 400 }, ends: [{ p: [34_000, 9000, 2500], axis: [-1, 0, 0], lead: 400 }], obstacles }));
-  expect(performance.now() - began).toBeLessThan(5000); // under a second on a free machine
+  expect(process.cpuUsage(began).user / 1000).toBeLessThan(5000); // under a second on a free machine
   expect(obstacles.some((each) => crosses(lines[0].points, each))).toBe(false);
 });

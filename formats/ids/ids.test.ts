@@ -36,9 +36,9 @@ test('patterns match a whole text as XML Schema reads them', () => {
 });
 
 test('a hostile pattern takes no longer than another', () => {
-  const start = performance.now();
+  const start = process.cpuUsage();
   expect(xsdPattern('(a|a|aa)*(a*)*b').test('a'.repeat(2000))).toBe(false);
-  expect(performance.now() - start).toBeLessThan(1000);
+  expect(process.cpuUsage(start).user / 1000).toBeLessThan(1000);
 });
 
 test('values of a file against texts of the standard', () => {

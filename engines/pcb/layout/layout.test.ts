@@ -107,9 +107,9 @@ test('placing shortens the wires, keeps parts apart and leaves locked ones', () 
 test('a board that is smaller than its parts is told at once', () => {
   const board = new Board({ outline: [[0, 0], [100, 0], [100, 80], [0, 80]] });
   for (let i = 0; i < 300; i++) board.addPart(`U${i}`, { name: 'part', pads: [], courtyard: [-2.75, -2.6, 2.75, 2.6] }, { x: 20, y: 10 });
-  const began = performance.now();
+  const began = process.cpuUsage();
   expect(place(board).problems.map(({ id }) => id)).toContain('pcb:place.overlap');
-  expect(performance.now() - began).toBeLessThan(3000);
+  expect(process.cpuUsage(began).user / 1000).toBeLessThan(3000);
 });
 
 test('tracks keep off everything that is in the way', () => {
