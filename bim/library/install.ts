@@ -7,6 +7,7 @@ import { h } from '../../shell/look/h';
 import { LOOSE } from '../core/context-menu';
 import type { HalvynContext } from '../core/state';
 import { watchSight } from '../core/watch-sight';
+import { PSETS } from '../write/placer';
 import type { LibraryPanel } from './library-ui';
 import { placedSchedule, placedSection } from './placed-ui';
 import type {} from './swap-ui';
@@ -65,6 +66,16 @@ export function install(app: HalvynContext): Dispose {
       kit().redrawOverlay();
       return made;
     }));
+  let hung = false;
+  const showHung = () => {
+    if (hung || !app.cur() || !kit().writer().index.withText('IFCPROPERTYSET', 'Name', PSETS.placement).length) return;
+    hung = true;
+    void import('./above-cut').then(({ aboveCut }) => {
+      modelUi.extend(aboveCut(kit));
+      kit().buildScene();
+    });
+  };
+  showHung();
   const joined = async () => {
     const keys = (await dragging()).joinedKeys(kit());
     if (keys.length > 1) app.select(keys);
@@ -93,6 +104,8 @@ export function install(app: HalvynContext): Dispose {
       }),
     }),
     app.on('edit', refresh),
+    app.on('edit', showHung),
     app.on('active', drop),
+    app.on('active', showHung),
   );
 }
