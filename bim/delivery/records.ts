@@ -52,6 +52,9 @@ export function readSiteRecords(w: ModelWriter): SiteRecord[] {
   return readHistory(w).records.filter(isSite).map((record) => ({ ...record, ...cleanExtras(said[record.id]) })).reverse();
 }
 
+/// Told without reading the history, which may be long.
+export const hasSiteRecords = (w: ModelWriter): boolean => readDocument(w, KEPT) !== null;
+
 export const isOverdue = ({ status, due }: Pick<SiteRecord, 'status' | 'due'>, today: string): boolean => status === 'open' && due !== '' && due < today;
 
 /// One step: history and extras change together or not at all.

@@ -8,7 +8,7 @@ import { person } from '../checks/issues/make-issues';
 import type { Operation } from '../write/operation';
 import { LODS, readLod, setLod } from './lod';
 import { PURCHASE_FIELDS, type PurchaseField, readPurchase, setPurchase } from './purchase';
-import { readSiteRecords } from './records';
+import { hasSiteRecords, readSiteRecords } from './records';
 import { readTags, tagElements, tagValues } from './tags';
 import { METHODS, readRecord, type State, verify } from './verify';
 
@@ -47,7 +47,7 @@ export function deliverySections(app: HalvynContext, { entry, ids }: Picked): Se
   }
 
   const about = new Set(guids);
-  const site = readSiteRecords(w).filter(({ elements }) => elements.some((guid) => about.has(guid)));
+  const site = hasSiteRecords(w) ? readSiteRecords(w).filter(({ elements }) => elements.some((guid) => about.has(guid))) : [];
   if (site.length) sections.push({ id: 'site', title: t('dlv.view.records'), rows: site.slice(0, 20).map(({ ref, rev, title, status }) => ({ label: [ref, rev].filter(Boolean).join(' '), value: `${title} (${t(`site.status.${status}`)})` })) });
 
   const levels = asked.map((id) => String(readLod(w, id).lod ?? ''));
