@@ -98,7 +98,7 @@ export function underlays(app: HalvynContext, kit: () => DrawKit): Underlays {
       ctx.transform(x[0] - o[0], x[1] - o[1], y[0] - o[0], y[1] - o[1], o[0], o[1]);
       ctx.globalAlpha = picture.opacity;
       if ('drawing' in shown) {
-        const corners = ([[0, 0], [view.w, 0], [0, view.h2], [view.w, view.h2]] as Point[]).map((corner) => toPicture(matrix(picture), view.toPlan(...corner)!));
+        const corners = ([[0, 0], [view.w, 0], [0, view.h2], [view.w, view.h2]] as Point[]).map((corner) => toPicture(matrix(picture), view.fromCanvas(...corner)));
         const [us, vs] = [corners.map(([u]) => u), corners.map(([, v]) => v)];
         paintDrawing(ctx, shown, { scale: Math.hypot(x[0] - o[0], x[1] - o[1]), sight: [Math.min(...us), Math.min(...vs), Math.max(...us), Math.max(...vs)], off: picture.layersOff, dark });
         ctx.restore();

@@ -10,7 +10,6 @@ export interface Arc {
   sweep: number; // radians, 0 to 2π
 }
 
-const ROW = 2 ** 26; // cells, more than any drawing is high
 const LEAST_LINES = 4;
 const SHARPEST = 0.7; // radians between two lines of an arc
 const ROUND = 0.03; // of its radius that a point may be off
@@ -21,26 +20,28 @@ export function findArcs(segs: readonly number[], tol: number): { arcs: Arc[]; u
   const used = new Uint8Array(count);
   const start = (i: number): Point => [segs[i * 4], segs[i * 4 + 1]];
   const end = (i: number): Point => [segs[i * 4 + 2], segs[i * 4 + 3]];
-  const key = ([x, y]: Point, dx = 0, dy = 0) => (Math.round(x / tol) + dx) * ROW + Math.round(y / tol) + dy;
-  const ends = new Map<number, number[]>();
   const short = (i: number) => {
     const length = distance(start(i), end(i));
     return length > tol / 4 && length < 700;
   };
-  for (let i = 0; i < count; i++) {
+  // ends by the cell that they lie in; those of several cells may share a list
+  const lists = new Int32Array(2 ** Math.ceil(Math.log2(count * 4 + 2))).fill(-1);
+  const later = new Int32Array(count * 2);
+  const listOf = ([x, y]: Point, dx = 0, dy = 0) => (Math.imul(Math.round(x / tol) + dx, 73_856_093) ^ Math.imul(Math.round(y / tol) + dy, 19_349_663)) & (lists.length - 1);
+  for (let i = count - 1; i >= 0; i--) {
     if (!short(i)) continue;
-    for (const p of [start(i), end(i)]) {
-      const at = key(p);
-      const list = ends.get(at);
-      if (list) list.push(i);
-      else ends.set(at, [i]);
+    for (const [which, p] of [[i * 2, start(i)], [i * 2 + 1, end(i)]] as const) {
+      const at = listOf(p);
+      later[which] = lists[at];
+      lists[at] = which;
     }
   }
   /// The line that goes on from p in the same bend, and its far end.
   const next = (p: Point, along: Point, bend: number, own: ReadonlySet<number>): { i: number; to: Point; turn: number } | null => {
     for (let dx = -1; dx <= 1; dx++) {
       for (let dy = -1; dy <= 1; dy++) {
-        for (const i of ends.get(key(p, dx, dy)) ?? []) {
+        for (let at = lists[listOf(p, dx, dy)]; at >= 0; at = later[at]) {
+          const i = at >> 1;
           if (used[i] || own.has(i)) continue;
           const [a, b] = [start(i), end(i)];
           const to = distance(a, p) <= distance(b, p) ? b : a;

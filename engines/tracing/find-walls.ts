@@ -104,15 +104,17 @@ export function findWalls({ segs, arcs: known = [], texts = [] }: PlanLines, { t
   };
   const runs = withoutStairs(withoutInner(rowsOf(strips, tol).flatMap((row) => runsOf(row, between)), tol)).filter((run) => !swings.some((arc) => isLeaf(run, arc, tol)));
   for (const run of runs) {
-    const jambs = jambsOf(run, directions, tol);
-    windowsToJambs(run, jambs, tol);
+    let known: number[] | null = null;
+    const jambs = () => (known ??= jambsOf(run, directions, tol));
+    if (run.gaps.some(({ opening }) => opening.kind === 'window')) windowsToJambs(run, jambs(), tol);
     doorsInside(run, jambs, swings, hung, tol);
   }
   extendToDoors(runs, swings, hung, tol);
   meet(runs, tol);
   const kept = standing(runs, texts);
   const walls = kept.map(wallOf);
-  const apart = runs.filter((run) => !kept.includes(run) && run.s1 - run.s0 >= WORTH_TELLING).length;
+  const whole = new Set(kept);
+  const apart = runs.filter((run) => !whole.has(run) && run.s1 - run.s0 >= WORTH_TELLING).length;
   const curved = arcs.filter((arc, i) => arc.r > most && arcs.some((other, j) => j > i && distance(arc.c, other.c) < 5 * tol && Math.abs(arc.r - other.r) >= least && Math.abs(arc.r - other.r) <= most)).length;
   return { walls, left: { apart, curved, swings: swings.filter((arc) => !hung.has(arc)).length, gaps: kept.reduce((sum, { unclear }) => sum + unclear, 0) } };
 }
@@ -133,6 +135,7 @@ function stripsOf(at: Direction, least: number, most: number): Strip[] {
     let open: [number, number][] = [[lo.s0, lo.s1]];
     for (let j = i + 1; j < lines.length && open.length && lines[j].d - lo.d <= most; j++) {
       const hi = lines[j];
+      if (hi.s0 >= lo.s1 || hi.s1 <= lo.s0) continue;
       const rest: [number, number][] = [];
       for (const [from, to] of open) {
         const [s0, s1] = [Math.max(from, hi.s0), Math.min(to, hi.s1)];
@@ -326,13 +329,13 @@ function windowsToJambs(run: Run, jambs: readonly number[], tol: number): void {
 }
 
 /// Where the wall's faces go on below a door, as those of a threshold do, its swing alone tells of it.
-function doorsInside(run: Run, jambs: readonly number[], swings: readonly Arc[], hung: Set<Arc>, tol: number): void {
+function doorsInside(run: Run, jambs: () => readonly number[], swings: readonly Arc[], hung: Set<Arc>, tol: number): void {
   for (const arc of swings) {
     const s = dot(arc.c, run.at.u);
     if (hung.has(arc) || Math.abs(dot(arc.c, left(run.at.u)) - run.d) > run.t / 2 + HINGE + tol || s < run.s0 - HINGE || s > run.s1 + HINGE) continue;
     for (const way of [1, -1]) {
       const far = s + way * arc.r;
-      const jamb = (to: number) => jambs.filter((each) => Math.abs(each - to) <= HINGE + tol).sort((a, b) => Math.abs(a - to) - Math.abs(b - to))[0] ?? to;
+      const jamb = (to: number) => jambs().filter((each) => Math.abs(each - to) <= HINGE + tol).sort((a, b) => Math.abs(a - to) - Math.abs(b - to))[0] ?? to;
       const [s0, s1] = [jamb(s), jamb(far)].sort((a, b) => a - b);
       if (s0 < run.s0 - tol || s1 > run.s1 + tol || run.gaps.some((gap) => gap.s0 < s1 - tol && gap.s1 > s0 + tol)) continue;
       const opening = doorIn(run, s0, s1, [arc], hung, tol);
