@@ -1,7 +1,8 @@
 /// Colouring by the values of one field: a colour for each of the commonest values, or for ranges when the
 /// field holds numbers. As a scheme it can be kept in a file and laid over another model.
 
-import { type Field, type IndexValue, type PropertyIndex } from '../../model/index/property-index';
+import type { Field, IndexValue } from '../../model/index/property-index';
+import type { ElementIndex } from '../index/entry-index';
 import { colorsOf, type Legend, type LegendRow } from './legend';
 import { type LookScheme, readLookScheme } from './looks';
 import { CATEGORICAL, cleanColor, NONE_COLOR, OTHER_COLOR, RANGES, type Theme } from './palette';
@@ -25,7 +26,7 @@ export interface ByValueOptions {
   order?: readonly string[]; // values that have an order of their own, such as storeys
 }
 
-export function colorByValue(index: PropertyIndex, field: string, { theme = 'light', order = [] }: ByValueOptions = {}): Legend {
+export function colorByValue(index: ElementIndex, field: string, { theme = 'light', order = [] }: ByValueOptions = {}): Legend {
   const elements = elementsByValue(index, field);
   const numbers = [...elements.keys()].filter((value) => typeof value === 'number');
   // the first three are kept for what is removed, added and changed
@@ -60,12 +61,12 @@ export function schemeOf({ kind, legend }: Legend, { id, label, group = '', kind
   return { ...common, values: rows.map(({ value, label: shown, color }) => ({ value: value ?? shown, color })), ...rest };
 }
 
-export function applyScheme(index: PropertyIndex, scheme: ValueScheme): Legend {
+export function applyScheme(index: ElementIndex, scheme: ValueScheme): Legend {
   const missing = !index.fields.some(({ id }) => id === scheme.field.id);
   return { ...fill(index, elementsByValue(index, scheme.field.id), scheme), scheme: true, missing };
 }
 
-function elementsByValue(index: PropertyIndex, field: string): Map<IndexValue, number[]> {
+function elementsByValue(index: ElementIndex, field: string): Map<IndexValue, number[]> {
   const found = new Map<IndexValue, number[]>();
   for (const [id, value] of index.values(field)) {
     const keys = found.get(value);
@@ -76,7 +77,7 @@ function elementsByValue(index: PropertyIndex, field: string): Map<IndexValue, n
 }
 
 /// Sorts the elements into the rows. What fits none goes into a row of its own, as does what has no value.
-function fill(index: PropertyIndex, elements: Map<IndexValue, number[]>, scheme: Pick<ValueScheme, 'kind' | 'ranges' | 'values' | 'other' | 'none'>): Legend {
+function fill(index: ElementIndex, elements: Map<IndexValue, number[]>, scheme: Pick<ValueScheme, 'kind' | 'ranges' | 'values' | 'other' | 'none'>): Legend {
   const { kind, ranges = [], values = [] } = scheme;
   const row = (label: string, value: IndexValue, color: string, more: Partial<LegendRow> = {}): LegendRow => ({ label, value, color, keys: [], count: 0, ...more });
   const rows = kind === 'range' ? ranges.map(({ from, to, color }) => row(`${shown(from)} – ${shown(to)}`, from, color, { from, to })) : values.map(({ value, color }) => row(String(value), value, color));

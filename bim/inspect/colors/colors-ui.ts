@@ -9,7 +9,7 @@ import { soon } from '../../../shell/workspace/soon';
 import type { HalvynContext, ModelEntry } from '../../core/state';
 import { readViewLooks } from '../../views/records/looks';
 import { ModelWriter } from '../../write/writer';
-import { indexOf, readyIndex } from '../index/entry-index';
+import { readyIndex, wholeIndex } from '../index/entry-index';
 import { fieldOptions, shownValue } from '../index/fields-ui';
 import type { Field } from '../../model/index/property-index';
 import { showOnly } from '../show-only';
@@ -56,13 +56,19 @@ export function createColorPanel(app: HalvynContext): ColorPanel {
   const look = () => (ST.colorField?.startsWith('look:') ? ST.colorField.slice(5) : null);
   const storeys = () => (app.cur()?.model.storeys ?? []).map(({ name }) => name).reverse();
 
+  /// All open models, the active one first: its units and its order of storeys count.
+  const all = () => app.models.toSorted((a, b) => Number(b === app.cur()) - Number(a === app.cur()));
+  const ready = async () => {
+    for (const entry of app.models) await readyIndex(entry);
+  };
+
   // ---- colouring
 
   /// The legend of what is chosen, over the model as it is now.
   const legendNow = (): Legend | null => {
     const entry = app.cur();
     if (!entry || !ST.colorField) return null;
-    const index = indexOf(entry);
+    const index = wholeIndex(all());
     const { colorScheme: scheme } = ST;
     if (scheme) return 'look' in scheme ? applyLookScheme(index, scheme) : applyScheme(index, scheme);
     const name = look();
@@ -94,7 +100,7 @@ export function createColorPanel(app: HalvynContext): ColorPanel {
     const entry = app.cur();
     const name = LOOKS.find((each) => each === stored.look);
     if (!entry || !name) return;
-    await readyIndex(entry);
+    await ready();
     if (entry !== app.cur() || ST.colorField) return;
     const read = stored.scheme ? readScheme(JSON.stringify(stored.scheme)) : null;
     const scheme = read?.ok && 'look' in read.scheme ? read.scheme : null;
@@ -115,7 +121,7 @@ export function createColorPanel(app: HalvynContext): ColorPanel {
     const entry = app.cur();
     if (!entry) return;
     if (!what) return colorOff();
-    await readyIndex(entry);
+    await ready();
     if (entry !== app.cur()) return;
     Object.assign(ST, { colorField: what, colorScheme: null, picked: new Set() });
     paint();
@@ -135,7 +141,7 @@ export function createColorPanel(app: HalvynContext): ColorPanel {
   const fieldNow = (): Field | undefined => {
     const entry = app.cur();
     const { colorScheme: scheme } = ST;
-    return (entry && indexOf(entry).fields.find(({ id }) => id === ST.colorField)) ?? (scheme && 'field' in scheme ? (scheme.field as Field) : undefined);
+    return (entry && wholeIndex(all()).fields.find(({ id }) => id === ST.colorField)) ?? (scheme && 'field' in scheme ? (scheme.field as Field) : undefined);
   };
   /// The colours shown, as a scheme that outlives edits and changes of the theme.
   const schemeNow = (): LookScheme | ValueScheme | null => {
@@ -179,7 +185,7 @@ export function createColorPanel(app: HalvynContext): ColorPanel {
     const read = file.size > MOST_BYTES ? null : readScheme(await file.text());
     if (!read?.ok) return app.status(t('color.scheme.bad'), true);
     const { scheme } = read;
-    await readyIndex(entry);
+    await ready();
     Object.assign(ST, { colorField: fieldOf(scheme), colorScheme: scheme, picked: new Set() });
     if ('look' in scheme) ST.lookGlass = scheme.keepGlass;
     paint();
@@ -238,12 +244,12 @@ export function createColorPanel(app: HalvynContext): ColorPanel {
     h('p', null, t('color.empty')),
     h('button', { type: 'button', class: 'button', onclick: () => void app.guard(() => colorBy('look:pastel')) }, t('color.look.pastel')),
   );
-  const only = h('p', { class: 'muted only', hidden: true });
-  const element = h('div', { class: 'colors' }, h('div', { class: 'by' }, choice, picker), glassRow, list, only, empty);
+  const element = h('div', { class: 'colors' }, h('div', { class: 'by' }, choice, picker), glassRow, list, empty);
 
   const fillChoice = async () => {
     const entry = app.cur();
-    const fields = entry ? (await readyIndex(entry)).fields : [];
+    if (entry) await ready();
+    const fields = entry ? wholeIndex(all()).fields : [];
     if (entry !== app.cur()) return;
     const chosen = ST.colorField ?? '';
     const known = fields.filter(({ id }) => id !== 'guid');
@@ -260,8 +266,6 @@ export function createColorPanel(app: HalvynContext): ColorPanel {
     if (choice.value !== (ST.colorField ?? '')) void fillChoice();
     for (const button of [off, save]) button.hidden = !legend;
     empty.hidden = !!legend;
-    only.hidden = !legend || app.models.length < 2;
-    only.textContent = only.hidden ? '' : t('color.only', { file: app.cur()?.name });
     glassRow.hidden = legend?.look !== 'white';
     glass.checked = !!ST.lookGlass;
     list.hidden = !legend;
@@ -313,6 +317,7 @@ export function createColorPanel(app: HalvynContext): ColorPanel {
         if (how !== 'done') followKept(entry);
         follow();
       }),
+      app.on('models', follow),
       app.on('models', draw),
       onSpaceChange(follow),
     ),

@@ -1,7 +1,6 @@
 import { texts } from '../../../base/texts';
 
 export default texts({
-  'color.only': 'Only {file} is coloured.',
   'color.title': 'Colours',
   'color.open': 'Colour by value',
   'color.open.tip': 'Colours the elements by what they are, or by any of their properties.',

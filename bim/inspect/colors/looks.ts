@@ -1,7 +1,7 @@
 /// Colour looks: the whole model in one colour ("white"), or each kind of element in its own ("pastel"). A
 /// look with changed colours is kept as a scheme of the format "halvyn-color-scheme".
 
-import type { PropertyIndex } from '../../model/index/property-index';
+import type { ElementIndex } from '../index/entry-index';
 import { ELEMENT_KINDS, type ElementKind, isGlass, kindOfClass } from './kinds';
 import { colorsOf, type Legend, type LegendRow } from './legend';
 import { cleanColor, PASTEL, type Theme, WHITE } from './palette';
@@ -19,19 +19,19 @@ export interface LookScheme {
 
 export const LOOK_FORMAT = 'halvyn-color-scheme';
 
-export function lookBy(index: PropertyIndex, look: string, { theme = 'light' as Theme, keepGlass = true } = {}): Legend {
+export function lookBy(index: ElementIndex, look: string, { theme = 'light' as Theme, keepGlass = true } = {}): Legend {
   const shade: Theme = theme === 'dark' ? 'dark' : 'light';
   if (look === 'white') return build(index, 'white', () => WHITE[shade], keepGlass);
   return build(index, 'pastel', (kind) => PASTEL[kind][shade], false);
 }
 
-export function applyLookScheme(index: PropertyIndex, { look, white, kinds = [], keepGlass }: LookScheme): Legend {
+export function applyLookScheme(index: ElementIndex, { look, white, kinds = [], keepGlass }: LookScheme): Legend {
   const colors = new Map(kinds.map(({ kind, color }) => [kind, color]));
   const colorOf = (kind: ElementKind) => (look === 'white' ? (white ?? WHITE.light) : (colors.get(kind) ?? PASTEL[kind].light));
   return { ...build(index, look, colorOf, look === 'white' && keepGlass), scheme: true, missing: false, unmatched: 0 };
 }
 
-function build(index: PropertyIndex, look: Look, colorOf: (kind: ElementKind) => string, keepGlass: boolean): Legend {
+function build(index: ElementIndex, look: Look, colorOf: (kind: ElementKind) => string, keepGlass: boolean): Legend {
   const row = (label: string, value: string, color: string, kind?: string): LegendRow => ({ label, value, kind, color, keys: [], count: 0 });
   const white = look === 'white' ? row('white', 'all', colorOf('other')) : null;
   const rows = new Map(ELEMENT_KINDS.map((kind) => [kind, row(kind, kind, colorOf(kind), kind)]));

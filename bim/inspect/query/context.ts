@@ -7,8 +7,8 @@ import { ModelWriter } from '../../write/writer';
 import type { PropertyIndex } from '../../model/index/property-index';
 import type { Links, QueryContext, Scales } from './run';
 
-export function unitScales(api: IfcAPI, mid: number, unitMm: number): Scales {
-  const length = unitMm / 1000;
+export function unitScales(api: IfcAPI, mid: number): Scales {
+  const length = new GeoCtx(api.file(mid)).lengthUnit;
   const scales = { length, area: length ** 2, volume: length ** 3 };
   const ctx = new GeoCtx(api.file(mid));
   const units = ctx.refs(ctx.a(ctx.r(ctx.firstOf('IFCPROJECT'), 'UnitsInContext'), 'Units'));
@@ -74,7 +74,7 @@ export function queryContext(api: IfcAPI, mid: number, ix: PropertyIndex): Query
   return {
     ix,
     unitMm,
-    scales: unitScales(api, mid, unitMm),
+    scales: unitScales(api, mid),
     links: readLinks(api, mid),
     extra: readExtra(api, mid, new Set(ix.ids)),
     spaces: { values: (field) => (field === 'longname' ? longNames : ix.values(field)) },

@@ -12,6 +12,7 @@ import { completeOptions, splitLine } from './complete';
 import { queryContext } from './context';
 import { parse, type QueryError } from './parse';
 import { MAX_NAME, MAX_REPORTS, MAX_TEXT, readReports, sameName, saveReportsOp, type SavedReport } from './reports';
+import { type Asked, together } from './together';
 import { compareCells, headingOf, inMillimetres, resultCsv, run, type QueryContext, type QueryResult } from './run';
 import { completions, type Completions } from './words';
 import './query.css';
@@ -44,13 +45,15 @@ export function createQueryPanel(app: HalvynContext): QueryPanel {
   let fresh = ''; // name of the one just saved
   let kept: { version: string; context: QueryContext; words: Completions } | null = null;
 
-  const versionOf = ({ tag, editor }: ModelEntry) => `${tag}|${editor.mid}|${editor.revision}`;
-  const context = async (entry: ModelEntry) => {
-    const version = versionOf(entry);
-    if (kept?.version !== version) {
-      const ix = await readyIndex(entry, { spaces: true });
-      kept = { version, context: queryContext(entry.ifc.api, entry.ifc.mid, ix), words: completions(ix) };
-    }
+  // all open models are asked, as one
+  const version = () => app.models.map(({ tag, editor }: ModelEntry) => `${tag}|${editor.mid}|${editor.revision}`).join(' ');
+  const context = async () => {
+    const now = version();
+    if (kept?.version === now) return kept;
+    const asked: Asked[] = [];
+    for (const entry of app.models) asked.push({ context: queryContext(entry.ifc.api, entry.ifc.mid, await readyIndex(entry, { spaces: true })), keyBase: entry.model.keyBase });
+    const whole = together(asked);
+    kept = { version: now, context: whole, words: completions(whole.ix) };
     return kept;
   };
 
@@ -98,7 +101,7 @@ export function createQueryPanel(app: HalvynContext): QueryPanel {
     else {
       let answer: ReturnType<typeof run>;
       try {
-        answer = run(given, (await context(entry)).context);
+        answer = run(given, (await context()).context);
       } catch (error) {
         console.error('[query]', error);
         answer = { ok: false, error: { code: 'internal', line: 1, column: 1, word: '' } };
@@ -106,7 +109,7 @@ export function createQueryPanel(app: HalvynContext): QueryPanel {
       if (answer.ok) {
         problem = '';
         result = answer;
-        last = { version: versionOf(entry), line: given };
+        last = { version: version(), line: given };
         if (!silent) app.status(t('query.done', { n: answer.total, ms: Math.max(1, Math.round(answer.ms)) }), false, true);
       } else {
         problem = textOf(answer.error);
@@ -135,13 +138,12 @@ export function createQueryPanel(app: HalvynContext): QueryPanel {
   const format = new Intl.NumberFormat(formatLocale(), { maximumFractionDigits: 3 });
 
   const draw = () => {
-    const stale = last && app.cur() && last.version !== versionOf(app.cur()!);
+    const stale = last && last.version !== version();
     if (problem) body.replaceChildren(h('p', { class: 'notice bad' }, problem));
     else if (!result) body.replaceChildren(examples());
     else if (!result.total) body.replaceChildren(nothing());
     else {
       const { columns, rows, ids, total, gaps } = result;
-      const keyBase = app.cur()?.model.keyBase ?? 0;
       const order = sorted().slice(0, SHOWN);
       const heads = columns.map((column, at) => {
         const on = sort?.column === at ? sort.by : 0;
@@ -159,7 +161,7 @@ export function createQueryPanel(app: HalvynContext): QueryPanel {
       });
       const rowOf = (at: number) => {
         const select = (frame: boolean) => {
-          app.select(ids[at].map((id) => keyBase + id), { frame });
+          app.select(ids[at], { frame });
           for (const each of body.querySelectorAll('tr[aria-selected]')) each.removeAttribute('aria-selected');
           row.setAttribute('aria-selected', 'true');
         };
@@ -175,7 +177,7 @@ export function createQueryPanel(app: HalvynContext): QueryPanel {
         return row;
       };
       const more = total - order.length;
-      const notes = [t('query.rows', { n: total }), ...gaps.map(({ label, n }) => t('query.gap', { n, column: label })), app.models.length > 1 ? t('query.only', { file: app.cur()?.name }) : '', more > 0 ? t('query.more', { n: more }) : '', stale ? t('query.stale') : ''].filter(Boolean);
+      const notes = [t('query.rows', { n: total }), ...gaps.map(({ label, n }) => t('query.gap', { n, column: label })), more > 0 ? t('query.more', { n: more }) : '', stale ? t('query.stale') : ''].filter(Boolean);
       body.replaceChildren(h('table', { class: 'table' }, h('thead', null, h('tr', null, heads)), h('tbody', null, order.map(rowOf))), h('p', { class: 'muted' }, notes.join(' · ')));
     }
     drawReports();
@@ -203,7 +205,7 @@ export function createQueryPanel(app: HalvynContext): QueryPanel {
     const entry = app.cur();
     if (!result || !entry || !last) return app.status(t('query.nothing'), true);
     // a long answer is only kept in part
-    const whole = result.total > result.rows.length ? run(last.line, (await context(entry)).context, { maxRows: Infinity }) : result;
+    const whole = result.total > result.rows.length ? run(last.line, (await context()).context, { maxRows: Infinity }) : result;
     if (!whole.ok) return app.status(textOf(whole.error), true);
     const file = `${entry.name.replace(/\.ifc$/i, '') || 'model'} query.csv`;
     await app.guard(async () => {
@@ -302,7 +304,7 @@ export function createQueryPanel(app: HalvynContext): QueryPanel {
   const showOffers = async () => {
     const entry = app.cur();
     const at = line.selectionStart === line.value.length;
-    const words = entry && at ? await context(entry).then((found) => found.words, () => null) : null;
+    const words = entry && at ? await context().then((found) => found.words, () => null) : null;
     options = words ? completeOptions(line.value, words) : [];
     if (!options.length || document.activeElement !== line) return closeOffers();
     marked = -1;
@@ -346,6 +348,7 @@ export function createQueryPanel(app: HalvynContext): QueryPanel {
 
   const follow = dispose(
     app.on('edit', soon(draw)),
+    app.on('models', soon(draw)),
     app.on('active', () => {
       [result, last, problem, sort, current, fresh] = [null, null, '', null, '', ''];
       draw();

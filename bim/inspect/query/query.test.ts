@@ -10,6 +10,7 @@ import { queryContext } from './context';
 import { parse } from './parse';
 import { cleanReports, MAX_REPORTS, readReports, saveReportsOp } from './reports';
 import { aggregate, run } from './run';
+import { together } from './together';
 import { completions, kindOf, leven } from './words';
 
 /// The house in millimetres with areas in square feet: a window in wall B, two rooms with areas, one bounded
@@ -164,4 +165,18 @@ test('a query reads the same however its clauses are ordered', () => {
   const [a, b] = ['select name from walls where name = A', 'from walls where name = A select name'].map(parse);
   const without = (parsed: typeof a) => JSON.stringify(parsed, (key, value) => (key === 'text' || key === 'at' ? undefined : value));
   expect(without(a)).toBe(without(b));
+});
+
+test('several models answer as one, each with its own elements behind the rows', () => {
+  const both = together([{ context, keyBase: 0 }, { context, keyBase: 1_000_000 }]);
+  const answer = (query: string) => {
+    const result = run(query, both);
+    return result.ok ? { rows: result.rows, ids: result.ids } : result.error;
+  };
+  const window = run('select name from windows', context);
+  const [id] = window.ok ? window.ids[0] : [];
+  expect(answer('select name, width, wall.name from windows join walls on host')).toMatchObject({ rows: [['W 10', 1.5, 'B'], ['W 10', 1.5, 'B']] });
+  expect(answer('select name from windows')).toMatchObject({ ids: [[id], [1_000_000 + id]] });
+  expect(answer('select sum area from rooms')).toMatchObject({ rows: [[18.580608]] });
+  expect(answer('select name from walls where not has FireRating or Pset_WallCommon.FireRating starts F3')).toMatchObject({ rows: expect.objectContaining({ length: 2 * (rows('select name from walls where not has FireRating or Pset_WallCommon.FireRating starts F3') as unknown[]).length }) });
 });

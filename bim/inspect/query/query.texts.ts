@@ -18,7 +18,6 @@ export default texts({
   'query.rows': { one: 'One row', other: '{n} rows' },
   'query.more': { one: 'One more row is in the saved table.', other: '{n} more rows are in the saved table.' },
   'query.gap': { one: '“{column}” leaves out one element without a value', other: '“{column}” leaves out {n} elements without a value' },
-  'query.only': 'Only {file} was asked.',
   'query.stale': 'The model has changed since.',
   'query.sort': 'Sort by {column}',
   'query.nothing': 'Run a query first.',

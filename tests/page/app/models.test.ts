@@ -35,6 +35,14 @@ test.skipIf(!hasData)('after a model in the middle was closed, a new one gets ke
     await page.evaluate((each) => halvynApp.select([each]), key);
     await expect.poll(() => page.locator('.properties .what b').innerText()).toContain(own);
   }
+  // questions and colours go to both
+  await page.evaluate(() => halvynApp.commands.execute('query'));
+  await page.getByRole('combobox', { name: 'Question' }).or(page.locator('.query-line [role=combobox]')).first().fill('select name from elements');
+  await page.keyboard.press('Enter');
+  await expect.poll(() => page.locator('.query-result tbody tr').count()).toBe(2);
+  await page.evaluate(() => halvynApp.commands.execute('model.colors'));
+  await page.locator('.colors select').first().selectOption('cls');
+  await expect.poll(() => page.locator('.colors .legend li').count()).toBe(2);
   // the other model's element can be read, and made the one to work on
   await page.getByRole('button', { name: 'Make it active' }).click();
   await page.getByLabel('Name', { exact: true }).waitFor();
