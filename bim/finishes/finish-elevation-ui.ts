@@ -84,7 +84,7 @@ export function finishElevations(app: HalvynContext, kit: () => DrawKit, window:
       app.take(null);
       on = true;
       app.take({
-        id: 'finish.face',
+        id: 'elevation.finish',
         label: t('evfin.draw'),
         icon: brush,
         get hint() {

@@ -43,6 +43,7 @@ export function install(app: HalvynContext): Dispose | void {
       if (upright.frame && !part && inUse(kit().writer(), FINISH_PSET)) void load().then(() => upright.redraw());
     },
   });
+  const drawing = () => app.tool?.id === 'elevation.finish';
   return dispose(
     addTool(app, kit, drawRoomTool(kit), { tool: 'drawroom', id: 'room.draw', label: 'tool.drawroom', tip: 'tool.drawroom.tip', icon: 'room', group: 'rooms', more: true }),
     addTool(app, kit, joinRoomsTool(kit), { tool: 'joinrooms', id: 'room.join', label: 'tool.joinrooms', tip: 'tool.joinrooms.tip', icon: 'arrows-join', group: 'rooms', more: true }),
@@ -50,8 +51,10 @@ export function install(app: HalvynContext): Dispose | void {
     addTool(app, kit, countertopTool(kit), { tool: 'countertop', id: 'countertop.place', label: 'res.counter', tip: 'res.counter.tip', icon: 'countertop', group: 'place', more: true }),
     app.commands.add({
       id: 'finish.face', label: 'evfin.tool', tip: 'evfin.tool.title', icon: 'brush',
-      async run() {
-        if (upright?.frame) (await load()).start();
+      pressed: drawing,
+      async run(from) {
+        if (drawing() && from?.block) app.take(null); // a second click on the button lets go of it
+        else if (upright?.frame) (await load()).start();
         else await (await import('./finish-face-ui')).openFinishFace(kit, picked()!);
       },
       why: () => (!app.cur() ? app.t('app.why.nomodel') : upright?.frame || picked() ? '' : app.t('evfin.why')),
