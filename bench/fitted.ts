@@ -1,8 +1,7 @@
 /// What it costs to move a wall of a two-storey house with its sockets and circuits, foundation, tiles and a lined room,
 /// against the same house without.
 
-import type { Point } from '../base/plane';
-import { openBuilding, type SampleBuilding } from '../bim/building/sample-building';
+import type { SampleBuilding } from '../bim/building/sample-building';
 import { circuitsFromLabels } from '../bim/electrical/circuits';
 import '../bim/electrical/device-motions';
 import { placeDevices, readDevices, type DeviceSpec } from '../bim/electrical/devices';
@@ -12,33 +11,14 @@ import { withType, withZone } from '../bim/finishes/wall-finishes';
 import { readRooms } from '../bim/spaces/spaces';
 import { placeFoundation } from '../bim/structure/foundations';
 import { readWalls } from '../bim/walls/wall-model';
-import { changeWall, drawWalls } from '../bim/walls/wall-ops';
+import { house, movedWall } from './tools/moved-wall';
 
-const ROUNDS = 31;
-const ROOM = 4000; // mm
 const OUTLETS = 6; // on each wall
 
 export default async function fitted(): Promise<Record<string, number>> {
   const [bare, full] = [await house(), await house()];
   fitOut(full);
-  const laps: [number[], number[]] = [[], []];
-  for (let round = 0; round < ROUNDS; round++) [bare, full].forEach((each, i) => laps[i].push(move(each, round)));
-  const [without, within] = laps.map((times) => times.toSorted((a, b) => a - b)[times.length >> 1]);
-  return { [`move a wall among ${readDevices(full.w()).length} devices with circuits and finishes, against none`]: within / without };
-}
-
-async function house(): Promise<SampleBuilding> {
-  const made = await openBuilding([0, 2800, 5600]);
-  const levels = made.levels();
-  for (const [i, top] of levels.slice(1).entries()) {
-    const line = (a: Point, b: Point) => ({ a, b });
-    const segs = [
-      ...Array.from({ length: 20 }, (_, k) => line([(k % 5) * ROOM, Math.floor(k / 5) * ROOM], [((k % 5) + 1) * ROOM, Math.floor(k / 5) * ROOM])),
-      ...Array.from({ length: 18 }, (_, k) => line([(k % 6) * ROOM, Math.floor(k / 6) * ROOM], [(k % 6) * ROOM, (Math.floor(k / 6) + 1) * ROOM])),
-    ];
-    made.editor.modelChange(drawWalls({ storey: levels[i].guid, segs, typeKey: 'int-2x6', topLevel: top.guid }));
-  }
-  return made;
+  return { [`move a wall among ${readDevices(full.w()).length} devices with circuits and finishes, against none`]: movedWall(bare, full) };
 }
 
 function fitOut({ editor, w, levels }: SampleBuilding): void {
@@ -55,12 +35,4 @@ function fitOut({ editor, w, levels }: SampleBuilding): void {
     (all, { guid }) => withZone(all, guid, 'left', { id: `z${guid}`, name: '', kind: 'custom', type: 't', anchor: 'a', d0: 500, d1: 2500, v0: 0, v1: 1500, top: false }),
     withType(doc, { id: 't', name: 'Tiles', kind: 'tile', layers: [{ role: 'finish', material: 'Tile', thickness: 8 }], tile: { w: 200, h: 200, joint: 2 } }),
   )));
-}
-
-function move({ editor, w }: SampleBuilding, round: number): number {
-  const wall = readWalls(w())[7];
-  const y = ROOM + (round % 2) * 50;
-  const start = performance.now();
-  editor.modelChange(changeWall(wall.guid, { a: [wall.a[0], y], b: [wall.b[0], y] }));
-  return performance.now() - start;
 }

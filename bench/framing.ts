@@ -1,44 +1,16 @@
 /// What it costs to move a wall of a two-storey house that is framed down to its studs, against the same house without.
 
-import type { Point } from '../base/plane';
-import { openBuilding, type SampleBuilding } from '../bim/building/sample-building';
 import { frameHosts, readFraming } from '../bim/framing/framings';
 import { placeOpening } from '../bim/walls/openings/opening-ops';
 import { readWalls } from '../bim/walls/wall-model';
-import { changeWall, drawWalls } from '../bim/walls/wall-ops';
-
-const ROUNDS = 31;
-const ROOM = 4000; // mm
+import { house, movedWall } from './tools/moved-wall';
 
 export default async function framing(): Promise<Record<string, number>> {
   const [bare, framed] = [await house(), await house()];
+  for (const { editor, w } of [bare, framed]) {
+    for (const { guid } of readWalls(w())) editor.modelChange(placeOpening({ wall: guid, typeKey: 'door-single', offset: 1500, width: 900, height: 2100, sill: 0 }));
+  }
   framed.editor.modelChange(frameHosts({ hosts: readWalls(framed.w()).map(({ guid }) => guid) }));
   const pieces = readFraming(framed.w()).reduce((sum, { parts }) => sum + parts.length, 0);
-  const laps: [number[], number[]] = [[], []];
-  for (let round = 0; round < ROUNDS; round++) [bare, framed].forEach((each, i) => laps[i].push(move(each, round)));
-  const [without, within] = laps.map((times) => times.toSorted((a, b) => a - b)[times.length >> 1]);
-  return { [`move a wall among ${pieces} pieces, against none`]: within / without };
-}
-
-async function house(): Promise<SampleBuilding> {
-  const made = await openBuilding([0, 2800, 5600]);
-  const levels = made.levels();
-  for (const [i, top] of levels.slice(1).entries()) {
-    const line = (a: Point, b: Point) => ({ a, b });
-    const segs = [
-      ...Array.from({ length: 20 }, (_, k) => line([(k % 5) * ROOM, Math.floor(k / 5) * ROOM], [((k % 5) + 1) * ROOM, Math.floor(k / 5) * ROOM])),
-      ...Array.from({ length: 18 }, (_, k) => line([(k % 6) * ROOM, Math.floor(k / 6) * ROOM], [(k % 6) * ROOM, (Math.floor(k / 6) + 1) * ROOM])),
-    ];
-    made.editor.modelChange(drawWalls({ storey: levels[i].guid, segs, typeKey: 'int-2x6', topLevel: top.guid }));
-  }
-  for (const { guid } of readWalls(made.w())) made.editor.modelChange(placeOpening({ wall: guid, typeKey: 'door-single', offset: 1500, width: 900, height: 2100, sill: 0 }));
-  return made;
-}
-
-function move({ editor, w }: SampleBuilding, round: number): number {
-  const wall = readWalls(w())[7];
-  const y = ROOM + (round % 2) * 50;
-  const start = performance.now();
-  editor.modelChange(changeWall(wall.guid, { a: [wall.a[0], y], b: [wall.b[0], y] }));
-  return performance.now() - start;
+  return { [`move a wall among ${pieces} pieces, against none`]: movedWall(bare, framed) };
 }

@@ -32,12 +32,19 @@ export const labelOf = ({ connection, run }: NetEnd): string => connection?.name
 
 const isLoad = ({ connection }: NetEnd) => !!connection && (connection.direction === 'in' || !!connection.fixture);
 
-export function calcPipes(w: ModelWriter, { system, source = '', curve, opts }: { system: string; source?: string; curve?: DemandCurve; opts: PipeOptions }): Checked<PipeResult> {
-  const network = readNetwork(w, 'pipe', system);
+/// Where a network is fed, from the source that was chosen or the first.
+function beginning(network: Network, source: string): { ok: true; sources: NetEnd[]; from: NetEnd } | { ok: false; key: string } {
   if (!network.runs.length) return { ok: false, key: 'mepc.none' };
   const sources = sourcesOf(network);
   const from = sources.find(({ key }) => key === source) ?? sources[0];
-  if (!from) return { ok: false, key: 'mepc.nosource' };
+  return from ? { ok: true, sources, from } : { ok: false, key: 'mepc.nosource' };
+}
+
+export function calcPipes(w: ModelWriter, { system, source = '', curve, opts }: { system: string; source?: string; curve?: DemandCurve; opts: PipeOptions }): Checked<PipeResult> {
+  const network = readNetwork(w, 'pipe', system);
+  const begun = beginning(network, source);
+  if (!begun.ok) return begun;
+  const { sources, from } = begun;
   const assumed: string[] = [];
   const loads = network.ends.filter((end) => end !== from && isLoad(end)).map((end) => {
     const { owner, fixture } = end.connection!;
@@ -73,10 +80,9 @@ const USUAL_INPUT = 24; // kW of an appliance that doesn't say
 
 export function calcGas(w: ModelWriter, { source = '', opts }: { source?: string; opts: GasOptions }): Checked<GasResult> {
   const network = readNetwork(w, 'pipe', 'gas');
-  if (!network.runs.length) return { ok: false, key: 'mepc.none' };
-  const sources = sourcesOf(network);
-  const from = sources.find(({ key }) => key === source) ?? sources[0];
-  if (!from) return { ok: false, key: 'mepc.nosource' };
+  const begun = beginning(network, source);
+  if (!begun.ok) return begun;
+  const { sources, from } = begun;
   const assumed: string[] = [];
   const loads = network.ends.filter((end) => end !== from && isLoad(end)).map((end) => {
     const own = readLoads(w, end.connection!.owner);
