@@ -69,13 +69,15 @@ interface Run {
   gaps: Gap[];
   unclear: number; // gaps behind it that nothing explains
   meets: Set<Run>;
+  free?: boolean; // it ends somewhere by itself
+  scrap?: boolean; // it is no wall
 }
 
 const WIDEST_GAP = 6000; // mm
 const WIDEST_DOOR = 2500;
 const SHORTEST = 30;
 const WORTH_TELLING = 1000;
-const THICK = 450; // from which a short strip is rather a cupboard
+const THICK = 450; // from which a strip with a free end is rather a cupboard
 const SLIT = 50; // mm that no opening is as narrow as
 const HINGE = 120; // mm that a hinge may stand off the wall's face
 
@@ -84,7 +86,7 @@ const place = ({ u }: Direction, s: number, d: number): Point => {
   return [u[0] * s + n[0] * d, u[1] * s + n[1] * d];
 };
 
-export function findWalls({ segs, arcs: known = [], texts = [] }: PlanLines, { tol = 4, square = 0.05, least = 55, most = 700 }: FinderOptions = {}): FoundPlan {
+export function findWalls({ segs, arcs: known = [], texts = [] }: PlanLines, { tol = 4, square = 0.05, least = 55, most = 800 }: FinderOptions = {}): FoundPlan {
   const { arcs: found, used } = findArcs(segs, tol);
   const arcs = [...known, ...found];
   const directions = straightLines(segs, used, { tol, square });
@@ -102,7 +104,7 @@ export function findWalls({ segs, arcs: known = [], texts = [] }: PlanLines, { t
     if (panesIn(run, s0, s1, tol)) return { s0, s1, opening: { kind: 'window', leaves: 1, hinge: 'a', side: 'left' } };
     return null;
   };
-  const runs = withoutStairs(withoutInner(rowsOf(strips, tol).flatMap((row) => runsOf(row, between)), tol)).filter((run) => !swings.some((arc) => isLeaf(run, arc, tol)));
+  const runs = withoutBoxes(withoutStairs(withoutInner(rowsOf(strips, tol).flatMap((row) => runsOf(row, between)), tol)), tol).filter((run) => !swings.some((arc) => isLeaf(run, arc, tol)));
   for (const run of runs) {
     let known: number[] | null = null;
     const jambs = () => (known ??= jambsOf(run, directions, tol));
@@ -357,7 +359,7 @@ function withoutInner(runs: readonly Run[], tol: number): Run[] {
       const p = place(run.at, s, run.d);
       const holds = ({ at, d, t, s0, s1 }: Run) => {
         const along = dot(p, at.u);
-        return t > run.t + tol && Math.abs(dot(p, left(at.u)) - d) <= t / 2 + tol && along >= s0 - t - tol && along <= s1 + t + tol;
+        return t > run.t + tol && s1 - s0 >= run.s1 - run.s0 && Math.abs(dot(p, left(at.u)) - d) <= t / 2 + tol && along >= s0 - t - tol && along <= s1 + t + tol;
       };
       return [...near.near(p, 700)].filter(holds);
     };
@@ -380,6 +382,16 @@ function withoutStairs(runs: readonly Run[]): Run[] {
     });
   }
   return runs.filter((run) => !gone.has(run));
+}
+
+/// A small rectangle makes a strip each way: it is a column, a shaft or a thing.
+function withoutBoxes(runs: readonly Run[], tol: number): Run[] {
+  const middle = ({ at, s0, s1, d }: Run) => place(at, (s0 + s1) / 2, d);
+  const near = new Cells<Run>(2000);
+  for (const run of runs) near.add(run, [...middle(run), ...middle(run)]);
+  const twin = (run: Run, other: Run) =>
+    other.at !== run.at && distance(middle(run), middle(other)) <= SLIT + tol && Math.abs(other.s1 - other.s0 - run.t) <= SLIT + tol && Math.abs(run.s1 - run.s0 - other.t) <= SLIT + tol;
+  return runs.filter((run) => run.gaps.length > 0 || ![...near.near(middle(run), SLIT + tol)].some((other) => twin(run, other)));
 }
 
 /// Whether a strip has the open leaf of a door for its face.
@@ -436,6 +448,7 @@ function meet(runs: readonly Run[], tol: number): void {
   const near = new Cells<Run>(2000);
   for (const run of runs) near.add(run, [...place(run.at, run.s0, run.d), ...place(run.at, run.s1, run.d)]);
   const ends = runs.map((run) => {
+    const length = run.s1 - run.s0;
     const led = (end: number, way: number): number => {
       let [best, longest] = [end, 0];
       for (const other of near.near(place(run.at, end, run.d), 1000)) {
@@ -454,9 +467,13 @@ function meet(runs: readonly Run[], tol: number): void {
         longest = other.s1 - other.s0;
         best = found.own;
       }
+      if (!longest) run.free = true;
       return best;
     };
-    return [led(run.s0, -1), led(run.s1, 1)];
+    const met = [led(run.s0, -1), led(run.s1, 1)];
+    // a wall that juts out is longer than thick, and not as thick as a cupboard
+    if (run.free && !run.gaps.some(({ opening }) => opening.kind === 'door') && (length < run.t || run.t > THICK)) run.scrap = true;
+    return met;
   });
   runs.forEach((run, i) => ([run.s0, run.s1] = ends[i]));
 }
@@ -471,7 +488,7 @@ function standing(runs: readonly Run[], texts: readonly PageText[]): Run[] {
     const inside = [...words.near(place(at, (s0 + s1) / 2, d), (s1 - s0) / 2 + t)].filter((p) => Math.abs(dot(p, left(at.u)) - d) < t / 2 && dot(p, at.u) > s0 && dot(p, at.u) < s1);
     return inside.length * 3000 >= s1 - s0;
   };
-  const real = new Set(runs.filter((run) => run.s1 - run.s0 > (run.t > THICK ? 2 * run.t : run.t / 2) && !labelled(run)));
+  const real = new Set(runs.filter((run) => !run.scrap && run.s1 - run.s0 > run.t / 2 && !labelled(run)));
   const parts: { runs: Run[]; length: number }[] = [];
   const seen = new Set<Run>();
   for (const first of real) {

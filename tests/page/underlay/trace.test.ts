@@ -12,7 +12,7 @@ import { draw, emptyHouse } from '../plan/draws';
 import { given } from '../sheets/given';
 import { CORNERS, OUTSIDE, twoLevels } from './two-levels';
 
-let printed: { pdf: Buffer; original: Standing } | null = null; // by the first test, for the others
+let printed: { pdf: Buffer; dxf: Buffer; original: Standing } | null = null; // by the first test, for the others
 
 /// The next file that the application asks for.
 async function hand(page: Page, name: string, bytes: Buffer): Promise<void> {
@@ -71,13 +71,19 @@ function alike(found: Standing, original: Standing, mm: number): void {
 
 test('a printed plan lies under the model as line work, fits it by three pairs, catches the wall tool and stays', async () => {
   const { page, look, press, click, to } = await draw(await twoLevels());
-  await press('Control+p');
-  const dialog = page.getByRole('dialog', { name: /^Print/ });
-  await dialog.locator('.print-page:not(.waits) svg').waitFor();
-  const pdf = await given(page, () => dialog.getByRole('button', { name: 'Save PDF' }).click());
+  const print = async (format: string) => {
+    await press('Control+p');
+    const dialog = page.getByRole('dialog', { name: /^Print/ });
+    await dialog.locator('.print-page:not(.waits) svg').waitFor();
+    const file = await given(page, () => dialog.getByRole('button', { name: `Save ${format}` }).click());
+    await dialog.waitFor({ state: 'detached' });
+    return file;
+  };
+  const dxf = await print('DXF');
+  const pdf = await print('PDF');
 
   const original = await standing(page);
-  printed = { pdf, original };
+  printed = { pdf, dxf, original };
 
   await layPlan(page, 'old plan.pdf', pdf);
   const question = page.getByRole('dialog', { name: 'old plan.pdf' });
@@ -143,6 +149,11 @@ test('in an empty building the printed plan becomes the same walls, doors, windo
   await press('Control+z');
   await expect.poll(async () => (await standing(page)).walls.length).toBe(0);
   expect(await placed(page)).not.toBeNull();
+
+  await press('Control+z');
+  await layPlan(page, 'old plan.dxf', printed!.dxf);
+  await page.getByRole('button', { name: 'Make its walls' }).click();
+  await page.getByText('Makes 6 walls, 3 doors and 4 windows').waitFor();
 });
 
 test('a scan of it, turned by 1°, faded and with specks, becomes the same walls, doors and windows', async () => {
