@@ -10,6 +10,7 @@ import type { HalvynContext } from '../core/state';
 import { cadReader } from './cad-reader';
 import { drawingOfPage, DRAWING_MIME, packDrawing, PER_POINT, scaleOnPage } from './drawings';
 import { LIMITS, type Picture } from './pictures';
+import type { PdfRecord } from './pdf/pdf-host';
 import { prepare } from './prepare';
 
 /// A picture ready to be laid; its place only where the file names one.
@@ -53,9 +54,17 @@ function packed(drawing: Parameters<typeof packDrawing>[0], picture: Partial<Pic
 }
 
 async function fromPdf(app: HalvynContext, file: HostFile): Promise<Answer> {
-  const { t } = app;
-  const { pageVector, pdfInfo, renderRegion } = await import('./pdf/pdf-host');
+  const reader = await import('./pdf/pdf-host');
   const record = { bytes: await file.bytes() };
+  try {
+    return await pageOf(app, file, record, reader);
+  } finally {
+    reader.closePdf(record).catch(() => {}); // one that never opened
+  }
+}
+
+async function pageOf(app: HalvynContext, file: HostFile, record: PdfRecord, { pageVector, pdfInfo, renderRegion }: typeof import('./pdf/pdf-host')): Promise<Answer> {
+  const { t } = app;
   const info = await busy({ title: t('pic.reading', { name: file.name }) }, () => pdfInfo(record));
   const page = h('input', { class: 'input', type: 'number', min: '1', max: String(info.pages), value: '1' });
   const scale = h('input', { class: 'input', placeholder: '1 : 50' });

@@ -90,7 +90,7 @@ export function findWalls({ segs, arcs: known = [], texts = [] }: PlanLines, { t
   const { arcs: found, used } = findArcs(segs, tol);
   const arcs = [...known, ...found];
   const directions = straightLines(segs, used, { tol, square });
-  const swings = arcs.filter(({ r, sweep }) => r >= 350 && r <= 1600 && sweep > 0.5 && sweep < 2);
+  const swings = arcs.filter(({ r, sweep }) => r >= 450 && r <= 1600 && sweep > 0.5 && sweep < 2);
   const strips = chosen(directions.flatMap((at) => stripsOf(at, least, most)), tol, most);
   const near = new Cells<Strip>(2000);
   for (const strip of strips) near.add(strip, boxOf(strip));

@@ -54,6 +54,9 @@ export const openPdf = kept(async ({ bytes }): Promise<PDFDocumentProxy> => {
   return getDocument({ data: bytes.slice(), isEvalSupported: false, enableXfa: false, verbosity: 0, ...pdfAddresses() }).promise;
 });
 
+/// Lets go of a file that nobody asks about any more; its worker ends.
+export const closePdf = async (record: PdfRecord): Promise<void> => (await openPdf(record)).loadingTask.destroy();
+
 export const pdfInfo = kept(async (record): Promise<PdfInfo> => {
   const file = await openPdf(record);
   const sizes: PdfInfo['sizes'] = [];
