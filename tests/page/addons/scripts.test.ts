@@ -1,14 +1,14 @@
 /// Lua scripts in the running application.
 
 import { expect, test } from 'vitest';
+import { command } from '../harness';
 import { site } from '../building/build';
 
 test('a script draws a room as one step; one that fails or never ends leaves nothing', async () => {
   const { page, look, press } = await site();
   const walls = () => page.evaluate(() => halvynApp.ST.modelUi!.kit.S.data!.walls.length);
   const steps = () => page.evaluate(() => halvynApp.ST.editor!.changes.map(({ label }) => label));
-  await page.getByRole('tab', { name: 'Add-ons', exact: true }).click();
-  await page.getByRole('button', { name: 'Script', exact: true }).click();
+  await command(page, 'Script', 'Add-ons');
   const source = page.getByRole('textbox', { name: 'Script' });
   const output = page.getByRole('log', { name: 'Output' });
   const run = page.getByRole('button', { name: 'Run', exact: true });

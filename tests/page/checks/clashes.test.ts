@@ -2,6 +2,7 @@
 
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { command } from '../harness';
 import { dataFolder, hasData } from '../../corpus/data';
 import { start } from '../app/start';
 
@@ -18,8 +19,7 @@ test.skipIf(!hasData)('clashes are found and decided once; undo takes a decision
     await expect.poll(() => page.evaluate(() => halvynApp.models.length), PATIENT).toBe(at + 1);
     if (!at) await page.getByRole('region', { name: 'What this file holds' }).getByRole('button', { name: 'Close' }).click();
   }
-  await page.getByRole('tab', { name: 'Check', exact: true }).first().click();
-  await page.getByRole('button', { name: 'Clashes', exact: true }).first().click();
+  await command(page, 'Clashes', 'Check');
   const find = page.getByRole('button', { name: 'Find clashes' });
   const rows = page.getByRole('list', { name: 'Clashes', exact: true }).getByRole('listitem');
   await find.click();

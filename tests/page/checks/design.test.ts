@@ -2,6 +2,7 @@
 
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { command } from '../harness';
 import { dataFolder, hasData } from '../../corpus/data';
 import { start } from '../app/start';
 
@@ -9,8 +10,7 @@ test('a room that loses its only door is told in the panel and among the problem
   const app = await start({ path: '?sample=house' });
   const { page } = app;
   await page.waitForFunction(() => typeof halvynApp !== 'undefined' && halvynApp.models.length > 0 && !halvynApp.ST.busy);
-  await page.getByRole('tab', { name: 'Check', exact: true }).first().click();
-  await page.getByRole('button', { name: 'Design', exact: true }).first().click();
+  await command(page, 'Design', 'Check');
   await page.getByText('every room has a way in').waitFor();
   await page.getByText('No problems').waitFor();
   await app.look('design-none');
@@ -37,8 +37,7 @@ test('furniture in a room, and where another piece fits', async () => {
   const app = await start({ path: '?sample=house' });
   const { page } = app;
   await page.waitForFunction(() => typeof halvynApp !== 'undefined' && halvynApp.models.length > 0 && !halvynApp.ST.busy);
-  await page.getByRole('tab', { name: 'Check', exact: true }).first().click();
-  await page.getByRole('button', { name: 'Design', exact: true }).first().click();
+  await command(page, 'Design', 'Check');
   await page.getByText('Furniture in a room', { exact: true }).first().click();
   const room = page.getByLabel('Room', { exact: true });
   await room.selectOption({ label: '1 Living room' });
@@ -73,8 +72,7 @@ test.skipIf(!hasData)('furniture leaves a way through every room, until one asks
   await page.getByRole('button', { name: 'Open file' }).first().click();
   await (await chooser).setFiles(join(dataFolder, 'models/ifc2x3/Ifc2x3_Duplex_Architecture.ifc'));
   await page.getByRole('region', { name: 'What this file holds' }).getByRole('button', { name: 'Close' }).click();
-  await page.getByRole('tab', { name: 'Check', exact: true }).first().click();
-  await page.getByRole('button', { name: 'Design', exact: true }).first().click();
+  await command(page, 'Design', 'Check');
   await page.getByText('Limits', { exact: true }).click();
   const way = page.getByLabel('Way past furniture', { exact: true });
   const tight = page.getByText(/Tight way in/).first();

@@ -3,6 +3,7 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { command } from '../harness';
 import { dataFolder, hasData } from '../../corpus/data';
 import { start } from '../app/start';
 
@@ -84,8 +85,7 @@ test.skipIf(!hasData)('requirements are written here, stay with the model, and g
   await page.getByRole('button', { name: 'Open file' }).first().click();
   await (await chooser).setFiles(join(dataFolder, 'models/ifc4/Ifc4_SampleHouse.ifc'));
   await page.getByRole('region', { name: 'What this file holds' }).getByRole('button', { name: 'Close' }).click();
-  await page.getByRole('tab', { name: 'Check', exact: true }).first().click();
-  await page.getByRole('button', { name: 'IDS', exact: true }).first().click();
+  await command(page, 'IDS', 'Check');
   await page.getByRole('button', { name: 'Write requirements' }).click();
   const dialog = page.getByRole('dialog');
   await dialog.getByLabel('Name', { exact: true }).fill('Walls say how they insulate');

@@ -3,6 +3,7 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { command } from '../harness';
 import { dataFolder, hasData } from '../../corpus/data';
 import { start } from '../app/start';
 
@@ -17,8 +18,7 @@ test.skipIf(!hasData)('an issue is written with the view, and comes back from a 
   const openModel = async () => {
     await choose('Open file', join(dataFolder, 'models/ifc4/Ifc4_SampleHouse.ifc'));
     await page.getByRole('region', { name: 'What this file holds' }).getByRole('button', { name: 'Close' }).click();
-    await page.getByRole('tab', { name: 'Check', exact: true }).first().click();
-    await page.getByRole('button', { name: 'Issues', exact: true }).first().click();
+    await command(page, 'Issues', 'Check');
   };
   const camera = () => page.evaluate(() => halvynApp.ST.viewer.camera.position.toArray().map((value) => Math.round(value * 100) / 100));
   const list = page.getByRole('list', { name: 'Issues', exact: true }).locator('> li');

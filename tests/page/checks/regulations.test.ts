@@ -2,6 +2,7 @@
 
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { command } from '../harness';
 import { dataFolder, hasData } from '../../corpus/data';
 import { start } from '../app/start';
 
@@ -26,8 +27,7 @@ test.skipIf(!hasData)('a pack tests the model, stays with the project when asked
   };
   await choose('Open file', join(dataFolder, 'models/ifc2x3/Ifc2x3_Duplex_Architecture.ifc'));
   await page.getByRole('region', { name: 'What this file holds' }).getByRole('button', { name: 'Close' }).click();
-  await page.getByRole('tab', { name: 'Check', exact: true }).first().click();
-  await page.getByRole('button', { name: 'Regulations', exact: true }).first().click();
+  await command(page, 'Regulations', 'Check');
   await choose('Load a pack of rules', { name: 'atlantis.json', mimeType: '', buffer: Buffer.from(JSON.stringify(PACK)) });
   const fails = page.getByRole('list', { name: 'Regulations', exact: true }).getByRole('listitem');
   const riser = fails.filter({ hasText: 'Riser' });

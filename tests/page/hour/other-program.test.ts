@@ -6,6 +6,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, onTestFinished, test } from 'vitest';
+import { command } from '../harness';
 import { dataFolder, hasData } from '../../corpus/data';
 import { start } from './start';
 
@@ -78,8 +79,7 @@ test.skipIf(!hasData)('it is looked at, cut, searched, coloured and measured', a
   await page.getByRole('button', { name: /^Level 2\b/ }).first().waitFor();
 
   // from one corner of the roof to the other
-  await page.getByRole('tab', { name: 'Check', exact: true }).first().click();
-  await page.getByRole('button', { name: 'Measured area', exact: true }).first().click();
+  await command(page, 'Measured area', 'Check');
   await page.mouse.click(...(await placeOf(page, 'Live Roof')));
   await page.getByText(/^Area 1\d\d(\.\d+)? m²/).first().waitFor();
 });

@@ -8,6 +8,7 @@ import { readXlsx } from '../../../formats/xlsx/read';
 import { writeXlsx } from '../../../formats/xlsx/write';
 import { dataFolder, hasData } from '../../corpus/data';
 import { start } from '../app/start';
+import { command } from '../harness';
 
 const house = join(dataFolder, 'models/ifc4/Ifc4_SampleHouse.ifc');
 
@@ -37,15 +38,11 @@ async function taken(page: Page, ask: () => Promise<unknown>): Promise<string> {
   return copy;
 }
 
-const command = (page: Page, tab: string, name: string) => async () => {
-  await page.getByRole('tab', { name: tab, exact: true }).first().click();
-  await page.getByRole('button', { name, exact: true }).first().click();
-};
 const save = (page: Page) => taken(page, () => page.keyboard.press('Control+s'));
 
 test.skipIf(!hasData)('project information and materials are there after saving and opening again; a new project has identities of its own', async () => {
   const page = await openHouse(house);
-  await command(page, 'File', 'Project information')();
+  await command(page, 'Project information', 'File');
   await page.getByLabel('Full name', { exact: true }).fill('House at the lake');
   await page.getByLabel('Contact', { exact: true }).fill('Ada');
   // every digit of a year makes a date
@@ -59,7 +56,7 @@ test.skipIf(!hasData)('project information and materials are there after saving 
   expect(await begin.inputValue()).toBe('2026-03-14');
   await page.getByRole('button', { name: 'Close', exact: true }).last().click();
 
-  await command(page, 'Model', 'Materials')();
+  await command(page, 'Materials', 'Model');
   await page.getByRole('button', { name: 'New material' }).click();
   await page.getByRole('menuitem', { name: 'New material' }).click();
   const name = page.getByRole('dialog').getByLabel('Name');
@@ -75,15 +72,15 @@ test.skipIf(!hasData)('project information and materials are there after saving 
   const saved = await save(page);
 
   const again = await openHouse(saved);
-  await command(again, 'File', 'Project information')();
+  await command(again, 'Project information', 'File');
   const values = ['Full name', 'Contact', 'Area in m²', 'Listed building'].map((label) => again.getByLabel(label, { exact: true }).inputValue());
   expect(await Promise.all(values)).toEqual(['House at the lake', 'Ada', '', 'no']);
   await again.keyboard.press('Escape');
-  await command(again, 'Model', 'Materials')();
+  await command(again, 'Materials', 'Model');
   for (const material of ['Larch', 'Old brick']) await again.getByRole('option', { name: new RegExp(material) }).waitFor();
   await again.keyboard.press('Escape');
 
-  await command(again, 'File', 'New from this model')();
+  await command(again, 'New from this model', 'File');
   await again.getByLabel('Name of the new project').fill('House in town');
   const made = await taken(again, () => again.getByRole('button', { name: 'Save new file' }).click());
   const [from, to] = await Promise.all([saved, made].map((file) => readFile(file, 'utf8')));
@@ -133,7 +130,7 @@ test.skipIf(!hasData)('a slab is saved as a roof, and is a slab again when the f
 
 test.skipIf(!hasData)('doors go out to a workbook, two changed cells come back as two changes, and one undo takes them back', async () => {
   const page = await openHouse(house);
-  await command(page, 'Model', 'Properties to sheet')();
+  await command(page, 'Properties to sheet', 'Model');
   await page.getByRole('radio', { name: /^Doors/ }).check();
   const file = await taken(page, () => page.getByRole('dialog').getByRole('button', { name: 'Save' }).click());
   const [{ name, rows }] = await readXlsx(await readFile(file));
@@ -142,7 +139,7 @@ test.skipIf(!hasData)('doors go out to a workbook, two changed cells come back a
   rows[3][rows[0].indexOf('Pset_DoorCommon.IsExternal')] = 'yes';
   await writeFile(file, await writeXlsx({ sheets: [{ name, rows }] }));
 
-  await give(page, file, command(page, 'Model', 'Properties from sheet'));
+  await give(page, file, () => command(page, 'Properties from sheet', 'Model'));
   await page.getByText('2 values change, in 2 elements.').waitFor();
   expect(await page.getByRole('dialog').locator('tbody tr').count()).toBe(2);
   const doors = () => page.evaluate(() => [...halvynApp.ST.model!.classOf].filter(([, cls]) => cls === 'IfcDoor').map(([id]) => halvynApp.nameOf(halvynApp.ST.model!.keyBase + id)));
@@ -156,7 +153,7 @@ test.skipIf(!hasData)('doors go out to a workbook, two changed cells come back a
 
 test.skipIf(!hasData)('a query joins doors to their walls, selects them, and is kept with the project', async () => {
   const page = await openHouse(house);
-  await command(page, 'Model', 'Query')();
+  await command(page, 'Query', 'Model');
   const line = page.getByRole('combobox', { name: 'Query' });
   await line.fill('select name, wall.name, wall.id from doors join wa');
   await line.press('Tab'); // takes the first offer
@@ -183,7 +180,7 @@ test.skipIf(!hasData)('a query joins doors to their walls, selects them, and is 
   await page.getByRole('button', { name: 'Doors in walls', exact: true }).waitFor();
 
   const again = await openHouse(await save(page));
-  await command(again, 'Model', 'Query')();
+  await command(again, 'Query', 'Model');
   await again.getByRole('button', { name: 'Doors in walls', exact: true }).click();
   await expect.poll(() => again.locator('.query-result tbody tr').count()).toBe(3);
 }, 120_000);

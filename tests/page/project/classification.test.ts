@@ -2,6 +2,7 @@
 
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { command } from '../harness';
 import { dataFolder, hasData } from '../../corpus/data';
 import { start } from '../app/start';
 
@@ -17,8 +18,7 @@ test.skipIf(!hasData)('a code is shown, changed by what the table offers, and un
   await page.getByRole('region', { name: 'What this file holds' }).getByRole('button', { name: 'Close' }).click();
 
   // the project's systems, with a table of codes
-  await page.getByRole('tab', { name: 'Model', exact: true }).first().click();
-  await page.getByRole('button', { name: 'Classification', exact: true }).first().click();
+  await command(page, 'Classification', 'Model');
   const dialog = page.getByRole('dialog');
   await dialog.getByLabel('UniFormat', { exact: true }).check();
   await dialog.getByLabel('Show a column for each system in the schedules').check();
@@ -58,8 +58,7 @@ test.skipIf(!hasData)('a code is shown, changed by what the table offers, and un
     await halvynApp.host.control!.call!('classify_propose', { proposals }, 'Ada');
   });
   await page.getByText('3 proposed codes wait').first().waitFor();
-  await page.getByRole('tab', { name: 'Model', exact: true }).first().click();
-  await page.getByRole('button', { name: 'Classification', exact: true }).first().click();
+  await command(page, 'Classification', 'Model');
   const proposed = dialog.getByRole('list', { name: 'Proposed' }).getByRole('listitem');
   await expect.poll(() => proposed.count()).toBe(3);
   await app.look('classify-proposed');

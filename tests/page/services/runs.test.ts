@@ -5,7 +5,7 @@ import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
-import { openApp } from '../harness';
+import { command, openApp } from '../harness';
 import { draw, drawIn, type Drawing } from '../plan/draws';
 
 /// The file as it would be saved, without its time.
@@ -19,8 +19,7 @@ test('a pipe with two bends and another one that ends on it', async () => {
   const { page, click, press, look } = app;
   const before = await text(app);
   const steps = () => page.evaluate(() => halvynApp.ST.editor!.changes.length);
-  await page.getByRole('tab', { name: 'Services', exact: true }).click();
-  await page.getByRole('button', { name: 'Pipe', exact: true }).first().click();
+  await command(page, 'Pipe', 'Services');
   for (const [x, y] of [[1500, 1500], [5000, 1500], [5000, 4500], [9000, 4500]]) await click(x, y);
   await press('Enter');
   expect(await steps()).toBe(1);

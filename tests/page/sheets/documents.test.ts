@@ -7,6 +7,7 @@ import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { unzipSync } from 'fflate';
 import { expect, onTestFinished, test } from 'vitest';
+import { command } from '../harness';
 import { draw } from '../plan/draws';
 import { given } from './given';
 
@@ -28,8 +29,7 @@ test('a room book with an Arabic room is seen as it prints, kept in the project,
   const png = Buffer.from(String(seen.content[0].data), 'base64');
   expect([png.readUInt32BE(16), png.readUInt32BE(20)]).toEqual([800, 640]);
 
-  await page.getByRole('tab', { name: 'Sheets', exact: true }).click();
-  await page.getByRole('button', { name: 'Documents …', exact: true }).click();
+  await command(page, 'Documents …', 'Sheets');
   const dialog = page.getByRole('dialog', { name: 'Documents' });
   await dialog.locator('.sheet-page').getByText('Sample house').first().waitFor();
   await look('documents');

@@ -7,6 +7,7 @@ import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { unzlibSync } from 'fflate';
 import { expect, onTestFinished, test } from 'vitest';
+import { command } from '../harness';
 import { draw } from '../plan/draws';
 import { given } from './given';
 
@@ -41,8 +42,7 @@ test('a sheet with a plan at 1:50 and an elevation is laid out, saved, reopened 
   const dialog = page.getByRole('dialog', { name: /Sheet|A-101/ });
   const placed = (name: RegExp) => dialog.locator('.sheet-page').getByRole('button', { name });
 
-  await page.getByRole('tab', { name: 'Sheets', exact: true }).click();
-  await page.getByRole('button', { name: 'New sheet', exact: true }).click();
+  await command(page, 'New sheet', 'Sheets');
   await dialog.getByLabel('Title', { exact: true }).fill('Ground floor and north elevation');
   await dialog.getByLabel('Drawn by').pressSequentially('M. Lind');
   await dialog.getByLabel('Paper').selectOption('a2');
@@ -108,8 +108,7 @@ test('a sheet carries notes, marks and a cloud of its own, and one step takes al
   const { page, look, press } = await draw(house);
   const dialog = page.locator('dialog.sheet-editor');
   const block = (name: string) => dialog.locator('.sheet-page').getByRole('button', { name });
-  await page.getByRole('tab', { name: 'Sheets', exact: true }).click();
-  await page.getByRole('button', { name: 'New sheet', exact: true }).click();
+  await command(page, 'New sheet', 'Sheets');
   await dialog.locator('[data-place^="plan:"]').first().click();
   await dialog.locator('.sheet-page').getByRole('button', { name: /^Ground floor/ }).waitFor();
   await page.waitForFunction(() => !document.querySelector('.sheet-page.waits'));
@@ -227,8 +226,7 @@ test('walls that one view draws thick and red print so, and all black through th
 test('a title block drawn in the application frames the sheet and fills in what it says', async () => {
   const { page, look } = await draw(house);
   const editor = page.locator('dialog.sheet-editor');
-  await page.getByRole('tab', { name: 'Sheets', exact: true }).click();
-  await page.getByRole('button', { name: 'New sheet', exact: true }).click();
+  await command(page, 'New sheet', 'Sheets');
   await editor.getByRole('button', { name: 'Papers and title blocks …' }).click();
   await page.getByRole('button', { name: 'Draw it here …' }).click();
   const designer = page.getByRole('dialog', { name: 'Draw a title block' });

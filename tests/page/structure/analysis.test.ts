@@ -2,6 +2,7 @@
 
 import { writeFile } from 'node:fs/promises';
 import { expect, test } from 'vitest';
+import { command } from '../harness';
 import { site } from '../building/build';
 
 test('a drawn portal is analysed, reported, and out of date after an edit', async () => {
@@ -24,8 +25,7 @@ test('a drawn portal is analysed, reported, and out of date after an edit', asyn
   await press('Escape');
   await press('Escape');
 
-  await page.getByRole('tab', { name: 'Structure', exact: true }).first().click();
-  await page.getByRole('button', { name: 'Analysis', exact: true }).first().click();
+  await command(page, 'Analysis', 'Structure');
   const drawn = () => page.evaluate(() => halvynAnalyticalDrawn);
   await expect.poll(drawn).toMatchObject({ members: 3, supports: 2 });
   const panel = page.locator('.frame-analysis');

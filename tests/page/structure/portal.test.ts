@@ -2,6 +2,7 @@
 
 import { writeFile } from 'node:fs/promises';
 import { expect, test } from 'vitest';
+import { command } from '../harness';
 import { site } from '../building/build';
 import { draw } from '../plan/draws';
 
@@ -29,8 +30,7 @@ test('a hall is placed from the dialog, opened again, widened, and analysed to t
   await press('Control+z');
   await expect.poll(widest).toBeCloseTo(before, 0);
 
-  await page.getByRole('tab', { name: 'Structure', exact: true }).first().click();
-  await page.getByRole('button', { name: 'Analysis', exact: true }).first().click();
+  await command(page, 'Analysis', 'Structure');
   const panel = page.locator('.frame-analysis');
   await panel.getByRole('button', { name: 'Add load' }).click();
   await panel.getByRole('button', { name: 'Analyse' }).first().click();

@@ -1,13 +1,13 @@
 /// The floors of a house as plates on its walls.
 
 import { expect, test } from 'vitest';
+import { command } from '../harness';
 import { start } from '../app/start';
 
 test('floors carry a load to the walls', async () => {
   const { page, look } = await start({ path: '?sample=house' });
   await page.waitForFunction(() => globalThis.halvynApp?.ST.modelUi?.kit.S.level && !halvynApp.ST.busy, null, { timeout: 50_000 });
-  await page.getByRole('tab', { name: 'Structure', exact: true }).first().click();
-  await page.getByRole('button', { name: 'Analysis', exact: true }).first().click();
+  await command(page, 'Analysis', 'Structure');
   const panel = page.locator('.frame-analysis');
   await panel.getByText('Supports and connections').click();
   await panel.getByText('Slabs carry load', { exact: true }).click();
