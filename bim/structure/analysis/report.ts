@@ -72,7 +72,7 @@ export function reportTables(input: ReportInput): ReportTable[] {
     [t('frame.rep.size'), t('frame.rep.counts', { nodes: model.nodes.length, members: model.members.length, dofs: sol.dofs })],
     ...assumptions,
     [t('frame.rep.method'), sol.secondOrder ? t('frame.so.note', { seg: sol.secondOrder.segments }) : t('frame.rep.first')],
-    ...(check ? [[t('frame.des.h'), t('frame.rep.design-basis', { code: t(`frame.des.code-${design.code}`), grade: design.grade, defl: design.deflLimit })]] : []),
+    ...(check ? [[t('frame.des.h'), t('frame.rep.design-basis', { code: t(`frame.des.code-${design.code}`), grade: design.grade, defl: design.deflLimit })], [t('frame.rep.note'), t(sol.secondOrder ? 'frame.des.sway-second' : design.sway > 1 ? 'frame.des.sway-note' : 'frame.des.sway-braced', { k: number(design.sway) })]] : []),
     ...frame.notes.map(({ key, n }) => [t('frame.rep.note'), t(key, { n })]),
   ], 2);
   const sections = table(t('frame.rep.sections'), [t('frame.ui.col-section'), 'A, cm²', 'Iy, cm4', 'Iz, cm4', 'It, cm4'], model.sections.map(({ name, A, Iy, Iz, J }) => [name, cm2(A), cm4(Iy), cm4(Iz), cm4(J)]));

@@ -245,8 +245,15 @@ export function createSettingsSide(app: HalvynContext, session: AnalysisSession)
         select('code', t('frame.des.code'), (['en', 'asce-aisc', 'none'] as const).map((code) => [code, t(`frame.des.code-${code}`)]), design.code, (code) => set({ code: code as Design['code'], grade: '' })),
         design.code !== 'none' && select('grade', t('frame.des.grade'), gradesOf(design.code).map((grade) => [grade, grade]), design.grade, (grade) => set({ grade })),
         design.code !== 'none' && typed('defl', t('frame.des.defl'), number(design.deflLimit, 0), 'L/', (value) => set({ deflLimit: value ?? 360 })),
+        design.code !== 'none' && h('label', { class: 'field' }, h('span', null, t('frame.des.sway')), input('sway', t('frame.des.sway'), number(design.sway), (text) => {
+          const sway = typedNumber(text);
+          if (!(sway >= 1 && sway <= 10)) return false;
+          set({ sway });
+          return true;
+        }, '× L')),
         design.code === 'en' && select('eq', t('frame.des.eq'), [['6.10', '(6.10)'], ['6.10ab', '(6.10a/b)']], design.eq, (eq) => set({ eq: eq as Design['eq'] })),
       ),
+      design.code !== 'none' && h('p', { class: 'muted' }, t(settings().secondOrder ? 'frame.des.sway-second' : design.sway > 1 ? 'frame.des.sway-note' : 'frame.des.sway-braced', { k: number(design.sway) })),
       design.code !== 'none' && chosen.length > 0 && h('fieldset', { class: 'bare frame-form' },
         h('legend', null, t('frame.ui.selected', { n: chosen.length })),
         h('div', { class: 'fields' },

@@ -54,7 +54,7 @@ export function* checking(model: FrameModel, sol: Solution, design: Design): Gen
   const wholes = wholesOf(model, sol.prep);
   const members: MemberCheck[] = [];
   for (let at = 0; at < model.members.length; at++) {
-    members.push(checkMember(model, sol.prep, at, wholes[at], sets, design));
+    members.push(checkMember(model, sol.prep, at, wholes[at], sets, design, sol.secondOrder ? 1 : design.sway));
     if (at % 50 === 49) yield at / model.members.length;
   }
   const checked = members.filter(({ util }) => util !== null);
@@ -79,11 +79,12 @@ interface Whole {
   L: number;
 }
 
+const isUpright = ({ ax }: Prepared['mem'][number]): boolean => Math.abs(ax.ex[2]) > 0.7;
+
 function wholesOf({ members }: FrameModel, { mem }: Prepared): Whole[] {
   const groups = new Map<string, Whole>();
   return members.map(({ from, id }, at) => {
-    const upright = Math.abs(mem[at].ax.ex[2]) > 0.7;
-    const key = upright || !from ? `#${id}` : from.ref;
+    const key = isUpright(mem[at]) || !from ? `#${id}` : from.ref;
     const group = groups.get(key) ?? { members: [], L: 0 };
     group.members.push(at);
     group.L += mem[at].ax.L;
@@ -92,7 +93,7 @@ function wholesOf({ members }: FrameModel, { mem }: Prepared): Whole[] {
   });
 }
 
-function checkMember(model: FrameModel, prep: Prepared, at: number, whole: Whole, sets: Sets, design: Design): MemberCheck {
+function checkMember(model: FrameModel, prep: Prepared, at: number, whole: Whole, sets: Sets, design: Design, sway: number): MemberCheck {
   const member = model.members[at];
   const section = model.sections.find(({ id }) => id === member.section)!;
   const material = model.materials.find(({ id }) => id === member.material)!;
@@ -104,13 +105,17 @@ function checkMember(model: FrameModel, prep: Prepared, at: number, whole: Whole
   const grade = gradeProps(design.code, own.grade ?? design.grade, shape.kind === 'I' ? shape.tf : shape.t);
   if (!grade) return not('grade');
   const { L } = prep.mem[at].ax;
-  const lengths = { y: whole.L * (own.ky ?? design.ky), z: L * (own.kz ?? design.kz), lt: own.lb ?? L * design.lbRatio };
+  const upright = isUpright(prep.mem[at]);
+  // a column that is hinged at both ends leans on the others and holds nothing up sideways
+  const swaying = (turn: 4 | 5) => (upright && !(member.rel?.i?.[turn] && member.rel.j?.[turn]) ? sway : 1);
+  const k = { y: own.ky ?? design.ky * swaying(4), z: own.kz ?? design.kz * swaying(5) };
+  const lengths = { y: whole.L * k.y, z: L * k.z, lt: own.lb ?? L * design.lbRatio };
   const worst = new Map<CheckName, CheckRow>();
   const note = (set: string) => (check: CheckName, clause: string, ratio: number) => {
     const value = Number.isFinite(ratio) ? Math.min(ratio, MOST) : MOST;
     if (value > (worst.get(check)?.ratio ?? 0)) worst.set(check, { check, clause, ratio: value, set });
   };
-  const given = { section, shape, ...grade, E: material.E, G: material.G, lengths, design };
+  const given = { section, shape, ...grade, E: material.E, G: material.G, lengths, leastCm: { y: k.y > 1 ? 0.9 : 0, z: k.z > 1 ? 0.9 : 0 }, design };
   for (const [key, set] of sets.strength) {
     const why = strength(given, forcesOf(prep, set, at), note(key));
     if (why) return not(why);
@@ -182,6 +187,7 @@ interface Given {
   E: number;
   G: number;
   lengths: { y: number; z: number; lt: number };
+  leastCm: { y: number; z: number }; // EN 1993-1-1, table B.3: of members that buckle by swaying
   design: Design;
 }
 
@@ -203,7 +209,7 @@ function alongIt({ d }: Forces, ratio: (N: number, My: number, Mz: number, V: nu
   return worst;
 }
 
-function enI({ section, fy, E, G, lengths, design }: Given, shape: Extract<Given['shape'], { kind: 'I' }>, f: Forces, note: Note): WhyNot | null {
+function enI({ section, fy, E, G, lengths, leastCm, design }: Given, shape: Extract<Given['shape'], { kind: 'I' }>, f: Forces, note: Note): WhyNot | null {
   const na = design.na.steel;
   const p = en.props(shape, section);
   const cls = en.classUnder(p, fy, f.pressed);
@@ -226,7 +232,7 @@ function enI({ section, fy, E, G, lengths, design }: Given, shape: Extract<Given
   if (!(f.pressed > 0)) return null;
   const b = en.buckling(p, fy, E, G, lengths.y, lengths.z, lengths.lt, na);
   note('buckling', 'EN 1993-1-1 6.3.1', f.pressed / b.NbRd);
-  const Cm = { y: en.cm(x, My, f.single), z: en.cm(x, Mz, f.single), LT: en.cm(x, My, f.single) };
+  const Cm = { y: Math.max(leastCm.y, en.cm(x, My, f.single)), z: Math.max(leastCm.z, en.cm(x, Mz, f.single)), LT: en.cm(x, My, f.single) };
   const R = { NRk: p.A * fy, MyRk: (cls <= 2 ? p.Wply : p.Wely) * fy, MzRk: (cls <= 2 ? p.Wplz : p.Welz) * fy };
   const { r1, r2 } = en.interaction({ NEd: f.pressed, My: f.My, Mz: f.Mz }, R, b, l, Cm, cls, na, !design.torsionFree);
   note('member-y', 'EN 1993-1-1 (6.61)', r1);
@@ -234,7 +240,7 @@ function enI({ section, fy, E, G, lengths, design }: Given, shape: Extract<Given
   return null;
 }
 
-function enTube({ section, fy, E, lengths, design }: Given, shape: NonNullable<ReturnType<typeof hollow.hollowShape>>, f: Forces, note: Note): WhyNot | null {
+function enTube({ section, fy, E, lengths, leastCm, design }: Given, shape: NonNullable<ReturnType<typeof hollow.hollowShape>>, f: Forces, note: Note): WhyNot | null {
   const na = design.na.steel;
   const p = hollow.props(shape, section);
   const cls = hollow.enClass(shape, p, fy, f.pressed);
@@ -254,7 +260,7 @@ function enTube({ section, fy, E, lengths, design }: Given, shape: NonNullable<R
   const b = hollow.enBuckling(shape, p, fy, E, lengths.y, lengths.z, na);
   note('buckling', 'EN 1993-1-1 6.3.1', f.pressed / b.NbRd);
   const { x, My, Mz } = f.d;
-  const Cm = { y: en.cm(x, My, f.single), z: en.cm(x, Mz, f.single), LT: 1 };
+  const Cm = { y: Math.max(leastCm.y, en.cm(x, My, f.single)), z: Math.max(leastCm.z, en.cm(x, Mz, f.single)), LT: 1 };
   // tubes don't buckle by twisting
   const { r1, r2 } = en.interaction({ NEd: f.pressed, My: f.My, Mz: f.Mz }, { NRk: p.A * fy, MyRk: Wy * fy, MzRk: Wz * fy }, b, { chiLT: 1 }, Cm, cls, na, true);
   note('member-y', 'EN 1993-1-1 (6.61)', r1);

@@ -46,6 +46,7 @@ export interface Design {
   grade: string;
   ky: number; // buckling length factors
   kz: number;
+  sway: number; // the same of columns in a first-order analysis, where the frame may move sideways; 1 where it is braced
   lbRatio: number; // lateral-torsional buckling length in parts of the member's
   deflLimit: number; // span over deflection
   eq: '6.10' | '6.10ab';
@@ -110,6 +111,7 @@ export function cleanNA(x: unknown): ComboNA {
 }
 
 const MOST_OVERRIDES = 5000;
+export const SWAY = 2; // fixed at the foot, free to move at the head
 
 export function cleanDesign(x: unknown): Design {
   const given = record(x);
@@ -125,7 +127,7 @@ export function cleanDesign(x: unknown): Design {
   return {
     code,
     grade: known(given.grade) ? given.grade : code === 'none' ? '' : USUAL[code],
-    ky: within(given.ky, 0.1, 10, 1), kz: within(given.kz, 0.1, 10, 1), lbRatio: within(given.lbRatio, 0.01, 1, 1), deflLimit: within(given.deflLimit, 10, 5000, 360),
+    ky: within(given.ky, 0.1, 10, 1), kz: within(given.kz, 0.1, 10, 1), sway: within(given.sway, 1, 10, SWAY), lbRatio: within(given.lbRatio, 0.01, 1, 1), deflLimit: within(given.deflLimit, 10, 5000, 360),
     eq: given.eq === '6.10ab' ? '6.10ab' : '6.10',
     torsionFree: given.torsionFree !== false,
     na: { combos: cleanNA(record(given.na).combos), steel: cleanSteelNA(record(given.na).steel) },

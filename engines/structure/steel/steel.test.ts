@@ -114,3 +114,25 @@ test('combinations to ASCE 7', () => {
   const model = { combos: [{ id: 'a', name: '', factors: [{ case: 'D', f: 1.35 }, { case: 'L', f: 1.5 }] }, { id: 'b', name: '', factors: [] }] };
   expect(comboScaled(model, 'a', 2).combos).toEqual([{ id: 'a', name: '', factors: [{ case: 'D', f: 2.7 }, { case: 'L', f: 3 }] }]);
 });
+
+test('columns buckle over twice their length in first order, unless the frame is braced, they are hinged or have a length of their own', () => {
+  const column = (pinned = false): FrameModel => ({
+    name: '', nodes: [{ id: 'a', x: 0, y: 0, z: 0 }, { id: 'b', x: 0, y: 0, z: 4000 }],
+    members: [{ id: 'm', i: 'a', j: 'b', section: 'HEB200', material: 'steel', ...(pinned ? { rel: { i: RELEASES.pinned, j: RELEASES.pinned } } : {}) }],
+    sections: [section('HEB200')], materials: [{ id: 'steel', E: 210_000, G: 81_000, rho: 7850 }],
+    supports: [{ node: 'a', fix: FIX.fixed }, ...(pinned ? [{ node: 'b', fix: [true, true, false, true, true, true] as const }] : [])],
+    cases: [{ id: 'D', name: '', kind: 'dead', selfWeight: 0, loads: [{ type: 'node', node: 'b', F: [0, 0, -300_000, 0, 0, 0] }] }],
+    combos: [{ id: 'C', name: '', factors: [{ case: 'D', f: 1 }] }],
+  });
+  const buckling = (design: object, { pinned = false, secondOrder = false } = {}) => {
+    const model = column(pinned);
+    const checked = checkFrame(model, solveFrame(model, { secondOrder }), cleanDesign({ code: 'en', ...design }));
+    if (!checked.ok) throw new Error(checked.error);
+    return checked.members[0].rows.find(({ check }) => check === 'buckling')!.ratio;
+  };
+  const over = (k: number) => 300_000 / en.buckling(euro('HEB200'), 355, 210_000, 81_000, 4000 * k, 4000 * k, 4000, cleanDesign({}).na.steel).NbRd;
+  expect(over(2) / over(1)).toBeGreaterThan(2);
+  expect(buckling({})).toBeCloseTo(over(2), 6);
+  expect(buckling({ sway: 2.5 })).toBeCloseTo(over(2.5), 6);
+  for (const ratio of [buckling({ sway: 1 }), buckling({ overrides: { m: { ky: 1, kz: 1 } } }), buckling({}, { pinned: true }), buckling({}, { secondOrder: true })]) expect(ratio).toBeCloseTo(over(1), 4);
+});

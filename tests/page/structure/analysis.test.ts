@@ -69,6 +69,18 @@ test('a drawn portal is analysed, reported, and out of date after an edit', asyn
   expect([name, String.fromCharCode(...bytes.slice(0, 5))]).toEqual(['house-analysis.pdf', '%PDF-']);
   await writeFile('test-results/analysis.pdf', Uint8Array.from(bytes));
 
+  // the person says that the frame is braced
+  await panel.locator('summary', { hasText: 'Steel check' }).click();
+  const columns = panel.locator('[data-field="sway"]');
+  expect(await columns.inputValue()).toBe('2');
+  await panel.getByText('as if the frame can sway').scrollIntoViewIfNeeded();
+  await look('analysis-sway');
+  await columns.fill('1');
+  await columns.press('Enter');
+  await panel.getByText('This holds only where braces or walls').waitFor();
+  await panel.getByRole('button', { name: 'Analyse again' }).click();
+  await expect.poll(() => panel.getByText('This result is out of date').count()).toBe(0);
+
   // another beam: the result is of the old one
   await page.evaluate(() => halvynApp.select([...halvynApp.ST.model!.classOf].filter(([, cls]) => cls === 'IfcBeam').map(([id]) => id + halvynApp.ST.model!.keyBase)));
   await page.locator('.properties').getByRole('combobox', { name: 'Size', exact: true }).selectOption({ label: '300' });
