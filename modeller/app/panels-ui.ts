@@ -185,11 +185,14 @@ async function askName(title: string, label: string, value = ''): Promise<string
   return answer === 'ok' ? input.value.trim().slice(0, 80) : '';
 }
 
+/// Under a list, empty or not: one more.
+const more = (label: string, run: () => void): HTMLElement => h('div', { class: 'wexlan-add' }, h('button', { type: 'button', class: 'button small', onclick: run }, icon('plus', 'small'), label));
+
 /// Tags hide and show groups together.
 export function createTags(host: PanelHost): Panel & { add(): void } {
   const list = h('ul', { class: 'wexlan-list', 'aria-label': t('wexlan.panel.tags') });
-  const empty = h('div', { class: 'empty' }, icon(tagIcon), h('p', null, t('wexlan.tags.empty')), h('button', { type: 'button', class: 'button small', onclick: () => add() }, t('wexlan.tags.add')));
-  const element = h('div', null, list, empty);
+  const empty = h('div', { class: 'empty' }, icon(tagIcon), h('p', null, t('wexlan.tags.empty')));
+  const element = h('div', null, list, empty, more(t('wexlan.tags.add'), () => void add()));
   const add = async () => {
     const name = await askName(t('wexlan.tags.add'), t('wexlan.info.name'));
     if (!name || host.model.tags.some((tag) => tag.name === name)) return;
@@ -206,9 +209,9 @@ export function createTags(host: PanelHost): Panel & { add(): void } {
     list.replaceChildren(
       ...tags.map(({ name, hidden }, at) => {
         const label = t(hidden ? 'wexlan.show' : 'wexlan.hide', { name });
-        const more = h('button', { type: 'button', class: 'icon-button small', 'aria-label': t('wexlan.more', { name }), 'aria-haspopup': 'menu' }, icon('dots', 'small'));
-        more.onclick = () =>
-          void menu(more, name, [
+        const dots = h('button', { type: 'button', class: 'icon-button small', 'aria-label': t('wexlan.more', { name }), 'aria-haspopup': 'menu' }, icon('dots', 'small'));
+        dots.onclick = () =>
+          void menu(dots, name, [
             { label: t('wexlan.tags.assign'), why: host.sel.some((item) => item.t === 'i') ? '' : t('wexlan.why.group'), action: () => host.change(t('wexlan.undo.tag'), (def) => { for (const item of host.sel) if (item.t === 'i') def.insts.get(item.id)!.tag = name; }) },
             {
               label: t('wexlan.rename'),
@@ -226,7 +229,7 @@ export function createTags(host: PanelHost): Panel & { add(): void } {
           h('span', null, name),
           h('em', null, String(counts.get(name) ?? 0)),
           h('button', { type: 'button', class: 'icon-button small', 'aria-label': label, 'data-tip': label, 'aria-pressed': hidden ? 'true' : 'false', onclick: () => host.change(t('wexlan.undo.tag'), (_, model) => (model.tags = model.tags.map((tag, i) => (i === at ? { name, ...(!hidden && { hidden: true as const }) } : tag)))) }, icon(hidden ? shutIcon : eyeIcon, 'small')),
-          more,
+          dots,
         );
       }),
     );
@@ -252,15 +255,15 @@ export function createTags(host: PanelHost): Panel & { add(): void } {
 /// Scenes keep a camera and what is hidden.
 export function createScenes(host: PanelHost): Panel {
   const list = h('ul', { class: 'wexlan-list', 'aria-label': t('wexlan.panel.scenes') });
-  const empty = h('div', { class: 'empty' }, icon(cameraIcon), h('p', null, t('wexlan.scenes.empty')), h('button', { type: 'button', class: 'button small', onclick: () => host.keepScene() }, t('wexlan.scenes.add')));
-  const element = h('div', null, list, empty);
+  const empty = h('div', { class: 'empty' }, icon(cameraIcon), h('p', null, t('wexlan.scenes.empty')));
+  const element = h('div', null, list, empty, more(t('wexlan.scenes.add'), () => host.keepScene()));
   const refresh = () => {
     const { scenes } = host.model;
     list.replaceChildren(
       ...scenes.map(({ name }, at) => {
-        const more = h('button', { type: 'button', class: 'icon-button small', 'aria-label': t('wexlan.more', { name }), 'aria-haspopup': 'menu' }, icon('dots', 'small'));
-        more.onclick = () =>
-          void menu(more, name, [
+        const dots = h('button', { type: 'button', class: 'icon-button small', 'aria-label': t('wexlan.more', { name }), 'aria-haspopup': 'menu' }, icon('dots', 'small'));
+        dots.onclick = () =>
+          void menu(dots, name, [
             { label: t('wexlan.scenes.update'), action: () => host.keepScene(at) },
             {
               label: t('wexlan.rename'),
@@ -271,7 +274,7 @@ export function createScenes(host: PanelHost): Panel {
             },
             { label: t('wexlan.delete'), action: () => host.change(t('wexlan.undo.scene'), (_, model) => (model.scenes = model.scenes.filter((__, i) => i !== at))) },
           ]);
-        return h('li', { class: 'item' }, icon(cameraIcon, 'small'), h('button', { type: 'button', class: 'wexlan-name', onclick: () => host.goTo(at) }, name), more);
+        return h('li', { class: 'item' }, icon(cameraIcon, 'small'), h('button', { type: 'button', class: 'wexlan-name', onclick: () => host.goTo(at) }, name), dots);
       }),
     );
     empty.hidden = scenes.length > 0;

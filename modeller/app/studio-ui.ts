@@ -20,6 +20,7 @@ import { mountViewCube } from '../../shell/view/view-cube-ui';
 import { createRibbon } from '../../shell/workspace/ribbon-content';
 import { createStage } from '../../shell/workspace/stage';
 import { mountWorkspaces, type Workspace } from '../../shell/workspace/wj-workspace';
+import type { Placement } from '../geometry/def';
 import type { Item } from '../geometry/selection';
 import { ENDING, readFile, writeFile } from '../model/file';
 import { Model, type Snap } from '../model/model';
@@ -89,6 +90,8 @@ export function mountStudio({ root, host, commands, autosave, closed }: StudioPa
       return units;
     },
   };
+  /// Tools and panels read the same state, as it is at that moment.
+  const withState = <T extends object>(own: Omit<T, keyof typeof state>): T => Object.assign(Object.create(state), own);
   const view = new View3D(stage.view3d, model, state);
   const tip = h('div', { class: 'wexlan-tip', hidden: true });
   stage.view3d.append(tip);
@@ -101,12 +104,14 @@ export function mountStudio({ root, host, commands, autosave, closed }: StudioPa
   let seen = -1;
   const lastState = (): Snap | null => model.lastStep?.a ?? null;
   const unsaved = () => !!doc && doc.saved !== lastState();
-  /// Keeps selection and open group to what still exists, and lets panels, title and copy follow.
+  /// Keeps selection and open group to what is still there to see, and lets panels, title and copy follow.
   const follow = () => {
     const open = model.context(path);
     if (!open) setPath(path.slice(0, -1));
     else {
-      const left = sel.filter(({ t: kind, id }) => ({ e: open.def.edges, f: open.def.faces, i: open.def.insts, g: model.guides, d: model.dims })[kind].has(id));
+      const away = new Set(model.tags.filter((tag) => tag.hidden).map(({ name }) => name));
+      const unseen = ({ hidden, tag }: Placement) => hidden || (!!tag && away.has(tag));
+      const left = sel.filter(({ t: kind, id }) => !(kind === 'i' && open.def.insts.has(id) && unseen(open.def.insts.get(id)!)) && ({ e: open.def.edges, f: open.def.faces, i: open.def.insts, g: model.guides, d: model.dims })[kind].has(id));
       if (left.length !== sel.length) sel = left;
     }
     refresh();
@@ -150,21 +155,12 @@ export function mountStudio({ root, host, commands, autosave, closed }: StudioPa
 
   // ---- the tools' host
 
-  const toolHost: ToolHost = {
+  const toolHost = withState<ToolHost>({
     model,
     cam: view.cam,
     scene: () => view.pickScene(),
-    get sel() {
-      return sel;
-    },
     setSel,
-    get path() {
-      return path;
-    },
     setPath,
-    get units() {
-      return units;
-    },
     overlay(overlay) {
       view.overlay = overlay;
       showTip(overlay);
@@ -186,7 +182,7 @@ export function mountStudio({ root, host, commands, autosave, closed }: StudioPa
       valueBox.tool(name, tools);
       workspace?.refresh();
     },
-  };
+  });
   // the controller calls its host while it is made
   let tools!: Tools;
   const pointer = { x: 0, y: 0 };
@@ -200,17 +196,8 @@ export function mountStudio({ root, host, commands, autosave, closed }: StudioPa
     tip.style.top = `${Math.min(pointer.y + 20, hgt - 50)}px`;
   };
 
-  const panelHost: PanelHost = {
+  const panelHost = withState<PanelHost>({
     model,
-    get sel() {
-      return sel;
-    },
-    get path() {
-      return path;
-    },
-    get units() {
-      return units;
-    },
     setSel,
     setPath,
     change(label, work) {
@@ -244,7 +231,7 @@ export function mountStudio({ root, host, commands, autosave, closed }: StudioPa
         m.scenes = at === undefined ? [...m.scenes, scene] : m.scenes.map((each, i) => (i === at ? scene : each));
       });
     },
-  };
+  });
   const info = createInfo(panelHost);
   const outline = createOutline(panelHost);
   const tags = createTags(panelHost);
@@ -537,7 +524,7 @@ export function mountStudio({ root, host, commands, autosave, closed }: StudioPa
     home: () => view.fit(VIEWS.iso),
   });
   view.afterFrame = () => cube.update();
-  globalThis.wexlanApp = { model, view, tools };
+  globalThis.wexlanApp = { model, view, tools, copied: () => !!doc?.copy?.savedAt && !doc.copy.dirty };
 
   return {
     open,
@@ -585,7 +572,7 @@ export function mountStudio({ root, host, commands, autosave, closed }: StudioPa
 
 declare global {
   /// The running modeller, for assistants and tests.
-  var wexlanApp: { model: Model; view: View3D; tools: Tools } | undefined;
+  var wexlanApp: { model: Model; view: View3D; tools: Tools; copied(): boolean /* the recovery copy is up to date */ } | undefined;
 }
 
 function keptUnits(): string {

@@ -5,13 +5,14 @@ import { EraseTool, OffsetTool, PaintTool, TapeTool } from './edit';
 import { DimTool, SectionTool } from './mark';
 import { PushTool } from './push';
 import { CamTool, SelectTool } from './select';
+import { FollowTool, FreehandTool, ProtractorTool } from './shape';
 import type { Tool, ToolDesk } from './tool';
 import { MoveTool, RotateTool, ScaleTool } from './transform';
 
 const TOOLS: Readonly<Record<string, new (desk: ToolDesk, name: string) => Tool>> = {
-  ...{ select: SelectTool, line: LineTool, rect: RectTool, circle: CircleTool, polygon: CircleTool, arc: ArcTool },
-  ...{ push: PushTool, move: MoveTool, rotate: RotateTool, scale: ScaleTool, offset: OffsetTool },
-  ...{ erase: EraseTool, paint: PaintTool, tape: TapeTool, dim: DimTool, section: SectionTool },
+  ...{ select: SelectTool, line: LineTool, rect: RectTool, circle: CircleTool, polygon: CircleTool, arc: ArcTool, freehand: FreehandTool },
+  ...{ push: PushTool, move: MoveTool, rotate: RotateTool, scale: ScaleTool, offset: OffsetTool, follow: FollowTool },
+  ...{ erase: EraseTool, paint: PaintTool, tape: TapeTool, protractor: ProtractorTool, dim: DimTool, section: SectionTool },
   ...{ orbit: CamTool, pan: CamTool, zoom: CamTool },
 };
 

@@ -103,7 +103,7 @@ function planeDirections(n: Vec3, x: Vec3, z: Vec3): { u: Vec3; v: Vec3 } {
   return { u, v: cross(n, u) };
 }
 
-abstract class PlaneTool extends ClickTool {
+export abstract class PlaneTool extends ClickTool {
   protected p0: Vec3 | null = null;
   protected n: Vec3 = [0, 0, 1];
   private own: Vec3 = [0, 0, 1]; // of the face or ground that it began on
@@ -114,6 +114,7 @@ abstract class PlaneTool extends ClickTool {
     const on = snap.face && Math.abs(dot(sub(snap.p, snap.face.p), snap.face.n)) < 1e-6 ? snap.face.n : null;
     this.p0 = snap.p;
     this.own = on ?? basePlane(host.cam, axes, snap.p).n;
+    this.n = this.T.lock?.dir ?? this.own;
     this.busy = true;
     this.refresh();
   }
