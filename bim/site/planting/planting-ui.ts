@@ -2,7 +2,7 @@
 
 import { apply, I4, invert } from '../../ifc/geometry/math';
 import { readLevels } from '../../model/levels';
-import { distance, type Point } from '../../../base/plane';
+import type { Point } from '../../../base/plane';
 import { iconNames } from '../../../shell/icons/icon';
 import type { SectionContent } from '../../core/state';
 import { lenMark } from '../../core/units';
@@ -11,10 +11,10 @@ import { either } from '../../plan/tools/either-ui';
 import { createOptions, fieldsOf, type OptionField } from '../../plan/tools/options-ui';
 import { outlineTool } from '../../plan/tools/outline-tool-ui';
 import type { OwnKind } from '../../plan/tools/owned-ui';
-import { createPen } from '../../plan/tools/pen-ui';
 import { reading } from '../../plan/tools/reading-ui';
 import { rowsOf } from '../../plan/tools/rows-ui';
 import { spotTool } from '../../plan/tools/spot-tool-ui';
+import { lineTool } from '../line-tool-ui';
 import { toWorld } from '../terrain/ground-tools-ui';
 import type { Ground } from '../terrain/ground-here-ui';
 import { PLANTING_DEFAULTS, type MixEntry, type PlantingRecord } from './layout';
@@ -163,59 +163,13 @@ export function plantingTool(kit: () => DrawKit): DrawExtension {
   };
   const face = () => ({ label: t('planting.name'), icon: plantingIcon });
   const area = outlineTool(kit, { tool: 'planting', face, options, refused: 'trp.err.area', finish });
-  const row = rowTool(kit, () => ({ ...face(), hint: t('planting.hint.line'), options: options.element }), finish);
+  const row = lineTool(kit, { tool: 'planting', face: () => ({ ...face(), hint: t('planting.hint.line'), options: options.element }), finish });
   const tool = either(() => (settings.mode === 'line' ? row : area), [area, row]);
   return {
     ...tool,
     toolChanged(name) {
       if (name === 'planting') void loadSpecies().then(() => options.refresh());
       tool.toolChanged?.(name);
-    },
-  };
-}
-
-/// An open line, corner by corner.
-function rowTool(kit: () => DrawKit, face: DrawExtension['face'], finish: (points: Point[]) => boolean): DrawExtension {
-  const pen = createPen(kit, (p) => {
-    const { S } = kit();
-    if (S.chain.length && distance(S.chain[S.chain.length - 1], p) < 1) return;
-    S.chain = [...S.chain, p];
-    kit().faceChanged();
-  });
-  const clear = () => {
-    kit().S.chain = [];
-    pen.rest();
-    kit().faceChanged();
-  };
-  const done = () => {
-    const { chain } = kit().S;
-    if (chain.length > 1 && finish(chain)) clear();
-  };
-  return {
-    tools: ['planting'],
-    face,
-    toolChanged: () => pen.rest(),
-    move: pen.move,
-    click: pen.click,
-    typed: pen.typed,
-    dbl: done,
-    key(_, key) {
-      if (!kit().S.chain.length) return false;
-      if (key === 'enter') done();
-      if (key === 'backspace') pen.back();
-      return true;
-    },
-    escape() {
-      const had = kit().S.chain.length > 0;
-      clear();
-      return had;
-    },
-    overlay(overlay) {
-      if (kit().S.tool !== 'planting') return;
-      pen.overlay(overlay);
-      const line = [...kit().S.chain, ...(pen.aim ? [pen.aim] : [])];
-      overlay.lines.push(...line.slice(1).map((p, i) => [...line[i], ...p]));
-      overlay.points.push(...kit().S.chain);
     },
   };
 }

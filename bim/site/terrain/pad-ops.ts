@@ -8,8 +8,8 @@ import { foundationGround, syncFoundations } from '../../structure/foundations';
 import { op } from '../../write/operation';
 import { fieldRows } from '../../write/own-sets';
 import { addToSite, needsGround, PAD_PSET } from './marked';
-import { PAD_FIELDS, PAD_SLOPES, padShape, readPads } from './pads';
-import { groundLookup, groundSurface, onGround, readTerrain, rebuildTerrain, syncTerrain } from './terrain';
+import { PAD_FIELDS, PAD_SLOPES, padShape, readPads, type PadShape } from './pads';
+import { groundLookup, groundSurface, onGround, readTerrain, rebuildTerrain, syncTerrain, type Terrain } from './terrain';
 
 // before the rooms, the foundations and whatever else reads the ground
 ofStorey.unshift((w, storey, levels) => void syncTerrain(w, storey, levels));
@@ -30,6 +30,11 @@ export interface PadSpec {
 
 const checkSlope = (slope: number) => (slope >= PAD_SLOPES[0] && slope <= PAD_SLOPES[1] ? slope : refuse('res.err.padslope'));
 
+const liesOn = (terrain: Terrain, { poly }: PadShape): boolean => {
+  const ground = groundSurface(terrain);
+  return poly.every(([x, y]) => ground.elevationAt(x, y) !== null);
+};
+
 export const placePad = ({ level, seed, ...given }: PadSpec) =>
   op((w) => {
     needsGround(w);
@@ -37,8 +42,7 @@ export const placePad = ({ level, seed, ...given }: PadSpec) =>
     const fields = { ...PAD_DEFAULTS, ...given };
     checkSlope(fields.slope);
     const shape = padShape(w, { level, seed, ...fields }) ?? refuse('model.err.nobuilding2');
-    const ground = groundSurface(terrain);
-    if (shape.poly.some(([x, y]) => ground.elevationAt(x, y) === null)) refuse('res.err.padoff');
+    if (!liesOn(terrain, shape)) refuse('res.err.padoff');
     // a building has one pad
     const before = readPads(w).find((pad) => pad.level === level && padShape(w, pad)?.outline.join() === shape.outline.join());
     const id = before?.id ?? addToSite(w, { className: 'IFCGEOGRAPHICELEMENT', name: t('res.pad'), objectType: 'BuildingPad', predefined: 'USERDEFINED' }).id;
@@ -49,7 +53,11 @@ export const placePad = ({ level, seed, ...given }: PadSpec) =>
 
 export const changePad = (guid: string, { margin, depth, slope }: { margin?: number; depth?: number; slope?: number }) =>
   op((w) => {
-    const { id } = readPads(w).find((pad) => pad.guid === guid) ?? refuse('model.err.gone');
+    const pad = readPads(w).find((each) => each.guid === guid) ?? refuse('model.err.gone');
+    const { id } = pad;
+    const terrain = readTerrain(w);
+    const wider = margin !== undefined && margin > pad.margin ? padShape(w, { ...pad, margin }) : null;
+    if (terrain && wider && !liesOn(terrain, wider)) refuse('res.err.padoff');
     const given = <T>(value: number | undefined, fits: boolean, row: T) => (value !== undefined && Number.isFinite(value) && fits ? row : {});
     w.upsertPset(id, PAD_PSET, fieldRows(w, PAD_FIELDS, {
       ...given(margin, margin! >= 0, { margin }),

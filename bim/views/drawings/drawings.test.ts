@@ -39,6 +39,17 @@ const drawn = ({ lines }: Pick<ProjectedView, 'lines'>, key?: number) =>
     .sort((a, b) => a[0] - b[0] || a[1] - b[1] || a[2] - b[2] || a[3] - b[3]);
 const frameOfBox = (x0: number, y0: number, x1: number, y1: number) => drawn({ lines: [[x0, y0, x1, y0, 1], [x1, y0, x1, y1, 1], [x1, y1, x0, y1, 1], [x0, y1, x0, y0, 1]] });
 
+test('a body whose top has another colour than its sides is cut as one', () => {
+  const ground = box(1, [0, 0, 0], [1000, 1000, 500]);
+  const [top, rest] = [[], []] as number[][];
+  for (let at = 0; at < ground.tris.length; at += 9) {
+    const tri = ground.tris.slice(at, at + 9);
+    ([2, 5, 8].every((z) => tri[z] === 500) ? top : rest).push(...tri);
+  }
+  const { cuts } = projectView([{ ...ground, tris: Float64Array.from([...top, ...rest]), parts: [{ end: top.length, color: 1 }, { end: top.length + rest.length, color: 2 }] }], { dir: [0, 1], cut: { o: [0, 400] } });
+  expect(cuts.map(({ loops }) => loops.map((loop) => Math.abs(polygonArea(loop))))).toEqual([[500_000]]);
+});
+
 describe('clipping', () => {
   const tri = [0, 0, 0, 10, 0, 10, 0, 10, 20];
   test.each([

@@ -221,14 +221,18 @@ export function boundsOf(lines: readonly Seg[], cuts: readonly CutFace[]): Box |
 /// visible. Flat, the last point repeating the first.
 function cutLoops(tris: Float64Array, parts: ElementTris['parts']): number[][] {
   const loops: number[][] = [];
+  const open: number[] = []; // of parts that are no bodies of their own, as the grass and the earth of a ground
   let from = 0;
   for (const { end } of parts) {
     const [X, Y, Z] = [0, 1, 2].map((axis) => Float64Array.from({ length: (end - from) / 3 }, (_, i) => tris[from + i * 3 + axis]));
     const own: number[] = [];
     for (let at = 0; at < X.length; at += 3) triCut(X, Y, Z, at, at + 1, at + 2, 0, own);
-    if (own.length) loops.push(...oriented(chainLoops(own)));
+    const closed = chainLoops(own);
+    if (closed.length) loops.push(...oriented(closed));
+    else for (const value of own) open.push(value);
     from = end;
   }
+  if (open.length) loops.push(...oriented(chainLoops(open)));
   return loops;
 }
 

@@ -1,0 +1,89 @@
+/// Holds the building against what its site allows, and the pads against the ground they are to shape.
+
+import { inPolygon, type Point } from '../../../base/plane';
+import type { GivenProblem } from '../../../shell/problems/problems';
+import { apply } from '../../ifc/geometry/math';
+import { readLevels } from '../../model/levels';
+import type { LoadedModel } from '../../model/types';
+import { meshOf, runsOf } from '../../plan/cut/element-mesh';
+import { viewerToModel } from '../../plan/scene/storey-plans';
+import { loopReader } from '../../walls/loops/storey-loops';
+import type { ModelWriter } from '../../write/writer';
+import { padShape, readPads } from '../terrain/pads';
+import { existingSurface, groundSurface, readTerrain } from '../terrain/terrain';
+import { PASSES, reachOut, runsThrough } from './building-line';
+import { readBuildingLines, readPlot } from './plot';
+
+export interface LimitWords {
+  t(key: string, values?: Record<string, unknown>): string;
+  length(mm: number): string;
+}
+
+const MOST_ABOUT = 50;
+/// What counts towards a building's height; chimneys, aerials and railings do not.
+const HIGH = /^Ifc(Wall|Roof|Slab|Column|Beam|Member|Plate|CurtainWall|Covering|Window|Door)/;
+
+export function limitProblems(w: ModelWriter, model: LoadedModel | null, { t, length }: LimitWords): GivenProblem[] {
+  const found: GivenProblem[] = [];
+  const add = (code: string, id: string, text: string, guids: readonly string[]) =>
+    found.push({ id: `${code}:${id}`, code: `site.${code}`, severity: 'warning', text, about: guids.slice(0, MOST_ABOUT).map((guid) => ({ kind: 'element', id: guid, label: w.read.str(w.read.a(w.productByGuid(guid) ?? 0, 'Name')) || undefined })) });
+
+  const plot = readPlot(w);
+  const lines = readBuildingLines(w);
+  const levels = readLevels(w);
+  if (plot || lines.length) {
+    const loops = loopReader(w, levels);
+    for (const level of levels) {
+      const m = w.storeyWorld(level.id);
+      const { walls, wallPolys } = loops(level.id);
+      const own = walls.filter(({ storey }) => storey === level.id).flatMap(({ guid }) => {
+        const outline = wallPolys.get(guid);
+        return outline ? [{ guid, poly: outline.map(([x, y]) => apply(m, x, y, 0).slice(0, 2) as Point) }] : [];
+      });
+      const over = (code: string, id: string, key: string, far: (poly: Point[]) => number) => {
+        const passing = own.map(({ guid, poly }) => ({ guid, by: far(poly) })).filter(({ by }) => by > PASSES);
+        if (!passing.length) return false;
+        add(code, `${id}:${level.guid}`, t(key, { level: level.name, n: passing.length, by: length(Math.max(...passing.map(({ by }) => by))) }), passing.map(({ guid }) => guid));
+        return true;
+      };
+      // who stands beyond the plot passes its building line too, which need not be said twice
+      const outside = plot && over('boundary', plot.guid, 'plot.p.boundary', (poly) => reachOut(poly, plot.points));
+      for (const { guid, points, closed, derived } of lines) {
+        if (derived && outside) continue;
+        if (closed) over('line', guid, 'plot.p.line', (poly) => reachOut(poly, points));
+        else over('line', guid, 'plot.p.open', (poly) => (runsThrough(poly, points) ? Infinity : 0));
+      }
+    }
+  }
+
+  const terrain = readTerrain(w);
+  if (plot?.height && model) {
+    const ground = terrain && existingSurface(terrain);
+    const floor = ground ? ground.stats().minZ : 0;
+    const keys = new Set([...model.classOf].flatMap(([id, name]) => (HIGH.test(name) ? [model.keyBase + id] : [])));
+    const toWorld = viewerToModel(w);
+    let most = 0;
+    const high: { guid: string; by: number }[] = [];
+    for (const [key, runs] of runsOf(model, keys)) {
+      const { X, Y, Z } = meshOf(runs, toWorld);
+      let by = 0;
+      for (let i = 0; i < Z.length; i++) {
+        if (Z[i] - floor - plot.height <= by || !inPolygon(plot.points, [X[i], Y[i]])) continue;
+        by = Math.max(by, Z[i] - (ground?.elevationAt(X[i], Y[i]) ?? 0) - plot.height);
+      }
+      if (by > PASSES) high.push({ guid: w.guidOf(key - model.keyBase) ?? '', by });
+      most = Math.max(most, by);
+    }
+    if (high.length) add('height', plot.guid, t('plot.p.height', { limit: length(plot.height), by: length(most) }), high.sort((a, b) => b.by - a.by).map(({ guid }) => guid));
+  }
+
+  if (terrain) {
+    const ground = groundSurface(terrain);
+    for (const pad of readPads(w)) {
+      const shape = padShape(w, pad, levels);
+      if (!shape) add('pad', pad.guid, t('plot.p.padalone'), [pad.guid]);
+      else if (shape.poly.some(([x, y]) => ground.elevationAt(x, y) === null)) add('pad', pad.guid, t('plot.p.padoff'), [pad.guid]);
+    }
+  }
+  return found;
+}

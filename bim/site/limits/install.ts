@@ -1,0 +1,41 @@
+/// The limits of the site join the application: their tools, their picture in the plan, and what they find among the
+/// problems.
+
+import { dispose, type Dispose } from '../../../base/dispose';
+import type { HalvynContext } from '../../core/state';
+import { lenMark } from '../../core/units';
+import { writerOf } from '../../core/writer-of';
+import { ownedElements } from '../../plan/tools/owned-ui';
+import { drawnSection } from '../../plan/tools/section-ui';
+import { addTool } from '../../plan/tools/tool-command-ui';
+import { groundHere } from '../terrain/ground-here-ui';
+import { limitProblems } from './check-limits';
+import { buildingLineTool, limitKinds, limitPicture, limitSection, limitsHere, LIMIT_TOOLS, plotTool } from './limits-ui';
+
+export function installLimits(app: HalvynContext): Dispose | undefined {
+  const ui = app.ST.modelUi;
+  if (!ui) return undefined;
+  const kit = () => ui.kit;
+  const here = limitsHere(kit, groundHere(kit));
+  ui.extend(limitPicture(kit, here, () => LIMIT_TOOLS.includes(kit().S.tool)));
+  ui.extend(ownedElements(kit, limitKinds));
+  const source = app.problems.source({
+    id: 'halvyn.site',
+    kind: 'check',
+    label: app.t('plot.check'),
+    debounceMs: 300,
+    run() {
+      const entry = app.cur();
+      return entry ? limitProblems(writerOf(entry), entry.model, { t: app.t, length: (mm) => lenMark(mm, kit().units) }) : [];
+    },
+  });
+  const again = () => source.invalidate();
+  return dispose(
+    () => source.dispose(),
+    app.on('edit', again),
+    app.on('active', again),
+    drawnSection(app, kit, 'limits', (ids) => limitSection(kit(), here(), ids)),
+    addTool(app, kit, plotTool(kit), { tool: 'plot', id: 'plot.draw', label: 'plot.name', tip: 'plot.tip', icon: 'shape', group: 'plot', big: true }),
+    addTool(app, kit, buildingLineTool(kit), { tool: 'bline', id: 'plot.line', label: 'plot.line', tip: 'plot.line.tip', icon: 'line-dashed', group: 'plot', big: true }),
+  );
+}

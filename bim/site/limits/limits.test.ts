@@ -1,0 +1,74 @@
+import { expect, test } from 'vitest';
+import { polygonArea, type Point } from '../../../base/plane';
+import { openBuilding } from '../../building/sample-building';
+import { drawWalls } from '../../walls/wall-ops';
+import { changePad, placePad } from '../terrain/pad-ops';
+import { placeTerrain } from '../terrain/terrain';
+import { buildingLine, reachOut, runsThrough } from './building-line';
+import { limitProblems } from './check-limits';
+import { changePlot, placeBuildingLine, placePlot, readBuildingLines, readPlot, removeBuildingLines } from './plot';
+
+const square = (size: number, x = 0, y = x): Point[] => [[x, y], [x + size, y], [x + size, y + size], [x, y + size]];
+
+test('setbacks leave a line, whichever way round the plot was drawn', () => {
+  const plot = square(20_000);
+  const line = buildingLine(plot, [1000, 2000, 3000, 4000])!;
+  expect(line.map((p) => p.map(Math.round))).toEqual([[4000, 1000], [18_000, 1000], [18_000, 17_000], [4000, 17_000]]);
+  const other = buildingLine([[0, 0], [0, 20_000], [20_000, 20_000], [20_000, 0]], [4000, 3000, 2000, 1000])!;
+  expect(other.map(String).sort()).toEqual(line.map(String).sort());
+});
+
+test.each([
+  ['from all sides', [6000, 6000, 6000, 6000]],
+  ['from two sides', [6000, 0, 6000, 0]],
+])('setbacks that meet %s leave nothing', (_, setbacks) => expect(buildingLine(square(10_000), setbacks)).toBeNull());
+
+test('a side with two setbacks has a step', () => {
+  const line = buildingLine([[0, 0], [10_000, 0], [20_000, 0], [20_000, 20_000], [0, 20_000]], [1000, 3000, 0, 0, 0])!;
+  expect(polygonArea(line)).toBeCloseTo(400e6 - 10e6 - 30e6);
+});
+
+test('footprints against a ring and a line', () => {
+  const ring: Point[] = [[0, 0], [20_000, 0], [20_000, 20_000], [10_000, 5000], [0, 20_000]]; // notched from above
+  expect(reachOut(square(2000, 1000), ring)).toBe(0);
+  expect(reachOut(square(2000, 19_000, 1000), ring)).toBeCloseTo(1000);
+  expect(reachOut([[5000, 4000], [15_000, 4000], [15_000, 6000], [5000, 6000]], ring)).toBeCloseTo(1000); // over the notch only
+  expect(runsThrough(square(1000), [[-500, 500], [1500, 500]])).toBe(true);
+  expect(runsThrough(square(1000), [[-500, 0], [1500, 0]])).toBe(false);
+});
+
+const words = { t: (key: string, values?: Record<string, unknown>) => `${key} ${String(values?.by ?? '')}`.trim(), length: (mm: number) => String(Math.round(mm)) };
+
+test.each([['.MILLI.'], ['$']])('the building is checked against its plot, in a file whose unit is %s metre', async (unit) => {
+  const { editor, w, levels } = await openBuilding([0], { unit });
+  const commit = (operation: Parameters<typeof editor.modelChange>[0]) => editor.modelChange(operation);
+  const found = () => limitProblems(w(), null, words).map(({ text }) => text);
+  const ring = square(10_000);
+  commit(drawWalls({ storey: levels()[0].guid, typeKey: 'ext-300', segs: ring.map((a, i) => ({ a, b: ring[(i + 1) % 4] })), height: 2800 }));
+  commit(placePlot({ points: square(20_000, -5000), setback: 3000 }));
+  expect(readPlot(w())!.setbacks).toEqual([3000, 3000, 3000, 3000]);
+  const [line] = readBuildingLines(w());
+  expect(Math.abs(polygonArea(line.points))).toBeCloseTo(14_000 ** 2);
+  expect(found()).toEqual([]);
+
+  commit(changePlot({ setbacks: [3000, 3000, 3000, 6000] }));
+  expect(readBuildingLines(w()).map(({ guid }) => guid)).toEqual([line.guid]);
+  expect(found()).toEqual([expect.stringMatching(/^plot\.p\.line 1\d\d\d$/)]);
+  expect(() => commit(changePlot({ setbacks: [12_000, 0, 12_000, 0] }))).toThrow();
+  editor.undo();
+  expect(found()).toEqual([]);
+
+  commit(placeBuildingLine([[5000, -2000], [5000, 12_000]]));
+  expect(found()).toEqual([expect.stringContaining('plot.p.open')]);
+  commit(removeBuildingLines(readBuildingLines(w()).map(({ guid }) => guid)));
+  expect([readBuildingLines(w()), readPlot(w())!.setbacks]).toEqual([[], [0, 0, 0, 0]]);
+
+  // a pad is refused beyond the ground, and told of when the ground goes from under it
+  const land = (size: number) => placeTerrain({ points: [-2000, -2000, 0, size, -2000, 0, size, size, 0, -2000, size, 0], source: 'sketch' });
+  commit(land(30_000));
+  commit(placePad({ level: levels()[0].guid, seed: [5000, 5000], margin: 500 }));
+  expect(() => commit(changePad(w().guidOf(w().index.ofType('IFCGEOGRAPHICELEMENT')[1])!, { margin: 5000 }))).toThrow();
+  expect(found()).toEqual([]);
+  commit(land(8000));
+  expect(found()).toEqual(['plot.p.padoff']);
+});

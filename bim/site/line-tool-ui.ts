@@ -1,0 +1,59 @@
+/// Tools of the site that draw an open line, corner by corner. Enter or a double click ends it, Backspace takes the last
+/// corner back.
+
+import { distance, type Point } from '../../base/plane';
+import type { DrawExtension, DrawKit } from '../plan/draw/kit';
+import { createPen } from '../plan/tools/pen-ui';
+
+export interface LineTool {
+  tool: string;
+  face: DrawExtension['face'];
+  finish(points: Point[]): boolean; // false when it was refused: the line then stays
+  closes?: boolean; // by a click on the first point, which then comes last again
+}
+
+export function lineTool(kit: () => DrawKit, { tool, face, finish, closes }: LineTool): DrawExtension {
+  const pen = createPen(kit, (p) => {
+    const { S } = kit();
+    if (S.chain.length && distance(S.chain[S.chain.length - 1], p) < 1) return;
+    S.chain = [...S.chain, p];
+    kit().faceChanged();
+    if (closes && S.chain.length > 3 && distance(S.chain[0], p) < 1) done();
+  });
+  const clear = () => {
+    kit().S.chain = [];
+    pen.rest();
+    kit().faceChanged();
+  };
+  const done = () => {
+    const { chain } = kit().S;
+    if (chain.length > 1 && finish(chain)) clear();
+  };
+  return {
+    tools: [tool],
+    face,
+    toolChanged: () => pen.rest(),
+    move: pen.move,
+    click: pen.click,
+    typed: pen.typed,
+    dbl: done,
+    key(_, key) {
+      if (!kit().S.chain.length) return false;
+      if (key === 'enter') done();
+      if (key === 'backspace') pen.back();
+      return true;
+    },
+    escape() {
+      const had = kit().S.chain.length > 0;
+      clear();
+      return had;
+    },
+    overlay(overlay) {
+      if (kit().S.tool !== tool) return;
+      pen.overlay(overlay);
+      const line = [...kit().S.chain, ...(pen.aim ? [pen.aim] : [])];
+      overlay.lines.push(...line.slice(1).map((p, i) => [...line[i], ...p]));
+      overlay.points.push(...kit().S.chain);
+    },
+  };
+}

@@ -1,0 +1,54 @@
+/// A plot with its setbacks round the sample house: the building line appears, a wall over it is told of among the
+/// problems and no longer after undo, and the plot is the same when the file is read again.
+
+import { copyFile, readFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { expect, test } from 'vitest';
+import { draw, emptyHouse } from '../plan/draws';
+
+const sample = fileURLToPath(new URL('../../../bim/app/sample/sample-house.ifc', import.meta.url));
+
+test('the house keeps to its plot', async () => {
+  const file = join(dirname(await emptyHouse()), 'plot.ifc');
+  await copyFile(sample, file);
+  const app = await draw(file);
+  const { page, press, click } = app;
+  const problems = () => page.evaluate(() => halvynApp.problems.store.list({ source: 'halvyn.site' }).map(({ text }) => text));
+  await page.getByRole('tab', { name: 'Site', exact: true }).first().click();
+  await page.evaluate(() => halvynApp.ST.modelUi!.kit.pv.fit({ x0: -8000, y0: -8000, x1: 18_000, y1: 16_000 }));
+  await page.getByRole('button', { name: 'Plot boundary', exact: true }).click();
+  for (const [x, y] of [[-5000, -5000], [15_000, -5000], [15_000, 13_000], [-5000, 13_000]]) await click(x, y);
+  await app.look('plot-drawing');
+  await press('Enter');
+  await page.getByText('Setback, side 4').waitFor();
+  await app.look('plot-made');
+  await expect.poll(problems).toEqual([]);
+
+  const limit = page.getByRole('textbox', { name: 'Height limit', exact: true });
+  await limit.fill('5000');
+  await limit.press('Enter');
+  await expect.poll(problems).toEqual([expect.stringContaining('higher than')]);
+  await press('Control+z');
+  await expect.poll(problems).toEqual([]);
+
+  const side = page.getByRole('textbox', { name: 'Setback, side 4', exact: true });
+  await side.fill('6000');
+  await side.press('Enter');
+  await expect.poll(problems).toContainEqual(expect.stringContaining('over the building line'));
+  await app.look('plot-problem');
+  await press('Control+z');
+  await expect.poll(problems).toEqual([]);
+
+  await page.getByRole('button', { name: 'Building line', exact: true }).click();
+  await click(4000, -4000);
+  await click(4000, 12_000);
+  await press('Enter');
+  await expect.poll(problems).toContainEqual(expect.stringContaining('runs through'));
+  await press('Control+z');
+  await press('Control+s');
+  await expect.poll(async () => (await readFile(file, 'utf8')).includes("'Setbacks'")).toBe(true);
+  const again = await draw(file);
+  await again.page.evaluate(() => halvynApp.ST.modelUi!.kit.pv.fit({ x0: -8000, y0: -8000, x1: 18_000, y1: 16_000 }));
+  await again.look('plot-again');
+});
