@@ -22,12 +22,13 @@ import { countsOf } from '../clashes/results';
 import { STANDARD } from '../clashes/rules';
 import { runRuleSet } from '../clashes/run';
 import { readResult } from '../clashes/store';
-import { areaOf, type AuditFinding, auditing, auditProblems, AUDIT_SETS, type AuditSet, LODS, requiredLod, ROOM_MIN_AREA, type Stage, STAGES } from './audit';
+import { areaOf, type AuditFinding, auditing, type AuditOptions, auditProblems, AUDIT_SETS, type AuditSet, LODS, requiredLod, ROOM_MIN_AREA, type Stage, STAGES } from './audit';
 import { dashboardCsv, type DashboardStore, type Figure, figureName, fmtDelta, fmtValue, judge, readStore, storeOp, type Target, trendSvg } from './dashboard';
 import { byPair, type Crossing, type InterfaceFinding, openingRules, penetrationRules, type Sleeve } from './interfaces';
 import './audit.css';
 
 const KEY = 'halvyn.audit';
+const AGAIN = 600; // ms after an edit
 const MOST_MEASURED = 60e6; // bytes of a file whose size is worked out anew
 const [runIcon, keepIcon, downloadIcon] = iconNames('player-play', 'camera', 'download');
 
@@ -42,7 +43,7 @@ interface Settings {
 interface LastAudit {
   entry: ModelEntry;
   at: string; // day
-  sets: AuditSet[];
+  asked: AuditOptions;
   findings: AuditFinding[];
   interfaces: InterfaceFinding[];
 }
@@ -88,6 +89,40 @@ export function createAuditPanel(app: HalvynContext): { element: HTMLElement; ac
     const sleeves = crossings.flatMap(({ host }) => voids.map(({ min, max }): Sleeve => ({ host: host.id, box: [...min, ...max] })));
     return [...penetrationRules(crossings, sleeves), ...openingRules(crossings, sleeves)];
   };
+  const publish = ({ entry, findings, interfaces }: LastAudit) => {
+    const w = writerOf(entry);
+    const problems = auditProblems(findings, interfaces, {
+      t,
+      label: (id) => app.nameOf(entry.model.keyBase + id),
+      guid: (id) => w.guidOf(id) ?? '',
+      cls: (cls, n) => classLabel(cls, n).toLowerCase(),
+      length: (mm) => lengths.text(mm),
+    });
+    source.set(problems);
+    return problems;
+  };
+  /// What was found is looked at again after an edit, so that nothing mended stays in the list. The services in the
+  /// building keep their findings until the next audit: they take a whole search for clashes.
+  const again = async () => {
+    const audit = last;
+    if (!audit || audit.entry !== app.cur()) return;
+    const { entry } = audit;
+    const file = entry.ifc.api.file(entry.ifc.mid);
+    const { version } = file;
+    const stale = () => file.version !== version || last !== audit || app.cur() !== entry;
+    try {
+      const findings = await runInSlices(auditing(entry, audit.asked), async () => {
+        await nextTurn();
+        if (stale()) throw new Error('The model changed.');
+      });
+      if (stale()) return;
+      last = { ...audit, findings };
+      publish(last);
+      draw();
+    } catch (error) {
+      if (!stale()) console.error('[audit] The findings could not be looked at again.', error);
+    }
+  };
   const run = async () => {
     const entry = app.cur();
     if (!entry) return app.status(t('audit.nomodel'), true);
@@ -95,23 +130,15 @@ export function createAuditPanel(app: HalvynContext): { element: HTMLElement; ac
     try {
       await busy({ title: t('audit.running'), cancel: true }, async ({ signal, progress }) => {
         signal.addEventListener('abort', () => (stopped = true));
-        const lod = requiredLod(settings.stage, settings.own);
-        const findings = await runInSlices(auditing(entry, { sets: settings.sets, lod, roomMin: settings.roomMin, lintelOver: settings.lintelOver }), async () => {
+        const asked: AuditOptions = { sets: [...settings.sets], lod: requiredLod(settings.stage, settings.own), roomMin: settings.roomMin, lintelOver: settings.lintelOver };
+        const findings = await runInSlices(auditing(entry, asked), async () => {
           signal.throwIfAborted();
           await nextTurn();
         });
         const interfaces = settings.sets.includes('interfaces') ? await crossed(signal, progress) : [];
-        last = { entry, at: new Date().toISOString().slice(0, 10), sets: [...settings.sets], findings, interfaces };
+        last = { entry, at: new Date().toISOString().slice(0, 10), asked, findings, interfaces };
       });
-      const w = writerOf(entry);
-      const problems = auditProblems(last!.findings, last!.interfaces, {
-        t,
-        label: (id) => app.nameOf(entry.model.keyBase + id),
-        guid: (id) => w.guidOf(id) ?? '',
-        cls: (cls, n) => classLabel(cls, n).toLowerCase(),
-        length: (mm) => lengths.text(mm),
-      });
-      source.set(problems);
+      const problems = publish(last!);
       app.status(t('audit.done', { n: problems.length }), false, true);
       if (problems.length) app.ST.workspace?.reveal('problems');
     } catch (error) {
@@ -135,7 +162,7 @@ export function createAuditPanel(app: HalvynContext): { element: HTMLElement; ac
       count('size', entry.size <= MOST_MEASURED ? entry.editor.save().length : entry.size || null, 'bytes'),
       ...(clashes ? [count('clashes', countsOf(clashes).open)] : []),
       ...(last?.entry === entry
-        ? last.sets.map((set): Figure => ({ id: `audit.${set}`, label: 'dash.fig.audit', vars: { set }, value: set === 'interfaces' ? last!.interfaces.length : last!.findings.filter((each) => each.set === set).reduce((sum, { ids }) => sum + ids.length, 0) }))
+        ? last.asked.sets.map((set): Figure => ({ id: `audit.${set}`, label: 'dash.fig.audit', vars: { set }, value: set === 'interfaces' ? last!.interfaces.length : last!.findings.filter((each) => each.set === set).reduce((sum, { ids }) => sum + ids.length, 0) }))
         : []),
     ];
   };
@@ -283,6 +310,12 @@ export function createAuditPanel(app: HalvynContext): { element: HTMLElement; ac
     }
     later();
   };
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const edited = () => {
+    later();
+    clearTimeout(timer);
+    timer = setTimeout(() => void again(), AGAIN);
+  };
   draw();
-  return { element, actions: [run_, snap, download], dispose: dispose(() => source.dispose(), watchSight(element, later), app.on('edit', later), app.on('active', forget)) };
+  return { element, actions: [run_, snap, download], dispose: dispose(() => clearTimeout(timer), () => source.dispose(), watchSight(element, later), app.on('edit', edited), app.on('active', forget)) };
 }

@@ -62,7 +62,8 @@ export function* readingDesign(entry: ModelEntry, words: DesignWords): Generator
     const building = buildingOf.get(id) ?? 0;
     const buildingName = building ? nameOf(building) : '';
     const here = walls.filter(({ storey }) => storey === id);
-    for (const wall of here) all.push({ ...wall, external: isExternal(w, wall), building, buildingName, shaped: !!wall.shape });
+    // a lining stands for no wall of its own: what it covers is a wall already
+    for (const wall of here) if (!wall.lining) all.push({ ...wall, external: isExternal(w, wall), building, buildingName, shaped: !!wall.shape });
     yield;
     rooms.push(...roomsOn(entry, w, id, spaces, [...here, ...readScreens(w, id)], words.room));
     yield;
@@ -75,7 +76,7 @@ export function* readingDesign(entry: ModelEntry, words: DesignWords): Generator
       ...openings.map(({ guid, name, mark, wallGuid, typeKey, typeName, kind, offset, width, height, sill }) => ({
         guid, name: [!name.endsWith(`:${mark}`) && mark, shortName(name)].filter(Boolean).join(' '), wall: wallGuid, kind, offset, width, height, sillAbs: sill, fixed: /fixed/i.test(`${typeKey} ${typeName} ${name}`),
       })),
-      ...walls.flatMap((wall) => (wall.holes ?? []).map(({ guid, offset, width, height, sill }) => ({ guid, name: '', wall: wall.guid, kind: 'gap' as const, offset, width, height, sillAbs: sill }))),
+      ...walls.filter(({ lining }) => !lining).flatMap((wall) => (wall.holes ?? []).map(({ guid, offset, width, height, sill }) => ({ guid, name: '', wall: wall.guid, kind: 'gap' as const, offset, width, height, sillAbs: sill }))),
     ],
     doorPoints: placed(w.index.ofType('IFCDOOR').concat(w.index.ofType('IFCDOORSTANDARDCASE')).filter((id) => !hosted.has(id))),
     guards: placed(w.index.ofType('IFCRAILING')),

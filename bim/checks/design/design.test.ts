@@ -2,9 +2,13 @@ import { readFileSync } from 'node:fs';
 import { expect, test } from 'vitest';
 import type { Point } from '../../../base/plane';
 import type { ModelEntry } from '../../core/state';
+import { writerOf } from '../../core/writer-of';
+import { addFinishWalls } from '../../finishes/linings';
 import * as IfcEngine from '../../ifc/engine';
 import { IfcEditor } from '../../model/editor';
 import { IfcModel } from '../../model/ifc-model';
+import { readRooms } from '../../spaces/spaces';
+import { readWalls } from '../../walls/wall-model';
 import { cornerAt, type DesignInput, type DesignOpening, type DesignRoom, type DesignWall, headroomOf, isBedroomName, outsideWalls, roomHasWayIn, runDesignChecks, wallPoint } from './design-checks';
 import { cleanBasis, designProblems, type ShownFinding } from './design-findings';
 import { readDesignInput } from './design-input';
@@ -100,6 +104,15 @@ test('the sample house is fine, until a room loses its door', async () => {
   editor.removeElements(doors);
   expect(found().findings.map(({ kind }) => kind)).toContain('nodoorin');
   expect(found().findings.filter(({ kind }) => kind === 'nodoor').length).toBeGreaterThan(3);
+
+  // linings are no outer walls
+  const outer = () => found().findings.find(({ kind }) => kind === 'nodoorin')?.figures[0].value;
+  const [count, w] = [outer(), writerOf(entry)];
+  const { guid, seed, storey } = readRooms(w)[0];
+  const walls = readWalls(w).length;
+  editor.modelChange(addFinishWalls({ storey: w.guidOf(storey)!, room: guid, seed }), { label: 'x' });
+  expect([readWalls(w).length > walls, outer()]).toEqual([true, count]);
+  editor.undo();
   editor.undo();
   expect(found().findings).toEqual([]);
 });

@@ -79,11 +79,16 @@ export function createFitSection(app: HalvynContext): { element: HTMLElement; di
 
   // ---- running
 
+  const inSight = () => element.open && element.checkVisibility();
   let turn = 0;
   const run = async () => {
     const entry = app.cur();
     const mine = ++turn;
-    if (!element.open || !element.checkVisibility()) return paint(null);
+    // out of sight, only what stands in the list of problems is worked out again
+    if (!inSight()) {
+      paint(null);
+      if (rows.every(({ ok }) => ok)) return undefined;
+    }
     if (!entry) {
       input = null;
       return draw();
@@ -102,7 +107,7 @@ export function createFitSection(app: HalvynContext): { element: HTMLElement; di
       if (mine === turn && file.version === version) console.error('[fit] The rooms could not be read.', error);
       return;
     }
-    const selected = entry.editor.mid === null ? '' : [...app.ST.viewer.selection].map((key) => writerOf(entry).guidOf(key - entry.model.keyBase)).find((guid) => input!.rooms.some((room) => room.guid === guid && guid));
+    const selected = entry.editor.mid === null || !inSight() ? '' : [...app.ST.viewer.selection].map((key) => writerOf(entry).guidOf(key - entry.model.keyBase)).find((guid) => input!.rooms.some((room) => room.guid === guid && guid));
     const wanted = input.rooms.find(({ guid }) => guid && guid === selected);
     if (wanted) chosen = keyOf(wanted);
     if (!roomNow()) chosen = keyOf(input.rooms.find((room) => inside(room).length) ?? input.rooms[0] ?? ({ storey: 0, poly: [[0, 0]] } as unknown as DesignRoom));
@@ -113,7 +118,7 @@ export function createFitSection(app: HalvynContext): { element: HTMLElement; di
     pieces = room ? inside(room) : [];
     rows = room ? fitRows(room, doorsOf(room), pieces, { walk }) : [];
     source.set(fitProblems(rows, { id: room?.guid || chosen, label: nameOf, t }));
-    paint(room ? { storey: room.storey, zones: rows.flatMap(({ ok, check: what, zone }) => (!ok && what !== 'way' && zone ? [zone] : [])), ghost: null } : null);
+    paint(room && inSight() ? { storey: room.storey, zones: rows.flatMap(({ ok, check: what, zone }) => (!ok && what !== 'way' && zone ? [zone] : [])), ghost: null } : null);
     draw();
   };
   const standing = ({ storey }: DesignRoom) => [...pieces, ...stairFloor(input!, storey)];

@@ -21,6 +21,18 @@ test.skipIf(!hasData)('the audit finds what is missing, and figures are kept wit
   await page.getByRole('button', { name: 'Run the audit' }).click();
   await page.getByText(/The audit found \d+ things/).first().waitFor();
   await app.look('audit-problems');
+
+  // what was mended leaves the list by itself, and comes back with an undo
+  const told = () => page.evaluate(() => halvynApp.problems.store.list({ source: 'halvyn.audit' }).length);
+  const before = await told();
+  await page.evaluate(() => {
+    const { model } = halvynApp.models[0];
+    halvynApp.select([...model.classOf].filter(([, cls]) => cls !== 'IfcSpace').map(([id]) => model.keyBase + id));
+  });
+  await page.keyboard.press('Delete');
+  await expect.poll(told, PATIENT).toBeLessThan(before);
+  await page.keyboard.press('Control+z');
+  await expect.poll(told, PATIENT).toBe(before);
   await audit.click();
   await page.getByRole('button', { name: 'Keep a snapshot of the figures' }).click();
   await page.getByRole('dialog').getByRole('button', { name: 'Keep', exact: true }).click();
