@@ -110,7 +110,7 @@ test('the sample house is fine, until a room loses its door', async () => {
   const [count, w] = [outer(), writerOf(entry)];
   const { guid, seed, storey } = readRooms(w)[0];
   const walls = readWalls(w).length;
-  editor.modelChange(addFinishWalls({ storey: w.guidOf(storey)!, room: guid, seed }), { label: 'x' });
+  editor.modelChange(addFinishWalls({ storey: w.guidOf(storey!)!, room: guid, seed }), { label: 'x' });
   expect([readWalls(w).length > walls, outer()]).toEqual([true, count]);
   editor.undo();
   editor.undo();
