@@ -47,13 +47,14 @@ function collector(prefix: string) {
 export interface ComboOptions {
   na?: ComboNA;
   eq?: '6.10' | '6.10ab';
+  SDS?: number; // ASCE 7, for the upward and downward part of an earthquake
 }
 
-export function generateCombos(code: DesignCode, cases: readonly Case[], { na = EN_NA, eq = '6.10' }: ComboOptions = {}): MadeCombos {
+export function generateCombos(code: DesignCode, cases: readonly Case[], { na = EN_NA, eq = '6.10', SDS = 0 }: ComboOptions = {}): MadeCombos {
   const warnings: MadeCombos['warnings'] = cases.some(({ kind }) => !KNOWN.has(kind)) ? ['other-skipped'] : [];
   if (code === 'none') return { combos: [], warnings };
   if (code === 'asce-aisc') {
-    const made = asce7Combos(cases, { method: 'lrfd', SDS: 0 });
+    const made = asce7Combos(cases, { method: 'lrfd', SDS });
     return { combos: made.combos.map((each, at) => ({ ...each, id: `G${at + 1}` })), warnings };
   }
   const { dead, together, winds, quakes } = actionsOf(cases);

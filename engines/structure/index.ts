@@ -11,4 +11,7 @@ export { cleanDesign, EN_NA, gradeProps, gradesOf, type Design, type DesignCode 
 export { checkFrame, checking, utilRamp, type CheckAnswer, type CheckName, type CheckRow, type FrameCheck, type MemberCheck, type WhyNot } from './steel/check';
 export { inside, meshOutline, type MeshFailure } from './mesh';
 export { slabPlates, type PlateRecord } from './slabs';
+export { baseOf, floorWeights, spread, storyDrifts, suggestFloors, type Floor, type StoryDrift } from './floors';
+export { driftCheck, elf, IMPORTANCE, RISKS, SEISMIC_SYSTEMS, type Elf, type Risk, type SeismicSystem } from './seismic';
+export { GROUNDS, windStories } from './wind';
 export { findingModes, modal, type ModalAnswer, type ModalOptions, type Mode, type ModeRow } from './modes';

@@ -110,12 +110,19 @@ function addMass(lumps: Float64Array, node: number, mass: number): void {
 }
 
 /// What presses down has mass.
-function addLoads(lumps: Float64Array, { prep }: ReturnType<typeof prepare>, masses: NonNullable<ModalOptions['masses']>): void {
+function addLoads(lumps: Float64Array, frame: ReturnType<typeof prepare>, masses: NonNullable<ModalOptions['masses']>): void {
+  const { prep } = frame;
   const entries = masses.flatMap(({ case: id, f }) => {
     const found = prep.model.cases.find((each) => each.id === id);
     return found && f > 0 ? [{ c: { ...found, selfWeight: 0 }, f }] : []; // the members swing by themselves
   });
   if (!entries.length) return;
+  const down = pressing(frame, entries);
+  for (let node = 0; node < prep.nn; node++) if (down[node] > 0) addMass(lumps, node, down[node] / (G_ACC * 1000));
+}
+
+/// How hard load cases press each node down, N.
+export function pressing({ prep }: ReturnType<typeof prepare>, entries: Parameters<typeof loadSet>[1]): Float64Array {
   const { nodeF, memLoads, plateP } = loadSet(prep, entries);
   const down = new Float64Array(prep.nn);
   for (let node = 0; node < prep.nn; node++) down[node] -= nodeF[6 * node + 2];
@@ -128,7 +135,7 @@ function addLoads(lumps: Float64Array, { prep }: ReturnType<typeof prepare>, mas
     down[j] -= global[8];
   });
   prep.plates.forEach(({ nodes, ax, share }, at) => nodes.forEach((node) => (down[node] -= (plateP[at][2] * ax.area * share) / 4)));
-  for (let node = 0; node < prep.nn; node++) if (down[node] > 0) addMass(lumps, node, down[node] / (G_ACC * 1000));
+  return down;
 }
 
 function withMass(parts: readonly MassPart[], lumps: Float64Array, u: Float64Array): Float64Array {

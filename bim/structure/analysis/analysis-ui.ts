@@ -18,6 +18,7 @@ import { analysisPicture, type Picture } from './picture';
 import { exportReport } from './report-ui';
 import { massesOf, MODE_COUNTS } from './settings';
 import { checksOf, partResults, reactionRows, slabRows } from './results';
+import { storeyRows } from './storeys';
 import { analysisSession, type AnalysisResult } from './session';
 import { createSettingsSide } from './settings-ui';
 import { deflected, feetOf, fittingScale, loadPicture, membersOf, MODES, ordinates, roundScale, sizeOf, slabFaces, type Face, type Label, type Mode } from './shapes';
@@ -34,7 +35,7 @@ export interface AnalysisPanel {
 
 export function createAnalysisPanel(app: HalvynContext): AnalysisPanel {
   const { ST, t } = app;
-  const view = { key: '', mode: 'loads' as Mode, scale: 0, table: 'members' as 'members' | 'supports' | 'slabs' | 'modes', swing: 0 };
+  const view = { key: '', mode: 'loads' as Mode, scale: 0, table: 'members' as 'members' | 'supports' | 'slabs' | 'storeys' | 'modes', swing: 0 };
   let seen = false;
   const session = analysisSession(app, () => draw());
   const side = createSettingsSide(app, session);
@@ -218,7 +219,7 @@ export function createAnalysisPanel(app: HalvynContext): AnalysisPanel {
       choose(t('frame.ui.result'), 'result', keys.map((key) => [key, nameOfKey(key, frame)]), view.key, (key) => (view.key = key)),
       choose(t('frame.ui.mode'), 'mode', MODES.filter((mode) => frame.slabs.length || !mode.startsWith('slab')).map((mode) => [mode, t(`frame.ui.mode-${mode.toLowerCase()}`)]), view.mode, (mode) => (view.mode = mode as Mode)),
       ...(view.mode === 'deflected' ? [h('span', { class: 'unit-input frame-scale', 'data-tip': t('frame.ui.scale-tip') }, h('i', null, '×'), scale)] : []),
-      h('span', { class: 'segments' }, (['members', 'supports', ...(frame.slabs.length ? (['slabs'] as const) : []), 'modes'] as const).map((table) =>
+      h('span', { class: 'segments' }, (['members', 'supports', ...(frame.slabs.length ? (['slabs'] as const) : []), ...(result.frame.storeys ? (['storeys'] as const) : []), 'modes'] as const).map((table) =>
         h('button', { type: 'button', 'aria-pressed': String(view.table === table), onclick: () => {
           view.table = table;
           draw();
@@ -282,6 +283,18 @@ export function createAnalysisPanel(app: HalvynContext): AnalysisPanel {
       slabRows(frame, sol, set).map(({ gid, move, mx, my }) => ({ gid, cells: [session.labelOf(gid), lengths.num(Math.round(move * 10) / 10), ...[...mx, ...my].map(figure)] }))),
   ];
 
+  const storeysTable = ({ frame, sol }: AnalysisResult) => {
+    const { head, rows, sum, about } = storeyRows(frame, sol, view.key, session.now.settings, t);
+    const cells = (row: readonly string[]) => row.map((text, at) => h('td', { class: at ? 'number' : '' }, text));
+    return [
+      h('table', { class: 'table' },
+        h('thead', null, h('tr', null, head.map((text, at) => h('th', { class: at ? 'number' : '' }, text)))),
+        h('tbody', null, rows.map(({ cells: own, over }) => h('tr', { class: over ? 'over' : '' }, cells(own)))),
+        sum && h('tfoot', null, h('tr', null, cells(sum)))),
+      about && h('p', { class: 'muted frame-notes' }, about),
+    ].filter((each) => typeof each === 'object');
+  };
+
   const modesTable = () => {
     const { swing } = session;
     const { fem, cases } = session.now.settings;
@@ -335,7 +348,7 @@ export function createAnalysisPanel(app: HalvynContext): AnalysisPanel {
       );
       return;
     }
-    main.replaceChildren(...(view.table === 'modes' ? modesTable() : view.table === 'members' ? membersTable(result) : view.table === 'slabs' && result.frame.slabs.length ? slabsTable(result, set) : supportsTable(result, set)), notes.length ? h('ul', { class: 'frame-notes muted' }, notes) : '');
+    main.replaceChildren(...(view.table === 'modes' ? modesTable() : view.table === 'members' ? membersTable(result) : view.table === 'storeys' && result.frame.storeys ? storeysTable(result) : view.table === 'slabs' && result.frame.slabs.length ? slabsTable(result, set) : supportsTable(result, set)), notes.length ? h('ul', { class: 'frame-notes muted' }, notes) : '');
   };
 
   const draw = () => {

@@ -5,6 +5,7 @@ import { placeBeams } from '../beams';
 import { placeColumns } from '../column-ops';
 import { frameFromFile, readAnalyticalIfc, settingsFromFile } from './analytical-ifc';
 import { frameOfElements, type FrameRecord } from './frame';
+import { withLateral, withLateralCases } from './lateral';
 import { writeAnalyticalIfc } from './write-analytical';
 import { readFrameElements } from './read-elements';
 import { cleanAnalysis, defaultAnalysis, readAnalysis, writeAnalysis, type AnalysisSettings } from './settings';
@@ -145,4 +146,27 @@ test('the analysis model goes into the file, once, and is read back as it was', 
   });
   expect(two).toHaveLength(one.length);
   two.forEach((set, at) => set.forEach((value, k) => expect(Math.abs(value - one[at][k])).toBeLessThan(1e-3 * Math.max(1, ...one[at].map(Math.abs)))));
+});
+
+test.each([true, false])('earthquake and wind act on the floors of a building whole, and end with the values of the site (slabs as plates: %s)', (slabs) => {
+  const corners = [[0, 0], [6000, 0], [6000, 5000], [0, 5000]] as const;
+  const elements = [0, 3000].flatMap((z) => corners.flatMap(([x, y], at) => {
+    const [X, Y] = corners[(at + 1) % 4];
+    return [bar(`c${at} ${z}`, 'column', [x, y, z], [x, y, z + 3000]), bar(`b${at} ${z}`, 'beam', [x, y, z + 3000], [X, Y, z + 3000])];
+  })).map((each) => ({ ...each, cls: each.type === 'beam' ? 'IFCBEAM' : 'IFCCOLUMN' }));
+  const floors = [3000, 6000].map((z) => ({ id: 0, gid: `s${z}`, name: '', outline: corners.map(([x, y]) => [x, y] as [number, number]), holes: [], z, t: 200, material: 'concrete' as const }));
+  const before = { ...usual, slabs };
+  const settings = withLateralCases(before, { ...before, lateral: { ...usual.lateral, rigid: true, SDS: 1, SD1: 0.6, speed: 25 } }, (made) => made);
+  expect(settings.cases).toHaveLength(10);
+  const { model, storeys } = withLateral(frameOfElements(elements, settings, { name: '', slabs: floors }), settings);
+  expect([storeys!.floors.map(({ z }) => z), model.diaphragms?.length]).toEqual([[3000, 6000], 2]);
+  const { V, W, Cs } = storeys!.quake!;
+  if (slabs) expect(W).toBeGreaterThan(2 * 6 * 5 * 0.2 * 24_000);
+  const solution = solveFrame(model);
+  if (!solution.ok) throw new Error(solution.error.message);
+  const reacted = (id: string, axis: number) => -solution.results[`case:${id}`].reacted[axis] / V;
+  for (const [id, axis] of [['EX1', 0], ['EX2', 0], ['EY1', 1], ['EY2', 1]] as const) expect(reacted(id, axis)).toBeCloseTo(1, 5);
+  expect(V).toBeCloseTo(Cs * W, 6);
+  expect(reacted('WX1', 0)).toBeCloseTo(-reacted('WX2', 0), 6);
+  expect(withLateralCases(settings, { ...settings, lateral: usual.lateral }, (made) => made).cases).toEqual(usual.cases);
 });

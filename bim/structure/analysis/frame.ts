@@ -6,6 +6,7 @@ import {
   axesOf, RELEASES, totalLines, totalsOf, type FrameModel, type FrameNode, type FrameSection, type Load, type LoadCase, type Member, type Six, type Support, type Total, type Vec3,
 } from '../../../engines/structure';
 import { apply } from '../../ifc/geometry/math';
+import type { Storeys } from './lateral';
 import { FRAME_MATERIALS } from './materials';
 import type { FrameElement, SlabElement, Skipped, WallBox } from './read-elements';
 import { addSlabs, type SlabPart } from './slabs';
@@ -40,6 +41,7 @@ export interface FrameRecord {
   locks: readonly NodeLock[];
   totals: Total[];
   elements: readonly FrameElement[];
+  storeys?: Storeys; // none without floors
   fromFile?: boolean; // it is the file's own analysis model
 }
 

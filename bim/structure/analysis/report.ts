@@ -1,12 +1,14 @@
 /// What the report of an analysis says: the frame with its loads, what holds it, and what the loads do to it.
 
-import type { Design, FrameCheck, Load, ResultSet } from '../../../engines/structure';
+import type { FrameCheck, Load, ResultSet } from '../../../engines/structure';
 import { figure, kN, kNm, number } from './figures';
 import type { FrameRecord } from './frame';
 import { comboText, wayOf } from './loads';
 import type { ReportPicture, ReportTable } from './report-pages';
 import { checksOf, partResults, reactionRows, slabRows, type PartResult } from './results';
 import type { Solved, SwingResult } from './session';
+import type { AnalysisSettings } from './settings';
+import { storeyTables, unconfirmedTable } from './storeys';
 import { deflected, fittingScale, membersOf, ordinates, roundScale, sizeOf, supportKind } from './shapes';
 
 export type Say = (key: string, values?: Record<string, string | number>) => string;
@@ -19,7 +21,7 @@ export interface ReportInput {
   frame: FrameRecord;
   sol: Solved;
   check: FrameCheck | null;
-  design: Design;
+  settings: AnalysisSettings;
   swing: SwingResult | null;
   key: string; // the result that is shown
   assumptions: readonly (readonly [string, string])[]; // words
@@ -58,8 +60,9 @@ export function reportPictures({ frame, sol, key, t }: ReportInput): ReportPictu
 const setName = ({ model }: FrameRecord, { id, kind }: ResultSet): string => (kind === 'combo' ? model.combos : model.cases).find((each) => each.id === id)?.name ?? id;
 
 export function reportTables(input: ReportInput): ReportTable[] {
-  const { frame, sol, check, design, swing, assumptions, t } = input;
+  const { frame, sol, check, settings, swing, assumptions, t } = input;
   const { model, elements } = frame;
+  const { design } = settings;
   const byGid = new Map(elements.map((each) => [each.gid, each]));
   const label = (gid: string) => byGid.get(gid)?.name || gid;
   const sets = Object.values(sol.results);
@@ -112,7 +115,7 @@ export function reportTables(input: ReportInput): ReportTable[] {
   const shown = sol.results[input.key];
   const slabs = table(`${t('frame.ui.table-slabs')}: ${setName(frame, shown)}`, [t('frame.ui.col-slab'), 'mm', ...['mx', 'my'].flatMap((m) => [t('frame.ui.col-sag', { m }), t('frame.ui.col-hog', { m })])],
     slabRows(frame, sol, shown).map(({ gid, move, mx, my }) => [slabNames.get(gid) || gid, ...[move, ...mx, ...my].map(figure)]));
-  return [about, ...(frame.slabs.length ? [slabs] : []), ...(sections.rows.length ? [sections] : []), materials, cases, ...(loads.rows.length ? [loads] : []), ...(combos.rows.length ? [combos] : []), ...(check ? [designTable(input, check, label)] : []), ...totalTables(frame, t), ...reactions, ...(worst.size ? [forces, deflections] : []), ...(swing ? [modesTable(swing, t)] : [])];
+  return [about, ...(frame.slabs.length ? [slabs] : []), ...(sections.rows.length ? [sections] : []), materials, cases, ...(loads.rows.length ? [loads] : []), ...(combos.rows.length ? [combos] : []), ...(check ? [designTable(input, check, label)] : []), ...totalTables(frame, t), ...storeyTables(frame, sol, settings, t), ...reactions, ...(worst.size ? [forces, deflections] : []), ...(swing ? [modesTable(swing, t)] : []), ...unconfirmedTable(settings, t)];
 }
 
 /// The worst check of each element, those over their strength first.

@@ -15,6 +15,7 @@ import { writerOf } from '../../core/writer-of';
 import { nextTurn } from '../../ifc/api';
 import { frameFromFile, readAnalyticalIfc, settingsFromFile, type FileModel } from './analytical-ifc';
 import { frameOfElements, withSkipped, type FrameRecord } from './frame';
+import { withLateral } from './lateral';
 import { readingFrame, type FrameRead } from './read-elements';
 import { modesAside, solveAside } from './run';
 import { writeAnalyticalIfc } from './write-analytical';
@@ -102,7 +103,7 @@ export function analysisSession(app: HalvynContext, changed: () => void) {
       const file = readAnalyticalIfc(writerOf(entry));
       const settings = readAnalysis(writerOf(entry), names) ?? (file?.cases.length ? settingsFromFile(file, proposed()) : proposed());
       if (now.version.split(' ')[0] !== at.split(' ')[0]) result = null; // of another model
-      const frame = build(entry, read, settings, file);
+      const frame = withLateral(build(entry, read, settings, file), settings);
       const labels = labelsOf([...frame.elements, ...read.slabs]);
       const called = <E extends { gid: string }>(each: E) => ({ ...each, name: labels.get(each.gid)! });
       const named = { ...read, elements: frame.elements.map(called), slabs: read.slabs.map(called) };

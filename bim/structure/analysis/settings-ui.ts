@@ -1,7 +1,7 @@
 /// What the analysis assumes, carries and combines, as the panel's left side shows and changes it.
 
 import { typedNumber } from '../../../base/typed-number';
-import { generateCombos, gradesOf, type Design } from '../../../engines/structure';
+import { generateCombos, gradesOf, RISKS, SEISMIC_SYSTEMS, type Design } from '../../../engines/structure';
 import { icon, iconNames } from '../../../shell/icons/icon';
 import { h } from '../../../shell/look/h';
 import { keepTyping } from '../../core/keep-typing';
@@ -10,10 +10,11 @@ import type { HalvynContext } from '../../core/state';
 import { writerOf } from '../../core/writer-of';
 import { freeName } from '../../write/rows';
 import { number } from './figures';
+import { groundsOf, withLateralCases } from './lateral';
 import { changeCase, comboOf, comboText, DIRECTIONS, loadRows, newLoads, resized, wayOf, type LoadForm, type LoadRow, type Way } from './loads';
 import type { FrameElement } from './read-elements';
 import type { AnalysisSession } from './session';
-import { CASE_KINDS, withMadeCombos, type AnalysisSettings, type CaseKind, type Link } from './settings';
+import { CASE_KINDS, withMadeCombos, type AnalysisSettings, type CaseKind, type Lateral, type Link } from './settings';
 
 const [removeIcon, addIcon] = iconNames('x', 'plus');
 const LETTER: Record<CaseKind, string> = { dead: 'D', live: 'L', roof: 'R', snow: 'S', wind: 'W', seismic: 'E', other: 'X' };
@@ -113,13 +114,15 @@ export function createSettingsSide(app: HalvynContext, session: AnalysisSession)
     return section(
       'loads',
       t('frame.ui.h-loads'),
-      ...cases.flatMap(({ id, name, selfWeight }) => {
+      ...cases.flatMap(({ id, name, selfWeight, made }) => {
         const own = rows.filter((row) => row.case === id);
+        if (made && !own.length) return [];
         return [
           h('p', { class: 'frame-case' }, h('b', null, name), selfWeight !== 0 && h('span', { class: 'muted' }, t('frame.ui.selfweight', { f: number(selfWeight) }))),
           own.length ? h('ul', null, own.map(loadItem)) : !selfWeight && h('p', { class: 'muted' }, t('frame.ui.no-loads')),
         ];
       }),
+      cases.some(({ made }) => made) && h('p', { class: 'muted' }, t('frame.lat.made')),
       h('fieldset', { class: 'bare frame-form' },
         h('legend', null, form.kind === 'floor' ? t('frame.ui.load-on-slabs') : chosen.length ? t('frame.ui.load-on-selected', { n: chosen.length }) : t('frame.ui.load-on-beams', { n: all.length })),
         h('div', { class: 'fields' },
@@ -212,7 +215,7 @@ export function createSettingsSide(app: HalvynContext, session: AnalysisSession)
   };
 
   const makeCombos = () => {
-    const { combos, warnings } = generateCombos(settings().design.code, settings().cases);
+    const { combos, warnings } = generateCombos(settings().design.code, settings().cases, { SDS: settings().lateral.SDS });
     if (!combos.length) return void app.status(t('frame.des.err.no-made'), true);
     save(withMadeCombos, 'frame.des.undo-gen');
     app.status(t('frame.des.made', { n: combos.length, clause: settings().design.code === 'en' ? 'EN 1990' : 'ASCE 7' }) + (warnings.includes('other-skipped') ? ` ${t('frame.des.other-skipped')}` : ''));
@@ -262,6 +265,45 @@ export function createSettingsSide(app: HalvynContext, session: AnalysisSession)
           typed('ky', t('frame.des.ky'), own?.ky ? number(own.ky) : '', '× L', (ky) => override({ ky })),
           typed('kz', t('frame.des.kz'), own?.kz ? number(own.kz) : '', '× L', (kz) => override({ kz })),
         ),
+      ),
+    );
+  };
+
+  // ---- wind and earthquake
+
+  const lateralSection = () => {
+    const now = settings();
+    const { lateral } = now;
+    const set = (change: Partial<Lateral>) =>
+      save((old) => {
+        const next = withLateralCases(old, { ...old, lateral: { ...old.lateral, ...change } }, (made) => t(`frame.lat.case-${made.toLowerCase()}`));
+        // the slabs that are drawn hold the building together
+        const first = next.cases.some(({ made }) => made) && !old.cases.some(({ made }) => made);
+        return first && session.now.read?.slabs.length ? { ...next, lateral: { ...next.lateral, rigid: true } } : next;
+      }, 'frame.lat.h');
+    const value = (field: 'speed' | 'SDS' | 'SD1' | 'S1' | 'R' | 'Cd', low: number, high: number, unit = ' ') =>
+      h('label', { class: 'field' }, h('span', null, t(`frame.lat.${field.toLowerCase()}`)), input(`lateral.${field}`, t(`frame.lat.${field.toLowerCase()}`), lateral[field] ? number(lateral[field], 3) : '', (text) => {
+        const next = text ? typedNumber(text) : low;
+        if (!(next >= low && next <= high)) return false;
+        set({ [field]: next });
+        return true;
+      }, unit));
+    const rigid = h('input', { type: 'checkbox', checked: lateral.rigid, 'data-field': 'rigid', onchange: () => set({ rigid: rigid.checked }) });
+    const grounds = groundsOf(now);
+    return section(
+      'lateral',
+      t('frame.lat.h'),
+      h('label', { class: 'field check', 'data-tip': t('frame.lat.rigid-tip') }, rigid, h('span', null, t('frame.lat.rigid'))),
+      h('p', { class: 'muted' }, t(now.design.code === 'asce-aisc' ? 'frame.lat.wind-asce' : 'frame.lat.wind-en')),
+      h('div', { class: 'fields' },
+        value('speed', 0, 150, 'm/s'),
+        select('lateral.ground', t('frame.lat.ground'), grounds.map((each) => [each, each]), grounds.includes(lateral.ground) ? lateral.ground : grounds.includes('II') ? 'II' : 'C', (ground) => set({ ground })),
+      ),
+      h('p', { class: 'muted' }, t('frame.lat.quake-note')),
+      h('div', { class: 'fields' },
+        value('SDS', 0, 5, 'g'), value('SD1', 0, 5, 'g'), value('S1', 0, 5, 'g'), value('R', 1, 10), value('Cd', 1, 10),
+        select('lateral.risk', t('frame.lat.risk'), RISKS.map((each) => [each, each]), lateral.risk, (risk) => set({ risk: risk as Lateral['risk'] })),
+        select('lateral.system', t('frame.lat.system'), SEISMIC_SYSTEMS.map((each) => [each, t(`frame.lat.system-${each}`)]), lateral.system, (system) => set({ system: system as Lateral['system'] })),
       ),
     );
   };
@@ -322,7 +364,7 @@ export function createSettingsSide(app: HalvynContext, session: AnalysisSession)
   const draw = () => {
     const restore = keepTyping(element);
     const top = element.scrollTop;
-    element.replaceChildren(loadsSection(), assumeSection(), designSection(), casesSection());
+    element.replaceChildren(loadsSection(), lateralSection(), assumeSection(), designSection(), casesSection());
     element.scrollTop = top;
     restore();
   };

@@ -1,7 +1,7 @@
 /// What a person assumes, loads and combines: one record for each project, kept as JSON in a property set of it.
 /// Whatever text stands there, reading it gives a record that the analysis can use, or null.
 
-import { cleanDesign, generateCombos, type Design, type DesignCode, type Direction, type Six, type Vec3 } from '../../../engines/structure';
+import { cleanDesign, generateCombos, GROUNDS, RISKS, SEISMIC_SYSTEMS, type Design, type DesignCode, type Direction, type Risk, type SeismicSystem, type Six, type Vec3 } from '../../../engines/structure';
 import { listOf, parsed, readRows, recordOf, writeRows } from '../../write/rows';
 import { op } from '../../write/operation';
 import type { ModelWriter } from '../../write/writer';
@@ -20,12 +20,31 @@ export type CaseLoad =
 export const CASE_KINDS = ['dead', 'live', 'roof', 'snow', 'wind', 'seismic', 'other'] as const;
 export type CaseKind = (typeof CASE_KINDS)[number];
 
+/// Earthquakes with the weight a little to either side, and winds both ways.
+export const MADE_CASES = ['WX1', 'WX2', 'WY1', 'WY2', 'EX1', 'EX2', 'EY1', 'EY2'] as const;
+export type MadeCase = (typeof MADE_CASES)[number];
+
+/// Wind and earthquake; there is none without the values of the site.
+export interface Lateral {
+  rigid: boolean; // floors keep their shape
+  speed: number; // of the wind, m/s
+  ground: string; // terrain category or exposure
+  SDS: number;
+  SD1: number;
+  S1: number;
+  R: number;
+  Cd: number;
+  risk: Risk;
+  system: SeismicSystem;
+}
+
 export interface AnalysisCase {
   id: string;
   name: string;
   kind: CaseKind;
   selfWeight: number;
   loads: readonly CaseLoad[];
+  made?: MadeCase; // its forces on the floors are worked out
 }
 
 export interface AnalysisCombo {
@@ -52,6 +71,7 @@ export interface AnalysisSettings {
   locks: readonly NodeLock[];
   secondOrder: boolean;
   design: Design;
+  lateral: Lateral;
   fem: { modes: number; mass: readonly { case: string; f: number }[] | null }; // null: by the kind of each load
 }
 
@@ -59,6 +79,17 @@ export interface DefaultNames {
   dead: string;
   live: string;
   both: string;
+}
+
+function cleanLateral(value: unknown): Lateral {
+  const { rigid, speed, ground, SDS, SD1, S1, R, Cd, risk, system } = recordOf(value);
+  const within = (given: unknown, low: number, high: number, usual: number) => (typeof given === 'number' && given >= low && given <= high ? given : usual);
+  return {
+    rigid: rigid === true, speed: within(speed, 0, 150, 0), ground: one(ground, [...GROUNDS.en, ...GROUNDS['asce-aisc']], ''),
+    SDS: within(SDS, 0, 5, 0), SD1: within(SD1, 0, 5, 0), S1: within(S1, 0, 5, 0),
+    R: within(R, 1, 10, 3), Cd: within(Cd, 1, 10, 3), // steel that is not detailed for earthquakes
+    risk: one(risk, RISKS, 'II'), system: one(system, SEISMIC_SYSTEMS, 'other'),
+  };
 }
 
 export const defaultAnalysis = ({ dead, live, both }: DefaultNames): AnalysisSettings => ({
@@ -76,6 +107,7 @@ export const defaultAnalysis = ({ dead, live, both }: DefaultNames): AnalysisSet
   locks: [],
   secondOrder: false,
   design: cleanDesign({}),
+  lateral: cleanLateral({}),
   fem: { modes: 6, mass: null },
 });
 
@@ -91,12 +123,12 @@ export const proposedAnalysis = (names: DefaultNames, code: DesignCode): Analysi
 
 /// Makes the combinations of the design code anew; those that a person wrote stay in front of them.
 export function withMadeCombos(settings: AnalysisSettings): AnalysisSettings {
-  const { cases, combos, design: { code, na, eq } } = settings;
-  return { ...settings, combos: [...combos.filter(({ limit }) => !limit), ...generateCombos(code, cases, { na: na.combos, eq }).combos] };
+  const { cases, combos, design: { code, na, eq }, lateral: { SDS } } = settings;
+  return { ...settings, combos: [...combos.filter(({ limit }) => !limit), ...generateCombos(code, cases, { na: na.combos, eq, SDS }).combos] };
 }
 
 /// What the made combinations follow from.
-export const comboBasis = ({ cases, design: { code, na, eq } }: AnalysisSettings): string => JSON.stringify([code, eq, na.combos, cases.map(({ id, kind }) => [id, kind])]);
+export const comboBasis = ({ cases, design: { code, na, eq }, lateral: { SDS } }: AnalysisSettings): string => JSON.stringify([code, eq, SDS, na.combos, cases.map(({ id, kind }) => [id, kind])]);
 
 const MOST = { cases: 100, combos: 500, loads: 50_000, supports: 5000, name: 200 };
 const FAR = 1e9; // mm
@@ -156,11 +188,12 @@ export function cleanAnalysis(value: unknown, names: DefaultNames): AnalysisSett
   const usual = defaultAnalysis(names);
   const seen = new Set<string>();
   const cases = listOf(given.cases).slice(0, MOST.cases).flatMap((each): AnalysisCase[] => {
-    const { id, name, kind, selfWeight, loads } = recordOf(each);
+    const { id, name, kind, selfWeight, loads, made } = recordOf(each);
     const own = word(id);
+    const known = MADE_CASES.find((known) => known === made);
     if (!own || seen.has(own)) return [];
     seen.add(own);
-    return [{ id: own, name: word(name) || own, kind: one(kind, CASE_KINDS, 'other'), selfWeight: number(selfWeight, 100) ?? 0, loads: listOf(loads).slice(0, MOST.loads).flatMap(cleanLoad) }];
+    return [{ id: own, name: word(name) || own, kind: one(kind, CASE_KINDS, 'other'), selfWeight: number(selfWeight, 100) ?? 0, loads: listOf(loads).slice(0, MOST.loads).flatMap(cleanLoad), ...(known ? { made: known } : {}) }];
   });
   const combos = listOf(given.combos).slice(0, MOST.combos).flatMap((each): AnalysisCombo[] => {
     const { id, name, factors, limit } = recordOf(each);
@@ -193,6 +226,7 @@ export function cleanAnalysis(value: unknown, names: DefaultNames): AnalysisSett
     }),
     secondOrder: given.secondOrder === true,
     design: cleanDesign(given.design),
+    lateral: cleanLateral(given.lateral),
     fem: {
       modes: MODE_COUNTS.find((each) => each === recordOf(given.fem).modes) ?? 6,
       mass: Array.isArray(recordOf(given.fem).mass) ? listOf(recordOf(given.fem).mass).flatMap((each) => {

@@ -61,9 +61,10 @@ test('a drawn portal is analysed, reported, and out of date after an edit', asyn
   await look('analysis-reactions');
 
   // the desktop would ask where to
-  const saved = page.evaluate(() => new Promise<{ name: string; bytes: number[] }>((done) => {
+  const download = () => page.evaluate(() => new Promise<{ name: string; bytes: number[] }>((done) => {
     halvynApp.host.download = async (data, name) => (done({ name, bytes: [...(data as Uint8Array)] }), name);
   }));
+  const saved = download();
   await page.getByRole('button', { name: 'Report', exact: true }).click();
   const { name, bytes } = await saved;
   expect([name, String.fromCharCode(...bytes.slice(0, 5))]).toEqual(['house-analysis.pdf', '%PDF-']);
@@ -98,4 +99,25 @@ test('a drawn portal is analysed, reported, and out of date after an edit', asyn
   await panel.getByRole('button', { name: 'Mode 2' }).click();
   await expect.poll(drawn).toMatchObject({ curves: 3 });
   await look('analysis-modes');
+
+  // wind and earthquake come from the values of the site
+  await panel.locator('summary', { hasText: 'Wind and earthquake' }).click();
+  for (const [field, value, made] of [['speed', '25', 'Wind along X'], ['SDS', '1', ''], ['SD1', '0.6', 'Earthquake Y, weight to one side']]) {
+    const input = panel.locator(`[data-field="lateral.${field}"]`);
+    await input.fill(value);
+    await input.press('Enter');
+    if (made) await panel.locator('option', { hasText: made }).first().waitFor({ state: 'attached' });
+  }
+  await panel.getByRole('button', { name: 'Analyse again' }).click();
+  await panel.getByRole('button', { name: 'Storeys' }).click();
+  await panel.getByRole('combobox', { name: 'Load case or combination' }).selectOption({ label: 'Earthquake Y, weight to one side' });
+  const shear = await panel.getByText('Base shear').textContent();
+  const [V, Cs, W] = [/shear ([\d.]+)/, /Cs ([\d.]+)/, /weight ([\d.]+)/].map((part) => Number(part.exec(shear!)![1]));
+  expect(V / (Cs * W)).toBeCloseTo(1, 1);
+  expect(Number(await panel.locator('.frame-results tfoot td').nth(2).textContent())).toBe(V);
+  expect(Number(await panel.locator('.frame-results tbody td').nth(4).textContent())).toBeGreaterThan(0);
+  await look('analysis-storeys');
+  const again = download();
+  await page.getByRole('button', { name: 'Report', exact: true }).click();
+  await writeFile('test-results/analysis-storeys.pdf', Uint8Array.from((await again).bytes));
 });
