@@ -6,10 +6,11 @@ import type { HalvynContext } from '../core/state';
 import { installCoords } from './coords/install';
 import { installPosition } from './georef/install';
 import { installMaps } from './maps/install';
+import { installFences } from './fences/install';
 import { installLimits } from './limits/install';
 import { installTerrain } from './terrain/install';
 import { addGeoSetting } from './systems/geo-setting-ui';
 
 export function install(app: HalvynContext): Dispose {
-  return dispose(installPosition(app), installCoords(app), addGeoSetting(), installMaps(app, 'site.position'), installTerrain(app), installLimits(app));
+  return dispose(installPosition(app), installCoords(app), addGeoSetting(), installMaps(app, 'site.position'), installTerrain(app), installLimits(app), installFences(app));
 }

@@ -6,6 +6,7 @@ import type { SectionContent } from '../../core/state';
 import { fmtArea, lenMark } from '../../core/units';
 import { apply, I4, invert } from '../../ifc/geometry/math';
 import { readLevels } from '../../model/levels';
+import type { Overlay } from '../../plan/canvas/plan-view';
 import type { DrawExtension, DrawKit } from '../../plan/draw/kit';
 import { createOptions, fieldsOf, type OptionField } from '../../plan/tools/options-ui';
 import { outlineTool } from '../../plan/tools/outline-tool-ui';
@@ -46,7 +47,29 @@ export const limitsHere = (kit: () => DrawKit, ground: Ground) =>
 
 const sidesOf = (points: readonly Point[], closed: boolean) => points.slice(closed ? 0 : 1).map((p, i): [Point, Point] => (closed ? [p, points[(i + 1) % points.length]] : [points[i], p]));
 
+/// The number of each side of a picked plot, by which the properties name its setback.
+const sideNumbers = (kit: () => DrawKit, here: () => LimitsHere): Overlay => (ctx, view, colours) => {
+  const { plot } = here();
+  if (!plot || kit().S.kind !== 'plan' || !kit().selectedKeys().includes(kit().kb + plot.id)) return;
+  ctx.font = `600 11px ${colours.font}`;
+  ctx.textAlign = 'center';
+  ctx.textBaseline = 'middle';
+  sidesOf(plot.points, true).forEach(([a, b], i) => {
+    const [x, y] = view.toScreen(mix(a, b, 0.5));
+    ctx.beginPath();
+    ctx.arc(x, y, 9, 0, 2 * Math.PI);
+    ctx.fillStyle = colours.sheet;
+    ctx.fill();
+    ctx.strokeStyle = colours.action;
+    ctx.lineWidth = 1.5;
+    ctx.stroke();
+    ctx.fillStyle = colours.action;
+    ctx.fillText(String(i + 1), x, y + 0.5);
+  });
+};
+
 export function limitPicture(kit: () => DrawKit, here: () => LimitsHere, working: () => boolean): DrawExtension {
+  kit().pv.layers.push(sideNumbers(kit, here));
   return {
     tools: [],
     ownKeys(keys, keyBase) {
@@ -66,7 +89,7 @@ export function limitPicture(kit: () => DrawKit, here: () => LimitsHere, working
           const [nx, ny] = [(-(b[1] - a[1]) / long) * inwards, ((b[0] - a[0]) / long) * inwards];
           const [x, y] = mix(a, b, 0.5);
           const off = Math.max(450, plot.setbacks[i] / 2);
-          return [{ at: [x + nx * off, y + ny * off] as Point, text: `${i + 1}: ${lenMark(plot.setbacks[i], units)}`, size: 350 }];
+          return [{ at: [x + nx * off, y + ny * off] as Point, text: lenMark(plot.setbacks[i], units), size: 350 }];
         });
         scene.symbols.push({ key: kb + plot.id, ground: true, lines: segs, pickLines: segs, texts, pen: { w: 1.8, dash: 'dashdot', color: 'ink' } });
       }

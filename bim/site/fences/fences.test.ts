@@ -1,0 +1,56 @@
+import { expect, test } from 'vitest';
+import { distance, type Point } from '../../../base/plane';
+import { openBuilding } from '../../building/sample-building';
+import { placeTerrain } from '../terrain/terrain';
+import { FENCE_DEFAULTS, layFence, nearestOnFence, piecesOf, pointAt, type Fence } from './fence-layout';
+import { changeFence, placeFence, readFences } from './fences';
+
+const fence = (given: Partial<Fence>): Fence => ({ ...FENCE_DEFAULTS, pts: [[0, 0], [10_000, 0]], closed: false, bulges: [], gates: [], ...given });
+const flat = () => 0;
+
+test('bays are even, and a gate stands in one piece, whole', () => {
+  const plain = layFence(fence({}), flat);
+  expect(plain.posts.map(({ p }) => p[0])).toEqual([0, 2000, 4000, 6000, 8000, 10_000]);
+  // its middle is 100 mm from the corner
+  const { bays, posts } = layFence(fence({ pts: [[0, 0], [10_000, 0], [10_000, 5000]], gates: [{ s: 9900, width: 1000 }] }), flat);
+  expect(bays.filter(({ gate }) => gate).map(({ a, b }) => [a, b])).toEqual([[[9000, 0], [10_000, 0]]]);
+  expect(posts.filter(({ p }) => distance(p, [10_000, 0]) < 1)).toHaveLength(1);
+});
+
+test('a closed fence has one post at each corner, and a bent piece keeps to its curve', () => {
+  const ring: Point[] = [[0, 0], [2000, 0], [2000, 2000], [0, 2000]];
+  expect(layFence(fence({ pts: ring, closed: true }), flat).posts).toHaveLength(4);
+  const { posts, bays } = layFence(fence({ bulges: [1] }), flat);
+  for (const { p } of posts) expect(distance(p, [5000, 0])).toBeCloseTo(5000);
+  for (const { a, b } of bays) expect(5000 - distance([(a[0] + b[0]) / 2, (a[1] + b[1]) / 2], [5000, 0])).toBeLessThan(31);
+  expect(nearestOnFence(fence({ bulges: [1] }), [5000, -6000])).toMatchObject({ s: expect.closeTo(Math.PI * 2500, -1) as number, away: expect.closeTo(1000, -1) as number });
+});
+
+test('on a slope panels run with the ground or in steps, and clear a hump', () => {
+  const slope = ([x]: Point) => x / 10;
+  const raked = layFence(fence({}), slope).bays[0];
+  expect([raked.za, raked.zb]).toEqual([50, 250]);
+  const stepped = layFence(fence({ terrain: 'stepped' }), slope).bays[0];
+  expect([stepped.za, stepped.zb]).toEqual([250, 250]);
+  const hump = layFence(fence({ pts: [[0, 0], [2000, 0]] }), ([x]) => (x === 1000 ? 300 : 0)).bays[0];
+  expect([hump.za, hump.zb]).toEqual([350, 350]);
+});
+
+test.each([['.MILLI.'], ['$']])('a fence stands on the ground, follows it and is read back, in a file whose unit is %s metre', async (unit) => {
+  const { editor, w } = await openBuilding([0], { unit });
+  const land = (z: number) => placeTerrain({ points: [-5000, -5000, z, 15_000, -5000, z, 15_000, 15_000, z + 2000, -5000, 15_000, z + 2000], source: 'sketch' });
+  editor.modelChange(land(0));
+  editor.modelChange(placeFence({ pts: [[0, 0], [0, 10_000]], gates: [{ s: 5000, width: 1000 }] }));
+  const one = () => readFences(w())[0];
+  const heights = () => {
+    const z = w().trianglesOf(one().id).filter((_, i) => i % 3 === 2);
+    return [z.reduce((a, b) => Math.min(a, b)), z.reduce((a, b) => Math.max(a, b))].map(Math.round);
+  };
+  expect(heights()).toEqual([500 - 600, 1500 + 50 + 1800]);
+  editor.modelChange(land(1000));
+  expect(heights()).toEqual([1500 - 600, 2500 + 50 + 1800]);
+  editor.modelChange(changeFence(one().guid, { bulges: [0.3], style: 'pickets' }));
+  expect(one()).toMatchObject({ pts: [[0, 0], [0, 10_000]], bulges: [0.3], style: 'pickets' });
+  expect(pointAt(piecesOf(one())[0], one().gates[0].s)[1]).toBeCloseTo(5000, 0); // the gate stays where it was
+  expect(() => editor.modelChange(placeFence({ pts: [[0, 0], [100, 0]] }))).toThrow();
+});

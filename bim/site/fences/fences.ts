@@ -1,0 +1,141 @@
+/// Fences in the model: one railing each, which keeps its record and stands on the ground that the site has.
+
+import { along, cross, distance, left, sub, unit, type Point } from '../../../base/plane';
+import { refuse } from '../../../base/refusal';
+import { t } from '../../../shell/texts/i18n';
+import { apply } from '../../ifc/geometry/math';
+import { op } from '../../write/operation';
+import { ownSet } from '../../write/own-sets';
+import type { Row } from '../../write/line-writer';
+import type { ModelWriter } from '../../write/writer';
+import { addToSite, markedWith } from '../terrain/marked';
+import { groundAt, onGround, setGroundBody, siteMap } from '../terrain/terrain';
+import { boardsOf, FENCE_DEFAULTS, FENCE_SLOPES, FENCE_STYLES, gatesKept, layFence, piecesOf, type Fence } from './fence-layout';
+
+export const FENCE_PSET = 'Orvane_Fence';
+const WOOD = [0.58, 0.5, 0.41];
+const LEAST = 300; // mm of a fence
+
+export interface FenceInModel extends Fence {
+  id: number;
+  guid: string;
+  level: number; // mm, on which it stands where there is no ground
+}
+
+// The record is kept as JSON, in metres of the world
+
+const metres = (mm: number) => Math.round(mm * 1000) / 1e6;
+
+const pack = ({ pts, gates, height, postSpacing, level, bulges, closed, style, terrain }: Fence & { level: number }): string =>
+  JSON.stringify({
+    units: 'm', pts: pts.map(([x, y]) => ({ x: metres(x), y: metres(y) })), closed, style, terrain, height: metres(height), postSpacing: metres(postSpacing), level: metres(level),
+    gates: gates.map(({ s, width }) => ({ s: metres(s), width: metres(width), name: '' })),
+    ...(bulges.some(Boolean) && { bulges }),
+  });
+
+function unpack(text: string): (Fence & { level: number }) | null {
+  try {
+    const stored = JSON.parse(text) as Record<string, unknown>;
+    const list = (value: unknown) => (Array.isArray(value) ? (value as Record<string, unknown>[]) : []);
+    const mm = (value: unknown, missing = 0) => (typeof value === 'number' && Number.isFinite(value) ? value * 1000 : missing);
+    const pts = list(stored.pts).map(({ x, y }): Point => [mm(x, NaN), mm(y, NaN)]).filter((p) => p.every(Number.isFinite));
+    if (pts.length < 2) return null;
+    const closed = stored.closed === true;
+    const bulges = Array.isArray(stored.bulges) ? (stored.bulges as unknown[]) : [];
+    return {
+      pts, closed,
+      bulges: pts.slice(closed ? 0 : 1).map((_, i) => (typeof bulges[i] === 'number' && Number.isFinite(bulges[i]) ? bulges[i] : 0)),
+      style: FENCE_STYLES.find((style) => style === stored.style) ?? FENCE_DEFAULTS.style,
+      terrain: FENCE_SLOPES.find((terrain) => terrain === stored.terrain) ?? FENCE_DEFAULTS.terrain,
+      height: mm(stored.height) || FENCE_DEFAULTS.height,
+      postSpacing: Math.max(300, mm(stored.postSpacing) || FENCE_DEFAULTS.postSpacing),
+      gates: list(stored.gates).map(({ s, width }) => ({ s: mm(s), width: mm(width) })).filter(({ width }) => width > 0),
+      level: mm(stored.level),
+    };
+  } catch {
+    return null; // what another program left there is a railing like others
+  }
+}
+
+export function readFences(w: ModelWriter): FenceInModel[] {
+  return markedWith(w, FENCE_PSET, 'IFCRAILING').flatMap((id) => {
+    const fence = unpack(ownSet(w, id, FENCE_PSET)?.text('Record') ?? '');
+    return fence ? [{ ...fence, id, guid: w.guidOf(id) ?? '' }] : [];
+  });
+}
+
+/// The six faces of a board, as twelve triangles; corners 0 to 3 run round below, 4 to 7 above.
+const BOX = [[0, 2, 1], [0, 3, 2], [4, 5, 6], [4, 6, 7], [0, 1, 5], [0, 5, 4], [1, 2, 6], [1, 6, 5], [2, 3, 7], [2, 7, 6], [3, 0, 4], [3, 4, 7]];
+
+function writeFence(w: ModelWriter, id: number, fence: Fence & { level: number }): void {
+  if (piecesOf(fence).reduce((sum, { length }) => sum + length, 0) < LEAST) refuse('fence.err.short');
+  const at = groundAt(w);
+  const layout = layFence(fence, ([x, y]) => at?.(x, y) ?? fence.level);
+  const toSite = siteMap(w);
+  const corners: number[][] = [];
+  const faces: number[][] = [];
+  for (const { a, b, za, zb, high, thick } of boardsOf(fence, layout)) {
+    if (distance(a, b) < 1) continue;
+    const n = left(unit(sub(b, a))!);
+    const first = corners.length + 1;
+    for (const up of [0, high]) {
+      for (const [p, z, side] of [[a, za, -1], [b, zb, -1], [b, zb, 1], [a, za, 1]] as const) {
+        const [x, y] = along(p, n, (side * thick) / 2);
+        corners.push(apply(toSite, x, y, z + up).map((mm) => w.round(w.u(mm), 4)));
+      }
+    }
+    for (const face of BOX) faces.push(face.map((corner) => first + corner));
+  }
+  const points = w.makeNamed('IFCCARTESIANPOINTLIST3D', { CoordList: corners });
+  setGroundBody(w, id, w.makeNamed('IFCTRIANGULATEDFACESET', { Coordinates: w.H(points), Closed: w.T('IFCBOOLEAN', true), CoordIndex: faces }), 'Fence', WOOD);
+  const length = (name: string, type: string, mm: number): Row => [name, type, w.round(w.u(mm))];
+  const panels = layout.bays.filter(({ gate }) => !gate).length;
+  w.upsertPset(id, FENCE_PSET, [
+    ['Record', 'IFCTEXT', pack(fence)],
+    ['Style', 'IFCLABEL', fence.style],
+    length('Height', 'IFCPOSITIVELENGTHMEASURE', fence.height),
+    ['Posts', 'IFCINTEGER', layout.posts.length],
+    ['Panels', 'IFCINTEGER', fence.style === 'panel' ? panels : 0],
+    ['Gates', 'IFCINTEGER', layout.bays.length - panels],
+    length('Length', 'IFCLENGTHMEASURE', layout.length),
+    ['OnGround', 'IFCBOOLEAN', !!at],
+  ]);
+}
+
+export const placeFence = (fence: Pick<Fence, 'pts'> & Partial<Fence> & { level?: number }) =>
+  op((w) => {
+    if (!w.v4) refuse('fence.err.schema');
+    const closed = fence.pts.length > 3 && distance(fence.pts[0], fence.pts[fence.pts.length - 1]) < 1;
+    const { id } = addToSite(w, { className: 'IFCRAILING', name: t('fence.name'), objectType: 'Fence', predefined: 'USERDEFINED' });
+    writeFence(w, id, { ...FENCE_DEFAULTS, bulges: [], gates: [], level: 0, closed, ...fence, pts: closed ? fence.pts.slice(0, -1) : fence.pts });
+    return { id, ids: [id] };
+  });
+
+export const changeFence = (guid: string, changes: Partial<Fence>) =>
+  op((w) => {
+    const fence = readFences(w).find((each) => each.guid === guid) ?? refuse('model.err.gone');
+    const next = { ...fence, ...changes };
+    writeFence(w, fence.id, changes.gates ? next : { ...next, gates: gatesKept(fence, next) });
+    return { id: fence.id, ids: [fence.id] };
+  });
+
+export const moveFencesIn = (w: ModelWriter, ids: ReadonlySet<number>, to: (p: Point) => Point): void => {
+  const [o, x, y] = ([[0, 0], [1000, 0], [0, 1000]] as Point[]).map(to);
+  const mirrored = cross(sub(x, o), sub(y, o)) < 0;
+  for (const fence of readFences(w)) {
+    if (!ids.has(fence.id)) continue;
+    const next = { ...fence, pts: fence.pts.map(to), bulges: fence.bulges.map((bulge) => (mirrored ? -bulge : bulge)) };
+    writeFence(w, fence.id, { ...next, gates: gatesKept(fence, next) });
+  }
+};
+
+export const removeFences = (guids: readonly string[]) =>
+  op((w) => {
+    const gone = readFences(w).filter(({ guid }) => guids.includes(guid));
+    if (gone.length) w.dropProduct(gone.map(({ id }) => id));
+    return { id: null, ids: [] };
+  });
+
+onGround.push((w) => {
+  for (const fence of readFences(w)) writeFence(w, fence.id, fence);
+});

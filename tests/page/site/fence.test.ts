@@ -1,0 +1,46 @@
+/// A fence with a gate on a slope round the sample house: it is drawn, gets a gate, one piece is bent by its grip, and it
+/// is the same fence with the same grips when the file is read again.
+
+import { copyFile, readFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { expect, test } from 'vitest';
+import { draw, emptyHouse, type Drawing } from '../plan/draws';
+import { look3d, makeGround } from './ground';
+
+const sample = fileURLToPath(new URL('../../../bim/app/sample/sample-house.ifc', import.meta.url));
+
+const see = ({ page }: Drawing) => page.evaluate(() => halvynApp.ST.modelUi!.kit.pv.fit({ x0: -16_000, y0: -16_000, x1: 26_000, y1: 24_000 }));
+
+test('a fence on a slope', async () => {
+  const file = join(dirname(await emptyHouse()), 'fence.ifc');
+  await copyFile(sample, file);
+  const app = await draw(file);
+  const { page, press, click } = app;
+  await makeGround(app);
+  await page.getByRole('button', { name: 'Fence', exact: true }).click();
+  for (const [x, y] of [[-8000, 14_000], [-8000, -8000], [16_000, -8000], [16_000, 14_000]]) await click(x, y);
+  await press('Enter');
+  await page.getByRole('button', { name: 'Fence gate', exact: true }).click();
+  await click(4000, -8000);
+  await press('Escape');
+  await press('Escape');
+  await click(-8000, 4500);
+  await page.getByText('Gate 1, width').waitFor({ timeout: 20_000 });
+  await app.look('fence-made');
+
+  // the western piece bows out
+  await app.drag([-8000, 3000], [-11_000, 3000]);
+  const record = () => page.evaluate(() => halvynApp.ST.modelUi!.kit.selectedKeys().length);
+  await expect.poll(record).toBe(1);
+  await look3d(app, [-16, 9, 22], [4, 0, -2]);
+  await app.look('fence-bent');
+  await press('Control+s');
+  await expect.poll(async () => /"bulges":\[-?0\.\d+/.test((await readFile(file, 'utf8')))).toBe(true);
+
+  const again = await draw(file);
+  await see(again);
+  await again.click(4500, -8000);
+  await again.page.getByText('Gate 1, width').waitFor({ timeout: 20_000 });
+  await again.look('fence-again');
+});
