@@ -4,7 +4,7 @@
 import type { Dispose } from '../../base/dispose';
 import { iconNames } from '../../shell/icons/icon';
 import { say } from '../../shell/dialogs/message';
-import type { BuildingMethod, ElementId, HalvynApi, PanelHandle, PanelPart } from '../../shell/addons/api';
+import type { BuildingMethod, DesignFinding, ElementId, HalvynApi, PanelHandle, PanelPart } from '../../shell/addons/api';
 import type { AddonLoader, OwnAddon } from '../../shell/addons/loader';
 import { SAFE_ID } from '../../shell/addons/manifest';
 import { type ApplicationSide, sharedApi } from '../../shell/addons/shared-api';
@@ -218,6 +218,21 @@ export function makeHalvynApi(loader: AddonLoader, own: OwnAddon, { panelTab, pa
         return stop ? { stop: track(stop) } : null;
       },
     },
+    mep: {
+      runs: () => openModel().model.services.runs(),
+      ports: () => openModel().model.services.ports(),
+      placeRun: async (run) => openModel().model.services.placeRun(own, run),
+      setRunSizes: async (changes) => openModel().model.services.setRunSizes(own, changes),
+      setRunInstruments: async (changes) => openModel().model.services.setRunInstruments(own, changes),
+      addPorts: (w, element, ports) => openModel().model.services.addPorts(w, element, ports),
+    },
+    designChecks: {
+      provide(provider) {
+        if (typeof provider?.check !== 'function') throw new Error('designChecks.provide: ({ check() })');
+        return track(whenJoined(({ model }) => model.addDesignProvider({ check: () => ({ findings: findingsOf(provider.check()) }) })));
+      },
+      changed: () => joinedNow()?.model.designChanged(),
+    },
     guards: {
       delete(guard) {
         if (typeof guard !== 'function') throw new Error('guards.delete: (fn)');
@@ -226,6 +241,17 @@ export function makeHalvynApi(loader: AddonLoader, own: OwnAddon, { panelTab, pa
     },
   };
   return api;
+}
+
+/// Findings that can be shown.
+function findingsOf(given: ReturnType<Parameters<HalvynApi['designChecks']['provide']>[0]['check']>) {
+  const list = Array.isArray(given?.findings) ? (given.findings as readonly DesignFinding[]) : [];
+  return list.flatMap((each) => {
+    const { id, level, title, why, figures, guids, basis, fix } = each ?? {};
+    if (!id || !title || !['act', 'look', 'ok'].includes(level)) return [];
+    const texts = (values: unknown) => (Array.isArray(values) ? values.map(String) : []);
+    return [{ id: String(id), level, title: String(title), why: String(why ?? ''), figures: texts(figures), guids: texts(guids), basis, ...(fix?.label && typeof fix.run === 'function' && { fix }) }];
+  });
 }
 
 /// A picture that can do nothing but show, or an empty text.

@@ -11,6 +11,7 @@ import { MODEL_CHANGED } from '../../shell/addons/shared-api';
 import { busy } from '../../shell/busy/busy';
 import { putDrafting } from '../annotation/drafting/items';
 import { removeElements } from '../building/plan/remove-elements';
+import { addDesignProvider, designChanged } from '../checks/design/design-findings';
 import { readElement, words } from '../core/element-data';
 import type { HalvynContext, ModelEntry } from '../core/state';
 import { writerOf } from '../core/writer-of';
@@ -29,6 +30,7 @@ import { ModelWriter } from '../write/writer';
 import { ADDONS_CHANGED, join } from './join';
 import { planPick } from './plan-pick';
 import { noteAddon, readDoc } from './project-record';
+import { servicesSide } from './services-side';
 
 export type JoinedModel = ReturnType<typeof modelSide>;
 
@@ -345,6 +347,8 @@ export function modelSide(app: HalvynContext, toolsFor: ToolsFor) {
 
   return {
     steps, picking: planPick(app), tools, runTool, removeDrawn, newElement, setProperty, setAttribute, keysOf, write, commit, addBodies, removeBodies, setVisible, roomPlans, buildings, properties,
+    services: servicesSide(w, commit),
+    addDesignProvider, designChanged,
     read: <T>(look: (reader: ModelReader) => T): T => look(w() as ModelReader),
     levels: () => readLevels(w()).map(({ guid, name, elevation, height }) => ({ guid, name, elevation, height })),
     walls: () => readWalls(w()).map(({ id, guid }) => ({ id, guid })),

@@ -345,6 +345,8 @@ export interface HalvynApi extends AddonApi {
   readonly guards: HalvynGuards;
   readonly draw: HalvynDraw;
   readonly planPick: HalvynPlanPick;
+  readonly mep: HalvynMep;
+  readonly designChecks: HalvynDesignChecks;
 }
 
 /// Levels, rooms, walls and the selection.
@@ -531,4 +533,135 @@ export interface PickSession {
   cancel(): void;
   /// What is drawn now: lines, a point, a word beside it, and what to do next.
   outline(): { lines?: { pts: [x: number, y: number][] }[]; at?: [x: number, y: number] | null; hud?: string; status?: string };
+}
+
+/// Pipes, ducts and the connections of equipment. Points are [x, y, z] in mm in a level's plan, z above the level. Each
+/// change is one undo step, and what is refused changes nothing.
+export interface HalvynMep {
+  runs(): ServiceRun[];
+  ports(): ServicePort[];
+  /// Draws one run. An end that lies on a free port is connected to it.
+  placeRun(run: NewRun): Promise<{ guid: string }>;
+  /// Gives up to 500 runs other sizes, by the names that their material comes in, and says how many changes it took. Runs
+  /// that the model does not have are skipped.
+  setRunSizes(changes: readonly { guid: string; size: string }[]): Promise<{ n: number }>;
+  /// Replaces the instruments of pipes, and says of how many. Everything else is skipped.
+  setRunInstruments(changes: readonly { guid: string; instruments: readonly RunInstrument[] }[]): Promise<{ n: number }>;
+  /// Gives an element 1 to 32 ports, and their line numbers back. Only with the writer that `model.write` hands over.
+  addPorts(w: ModelWriter, element: ElementId, ports: readonly NewPort[]): number[];
+}
+
+/// A pipe or duct, drawn as a line of corners. Trays and conduits are ducts of the systems "tray" and "conduit".
+export interface ServiceRun {
+  guid: string;
+  id: number;
+  /// GlobalId of its level.
+  storey: string | null;
+  kind: 'pipe' | 'duct';
+  /// "cw", "hw", "san", "supply" and so on.
+  system: string;
+  points: [x: number, y: number, z: number][];
+  mat: string;
+  cls: string;
+  size: string;
+  /// The section of a duct; null for pipes.
+  shape: 'round' | 'rect' | 'oval' | null;
+  w: number | null;
+  h: number | null;
+  flex: boolean;
+  /// Thickness, 0 without.
+  insulation: number;
+  /// Fall per length in plan.
+  slope: number;
+  /// L/s
+  flow: number;
+  valves: { s: number; kind: string }[];
+  instruments: RunInstrument[];
+  /// Line numbers of its pieces.
+  parts: number[];
+}
+
+export interface RunInstrument {
+  /// How far along the run, in mm.
+  s: number;
+  tag: string;
+  /// Its letters, such as "PT".
+  kind: string;
+  loc?: 'field' | 'panel' | 'board' | 'hidden' | (string & {});
+}
+
+export interface NewRun {
+  /// GlobalId of its level.
+  storey: string;
+  kind?: 'pipe' | 'duct';
+  system: string;
+  points: readonly (readonly number[])[];
+  /// Of a pipe. What is left out is what new pipes of the system are made of.
+  mat?: string;
+  cls?: string;
+  size?: string;
+  /// Of a duct.
+  shape?: 'round' | 'rect' | 'oval';
+  w?: number;
+  h?: number;
+  /// Names the undo step.
+  label?: string;
+}
+
+export interface ServicePort {
+  ownerGuid: string;
+  portName: string;
+  /// GlobalId of its level.
+  storey: string;
+  /// "equipment" for everything that is no pipe or duct.
+  role: 'equipment' | 'run';
+  kind: 'pipe' | 'duct';
+  system: string;
+  /// The pipe's size by name, or an empty text.
+  nominal: string;
+  /// Outside diameter of a pipe, or width of a duct.
+  size: number;
+  /// Whether what flows comes in or goes out.
+  flow: 'SINK' | 'SOURCE';
+  at: [x: number, y: number, z: number];
+  /// Unit direction out of the element.
+  out: [x: number, y: number, z: number];
+}
+
+export interface NewPort {
+  name: string;
+  system: string;
+  kind?: 'pipe' | 'duct';
+  direction?: 'in' | 'out' | 'both';
+  /// Outside diameter.
+  size?: number;
+  nominal?: string;
+  /// In the element's own axes.
+  x: number;
+  y: number;
+  z: number;
+  /// Out of the element.
+  axis: readonly [x: number, y: number, z: number];
+}
+
+/// Findings of the add-on's own in the Design panel.
+export interface HalvynDesignChecks {
+  provide(provider: { check(): { findings: readonly DesignFinding[] } | null | undefined | void }): Undo;
+  /// The findings are others now. Changes of the model need no word.
+  changed(): void;
+}
+
+export interface DesignFinding {
+  /// The same as long as it is the same finding.
+  id: string;
+  /// "act" needs attention, "look" is worth a look, "ok" is well.
+  level: 'act' | 'look' | 'ok';
+  title: string;
+  why: string;
+  figures?: string[];
+  /// GlobalIds of what it is about.
+  guids?: string[];
+  /// What it rests on: a clause of a document, a method, or the add-on's own rule.
+  basis?: { kind: 'clause' | 'method' | 'ours'; text?: string; doc?: string; clause?: string };
+  fix?: { label: string; run(): unknown };
 }

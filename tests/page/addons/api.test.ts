@@ -51,6 +51,40 @@ test('an add-on reads, writes and shows what the API says', async () => {
   const put = (n: number) => page.evaluate((count) => api.drafting.put('marks', Array.from({ length: count }, (_, i) => ({ kind: 'circle', center: [i * 1000, 0], radius: 300, level: api.model.levels()[0].guid }))), n);
   expect([await put(3), await put(0)]).toEqual([{ n: 3, removed: 0 }, { n: 0, removed: 3 }]);
 
+  // a pump with a port, a pipe that is led to it, and what is told of them
+  const made = await steps();
+  expect(await page.evaluate(async () => {
+    const { mep, model } = api;
+    const storey = model.levels()[0].guid;
+    const { guids: [pump] } = await model.write('Pump', (w) => {
+      const { id } = model.addElement(w, { class: 'IfcPump', name: 'P-1', level: storey, x: -3000, y: -3000, angle: 90, body: [{ outline: [[0, 0], [400, 0], [400, 300], [0, 300]], height: 300 }] });
+      mep.addPorts(w, id, [{ name: 'outlet', system: 'chw', direction: 'out', size: 60.3, nominal: '2', x: 400, y: 150, z: 150, axis: [2, 0, 0] }]);
+    });
+    const port = () => mep.ports().find(({ ownerGuid }) => ownerGuid === pump)!;
+    const { at } = port();
+    const { guid } = await mep.placeRun({ storey, system: 'chw', size: '2', points: [at, [at[0], at[1] + 2000, at[2]], [at[0] + 3000, at[1] + 2000, at[2]]], label: 'Pipe to the pump' });
+    const joined = model.read((w) => w.index.ofType('IFCRELCONNECTSPORTS').some((id) => ['RelatingPort', 'RelatedPort'].some((side) => w.read.str(w.read.a(w.read.refs([w.read.a(id, side)])[0], 'Name')) === 'outlet')));
+    const run = () => mep.runs().find((one) => one.guid === guid)!;
+    const sized = await mep.setRunSizes([{ guid, size: '3' }, { guid: 'unknown', size: '3' }, { guid, size: '' }]);
+    const refused = await mep.setRunSizes([{ guid, size: '2 and a bit' }]).catch((error: Error) => error.message);
+    const instruments = await mep.setRunInstruments([{ guid, instruments: [{ s: 1000, tag: 'PT-1', kind: 'pt' }] }, { guid: pump, instruments: [] }]);
+    const { kind, size, parts } = run();
+    return { port: port(), joined, sized, refused, instruments, run: { kind, size, parts: parts.length > 2, instruments: run().instruments } };
+  })).toEqual({
+    port: { ownerGuid: expect.any(String), portName: 'outlet', storey: read.levels[0].guid, role: 'equipment', kind: 'pipe', system: 'chw', nominal: '2', size: 60.3, flow: 'SOURCE', at: [-3150, -2600, 150], out: [expect.closeTo(0), 1, 0] },
+    joined: true, sized: { n: 2 }, refused: expect.stringContaining('mep.err.size'), instruments: { n: 1 },
+    run: { kind: 'pipe', size: '3', parts: true, instruments: [{ s: 1000, tag: 'PT-1', kind: 'PT', loc: 'field' }] },
+  });
+  expect((await steps()).slice(made.length)).toEqual(['Pump', 'Pipe to the pump', 'all-of-it: 2 run sizes', 'all-of-it: 1 run instruments']);
+
+  // findings stand in the Design panel while the add-on is on
+  await page.evaluate(() => {
+    api.designChecks.provide({ check: () => ({ findings: [{ id: 'shell.thin', level: 'act', title: 'The shell is thin', why: 'It may buckle.', basis: { kind: 'clause', doc: 'Shells', clause: '4.2' } }, null as never] }) });
+    void halvynApp.commands.execute('check.design');
+  });
+  await page.getByText('The shell is thin').first().waitFor();
+  await look('addons-design');
+
   // what only shows goes with the add-on
   const shown = () => page.evaluate((id) => {
     const { viewer, modelUi } = halvynApp.ST;
