@@ -2,6 +2,7 @@
 
 import { readFile } from 'node:fs/promises';
 import { expect, test } from 'vitest';
+import { command } from './harness';
 import { newBuilding, stackLevels } from '../../bim/write/new-building';
 import * as engine from '../../bim/ifc/engine';
 import { IfcFile } from '../../bim/ifc/model';
@@ -30,7 +31,7 @@ test('a set splits a building by storey and gives each file identities of its ow
   const { page, look } = await start({ desktop: false });
   await page.getByRole('button', { name: 'Tools' }).first().click();
   await page.getByRole('tab', { name: 'File' }).click();
-  await page.getByRole('button', { name: 'Fix up IFC files' }).click();
+  await command(page, 'Fix up IFC files');
   const panel = page.getByRole('dialog', { name: 'Fix up IFC files' });
   const source = await threeStoreys();
   const hook = (name: string) => panel.locator(`[data-fx-${name}]`);

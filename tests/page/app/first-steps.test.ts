@@ -3,6 +3,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { command } from '../harness';
 import { guid, ifcText } from '../../../bim/write/sample-model';
 import { dataFolder, hasData } from '../../corpus/data';
 import { start } from './start';
@@ -86,7 +87,7 @@ test.skipIf(!hasData)('the quantities of an infrastructure model go out as a fil
   const bytes = readFileSync(join(dataFolder, 'models/ifc4x3/sectioned-solid-horizontal.ifc'), 'base64');
   await page.evaluate((data) => halvynApp.openIfc(Uint8Array.from(atob(data), (each) => each.charCodeAt(0)), { name: 'Bridge.IFC' }), bytes);
   await page.getByRole('tab', { name: 'Model', exact: true }).first().click();
-  const [file] = await Promise.all([page.waitForEvent('download'), page.getByRole('button', { name: 'Quantities file' }).click()]);
+  const [file] = await Promise.all([page.waitForEvent('download'), command(page, 'Quantities file')]);
   expect(file.suggestedFilename()).toBe('Bridge.quantities.json');
   expect(JSON.parse(readFileSync(await file.path(), 'utf8'))).toMatchObject({ format: 'orvane-quantities', version: 1, app: 'Halvyn', project: 'Bridge' });
 });

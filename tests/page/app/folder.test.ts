@@ -4,6 +4,7 @@ import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
+import { command } from '../harness';
 import { newBuilding, stackLevels } from '../../../bim/write/new-building';
 import { start } from './start';
 
@@ -24,7 +25,7 @@ test('a folder lists its models with their copies and drawings, and opens one', 
   await page.getByRole('button', { name: 'Tools' }).click();
   await page.getByRole('tab', { name: 'File', exact: true }).click();
   const chooser = page.waitForEvent('filechooser');
-  await page.getByRole('button', { name: 'Open folder' }).click();
+  await command(page, 'Open folder');
   await (await chooser).setFiles(folder);
   const dialog = page.getByRole('dialog');
   await dialog.getByText('1 older copy').waitFor();
@@ -56,7 +57,7 @@ test('a model from a chosen folder is saved where it came from', async () => {
   });
   await page.getByRole('button', { name: 'Tools' }).click();
   await page.getByRole('tab', { name: 'File', exact: true }).click();
-  await page.getByRole('button', { name: 'Open folder' }).click();
+  await command(page, 'Open folder');
   await page.getByRole('dialog').getByRole('button', { name: /^Mill\.ifc/ }).click();
   await page.getByRole('button', { name: 'Draw the first walls' }).waitFor();
   expect(await page.evaluate(() => !!halvynApp.cur()?.file?.handle)).toBe(true);
@@ -80,7 +81,7 @@ test('in the desktop host a folder is read by its path, and stays on the start s
   await page.evaluate((path) => (orvaneDesktop!.openFolderDialog = async () => path), folder);
   await page.getByRole('button', { name: 'Tools' }).click();
   await page.getByRole('tab', { name: 'File', exact: true }).click();
-  await page.getByRole('button', { name: 'Open folder' }).click();
+  await command(page, 'Open folder');
   const dialog = page.getByRole('dialog');
   await dialog.getByRole('button', { name: /Cut\.ifc.*Incomplete/ }).waitFor();
   await dialog.getByRole('button', { name: 'Cancel' }).click();

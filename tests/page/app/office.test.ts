@@ -1,13 +1,14 @@
 /// The office standard: what an office writes down once for all its projects.
 
 import { expect, test } from 'vitest';
+import { command } from '../harness';
 import { start } from './start';
 
 test('a text height is typed with a comma or a point, and one that is none is not kept', async () => {
   const { page, look } = await start();
   await page.getByRole('button', { name: 'Tools' }).click();
   await page.getByRole('tab', { name: 'File', exact: true }).click();
-  await page.getByRole('button', { name: 'Office standard' }).click();
+  await command(page, 'Office standard');
   const dialog = page.getByRole('dialog');
   const notes = dialog.getByLabel('Notes');
   await notes.fill('250');

@@ -1,6 +1,7 @@
 /// Calculations and decisions travel with the model, as one step that can be undone.
 
 import { expect, test } from 'vitest';
+import { command } from '../harness';
 import { start } from './start';
 
 test('a calculation is worked out, kept in the file and found again', async () => {
@@ -9,7 +10,7 @@ test('a calculation is worked out, kept in the file and found again', async () =
   await page.getByRole('tab', { name: 'File' }).click();
   const dialog = page.getByRole('dialog', { name: 'Project record' });
   const open = async () => {
-    await page.getByRole('button', { name: 'Project record' }).click();
+    await command(page, 'Project record');
     await dialog.getByText('Calculations', { exact: true }).click();
   };
   await open();

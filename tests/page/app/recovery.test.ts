@@ -4,6 +4,7 @@ import { copyFile, mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
+import { command } from '../harness';
 import { dataFolder, hasData } from '../../corpus/data';
 import { start } from './start';
 
@@ -54,7 +55,7 @@ test.skipIf(!hasData)('an edit survives the end of its page, and counts as unsav
 
   // closing asks, and a save ends it: nothing is left to recover
   await next.getByRole('tab', { name: 'File' }).click();
-  await next.getByRole('button', { name: 'Close model' }).click();
+  await command(next, 'Close model');
   await next.getByRole('button', { name: 'Save', exact: true }).last().click();
   await next.getByRole('heading', { name: 'Open a model or start a building' }).waitFor();
   await expect.poll(() => next.getByRole('button', { name: /^Recover/ }).count()).toBe(0);

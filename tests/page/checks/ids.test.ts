@@ -33,7 +33,7 @@ test.skipIf(!hasData)('doors without a fire rating are listed, filled in, and be
     await page.getByRole('tab', { name: 'Check', exact: true }).first().click();
   };
   await openModel();
-  await page.getByRole('button', { name: 'IDS', exact: true }).first().click();
+  await command(page, 'IDS');
   await choose('Open IDS file …', { name: 'handover.ids', mimeType: '', buffer: Buffer.from(DOORS) });
   const fails = page.getByRole('list', { name: 'What fails' }).getByRole('listitem');
   await expect.poll(() => fails.count(), PATIENT).toBe(3);

@@ -4,6 +4,7 @@
 import { readFile } from 'node:fs/promises';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
+import { command } from '../harness';
 import { fit, toScreen } from '../../../bim/clouds/register/flat-view';
 import { Session } from '../../../bim/clouds/register/register';
 import { apply, inverse, type Point, transformPts } from '../../../bim/clouds/register/rigid';
@@ -33,7 +34,7 @@ test('scans are placed by pairs, fitted, and shown beside the building', async (
   const scans = await scanHouse(120_000);
   const { page } = await start({ path: '?sample=house', desktop: false, prepare: (own) => own.addInitScript('delete window.showSaveFilePicker; delete window.showOpenFilePicker') });
   await page.getByRole('tab', { name: 'File' }).first().click();
-  await page.getByRole('button', { name: 'Register scans' }).first().click();
+  await command(page, 'Register scans');
   const window = page.locator('.register-window');
   const [chooser] = await Promise.all([page.waitForEvent('filechooser'), window.locator('.flat-pane').getByRole('button', { name: 'Add scans' }).click()]);
   await chooser.setFiles(scans.map(({ path }) => path));

@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { unzipSync } from 'fflate';
 import { expect, onTestFinished, test } from 'vitest';
+import { command } from '../harness';
 import type { AssistantControl } from '../../../bim/core/assistant/control';
 import { meshesOf } from '../../../bim/exchange/usd/exported';
 import { readUsdc } from '../../../formats/usd/read-usdc';
@@ -16,7 +17,7 @@ test('File, Export, OpenUSD saves the house in the chosen form', async () => {
   await page.getByRole('tab', { name: 'File' }).click();
   await look('export-usd-ribbon');
   const exported = async (kind: string, keys: string[]) => {
-    await page.getByRole('button', { name: 'OpenUSD' }).click();
+    await command(page, 'OpenUSD');
     const dialog = page.getByRole('dialog', { name: 'Export as OpenUSD' });
     await expect.poll(() => dialog.getByRole('radio', { name: /Package/ }).evaluate((box) => box === document.activeElement)).toBe(true);
     for (const key of keys) await page.keyboard.press(key);

@@ -4,6 +4,7 @@ import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
+import { command } from '../harness';
 import { newBuilding, stackLevels } from '../../../bim/write/new-building';
 import { start } from './start';
 
@@ -43,7 +44,7 @@ test('a wall of no length, a level with a house on it, and closing without savin
   await expect.poll(() => page.evaluate(elements)).toBe(before);
   await page.keyboard.press('Control+y');
   await page.getByRole('tab', { name: 'File', exact: true }).click();
-  await page.getByRole('button', { name: 'Close model' }).click();
+  await command(page, 'Close model');
   await page.getByRole('dialog').getByRole('button', { name: 'Go on editing' }).click();
   await plan.waitFor();
   await page.keyboard.press('Control+z');

@@ -2,6 +2,7 @@
 /// is gone before anything was saved.
 
 import { expect, test } from 'vitest';
+import { command } from '../harness';
 import { drawIn, type Drawing } from '../plan/draws';
 import { start } from './start';
 
@@ -77,7 +78,7 @@ test.each([
   await to(l / 4, w / 4);
   await press('Control+a');
   await page.getByRole('tab', { name: 'Modify', exact: true }).click();
-  await page.getByRole('button', { name: 'Copy to levels' }).first().click();
+  await command(page, 'Copy to levels');
   await page.getByRole('dialog').getByRole('button', { name: 'Copy', exact: true }).click();
   await page.getByRole('status').filter({ hasText: 'Copied to Level 1: 5 walls, 6 openings, 1 floor' }).first().waitFor();
   const stands = () => page.evaluate(() => halvynApp.ST.model!.types.map(({ name, count }) => `${name} ${count}`).sort());

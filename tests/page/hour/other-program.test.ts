@@ -74,7 +74,7 @@ test.skipIf(!hasData)('it is looked at, cut, searched, coloured and measured', a
   await expect.poll(() => picked(page)).toBe(14);
 
   await page.getByRole('tab', { name: 'Model', exact: true }).first().click();
-  await page.getByRole('button', { name: 'Colour by value' }).first().click();
+  await command(page, 'Colour by value');
   await page.getByLabel('Colour by', { exact: true }).selectOption({ label: 'Storey' });
   await page.getByRole('button', { name: /^Level 2\b/ }).first().waitFor();
 

@@ -62,7 +62,7 @@ test('a pipe with two bends and another one that ends on it', async () => {
 
   // the clash panel finds the pipe where it goes through walls
   await again.page.getByRole('tab', { name: 'Check', exact: true }).first().click();
-  await again.page.getByRole('button', { name: 'Clashes', exact: true }).first().click();
+  await command(again.page, 'Clashes');
   await again.page.getByRole('button', { name: 'Find clashes' }).click();
   await expect.poll(() => again.page.getByRole('list', { name: 'Clashes', exact: true }).getByRole('listitem').count(), { timeout: 20_000 }).toBeGreaterThan(0);
   await again.look('pipe-clashes');

@@ -2,6 +2,7 @@
 
 import { fileURLToPath } from 'node:url';
 import { expect, test } from 'vitest';
+import { command } from '../harness';
 import { readDwg } from '../../../formats/dwg/read';
 import { readDxfModel } from '../../../formats/dxf/read';
 import { draw } from '../plan/draws';
@@ -13,7 +14,7 @@ test('a drawing set is made in one step, with sections and dimensions, and holds
   const { page, look, press } = await draw(house);
   await page.getByRole('tab', { name: 'Sheets', exact: true }).click();
   const make = async () => {
-    await page.getByRole('button', { name: 'Drawing set …' }).click();
+    await command(page, 'Drawing set …');
     await page.getByRole('button', { name: 'Make the sheets' }).click();
   };
   await make();

@@ -8,6 +8,7 @@ import { fileURLToPath } from 'node:url';
 import { unzipSync } from 'fflate';
 import type { Page } from 'playwright-core';
 import { expect, onTestFinished, test } from 'vitest';
+import { command } from '../harness';
 import { draw } from '../plan/draws';
 import { given } from './given';
 
@@ -15,7 +16,7 @@ const house = fileURLToPath(new URL('../../../bim/app/sample/sample-house.ifc', 
 
 const open = async (page: Page) => {
   await page.getByRole('tab', { name: 'Sheets', exact: true }).click();
-  await page.getByRole('button', { name: 'Handover documents …' }).click();
+  await command(page, 'Handover documents …');
   return page.getByRole('dialog', { name: 'Handover documents' });
 };
 

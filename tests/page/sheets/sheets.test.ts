@@ -162,7 +162,7 @@ test('walls that one view draws thick and red print so, and all black through th
   expect([...colours(await printView())]).toEqual(['0.7882 0.2706 0.2353 RG']);
 
   await page.getByRole('tab', { name: 'Sheets', exact: true }).click();
-  await page.getByRole('button', { name: 'Pens and print style' }).click();
+  await command(page, 'Pens and print style');
   await page.locator('[data-ps-print]').selectOption('monochrome');
   // as a file of plot styles, which another office takes over
   const styles = await given(page, () => page.getByRole('button', { name: 'Save plot styles' }).click());

@@ -1,12 +1,13 @@
 /// The ground of the site tests: a slope that a person makes from spots with typed heights.
 
 import type { Drawing } from '../plan/draws';
+import { command } from '../harness';
 
 export async function makeGround(app: Drawing): Promise<void> {
   const { page, press, click } = app;
   await page.getByRole('tab', { name: 'Site', exact: true }).first().click();
   await page.evaluate(() => halvynApp.ST.modelUi!.kit.pv.fit({ x0: -16_000, y0: -16_000, x1: 26_000, y1: 24_000 }));
-  await page.getByRole('button', { name: 'Terrain', exact: true }).click();
+  await command(page, 'Terrain');
   // a slope from north to south with a hump in the east
   const spots: [number, number, number][] = [
     [-14_000, -14_000, -2200], [4000, -14_000, -2000], [24_000, -14_000, -1500],

@@ -5,6 +5,7 @@ import { copyFile, readFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { expect, test } from 'vitest';
+import { command } from '../harness';
 import { draw, emptyHouse } from '../plan/draws';
 
 const sample = fileURLToPath(new URL('../../../bim/app/sample/sample-house.ifc', import.meta.url));
@@ -17,7 +18,7 @@ test('the house keeps to its plot', async () => {
   const problems = () => page.evaluate(() => halvynApp.problems.store.list({ source: 'halvyn.site' }).map(({ text }) => text));
   await page.getByRole('tab', { name: 'Site', exact: true }).first().click();
   await page.evaluate(() => halvynApp.ST.modelUi!.kit.pv.fit({ x0: -8000, y0: -8000, x1: 18_000, y1: 16_000 }));
-  await page.getByRole('button', { name: 'Plot boundary', exact: true }).click();
+  await command(page, 'Plot boundary');
   for (const [x, y] of [[-5000, -5000], [15_000, -5000], [15_000, 13_000], [-5000, 13_000]]) await click(x, y);
   await app.look('plot-drawing');
   await press('Enter');

@@ -4,6 +4,7 @@ import { copyFile, readFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { expect, test } from 'vitest';
+import { command } from '../harness';
 import { draw, emptyHouse, type Drawing } from '../plan/draws';
 
 const sample = fileURLToPath(new URL('../../../bim/app/sample/sample-house.ifc', import.meta.url));
@@ -18,7 +19,7 @@ test('the sample house is put on the map of Zurich', async () => {
   const { page, press } = app;
 
   await page.getByRole('tab', { name: 'Site', exact: true }).first().click();
-  await page.getByRole('button', { name: 'Map position' }).click();
+  await command(page, 'Map position');
   await page.getByRole('combobox', { name: 'Find a coordinate system' }).fill('Zurich');
   await page.getByRole('option', { name: /LV95/, selected: true }).waitFor();
   await page.getByRole('button', { name: 'Choose', exact: true }).click();
