@@ -12,6 +12,7 @@ export { checkFrame, checking, utilRamp, type CheckAnswer, type CheckName, type 
 export { inside, meshOutline, type MeshFailure } from './mesh';
 export { slabPlates, type PlateRecord } from './slabs';
 export { baseOf, floorWeights, spread, storyDrifts, suggestFloors, type Floor, type StoryDrift } from './floors';
+export { FORM, type RcForm } from './concrete';
 export { driftCheck, elf, IMPORTANCE, RISKS, SEISMIC_SYSTEMS, type Elf, type Risk, type SeismicSystem } from './seismic';
 export { GROUNDS, windStories } from './wind';
 export { findingModes, modal, type ModalAnswer, type ModalOptions, type Mode, type ModeRow } from './modes';

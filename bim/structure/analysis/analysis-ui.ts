@@ -252,7 +252,7 @@ export function createAnalysisPanel(app: HalvynContext): AnalysisPanel {
     };
     const governs = (gid: string) => {
       const worst = checks?.get(gid)?.rows[0];
-      return worst ? `${worst.clause.replace(/^(EN [\d-]+|AISC 360) /, '')} ${t(`frame.check.${worst.check}`)}` : '';
+      return worst ? `${worst.clause.replace(/^(EN [\d-]+|AISC 360|ACI 318) /, '')} ${t(`frame.check.${worst.check}`)}` : '';
     };
     const elements = new Map(frame.elements.map((each) => [each.gid, each]));
     const rows = found.map(([gid, { N, My, Mz, Vy, Vz, defl }]) => ({

@@ -1,7 +1,7 @@
 /// What the analysis assumes, carries and combines, as the panel's left side shows and changes it.
 
 import { typedNumber } from '../../../base/typed-number';
-import { generateCombos, gradesOf, RISKS, SEISMIC_SYSTEMS, type Design } from '../../../engines/structure';
+import { FORM, generateCombos, gradesOf, RISKS, SEISMIC_SYSTEMS, type Design, type RcForm } from '../../../engines/structure';
 import { icon, iconNames } from '../../../shell/icons/icon';
 import { h } from '../../../shell/look/h';
 import { keepTyping } from '../../core/keep-typing';
@@ -269,6 +269,49 @@ export function createSettingsSide(app: HalvynContext, session: AnalysisSession)
     );
   };
 
+  // ---- the concrete check
+
+  const concreteSection = () => {
+    const { design } = settings();
+    const { model } = session.now.frame ?? {};
+    const used = new Set(model?.members.flatMap(({ material, section: id }) => (material === 'concrete' ? [id] : [])));
+    const names = [...new Set(model?.sections.flatMap(({ id, name }) => (used.has(id) ? [name] : [])))];
+    if (!names.length || design.code === 'none') return '';
+    const { concrete } = design;
+    const set = (change: (old: Design['concrete']) => Partial<Design['concrete']>) =>
+      save((old) => ({ ...old, design: { ...old.design, concrete: { ...old.design.concrete, ...change(old.design.concrete) } } }), 'frame.rc.h');
+    const value = (field: 'fc' | 'fy' | 'cover', low: number, high: number) =>
+      h('label', { class: 'field' }, h('span', null, t(`frame.rc.${field}`)), input(`rc.${field}`, t(`frame.rc.${field}`), number(concrete[field]), (text) => {
+        const next = typedNumber(text);
+        if (!(next >= low && next <= high)) return false;
+        set(() => ({ [field]: next }));
+        return true;
+      }, field === 'cover' ? 'mm' : 'N/mm²'));
+    const bars = (name: string, field: keyof RcForm) => {
+      const key = name.toUpperCase();
+      const formOf = ({ forms }: Design['concrete']) => (Object.hasOwn(forms, key) ? forms[key] : FORM);
+      const form = formOf(concrete);
+      const text = field === 'tie' ? (form.tie.legs ? `${form.tie.legs} × ${form.tie.d} / ${form.tie.s}` : '') : form[field].n ? `${form[field].n} × ${form[field].d}` : '';
+      const label = t(`frame.rc.${field}`);
+      return h('label', { class: 'field' }, h('span', null, label), input(`rc.${key}.${field}`, `${label}, ${name}`, text, (typed) => {
+        const found = (field === 'tie' ? /^(\d+)\s*[x×*]\s*(\d+)\s*[/@]\s*(\d+)$/i : /^(\d+)\s*[x×*]\s*(\d+)$/i).exec(typed);
+        if (typed && !found) return false;
+        const [n, d, s] = found ? found.slice(1).map(Number) : [0, form[field].d, form.tie.s];
+        set((old) => ({ forms: { ...old.forms, [key]: { ...formOf(old), [field]: field === 'tie' ? { legs: n, d, s } : { n, d } } } }));
+        return true;
+      }));
+    };
+    return section(
+      'concrete',
+      t('frame.rc.h'),
+      h('p', { class: 'muted' }, t(design.code === 'en' ? 'frame.why.rc-code' : 'frame.rc.about')),
+      ...(design.code === 'en' ? [] : [
+        h('div', { class: 'fields' }, value('fc', 17, 100), value('fy', 200, 690), value('cover', 10, 150)),
+        ...names.map((name) => h('fieldset', { class: 'bare frame-form' }, h('legend', null, name), h('div', { class: 'fields' }, (['bottom', 'top', 'side', 'tie'] as const).map((field) => bars(name, field))))),
+      ]),
+    );
+  };
+
   // ---- wind and earthquake
 
   const lateralSection = () => {
@@ -364,7 +407,7 @@ export function createSettingsSide(app: HalvynContext, session: AnalysisSession)
   const draw = () => {
     const restore = keepTyping(element);
     const top = element.scrollTop;
-    element.replaceChildren(loadsSection(), lateralSection(), assumeSection(), designSection(), casesSection());
+    element.replaceChildren(loadsSection(), lateralSection(), assumeSection(), designSection(), concreteSection(), casesSection());
     element.scrollTop = top;
     restore();
   };

@@ -60,6 +60,7 @@ export function unconfirmedTable({ cases, design }: AnalysisSettings, t: Say): R
     ...(design.code === 'en' ? [['EN 1993-1-1, B.3', 'Cm ≥ 0.9']] : []),
     ...(has('W') && design.code === 'asce-aisc' ? [['ASCE 7, 26.10, 26.11, 27.3', 'Kz, Kd = 0.85, G = 0.85, Cp, 0.77 kN/m²']] : []),
     ...(has('W') && design.code !== 'asce-aisc' ? [['EN 1991-1-4, 4.1, 7.1, 7.2.2', 'z0, zmin, cpe,10, 0.85']] : []),
+    ...(Object.keys(design.concrete.forms).length && design.code === 'asce-aisc' ? [['ACI 318, 21.2.2, 22.2, 22.4.2, 22.5.5', 'φ, β1, 0.80, Vc']] : []),
     ...(has('E') ? [['ASCE 7, 1.5-2, 12.8-2, 12.12-1', 'Ie, Ct, x, Δa']] : []),
   ];
   return rows.length ? [{ title: t('frame.lat.unconfirmed'), head: [t('frame.rep.clause'), t('frame.lat.unconfirmed-value')], numeric: [], rows }] : [];

@@ -1,4 +1,4 @@
-/// Checks every steel member of a solved frame to the chosen code, and says which clause governs, in which combination.
+/// Checks every member of steel or concrete of a solved frame to the chosen code, and says which clause governs, in which combination.
 /// Members are as long as the pieces between their nodes; a lying beam that others cut is as long as the whole for
 /// bending and buckling about its strong axis and for its deflection, since what cuts it only holds it sideways.
 
@@ -8,10 +8,11 @@ import type { Prepared, ResultSet, Solution } from '../solve';
 import * as aisc from './aisc';
 import * as en from './en';
 import * as hollow from './hollow';
+import { rcMember, type RcCheck } from '../concrete';
 import { gradeProps, type Design } from './settings';
 
-export type CheckName = 'tension' | 'compression' | 'shear-z' | 'shear-y' | 'bending-y' | 'bending-z' | 'section' | 'buckling' | 'ltb' | 'member-y' | 'member-z' | 'deflection';
-export type WhyNot = 'not-steel' | 'no-shape' | 'grade' | 'class-4' | 'slender-compression' | 'slender-flange' | 'noncompact-web' | 'slender-wall';
+export type CheckName = 'tension' | 'compression' | 'shear-z' | 'shear-y' | 'bending-y' | 'bending-z' | 'section' | 'buckling' | 'ltb' | 'member-y' | 'member-z' | 'deflection' | RcCheck;
+export type WhyNot = 'not-steel' | 'no-shape' | 'grade' | 'class-4' | 'slender-compression' | 'slender-flange' | 'noncompact-web' | 'slender-wall' | 'rc-code' | 'rc-bars' | 'rc-shape';
 
 export interface CheckRow {
   check: CheckName;
@@ -98,23 +99,42 @@ function checkMember(model: FrameModel, prep: Prepared, at: number, whole: Whole
   const section = model.sections.find(({ id }) => id === member.section)!;
   const material = model.materials.find(({ id }) => id === member.material)!;
   const not = (why: WhyNot): MemberCheck => ({ util: null, rows: [], why });
-  if (material.E < 150_000) return not('not-steel');
-  const { shape } = section;
-  if (!shape) return not('no-shape');
+  const concrete = material.id === 'concrete';
+  if (material.E < 150_000 && !concrete) return not('not-steel');
   const own = design.overrides[member.id] ?? design.overrides[member.from?.ref ?? ''] ?? {};
-  const grade = gradeProps(design.code, own.grade ?? design.grade, shape.kind === 'I' ? shape.tf : shape.t);
-  if (!grade) return not('grade');
   const { L } = prep.mem[at].ax;
   const upright = isUpright(prep.mem[at]);
   // a column that is hinged at both ends leans on the others and holds nothing up sideways
   const swaying = (turn: 4 | 5) => (upright && !(member.rel?.i?.[turn] && member.rel.j?.[turn]) ? sway : 1);
   const k = { y: own.ky ?? design.ky * swaying(4), z: own.kz ?? design.kz * swaying(5) };
-  const lengths = { y: whole.L * k.y, z: L * k.z, lt: own.lb ?? L * design.lbRatio };
   const worst = new Map<CheckName, CheckRow>();
   const note = (set: string) => (check: CheckName, clause: string, ratio: number) => {
     const value = Number.isFinite(ratio) ? Math.min(ratio, MOST) : MOST;
     if (value > (worst.get(check)?.ratio ?? 0)) worst.set(check, { check, clause, ratio: value, set });
   };
+  const found = (): MemberCheck => {
+    const rows = [...worst.values()].sort((a, b) => b.ratio - a.ratio);
+    return { util: rows[0]?.ratio ?? 0, rows };
+  };
+  if (concrete) {
+    if (design.code !== 'asce-aisc') return not('rc-code'); // the factors of one code don't fit the strengths of the other
+    const [h, b] = [Math.sqrt((12 * section.Iy) / section.A), Math.sqrt((12 * section.Iz) / section.A)];
+    if (Math.abs((b * h) / section.A - 1) > 0.02) return not('rc-shape');
+    const name = section.name.toUpperCase();
+    const form = Object.hasOwn(design.concrete.forms, name) ? design.concrete.forms[name] : undefined;
+    if (!form?.bottom.n || !form.top.n) return not('rc-bars');
+    const check = rcMember(b, h, form, design.concrete, { kL: { y: whole.L * k.y, z: L * k.z }, sways: { y: k.y > 1, z: k.z > 1 }, beam: !upright });
+    for (const [key, set] of sets.strength) {
+      const { d, Vy, Vz } = forcesOf(prep, set, at);
+      check({ N: d.N, My: d.My, Mz: d.Mz, Vy, Vz }, note(key));
+    }
+    return found();
+  }
+  const { shape } = section;
+  if (!shape) return not('no-shape');
+  const grade = gradeProps(design.code, own.grade ?? design.grade, shape.kind === 'I' ? shape.tf : shape.t);
+  if (!grade) return not('grade');
+  const lengths = { y: whole.L * k.y, z: L * k.z, lt: own.lb ?? L * design.lbRatio };
   const given = { section, shape, ...grade, E: material.E, G: material.G, lengths, leastCm: { y: k.y > 1 ? 0.9 : 0, z: k.z > 1 ? 0.9 : 0 }, design };
   for (const [key, set] of sets.strength) {
     const why = strength(given, forcesOf(prep, set, at), note(key));
@@ -126,8 +146,7 @@ function checkMember(model: FrameModel, prep: Prepared, at: number, whole: Whole
       if (value > 1e-6) note(key)('deflection', `L/${Math.round(design.deflLimit)}`, (value * design.deflLimit) / whole.L);
     }
   }
-  const rows = [...worst.values()].sort((a, b) => b.ratio - a.ratio);
-  return { util: rows[0]?.ratio ?? 0, rows };
+  return found();
 }
 
 // ---- forces

@@ -1,6 +1,8 @@
 /// How steel members are checked: the code, the grade, buckling lengths, limits and the values of the national annex.
 /// Whatever record is handed in, cleaning it gives settings that a check can use.
 
+import { FORM, type Bars, type Concrete, type RcForm } from '../concrete';
+
 export type DesignCode = 'en' | 'asce-aisc' | 'none';
 
 export interface SteelNA {
@@ -53,6 +55,7 @@ export interface Design {
   torsionFree: boolean; // members may twist between their ends
   na: { combos: ComboNA; steel: SteelNA };
   overrides: Record<string, Override>;
+  concrete: Concrete;
 }
 
 interface Grade {
@@ -110,6 +113,23 @@ export function cleanNA(x: unknown): ComboNA {
   };
 }
 
+function cleanConcrete(x: unknown): Concrete {
+  const given = record(x);
+  const bars = (value: unknown, usual: Bars): Bars => ({ n: Math.round(within(record(value).n, 0, 40, usual.n)), d: within(record(value).d, 6, 60, usual.d) });
+  const form = (value: unknown): RcForm => {
+    const { bottom, top, side, tie } = record(value);
+    const { legs, d, s } = record(tie);
+    return {
+      bottom: bars(bottom, FORM.bottom), top: bars(top, FORM.top), side: bars(side, FORM.side),
+      tie: { legs: Math.round(within(legs, 0, 12, FORM.tie.legs)), d: within(d, 4, 25, FORM.tie.d), s: within(s, 25, 1000, FORM.tie.s) },
+    };
+  };
+  return {
+    fc: within(given.fc, 17, 100, 28), fy: within(given.fy, 200, 690, 420), cover: within(given.cover, 10, 150, 40),
+    forms: Object.fromEntries(Object.entries(record(given.forms)).slice(0, 500).map(([name, each]) => [name.slice(0, 200).toUpperCase(), form(each)])),
+  };
+}
+
 const MOST_OVERRIDES = 5000;
 export const SWAY = 2; // fixed at the foot, free to move at the head
 
@@ -132,5 +152,6 @@ export function cleanDesign(x: unknown): Design {
     torsionFree: given.torsionFree !== false,
     na: { combos: cleanNA(record(given.na).combos), steel: cleanSteelNA(record(given.na).steel) },
     overrides: Object.fromEntries(overrides),
+    concrete: cleanConcrete(given.concrete),
   };
 }

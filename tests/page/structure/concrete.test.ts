@@ -1,0 +1,38 @@
+/// A concrete frame gets its bars and is checked with them.
+
+import { expect, test } from 'vitest';
+import { site } from '../building/build';
+
+test('a drawn concrete frame is checked once its bars are typed', async () => {
+  const { page, pick, click, press, look, see } = await site();
+  await see({ x0: -3000, y0: -1000, x1: 6000, y1: 6000 });
+  for (const tool of ['Column', 'Beam']) {
+    await pick(tool);
+    await click(0, 0);
+    await click(0, 5000);
+    await press('Escape');
+    await press('Escape');
+  }
+  await page.getByRole('tab', { name: 'Structure', exact: true }).first().click();
+  await page.getByRole('button', { name: 'Analysis', exact: true }).first().click();
+  const panel = page.locator('.frame-analysis');
+  await panel.getByLabel('Size', { exact: true }).fill('12');
+  await panel.getByRole('button', { name: 'Add load' }).click();
+  await panel.locator('summary', { hasText: 'Steel check' }).click();
+  await panel.locator('[data-field="code"]').selectOption({ label: 'AISC 360' });
+  await panel.locator('summary', { hasText: 'Concrete check' }).click();
+  const fields = panel.locator('[data-field^="rc."][data-field$=".bottom"]');
+  await fields.first().waitFor();
+  for (let at = 0; at < (await fields.count()); at++) {
+    for (const [field, value] of [['bottom', '4 x 20'], ['top', '4 x 20'], ['tie', '2 x 10 / 100']]) {
+      const input = panel.locator(`[data-field^="rc."][data-field$=".${field}"]`).nth(at);
+      await input.fill(value);
+      await input.press('Enter');
+    }
+  }
+  await panel.getByRole('button', { name: 'Analyse' }).first().click();
+  await expect.poll(() => panel.locator('.frame-results tbody tr').count()).toBe(3);
+  await panel.getByRole('combobox', { name: 'What is drawn over the model' }).selectOption('util');
+  await look('concrete-utilisation');
+  expect(await panel.locator('.frame-results tbody td:nth-child(4)').allTextContents()).toEqual([1, 2, 3].map(() => expect.stringMatching(/^\d+ %$/)));
+});
