@@ -216,8 +216,9 @@ export function rcMember(b: number, h: number, form: RcForm, concrete: Concrete,
         if (Mu < 1e3) continue;
         if (!of.ok) note('section', 'ACI 318 22.3', Infinity);
         else {
-          note('rc-ductile', 'ACI 318 9.3.3.1', of.least / of.epsT);
-          if (Mu > 0.75 * of.phiMn) note('rc-least', 'ACI 318 9.6.1.2', of.AsMin / of.As); // 9.6.1.3: a third more than needed is enough, too
+          // limits, not strengths: they count when they are broken
+          if (!of.tensionControlled) note('rc-ductile', 'ACI 318 9.3.3.1', of.least / of.epsT);
+          if (Mu > 0.75 * of.phiMn && of.As < of.AsMin) note('rc-least', 'ACI 318 9.6.1.2', of.AsMin / of.As); // 9.6.1.3: a third more than needed is enough, too
         }
       }
     }
