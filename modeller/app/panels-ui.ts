@@ -179,10 +179,10 @@ export function createOutline(host: PanelHost): Panel {
   return { element, refresh };
 }
 
-async function askName(title: string, label: string, value = ''): Promise<string> {
+export async function askName(title: string, label: string, value = '', longest = 80): Promise<string> {
   const input = h('input', { class: 'input', type: 'text', value, autofocus: true });
   const answer = await openDialog({ title, size: 'small', content: h('label', { class: 'field' }, h('span', null, label), input), buttons: [{ id: 'ok', label: t('wexlan.ok') }], accept: () => !!input.value.trim() }).closed;
-  return answer === 'ok' ? input.value.trim().slice(0, 80) : '';
+  return answer === 'ok' ? input.value.trim().slice(0, longest) : '';
 }
 
 /// Under a list, empty or not: one more.

@@ -23,7 +23,7 @@ import { mountWorkspaces, type Workspace } from '../../shell/workspace/wj-worksp
 import type { Placement } from '../geometry/def';
 import type { Item } from '../geometry/selection';
 import { ENDING, readFile, writeFile } from '../model/file';
-import { Model, type Snap } from '../model/model';
+import { LONGEST_TEXT, Model, type Snap } from '../model/model';
 import { makeTool } from '../tools/all';
 import { Tools } from '../tools/controller';
 import type { Overlay, Pointer, ToolHost } from '../tools/tool';
@@ -31,7 +31,7 @@ import { localeUnits } from '../units/units';
 import { View3D, type ViewStyle } from '../view/view3d';
 import { addCommands, type Desk } from './commands';
 import { openPart, returnPart, takePart } from './part';
-import { createInfo, createOutline, createScenes, createTags, type PanelHost } from './panels-ui';
+import { askName, createInfo, createOutline, createScenes, createTags, type PanelHost } from './panels-ui';
 import { ribbonPlan, TOOL_ICONS, toolbox } from './ribbon-plan';
 import { createValueBox } from './value-box-ui';
 import './wexlan.css';
@@ -172,6 +172,7 @@ export function mountStudio({ root, host, commands, autosave, closed }: StudioPa
       hint = text;
       workspace?.refresh();
     },
+    askText: (title, label, value) => askName(title, label, value, LONGEST_TEXT),
     print: (text, kind = 'info') => say(text, kind),
     changed(cameraOnly) {
       view.invalidate();

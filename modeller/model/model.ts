@@ -26,6 +26,7 @@ export interface Dim {
   a: DimEnd;
   b: DimEnd;
   off: Vec3;
+  text?: string; // words that point at `a` from `off` away, in place of a length
 }
 
 /// A line to measure from, or a point when it has no direction.
@@ -56,6 +57,7 @@ export interface Step {
 }
 
 const DEEPEST = 32;
+export const LONGEST_TEXT = 200;
 const MAX_UNDO = 200;
 
 export type Visit = (def: Def, m: Matrix, path: readonly number[], color: string | undefined) => unknown;
@@ -293,7 +295,8 @@ export class Model {
     this.dims = new Map(
       pairs(dims).flatMap(([id, dim]) => {
         const [a, b] = [end(dim.a), end(dim.b)];
-        return a && b && isPoint(dim.off) ? [[id, { a, b, off: dim.off }]] : [];
+        const text = cleanText(dim.text, LONGEST_TEXT);
+        return a && b && isPoint(dim.off) ? [[id, { a, b, off: dim.off, ...(text && { text }) }]] : [];
       }),
     );
     this.guides = new Map(pairs(guides).flatMap(([id, guide]) => (isPoint(guide.p) ? [[id, { p: guide.p, ...(isPoint(guide.d) && { d: guide.d }) }]] : [])));

@@ -210,7 +210,11 @@ export class Tools implements ToolDesk {
     });
     if (!path.length) {
       for (const [id, dim] of model.dims) {
-        const { from, to } = model.dimLine(dim);
+        const { a, from, to: far } = model.dimLine(dim);
+        const to = dim.text ? a : far;
+        // words are as good to click as their line
+        const words = dim.text ? cam.project(from, vp) : null;
+        if (words && Math.abs(at.y - words[1]) < 9 && Math.abs(at.x - words[0]) < 5 + dim.text!.length * 3.5) return { t: 'd', id };
         const near = closest(ray, from, sub(to, from));
         if (near) offer({ t: 'd', id }, add(from, sub(to, from), Math.max(0, Math.min(1, near.s))));
       }

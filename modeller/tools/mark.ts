@@ -2,11 +2,11 @@
 
 import { t } from '../../shell/texts/i18n';
 import { add, cross, distance, dot, EPS, length, scale, sub, unit, type Vec3 } from '../geometry/vec';
-import type { DimEnd } from '../model/model';
+import { type DimEnd, LONGEST_TEXT } from '../model/model';
 import type { Snap } from '../view/infer';
 import { rayPlane } from '../view/scene';
 import { ClickTool } from './draw';
-import type { Pointer } from './tool';
+import type { Pointer, ToolDesk } from './tool';
 
 /// The end of a dimension at a snapped point: it follows the corner that lies there.
 function endOf({ p, edge }: Snap): DimEnd {
@@ -80,6 +80,60 @@ export class DimTool extends ClickTool {
   override cancel(): void {
     [this.busy, this.a, this.b] = [false, null, null];
   }
+}
+
+/// Words that point at a place, and follow the corner that lies there.
+export class TextTool extends ClickTool {
+  override vcbLabel = '';
+  override lockable = false;
+  private a: DimEnd | null = null;
+  override get hint(): string {
+    return t(this.a ? 'm3d.tool.text_end' : 'm3d.tool.text_start');
+  }
+
+  /// Beside the place, in the plane that faces the eye.
+  private offAt(at: Pointer): Vec3 {
+    const { cam } = this.h;
+    const { p } = this.a!;
+    return sub(rayPlane(cam.ray(at.x, at.y), p, cam.axes().z)?.p ?? p, p);
+  }
+
+  override move(at: Pointer): void {
+    this.at = at;
+    if (!this.a) return this.show(this.T.snap(at));
+    const { p } = this.a;
+    this.h.overlay({ shapes: [{ points: [p, add(p, this.offAt(at))] }] });
+  }
+
+  protected override pickPoint(at: Pointer): void {
+    if (!this.a) {
+      this.a = endOf(this.T.snap(at));
+      this.busy = true;
+      return this.refresh();
+    }
+    const [a, off] = [this.a, this.offAt(at)];
+    this.cancel();
+    this.h.overlay(null);
+    this.refresh();
+    void this.h.askText(t('m3d.tool.leader_title'), t('m3d.tool.leader_label')).then((words) => {
+      const text = words.trim().slice(0, LONGEST_TEXT);
+      if (text) this.T.step(t('m3d.undo.text'), (_, model) => model.dims.set(model.nextId++, { a, b: a, off, text }));
+    });
+  }
+
+  override cancel(): void {
+    [this.busy, this.a] = [false, null];
+  }
+}
+
+/// Asks for other words. Meanwhile the model may change.
+export async function editText(desk: ToolDesk, id: number): Promise<void> {
+  const { host } = desk;
+  const before = host.model.dims.get(id)?.text;
+  if (!before) return;
+  const text = (await host.askText(t('m3d.tool.leader_title'), t('m3d.tool.leader_label'), before)).trim().slice(0, LONGEST_TEXT);
+  const dim = host.model.dims.get(id);
+  if (text && dim?.text && text !== dim.text) desk.step(t('m3d.undo.leader_text'), (_, model) => model.dims.set(id, { ...dim, text }));
 }
 
 /// Cuts the view along a face: a click takes its plane, a second one leaves it where it is.

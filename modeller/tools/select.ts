@@ -4,11 +4,13 @@
 
 import { t } from '../../shell/texts/i18n';
 import { connected, faceWithEdges, type Item, signature } from '../geometry/selection';
-import { apply, distance, EPS, type Matrix, sub, unit, type Vec3 } from '../geometry/vec';
+import type { Def } from '../geometry/def';
+import { add, apply, distance, dot, EPS, type Matrix, scale, sub, unit, type Vec3 } from '../geometry/vec';
 import { divideEdge } from '../geometry/curves';
 import { mmul } from '../geometry/vec';
 import type { TypedValue } from '../units/typed-value';
 import { wholeCurves } from './edit';
+import { editText } from './mark';
 import { type Pointer, Tool } from './tool';
 import { transformSel } from '../geometry/selection';
 import { translation } from '../geometry/vec';
@@ -46,6 +48,10 @@ export class SelectTool extends Tool {
       // a click beside an open group closes it
       this.h.setPath(this.h.path.slice(0, -1));
       return this.h.setSel([]);
+    }
+    if (item?.t === 'd' && at.count === 2 && this.h.model.dims.get(item.id)?.text) {
+      this.h.setSel([item]);
+      return void editText(this.T, item.id);
     }
     if (item?.t === 'i' && at.count === 2) {
       this.h.setPath([...this.h.path, item.id]);
@@ -111,6 +117,7 @@ export class SelectTool extends Tool {
   /// A length for the one selected edge, or "/3" to cut it into parts.
   override value(value: TypedValue): boolean {
     const edges = this.h.sel;
+    if (edges.length === 1 && edges[0].t === 'd' && value.kind === 'len') return this.setDimension(edges[0].id, value.v);
     if (edges.length !== 1 || edges[0].t !== 'e') return false;
     const { id } = edges[0];
     const { def } = this.T.ctx();
@@ -129,25 +136,47 @@ export class SelectTool extends Tool {
     const [a, b] = [def.verts.get(edge.a)!, def.verts.get(edge.b)!];
     const way = unit(sub(b, a));
     const by = value.v - distance(a, b);
-    // the far end moves with all that ends there square to the edge, so that a box stays a box
-    this.T.step(t('m3d.tool.edge_length'), (now) => {
-      const far = [...now.verts].filter(([, p]) => (p[0] - b[0]) * way[0] + (p[1] - b[1]) * way[1] + (p[2] - b[2]) * way[2] > -EPS).map(([v]) => v);
-      const there = new Set(far);
-      const hung = connected(now, [{ t: 'e', id }]).filter((item) => item.t === 'e');
-      const items = hung.filter((item) => {
-        const each = now.edges.get(item.id)!;
-        return there.has(each.a) && there.has(each.b);
-      });
-      if (items.length) transformSel(now, items, translation([way[0] * by, way[1] * by, way[2] * by]));
-      else now.verts.set(edge.b, [b[0] + way[0] * by, b[1] + way[1] * by, b[2] + way[2] * by]);
-    });
+    this.T.step(t('m3d.tool.edge_length'), (now) => stretch(now, edge.b, way, by));
     this.h.print(t('m3d.tool.edge_set', { len: this.fmt(value.v) }), 'done');
+    return true;
+  }
+
+  /// A dimension between two corners of one group moves its second one, with all beyond.
+  private setDimension(id: number, asked: number): boolean {
+    const { model } = this.h;
+    const dim = model.dims.get(id);
+    if (!dim || dim.text) return false;
+    const { a, b } = dim;
+    const open = model.context(b.path ?? []);
+    const [from, to] = [open?.def.verts.get(a.v ?? -1), open?.def.verts.get(b.v ?? -1)];
+    if (asked <= EPS) this.h.print(t('m3d.tool.type_a_length_above_zero'), 'bad');
+    else if (!open || !from || !to || (a.path ?? []).join() !== (b.path ?? []).join()) this.h.print(t('m3d.tool.dim_held'), 'bad');
+    else {
+      // the length is one of the world, and the group may be scaled
+      const factor = distance(from, to) / model.dimLine(dim).length;
+      model.change(t('m3d.undo.dimension'), (now) => stretch(now.def(open.def.id)!, b.v!, unit(sub(to, from)), asked * factor - distance(from, to)), [open.def.id]);
+      this.h.changed();
+      this.h.print(t('m3d.tool.dim_set', { len: this.fmt(model.dimLine(model.dims.get(id)!).length) }), 'done');
+    }
     return true;
   }
 
   override cancel(): void {
     [this.busy, this.start] = [false, null];
   }
+}
+
+/// Moves a corner along a direction with all that hangs on it there or beyond, so that a box stays a box.
+function stretch(def: Def, v: number, way: Vec3, by: number): void {
+  const b = def.verts.get(v)!;
+  const there = new Set([...def.verts].filter(([, p]) => dot(sub(p, b), way) > -EPS).map(([each]) => each));
+  const near = [...def.edges].find(([, edge]) => edge.a === v || edge.b === v);
+  const items = (near ? connected(def, [{ t: 'e', id: near[0] }]) : []).filter((item) => {
+    const each = item.t === 'e' && def.edges.get(item.id);
+    return each && there.has(each.a) && there.has(each.b);
+  });
+  if (items.length) transformSel(def, items, translation(scale(way, by)));
+  else def.verts.set(v, add(b, way, by));
 }
 
 /// Whether a part of a line lies in a rectangle (Liang and Barsky).

@@ -47,6 +47,8 @@ export interface ToolHost {
   overlay(overlay: Overlay | null): void;
   vcb(label: string, value: string): void;
   tip(text: string): void;
+  /// Asks for words; empty when there is no answer.
+  askText(title: string, label: string, value?: string): Promise<string>;
   print(text: string, kind?: 'info' | 'bad' | 'done'): void;
   changed(cameraOnly?: boolean): void;
   toolSet(name: string): void;

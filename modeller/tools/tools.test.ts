@@ -41,6 +41,7 @@ beforeEach(() => {
     overlay: (next) => (overlay = next),
     vcb: () => {},
     tip: () => {},
+    askText: async () => 'Oak',
     print: (text) => (said = text),
     changed: () => {},
     toolSet: () => {},

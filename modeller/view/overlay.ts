@@ -64,6 +64,14 @@ export function drawOverlay(g: CanvasRenderingContext2D, { cam, model, colours, 
   for (const [id, dim] of model.dims) {
     const { a, b, from, to, length: size } = model.dimLine(dim);
     const color = isSelected('d', id) ? colours.sel : colours.ink;
+    if (dim.text) {
+      const on = segment(a, from);
+      const end = cam.project(from, vp);
+      line(a, from, color, 1);
+      if (on) spot(g, on[0], color);
+      if (end) label(g, dim.text, end[0], end[1], colours, color);
+      continue;
+    }
     line(a, add(from, sub(from, a), 0.06), color, 1);
     line(b, add(to, sub(to, b), 0.06), color, 1);
     const on = segment(from, to);
@@ -151,6 +159,13 @@ function plus(g: CanvasRenderingContext2D, [x, y]: At, color: string): void {
   g.moveTo(x, y - 4);
   g.lineTo(x, y + 4);
   g.stroke();
+}
+
+function spot(g: CanvasRenderingContext2D, [x, y]: readonly number[], color: string): void {
+  g.fillStyle = color;
+  g.beginPath();
+  g.arc(x, y, 2.5, 0, 2 * Math.PI);
+  g.fill();
 }
 
 function label(g: CanvasRenderingContext2D, text: string, x: number, y: number, colours: Colours, color: string): void {
