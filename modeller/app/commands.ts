@@ -51,7 +51,7 @@ const KEYS: Readonly<Record<string, string>> = {
 };
 
 iconNames('arrow-back-up', 'arrow-forward-up', 'trash', 'eye-off', 'eye', 'scissors', 'copy', 'clipboard', 'select-all', 'wave-sine', 'flip-horizontal', 'cube', 'packages', 'package', 'login', 'logout', 'copy-plus', 'focus-centered');
-iconNames('device-floppy', 'folder-open', 'file-plus', 'file-export', 'photo', 'building', 'camera', 'tag', 'square-toggle', 'axis-x', 'section', 'x', 'file-3d', 'line-dashed', 'cube-3d-sphere', 'square');
+iconNames('device-floppy', 'folder-open', 'file-plus', 'file-export', 'photo', 'building', 'camera', 'tag', 'square-toggle', 'axis-x', 'section', 'x', 'file-3d', 'line-dashed', 'cube-3d-sphere', 'square', 'shadow');
 
 interface Clip {
   def: StoredDef;
@@ -208,10 +208,11 @@ export function addCommands(desk: Desk): void {
     desk.setStyle({});
   }, { pressed: () => !view.cam.persp });
   add('view.axes', 'wexlan.view.axes', 'axis-x', () => desk.setStyle({ axes: !view.style.axes }), { pressed: () => view.style.axes });
+  add('view.shadows', 'wexlan.view.shadows', 'shadow', () => desk.setStyle({ shadows: !view.style.shadows }), { pressed: () => view.style.shadows });
   add('view.section', 'wexlan.view.section', 'section', () => {
     // switched off for good: a section that nobody sees would only surprise
-    tools.step(t('m3d.undo.section'), (_, m) => (m.section = null));
-  }, { why: () => open() || (model.section ? '' : t('wexlan.why.section')) });
+    tools.step(t('m3d.undo.section'), (_, m) => ([m.section, m.sectionBox] = [null, null]));
+  }, { why: () => open() || (model.section || model.sectionBox ? '' : t('wexlan.why.section')) });
   add('view.scene', 'wexlan.scenes.add', 'camera', () => desk.keepScene());
   add('view.tag', 'wexlan.tags.add', 'tag', () => desk.addTag());
 

@@ -46,6 +46,12 @@ export interface Section {
   n: Vec3; // towards what is cut away
 }
 
+/// Only what lies within it is shown.
+export interface SectionBox {
+  min: Vec3;
+  max: Vec3;
+}
+
 export interface Snap {
   head: string;
   parts: [id: string, text: string][];
@@ -76,6 +82,7 @@ export class Model {
   guides = new Map<number, Guide>();
   scenes: Scene[] = [];
   section: Section | null = null;
+  sectionBox: SectionBox | null = null;
   nextId = 1;
   version = 0;
   dirty = false;
@@ -94,7 +101,7 @@ export class Model {
 
   reset(): void {
     this.defs = new Map([['root', new Def('root')]]);
-    [this.tags, this.scenes, this.section, this.nextId] = [[], [], null, 1];
+    [this.tags, this.scenes, this.section, this.sectionBox, this.nextId] = [[], [], null, null, 1];
     this.dims = new Map();
     this.guides = new Map();
     [this.undoStack, this.redoStack, this.open, this.dirty] = [[], [], null, false];
@@ -246,8 +253,8 @@ export class Model {
   // ---- the file's form
 
   private headText(nextId = this.nextId): string {
-    const { tags, scenes, section } = this;
-    return JSON.stringify({ nextId, tags, scenes, section, dims: [...this.dims], guides: [...this.guides] });
+    const { tags, scenes, section, sectionBox } = this;
+    return JSON.stringify({ nextId, tags, scenes, section, sectionBox, dims: [...this.dims], guides: [...this.guides] });
   }
 
   toJSON(): Record<string, unknown> {
@@ -268,7 +275,7 @@ export class Model {
   }
 
   private readHead(given: unknown): void {
-    const { nextId, tags, scenes, section, dims, guides } = given as Record<string, unknown>;
+    const { nextId, tags, scenes, section, sectionBox, dims, guides } = given as Record<string, unknown>;
     const list = (value: unknown): unknown[] => (Array.isArray(value) ? value.slice(0, 10_000) : []);
     const record = (value: unknown) => (typeof value === 'object' && value !== null ? value : {}) as Record<string, unknown>;
     this.nextId = Number.isSafeInteger(nextId) ? Math.max(1, nextId as number) : 1;
@@ -285,6 +292,8 @@ export class Model {
     });
     const { p, n } = record(section);
     this.section = isPoint(p) && isPoint(n) ? { p, n } : null;
+    const { min, max } = record(sectionBox);
+    this.sectionBox = isPoint(min) && isPoint(max) && min.every((value, i) => value < max[i]) ? { min, max } : null;
     const end = (value: unknown): DimEnd | null => {
       const each = record(value);
       if (!isPoint(each.p)) return null;

@@ -2,7 +2,7 @@
 
 import { ArcTool, CircleTool, LineTool, RectTool } from './draw';
 import { EraseTool, OffsetTool, PaintTool, TapeTool } from './edit';
-import { DimTool, SectionTool, TextTool } from './mark';
+import { DimTool, SectionBoxTool, SectionTool, TextTool } from './mark';
 import { PushTool } from './push';
 import { CamTool, SelectTool } from './select';
 import { FollowTool, FreehandTool, ProtractorTool } from './shape';
@@ -12,7 +12,7 @@ import { MoveTool, RotateTool, ScaleTool } from './transform';
 const TOOLS: Readonly<Record<string, new (desk: ToolDesk, name: string) => Tool>> = {
   ...{ select: SelectTool, line: LineTool, rect: RectTool, circle: CircleTool, polygon: CircleTool, arc: ArcTool, freehand: FreehandTool },
   ...{ push: PushTool, move: MoveTool, rotate: RotateTool, scale: ScaleTool, offset: OffsetTool, follow: FollowTool },
-  ...{ erase: EraseTool, paint: PaintTool, tape: TapeTool, protractor: ProtractorTool, dim: DimTool, text: TextTool, section: SectionTool },
+  ...{ erase: EraseTool, paint: PaintTool, tape: TapeTool, protractor: ProtractorTool, dim: DimTool, text: TextTool, section: SectionTool, box: SectionBoxTool },
   ...{ orbit: CamTool, pan: CamTool, zoom: CamTool },
 };
 

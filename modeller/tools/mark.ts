@@ -1,12 +1,12 @@
 /// Dimensions and the section plane.
 
 import { t } from '../../shell/texts/i18n';
-import { add, cross, distance, dot, EPS, length, scale, sub, unit, type Vec3 } from '../geometry/vec';
+import { add, cross, distance, dot, EPS, length, mmul, scale, sub, unit, type Vec3 } from '../geometry/vec';
 import { type DimEnd, LONGEST_TEXT } from '../model/model';
 import type { Snap } from '../view/infer';
-import { rayPlane } from '../view/scene';
+import { closest, rayPlane } from '../view/scene';
 import { ClickTool } from './draw';
-import type { Pointer, ToolDesk } from './tool';
+import { type Pointer, Tool, type ToolDesk } from './tool';
 
 /// The end of a dimension at a snapped point: it follows the corner that lies there.
 function endOf({ p, edge }: Snap): DimEnd {
@@ -81,6 +81,88 @@ export class DimTool extends ClickTool {
     [this.busy, this.a, this.b] = [false, null, null];
   }
 }
+
+const MARGIN = 0.02; // m around what a section box holds
+const GRIP = 9; // px beside a grip that still take it
+
+/// Shows only what lies in a box: a click puts it around the selected groups or the whole model, its grips move its sides.
+export class SectionBoxTool extends Tool {
+  private grip: number | null = null; // two for each axis, the lower side first
+  override get hint(): string {
+    return t(this.h.model.sectionBox ? 'm3d.tool.box_drag' : 'm3d.tool.box_start');
+  }
+
+  private grips(): Vec3[] {
+    const box = this.h.model.sectionBox;
+    if (!box) return [];
+    const middle = scale(add(box.min, box.max), 0.5);
+    return Array.from({ length: 6 }, (_, i) => placed(middle, i >> 1, (i & 1 ? box.max : box.min)[i >> 1]));
+  }
+  private gripAt({ x, y }: Pointer): number | null {
+    const at = this.grips().findIndex((p) => {
+      const on = this.h.cam.project(p);
+      return on && Math.hypot(on[0] - x, on[1] - y) < GRIP;
+    });
+    return at < 0 ? null : at;
+  }
+  private draw(hot: number | null): void {
+    this.h.overlay({ shapes: this.grips().map((p, i) => ({ points: [p], kind: i === hot ? 'grip-hot' : 'grip' })) });
+  }
+
+  override move(at: Pointer): void {
+    const { grip } = this;
+    this.refresh(); // the box may be gone
+    if (grip === null || !at.dragging) return this.draw(this.gripAt(at));
+    const axis = grip >> 1;
+    const way = placed([0, 0, 0], axis, 1);
+    const near = closest(this.h.cam.ray(at.x, at.y), this.grips()[grip], way);
+    const box = this.h.model.sectionBox!;
+    const to = near && this.grips()[grip][axis] + near.s;
+    if (to === null || !Number.isFinite(to)) return;
+    const next = grip & 1 ? { ...box, max: placed(box.max, axis, Math.max(to, box.min[axis] + MARGIN)) } : { ...box, min: placed(box.min, axis, Math.min(to, box.max[axis] - MARGIN)) };
+    this.h.model.preview((model) => (model.sectionBox = next), []);
+    this.h.changed();
+    this.draw(grip);
+  }
+
+  override down(at: Pointer): void {
+    const { model } = this.h;
+    if (model.sectionBox) {
+      this.grip = this.gripAt(at);
+      if (this.grip === null) return;
+      this.busy = true;
+      return model.begin();
+    }
+    const { def, m } = this.T.ctx();
+    const points = this.h.sel.flatMap(({ t: kind, id }) => {
+      const inst = kind === 'i' ? def.insts.get(id) : undefined;
+      const own = inst && model.def(inst.def);
+      const box = own && model.bbox(own, mmul(m, inst.m));
+      return box ? [box.min, box.max] : [];
+    });
+    const whole = model.box();
+    if (!points.length && whole) points.push(whole.min, whole.max);
+    if (!points.length) return this.h.print(t('app.sbox.empty'));
+    const end = (pick: (...values: number[]) => number, by: number): Vec3 => [0, 1, 2].map((i) => pick(...points.map((p) => p[i])) + by) as unknown as Vec3;
+    this.T.step(t('app.undo.sbox'), (_, each) => (each.sectionBox = { min: end(Math.min, -MARGIN), max: end(Math.max, MARGIN) }));
+    this.draw(null);
+    this.refresh();
+  }
+
+  override up(): void {
+    if (this.grip === null) return;
+    [this.grip, this.busy] = [null, false];
+    this.h.model.commit(t('app.undo.sbox'));
+    this.h.changed();
+  }
+
+  override cancel(): void {
+    if (this.grip !== null) this.h.model.abort();
+    [this.grip, this.busy] = [null, false];
+  }
+}
+
+const placed = (p: Vec3, axis: number, value: number): Vec3 => p.map((each, i) => (i === axis ? value : each)) as unknown as Vec3;
 
 /// Words that point at a place, and follow the corner that lies there.
 export class TextTool extends ClickTool {

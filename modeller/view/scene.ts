@@ -74,10 +74,12 @@ export const isSamePath = (a: readonly number[], b: readonly number[]): boolean 
 export class PickScene {
   readonly placed: Placed[] = [];
   readonly section: Model['section'];
+  readonly box: Model['sectionBox'];
   private whole: BoxTree | null = null;
 
   constructor(readonly model: Model) {
     this.section = model.section;
+    this.box = model.sectionBox;
     model.walkShown((def, m, path) => void this.placed.push({ def, m, path, inv: invert(m) }));
   }
 
@@ -86,9 +88,10 @@ export class PickScene {
     return (this.whole ??= new BoxTree(boxesOf(this.placed.length, (i) => shapeOf(this.placed[i].def).corners.map((p) => apply(this.placed[i].m, p)), 1e-6)));
   }
 
-  /// Whether a point is still there behind the section plane.
+  /// Whether a point is still there behind the section plane and within the section box.
   keeps(p: Vec3): boolean {
-    return !this.section || dot(sub(p, this.section.p), this.section.n) <= 1e-9;
+    const { section, box } = this;
+    return (!section || dot(sub(p, section.p), section.n) <= 1e-9) && (!box || p.every((value, i) => value >= box.min[i] - 1e-9 && value <= box.max[i] + 1e-9));
   }
 
   hit({ o, d }: Ray, take: (placed: Placed, face: number) => boolean = () => true): FaceHit | null {
@@ -100,7 +103,7 @@ export class PickScene {
       faceTree.ray(from, way, (i) => {
         const { face, points } = tris[i];
         const t = rayTri(from, way, ...points);
-        if (t === null || t <= 0 || (best && t >= best.t) || !take(placed, face) || (this.section && !this.keeps(add(o, d, t)))) return;
+        if (t === null || t <= 0 || (best && t >= best.t) || !take(placed, face) || !this.keeps(add(o, d, t))) return;
         best = { t, placed, face };
       });
     });
@@ -148,4 +151,11 @@ export function rayPlane({ o, d }: Ray, p: Vec3, n: Vec3): { t: number; p: Vec3 
   if (Math.abs(facing) < 1e-9) return null;
   const t = dot(sub(p, o), n) / facing;
   return t > 0 ? { t, p: add(o, d, t) } : null;
+}
+
+/// The twelve lines of a box under a matrix.
+export function boxLines(box: { min: Vec3; max: Vec3 } | null, m: Matrix): [Vec3, Vec3][] {
+  if (!box) return [];
+  const corner = (i: number) => apply(m, [i & 1 ? box.max[0] : box.min[0], i & 2 ? box.max[1] : box.min[1], i & 4 ? box.max[2] : box.min[2]]);
+  return [[0, 1], [2, 3], [4, 5], [6, 7], [0, 2], [1, 3], [4, 6], [5, 7], [0, 4], [1, 5], [2, 6], [3, 7]].map(([a, b]) => [corner(a), corner(b)]);
 }

@@ -2,7 +2,7 @@
 /// by the middle or right button and the wheel; presses of the left one are the tools'.
 
 import {
-  BufferGeometry, Camera as RenderCamera, Color, DirectionalLight, DoubleSide, BackSide, Float32BufferAttribute, FrontSide, Group, HemisphereLight, Matrix4, Mesh, MeshBasicMaterial, MeshLambertMaterial, Plane, Scene, Vector3,
+  BufferGeometry, Camera as RenderCamera, Color, DirectionalLight, DoubleSide, BackSide, Float32BufferAttribute, FrontSide, Group, HemisphereLight, Matrix4, Mesh, MeshBasicMaterial, MeshLambertMaterial, Plane, PlaneGeometry, Scene, ShadowMaterial, Vector3,
   WebGLRenderer,
 } from 'three';
 import { LineMaterial } from 'three/examples/jsm/lines/LineMaterial.js';
@@ -15,18 +15,19 @@ import { Camera, type Vec3 } from '../../shell/view/camera';
 import { animateView, reducedMotion, type ViewRecord } from '../../shell/view/cube-geometry';
 import type { Def } from '../geometry/def';
 import type { Item } from '../geometry/selection';
-import { add, apply, distance, length, type Matrix, mmul, scale, sub } from '../geometry/vec';
-import type { Model } from '../model/model';
+import { add, apply, distance, length, mmul, scale, sub } from '../geometry/vec';
+import type { Model, Section, SectionBox } from '../model/model';
 import type { Overlay } from '../tools/tool';
 import { type Colours, readColours } from './colours';
 import { drawnOf, forget } from './geometry';
 import { drawOverlay } from './overlay';
-import { isWithin, PickScene, shapeOf } from './scene';
+import { boxLines, isWithin, PickScene, shapeOf } from './scene';
 
 export interface ViewStyle {
   mode: 'shaded' | 'xray' | 'wire' | 'plain';
   axes: boolean;
   section: boolean;
+  shadows: boolean;
 }
 
 /// What the view shows besides the document.
@@ -37,12 +38,13 @@ export interface ViewState {
 }
 
 const AXIS = 500; // m
+const SUN: Vec3 = [0.45, -0.75, 1]; // towards it
 
 export class View3D {
   readonly cam = new Camera();
   readonly canvas: HTMLCanvasElement;
   readonly marks: HTMLCanvasElement;
-  readonly style: ViewStyle = { mode: 'shaded', axes: true, section: true };
+  readonly style: ViewStyle = { mode: 'shaded', axes: true, section: true, shadows: false };
   colours: Colours = readColours();
   afterFrame: (() => void) | null = null;
   overlay: Overlay | null = null;
@@ -54,6 +56,7 @@ export class View3D {
   private readonly ground = new Group();
   private readonly sky = new HemisphereLight(0xffffff, 0xb9b4aa, 1.9);
   private readonly sun = new DirectionalLight(0xffffff, 1.4);
+  private readonly floor = new Mesh(new PlaneGeometry(), new ShadowMaterial({ opacity: 0.2, depthWrite: false }));
   private frame = 0;
   private built = '';
   private drawn = new Set<Def>();
@@ -77,7 +80,11 @@ export class View3D {
     host.append(this.canvas, this.marks);
     this.eye.matrixAutoUpdate = this.eye.matrixWorldAutoUpdate = false;
     this.scene3.add(this.ground, this.world, this.chosen, this.sky, this.sun);
-    this.sun.position.set(0.45, -0.75, 1);
+    this.sun.position.set(...SUN);
+    this.renderer.shadowMap.enabled = true;
+    this.sun.shadow.mapSize.set(2048, 2048);
+    this.floor.receiveShadow = true;
+    this.scene3.add(this.floor, this.sun.target);
     this.sky.position.set(0, 0, 1);
     this.applyTheme();
     const sizes = new ResizeObserver(() => this.resize());
@@ -102,6 +109,7 @@ export class View3D {
     this.colours = readColours();
     this.materials = makeMaterials(this.colours);
     this.scene3.background = new Color(this.colours.bg);
+    this.floor.material.opacity = this.colours.dark ? 0.6 : 0.2;
     this.ground.clear();
     const { red, green, blue } = this.colours;
     ([[red, [1, 0, 0]], [green, [0, 1, 0]], [blue, [0, 0, 1]]] as const).forEach(([color, way]) => {
@@ -110,7 +118,7 @@ export class View3D {
         // in pieces, as a line that runs through the eye is cut where it begins
         const points = [0, 0.002, 0.01, 0.05, 0.2, 1].map((k) => scale(end, k));
         const geometry = new LineSegmentsGeometry().setPositions(points.slice(1).flatMap((p, i) => [...points[i], ...p]));
-        this.ground.add(new LineSegments2(geometry, new LineMaterial({ color, linewidth: side > 0 ? 1.4 : 1, transparent: true, opacity: side > 0 ? 0.9 : 0.3, depthWrite: false })));
+        this.ground.add(new LineSegments2(geometry, new LineMaterial({ color, linewidth: side > 0 ? 1.4 : 1, transparent: true, opacity: side > 0 ? 0.9 : 0.3, depthWrite: false, clipping: false })));
       }
     });
     this.built = '';
@@ -161,10 +169,30 @@ export class View3D {
     this.eye.projectionMatrix.fromArray(cam.proj());
     this.eye.projectionMatrixInverse.copy(this.eye.projectionMatrix).invert();
     const { section } = model;
-    this.renderer.clippingPlanes = section && this.style.section ? [new Plane(new Vector3(...section.n).negate(), section.n[0] * section.p[0] + section.n[1] * section.p[1] + section.n[2] * section.p[2] + 1e-6)] : [];
+    const cuts = [section, ...boxPlanes(model.sectionBox)].filter((each) => each !== null);
+    this.renderer.clippingPlanes = this.style.section ? cuts.map(({ p, n }) => new Plane(new Vector3(...n).negate(), n[0] * p[0] + n[1] * p[1] + n[2] * p[2] + 1e-6)) : [];
+    this.shade(box);
     this.renderer.render(this.scene3, this.eye);
     this.drawMarks();
     this.afterFrame?.();
+  }
+
+  /// The sun's shadows on the model and on the ground below it.
+  private shade(box: { min: Vec3; max: Vec3 } | null): void {
+    const on = this.style.shadows && this.style.mode === 'shaded' && !!box;
+    this.floor.visible = this.sun.castShadow = on;
+    if (!on) return;
+    const centre = scale(add(box.min, box.max), 0.5);
+    const reach = Math.max(0.1, distance(box.min, box.max));
+    this.sun.target.position.set(...centre);
+    this.sun.position.set(...add(centre, SUN, reach * 2));
+    const { camera } = this.sun.shadow;
+    Object.assign(camera, { left: -reach, right: reach, top: reach, bottom: -reach, near: reach * 0.1, far: reach * 6 });
+    camera.updateProjectionMatrix();
+    this.sun.shadow.normalBias = reach * 0.0015;
+    // a hair below, so that faces on the ground stay whole
+    this.floor.position.set(centre[0], centre[1], Math.min(0, box.min[2]) - reach * 0.0005);
+    this.floor.scale.setScalar(reach * 8);
   }
 
   private build(): void {
@@ -181,6 +209,7 @@ export class View3D {
         object.matrixAutoUpdate = false;
         object.matrix.copy(matrix);
         object.frustumCulled = false;
+        object.castShadow = object.receiveShadow = object instanceof Mesh && !(object instanceof LineSegments2);
         this.world.add(object);
       };
       if (faces && mode !== 'wire') {
@@ -353,16 +382,12 @@ export class View3D {
   }
 }
 
-/// The twelve lines of a box under a matrix.
-export function boxLines(box: { min: Vec3; max: Vec3 } | null, m: Matrix): [Vec3, Vec3][] {
-  if (!box) return [];
-  const corner = (i: number) => apply(m, [i & 1 ? box.max[0] : box.min[0], i & 2 ? box.max[1] : box.min[1], i & 4 ? box.max[2] : box.min[2]]);
-  return [[0, 1], [2, 3], [4, 5], [6, 7], [0, 2], [1, 3], [4, 6], [5, 7], [0, 4], [1, 5], [2, 6], [3, 7]].map(([a, b]) => [corner(a), corner(b)]);
-}
+const boxPlanes = (box: SectionBox | null): Section[] =>
+  box ? ([[1, 0, 0], [0, 1, 0], [0, 0, 1]] as const).flatMap((n) => [{ p: box.max, n }, { p: box.min, n: scale(n, -1) }]) : [];
 
 function makeMaterials(c: Colours) {
   // faces a hair behind, so that the edges on them show whole
-  const behind = { polygonOffset: true, polygonOffsetFactor: 1, polygonOffsetUnits: 1 };
+  const behind = { polygonOffset: true, polygonOffsetFactor: 1, polygonOffsetUnits: 1, clipShadows: true };
   const seen = { transparent: true, opacity: 0.35, depthWrite: false };
   const before = { polygonOffset: true, polygonOffsetFactor: -1, polygonOffsetUnits: -1 };
   const nearer = { polygonOffset: true, polygonOffsetFactor: -4, polygonOffsetUnits: -4 };

@@ -1,4 +1,5 @@
-/// What is written on a model: a dimension that also sets its length, and words that point at a place.
+/// What is written on a model, and what is shown of it: a dimension that also sets its length, words that point at a
+/// place, a box that cuts, and shadows.
 
 import { expect, test } from 'vitest';
 import { command } from '../harness';
@@ -40,10 +41,27 @@ test('a typed dimension resizes a box, and words are written, changed, undone an
   await expect.poll(words).toEqual(['Oak, oiled']);
   await page.keyboard.press('Control+z');
   await expect.poll(words).toEqual(['Oak']);
+
+  // a box around it all, and its right side pushed in
+  await command(page, 'Section box');
+  await app.click([2, 0, 1]);
+  const side = () => page.evaluate(() => globalThis.wexlanApp!.model.sectionBox?.max[0]);
+  await expect.poll(side).toBeCloseTo(5.02);
+  await app.move([5.02, 1.5, 1]);
+  await page.mouse.down();
+  const { x, y } = await app.at([3, 1.5, 1]);
+  await page.mouse.move(x, y, { steps: 4 });
+  await page.mouse.up();
+  await expect.poll(side).toBeCloseTo(3, 1);
+  await command(page, 'Shadows', 'View');
+  await app.look('wexlan-section-box');
   const { text } = await app.info();
   expect(await page.evaluate((json) => {
     const { model } = globalThis.wexlanApp!;
     model.load(JSON.parse(json));
     return JSON.stringify(model.toJSON());
   }, text)).toBe(text);
+  await command(page, 'Remove section');
+  await expect.poll(side).toBeUndefined();
+  await app.look('wexlan-shadows');
 });
