@@ -2,15 +2,26 @@
 /// problems.
 
 import { dispose, type Dispose } from '../../../base/dispose';
+import type { Point } from '../../../base/plane';
 import type { HalvynContext } from '../../core/state';
 import { lenMark } from '../../core/units';
 import { writerOf } from '../../core/writer-of';
+import { SPEC_MOVERS } from '../../edit/transform/kinds';
+import { apply } from '../../ifc/geometry/math';
 import { ownedElements } from '../../plan/tools/owned-ui';
 import { drawnSection } from '../../plan/tools/section-ui';
 import { addTool } from '../../plan/tools/tool-command-ui';
 import { groundHere } from '../terrain/ground-here-ui';
 import { limitProblems } from './check-limits';
-import { buildingLineTool, limitKinds, limitPicture, limitSection, limitsHere, LIMIT_TOOLS, plotTool } from './limits-ui';
+import { buildingLineTool, limitGrips, limitKinds, limitPicture, limitSection, limitsHere, LIMIT_TOOLS, plotTool } from './limits-ui';
+import { LINE_PSET, moveBuildingLinesIn } from './plot';
+
+SPEC_MOVERS.push({
+  kind: 'bline',
+  className: 'IFCANNOTATION',
+  pset: LINE_PSET,
+  move: (w, ids, { world }) => moveBuildingLinesIn(w, ids, ([x, y]) => apply(world, x, y, 0).slice(0, 2) as Point),
+});
 
 export function installLimits(app: HalvynContext): Dispose | undefined {
   const ui = app.ST.modelUi;
@@ -19,6 +30,7 @@ export function installLimits(app: HalvynContext): Dispose | undefined {
   const here = limitsHere(kit, groundHere(kit));
   ui.extend(limitPicture(kit, here, () => LIMIT_TOOLS.includes(kit().S.tool)));
   ui.extend(ownedElements(kit, limitKinds));
+  ui.extend(limitGrips(kit, here));
   const source = app.problems.source({
     id: 'halvyn.site',
     kind: 'check',

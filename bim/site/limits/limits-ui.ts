@@ -13,10 +13,11 @@ import { outlineTool } from '../../plan/tools/outline-tool-ui';
 import type { OwnKind } from '../../plan/tools/owned-ui';
 import { reading } from '../../plan/tools/reading-ui';
 import { rowsOf } from '../../plan/tools/rows-ui';
+import { cornerGrips } from '../corner-grips-ui';
 import { lineTool } from '../line-tool-ui';
 import type { Ground } from '../terrain/ground-here-ui';
 import { toWorld } from '../terrain/ground-tools-ui';
-import { changePlot, LINE_PSET, placeBuildingLine, placePlot, PLOT_PSET, readBuildingLines, readPlot, removeBuildingLines, removePlot, type BuildingLine, type Plot } from './plot';
+import { changePlot, LINE_PSET, placeBuildingLine, placePlot, PLOT_PSET, readBuildingLines, readPlot, removeBuildingLines, removePlot, reshapeBuildingLine, type BuildingLine, type Plot } from './plot';
 
 const [plotIcon, lineIcon] = iconNames('shape', 'line-dashed');
 
@@ -54,8 +55,12 @@ const sideNumbers = (kit: () => DrawKit, here: () => LimitsHere): Overlay => (ct
   ctx.font = `600 11px ${colours.font}`;
   ctx.textAlign = 'center';
   ctx.textBaseline = 'middle';
-  sidesOf(plot.points, true).forEach(([a, b], i) => {
-    const [x, y] = view.toScreen(mix(a, b, 0.5));
+  const ring = plot.points.map(view.toScreen);
+  const out = Math.sign(polygonArea(ring)) * 18; // px beside the line
+  sidesOf(ring, true).forEach(([a, b], i) => {
+    const long = distance(a, b) || 1;
+    const [mx, my] = mix(a, b, 0.5);
+    const [x, y] = [mx + ((b[1] - a[1]) / long) * out, my - ((b[0] - a[0]) / long) * out];
     ctx.beginPath();
     ctx.arc(x, y, 9, 0, 2 * Math.PI);
     ctx.fillStyle = colours.sheet;
@@ -140,6 +145,17 @@ export function buildingLineTool(kit: () => DrawKit): DrawExtension {
     finish: (points) => !!kit().commit(placeBuildingLine(toWorld(kit(), points)), { label: t('plot.line'), verb: t('model.verb.placed') }),
   });
 }
+
+/// The corners of a picked plot, or of a building line that was drawn.
+export const limitGrips = (kit: () => DrawKit, here: () => LimitsHere): DrawExtension =>
+  cornerGrips(kit, (id) => {
+    const { plot, lines } = here();
+    const { t, kb, commit } = kit();
+    const meta = { verb: t('model.verb.changed'), select: [kb + id] };
+    if (plot?.id === id) return { points: plot.points, closed: true, change: (points) => void commit(changePlot({ points: toWorld(kit(), points) }), { label: t('plot.name'), ...meta }) };
+    const line = lines.find((each) => each.id === id && !each.derived);
+    return line ? { ...line, change: (points) => void commit(reshapeBuildingLine(line.guid, toWorld(kit(), points)), { label: t('plot.line'), ...meta }) } : null;
+  });
 
 export function limitSection(kit: DrawKit, { plot, lines }: LimitsHere, ids: ReadonlySet<number>): SectionContent[] | null {
   const { t, units } = kit;

@@ -118,11 +118,12 @@ export const placePlot = ({ points: outline, setback = 0, height = 0 }: { points
     return { id, ids: [id] };
   });
 
-export const changePlot = ({ setbacks, height }: { setbacks?: readonly number[]; height?: number }) =>
+export const changePlot = ({ points: outline, setbacks, height }: { points?: readonly Point[]; setbacks?: readonly number[]; height?: number }) =>
   op((w) => {
     const plot = readPlot(w) ?? refuse('model.err.gone');
     if (setbacks && (setbacks.length !== plot.points.length || setbacks.some((each) => !(each >= 0 && each < 1e7)))) refuse('model.err.length');
-    writePlot(w, { ...plot, ...(setbacks && { setbacks: [...setbacks] }), ...(height !== undefined && { height: Math.max(0, height) }) });
+    if (outline && outline.length !== plot.points.length) refuse('plot.err.outline');
+    writePlot(w, { ...plot, ...(outline && { points: [...outline] }), ...(setbacks && { setbacks: [...setbacks] }), ...(height !== undefined && { height: Math.max(0, height) }) });
     return { id: plot.id, ids: [plot.id] };
   });
 
@@ -147,6 +148,18 @@ export const placeBuildingLine = (drawn: readonly Point[]) =>
     const id = addLine(w, { points: line, closed, derived: false });
     return { id, ids: [id] };
   });
+
+export const reshapeBuildingLine = (guid: string, line: readonly Point[]) =>
+  op((w) => {
+    const known = readBuildingLines(w).find((each) => each.guid === guid && !each.derived) ?? refuse('model.err.gone');
+    writeLine(w, known.id, { ...known, points: [...line] });
+    return { id: known.id, ids: [known.id] };
+  });
+
+/// Takes building lines elsewhere; one that follows from the setbacks stays with its plot.
+export function moveBuildingLinesIn(w: ModelWriter, ids: ReadonlySet<number>, to: (p: Point) => Point): void {
+  for (const line of readBuildingLines(w)) if (ids.has(line.id) && !line.derived) writeLine(w, line.id, { ...line, points: line.points.map(to) });
+}
 
 /// Takes building lines away. Without the one that follows from them, the setbacks go too.
 export const removeBuildingLines = (guids: readonly string[]) =>

@@ -26,6 +26,12 @@ test('the house keeps to its plot', async () => {
   await app.look('plot-made');
   await expect.poll(problems).toEqual([]);
 
+  // a corner goes in over the house, and back
+  await app.drag([15_000, 13_000], [8000, 6000]);
+  await expect.poll(problems).toContainEqual(expect.stringContaining('beyond the plot boundary'));
+  await press('Control+z');
+  await expect.poll(problems).toEqual([]);
+
   const limit = page.getByRole('textbox', { name: 'Height limit', exact: true });
   await limit.fill('5000');
   await limit.press('Enter');
