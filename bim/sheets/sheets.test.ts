@@ -9,6 +9,7 @@ import { arrange, snapTo } from './arrange';
 import { composeSheet, scaleFor, type DrawingCell } from './compose';
 import { PEN_SETS } from './drawing/pens';
 import { planBounds, planItems, type Style } from './drawing/plan';
+import { uprightItems } from './drawing/upright';
 import { cleanFormat, cleanTitleBlock, readLibrary } from './formats';
 import { cloudArcs, hull, revisionTable, scaleBar } from './marks';
 import { fillFields, layoutNotes, pack, parseMarkup, wrapText } from './own-notes';
@@ -202,4 +203,15 @@ it('prints through the office’s plot styles: each colour by its pen, named sty
   expect(colours[2]).not.toMatchObject({ color: '#000000' });
   const named = printSheets([{ w: 1, h: 1, items }], cleanNamedStyles({ styles: [{ name: 'walls', lw: 0.7 }] }, 'b')!)[0].items;
   expect(named.slice(0, 2)).toMatchObject([{ w: 0.7 }, { w: 0.13 }]);
+});
+
+it('a printed section hatches the ground that it cuts, and no tree', () => {
+  const hatched = (width: number) => {
+    const cut = { key: 1, cls: 'IfcGeographicElement', loops: [[[0, 0], [width, 0], [width, 2000], [0, 2000]] as [number, number][]], element: { category: '' } };
+    const view = { lines: [], cuts: [cut], bounds: { x0: 0, y0: 0, x1: width, y1: 2000 }, n: 0, seen: [] };
+    const place = { k: 0.02, at: ([x, y]: readonly [number, number]): [number, number] => [x / 50, y / 50] };
+    return uprightItems({ view, levels: [], ground: null } as never, place, style).filter(({ layer }) => layer === 'hatch').length;
+  };
+  expect(hatched(30_000)).toBeGreaterThan(hatched(3000));
+  expect(hatched(3000)).toBe(1);
 });

@@ -2,7 +2,7 @@
 
 import type { Box, Point } from '../../../base/plane';
 import type { DrawItem } from '../../../formats/pdf/draw-list';
-import type { CutFace } from '../../views/drawings/project-view';
+import { isGround, type CutFace } from '../../views/drawings/project-view';
 import type { DrawnView } from '../../views/looks/drawn';
 import { cropped } from './clip';
 import { inkFor, inkOf, type Ink, type PenClass } from './pens';
@@ -52,7 +52,7 @@ export function uprightItems({ view, levels, ground }: UprightView, place: Place
   }
   for (const { of, g, lines } of kinds) for (const line of lines) segment(line, inkFor(style, of, 1, g), line[4]);
   for (const face of [...(view.fadedCuts ?? []), ...wholeWalls(view.cuts, (key) => !look.penOf?.(key) && !look.goes?.(key))]) {
-    const [fabric, faded, goes, pen] = [FABRIC.test(face.cls), 'faded' in face, look.goes?.(face.key) ?? false, look.penOf?.(face.key)];
+    const [fabric, faded, goes, pen] = [FABRIC.test(face.cls) || isGround(face), 'faded' in face, look.goes?.(face.key) ?? false, look.penOf?.(face.key)];
     const ink = inkOf({ faded, ...(pen && { pen }) }, inkFor(style, fabric ? 'cutWall' : 'openings'));
     // an outline of twice the width under the fill leaves one line round all that touch
     const outline = () => sketch.on('cut', () => sketch.outline(face.loops, style.cad ? ink : { ...ink, w: ink.w * 2 }));

@@ -7,13 +7,11 @@ import { penColour, penDash, type PlanColours } from '../../plan/canvas/colours'
 import type { PlanFrame } from '../../plan/canvas/frame';
 import type { ScenePen, Tracer } from '../../plan/scene/scene';
 import type { DrawingLook, DrawnView } from '../looks/drawn';
-import type { CutFace } from './project-view';
+import { isGround, type CutFace } from './project-view';
 
 const WIDTH = { cut: 1.8, line: 0.9, fine: 0.6 }; // px
 const HATCH = 5; // px
 const RULED = [{ wMul: 1, alpha: 1 }];
-const GROUND = 12_000; // mm: what is wider is no tree
-const isGround = ({ cls, loops }: CutFace): boolean => /^Ifc(GeographicElement|Site)$/.test(cls) && loops.some((loop) => Math.max(...loop.map(([x]) => x)) - Math.min(...loop.map(([x]) => x)) > GROUND);
 
 /// The building's fabric is hatched where it is cut; doors, windows and furniture are not.
 const FABRIC = /^Ifc(Wall|Column|Slab|Footing|Pile|Beam|Roof|Ramp|Stair|Chimney|BuildingElementP|Covering)/;

@@ -41,6 +41,12 @@ export interface CutFace {
   element: CutElement;
 }
 
+const GROUND = 12_000; // mm: what is wider is no tree
+
+/// Whether a cut face is the ground, which is hatched like the building's fabric.
+export const isGround = ({ cls, loops }: Pick<CutFace, 'cls' | 'loops'>): boolean =>
+  /^Ifc(GeographicElement|Site)$/.test(cls) && loops.some((loop) => Math.max(...loop.map(([x]) => x)) - Math.min(...loop.map(([x]) => x)) > GROUND);
+
 export interface ProjectedView {
   lines: Seg[]; // with the element key
   cuts: CutFace[]; // the strongest last
