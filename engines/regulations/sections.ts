@@ -60,6 +60,8 @@ export interface SubmissionItem {
   title: string;
   detail: string;
   clause: string;
+  when: string; // "always", or words that say when it is asked for
+  document: boolean; // to supply, not to draw
   source: number;
   satisfy: Satisfy[];
   scale?: Scale;
@@ -251,7 +253,7 @@ export function cleanSubmission(raw: unknown, problem: Report): Submission | nul
     const title = textOf(each.title, SECTION_LIMITS.title);
     if (!title) problem(`${place}: title is missing`);
     const scale = cleanScale(each.scale, place, problem);
-    return [{ id: textOf(each.id, 60), title, detail: textOf(each.detail, SECTION_LIMITS.detail), clause: textOf(each.clause, 80), source: srcIndex(each.source, sources, place, problem), satisfy: cleanSatisfy(each.satisfy, place, problem), ...(scale && { scale }) }];
+    return [{ id: textOf(each.id, 60), title, detail: textOf(each.detail, SECTION_LIMITS.detail), clause: textOf(each.clause, 80), when: textOf(each.when, 120) || 'always', document: each.document === true, source: srcIndex(each.source, sources, place, problem), satisfy: cleanSatisfy(each.satisfy, place, problem), ...(scale && { scale }) }];
   });
   if (!items.length) problem('submission: no items');
   return { sources, items: ids(items, 'submission', problem) };

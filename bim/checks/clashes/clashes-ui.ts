@@ -18,6 +18,7 @@ import { writerOf } from '../../core/writer-of';
 import { showOnly } from '../../inspect/show-only';
 import { CLASH_KEYS, clashItems } from '../issues/issues';
 import { makeIssues } from '../issues/make-issues';
+import { mountClashPanel } from './fix-ui';
 import { countsOf, groupBy, type GroupRow, groupRows, groupTopics, handGroup, type Hit, HOWS, removeGroup, renameGroup, setApproved, setGroupStatus, type Status } from './results';
 import { rulePick } from './rules-ui';
 import { clashSession } from './session';
@@ -25,7 +26,7 @@ import './clashes.css';
 
 const MOST_ROWS = 400; // drawn at a time
 const MOST_GROUPS = 300;
-const [runIcon, moreIcon, endIcon, groupIcon, okIcon, noneIcon, issuesIcon] = iconNames('player-play', 'dots', 'eye', 'folders', 'check', 'layers-intersect', 'message');
+const [runIcon, moreIcon, endIcon, groupIcon, okIcon, noneIcon, issuesIcon, fixIcon] = iconNames('player-play', 'dots', 'eye', 'folders', 'check', 'layers-intersect', 'message', 'tool');
 
 export interface ClashPanel {
   element: HTMLElement;
@@ -247,6 +248,9 @@ export function createClashPanel(app: HalvynContext): ClashPanel {
     message.hidden = !message.textContent;
     run.disabled = session.running || !app.cur();
     by.hidden = issues.hidden = !session.now.result?.hits.length;
+    fix.hidden = !ST.clashRes?.length;
+    fix.disabled = fixes.shown || session.running;
+    if (fixes.shown) for (const each of [picks, list, empty]) each.hidden = true;
     const isolated = !ST.viewer.vis.plain;
     end.hidden = !isolated || !ST.clashRes?.length;
   };
@@ -278,16 +282,26 @@ export function createClashPanel(app: HalvynContext): ClashPanel {
       { label: t('clash.bcf'), action: () => void handOver() },
     ]),
   );
+  const fixes = mountClashPanel({
+    app,
+    rows: () => {
+      const { picked, result } = session.now;
+      const approved = new Set(result?.hits.flatMap(({ id, approved: done }) => (done ? [id] : [])));
+      return (ST.clashRes ?? []).filter((_, row) => (picked.size ? picked.has(session.now.links[row]) : !approved.has(session.now.links[row])));
+    },
+    changed: () => draw(),
+  });
+  const fix = h('button', { type: 'button', class: 'button small', onclick: () => void fixes.open() }, icon(fixIcon, 'small'), t('clashfix.open'));
   const end = tool(endIcon, t('clash.end'), () => {
     showOnly(app, null);
     ST.clashAt = -1;
     draw();
   });
-  const element = h('div', { class: 'clashes' }, h('div', { class: 'clash-side' }, rules.element, groups), h('div', { class: 'clash-main' }, message, picks, list, empty));
+  const element = h('div', { class: 'clashes' }, h('div', { class: 'clash-side' }, rules.element, groups), h('div', { class: 'clash-main' }, message, picks, fixes.element, list, empty));
   draw();
   return {
     element,
-    actions: [run, by, issues, end],
+    actions: [run, fix, by, issues, end],
     dispose: dispose(
       app.on('active', () => draw()),
       app.on('models', () => draw()),

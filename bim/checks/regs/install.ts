@@ -8,7 +8,7 @@ import { writerOf } from '../../core/writer-of';
 import { checkPanel } from '../../core/check-panel';
 import type { RegsSession } from './regulations-session';
 
-const [regsIcon] = iconNames('scale');
+const [regsIcon, permitIcon] = iconNames('scale', 'clipboard-list');
 const MOST = 20; // elements whose lines are shown together
 
 export function installRegulations(app: HalvynContext): Dispose {
@@ -60,6 +60,13 @@ export function installRegulations(app: HalvynContext): Dispose {
       load: async () => {
         const [{ createRegsPanel }, own] = await Promise.all([import('./regs-ui'), begin()]);
         return createRegsPanel(app, own);
+      },
+    }),
+    checkPanel(app, {
+      id: 'permit', label: 'permit.title', tip: 'permit.tip', icon: permitIcon, side: 'right', with: 'panel', guest: true, group: 'check',
+      load: async () => {
+        const [{ createPermitPanel }, own] = await Promise.all([import('../permit/permit-ui'), begin()]);
+        return createPermitPanel(app, own);
       },
     }),
   );

@@ -3,7 +3,6 @@
 
 import { MODES, pinStatus, type DrawingChoice, type ListedPack, type Mode, type Rule } from '../../../engines/regulations';
 import { dispose, type Dispose } from '../../../base/dispose';
-import { toPdf } from '../../../formats/pdf/pages';
 import { icon, iconNames } from '../../../shell/icons/icon';
 import { h } from '../../../shell/look/h';
 import { soon } from '../../../shell/workspace/soon';
@@ -11,12 +10,12 @@ import { commit } from '../../core/commit';
 import { keepTyping } from '../../core/keep-typing';
 import type { HalvynContext } from '../../core/state';
 import { writerOf } from '../../core/writer-of';
-import { reportPages } from '../../structure/analysis/report-pages';
 import { changeStair, readStairs } from '../../stairs/stairs';
 import { MEASURED } from './measuring';
 import type { PackRow, RegsSession } from './regulations-session';
 import { keepPack, TRADES, type PackSearch } from './pack-search';
 import { drawingOp, keepChoice, packs, readDrawing } from './regulations-store';
+import { regsReport } from './report';
 import { planFit } from './stair-fit';
 import './regs.css';
 
@@ -211,17 +210,7 @@ export function createRegsPanel(app: HalvynContext, session: RegsSession): { ele
   const save = async () => {
     const entry = app.cur();
     if (!entry) return;
-    const title = t('regs.title');
-    const chain = [...new Map(session.active.flatMap((profile) => [...profile.chain, ...profile.parts]).map((pack) => [pack.id, pack])).values()];
-    const pages = reportPages(
-      [],
-      [
-        { title: t('regs.report.packs'), head: ['pack', 'edition', 'authority', 'state'].map((name) => t(`regs.report.${name}`)), numeric: [], rows: chain.map((pack) => [pack.name, pack.edition, pack.authority, t(`regs.pack.state.${pack.review.state}`)]) },
-        { title: t('regs.report.rows'), head: ['where', 'rule', 'clause', 'need', 'found', 'result'].map((name) => t(`regs.col.${name}`)), numeric: [], rows: [...rows].sort((a, b) => Number(a.ok !== false) - Number(b.ok !== false)).map((row) => [row.where, row.rule.label, [row.packName, row.rule.clause].filter(Boolean).join(' '), session.limit(row.rule), session.found(row), session.result(row)]) },
-      ],
-      { title, sub: [entry.name, new Date().toLocaleDateString('sv'), t('regs.guide')].join('   '), page: (n, of) => t('regs.report.page', { n, of }), continued: t('regs.report.continued') },
-    );
-    const { bytes, missing } = await toPdf(pages, { title });
+    const { bytes, missing } = await regsReport(session, rows, entry.name, t);
     const file = await app.host.download(bytes, t('regs.report.file', { name: entry.name.replace(/\.\w+$/, '') }), 'application/pdf');
     if (file) app.status(missing ? t('regs.report.missing', { n: missing }) : t('regs.report.done', { file }), false, true);
   };

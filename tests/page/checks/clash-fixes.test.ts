@@ -1,0 +1,54 @@
+/// A pipe through a wall and a column: the fixes are listed, the best are accepted, and nothing clashes any more. One
+/// undo brings everything back.
+
+import { expect, test } from 'vitest';
+import { site } from '../building/build';
+
+const PATIENT = { timeout: 40_000 };
+
+test('clashes are settled from the list, and one undo takes it back', async () => {
+  const { page, click, press, pick, fill, look, see } = await site();
+  await see({ x0: -1500, y0: -2500, x1: 6500, y1: 2500 });
+  await pick('Wall');
+  await click(1500, -1500);
+  await click(1500, 1500);
+  await press('Escape');
+  await press('Escape');
+  await pick('Column');
+  await click(3500, 0);
+  await press('Escape');
+  await press('Escape');
+  await page.getByRole('tab', { name: 'Services', exact: true }).first().click();
+  await pick('Pipe');
+  await page.locator('.plan-options [data-option="system"] select').selectOption('cw');
+  await fill('Height', '1500');
+  await click(0, 0);
+  await click(5000, 0);
+  await press('Enter');
+  await press('Escape');
+  await page.getByRole('tab', { name: 'Check', exact: true }).first().click();
+  await page.getByRole('button', { name: 'Clashes', exact: true }).first().click();
+  const find = page.getByRole('button', { name: 'Find clashes' });
+  const rows = page.getByRole('list', { name: 'Clashes', exact: true }).getByRole('listitem');
+  await find.click();
+  await expect.poll(() => rows.count(), PATIENT).toBe(2);
+
+  await page.getByRole('button', { name: 'Find fixes' }).click();
+  const fixes = page.getByRole('list', { name: 'Fixes', exact: true });
+  await fixes.getByText(/Cut an opening into/).first().waitFor(PATIENT);
+  const text = () => page.evaluate(() => new TextDecoder().decode(halvynApp.cur()!.editor.save()).split('\n').filter((line) => !line.startsWith('FILE_NAME')).sort().join('\n'));
+  const before = await text();
+  await page.getByRole('button', { name: 'Accept the best' }).click();
+  await look('clash-fixes');
+  await page.getByRole('button', { name: 'Apply 2 fixes' }).click();
+  await page.getByText('2 fixes applied').first().waitFor(PATIENT);
+  const after = await text();
+  expect(after).not.toBe(before);
+  await page.keyboard.press('Control+z');
+  await expect.poll(text, PATIENT).toBe(before);
+  await page.keyboard.press('Control+y');
+  await expect.poll(async () => (await text()).split('\n').length, PATIENT).toBe(after.split('\n').length);
+  await find.click();
+  await page.getByText('0 new, 0 known, 2 resolved').first().waitFor(PATIENT);
+  await look('clash-fixed');
+});

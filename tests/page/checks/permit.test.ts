@@ -1,0 +1,51 @@
+/// An invented authority's list against the sheets of a drawn house: a sheet is linked, the answer stays with the file,
+/// and the package holds what is handed in.
+
+import { readFileSync } from 'node:fs';
+import { unzipSync } from 'fflate';
+import { expect, test } from 'vitest';
+import { start } from '../app/start';
+
+const PATIENT = { timeout: 40_000 };
+const SOURCES = [{ title: 'Tide bylaw', url: 'https://example.org/tides', fetched: '2026-01-05' }];
+const PACK = {
+  id: 'atlantis-permit', name: 'Permits of Atlantis', jurisdiction: { country: 'XX', name: 'Atlantis' }, rules: {},
+  submission: { sources: SOURCES, items: [{ id: 'plans', title: 'Floor plans', clause: '3.1', satisfy: [{ view: ['plan'] }] }, { id: 'deed', title: 'Deed of the plot', document: true, satisfy: [] }] },
+};
+
+test('a permit checklist is answered, undone and packed', async () => {
+  const app = await start({ path: '?sample=house', desktop: false, prepare: (each) => each.addInitScript('delete window.showSaveFilePicker; delete window.showOpenFilePicker') });
+  const { page } = app;
+  await page.waitForFunction(() => typeof halvynApp !== 'undefined' && halvynApp.models.length > 0 && !halvynApp.ST.busy);
+  await page.getByRole('tab', { name: 'Check', exact: true }).first().click();
+  await page.getByRole('button', { name: 'Permit checklist', exact: true }).first().click();
+  await page.getByRole('button', { name: 'Load a pack', exact: true }).click();
+  const chooser = page.waitForEvent('filechooser');
+  await page.getByRole('button', { name: 'Load a pack of rules' }).filter({ visible: true }).first().click();
+  await (await chooser).setFiles({ name: 'atlantis.json', mimeType: '', buffer: Buffer.from(JSON.stringify(PACK)) });
+  await page.getByText('Permits of Atlantis').first().waitFor(PATIENT);
+  await page.getByRole('button', { name: 'Permit checklist', exact: true }).first().click();
+  await page.getByLabel('Authority’s list').selectOption({ label: 'Permits of Atlantis' });
+  const rows = page.getByRole('list', { name: 'Permit checklist', exact: true }).getByRole('listitem');
+  await expect.poll(() => rows.count(), PATIENT).toBe(2);
+  const told = () => page.evaluate(() => halvynApp.problems.store.list({ source: 'halvyn.permit' }).map(({ code }) => code));
+  expect(await told()).toContain('submission.document.missing');
+
+  const deed = page.getByLabel('Answer: Deed of the plot');
+  await deed.selectOption('supplied');
+  await expect.poll(told, PATIENT).not.toContain('submission.document.missing');
+  await app.look('permit');
+  await page.keyboard.press('Control+z');
+  await expect.poll(() => deed.inputValue(), PATIENT).toBe('');
+  await page.keyboard.press('Control+y');
+  await expect.poll(() => deed.inputValue(), PATIENT).toBe('supplied');
+
+  const saved = page.waitForEvent('download');
+  await page.getByRole('button', { name: 'Save the package' }).click();
+  const files = unzipSync(readFileSync(await (await saved).path()));
+  const names = Object.keys(files);
+  expect([names.slice(0, 3), names.filter((name) => name.endsWith('.ifc')).length]).toEqual([['README.md', 'comments.csv', 'checklist.csv'], 1]);
+  const text = (name: string) => new TextDecoder().decode(files[name]);
+  expect(text('README.md')).toContain('Deed of the plot: supplied separately');
+  expect(text(names.find((name) => name.endsWith('.ifc'))!)).toContain('atlantis-permit');
+});
