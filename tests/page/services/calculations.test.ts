@@ -14,7 +14,7 @@ test('drains are sized and sloped, and water pipes checked', async () => {
   const { page, click, press, pick, fill, look, see } = await site();
   await pick('Library');
   for (const [name, x] of [['Toilet', 1000], ['Washbasin', 2500]] as const) {
-    await page.locator('.library').getByRole('button', { name, exact: true }).click();
+    await page.locator('.library').getByRole('button', { name, exact: true }).first().click();
     await click(x, 0);
     await press('Escape');
   }
