@@ -22,6 +22,7 @@ import { defFrom, defToJSON, type StoredDef } from '../model/stored';
 import type { Tools } from '../tools/controller';
 import { deleteItems } from '../tools/edit';
 import type { View3D, ViewState, ViewStyle } from '../view/view3d';
+import { openReport } from './report-ui';
 import { TOOL_ICONS } from './ribbon-plan';
 
 export interface Desk {
@@ -51,7 +52,7 @@ const KEYS: Readonly<Record<string, string>> = {
 };
 
 iconNames('arrow-back-up', 'arrow-forward-up', 'trash', 'eye-off', 'eye', 'scissors', 'copy', 'clipboard', 'select-all', 'wave-sine', 'flip-horizontal', 'cube', 'packages', 'package', 'login', 'logout', 'copy-plus', 'focus-centered');
-iconNames('device-floppy', 'folder-open', 'file-plus', 'file-export', 'photo', 'building', 'camera', 'tag', 'square-toggle', 'axis-x', 'section', 'x', 'file-3d', 'line-dashed', 'cube-3d-sphere', 'square', 'shadow');
+iconNames('device-floppy', 'folder-open', 'file-plus', 'file-export', 'photo', 'building', 'camera', 'tag', 'square-toggle', 'axis-x', 'section', 'x', 'file-3d', 'line-dashed', 'cube-3d-sphere', 'square', 'shadow', 'report');
 
 interface Clip {
   def: StoredDef;
@@ -195,6 +196,8 @@ export function addCommands(desk: Desk): void {
     tools.step(t('wexlan.undo.unique'), (def) => model.makeUnique(def, id));
   }, { why: one });
   add('edit.clear-guides', 'wexlan.guides.clear', 'line-dashed', () => tools.step(t('wexlan.undo.guides'), (_, m) => m.guides.clear()), { why: () => open() || (model.guides.size ? '' : t('wexlan.why.guides')) });
+
+  add('model.report', 'wexlan.report', 'report', () => openReport(model, state.units), { why: () => open() || (model.box() ? '' : t('wexlan.why.empty')), tip: 'wexlan.tip.report' });
 
   // ---- views
 

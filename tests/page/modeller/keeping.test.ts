@@ -2,7 +2,7 @@
 /// for a page that was lost.
 
 import { expect, test } from 'vitest';
-import { showPanel } from '../harness';
+import { command, showPanel } from '../harness';
 import { openWexlan } from './drive';
 
 test('a group is copied and pasted, tagged, hidden, kept in scenes, and recovered after the page was lost', async () => {
@@ -57,6 +57,15 @@ test('a group is copied and pasted, tagged, hidden, kept in scenes, and recovere
   await page.getByRole('button', { name: 'Scene 2', exact: true }).click();
   await expect.poll(shown).toBe(1);
   await app.look('wexlan-scenes');
+
+  // what there is of it, shown and hidden
+  await command(page, 'Report');
+  const report = page.getByRole('dialog');
+  await expect.poll(() => report.getByRole('row').count()).toBe(3);
+  await report.getByLabel('Count what is hidden').check();
+  await expect.poll(() => report.getByRole('row', { name: /^Later/ }).count()).toBe(1);
+  await app.look('wexlan-report');
+  await page.keyboard.press('Escape');
 
   // the page is lost: the next one offers the model as it was
   const { text } = await app.info();
