@@ -22,7 +22,6 @@ import { defFrom, defToJSON, type StoredDef } from '../model/stored';
 import type { Tools } from '../tools/controller';
 import { deleteItems } from '../tools/edit';
 import type { View3D, ViewState, ViewStyle } from '../view/view3d';
-import { openReport } from './report-ui';
 import { TOOL_ICONS } from './ribbon-plan';
 
 export interface Desk {
@@ -44,6 +43,7 @@ export interface Desk {
   setStyle(style: Partial<ViewStyle>): void;
   keepScene(): void;
   addTag(): void;
+  report(): void;
 }
 
 const KEYS: Readonly<Record<string, string>> = {
@@ -197,7 +197,7 @@ export function addCommands(desk: Desk): void {
   }, { why: one });
   add('edit.clear-guides', 'wexlan.guides.clear', 'line-dashed', () => tools.step(t('wexlan.undo.guides'), (_, m) => m.guides.clear()), { why: () => open() || (model.guides.size ? '' : t('wexlan.why.guides')) });
 
-  add('model.report', 'wexlan.report', 'report', () => openReport(model, state.units), { why: () => open() || (model.box() ? '' : t('wexlan.why.empty')), tip: 'wexlan.tip.report' });
+  add('model.report', 'wexlan.report', 'report', () => desk.report(), { why: () => open() || (model.box() ? '' : t('wexlan.why.empty')), tip: 'wexlan.tip.report' });
 
   // ---- views
 

@@ -33,6 +33,7 @@ import { addCommands, type Desk } from './commands';
 import { openPart, returnPart, takePart } from './part';
 import { askName, createInfo, createOutline, createScenes, createTags, type PanelHost } from './panels-ui';
 import { ribbonPlan, TOOL_ICONS, toolbox } from './ribbon-plan';
+import { openReport } from './report-ui';
 import { createValueBox } from './value-box-ui';
 import './wexlan.css';
 
@@ -427,6 +428,7 @@ export function mountStudio({ root, host, commands, autosave, closed }: StudioPa
     },
     keepScene: () => panelHost.keepScene(),
     addTag: () => tags.add(),
+    report: () => openReport(model, units),
   };
   addCommands(desk);
   const run = async (id: string, block = 'menu') => {
