@@ -19,7 +19,7 @@ export function openReport(model: Model, units: string): void {
       h(
         'table',
         { class: 'table wexlan-report' },
-        h('thead', null, h('tr', null, ['by', 'area', 'volume', 'solids'].map((each) => h('th', { scope: 'col', class: each === 'by' ? null : 'number' }, t(each === 'by' ? `wexlan.report.by.${by.value}` : `wexlan.report.${each}`))))),
+        h('thead', null, h('tr', null, ['by', 'area', 'volume', 'solids'].map((each) => h('th', { scope: 'col', class: each === 'by' ? '' : 'number' }, t(each === 'by' ? `wexlan.report.by.${by.value}` : `wexlan.report.${each}`))))),
         h('tbody', null, rows.map(({ key, ...row }) => line(name(key), row))),
         h('tfoot', null, line(t('wexlan.report.total'), total)),
       ),
