@@ -58,4 +58,18 @@ test('the house keeps to its plot', async () => {
   const again = await draw(file);
   await again.page.evaluate(() => halvynApp.ST.modelUi!.kit.pv.fit({ x0: -8000, y0: -8000, x1: 18_000, y1: 16_000 }));
   await again.look('plot-again');
+
+  // deleted, the plot leaves the site and the house where they are
+  await again.page.setViewportSize({ width: 1024, height: 700 });
+  await again.page.getByRole('tab', { name: 'Site', exact: true }).first().click();
+  await again.page.evaluate(() => halvynApp.ST.modelUi!.kit.pv.fit({ x0: -8000, y0: -8000, x1: 18_000, y1: 16_000 }));
+  await again.click(2000, -5000);
+  await again.page.getByText('Setback, side 4').waitFor();
+  await again.look('plot-small');
+  const elements = () => again.page.evaluate(() => halvynApp.cur()!.model.classOf.size);
+  const before = await elements();
+  await again.press('Delete');
+  await expect.poll(() => again.page.getByText('Setback, side 4').count()).toBe(0);
+  expect(await elements()).toBeGreaterThanOrEqual(before - 1);
+  await again.look('plot-gone');
 });
