@@ -13,6 +13,7 @@ import { writerOf } from '../../core/writer-of';
 import { changeStair, readStairs } from '../../stairs/stairs';
 import { MEASURED } from './measuring';
 import type { PackRow, RegsSession } from './regulations-session';
+import { librarySection } from './library-ui';
 import { keepPack, TRADES, type PackSearch } from './pack-search';
 import { drawingOp, keepChoice, packs, readDrawing } from './regulations-store';
 import { regsReport } from './report';
@@ -219,7 +220,8 @@ export function createRegsPanel(app: HalvynContext, session: RegsSession): { ele
 
   const message = h('div', { class: 'regs-message', role: 'status' });
   const empty = h('div', { class: 'empty' }, icon(noneIcon), h('p', null, t('regs.empty')), h('button', { type: 'button', class: 'button', onclick: () => void load() }, icon(loadIcon, 'small'), t('regs.load')));
-  const element = h('div', { class: 'regs' }, message, chooser, results, empty);
+  const countries = librarySection(app);
+  const element = h('div', { class: 'regs' }, message, chooser, results, empty, countries.element);
   const report = tool(reportIcon, t('regs.report'), save);
   let measuring = 0;
   const draw = () => {
@@ -240,5 +242,5 @@ export function createRegsPanel(app: HalvynContext, session: RegsSession): { ele
   const later = soon(() => void renew());
   draw();
   later();
-  return { element, actions: [report, tool(loadIcon, t('regs.load'), load)], dispose: dispose(packs.onChange(() => (draw(), later())), app.on('edit', later), app.on('active', later)) };
+  return { element, actions: [report, tool(loadIcon, t('regs.load'), load)], dispose: dispose(packs.onChange(() => (draw(), countries.draw(), later())), app.on('edit', later), app.on('active', later)) };
 }

@@ -59,6 +59,18 @@ export default texts({
   'regs.more': { one: '{n} more', other: '{n} more' },
   'regs.guide': 'A guide only: whoever signs the plans and the authority decide.',
 
+  'regs.lib': 'Packs by country',
+  'regs.lib.about': 'Packs that the library service of this installation offers for a country.',
+  'regs.lib.code': 'Country, two letters',
+  'regs.lib.install': 'Install',
+  'regs.lib.update': 'Look for updates',
+  'regs.lib.remove': 'Remove {name}',
+  'regs.lib.bad': 'A country has two letters, such as SE.',
+  'regs.lib.done': { one: '{name}: {n} pack installed.', other: '{name}: {n} packs installed.' },
+  'regs.lib.failed': 'Nothing was changed. {why}',
+  'regs.lib.same': 'Everything is up to date.',
+  'regs.lib.updated': 'Updated: {names}',
+
   'regs.col.where': 'Where',
   'regs.col.rule': 'Rule',
   'regs.col.clause': 'Clause',

@@ -2,6 +2,7 @@
 /// itself, kept in its file.
 
 import { keepPins, packStore, type DrawingChoice } from '../../../engines/regulations';
+import { regsLibrary } from './library';
 import { refuse } from '../../../base/refusal';
 import { op } from '../../write/operation';
 import { parsed, recordOf } from '../../write/rows';
@@ -12,6 +13,9 @@ const FORMAT = { format: 'wj-regs-drawing', version: 1 };
 const KEYS = { own: 'halvyn.regs.own', mode: 'halvyn.regs.mode', on: 'halvyn.regs.on' };
 
 export const packs = packStore();
+export const library = regsLibrary();
+
+export const takeLibrary = (): void => packs.setLibraryPacks(library.installedPacks());
 
 const stored = (key: string): unknown => {
   try {
@@ -22,10 +26,13 @@ const stored = (key: string): unknown => {
 };
 
 export function loadChoice(): void {
+  takeLibrary();
   const [own, on] = [stored(KEYS.own), stored(KEYS.on)];
   packs.setOwnPacks(Array.isArray(own) ? own : []);
   packs.setMode(stored(KEYS.mode));
   packs.setActivePacks(Array.isArray(on) ? (on as string[]) : null);
+  library.onExternalChange(takeLibrary);
+  if (library.regionCodes().length) void library.refreshInstalled().then(({ updated }) => updated.length && takeLibrary());
 }
 
 /// False when the browser has no room.

@@ -56,4 +56,15 @@ test.skipIf(!hasData)('a pack tests the model, stays with the project when asked
   await page.getByRole('checkbox', { name: /Building code of Atlantis/ }).uncheck();
   await expect.poll(problems, PATIENT).toBe(0);
   expect(await schedule()).toBe(false);
+
+  // packs of a country come from the library service, which is played here
+  const document = JSON.stringify({ ...PACK, id: 'xx-homes', name: 'Homes of Atlantis' });
+  await page.route('**/api/v1/library/**', (route) => route.fulfill({ contentType: 'application/json', body: route.request().url().endsWith('/XX') ? JSON.stringify({ name: 'Atlantis', packs: [{ pack_id: 'xx-homes', uuid: 'u1', version: 1 }] }) : document }));
+  await page.getByText('Packs by country', { exact: true }).click();
+  await page.getByLabel('Country, two letters').fill('xx');
+  await page.getByRole('button', { name: 'Install', exact: true }).click();
+  await page.getByText('Homes of Atlantis').first().waitFor(PATIENT);
+  await app.look('regulations-library');
+  await page.getByRole('button', { name: 'Remove Atlantis', exact: true }).click();
+  await page.getByText('Homes of Atlantis').first().waitFor({ state: 'detached' });
 });
