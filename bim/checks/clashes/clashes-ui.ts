@@ -303,6 +303,7 @@ export function createClashPanel(app: HalvynContext): ClashPanel {
     element,
     actions: [run, fix, by, issues, end],
     dispose: dispose(
+      fixes.dispose,
       app.on('active', () => draw()),
       app.on('models', () => draw()),
       app.on('edit', ({ how }) => {

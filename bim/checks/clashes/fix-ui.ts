@@ -3,14 +3,17 @@
 
 import type { RawClash } from '../../../engines/clash';
 import type { Item, Judged } from '../../../engines/clashfix';
+import type { Dispose } from '../../../base/dispose';
 import { icon, iconNames } from '../../../shell/icons/icon';
 import { h } from '../../../shell/look/h';
+import type { AssistantControl } from '../../core/assistant/control';
 import { commit } from '../../core/commit';
 import { lengths } from '../../core/lengths';
 import { shortName } from '../../core/names';
 import type { HalvynContext } from '../../core/state';
 import { wordsOf } from '../../core/words-of';
 import { nextTurn } from '../../ifc/api';
+import { fixTools } from './fix-tools';
 import { collide, mountClashFix, type Review } from './fix';
 
 const MOST_CLASHES = 200; // looked at in one go
@@ -19,6 +22,7 @@ const [backIcon, okIcon] = iconNames('arrow-left', 'check');
 
 export interface ClashFixPanel {
   element: HTMLElement;
+  dispose: Dispose;
   readonly shown: boolean;
   open(): Promise<void>;
 }
@@ -96,7 +100,7 @@ export function mountClashPanel({ app, rows, changed }: { app: HalvynContext; ro
       else drawHead();
     };
     const advice = one && host.isAdvice(review!, one);
-    return h('li', null, h('label', { class: 'field check' }, box, h('span', null, one ? titleOf(one) : t('clashfix.leave'), advice && h('span', { class: 'badge' }, t('clashfix.advice')), one && h('small', { class: 'muted' }, tradeOffs(one)))));
+    return h('li', null, h('label', { class: 'field check' }, box, h('span', null, one ? [titleOf(one), one.why].filter(Boolean).join(': ') : t('clashfix.leave'), advice && h('span', { class: 'badge' }, t('clashfix.advice')), one && h('small', { class: 'muted' }, tradeOffs(one)))));
   };
   const itemRow = (item: Item) => {
     const keys = keysOf(item);
@@ -132,8 +136,11 @@ export function mountClashPanel({ app, rows, changed }: { app: HalvynContext; ro
     element.replaceChildren(head, h('ul', { class: 'clash-fix-list', 'aria-label': t('clashfix.title') }, review.result.items.map(itemRow)), ...(left ? [h('p', { class: 'muted' }, t('clashfix.left', { n: left }))] : []));
   };
 
+  const control = app.host.control as Partial<AssistantControl> | undefined;
+  const withdraw = control?.add?.(...fixTools(() => (review && !isStale(review) ? review : null), () => draw()));
   return {
     element,
+    dispose: () => withdraw?.(),
     get shown() {
       return !!review;
     },

@@ -52,6 +52,12 @@ test.skipIf(!hasData)('clashes are found and decided once; undo takes a decision
   await page.getByText('0 new, 3 known, 0 resolved, 1 approved').first().waitFor();
   await app.look('clashes');
 
+  // lights and outlets in walls and beams: each has a way out
+  await page.getByRole('button', { name: 'Find fixes' }).click();
+  await page.getByRole('list', { name: 'Fixes', exact: true }).getByText(/settles the clash/).first().waitFor(PATIENT);
+  await app.look('clashes-real-fixes');
+  await page.getByRole('button', { name: 'Back to the clashes' }).click();
+
   // the groups become issues, each with the view that shows it
   await page.getByRole('button', { name: 'Groups as issues' }).click();
   await page.getByRole('menuitem', { name: 'Into the issue list' }).click();
