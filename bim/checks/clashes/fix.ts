@@ -6,6 +6,8 @@
 import { type Action, applyActions, type Block, coordinate, type Coordination, crossedPath, type FixClash, type FixElement, type FixModel, holesFor, type Judged, pairKey, type Vec3 } from '../../../engines/clashfix';
 import type { RawClash } from '../../../engines/clash';
 import { distance3 } from './distance';
+import { classLabel } from '../../core/class-names';
+import { nameOfLine, shortName } from '../../core/names';
 import type { HalvynContext, ModelEntry } from '../../core/state';
 import { writerOf } from '../../core/writer-of';
 import { addCutter } from '../../edit/cutters/cutters';
@@ -79,6 +81,7 @@ function readModel(app: HalvynContext, clashing: ReadonlySet<number>): { model: 
     const w = writerOf(entry);
     const { keyBase, classOf } = entry.model;
     const at = frames(app, entry);
+    const nameIn = (id: number) => shortName(nameOfLine(entry, id)) || classLabel(classOf.get(id) ?? '');
     const runs = readRuns(w);
     for (const run of runs) for (const part of run.parts) wholes.set(keyBase + part, keyBase + run.id);
     const bounds = viewer.keyBoundsMap([...classOf].filter(([, cls]) => !NOTHING.test(cls)).map(([id]) => keyBase + id));
@@ -90,7 +93,7 @@ function readModel(app: HalvynContext, clashing: ReadonlySet<number>): { model: 
       if (!wanted.has(keyBase + run.id) || !frame || !section) continue;
       const { w: wide, h, round } = section;
       elements.push({
-        id: idOf(keyBase + run.id), name: app.nameOf(keyBase + run.id), kind: run.kind === 'pipe' ? 'IfcPipeSegment' : /tray|conduit|ladder/.test(run.system) ? 'IfcCableCarrierSegment' : 'IfcDuctSegment',
+        id: idOf(keyBase + run.id), name: nameIn(run.id), kind: run.kind === 'pipe' ? 'IfcPipeSegment' : /tray|conduit|ladder/.test(run.system) ? 'IfcCableCarrierSegment' : 'IfcDuctSegment',
         path: runVertices(run).map(frame.to), section: { w: wide, h, round }, slope: run.slope, fixedEnds: tied.has(run.id) ? [true, true] : [!!run.ends[0], !!run.ends[1]],
       });
     }
@@ -101,7 +104,7 @@ function readModel(app: HalvynContext, clashing: ReadonlySet<number>): { model: 
       const kind = classOf.get(id) ?? '';
       const set = /^Ifc(Wall|Slab|Column|Beam|Roof|Member|Plate)/.exec(kind)?.[1];
       const bears = set && w.readPset(id, `Pset_${set}Common`)?.LoadBearing;
-      elements.push({ id: idOf(key), name: app.nameOf(key), kind, turn, ...(typeof bears === 'boolean' && { loadBearing: bears }), ...(joined.has(id) && { fixedEnds: [true, true] as const }) });
+      elements.push({ id: idOf(key), name: nameIn(id), kind, turn, ...(typeof bears === 'boolean' && { loadBearing: bears }), ...(joined.has(id) && { fixedEnds: [true, true] as const }) });
     }
   }
   return { model: { elements }, wholeOf: (key) => wholes.get(key) ?? key };

@@ -21,7 +21,7 @@ test('clashes are settled from the list, and one undo takes it back', async () =
   await page.getByRole('tab', { name: 'Services', exact: true }).first().click();
   await pick('Pipe');
   await page.locator('.plan-options [data-option="system"] select').selectOption('cw');
-  await fill('Height', '1500');
+  await fill('Height', '2500');
   await click(0, 0);
   await click(5000, 0);
   await press('Enter');
@@ -51,4 +51,16 @@ test('clashes are settled from the list, and one undo takes it back', async () =
   await find.click();
   await page.getByText('0 new, 0 known, 2 resolved').first().waitFor(PATIENT);
   await look('clash-fixed');
+
+  // back again, and over the wall instead of through it
+  await page.keyboard.press('Control+z');
+  await page.keyboard.press('Control+z');
+  await expect.poll(text, PATIENT).toBe(before);
+  await page.getByRole('button', { name: 'Find fixes' }).click();
+  await fixes.getByRole('radio', { name: /^Take Pipe.* over Wall/ }).check();
+  await page.getByRole('button', { name: 'Apply 1 fix' }).click();
+  await expect.poll(async () => (await text()).match(/=IFCPIPEFITTING\(/g)?.length, PATIENT).toBe(4);
+  await find.click();
+  await page.getByText(/ 1 resolved/).first().waitFor(PATIENT);
+  await look('clash-over');
 });
