@@ -13,8 +13,18 @@ export const length = (a: Vec3): number => Math.hypot(...a);
 const UPRIGHT = 0.9;
 const WORLD: Block['axes'] = [[1, 0, 0], [0, 1, 0], [0, 0, 1]];
 
+/// Elements are never changed in place, so what was worked out for one holds.
+function kept<T>(work: (element: FixElement) => T): (element: FixElement) => T {
+  const known = new WeakMap<FixElement, { value: T }>();
+  return (element) => {
+    let found = known.get(element);
+    if (!found) known.set(element, (found = { value: work(element) }));
+    return found.value;
+  };
+}
+
 /// The blocks of an element, leg by leg for a run.
-export function blocksOf({ path, section, turn, box }: FixElement): Block[] {
+export const blocksOf = kept(({ path, section, turn, box }): readonly Block[] => {
   if (!path) return turn ? [turn] : box ? [blockOf(box)] : [];
   const { w, h } = section ?? { w: 0, h: 0 };
   // a riser keeps the side of the leg before it
@@ -28,7 +38,7 @@ export function blocksOf({ path, section, turn, box }: FixElement): Block[] {
     if (Math.abs(d[2]) < UPRIGHT) side = across(d);
     return [{ at: mul(add(path[i], b), 0.5), axes: [d, side, cross(d, side)], half: [long / 2, w / 2, h / 2] }];
   });
-}
+});
 
 const across = ([x, y]: Vec3): Vec3 => [-y / Math.hypot(x, y), x / Math.hypot(x, y), 0];
 const blockOf = ([x0, y0, z0, x1, y1, z1]: Box): Block => ({ at: [(x0 + x1) / 2, (y0 + y1) / 2, (z0 + z1) / 2], axes: WORLD, half: [(x1 - x0) / 2, (y1 - y0) / 2, (z1 - z0) / 2] });
@@ -43,10 +53,11 @@ export function unionOf(boxes: readonly Box[]): Box | null {
   return [0, 1, 2, 3, 4, 5].map((i) => (i < 3 ? Math.min : Math.max)(...boxes.map((box) => box[i]))) as unknown as Box;
 }
 
-export const boxOf = (element: FixElement): Box | null => unionOf(blocksOf(element).map(boxOfBlock));
+export const boxOf = kept((element): Box | null => unionOf(blocksOf(element).map(boxOfBlock)));
 
 /// How far two boxes overlap; negative when they lie apart.
-export const boxOverlap = (a: Box, b: Box): number => Math.min(...[0, 1, 2].map((i) => Math.min(a[i + 3], b[i + 3]) - Math.max(a[i], b[i])));
+export const boxOverlap = (a: Box, b: Box): number =>
+  Math.min(Math.min(a[3], b[3]) - Math.max(a[0], b[0]), Math.min(a[4], b[4]) - Math.max(a[1], b[1]), Math.min(a[5], b[5]) - Math.max(a[2], b[2]));
 
 /// How far two boxes lie apart.
 export const boxGap = (a: Box, b: Box): number => Math.hypot(...[0, 1, 2].map((i) => Math.max(0, a[i] - b[i + 3], b[i] - a[i + 3])));

@@ -150,18 +150,18 @@ export function evaluate({ model, byId, limits, costs, baseline }: Sandbox, { cl
     return opened.has(pairKey(a, b)) || (contact(one, other)?.depth ?? 0) <= limits.tolerance;
   };
   const touched = baseline.filter(({ a, b }) => changed.has(a) || changed.has(b));
-  const known = new Set(baseline.map(({ a, b }) => pairKey(a, b)));
+  const known = new Set(touched.map(({ a, b }) => pairKey(a, b)));
   let newClashes = 0;
   for (const [id, after] of changed) {
     const before = byId.get(id)!;
     const box = boxOf(after);
     if (after === before || !box) continue;
     for (const other of model.elements) {
+      const there = boxOf(changed.get(other.id) ?? other);
+      if (!there || boxOverlap(box, there) <= limits.tolerance) continue;
       const key = pairKey(id, other.id);
       if (other.id === id || known.has(key) || model.allowed?.has(key) || (other.group && other.group === after.group)) continue;
       if (changed.has(other.id) && other.id < id) continue;
-      const there = boxOf(now(other.id)!);
-      if (!there || boxOverlap(box, there) <= limits.tolerance) continue;
       // what met before is no new clash
       if ((contact(after, now(other.id)!)?.depth ?? 0) > limits.tolerance && (contact(before, other)?.depth ?? 0) <= limits.tolerance) newClashes++;
     }
