@@ -97,11 +97,11 @@ export const boundedJson = async (address: string, ask: Fetch = (...given) => fe
 
 export type RegsLibrary = ReturnType<typeof regsLibrary>;
 
-export function regsLibrary({ storage = localStorage, ask = (...given) => fetch(...given), now = Date.now }: { storage?: Pick<Storage, 'getItem' | 'setItem'>; ask?: Fetch; now?: () => number } = {}) {
+export function regsLibrary({ storage, ask = (...given) => fetch(...given), now = Date.now }: { storage?: Pick<Storage, 'getItem' | 'setItem'>; ask?: Fetch; now?: () => number } = {}) {
   let memory = '';
   const stored = (): string => {
     try {
-      return storage.getItem(KEY) ?? memory;
+      return (storage ?? localStorage).getItem(KEY) ?? memory;
     } catch {
       return memory;
     }
@@ -127,7 +127,7 @@ export function regsLibrary({ storage = localStorage, ask = (...given) => fetch(
     const plain = [...regions].map(([code, region]) => [code, { ...region, packs: region.packs.map(({ pack: { inForce, ...pack }, ...rest }) => ({ ...rest, pack: { ...pack, in_force: inForce } })) }]);
     memory = JSON.stringify({ format: FORMAT, version: 1, regions: Object.fromEntries(plain) as object });
     try {
-      storage.setItem(KEY, memory);
+      (storage ?? localStorage).setItem(KEY, memory);
     } catch {
       // it holds until the page closes
     }
