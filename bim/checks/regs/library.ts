@@ -98,10 +98,11 @@ export const boundedJson = async (address: string, ask: Fetch = (...given) => fe
 export type RegsLibrary = ReturnType<typeof regsLibrary>;
 
 export function regsLibrary({ storage, ask = (...given) => fetch(...given), now = Date.now }: { storage?: Pick<Storage, 'getItem' | 'setItem'>; ask?: Fetch; now?: () => number } = {}) {
+  const place = () => storage ?? localStorage; // asked when it is needed: some pages have none
   let memory = '';
   const stored = (): string => {
     try {
-      return (storage ?? localStorage).getItem(KEY) ?? memory;
+      return place().getItem(KEY) ?? memory;
     } catch {
       return memory;
     }
@@ -127,7 +128,7 @@ export function regsLibrary({ storage, ask = (...given) => fetch(...given), now 
     const plain = [...regions].map(([code, region]) => [code, { ...region, packs: region.packs.map(({ pack: { inForce, ...pack }, ...rest }) => ({ ...rest, pack: { ...pack, in_force: inForce } })) }]);
     memory = JSON.stringify({ format: FORMAT, version: 1, regions: Object.fromEntries(plain) as object });
     try {
-      (storage ?? localStorage).setItem(KEY, memory);
+      place().setItem(KEY, memory);
     } catch {
       // it holds until the page closes
     }
@@ -185,9 +186,9 @@ export function regsLibrary({ storage, ask = (...given) => fetch(...given), now 
     async refreshInstalled({ maxAgeMs = MAX_AGE_MS } = {}): Promise<{ checked: boolean; updated: string[]; failed: string[] }> {
       const [updated, failed]: string[][] = [[], []];
       try {
-        const last = Number(storage.getItem(CHECKED)) || 0;
+        const last = Number(place().getItem(CHECKED)) || 0;
         if (maxAgeMs > 0 && now() - last < maxAgeMs) return { checked: false, updated, failed };
-        storage.setItem(CHECKED, String(now()));
+        place().setItem(CHECKED, String(now()));
       } catch {
         // without storage every call asks
       }
