@@ -103,18 +103,19 @@ export async function collect(app: HalvynContext): Promise<ShownFinding[] | null
   const file = entry.ifc.api.file(entry.ifc.mid);
   const { version } = file;
   const found: ShownFinding[] = [];
+  const gone = () => file.version !== version || app.cur() !== entry;
   const guarded = async (what: string, work: () => unknown) => {
     try {
       await work();
     } catch (error) {
-      if (file.version === version) console.error(`[design] ${what} failed.`, error);
+      if (!gone()) console.error(`[design] ${what} failed.`, error);
     }
   };
   await guarded('The checks', async () => {
     const words = { room: t('dc.word.room'), floor: t('dc.word.floor'), stair: t('dc.word.stair'), ramp: t('dc.word.ramp') };
     const pause = async () => {
       await nextTurn();
-      if (file.version !== version || app.cur() !== entry) throw new Error('The model changed.');
+      if (gone()) throw new Error('The model changed.');
     };
     const input = await runInSlices(readingDesign(entry, words), pause);
     input.covered = coveredBy(app);
@@ -124,7 +125,7 @@ export async function collect(app: HalvynContext): Promise<ShownFinding[] | null
     show(runDesignChecks(input, limits).findings);
     show(await runInSlices(livingFindings(entry, input, clean.values), pause));
   });
-  if (file.version !== version || app.cur() !== entry) return null;
+  if (gone()) return null;
   for (const provider of designProviders()) {
     await guarded('A provider', () => {
       for (const each of provider.check()?.findings ?? []) found.push({ ...each, figures: each.figures ?? [], basis: cleanBasis(each.basis) });

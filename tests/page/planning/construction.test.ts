@@ -58,8 +58,8 @@ test.skipIf(!hasData)('the film of the schedule plays, and its last picture show
   await page.evaluate(() => void Object.assign(halvynApp.host, { download: (data: Blob, name: string) => Promise.resolve(Object.assign(window, { savedFilm: data }) && name) }));
   await page.getByRole('button', { name: 'Film the building going up' }).click();
   await page.getByText(/is saved\.$/).first().waitFor({ timeout: 60_000 });
-  /// How different the colours of a picture of the film are, at the beginning and at its end.
-  const [length, first, last] = await page.evaluate(async () => {
+  /// How much of the film's first picture is another one at its end.
+  const [length, changed] = await page.evaluate(async () => {
     const film = (window as unknown as { savedFilm: Blob }).savedFilm;
     const video = Object.assign(document.createElement('video'), { src: URL.createObjectURL(film), muted: true });
     await new Promise((resolve) => (video.onloadeddata = resolve));
@@ -69,11 +69,11 @@ test.skipIf(!hasData)('the film of the schedule plays, and its last picture show
       const canvas = Object.assign(document.createElement('canvas'), { width: 64, height: 64 });
       const context = canvas.getContext('2d')!;
       context.drawImage(video, 0, 0, 64, 64);
-      const { data } = context.getImageData(0, 0, 64, 64);
-      return new Set(Array.from({ length: 4096 }, (_, i) => `${data[i * 4] >> 4},${data[i * 4 + 1] >> 4},${data[i * 4 + 2] >> 4}`)).size;
+      return context.getImageData(0, 0, 64, 64).data;
     };
-    return [film.size, await look(0.1), await look(1000)];
+    const [first, last] = [await look(0), await look(1000)];
+    return [film.size, first.filter((value, i) => Math.abs(value - last[i]) > 16).length / first.length];
   });
   expect(length).toBeGreaterThan(5000);
-  expect(last).toBeGreaterThan(first);
+  expect(changed).toBeGreaterThan(0.003); // the building is small in it
 }, 120_000);
