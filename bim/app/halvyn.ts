@@ -100,7 +100,7 @@ export function init(builtIn: BuiltInAddon[] = []): void {
 
   let application: Promise<Application> | null = null;
   const load = async (): Promise<Application> => {
-    const made = await busy({ title: t('open.loading'), sound: false }, async () => {
+    const made = await busy({ title: t('open.loading'), sound: false, atOnce: true }, async () => {
       const [{ installApplication }] = await Promise.all([import('./install'), preload()]);
       return installApplication({ root, host, commands, copies, emptied: () => show(false, null) });
     });
