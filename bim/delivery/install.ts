@@ -5,6 +5,7 @@ import { dispose, type Dispose } from '../../base/dispose';
 import { iconNames } from '../../shell/icons/icon';
 import { checkPanel } from '../core/check-panel';
 import type { HalvynContext } from '../core/state';
+import { offerSchedules } from '../quantities/plan-schedules';
 import { alongWithIssue } from '../sheets/issue';
 import { readSheets } from '../views/records/sheets';
 import { writerOf } from '../core/writer-of';
@@ -20,28 +21,16 @@ alongWithIssue.push((w, issue) => void issueInto(w, issue));
 
 export function install(app: HalvynContext): Dispose {
   const { t } = app;
-  let joined = false;
   return dispose(
     app.properties.section({ id: 'delivery', order: 47, content: (picked) => deliverySections(app, picked) }),
-    // the plan editor gathers the schedules
-    app.on('active', () => {
-      const { modelUi } = app.ST;
-      if (joined || !modelUi) return;
-      joined = true;
-      modelUi.extend({
-        tools: [],
-        schedules() {
-          const entry = app.cur();
-          if (!entry) return {};
-          const w = writerOf(entry);
-          const owed = readDeliverables(w);
-          const [parties, options] = [readResponsibilities(w).parties, { t, sheets: readSheets(w) }];
-          return {
-            ...deliveryTables(entry, t, (id) => app.nameOf(entry.model.keyBase + id)),
-            ...(owed.deliverables.length && { deliverables: listTable(owed, parties, options), deliverablesmatrix: matrixTable(owed, parties, options) }),
-          };
-        },
-      });
+    offerSchedules(app, (entry) => {
+      const w = writerOf(entry);
+      const owed = readDeliverables(w);
+      const [parties, options] = [readResponsibilities(w).parties, { t, sheets: readSheets(w) }];
+      return {
+        ...deliveryTables(entry, t, (id) => app.nameOf(entry.model.keyBase + id)),
+        ...(owed.deliverables.length && { deliverables: listTable(owed, parties, options), deliverablesmatrix: matrixTable(owed, parties, options) }),
+      };
     }),
     app.commands.add({ id: 'model.tags', label: 'tags.define', tip: 'tags.tip', icon: tagIcon, why: () => (app.cur() ? '' : t('app.why.nomodel')), run: async () => (await import('./tags-ui')).openTags(app) }),
     app.ribbon.add({ id: 'model.tags', group: 'data' }),

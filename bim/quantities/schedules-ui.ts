@@ -33,6 +33,7 @@ import { applyLayout, flat, type Laid, type LaidLine, withStandard } from './lay
 import { MAX_SETUPS, readSetups, saveSetupsOp, type Setup, setupId, withProps } from './layout/setups';
 import { describeSchedule } from './layout/table';
 import { elementsSheet, toSheet, toTsv } from './layout/workbook';
+import { offerSchedules } from './plan-schedules';
 import { importedSchedules } from './schedules';
 
 const [arrangeIcon, sheetIcon, copyIcon] = iconNames('adjustments-horizontal', 'file-spreadsheet', 'copy');
@@ -176,25 +177,14 @@ export function installSchedules(app: HalvynContext): Dispose {
   };
   /// They stand among the plan's tables, where tools may add columns to them.
   let listed: { entry: ModelEntry; at: string; found: Record<string, Shown> } | null = null;
-  let joined = false;
-  /// The plan editor comes after this room.
-  const joinPlan = () => {
-    const { modelUi } = app.ST;
-    if (joined || !modelUi) return;
-    joined = true;
-    modelUi.extend({
-      tools: [],
-      schedules() {
-        const entry = app.cur();
-        if (!entry) return {};
-        // shapes come a moment after the change that makes them, and rooms are measured by theirs
-        const shapes = entry.model.batches.reduce((sum, { elems }) => sum + elems.ids.length, 0);
-        const at = `${entry.ifc.api.file(entry.ifc.mid).version} ${shapes} ${displayUnit()}`;
-        if (listed?.entry !== entry || listed.at !== at) listed = { entry, at, found: elements(entry) };
-        return { ...listed.found };
-      },
+  const offer = () =>
+    offerSchedules(app, (entry) => {
+      // shapes come a moment after the change that makes them, and rooms are measured by theirs
+      const shapes = entry.model.batches.reduce((sum, { elems }) => sum + elems.ids.length, 0);
+      const at = `${entry.ifc.api.file(entry.ifc.mid).version} ${shapes} ${displayUnit()}`;
+      if (listed?.entry !== entry || listed.at !== at) listed = { entry, at, found: elements(entry) };
+      return { ...listed.found };
     });
-  };
   const plan = () => app.ST.modelUi?.kit;
   /// What the plan's tools have listed so far stands in the choice; others may have put their own kinds there.
   const added = new Map<string, HTMLOptionElement>();
@@ -386,9 +376,9 @@ export function installSchedules(app: HalvynContext): Dispose {
       run: () => app.ST.workspace?.reveal('schedules'),
     }),
     app.ribbon.add({ id: 'model.schedules', group: 'quantities' }),
+    offer(),
     app.on('active', () => {
       drafts.clear();
-      joinPlan();
       refresh();
     }),
     app.on('edit', refresh),

@@ -67,6 +67,6 @@ export const Y: Vector = [0, 1, 0];
 export const UP: Vector = [0, 0, 1];
 export const back = (v: Vector): Vector => [-v[0] || 0, -v[1] || 0, -v[2] || 0];
 
-/// A stub of pipe behind each of some ports, back into the piece.
+/// A short pipe behind each of some ports, back into the piece.
 export const stubs = (ports: readonly EquipmentPort[], long = 75): Solid[] =>
   ports.filter(({ kind }) => kind === 'pipe').map(({ at, axis, size }) => cyl([at[0] - axis[0] * long, at[1] - axis[1] * long, at[2] - axis[2] * long], at, size / 2));

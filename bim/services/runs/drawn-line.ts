@@ -36,18 +36,18 @@ const SAME = 0.5; // mm
 
 const upright = ({ axis }: { axis: Vector }) => Math.abs(axis[2]) > 0.9;
 
-/// `stub` is how far a run goes straight out of a connection before it turns.
-export function pointsOf(corners: readonly Corner[], slope: number, stub = 0): Vector[] {
+/// `lead` is how far a run goes straight out of a connection before it turns.
+export function pointsOf(corners: readonly Corner[], slope: number, lead = 0): Vector[] {
   const [first, last] = [corners[0], corners[corners.length - 1]];
   let heights = corners.map(({ z }) => z);
   const level = (from: number, to: number) => void (heights = heights.map((z) => (Math.abs(z - from) < SAME ? to : z)));
   // a line over an upright connection keeps clear of it, and one beside it takes its height when little is missing
   const meet = (port: Corner['port'], at: number) => {
     if (!port) return;
-    const clear = port.p[2] + port.axis[2] * stub;
+    const clear = port.p[2] + port.axis[2] * lead;
     if (upright(port)) {
       if ((heights[at] - clear) * port.axis[2] < 0) level(heights[at], clear);
-    } else if (Math.abs(heights[at] - port.p[2]) <= (slope > 0 ? 0 : 2 * stub)) level(heights[at], port.p[2]);
+    } else if (Math.abs(heights[at] - port.p[2]) <= (slope > 0 ? 0 : 2 * lead)) level(heights[at], port.p[2]);
   };
   meet(first.port, 1);
   if (last.port && !first.port && first.tie === null && !upright(last.port) && new Set(heights).size === 1 && Math.abs(heights[0] - last.port.p[2]) <= SHIFT) level(heights[0], last.port.p[2]);
@@ -64,7 +64,7 @@ export function pointsOf(corners: readonly Corner[], slope: number, stub = 0): V
     const long = Math.hypot(x - p[0], y - p[1]);
     return Math.abs(z - p[2]) < SAME && long > 0 && ((x - p[0]) * axis[0] + (y - p[1]) * axis[1]) / long > 0.9999;
   };
-  const out = ({ p, axis }: Pick<Connector, 'p' | 'axis'>) => add(p, mul(axis, stub));
+  const out = ({ p, axis }: Pick<Connector, 'p' | 'axis'>) => add(p, mul(axis, lead));
 
   if (first.port) {
     points.push([...first.port.p]);
