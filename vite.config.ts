@@ -1,6 +1,7 @@
 /// Builds the pages of `page/` into `dist/`, with relative addresses, so that any server and any folder
 /// can hold it. Scripts stand under `assets/apps/halvyn/VERSION/`; the start guard relies on that.
 
+import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { defineConfig, type Plugin } from 'vite';
 import about from './package.json' with { type: 'json' };
@@ -28,6 +29,17 @@ const withoutNode: Plugin = {
   load: (id) => (id === '\0nothing' ? 'export default {}' : null),
 };
 
+/// What a copy for offline use holds (`shell/offline/offline.ts`): all but the Python interpreter, which the scripts
+/// add-on asks to keep, and the service worker, which the browser keeps itself.
+const offlineList: Plugin = {
+  name: 'halvyn:offline-list',
+  apply: 'build',
+  writeBundle({ dir }, bundle) {
+    const files = Object.keys(bundle).filter((name) => !name.startsWith('assets/pyodide/') && name !== 'addons-worker.js');
+    writeFileSync(join(dir!, 'offline.json'), JSON.stringify({ files: files.sort() }));
+  },
+};
+
 export default defineConfig({
   base: './',
   plugins: [
@@ -37,6 +49,7 @@ export default defineConfig({
     icons(root),
     inlineScripts(root),
     withoutNode,
+    offlineList,
   ],
   server: { fs: { allow: [root] } },
   // a worker has in one piece what the page loads when it needs it

@@ -12,6 +12,7 @@ import { getHost } from '../../shell/files/host';
 import { fromFile, type HostFile } from '../../shell/files/host-file';
 import { installFiles } from '../../shell/files/install';
 import { iconNames } from '../../shell/icons/icon';
+import { installOffline } from '../../shell/offline/install';
 import { preload, t } from '../../shell/texts/i18n';
 import { applyKeptLanguage } from '../../shell/texts/kept-language';
 import type { RunningLesson } from '../../shell/workspace/lessons';
@@ -35,6 +36,7 @@ export function init(builtIn: BuiltInAddon[] = []): void {
   const own = settings.element.querySelector('[data-settings-pane="app"]');
   own?.addEventListener('wj-settings-page', async () => own.prepend((await import('./style/install')).createStyleForm()), { once: true });
   settings.element.addEventListener('wj-settings-reset', async () => (await import('./style/install')).resetStyle());
+  installOffline(settings, host);
   commands.add({ id: 'app.settings', label: 'home.settings', icon: 'settings', run: () => settings.open() });
 
   commands.add({

@@ -13,6 +13,7 @@ import { getHost } from '../../shell/files/host';
 import type { HostFile } from '../../shell/files/host-file';
 import { installFiles } from '../../shell/files/install';
 import { iconNames } from '../../shell/icons/icon';
+import { installOffline } from '../../shell/offline/install';
 import { mountStart } from '../../shell/start/start-ui';
 import { t } from '../../shell/texts/i18n';
 import type { Studio } from './studio-ui';
@@ -27,6 +28,7 @@ export function init(): void {
   const host = getHost('wexlan');
   const commands = createCommands('wexlan');
   const { settings } = installDialogs('wexlan', 'Wexlan', commands);
+  installOffline(settings, host);
   const root = document.getElementById('wexlan') ?? document.body;
   const types = [{ description: 'Wexlan', extensions: ['.wexlan'] }];
 
