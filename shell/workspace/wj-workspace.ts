@@ -7,16 +7,18 @@
 
 import { dispose, type Dispose } from '../../base/dispose';
 import { keysLabel } from '../commands/keys';
+import { words } from '../commands/words';
 import type { Commands } from '../commands/commands';
 import { dialogIsOpen } from '../dialogs/dialog';
 import { menu } from '../dialogs/menu';
 import { mountMessages, say } from '../dialogs/message';
-import { icon } from '../icons/icon';
+import { icon, iconNames } from '../icons/icon';
 import { h } from '../look/h';
 import { createProblemsFlag, createProblemsPanel } from '../problems/panel';
 import type { Problems } from '../problems/problems';
 import { t } from '../texts/i18n';
 import { keepArrangement, readArrangement, type LayoutName } from './arrangement';
+import { aboutOf, openCommandSearch, ribbonPlaces, type Found } from './command-search';
 import { createDock, type Dock } from './docks';
 import { createLender } from './lending';
 import { createOptionsBar } from './options-bar';
@@ -70,6 +72,8 @@ export interface Workspace {
   setPressed(id: string, on: boolean): void;
   dispose: Dispose;
 }
+
+iconNames('search', 'layout-dashboard');
 
 const NARROW = 88; // rem; below it palettes lie over the stage
 
@@ -126,13 +130,14 @@ export function mountWorkspaces(adapter: WorkspaceAdapter, listViews: ListViews,
     { type: 'button', class: 'icon-button', 'aria-haspopup': 'menu', 'aria-label': t('ws.layout'), 'data-tip': t('ws.layout'), onclick: () => layoutMenu() },
     icon('layout-dashboard', 'small'),
   );
+  const searchButton = h('button', { type: 'button', class: 'icon-button', 'aria-label': t('ws.find'), 'data-tip': t('ws.find'), onclick: () => commands.execute('commands.find') }, icon('search', 'small'));
   const quickBar = h('div', { class: 'line', role: 'toolbar', 'aria-label': t('ws.title') }, quick.map(({ element }) => element));
   const header = h(
     'header',
     { class: 'title-bar' },
     h('div', { class: 'title-start' }, h('span', { class: 'mark' }, icon(page.icon, 'small')), h('h1', null, name), dot, quickBar),
     ribbon.tabs,
-    h('div', { class: 'title-end' }, flag, layoutButton, corner.map(({ element }) => element)),
+    h('div', { class: 'title-end' }, flag, searchButton, layoutButton, corner.map(({ element }) => element)),
   );
   const centre = h('div', { class: 'ws-centre' });
   const main = h('main', { class: 'ws-main' });
@@ -241,6 +246,25 @@ export function mountWorkspaces(adapter: WorkspaceAdapter, listViews: ListViews,
     };
     menu(layoutButton, t('ws.layout'), [...choices, { label: t('ws.layout.reset'), icon: 'refresh', line: true, action: reset }]);
   };
+  /// Every command and every panel, in the ribbon's order; a panel that a command of the same name shows stands once.
+  const findCommand = () => {
+    const places = ribbonPlaces(page.ribbon);
+    const order = [...places.keys()];
+    const rank = (id: string) => (order.includes(id) ? order.indexOf(id) : order.length);
+    const found: Found[] = commands
+      .ids()
+      .filter((id) => id !== 'commands.find')
+      .sort((a, b) => rank(a) - rank(b))
+      .map((id) => {
+        const record = adapter.tool(id, 'menu');
+        const { enabled, reason } = adapter.can(id, 'menu');
+        return { id, label: record.label, icon: record.icon, place: places.get(id) ?? '', about: aboutOf(id, record), keys: keysLabel(commands.keys(id)[0] ?? ''), why: enabled ? '' : reason || t('ws.why.off'), run: () => tools.run(id, 'menu') };
+      });
+    const panels = (layout === 'own' ? [problemsPalette] : [...brought, problemsPalette]).map(
+      ({ id, label, icon: sign }): Found => ({ id: `panel:${id}`, label: words(label), icon: sign ?? 'layout-dashboard', place: t('ws.find.panel'), about: '', keys: '', why: '', run: () => docks.some((dock) => dock.reveal(id)) }),
+    );
+    openCommandSearch(page.app, [...found, ...panels.filter(({ label }) => !found.some((each) => each.label === label && !each.why))]);
+  };
   const toggleProblems = () => {
     const below = docks[2];
     if (below.isShown('problems')) below.close();
@@ -339,6 +363,7 @@ export function mountWorkspaces(adapter: WorkspaceAdapter, listViews: ListViews,
   resized.observe(main);
   const stop = dispose(
     mountMessages(messages),
+    commands.add({ id: 'commands.find', label: 'ws.find', icon: 'search', keys: 'Ctrl+K', run: findCommand }),
     page.ribbon.onChange(soon(() => ribbon.rebuild())),
     commands.onChange(soon(() => refresh())),
     stage.onChange(() => {

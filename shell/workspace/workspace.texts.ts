@@ -18,6 +18,11 @@ export default texts({
   'ws.status': 'Status bar',
   'ws.status.toggles': 'Drawing aids',
 
+  'ws.find': 'Find a command',
+  'ws.find.hint': 'What do you want to do?',
+  'ws.find.none': 'No command has this name or does this.',
+  'ws.find.panel': 'Panel',
+
   'ws.dock.left': 'Palettes at the left',
   'ws.dock.right': 'Palettes at the right',
   'ws.dock.bottom': 'Lists below the drawing',

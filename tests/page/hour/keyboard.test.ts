@@ -18,8 +18,11 @@ test('a building is begun, drawn, picked and turned by keyboard alone', async ()
   const plan = page.getByRole('application', { name: 'Plan' });
   await plan.waitFor();
 
+  // the tool is found by typing
   await plan.focus();
-  await keyboard.press('w');
+  await keyboard.press('Control+k');
+  await keyboard.type('wall');
+  await keyboard.press('Enter');
   await press('ArrowLeft', 8);
   await keyboard.press('Enter');
   await press('ArrowRight', 20);
