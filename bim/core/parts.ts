@@ -5,6 +5,9 @@ import { IfcElements } from '../model/elements';
 import type { ModelEntry } from './state';
 import { writerOf } from './writer-of';
 
+/// Rooms are parts of their storey in the file, yet nobody means them by a plot or a building.
+const SPATIAL = /^IFC(PROJECT|SITE|BUILDING|BUILDINGSTOREY)$/;
+
 /// The element keys of all parts of some elements, whatever the depth.
 export function partsOf(entryOf: (key: number) => ModelEntry | null, keys: Iterable<number>): number[] {
   const byEntry = new Map<ModelEntry, number[]>();
@@ -16,8 +19,9 @@ export function partsOf(entryOf: (key: number) => ModelEntry | null, keys: Itera
     else byEntry.set(entry, [key - entry.model.keyBase]);
   }
   return [...byEntry].flatMap(([entry, ids]) => {
-    const { parts } = new IfcElements(writerOf(entry)).relations();
-    const all = new Set(ids);
+    const w = writerOf(entry);
+    const { parts } = new IfcElements(w).relations();
+    const all = new Set(ids.filter((id) => !SPATIAL.test(w.file.type(id) ?? '')));
     // a set grows while it is walked
     for (const id of all) for (const part of parts.get(id) ?? []) all.add(part);
     for (const id of ids) all.delete(id);

@@ -144,10 +144,19 @@ export function createFamiliesPanel(app: HalvynContext, kit: () => DrawKit): Fam
       },
     });
 
+  /// The text of a file that the person chooses. It is read before anything changes: what is busy takes no change.
+  const chosenText = async (kinds: typeof TABLES): Promise<{ name: string; text: string } | null> => {
+    let chosen = null as { name: string; text: string } | null;
+    await app.guard(async () => {
+      const [file] = await app.host.openFile(kinds);
+      if (file) chosen = { name: file.name, text: await file.text() };
+    });
+    return chosen;
+  };
   const fromTable = async (family: FamilyRecipe) => {
-    const [file] = await app.host.openFile(TABLES);
+    const file = await chosenText(TABLES);
     if (!file) return;
-    const done = commit(importSizes(family.key, await file.text()), file.name, 'model.verb.changed', (why) => app.status(why, true));
+    const done = commit(importSizes(family.key, file.text), file.name, 'model.verb.changed', (why) => app.status(why, true));
     if (done) app.status(t('fam.csv.done', { n: done.added, skipped: done.skipped }), false, true);
   };
   const download = (text: string, name: string, type: string) => app.host.download(text, fileName(name), type);
@@ -156,7 +165,7 @@ export function createFamiliesPanel(app: HalvynContext, kit: () => DrawKit): Fam
     if (!fam) return;
     menu(button, '', [
       { label: t('fam.size.new'), action: () => addSize(fam, sizes[0]?.values ?? {}) },
-      { label: t('fam.csv.in'), action: () => app.guard(() => fromTable(fam)) },
+      { label: t('fam.csv.in'), action: () => fromTable(fam) },
       { label: t('fam.csv.out'), action: () => app.guard(() => download(sizesToCsv(fam, sizes), `${name}.csv`, 'text/csv')) },
       { label: t('fam.rename'), line: true, action: () => rename(t('fam.rename.title', { name }), name, (text) => renameFamily(key, text)) },
       { label: t('fam.dup'), action: () => commit(duplicateFamily(key, { name: t('fam.dup.name', { name }) }), name, 'model.verb.made') },
@@ -218,11 +227,11 @@ export function createFamiliesPanel(app: HalvynContext, kit: () => DrawKit): Fam
   };
 
   const bringIn = async () => {
-    const [file] = await app.host.openFile(JSON_FILES);
+    const file = await chosenText(JSON_FILES);
     if (!file) return;
     let raw: unknown;
     try {
-      raw = JSON.parse(await file.text());
+      raw = JSON.parse(file.text);
     } catch {
       return app.status(t('fam.err.notlibrary'), true);
     }
@@ -256,7 +265,7 @@ export function createFamiliesPanel(app: HalvynContext, kit: () => DrawKit): Fam
   const more = (event: MouseEvent) => {
     const detail = familyDetail(kit().writer());
     menu(event.currentTarget as Element, '', [
-      { label: t('fam.import'), icon: inIcon, action: () => app.guard(bringIn) },
+      { label: t('fam.import'), icon: inIcon, action: bringIn },
       { label: t('fam.savelib'), icon: outIcon, action: () => app.guard(saveAll) },
       { label: t('fam.list.save'), icon: outIcon, action: () => app.guard(saveList) },
       ...DETAIL_CHOICES.map((level, i) => ({ label: t(`fam.detail.${level}`), line: !i, checked: level === detail, action: () => commit(setFamilyDetail(level), t('fam.detail'), 'model.verb.changed') })),

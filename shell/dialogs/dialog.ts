@@ -94,6 +94,7 @@ export function frame(title: string, look: (string | undefined)[], ...parts: Chi
     form,
   );
   element.addEventListener('keydown', keepFocus);
+  element.addEventListener('keydown', acceptFromList);
   return element;
 }
 
@@ -124,6 +125,16 @@ const OPEN_DIALOG = 'dialog[open], [role="dialog"]:not([hidden], dialog), [role=
 
 const FOCUSABLE =
   'a[href], button:not(:disabled, [tabindex="-1"]), input:not(:disabled, [type="hidden"]), select:not(:disabled), textarea:not(:disabled), summary, [tabindex="0"]';
+
+/// Enter presses the first button from a list as it does from a field. An open list takes the key for its choice; where a
+/// browser can't tell whether it is open, it does what that browser does.
+function acceptFromList(this: HTMLDialogElement, event: KeyboardEvent): void {
+  if (event.key !== 'Enter' || event.defaultPrevented || !(event.target instanceof HTMLSelectElement) || !CSS.supports('selector(:open)')) return;
+  const primary = this.querySelector<HTMLElement>('form > footer > [type=submit]');
+  if (!primary || event.target.matches(':open')) return;
+  event.preventDefault();
+  primary.click();
+}
 
 /// Tab goes round inside the dialog instead of out to the browser's own controls.
 function keepFocus(this: HTMLDialogElement, event: KeyboardEvent): void {

@@ -183,8 +183,10 @@ export class PlanView extends PlanFrame {
       ...annos.map(({ pick }) => pick),
       ...grids.map(({ a, b }) => [...a, ...b]),
     ];
-    const box = boxOfNumbers(...numbers);
-    return box.x0 <= box.x1 ? box : (emptyBounds ?? null);
+    // the site alone is all there is to see before something stands on it
+    const site = () => boxOfNumbers(...symbols.flatMap(({ lines = [], thin = [] }) => [...lines, ...thin]));
+    for (const box of [boxOfNumbers(...numbers), site()]) if (box.x0 <= box.x1) return box;
+    return emptyBounds ?? null;
   }
 
   fit(box?: Box | null): void {

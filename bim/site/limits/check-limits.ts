@@ -9,6 +9,7 @@ import { meshOf, runsOf } from '../../plan/cut/element-mesh';
 import { viewerToModel } from '../../plan/scene/storey-plans';
 import { loopReader } from '../../walls/loops/storey-loops';
 import type { ModelWriter } from '../../write/writer';
+import { readOptionSets, solidOf } from '../../building/massing/mass-options';
 import { padShape, readPads } from '../terrain/pads';
 import { existingSurface, groundSurface, readTerrain } from '../terrain/terrain';
 import { PASSES, reachOut, runsThrough } from './building-line';
@@ -57,8 +58,30 @@ export function limitProblems(w: ModelWriter, model: LoadedModel | null, { t, le
   }
 
   const terrain = readTerrain(w);
+  const ground = terrain && existingSurface(terrain);
+  if (plot || lines.length) {
+    // a study is held against the same limits as what will be built from it
+    for (const mass of readOptionSets(w).flatMap(({ options }) => options.filter(({ current }) => current))) {
+      const bodies = solidOf(mass);
+      const over = (code: string, id: string, key: string, far: (poly: Point[]) => number) => {
+        const by = Math.max(...bodies.map(({ pts }) => far(pts)));
+        if (by > PASSES) add(code, `${id}:${mass.guid}`, t(key, { name: mass.option, by: length(by) }), [mass.guid]);
+        return by > PASSES;
+      };
+      const outside = plot && over('boundary', plot.guid, 'plot.p.mass.boundary', (poly) => reachOut(poly, plot.points));
+      for (const { guid, points, closed, derived } of lines) {
+        if (derived && outside) continue;
+        if (closed) over('line', guid, 'plot.p.mass.line', (poly) => reachOut(poly, points));
+        else over('line', guid, 'plot.p.mass.open', (poly) => (runsThrough(poly, points) ? Infinity : 0));
+      }
+      if (plot?.height) {
+        const by = Math.max(...bodies.flatMap(({ pts, z0, h }) => pts.map(([x, y]) => z0 + h - (ground?.elevationAt(x, y) ?? 0) - plot.height)));
+        if (by > PASSES) add('height', `${plot.guid}:${mass.guid}`, t('plot.p.mass.height', { name: mass.option, by: length(by), limit: length(plot.height) }), [mass.guid]);
+      }
+    }
+  }
+
   if (plot?.height && model) {
-    const ground = terrain && existingSurface(terrain);
     const floor = ground ? ground.stats().minZ : 0;
     const keys = new Set([...model.classOf].flatMap(([id, name]) => (HIGH.test(name) ? [model.keyBase + id] : [])));
     const toWorld = viewerToModel(w);

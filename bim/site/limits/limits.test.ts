@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { polygonArea, type Point } from '../../../base/plane';
 import { openBuilding } from '../../building/sample-building';
+import { addMassOption } from '../../building/massing/mass-options';
 import { drawWalls } from '../../walls/wall-ops';
 import { changePad, placePad } from '../terrain/pad-ops';
 import { placeTerrain } from '../terrain/terrain';
@@ -26,6 +27,21 @@ test.each([
 test('a side with two setbacks has a step', () => {
   const line = buildingLine([[0, 0], [10_000, 0], [20_000, 0], [20_000, 20_000], [0, 20_000]], [1000, 3000, 0, 0, 0])!;
   expect(polygonArea(line)).toBeCloseTo(400e6 - 10e6 - 30e6);
+});
+
+test('a mass is held against the plot like the building that it is to become', async () => {
+  const { editor, w } = await openBuilding([0]);
+  editor.modelChange(placePlot({ points: square(20_000, -5000), setback: 3000, height: 7000 }));
+  const found = (pts: Point[], floors: number) => {
+    editor.modelChange(addMassOption({ pts, floors, floorHeight: 3000 }));
+    const problems = limitProblems(w(), null, words).map(({ text }) => text);
+    editor.undo();
+    return problems;
+  };
+  expect(found(square(8000), 2)).toEqual([]);
+  expect(found(square(8000), 3)).toEqual(['plot.p.mass.height 2000']);
+  expect(found(square(8000, 5000, 0), 2)).toEqual(['plot.p.mass.line 1000']);
+  expect(found(square(8000, 8000, 0), 2)).toEqual(['plot.p.mass.boundary 1000']);
 });
 
 test('footprints against a ring and a line', () => {

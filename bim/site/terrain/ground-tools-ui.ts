@@ -44,6 +44,7 @@ export function terrainTool(app: HalvynContext, kit: () => DrawKit): DrawExtensi
     const done = commit(placeTerrain({ source: 'sketch', points, interval: isMetric(units) ? 500 : FT }), { label: t('res.terrain'), verb: t('model.verb.placed') });
     if (done) kit().setTool('select');
   };
+  /// Not under the application's guard: what is busy takes no change.
   const read = async () => {
     const { groundFromFile } = await import('./ground-file-ui');
     if (await groundFromFile(app, kit())) kit().setTool('select');
@@ -52,7 +53,7 @@ export function terrainTool(app: HalvynContext, kit: () => DrawKit): DrawExtensi
     fieldsOf(settings).length('z', t('res.tr.height'), -Infinity),
     { kind: 'note', id: 'count', label: t('res.tr.spots', { n: spots.length }) },
     { kind: 'button', id: 'make', label: t('res.tr.make'), icon: checkIcon, run: make },
-    { kind: 'button', id: 'file', label: t('res.tr.file'), icon: fileIcon, tip: t('res.tr.file.tip'), run: () => void app.guard(read) },
+    { kind: 'button', id: 'file', label: t('res.tr.file'), icon: fileIcon, tip: t('res.tr.file.tip'), run: () => void read() },
   ]);
   const shown = () => {
     options.refresh();

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { landXml, readLandXml } from './landxml';
-import { drawingContours, surveyFromGrid } from './survey';
+import { drawingContours, surveyFromGrid, surveyFromText } from './survey';
 import { buildSurface } from '../../../engines/terrain';
 
 test('contours and spots of a drawing', () => {
@@ -15,6 +15,15 @@ test('contours and spots of a drawing', () => {
   const found = drawingContours({ blocks: [{ name: '*MODEL_SPACE', entities }] } as never);
   expect([found.lines.map((line) => line.length), found.points]).toEqual([[5, 2], [{ x: 3, y: 3, z: 7 }]]);
   expect(drawingContours({ blocks: [] })).toEqual({ lines: [], points: [] });
+});
+
+test.each([
+  ['names, semicolons and decimal commas', 'Nr;Rechtswert;Hochwert;Höhe;Code\n1;3512340,55;5405210,11;412,30;GEL\n2;10;20;;GEL'],
+  ['names in another order', '"Elevation (m)","Northing","Easting"\n412.3,5405210.11,3512340.55'],
+  ['blanks and decimal commas, northing first', '1 5405210,11 3512340,55 412,3'],
+  ['commas alone, northing first', 'P,N,E,Z,D\n1,5405210.11,3512340.55,412.3,rim'],
+])('points with %s', (_, text) => {
+  expect(surveyFromText('a.csv', text).pts).toEqual([{ x: 3512340.55, y: 5405210.11, z: 412.3 }]);
 });
 
 test('a grid of heights from the north down, without its gaps', () => {

@@ -1,12 +1,13 @@
 /// What files of surveyors and engineers give for a ground: points, breaklines, triangles, in the file's own
 /// coordinates. Nothing here knows the model.
 
-import { parsePointText, type GroundPoint } from '../../../engines/terrain';
+import type { GroundPoint } from '../../../engines/terrain';
 import { IfcAPI } from '../../ifc/api';
 import { apply } from '../../ifc/geometry/math';
 import { tessellationOf } from '../../model/solids/tessellation';
 import { ModelWriter } from '../../write/writer';
 import type { DrawingModel } from '../../../formats/dwg/model';
+import { parsePoints } from './point-table';
 
 export interface SurveySurface {
   name: string;
@@ -27,7 +28,7 @@ export const POINT_FILES = ['.csv', '.txt', '.xyz', '.pts', '.pnezd'];
 
 export function surveyFromText(name: string, text: string): Survey {
   const format = /\.(xyz|pts)$/i.test(name) ? 'XYZ' : /\.pnezd$/i.test(name) ? 'PNEZD' : 'auto';
-  return { name, pts: parsePointText(text, format).slice(0, MAX_POINTS), faces: [], lines: [], source: 'points', unitMm: null, code: null };
+  return { name, pts: parsePoints(text, format).slice(0, MAX_POINTS), faces: [], lines: [], source: 'points', unitMm: null, code: null };
 }
 
 const DRAWING_UNITS: Readonly<Record<number, number>> = { 1: 25.4, 2: 304.8, 4: 1, 5: 10, 6: 1000, 21: 1_200_000 / 3937 };
