@@ -123,9 +123,10 @@ function createQuantitiesPanel(app: HalvynContext): QuantitiesPanel {
       const pick = h('button', { type: 'button', 'data-tip': t('qto.row.tip'), onclick: () => app.select(row.keys) }, first);
       return h('tr', null, h('td', null, pick), rest.map((text) => h('td', null, text)), cells(row));
     });
+    const more = groupBy.length ? found.rows.length - rows.length : 0;
     table.replaceChildren(
       h('thead', null, h('tr', null, (groupBy.length ? groupBy : ['']).map((id) => h('th', null, id && shownField(field(id)))), h('th', { class: 'number' }, t('qto.count')), sum.map(heading))),
-      h('tbody', null, groupBy.length ? rows : []),
+      h('tbody', null, groupBy.length ? rows : [], more > 0 && h('tr', null, h('td', { class: 'muted', colSpan: groupBy.length + 1 + sum.length }, t('qto.more', { n: more })))),
       h('tfoot', null, h('tr', null, h('th', { colSpan: Math.max(1, groupBy.length) }, t('qto.total')), cells(found.total))),
     );
     table.hidden = !found.total.count;

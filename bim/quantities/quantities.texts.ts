@@ -19,6 +19,7 @@ export default texts({
   'qto.leftout.tip': { one: '{n} element has no value.', other: '{n} elements have no value.' },
   'qto.none': 'None',
   'qto.row.tip': 'Selects these elements',
+  'qto.more': { one: 'and one more group, which the CSV file holds, too', other: 'and {n} more groups, which the CSV file holds, too' },
   'qto.file': '{model} quantities.csv',
   'qto.empty': 'Select elements to count them.',
 });

@@ -247,7 +247,20 @@ test('saved views play as a tour; a walk is recorded, narrated, and played again
   await told('The walk is over.');
   expect(await page.evaluate(() => (globalThis as unknown as { said: string[] }).said)).toEqual(['en_GB: This is the terrace.']);
   expect(Math.hypot(...(await eye()).map((value, axis) => value - end[axis]))).toBeLessThan(0.3);
-  expect(await page.evaluate(() => [halvynApp.ST.viewer.controls.enabled, halvynApp.ST.viewer.camera.fov])).toEqual([true, 36]);
+  const camera = () => page.evaluate(() => [halvynApp.ST.viewer.controls.enabled, halvynApp.ST.viewer.camera.fov]);
+  expect(await camera()).toEqual([true, 36]);
+
+  // a saved view that is chosen while a walk plays is seen as it was saved
+  const ahead = () => page.evaluate(() => halvynApp.ST.viewer.camera.getWorldDirection(halvynApp.ST.viewer.camera.position.clone()).toArray().map((value) => Math.round(value * 100)));
+  await panel.getByRole('button', { name: 'View 1', exact: true }).click();
+  await expect.poll(eye).toEqual(first);
+  const looked = await ahead();
+  await panel.getByRole('button', { name: 'Play Walk 1' }).click();
+  await expect.poll(camera).toEqual([false, 60]);
+  await panel.getByRole('button', { name: 'View 1', exact: true }).click();
+  await expect.poll(camera).toEqual([true, 36]);
+  await expect.poll(eye).toEqual(first);
+  expect(await ahead()).toEqual(looked);
 });
 
 test.runIf(hasData)('a door opens for whoever walks at it and lets them through; the walk plays again, and its opening can be measured', async () => {

@@ -33,7 +33,10 @@ const ROOMS = HOUSE.replace('.LENGTHUNIT.,$', '.LENGTHUNIT.,.MILLI.').replace("I
 #74=IFCELEMENTQUANTITY('${guid('quantities')}',$,'Qto_SpaceBaseQuantities',$,$,(#73));
 #75=IFCRELDEFINESBYPROPERTIES('${guid('measures')}',$,$,$,(#70),#74);
 #76=IFCRELSPACEBOUNDARY('${guid('bounds')}',$,$,$,#70,#30,$,.PHYSICAL.,.INTERNAL.);
-#77=IFCRELCONTAINEDINSPATIALSTRUCTURE('${guid('contains2')}',$,$,$,(#64,#68),#12);`;
+#77=IFCRELCONTAINEDINSPATIALSTRUCTURE('${guid('contains2')}',$,$,$,(#64,#68),#12);
+#78=IFCPROPERTYSINGLEVALUE('Width',$,IFCLENGTHMEASURE(240.),$);
+#79=IFCPROPERTYSET('${guid('sizes')}',$,'Dimensions',$,(#78));
+#80=IFCRELDEFINESBYPROPERTIES('${guid('sized')}',$,$,$,(#30),#79);`;
 
 async function open(data = ROOMS) {
   const { ifc, model } = await openSample(data);
@@ -50,6 +53,7 @@ const rows = (query: string) => {
 test.each([
   ['select name, wall.name from doors join walls on host', [['D', 'A']]],
   ['select name, width, wall.name from windows join walls on host', [['W 10', 1.5, 'B']]],
+  ['select width from walls where name = A', [[0.24]]], // from a set of the program's own
   ['from walls join doors on contains select wall.name, door.name', [['A', 'D']]],
   ['select name, room.longname from walls join rooms on room', [['A', 'Kitchen']]],
   ['select name, wall2.name from walls join walls on level', [['A', 'B'], ['B', 'A']]],

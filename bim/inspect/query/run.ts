@@ -271,7 +271,9 @@ function fieldOf(name: string, { ix, scales, extra, spaces }: QueryContext): Fie
   const own = extra[`x:${word}`];
   const inSets = quantity?.labels.flatMap((label) => all.filter((field) => field.label === label && /^qto_|quantit/i.test(field.group!))) ?? [];
   if (quantity && (own || inSets.length)) {
-    const maps = [...(own ? [own] : []), ...inSets.map(({ id }) => ix.values(id))];
+    // many programs state sizes in sets of their own
+    const elsewhere = all.filter((field) => plain(field.label) === word && field.kind === quantity.kind && !inSets.includes(field));
+    const maps = [...(own ? [own] : []), ...[...inSets, ...elsewhere].map(({ id }) => ix.values(id))];
     return column(maps.map((values) => ({ values, scale: scaleOf(quantity.kind) })), units[quantity.kind]);
   }
   const wanted = plain(name);

@@ -51,6 +51,7 @@ export function createPlayer(host: PlayerHost): Player {
   const { t, status, narrator } = host;
   let play: Play | null = null;
   let recording: { start: number; points: WalkPoint[]; timer: ReturnType<typeof setInterval> } | null = null;
+  let released: Promise<unknown> = Promise.resolve(); // once the last replay has given the camera back
   const frame = () => new Promise<number>((resolve) => requestAnimationFrame(resolve));
 
   const begin = (walk?: Walk): Play => {
@@ -112,6 +113,7 @@ export function createPlayer(host: PlayerHost): Player {
   };
 
   const goTo: Player['goTo'] = async (view, ms) => {
+    await released;
     const viewer = host.viewer();
     dress(view.look ?? '');
     const { camera, controls } = viewer;
@@ -159,9 +161,18 @@ export function createPlayer(host: PlayerHost): Player {
 
   const playWalk = async (walk: Walk) => {
     host.stopWalk();
+    const played = begin(walk);
+    const replayed = released.then(() => replay(played, walk));
+    released = replayed.catch(() => {});
+    await replayed;
+    if (finish(played)) status(t('views.walk.done'), false, true);
+  };
+
+  /// Takes the camera along a walk and gives it back as it was.
+  const replay = async (played: Play, walk: Walk) => {
+    if (played.stopped) return;
     const viewer = host.viewer();
     const { camera, controls } = viewer;
-    const played = begin(walk);
     const lens = { near: camera.near, fov: camera.fov };
     const duration = walk.pts[walk.pts.length - 1].t;
     controls.enabled = false;
@@ -198,7 +209,6 @@ export function createPlayer(host: PlayerHost): Player {
       controls.update();
       viewer.render();
     }
-    if (finish(played)) status(t('views.walk.done'), false, true);
   };
 
   const toggleRecord = async () => {

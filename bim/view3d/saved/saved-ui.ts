@@ -202,6 +202,7 @@ export function mountSavedViews(app: HalvynContext): SavedViews {
       render();
     }),
     app.on('edit', render),
+    app.on('tool', (tool) => tool?.id === 'walk' && player.stop()),
     () => subtitle.remove(),
   );
   render();

@@ -97,7 +97,10 @@ class Writing {
   private element(element: IfcxElement, parent: DataNode, above: Rows): DataNode {
     const more: JsonRecord = {};
     this.sets(more, element);
-    for (const { system, code, uri } of element.classifications) more[system] = { code, ...(uri === undefined ? {} : { uri }) };
+    for (const { system, code, uri } of element.classifications) {
+      more[system] = { code, ...(uri === undefined ? {} : { uri }) };
+      this.schemas[system] ??= CORE_SCHEMAS[CLASS];
+    }
     if (element.material !== undefined) more[MATERIAL] = { code: element.material };
     const [own, ...others] = element.meshes;
     const atHome = own?.matrix === IDENTITY;

@@ -8,7 +8,7 @@ import { unitScales, type UnitScales } from '../../infra/read43';
 import type { IfcFile } from '../../model';
 import type { SpatialNode, StepValue } from '../../types';
 import { uuidOf } from '../id-text';
-import type { Described, IfcxBuilding, IfcxModel, IfcxSite, IfcxStorey, PlacedMesh, PropertyValue, ValueSet } from './model';
+import type { Classification, Described, IfcxBuilding, IfcxModel, IfcxSite, IfcxStorey, PlacedMesh, PropertyValue, ValueSet } from './model';
 import { IDENTITY, inverse, moved, times, type Rows } from './rows';
 
 /// The inverse of a column-major matrix that turns, moves and scales alike in all directions.
@@ -45,6 +45,7 @@ class Reading {
   private readonly sets: Map<number, Sets>;
   private readonly types: Map<number, number[]>;
   private readonly materials: Map<number, string>;
+  private readonly classes: Map<number, Classification[]>;
 
   constructor(
     private readonly api: IfcAPI,
@@ -56,6 +57,7 @@ class Reading {
     this.sets = setsOf(this.g, this.scales);
     this.types = this.file.inverse('IFCRELDEFINESBYTYPE', 'RelatedObjects');
     this.materials = materialsOf(this.file);
+    this.classes = classesOf(this.file);
   }
 
   async shape(): Promise<void> {
@@ -109,13 +111,14 @@ class Reading {
       }
     }
     const described = this.described(id);
-    const material = this.materials.get(id) ?? this.materials.get(refOf(this.file.attr(this.types.get(id)?.[0] ?? 0, 'RelatingType')) ?? 0);
+    const typeObject = refOf(this.file.attr(this.types.get(id)?.[0] ?? 0, 'RelatingType')) ?? 0;
+    const material = this.materials.get(id) ?? this.materials.get(typeObject);
     (place.storey ?? place.building ?? this.site(place)).elements.push({
       ...described,
       ...(place.host ? { host: place.host } : {}),
       placement: this.world(id),
       ...this.said(id),
-      classifications: [],
+      classifications: [...(this.classes.get(typeObject) ?? []), ...(this.classes.get(id) ?? [])],
       ...(material ? { material } : {}),
       meshes: this.shapes.get(id) ?? [],
     });
@@ -251,6 +254,23 @@ function materialsOf(file: IfcFile): Map<number, string> {
   for (const relation of file.ofType('IFCRELASSOCIATESMATERIAL')) {
     const name = nameOf(refOf(file.attr(relation, 'RelatingMaterial')) ?? 0);
     if (name) for (const id of refsOf(file.attr(relation, 'RelatedObjects'))) found.set(id, name);
+  }
+  return found;
+}
+
+/// The codes that things have in classification systems. An attribute is named after each system.
+function classesOf(file: IfcFile): Map<number, Classification[]> {
+  const found = new Map<number, Classification[]>();
+  for (const relation of file.ofType('IFCRELASSOCIATESCLASSIFICATION')) {
+    const reference = refOf(file.attr(relation, 'RelatingClassification')) ?? 0;
+    const code = textOf(file.attr(reference, 'Identification') ?? file.attr(reference, 'ItemReference')) || textOf(file.attr(reference, 'Name'));
+    if (file.type(reference) !== 'IFCCLASSIFICATIONREFERENCE' || !code) continue;
+    let source = refOf(file.attr(reference, 'ReferencedSource'));
+    // a reference may stand inside another one
+    for (let depth = 0; depth < 20 && file.type(source ?? 0) === 'IFCCLASSIFICATIONREFERENCE'; depth++) source = refOf(file.attr(source!, 'ReferencedSource'));
+    const uri = textOf(file.attr(reference, 'Location'));
+    const one = { system: `${textOf(file.attr(source ?? 0, 'Name')) || 'classification'}::class`, code, ...(uri && { uri }) };
+    for (const id of refsOf(file.attr(relation, 'RelatedObjects'))) found.set(id, [...(found.get(id) ?? []), one]);
   }
   return found;
 }

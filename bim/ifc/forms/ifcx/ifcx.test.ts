@@ -118,13 +118,16 @@ it('an open model goes out in SI units, with the ground of its site, and comes b
 #22=IFCTRIANGULATEDFACESET(#23,$,$,((1,2,3)),$); #23=IFCCARTESIANPOINTLIST3D(((0.,0.,0.),(1000.,0.,0.),(0.,1000.,0.)));
 #40=IFCMATERIAL('Oak',$,$); #41=IFCMATERIAL('Glass',$,$); #42=IFCMATERIALLAYER(#40,20.,$,$,$,$,$); #43=IFCMATERIALLAYERSET((#42,#42),$,$); #44=IFCMATERIALLAYERSETUSAGE(#43,.AXIS2.,.POSITIVE.,0.,$);
 #45=IFCRELASSOCIATESMATERIAL('m',$,$,$,(#8),#44); #46=IFCMATERIALLIST((#40,#41)); #47=IFCRELASSOCIATESMATERIAL('n',$,$,$,(#18),#46);
+#50=IFCCLASSIFICATION($,$,$,'Uniclass',$,$,$); #51=IFCCLASSIFICATIONREFERENCE($,'Ss_25','Walls',#50,$,$); #52=IFCRELASSOCIATESCLASSIFICATION('k',$,$,$,(#8),#51);
 ENDSEC;`;
   const api = await new IfcAPI().Init({ booleanKernel: false });
   const model = await ifcxModelOf(api, api.OpenModel(new TextEncoder().encode(text)));
   const [wall, leaf] = model.sites[0].elements;
   expect([wall.material, leaf.material]).toEqual(['Oak', undefined]);
   expect([wall.quantities, wall.props]).toEqual([[{ name: 'Q', values: { Length: 4 } }], [{ name: 'E', values: { Width: 0.2, Status: 'NEW, OTHER' } }]]);
-  const again = new IfcFile(new TextEncoder().encode((await ifcxToStep(ifcxText(buildIfcx(model)))).text));
+  const { text: back, issues } = await ifcxToStep(ifcxText(buildIfcx(model)));
+  const again = new IfcFile(new TextEncoder().encode(back));
+  expect([issues, again.attr(again.ofType('IFCCLASSIFICATIONREFERENCE')[0], 'Identification'), again.attr(again.ofType('IFCCLASSIFICATION')[0], 'Name')]).toEqual([[], 'Ss_25', 'Uniclass']);
   const [site, door] = ['IFCSITE', 'IFCDOOR'].map((type) => again.ofType(type)[0]);
   expect([again.attr(site, 'LongName'), again.attr(site, 'RefElevation'), again.attr(door, 'OverallWidth'), again.attr(door, 'OperationType')]).toEqual(['Meadow', 3, 0.9, { enum: 'SINGLE_SWING_LEFT' }]);
   const geometry = new Geometry(again);
