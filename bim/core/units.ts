@@ -2,6 +2,7 @@
 /// Everything is millimetres inside. Tools take their formatters from here too.
 
 import { FACTOR, fmtArea, fmtLen, INCH, isMetric, lenMark, unitMark, type DisplayUnit } from '../../shell/units/display';
+import { typedNumber } from '../../base/typed-number';
 import { choices, read } from '../../shell/units/preferences';
 
 export { FACTOR, fmtArea, fmtLen, INCH, isMetric, lenMark, unitMark, type DisplayUnit };
@@ -79,8 +80,7 @@ export function parseTyped(text: string | null | undefined, unit: string = 'ftin
   const corner = typed.indexOf('<');
   if (corner > 0) {
     const len = parseLen(typed.slice(0, corner), unit);
-    const turn = typed.slice(corner + 1).trim().replace(/\s*°$/, '');
-    const angle = turn ? Number(turn) : NaN;
+    const angle = typedNumber(typed.slice(corner + 1).replace(/\s*°\s*$/, ''));
     return len > 0 && Number.isFinite(angle) ? { kind: 'polar', len, angle } : null;
   }
   if (/[,;]/.test(typed)) {
@@ -93,7 +93,7 @@ export function parseTyped(text: string | null | undefined, unit: string = 'ftin
 
 /// A roof's pitch in degrees from "45°", "6/12", "6:12" or "6 in 12"; not-a-number for anything else.
 export function parsePitch(text: string | null | undefined): number {
-  const typed = (text ?? '').trim().replace(/\s*°$/, '');
+  const typed = (text ?? '').trim().replace(/\s*°$/, '').replace(/(\d),(?=\d)/g, '$1.');
   const slope = /^(\d+(?:\.\d+)?)\s*(?:\/|:|in)\s*(\d+(?:\.\d+)?)$/i.exec(typed);
   if (slope) return Number(slope[2]) ? (Math.atan(Number(slope[1]) / Number(slope[2])) * 180) / Math.PI : NaN;
   return typed ? Number(typed) : NaN;

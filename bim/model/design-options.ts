@@ -36,7 +36,7 @@ export interface Member {
 /// Which option of each set is shown.
 export type Choice = Readonly<Record<string, string>>;
 
-const clean = (name: unknown): string => (typeof name === 'string' ? name.replace(/\s+/g, ' ').trim().slice(0, LONGEST) : '');
+export const cleanName = (name: unknown): string => (typeof name === 'string' ? name.replace(/\s+/g, ' ').trim().slice(0, LONGEST) : '');
 
 // Reading
 
@@ -44,7 +44,7 @@ function rawSets(w: ModelWriter): Map<string, RawSet> {
   const sets = new Map<string, RawSet>();
   for (const [set, text] of rowTexts(w, SETS_PSET)) {
     const { options, primary } = recordOf(parsed(text));
-    const names = [...new Set((Array.isArray(options) ? options : []).map(clean).filter(Boolean))];
+    const names = [...new Set((Array.isArray(options) ? options : []).map(cleanName).filter(Boolean))];
     if (names.length) sets.set(set, { options: names, primary: names.find((name) => name === primary) ?? names[0] });
   }
   return sets;
@@ -56,7 +56,7 @@ export function membership(w: ModelWriter): Map<number, Member> {
     const { Set: set, Option: option } = w.propsOf(pset);
     for (const relation of w.relationsOf(pset, 'IFCRELDEFINESBYPROPERTIES', 'RelatingPropertyDefinition')) {
       for (const id of w.read.refs(w.read.a(relation, 'RelatedObjects'))) {
-        members.set(id, { id, guid: w.guidOf(id) ?? '', set: clean(set?.value), option: clean(option?.value) });
+        members.set(id, { id, guid: w.guidOf(id) ?? '', set: cleanName(set?.value), option: cleanName(option?.value) });
       }
     }
   }
@@ -110,7 +110,7 @@ const membersOf = (w: ModelWriter, set: string, is: (option: string) => boolean)
 const change = <R extends object>(write: (w: ModelWriter) => R | void) => op((w) => ({ id: project(w), ids: [], ...write(w) }) as OpResult & R);
 
 function newName(name: string, taken: readonly string[]): string {
-  const plain = clean(name) || refuse('model.err.do.name');
+  const plain = cleanName(name) || refuse('model.err.do.name');
   return taken.includes(plain) ? refuse('model.err.do.dup') : plain;
 }
 
@@ -119,7 +119,7 @@ export const addSet = (name: string, first = '') =>
     const sets = rawSets(w);
     const set = newName(name, [...sets.keys()]);
     if (sets.size >= LIMITS.sets) refuse('model.err.do.limit');
-    const option = clean(first) || set;
+    const option = cleanName(first) || set;
     writeSet(w, set, { options: [option], primary: option });
   });
 

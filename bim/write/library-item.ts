@@ -194,6 +194,10 @@ export function cleanItem(raw: unknown): LibraryItem {
     entities: list(plan.entities).filter((entity, i): entity is PlanEntity => isRecord(entity) && !errors.has(`plan.entities.${i}`)),
   };
   if ([...errors].some((path) => path === 'body' || path.startsWith('body.'))) item.body = null;
+  if (isRecord(item.variants)) {
+    const rows = list(item.variants.rows).filter((_, i) => !errors.has(`variants.rows.${i}`));
+    item.variants = { ...item.variants, rows: rows as VariantRow[] };
+  }
   return item;
 }
 

@@ -2,7 +2,7 @@
 
 import { lengthOf, type Box, type Point } from '../../../base/plane';
 import { penColour, penDash, type PlanColours } from '../../plan/canvas/colours';
-import { boxOfNumbers, tracePolygon, traceSegments } from '../../plan/canvas/paths';
+import { boxOfLists, tracePolygon, traceSegments } from '../../plan/canvas/paths';
 import type { PlanView } from '../../plan/canvas/plan-view';
 import type { SceneDrafting, SceneHand } from '../../plan/scene/scene';
 import type { DraftingSceneItem } from './scene';
@@ -27,7 +27,7 @@ const known = new WeakMap<SceneDrafting, Paths>();
 function pathsOf(item: DraftingSceneItem, hand?: SceneHand): Paths {
   const kept = known.get(item);
   if (kept?.hand === (hand?.name ?? '')) return kept;
-  const box = boxOfNumbers(...item.lines);
+  const box = boxOfLists(item.lines);
   const origin: Point = [box.x0, box.y0];
   const [ox, oy] = origin;
   const outlines = (hand?.passes ?? RULED).map((_, pass) => {

@@ -40,7 +40,7 @@ export const newBuildingOp = ({ name: wanted, levels, at, content = false }: Bui
     const used = new Set(w.index.ofType('IFCBUILDINGSTOREY').map((id) => w.read.str(w.read.a(id, 'Name')) ?? ''));
     const names = storeyNames(used, levels.map((level) => level.name), name);
     const made = addBuilding(w, { name, at, levels: levels.map((level, i) => ({ ...level, name: names[i] })) });
-    if (content) addShell(w, made.storeys[0].guid, levels);
+    if (content) addShell(w, made.storeys, levels);
     return { ...made, ids: [made.id, ...made.storeys.map(({ id }) => id)], name };
   });
 
@@ -77,10 +77,11 @@ function placeUnder(w: ModelWriter, below: number | null, [x, y]: Point): number
   return w.placeAt(below, lx, ly, 0, -turnOf(site));
 }
 
-function addShell(w: ModelWriter, storey: string, [lowest]: readonly BuildingLevel[]): void {
+/// They reach up to the next level, as walls that are drawn do.
+function addShell(w: ModelWriter, [storey, next]: MadeBuilding['storeys'], [lowest]: readonly BuildingLevel[]): void {
   const { width, depth } = SHELL;
   const types = wallTypes(w);
   const { key: typeKey } = types.find(({ exterior }) => exterior) ?? types[0];
   const corners: Point[] = [[0, 0], [width, 0], [width, depth], [0, depth]];
-  within(w, drawWalls({ storey, typeKey, segs: corners.map((a, i) => ({ a, b: corners[(i + 1) % 4] })), extSide: 'right', height: lowest.height }));
+  within(w, drawWalls({ storey: storey.guid, typeKey, segs: corners.map((a, i) => ({ a, b: corners[(i + 1) % 4] })), extSide: 'right', ...(next ? { topLevel: next.guid } : { height: lowest.height }) }));
 }

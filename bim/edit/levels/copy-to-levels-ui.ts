@@ -3,6 +3,7 @@
 import { openDialog } from '../../../shell/dialogs/dialog';
 import { h } from '../../../shell/look/h';
 import type { HalvynContext } from '../../core/state';
+import { levelHigher } from '../../model/levels';
 import { lenMark } from '../../core/units';
 import type { DrawExtension, DrawKit } from '../../plan/draw/kit';
 import { copyToLevels, type CopySpec } from './copy-to-levels';
@@ -67,9 +68,11 @@ export function copyLevels(app: HalvynContext, kit: () => DrawKit): CopyLevels {
       const from = new Set(Object.values(spec).flat().flatMap((guid) => w.storeyOfId(w.productByGuid(guid) ?? 0) ?? []));
       const levels = (S.data?.levels ?? []).filter(({ id }) => from.size !== 1 || !from.has(id));
       if (!levels.length) return app.status(t('copylv.err.onelevel'), true);
-      const above = levels.find(({ elevation }) => elevation > Math.max(...(S.data?.levels ?? []).filter(({ id }) => from.has(id)).map((level) => level.elevation)));
+      const all = S.data?.levels ?? [];
+      const highest = all.findLast(({ id }) => from.has(id));
+      const above = highest && levelHigher(all, highest.id);
       const boxes = levels.toReversed().map((level) => {
-        const box = h('input', { type: 'checkbox', value: level.guid, checked: level === above });
+        const box = h('input', { type: 'checkbox', value: level.guid, checked: level.id === above?.id });
         return { box, row: h('label', { class: 'copy-level' }, box, h('span', null, level.name), h('i', null, lenMark(level.elevation, units))) };
       });
       const answer = await openDialog({

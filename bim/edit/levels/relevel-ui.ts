@@ -3,6 +3,7 @@
 import { openDialog } from '../../../shell/dialogs/dialog';
 import { h } from '../../../shell/look/h';
 import type { HalvynContext } from '../../core/state';
+import { levelHigher, levelsBeside } from '../../model/levels';
 import { readMaterials } from '../../model/project/materials';
 import type { DrawKit } from '../../plan/draw/kit';
 import { lenMark } from '../../core/units';
@@ -46,7 +47,8 @@ export function relevelDialogs(app: HalvynContext, kit: () => DrawKit): { move()
       const w = writer();
       const [from] = guids.map((guid) => w.storeyOfId(w.productByGuid(guid) ?? 0)).filter((id) => id !== null);
       const choices = levels.toReversed().map(({ guid, name, elevation }) => [guid, `${name} (${lenMark(elevation, units)})`] as const);
-      const next = levels[levels.findIndex(({ id }) => id === from) + 1] ?? levels[0];
+      // the next one of the same building
+      const next = (from === undefined ? null : (levelHigher(levels, from) ?? levelsBeside(levels, from)[0])) ?? levels[0];
       if (!next || levels.length < 2) return app.status(t('copylv.err.onelevel'), true);
       let level!: HTMLSelectElement;
       let keep!: HTMLSelectElement;

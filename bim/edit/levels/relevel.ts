@@ -2,10 +2,11 @@
 
 import { refuse } from '../../../base/refusal';
 import { has, t } from '../../../shell/texts/i18n';
+import { levelUp } from '../../building/level-changes';
 import { CEILING_PSET } from '../../floors/ceilings/ceilings';
 import { readDrawnFloors } from '../../floors/drawn-floors';
 import { FLOOR_PSET } from '../../floors/loop-floors';
-import { readLevels, type Level } from '../../model/levels';
+import { readLevels, topLevelChoices, type Level } from '../../model/levels';
 import { ownSet } from '../../write/own-sets';
 import { readRailings } from '../../stairs/railings/railings';
 import { readRamps } from '../../stairs/ramps/ramps';
@@ -138,15 +139,15 @@ export interface Top {
 
 /// The top of a column or beam on another level. `top` is how high it was above the old one.
 export function topFor(levels: readonly Level[], element: Top, from: Level, to: Level, keep: Keep, top: number): Top {
-  const at = levels.findIndex(({ id }) => id === from.id);
-  const bound = levels.findIndex(({ guid }) => guid === element.topLevel);
+  const bound = levels.find(({ guid }) => guid === element.topLevel);
   const { topLevel, topOffset, height } = element;
   if (keep === 'offset') {
-    const up = at < 0 || bound < 0 ? 0 : Math.max(0, bound - at);
-    const next = up > 0 ? levels[levels.findIndex(({ id }) => id === to.id) + up] : undefined;
+    // counted within each building: the levels of others may lie between
+    const up = topLevelChoices(levels, from.id).findIndex((each) => each === bound) + 1;
+    const next = up > 0 ? levelUp(levels, to.id, up) : null;
     return next ? { topLevel: next.guid, topOffset, height } : { topLevel: '', topOffset: 0, height: top };
   }
-  if (bound >= 0 && levels[bound].elevation > to.elevation + 1) return { topLevel, topOffset, height };
+  if (bound && bound.elevation > to.elevation + 1) return { topLevel, topOffset, height };
   return { topLevel: '', topOffset: 0, height: from.elevation + top - to.elevation };
 }
 

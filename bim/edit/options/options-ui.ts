@@ -6,20 +6,27 @@ import { menu, type MenuItem } from '../../../shell/dialogs/menu';
 import { icon, iconNames } from '../../../shell/icons/icon';
 import { h } from '../../../shell/look/h';
 import { soon } from '../../../shell/workspace/soon';
-import type { HalvynContext } from '../../core/state';
+import type { HalvynContext, ModelEntry } from '../../core/state';
 import type { DrawKit } from '../../plan/draw/kit';
 import type { PlanScene } from '../../plan/scene/scene';
 import { ModelWriter } from '../../write/writer';
 import { wholeOf } from '../../model/moving/placed';
-import { acceptPrimary, addOption, addSet, hiddenFor, makePrimary, options, readSets, removeOption, renameOption, toMain, toOption, type Choice, type OptionSet } from '../../model/design-options';
+import { acceptPrimary, addOption, addSet, cleanName, hiddenFor, makePrimary, options, readSets, removeOption, renameOption, toMain, toOption, type Choice, type OptionSet } from '../../model/design-options';
 
 const [setIcon, shownIcon, otherIcon, editIcon, moreIcon, plusIcon] = iconNames('versions', 'eye', 'eye-off', 'pencil', 'dots', 'plus');
+
+/// What is shown of a model's options. Each open model keeps its own.
+interface Look {
+  choice: Record<string, string>; // in the 3D view, and in plans that say nothing of their own
+  gone: ReadonlySet<number>; // keys that the 3D view leaves out for it
+}
+const none = (): Look => ({ choice: {}, gone: new Set() });
 
 export function installOptions(app: HalvynContext, kit: () => DrawKit): Dispose {
   const { t, ST } = app;
   const { viewer } = ST;
-  let choice: Record<string, string> = {}; // in the 3D view, and in plans that say nothing of their own
-  let gone = new Set<number>(); // keys that the 3D view leaves out for it
+  const looks = new WeakMap<ModelEntry, Look>();
+  let { choice, gone }: Look = none();
 
   const writer = () => {
     const entry = app.cur();
@@ -31,6 +38,10 @@ export function installOptions(app: HalvynContext, kit: () => DrawKit): Dispose 
   };
   const shownOf = ({ set, primary, options: all }: OptionSet) => (all.some(({ name }) => name === choice[set]) ? choice[set] : primary);
 
+  const keep = () => {
+    const entry = app.cur();
+    if (entry) looks.set(entry, { choice, gone });
+  };
   const keysFor = (wanted: Choice): Set<number> => {
     const w = writer();
     const guids = w ? hiddenFor(w, wanted) : new Set<string>();
@@ -43,17 +54,19 @@ export function installOptions(app: HalvynContext, kit: () => DrawKit): Dispose 
     viewer.vis.unhide([...gone].filter((key) => !next.has(key)));
     viewer.vis.hide([...next].filter((key) => !gone.has(key)));
     gone = next;
+    keep();
     viewer.applyVisibility();
   };
   /// Showing everything means the model, not all of its alternatives at once.
   const keepHidden = () => {
-    const back = [...gone].filter((key) => !viewer.vis.hidden.has(key));
+    const back = app.models.flatMap((entry) => [...(looks.get(entry)?.gone ?? [])]).filter((key) => !viewer.vis.hidden.has(key));
     if (!back.length) return;
     viewer.vis.hide(back);
     viewer.applyVisibility();
   };
   const show = (set: string, option: string) => {
     choice = { ...choice, [set]: option };
+    keep();
     sync();
     if (kit().S.on) kit().buildScene();
     draw();
@@ -92,10 +105,10 @@ export function installOptions(app: HalvynContext, kit: () => DrawKit): Dispose 
         action: () =>
           void named(t('dopt.rename'), name, (to) => {
             if (!run(renameOption(set, name, to), name)) return;
-            const now = to.trim();
+            const now = cleanName(to);
             if (editing) options.editing = { set, option: now };
-            if (choice[set] === name) choice = { ...choice, [set]: now };
-            draw();
+            if (choice[set] === name) show(set, now);
+            else draw();
           }),
       },
       {
@@ -190,9 +203,8 @@ export function installOptions(app: HalvynContext, kit: () => DrawKit): Dispose 
     app.ribbon.add({ id: 'options.show', group: 'groups' }),
     app.on('edit', () => (sync(), redraw())),
     app.on('visibility', keepHidden),
-    app.on('active', () => {
-      choice = {};
-      gone = new Set();
+    app.on('active', (entry) => {
+      ({ choice, gone } = (entry && looks.get(entry)) ?? none());
       options.editing = null;
       sync();
       redraw();

@@ -4,7 +4,7 @@
 import { cross, nearestOn, sub, type Box, type Point } from '../../../base/plane';
 import { holds } from '../cut/storey-cut';
 import type { PlanScene } from '../scene/scene';
-import { boxOfNumbers } from './paths';
+import { boxOfLists, boxOfNumbers } from './paths';
 
 type Key = number | string;
 
@@ -40,7 +40,7 @@ export class HitTest {
       let found = this.known.get(record);
       if (!found) {
         found = { key: record.key, rank, loops: loops(), segs: segs(), box: { x0: 0, y0: 0, x1: 0, y1: 0 } };
-        found.box = boxOfNumbers(...found.loops, ...found.segs);
+        found.box = boxOfLists([...found.loops, ...found.segs]);
         this.known.set(record, found);
       }
       if (found.box.x0 <= found.box.x1) this.targets.push(found);

@@ -9,7 +9,7 @@ import type { PlanFrame } from './frame';
 import { drawGrid } from './grid';
 import { HandLayers, type SymbolPaths } from './hand-layers';
 import { drawCloud, drawCrop, drawGridLine, drawNorth } from './marks';
-import { boxOfNumbers, PathLayer, traceLoop, tracePolygon, traceSegments, type Shape } from './paths';
+import { boxOfLists, boxOfNumbers, PathLayer, traceLoop, tracePolygon, traceSegments, type Shape } from './paths';
 import { WallLayers } from './wall-layers';
 
 const WIDTH = { cut: 1.7, fine: 0.9, below: 0.7, symbol: 0.9, dim: 0.7 }; // px
@@ -27,7 +27,7 @@ const innerLines = ({ inner = [] }: SceneLines): Shape | null =>
   inner.length ? { box: boxOfNumbers(inner), trace: (path, ox, oy) => traceSegments(path, inner, ox, oy) } : null;
 
 const loopsOf = ({ loops = [] }: SceneLines): Shape | null =>
-  loops.length ? { box: boxOfNumbers(...loops), trace: (path, ox, oy) => loops.forEach((loop) => traceLoop(path, loop, ox, oy)) } : null;
+  loops.length ? { box: boxOfLists(loops), trace: (path, ox, oy) => loops.forEach((loop) => traceLoop(path, loop, ox, oy)) } : null;
 
 const piecesOf = ({ pieces }: SceneWall): Shape | null =>
   pieces.length ? { box: polygonBox(pieces), trace: (path, ox, oy) => pieces.forEach((piece) => tracePolygon(path, piece, ox, oy)) } : null;

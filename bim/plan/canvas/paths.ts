@@ -133,7 +133,10 @@ export function traceLine(path: Tracer, points: readonly Point[], ox: number, oy
   points.forEach(([x, y], i) => (i ? path.lineTo(x - ox, y - oy) : path.moveTo(x - ox, y - oy)));
 }
 
-export function boxOfNumbers(...lists: ArrayLike<number>[]): Box {
+export const boxOfNumbers = (...lists: ArrayLike<number>[]): Box => boxOfLists(lists);
+
+/// The same for any number of lists: a call takes only some 100,000 arguments.
+export function boxOfLists(lists: Iterable<ArrayLike<number>>): Box {
   let [x0, y0, x1, y1] = [Infinity, Infinity, -Infinity, -Infinity];
   for (const list of lists) {
     for (let i = 0; i + 1 < list.length; i += 2) {

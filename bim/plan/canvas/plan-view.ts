@@ -13,7 +13,7 @@ import { PlanFrame } from './frame';
 import { HitTest } from './hit';
 import { drawGridLine, drawMarker, type Marker } from './marks';
 import { Painter, type OtherLayers } from './painter';
-import { boxOfNumbers } from './paths';
+import { boxOfLists } from './paths';
 
 /// Draws over the plan, in page pixels.
 export type Overlay = (ctx: CanvasRenderingContext2D, view: PlanView, colours: PlanColours) => void;
@@ -184,8 +184,8 @@ export class PlanView extends PlanFrame {
       ...grids.map(({ a, b }) => [...a, ...b]),
     ];
     // the site alone is all there is to see before something stands on it
-    const site = () => boxOfNumbers(...symbols.flatMap(({ lines = [], thin = [] }) => [...lines, ...thin]));
-    for (const box of [boxOfNumbers(...numbers), site()]) if (box.x0 <= box.x1) return box;
+    const site = () => boxOfLists(symbols.flatMap(({ lines = [], thin = [] }) => [...lines, ...thin]));
+    for (const box of [boxOfLists(numbers), site()]) if (box.x0 <= box.x1) return box;
     return emptyBounds ?? null;
   }
 

@@ -7,7 +7,7 @@ import type { DrawItem, PagePoint } from '../../../formats/pdf/draw-list';
 import type { SceneNote } from '../../annotation/drafting/paint-ui';
 import type { DraftingSceneItem } from '../../annotation/drafting/scene';
 import { stretchAt } from '../../plan/canvas/painter';
-import { boxOfNumbers, traceLine, traceSegments } from '../../plan/canvas/paths';
+import { boxOfLists, traceLine, traceSegments } from '../../plan/canvas/paths';
 import type { Marks, PlanScene, SceneDimension, SceneGrid, SceneLines, SceneRoom, SceneSymbol } from '../../plan/scene/scene';
 import type { WallDrawing } from '../../plan/scene/scene';
 import { cropped } from './clip';
@@ -51,7 +51,7 @@ export function planBounds(scene: PlanScene): Box | null {
     ...annos.map(({ pick }) => pick),
     ...grids.map(({ a, b }) => [...a, ...b]),
   ];
-  const box = boxOfNumbers(...(turn ? lists.map((list) => turnedNumbers(list, turn)) : lists));
+  const box = boxOfLists(turn ? lists.map((list) => turnedNumbers(list, turn)) : lists);
   return box.x0 <= box.x1 ? box : (emptyBounds ?? null);
 }
 

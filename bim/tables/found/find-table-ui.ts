@@ -115,7 +115,9 @@ export function installFindTable(app: HalvynContext): Dispose {
         if (guid) items.push({ key, guid });
       } else if (entry && guid) {
         items.push({ key, guid: `m:${entry.name}:${guid}` });
-        others.set(entry, [...(others.get(entry) ?? []), guid]);
+        const theirs = others.get(entry);
+        if (theirs) theirs.push(guid);
+        else others.set(entry, [guid]);
       } else foreignCount++;
     }
     return [...others].map(([entry, guids]): Foreign => ({ editor: entry.editor, guids, name: entry.name, link: entry.link }));

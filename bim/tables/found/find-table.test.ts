@@ -26,6 +26,7 @@ test.each([
   ['Oak', '!oak', false],
   ['Elm', '!oak', true],
   ['10', '>= 10', true],
+  ['2.4', '< 2,5', true],
   ['Oak door', ' DOOR ', true],
   ['anything', ' ', true],
 ])('the value %s under the filter %s: %s', (value, query, passes) => expect(matches(value, query)).toBe(passes));

@@ -104,7 +104,7 @@ export function matches(value: Cell, query: string): boolean {
   const [, sign, after] = /^(<=|>=|<|>|=|!)(.*)$/s.exec(wanted) ?? [];
   if (!sign) return text.includes(wanted);
   const rest = after.trim();
-  const [a, b] = [numberIn(text), numberIn(rest)];
+  const [a, b] = [numberIn(text), numberIn(rest.replace(/^([+-]?\d*),(\d+)$/, '$1.$2'))]; // a decimal comma, too
   const both = !Number.isNaN(a) && !Number.isNaN(b);
   const equal = both ? a === b : text === rest;
   if (sign === '=' || sign === '!') return equal === (sign === '=');
