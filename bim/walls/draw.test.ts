@@ -7,7 +7,7 @@ import { distance, polygonArea, type Point } from '../../base/plane';
 import { randomFrom } from '../../base/random';
 import { Refusal } from '../../base/refusal';
 import { biarc, ellipseArcs, offsetSmooth, pathOf, segDist, segsIn, tidy, type Path } from './curve-fit';
-import { arcByCentre, centreOf, centreSegs, offsetPath, pathArea, polygon, rotatedRectangle, tangentArc } from './draw';
+import { arcByCentre, arcThrough, centreOf, centreSegs, offsetPath, pathArea, polygon, rotatedRectangle, tangentArc } from './draw';
 
 const round = (value: number) => Math.round(value * 100) / 100 || 0;
 const rounded = (points: readonly Point[]) => points.map(([x, y]) => [round(x), round(y)]);
@@ -40,6 +40,8 @@ describe('shapes', () => {
     const turn = (path: Path) => round((segsIn(path).reduce((sum, { bulge }) => sum + 4 * Math.atan(bulge), 0) * 180) / Math.PI);
     expect(turn(arcByCentre([0, 0], at(0), at(200)))).toBe(-160);
     expect(turn(arcByCentre([0, 0], at(0), at(200), true))).toBe(200);
+    // through a place far off, the arc is nearly a whole circle: too much for one wall
+    expect([arcThrough(at(10), at(-10), at(180)).points.length, turn(arcThrough(at(10), at(-10), at(180)))]).toEqual([3, 340]);
     const whole = arcByCentre([0, 0], at(0), [9, 0]);
     expect([whole.closed, whole.points.length, turn(whole), turn(arcByCentre([0, 0], at(0), [9, 0], false))]).toEqual([true, 2, 360, -360]);
   });

@@ -1,7 +1,7 @@
 /// Runs of walls drawn at once: rectangles, polygons, arcs, and any path drawn along a face of the walls to be,
 /// which is turned into their centre lines. Paths of rectangles and polygons run anticlockwise.
 
-import { arcOf, endTangents, type Segment } from '../../base/arcs';
+import { arcOf, bulgeThrough, endTangents, type Segment } from '../../base/arcs';
 import { along, angleOf, cross, direction, distance, dot, left, meetLines, polygonArea, sub, TAU, unit, wholeTurn, type Point } from '../../base/plane';
 import { refuse } from '../../base/refusal';
 import { MIN, offsetSmooth, pathOf, segsIn, type Path } from './curve-fit';
@@ -56,6 +56,13 @@ export function arcByCentre(c: Point, s: Point, e: Point, ccw: boolean | null = 
   else if (ccw === false || (ccw === null && sweep > Math.PI)) sweep -= TAU;
   if (Math.abs(sweep) * R < MIN) refuse('walls.err.small');
   return pathOf(arcPieces(c, R, f0, sweep), TAU - Math.abs(sweep) < WHOLE);
+}
+
+/// The arc from a to b that passes a place.
+export function arcThrough(a: Point, b: Point, place: Point): Path {
+  const bulge = bulgeThrough(a, place, b);
+  const arc = arcOf(a, b, bulge);
+  return pathOf(arc && Math.abs(arc.theta) > MAX_TURN + WHOLE ? arcPieces(arc.C, arc.R, arc.a0, arc.theta) : [{ a, b, bulge }], false);
 }
 
 /// The arc that leaves p in a direction and ends at e.

@@ -65,7 +65,7 @@ export function updateWall(w: ModelWriter, guid: string, changes: WallChanges, o
   const retyped = (changes.typeKey !== undefined && changes.typeKey !== wall.typeKey) || changes.refreshType === true;
   const type = retyped ? wallTypeLine(w, changes.typeKey ?? wall.typeKey) : null;
   const layers = type?.type.layers ?? (wall.assembly ?? wallType(wall.typeKey, w))?.layers;
-  const taper = newTaper(wall, changes, type?.type ?? null, next.bulge);
+  const taper = newTaper(wall, changes, layers, (type?.type ?? wall.assembly)?.mayVary !== false, next.bulge);
   const even = type ? typeThickness(type.type) : taperOf(wall) ? evenThickness(layers, wall) : wall.t;
   next.t = taper ? (taper.ts + taper.te) / 2 : even;
 
@@ -120,15 +120,14 @@ function pick<T extends object, K extends keyof T>(from: T, names: readonly K[])
 const evenThickness = (layers: WallType['layers'] | undefined, wall: Wall): number => (layers?.length ? typeThickness({ layers }) : wall.t);
 
 /// The taper after a change: the one given, else the wall's as far as it still can have it.
-function newTaper(wall: Wall, changes: WallChanges, type: WallType | null, bulge: number): Taper | null {
-  const layers = (type ?? wall.assembly)?.layers;
+function newTaper(wall: Wall, changes: WallChanges, layers: WallType['layers'] | undefined, mayVary: boolean, bulge: number): Taper | null {
   if (changes.taper === undefined) {
     const kept = bulge ? null : cleanTaper(taperOf(wall), layers);
     return kept && !('error' in kept) ? kept : null;
   }
   const taper = cleanTaper(changes.taper, layers);
   if (taper && 'error' in taper) refuse(taper.error);
-  if (taper && (type ?? wall.assembly)?.mayVary === false) refuse('wall.taper.err.fixed');
+  if (taper && !mayVary) refuse('wall.taper.err.fixed');
   return bulge ? null : taper;
 }
 

@@ -1,5 +1,5 @@
 /// The editor of sweep profiles: the list that the project offers, and one profile drawn large, whose corners are
-/// dragged. Nothing changes in the model before it is saved.
+/// dragged. Nothing changes in the model before it is saved; what is not saved yet waits here until the page closes.
 
 import { openDialog } from '../../../shell/dialogs/dialog';
 import { icon, iconNames } from '../../../shell/icons/icon';
@@ -32,13 +32,22 @@ export function fitProfile({ loops, insert }: Pick<SweepProfile, 'loops' | 'inse
   return { x: middle[0] - w / 2, y: middle[1] - high / 2, w, h: high };
 }
 
+/// Profiles that were changed and not saved, by model and profile.
+const unsaved = new WeakMap<object, Map<string, SweepProfile>>();
+
 /// `taken` hears of the profile that was saved last.
 export function openProfiles(app: HalvynContext, kit: DrawKit, chosen: string, taken: (id: string) => void): void {
   const { t } = app;
   const starters = new Map(startingProfiles().map((profile) => [profile.id, JSON.stringify(profile)]));
   let profiles = allProfiles(kit.writer());
-  let draft = structuredClone(profiles.find(({ id }) => id === chosen) ?? profiles[0]);
-  let saved = JSON.stringify(draft);
+  const model = app.cur() ?? app;
+  const drafts = unsaved.get(model) ?? new Map<string, SweepProfile>();
+  unsaved.set(model, drafts);
+  const offered = () => [...profiles, ...[...drafts.values()].filter((each) => !profiles.some(({ id }) => id === each.id))].map((each) => drafts.get(each.id) ?? each);
+  let draft = structuredClone(offered().find(({ id }) => id === chosen) ?? profiles[0]);
+  /// A profile as the model has it; nothing for one that was never saved.
+  const savedForm = () => JSON.stringify(profiles.find(({ id }) => id === draft.id));
+  const keep = () => void (JSON.stringify(draft) === savedForm() ? drafts.delete(draft.id) : drafts.set(draft.id, draft));
   let corner: { loop: number; at: number } | null = null;
 
   const list = h('div', { class: 'profile-list', role: 'listbox', 'aria-label': t('sweep.profiles') });
@@ -46,7 +55,11 @@ export function openProfiles(app: HalvynContext, kit: DrawKit, chosen: string, t
   drawing.setAttribute('class', 'profile-drawing');
   drawing.setAttribute('role', 'img');
   const note = h('p', { class: 'profile-note', role: 'status' });
-  const name = h('input', { class: 'input', autocomplete: 'off', maxLength: 100, oninput: () => void (draft.name = name.value) });
+  const name = h('input', { class: 'input', autocomplete: 'off', maxLength: 100 });
+  name.addEventListener('input', () => {
+    draft.name = name.value;
+    keep();
+  });
   const number = (key: 'x' | 'y' | 'bulge') =>
     h('input', {
       class: 'input',
@@ -69,7 +82,6 @@ export function openProfiles(app: HalvynContext, kit: DrawKit, chosen: string, t
   };
   const select = (profile: SweepProfile) => {
     draft = structuredClone(profile);
-    saved = JSON.stringify(draft);
     corner = null;
     say('');
     draw();
@@ -82,32 +94,36 @@ export function openProfiles(app: HalvynContext, kit: DrawKit, chosen: string, t
     return !!done;
   };
   const freshId = () => {
-    for (let n = 1; ; n++) if (!profiles.some(({ id }) => id === `own-${n}`)) return `own-${n}`;
+    for (let n = 1; ; n++) if (!offered().some(({ id }) => id === `own-${n}`)) return `own-${n}`;
   };
 
   const save = (): boolean => {
-    const clean = cleanProfile({ ...draft, id: draft.id || freshId(), loops: draft.loops.filter((loop) => loop.length) })!;
+    const clean = cleanProfile({ ...draft, loops: draft.loops.filter((loop) => loop.length) })!;
     const [problem] = validateProfile(clean).errors;
     if (problem || !clean.name) {
       say(problem ? t(`sweep.err.${problem}`, { name: clean.name }) : t('sweep.err.name'), true);
       return false;
     }
-    // what is saved now is what counts as saved, and only if it was
     if (!commit([...profiles.filter(({ id }) => id !== clean.id), clean], 'model.verb.changed')) return false;
+    drafts.delete(clean.id);
     select(clean);
     taken(clean.id);
     say(t('sweep.saved', { name: clean.name }));
     return true;
   };
   const remove = () => {
-    if (starters.get(draft.id) === JSON.stringify(cleanProfile(draft))) return say(t('sweep.err.starter'), true);
+    const stored = profiles.find(({ id }) => id === draft.id);
+    const own = stored && starters.get(stored.id) !== JSON.stringify(stored);
+    if (stored && !own && !drafts.has(draft.id)) return say(t('sweep.err.starter'), true);
     const gone = draft.name;
-    if (profiles.some(({ id }) => id === draft.id) && !commit(profiles.filter(({ id }) => id !== draft.id), 'model.verb.deleted')) return undefined;
-    select(profiles[0]);
+    if (own && !commit(profiles.filter(({ id }) => id !== draft.id), 'model.verb.deleted')) return undefined;
+    drafts.delete(draft.id);
+    // a starter comes back as it was
+    select(profiles.find(({ id }) => id === draft.id) ?? profiles[0]);
     return say(t('sweep.deleted', { name: gone }));
   };
   const create = () => {
-    select({ id: '', name: t('sweep.newname'), insert: [0, 0], face: 'left', loops: [[{ x: 0, y: 0 }, { x: 20, y: 0 }, { x: 20, y: 80 }, { x: 0, y: 80 }]] });
+    select({ id: freshId(), name: t('sweep.newname'), insert: [0, 0], face: 'left', loops: [[{ x: 0, y: 0 }, { x: 20, y: 0 }, { x: 20, y: 80 }, { x: 0, y: 80 }]] });
     name.focus();
     name.select();
   };
@@ -116,7 +132,7 @@ export function openProfiles(app: HalvynContext, kit: DrawKit, chosen: string, t
     if (!line) return say(t('sweep.err.noline'), true);
     const profile = profileFromLine(line, t('sweep.newname'));
     if (validateProfile(profile).errors.length) return say(t('sweep.err.cross', { name: '' }), true);
-    select({ ...profile, id: '' });
+    select({ ...profile, id: freshId() });
     return say(t('sweep.fromline.done'));
   };
   const load = async () => {
@@ -124,7 +140,7 @@ export function openProfiles(app: HalvynContext, kit: DrawKit, chosen: string, t
     if (!file) return;
     const { profiles: read } = profileFromText(new TextDecoder().decode(await file.bytes()));
     if (!read.length) return say(t('sweep.err.file2'), true);
-    const taken = new Set(profiles.map(({ id }) => id));
+    const taken = new Set(offered().map(({ id }) => id));
     const added = read.map((profile) => {
       let { id } = profile;
       for (let n = 1; taken.has(id); n++) id = `own-${n}`;
@@ -155,10 +171,11 @@ export function openProfiles(app: HalvynContext, kit: DrawKit, chosen: string, t
 
   let view = fitProfile(draft);
   const draw = (keepView = false) => {
+    keep();
     if (!keepView) view = fitProfile(draft);
     list.replaceChildren(
-      ...profiles.map((profile) =>
-        h('button', { type: 'button', class: 'item', role: 'option', 'aria-selected': profile.id === draft.id, onclick: () => select(profile) }, picture(profile), h('span', null, profile.name)),
+      ...offered().map((profile) =>
+        h('button', { type: 'button', class: 'item', role: 'option', 'aria-selected': profile.id === draft.id, onclick: () => select(profile) }, picture(profile), h('span', null, profile.name), drafts.has(profile.id) && h('small', null, t('sweep.unsaved'))),
       ),
     );
     name.value = draft.name;
@@ -227,7 +244,7 @@ export function openProfiles(app: HalvynContext, kit: DrawKit, chosen: string, t
     buttons: [{ id: 'delete', label: t('sweep.delete'), kind: 'danger' }, { id: 'close', label: t('shell.close'), kind: 'plain' }, { id: 'save', label: t('sweep.save') }],
     accept(button) {
       if (button === 'delete') remove();
-      else if (button === 'save' && (!draft.id || JSON.stringify(draft) !== saved)) return save();
+      else if (button === 'save' && drafts.has(draft.id)) return save();
       return button !== 'delete';
     },
   });

@@ -59,6 +59,7 @@ export default texts({
   'sweep.nocorner': 'Remove corner',
   'sweep.save': 'Save',
   'sweep.delete': 'Delete',
+  'sweep.unsaved': 'Not saved',
   'sweep.saved': '{name} is saved.',
   'sweep.deleted': '{name} is deleted.',
   'sweep.loaded': { one: 'One profile added.', other: '{n} profiles added.' },

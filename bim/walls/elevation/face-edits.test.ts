@@ -25,6 +25,11 @@ test.each([
   expect(dragOpening(faceOf(wall), wall, box, handle, [...to], [0, 0])).toEqual(expected);
 });
 
+test('a window that is made higher keeps its width', () => {
+  const window = { offset: 1001.6, width: 914.4, sill: 914.4, height: 1219.2 };
+  expect(dragOpening(faceOf(wall), wall, window, 'n', [0, 2400])).toEqual({ ...window, height: 2400 - 914.4 });
+});
+
 test('a rectangle on a wall is an opening, and a target is found by its box', () => {
   expect(openingFromRect(faceOf(wall), wall, [4203, 2104], [2996, 96])).toEqual({ wall: 'w', offset: 3000, width: 1000, sill: 100, height: 2000 });
   const target = (guid: string, y0: number, y1: number, top: boolean) => ({ guid, kind: 'roof' as const, label: '', top, base: !top, x0: 0, x1: 4000, y0, y1 });

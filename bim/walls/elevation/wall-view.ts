@@ -91,20 +91,19 @@ export function openingFromRect({ sOf, zOf }: WallFace, wall: Host, p: Point, q:
 }
 
 /// An opening dragged by a side or a corner ("n", "se"), or as a whole ("move"), which keeps its size.
-export function dragOpening(face: WallFace, wall: Host, opening: OpeningBox, handle: string, p: Point, start: Point = p): OpeningBox {
-  const { offset, width, sill, height } = opening;
-  let [x0, x1] = [face.xOf(offset), face.xOf(offset + width)];
-  let [y0, y1] = [sill, sill + height];
+export function dragOpening({ sOf, zOf, xOf }: WallFace, wall: Host, { offset, width, sill, height }: OpeningBox, handle: string, p: Point, start: Point = p): OpeningBox {
   if (handle === 'move') {
-    const s = rounded(Math.min(face.sOf(x0 + p[0] - start[0]), face.sOf(x1 + p[0] - start[0])));
-    return { width, height, offset: within(s, 0, wall.len - width), sill: wall.baseOffset + Math.max(0, rounded(face.zOf(y0 + p[1] - start[1]))) };
+    const s = rounded(sOf(xOf(offset) + p[0] - start[0]));
+    return { width, height, offset: within(s, 0, wall.len - width), sill: wall.baseOffset + Math.max(0, rounded(zOf(sill + p[1] - start[1]))) };
   }
-  if (handle.includes('e')) x1 = Math.max(p[0], x0 + LEAST);
-  if (handle.includes('w')) x0 = Math.min(p[0], x1 - LEAST);
-  if (handle.includes('n')) y1 = Math.max(p[1], y0 + LEAST);
-  if (handle.includes('s')) y0 = Math.min(p[1], y1 - LEAST);
-  const { wall: _, ...box } = openingFromRect(face, wall, [x0, y0], [x1, y1]);
-  return box;
+  // sides that nobody drags stay where they are, whole centimetres or not
+  let [s0, s1, z0, z1] = [offset, offset + width, sill, sill + height];
+  const [s, z] = [rounded(sOf(p[0])), wall.baseOffset + rounded(zOf(p[1]))];
+  if (handle.includes('e')) s1 = Math.max(Math.min(s, wall.len), s0 + LEAST);
+  if (handle.includes('w')) s0 = Math.min(Math.max(s, 0), s1 - LEAST);
+  if (handle.includes('n')) z1 = Math.max(z, z0 + LEAST);
+  if (handle.includes('s')) z0 = Math.min(Math.max(z, wall.baseOffset), z1 - LEAST);
+  return { offset: s0, width: s1 - s0, sill: z0, height: z1 - z0 };
 }
 
 // What the wall can go up to or stand on

@@ -85,6 +85,8 @@ export function changeWallOpening(guid: string, changes: Partial<HoleSpec>): Ope
   return op((w) => {
     const { hole, wall } = holeOf(w, guid);
     const next = { ...hole, ...given };
+    // a round one stays round, whichever of its sizes is changed
+    if (hole.head?.kind === 'circle' && next.head?.kind === 'circle') next.width = next.height = Math.abs(next.width - hole.width) > 0.5 ? next.width : next.height;
     checkOpening(wall, next);
     writeHole(w, hole.id, wall, next);
     return { id: hole.id, ids: [hole.id] };

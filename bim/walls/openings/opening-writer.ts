@@ -136,7 +136,8 @@ export function updateOpening(w: ModelWriter, guid: string, changes: OpeningChan
   const { wall: _, style, detail, ...rest } = changes;
   const next: Opening = { ...old, ...defined(rest), wall: to.id, wallGuid: to.guid, ...(style !== undefined && { style: style ?? '' }) };
   const type = openingType(next.typeKey) ?? fallback(next);
-  next.detail = cleanDetail(type, { ...(next.typeKey === old.typeKey ? old.detail : null), ...detail });
+  const retyped = next.typeKey !== old.typeKey;
+  next.detail = cleanDetail(type, { ...(retyped ? null : old.detail), ...detail }, retyped);
   checkSize(next, to);
   const resized = old.foreign && !remade(changes, SIZES) && (next.width !== old.width || next.height !== old.height);
   const stretch = resized ? stretching(w, old.id, from, old) : null;

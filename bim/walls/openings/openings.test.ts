@@ -16,7 +16,7 @@ import { barSolids, cleanDetail, louvre, tiltTurnMarks } from './kinds';
 import { windowParts } from './bodies';
 import { clampDepth, fitNiche, nicheOfBox, placeNiche, readNiches } from './niches';
 import {
-  addWallOpening, changeOpening, elementsToOpenings, openingToElement, placeOpening, removeFromWalls, removeWallOpenings,
+  addWallOpening, changeOpening, changeWallOpening, elementsToOpenings, openingToElement, placeOpening, removeFromWalls, removeWallOpenings,
 } from './opening-ops';
 import { readOpenings } from './opening-records';
 import { DOOR_TYPES, handKind, openingType, WINDOW_TYPES } from './opening-types';
@@ -75,6 +75,14 @@ test('a door, an arched hole with a lintel and a niche stay in place when their 
   expect(house.w().byGuid(hole.lintel!.guid)).toBeNull();
   expect(text()).not.toContain('IFCBEAM(');
 });
+
+test('a round opening takes a new width, and stays round', () => {
+  const { guid: wall } = draw([0, 0], [6000, 0]);
+  run(addWallOpening({ wall, offset: 1000, width: 800, height: 800, sill: 800, head: { kind: 'circle' } }));
+  run(changeWallOpening(readWallOpenings(house.w())[0].guid, { width: 900 }));
+  expect(readWallOpenings(house.w())).toMatchObject([{ width: 900, height: 900 }]);
+});
+
 /// What one cut takes from its wall.
 function cutOf(wall: Wall, operation: Operation<OpResult>): number {
   const whole = volumeOf(wall.id);

@@ -21,7 +21,8 @@ export const SHADE_START: Record<ShadeKind, Partial<Record<ShadeLength, number>>
   fins: { depth: 400, thickness: 50 },
   louvres: { blade: 150, spacing: 150, standoff: 100, thickness: 20 },
 };
-const GREATEST = 5000; // mm
+/// What can be asked for: lengths in mm, the number of fins, the degrees that louvres are tilted by.
+export const SHADE_LIMITS = { length: [1, 5000], count: [2, 50], tilt: [0, 60] } as const;
 
 const numberIn = (value: unknown, min: number, max: number): number | null => (typeof value === 'number' && value >= min && value <= max ? value : null);
 
@@ -30,9 +31,9 @@ export function cleanShade(raw: Record<string, unknown> | null | undefined): Sha
   const kind = SHADE_KINDS.find((each) => each === raw?.kind);
   if (!raw || !kind) return null;
   const shade: Shade = { kind };
-  for (const [name, start] of Object.entries(SHADE_START[kind]) as [ShadeLength, number][]) shade[name] = numberIn(raw[name], 1e-6, GREATEST) ?? start;
-  if (kind === 'fins') shade.count = Math.round(numberIn(raw.count, 2, 50) ?? 2);
-  if (kind === 'louvres') shade.tilt = numberIn(raw.tilt, 0, 60) ?? 0;
+  for (const [name, start] of Object.entries(SHADE_START[kind]) as [ShadeLength, number][]) shade[name] = numberIn(raw[name], 1e-6, SHADE_LIMITS.length[1]) ?? start;
+  if (kind === 'fins') shade.count = Math.round(numberIn(raw.count, ...SHADE_LIMITS.count) ?? 2);
+  if (kind === 'louvres') shade.tilt = numberIn(raw.tilt, ...SHADE_LIMITS.tilt) ?? 0;
   const latitude = numberIn(raw.latitude, -90, 90);
   if (latitude !== null) shade.latitude = latitude;
   return shade;

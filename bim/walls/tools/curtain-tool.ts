@@ -129,13 +129,13 @@ export function curtainSection(app: HalvynContext, kit: () => DrawKit): (picked:
     if (!curtain) return null;
     const { guid, outline, mullion, panel, attachTop } = curtain;
     const change = (operation: Operation<OpResult>) => commit(operation, { label: t('curtain.system'), verb: t('model.verb.changed'), select: keys });
-    const length = (label: string, value: number, edit: (mm: number) => unknown): PropertyRow => ({
+    const length = (label: string, value: number, edit: (mm: number) => unknown, least = 0): PropertyRow => ({
       label: t(label),
       value: fmtLen(value, units),
       unit: units === 'ftin' ? '' : unitMark(units),
       edit(text) {
         const mm = parseLen(text, units);
-        if (mm >= 0) edit(mm);
+        if (mm >= least) edit(mm);
         else app.status(t('model.err.length'), true);
       },
     });
@@ -151,9 +151,9 @@ export function curtainSection(app: HalvynContext, kit: () => DrawKit): (picked:
       id: 'Orvane_Curtain',
       title: t('curtain.system'),
       rows: [
-        length('plan.height', top, (height) => height >= 100 && raise(height)),
-        length('curtain.spacing.u', curtain.spacingU, (spacing) => change(gridChange(guid, { dir: 'u', spacing }))),
-        length('curtain.spacing.v', curtain.spacingV, (spacing) => change(gridChange(guid, { dir: 'v', spacing }))),
+        length('plan.height', top, raise, 100),
+        length('curtain.spacing.u', curtain.spacingU, (spacing) => change(gridChange(guid, { dir: 'u', spacing, m: curtain.mullions }))),
+        length('curtain.spacing.v', curtain.spacingV, (spacing) => change(gridChange(guid, { dir: 'v', spacing, m: curtain.mullions }))),
         {
           label: t('curtain.mullion'),
           value: sizeKey(mullion),
@@ -163,7 +163,7 @@ export function curtainSection(app: HalvynContext, kit: () => DrawKit): (picked:
             change(mullionChange(guid, { width, depth }));
           },
         },
-        length('curtain.panel', panel.thickness, (thickness) => thickness >= 1 && change(changeCurtain(guid, { panel: { thickness } }))),
+        length('curtain.panel', panel.thickness, (thickness) => change(changeCurtain(guid, { panel: { thickness } })), 1),
         {
           label: t('curtain.attach'),
           value: roofs.some((roof) => roof.guid === attachTop) ? attachTop : '',

@@ -1,7 +1,7 @@
 /// Drawing a run of walls at once: arcs, rectangles at any angle, polygons, ellipses, and walls along lines that are
 /// there already. The points that a shape needs are clicked one after the other; a typed length places the next one.
 
-import { arcOf, bulgeThrough, type Segment } from '../../../base/arcs';
+import { arcOf, type Segment } from '../../../base/arcs';
 import { along, cross, direction, distance, segmentDistance, sub, unit, type Point } from '../../../base/plane';
 import { Refusal } from '../../../base/refusal';
 import { iconNames } from '../../../shell/icons/icon';
@@ -14,7 +14,7 @@ import { previewOutlines } from '../plan/wall-preview';
 import { drawTop } from './wall-tool';
 import { lenMark } from '../../core/units';
 import { ellipseArcs } from '../curve-fit';
-import { arcByCentre, centreOf, endTangent, pathOf, polygon, rotatedRectangle, tangentArc, type Path } from '../draw';
+import { arcByCentre, arcThrough, centreOf, endTangent, pathOf, polygon, rotatedRectangle, tangentArc, type Path } from '../draw';
 import type { LocationLine, Side, Wall } from '../wall';
 import { drawWalls } from '../wall-ops';
 import { typeName, typeThickness, wallType, wallTypes } from '../wall-types';
@@ -101,7 +101,7 @@ export function shapeTool(kit: () => DrawKit, tool: keyof typeof SHAPES): DrawEx
       return line && pathOf([{ ...line, bulge: 0 }], false);
     }
     if (points.length !== POINTS[shape] - 1) return null;
-    if (shape === 'through') return pathOf([{ a: p, b: q, bulge: bulgeThrough(p, to, q) }], false);
+    if (shape === 'through') return arcThrough(p, q, to);
     if (shape === 'centre') return arcByCentre(p, q, to);
     if (shape === 'tangent') return tangentArc(p, leaves, to);
     if (shape === 'turned') return rotatedRectangle(p, q, to);

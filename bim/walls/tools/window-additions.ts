@@ -4,7 +4,7 @@ import type { HalvynContext, PropertyRow, SectionContent } from '../../core/stat
 import { lenMark } from '../../core/units';
 import type { DisplayUnit } from '../../../shell/units/display';
 import { filled, fitProject, LIMITS, PROJECT_DEFAULTS, PROJECT_KINDS, refusal, type ProjectRefusal } from '../openings/projecting';
-import { cleanShade, SHADE_KINDS, SHADE_START, type ShadeLength } from '../openings/shades';
+import { cleanShade, SHADE_KINDS, SHADE_LIMITS, SHADE_START, type ShadeLength } from '../openings/shades';
 import type { Opening } from '../wall';
 
 export interface AdditionParts {
@@ -43,11 +43,14 @@ export function additionSections(opening: Opening, { t, units, refused, length, 
 
   const shade = cleanShade(opening.shade);
   const shadeWith = (changes: Record<string, unknown>) => set({ shade: { ...shade, ...changes } });
+  const within = (value: number, [min, max]: readonly [number, number], words: (limit: number) => string, edit: () => unknown) =>
+    value >= min && value <= max ? edit() : refused(t('proj.no.range', { min: words(min), max: words(max) }));
   const shadeRows = shade
     ? [
-        ...(Object.keys(SHADE_START[shade.kind]) as ShadeLength[]).map((name) => length(`shade.len.${name}`, shade[name] ?? 0, (mm) => shadeWith({ [name]: mm }), 1)),
-        ...(shade.kind === 'fins' ? [number('shade.count', shade.count ?? 2, '', (count) => shadeWith({ count }))] : []),
-        ...(shade.kind === 'louvres' ? [number('shade.tilt', shade.tilt ?? 0, '°', (tilt) => shadeWith({ tilt }))] : []),
+        ...(Object.keys(SHADE_START[shade.kind]) as ShadeLength[]).map((name) =>
+          length(`shade.len.${name}`, shade[name] ?? 0, (mm) => within(mm, SHADE_LIMITS.length, (limit) => lenMark(limit, units), () => shadeWith({ [name]: mm })))),
+        ...(shade.kind === 'fins' ? [number('shade.count', shade.count ?? 2, '', (count) => within(Math.round(count), SHADE_LIMITS.count, String, () => shadeWith({ count: Math.round(count) })))] : []),
+        ...(shade.kind === 'louvres' ? [number('shade.tilt', shade.tilt ?? 0, '°', (tilt) => within(tilt, SHADE_LIMITS.tilt, (limit) => `${limit}°`, () => shadeWith({ tilt })))] : []),
       ]
     : [];
 
@@ -73,11 +76,7 @@ export function additionSections(opening: Opening, { t, units, refused, length, 
         ...(project.kind === 'bay' ? [number('proj.angle', project.angle, '°', (angle) => projectWith({ angle }))] : []),
         ...(project.kind === 'bow' ? [number('proj.panes', project.panes, '', (panes) => projectWith({ panes }))] : []),
         ...(['seatIn', 'seat', 'head', 'over', 'frame'] as const).map((name) =>
-          length(`proj.${name.toLowerCase()}`, project[name], (mm) => {
-            const [min, max] = LIMITS[name];
-            if (mm >= min && mm <= max) projectWith({ [name]: mm });
-            else refused(t('proj.no.range', { min: lenMark(min, units), max: lenMark(max, units) }));
-          })),
+          length(`proj.${name.toLowerCase()}`, project[name], (mm) => within(mm, LIMITS[name], (limit) => lenMark(limit, units), () => projectWith({ [name]: mm })))),
       ]
     : [];
   return [
