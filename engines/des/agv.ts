@@ -78,7 +78,7 @@ export class Fleet extends Node<FleetSpec> {
     this.#loaded += way;
     const free = () => {
       this.#trips++;
-      this.#idle.push(to);
+      this.#idle.push(this.#ways.has(to) ? to : call.from); // who has no way on leaves the network there
       this.#busy.set(this.#busy.v - 1, this.run.t);
       this.#send();
     };

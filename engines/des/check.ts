@@ -59,7 +59,7 @@ export function checkModel(model: unknown): Problem[] {
   if (problems.length) return problems;
 
   for (const [name, node] of nodes) {
-    if (node.type === 'source' && node.max === undefined && meanOf(node.arrival as Distribution) <= 0) {
+    if (node.type === 'source' && (node.max ?? null) === null && meanOf(node.arrival as Distribution) <= 0) {
       report('endless', name, `"${name}" would make entities for ever at one instant. Give it a time between arrivals or a \`max\`.`);
     }
   }

@@ -23,9 +23,9 @@ export class Source extends Node<SourceSpec> {
   }
 
   #arrive = (): void => {
-    const { stop = Infinity, max = Infinity, batch = 1, onFull } = this.spec;
-    if (this.run.t > stop || this.#total >= max) return;
-    for (let i = 0; i < batch; i++) {
+    const { stop, max, batch, onFull } = this.spec;
+    if (this.run.t > (stop ?? Infinity) || this.#total >= (max ?? Infinity)) return;
+    for (let i = 0; i < (batch ?? 1); i++) {
       const entity = this.run.entity(this.spec);
       this.#made++;
       this.#total++;

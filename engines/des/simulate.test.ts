@@ -133,6 +133,10 @@ test('shifts, breakdowns and shared crews hold work up', () => {
   // down from 3 to 8: one job is half done then
   expect(run({ breakdowns: { every: { dist: 'values', values: [3] }, repair: 5 } })).toBe(8 + 5 * 2);
   expect(run({ units: 4, needs: { crew: 1 } }, [{ name: 'crew', type: 'resource', units: 2 }])).toBe(4);
+  // work that goes on into the next shift is done once
+  const twoShifts = { shifts: { period: 6, on: [[0, 3], [3, 6]] }, breakdowns: { every: 1000, repair: 1 } };
+  const nodes: NodeSpec[] = [{ name: 'in', type: 'burst', count: 4, at: 0, to: 'line' }, { name: 'line', type: 'queue', to: 'desk' }, { name: 'desk', type: 'server', service: 2, to: 'out', ...twoShifts } as NodeSpec, { name: 'out', type: 'sink' }];
+  expect(sinkOf(simulate({ nodes }, { until: 100 }).result)).toMatchObject({ count: 4, last: 8 });
 });
 
 test('a conveyor lets entities in one spacing apart and closes up behind a stop', () => {
@@ -145,6 +149,15 @@ test('a conveyor lets entities in one spacing apart and closes up behind a stop'
   nodes.push({ name: 'desk', type: 'server', service: 5, to: 'out' });
   nodes[1] = { ...nodes[1], to: 'desk' } as NodeSpec;
   expect(sinkOf(simulate({ nodes }, { until: 100 }).result)).toMatchObject({ first: 15, last: 35, count: 5 });
+  // while nothing stops it, it moves speed / spacing, however short it is
+  for (const length of [1, 3, 10]) {
+    const flowing: NodeSpec[] = [
+      { name: 'in', type: 'source', arrival: 0.1, onFull: 'block', to: 'belt' },
+      { name: 'belt', type: 'conveyor', length, speed: 1, spacing: 2, to: 'out' },
+      { name: 'out', type: 'sink' },
+    ];
+    expect(sinkOf(simulate({ nodes: flowing }, { until: 1000, warmup: 100 }).result).throughput).toBeCloseTo(0.5, 1);
+  }
 });
 
 test('a vehicle drives to the call, to the target, and back for the next', () => {

@@ -42,7 +42,7 @@ export function simulate(model: Model, options: Partial<RunOptions> = {}): Simul
   const problems = checkModel(model);
   const refused = () => ({ ok: false, result: null, problems });
   if (problems.some(({ severity }) => severity === 'error')) return refused();
-  if (typeof until !== 'number' || !(until > 0)) {
+  if (typeof until !== 'number' || !(until > 0 && until < Infinity)) {
     problems.push(problem('until', 'error', 'The run needs an end time > 0.'));
     return refused();
   }

@@ -12,14 +12,15 @@ class Duty {
   broken = false;
   #shifts: number; // how many run now
 
-  constructor(run: Run, { name, shifts, breakdowns }: Working & { name: string }, changed: () => void) {
+  /// `begun` is called when a shift begins, `turned` when the node fails and when it is repaired.
+  constructor(run: Run, { name, shifts, breakdowns }: Working & { name: string }, begun: () => void, turned = begun) {
     this.#shifts = shifts ? 0 : 1;
     for (const [from, to] of shifts?.on ?? []) {
       const begin = () => {
         this.#shifts++;
         run.at(to - from, () => void this.#shifts--);
         run.at(shifts!.period, begin);
-        changed();
+        begun();
       };
       if (from > 0) run.at(from, begin);
       else begin();
@@ -28,10 +29,10 @@ class Duty {
     const stream = new Stream(run.seed, `${name}/breakdowns`);
     const fail = () => {
       this.broken = true;
-      changed();
+      turned();
       run.at(sample(breakdowns.repair, stream), () => {
         this.broken = false;
-        changed();
+        turned();
         run.at(sample(breakdowns.every, stream), fail);
       });
     };
@@ -186,7 +187,7 @@ export class Server extends Node<ServerSpec> {
 
   override start(): void {
     const { shifts, breakdowns } = this.spec;
-    if (shifts || breakdowns) this.#duty = new Duty(this.run, this.spec, () => this.#dutyChanged());
+    if (shifts || breakdowns) this.#duty = new Duty(this.run, this.spec, () => this.#goAhead(), () => this.#turned());
   }
 
   override canAccept(): boolean {
@@ -241,13 +242,17 @@ export class Server extends Node<ServerSpec> {
     });
   }
 
-  #dutyChanged(): void {
+  #turned(): void {
     for (const job of this.#jobs) {
       if (this.#duty!.broken) {
         job.left -= this.run.t - job.since;
         job.round++;
       } else this.#goOn(job);
     }
+    this.#goAhead();
+  }
+
+  #goAhead(): void {
     this.#begin();
     this.freed();
   }
@@ -311,10 +316,11 @@ export interface ConveyorReport {
 /// A conveyor on which entities close up behind a stopped one.
 export class Conveyor extends Node<ConveyorSpec> {
   readonly #gap = this.spec.spacing / this.spec.speed; // from one entity to the next, in time
-  readonly #places = Math.max(1, Math.floor(this.spec.length / this.spec.spacing + 1e-9));
+  readonly #places = Math.floor(this.spec.length / this.spec.spacing + 1e-9) + 1; // the fronts that fit, one at each end
+  readonly #freeing = Math.max(0, this.#places * this.spec.spacing - this.spec.length) / this.spec.speed; // until a full belt has room again
   #outside = new Line<Entity>(); // what was put here without asking
   #belt = new Line<Entity>();
-  #taken = 0; // places, also the one that is just being closed up
+  #taken = 0; // places, also one whose room has not come back to the start yet
   #arrived = 0; // entities that reached the end, or the one that stands there
   #entering = false; // the last one still stands in the way
   #closing = false; // the next one still moves up to the end
@@ -365,11 +371,13 @@ export class Conveyor extends Node<ConveyorSpec> {
     this.#arrived--;
     this.#moved++;
     this.#closing = true;
+    this.run.at(this.#freeing, () => {
+      this.#taken--;
+      this.#opened();
+    });
     this.run.at(this.#gap, () => {
       this.#closing = false;
-      this.#taken--;
       this.#flush();
-      this.#opened();
     });
     target.put(entity);
   };

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { Circuit, parseValue, readDeck, runDeck, waveAt, type Transient, type Wave } from '../index';
 
 test.each([
-  ['10k', 1e4], ['10 kOhm', 1e4], ['2.2u', 2.2e-6], ['4.7µF', 4.7e-6], ['1meg', 1e6], ['1MHz', 1e-3], ['1F', 1e-15], ['1mil', 25.4e-6], ['1e-3', 1e-3],
+  ['10k', 1e4], ['10 kOhm', 1e4], ['2.2u', 2.2e-6], ['4.7µF', 4.7e-6], ['4.7\u03bcF', 4.7e-6], ['1meg', 1e6], ['1MHz', 1e-3], ['1F', 1e-15], ['1mil', 25.4e-6], ['1e-3', 1e-3],
   ['.5', 0.5], [' -3.3 V ', -3.3], ['1e3k', 1e6], ['', NaN], ['word', NaN], ['10kΩ', NaN], ['1.2.3', NaN],
 ])('"%s" is read as %f', (text, value) => {
   expect(parseValue(text)).toBe(value);

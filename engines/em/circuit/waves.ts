@@ -19,7 +19,7 @@ const SUFFIXES: [string, number, number][] = [
 export function parseValue(text: string): number {
   const parts = /^\s*([+-]?(?:\d+\.?\d*|\.\d+)(?:e[+-]?\d+)?)\s*(µ?[a-z]*)\s*$/i.exec(text);
   if (!parts) return NaN;
-  const unit = parts[2].toLowerCase();
+  const unit = parts[2].toLowerCase().replace('\u03bc', 'µ'); // the Greek letter, which many keyboards give
   const [, times, over] = SUFFIXES.find(([name]) => unit.startsWith(name)) ?? ['', 1, 1];
   return (Number(parts[1]) * times) / over;
 }

@@ -98,6 +98,8 @@ test('a written deck reads back as the same circuit, whatever its names hold', (
   expect(circuit.elements.map(({ name }) => name)).toEqual(['Vsupply', 'R1', 'D1', 'QT1', 'M1', 'L1', 'L2', 'C1']);
   circuit.elements.forEach(({ p }, i) => expect({ ...p, mutual: p.mutual?.map(({ m }) => m) }).toEqual({ ...c.elements[i].p, mutual: c.elements[i].p.mutual?.map(({ m }) => m) }));
   expect(new Set(circuit.elements[1].nodes).size).toBe(2);
+  const [swept] = runDeck(readDeck(writeDeck(new Circuit().V('supply', 'a', '0', { dc: 1 }).R('R1', 'a', '0', 1), [{ type: 'dc', source: 'supply', start: 0, stop: 2, step: 1 }])));
+  expect(swept.result.v.a).toEqual([0, 1, 2]);
 });
 
 // ------------------------------------------------------------------------------------------------
@@ -155,4 +157,11 @@ test('a divider of matched resistors scatters less than one of loose ones', () =
   expect(scatter('R 10% group=pair').sd).toBeLessThan(1e-9);
   expect(scatter('R 10% group=pair track=0.001').max).toBeLessThan(5.01);
   expect(c.elements[1].p.value).toBe(1000);
+});
+
+test('coupled coils keep their coupling while their values scatter', () => {
+  const c = new Circuit().V('V1', 'p', '0', { ac: { mag: 1, phase: 0 } }).L('L1', 'p', '0', 0.1).L('L2', 's', '0', 0.1).R('R1', 's', '0', 1e9).K('L1', 'L2', 0.99);
+  const { ratio } = spread(c, paramsFromCircuit(c, parseRules('L2 10%')), { n: 50 }, (each) => ({ ratio: each.ac([1000]).v.s[0][0] / Math.sqrt(each.elements[2].p.value! / 0.1) })).measures;
+  expect([ratio.min, ratio.max]).toEqual([expect.closeTo(0.99, 4), expect.closeTo(0.99, 4)]);
+  expect(c.elements[1].p.mutual![0].m).toBeCloseTo(0.099, 12);
 });

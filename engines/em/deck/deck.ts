@@ -387,7 +387,10 @@ export function writeDeck(circuit: Circuit, analyses: readonly Analysis[] = [], 
   for (const [card, name] of models) lines.push(`.model ${name} ${card}`);
   for (const { name, kind } of circuit.blocks) lines.push(`* not in this deck: what ${oneLine(name)} (${kind}) does`);
   const heading = oneLine(title).replace(/^[\s.]+/, '') || 'Circuit';
-  return [heading, ...lines, ...analyses.map(analysisText), '.end', ''].join('\n');
+  const analysisLines = analyses.map((analysis) => {
+    return analysisText(analysis.type === 'dc' ? { ...analysis, source: names(analysis.source, analysis.source) } : analysis);
+  });
+  return [heading, ...lines, ...analysisLines, '.end', ''].join('\n');
 }
 
 const oneLine = (text: string) => text.replace(/\s+/g, ' ').trim();

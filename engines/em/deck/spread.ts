@@ -82,6 +82,14 @@ export function spread(circuit: Circuit, params: readonly SpreadParam[], { n = 1
     return dist === 'gauss' ? bell(stream) : 2 * stream.next() - 1;
   };
   const found: Record<string, number[]> = {};
+  // coupled coils keep their factor, not their mutual inductance
+  const byName = new Map(circuit.elements.map((element) => [element.name, element]));
+  const couplings = circuit.elements.flatMap(({ kind, p }) => {
+    return (kind === 'L' && p.mutual ? p.mutual : []).map((coupling) => {
+      const other = byName.get(coupling.with)!.p;
+      return { coupling, m: coupling.m, p, other, k: coupling.m / Math.sqrt(p.value! * other.value!) };
+    });
+  });
   const set = ({ element, nominal }: SpreadParam, factor: number) => {
     const { p, kind } = element;
     if (kind === 'V' || kind === 'I') p.wave = { ...p.wave, dc: nominal * factor };
@@ -100,10 +108,12 @@ export function spread(circuit: Circuit, params: readonly SpreadParam[], { n = 1
         shared.set(group, common);
         set(param, 1 + tol * common + (track ? track * draw(name, dist) : 0));
       }
+      for (const { coupling, p, other, k } of couplings) coupling.m = k * Math.sqrt(p.value! * other.value!);
       for (const [name, value] of Object.entries(measure(circuit))) (found[name] ??= []).push(value);
     }
   } finally {
     for (const param of params) set(param, 1);
+    for (const { coupling, m } of couplings) coupling.m = m;
   }
   const measures = Object.entries(found).map(([name, values]) => {
     const mean = values.reduce((sum, value) => sum + value, 0) / values.length;
