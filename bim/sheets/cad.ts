@@ -12,6 +12,7 @@ import type { Sheet } from '../views/records/sheets';
 import { moved, viewTitle, type ComposedSheet, type ComposedView } from './compose';
 import { isCadLayer } from './drawing/sketch';
 import { isStanding, lyingKey, OWN } from './papers';
+import type { PlotNames } from './page-setups';
 import { styleSheetOf, type PrintStyle } from './print-style';
 
 /// The kinds of files, and for DWG the version.
@@ -30,12 +31,13 @@ const RIM = 2; // mm on paper that a viewport shows round its view
 interface Options {
   table: PrintStyle;
   of: readonly Pick<Sheet, 'views' | 'paper'>[]; // the sheets that were composed
+  plots?: PlotNames;
   signal?: AbortSignal;
 }
 
-export function cadModel(sheets: readonly (ComposedSheet & { name: string })[], { table, of, signal }: Options): DrawingModel {
+export function cadModel(sheets: readonly (ComposedSheet & { name: string })[], { table, of, plots, signal }: Options): DrawingModel {
   const scales = sheets.flatMap(({ views }) => views.flatMap(({ cell, ratio }) => (cell.paper ? [] : ratio)));
-  const out = new CadOut({ metric: isMetric(displayUnit()), ratio: scales[0] ?? 100, nameOf: (layer) => (isCadLayer(layer) ? t(`cad.layer.${layer}`) : layer) });
+  const out = new CadOut({ metric: isMetric(displayUnit()), ratio: scales[0] ?? 100, plots: plots && { named: plots.named, space: plots.space }, nameOf: (layer) => (isCadLayer(layer) ? t(`cad.layer.${layer}`) : layer) });
   const stands = new Map<string, { x: number; ratio: number }>();
   let right = -Infinity;
   /// Puts a view into model space once, and gives how far it stands from its own place.
@@ -71,7 +73,7 @@ export function cadModel(sheets: readonly (ComposedSheet & { name: string })[], 
       items.push(...moved(viewTitle(cell, ratio, scale), x, y).map((item) => ({ ...item, layer: 'titles' })));
     }
     for (const block of sheet.blocks) items.push(...moved(block.items, block.x, block.y));
-    out.sheet({ name: sheet.name, w: sheet.w, h: sheet.h, items, viewports, setup: setupOf(of[at].paper, sheet), styleSheet: styleSheetOf(table) }, 'sheet');
+    out.sheet({ name: sheet.name, w: sheet.w, h: sheet.h, items, viewports, setup: setupOf(of[at].paper, sheet), styleSheet: styleSheetOf(table), plot: plots?.sheets }, 'sheet');
   }
   return out.model();
 }

@@ -3,6 +3,7 @@
 
 import { runInSlices, runThrough } from '../../base/slices';
 import type { DrawItem } from '../../formats/pdf/draw-list';
+import type { PageSetup, PageSetups } from '../../formats/plot-styles/page-setups';
 import { t } from '../../shell/texts/i18n';
 import { titleBlock as officeBlock } from '../core/office/standard';
 import { standardFor } from '../core/office/store';
@@ -21,8 +22,9 @@ import { BUILTIN_TITLEBLOCKS, fieldKeyOf, readFormats, STRIP, type SheetFormats,
 import { readHistory, type IssueHistory } from './history';
 import { cloudItems } from './marks';
 import { choiceFor, readPenSets, resolveBase, type PenSets } from './pen-sets';
-import { OWN, lyingKey, papersWith, type PaperSize } from './papers';
-import type { PrintStyle } from './print-style';
+import { readPageSetups } from './page-setups';
+import { OWN, lyingKey, papersWith, sizeOf, type PaperSize } from './papers';
+import { PRINT_TABLES, type PrintStyle } from './print-style';
 import { cleanSheetOrder, readSheetOrder, sheetOrder, type SheetOrder } from './sheet-sets';
 import { Sources } from './sources';
 import { legendSymbols, type LegendSymbol } from './symbol-legend';
@@ -41,6 +43,7 @@ interface Project {
   issues: IssueHistory['issues'];
   pens: PenSets | null;
   order: SheetOrder;
+  pageSetups: PageSetups;
   symbols?: LegendSymbol[]; // once a sheet asks for them
 }
 
@@ -69,15 +72,17 @@ export class SheetDesk {
     const w = this.views.writer();
     const formats = w ? readFormats(w) : { formats: [], titleBlocks: [] };
     const info = w ? readProjectInfo(w).groups.flatMap(({ fields }) => fields.flatMap(({ key, value }) => (value === null ? [] : [[`@${key}`, String(value)]]))) : [];
+    const papers = papersWith(formats.formats);
     return (this.kept = {
       at,
       formats,
-      papers: papersWith(formats.formats),
+      papers,
       info: Object.fromEntries(info) as Record<string, string>,
       notes: new Map((w ? readNoteSets(w) : []).map((set) => [set.id, set])),
       issues: w ? readHistory(w).issues : [],
       pens: w && readPenSets(w),
       order: w ? readSheetOrder(w) : cleanSheetOrder(null),
+      pageSetups: w ? readPageSetups(w, papers) : { setups: [], model: '' },
     });
   }
 
@@ -85,9 +90,23 @@ export class SheetDesk {
     return this.now.pens?.print ?? '';
   }
 
+  setupNamed(name: string | undefined): PageSetup | undefined {
+    return this.now.pageSetups.setups.find((each) => each.name === name);
+  }
+
+  /// The table of a page setup, or the project's.
+  tableOf(setup: Pick<PageSetup, 'style'> | undefined): PrintStyle {
+    return PRINT_TABLES.find((each) => each === setup?.style) ?? this.now.pens?.tables.find(({ name }) => name === setup?.style) ?? this.printTable;
+  }
+
+  paperName(key: string): string {
+    if (key.startsWith(OWN)) return this.now.formats.formats.find(({ id }) => OWN + id === key)?.name ?? key;
+    return /^a\d$/.test(key) ? key.toUpperCase() : t(`res.sh.paper.${key}`);
+  }
+
   paperOf({ paper }: Pick<Sheet, 'paper'>): PaperSize {
     const { papers } = this.now;
-    return papers[paper] ?? papers[SPARE];
+    return papers[paper] ?? sizeOf(paper) ?? papers[SPARE];
   }
 
   blockOf({ titleBlock }: Pick<Sheet, 'titleBlock'>): TitleBlock {

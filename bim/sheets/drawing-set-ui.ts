@@ -31,7 +31,7 @@ import { scaleFor } from './compose';
 import type { SheetDesk } from './desk';
 import { coverOf, layOut, numbered, OUTSIDE, sectionCuts, SERIES, type Series, type SetView } from './drawing-set';
 import { openingChains } from './opening-chains';
-import { isStanding, OWN } from './papers';
+import { isStanding } from './papers';
 import type { Room } from './title-block';
 
 const leastScale = (unit: string) => (isMetric(unit) ? 50 : 48); // no larger one for plans
@@ -53,7 +53,7 @@ export function openDrawingSet(app: HalvynContext, views: ProjectViews, desk: Sh
   const last = views.now.sheets.at(-1);
   const usual = last?.paper ?? (standardFor(app.cur()).standard.titleBlock.paper || (isMetric(unit) ? 'a3' : 'tabloid'));
   const paper = h('select', { class: 'select' }, Object.keys(papers).filter((key) => !isStanding(key)).map((key) => {
-    const name = key.startsWith(OWN) ? (formats.formats.find(({ id }) => OWN + id === key)?.name ?? key) : /^a\d$/.test(key) ? key.toUpperCase() : t(`res.sh.paper.${key}`);
+    const name = desk.paperName(key);
     return h('option', { value: key, selected: key === usual }, `${name} · ${fmtPaper(...papers[key], unit)}`);
   }));
   const block = h('select', { class: 'select' }, formats.titleBlocks.map(({ id, name, builtin }) => h('option', { value: id, selected: id === (last?.titleBlock ?? 'column') }, builtin ? t(`sf.tb.${id}`) : name)));

@@ -33,7 +33,7 @@ export function install(app: HalvynContext): Dispose {
   const printView = () =>
     app.guard(async () => {
       const [{ openPrintView }, made] = await Promise.all([import('./print-view-ui'), theDesk()]);
-      openPrintView(app, made, ST.openViews!.shown()!);
+      openPrintView(app, made, kit(), ST.openViews!.shown()!);
     });
 
   const openSheet = (id: string, flash?: number): boolean => {
@@ -91,6 +91,17 @@ export function install(app: HalvynContext): Dispose {
       }),
     }),
     app.commands.add({
+      id: 'sheet.setups',
+      label: 'pset.command',
+      tip: 'pset.tip',
+      icon: 'settings',
+      why,
+      run: () => app.guard(async () => {
+        const [{ openPageSetups }, made] = await Promise.all([import('./page-setups-ui'), theDesk()]);
+        openPageSetups(app, made, kit());
+      }),
+    }),
+    app.commands.add({
       id: 'sheet.positions',
       label: 'model.sp.command',
       tip: 'model.sp.command.tip',
@@ -111,6 +122,7 @@ export function install(app: HalvynContext): Dispose {
     app.ribbon.add({ id: 'project.handover', group: 'issue' }),
     app.ribbon.add({ id: 'view.cad', group: 'export' }),
     app.ribbon.add({ id: 'sheet.pens', group: 'pens' }),
+    app.ribbon.add({ id: 'sheet.setups', group: 'pens' }),
     (app.host.control as Partial<AssistantControl> | undefined)?.add?.(viewPictureTool(app, theDesk)) ?? (() => {}),
     app.on('active', () => {
       if (joined || !ST.modelUi) return;

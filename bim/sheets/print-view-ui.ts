@@ -1,6 +1,7 @@
 /// Prints the view that is open on one page, without making a sheet of it: its paper and scale, and how it will look.
 
 import { toSvg } from '../../formats/pdf/svg';
+import type { PageSetup } from '../../formats/plot-styles/page-setups';
 import { busy } from '../../shell/busy/busy';
 import { openDialog } from '../../shell/dialogs/dialog';
 import { h } from '../../shell/look/h';
@@ -8,32 +9,50 @@ import { fmtPaper, isMetric } from '../../shell/units/display';
 import { displayUnit } from '../core/lengths';
 import type { HalvynContext } from '../core/state';
 import { wordsOf } from '../core/words-of';
+import type { DrawKit } from '../plan/draw/kit';
 import { splitKey } from '../views/keys';
-import { readScale, scalesFor, scaleText } from '../views/records/scales';
+import { scalesFor, scaleText } from '../views/records/scales';
 import type { Sheet } from '../views/records/sheets';
 import { cadFile, cadModel } from './cad';
 import type { ComposedSheet } from './compose';
 import type { SheetDesk } from './desk';
-import { isStanding, OWN, standingKey } from './papers';
+import { openPageSetups } from './page-setups-ui';
+import { isStanding, sizeKey, sizeOf, standingKey } from './papers';
 import { writePdf } from './print';
 import { safeName } from './print-names';
-import { printSheets, type PrintStyle } from './print-style';
+import { plotNames, type PlotNames } from './page-setups';
+import { printSheets, styleSheetOf, type PrintStyle } from './print-style';
 import './sheets.css';
 
 const ABOVE = 6; // mm that the view stands above the paper's middle, for the strip below it
+const MORE = '\n'; // no name has a line break
 let last: { paper: string; standing: boolean } | null = null;
 
-export function openPrintView(app: HalvynContext, desk: SheetDesk, key: string): void {
+export function openPrintView(app: HalvynContext, desk: SheetDesk, kit: DrawKit, key: string): void {
   const { t } = app;
   const unit = displayUnit();
   const { kind, ref } = splitKey(key) ?? { kind: 'schedule', ref: key };
-  const chosen = { ...(last ?? { paper: isMetric(unit) ? 'a4' : 'letter', standing: false }), ratio: 0 };
+  const chosen = { ...(last ?? { paper: isMetric(unit) ? 'a4' : 'letter', standing: false }), ratio: 0, setup: '' };
+  /// Scales as large as 1 : 2 are meant for sheets, except where details are drawn.
+  const ratioOf = ({ scale: wanted }: PageSetup) => {
+    const ratio = wanted ? Math.round(1e4 / wanted) / 1e4 : 0;
+    return ratio < scalesFor(unit)[1] && kind !== 'drafting' ? 0 : ratio;
+  };
+  /// Takes over what a page setup says. Its area and pages are those of sheets.
+  const follow = (name: string) => {
+    const setup = desk.setupNamed(name);
+    chosen.setup = setup?.name ?? '';
+    if (setup) Object.assign(chosen, { paper: setup.paper || sizeKey([setup.w, setup.h]), standing: setup.orient === 'portrait', ratio: ratioOf(setup) });
+  };
+  follow(desk.now.pageSetups.model);
   const title = desk.sources.titleOf({ kind, ref });
   const sheetNow = (): Sheet => {
-    const paper = chosen.standing ? standingKey(chosen.paper) : chosen.paper;
+    const own = sizeOf(chosen.paper);
+    const paper = own && chosen.standing ? sizeKey([own[1], own[0]]) : chosen.standing ? standingKey(chosen.paper) : chosen.paper;
     const [w, high] = desk.paperOf({ paper });
     return { id: '', number: '', title, paper, titleBlock: 'strip', fields: {}, views: [{ kind, ref, x: w / 2, y: high / 2 + ABOVE, ratio: chosen.ratio }] };
   };
+  const table = () => desk.tableOf(desk.setupNamed(chosen.setup));
   const page = h('div', { class: 'sheet-page print-page' });
   const scale = h('output', { class: 'muted' });
   let composed: ComposedSheet | null = null;
@@ -45,7 +64,7 @@ export function openPrintView(app: HalvynContext, desk: SheetDesk, key: string):
       const made = await desk.compose(sheetNow());
       if (own !== run) return;
       composed = made;
-      const [shown] = printSheets([made], desk.printTable);
+      const [shown] = printSheets([made], table());
       const svg = new DOMParser().parseFromString(toSvg(shown), 'image/svg+xml').documentElement;
       svg.removeAttribute('width');
       svg.removeAttribute('height');
@@ -66,11 +85,24 @@ export function openPrintView(app: HalvynContext, desk: SheetDesk, key: string):
     };
     return h('label', { class: 'field' }, h('span', null, t(label)), made);
   };
-  const { papers, formats } = desk.now;
-  const names = Object.keys(papers).filter((each) => !isStanding(each)).map((each): [string, string] => {
-    const name = each.startsWith(OWN) ? (formats.formats.find(({ id }) => OWN + id === each)?.name ?? each) : /^a\d$/.test(each) ? each.toUpperCase() : t(`res.sh.paper.${each}`);
-    return [each, `${name} · ${fmtPaper(...papers[each], unit)}`];
-  });
+  const fields = h('div', { class: 'stack' });
+  const fill = () => {
+    const { papers, pageSetups } = desk.now;
+    const names = Object.keys(papers).filter((each) => !isStanding(each)).map((each): [string, string] => [each, `${desk.paperName(each)} · ${fmtPaper(...papers[each], unit)}`]);
+    const own = sizeOf(chosen.paper);
+    const scales = [...new Set([...scalesFor(unit), chosen.ratio])];
+    fields.replaceChildren(
+      select('pset.one', [['', t('pset.free')], ...pageSetups.setups.map(({ name }) => [name, name] as const), [MORE, t('pset.more')]], chosen.setup, (name) => {
+        if (name === MORE) openPageSetups(app, desk, kit, chosen.setup, (last) => (follow(last), fill(), void draw()));
+        else follow(name);
+        fill();
+      }),
+      select('sheet.paper', own ? [...names, [chosen.paper, fmtPaper(...own, unit)]] : names, chosen.paper, (paper) => (chosen.paper = paper)),
+      select('sheet.turn', [['lying', t('sheet.turn.lying')], ['standing', t('sheet.turn.standing')]], chosen.standing ? 'standing' : 'lying', (turn) => (chosen.standing = turn === 'standing')),
+      ...(kind === 'schedule' ? [] : [select('sheet.scale', scales.map((ratio) => [String(ratio), ratio ? scaleText(ratio, unit) : t('sheet.scale.fit')] as const), String(chosen.ratio), (value) => (chosen.ratio = Number(value)))]),
+    );
+  };
+  fill();
   void draw();
   openDialog({
     title: t('sheet.printview.title', { name: title }),
@@ -81,9 +113,7 @@ export function openPrintView(app: HalvynContext, desk: SheetDesk, key: string):
       h(
         'div',
         { class: 'stack' },
-        select('sheet.paper', names, chosen.paper, (paper) => (chosen.paper = paper)),
-        select('sheet.turn', [['lying', t('sheet.turn.lying')], ['standing', t('sheet.turn.standing')]], chosen.standing ? 'standing' : 'lying', (turn) => (chosen.standing = turn === 'standing')),
-        kind !== 'schedule' && select('sheet.scale', scalesFor(unit).map((ratio) => [ratio ? scaleText(ratio, unit) : '0', ratio ? scaleText(ratio, unit) : t('sheet.scale.fit')] as const), '0', (value) => (chosen.ratio = value === '0' ? 0 : (readScale(value) ?? 0))),
+        fields,
         scale,
       ),
       page,
@@ -95,14 +125,14 @@ export function openPrintView(app: HalvynContext, desk: SheetDesk, key: string):
       if (!composed) return false;
       last = { paper: chosen.paper, standing: chosen.standing };
       const name = title || t('sheet.title');
-      await app.guard(() => (answer === 'pdf' ? writePdf(app, [composed!], name, desk.printTable) : writeCad(app, { ...composed!, name }, sheetNow(), answer, desk.printTable)));
+      await app.guard(() => (answer === 'pdf' ? writePdf(app, [composed!], name, table()) : writeCad(app, { ...composed!, name }, sheetNow(), answer, table(), plotNames(desk.now.pageSetups, undefined, (style) => styleSheetOf(desk.tableOf({ style }))))));
       return true;
     },
   });
 }
 
-async function writeCad(app: HalvynContext, composed: ComposedSheet & { name: string }, sheet: Sheet, format: string, table: PrintStyle): Promise<void> {
-  const { bytes, ext, mime } = await busy({ title: app.t('sheet.drawing'), cancel: true }, ({ signal }) => cadFile(cadModel([composed], { table, of: [sheet], signal }), format, signal));
+async function writeCad(app: HalvynContext, composed: ComposedSheet & { name: string }, sheet: Sheet, format: string, table: PrintStyle, plots: PlotNames): Promise<void> {
+  const { bytes, ext, mime } = await busy({ title: app.t('sheet.drawing'), cancel: true }, ({ signal }) => cadFile(cadModel([composed], { table, of: [sheet], plots, signal }), format, signal));
   const saved = await app.host.download(bytes, `${safeName(composed.name)}.${ext}`, mime);
   if (saved) app.status(app.t('sheet.printed', { name: saved }), false, true);
 }

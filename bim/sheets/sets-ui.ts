@@ -15,12 +15,14 @@ import { freeName } from '../write/rows';
 import { CAD_FORMATS, cadFormat } from './cad';
 import { today, type SheetDesk } from './desk';
 import { advice, ALL_ID, DEFAULT_NAMING, dropGoneSheets, fileName, orderSet, OUTS, pagesOf, readReceipts, readSets, readSheetOrder, saveSets, setSheetOrder, sheetOrder, type SheetOrder, type SheetSet } from './sheet-sets';
+import { openPageSetups } from './page-setups-ui';
 import { printSheets } from './print-style';
 import { writeOut } from './write-out-ui';
 import './sheets.css';
 
 const [warn, grip, bin, plus] = iconNames('alert-triangle', 'grip-vertical', 'trash', 'plus');
 const SHOWN = 8; // newest writings
+const MORE = '\n'; // no name has a line break
 
 export function openSets(app: HalvynContext, views: ProjectViews, desk: SheetDesk, kit: DrawKit, openSheet: (id: string) => void): void {
   const { t } = app;
@@ -105,6 +107,8 @@ export function openSets(app: HalvynContext, views: ProjectViews, desk: SheetDes
         { class: 'fields' },
         field('sset.out', select(set.out, OUTS.map((out) => [out, t(`sset.out.${out}`)]), (out) => change({ out: out as SheetSet['out'] }))),
         set.out === 'cad' && field('sset.cad', select(cadFormat(set.cad), Object.keys(CAD_FORMATS).map((each) => [each, t(`sset.cad.${each}`)]), (cad) => change({ cad })), t('sset.cad.note')),
+        set.out !== 'svg-each' &&
+          field('pset.one', select(desk.setupNamed(set.setup)?.name ?? '', [['', t('pset.own')], ...desk.now.pageSetups.setups.map(({ name }) => [name, name] as const), [MORE, t('pset.more')]], (setup) => (setup === MORE ? openPageSetups(app, desk, kit, set.setup, (name) => change({ setup: name })) : change({ setup })))),
         set.out.endsWith('-each') && field('sset.naming', input(set.naming ?? DEFAULT_NAMING, (naming) => change({ naming })), sheets[0] ? fileName(set.naming ?? DEFAULT_NAMING, fieldsOf(sheets[0], set)) : ''),
       ),
       h('div', { class: 'sheet-acts' }, button(t('sset.write'), () => write(set, sheets), 'primary'), chosen !== ALL_ID && button(t('sset.delete'), () => run(saveSets(own.filter(({ id }) => id !== chosen)), set.name, 'model.verb.deleted'), '')),

@@ -21,6 +21,7 @@ export interface SheetSet {
   out: (typeof OUTS)[number];
   cad?: string;
   naming?: string;
+  setup?: string; // the page setup that the sheets are printed through
 }
 
 export interface Receipt {
@@ -47,11 +48,11 @@ const outOf = (value: unknown): SheetSet['out'] => OUTS.find((each) => each === 
 const unique = (keys: readonly unknown[]): string[] => [...new Set(keys.flatMap((key) => (typeof key === 'string' && key ? [key.slice(0, 64)] : [])))];
 
 export function cleanSet(raw: unknown): SheetSet | null {
-  const { id, name, sheets, out, cad, naming } = recordOf(raw);
+  const { id, name, sheets, out, cad, naming, setup } = recordOf(raw);
   if (!words(id, 40)) return null;
   return {
     id: words(id, 40), name: words(name, LIMITS.name) || 'Set', sheets: unique(listOf(sheets)).slice(0, LIMITS.sheetsPerSet), out: outOf(out),
-    ...(words(cad, 20) && { cad: words(cad, 20) }), ...(words(naming, 120) && { naming: words(naming, 120) }),
+    ...(words(cad, 20) && { cad: words(cad, 20) }), ...(words(naming, 120) && { naming: words(naming, 120) }), ...(words(setup, 64) && { setup: words(setup, 64) }),
   };
 }
 

@@ -5,11 +5,11 @@ import type { HalvynContext } from '../core/state';
 import type { Sheet } from '../views/records/sheets';
 import type { Operation } from '../write/operation';
 import { today, type SheetDesk } from './desk';
-import { addReceipt, type SheetSet } from './sheet-sets';
-import { writeSet } from './write-set';
+import { addReceipt } from './sheet-sets';
+import { writeSet, type WrittenAs } from './write-set';
 
 /// The step that keeps the receipt, once the files are saved; nothing when the person declined or stopped it.
-export async function writeOut(app: HalvynContext, desk: SheetDesk, set: Pick<SheetSet, 'name' | 'out' | 'cad' | 'naming'>, sheets: readonly Sheet[]): Promise<Operation | null> {
+export async function writeOut(app: HalvynContext, desk: SheetDesk, set: WrittenAs, sheets: readonly Sheet[]): Promise<Operation | null> {
   const { t } = app;
   let receipt: Operation | null = null;
   await app.guard(async () => {

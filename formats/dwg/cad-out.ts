@@ -5,7 +5,7 @@ import { rgbOf, type DrawItem, type PagePoint } from '../pdf/draw-list';
 import { uncovered } from '../pdf/uncovered';
 import { nearestAci, type Color } from './colors';
 import type { Entity, EntityCommon, Hatch } from './entities';
-import { newModel, type Block, type DrawingModel, type Layer, type Layout, type Linetype, type Point3 } from './model';
+import { newModel, type Block, type DrawingModel, type Layer, type Layout, type Linetype, type PlotSettings, type Point3 } from './model';
 
 /// How a list lies in a space.
 export interface CadPlace {
@@ -28,12 +28,14 @@ export interface CadSheet {
   viewports: readonly CadViewport[];
   setup?: string; // name of its page setup
   styleSheet?: string; // of its plot styles
+  plot?: PlotSettings; // in place of what follows from its size
 }
 
 export interface CadOptions {
   metric?: boolean; // in millimetres, else in inches
   ratio?: number; // the scale that dashes are made for where somebody draws on
   nameOf?: (layer: string) => string;
+  plots?: { named: readonly PlotSettings[]; space?: PlotSettings }; // page setups by name, and that of model space
 }
 
 const CAPITAL = (25.4 / 72) * 0.718; // mm that a point of text size makes capitals high
@@ -52,11 +54,13 @@ export class CadOut {
   private readonly unit: number; // drawing units for a millimetre
   private readonly ratio: number;
   private readonly nameOf: (layer: string) => string;
+  private readonly plots: CadOptions['plots'];
 
-  constructor({ metric = true, ratio = 100, nameOf = (layer) => layer }: CadOptions = {}) {
+  constructor({ metric = true, ratio = 100, nameOf = (layer) => layer, plots }: CadOptions = {}) {
     this.unit = metric ? 1 : 1 / 25.4;
     this.ratio = ratio;
     this.nameOf = nameOf;
+    this.plots = plots;
   }
 
   /// Puts a list into model space.
@@ -148,7 +152,8 @@ export class CadOut {
     const style = (name: string, font: string) => ({ handle: '', name, flags: 0, height: 0, widthFactor: 1, oblique: 0, generation: 0, lastHeight: 2.5 * this.unit, font, bigFont: '', shapeFile: false });
     model.tables.styles = [style('Standard', 'arial.ttf'), style('Bold', 'arialbd.ttf')];
     model.blocks = [block('*Model_Space', 'F0', this.space.map(byLayer)), ...this.sheets.map((sheet, i) => block(i ? `*Paper_Space${i - 1}` : '*Paper_Space', records[i], [...this.portsOf(sheet), ...this.onSheets[i].map(byLayer)]))];
-    model.layouts = [{ handle: '', name: 'Model', tabOrder: 0, plot: { flags: 1024 }, blockRecord: 'F0' }, ...this.sheets.map((sheet, i) => layoutOf(sheet, i + 1, records[i]))];
+    model.layouts = [{ handle: '', name: 'Model', tabOrder: 0, plot: this.plots?.space ?? { flags: 1024 }, blockRecord: 'F0' }, ...this.sheets.map((sheet, i) => layoutOf(sheet, i + 1, records[i]))];
+    model.objects = (this.plots?.named ?? []).map((plot) => ({ type: 'PLOTSETTINGS', handle: '', plot }));
     const metric = this.unit === 1;
     model.header = { INSUNITS: metric ? 4 : 1, MEASUREMENT: metric ? 1 : 0, LUNITS: metric ? 2 : 4, LTSCALE: this.ratio, PSLTSCALE: 0, LWDISPLAY: 1 };
     for (const { entities } of model.blocks) for (const { type } of entities) model.report.counts[type] = (model.report.counts[type] ?? 0) + 1;
@@ -168,13 +173,13 @@ export class CadOut {
 
 const PORTS = 'Viewports';
 
-const layoutOf = ({ name, w, h, setup = '', styleSheet = '' }: CadSheet, tabOrder: number, blockRecord: string): Layout => ({
+const layoutOf = ({ name, w, h, setup = '', styleSheet = '', plot }: CadSheet, tabOrder: number, blockRecord: string): Layout => ({
   handle: '',
   name,
   tabOrder,
   blockRecord,
   // turned a quarter where the sheet stands: papers are listed lying
-  plot: {
+  plot: plot ?? {
     pageSetupName: setup, printer: 'none_device', paperSize: `${Math.round(w)} x ${Math.round(h)}`, paperWidth: w, paperHeight: h, paperUnits: 1, margins: { left: 0, bottom: 0, right: 0, top: 0 },
     plotType: 5, scaleType: 16, scaleFactor: 1, realWorldUnits: 1, drawingUnits: 1, rotation: 0, styleSheet, flags: 0x2b0,
   },

@@ -306,7 +306,14 @@ class DxfOut {
 
   private objects(): void {
     const [groups, layouts, styles] = [this.handle(), this.handle(), this.handle()];
-    this.dictionary(this.root, '0', [['ACAD_GROUP', groups], ['ACAD_LAYOUT', layouts], ['ACAD_PLOTSTYLENAME', styles]]);
+    const named = this.model.objects.flatMap((object) => (object.type === 'PLOTSETTINGS' ? [{ plot: object.plot, own: this.handle() }] : []));
+    const setups = this.handle();
+    this.dictionary(this.root, '0', [['ACAD_GROUP', groups], ['ACAD_LAYOUT', layouts], ['ACAD_PLOTSETTINGS', setups], ['ACAD_PLOTSTYLENAME', styles]]);
+    this.dictionary(setups, this.root, named.map(({ plot, own }) => [plot.pageSetupName ?? '', own]));
+    for (const { plot, own } of named) {
+      this.put([0, 'PLOTSETTINGS'], [5, own], [330, setups]);
+      this.plotSettings(plot);
+    }
     this.dictionary(groups, this.root, []);
     this.dictionary(layouts, this.root, [...this.layouts].map(([{ name }, own]) => [name, own]));
     this.put([0, 'ACDBDICTIONARYWDFLT'], [5, styles], [330, this.root], [100, 'AcDbDictionary'], [281, 1], [3, 'Normal'], [350, this.plotStyle], [100, 'AcDbDictionaryWithDefault'], [340, this.plotStyle]);

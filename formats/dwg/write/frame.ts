@@ -443,6 +443,10 @@ export class Frame implements Written {
         each.object = { ...object, owner: text(own), reactors: [text(own), ...(object.reactors ?? [])] };
       }
     }
+    for (const { object, handle } of this.kept) {
+      if (object.type !== 'PLOTSETTINGS' || listed.has(handle) || !object.plot.pageSetupName) continue;
+      put('ACAD_PLOTSETTINGS', object.plot.pageSetupName, handle);
+    }
     const multiline = this.kept.find(({ object }) => object.type === 'MLINESTYLE');
     this.multilineStandard = multiline?.handle ?? add({ type: 'MLINESTYLE', handle: '', owner: text(this.dictionaries.get('ACAD_MLINESTYLE')!), name: 'Standard', description: '', flags: 0, fillColor: {}, startAngle: 0, endAngle: 0, elements: [] });
     put('ACAD_MLINESTYLE', 'Standard', this.multilineStandard);
