@@ -20,6 +20,7 @@ export interface BlockContext {
   issues: IssueHistory['issues'];
   sheets: readonly Pick<Sheet, 'number' | 'title' | 'fields'>[]; // all of the project, in their order
   symbols(): readonly LegendSymbol[]; // on the project's plans
+  credits(): readonly (readonly string[])[]; // maker, licence and file of library items
   units: string;
   t(key: string, values?: Record<string, unknown>): string;
 }
@@ -54,6 +55,7 @@ export function sheetBlocks(sheet: Sheet, views: readonly ComposedView[], [, bot
         return [{ key, name, w: width, h: height, items, at: mark }];
       }
       if (mark.type === 'sheetlist') return [{ key, name, ...sheetList(context, (mark.y ?? top) - bottom - CLEAR), at: mark }];
+      if (mark.type === 'credits') return [{ key, name, ...creditsBlock(context, (mark.y ?? top) - bottom - CLEAR), at: mark }];
       if (mark.type === 'project') return [{ key, name, ...projectTitle(context.values), at: mark }];
       const view = views.find((each) => each.i === mark.view);
       if (mark.type === 'north') {
@@ -94,6 +96,22 @@ function sheetList({ sheets, t }: BlockContext, high: number): Pick<SheetBlock, 
   const title = pointsFor(LIST.capital * 1.5);
   const items: DrawItem[] = [{ t: 'text', s: t('smark.sheetlist'), x: 0, y: -capitalOf(title), size: title, align: 'left', bold: true }, ...columns.flatMap(({ part, x, size }) => tableItems(part, x, -LIST.head, size).items)];
   return { w: columns.length * (LIST.width + BETWEEN) - BETWEEN, h: columns[0].size.height + LIST.head, items };
+}
+
+/// Whose work the project's library items are. Long credits run on over several lines.
+function creditsBlock({ credits, t }: BlockContext, high: number): Pick<SheetBlock, 'w' | 'h' | 'items'> {
+  const size = pointsFor(LIST.capital);
+  const widths = [0.6, 0.2, 0.2];
+  const rows = credits().flatMap((cells) => {
+    const lines = cells.map((text, i) => wrapText(text, LIST.width * widths[i] - 4, size));
+    return Array.from({ length: Math.max(...lines.map(({ length }) => length)) }, (_, i) => lines.map((each) => each[i] ?? ''));
+  });
+  const title = pointsFor(LIST.capital * 1.5);
+  const head: DrawItem = { t: 'text', s: t('smark.credits'), x: 0, y: -capitalOf(title), size: title, align: 'left', bold: true };
+  if (!rows.length) return { w: LIST.width / 2, h: LIST.head * 2, items: [head, { t: 'text', s: t('smark.credits.none'), x: 0, y: -LIST.head - LIST.capital, size, align: 'left', g: 0.4 }] };
+  const table = { title: '', head: [t('credits.by'), t('credits.license'), t('credits.file')], rows, widths, runsOn: true };
+  const columns = tableColumns(table, LIST.capital, columnsFor(table, LIST.capital, high - LIST.head), LIST.width);
+  return { w: columns.length * (LIST.width + BETWEEN) - BETWEEN, h: columns[0].size.height + LIST.head, items: [head, ...columns.flatMap(({ part, x, size: of }) => tableItems(part, x, -LIST.head, of).items)] };
 }
 
 /// The room that the list of so many sheets takes, in as many columns as a height asks for.

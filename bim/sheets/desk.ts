@@ -17,6 +17,7 @@ import { readNoteSets, type TextSet } from '../views/records/text-sets';
 import type { PlacedView, Sheet } from '../views/records/sheets';
 import { composing, type ComposedSheet, type DrawingCell } from './compose';
 import { PEN_SETS, setForScale } from './drawing/pens';
+import { creditRows, creditsOf, mergeCredits } from './credits';
 import { sheetBlocks, sideWidth, type BlockContext } from './blocks';
 import { BUILTIN_TITLEBLOCKS, fieldKeyOf, readFormats, STRIP, type SheetFormats, type TitleBlock } from './formats';
 import { readHistory, type IssueHistory } from './history';
@@ -45,6 +46,7 @@ interface Project {
   order: SheetOrder;
   pageSetups: PageSetups;
   symbols?: LegendSymbol[]; // once a sheet asks for them
+  credits?: string[][];
 }
 
 export class SheetDesk {
@@ -155,8 +157,9 @@ export class SheetDesk {
     const values = { ...this.valuesOf(sheet), ...Object.fromEntries(Object.entries(info).map(([key, value]) => [key.slice(1), value])) };
     const sheets = sheetOrder(this.views.now.sheets, this.now.order);
     const now = this.now;
+    const credits = () => (now.credits ??= creditRows(mergeCredits(creditsOf(this.views.writer()!, this.app.cur()!.name))));
     const symbols = () => (now.symbols ??= legendSymbols(this.views.writer()!, displayUnit()));
-    return { notes, values, issues, sheets, symbols, units: displayUnit(), t };
+    return { notes, values, issues, sheets, symbols, credits, units: displayUnit(), t };
   }
 
   /// What a placed view draws, as far as it was loaded. One that fits itself is drawn for the scale that it last came to.

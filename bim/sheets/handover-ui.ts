@@ -2,6 +2,7 @@
 
 import { zipSync } from 'fflate';
 import { busy } from '../../shell/busy/busy';
+import type { HostFile } from '../../shell/files/host-file';
 import { openDialog } from '../../shell/dialogs/dialog';
 import { icon, iconNames } from '../../shell/icons/icon';
 import { h } from '../../shell/look/h';
@@ -10,8 +11,9 @@ import type { HalvynContext } from '../core/state';
 import { wordsOf } from '../core/words-of';
 import type { DrawKit } from '../plan/draw/kit';
 import type { ProjectViews } from '../views/project-views';
+import { cadReader } from '../underlay/cad-reader';
 import type { Operation } from '../write/operation';
-import { creditsInFile, creditsOf, creditsTable, mergeCredits } from './credits';
+import { creditsInDrawing, creditsInFile, creditsOf, creditsTable, mergeCredits, type Credit } from './credits';
 import { today } from './desk';
 import { creditsHead } from './documents/source';
 import { addHandoverOp, editHandoverOp, HANDOVER_KINDS, handoverPackage, isLoaded, missingKinds, readHandover, removeHandoverOp, type HandoverDoc, type HandoverKind, type HandoverWords, type StoredDoc } from './handover';
@@ -20,6 +22,17 @@ import './sheets.css';
 
 const [bin, warn, clip] = iconNames('trash', 'alert-triangle', 'paperclip');
 const NEW: HandoverDoc = { kind: 'completion', title: '', date: '', issuer: '', reference: '', location: '', file: null };
+
+/// The credits of a model or a drawing; null when it can't be read.
+async function creditsIn(name: string, bytes: Uint8Array): Promise<Credit[] | null> {
+  const kind = /\.(dwg|dxf)$/i.exec(name)?.[1].toLowerCase();
+  if (!kind) return creditsInFile(name, bytes);
+  try {
+    return creditsInDrawing(name, await cadReader.read!({ name, bytes: async () => bytes } as HostFile, kind as 'dwg' | 'dxf'));
+  } catch {
+    return null;
+  }
+}
 
 export function openHandover(app: HalvynContext, views: ProjectViews, kit: DrawKit): void {
   const { t } = app;
@@ -137,7 +150,8 @@ export function openHandover(app: HalvynContext, views: ProjectViews, kit: DrawK
         no: t('handover.csv.no'),
       };
       // whose work goes along, in the model and in the models among the files
-      const members = [...new Map(all.flatMap(({ file }) => (file && /\.ifc$/i.test(file.name) && keptFile(file.sha256) ? [[file.sha256, file] as const] : []))).values()].map(({ name: own, sha256 }) => ({ own, credits: creditsInFile(own, keptFile(sha256)!) }));
+      const files = [...new Map(all.flatMap(({ file }) => (file && /\.(ifc|dwg|dxf)$/i.test(file.name) && keptFile(file.sha256) ? [[file.sha256, file] as const] : []))).values()];
+      const members = await Promise.all(files.map(async ({ name: own, sha256 }) => ({ own, credits: await creditsIn(own, keptFile(sha256)!) })));
       const unread = members.filter(({ credits }) => !credits).map(({ own }) => own);
       const credits = creditsTable(mergeCredits([...creditsOf(views.writer()!, app.cur()!.name), ...members.flatMap((member) => member.credits ?? [])]), creditsHead());
       const said = [credits, unread.length && t('credits.unread', { files: unread.join(', ') })].filter(Boolean).join('\n\n');

@@ -415,6 +415,8 @@ export default texts({
   'smark.symbols': 'Symbols',
   'smark.symbols.none': 'No symbols on these plans yet',
   'smark.project': 'Project title',
+  'smark.credits': 'Credits',
+  'smark.credits.none': 'No library items that name their makers',
   'smark.scalebar': 'Scale bar',
   'smark.north': 'North arrow',
   'smark.cloud': 'Revision cloud',

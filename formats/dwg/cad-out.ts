@@ -1,11 +1,11 @@
 /// Draw lists as CAD drawings: model space at true size, and sheets on which viewports show it at scale. Lists are in
 /// millimetres on paper; each is put into a space so many times larger.
 
-import { rgbOf, type DrawItem, type PagePoint } from '../pdf/draw-list';
+import { rgbOf, type DrawItem, type DrawnDimension, type PagePoint } from '../pdf/draw-list';
 import { uncovered } from '../pdf/uncovered';
 import { nearestAci, type Color } from './colors';
-import type { Entity, EntityCommon, Hatch } from './entities';
-import { newModel, type Block, type DrawingModel, type Layer, type Layout, type Linetype, type PlotSettings, type Point3 } from './model';
+import type { Dimension, Entity, EntityCommon, Hatch } from './entities';
+import { newModel, type Block, type DimStyle, type DrawingModel, type Layer, type Layout, type Linetype, type PlotSettings, type Point3 } from './model';
 
 /// How a list lies in a space.
 export interface CadPlace {
@@ -50,6 +50,8 @@ export class CadOut {
   private readonly sheets: CadSheet[] = [];
   private readonly onSheets: Entity[][] = [];
   private readonly linetypes = new Map<string, Linetype>();
+  private readonly dims: Pick<Block, 'name' | 'entities'>[] = [];
+  private readonly dimstyles = new Map<string, DimStyle>();
   private readonly layers = new Map<string, Map<number, number>>(); // lines of each width, by layer
   private readonly unit: number; // drawing units for a millimetre
   private readonly ratio: number;
@@ -76,7 +78,52 @@ export class CadOut {
   }
 
   private put(to: Entity[], items: readonly DrawItem[], place: CadPlace, layer: string): void {
-    for (const item of uncovered(items)) to.push(...this.entitiesOf(item, place, item.layer ?? layer));
+    const shown = uncovered(items);
+    for (let i = 0; i < shown.length; i++) {
+      const { dim, layer: own = layer } = shown[i];
+      let end = i + 1;
+      while (dim && shown[end]?.dim === dim) end++;
+      const entities = shown.slice(i, end).flatMap((item) => this.entitiesOf(item, place, own));
+      const made = dim && this.dimensionOf(dim, entities, place, own);
+      to.push(...(made ? [made] : entities));
+      i = end - 1;
+    }
+  }
+
+  /// A dimension that can be moved and stretched. What draws it stands in a block of its own. One without its figure, as
+  /// at the edge of a crop, stays lines.
+  private dimensionOf({ a, b, line, text, height }: DrawnDimension, entities: Entity[], { times, x, y }: CadPlace, layer: string): Dimension | null {
+    const figure = entities.find((each) => each.type === 'TEXT');
+    if (!figure) return null;
+    const at = ([px, py]: PagePoint): Point3 => ({ x: (px * times + x) * this.unit, y: (py * times + y) * this.unit, z: 0 });
+    const [xline1, xline2] = [at(a), at(b)];
+    const measurement = Math.hypot(xline2.x - xline1.x, xline2.y - xline1.y);
+    const block = `*D${this.dims.length + 1}`;
+    this.dims.push({ name: block, entities });
+    return {
+      type: 'DIMENSION_ALIGNED', handle: '', layer: this.named(layer), dimType: 1, flags1: 0, block, dimstyle: this.dimstyleOf(times, height, figure.value),
+      text: isMeasured(figure.value, measurement, this.unit === 1) ? '' : figure.value, textMid: at(text), elevation: 0, attach: 5, measurement, defPoint: at(line), xline1, xline2, obliqueAngle: 0,
+    };
+  }
+
+  /// One for each scale, size and way of writing, so that a dimension that is changed looks as before.
+  private dimstyleOf(times: number, height: number, figure: string): string {
+    const metric = this.unit === 1;
+    const [, places = ''] = /^\d+[.,](\d+)$/.exec(figure) ?? [];
+    const mm = (paper: number) => paper * this.unit;
+    const vars = {
+      DIMSCALE: times, DIMTXT: mm(Math.round(height * 100) / 100), DIMASZ: 0, DIMTSZ: mm(0.9), DIMEXO: mm(1), DIMEXE: mm(1), DIMGAP: mm(0.7), DIMTIH: 0, DIMTOH: 0, DIMTAD: 1,
+      // figures in metres stand in a drawing of millimetres
+      DIMLFAC: metric && places ? 0.001 : 1, DIMZIN: metric ? 0 : 3, DIMDEC: metric ? places.length : 4, DIMLUNIT: metric ? 2 : 4,
+    };
+    const key = JSON.stringify(vars);
+    const known = this.dimstyles.get(key);
+    if (known) return known.name;
+    const like = `1-${Math.round(times)}`;
+    const n = [...this.dimstyles.values()].filter(({ name }) => name.split(' ')[0] === like).length;
+    const made = { handle: '', name: n ? `${like} ${n + 1}` : like, flags: 0, vars };
+    this.dimstyles.set(key, made);
+    return made.name;
   }
 
   private count(what: string): [] {
@@ -104,7 +151,7 @@ export class CadOut {
       const loops = item.polys.map((ring) => ring.map(at).filter(finite)).filter((ring) => ring.length > 2);
       if (!loops.length) return [];
       if (!item.hatch && !item.color && (item.g ?? 0) >= TONE) return this.count('white');
-      return [hatchOf(common(colourOf(item.color) ?? greyOf(item.g)), loops, item.hatch && { cross: item.hatch.cross, gap: item.hatch.gap * times * k })];
+      return [hatchOf(common(colourOf(item.color) ?? greyOf(item.g)), loops, k, item.hatch && { cross: item.hatch.cross, gap: item.hatch.gap * times * k })];
     }
     const closed = item.pts.length > 3 && near(item.pts[0], item.pts[item.pts.length - 1]);
     const points = (closed ? item.pts.slice(0, -1) : item.pts).map(at).filter(finite);
@@ -151,11 +198,14 @@ export class CadOut {
     model.tables.linetypes = [...this.linetypes.values()];
     const style = (name: string, font: string) => ({ handle: '', name, flags: 0, height: 0, widthFactor: 1, oblique: 0, generation: 0, lastHeight: 2.5 * this.unit, font, bigFont: '', shapeFile: false });
     model.tables.styles = [style('Standard', 'arial.ttf'), style('Bold', 'arialbd.ttf')];
-    model.blocks = [block('*Model_Space', 'F0', this.space.map(byLayer)), ...this.sheets.map((sheet, i) => block(i ? `*Paper_Space${i - 1}` : '*Paper_Space', records[i], [...this.portsOf(sheet), ...this.onSheets[i].map(byLayer)]))];
+    model.tables.dimstyles = [...this.dimstyles.values()];
+    model.blocks = [block('*Model_Space', 'F0', this.space.map(byLayer)), ...this.sheets.map((sheet, i) => block(i ? `*Paper_Space${i - 1}` : '*Paper_Space', records[i], [...this.portsOf(sheet), ...this.onSheets[i].map(byLayer)])), ...this.dims.map(({ name, entities }, i) => ({ ...block(name, (0x10000 + i).toString(16).toUpperCase(), entities.map(byLayer)), flags: 1 }))];
     model.layouts = [{ handle: '', name: 'Model', tabOrder: 0, plot: this.plots?.space ?? { flags: 1024 }, blockRecord: 'F0' }, ...this.sheets.map((sheet, i) => layoutOf(sheet, i + 1, records[i]))];
     model.objects = (this.plots?.named ?? []).map((plot) => ({ type: 'PLOTSETTINGS', handle: '', plot }));
     const metric = this.unit === 1;
-    model.header = { INSUNITS: metric ? 4 : 1, MEASUREMENT: metric ? 1 : 0, LUNITS: metric ? 2 : 4, LTSCALE: this.ratio, PSLTSCALE: 0, LWDISPLAY: 1 };
+    // new dimensions begin like those that are there
+    const [first] = this.dimstyles.values();
+    model.header = { ...(first && { ...first.vars, DIMSTYLE: first.name }), INSUNITS: metric ? 4 : 1, MEASUREMENT: metric ? 1 : 0, LUNITS: metric ? 2 : 4, LTSCALE: this.ratio, PSLTSCALE: 0, LWDISPLAY: 1 };
     for (const { entities } of model.blocks) for (const { type } of entities) model.report.counts[type] = (model.report.counts[type] ?? 0) + 1;
     return model;
   }
@@ -172,6 +222,16 @@ export class CadOut {
 }
 
 const PORTS = 'Viewports';
+
+/// Whether a figure is the length itself: "4500", "4.50" or `14'-9 1/8"`.
+function isMeasured(figure: string, length: number, metric: boolean): boolean {
+  if (metric) {
+    const [, places = ''] = /^\d+(?:[.,](\d+))?$/.exec(figure) ?? [];
+    return Math.abs(Number(figure.replace(',', '.')) - (places ? length / 1000 : length)) <= 0.51 / 10 ** places.length;
+  }
+  const [, feet = '0', inches = '0', over = '0', under = '1'] = /^(?:(\d+)['′]\s*-?\s*)?(?:(\d+)?(?:\s*(\d+)\/(\d+))?\s*["″])?$/.exec(figure) ?? [];
+  return Math.abs(Number(feet) * 12 + Number(inches) + Number(over) / Number(under) - length) <= 1 / 16;
+}
 
 const layoutOf = ({ name, w, h, setup = '', styleSheet = '', plot }: CadSheet, tabOrder: number, blockRecord: string): Layout => ({
   handle: '',
@@ -200,13 +260,16 @@ function colourOf(color: string | undefined): Color | undefined {
 /// Black takes the layer's colour, which is the paper's ink.
 const greyOf = (g = 0): Color | undefined => (g > 0.005 ? colourOf(`#${Math.round(Math.min(1, g) * 255).toString(16).padStart(2, '0').repeat(3)}`) : undefined);
 
-function hatchOf(common: EntityCommon, loops: readonly Point3[][], lines?: { cross: boolean; gap: number }): Hatch {
+/// Programs know both patterns by name; between their lines lies an eighth of an inch.
+const EIGHTH = 1 / 8;
+
+function hatchOf(common: EntityCommon, loops: readonly Point3[][], unit: number, lines?: { cross: boolean; gap: number }): Hatch {
   const angles = lines ? [Math.PI / 4, ...(lines.cross ? [(Math.PI * 3) / 4] : [])] : [];
   const gap = lines?.gap ?? 1;
   return {
-    type: 'HATCH', ...common, pattern: lines ? '_USER' : 'SOLID', solid: !lines, patternType: lines ? 0 : 1, style: 0, elevation: 0, associative: false,
+    type: 'HATCH', ...common, pattern: lines ? (lines.cross ? 'ANSI37' : 'ANSI31') : 'SOLID', solid: !lines, patternType: 1, style: 0, elevation: 0, associative: false,
     loops: loops.map((ring) => ({ flags: 3, polyline: { closed: true, vertices: ring.map(({ x, y }) => ({ x, y })) } })),
-    ...(lines && { angle: Math.PI / 4, scale: gap, double: lines.cross, lines: angles.map((angle) => ({ angle, base: { x: 0, y: 0 }, offset: { x: -Math.sin(angle) * gap, y: Math.cos(angle) * gap }, dashes: [] })) }),
+    ...(lines && { angle: 0, scale: gap / (EIGHTH * 25.4 * unit), double: false, lines: angles.map((angle) => ({ angle, base: { x: 0, y: 0 }, offset: { x: -Math.sin(angle) * gap, y: Math.cos(angle) * gap }, dashes: [] })) }),
   };
 }
 

@@ -69,4 +69,23 @@ describe.each(Object.entries(back))('a drawn plan read back from %s', (_, read) 
   });
 });
 
+describe.each(Object.entries(back))('dimensions read back from %s', (_, read) => {
+  it('measure their points, and are drawn as on paper', () => {
+    const figure = (s: string, y: number): DrawItem[] => {
+      const dim = { a: [0, 0], b: [100, 0], line: [100, y], text: [50, y + 1], height: 2 } as const;
+      return [{ t: 'line', pts: [[0, y], [100, y]], w: 0.13, layer: 'dimensions', dim }, { t: 'text', s, x: 50, y: y + 1, size: 8, layer: 'dimensions', dim }];
+    };
+    const out = new CadOut({ ratio: 50 });
+    out.draw([...figure('5000', 10), ...figure('5.00', 20), ...figure('about 5 m', 30)], { times: 50, x: 0, y: 0 });
+    const model = read(out.model());
+    const dims = model.blocks.find(({ name }) => /^\*model_space$/i.test(name))!.entities.flatMap((each) => (each.type === 'DIMENSION_ALIGNED' ? [each] : []));
+    expect(dims.map(({ text, measurement }) => [text, measurement])).toEqual([['', 5000], ['', 5000], ['about 5 m', 5000]]);
+    expect(dims[0]).toMatchObject({ xline1: { x: 0, y: 0 }, xline2: { x: 5000, y: 0 }, defPoint: { x: 5000, y: 500 } });
+    const styles = dims.map(({ dimstyle }) => model.tables.dimstyles.find(({ name }) => name === dimstyle)!.vars);
+    expect(styles.map(({ DIMSCALE, DIMLFAC = 1, DIMDEC }) => [DIMSCALE, DIMLFAC, DIMDEC])).toEqual([[50, 1, 0], [50, 0.001, 2], [50, 1, 0]]);
+    const drawn = model.blocks.find(({ name }) => name.toUpperCase() === dims[0].block?.toUpperCase())!;
+    expect(drawn.entities.map(({ type }) => type)).toEqual(['LINE', 'TEXT']);
+  });
+});
+
 it('pens take the nearest width that drawings know', () => expect([0.06, 0.13, 0.5, 3].map(lineweightOf)).toEqual([5, 13, 50, 211]));

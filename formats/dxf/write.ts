@@ -2,8 +2,8 @@
 /// sheets and the viewports on them. Records of other types are left out and counted.
 
 import type { Color } from '../dwg/colors';
-import type { Entity, Hatch } from '../dwg/entities';
-import type { Block, DrawingModel, Layout, Point2, Point3 } from '../dwg/model';
+import type { Dimension, Entity, Hatch } from '../dwg/entities';
+import type { Block, DimStyle, DrawingModel, Layout, Point2, Point3 } from '../dwg/model';
 import type { PlotSettings } from '../dwg/objects';
 
 export interface WrittenDxf {
@@ -14,7 +14,10 @@ export interface WrittenDxf {
 type Value = string | number;
 
 const DEGREES = 180 / Math.PI;
-const DRAWN = new Set(['LINE', 'LWPOLYLINE', 'CIRCLE', 'ARC', 'TEXT', 'HATCH', 'VIEWPORT', 'INSERT', 'POINT', 'MTEXT']);
+const DRAWN = new Set(['LINE', 'LWPOLYLINE', 'CIRCLE', 'ARC', 'TEXT', 'HATCH', 'VIEWPORT', 'INSERT', 'POINT', 'MTEXT', 'DIMENSION_ALIGNED', 'DIMENSION_LINEAR']);
+
+/// The dimension variables that are written, with their groups.
+const DIM_CODES = { DIMSCALE: 40, DIMASZ: 41, DIMEXO: 42, DIMEXE: 44, DIMTXT: 140, DIMTSZ: 142, DIMLFAC: 144, DIMGAP: 147, DIMTIH: 73, DIMTOH: 74, DIMTAD: 77, DIMZIN: 78, DIMDEC: 271, DIMLUNIT: 277 } as const;
 
 export function modelDxf(model: DrawingModel): WrittenDxf {
   return new DxfOut(model).write();
@@ -78,6 +81,8 @@ class DxfOut {
       const value = header[name];
       if (typeof value === 'number') this.put([9, `$${name}`], [code, value]);
     }
+    for (const [name, code] of Object.entries(DIM_CODES)) if (typeof header[name] === 'number') this.put([9, `$${name}`], [code >= 70 && (code < 140 || code > 147) ? 70 : 40, header[name]]);
+    if (typeof header.DIMSTYLE === 'string') this.put([9, '$DIMSTYLE'], [2, header.DIMSTYLE]);
   }
 
   private extents(): { min: Point2; max: Point2 } {
@@ -158,8 +163,13 @@ class DxfOut {
     this.table('UCS', 0, () => {});
     this.table('APPID', 1, (table) => this.record('APPID', table, 'AcDbRegAppTableRecord', 'ACAD', 0));
     const dims = this.handle();
-    this.put([0, 'TABLE'], [2, 'DIMSTYLE'], [5, dims], [330, '0'], [100, 'AcDbSymbolTable'], [70, 1], [100, 'AcDbDimStyleTable'], [71, 0]);
-    this.record('DIMSTYLE', dims, 'AcDbDimStyleTableRecord', 'Standard', 0);
+    const styled = this.model.tables.dimstyles;
+    const dimstyles = styled.some(({ name }) => /^standard$/i.test(name)) ? styled : [{ name: 'Standard', vars: {} as DimStyle['vars'] }, ...styled];
+    this.put([0, 'TABLE'], [2, 'DIMSTYLE'], [5, dims], [330, '0'], [100, 'AcDbSymbolTable'], [70, dimstyles.length], [100, 'AcDbDimStyleTable'], [71, 0]);
+    for (const { name, vars } of dimstyles) {
+      this.record('DIMSTYLE', dims, 'AcDbDimStyleTableRecord', name, 0);
+      for (const [variable, code] of Object.entries(DIM_CODES)) if (typeof vars[variable] === 'number') this.put([code, vars[variable]]);
+    }
     this.put([0, 'ENDTAB']);
     this.table('BLOCK_RECORD', this.records.size, (table) => {
       for (const [block, own] of this.records) {
@@ -195,7 +205,7 @@ class DxfOut {
       return;
     }
     const { layer, linetype, color, lineweight, ltscale } = entity;
-    this.put([0, entity.type], [5, this.handle()], [330, owner], [100, 'AcDbEntity']);
+    this.put([0, entity.type.startsWith('DIMENSION') ? 'DIMENSION' : entity.type], [5, this.handle()], [330, owner], [100, 'AcDbEntity']);
     if (paper) this.put([67, 1]);
     this.put([8, layer || '0']);
     if (linetype) this.put([6, linetype]);
@@ -253,6 +263,10 @@ class DxfOut {
       case 'HATCH':
         this.hatch(entity);
         break;
+      case 'DIMENSION_ALIGNED':
+      case 'DIMENSION_LINEAR':
+        this.dimension(entity);
+        break;
       case 'VIEWPORT': {
         const { center, width, height, id = 1, viewCenter = center, viewHeight = height } = entity;
         this.put([100, 'AcDbViewport']);
@@ -271,6 +285,19 @@ class DxfOut {
         this.put([79, 0], [146, 0]);
       }
     }
+  }
+
+  private dimension({ type, block = '', defPoint, textMid, text, attach = 5, measurement, dimstyle = 'Standard', xline1, xline2, angle = 0 }: Dimension): void {
+    const zero = { x: 0, y: 0, z: 0 };
+    this.put([100, 'AcDbDimension'], [2, block]);
+    this.point(10, defPoint ?? zero);
+    this.point(11, textMid);
+    this.put([70, (type === 'DIMENSION_ALIGNED' ? 1 : 0) + 32], [1, text], [71, attach]);
+    if (measurement !== undefined) this.put([42, measurement]);
+    this.put([3, dimstyle], [100, 'AcDbAlignedDimension']);
+    this.point(13, xline1 ?? zero);
+    this.point(14, xline2 ?? zero);
+    if (type === 'DIMENSION_LINEAR') this.put([50, angle * DEGREES], [100, 'AcDbRotatedDimension']);
   }
 
   private hatch(entity: Hatch): void {

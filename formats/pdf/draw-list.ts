@@ -17,6 +17,16 @@ interface Drawn {
   g?: number;
   /// The layer that the item asks for in a CAD drawing.
   layer?: string;
+  /// The dimension that the item draws together with its neighbours. Only lists for CAD drawings have it.
+  dim?: DrawnDimension;
+}
+
+export interface DrawnDimension {
+  a: PagePoint; // the points that are measured
+  b: PagePoint;
+  line: PagePoint; // where the dimension line ends, beside b
+  text: PagePoint; // the middle of the figure
+  height: number; // mm, of its capitals
 }
 
 /// An open polyline; a closed outline repeats its first point at the end.

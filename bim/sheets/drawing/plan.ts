@@ -82,7 +82,7 @@ export function* drawingPlan(scene: PlanScene, page: Place, style: Style, crop?:
   for (const grid of scene.grids) sketch.on('grid', () => drawGrid(sketch, grid, style));
 
   const lines = crop ? cropped(sketch.items, crop) : sketch.items;
-  const words = new Sketch(place);
+  const words = new Sketch(place, undefined, style.cad);
   const taken: Box[] = [];
   for (const anno of scene.annos as (PlanScene['annos'][number] & { note?: SceneNote })[]) if (anno.note) words.on('notes', () => drawNote(words, anno.note!, style.pens.dimension));
   words.on('rooms', () => scene.rooms.forEach((room) => drawName(words, room, style, taken)));
@@ -343,7 +343,18 @@ function lineOf({ at, k }: Place, dim: SceneDimension, { heights }: Style): Dime
   return { dim, p, q, u, up, text, size, length, box: { x0: cx - dx, x1: cx + dx, y0: cy - dy, y1: cy + dy } };
 }
 
-function drawDimension({ items }: Sketch, { dim, p, q, u, up, text, size, length }: DimensionLine, style: Style): void {
+function drawDimension(sketch: Sketch, line: DimensionLine, style: Style): void {
+  const { items, cad, place } = sketch;
+  const from = items.length;
+  dimensionItems(items, line, style);
+  if (!cad) return;
+  const { dim, q, up, text, size } = line;
+  const height = capitalOf(size);
+  const whole = { a: place.at(dim.a), b: place.at(dim.b), line: q, text: add(text, mul(left(up), height / 2)), height };
+  for (let i = from; i < items.length; i++) items[i].dim = whole;
+}
+
+function dimensionItems(items: DrawItem[], { dim, p, q, u, up, text, size, length }: DimensionLine, style: Style): void {
   const ink = inkOf(dim, inkFor(style, 'dimension', 1, 0.1));
   const line = (a: Point, b: Point, w = ink.w) => items.push({ t: 'line', pts: [a, b], ...ink, w });
   const n = left(u);

@@ -26,7 +26,7 @@ export class Sketch {
   constructor(
     readonly place: Place,
     private readonly hand?: SceneHand,
-    private readonly cad = false, // hatches stay whole
+    readonly cad = false, // hatches stay whole
   ) {}
 
   /// Puts what is drawn meanwhile on a layer, unless it asks for one itself.

@@ -10,6 +10,7 @@ export interface TableData {
   total?: readonly string[];
   widths?: readonly number[]; // each column's share of the width; by their texts when absent
   note?: string;
+  runsOn?: boolean; // a row without a first cell goes on from the one above
 }
 
 export const ROW = 2.7; // a row's height, by that of its capitals
@@ -76,9 +77,9 @@ export function tableItems(table: TableData, x: number, yTop: number, size: Tabl
   rule(0.35);
   cells(table.head, true);
   rule(0.25);
-  table.rows.forEach((row) => {
+  table.rows.forEach((row, i) => {
     cells(row);
-    rule(0.1, 0.6);
+    if (!table.runsOn || table.rows[i + 1]?.[0] !== '') rule(0.1, 0.6);
   });
   if (table.total?.length) cells(table.total, true);
   rule(0.35);

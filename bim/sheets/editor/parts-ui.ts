@@ -81,7 +81,7 @@ export function sheetParts(app: HalvynContext, desk: SheetDesk, bench: Bench, as
   const addMark = (type: SheetMark['type']) => {
     const marks = (bench.sheet.marks ??= []);
     const { view, composed } = bench;
-    const stands = type === 'revtable' || type === 'sheetlist' || type === 'project'; // by itself
+    const stands = type !== 'scalebar' && type !== 'north'; // by itself
     // a view that is picked, or the first one that has a scale
     const of = view >= 0 ? view : (composed?.views.find((each) => (type === 'north' ? each.north : each.scale))?.i ?? -1);
     const shown = composed?.views.find(({ i }) => i === of);
@@ -266,6 +266,7 @@ export function sheetParts(app: HalvynContext, desk: SheetDesk, bench: Bench, as
         item(tableIcon, t('smark.revtable'), () => addMark('revtable')),
         item(tableIcon, t('smark.sheetlist'), () => addMark('sheetlist')),
         item(titleIcon, t('smark.project'), () => addMark('project')),
+        item(tableIcon, t('smark.credits'), () => addMark('credits')),
         item(cloudIcon, t('smark.cloud'), drawCloud),
         item(legendIcon, t('model.sh.legend.title'), makeLegend),
         item(symbolsIcon, t('smark.symbols'), placeSymbols),

@@ -18,8 +18,9 @@ export interface Cloud {
   note: string; // what changed
 }
 
-/// The last two stand on covers: the list of all sheets, and the project's name with its address and client.
-export const MARK_TYPES = ['revtable', 'scalebar', 'north', 'sheetlist', 'project'] as const;
+/// Those behind the north arrow stand by themselves, on covers mostly: the list of all sheets, the project's name with its
+/// address and client, and whose library items the project uses.
+export const MARK_TYPES = ['revtable', 'scalebar', 'north', 'sheetlist', 'project', 'credits'] as const;
 
 export interface SheetMark {
   id: string;
@@ -90,7 +91,7 @@ export function cleanMarks(raw: unknown): SheetMark[] {
     const kind = MARK_TYPES.find((name) => name === type);
     if (!kind) return [];
     const at = Number.isFinite(x) && Number.isFinite(y) ? { x: hundredths(x as number), y: hundredths(y as number) } : {};
-    if (kind === 'sheetlist' || kind === 'project') return [{ id, type: kind, ...at }];
+    if (kind === 'sheetlist' || kind === 'project' || kind === 'credits') return [{ id, type: kind, ...at }];
     if (kind !== 'revtable') return [{ id, type: kind, view: Math.round(within(finite(view, 0), 0, 999)), ...at }];
     return [{ id, type: kind, ...at, order: order === 'bottom' ? 'bottom' : 'top', max: Math.round(within(finite(max, 8), 1, 60)) }];
   });
