@@ -66,9 +66,17 @@ export interface SubmissionItem {
   satisfy: Satisfy[];
   scale?: Scale;
 }
+/// How an authority takes what is handed in.
+export interface SubmissionFormat {
+  files: string; // kinds of file, in words
+  naming: string; // of the files, in words
+  papers: string[]; // that sheets may have ("a3"); empty for all
+  source: number;
+}
 export interface Submission {
   sources: Source[];
   items: SubmissionItem[];
+  format?: SubmissionFormat;
 }
 
 export const SECTION_LIMITS = { sources: 40, items: 100, notes: 200, title: 120, detail: 1200, text: 1200 };
@@ -256,5 +264,15 @@ export function cleanSubmission(raw: unknown, problem: Report): Submission | nul
     return [{ id: textOf(each.id, 60), title, detail: textOf(each.detail, SECTION_LIMITS.detail), clause: textOf(each.clause, 80), when: textOf(each.when, 120) || 'always', document: each.document === true, source: srcIndex(each.source, sources, place, problem), satisfy: cleanSatisfy(each.satisfy, place, problem), ...(scale && { scale }) }];
   });
   if (!items.length) problem('submission: no items');
-  return { sources, items: ids(items, 'submission', problem) };
+  const format = cleanFormat(raw.format, sources, problem);
+  return { sources, items: ids(items, 'submission', problem), ...(format && { format }) };
+}
+
+function cleanFormat(raw: unknown, sources: readonly Source[], problem: Report): SubmissionFormat | null {
+  if (raw === undefined || raw === null) return null;
+  const given = isRecord(raw) ? raw : {};
+  const format = { files: textOf(given.files, 160), naming: textOf(given.naming, 160), papers: listOf(given.papers, 20).map((each) => textOf(each, 40).toLowerCase()).filter(Boolean) };
+  if (format.files || format.naming || format.papers.length) return { ...format, source: srcIndex(given.source, sources, 'submission format', problem) };
+  problem('submission format has files, naming or papers');
+  return null;
 }

@@ -1,5 +1,5 @@
 /// The review of fixes: each clash with the ways to settle it, best first. One is accepted for each clash, or none, and
-/// all accepted ones are one step of the undo list.
+/// all accepted ones are one step of the undo list of each model that they change.
 
 import type { RawClash } from '../../../engines/clash';
 import type { Item, Judged } from '../../../engines/clashfix';
@@ -15,6 +15,12 @@ import { wordsOf } from '../../core/words-of';
 import { nextTurn } from '../../ifc/api';
 import { fixTools } from './fix-tools';
 import { collide, mountClashFix, type Review } from './fix';
+
+declare module '../../core/state' {
+  interface HalvynContext {
+    activate?(entry: ModelEntry): void; // one that is no link
+  }
+}
 
 const MOST_CLASHES = 200; // looked at in one go
 const MOST_PROPOSALS = 4; // listed for each
@@ -58,33 +64,43 @@ export function mountClashPanel({ app, rows, changed }: { app: HalvynContext; ro
     draw();
     changed();
   };
-  const isStale = ({ entry, version }: Review) => app.cur() !== entry || entry.ifc.api.file(entry.ifc.mid).version !== version;
 
   const apply = async () => {
     const now = review;
     if (busy || !now || !accepted.size) return;
-    if (isStale(now)) {
+    if (host.isStale(now)) {
       app.status(t('clashfix.stale'), true);
       return close();
     }
     busy = true;
     draw();
-    const all = [...accepted.values()];
-    const own = all.filter((one) => !host.isAdvice(now, one));
-    const advice = all.length - own.length;
-    try {
-      const { problem } = own.length ? await commit(app, host.operation(now, own), { label: t('clash.title'), verb: 'clashfix.verb' }) : { problem: '' };
-      if (problem) throw new Error(problem);
-      const said = [t('clashfix.applied', { n: own.length }), advice ? t('clashfix.applied.advice', { n: advice }) : ''].filter(Boolean).join(' ');
-      ST.clashMsg = said;
-      busy = false;
-      close();
-      app.status(said, false, true);
-    } catch (error) {
-      busy = false;
-      draw();
-      app.status(t('clashfix.failed', { why: wordsOf(error) }), true);
+    const possible = [...accepted.values()].filter(host.modelOf);
+    const advice = accepted.size - possible.length;
+    const active = app.cur()!;
+    const entries = new Set([active, ...possible.map((one) => host.modelOf(one)!)]);
+    const said: string[] = [];
+    let made = 0;
+    let why = '';
+    for (const entry of entries) {
+      const own = possible.filter((one) => host.modelOf(one) === entry);
+      if (!own.length || why) continue;
+      app.activate?.(entry);
+      ({ problem: why } = await commit(app, host.operation(now, entry, possible), { label: t('clash.title'), verb: 'clashfix.verb' }));
+      if (why) continue;
+      made += own.length;
+      if (entry !== active) said.push(t('clashfix.applied.in', { n: own.length, file: entry.name }));
     }
+    app.activate?.(active);
+    busy = false;
+    if (made || !why) {
+      said.unshift(t('clashfix.applied', { n: made }));
+      if (advice) said.push(t('clashfix.applied.advice', { n: advice }));
+      close();
+    } else draw();
+    if (why) said.push(t('clashfix.failed', { why }));
+    ST.clashMsg = said.join(' ');
+    changed();
+    app.status(ST.clashMsg, !!why, true);
   };
 
   const keysOf = ({ clash }: Item) => [clash.a, clash.b].map((id) => Number(id.slice(1)));
@@ -99,12 +115,13 @@ export function mountClashPanel({ app, rows, changed }: { app: HalvynContext; ro
       if (accepted.size < before) draw();
       else drawHead();
     };
-    const advice = one && host.isAdvice(review!, one);
-    return h('li', null, h('label', { class: 'field check' }, box, h('span', null, one ? [titleOf(one), one.why].filter(Boolean).join(': ') : t('clashfix.leave'), advice && h('span', { class: 'badge' }, t('clashfix.advice')), one && h('small', { class: 'muted' }, tradeOffs(one)))));
+    const entry = one && host.modelOf(one);
+    const where = !one || entry === app.cur() ? '' : entry ? t('clashfix.in', { file: entry.name }) : t('clashfix.advice');
+    return h('li', null, h('label', { class: 'field check' }, box, h('span', null, one ? [titleOf(one), one.why].filter(Boolean).join(': ') : t('clashfix.leave'), where && h('span', { class: 'badge' }, where), one && h('small', { class: 'muted' }, tradeOffs(one)))));
   };
   const itemRow = (item: Item) => {
     const keys = keysOf(item);
-    const names = keys.map((key) => shortName(app.nameOf(key)));
+    const names = [item.clash.a, item.clash.b].map((id) => review!.model.elements.find((each) => each.id === id)?.name ?? '');
     const best = item.proposals.filter(({ resolved }) => resolved).slice(0, MOST_PROPOSALS);
     return h(
       'li',
@@ -118,7 +135,7 @@ export function mountClashPanel({ app, rows, changed }: { app: HalvynContext; ro
     const best = () => {
       accepted.clear();
       for (const { clash, proposals } of review?.result.items ?? []) {
-        const one = proposals.find((each) => clean(each) && !host.isAdvice(review!, each) && ![...accepted.values()].some((other) => collide(each, other)));
+        const one = proposals.find((each) => clean(each) && host.modelOf(each) && ![...accepted.values()].some((other) => collide(each, other)));
         if (one) accepted.set(clash.id, one);
       }
       draw();
@@ -137,7 +154,7 @@ export function mountClashPanel({ app, rows, changed }: { app: HalvynContext; ro
   };
 
   const control = app.host.control as Partial<AssistantControl> | undefined;
-  const withdraw = control?.add?.(...fixTools(() => (review && !isStale(review) ? review : null), () => draw()));
+  const withdraw = control?.add?.(...fixTools(() => (review && !host.isStale(review) ? review : null), () => draw()));
   return {
     element,
     dispose: () => withdraw?.(),

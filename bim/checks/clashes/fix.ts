@@ -30,8 +30,7 @@ const NEAR = 1.5; // m round the elements that clash
 const NOTHING = /^Ifc(Space|OpeningElement|VirtualElement|Site|Annotation|Grid|SpatialZone|GeographicElement)/;
 
 export interface Review {
-  entry: ModelEntry; // the active model, which is written
-  version: number; // of its file when it was read
+  versions: ReadonlyMap<ModelEntry, number>; // of the open models' files when they were read
   model: FixModel;
   result: Coordination;
 }
@@ -189,15 +188,19 @@ function blocksIn({ model }: ModelEntry, keys: ReadonlySet<number>, matrix: Arra
 export interface FixHost {
   /// Proposals for these clashes, one item for each pair of things that stand in each other.
   review(clashes: readonly RawClash[]): Review;
-  isAdvice(review: Review, proposal: Judged): boolean;
-  operation(review: Review, accepted: readonly Judged[]): ReturnType<typeof fixOp>;
+  /// The open model that a proposal changes, or null when it can't be written and stays advice.
+  modelOf(proposal: Judged): ModelEntry | null;
+  isStale(review: Review): boolean;
+  /// Writes into one model what the accepted proposals change of it.
+  operation(review: Review, entry: ModelEntry, accepted: readonly Judged[]): ReturnType<typeof fixOp>;
 }
+
+const versionOf = ({ ifc: { api, mid } }: ModelEntry): number => api.file(mid).version;
 
 export function mountClashFix(app: HalvynContext): FixHost {
   return {
     review(rows) {
-      const entry = app.cur()!;
-      const { version } = entry.ifc.api.file(entry.ifc.mid);
+      const versions = new Map(app.models.map((entry) => [entry, versionOf(entry)]));
       const { model, wholeOf } = readModel(app, new Set(rows.flatMap(({ a, b }) => [a, b])));
       const pairs = new Map<string, FixClash>();
       for (const { a, b, depth, point: [x, y, z], kind } of rows) {
@@ -205,10 +208,14 @@ export function mountClashFix(app: HalvynContext): FixHost {
         const id = pairKey(one, other);
         if (kind === 'hard' && (pairs.get(id)?.depth ?? 0) < depth * 1000) pairs.set(id, { id, a: one, b: other, depth: depth * 1000, point: [x * 1000, -z * 1000, y * 1000] });
       }
-      return { entry, version, model, result: coordinate(model, { clashes: [...pairs.values()] }) };
+      return { versions, model, result: coordinate(model, { clashes: [...pairs.values()] }) };
     },
-    isAdvice: ({ entry }, { actions }) => actions.some((action) => !canWrite(app, entry, action)),
-    operation: (review, accepted) => fixOp(app, review, accepted),
+    modelOf({ actions }) {
+      const entry = actions.length ? app.entryOf(keyOf(actions[0].element)) : null;
+      return entry && !entry.link && actions.every((action) => canWrite(app, entry, action)) ? entry : null;
+    },
+    isStale: ({ versions }) => versions.size !== app.models.length || app.models.some((entry) => versions.get(entry) !== versionOf(entry)),
+    operation: (review, entry, accepted) => fixOp(app, review, entry, accepted),
   };
 }
 
@@ -216,7 +223,7 @@ export function mountClashFix(app: HalvynContext): FixHost {
 export const collide = (one: Judged, other: Judged): boolean =>
   one.actions.some((action) => action.op !== 'opening' && other.actions.some((each) => each.op !== 'opening' && each.element === action.element));
 
-/// Only what the active model holds is written. What keeps a height of its own isn't raised by its placement.
+/// One proposal changes one model. What keeps a height of its own isn't raised by its placement.
 function canWrite(app: HalvynContext, entry: ModelEntry, action: Action): boolean {
   const key = keyOf(action.element);
   if (app.entryOf(key) !== entry) return false;
@@ -227,7 +234,7 @@ function canWrite(app: HalvynContext, entry: ModelEntry, action: Action): boolea
 
 // ---- writing
 
-const fixOp = (app: HalvynContext, { entry, model, result }: Review, accepted: readonly Judged[]) => {
+const fixOp = (app: HalvynContext, { model, result }: Review, entry: ModelEntry, accepted: readonly Judged[]) => {
   const at = frames(app, entry);
   const byId = new Map(model.elements.map((element) => [element.id, element]));
   const isMove = (action: Action) => action.op !== 'opening';
@@ -236,7 +243,7 @@ const fixOp = (app: HalvynContext, { entry, model, result }: Review, accepted: r
     if (moves.length) for (const [id, element] of applyActions(byId, moves, result.limits).changed) byId.set(id, element);
   }
   // an opening is cut where things go through afterwards
-  const all = accepted.flatMap(({ actions }) => actions);
+  const all = accepted.flatMap(({ actions }) => actions).filter(({ element }) => app.entryOf(keyOf(element)) === entry);
   const inOrder = [...all.filter(isMove), ...all.filter((action) => !isMove(action))];
   return op((w) => {
     const ids = inOrder.map((action) => {

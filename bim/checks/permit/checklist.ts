@@ -26,18 +26,22 @@ export type Counts = Record<(typeof COUNTED)[number], number>;
 export interface ModelFacts {
   sheets: SheetFacts[];
   counts: Counts;
+  site: { outline: boolean; buildingLines: number };
 }
 
 /// Views on sheets by the words that packs use for them.
 const KINDS: Record<string, string | undefined> = { rcp: 'ceiling', callout: 'detail', drafting: 'detail', [AXONOMETRY]: '3d' };
 
-export function modelFacts({ sheets, counts }: { sheets: readonly Pick<Sheet, 'id' | 'number' | 'title' | 'paper' | 'fields' | 'views'>[]; counts: Counts }): ModelFacts {
+type Given = Omit<ModelFacts, 'sheets'> & { sheets: readonly Pick<Sheet, 'id' | 'number' | 'title' | 'paper' | 'fields' | 'views'>[] };
+
+export function modelFacts({ sheets, counts, site }: Given): ModelFacts {
   return {
     sheets: sheets.map(({ id, number, title, paper, fields, views }) => ({
       id, number: number.slice(0, 20), title: title.slice(0, 120), paper: paper.slice(0, 40), fields,
       views: views.map(({ kind, ref, ratio }) => ({ kind: KINDS[kind] ?? kind, ref: String(ref), ratio: finite(ratio, 0) })),
     })),
     counts: Object.fromEntries(COUNTED.map((name) => [name, Math.round(counts[name]) || 0])) as Counts,
+    site,
   };
 }
 
@@ -139,7 +143,7 @@ export interface ChecklistRow {
 
 const labelOf = ({ number, title, id }: SheetFacts) => [number, title].filter(Boolean).join(' ') || id;
 
-export function resolveChecklist({ submission: { items, sources } }: Pick<ChecklistPack, 'submission'>, { sheets, counts }: ModelFacts, { links, supplied, na }: State): ChecklistRow[] {
+export function resolveChecklist({ submission: { items, sources } }: Pick<ChecklistPack, 'submission'>, { sheets, counts, site }: ModelFacts, { links, supplied, na }: State): ChecklistRow[] {
   return items.map((item): ChecklistRow => {
     const { id, title, detail, clause, when, document, satisfy } = item;
     const linked = sheets.find((sheet) => sheet.id === links[id]);
@@ -149,7 +153,8 @@ export function resolveChecklist({ submission: { items, sources } }: Pick<Checkl
     });
     const status: Status = supplied[id] ? 'supplied' : na[id] ? 'na' : found.length ? 'linked' : 'missing';
     const wanted = satisfy.flatMap((entry) => ('schedule' in entry ? entry.schedule : [])).find((kind): kind is keyof Counts => COUNTED.includes(kind as keyof Counts) && counts[kind as keyof Counts] > 0);
-    const hint = links[id] && !linked ? 'gone' : status === 'missing' && wanted ? `schedule:${wanted}:${counts[wanted]}` : '';
+    const drawn = (site.outline || site.buildingLines > 0) && satisfy.some((entry) => 'view' in entry && entry.view.includes('site'));
+    const hint = links[id] && !linked ? 'gone' : status !== 'missing' ? '' : wanted ? `schedule:${wanted}:${counts[wanted]}` : drawn ? `site:${site.buildingLines}` : '';
     return { id, title, detail, clause, when, document, status, by: status === 'linked' ? found.map(({ sheet, why }) => ({ id: sheet.id, label: labelOf(sheet), why })) : [], hint, source: sources[item.source] ?? null };
   });
 }
@@ -159,6 +164,7 @@ type Words = (key: string, vars?: Record<string, unknown>) => string;
 export function hintText({ hint }: Pick<ChecklistRow, 'hint'>, t: Words): string {
   const [what, kind, n] = hint.split(':');
   if (what === 'gone') return t('permit.cl.hint.gone');
+  if (what === 'site') return t('permit.cl.hint.site', { n: Number(kind) });
   return what === 'schedule' ? t('permit.cl.hint.schedule', { kind: t(`permit.cl.sched.${kind}`), n: Number(n) }) : '';
 }
 

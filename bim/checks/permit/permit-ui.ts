@@ -12,12 +12,13 @@ import { keepTyping } from '../../core/keep-typing';
 import type { HalvynContext } from '../../core/state';
 import { wordsOf } from '../../core/words-of';
 import { writerOf } from '../../core/writer-of';
+import { readBuildingLines, readPlot } from '../../site/limits/plot';
 import { readSheets } from '../../views/records/sheets';
 import type { RegsSession } from '../regs/regulations-session';
 import { packs } from '../regs/regulations-store';
 import { regsReport } from '../regs/report';
 import { answered, type ChecklistPack, type ChecklistRow, checklistCsv, checklistMarkdown, cleanState, type Counts, hintText, isUnverified, modelFacts, readState, resolveChecklist, saveStateOp, type State, summary } from './checklist';
-import { advice, commentsCsv, packageFiles, problemComments, problemsFor, processMarkdown } from './submission';
+import { advice, commentsCsv, formatLines, formatMarkdown, packageFiles, problemComments, problemsFor, processMarkdown, processRows } from './submission';
 import './permit.css';
 
 const [packageIcon, emptyIcon] = iconNames('package', 'clipboard-check');
@@ -39,7 +40,7 @@ export function createPermitPanel(app: HalvynContext, session: RegsSession): { e
     const state = cleanState(stored, pack);
     const classes = [...entry.model.classOf.values()];
     const counts = Object.fromEntries(Object.entries(CLASSES).map(([name, cls]) => [name, classes.filter((each) => each.startsWith(`Ifc${cls}`)).length])) as Counts;
-    const facts = modelFacts({ sheets: readSheets(w), counts });
+    const facts = modelFacts({ sheets: readSheets(w), counts, site: { outline: !!readPlot(w), buildingLines: readBuildingLines(w).length } });
     return { entry, chosen, pack, state, sheets: facts.sheets, rows: resolveChecklist(pack, facts, state) };
   };
 
@@ -67,7 +68,7 @@ export function createPermitPanel(app: HalvynContext, session: RegsSession): { e
           const comments = problemComments(store.list({ accepted: 'show' }), t, (id) => labels.get(id) ?? id);
           const results = await session.measure();
           const report = results?.length ? (await regsReport(session, results, entry.name, t)).bytes : undefined;
-          const cover = [`# ${t('permit.cover', { name })}`, '', new Date().toLocaleDateString('sv'), '', checklistMarkdown(pack, rows, t), processMarkdown(pack, t), t('regs.guide'), ''].join('\n');
+          const cover = [`# ${t('permit.cover', { name })}`, '', new Date().toLocaleDateString('sv'), '', checklistMarkdown(pack, rows, t), formatMarkdown(pack, t), processMarkdown(pack, t), t('regs.guide'), ''].join('\n');
           const files = packageFiles({ cover, comments: commentsCsv(comments, t), checklist: checklistCsv(pack, rows, t), reportPdf: report, ifc: { name: `${name}.ifc`, data: entry.editor.save() } });
           return zipSync(Object.fromEntries(files.map((file) => [file.name, file.data])), { level: 1 });
         });
@@ -97,6 +98,22 @@ export function createPermitPanel(app: HalvynContext, session: RegsSession): { e
       choice,
     );
   };
+  /// How the authority takes it, and the steps of the permit.
+  const open = new Set<string>();
+  const fold = (name: string, content: Node[]) => {
+    const details = h('details', { class: 'section', open: open.has(name) }, h('summary', null, t(`permit.${name}`)), content);
+    details.ontoggle = () => void open[details.open ? 'add' : 'delete'](name);
+    return details;
+  };
+  const note = (text: string) => h('small', { class: 'muted' }, text);
+  const handingIn = (pack: ChecklistPack) => {
+    const lines = formatLines(pack, t);
+    const rows = processRows(pack, t);
+    return [
+      ...(lines.length ? [fold('format', lines.map(([label, value]) => h('div', { class: 'property' }, h('span', null, label), h('span', null, value))))] : []),
+      ...(rows.length ? [fold('process', [h('ol', null, rows.map(({ title, who, lines: said }) => h('li', null, h('b', null, title), who && note(who), said.map(note)))), note(t('permit.sub.process.note'))])] : []),
+    ];
+  };
   const draw = () => {
     const back = keepTyping(element);
     const shown = now();
@@ -115,7 +132,7 @@ export function createPermitPanel(app: HalvynContext, session: RegsSession): { e
       ...(chosen && !pack ? [h('p', { class: 'warn' }, t('permit.gone', { id: chosen }))] : []),
       ...(pack ? [h('p', { class: 'muted' }, t('permit.counts', summary(rows)))] : []),
       ...(pack && isUnverified(pack) ? [h('p', { class: 'muted' }, t('permit.cl.unverified'))] : []),
-      ...(pack ? [h('ul', { 'aria-label': t('permit.title') }, rows.map((each) => row(each, state, pack, sheets)))] : []),
+      ...(pack ? [h('ul', { 'aria-label': t('permit.title') }, rows.map((each) => row(each, state, pack, sheets))), ...handingIn(pack)] : []),
     );
     back();
   };

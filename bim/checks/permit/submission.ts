@@ -2,7 +2,7 @@
 /// the permit, the comments of the last checks, and the files of the package.
 
 import { csvText } from '../../../base/csv';
-import type { Process, Source } from '../../../engines/regulations';
+import type { Figure, Source } from '../../../engines/regulations';
 import type { Problem } from '../../../shell/context';
 import type { GivenProblem } from '../../../shell/problems/problems';
 import { type ChecklistPack, type ChecklistRow, type ModelFacts, plain } from './checklist';
@@ -17,17 +17,24 @@ export interface Advice {
   vars: Record<string, string>;
 }
 
-/// What doesn't come as the authority takes it: views at another scale.
-export const formatAdvice = ({ submission: { items } }: Pick<ChecklistPack, 'submission'>, rows: readonly ChecklistRow[], { sheets }: Pick<ModelFacts, 'sheets'>): Advice[] =>
-  items.flatMap(({ id, title, clause, scale, satisfy }) => {
-    if (!scale) return [];
-    const kinds = satisfy.flatMap((entry) => ('view' in entry ? entry.view : []));
-    const { minDenominator: least = 0, maxDenominator: most = Infinity } = scale;
-    return (rows.find((row) => row.id === id)?.by ?? []).flatMap(({ id: sheet, label }): Advice[] => {
-      const off = sheets.find((each) => each.id === sheet)?.views.find(({ kind, ratio }) => kinds.includes(kind) && ratio > 0 && (ratio < least || ratio > most));
-      return off ? [{ code: 'submission.scale', key: 'scale', id: sheet, sheet: label, vars: { item: title, clause, sheet: label, scale: scale.text, found: `1:${off.ratio}` } }] : [];
-    });
-  });
+/// What doesn't come as the authority takes it: sheets on another paper, views at another scale.
+export function formatAdvice({ submission: { items, format } }: Pick<ChecklistPack, 'submission'>, rows: readonly ChecklistRow[], { sheets }: Pick<ModelFacts, 'sheets'>): Advice[] {
+  const labels = new Map(rows.flatMap(({ by }) => by.map(({ id, label }) => [id, label])));
+  const papers = format?.papers ?? [];
+  const wrong = papers.length ? sheets.filter(({ id, paper }) => labels.has(id) && !papers.includes(paper.toLowerCase())) : [];
+  return [
+    ...wrong.map(({ id, paper }): Advice => ({ code: 'submission.paper', key: 'paper', id, sheet: labels.get(id), vars: { sheet: labels.get(id)!, found: paper.toUpperCase(), papers: papers.join(', ').toUpperCase() } })),
+    ...items.flatMap(({ id, title, clause, scale, satisfy }) => {
+      if (!scale) return [];
+      const kinds = satisfy.flatMap((entry) => ('view' in entry ? entry.view : []));
+      const { minDenominator: least = 0, maxDenominator: most = Infinity } = scale;
+      return (rows.find((row) => row.id === id)?.by ?? []).flatMap(({ id: sheet, label }): Advice[] => {
+        const off = sheets.find((each) => each.id === sheet)?.views.find(({ kind, ratio }) => kinds.includes(kind) && ratio > 0 && (ratio < least || ratio > most));
+        return off ? [{ code: 'submission.scale', key: 'scale', id: sheet, sheet: label, vars: { item: title, clause, sheet: label, scale: scale.text, found: `1:${off.ratio}` } }] : [];
+      });
+    }),
+  ];
+}
 
 /// First the form, then what is asked of everybody and missing.
 export const advice = (pack: Pick<ChecklistPack, 'submission'>, rows: readonly ChecklistRow[], facts: Pick<ModelFacts, 'sheets'>): Advice[] => [
@@ -43,24 +50,52 @@ export const problemsFor = (all: readonly Advice[], t: Words): GivenProblem[] =>
     about: [{ kind: sheet ? 'sheet' : 'submission', id, label: sheet ?? vars.item }],
   }));
 
-const sourceText = ({ title, fetched }: Source): string => plain([title, fetched].filter(Boolean).join(', '));
+const sourceText = ({ title, fetched }: Source): string => [title, fetched].filter(Boolean).join(', ');
 
-export function processMarkdown({ name, process }: Pick<ChecklistPack, 'name' | 'process'>, t: Words): string {
-  if (!process?.steps.length) return '';
-  const figure = (key: string, { text, source }: NonNullable<Process['steps'][number]['fee']>) => `   - ${t(key, { text: plain(text, 160) })}${process.sources[source] ? ` (${sourceText(process.sources[source])})` : ''}`;
+/// One step of the permit in words: what to hand in, what it costs and how long it takes.
+export interface ProcessRow {
+  title: string;
+  who: string;
+  clause: string;
+  lines: string[];
+}
+
+export function processRows({ process }: Pick<ChecklistPack, 'process'>, t: Words): ProcessRow[] {
+  const { sources = [], steps = [] } = process ?? {};
+  const figure = (key: string, given?: Figure) => (given ? [`${t(key, { text: given.text })}${sources[given.source] ? ` (${sourceText(sources[given.source])})` : ''}`] : []);
+  return steps.map(({ title, who, clause, handIn, documents, detail, fee, time }) => ({
+    title, who, clause,
+    lines: [
+      ...(handIn ? [t('permit.sub.handin', { what: handIn })] : []),
+      ...(documents.length ? [t('permit.sub.docs', { list: documents.join(', ') })] : []),
+      ...(detail ? [detail] : []),
+      ...figure('permit.sub.fee', fee),
+      ...figure('permit.sub.time', time),
+    ],
+  }));
+}
+
+export function processMarkdown(pack: Pick<ChecklistPack, 'name' | 'process'>, t: Words): string {
+  const rows = processRows(pack, t);
+  if (!rows.length) return '';
   return [
-    `## ${t('permit.sub.process.h', { name: plain(name, 160) })}`, '',
-    ...(process.summary ? [plain(process.summary, 400), ''] : []),
-    ...process.steps.flatMap(({ title, who, clause, handIn, documents, detail, fee, time }, at) => [
-      `${at + 1}. **${plain(title, 160)}**${who ? ` (${plain(who, 120)})` : ''}${clause ? ` [${plain(clause, 80)}]` : ''}`,
-      ...(handIn ? [`   - ${t('permit.sub.handin', { what: plain(handIn, 300) })}`] : []),
-      ...(documents.length ? [`   - ${t('permit.sub.docs', { list: documents.map((each) => plain(each, 120)).join(', ') })}`] : []),
-      ...(detail ? [`   - ${plain(detail, 600)}`] : []),
-      ...(fee ? [figure('permit.sub.fee', fee)] : []),
-      ...(time ? [figure('permit.sub.time', time)] : []),
-    ]),
+    `## ${t('permit.sub.process.h', { name: plain(pack.name) })}`, '',
+    ...(pack.process?.summary ? [plain(pack.process.summary), ''] : []),
+    ...rows.flatMap(({ title, who, clause, lines }, at) => [`${at + 1}. **${plain(title)}**${who ? ` (${plain(who)})` : ''}${clause ? ` [${plain(clause)}]` : ''}`, ...lines.map((line) => `   - ${plain(line)}`)]),
     '', `*${t('permit.sub.process.note')}*`, '',
   ].join('\n');
+}
+
+export function formatLines({ submission: { format, sources } }: Pick<ChecklistPack, 'submission'>, t: Words): [label: string, value: string][] {
+  if (!format) return [];
+  const { files, naming, papers, source } = format;
+  const lines = [['files', files], ['naming', naming], ['papers', papers.join(', ').toUpperCase()], ['source', sources[source] ? sourceText(sources[source]) : '']];
+  return lines.filter(([, value]) => value).map(([key, value]) => [t(`permit.sub.format.${key}`), value]);
+}
+
+export function formatMarkdown(pack: Pick<ChecklistPack, 'name' | 'submission'>, t: Words): string {
+  const lines = formatLines(pack, t);
+  return lines.length ? [`## ${t('permit.sub.format.h', { name: plain(pack.name) })}`, '', ...lines.map(([label, value]) => `- **${label}:** ${plain(value)}`), ''].join('\n') : '';
 }
 
 export interface Comment {

@@ -1,7 +1,10 @@
 /// A pipe through a wall and a column: the fixes are listed, the best are accepted, and nothing clashes any more. One
 /// undo brings everything back.
 
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { dataFolder, hasData } from '../../corpus/data';
+import { start } from '../app/start';
 import { site } from '../building/build';
 
 const PATIENT = { timeout: 40_000 };
@@ -63,4 +66,24 @@ test('clashes are settled from the list, and one undo takes it back', async () =
   await find.click();
   await page.getByText(/ 1 resolved/).first().waitFor(PATIENT);
   await look('clash-over');
+});
+
+test.skipIf(!hasData)('a fix in another open model is a step of that model', async () => {
+  const { page } = await start({ files: ['Architecture', 'Electrical'].map((each) => join(dataFolder, `models/ifc2x3/Ifc2x3_Duplex_${each}.ifc`)) });
+  await page.waitForFunction(() => typeof halvynApp !== 'undefined' && halvynApp.models.length > 1 && !halvynApp.ST.busy, undefined, PATIENT);
+  await page.getByRole('tab', { name: 'Check', exact: true }).first().click();
+  await page.getByRole('button', { name: 'Clashes', exact: true }).first().click();
+  await page.getByRole('button', { name: 'Find clashes' }).click();
+  await page.getByText('3 new, 0 known').first().waitFor(PATIENT);
+  await page.getByRole('button', { name: 'Find fixes' }).click();
+  await page.getByRole('button', { name: 'Accept the best' }).click();
+  await page.getByRole('button', { name: 'Apply 3 fixes' }).click();
+  await page.getByText(/3 of them changed .*Electrical/).first().waitFor(PATIENT);
+  const steps = () => page.evaluate(() => [halvynApp.cur()?.name.includes('Architecture'), ...halvynApp.models.map(({ editor }) => editor.changes.length)]);
+  expect(await steps()).toEqual([true, 1, 1]);
+  await page.getByRole('button', { name: 'Find clashes' }).click();
+  await page.getByText(/ 3 resolved/).first().waitFor(PATIENT);
+  await page.locator('.model-list, .palette').getByRole('button', { name: /Electrical/ }).first().click();
+  await page.keyboard.press('Control+z');
+  await expect.poll(steps, PATIENT).toEqual([false, 2, 0]);
 });

@@ -10,7 +10,8 @@ const PATIENT = { timeout: 40_000 };
 const SOURCES = [{ title: 'Tide bylaw', url: 'https://example.org/tides', fetched: '2026-01-05' }];
 const PACK = {
   id: 'atlantis-permit', name: 'Permits of Atlantis', jurisdiction: { country: 'XX', name: 'Atlantis' }, rules: {},
-  submission: { sources: SOURCES, items: [{ id: 'plans', title: 'Floor plans', clause: '3.1', satisfy: [{ view: ['plan'] }] }, { id: 'deed', title: 'Deed of the plot', document: true, satisfy: [] }] },
+  process: { authority: 'Council of Tides', sources: SOURCES, steps: [{ id: 'ask', title: 'Preliminary enquiry', who: 'Owner', handIn: 'A sketch', fee: { text: '120 shells', source: 0 } }, { id: 'apply', title: 'Application', documents: ['Floor plans', 'Deed'], time: { text: '8 weeks', source: 0 } }] },
+  submission: { sources: SOURCES, format: { files: 'One PDF a sheet', papers: ['a3', 'a4'] }, items: [{ id: 'plans', title: 'Floor plans', clause: '3.1', satisfy: [{ view: ['plan'] }] }, { id: 'deed', title: 'Deed of the plot', document: true, satisfy: [] }] },
 };
 
 test('a permit checklist is answered, undone and packed', async () => {
@@ -34,12 +35,13 @@ test('a permit checklist is answered, undone and packed', async () => {
   const deed = page.getByLabel('Answer: Deed of the plot');
   await deed.selectOption('supplied');
   await expect.poll(told, PATIENT).not.toContain('submission.document.missing');
-  await app.look('permit');
   await page.keyboard.press('Control+z');
   await expect.poll(() => deed.inputValue(), PATIENT).toBe('');
   await page.keyboard.press('Control+y');
   await expect.poll(() => deed.inputValue(), PATIENT).toBe('supplied');
 
+  await page.getByText('Steps of the permit', { exact: true }).click();
+  await page.getByText('Fee: 120 shells (Tide bylaw, 2026-01-05)').waitFor();
   const saved = page.waitForEvent('download');
   await page.getByRole('button', { name: 'Save the package' }).click();
   const files = unzipSync(readFileSync(await (await saved).path()));
