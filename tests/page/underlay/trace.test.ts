@@ -7,20 +7,13 @@ import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, onTestFinished, test } from 'vitest';
 import type { Point } from '../../../base/plane';
+import { hand } from '../hand';
 import { command } from '../harness';
 import { draw, emptyHouse } from '../plan/draws';
 import { given } from '../sheets/given';
 import { CORNERS, OUTSIDE, twoLevels } from './two-levels';
 
 let printed: { pdf: Buffer; dxf: Buffer; original: Standing } | null = null; // by the first test, for the others
-
-/// The next file that the application asks for.
-async function hand(page: Page, name: string, bytes: Buffer): Promise<void> {
-  await page.evaluate(([called, data]) => {
-    const file = new File([Uint8Array.from(atob(data), (letter) => letter.charCodeAt(0))], called);
-    halvynApp.host.openFile = async () => [{ name: called, file: async () => file, bytes: async () => new Uint8Array(await file.arrayBuffer()) }] as never;
-  }, [name, bytes.toString('base64')] as const);
-}
 
 async function layPlan(page: Page, name: string, bytes: Buffer): Promise<void> {
   await hand(page, name, bytes);
