@@ -121,9 +121,22 @@ function drawCatch(ctx: CanvasRenderingContext2D, [x, y]: Point, { kind, crossin
   ctx.fillText(word, x + 10, y - 9);
 }
 
+const HUD_WIDTH = 320; // px
+
+/// A line of words in lines that are no longer than that, unless one word is.
+function wrapped(ctx: CanvasRenderingContext2D, text: string, width: number): string[] {
+  const lines = [''];
+  for (const word of text.split(' ')) {
+    const longer = lines.at(-1) ? `${lines.at(-1)} ${word}` : word;
+    if (lines.at(-1) && ctx.measureText(longer).width > width) lines.push(word);
+    else lines[lines.length - 1] = longer;
+  }
+  return lines;
+}
+
 function drawHud(ctx: CanvasRenderingContext2D, view: PlanView, [x, y]: Point, text: string, colours: PlanColours): void {
-  const lines = text.split('\n');
   ctx.font = `500 11.5px ${colours.font}`;
+  const lines = text.split('\n').flatMap((line) => wrapped(ctx, line, Math.min(HUD_WIDTH, view.w - 30)));
   ctx.textBaseline = 'middle';
   ctx.textAlign = 'left';
   const w = Math.max(...lines.map((line) => ctx.measureText(line).width)) + 14;
