@@ -32,8 +32,9 @@ export async function readDrawingModel(bytes: Uint8Array, kind: DrawingKind): Pr
 /// UTF-8 where the bytes are that; else the code page that the file names.
 export function decodeDxf(bytes: Uint8Array): string {
   const text = new TextDecoder().decode(bytes);
-  if (!text.includes('\ufffd')) return text;
   const start = latin1(bytes.subarray(0, 8192));
+  // from the 2007 form on it is always UTF-8, a damaged letter or not
+  if (!text.includes('\ufffd') || /\$ACADVER\s+1\s+AC10(2[1-9]|3\d)/.test(start)) return text;
   const page = /\$DWGCODEPAGE\s+3\s+(\S+)/.exec(start)?.[1];
   return codepageByName(page).decode(bytes);
 }

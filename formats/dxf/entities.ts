@@ -289,6 +289,8 @@ function mtext(g: Groups, embedded: Groups | null): OwnFields<MText> & MTextFiel
   if (g.has(11)) text.xAxis = g.point(11);
   else text.rotation = g.angle(50);
   if (g.num(42) || g.num(43)) text.extents = { x: g.num(42), y: g.num(43) };
+  const background = g.int(90) & 0x1f;
+  if (background) text.background = { flags: background, scale: g.num(45, 1.5), color: { ...(g.has(63) && { index: g.int(63) }), ...(g.has(421) && { rgb: g.int(421) & 0xffffff }) }, transparency: g.int(441) };
   if (embedded?.int(71)) {
     text.columns = {
       type: embedded.int(71),

@@ -67,6 +67,27 @@ describe('entities', () => {
   });
 });
 
+describe('what covers what', () => {
+  const cover = { type: 'WIPEOUT', insert: at(0, 0), u: at(1, 0), v: at(0, 1), size: at(1, 1), clip: [at(-0.5, -0.5), at(0.5, 0.5)], clipType: 1 } as Partial<Entity>;
+  const painted = ({ batches }: Space) => batches.flatMap(({ stage, color, lines: own }) => (color === 'ground' ? [`${stage} cover`] : own.map(([x]) => `${stage} ${x}`)));
+
+  test('a cover that was sent to the back leaves the lines of its block in sight', () => {
+    const own = block('*MODEL_SPACE', [{ type: 'LINE', handle: 'A', start: at(1, 0), end: at(2, 0) }, { ...cover, handle: '1C' }]);
+    const order = { type: 'SORTENTSTABLE', handle: '9', ownerBlock: '*MODEL_SPACE', entities: ['1C'], sortHandles: ['9'] } as unknown as ReturnType<typeof newModel>['objects'][0];
+    const drawn = (objects: (typeof order)[]) => painted(compileDrawing({ ...newModel(), blocks: [own], objects }).spaces[0]);
+    expect(drawn([])).toEqual(['0 1', '1 cover']);
+    expect(drawn([order])).toEqual(['1 cover', '1 1']);
+  });
+
+  test('a text with a mask covers the lines behind it', () => {
+    const text = { type: 'MTEXT', insert: at(0, 0), height: 10, attach: 1, value: 'A', background: { flags: 1, scale: 1.5, transparency: 0 } } as Partial<Entity>;
+    const { space } = draw([{ type: 'LINE', start: at(-9, -5), end: at(99, -5) }, text]);
+    expect(painted(space)).toEqual(['0 -9', '1 cover']);
+    expect(space.batches[1].fills[0].rings[0].slice(0, 2)).toEqual([-5, 5]);
+    expect(texts(space)).toHaveLength(1);
+  });
+});
+
 describe('texts', () => {
   const text = (fields: object): Partial<Entity> => ({ type: 'TEXT', value: 'AB', height: 2, insert: at(1, 1), align: at(9, 9), elevation: 0, rotation: 0, hAlign: 0, vAlign: 0, ...fields }) as Partial<Entity>;
 

@@ -7,7 +7,7 @@ import type { PlotSettings } from '../../formats/dwg/objects';
 import { type Affine, applyX, applyY, IDENTITY, multiply } from './affine';
 import { displayColor } from './colours';
 import { type Batch, type Bounds, type CompiledDrawing, type DrawingLayer, emptyBounds, type Fill, grow, noBounds, type SheetViewport, type Space } from './compiled';
-import { type ModelParts, modelParts, planOf, shownAs } from './model-parts';
+import { inDrawOrder, type ModelParts, modelParts, planOf, shownAs } from './model-parts';
 import { DRAW, type DrawContext, type Drawing, type Paint } from './rules';
 
 const DEFAULT_WEIGHT = 0.25; // mm
@@ -55,7 +55,8 @@ export function compileSpace(job: Compiling, key: string, name: string, block: B
   const kind = key === 'model' ? 'model' : 'paper';
   const space: Space = { key, name, kind, bounds: noBounds(), viewports: [], batches: [], images: [], entities: [] };
   const compiler = new SpaceCompiler(job, space);
-  const [entities, views] = kind === 'paper' ? splitViewports(block?.entities ?? []) : [block?.entities ?? [], []];
+  const drawn = block ? inDrawOrder(job.parts, block) : [];
+  const [entities, views] = kind === 'paper' ? splitViewports(drawn) : [drawn, []];
   for (const entity of entities) compiler.top(entity);
   compiler.finish();
   for (const view of views) {
@@ -67,7 +68,7 @@ export function compileSpace(job: Compiling, key: string, name: string, block: B
 }
 
 /// The first viewport of a sheet is the sheet itself; neither it nor one that is switched off shows the model.
-function splitViewports(entities: readonly Entity[]): [Entity[], Viewport[]] {
+function splitViewports(entities: readonly Entity[]): [readonly Entity[], Viewport[]] {
   const views = entities.filter((entity): entity is Viewport => entity.type === 'VIEWPORT');
   const sheet = views.find(({ id }) => id === 1) ?? views[0];
   return [entities.filter((entity) => entity !== sheet), views.filter((view) => view !== sheet && !((view.status ?? 0) & 0x20000))];
@@ -113,6 +114,7 @@ class SpaceCompiler implements DrawContext {
   private readonly open = new Map<string, Batch>();
   private readonly sizes = new Map<Batch, number>();
   private readonly path: Block[] = [];
+  private readonly ordered = new Map<Block, readonly Entity[]>();
   private readonly later: (() => void)[] = [];
   private readonly hidden = noBounds(); // takes what layers that are off would add
   private current = 0; // the entity that primitives belong to
@@ -167,7 +169,9 @@ class SpaceCompiler implements DrawContext {
     const before = this.inBlock;
     this.inBlock = true;
     this.path.push(block);
-    for (const entity of block.entities) this.entity(entity, m, paint);
+    let entities = this.ordered.get(block);
+    if (!entities) this.ordered.set(block, (entities = inDrawOrder(this.parts, block)));
+    for (const entity of entities) this.entity(entity, m, paint);
     this.path.pop();
     this.inBlock = before;
   }

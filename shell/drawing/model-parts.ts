@@ -14,6 +14,7 @@ export interface ModelParts {
   pictures: ReadonlyMap<Handle, ImageDef>;
   layers: ReadonlyMap<string, Layer>; // by name in small letters
   linetypes: ReadonlyMap<string, Linetype>;
+  order: ReadonlyMap<Handle, ReadonlyMap<Handle, Handle>>; // of block records with a draw order: the handle in whose place an entity is drawn
 }
 
 export function modelParts({ blocks, tables, objects }: DrawingModel): ModelParts {
@@ -24,7 +25,11 @@ export function modelParts({ blocks, tables, objects }: DrawingModel): ModelPart
   };
   const byName = first(blocks, ({ name }) => name.toLowerCase());
   const pictures = new Map<Handle, ImageDef>();
-  for (const object of objects) if (object.type === 'IMAGEDEF') pictures.set(object.handle, object);
+  const order = new Map<Handle, Map<Handle, Handle>>();
+  for (const object of objects) {
+    if (object.type === 'IMAGEDEF') pictures.set(object.handle, object);
+    else if (object.type === 'SORTENTSTABLE' && object.ownerBlock && object.entities.length) order.set(object.ownerBlock, new Map(object.entities.map((entity, at) => [entity, object.sortHandles[at] ?? entity])));
+  }
   return {
     blocks: byName,
     byRecord: first(blocks.filter(({ record }) => record), ({ record }) => record),
@@ -33,7 +38,17 @@ export function modelParts({ blocks, tables, objects }: DrawingModel): ModelPart
     pictures,
     layers: first(tables.layers, ({ name }) => name.toLowerCase()),
     linetypes: first(tables.linetypes, ({ name }) => name.toLowerCase()),
+    order,
   };
+}
+
+/// A block's entities from the back to the front. What was sent there or brought forward is drawn in the place of
+/// another handle; all others in that of their own.
+export function inDrawOrder({ order }: ModelParts, { record, entities }: Block): readonly Entity[] {
+  const places = order.get(record);
+  if (!places) return entities;
+  const placed = entities.map((entity) => ({ entity, at: places.get(entity.handle) ?? entity.handle }));
+  return placed.sort((a, b) => a.at.length - b.at.length || (a.at < b.at ? -1 : Number(a.at > b.at))).map(({ entity }) => entity);
 }
 
 /// The layer and the display colour that an entity has where it is placed: on layer 0 those of the reference.

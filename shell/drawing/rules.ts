@@ -1,7 +1,7 @@
 /// How each type of entity is drawn in plan. A rule gets the transform of everything that places the entity and
 /// adds its primitives to the batch that it is given; what it cannot draw it notes as skipped.
 
-import type { Dimension, Entity, Leader, MLeaderContext, MLine, MultiLeader, PolylineVertex, Tolerance, Wire } from '../../formats/dwg/entities';
+import type { Dimension, Entity, Leader, MLeaderContext, MLine, MTextFields, MultiLeader, PolylineVertex, Tolerance, Wire } from '../../formats/dwg/entities';
 import type { Point2, Point3 } from '../../formats/dwg/model';
 import { type Affine, applyX, applyY, multiply, rotation, scaling, translation } from './affine';
 import { type Batch, type Bounds, type Fill, type PlacedPicture } from './compiled';
@@ -104,18 +104,14 @@ export const DRAW: { [Type in Entity['type']]?: (entity: Typed<Entity, Type>, dr
     fill(rings, strokes === undefined ? false : strokes ? 'lines' : 'tone');
     for (const stroke of strokes ?? []) line(stroke);
   },
-  WIPEOUT({ insert, u, v, size, clip, clipType }, { ctx, paint, fill }) {
-    ctx.cover();
+  WIPEOUT({ insert, u, v, size, clip, clipType }, drawing) {
     // its boundary is counted in pixels from the middle of the first one, downwards
     const corners = clipType === 1 && clip.length === 2 ? [clip[0], { x: clip[1].x, y: clip[0].y }, clip[1], { x: clip[0].x, y: clip[1].y }] : clip;
     const ring = corners.flatMap(({ x, y }) => {
       const [right, up] = [x + 0.5, size.y - y - 0.5];
       return [insert.x + u.x * right + v.x * up, insert.y + u.y * right + v.y * up];
     });
-    const { color } = paint;
-    paint.color = 'ground';
-    if (ring.length >= 6) fill([ring]);
-    paint.color = color;
+    cover(ring, drawing);
   },
   IMAGE({ def, insert: p, u, v, size }, { ctx, m, paint }) {
     const picture = ctx.parts.pictures.get(def ?? '');
@@ -130,7 +126,11 @@ export const DRAW: { [Type in Entity['type']]?: (entity: Typed<Entity, Type>, dr
     // in a block it is the pattern of the attributes that each reference has; only a constant one shows itself
     if (!drawing.ctx.inBlock || entity.flags & 2) attribute(entity, drawing);
   },
-  MTEXT: (entity, { ctx, m, batch }) => void mtext(entity, m, batch(), ctx.bounds),
+  MTEXT(entity, drawing) {
+    const { flags = 0, scale = 1 } = entity.background ?? {};
+    frameText(entity, entity.height * (scale - 1), { mask: (flags & 3) !== 0, frame: (flags & 16) !== 0 }, drawing);
+    mtext(entity, drawing.m, drawing.batch(), drawing.ctx.bounds);
+  },
   TOLERANCE: tolerance,
 
   INSERT: reference,
@@ -179,6 +179,26 @@ const flat = (points: readonly Point2[]): number[] => points.flatMap(({ x, y }) 
 function filled({ points }: { points: readonly Point3[] }, { fill }: Drawing): void {
   const [a, b, c, d = c] = points;
   fill([flat([a, b, d, c].filter(Boolean))]);
+}
+
+/// Hides what was drawn before within a ring, in the colour of the sheet.
+function cover(ring: readonly number[], { ctx, paint, fill }: Drawing): void {
+  if (ring.length < 6) return;
+  ctx.cover();
+  const { color } = paint;
+  paint.color = 'ground';
+  fill([ring]);
+  paint.color = color;
+}
+
+/// The mask behind a text and the frame round it, so far off its letters.
+function frameText(text: Partial<MTextFields>, gap: number, { mask = false, frame = false }: { mask?: boolean; frame?: boolean }, drawing: Drawing): void {
+  if (!text.insert || !(mask || frame)) return;
+  const { insert, xAxis, rotation: turn = 0 } = text;
+  const placed = multiply(translation(insert.x, insert.y), rotation(turnOf(xAxis, turn)));
+  const ring = frameRound(text, gap).flatMap(([x, y]) => [applyX(placed, x, y), applyY(placed, x, y)]);
+  if (mask) cover(ring, drawing);
+  if (frame && ring.length) drawing.line(ring);
 }
 
 function attribute(entity: Extract<Entity, { type: 'ATTRIB' | 'ATTDEF' }>, { ctx, m, batch }: Drawing): void {
@@ -284,9 +304,10 @@ function multileader({ context, leaderType, arrowheadSize, textFrame }: MultiLea
     const { value, location, direction, rotation: turn, width, lineSpacing, alignment } = content;
     // the text hangs from its location, in the column of its alignment
     const shownText = { value, insert: location, xAxis: direction, rotation: turn, width, lineSpacing, attach: alignment || 1, height: context.textHeight };
+    const { fill: filled, mask, scale } = content.background;
+    frameText(shownText, context.textHeight * (scale - 1), { mask: filled || mask }, drawing);
+    frameText(shownText, context.landingGap, { frame: textFrame }, drawing);
     mtext(shownText, m, batch(), ctx.bounds);
-    const frame = multiply(translation(location.x, location.y), rotation(turnOf(direction, turn)));
-    if (textFrame) line(frameRound(shownText, context.landingGap).flatMap(([x, y]) => [applyX(frame, x, y), applyY(frame, x, y)]));
   }
   const block = shown && blockOf(ctx.parts, { blockRecord: shown.block });
   if (shown && block) {

@@ -12,6 +12,9 @@ import type { RawRecord } from '../model';
 import { BitWriter, HARD_OWN, HARD_PTR, SOFT_PTR } from '../bits/writer';
 import type { Written } from './written';
 
+/// The groups of extended data that a DWG file has a form for.
+const STORED = /^10(0[0-5]|1[0-5]|4[0-2]|7[01])$/;
+
 export class ObjectWriter extends BitWriter {
   readonly hnd: BitWriter;
   private sizeAt = -1;
@@ -52,7 +55,7 @@ export class ObjectWriter extends BitWriter {
     if (!app) return;
     const w = new BitWriter(this.ver);
     for (const [code, value] of items) {
-      const before = w.bit;
+      if (!STORED.test(String(code))) continue; // a stray group of a DXF file
       w.RC(code - 1000);
       if (code <= 1001) {
         const text = String(value);
@@ -77,8 +80,7 @@ export class ObjectWriter extends BitWriter {
       } else if (code >= 1010 && code <= 1015) w.RD3(value as Point3);
       else if (code >= 1040 && code <= 1042) w.RD(Number(value));
       else if (code === 1070) w.RS(Number(value));
-      else if (code === 1071) w.RL(Number(value));
-      else w.bit = before;
+      else w.RL(Number(value));
     }
     const size = Math.ceil(w.bit / 8);
     if (!size || size > 0x7fff) return;

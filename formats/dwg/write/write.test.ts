@@ -89,7 +89,7 @@ describe.each(VERSIONS)('a drawing written as %s', (version) => {
   test('keeps free data and extended data with the handles in them', () => {
     const record: DrawingObject = { type: 'XRECORD', handle: 'A1', owner: 'A0', cloning: 1, data: [[1, 'text'], [40, 2.5], [90, -7], [330, 'B0'], [10, at(1, 2, 3)]] };
     const dictionary: DrawingObject = { type: 'DICTIONARY', handle: 'A0', owner: '', entries: { OURS: 'A1' }, cloning: 1, hardOwner: 1 };
-    const point: Partial<Entity> = { type: 'POINT', handle: 'B0', position: at(0, 0), xdata: { OURS: [[1000, 'x'], [1005, 'B0'], [1070, -3], [1010, at(1, 2, 3)]] } };
+    const point: Partial<Entity> = { type: 'POINT', handle: 'B0', position: at(0, 0), xdata: { OURS: [[1000, 'x'], [1005, 'B0'], [1070, -3], [1023, 5], [1010, at(1, 2, 3)]] } };
     const { read } = back(drawing([point], { objects: [dictionary, record] }));
     const handle = space(read)[0].handle;
     expect(space(read)[0].xdata).toEqual({ OURS: [[1000, 'x'], [1005, handle], [1070, -3], [1010, at(1, 2, 3)]] });
