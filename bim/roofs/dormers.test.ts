@@ -4,13 +4,13 @@ import { openBuilding } from '../building/sample-building';
 import { setBooleanKernel } from '../ifc/geometry/booleans';
 import { loadBooleanKernel } from '../ifc/geometry/kernel';
 import { Geometry } from '../ifc/geometry/products';
-import { removeDerived } from '../spaces/derived-ops';
+import { changeDerived, removeDerived } from '../spaces/derived-ops';
 import { drawWalls, removeWalls } from '../walls/wall-ops';
 import { readWalls } from '../walls/wall-model';
 import type { Operation, OpResult } from '../write/operation';
 import { guid, savedText } from '../write/sample-model';
 import { changeDormer, placeDormer, readDormers } from './dormers';
-import { changeGutters, readGutterElements } from './gutter-elements';
+import { changeGutters, guttersOf, readGutterElements, saveGuttersWithType } from './gutter-elements';
 import { placeRoof, readRoofs } from './roofs';
 
 beforeAll(async () => setBooleanKernel(await loadBooleanKernel()));
@@ -68,4 +68,16 @@ test('gutters hang on the eaves and go with the roof', async () => {
   for (const { id } of readGutterElements(w())) expect(volumeOf(id)).toBeGreaterThan(0);
   run(removeDerived([roof().guid]));
   expect(slots()).toEqual([]);
+});
+
+test('gutters that are saved with the type of a roof come with the next roof of that type', async () => {
+  const { run, w, roof } = await house();
+  run(changeGutters(roof().guid, () => ({ width: 150 })));
+  expect(() => run(saveGuttersWithType(roof().guid))).toThrow('gutter.notype');
+  run(changeDerived([roof().guid], { typeKey: 'roof-tiled' }));
+  run(saveGuttersWithType(roof().guid));
+  run(removeDerived([roof().guid]));
+  run(placeRoof({ storey: guid('level0'), seed: [4000, 3000], preset: 'gable-short', pitch: 30, typeKey: 'roof-tiled' }));
+  expect(guttersOf(w(), roof())).toMatchObject({ width: 150, edges: 'all' });
+  expect(readGutterElements(w())).toHaveLength(6);
 });

@@ -3,6 +3,7 @@
 
 import { refuse } from '../../base/refusal';
 import { t } from '../../shell/texts/i18n';
+import { ensureTypeLine } from '../assemblies/element-types';
 import { readLevels, type Level } from '../model/levels';
 import { pinGuard } from '../model/pins';
 import { planMap } from '../model/storey-frames';
@@ -46,9 +47,10 @@ export const readGutterElements = (w: ModelWriter): GutterElement[] =>
     return set ? [{ ...readFields(set, FIELDS), id, guid: w.guidOf(id) ?? '' }] : [];
   });
 
-/// A roof's gutters with their edges where these are now, or null.
+/// A roof's gutters with their edges where these are now, or null. One that nobody gave any has those of its type.
 export function guttersOf(w: ModelWriter, { id }: Pick<Roof, 'id'>, now?: readonly string[]): Gutters | null {
-  const set = inUse(w, SETTINGS_PSET) ? ownSet(w, id, SETTINGS_PSET) : null;
+  const type = inUse(w, SETTINGS_PSET) ? w.typeOf(id) : null;
+  const set = inUse(w, SETTINGS_PSET) ? (ownSet(w, id, SETTINGS_PSET) ?? (type === null ? null : ownSet(w, type, SETTINGS_PSET))) : null;
   const { gutters, edges } = set ? readFields(set, SETTINGS) : { gutters: '', edges: '' };
   const found = gutters ? cleanGutters(gutters) : null;
   return found && now && edges && edges !== now.join(';') ? movedEdges(found, edges.split(';'), now) : found;
@@ -118,6 +120,18 @@ export const changeGutters = (roof: string, change: (now: Gutters | null, placed
     const next = wanted && cleanGutters({ ...GUTTER_DEFAULTS, ...now, ...wanted });
     writeSettings(w, found.id, next, placed.keys);
     followGutters(w, placed, next, readGutterElements(w).filter((element) => element.roof === roof), levels);
+    return { id: found.id, ids: [found.id] };
+  });
+
+/// Keeps a roof's gutters with its type: roofs of the type that have none of their own get them.
+export const saveGuttersWithType = (roof: string): Operation<OpResult> =>
+  op((w) => {
+    const found = readRoofs(w).find(({ guid }) => guid === roof) ?? refuse('model.err.gone');
+    const gutters = guttersOf(w, found) ?? refuse('model.err.gone');
+    const { dry: _, ...look } = gutters;
+    const line = ensureTypeLine(w, 'roof', found.typeKey || refuse('gutter.notype'));
+    writeSettings(w, line.id, { ...look, edges: 'all', outlets: [] }, []);
+    syncGutters(w);
     return { id: found.id, ids: [found.id] };
   });
 

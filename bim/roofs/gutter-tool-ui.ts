@@ -3,6 +3,7 @@
 
 import { distance, segmentDistance, type Point } from '../../base/plane';
 import { iconNames } from '../../shell/icons/icon';
+import { h } from '../../shell/look/h';
 import type { SectionContent } from '../core/state';
 import { lenMark } from '../core/units';
 import type { DrawExtension, DrawKit } from '../plan/draw/kit';
@@ -10,7 +11,7 @@ import { createOptions, fieldsOf } from '../plan/tools/options-ui';
 import { reading } from '../plan/tools/reading-ui';
 import { rowsOf } from '../plan/tools/rows-ui';
 import { spotTool } from '../plan/tools/spot-tool-ui';
-import { changeGutters, GUTTER_PSET, guttersOf, readGutterElements, removeGutters, type GutterElement } from './gutter-elements';
+import { changeGutters, GUTTER_PSET, guttersOf, readGutterElements, removeGutters, saveGuttersWithType, type GutterElement } from './gutter-elements';
 import { eaveList, GUTTER_DEFAULTS, gutterRuns, middleOut, nearestGutter, outletPoints, PIPES, PROFILES, runDrainage, type Eave, type Gutters } from './gutters';
 import { roofsHere } from './roofs-here-ui';
 import type { PlacedRoof, Roof } from './roofs';
@@ -148,9 +149,14 @@ export function gutterSection(kit: DrawKit, roofs: readonly Roof[], elements: re
   if (!found.length || found.length !== all.length || [...ids].some((id) => !roofs.some((roof) => roof.id === id) && !elements.some((each) => each.id === id))) return null;
   const { t } = kit;
   const rows = rowsOf<(typeof found)[number], Partial<Gutters>>(kit, found, t('gutter'), ({ guid }, changes) => changeGutters(guid, () => changes));
+  const one = all.length === 1 ? all[0] : null;
+  const save = () => {
+    if (kit.commit(saveGuttersWithType(one!.guid), { label: t('gutter'), verb: t('gutter.savetype.verb'), select: kit.selectedKeys() })) kit.status(t('gutter.savetype.done'));
+  };
   return [{
     id: GUTTER_PSET,
     title: t('gutter'),
+    ...(one && { element: h('div', { class: 'type-edit' }, h('button', { type: 'button', class: 'button small', 'data-tip': t('gutter.savetype.tip'), onclick: save }, t('gutter.savetype'))) }),
     rows: [
       rows.choice('gutter.profile', ({ profile }) => profile, PROFILES.map((each) => [each, t(`gutter.profile.${each}`)]), (profile) => ({ profile: profile as Gutters['profile'] })),
       rows.length('gutter.width', ({ width }) => width, (width) => ({ width }), 50),
