@@ -54,7 +54,7 @@ test.each([
   ['', null],
 ])('typed beside the pointer: %s', (text, point) => expect(parseTyped(text, 'mm')).toEqual(point));
 
-test.each([['45°', 45], ['6/12', 26.565], ['6:12', 26.565], ['12 in 12', 45], ['-5', -5], ['6/0', NaN], ['', NaN], ['steep', NaN]])('a pitch of %s', (text, degrees) => {
+test.each([['45°', 45], ['22,5', 22.5], ['6/12', 26.565], ['6:12', 26.565], ['12 in 12', 45], ['-5', -5], ['6/0', NaN], ['', NaN], ['steep', NaN]])('a pitch of %s', (text, degrees) => {
   if (Number.isNaN(degrees)) expect(parsePitch(text)).toBeNaN();
   else expect(parsePitch(text)).toBeCloseTo(degrees, 3);
 });

@@ -3,13 +3,15 @@
 import { dispose, type Dispose } from '../../base/dispose';
 import { checkPanel } from '../core/check-panel';
 import type { HalvynContext } from '../core/state';
+import { hangingDevices, isPlatformDevice } from '../floors/ceilings/stretch-ceilings';
 import { otherCards } from '../library/other-cards';
 import { ownedElements } from '../plan/tools/owned-ui';
 import { drawnSection } from '../plan/tools/section-ui';
 import { addTool } from '../plan/tools/tool-command-ui';
-import { GROUPS, type Group } from './device-kinds';
+import { DEVICES, GROUPS, type Group } from './device-kinds';
 import { deviceTools, ICONS, linkTool } from './device-tools-ui';
 import './device-motions';
+import { readDevices } from './devices';
 import { allDevices, deviceKinds, devicePicture, deviceSection, devicesHere, electricalSchedules } from './devices-in-plan-ui';
 
 export function install(app: HalvynContext): Dispose | void {
@@ -27,8 +29,11 @@ export function install(app: HalvynContext): Dispose | void {
   const all = allDevices(kit);
   const cards: (typeof otherCards)[number] = async (...given) => (await import('./device-cards-ui')).deviceCards(...given, tools.take);
   otherCards.push(cards);
+  const hanging: (typeof hangingDevices)[number] = (w) => readDevices(w).filter(({ kind }) => isPlatformDevice(kind, DEVICES));
+  hangingDevices.push(hanging);
   return dispose(
     () => void otherCards.splice(otherCards.indexOf(cards), 1),
+    () => void hangingDevices.splice(hangingDevices.indexOf(hanging), 1),
     ...(Object.keys(GROUPS) as Group[]).flatMap((each) => {
       const id = `electrical.${each}`;
       const inHand = () => kit().S.tool === 'electrical' && tools.group() === each;

@@ -4,6 +4,7 @@
 import { anticlockwise, distance, polygonArea, type Polygon } from '../../base/plane';
 import { refuse } from '../../base/refusal';
 import { t } from '../../shell/texts/i18n';
+import { pinGuard } from '../model/pins';
 import { op } from '../write/operation';
 import type { ModelWriter } from '../write/writer';
 import { rename, storeyId } from '../write/elements';
@@ -56,6 +57,7 @@ export const changeFloorArea = (guid: string, { step, edge }: { step?: number; e
   op((w) => {
     const { id, fa } = findFloor(w, guid);
     if (!fa) refuse('model.err.fl.none');
+    pinGuard(w, id);
     if (step !== undefined) checkStep(step);
     if (edge !== undefined && !(edge >= 3 && edge <= 500)) refuse('model.err.length');
     const now = step ?? fa.step;

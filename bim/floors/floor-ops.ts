@@ -27,7 +27,11 @@ export const placeDrawnFloor = ({ storey, ...spec }: Omit<NewDrawnFloor, 'storey
     return { id, ids: [id] };
   });
 
-export const changeDrawnFloor = (guid: string, changes: DrawnFloorChanges) => op((w) => changeDrawnFloorIn(w, guid, changes));
+export const changeDrawnFloor = (guid: string, changes: DrawnFloorChanges) =>
+  op((w) => {
+    pinGuard(w, findFloor(w, guid).id);
+    return changeDrawnFloorIn(w, guid, changes);
+  });
 
 export const removeDrawnFloors = (guids: readonly string[]) =>
   op((w) => {

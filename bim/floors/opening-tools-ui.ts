@@ -1,6 +1,6 @@
 /// Cutting holes: shafts through all floors between two levels, openings in one floor, ceiling or roof, and hatches.
 
-import { centroidOf, inPolygon, type Point } from '../../base/plane';
+import { centroidOf, inPolygon, polygonArea, type Point } from '../../base/plane';
 import { iconNames } from '../../shell/icons/icon';
 import type { DrawExtension, DrawKit } from '../plan/draw/kit';
 import { createOptions, fieldsOf, type OptionField } from '../plan/tools/options-ui';
@@ -74,7 +74,10 @@ export function openingTool(kit: () => DrawKit): DrawExtension {
     finish(points) {
       const { level, commit, status } = kit();
       const middle = centroidOf(points);
-      const host = hosts().find((each) => isKind(each, settings.host) && inPolygon(each.outline.poly, middle));
+      // a raised area lies in a larger floor, which is cut out under it
+      const [host] = hosts()
+        .filter((each) => isKind(each, settings.host) && inPolygon(each.outline.poly, middle))
+        .sort((a, b) => Math.abs(polygonArea(a.outline.poly)) - Math.abs(polygonArea(b.outline.poly)));
       if (!level || !host) {
         status(t('shaft.nohost'), true);
         return false;

@@ -37,7 +37,7 @@ function lineRows({ t, status }: DrawKit, rows: Rows<Tag, { lines?: string }>, t
 }
 
 export function roomProps(app: Pick<HalvynContext, 'cur'>, kit: DrawKit, spaces: Spaces, ids: ReadonlySet<number>, tagHeight: number): SectionContent[] | null {
-  const { t, units, level, commit, kb } = kit;
+  const { t, units, commit, kb } = kit;
   const here = spaces();
   const [id] = ids;
   const tags = here.tags.filter((tag) => ids.has(tag.id));
@@ -79,7 +79,7 @@ export function roomProps(app: Pick<HalvynContext, 'cur'>, kit: DrawKit, spaces:
     ],
   }] : [];
   const words = [t('spaces.tag.has'), t('spaces.tag.without')];
-  const { perimeter, volume } = measureRoom(room.loop, level?.height ?? 0);
+  const { perimeter, volume } = measureRoom(room.loop, room.height);
   // another program may count up to the middle of the walls, or without columns
   const entry = app.cur();
   const measured = fmtArea(room.area, units);

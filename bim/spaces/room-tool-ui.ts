@@ -19,9 +19,9 @@ export function roomTool(kit: () => DrawKit, spaces: Spaces): DrawExtension {
     const { text } = fieldsOf(settings);
     return [text('name', t('room.name'), t('spaces.name.any')), text('number', t('room.number'), '1')];
   });
-  const tell = ({ number, name, loop }: Pick<RoomHere, 'number' | 'name' | 'loop'>) => {
-    const { units, level, status } = kit();
-    const { area, perimeter, volume } = measureRoom(loop, level?.height ?? 0);
+  const tell = ({ number, name, loop, height }: Pick<RoomHere, 'number' | 'name' | 'loop' | 'height'>) => {
+    const { units, status } = kit();
+    const { area, perimeter, volume } = measureRoom(loop, height);
     status(t('spaces.room.picked', {
       name: [number, name].filter(Boolean).join(' ') || t('room'),
       area: fmtArea(area, units),
@@ -51,7 +51,7 @@ export function roomTool(kit: () => DrawKit, spaces: Spaces): DrawExtension {
       }
       select([kb + id!]);
       if (room?.imported && Object.keys(changes).length) return status(t('spaces.room.imported'), true);
-      return tell({ number: '', name: '', ...room, ...(changed ? changes : {}), loop: room?.loop ?? loop! });
+      return tell({ number: '', name: '', height: level.height, ...room, ...(changed ? changes : {}), loop: room?.loop ?? loop! });
     },
     show(overlay, p) {
       const { room, loop } = roomUnder(kit(), spaces(), p);

@@ -28,18 +28,21 @@ export const spacesHere = (kit: () => DrawKit): Spaces =>
 export interface RoomHere extends TagTarget {
   guid: string;
   loop: Pick<PlanLoop, 'poly' | 'holes' | 'area' | 'perimeter'>;
+  height: number; // up to its ceiling, mm
   imported: boolean; // made by another program: measured and tagged, never renamed
 }
 
 /// All rooms of the storey shown. Those of other programs are taken as the plan draws them.
 export function roomsHere(kit: DrawKit, { rooms, areas }: SpacesHere): RoomHere[] {
-  const { S, kb, pv } = kit;
+  const { S, kb, pv, level } = kit;
   const w = kit.writer();
   const own = new Set([...rooms, ...areas].map(({ id }) => id));
   const loops = S.loops?.rooms ?? [];
+  // asked for one room, while the pointer moves over them all
+  const heightOf = (id: number) => quantity(w, id, 'Qto_SpaceBaseQuantities', 'Height', 'length') || (level?.height ?? 0);
   const found = rooms.flatMap((room): RoomHere[] => {
     const loop = loopAt(loops, room.seed);
-    return loop ? [{ ...room, kind: 'room', loop, area: loop.area }] : [];
+    return loop ? [{ ...room, kind: 'room', loop, area: loop.area, get height() { return heightOf(room.id); } }] : [];
   });
   for (const { key, poly, holes = [], at } of pv.scene.rooms) {
     const id = Number(key) - kb;
@@ -48,7 +51,7 @@ export function roomsHere(kit: DrawKit, { rooms, areas }: SpacesHere): RoomHere[
     const drawn = holes.reduce((sum, hole) => sum - Math.abs(polygonArea(hole)), Math.abs(polygonArea(poly)));
     const area = quantity(w, id, 'Qto_SpaceBaseQuantities', 'NetFloorArea', 'area') ?? drawn;
     const perimeter = [poly, ...holes].reduce((sum, ring) => sum + perimeterOf(ring), 0);
-    found.push({ kind: 'room', id, guid: text('GlobalId'), storey: S.level, seed: at, number: text('Name'), name: text('LongName'), area, imported: true, loop: { poly, holes, area, perimeter } });
+    found.push({ kind: 'room', id, guid: text('GlobalId'), storey: S.level, seed: at, number: text('Name'), name: text('LongName'), area, get height() { return heightOf(id); }, imported: true, loop: { poly, holes, area, perimeter } });
   }
   return found;
 }

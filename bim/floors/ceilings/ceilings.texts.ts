@@ -28,6 +28,7 @@ export default texts({
   'ceiling.seams': 'Seams',
   'ceiling.bars': 'Bars',
   'ceiling.corners': 'Corners',
+  'ceiling.platforms': 'Platforms for lamps',
   'ceiling.cornercount': '{inside} inside, {outside} outside',
   'ceiling.grid': 'Ceiling tiles',
   'ceiling.grid.hint': 'Click where the corner of a tile is to be.',

@@ -3,6 +3,7 @@
 
 import { anticlockwise, boxOf, cross, dot, inPolygon, sub, turned, unit, type Point, type Polygon } from '../../../base/plane';
 import type { StoreyLoops } from '../../walls/loops/storey-loops';
+import type { ModelWriter } from '../../write/writer';
 import { clipSeg, type Segment } from './ceiling-grid';
 import { ceilingLoop, type Ceiling } from './ceilings';
 
@@ -145,6 +146,9 @@ export interface Device {
   x?: number;
   y?: number;
 }
+
+/// Who knows the devices of a model puts in here how those are found that hang from ceilings.
+export const hangingDevices: ((w: ModelWriter) => readonly Device[])[] = [];
 
 /// Devices that hang from the ceiling need a platform behind the film.
 export const isPlatformDevice = (kind: string, table: Readonly<Record<string, { mount?: string } | undefined>>): boolean => table[kind]?.mount === 'ceiling';

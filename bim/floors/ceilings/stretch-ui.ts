@@ -9,17 +9,20 @@ import type { Schedule } from '../../plan/schedules/schedules';
 import { fmtArea, lenMark } from '../../core/units';
 import type { Rows } from '../../plan/tools/rows-ui';
 import { readLevels } from '../../model/levels';
+import type { ModelWriter } from '../../write/writer';
 import { ceilingLoop, readCeilings, type Ceiling, type CeilingChanges } from './ceilings';
-import { stretchLayout, stretchSpecOf, stretchTakeoff, type StretchLayout, type StretchSpec } from './stretch-ceilings';
+import { hangingDevices, platformsFor, stretchLayout, stretchSpecOf, stretchTakeoff, type StretchLayout, type StretchSpec } from './stretch-ceilings';
 
 /// What can be set of a ceiling that is there.
 export type CeilingSettings = Omit<CeilingChanges, 'mode'>;
 
-const layoutOf = (kit: DrawKit, ceiling: Ceiling): { spec: StretchSpec; layout: StretchLayout } | null => {
+const devicesIn = (w: ModelWriter) => hangingDevices.flatMap((read) => read(w));
+
+const layoutOf = (kit: DrawKit, ceiling: Ceiling): { spec: StretchSpec; layout: StretchLayout; loop: NonNullable<ReturnType<typeof ceilingLoop>> } | null => {
   const { loops } = kit.S;
   const spec = stretchSpecOf(ceiling);
   const loop = spec && loops && ceilingLoop(ceiling, loops);
-  return loop ? { spec, layout: stretchLayout(loop.poly, loop.holes, spec) } : null;
+  return loop ? { spec, loop, layout: stretchLayout(loop.poly, loop.holes, spec) } : null;
 };
 
 /// What a ceiling is made of, and for a film its strips, bars and corners.
@@ -28,7 +31,9 @@ export function stretchRows(kit: DrawKit, ceilings: readonly Ceiling[], rows: Ro
   const kind = rows.choice('ceiling.kind', ({ ceilingKind }) => ceilingKind, [['', t('ceiling.kind.plain')], ['stretch', t('ceiling.kind.stretch')]], (ceilingKind) => ({ ceilingKind }));
   if (!ceilings.every(({ ceilingKind }) => ceilingKind === 'stretch')) return [kind];
   const spec = (one: Ceiling) => stretchSpecOf(one)!;
-  const taken = ceilings.length === 1 ? layoutOf(kit, ceilings[0])?.layout : undefined;
+  const [only] = ceilings;
+  const { layout: taken, loop } = (ceilings.length === 1 && layoutOf(kit, only)) || {};
+  const platforms = () => (loop ? platformsFor(loop.poly, loop.holes, devicesIn(kit.writer()).filter(({ storey }) => storey === only.storey)).length : 0);
   const said = (label: string, value: string): PropertyRow => ({ label: t(label), value });
   return [
     kind,
@@ -43,6 +48,7 @@ export function stretchRows(kit: DrawKit, ceilings: readonly Ceiling[], rows: Ro
           said('ceiling.seams', lenMark(taken.seamLength, units)),
           said('ceiling.bars', `${taken.bars} (${lenMark(taken.perimeter, units)})`),
           said('ceiling.corners', t('ceiling.cornercount', { inside: taken.inside, outside: taken.outside })),
+          said('ceiling.platforms', String(platforms())),
         ]
       : []),
   ];
@@ -62,18 +68,19 @@ export function stretchSeams(kit: DrawKit, scene: PlanScene): void {
 export function stretchSchedule({ t, units, writer, loopsOf }: DrawKit): Schedule {
   const w = writer();
   const levels = readLevels(w);
-  const rows = stretchTakeoff(readCeilings(w), (storey) => loopsOf(storey)!, []);
+  const rows = stretchTakeoff(readCeilings(w), (storey) => loopsOf(storey)!, devicesIn(w));
   const layouts = rows.flatMap(({ lay }) => lay ?? []);
   const film = (all: readonly StretchLayout[]) => fmtArea(all.reduce((sum, one) => sum + one.film, 0), units);
   return {
     title: t('ceiling.stretch'),
-    head: ['plan.sched.level', 'ceiling.height', 'ceiling.filmarea', 'ceiling.seams', 'ceiling.bars', 'ceiling.corners'].map((key) => t(key)),
-    rows: rows.map(({ c, lay, finished }) => [
+    head: ['plan.sched.level', 'ceiling.height', 'ceiling.filmarea', 'ceiling.seams', 'ceiling.bars', 'ceiling.corners', 'ceiling.platforms'].map((key) => t(key)),
+    rows: rows.map(({ c, lay, finished, platforms }) => [
       levels.find(({ id }) => id === c.storey)?.name ?? '',
       lenMark(finished, units),
       ...(lay ? [film([lay]), lenMark(lay.seamLength, units), String(lay.bars), t('ceiling.cornercount', { inside: lay.inside, outside: lay.outside })] : ['', '', '', '']),
+      String(platforms),
     ]),
     ids: rows.map(({ c }) => [c.id]),
-    total: [t('plan.sched.total', { n: rows.length }), '', film(layouts), lenMark(layouts.reduce((sum, { seamLength }) => sum + seamLength, 0), units), String(layouts.reduce((sum, { bars }) => sum + bars, 0)), ''],
+    total: [t('plan.sched.total', { n: rows.length }), '', film(layouts), lenMark(layouts.reduce((sum, { seamLength }) => sum + seamLength, 0), units), String(layouts.reduce((sum, { bars }) => sum + bars, 0)), '', String(rows.reduce((sum, { platforms }) => sum + platforms, 0))],
   };
 }

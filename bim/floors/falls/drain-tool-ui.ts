@@ -10,7 +10,7 @@ import { reading } from '../../plan/tools/reading-ui';
 import { spotTool } from '../../plan/tools/spot-tool-ui';
 import { readDrawnFloors, type DrawnFloor } from '../drawn-floors';
 import { drainOnFloor, FALL_RANGE, FALLS_DEFAULTS, fallsOf, LEAST_RANGE, openFloor, readFalls, setFalls, type FallsRecord } from './falls';
-import type { Drain } from './falls-mesh';
+import type { Drain, Falls } from './falls-mesh';
 
 const [drainIcon] = iconNames('droplet-down');
 const SHORT = 50; // mm, of a channel
@@ -101,16 +101,35 @@ export function dashDot(a: Point, b: Point): number[][] {
   return Array.from({ length: Math.ceil(long / 260) }, (_, i) => i * 260).flatMap((s) => [piece(s, Math.min(long, s + 150)), ...(s + 215 <= long ? [piece(s + 195, s + 215)] : [])]);
 }
 
-/// Drains and ridges instead of the mesh of the screed. After a floor was reshaped, it tells of drains that went.
+/// Whether the screed gets thicker than its limit somewhere.
+const isThick = ({ limit }: Pick<Falls, 'limit'>, { thickest }: { thickest: number }): boolean => thickest > limit + 0.5;
+
+/// Drains and ridges instead of the mesh of the screed. After an edit it tells of drains that went, and of a screed that
+/// became too thick.
 export function fallsPicture(kit: () => DrawKit, here: () => FloorsHere): DrawExtension {
-  let before = new Map<string, { drains: number; shape: string }>();
+  interface State {
+    drains: number;
+    shape: string;
+    thick: boolean;
+  }
+  /// The floors of the storeys shown, as they were before the edit.
+  const before = new Map<string, State>();
+  const states = (): [string, State][] => {
+    const falls = new Map(here().falls.map((each) => [each.host, each.falls]));
+    return here().floors.map((floor) => {
+      const { guid, points, openings } = floor;
+      const own = falls.get(guid);
+      const thick = !!own && isThick(own, fallsOf(openFloor(kit().writer(), floor), own).stats);
+      return [guid, { drains: own?.drains.length ?? 0, shape: JSON.stringify([points, openings.map((opening) => opening.points)]), thick }];
+    });
+  };
   return {
     tools: [],
     ownKeys(keys, keyBase) {
       for (const { id } of here().falls) keys.add(keyBase + id);
     },
     scene(scene) {
-      const { kb, units, writer } = kit();
+      const { kb, t, units, writer } = kit();
       for (const { id, host, falls } of here().falls) {
         const floor = here().floors.find(({ guid }) => guid === host);
         if (!floor) continue;
@@ -119,21 +138,23 @@ export function fallsPicture(kit: () => DrawKit, here: () => FloorsHere): DrawEx
         scene.symbols.push({ key: kb + id, thin: [...drains, ...ridges.flatMap(([a, b]) => dashDot(a, b))] });
         const [first] = falls.drains;
         const at = first.kind === 'point' ? first.at : first.a;
-        scene.rooms.push({ key: kb + id, ...labelAt([at[0], at[1] - 700]), label: [`${Math.round(falls.fall * 10000) / 100} %`, `${lenMark(stats.atDrain, units)} – ${lenMark(stats.thickest, units)}`] });
+        const over = isThick(falls, stats) ? [t('falls.over', { limit: lenMark(falls.limit, units) })] : [];
+        scene.rooms.push({ key: kb + id, ...labelAt([at[0], at[1] - 700]), label: [`${Math.round(falls.fall * 10000) / 100} %`, `${lenMark(stats.atDrain, units)} – ${lenMark(stats.thickest, units)}`, ...over] });
       }
+      // the picture is drawn anew before an edit has settled: what is known stays until then
+      for (const [guid, state] of states()) if (!before.has(guid)) before.set(guid, state);
     },
     settled() {
-      const { floors, falls } = here();
-      const now = new Map(floors.map(({ guid, points, openings }) => {
-        const drains = falls.find(({ host }) => host === guid)?.falls.drains.length ?? 0;
-        return [guid, { drains, shape: JSON.stringify([points, openings.map((opening) => opening.points)]) }];
-      }));
-      const dropped = [...now].reduce((sum, [guid, { drains, shape }]) => {
+      const { t, units, status } = kit();
+      let [dropped, limit] = [0, 0];
+      for (const [guid, state] of states()) {
         const old = before.get(guid);
-        return old && old.shape !== shape ? sum + Math.max(0, old.drains - drains) : sum;
-      }, 0);
-      before = now;
-      if (dropped) kit().status(kit().t(dropped === 1 ? 'falls.dropped.one' : 'falls.dropped', { n: dropped }), true);
+        if (old && old.shape !== state.shape) dropped += Math.max(0, old.drains - state.drains);
+        if (old && !old.thick && state.thick) limit = here().falls.find(({ host }) => host === guid)!.falls.limit;
+        before.set(guid, state);
+      }
+      if (dropped) status(t(dropped === 1 ? 'falls.dropped.one' : 'falls.dropped', { n: dropped }), true);
+      else if (limit) status(t('falls.thick', { limit: lenMark(limit, units) }), true);
     },
   };
 }

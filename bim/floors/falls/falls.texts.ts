@@ -20,6 +20,8 @@ export default texts({
   'falls.thinnest': 'At the drains',
   'falls.thickest': 'Thickest',
   'falls.limit': 'At most',
+  'falls.over': 'more than {limit}',
+  'falls.thick': 'The falls get thicker than {limit}. More drains or a gentler fall make them thinner.',
   'falls.hint': 'Click in a sketched floor. It gets falls towards its drains.',
   'falls.hint.channel': 'Click where the channel begins.',
   'falls.hint.channel2': 'Click where it ends.',

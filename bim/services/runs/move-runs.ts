@@ -23,14 +23,18 @@ export function moveRuns(w: ModelWriter, ids: ReadonlySet<number>, { on }: Motio
     const { pt } = on(run.storey);
     next.set(run, run.points.map(([x, y, z]) => [...pt([x, y]), z]));
   }
-  for (const run of all) {
-    if (moved.has(run)) continue;
-    const points = followed(run, [...moved].filter(({ storey, kind }) => storey === run.storey && kind === run.kind), on(run.storey).pt);
+  // a copy still lies on its original, and leaves alone
+  const stay = all.filter((run) => !moved.has(run));
+  const led = [...moved].filter((run) => !stay.some((other) => other.storey === run.storey && isSameLine(other.points, run.points)));
+  for (const run of stay) {
+    const points = followed(run, led.filter(({ storey, kind }) => storey === run.storey && kind === run.kind), on(run.storey).pt);
     if (points) next.set(run, points);
   }
   for (const [run, points] of next) writeDef(w, run.id, { ...run, points });
   for (const storey of new Set([...next.keys()].map((run) => run.storey))) regenMep(w, storey);
 }
+
+const isSameLine = (a: readonly Vector[], b: readonly Vector[]): boolean => a.length === b.length && a.every((p, i) => Math.hypot(...sub(p, b[i])) < 0.01);
 
 /// The corners of a run whose ends stand on moved ones, or null when none does. The last leg keeps its line where that
 /// still meets the other run.
