@@ -156,6 +156,8 @@ export function install(app: HalvynContext): Dispose {
     commands.add({ id: 'drafting.view', label: 'model.dv.command', tip: 'model.dv.tip', icon: 'ruler-2', why: noModel, run: async () => (await load())?.dialogs.create() }),
     ribbon.add({ id: 'drafting.view', group: 'drafting', big: true }),
     ribbon.add({ id: 'drafting.view', group: 'views' }),
+    commands.add({ id: 'drafting.bring', label: 'model.dv.bring.more', tip: 'model.dv.bring.tip', icon: 'package-import', why: noModel, run: async () => (await load()) && (await import('./views/bring-ui')).openBring(app, kit, open) }),
+    ribbon.add({ id: 'drafting.bring', group: 'drafting', more: true }),
     ...tools,
     commands.add({
       id: 'annotations.only',

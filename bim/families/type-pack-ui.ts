@@ -9,7 +9,6 @@ import type { DrawKit } from '../plan/draw/kit';
 import { selectInput } from '../plan/draw/fields';
 import { familyGroups } from './family-store';
 import { CONFLICTS, importTypePack, makeTypePack, packToIfc, readTypePack, typeChoices, type Conflict, type PackSummary } from './type-pack';
-import './type-pack.css';
 
 const FILES = [{ description: 'IFC', extensions: ['.ifc'] }];
 

@@ -21,20 +21,29 @@ export function plainItems(w: ModelWriter, guids: readonly string[]): PlainItem[
 const sameName = (a: string, b: string) => a.toLowerCase() === b.toLowerCase();
 
 /// Keeps a piece. One of the same name is replaced, and every place where it stands is drawn anew.
-export function savePiece(spec: { id?: string; name: string; base: Point | null; items: readonly unknown[] }) {
+export interface SavePiece {
+  id?: string;
+  name: string;
+  base: Point | null;
+  items: readonly unknown[];
+}
+
+export const savePiece = (spec: SavePiece) => {
   const items = spec.items.slice(0, MAX_ITEMS).flatMap((item) => cleanItem(item) ?? []);
-  return op((w) => {
-    const [name, base] = [line(spec.name), pointOf(spec.base)];
-    if (!name || !base) return refuse('model.err.dr.pname');
-    if (!items.length) refuse('model.err.dr.pempty');
-    const pieces = readPieces(w);
-    const old = pieces.find(({ id }) => id === spec.id) ?? pieces.find((piece) => sameName(piece.name, name));
-    if (!old && pieces.length >= MAX_PIECES) refuse('model.err.dr.pname');
-    const id = old?.id ?? freeName('piece', rowTexts(w, PIECE_PSET).keys());
-    writeRows(w, PIECE_PSET, [[id, { name: old?.name ?? name, base, items }]]);
-    for (const item of old ? readDrafting(w) : []) if (item.kind === 'piece' && item.piece === id) drawAgain(w, item.id, specOf(item));
-    return { id: null, ids: [], piece: id, replaced: !!old };
-  });
+  return op((w) => savePieceIn(w, { ...spec, items }));
+};
+
+export function savePieceIn(w: ModelWriter, { items, ...spec }: SavePiece) {
+  const [name, base] = [line(spec.name), pointOf(spec.base)];
+  if (!name || !base) return refuse('model.err.dr.pname');
+  if (!items.length) refuse('model.err.dr.pempty');
+  const pieces = readPieces(w);
+  const old = pieces.find(({ id }) => id === spec.id) ?? pieces.find((piece) => sameName(piece.name, name));
+  if (!old && pieces.length >= MAX_PIECES) refuse('model.err.dr.pname');
+  const id = old?.id ?? freeName('piece', rowTexts(w, PIECE_PSET).keys());
+  writeRows(w, PIECE_PSET, [[id, { name: old?.name ?? name, base, items }]]);
+  for (const item of old ? readDrafting(w) : []) if (item.kind === 'piece' && item.piece === id) drawAgain(w, item.id, specOf(item));
+  return { id: null, ids: [], piece: id, replaced: !!old };
 }
 
 export interface PlacePiece {

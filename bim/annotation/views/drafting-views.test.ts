@@ -10,6 +10,8 @@ import { ModelWriter } from '../../write/writer';
 import { addDrafting, readDrafting } from '../drafting/items';
 import { readPlanAnnos, savePlanAnnos } from '../notes/plan-annos';
 import { draftingKey, parseScale, readDraftingViews } from '../../views/records/draft-records';
+import { savePiece, placePiece } from '../drafting/pieces';
+import { addPacked, packViews } from './pack';
 import { copyToDraftingView, deleteDraftingView, duplicateDraftingView, saveDraftingView } from './drafting-views';
 
 let model: Opened;
@@ -81,4 +83,27 @@ test('a view whose level is gone is still copied and filled', () => {
   const guids = readDrafting(w()).map((item) => item.guid);
   run(copyToDraftingView({ guids, target: view }));
   expect(drawnIn(draftingKey(view))).toEqual([3, 2]);
+});
+
+test('a detail goes into another project with its notes and what its pieces draw', async () => {
+  const view = make('Eaves', 5);
+  const key = draftingKey(view);
+  fill(key);
+  const items = [{ kind: 'lines', pts: [[0, 0], [10, 0]] }];
+  const { piece } = run(savePiece({ name: 'Bolt', base: [0, 0], items }));
+  run(placePiece({ piece, view: key, level, at: [100, 0], angle: 90 }));
+  const [pack] = packViews(w(), [view, 'draft-9']);
+  expect(pack).toMatchObject({ name: 'Eaves', scale: 5, skipped: 1 }); // a spot level means nothing there
+
+  model = await openIfc(HOUSE);
+  editor = new IfcEditor(engine, { api: model.api, modelID: model.mid });
+  make('Eaves');
+  const pieces = [{ name: 'Bolt', base: [0, 0] as [number, number], items: [{ kind: 'lines' as const, pts: [[0, 0], [10, 0]] as [number, number][], closed: false }] }];
+  const { views, pieces: added } = run(addPacked({ views: [pack], pieces }, { level }));
+  expect([views, added]).toEqual([[{ id: 'draft-2', name: 'Eaves 2', from: 'Eaves' }], 1]);
+  expect(drawnIn(draftingKey('draft-2'))).toEqual([2, 1]);
+  const [bolt] = readDrafting(w()).filter(({ kind }) => kind === 'lines');
+  expect(bolt.pts.flat().map(Math.round)).toEqual([100, 0, 100, 10]);
+  expect(run(addPacked({ views: [], pieces }, { level })).pieces).toBe(0);
+  expect(() => run(addPacked({ views: [] }, { level }))).toThrow('model.err.dv.nothing');
 });

@@ -16,7 +16,7 @@ import { cleanScale, DEFAULT_SCALE, DV_PSET, draftingKey, freeName, MAX_VIEWS, r
 const write = (w: ModelWriter, id: string, { name, scale, level }: Omit<DraftingView, 'id'>) => ({ ...writeRows(w, DV_PSET, [[id, { name, scale, level }]]), view: id, name });
 
 /// The number of a removed view is not given out again: sheets may still name it.
-function make(w: ModelWriter, view: Omit<DraftingView, 'id'>) {
+export function make(w: ModelWriter, view: Omit<DraftingView, 'id'>) {
   if (readDraftingViews(w).length >= MAX_VIEWS) refuse('model.err.dv.many');
   return write(w, freeId('draft', rowTexts(w, DV_PSET).keys()), view);
 }
@@ -59,7 +59,7 @@ interface Gathered {
   skipped: number; // that mean nothing without the model
 }
 
-function gather(w: ModelWriter, items: readonly DraftingItem[], annos: readonly PlanAnno[]): Gathered {
+export function gather(w: ModelWriter, items: readonly DraftingItem[], annos: readonly PlanAnno[]): Gathered {
   const contexts = new Map<number | null, PlanContext>();
   const contextOf = (storey: number | null) => contexts.get(storey) ?? contexts.set(storey, storey === null ? NOTHING : planContext(w, storey)).get(storey)!;
   const free = annos.map((anno) => freeAnno(anno, contextOf(anno.storey)));
@@ -67,7 +67,7 @@ function gather(w: ModelWriter, items: readonly DraftingItem[], annos: readonly 
 }
 
 /// Adds them to a view. They stand on the level that it hangs on, or on the lowest where that is gone.
-function fill(w: ModelWriter, { id, level: wanted }: Pick<DraftingView, 'id' | 'level'>, { items, annos }: Pick<Gathered, 'items' | 'annos'>): void {
+export function fill(w: ModelWriter, { id, level: wanted }: Pick<DraftingView, 'id' | 'level'>, { items, annos }: Pick<Gathered, 'items' | 'annos'>): void {
   const view = draftingKey(id);
   const levels = readLevels(w);
   const level = (levels.find(({ guid }) => guid === wanted) ?? levels.at(0))?.guid ?? '';
@@ -75,7 +75,7 @@ function fill(w: ModelWriter, { id, level: wanted }: Pick<DraftingView, 'id' | '
   for (const anno of annos) saveInto(w, { ...anno, view, level });
 }
 
-const inView = <T extends { view: string | null }>(all: readonly T[], key: string): T[] => all.filter(({ view }) => view === key);
+export const inView = <T extends { view: string | null }>(all: readonly T[], key: string): T[] => all.filter(({ view }) => view === key);
 
 export const duplicateDraftingView = (id: string, name: string) =>
   op((w) => {

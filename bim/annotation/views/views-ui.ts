@@ -67,15 +67,16 @@ export function draftingDialogs(app: HalvynContext, kit: () => DrawKit, here: Dr
         title: t('model.dv.new'),
         size: 'small',
         content: h('div', { class: 'stack' }, h('p', null, t('model.dv.lede')), fields.element),
-        buttons: [{ id: '', label: t('model.gp.cancel') }, { id: 'make', label: t('model.dv.make') }],
+        buttons: [{ id: 'bring', label: t('model.dv.bring.more'), kind: 'plain' }, { id: '', label: t('model.gp.cancel'), kind: 'plain' }, { id: 'make', label: t('model.dv.make') }],
         accept(button) {
-          const given = button ? fields.read() : null;
+          const given = button === 'make' ? fields.read() : null;
           const done = given && typeof given === 'object' ? write(saveDraftingView({ ...given, level: level.guid }), given.name, 'model.verb.made') : given;
           if (done && typeof done === 'object') made = done;
           fields.error.textContent = typeof done === 'string' ? done : '';
           return typeof done !== 'string';
         },
-      }).closed.then(() => {
+      }).closed.then((answer) => {
+        if (answer === 'bring') void app.commands.execute('drafting.bring');
         if (!made.view || !open(made.view)) return;
         app.ST.workspace?.showTab('annotate');
         kit().status(t('model.dv.made', { name: made.name }));
