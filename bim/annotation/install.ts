@@ -118,6 +118,19 @@ export function install(app: HalvynContext): Dispose {
     },
   });
 
+  let marks = false;
+  ST.drawing?.join({
+    shown() {
+      const { drawing } = ST;
+      if (marks || !drawing?.frame?.line?.title) return;
+      marks = true;
+      void import('./marks/marks-in-view-ui').then(({ interiorMarks }) => {
+        drawing.join(interiorMarks(app, kit, drawing));
+        drawing.redraw();
+      });
+    },
+  });
+
   const noModel = () => (app.cur() ? '' : t('app.why.nomodel'));
   /// For what works on drawn things: some of them must be selected.
   const drawnOnly = () => {

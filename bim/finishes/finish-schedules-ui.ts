@@ -7,8 +7,9 @@ import type { DrawExtension, DrawKit } from '../plan/draw/kit';
 import type { Schedule, Schedules } from '../plan/schedules/schedules';
 import { loopReader } from '../walls/loops/storey-loops';
 import { inUse } from '../write/own-sets';
+import { curtainRows, CURTAIN_PSET, readCurtains } from './curtains';
 import { casingsOf } from './paint';
-import { casingInputs, finishData, FINISH_PSET as ROOM_PSET, readFinishes } from './room-finish-model';
+import { casingInputs, dressedRooms, finishData, FINISH_PSET as ROOM_PSET, readFinishes } from './room-finish-model';
 import { coverings, FINISH_PSET, readWallFinishes, wallFinishRows } from './wall-finish-model';
 import { byFinish, byRoom, type FinishRow } from './wall-finishes';
 
@@ -18,7 +19,7 @@ export const finishSchedules = (kit: () => DrawKit): DrawExtension => ({
   tools: [],
   schedules(): Schedules {
     const w = kit().writer();
-    return { ...(inUse(w, ROOM_PSET) ? roomSchedules(kit()) : {}), ...(inUse(w, FINISH_PSET) ? wallSchedules(kit()) : {}) };
+    return { ...(inUse(w, ROOM_PSET) ? roomSchedules(kit()) : {}), ...(inUse(w, FINISH_PSET) ? wallSchedules(kit()) : {}), ...(inUse(w, CURTAIN_PSET) ? curtainSchedules(kit()) : {}) };
   },
 });
 
@@ -61,6 +62,38 @@ function roomSchedules({ t, units, writer, S }: DrawKit): Schedules {
     },
   };
   return Object.fromEntries(Object.entries(found).filter(([, { rows }]) => rows.length));
+}
+
+function curtainSchedules({ t, units, writer, S }: DrawKit): Schedules {
+  const w = writer();
+  const data = S.data;
+  if (!data) return {};
+  const rows = curtainRows(dressedRooms(data, loopReader(w, data.levels)), readCurtains(w));
+  const known = new Map(data.openings.map((opening) => [opening.guid, opening]));
+  const marks = (keys: readonly string[]) => keys.map((key) => known.get(key)!.mark || known.get(key)!.name || t('cur.unmarked')).join(', ');
+  const ids = (of: readonly { keys: string[] }[]) => of.map(({ keys }) => keys.map((key) => known.get(key)!.id));
+  const [curtains, blinds] = [rows.filter((row) => row.kind === 'curtain'), rows.filter((row) => row.kind === 'blind')];
+  const long = (mm: number) => lenMark(mm, units);
+  const sum = (key: 'fabric' | 'tape' | 'hooks') => curtains.reduce((all, { curtain }) => all + curtain[key], 0);
+  const head = (...keys: string[]) => keys.map((key) => t(`cur.sch.${key}`));
+  const found: Record<string, Schedule> = {
+    curtains: {
+      title: t('cur.sch.curtains'),
+      head: head('room', 'openings', 'rod', 'drop', 'panels', 'widths', 'cut', 'fabric', 'tape', 'hooks'),
+      rows: curtains.map(({ room, keys, curtain: c }) => [room, marks(keys), long(c.rod), long(c.drop), String(c.panels), String(c.widths), long(c.cut), long(c.fabric), long(c.tape), String(c.hooks)]),
+      nums: curtains.map(({ curtain: { rod, drop, panels, widths, fabric, tape, hooks } }) => ({ rod, drop, panels, widths, fabric, tape, hooks })),
+      ids: ids(curtains),
+      total: [t('model.sch.total'), '', '', '', '', '', '', long(sum('fabric')), long(sum('tape')), String(sum('hooks'))],
+    },
+    blinds: {
+      title: t('cur.sch.blinds'),
+      head: head('room', 'openings', 'width', 'height'),
+      rows: blinds.map(({ room, keys, width, height }) => [room, marks(keys), long(width), long(height)]),
+      nums: blinds.map(({ width, height }) => ({ width, height })),
+      ids: ids(blinds),
+    },
+  };
+  return Object.fromEntries(Object.entries(found).filter(([, { rows: own }]) => own.length));
 }
 
 function wallSchedules({ t, units, writer }: DrawKit): Schedules {

@@ -67,6 +67,12 @@ export function install(app: HalvynContext): Dispose | void {
     }),
     app.ribbon.add({ id: 'finish.rooms', group: 'rooms', more: true }),
     app.ribbon.add({ id: 'finish.rooms', group: 'quantities' }),
+    app.commands.add({
+      id: 'curtains.open', label: 'cur.open', tip: 'cur.open.tip', icon: 'blind',
+      run: async () => (await import('./curtains-ui')).openCurtains(kit),
+      why: () => (app.cur() ? '' : app.t('app.why.nomodel')),
+    }),
+    app.ribbon.add({ id: 'curtains.open', group: 'rooms', more: true }),
     drawnSection(app, kit, 'countertops', (ids) => countertopSection(kit(), tops(), ids)),
   );
 }

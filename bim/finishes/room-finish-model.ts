@@ -106,6 +106,20 @@ export function finishData(w: ModelWriter, doc: FinishesDoc, data: ModelSnapshot
   return { rooms, result: roomFinishes(doc, rooms, { rules: measure && { wall: measure.rules['finish.wall'], ceiling: measure.rules['finish.ceiling'] }, setOut }) };
 }
 
+/// The rooms with the doors and windows on their sides, each once, for what hangs in front of them.
+export function dressedRooms(data: ModelSnapshot, loopsOf: (storey: number) => StoreyLoops) {
+  const known = new Map(data.openings.map((opening) => [opening.guid, opening]));
+  return roomInputs(data, loopsOf).flatMap(({ guid, name, height, sides }) => {
+    const seen = new Set<string>();
+    const own = sides.map(({ openings }) => ({ openings: openings.filter(({ id }) => known.has(id) && !seen.has(id) && seen.add(id)).map(({ id: key, ...place }) => ({ key, ...place })) }));
+    const openings = own.flatMap((side) => side.openings.map((opening) => {
+      const { kind, mark, name: called } = known.get(opening.key)!;
+      return { ...opening, door: kind === 'door', mark: mark || called };
+    }));
+    return openings.length ? [{ guid, name, height, sides: own, openings }] : [];
+  });
+}
+
 export function casingInputs(data: Pick<ModelSnapshot, 'walls' | 'openings'>): CasingInput[] {
   const walls = new Map(data.walls.map((wall) => [wall.id, wall]));
   return data.openings.flatMap((opening): CasingInput[] => {

@@ -57,7 +57,8 @@ export function openDrawingSet(app: HalvynContext, views: ProjectViews, desk: Sh
     return h('option', { value: key, selected: key === usual }, `${name} · ${fmtPaper(...papers[key], unit)}`);
   }));
   const block = h('select', { class: 'select' }, formats.titleBlocks.map(({ id, name, builtin }) => h('option', { value: id, selected: id === (last?.titleBlock ?? 'column') }, builtin ? t(`sf.tb.${id}`) : name)));
-  const boxes = SERIES.map((series) => ({ series, box: h('input', { type: 'checkbox', checked: true }) }));
+  const markers = views.now.sections.some(({ kind }) => kind === 'elevation');
+  const boxes = SERIES.filter((series) => markers || series !== 'interiors').map((series) => ({ series, box: h('input', { type: 'checkbox', checked: true }) }));
   const dimensions = h('input', { type: 'checkbox', checked: true });
   const check = (box: HTMLInputElement, label: string) => h('label', { class: 'field check' }, box, h('span', null, label));
   const error = h('p', { class: 'bad', role: 'alert' });
@@ -136,6 +137,7 @@ async function sheetsOf({ t }: HalvynContext, views: ProjectViews, desk: SheetDe
     ceilings: free('rcp', built.map(({ guid }) => guid)),
     elevations: free('elevation', ['north', 'east', 'south', 'west']),
     sections: free('section', sections.filter(({ kind }) => kind === 'section').map(({ guid }) => guid)),
+    interiors: free('section', sections.filter(({ kind }) => kind === 'elevation').map(({ guid }) => guid)),
     schedules: free('schedule', TABLES),
   };
   const asked = SERIES.filter((series): series is keyof typeof drawn => series !== 'cover' && wanted.series.has(series));

@@ -10,11 +10,11 @@ import { listSize } from './blocks';
 import type { DrawingCell } from './compose';
 import type { Room } from './title-block';
 
-export const SERIES = ['cover', 'plans', 'ceilings', 'elevations', 'sections', 'schedules'] as const;
+export const SERIES = ['cover', 'plans', 'ceilings', 'elevations', 'sections', 'interiors', 'schedules'] as const;
 export type Series = (typeof SERIES)[number];
 
 /// The first number of each kind. Numbers that are taken are passed over.
-const FIRST: Readonly<Record<Series, number>> = { cover: 0, plans: 101, ceilings: 121, elevations: 201, sections: 301, schedules: 601 };
+const FIRST: Readonly<Record<Series, number>> = { cover: 0, plans: 101, ceilings: 121, elevations: 201, sections: 301, interiors: 401, schedules: 601 };
 
 const EDGE = 12; // mm from the frame of a cover
 const CORNER = 26; // mm that a north arrow takes

@@ -4,6 +4,7 @@
 import { turned, type Box, type Point } from '../../base/plane';
 import { runInSlices, runThrough } from '../../base/slices';
 import type { DrawItem } from '../../formats/pdf/draw-list';
+import { marksInView } from '../annotation/marks/marks-in-view';
 import { officeTextHeight } from '../core/office/store';
 import type { HalvynContext, ModelEntry } from '../core/state';
 import { displayUnit } from '../core/lengths';
@@ -186,6 +187,7 @@ export class Sources {
         const [style, crop] = [this.style(key, ratio, cad), kept && onPaper(kept, place.at)];
         const written = drawnInView(views.writer()!, key, base, ratio, displayUnit(), style.heights.note);
         const joints = jointsSeen(tiles, LEAST_TILE * ratio);
+        written.symbols.push(...marksInView(views.writer()!, frame, { walls: data?.walls ?? [], openings: data?.openings ?? [], elevationOf: (storey) => elevations.get(storey) ?? frame.base }, style.heights.tag * ratio, displayUnit()));
         if (joints.length) written.symbols.push({ key: 'tiles', thin: [joints] });
         return [...uprightItems({ view, levels, ground }, place, style, crop), ...planItems(written, place, style, crop)];
       },

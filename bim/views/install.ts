@@ -2,6 +2,7 @@
 /// which drawings open, and the plan editor's tools that make and change views.
 
 import { dispose, type Dispose } from '../../base/dispose';
+import type { Point } from '../../base/plane';
 import { t } from '../../shell/texts/i18n';
 import type { HalvynContext } from '../core/state';
 import { nextTurn } from '../ifc/api';
@@ -23,6 +24,8 @@ import { addReadyMade } from './records/schemes';
 import { readTrueNorth, setTrueNorth } from '../plan/scene/true-north';
 import { sectionTools, type SectionTools } from './sections/section-tools-ui';
 import './views.css';
+
+const ROOM_VIEWS = 'roomviews'; // the tool that asks for a room
 
 export function install(app: HalvynContext): Dispose {
   const { ST } = app;
@@ -69,6 +72,12 @@ export function install(app: HalvynContext): Dispose {
     sections = sectionTools(app, views, editor, opened.openByKey);
     ST.modelUi.extend(sections);
     ST.modelUi.extend(tools);
+    ST.modelUi.extend({
+      tools: [ROOM_VIEWS],
+      face: () => ({ label: t('interior.views'), icon: 'elevation', hint: t('interior.hint') }),
+      click: (p) => void roomViews(p),
+      rclick: (key) => (isRoom(key) ? ['room.elevations'] : []),
+    });
     // what is drawn on a linked copy belongs to its source
     Object.defineProperty(editor(), 'annoKey', { configurable: true, get: () => tools!.viewKey() });
     const { pv } = editor();
@@ -94,6 +103,13 @@ export function install(app: HalvynContext): Dispose {
       setTool(name);
     };
   };
+
+  const isRoom = (key: number) => {
+    const { classOf, keyBase } = app.cur()?.model ?? {};
+    return !!classOf && classOf.get(key - keyBase!) === 'IfcSpace';
+  };
+
+  const roomViews = async (at?: Point) => (await import('./sections/interior-views-ui')).makeInteriorViews(app, kit()!, opened.openByKey, at);
 
   let shown: string | null = null;
   /// Another view shows, or its settings changed.
@@ -133,6 +149,13 @@ export function install(app: HalvynContext): Dispose {
     ...tool('section', 'section.place', 'res.sec.line', 'section', true),
     ...tool('elevation', 'elevation.place', 'res.sec.marker', 'elevation'),
     ...tool('callout', 'view.callout', 'model.co', 'capture'),
+    app.commands.add({
+      id: 'room.elevations', label: 'interior.views', tip: 'interior.tip', icon: 'elevation',
+      run: () => ([...ST.viewer.selection].some(isRoom) ? roomViews() : kit()!.setTool(kit()!.S.tool === ROOM_VIEWS ? 'select' : ROOM_VIEWS)),
+      pressed: () => kit()?.S.tool === ROOM_VIEWS,
+      why: () => (app.cur() ? '' : t('app.why.nomodel')),
+    }),
+    app.ribbon.add({ id: 'room.elevations', group: 'views', more: true }),
     app.commands.add({
       id: 'view.crop',
       label: 'model.pv.crop',

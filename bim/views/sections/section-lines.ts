@@ -26,9 +26,10 @@ export interface SectionLineRecord extends SectionLine {
   look: 'left' | 'right';
   depth: number; // how far it sees beyond the cut, mm; 0 for all
   kind: 'section' | 'elevation';
+  title?: string; // of a view of a room's wall
 }
 
-export type SectionLineSpec = Pick<SectionLineRecord, 'level' | 'a' | 'b'> & Partial<Pick<SectionLineRecord, 'points' | 'kind' | 'look' | 'name' | 'depth'>>;
+export type SectionLineSpec = Pick<SectionLineRecord, 'level' | 'a' | 'b'> & Partial<Pick<SectionLineRecord, 'points' | 'kind' | 'look' | 'name' | 'depth' | 'title'>>;
 export type SectionLineChange = Partial<Omit<SectionLineRecord, 'points' | 'id' | 'guid' | 'storey' | 'level' | 'kind'>> & { points?: Point[] | null };
 
 const SECTION_PSET = 'Orvane_SectionLine';
@@ -57,6 +58,7 @@ export function readSectionLines(w: ModelWriter): SectionLineRecord[] {
           depth: set.length('Depth', 0),
           kind: set.text('Kind') === 'elevation' ? 'elevation' : 'section',
           ...(points.length > 2 && { points }),
+          ...(set.text('Title') && { title: set.text('Title') }),
         },
       ];
     });
@@ -65,11 +67,12 @@ export function readSectionLines(w: ModelWriter): SectionLineRecord[] {
   }
 }
 
-function rowsOf(w: ModelWriter, { name, a, b, look, depth, points }: SectionLineChange): Row[] {
+function rowsOf(w: ModelWriter, { name, a, b, look, depth, points, title }: SectionLineChange): Row[] {
   const length = (mm: number) => w.round(w.u(mm));
   const point = (prefix: string, p: Point | undefined): Row[] => (p ? p.map((value, i): Row => [`${prefix}${'XY'[i]}`, 'IFCLENGTHMEASURE', length(value)]) : []);
   return [
     ...(name === undefined ? [] : [['Name', 'IFCLABEL', name] as const]),
+    ...(title === undefined ? [] : [['Title', 'IFCLABEL', line(title)] as const]),
     ...point('A', a),
     ...point('B', b),
     ...(look ? [['Look', 'IFCLABEL', look] as const] : []),
@@ -80,12 +83,12 @@ function rowsOf(w: ModelWriter, { name, a, b, look, depth, points }: SectionLine
 
 export const placeSectionLine = (spec: SectionLineSpec) =>
   op((w) => {
-    const { level, kind = 'section', look = 'left', depth = 0, a, b, points } = spec;
+    const { level, kind = 'section', look = 'left', depth = 0, a, b, points, title } = spec;
     const storey = storeyId(w, level);
     if (distance(a, b) < SHORTEST) refuse('res.err.sectionshort');
     const name = line(spec.name) || nextName(readSectionLines(w), kind);
     const { id, guid } = addElement(w, { className: 'IFCANNOTATION', storey, name, objectType: 'SectionLine' });
-    w.upsertPset(id, SECTION_PSET, [['Level', 'IFCLABEL', level], ['Kind', 'IFCLABEL', kind], ...rowsOf(w, { name, look, depth, a, b, ...(points && { points }) })]);
+    w.upsertPset(id, SECTION_PSET, [['Level', 'IFCLABEL', level], ['Kind', 'IFCLABEL', kind], ...rowsOf(w, { name, look, depth, a, b, ...(points && { points }), ...(title && { title }) })]);
     return { id, ids: [id], section: guid };
   });
 
@@ -138,7 +141,8 @@ export const removeSectionLines = (guids: readonly string[]) =>
   });
 
 /// Its title in words; without a line, what stands for one that is gone.
-export function sectionTitle(section?: Pick<SectionLineRecord, 'name' | 'kind'> | null): string {
+export function sectionTitle(section?: Pick<SectionLineRecord, 'name' | 'kind' | 'title'> | null): string {
   if (!section) return t('res.sec.gone');
+  if (section.title) return `${section.title} (${section.name})`;
   return t(section.kind === 'elevation' ? 'res.sec.elevation' : 'res.sec.section', { name: section.name });
 }

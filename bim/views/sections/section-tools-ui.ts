@@ -131,7 +131,9 @@ export function sectionTools(app: HalvynContext, views: ProjectViews, kit: () =>
       const ends = distance(a, b) > 3 * long ? [[...a, ...along(a, u, long)], [...b, ...along(b, u, -long)]] : [whole];
       lines.push(...ends, ...stepsOf(line).map((step) => [...along(step.a, u, -r), ...step.a, ...step.a, ...step.b, ...step.b, ...along(step.b, u, r)]));
     }
-    const centres = bubbles.map((p, i) => (marker ? p : along(p, u, i ? r : -r)));
+    // several markers on one spot stand round it
+    const shared = marker && on(asked.level).some((other) => other !== line && other.guid !== line.guid && distance(elevationMarkerOf(other)?.at ?? [NaN, 0], marker.at) < LEAST);
+    const centres = bubbles.map((p, i) => (marker ? (shared ? along(p, dir, 1.5 * r) : p) : along(p, u, i ? r : -r)));
     const arrows = centres.flatMap((c) => {
       const [tip, side] = [along(c, dir, 1.9 * r), left(dir)];
       return [[...along(along(c, dir, r * 0.72), side, r * 0.69), ...tip, ...tip, ...along(along(c, dir, r * 0.72), side, -r * 0.69)]];
