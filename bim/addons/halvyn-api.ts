@@ -8,6 +8,7 @@ import type { BuildingMethod, DesignFinding, ElementId, HalvynApi, PanelHandle, 
 import type { AddonLoader, OwnAddon } from '../../shell/addons/loader';
 import { SAFE_ID } from '../../shell/addons/manifest';
 import { type ApplicationSide, sharedApi } from '../../shell/addons/shared-api';
+import { useRegulations } from '../checks/regs/in-use';
 import type { RulesProvider } from '../checks/regulations';
 import { defaults } from '../core/policies';
 import { setPlanOverlay } from '../plan/overlays';
@@ -232,6 +233,10 @@ export function makeHalvynApi(loader: AddonLoader, own: OwnAddon, { panelTab, pa
         return track(whenJoined(({ model }) => model.addDesignProvider({ check: () => ({ findings: findingsOf(provider.check()) }) })));
       },
       changed: () => joinedNow()?.model.designChanged(),
+    },
+    regulations: {
+      use: () => track(useRegulations()),
+      rows: async () => (await openModel().app.regulationRows?.()) ?? [],
     },
     guards: {
       delete(guard) {

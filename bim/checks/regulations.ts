@@ -22,6 +22,8 @@ export interface RulesProvider {
   problems?(context: RulesContext): Problem[] | null | undefined | Promise<Problem[] | null>;
   /// A table of what was checked, or nothing while no rules apply.
   schedule?(context: RulesContext): Schedule | null | undefined;
+  /// What is wrong with a stair that is being drawn, by the rules' ids: a sentence for each rule that it breaks.
+  stairLine?(figures: Partial<Record<string, number>>): string[];
 }
 
 export function rulesCtx({ S, loopsOf, units, t }: Pick<DrawKit, 'S' | 'loopsOf' | 'units' | 't'>, snap: ModelSnapshot, stairs: readonly unknown[]): RulesContext {

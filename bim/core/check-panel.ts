@@ -12,10 +12,11 @@ export interface CheckPanel extends Omit<Palette, 'label' | 'element' | 'actions
   tip: string;
   group: string; // of the ribbon
   big?: boolean;
+  why?(): string; // it can't be used now, in words
   load(): Promise<{ element: HTMLElement; actions?: HTMLElement[]; dispose: Dispose }>;
 }
 
-export function checkPanel(app: HalvynContext, { load, tip, group, big, ...palette }: CheckPanel): Dispose {
+export function checkPanel(app: HalvynContext, { load, tip, group, big, why, ...palette }: CheckPanel): Dispose {
   const { id, label, icon } = palette;
   const element = h('div', { class: `${id}-place` });
   const actions = h('div', { class: 'line' });
@@ -38,7 +39,7 @@ export function checkPanel(app: HalvynContext, { load, tip, group, big, ...palet
       label,
       tip,
       icon,
-      why: () => (app.cur() ? '' : app.t('app.why.nomodel')),
+      why: () => (app.cur() ? (why?.() ?? '') : app.t('app.why.nomodel')),
       run: () => app.ST.workspace?.reveal(id),
     }),
     app.ribbon.add({ id: `check.${id}`, group, big }),

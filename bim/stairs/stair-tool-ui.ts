@@ -48,8 +48,20 @@ export function stairTool(kit: () => DrawKit): DrawExtension {
       ...(tops.length ? [choice('topLevel', t('struct.top'), [['', t('stair.next')], ...tops.slice(1)])] : []),
       ...(settings.kind === 'spiral' ? [] : [choice('built', t('stair.built'), builtFor(settings.kind).map((each) => [each, t(`stair.built.${each}`)]))]),
       choice('railings', t('stair.railings'), RAILINGS.map((each) => [each, t(`stair.railings.${each}`)])),
+      ...stairCheck(),
     ];
   });
+  const stairCheck = (): OptionField[] => {
+    const check = kit().ask('stairCheck') as { label: string; open(): unknown } | undefined;
+    return check ? [{ kind: 'button', id: 'check', label: check.label, run: () => void check.open() }] : [];
+  };
+  /// The rules of a place that these steps would break.
+  const broken = (layout: StairLayout | { error: string }): string[] => {
+    const rules = kit().ask('rulesProvider') as { stairLine?(figures: Record<string, number>): string[] } | undefined;
+    if ('error' in layout || !rules?.stairLine) return [];
+    const { riser, tread } = layout;
+    return rules.stairLine({ 'stair.riser.max': riser, 'stair.tread.min': tread, 'stair.width.min': settings.width, 'stair.rise2going.range': 2 * riser + tread });
+  };
   const specTo = (q: Point): StairSpec => {
     const [start, through] = kit().S.chain;
     if (!start || distance(start, q) < 1) return { ...settings, start: start ?? q };
@@ -105,7 +117,10 @@ export function stairTool(kit: () => DrawKit): DrawExtension {
       if (kit().S.tool !== TOOL) return;
       pen.overlay(overlay);
       const to = pen.aim;
-      if (to) showStair(overlay, layoutNow(specTo(to)), to, kit());
+      if (!to) return;
+      const layout = layoutNow(specTo(to));
+      showStair(overlay, layout, to, kit());
+      for (const rule of broken(layout)) overlay.hud!.text += `\n✗ ${rule}`;
     },
   };
 }

@@ -88,6 +88,7 @@ export function packStore({ bundled = [], fallback = null }: { bundled?: readonl
   let mode: Mode = 'each';
   let drawing: DrawingChoice | null = null;
   let active: Profile[] = [];
+  let on = true;
   const listeners = new Set<(profiles: readonly Profile[]) => void>();
 
   const find = (id: string): Pack | undefined => library.get(id) ?? builtIn.get(id) ?? own.get(id);
@@ -122,7 +123,7 @@ export function packStore({ bundled = [], fallback = null }: { bundled?: readonl
     return profile({ ...plain, tables: chain.flatMap(({ tables }) => tables), covers: chain.findLast(({ covers }) => covers.length)?.covers ?? [] }, rules, chain);
   };
   const apply = (): readonly Profile[] => {
-    const found = (drawing ? drawing.packs : listedIds()).flatMap((id) => resolve(id) ?? []);
+    const found = (!on ? [] : drawing ? drawing.packs : listedIds()).flatMap((id) => resolve(id) ?? []);
     const how = drawing?.mode ?? mode;
     const most = found.filter(({ id }) => !found.some(({ chain }) => chain.slice(0, -1).some((each) => each.id === id)));
     active = how === 'chain' ? most : how === 'strict' && found.length > 1 ? [strictest(found)] : found;
@@ -180,6 +181,14 @@ export function packStore({ bundled = [], fallback = null }: { bundled?: readonl
     setDrawing(raw: unknown): readonly Profile[] {
       drawing = cleanChoice(raw);
       return apply();
+    },
+    /// Switched off, no pack applies, whatever is chosen.
+    setOn(next: boolean) {
+      on = next;
+      apply();
+    },
+    get on() {
+      return on;
     },
     get drawing() {
       return drawing;

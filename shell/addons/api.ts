@@ -347,6 +347,7 @@ export interface HalvynApi extends AddonApi {
   readonly planPick: HalvynPlanPick;
   readonly mep: HalvynMep;
   readonly designChecks: HalvynDesignChecks;
+  readonly regulations: HalvynRegulations;
 }
 
 /// Levels, rooms, walls and the selection.
@@ -462,6 +463,33 @@ export interface PropsSection {
   label?: string;
   /// What it says of the selected elements; an empty list hides it.
   fields(ids: readonly number[]): { label: string; value: string; edit?(value: string): unknown }[];
+}
+
+/// Packs of building rules, which the application holds the open model against. The person chooses them.
+export interface HalvynRegulations {
+  /// Brings their panels, problems and schedule, and what the stair tool says of them.
+  use(): Undo;
+  /// Every rule of the packs that apply, on everything that it is about.
+  rows(): Promise<RegulationRow[]>;
+}
+
+export interface RegulationRow {
+  /// Name of the pack.
+  pack: string;
+  /// "stair.riser.max"
+  rule: string;
+  label: string;
+  clause: string;
+  /// The element and its level, in words.
+  where: string;
+  guid: string;
+  /// "mm", "m2", "deg", "ratio" or "count"
+  unit: string;
+  /// Null when it could not be measured.
+  found: number | null;
+  least: number | null;
+  most: number | null;
+  meets: boolean | null;
 }
 
 /// Ways to begin a new building. Needs the permission "wizard".

@@ -17,7 +17,7 @@ import { wordsOf } from '../../core/words-of';
 import { writerOf } from '../../core/writer-of';
 import { showOnly } from '../../inspect/show-only';
 import { CLASH_KEYS, clashItems } from '../issues/issues';
-import { makeIssues } from '../issues/make-issues';
+import { makeIssues, person } from '../issues/make-issues';
 import { mountClashPanel } from './fix-ui';
 import { countsOf, groupBy, type GroupRow, groupRows, groupTopics, handGroup, type Hit, HOWS, removeGroup, renameGroup, setApproved, setGroupStatus, type Status } from './results';
 import { rulePick } from './rules-ui';
@@ -41,7 +41,7 @@ export function createClashPanel(app: HalvynContext): ClashPanel {
   let most = MOST_ROWS;
   const session = clashSession(app, () => draw());
   const rules = rulePick(app, session);
-  const now = () => new Date().toISOString();
+  const who = () => ({ at: new Date().toISOString(), by: person.name });
 
   const tool = (drawing: string, label: string, run: (from: HTMLElement) => unknown) => {
     const button = h('button', { type: 'button', class: 'icon-button small', 'aria-label': label, 'data-tip': label }, icon(drawing, 'small'));
@@ -51,7 +51,7 @@ export function createClashPanel(app: HalvynContext): ClashPanel {
 
   // ---- groups
 
-  const setStatus = (id: string, status: Status) => session.keep(setGroupStatus(session.now.result!, id, status, { at: now() }), `clash.verb.${status}`);
+  const setStatus = (id: string, status: Status) => session.keep(setGroupStatus(session.now.result!, id, status, who()), `clash.verb.${status}`);
   const groupMenu = (from: HTMLElement, { id, name, status }: GroupRow) => {
     const rename = () =>
       askText({
@@ -138,7 +138,7 @@ export function createClashPanel(app: HalvynContext): ClashPanel {
     ];
     return { box, chips };
   };
-  const approve = (ids: readonly string[], on: boolean) => session.keep(setApproved(session.now.result!, ids, on, { at: now() }), on ? 'clash.verb.approved' : 'clash.verb.open');
+  const approve = (ids: readonly string[], on: boolean) => session.keep(setApproved(session.now.result!, ids, on, who()), on ? 'clash.verb.approved' : 'clash.verb.open');
   const approveButton = (hit: Hit) =>
     h('button', { type: 'button', class: 'button quiet small', onclick: () => void approve([hit.id], !hit.approved) }, t(hit.approved ? 'clash.unapprove' : 'clash.approve'));
 

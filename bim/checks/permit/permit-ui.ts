@@ -28,7 +28,7 @@ export function createPermitPanel(app: HalvynContext, session: RegsSession): { e
   const { t } = app;
   const source = app.problems.source({ id: 'halvyn.permit', kind: 'submission', label: t('permit.title') });
 
-  const listed = (): ChecklistPack[] => packs.listPacks().flatMap((pack) => (pack.submission?.items.length ? [{ ...pack, submission: pack.submission }] : []));
+  const listed = (): ChecklistPack[] => (packs.on ? packs.listPacks() : []).flatMap((pack) => (pack.submission?.items.length ? [{ ...pack, submission: pack.submission }] : []));
   /// The chosen list with its rows, as the model is now.
   const now = () => {
     const entry = app.cur();
@@ -120,8 +120,8 @@ export function createPermitPanel(app: HalvynContext, session: RegsSession): { e
     const all = listed();
     packageButton.disabled = !shown?.pack;
     source.set(shown?.pack ? problemsFor(advice(shown.pack, shown.rows, shown), t) : []);
-    if (!shown || (!all.length && !shown.chosen)) {
-      element.replaceChildren(h('div', { class: 'empty' }, icon(emptyIcon), h('p', null, t('permit.empty')), h('button', { type: 'button', class: 'button', disabled: !shown, onclick: () => app.ST.workspace?.reveal('regs') }, t('permit.regs'))));
+    if (!shown || !packs.on || (!all.length && !shown.chosen)) {
+      element.replaceChildren(h('div', { class: 'empty' }, icon(emptyIcon), h('p', null, t(packs.on ? 'permit.empty' : 'regs.off')), packs.on && h('button', { type: 'button', class: 'button', disabled: !shown, onclick: () => app.ST.workspace?.reveal('regs') }, t('permit.regs'))));
       return back();
     }
     const { pack, chosen, rows, state, sheets } = shown;

@@ -10,20 +10,21 @@ import { commit } from '../../core/commit';
 import { keepTyping } from '../../core/keep-typing';
 import type { HalvynContext } from '../../core/state';
 import { writerOf } from '../../core/writer-of';
-import { changeStair, readStairs } from '../../stairs/stairs';
+import { readStairs } from '../../stairs/stairs';
 import { MEASURED } from './measuring';
 import type { PackRow, RegsSession } from './regulations-session';
 import { librarySection } from './library-ui';
 import { keepPack, TRADES, type PackSearch } from './pack-search';
 import { drawingOp, keepChoice, packs, readDrawing } from './regulations-store';
 import { regsReport } from './report';
-import { planFit } from './stair-fit';
+import { openStairList } from './stairs-ui';
+import { fitStair } from './stair-fit';
 import './regs.css';
 
 const MOST_BYTES = 262_144; // of a pack; most have a few thousand
 const MOST_ROWS = 300; // drawn
 const MOST_FAULTS = 12;
-const [loadIcon, removeIcon, reportIcon, noneIcon, fineIcon] = iconNames('folder-open', 'trash', 'file-text', 'scale', 'circle-check');
+const [loadIcon, removeIcon, reportIcon, noneIcon, fineIcon, stairIcon] = iconNames('folder-open', 'trash', 'file-text', 'scale', 'circle-check', 'stair');
 
 export function createRegsPanel(app: HalvynContext, session: RegsSession): { element: HTMLElement; actions: HTMLElement[]; dispose: Dispose } {
   const { t } = app;
@@ -159,14 +160,6 @@ export function createRegsPanel(app: HalvynContext, session: RegsSession): { ele
     const [entry, line] = [app.cur(), session.lineOf(guid)];
     if (entry && line !== null) app.select([entry.model.keyBase + line], { frame: true });
   };
-  const fit = async (guid: string) => {
-    const entry = app.cur();
-    if (!entry) return;
-    const answer = planFit(writerOf(entry), guid, session.active);
-    if ('reason' in answer) return app.status(t(`regs.fit.${answer.reason}`), true);
-    const { problem } = await commit(app, changeStair(guid, answer.changes), { label: t('res.stair'), verb: 'regs.verb.fit' });
-    app.status(problem || t('regs.fit.done'), !!problem, !problem);
-  };
   const drawnHere = () => {
     const entry = app.cur();
     return new Set(entry ? readStairs(writerOf(entry)).map(({ guid }) => guid) : []);
@@ -184,7 +177,7 @@ export function createRegsPanel(app: HalvynContext, session: RegsSession): { ele
         h('span', null, row.rule.label),
         h('small', { class: 'muted' }, t('regs.found', { found: session.found(row), need: session.limit(row.rule) })),
       ),
-      row.ok === false && FITTED.includes(row.rule.id) && own.has(row.guid) && h('button', { type: 'button', class: 'button small', title: t('regs.fit.tip'), onclick: () => void fit(row.guid) }, t('regs.fit')),
+      row.ok === false && FITTED.includes(row.rule.id) && own.has(row.guid) && h('button', { type: 'button', class: 'button small', title: t('regs.fit.tip'), onclick: () => void fitStair(app, row.guid, session.active) }, t('regs.fit')),
     );
   const results = h('div', { class: 'regs-results' });
   const drawResults = () => {
@@ -219,7 +212,9 @@ export function createRegsPanel(app: HalvynContext, session: RegsSession): { ele
   // ---- together
 
   const message = h('div', { class: 'regs-message', role: 'status' });
-  const empty = h('div', { class: 'empty' }, icon(noneIcon), h('p', null, t('regs.empty')), h('button', { type: 'button', class: 'button', onclick: () => void load() }, icon(loadIcon, 'small'), t('regs.load')));
+  const first = h('button', { type: 'button', class: 'button', onclick: () => void load() }, icon(loadIcon, 'small'), t('regs.load'));
+  const about = h('p');
+  const empty = h('div', { class: 'empty' }, icon(noneIcon), about, first);
   const countries = librarySection(app);
   const element = h('div', { class: 'regs' }, message, chooser, results, empty, countries.element);
   const report = tool(reportIcon, t('regs.report'), save);
@@ -228,7 +223,10 @@ export function createRegsPanel(app: HalvynContext, session: RegsSession): { ele
     const back = keepTyping(element);
     drawChooser();
     drawResults();
-    empty.hidden = packs.listPacks().length > 0;
+    chooser.hidden ||= !packs.on;
+    countries.element.hidden = first.hidden = !packs.on;
+    about.textContent = t(packs.on ? 'regs.empty' : 'regs.off');
+    empty.hidden = packs.on && packs.listPacks().length > 0;
     report.disabled = !rows.length;
     back();
   };
@@ -242,5 +240,5 @@ export function createRegsPanel(app: HalvynContext, session: RegsSession): { ele
   const later = soon(() => void renew());
   draw();
   later();
-  return { element, actions: [report, tool(loadIcon, t('regs.load'), load)], dispose: dispose(packs.onChange(() => (draw(), countries.draw(), later())), app.on('edit', later), app.on('active', later)) };
+  return { element, actions: [tool(stairIcon, t('regs.stairs'), () => openStairList(app, session)), report, tool(loadIcon, t('regs.load'), load)], dispose: dispose(packs.onChange(() => (draw(), countries.draw(), later())), app.on('edit', later), app.on('active', later)) };
 }

@@ -1,8 +1,9 @@
 /// The open model held against the active packs: measured once for each state of the file, beside the person's work.
 /// What comes of it goes to the panel, to the problems, to the schedules and to the properties of what is selected.
 
-import { ruleBounds, type CheckRow, type Profile, type Rule } from '../../../engines/regulations';
+import { row, ruleBounds, type CheckRow, type Profile, type Rule } from '../../../engines/regulations';
 import { runInSlices, runThrough } from '../../../base/slices';
+import type { RegulationRow } from '../../../shell/addons/api';
 import type { Problem } from '../../../shell/context';
 import { lengths } from '../../core/lengths';
 import type { HalvynContext, ModelEntry } from '../../core/state';
@@ -11,7 +12,7 @@ import { writerOf } from '../../core/writer-of';
 import { nextTurn } from '../../ifc/api';
 import type { Schedule } from '../../plan/schedules/schedules';
 import type { RulesProvider } from '../regulations';
-import { allRows, measuring, type Facts } from './measuring';
+import { allRows, MEASURED, measuring, type Facts } from './measuring';
 import { packs, readDrawing } from './regulations-store';
 
 export interface PackRow extends CheckRow {
@@ -55,29 +56,39 @@ export function regulationsSession(app: HalvynContext) {
     if (!fits(entry)) known = { entry, version: entry.ifc.api.file(entry.ifc.mid).version, facts: runThrough(measuring(entry, words())) };
     return rowsOf(known!);
   };
-  /// The same in short steps. Null when the model changed meanwhile: it is asked for again then.
-  const measure = async (): Promise<PackRow[] | null> => {
+  /// What the model measures, read in short steps. Null without a model, and when it changed meanwhile.
+  const facts = async (): Promise<Facts | null> => {
     const entry = app.cur();
-    if (!entry || !packs.profiles().length) return [];
+    if (!entry) return null;
+    if (fits(entry)) return known!.facts;
     const { version } = entry.ifc.api.file(entry.ifc.mid);
-    if (!fits(entry)) {
-      let stale = false;
-      const steps = measuring(entry, words());
-      const facts = await runInSlices(steps, async () => {
-        await nextTurn();
-        stale = app.cur() !== entry || entry.ifc.api.file(entry.ifc.mid).version !== version;
-        if (stale) throw new Error('The model changed.');
-      }).catch((error: unknown) => {
-        if (stale) return null;
-        throw error;
-      });
-      if (!facts) return null;
-      known = { entry, version, facts };
-    }
-    const rows = rowsOf(known!);
+    let stale = false;
+    const found = await runInSlices(measuring(entry, words()), async () => {
+      await nextTurn();
+      stale = app.cur() !== entry || entry.ifc.api.file(entry.ifc.mid).version !== version;
+      if (stale) throw new Error('The model changed.');
+    }).catch((error: unknown) => {
+      if (stale) return null;
+      throw error;
+    });
+    if (found) known = { entry, version, facts: found };
+    return found;
+  };
+  /// The rows, without holding up the page. Null when the model changed meanwhile: they are asked for again then.
+  const measure = async (): Promise<PackRow[] | null> => {
+    if (!app.cur() || !packs.profiles().length) return [];
+    const found = await facts();
+    if (!found) return null;
+    const rows = rowsOf({ facts: found });
     changed();
     return rows;
   };
+  /// The same for add-ons.
+  const plainRows = async (): Promise<RegulationRow[]> =>
+    ((await measure()) ?? []).map(({ packName: pack, rule, where, guid, found: number, ok }) => {
+      const { low: least, high: most } = ruleBounds(rule);
+      return { pack, rule: rule.id, label: rule.label, clause: rule.clause, where, guid, unit: rule.unit, found: number, least, most, meets: ok };
+    });
   const lineOf = (guid: string): number | null => {
     const entry = app.cur();
     return entry && guid ? writerOf(entry).productByGuid(guid) : null;
@@ -93,6 +104,11 @@ export function regulationsSession(app: HalvynContext) {
         about: row.guid ? [{ kind: 'element', id: row.guid, label: row.where }] : [],
       }));
     },
+    stairLine: (figures) =>
+      packs.profiles().flatMap((profile) => profile.list().flatMap((rule) => {
+        const judged = rule.unit === MEASURED[rule.id] && rule.id in figures ? row('stair', [], rule, figures[rule.id], '') : null;
+        return judged?.ok === false ? [t('regs.st.bad', { label: rule.label, found: found(judged), need: limit(rule) })] : [];
+      })),
     schedule(): Schedule | null {
       const rows = rowsNow();
       if (!rows?.length) return null;
@@ -129,7 +145,7 @@ export function regulationsSession(app: HalvynContext) {
   });
 
   return {
-    provider, rowsNow, measure, value, limit, found, result, lineOf,
+    provider, facts, rowsNow, measure, plainRows, value, limit, found, result, lineOf,
     get active(): readonly Profile[] {
       return packs.profiles();
     },

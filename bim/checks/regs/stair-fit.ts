@@ -1,10 +1,13 @@
 /// Steps that meet the active packs, for a stair drawn here. The new stair may run into no wall that it doesn't touch now.
 
 import { ruleBounds, wallsHit, type Profile } from '../../../engines/regulations';
+import { commit } from '../../core/commit';
+import type { HalvynContext } from '../../core/state';
+import { writerOf } from '../../core/writer-of';
 import type { ModelWriter } from '../../write/writer';
 import { readLevels } from '../../model/levels';
 import { stairLayout } from '../../stairs/stair-layout';
-import { readStairs, stairHeight, type Stair, type StairSpec } from '../../stairs/stairs';
+import { changeStair, readStairs, stairHeight, type Stair, type StairSpec } from '../../stairs/stairs';
 import { readWalls } from '../../walls/wall-model';
 
 export type StairFit = { changes: Partial<StairSpec> } | { reason: 'foreign' | 'limits' | 'walls' | 'same' };
@@ -35,4 +38,15 @@ export function planFit(w: ModelWriter, guid: string, profiles: readonly Pick<Pr
   const walls = readWalls(w).filter(({ storey }) => storey === stair.storey);
   const before = 'error' in now ? new Set<number>() : wallsHit(now, walls);
   return [...wallsHit(next, walls)].every((wall) => before.has(wall)) ? { changes } : { reason: 'walls' };
+}
+
+/// Gives a stair such steps and says what came of it.
+export async function fitStair(app: HalvynContext, guid: string, profiles: readonly Pick<Profile, 'rule'>[]): Promise<void> {
+  const { t } = app;
+  const entry = app.cur();
+  if (!entry) return;
+  const answer = planFit(writerOf(entry), guid, profiles);
+  if ('reason' in answer) return app.status(t(`regs.fit.${answer.reason}`), true);
+  const { problem } = await commit(app, changeStair(guid, answer.changes), { label: t('res.stair'), verb: 'regs.verb.fit' });
+  app.status(problem || t('regs.fit.done'), !!problem, !problem);
 }

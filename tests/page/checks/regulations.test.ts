@@ -53,6 +53,25 @@ test.skipIf(!hasData)('a pack tests the model, stays with the project when asked
   await page.getByRole('button', { name: 'Report as PDF' }).click();
   expect((await saved).suggestedFilename()).toBe('Ifc2x3_Duplex_Architecture regulations.pdf');
 
+  // the list of stairs
+  await page.getByRole('button', { name: 'Check the stairs' }).filter({ visible: true }).first().click();
+  const dialog = page.getByRole('dialog');
+  await expect.poll(() => dialog.getByRole('row').filter({ hasText: '✗ fails' }).count(), PATIENT).toBe(2);
+  await dialog.getByRole('button', { name: 'Close' }).click();
+
+  // all of it goes with the add-on, and comes back with it
+  const toggle = async () => {
+    await page.getByRole('button', { name: 'Settings', exact: true }).first().click();
+    await dialog.getByRole('tab', { name: 'Add-ons' }).click();
+    await dialog.getByRole('switch', { name: 'Switch on Building regulations' }).click();
+    await page.keyboard.press('Escape');
+  };
+  await toggle();
+  await expect.poll(problems, PATIENT).toBe(0);
+  expect(await schedule()).toBe(false);
+  await toggle();
+  await expect.poll(problems, PATIENT).toBe(2);
+
   await page.getByRole('checkbox', { name: /Building code of Atlantis/ }).uncheck();
   await expect.poll(problems, PATIENT).toBe(0);
   expect(await schedule()).toBe(false);
