@@ -15,6 +15,7 @@ import { checkCircuits, phaseText, type CheckedCircuit, type CircuitCheck } from
 import { addCircuit, assignDevices, changeCircuit, circuitsFromLabels, phaseLoads, PHASES, removeCircuits, setMakeup, type CircuitChange } from './circuits';
 import { isBoard } from './device-kinds';
 import { readDevices, type Device } from './devices';
+import { openCalculation } from './exchange-ui';
 import { makeupShort, readMakeups, setElecSettings, type ElecSettings } from './elec-settings';
 import './circuits.css';
 
@@ -159,6 +160,7 @@ export function createCircuitsPanel(app: HalvynContext): { element: HTMLElement;
     const loose = check.unassigned.filter(({ load }) => load > 0);
     list.replaceChildren(
       ...(boards.length ? boards.map((device) => board(device, check, all)) : [h('div', { class: 'empty' }, h('p', null, t('elc.noboard')), button('res.el.group.board', () => void app.commands.execute('electrical.board')))]),
+      ...(check.circuits.length ? [h('div', { class: 'line circuits-more' }, h('button', { type: 'button', class: 'button small', 'data-tip': t('elc.exchange.tip'), onclick: () => void openCalculation(app) }, t('elc.exchange')))] : []),
       ...(boards.length && loose.length ? [h('button', { type: 'button', class: 'circuits-loose', onclick: () => pick(loose) }, t('elc.loose', { n: loose.length }))] : []),
     );
     const shown = check.circuits.find(({ guid }) => guid === current);

@@ -349,6 +349,11 @@ export const changeCircuit = (guid: string, change: CircuitChange, _options: Opt
     return { id, ids: [id] };
   });
 
+export function changeCircuits(w: ModelWriter, changes: ReadonlyMap<string, CircuitChange>): OpResult {
+  const ids = [...changes].map(([guid, change]) => changeCircuitIn(w, guid, change).id);
+  return { id: ids[0] ?? null, ids };
+}
+
 export const setMakeup = (guids: readonly string[], makeup: string, _options: Options = {}): Operation<OpResult> =>
   op((w) => {
     if (!guids.length) refuse('elc.err.gone');

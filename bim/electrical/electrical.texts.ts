@@ -93,6 +93,12 @@ export default texts({
   'elc.set.sizes': 'Sizes',
   'elc.set.table': 'What sizes carry, as your code says: size; amperes',
 
+  'elc.exchange': 'Fault currents and trip times',
+  'elc.exchange.tip': 'Opens the low-voltage calculation with these circuits',
+  'elc.exchange.same': 'The circuits are as in the low-voltage calculation.',
+  'elc.exchange.taken': { one: '{n} circuit was changed.', other: '{n} circuits were changed.' },
+  'elc.exchange.off': 'The low-voltage calculation did not start. Settings › Add-ons says why.',
+
   'elc.ifc.panelsystem': 'Electrical system {tag}',
   'elc.ifc.circuit': '{tag}, circuit {number}',
   'elc.ifc.breaker': 'Breaker {number}, {amps} A',

@@ -12,6 +12,7 @@ import { DEVICES, GROUPS, type Group } from './device-kinds';
 import { deviceTools, ICONS, linkTool } from './device-tools-ui';
 import './device-motions';
 import { readDevices } from './devices';
+import { circuitExchange } from './exchange-ui';
 import { allDevices, deviceKinds, devicePicture, deviceSection, devicesHere, electricalSchedules } from './devices-in-plan-ui';
 
 export function install(app: HalvynContext): Dispose | void {
@@ -59,6 +60,7 @@ export function install(app: HalvynContext): Dispose | void {
       id: 'circuits', label: 'elc.circuits', tip: 'elc.tip', icon: 'bolt', side: 'right', with: 'panel', guest: true, group,
       load: async () => (await import('./circuits-panel-ui')).createCircuitsPanel(app),
     }),
+    circuitExchange(app),
     drawnSection(app, kit, 'electrical', (ids) => deviceSection(kit(), all(), ids, link.start)),
   );
 }

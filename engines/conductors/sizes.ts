@@ -22,7 +22,7 @@ const gaugeSize = (gauge: number): Size => ({ label: awgName(gauge), mm2: awgAre
 
 const NUMBER = String.raw`(\d+(?:\.\d+)?|\.\d+)`;
 const KCMIL = new RegExp(String.raw`^${NUMBER}\s*(?:kcmil|mcm)$`);
-const METRIC = new RegExp(String.raw`^${NUMBER}(?:\s*mm(?:²|2)?)?$`);
+const METRIC = new RegExp(String.raw`^${NUMBER}(?:\s*(?:mm(?:²|\^?2)?|sq\.?\s?mm))?$`);
 
 export function parseSize(given: string | null | undefined): Size | null {
   const whole = (given ?? '').trim().toLowerCase();
