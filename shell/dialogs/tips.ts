@@ -14,6 +14,7 @@ export function installTips(): Dispose {
   let shown: HTMLElement | null = null;
   let timer = 0;
   let hiddenAt = -Infinity;
+  let pressed: Element | null = null; // its tip has served until the pointer leaves it
 
   const hide = () => {
     clearTimeout(timer);
@@ -34,9 +35,11 @@ export function installTips(): Dispose {
     place(shown, target, 6);
     if (text !== target.getAttribute('aria-label')) target.setAttribute('aria-describedby', 'tip');
   };
+  const tipped = ({ target: at }: Event) => (at instanceof Element ? at.closest<HTMLElement>('[data-tip]') : null);
   const aim = (event: Event, wait: number) => {
-    const next = event.target instanceof Element ? event.target.closest<HTMLElement>('[data-tip]') : null;
-    if (next === target) return;
+    const next = tipped(event);
+    if (next !== pressed) pressed = null;
+    if (next === target || (next && next === pressed)) return;
     hide();
     target = next;
     if (next) timer = window.setTimeout(show, wait);
@@ -57,7 +60,11 @@ export function installTips(): Dispose {
     options,
   );
   addEventListener('focusout', hide, options);
-  addEventListener('pointerdown', hide, options);
+  const press = (event: Event) => {
+    hide();
+    pressed = tipped(event);
+  };
+  addEventListener('pointerdown', press, options);
   addEventListener('wheel', hide, { ...options, passive: true });
   addEventListener('keydown', hide, options);
   return dispose(() => stop.abort(), hide);
