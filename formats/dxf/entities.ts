@@ -23,6 +23,7 @@ import { type DxfRecord, entityCommon, type Names } from './common';
 import { Cursor, type Groups, handle, integer, plain, real } from './groups';
 import { hatch } from './hatches';
 import { multileader } from './multileaders';
+import { tableContent } from './table-cells';
 
 type OwnFields<E> = E extends unknown ? Omit<E, keyof EntityCommon | 'type'> : never;
 /// What a type adds to the fields that all entities have.
@@ -99,7 +100,8 @@ const builders: Builders = {
   MULTILEADER: multileader,
 
   LEADER: (g) => ({
-    vertices: g.points(10),
+    // the short level end is a point of its own here; the model, like a DWG file, leaves it to whoever draws
+    vertices: g.points(10).filter((_, i, all) => !(g.int(75) === 1 && all.length > 2 && i === all.length - 2)),
     annotType: g.int(73, 3),
     pathType: g.int(72),
     extrusion: g.pointOr(210, { ...UP }),
@@ -193,7 +195,8 @@ const builders: Builders = {
 
   ACAD_TABLE(g) {
     const horizDir = g.pointOr(11, { x: 1, y: 0, z: 0 });
-    return { insert: g.point(10), scale: { ...ONE }, rotation: Math.atan2(horizDir.y, horizDir.x), extrusion: { ...UP }, horizDir, block: g.text(2), blockRecord: g.handle(343) };
+    const table = tableContent(g);
+    return { insert: g.point(10), scale: { ...ONE }, rotation: Math.atan2(horizDir.y, horizDir.x), extrusion: { ...UP }, horizDir, block: g.text(2), blockRecord: g.handle(343), ...(table && { table }) };
   },
 
   '3DSOLID': acis,

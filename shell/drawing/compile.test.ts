@@ -67,6 +67,20 @@ describe('entities', () => {
   });
 });
 
+describe('looks', () => {
+  test('a steep leader ends level, before its text', () => {
+    const leader = { type: 'LEADER', vertices: [at(0, 0), at(10, 10)], annotType: 0, pathType: 0, xDirection: at(1, 0), hookLineOnX: false, arrowhead: false } as Partial<Entity>;
+    expect(lines(draw([leader]).space)).toEqual([[0, 0, 9.82, 10, 10, 10]]);
+    expect(lines(draw([{ ...leader, vertices: [at(0, 9), at(10, 10)] } as Partial<Entity>]).space)).toEqual([[0, 9, 10, 10]]);
+  });
+
+  test('a gradient is filled in the colour between its ends, not in that of its outline', () => {
+    const colors = [{ value: 0, color: { rgb: 0xff0000 } }, { value: 1, color: { rgb: 0x0000ff } }];
+    const ring = { flags: 1, polyline: { vertices: [at(0, 0), at(1, 0), at(1, 1)], closed: true } };
+    expect(draw([{ type: 'HATCH', solid: true, gradient: { colors }, loops: [ring] } as unknown as Partial<Entity>]).space.batches[0].color).toBe('#800080');
+  });
+});
+
 describe('what covers what', () => {
   const cover = { type: 'WIPEOUT', insert: at(0, 0), u: at(1, 0), v: at(0, 1), size: at(1, 1), clip: [at(-0.5, -0.5), at(0.5, 0.5)], clipType: 1 } as Partial<Entity>;
   const painted = ({ batches }: Space) => batches.flatMap(({ stage, color, lines: own }) => (color === 'ground' ? [`${stage} cover`] : own.map(([x]) => `${stage} ${x}`)));

@@ -2,11 +2,13 @@
 /// adds its primitives to the batch that it is given; what it cannot draw it notes as skipped.
 
 import type { Dimension, Entity, Leader, MLeaderContext, MLine, MTextFields, MultiLeader, PolylineVertex, Tolerance, Wire } from '../../formats/dwg/entities';
+import type { Color } from '../../formats/dwg/colors';
 import type { Point2, Point3 } from '../../formats/dwg/model';
 import { type Affine, applyX, applyY, multiply, rotation, scaling, translation } from './affine';
 import { type Batch, type Bounds, type Fill, type PlacedPicture } from './compiled';
 import { arcPoints, bulgePoints, bulgePolyline, evenWidth, sidesOf, splinePoints } from './curves';
 import { hatchRings, patternLines } from './hatching';
+import { displayColor, mix } from './colours';
 import { blockOf, copies, insertTransform, type ModelParts, ocsAxes } from './model-parts';
 import { mtext, place, text, turnOf } from './placing';
 import { frameRound } from './writing';
@@ -97,9 +99,10 @@ export const DRAW: { [Type in Entity['type']]?: (entity: Typed<Entity, Type>, dr
       if (!(invisibleEdges & (1 << i)) && (from.x !== to.x || from.y !== to.y)) line([from.x, from.y, to.x, to.y]);
     });
   },
-  HATCH(hatch, { line, fill }) {
+  HATCH(hatch, { paint, line, fill }) {
     const rings = hatchRings(hatch);
     if (!rings.length) return;
+    if (hatch.gradient) paint.color = middleColor(hatch.gradient.colors) ?? paint.color;
     const strokes = hatch.solid || hatch.gradient ? undefined : hatch.lines?.length ? patternLines(hatch, rings) : null;
     fill(rings, strokes === undefined ? false : strokes ? 'lines' : 'tone');
     for (const stroke of strokes ?? []) line(stroke);
@@ -179,6 +182,12 @@ const flat = (points: readonly Point2[]): number[] => points.flatMap(({ x, y }) 
 function filled({ points }: { points: readonly Point3[] }, { fill }: Drawing): void {
   const [a, b, c, d = c] = points;
   fill([flat([a, b, d, c].filter(Boolean))]);
+}
+
+/// A gradient shows as the colour between its ends.
+function middleColor(colors: readonly { color: Color }[]): string | null {
+  const shown = colors.map(({ color }) => displayColor(color)).filter((color) => color !== 'ink');
+  return shown.length ? mix(shown[0], shown[shown.length - 1], 0.5) : null;
 }
 
 /// Hides what was drawn before within a ring, in the colour of the sheet.
@@ -283,8 +292,17 @@ function arrow(tip: Point2, from: Point2, size: number, fill: Drawing['fill']): 
   fill([[tip.x, tip.y, tip.x + dx - dy / 6, tip.y + dy + dx / 6, tip.x + dx + dy / 6, tip.y + dy - dx / 6]]);
 }
 
-function leader({ vertices, pathType, arrowhead, dimstyle }: Leader, { ctx, line, fill }: Drawing): void {
-  line(pathType === 1 ? splinePoints({ fit: vertices, control: [] }) : flat(vertices));
+const STEEP = Math.sin(Math.PI / 12); // a leader that comes in flatter needs no level end
+
+function leader({ vertices, pathType, arrowhead, dimstyle, annotType, xDirection, hookLineOnX }: Leader, { ctx, line, fill }: Drawing): void {
+  if (pathType === 1) line(splinePoints({ fit: vertices, control: [] }));
+  else {
+    const [from, to] = vertices.slice(-2);
+    const { x, y } = xDirection ?? { x: 1, y: 0 };
+    const steep = to && annotType < 2 && Math.abs((to.x - from.x) * y - (to.y - from.y) * x) > STEEP * Math.hypot(to.x - from.x, to.y - from.y);
+    const hook = (hookLineOnX ? 1 : -1) * ctx.arrowSize(dimstyle);
+    line(flat(steep ? [...vertices.slice(0, -1), { x: to.x + x * hook, y: to.y + y * hook }, to] : vertices));
+  }
   if (arrowhead && vertices.length > 1) arrow(vertices[0], vertices[1], ctx.arrowSize(dimstyle), fill);
 }
 

@@ -65,6 +65,18 @@ describe.skipIf(!hasData)('sample drawings', () => {
     expect(blockSizes(back)).toEqual(blockSizes(model));
   });
 
+  test('tables from DXF stay tables in a DWG file', () => {
+    const cells = ({ blocks }: DrawingModel) =>
+      blocks.flatMap(({ entities }) => entities.flatMap((entity) => (entity.type === 'ACAD_TABLE' ? [entity.table] : []))).map((table) => table && [table.merged, table.cells.map((row) => row.map(({ data, value = '' }) => data?.text ?? value))]);
+    const wanted = cells(dwg('sample_AC1015.dwg'));
+    expect(wanted).toHaveLength(2);
+    for (const name of ['sample_AC1015_ascii.dxf', 'sample_AC1032_ascii.dxf']) {
+      const model = readDxfModel(new TextDecoder().decode(bytes(name)));
+      expect(cells(model), name).toEqual(wanted);
+      expect(cells(readDwg(writeDwg(model, { version: 'AC1018' }).bytes)), name).toEqual(wanted);
+    }
+  });
+
   test('solids keep their kernel data, and dynamic blocks their states', () => {
     const model = dwg('sample_AC1032.dwg');
     expect(solids(model)).toHaveLength(3);
