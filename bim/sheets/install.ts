@@ -32,8 +32,9 @@ export function install(app: HalvynContext): Dispose {
   const noView = () => why() || (ST.openViews?.shown() ? '' : t('sheet.printview.none'));
   const printView = () =>
     app.guard(async () => {
-      const [{ openPrintView }, made] = await Promise.all([import('./print-view-ui'), theDesk()]);
-      openPrintView(app, made, kit(), ST.openViews!.shown()!);
+      const [{ askPrint, openPrintView }, made] = await Promise.all([import('./print-view-ui'), theDesk()]);
+      const as = await askPrint(app, kit());
+      if (as) openPrintView(app, made, kit(), ST.openViews!.shown()!, as === 'shown');
     });
 
   const openSheet = (id: string, flash?: number): boolean => {

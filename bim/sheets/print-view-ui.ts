@@ -10,6 +10,7 @@ import { displayUnit } from '../core/lengths';
 import type { HalvynContext } from '../core/state';
 import { wordsOf } from '../core/words-of';
 import type { DrawKit } from '../plan/draw/kit';
+import { annoState } from '../plan/scene/pick-scene';
 import { splitKey } from '../views/keys';
 import { scalesFor, scaleText } from '../views/records/scales';
 import type { Sheet } from '../views/records/sheets';
@@ -28,7 +29,21 @@ const ABOVE = 6; // mm that the view stands above the paper's middle, for the st
 const MORE = '\n'; // no name has a line break
 let last: { paper: string; standing: boolean } | null = null;
 
-export function openPrintView(app: HalvynContext, desk: SheetDesk, kit: DrawKit, key: string): void {
+/// With annotations only on the screen, whether the print shows no more either. Null when nothing is to be printed.
+export async function askPrint({ t, ST }: HalvynContext, kit: DrawKit): Promise<'shown' | 'full' | null> {
+  if (annoState(ST.drawing?.key ?? kit.annoKey).mode === 'off') return 'full';
+  const { closed } = openDialog({
+    title: t('annoprint.title'),
+    size: 'small',
+    content: h('p', null, t('annoprint.body')),
+    buttons: [{ id: '', label: t('shell.cancel'), kind: 'plain' }, { id: 'shown', label: t('annoprint.shown'), kind: 'plain' }, { id: 'full', label: t('annoprint.full') }],
+  });
+  const answer = await closed;
+  return answer === 'shown' || answer === 'full' ? answer : null;
+}
+
+export function openPrintView(app: HalvynContext, desk: SheetDesk, kit: DrawKit, key: string, asShown = false): void {
+  desk.sources.asShown = asShown;
   const { t } = app;
   const unit = displayUnit();
   const { kind, ref } = splitKey(key) ?? { kind: 'schedule', ref: key };
@@ -104,7 +119,7 @@ export function openPrintView(app: HalvynContext, desk: SheetDesk, kit: DrawKit,
   };
   fill();
   void draw();
-  openDialog({
+  void openDialog({
     title: t('sheet.printview.title', { name: title }),
     size: 'wide',
     content: h(
@@ -128,7 +143,7 @@ export function openPrintView(app: HalvynContext, desk: SheetDesk, kit: DrawKit,
       await app.guard(() => (answer === 'pdf' ? writePdf(app, [composed!], name, table()) : writeCad(app, { ...composed!, name }, sheetNow(), answer, table(), plotNames(desk.now.pageSetups, undefined, (style) => styleSheetOf(desk.tableOf({ style }))))));
       return true;
     },
-  });
+  }).closed.then(() => (desk.sources.asShown = false));
 }
 
 async function writeCad(app: HalvynContext, composed: ComposedSheet & { name: string }, sheet: Sheet, format: string, table: PrintStyle, plots: PlotNames): Promise<void> {

@@ -11,6 +11,7 @@ import { displayUnit } from '../core/lengths';
 import { lenMark } from '../core/units';
 import { nextTurn } from '../ifc/api';
 import type { DrawKit } from '../plan/draw/kit';
+import { annoState, keeps, OFF } from '../plan/scene/pick-scene';
 import { readTrueNorth } from '../plan/scene/true-north';
 import { facesSeen, jointsSeen, zonesSeen } from '../finishes/faces-seen';
 import { drawing } from '../views/drawings/draw-view';
@@ -37,6 +38,7 @@ const LEAST_TILE = 0.8; // mm: joints that lie closer would be a grey field
 const BUBBLES = 9; // mm beyond the ends of grid lines
 
 export class Sources {
+  asShown = false; // with only its annotations, where a view shows no more than them
   private entry: ModelEntry | null = null;
   private at = '';
   private cells = new Map<string, Promise<DrawingCell | null>>();
@@ -53,7 +55,7 @@ export class Sources {
   /// Drops what an older state of the model drew. True when there was something to drop.
   private settle(): boolean {
     const entry = this.app.cur();
-    const at = `${entry?.editor.revision} ${displayUnit()}`;
+    const at = this.stateOf(entry);
     if (entry === this.entry && at === this.at) return false;
     [this.entry, this.at] = [entry, at];
     this.cells = new Map();
@@ -63,7 +65,11 @@ export class Sources {
 
   /// After a change of the project that no view draws: what was made stays.
   carryOver(): void {
-    if (this.entry === this.app.cur()) this.at = `${this.entry?.editor.revision} ${displayUnit()}`;
+    if (this.entry === this.app.cur()) this.at = this.stateOf(this.entry);
+  }
+
+  private stateOf(entry: ModelEntry | null): string {
+    return `${entry?.editor.revision} ${displayUnit()} ${this.asShown}`;
   }
 
   private nameOf({ kind, ref, ratio }: Pick<PlacedView, 'kind' | 'ref' | 'ratio'>): string {
@@ -129,7 +135,7 @@ export class Sources {
 
   private async planCell(key: string, title: string, level: number, kind: PlanKind, callout: string, ratio: number): Promise<DrawingCell | null> {
     const settings = this.views.planSettings(key);
-    const scene = await this.kit().sceneFor(level, kind, callout, ratio || settings?.scale || 100);
+    const scene = await this.kit().sceneFor(level, kind, callout, ratio || settings?.scale || 100, this.asShown);
     const kept = settings?.crop ? pageOfCrop(settings.crop, scene.turn) : null;
     const bounds = kept ?? planBounds(scene);
     if (!bounds) return null;
@@ -177,6 +183,7 @@ export class Sources {
       return kept && (y < kept.y0 || y > kept.y1) ? [] : [{ name, height, y }];
     });
     const elevations = new Map(views.now.levels.map(({ id, elevation }) => [id, elevation]));
+    const only = this.asShown ? annoState(key) : OFF;
     const tiles = zonesSeen(views.writer()!, facesSeen(frame, data?.walls ?? [], (storey) => elevations.get(storey) ?? frame.base));
     const ground = !frame.line && view.bounds.y0 > BASEMENT ? view.bounds.y0 : null;
     return {
@@ -186,10 +193,15 @@ export class Sources {
       draw: (place, ratio, cad) => {
         const [style, crop] = [this.style(key, ratio, cad), kept && onPaper(kept, place.at)];
         const written = drawnInView(views.writer()!, key, base, ratio, displayUnit(), style.heights.note);
+        if (!keeps(only, 'text')) written.annos = [];
+        if (!keeps(only, 'dims')) Object.assign(written, { dims: [], symbols: [] });
         const joints = jointsSeen(tiles, LEAST_TILE * ratio);
-        written.symbols.push(...marksInView(views.writer()!, frame, { walls: data?.walls ?? [], openings: data?.openings ?? [], elevationOf: (storey) => elevations.get(storey) ?? frame.base }, style.heights.tag * ratio, displayUnit()));
-        if (joints.length) written.symbols.push({ key: 'tiles', thin: [joints] });
-        return [...uprightItems({ view, levels, ground }, place, style, crop), ...planItems(written, place, style, crop)];
+        if (keeps(only, 'marks')) written.symbols.push(...marksInView(views.writer()!, frame, { walls: data?.walls ?? [], openings: data?.openings ?? [], elevationOf: (storey) => elevations.get(storey) ?? frame.base }, style.heights.tag * ratio, displayUnit()));
+        if (joints.length && only.mode === 'off') written.symbols.push({ key: 'tiles', thin: [joints] });
+        if (only.mode === 'off') return [...uprightItems({ view, levels, ground }, place, style, crop), ...planItems(written, place, style, crop)];
+        const faded = only.mode === 'fade' ? uprightItems({ view, levels: [], ground }, place, style, crop).map(fadedItem) : [];
+        const marks = keeps(only, 'marks') ? uprightItems({ view: { ...view, lines: [], cuts: [] }, levels, ground: null }, place, style, crop) : [];
+        return [...faded, ...marks, ...planItems(written, place, style, crop)];
       },
     };
   }
@@ -229,6 +241,9 @@ export class Sources {
     return made.get(1)!;
   }
 }
+
+/// In the light grey of what only helps to read something else. Areas that hide what lies behind them stay.
+const fadedItem = (item: DrawItem): DrawItem => (item.t === 'line' ? { ...item, color: undefined, g: 0.75 } : item.t === 'fill' && !item.color && (item.g ?? 0) < 1 ? { ...item, g: 0.95 } : item);
 
 function onPaper({ x0, y0, x1, y1 }: Box, at: (p: Point) => readonly [number, number]): Box {
   const [[left, bottom], [right, top]] = [at([x0, y0]), at([x1, y1])];

@@ -9,11 +9,14 @@ import { Highlight } from './highlight';
 import type { ModelLayer } from './layers';
 import { cleanLook, type Look, PASS_LOOKS } from './look/looks3d';
 import { LookPass } from './look/look-pass';
+import { SPACE } from './materials';
 import type { DisplayMode } from './models';
 import { PreviewStage } from './preview';
 
 /// What some looks paint everything solid with.
 const PAINTS: Partial<Record<Look, Rgba>> = { clay: [0.86, 0.83, 0.78, 1], ink: [1, 1, 1, 1] };
+
+const TOLD_ROOM = 0.7; // opacity of a room that has a colour
 
 /// A moving view draws the looks of the pass only up to this many triangles.
 export const TRI_BUDGET = 3_000_000;
@@ -210,9 +213,8 @@ export class LookStage extends PreviewStage {
     const own = new Color();
     for (const mesh of layer.meshes) {
       const { batch } = mesh.userData;
-      if (batch.space) continue;
       const solid = batch.color[3] >= 0.999;
-      const color = (solid && PAINTS[this.look]) || batch.color;
+      const color = batch.space ? SPACE : (solid && PAINTS[this.look]) || batch.color;
       let colors: Uint16Array | undefined;
       if (this.colorMap) {
         const { ids, v0, vn } = batch.elems;
@@ -222,7 +224,8 @@ export class LookStage extends PreviewStage {
           filled(colors.subarray(v0[run] * 3, (v0[run] + vn[run]) * 3), own);
         });
       }
-      mesh.material = [this.paintOf(layer.materials, color, !!colors), mesh.material[1]];
+      // a room with a colour of its own is more than a hint
+      mesh.material = [this.paintOf(layer.materials, batch.space && colors ? [0, 0, 0, TOLD_ROOM] : color, !!colors), mesh.material[1]];
       if (colors) mesh.geometry.setAttribute('color', new BufferAttribute(colors, 3, true));
       else mesh.geometry.deleteAttribute('color');
     }

@@ -51,7 +51,7 @@ export function schemeOf({ kind, legend }: Legend, { id, label, group = '', kind
     format: VALUE_FORMAT,
     version: 1 as const,
     field: { id, label: label ?? '', group, kind: type },
-    kind,
+    kind: kind === 'range' ? kind : ('category' as const),
   };
   const rest = {
     other: legend.find((row) => row.other || row.outside)?.color ?? OTHER_COLOR.light,
@@ -110,7 +110,7 @@ function fill(index: ElementIndex, elements: Map<IndexValue, number[]>, scheme: 
 const shown = (value: number) => String(Number(value.toPrecision(6)));
 
 /// Round numbers that part a span into about so many ranges.
-function rangeEnds(numbers: readonly number[], count: number): number[] {
+export function rangeEnds(numbers: readonly number[], count: number): number[] {
   let low = Infinity;
   let high = -Infinity;
   for (const value of numbers) {

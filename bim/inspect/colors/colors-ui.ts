@@ -9,14 +9,17 @@ import { soon } from '../../../shell/workspace/soon';
 import type { HalvynContext, ModelEntry } from '../../core/state';
 import { readViewLooks } from '../../views/records/looks';
 import { ModelWriter } from '../../write/writer';
-import { readyIndex, wholeIndex } from '../index/entry-index';
-import { fieldOptions, shownValue } from '../index/fields-ui';
+import { indexOf, readyIndex, wholeIndex } from '../index/entry-index';
+import { fieldOptions, shownField, shownValue } from '../index/fields-ui';
 import type { Field } from '../../model/index/property-index';
+import { shownValue as measured } from '../../core/element-rows';
+import { unitsOfModel } from '../../model/length-unit';
 import { showOnly } from '../show-only';
 import { watchSight } from '../../core/watch-sight';
 import { applyScheme, colorByValue, readScheme, schemeOf, type ValueScheme } from './by-value';
 import { colorsOf, type Legend, type LegendRow } from './legend';
 import { applyLookScheme, lookBy, type LookScheme, lookSchemeOf } from './looks';
+import { roomFields, roomsOf, scaleBy } from './room-scale';
 import './colors.css';
 
 declare module '../../core/state' {
@@ -26,12 +29,16 @@ declare module '../../core/state' {
     colorScheme?: LookScheme | ValueScheme | null; // what the colours follow when they aren't the built-in ones
     picked?: Set<number>; // legend rows whose elements are isolated
     lookGlass?: boolean; // glass keeps its own look in the white model
+    colorRooms?: number[] | null; // keys of the rooms that a scale shows alone
+    /// Colours rooms by numbers that another panel worked out; the rest of the model turns see-through.
+    colorScale?: (legend: Legend, shown: { rooms: number[]; what: string }) => void;
     /// Ends the colouring that is on, for whoever paints the model otherwise.
     colorOff?: (quiet?: boolean) => void;
   }
 }
 
 const MOST_BYTES = 2_000_000; // of a scheme file
+const ROOM = 'room:'; // before the field by which rooms are coloured
 const LOOKS = ['pastel', 'white'] as const;
 const [offIcon, saveIcon, openIcon] = iconNames('x', 'download', 'upload');
 
@@ -53,6 +60,7 @@ export function createColorPanel(app: HalvynContext): ColorPanel {
   const { ST, t } = app;
   ST.lookGlass ??= true;
   const theme = () => (colourSpace() === 'model' ? 'dark' : 'light');
+  let spacesWereOff = false; // before a scale showed the rooms
   const look = () => (ST.colorField?.startsWith('look:') ? ST.colorField.slice(5) : null);
   const storeys = () => (app.cur()?.model.storeys ?? []).map(({ name }) => name).reverse();
 
@@ -68,12 +76,52 @@ export function createColorPanel(app: HalvynContext): ColorPanel {
   const legendNow = (): Legend | null => {
     const entry = app.cur();
     if (!entry || !ST.colorField) return null;
+    if (ST.colorField.startsWith('scale:')) return ST.colorLegend ?? null;
+    if (ST.colorField.startsWith(ROOM)) return roomLegend(entry, ST.colorField.slice(ROOM.length));
     const index = wholeIndex(all());
     const { colorScheme: scheme } = ST;
     if (scheme) return 'look' in scheme ? applyLookScheme(index, scheme) : applyScheme(index, scheme);
     const name = look();
     if (name) return lookBy(index, name, { theme: theme(), keepGlass: ST.lookGlass });
     return colorByValue(index, ST.colorField, { theme: theme(), order: ST.colorField === 'storey' ? storeys() : [] });
+  };
+  const roomLegend = (entry: ModelEntry, field: string): Legend => {
+    const index = indexOf(entry, { spaces: true });
+    const { kind, label = '' } = index.fields.find(({ id }) => id === field) ?? {};
+    const units = unitsOfModel(entry.ifc.api, entry.ifc.mid);
+    const measure = kind === 'length' || kind === 'area' || kind === 'volume' ? kind : undefined;
+    const show = (value: number) => {
+      const { value: text, unit } = measured({ name: label, value, measure } as Parameters<typeof measured>[0], units);
+      return unit ? `${text} ${unit}` : text;
+    };
+    const values = index.values(field);
+    const numbers = roomsOf(index).map((id) => [index.keyBase + id, values.get(id)] as const);
+    return scaleBy(new Map(numbers.map(([key, value]) => [key, typeof value === 'number' ? value : undefined])), { theme: theme(), show });
+  };
+  /// Rooms are volumes that nobody sees otherwise, so they are shown for as long as the scale is.
+  const showRooms = (rooms: number[]) => {
+    if (!ST.viewer.spacesOn) {
+      spacesWereOff = true;
+      ST.viewer.setSpacesVisible(true);
+    }
+    ST.colorRooms = rooms;
+    showOnly(app, rooms, { ghost: true });
+  };
+  /// Whatever comes instead of a scale finds the model as it was.
+  const endScale = () => {
+    if (!ST.colorRooms) return;
+    ST.colorRooms = null;
+    showOnly(app, null);
+    if (spacesWereOff) ST.viewer.setSpacesVisible(false);
+    spacesWereOff = false;
+  };
+  const applyScale = (legend: Legend, { rooms, what }: { rooms: number[]; what: string }) => {
+    endScale();
+    Object.assign(ST, { colorField: 'scale:loads', colorLegend: legend, colorScheme: null, picked: new Set() });
+    showRooms(rooms);
+    paint();
+    keep();
+    app.status(t('color.scale.shown', { what }), false, true);
   };
   const paint = () => {
     ST.colorLegend = legendNow();
@@ -122,13 +170,17 @@ export function createColorPanel(app: HalvynContext): ColorPanel {
     if (!entry) return;
     if (!what) return colorOff();
     await ready();
+    const rooms = what.startsWith(ROOM) ? await readyIndex(entry, { spaces: true }) : null;
     if (entry !== app.cur()) return;
+    endScale();
     Object.assign(ST, { colorField: what, colorScheme: null, picked: new Set() });
+    if (rooms) showRooms(roomsOf(rooms).map((id) => rooms.keyBase + id));
     paint();
     keep();
   };
   const colorOff = (quiet = false) => {
     if (!ST.colorField) return;
+    endScale();
     Object.assign(ST, { colorField: '', colorLegend: null, colorScheme: null, picked: new Set() });
     ST.viewer.setColors(null);
     dispatchEvent(new Event('halvyn-scale-off'));
@@ -156,6 +208,10 @@ export function createColorPanel(app: HalvynContext): ColorPanel {
     if (!legend?.legend[row]) return;
     const rows = legend.legend.with(row, { ...legend.legend[row], color });
     ST.colorLegend = { ...legend, legend: rows, colorOf: colorsOf(rows) };
+    if (legend.kind === 'scale') {
+      ST.viewer.setColors(ST.colorLegend.colorOf);
+      return draw();
+    }
     ST.colorScheme = schemeNow();
     paint();
     keep();
@@ -186,6 +242,7 @@ export function createColorPanel(app: HalvynContext): ColorPanel {
     if (!read?.ok) return app.status(t('color.scheme.bad'), true);
     const { scheme } = read;
     await ready();
+    endScale();
     Object.assign(ST, { colorField: fieldOf(scheme), colorScheme: scheme, picked: new Set() });
     if ('look' in scheme) ST.lookGlass = scheme.keepGlass;
     paint();
@@ -205,7 +262,7 @@ export function createColorPanel(app: HalvynContext): ColorPanel {
     if (row.outside) return t('color.outside');
     if (row.other) return t('color.other', { n: ST.colorLegend?.unmatched ?? row.count });
     if (ST.colorLegend?.look) return t(row.kind ? `color.kind.${row.kind}` : 'color.look.white');
-    return ST.colorLegend?.kind === 'range' ? row.label : shownValue(ST.colorField ?? '', row.value);
+    return ST.colorLegend?.kind === 'range' || ST.colorLegend?.kind === 'scale' ? row.label : shownValue(ST.colorField ?? '', row.value);
   };
   const isolateValue = (at: number, add = false) => {
     const rows = ST.colorLegend?.legend ?? [];
@@ -216,7 +273,7 @@ export function createColorPanel(app: HalvynContext): ColorPanel {
     else picked.add(at);
     ST.picked = picked;
     const keys = [...picked].flatMap((each) => rows[each].keys);
-    showOnly(app, keys.length ? keys : null);
+    showOnly(app, keys.length ? keys : (ST.colorRooms ?? null), { ghost: !!ST.colorRooms });
     draw();
     if (keys.length) app.status(t('color.isolated', { n: keys.length, value: rowName(rows[at]) }));
     else app.status(t('color.shown.all'));
@@ -252,19 +309,23 @@ export function createColorPanel(app: HalvynContext): ColorPanel {
     const fields = entry ? wholeIndex(all()).fields : [];
     if (entry !== app.cur()) return;
     const chosen = ST.colorField ?? '';
+    const ofRooms = entry ? roomFields(await readyIndex(entry, { spaces: true })) : [];
+    if (entry !== app.cur()) return;
     const known = fields.filter(({ id }) => id !== 'guid');
     const looks = LOOKS.map((name) => h('option', { value: `look:${name}`, selected: chosen === `look:${name}` }, t(`color.look.${name}`)));
     choice.replaceChildren(
       h('option', { value: '', selected: !chosen }, t('color.nothing')),
       h('optgroup', { label: t('color.looks') }, looks),
-      ...fieldOptions(known, chosen.startsWith('look:') ? '' : chosen),
+      ...(ofRooms.length ? [h('optgroup', { label: t('color.rooms') }, ofRooms.map((field) => h('option', { value: ROOM + field.id, selected: chosen === ROOM + field.id }, shownField(field))))] : []),
+      ...fieldOptions(known, /^(look|room|scale):/.test(chosen) ? '' : chosen),
     );
   };
   const draw = () => {
     const { colorLegend: legend } = ST;
     const focused = document.activeElement instanceof HTMLElement && list.contains(document.activeElement) ? document.activeElement.dataset.row : undefined;
     if (choice.value !== (ST.colorField ?? '')) void fillChoice();
-    for (const button of [off, save]) button.hidden = !legend;
+    off.hidden = !legend;
+    save.hidden = !legend || legend.kind === 'scale';
     empty.hidden = !!legend;
     glassRow.hidden = legend?.look !== 'white';
     glass.checked = !!ST.lookGlass;
@@ -295,6 +356,7 @@ export function createColorPanel(app: HalvynContext): ColorPanel {
   });
   draw();
   ST.colorOff = colorOff;
+  ST.colorScale = applyScale;
   return {
     element,
     actions: [off, save, open],

@@ -6,6 +6,7 @@ import { openSample } from '../../model/index/sample';
 import { applyScheme, colorByValue, readScheme, schemeOf } from './by-value';
 import { ELEMENT_KINDS } from './kinds';
 import { applyLookScheme, lookBy, lookFaces, lookSchemeOf, readLookScheme } from './looks';
+import { scaleBy } from './room-scale';
 import { CATEGORICAL, PASTEL, WHITE } from './palette';
 
 /// The house has two walls and a door; here come a window and doors of many widths.
@@ -94,4 +95,11 @@ describe('values', () => {
   test.each(['', '{', '[]', 'null', '{"field":{"id":"cls"}}', '{"field":{"id":"cls"},"values":[{"value":{},"color":"#000000"}]}'])('%j is refused', (text) => {
     expect(readScheme(text).ok).toBe(false);
   });
+});
+
+test('rooms are coloured in steps of their numbers, and those without one stand apart', () => {
+  const { legend, colorOf } = scaleBy(new Map([[1, 0], [2, 10], [3, 50], [4, undefined]]), { show: (value) => `${value} m²` });
+  expect(legend.map(({ label, keys }) => [label, keys])).toEqual([['0 m² – 10 m²', [1]], ['10 m² – 20 m²', [2]], ['20 m² – 30 m²', []], ['30 m² – 40 m²', []], ['40 m² – 50 m²', [3]], ['', [4]]]);
+  expect(new Set(colorOf.values()).size).toBe(4);
+  expect(scaleBy(new Map([[1, 7], [2, 7]])).legend.map(({ label, count }) => [label, count])).toEqual([['7', 2]]);
 });

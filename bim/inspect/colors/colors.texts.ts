@@ -9,6 +9,8 @@ export default texts({
   'color.looks': 'Looks',
   'color.look.white': 'White model',
   'color.look.pastel': 'Element kinds',
+  'color.rooms': 'Rooms',
+  'color.scale.shown': 'Rooms by {what}. The rest of the model is see-through.',
   'color.glass': 'Glass stays see-through',
   'color.empty': 'Colour the model by kind, by storey or by any property, and see how many elements there are of each.',
   'color.off': 'Switch the colours off',

@@ -15,7 +15,7 @@ export interface LegendRow {
 }
 
 export interface Legend {
-  kind: 'category' | 'range';
+  kind: 'category' | 'range' | 'scale'; // a scale colours rooms by a number
   look?: 'white' | 'pastel';
   keepGlass?: boolean;
   legend: LegendRow[];

@@ -156,8 +156,9 @@ export interface DrawKit {
   selectedKeys(): number[];
 
   storeyMatrix(level: number): Matrix | null;
-  /// `scale` makes marks and texts as large as that scale needs them, in place of the view's own.
-  sceneFor(level: number, kind?: 'plan' | 'rcp', callout?: string, scale?: number): Promise<PlanScene>;
+  /// `scale` makes marks and texts as large as that scale needs them, in place of the view's own. With annotations only
+  /// switched on, the scene still has all, unless it is asked for as shown.
+  sceneFor(level: number, kind?: 'plan' | 'rcp', callout?: string, scale?: number, asShown?: boolean): Promise<PlanScene>;
   buildScene(): void;
   cameLater(): void; // a part of the model that took longer was read
   refresh(): Promise<void>;

@@ -164,7 +164,7 @@ export function planPointing({ app, view, S, extensions, kit }: Surface, { tell,
   };
 }
 
-function drawPickBox(ctx: CanvasRenderingContext2D, view: PlanView, { from, to }: { from: Point; to: Point }, colours: { action: string; actionSoft: string }): void {
+export function drawPickBox(ctx: CanvasRenderingContext2D, view: Pick<PlanView, 'toScreen'>, { from, to }: { from: Point; to: Point }, colours: { action: string; actionSoft: string }): void {
   const [p, q] = [view.toScreen(from), view.toScreen(to)];
   const { x0, y0, x1, y1 }: Box = boxOf([p, q]);
   ctx.fillStyle = colours.actionSoft;

@@ -11,6 +11,7 @@ import type { Touched } from '../../model/touched';
 import { ModelWriter } from '../../write/writer';
 import { FOOT } from '../canvas/grid';
 import { draftingScene, ModelScenes } from '../scene/model-scene';
+import { inWhole } from '../scene/pick-scene';
 import { emptyScene, type PlanScene } from '../scene/scene';
 import { defaultRange, type ViewRange } from '../scene/view-range';
 import type { DrawKit } from './kit';
@@ -192,12 +193,13 @@ export function planShowing({ app, view, S, extensions, kit }: Surface, snapping
       },
       writer,
       storeyMatrix: (level) => scenes?.meshes.writer().storeyWorld(level) ?? null,
-      async sceneFor(at, kind = 'plan', callout = '', scale) {
+      async sceneFor(at, kind = 'plan', callout = '', scale, asShown = false) {
         await kit.prepareWorkspace();
         const level = levelOf(at);
         const range = rangeOf(at, kind, callout);
         if (level) await scenes?.meshes.whole(level, range, inView(at, kind, callout, () => ownKeys(level, range)));
-        return inView(at, kind, callout, () => sceneOf(at, kind, callout, () => {}, scale));
+        const make = () => inView(at, kind, callout, () => sceneOf(at, kind, callout, () => {}, scale));
+        return asShown ? make() : inWhole(make);
       },
       buildScene,
       cameLater() {

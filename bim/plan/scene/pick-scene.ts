@@ -23,7 +23,20 @@ export const OFF: AnnoState = { mode: 'off', kind: 'all', leftOut: false };
 
 const states = new Map<string, AnnoState>();
 
-export const annoState = (key: string | null | undefined): AnnoState => (key && states.get(key)) || OFF;
+export const annoState = (key: string | null | undefined): AnnoState => (key && !whole && states.get(key)) || OFF;
+
+let whole = false; // while something is drawn as if the switch were off
+
+/// Makes what goes onto paper: all of the view, whatever is faded or hidden on the screen.
+export function inWhole<T>(make: () => T): T {
+  const before = whole;
+  whole = true;
+  try {
+    return make();
+  } finally {
+    whole = before;
+  }
+}
 
 export function setAnnoState(key: string | null | undefined, { mode, kind, leftOut }: { mode?: string; kind?: string; leftOut?: unknown }): AnnoState {
   if (!key) return OFF;

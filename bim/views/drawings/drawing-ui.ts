@@ -1,13 +1,14 @@
 /// The window in which elevations and sections are looked at. It lies over the plan while it is open, and the plan is as
 /// it was when it closes. The drawing follows every edit; the old one stays until the new one is there.
 
-import type { Box, Point } from '../../../base/plane';
+import { boxOf, type Box, type Point } from '../../../base/plane';
 import { dispose, type Dispose } from '../../../base/dispose';
 import { dialogIsOpen } from '../../../shell/dialogs/dialog';
 import { openViewMenu } from '../../core/context-menu';
 import type { HalvynContext, ModelEntry } from '../../core/state';
 import { nextTurn } from '../../ifc/api';
 import type { Matrix } from '../../ifc/geometry/math';
+import { drawPickBox } from '../../plan/draw/pointing';
 import { followPointer } from '../../plan/draw/pointer';
 import type { DrawKit } from '../../plan/draw/kit';
 import { PlanView } from '../../plan/canvas/plan-view';
@@ -19,7 +20,7 @@ import { getDisplayUnits, lenMark } from '../../core/units';
 import type { ProjectViews } from '../project-views';
 import type { Crop } from '../records/plan-settings';
 import { drawing, type Beside } from './draw-view';
-import { keyAt, type ProjectedView } from './project-view';
+import { keyAt, keysIn, type ProjectedView } from './project-view';
 import { createPanes, type DrawingPanes } from './drawing-panes-ui';
 import { DrawingPaths } from './drawing-paths';
 import { viewFrameOf, type ViewFrame } from './view-frame';
@@ -41,6 +42,8 @@ export interface DrawingPart {
   /// True when the click is not for the selection.
   click?(p: Point, event: MouseEvent): boolean;
   double?(): boolean;
+  /// What of its own a box takes in which no element was.
+  box?(box: Box, add: boolean): void;
   /// True when it has this tool of the plan for elevations too.
   take?(tool: string): boolean;
 }
@@ -100,6 +103,8 @@ export function createDrawingWindow(app: HalvynContext, views: ProjectViews, kit
     if (keeps(only, 'marks')) drawLevels(ctx, canvas, colours, levels(), view?.bounds ?? null);
     for (const part of parts) part.paint?.(ctx, canvas, colours);
   };
+  let boxed: { from: Point; to: Point } | null = null; // while a box is drawn to pick by
+  const paintBox = (ctx: CanvasRenderingContext2D, canvas: PlanView, colours: PlanColours) => boxed && drawPickBox(ctx, canvas, boxed, colours);
   const paintCrop = (ctx: CanvasRenderingContext2D, canvas: PlanView, colours: PlanColours) => {
     if (!cropping?.from || !cropping.at) return;
     const [[x0, y0], [x1, y1]] = [canvas.toScreen(cropping.from), canvas.toScreen(cropping.at)];
@@ -146,7 +151,7 @@ export function createDrawingWindow(app: HalvynContext, views: ProjectViews, kit
     made.element.hidden = true;
     made.element.dataset.waits = app.t('views.drawing');
     made.gridShown = false;
-    made.overlays.push(paint, paintCrop, (ctx, canvas, colours) => frame && parts.forEach((part) => part.over?.(ctx, canvas, colours)));
+    made.overlays.push(paint, paintCrop, paintBox, (ctx, canvas, colours) => frame && parts.forEach((part) => part.over?.(ctx, canvas, colours)));
     const at = (p: Point) => (view && annoState(key).mode === 'off' ? keyAt(view, p) : null);
     const nothing = () => {};
     const hover = (found: number | null) => {
@@ -188,9 +193,19 @@ export function createDrawingWindow(app: HalvynContext, views: ProjectViews, kit
         openViewMenu(app, { x: event.clientX, y: event.clientY }, at(p), 'plan');
       },
       space: nothing,
-      picks: () => false,
-      pickBox: nothing,
-      boxing: nothing,
+      picks: () => !cropping && !app.tool,
+      boxing(from, to) {
+        boxed = from && { from, to };
+        made.renderOver();
+      },
+      pickBox(from, to, event) {
+        const add = event.shiftKey || event.ctrlKey || event.metaKey;
+        const around = boxOf([from, to]);
+        // drawn towards the left, the box takes what it touches
+        const found = view && annoState(key).mode === 'off' ? keysIn(view, around, to[0] < from[0]) : [];
+        app.select(new Set([...(add ? ST.viewer.selection : []), ...found]));
+        if (!ST.viewer.selection.size) parts.forEach((part) => part.box?.(around, add));
+      },
     });
     // the plan below has the same key
     const press = (event: KeyboardEvent) => {

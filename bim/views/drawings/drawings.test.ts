@@ -16,7 +16,7 @@ import { elevationMarks } from './elevation-marks';
 import { featureEdges } from './feature-edges';
 import { acrossToPlan, addJog, moveJog, normalizePoints, planToAcross, removeJogs, stepsOf, walk } from './jogs';
 import { setCategoryPriority, setPriorities } from './priority-records';
-import { keyAt, projectView, type ProjectedView } from './project-view';
+import { keyAt, keysIn, projectView, type ProjectedView } from './project-view';
 import { clipPoly, clipSeg, clipTri, type ElementTris, type Seg } from './triangles';
 import { viewFrameOf } from './view-frame';
 
@@ -100,6 +100,14 @@ describe('projection', () => {
     expect(drawn(view, 1)).toEqual(drawn({ lines: [[0, 0, 1000, 0, 1], [2000, 0, 4000, 0, 1], [0, 0, 0, 2500, 1], [0, 2500, 4000, 2500, 1], [4000, 0, 4000, 2500, 1]] }));
     expect(rounded(Object.values(view.bounds!))).toEqual([0, 0, 4000, 2500]);
     expect([[1500, 300], [3000, 300], [5000, 300]].map((p) => keyAt(view, p as Point))).toEqual([2, 1, null]);
+  });
+
+  test('a box takes what lies in it, or all that is seen in it', () => {
+    const view = projectView([wall, table, behind], { dir: [0, 1] });
+    const around = { x0: 900, y0: -100, x1: 2100, y1: 800 };
+    expect([...keysIn(view, around, false)]).toEqual([2]);
+    expect([...keysIn(view, around, true)].sort()).toEqual([1, 2]);
+    expect([...keysIn(view, { ...around, x0: 1500 }, false)]).toEqual([]);
   });
 
   test('from the other side everything is mirrored', () => {

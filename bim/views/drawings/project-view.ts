@@ -74,6 +74,21 @@ export function keyAt({ seen }: Pick<ProjectedView, 'seen'>, [x, y]: Point): num
   return null;
 }
 
+/// The elements that a box takes: all that is seen in it, or only those of which nothing is seen beside it.
+export function keysIn({ seen, lines, cuts }: Pick<ProjectedView, 'seen' | 'lines' | 'cuts'>, { x0, y0, x1, y1 }: Box, touching: boolean): Set<number> {
+  const found = new Set<number>();
+  for (const { keys, nx, box, px, from, to } of seen) {
+    const [first, last] = [Math.max(0, Math.ceil((Math.max(x0, from) - box.x0) / px)), Math.min(nx, Math.floor((Math.min(x1, to) - box.x0) / px))];
+    const [low, high] = [Math.max(0, Math.ceil((y0 - box.y0) / px)), Math.min(keys.length / nx, Math.floor((y1 - box.y0) / px))];
+    for (let row = low; row < high; row++) for (let at = row * nx + first; at < row * nx + last; at++) if (keys[at]) found.add(keys[at]);
+  }
+  if (touching) return found;
+  const inside = (x: number, y: number) => x >= x0 && x <= x1 && y >= y0 && y <= y1;
+  for (const [ax, ay, bx, by, key] of lines) if (found.has(key) && !(inside(ax, ay) && inside(bx, by))) found.delete(key);
+  for (const { key, loops } of cuts) if (found.has(key) && !loops.every((loop) => loop.every(([x, y]) => inside(x, y)))) found.delete(key);
+  return found;
+}
+
 const MOST_PIXELS = 3e6;
 const LEAST_PIXEL = 2; // mm
 const NEARER = 3; // mm by which what hides an edge lies nearer

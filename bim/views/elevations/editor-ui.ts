@@ -1,7 +1,7 @@
 /// Building in elevations and sections: a window, a floor or a column is dragged where it is seen, levels are raised by
 /// their marks, and doors, windows, levels, notes and dimensions are put where they are clicked.
 
-import { distance, type Point } from '../../../base/plane';
+import { distance, mix, type Point } from '../../../base/plane';
 import { wordsOf } from '../../core/words-of';
 import { dialogIsOpen } from '../../../shell/dialogs/dialog';
 import { icon, iconNames } from '../../../shell/icons/icon';
@@ -23,7 +23,7 @@ import { keyAt } from '../drawings/project-view';
 import { isUpright } from '../keys';
 import type { ProjectViews } from '../project-views';
 import { alignedBy, applied, ghostOf, gripsOf, targetOf, under, type Target, type ViewDrag } from './drag';
-import { drawDim, drawNote, onDim, onNote } from './drawn-here';
+import { drawDim, drawNote, lineOfDim, onDim, onNote } from './drawn-here';
 import { figuresOf, levelFigures, type Figure } from './figures';
 import { levelInView, moveLevelInView, openingInView, wallInView } from './in-view';
 import { viewItemsOf, type ViewItem, type ViewItems, type ViewLevel } from './view-items';
@@ -49,6 +49,7 @@ export function elevationEditor(app: HalvynContext, views: ProjectViews, kit: ()
   let pointer: Point | null = null;
   let drag: { of: ViewDrag; to: Target | null } | { own: Own; from: Point; at: Point } | null = null;
   let own: Own | null = null; // what is picked that is no element
+  let more: Own[] = []; // picked together with it, by a box
   let last: { p: Point; i: number } | null = null;
   const wallType = { typeKey: WALL_TYPES[0].key };
   const sizes = { door: { ...DOOR_TYPES[0], typeKey: DOOR_TYPES[0].key }, window: { ...WINDOW_TYPES[0], typeKey: WINDOW_TYPES[0].key } };
@@ -115,7 +116,7 @@ export function elevationEditor(app: HalvynContext, views: ProjectViews, kit: ()
     const level = note || dim || !keeps(here.only, 'marks') ? null : levelAt(p);
     return note ? { note } : dim ? { dim } : level && { level };
   };
-  const isSame = (a: Own | null, b: Own | null) => JSON.stringify(a) === JSON.stringify(b);
+  const isPicked = (each: Own) => [own, ...more].some((one) => JSON.stringify(one) === JSON.stringify(each));
 
   const pickedLevel = (): ViewLevel | undefined => {
     const guid = own && 'level' in own ? own.level.guid : '';
@@ -350,18 +351,21 @@ export function elevationEditor(app: HalvynContext, views: ProjectViews, kit: ()
     return `${words}\n${by.what === 'level' ? t('model.ev.caught.level', { name: by.name }) : t('model.ev.caught.edge', { of: t(`model.ev.kind.${by.of}`) })}`;
   };
 
-  const remove = (picked: Own): void => {
-    if ('level' in picked) return app.status(t('model.ev.nolevel'));
+  const remove = (picked: readonly Own[]): void => {
+    const [notes, dims] = [picked.flatMap((each) => ('note' in each ? each.note.id : [])), picked.flatMap((each) => ('dim' in each ? each.dim.id : []))];
+    if (!notes.length && !dims.length) return app.status(t('model.ev.nolevel'));
     own = null;
-    commit(() => removeViewItems('note' in picked ? { notes: [picked.note.id] } : { dims: [picked.dim.id] }), t('note' in picked ? 'model.ev.tool.text' : 'model.ev.tool.dim'), 'model.verb.deleted');
+    more = [];
+    commit(() => removeViewItems({ notes, dims }), t(notes.length ? 'model.ev.tool.text' : 'model.ev.tool.dim'), 'model.verb.deleted');
   };
   addEventListener('keydown', (event) => {
     if (!own || !window.key || app.commands.isTextEntry(event.target) || dialogIsOpen() || event.ctrlKey || event.metaKey || event.altKey) return;
     if (event.key !== 'Delete' && event.key !== 'Backspace' && event.key !== 'Escape') return;
     event.preventDefault();
     event.stopImmediatePropagation();
-    if (event.key !== 'Escape') return remove(own);
+    if (event.key !== 'Escape') return remove([own, ...more]);
     own = null;
+    more = [];
     window.redraw();
   }, true);
   app.on('selection', () => {
@@ -383,6 +387,7 @@ export function elevationEditor(app: HalvynContext, views: ProjectViews, kit: ()
 
     down(p, event) {
       const { canvas } = window;
+      more = [];
       if (tool || !canvas || event.shiftKey || event.ctrlKey || event.metaKey) return false;
       const picked = selected();
       const grip = picked && gripsOf(picked).find((each) => distance(each.p, p) <= GRIP * px());
@@ -446,6 +451,19 @@ export function elevationEditor(app: HalvynContext, views: ProjectViews, kit: ()
       if (event.shiftKey || event.ctrlKey || event.metaKey) return false;
       return pick(p, event);
     },
+    box({ x0, y0, x1, y1 }, add) {
+      const here = now();
+      if (!here) return;
+      const inside = ([x, y]: Point) => x >= x0 && x <= x1 && y >= y0 && y <= y1;
+      const dims = here.dims.filter((dim) => {
+        const { p, q } = lineOfDim(dim, scale());
+        return [dim.a, dim.b, p, q, mix(p, q, 0.5)].some(inside);
+      });
+      const levels = keeps(here.only, 'marks') && !modelShown() ? here.items.levels.filter(({ y }) => y >= y0 && y <= y1) : [];
+      const found: Own[] = [...here.notes.filter(({ x, y }) => inside([x, y])).map((note) => ({ note })), ...dims.map((dim) => ({ dim })), ...levels.map((level) => ({ level }))];
+      [own = null, ...more] = [...new Map([...(add && own ? [own, ...more] : []), ...found].map((each) => [JSON.stringify(each), each])).values()];
+      window.redraw();
+    },
     double() {
       if (!own || !('note' in own)) return false;
       void writeNote(null, own.note);
@@ -456,8 +474,8 @@ export function elevationEditor(app: HalvynContext, views: ProjectViews, kit: ()
       const here = now();
       if (!here) return;
       const units = getDisplayUnits();
-      for (const dim of here.dims) drawDim(ctx, frame, colours, dim, scale(), units, isSame(own, { dim }));
-      for (const note of here.notes) drawNote(ctx, frame, colours, note, scale(), isSame(own, { note }));
+      for (const dim of here.dims) drawDim(ctx, frame, colours, dim, scale(), units, isPicked({ dim }));
+      for (const note of here.notes) drawNote(ctx, frame, colours, note, scale(), isPicked({ note }));
     },
     over(ctx, canvas, colours) {
       const overlay = emptyOverlay();
