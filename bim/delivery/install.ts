@@ -6,12 +6,14 @@ import { iconNames } from '../../shell/icons/icon';
 import { checkPanel } from '../core/check-panel';
 import type { HalvynContext } from '../core/state';
 import { offerSchedules } from '../quantities/plan-schedules';
+import { offeredTemplates, registerDocField } from '../sheets/documents/offered';
 import { alongWithIssue } from '../sheets/issue';
 import { readSheets } from '../views/records/sheets';
 import { writerOf } from '../core/writer-of';
 import { issueInto, listTable, matrixTable, readDeliverables } from './deliverables';
 import { readResponsibilities } from './responsibilities';
 import { deliverySections } from './sections-ui';
+import { readDetails } from './specification/details';
 import { deliveryTables } from './tables';
 
 const [levelIcon, tagIcon, owedIcon, briefIcon, specIcon, hoursIcon] = iconNames('stairs-up', 'tags', 'checklist', 'clipboard-list', 'file-description', 'clock-hour-4');
@@ -19,9 +21,28 @@ const [levelIcon, tagIcon, owedIcon, briefIcon, specIcon, hoursIcon] = iconNames
 // what goes out is marked so in the step that issues it
 alongWithIssue.push((w, issue) => void issueInto(w, issue));
 
+for (const id of ['clientpack', 'stagereport']) offeredTemplates.add(id);
+
 export function install(app: HalvynContext): Dispose {
   const { t } = app;
+  for (const word of ['areas', 'brief', 'options', 'costs', 'changes', 'stage']) registerDocField(word, async () => (await import('./packs/pack-fields')).FIELDS[word](app, app.cur()!));
+  const lost = app.problems.source({
+    id: 'halvyn.stages',
+    label: t('spec.title'),
+    run() {
+      const w = app.cur() && writerOf(app.cur()!);
+      const details = Object.entries(w ? readDetails(w) : {});
+      const sheets = new Set(details.length && w ? readSheets(w).map(({ id }) => id) : []);
+      return details.flatMap(([kind, list]) => list.filter(({ sheet }) => sheet && !sheets.has(sheet)).map(({ id, title }) => {
+        const vars = { title, kind: kind.slice(kind.indexOf(':') + 1) };
+        return { id: `${kind}:${id}`, code: 'types.sheet', severity: 'warning' as const, msg: { key: 'spec.detail.lost', vars }, text: t('spec.detail.lost', vars) };
+      }));
+    },
+  });
   return dispose(
+    () => lost.dispose(),
+    app.on('edit', () => lost.invalidate()),
+    app.on('active', () => lost.invalidate()),
     app.properties.section({ id: 'delivery', order: 47, content: (picked) => deliverySections(app, picked) }),
     offerSchedules(app, (entry) => {
       const w = writerOf(entry);

@@ -12,6 +12,7 @@ import { watchSight } from '../../core/watch-sight';
 import { writerOf } from '../../core/writer-of';
 import { costTotal } from '../../cost/total';
 import { answer, type Answered, type AskedRoom, type Brief, briefCsv, cleanRoom, type DrawnRoom, EMPTY, parseRooms, readBrief, saveBrief } from './brief';
+import { drawnRooms } from './drawn-rooms';
 import '../delivery.css';
 
 const [emptyIcon, removeIcon, saveIcon, factsIcon] = iconNames('clipboard-list', 'x', 'download', 'user-edit');
@@ -30,11 +31,6 @@ export function createBriefPanel(app: HalvynContext): { element: HTMLElement; ac
     return !problem;
   };
 
-  /// The room schedule's rooms, whoever drew them. Its first column is the number, its second the name.
-  const drawnRooms = (): DrawnRoom[] => {
-    const rooms = app.ST.modelUi?.kit.schedules()?.rooms;
-    return rooms ? rooms.rows.map((row, at) => ({ id: rooms.ids[at][0], name: row[1] || row[0], area: (Number(rooms.nums?.[at][0]) || 0) / 1e6 })) : [];
-  };
   const pick = (rooms: readonly DrawnRoom[]) => {
     const { keyBase } = app.cur()!.model;
     app.select(rooms.map(({ id }) => keyBase + id));
@@ -120,7 +116,7 @@ export function createBriefPanel(app: HalvynContext): { element: HTMLElement; ac
   const draw = () => {
     if (!app.cur()) return body.replaceChildren();
     if (!brief.rooms.length) return body.replaceChildren(h('div', { class: 'empty' }, icon(emptyIcon), h('p', null, t('brief.empty')), paste(true)));
-    const found = answer(brief, drawnRooms());
+    const found = answer(brief, drawnRooms(app));
     rows = found.rows;
     const asked = rows.reduce((sum, row) => sum + row.asked, 0);
     const drawn = rows.reduce((sum, row) => sum + row.area_drawn, 0);

@@ -9,7 +9,9 @@ import { kindAndSize, type MeasuredElement, readElements } from '../../quantitie
 import { plainClass } from '../../quantities/measured/match';
 import { op } from '../../write/operation';
 import type { ModelWriter } from '../../write/writer';
+import type { Sheet } from '../../views/records/sheets';
 import { isRecord, oneLine, readDocument, writeDocument } from '../document';
+import { type Detail, type Details, writeDetails } from './details';
 
 const KEPT = { set: 'Orvane_Specification', property: 'Sections', format: 'orvane-specification 1' };
 const LIMIT = { sections: 2000, text: 20_000 };
@@ -116,17 +118,27 @@ export function cleanTexts(raw: unknown): Record<string, string> {
 
 export const readTexts = (w: ModelWriter): Record<string, string> => cleanTexts(readDocument(w, KEPT));
 
-export const saveTexts = (texts: Readonly<Record<string, string>>) => {
+/// The words, and the details where they changed too.
+export const saveSpecification = (texts: Readonly<Record<string, string>>, details?: Details) => {
   const clean = cleanTexts({ sections: texts });
   return op((w) => {
+    if (details) writeDetails(w, details);
     const id = writeDocument(w, KEPT, { format: 'orvane-specification', version: 1, sections: Object.fromEntries(Object.entries(clean).map(([key, text]) => [key, { text }])) });
     return { id, ids: [id], sections: Object.keys(clean).length };
   });
 };
 
+type SheetName = Pick<Sheet, 'id' | 'number' | 'title'>;
+
+/// "Eaves (A-501, D-3): with a gutter"
+export function detailText({ title, ref, sheet, note }: Detail, sheets: readonly SheetName[]): string {
+  const where = [sheet && (sheets.find(({ id }) => id === sheet)?.number || sheet), ref].filter(Boolean).join(', ');
+  return `${title} (${where})${note && `: ${note}`}`;
+}
+
 const plain = (text: string) => text.replace(/[\\`*_{}[\]<>#|]/g, '\\$&').replace(/^(\s*)([-+]|\d+[.)])(?=\s)/gm, '$1\\$2');
 
-export function specificationMarkdown(sections: readonly Section[], { t, title }: { t: Words['t']; title?: string }): string {
+export function specificationMarkdown(sections: readonly Section[], { t, title, details = {}, sheets = [] }: { t: Words['t']; title?: string; details?: Details; sheets?: readonly SheetName[] }): string {
   const lines = [`# ${plain(title || t('spec.title'))}`, '', t('spec.lede'), ''];
   for (const group of GROUPS) {
     const own = sections.filter((section) => section.inUse && section.group === group);
@@ -135,6 +147,8 @@ export function specificationMarkdown(sections: readonly Section[], { t, title }
       lines.push(`### ${plain(section.title)}`, '', ...section.facts.map((fact) => `- ${plain(fact)}`), '');
       const paragraphs = section.text ? section.text.split(/\n{2,}/).map((each) => plain(each.replace(/\n/g, ' '))) : [`*${t('spec.text.none')}*`];
       for (const paragraph of paragraphs) lines.push(paragraph, '');
+      const own = details[section.id] ?? [];
+      if (own.length) lines.push(`**${t('spec.details')}**`, '', ...own.map((detail) => `- ${plain(detailText(detail, sheets))}`), '');
     }
   }
   const unused = sections.filter(({ inUse }) => !inUse);

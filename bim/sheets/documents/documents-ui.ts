@@ -6,6 +6,7 @@ import { docPages } from '../../../formats/documents/pages';
 import type { DrawList } from '../../../formats/pdf/draw-list';
 import { toPdf } from '../../../formats/pdf/pages';
 import { toSvg } from '../../../formats/pdf/svg';
+import { busy } from '../../../shell/busy/busy';
 import { openDialog } from '../../../shell/dialogs/dialog';
 import { fontsFor } from '../../../shell/files/pdf-fonts';
 import { icon, iconNames } from '../../../shell/icons/icon';
@@ -19,6 +20,9 @@ import type { ProjectViews } from '../../views/project-views';
 import type { Operation } from '../../write/operation';
 import type { SheetDesk } from '../desk';
 import { safeName } from '../print-names';
+import { readSheetOrder, sheetOrder } from '../sheet-sets';
+import { offeredTemplates } from './offered';
+import { packOf } from './pack';
 import { deleteTemplate, readTemplates, saveTemplate, type DocTemplate } from './records';
 import { docSource } from './source';
 import { fillTemplate, type Filled } from './template';
@@ -35,7 +39,7 @@ export function openDocuments(app: HalvynContext, views: ProjectViews, desk: She
   const size = isMetric(displayUnit()) ? PAPER.metric : PAPER.imperial;
   /// Single braces are the texts' own, so that their fields stand in square ones.
   const templateOf = (key: string) => t(key).replaceAll('[[', '{{').replaceAll(']]', '}}');
-  const offered = (): DocTemplate[] => BUILTIN.map((id) => ({ id, name: t(`docs.t.${id}`), text: templateOf(`docs.t.${id}.text`) }));
+  const offered = (): DocTemplate[] => [...BUILTIN, ...offeredTemplates].map((id) => ({ id, name: t(`docs.t.${id}`), text: templateOf(`docs.t.${id}.text`) }));
   let chosen: DocTemplate = offered()[0];
   let run = 0;
   let waiting = 0;
@@ -132,6 +136,23 @@ export function openDocuments(app: HalvynContext, views: ProjectViews, desk: She
       if (saved) say(t(missing ? 'sheet.printed.missing' : 'sheet.printed', { name: saved, n: missing }), missing > 0);
     });
 
+  /// The document with the drawings, and its tables as files of their own.
+  const savePack = () =>
+    app.guard(async () => {
+      const title = name.value.trim() || t('docs.title');
+      try {
+        const { bytes, missing } = await busy({ title: t('docs.pack.making'), cancel: true }, async (work) => {
+          const source = await docSource(app, views);
+          const lists = await laidOut(await fillTemplate(text.value, source));
+          return packOf({ title, pdf: await toPdf(lists, { title, fonts: await fontsFor(lists) }), tables: source.tables, desk, sheets: sheetOrder(views.now.sheets, readSheetOrder(views.writer()!)), t }, work);
+        });
+        const saved = await app.host.download(bytes, `${safeName(title)}.zip`, 'application/zip');
+        if (saved) say(t(missing ? 'sheet.printed.missing' : 'sheet.printed', { name: saved, n: missing }), missing > 0);
+      } catch (error) {
+        say(wordsOf(error), true);
+      }
+    });
+
   const button = (label: string, act: () => unknown) => h('button', { type: 'button', class: 'button small', onclick: () => void act() }, label);
   openDialog({
     title: t('docs.title'),
@@ -151,10 +172,10 @@ export function openDocuments(app: HalvynContext, views: ProjectViews, desk: She
       ),
       h('div', { class: 'stack' }, pages, status),
     ),
-    buttons: [{ id: 'done', label: t('sheet.close'), kind: 'plain' }, { id: 'docx', label: t('docs.docx'), kind: 'plain' }, { id: 'pdf', label: t('docs.pdf') }],
+    buttons: [{ id: 'done', label: t('sheet.close'), kind: 'plain' }, { id: 'pack', label: t('docs.pack'), kind: 'plain' }, { id: 'docx', label: t('docs.docx'), kind: 'plain' }, { id: 'pdf', label: t('docs.pdf') }],
     async accept(answer) {
       if (answer === 'done') return true;
-      await save(answer);
+      await (answer === 'pack' ? savePack() : save(answer));
       return false;
     },
   });

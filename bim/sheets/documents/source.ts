@@ -17,23 +17,19 @@ import { creditsOf, creditsTable, mergeCredits } from '../credits';
 import { changelogMarkdown, readHistory } from '../history';
 import { readHandover } from '../handover';
 import { readSheetOrder, sheetOrder } from '../sheet-sets';
+import { offeredFields, type DocField, type DocTable } from './offered';
 import type { DocSource } from './template';
 
 const ATTRIBUTES: Readonly<Record<string, string>> = { longname: 'LongName', description: 'Description' };
 
 export const creditsHead = (): string[] => [t('credits.by'), t('credits.license'), t('credits.file')];
 
-type DocField = (argument: string) => Promise<string | null> | string | null;
-const registered = new Map<string, DocField>();
-
-/// Adds a field that gives Markdown, by its first word; what stands behind the word is its argument.
-export const registerDocField = (word: string, field: DocField): void => void registered.set(word.toLowerCase(), field);
-
 /// What a number with such a name measures.
 const MEASURES = [['area', /area$/i], ['volume', /volume$/i], ['length', /(length|width|height|depth|perimeter|thickness|span)$/i]] as const;
 const measureOf = ({ label, kind }: Field) => (kind === 'text' ? undefined : MEASURES.find(([, name]) => name.test(label))?.[0]);
 
-export async function docSource(app: HalvynContext, views: ProjectViews): Promise<DocSource> {
+/// `tables` gathers the tables that a document was filled with, by what the template calls them.
+export async function docSource(app: HalvynContext, views: ProjectViews): Promise<DocSource & { tables: Map<string, DocTable> }> {
   const entry = app.cur()!;
   const units = unitsOfModel(entry.ifc.api, entry.ifc.mid);
   const w = views.writer()!;
@@ -46,20 +42,32 @@ export async function docSource(app: HalvynContext, views: ProjectViews): Promis
     if (!table?.rows.length) return null;
     const rows = table.total?.length === table.head.length ? [...table.rows, table.total] : table.rows;
     const right = table.head.map((_, i) => table.rows.every((row) => /^[-−\d.,\s]*(\s?[a-zµ²³°%'"]{0,3})$/i.test(row[i] ?? '') && /\d/.test(row[i] ?? '')));
-    return mdTable(table.head, rows, right);
+    return { head: table.head, rows, right };
   };
   const sheets: DocField = () => {
     const all = sheetOrder(views.now.sheets, readSheetOrder(w));
-    return all.length ? mdTable([t('issued.h.sheet'), t('issued.h.title'), t('smark.rev.rev'), t('smark.rev.date')], all.map(({ number, title, fields }) => [number, title, fields.revision ?? '', fields.revision ? (fields.date ?? '') : ''])) : null;
+    return all.length ? { head: [t('issued.h.sheet'), t('issued.h.title'), t('smark.rev.rev'), t('smark.rev.date')], rows: all.map(({ number, title, fields }) => [number, title, fields.revision ?? '', fields.revision ? (fields.date ?? '') : '']) } : null;
   };
   const documents: DocField = () => {
     const all = readHandover(w);
-    return all.length ? mdTable([t('handover.kind'), t('handover.f.title'), t('handover.f.date'), t('handover.f.issuer')], all.map(({ kind, title, date, issuer }) => [t(`handover.kind.${kind}`), title, date, issuer])) : null;
+    return all.length ? { head: [t('handover.kind'), t('handover.f.title'), t('handover.f.date'), t('handover.f.issuer')], rows: all.map(({ kind, title, date, issuer }) => [t(`handover.kind.${kind}`), title, date, issuer]) } : null;
+  };
+  const own: [string, DocField][] = [['schedule', schedule], ['sheets', sheets], ['documents', documents], ['issues', () => changelogMarkdown(readHistory(w))], ['credits', () => creditsTable(mergeCredits(creditsOf(w, entry.name)), creditsHead())]];
+  const tables = new Map<string, DocTable>();
+  /// A heading as the argument, "{{options ## Options}}", stands there only when the field gives something.
+  const markdown = (word: string, field: DocField) => async (argument: string) => {
+    const heading = argument.startsWith('#') ? argument : '';
+    const given = await field(heading ? '' : argument);
+    if (!given) return null;
+    const name = heading.replace(/^#+\s*/, '') || argument.replace(/^"|"$/g, '') || word;
+    if (typeof given !== 'string') tables.set(name, given);
+    return `${heading && `${heading}\n\n`}${typeof given === 'string' ? given : mdTable(given.head, given.rows, given.right)}`;
   };
   return {
+    tables,
     ixs: [await readyIndex(entry, { spaces: true })],
     facts: { ...facts, file: entry.name, date: today() },
-    fields: new Map([['schedule', schedule], ['sheets', sheets], ['documents', documents], ['issues', () => changelogMarkdown(readHistory(w))], ['credits', () => creditsTable(mergeCredits(creditsOf(w, entry.name)), creditsHead())], ...registered]),
+    fields: new Map([...own, ...offeredFields].map(([word, field]) => [word, markdown(word, field)])),
     attribute: (_, id, name) => (Object.hasOwn(ATTRIBUTES, name) ? (w.read.str(w.read.a(id, ATTRIBUTES[name])) ?? '') : undefined),
     shown(field, value) {
       if (field.id === 'cls') return classLabel(String(value));

@@ -12,10 +12,15 @@ test('words beside the facts of a kind stay in the project', async () => {
   const words = page.locator('.specification textarea').first();
   await words.click();
   await page.keyboard.type('Fair-faced on both sides.');
-  await app.look('specification');
+  await page.getByText('Add a construction detail').first().click();
+  const detail = page.locator('.specification').getByLabel('Detail', { exact: true });
+  await detail.click();
+  await page.keyboard.type('Foot of the wall');
+  await page.locator('.specification').getByLabel('Number or file').fill('D-12');
   await page.getByRole('dialog').getByRole('button', { name: 'Save', exact: true }).click();
   await page.locator('.specification').waitFor({ state: 'detached' });
   await expect.poll(() => page.evaluate(() => halvynApp.ST.busy)).toBeFalsy();
   await open();
   await expect.poll(() => words.inputValue()).toBe('Fair-faced on both sides.');
+  await page.getByText('Details: Foot of the wall (D-12)').waitFor();
 }, 120_000);

@@ -52,6 +52,11 @@ test('a room book with an Arabic room is seen as it prints, kept in the project,
   } catch (error) {
     if ((error as { code?: unknown }).code !== 'ENOENT') throw error; // the machine lacks these programs
   }
+  await dialog.getByRole('button', { name: 'Client pack' }).click();
+  await dialog.locator('.sheet-page').getByText('Areas').first().waitFor();
+  const pack = unzipSync(await given(page, () => dialog.getByRole('button', { name: 'Save with the drawings' }).click()));
+  expect(Object.keys(pack)).toEqual(['Client pack.pdf', 'Areas.csv']);
+  expect(new TextDecoder().decode(pack['Areas.csv'])).toContain('Ground floor,5,62.68');
   await dialog.getByRole('button', { name: 'Close' }).last().click();
   await press('Control+z');
   await page.getByRole('button', { name: 'Documents …', exact: true }).click();

@@ -1,0 +1,32 @@
+import { texts } from '../../../base/texts';
+
+export default texts({
+  'docs.t.clientpack': 'Client pack',
+  'docs.t.clientpack.text': '# [[project.name]]\n\n[[client.name]]\n\n[[site.address]]\n\n**Date:** [[date]]\n\n[[stage]]\n\n[[areas ## Areas]]\n\n[[brief ## Your brief]]\n\n[[options ## Options]]\n\n[[sheets ## Drawings]]\n\n[[changes ## What changed]]\n',
+  'docs.t.stagereport': 'Stage report',
+  'docs.t.stagereport.text': '# [[project.name]]: stage report\n\n**Date:** [[date]]\n\n[[stage]]\n\n[[areas ## Areas]]\n\n[[brief ## Brief]]\n\n[[costs ## Costs]]\n\n[[sheets ## Drawings]]\n\n[[changes ## Changes]]\n\n[[issues ## Issues]]\n',
+
+  'pack.stage': 'Stage: {stage}. Last issue: {issue}, {date}.',
+  'pack.since': 'Since {issue}',
+  'pack.nochange': 'Nothing changed since {issue}.',
+  'pack.total': 'Total',
+  'pack.others': 'Others',
+  'pack.chosen': 'chosen',
+  'pack.unpriced': { one: 'Without a price yet: {n} element', other: 'Without a price yet: {n} elements' },
+  'pack.col.level': 'Level',
+  'pack.col.rooms': 'Rooms',
+  'pack.col.area': 'Area',
+  'pack.col.asked': 'Asked for',
+  'pack.col.drawn': 'Drawn',
+  'pack.col.result': 'Result',
+  'pack.col.set': 'Set',
+  'pack.col.option': 'Option',
+  'pack.col.floors': 'Floors',
+  'pack.col.footprint': 'Footprint',
+  'pack.col.gross': 'Gross area',
+  'pack.col.kind': 'Kind',
+  'pack.col.cost': 'Cost',
+  'pack.col.changed': 'Changed',
+  'pack.col.added': 'New',
+  'pack.col.removed': 'Removed',
+});
