@@ -2,6 +2,7 @@
 /// somebody first draws, or opens a model in which something is drawn.
 
 import { dispose, type Dispose } from '../../base/dispose';
+import { iconNames } from '../../shell/icons/icon';
 import type { HalvynContext, ModelEntry } from '../core/state';
 import { wordsOf } from '../core/words-of';
 import { inUse } from '../write/own-sets';
@@ -15,6 +16,8 @@ import type { AnnotationRoom } from './room-ui';
 import { draftingKey, isDraftingId, type DraftingView } from '../views/records/draft-records';
 import './annotation.css';
 import './views/drafting-seam';
+
+const [outsideIcon] = iconNames('border-outer');
 
 /// Text keys of the tools that aren't named by their own.
 const LABELS: Partial<Record<string, string>> = { guide: 'guides.tool', text: 'annos.text', dim: 'annos.dim', spot: 'annos.spot', chain: 'annos.chain', dimAngle: 'annos.angle', mark: 'annos.mark', tagAll: 'annos.tagall', symbol: 'plansym.tool' };
@@ -172,6 +175,20 @@ export function install(app: HalvynContext): Dispose {
     commands.add({ id: 'drafting.bring', label: 'model.dv.bring.more', tip: 'model.dv.bring.tip', icon: 'package-import', why: noModel, run: async () => (await load()) && (await import('./views/bring-ui')).openBring(app, kit, open) }),
     ribbon.add({ id: 'drafting.bring', group: 'drafting', more: true }),
     ...tools,
+    commands.add({
+      id: 'wall.dimension.outside',
+      label: 'walls.dim.auto',
+      tip: 'walls.dim.auto.tip',
+      icon: outsideIcon,
+      async run() {
+        if (!(await load())) return;
+        const { dimensionOutside } = await import('./notes/outside-ui');
+        await kit().prepareWorkspace();
+        dimensionOutside(kit());
+      },
+      why: noModel,
+    }),
+    ribbon.add({ id: 'wall.dimension.outside', group: 'dimensions' }),
     commands.add({
       id: 'annotations.only',
       label: 'annoonly.title',

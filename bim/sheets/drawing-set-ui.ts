@@ -11,6 +11,7 @@ import { readTagStyles } from '../annotation/marks/tag-styles';
 import type { MarkSpec } from '../annotation/marks/marks';
 import { markNudge } from '../annotation/marks/placing';
 import { markAllPlan } from '../annotation/marks/tag-all';
+import { outsideRows } from '../annotation/notes/opening-chains';
 import { planContext } from '../annotation/notes/plan-context';
 import { readPlanAnnos, savePlanAnnos, type AnnoSpec } from '../annotation/notes/plan-annos';
 import { displayUnit } from '../core/lengths';
@@ -21,7 +22,6 @@ import type { DrawKit } from '../plan/draw/kit';
 import type { ProjectViews } from '../views/project-views';
 import { AXONOMETRY, saveSheet, type Sheet } from '../views/records/sheets';
 import { placeSectionLine } from '../views/sections/section-lines';
-import { planAutoDimensions } from '../walls/auto-dimensions';
 import { readWallDimensions, saveWallDimensions } from '../walls/dimensions';
 import { buildingOutlines } from '../walls/enclosing';
 import type { Wall } from '../walls/wall';
@@ -30,7 +30,6 @@ import { together } from '../write/together';
 import { scaleFor } from './compose';
 import type { SheetDesk } from './desk';
 import { coverOf, layOut, numbered, OUTSIDE, sectionCuts, SERIES, type Series, type SetView } from './drawing-set';
-import { openingChains } from './opening-chains';
 import { isStanding } from './papers';
 import type { Room } from './title-block';
 
@@ -183,16 +182,12 @@ function writtenOn(app: HalvynContext, views: ProjectViews, kit: DrawKit, levels
     const common = { view, level: guid };
     const free = !dimensions.some((each) => 'view' in each && each.view === view) && !here.some(({ kind }) => kind === 'dim' || kind === 'chain');
     const [near, apart] = [OUTSIDE.near * ratio, OUTSIDE.apart * ratio];
-    const chains = free ? openingChains(context, outlines, common, near) : [];
-    // the whole stands outside a side's doors and windows
-    const whole = (away: number) => planAutoDimensions({ walls: context.wallsHere, outlines, ...common, existing: [], near: away, apart }).specs;
-    const sides = new Set<string | undefined>(chains.map(({ side }) => side));
-    const specs = free ? [...whole(near).filter(({ side }) => !sides.has(side)), ...whole(near + apart).filter(({ side }) => sides.has(side))] : [];
+    const { chains, specs } = free ? outsideRows(context, { outlines, ...common, existing: [], near, apart }) : { chains: [], specs: [] };
     // outside, windows have their dimensions
     const inside = (mark: MarkSpec): MarkSpec => (mark.of === 'window' ? { ...mark, offset: [mark.offset[0], -mark.offset[1]] } : mark);
     const tagged = here.some(({ kind }) => kind === 'mark') ? [] : markAllPlan(context, [], { ...TAGGED, ...common }, look, ratio).specs;
     const marks = markNudge(tagged.map(inside), [], context, look).list;
-    const written = [...chains.map(({ spec }) => spec), ...marks];
+    const written = [...chains, ...marks];
     return [...(specs.length ? [saveWallDimensions(specs) as Operation] : []), ...(written.length ? [savePlanAnnos(written) as Operation] : [])];
   });
 }

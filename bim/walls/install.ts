@@ -34,7 +34,7 @@ const [top, base] = iconNames('arrow-bar-to-up', 'arrow-bar-to-down');
 const [holeIcon, nicheIcon, cornerIcon, curtainIcon] = iconNames('building-arch', 'box-model-2', 'border-corner-square', 'curtain-wall');
 const [arcIcon, halfIcon] = iconNames('vector-spline', 'half-wall');
 const [dimensionIcon, faceIcon, shapeIcon] = iconNames('arrow-autofit-width', 'border-sides', 'hexagon');
-const [endsIcon, segmentIcon, outsideIcon] = iconNames('unlink', 'border-all-split-vertical', 'border-outer');
+const [endsIcon, segmentIcon] = iconNames('unlink', 'border-all-split-vertical');
 const [byFaceIcon, gridIcon, mullionIcon] = iconNames('cube-unfolded', 'table-plus', 'table-column');
 const attachIcons = { top, base };
 steps.wallsOnGround = followGround;
@@ -155,19 +155,6 @@ export function install(app: HalvynContext): Dispose {
     ...tool('wsegment', 'wall.segment', 'walls.tool.segment', segmentIcon, 'modify', true),
     ...tool('wdim', 'wall.dimension', 'walls.dim.title', dimensionIcon, 'walls', true),
     app.ribbon.add({ id: 'wall.dimension', group: 'dimensions', big: true }),
-    app.commands.add({
-      id: 'wall.dimension.outside',
-      label: 'walls.dim.auto',
-      tip: 'walls.dim.auto.tip',
-      icon: outsideIcon,
-      async run() {
-        const { dimensionOutside } = await import('./tools/auto-dimensions-ui');
-        await kit().prepareWorkspace();
-        dimensionOutside(kit());
-      },
-      why: () => (app.cur() ? '' : t('app.why.nomodel')),
-    }),
-    app.ribbon.add({ id: 'wall.dimension.outside', group: 'dimensions' }),
     ...attaching,
     app.commands.add({
       id: 'wall.types', label: 'assembly.title', tip: 'assembly.tip', icon: 'stack-2',

@@ -1,9 +1,12 @@
-/// Dimension chains along a building's outside: each side with its doors and windows, tied to them.
+/// Dimensions along a building's outside, as an office draws them: next to each side its doors and windows, tied to
+/// them, then its lengths, and the whole.
 
-import { add, cross, distance, dot, mul, sub, unit, type Point } from '../../base/plane';
-import { wallChain } from '../annotation/notes/chains';
-import { offsetThrough, type AnnoSpec } from '../annotation/notes/plan-annos';
-import type { PlanContext } from '../annotation/notes/plan-context';
+import { add, cross, distance, dot, mul, sub, unit, type Point } from '../../../base/plane';
+import { planAutoDimensions, type AutoRun } from '../../walls/auto-dimensions';
+import type { DimensionRecord } from '../../walls/dimensions';
+import { wallChain } from './chains';
+import { offsetThrough, type AnnoSpec } from './plan-annos';
+import type { PlanContext } from './plan-context';
 
 const ON_FACE = 5; // mm
 const LEAN = 0.02;
@@ -40,4 +43,24 @@ export function openingChains(context: PlanContext, outlines: readonly { poly: r
       return [{ side, spec: { ...spec, offset: offsetThrough(spec, outside, 1, context) } }];
     }),
   );
+}
+
+export interface OutsideRows {
+  chains: AnnoSpec[];
+  specs: DimensionRecord[];
+  known: number; // that are there already
+}
+
+/// Sides without openings begin with their lengths. `chained` walls have their chain.
+export function outsideRows(context: PlanContext, run: Omit<AutoRun, 'walls'>, chained: ReadonlySet<string> = new Set()): OutsideRows {
+  const { outlines, view, level, near, apart } = run;
+  const all = openingChains(context, outlines, { view, level }, near);
+  const sides = new Set<string | undefined>(all.map(({ side }) => side));
+  const rows = [near, near + apart].map((from) => planAutoDimensions({ ...run, walls: context.wallsHere, near: from }));
+  const fresh = all.filter(({ spec }) => !spec.refs!.some(({ k, wall }) => k === 'w' && chained.has(String(wall))));
+  return {
+    chains: fresh.map(({ spec }) => spec),
+    specs: rows.flatMap(({ specs }, row) => specs.filter(({ side }) => sides.has(side) === (row === 1))),
+    known: rows[0].known + all.length - fresh.length,
+  };
 }

@@ -1,15 +1,15 @@
 /// Each side of a building is dimensioned with its doors and windows.
 
 import { expect, test } from 'vitest';
-import { planContext } from '../annotation/notes/plan-context';
-import { piecesOf } from '../annotation/notes/plan-annos';
-import { openBuilding } from '../building/sample-building';
-import { buildingOutlines } from '../walls/enclosing';
-import { placeOpening } from '../walls/openings/opening-ops';
-import { drawWalls } from '../walls/wall-ops';
-import { readWalls } from '../walls/wall-model';
-import { guid } from '../write/sample-model';
+import { openBuilding } from '../../building/sample-building';
+import { buildingOutlines } from '../../walls/enclosing';
+import { placeOpening } from '../../walls/openings/opening-ops';
+import { drawWalls } from '../../walls/wall-ops';
+import { readWalls } from '../../walls/wall-model';
+import { guid } from '../../write/sample-model';
 import { openingChains } from './opening-chains';
+import { piecesOf } from './plan-annos';
+import { planContext } from './plan-context';
 
 test('a chain runs from corner to corner past all openings of a side, also where two walls make it', async () => {
   const house = await openBuilding([0]);
