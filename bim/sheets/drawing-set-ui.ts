@@ -8,9 +8,7 @@ import { h } from '../../shell/look/h';
 import { fmtPaper, isMetric } from '../../shell/units/display';
 import { boxOfNumbers } from '../plan/canvas/paths';
 import { readTagStyles } from '../annotation/marks/tag-styles';
-import type { MarkSpec } from '../annotation/marks/marks';
-import { markNudge } from '../annotation/marks/placing';
-import { markAllPlan } from '../annotation/marks/tag-all';
+import { markAllPlan, measuredBy } from '../annotation/marks/tag-all';
 import { outsideRows } from '../annotation/notes/opening-chains';
 import { planContext } from '../annotation/notes/plan-context';
 import { readPlanAnnos, savePlanAnnos, type AnnoSpec } from '../annotation/notes/plan-annos';
@@ -183,10 +181,7 @@ function writtenOn(app: HalvynContext, views: ProjectViews, kit: DrawKit, levels
     const free = !dimensions.some((each) => 'view' in each && each.view === view) && !here.some(({ kind }) => kind === 'dim' || kind === 'chain');
     const [near, apart] = [OUTSIDE.near * ratio, OUTSIDE.apart * ratio];
     const { chains, specs } = free ? outsideRows(context, { outlines, ...common, existing: [], near, apart }) : { chains: [], specs: [] };
-    // outside, windows have their dimensions
-    const inside = (mark: MarkSpec): MarkSpec => (mark.of === 'window' ? { ...mark, offset: [mark.offset[0], -mark.offset[1]] } : mark);
-    const tagged = here.some(({ kind }) => kind === 'mark') ? [] : markAllPlan(context, [], { ...TAGGED, ...common }, look, ratio).specs;
-    const marks = markNudge(tagged.map(inside), [], context, look).list;
+    const marks = here.some(({ kind }) => kind === 'mark') ? [] : markAllPlan(context, [], { ...TAGGED, ...common, measured: measuredBy([...here, ...chains]) }, look, ratio).specs;
     const written = [...chains, ...marks];
     return [...(specs.length ? [saveWallDimensions(specs) as Operation] : []), ...(written.length ? [savePlanAnnos(written) as Operation] : [])];
   });

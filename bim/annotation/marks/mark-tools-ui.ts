@@ -12,7 +12,7 @@ import type { NotesHere } from '../notes/context-ui';
 import { savePlanAnnos } from '../notes/plan-annos';
 import { defaultOffset, markOf, markPicture, MARKED, SOURCES, sourceFor, type Marked, type MarkLook, type MarkSpec } from './marks';
 import { elementOf, elementsOf, markClashes, markNudge, markSpecs, markTargets, usualShape, type Tagged } from './placing';
-import { chosenSource, keepAll, markAllPlan, savedAll, tickOf, type AllPlan, type TagAllSettings } from './tag-all';
+import { chosenSource, keepAll, markAllPlan, measuredBy, savedAll, tickOf, type AllPlan, type TagAllSettings } from './tag-all';
 import { askTagStyles } from './tag-style-ui';
 import { SHAPES, type Shape } from './tag-styles';
 
@@ -99,7 +99,7 @@ export function markTools(app: HalvynContext, kit: () => DrawKit, here: DrawnHer
     const marks = marksHere();
     const chosen = all.allScope === 'selection' ? selected() : new Set<string>();
     const key = JSON.stringify([all, settings, common(), scale(), kit().writer().file.version, [...chosen]]);
-    if (known?.key !== key) known = { key, plan: markAllPlan(notes.context(), marks, { ...all, ...settings, ...common(), selected: chosen }, look(), scale()) };
+    if (known?.key !== key) known = { key, plan: markAllPlan(notes.context(), marks, { ...all, ...settings, ...common(), selected: chosen, measured: measuredBy(here.annosIn(kit().annoKey)) }, look(), scale()) };
     return known.plan;
   };
   const words = ({ counts }: AllPlan) => (Object.entries(counts) as [Marked, number][]).map(([of, n]) => t(`annos.all.n.${of}`, { n })).join(', ');

@@ -51,13 +51,18 @@ export interface AllOptions extends TagAllSettings {
   shape: Shape | 'auto';
   leader: boolean;
   selected: ReadonlySet<string>;
+  measured?: ReadonlySet<string>; // openings with a chain before them: their tags stand on the other side of the wall
   view: string;
   level: string;
 }
 
+/// The openings that chains measure.
+export const measuredBy = (annos: readonly AnnoSpec[]): Set<string> =>
+  new Set(annos.flatMap(({ kind, refs = [] }) => (kind === 'chain' ? refs.flatMap(({ k, open }) => (k === 'o' ? [String(open)] : [])) : [])));
+
 /// The tags that are still missing in a view, each at a free place.
 export function markAllPlan(context: PlanContext, marks: readonly AnnoSpec[], options: AllOptions, look: MarkLook, scale: number): AllPlan {
-  const { src, wallSrc, runSrc, allMinRun, shape, leader, selected, view, level, allScope } = options;
+  const { src, wallSrc, runSrc, allMinRun, shape, leader, selected, measured, view, level, allScope } = options;
   const there = new Set(marks.map(elementOf));
   const counts: AllPlan['counts'] = {};
   const specs = MARKED.filter((of) => options[tickOf(of)]).flatMap((of) =>
@@ -67,7 +72,8 @@ export function markAllPlan(context: PlanContext, marks: readonly AnnoSpec[], op
       if (there.has(element) || (allScope === 'selection' && !selected.has(element))) return [];
       const bare = { kind: 'mark' as const, view, level, of, ref, src: sourceFor(of, chosenSource(of, { src, wallSrc, runSrc })), shape: shape === 'auto' ? usualShape(of, look.styles) : shape, leader };
       counts[of] = (counts[of] ?? 0) + 1;
-      return [{ ...bare, offset: defaultOffset(bare, context, look, scale) }];
+      const [along, across] = defaultOffset(bare, context, look, scale);
+      return [{ ...bare, offset: [along, of === 'window' && measured?.has(element) ? -across : across] }];
     }),
   );
   // doors and windows come first: a wall is long enough to find another place
