@@ -289,6 +289,7 @@ export function draftingTools(app: HalvynContext, kit: () => DrawKit, here: Draw
       if (filling()) fillRoom(p);
       else pen.click(p, event);
     },
+    boxes: () => rectangular() && !kit().S.chain.length,
     typed(character) {
       if (!ends.length) return pen.typed(character);
       radiusBox().start(character);

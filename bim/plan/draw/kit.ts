@@ -115,6 +115,8 @@ export interface DrawExtension {
   move?(p: Point, event: MouseEvent): void;
   up?(p: Point, event: MouseEvent, end: { moved: number; cancel: boolean }): void;
   click?(p: Point, event: MouseEvent): void;
+  /// Whether the next click is the first corner of a box, which a drag may draw as well.
+  boxes?(tool: string): boolean;
   dbl?(): void;
   key?(event: KeyboardEvent, key: string): boolean | void;
   escape?(): boolean | void; // true when it ended a step

@@ -9,6 +9,7 @@ import type { PlanView } from '../canvas/plan-view';
 import { keyPointer } from './key-pointer';
 
 export const CLICK = 4; // px that a click may move
+const DRAWN = 12; // px from which a drag is a box and no unsteady click
 const TWICE = 400; // ms between the clicks of a double one
 
 export interface PointerHooks {
@@ -18,6 +19,8 @@ export interface PointerHooks {
   drag(p: Point, event: MouseEvent): void;
   up(p: Point, event: MouseEvent, end: { moved: number; cancel: boolean }): void;
   click(p: Point, event: MouseEvent): void;
+  /// A press goes on as a drag. True when the tool in hand has taken its beginning as a first corner.
+  corner(from: Point, event: MouseEvent): boolean;
   double(): void;
   whole(): void; // the wheel was clicked twice
   context(p: Point, event: MouseEvent): void;
@@ -34,7 +37,7 @@ export function followPointer(view: PlanView, hooks: PointerHooks): Dispose {
   const { element } = view;
   const pad = new PadDetector();
   const touches = new Map<number, Point>();
-  let press: { id: number; x: number; y: number; p: Point; moved: number; what: 'pan' | 'tool' | 'box' | 'click' | 'over'; last: Point } | null = null;
+  let press: { id: number; x: number; y: number; p: Point; moved: number; what: 'pan' | 'tool' | 'box' | 'click' | 'over'; cornered?: boolean; last: Point } | null = null;
   let latest: MouseEvent | null = null;
   let pinch: { distance: number; scale: number; page: Point } | null = null;
   let space = false;
@@ -102,6 +105,7 @@ export function followPointer(view: PlanView, hooks: PointerHooks): Dispose {
       // with picking by dragging switched off, Shift still draws the window, and any other drag picks nothing
       else if (hooks.picks()) press.what = dragSelect() || event.shiftKey ? 'box' : 'over';
     }
+    if (press.what === 'click' && press.moved > DRAWN) press.cornered ??= hooks.corner(press.p, event);
     if (press.what === 'pan') {
       view.pan(event.clientX - press.last[0], event.clientY - press.last[1]);
       view.render();

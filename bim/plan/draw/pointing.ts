@@ -104,6 +104,13 @@ export function planPointing({ app, view, S, extensions, kit }: Surface, { tell,
       }
       redrawOverlay();
     },
+    corner(from, event) {
+      const tool = owner();
+      if (!tool?.boxes?.(S.tool)) return false;
+      tool.move?.(from, event);
+      tool.click?.(from, event);
+      return true;
+    },
     double: () => owner()?.dbl?.(),
     whole: () => view.fit(),
     context(_, event) {

@@ -80,6 +80,7 @@ export function outlineTool(kit: () => DrawKit, { tool, face, options, rectangle
     },
     move: pen.move,
     click: pen.click,
+    boxes: () => rectangle() && !kit().S.chain.length,
     typed: pen.typed,
     dbl: () => kit().S.chain.length > 2 && close(kit().S.chain),
     key(_, key) {

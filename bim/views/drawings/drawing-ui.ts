@@ -187,6 +187,11 @@ export function createDrawingWindow(app: HalvynContext, views: ProjectViews, kit
         if (found !== null && !picked.delete(found)) picked.add(found);
         app.select(picked);
       },
+      corner(from) {
+        if (!cropping || cropping.from) return false;
+        cropClick(from);
+        return true;
+      },
       double: () => void parts.some((part) => part.double?.()),
       whole: fit,
       context(p, event) {

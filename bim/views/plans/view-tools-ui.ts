@@ -289,6 +289,7 @@ export function viewTools(app: HalvynContext, views: ProjectViews, kit: () => Dr
       kit().redrawOverlay();
     },
     click: (p) => tools[kit().S.tool]?.click(p),
+    boxes: (tool) => tool !== 'turnline' && !first,
     escape() {
       if (!first) return false;
       first = null;
