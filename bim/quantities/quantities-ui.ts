@@ -9,7 +9,7 @@ import { onUnitsChange } from '../../shell/units/preferences';
 import { soon } from '../../shell/workspace/soon';
 import type { HalvynContext } from '../core/state';
 import { indexOf, readyIndex } from '../inspect/index/entry-index';
-import { fieldOptions, shownField, shownFieldName, shownValue } from '../inspect/index/fields-ui';
+import { fieldOptions, isOwnField, shownField, shownFieldName, shownValue } from '../inspect/index/fields-ui';
 import type { Field, PropertyIndex } from '../model/index/property-index';
 import { watchSight } from '../core/watch-sight';
 import { scaleTotals, shownUnits } from './shown-units';
@@ -17,7 +17,7 @@ import { type GroupedTotals, MAX_GROUP, quantityFields, totals, totalsCsv } from
 import './quantities.css';
 
 const MOST_ROWS = 1000; // drawn
-const FIRST_SUMS = 3; // quantities shown before the person chooses
+const ADDS_UP = /length|perimeter/i;
 const [selectionIcon, downloadIcon, removeIcon] = iconNames('pointer', 'download', 'x');
 
 interface QuantitiesPanel {
@@ -50,12 +50,12 @@ function createQuantitiesPanel(app: HalvynContext): QuantitiesPanel {
   const element = h('div', { class: 'quantities' }, table, empty);
 
   const fieldsById = (index: PropertyIndex) => new Map(index.fields.map((field) => [field.id, field]));
-  const offered = (index: PropertyIndex): string[] =>
-    quantityFields(index)
-      .filter(({ kind }) => kind !== 'number')
-      .sort((a, b) => (b.uses ?? 0) - (a.uses ?? 0))
-      .slice(0, FIRST_SUMS)
-      .map(({ id }) => id);
+  /// What can be added up: no thickness or height. The most used of each kind comes first.
+  const offered = (index: PropertyIndex): string[] => {
+    const fields = quantityFields(index).filter((field) => !isOwnField(field)).sort((a, b) => (b.uses ?? 0) - (a.uses ?? 0));
+    const first = ['volume', 'area', 'length'].flatMap((kind) => fields.find((field) => field.kind === kind && (kind !== 'length' || ADDS_UP.test(field.label))) ?? []);
+    return first.map(({ id }) => id);
+  };
 
   const fillBar = (index: PropertyIndex) => {
     const { fields } = index;

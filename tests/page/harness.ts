@@ -122,10 +122,19 @@ export async function openApp(options: AppOptions = {}): Promise<AppPage> {
   };
 }
 
+/// Turns to a tab of the ribbon, or picks it from the list of those without room.
+async function showTab(page: Page, name: string): Promise<void> {
+  const tab = page.locator('.ribbon-tabs').getByRole('tab', { name, exact: true, includeHidden: true });
+  await tab.waitFor({ state: 'attached' });
+  if (await tab.isVisible()) return tab.click();
+  await page.getByRole('button', { name: 'More tabs' }).click();
+  await page.getByRole('menuitem', { name, exact: true }).click();
+}
+
 /// Presses a button as a person finds it: in sight, or behind its group's name where the window is too narrow for the
 /// whole ribbon.
 export async function command(page: Page, name: string, tab?: string): Promise<void> {
-  if (tab) await page.getByRole('tab', { name: tab, exact: true }).first().click();
+  if (tab) await showTab(page, tab);
   // a folded group may be called like one of its tools, and so may a switch elsewhere on the page
   const groups = page.locator('.ribbon-group');
   const tool = page.getByRole('button', { name, exact: true, includeHidden: true }).and(page.locator('.ribbon-tools button'));

@@ -15,10 +15,13 @@ export function shownValue(field: string, value: IndexValue): string {
   return field === 'cls' ? classLabel(String(value)) : String(value);
 }
 
+/// What the drawing tools note for themselves says nothing to a person.
+export const isOwnField = ({ group = '' }: Pick<Field, 'group'>): boolean => group.startsWith('Orvane_');
+
 /// Options in groups. A chosen field that this model lacks stands last, so that the choice is kept.
 export function fieldOptions(fields: readonly Field[], chosen: string): HTMLElement[] {
   const groups = new Map<string, Field[]>();
-  for (const field of fields) groups.set(field.group ?? '', [...(groups.get(field.group ?? '') ?? []), field]);
+  for (const field of fields) if (field.id === chosen || !isOwnField(field)) groups.set(field.group ?? '', [...(groups.get(field.group ?? '') ?? []), field]);
   const options = [...groups].map(([group, members]) =>
     h(
       'optgroup',
