@@ -256,6 +256,8 @@ export default texts({
   'annos.src.all': 'Size, system and fall',
   'annos.src.size': 'Its size',
   'annos.src.sys': 'Its system',
+  'annos.src.flow': 'Its flow',
+  'annos.src.typeflow': 'Type and flow',
   'annos.src.core': 'Core materials',
   'annos.src.layers': 'All materials',
   'annos.shape.auto': 'As usual',

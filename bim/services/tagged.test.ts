@@ -9,6 +9,7 @@ import { DEFAULT_STYLES } from '../annotation/marks/tag-styles';
 import type { Operation } from '../write/operation';
 import { guid, openIfc } from '../write/sample-model';
 import { ModelWriter } from '../write/writer';
+import { setLoad } from './calc/loads';
 import { changeEquipment, placeEquipment, readEquipment } from './equipment/equipment';
 import { PIPES } from './fixture';
 import { changeRun, placeRun } from './runs/run-ops';
@@ -33,6 +34,9 @@ test('a duct’s tag says size and system at its longest piece, and goes with it
   expect(picture(duct.guid, 'duct', 'all')).toEqual(['300×200 Supply air', 600, 3000]);
   expect(picture(duct.guid, 'duct', 'size')).toEqual(['300×200', 600, 3000]);
   expect(picture(fan.guid, 'equipment', 'mark')).toEqual(['F1', 5000, 400]);
+  expect(picture(fan.guid, 'equipment', 'flow')[0]).toBe('– L/s');
+  run(setLoad(fan.guid, { airflowLps: 120 }));
+  expect(picture(fan.guid, 'equipment', 'typeflow')[0]).toMatch(/^\S.* 120 L\/s$/);
   run(changeRun(duct.guid, { points: points.map(([x, y, z]) => [x + 500, y, z]), w: 400 }));
   run(changeEquipment(fan.guid, { tag: 'F2', x: 6000 }));
   expect(picture(duct.guid, 'duct', 'all')).toEqual(['400×200 Supply air', 1100, 3000]);

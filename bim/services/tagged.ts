@@ -2,6 +2,8 @@
 
 import type { ServiceHere } from '../annotation/notes/plan-context';
 import type { ModelWriter } from '../write/writer';
+import { markOf, withMark } from './calc/calc-units';
+import { readLoads } from './calc/loads';
 import { builtOf, kindName, readEquipment } from './equipment/equipment';
 import { sectionOf } from './runs/run';
 import { fmtSlope } from './runs/slope-text';
@@ -22,9 +24,18 @@ export const taggedServices = (w: ModelWriter, storey: number): ServiceHere[] =>
   ...readEquipment(w).flatMap((piece): ServiceHere[] => {
     if (piece.storey !== storey) return [];
     const { id, guid, x, y, rot, tag, kind } = piece;
-    const { d, back } = builtOf(piece);
+    const { d, back, ports } = builtOf(piece);
     const type = piece.name || kindName(kind);
     // what stands with its back to a wall is placed by its back
-    return [{ id, guid, parts: [], of: 'equipment', type, line: [[x, y]], turn: rot, thick: back ? 2 * d : d, says: (what) => (what === 'type' ? type : tag || type) }];
+    return [{ id, guid, parts: [], of: 'equipment', type, line: [[x, y]], turn: rot, thick: back ? 2 * d : d, says: (what) => (what === 'type' ? type : what === 'flow' ? flowOf(w, id, ports) : what === 'typeflow' ? `${type} ${flowOf(w, id, ports)}` : tag || type) }];
   }),
 ];
+
+/// What passes through a piece of equipment, as its properties say it; a dash where nobody said it yet.
+function flowOf(w: ModelWriter, id: number, ports: ReturnType<typeof builtOf>['ports']): string {
+  const { airflowLps, flowLps, gasInputKw } = readLoads(w, id);
+  if (airflowLps) return withMark('airflow', airflowLps);
+  if (flowLps) return withMark('flow', flowLps);
+  if (gasInputKw) return withMark('heat', gasInputKw);
+  return `– ${markOf(ports.some(({ kind }) => kind === 'duct') ? 'airflow' : 'flow')}`;
+}

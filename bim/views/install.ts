@@ -142,6 +142,14 @@ export function install(app: HalvynContext): Dispose {
     app.commands.add({ id, label, icon, keyOnly: true, run: () => sections?.clicked && act(sections.clicked), why: () => (sections?.clicked ? '' : t('app.why.noselection')) });
   const inView = (id: string, icon: string | undefined, setting: Parameters<ViewTools['display']>[1]) =>
     app.commands.add({ id, label: id, icon, keyOnly: true, run: () => tools?.display([...ST.viewer.selection], setting), why: () => (ST.viewer.selection.size ? '' : t('app.why.noselection')) });
+  /// The sizes over the 3D view are loaded when something is first picked.
+  let sizes: Dispose | null = null;
+  let asked = false;
+  const showSizes = () => {
+    if (asked || !ST.viewer.selection.size || !kit()) return;
+    asked = true;
+    void import('./elevations/sizes-3d-ui').then(({ sizesIn3D }) => (sizes = sizesIn3D(app, () => kit()!)));
+  };
   const newDocument = () => setTimeout(() => offerSchemes(views, run, browser.render));
   addEventListener('wj-doc-new', newDocument);
 
@@ -203,6 +211,8 @@ export function install(app: HalvynContext): Dispose {
       if (app.cur() === entry) changed();
     }),
     app.on('edit', changed),
+    app.on('selection', showSizes),
+    () => sizes?.(),
     app.stage.onChange(() => queueMicrotask(sync)),
     keepLooks(app, views, run),
     drawing.dispose,

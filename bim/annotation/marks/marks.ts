@@ -17,7 +17,7 @@ export const MARKED = ['door', 'window', 'duct', 'pipe', 'equipment', 'wall'] as
 export type Marked = (typeof MARKED)[number];
 /// What a tag can say. Materials are those of walls.
 export const SOURCES: Readonly<Record<Marked, readonly string[]>> = {
-  door: ['mark', 'type'], window: ['mark', 'type'], equipment: ['mark', 'type'],
+  door: ['mark', 'type'], window: ['mark', 'type'], equipment: ['mark', 'type', 'flow', 'typeflow'],
   duct: ['all', 'size', 'sys'], pipe: ['all', 'size', 'sys'],
   wall: ['type', 'mark', 'core', 'layers'],
 };

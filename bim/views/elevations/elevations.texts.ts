@@ -1,6 +1,7 @@
 import { texts } from '../../../base/texts';
 
 export default texts({
+  'model.ev.size.change': 'Change {size}',
   'model.ev.bar': 'Draw in this view',
   'model.ev.tool.level': 'Level',
   'model.ev.tool.door': 'Door',

@@ -7,7 +7,7 @@ import { readLevels, type Level } from '../../model/levels';
 import { placedRoof, readRoofs } from '../../roofs/roofs';
 import { layoutOf, readStairs, stairHeight } from '../../stairs/stairs';
 import { readBeams } from '../../structure/beams';
-import { readColumns } from '../../structure/columns';
+import { readColumns, type Column } from '../../structure/columns';
 import { sectionSize } from '../../structure/sections';
 import type { Opening, Wall } from '../../walls/wall';
 import { wallGeom } from '../../walls/wall-geometry';
@@ -50,25 +50,25 @@ export const SIN10 = Math.sin((10 * Math.PI) / 180);
 /// A beam is moved along a view that shows it at its length.
 export const inPlane = ({ dir }: Pick<ViewFrame, 'dir'>, a: Point, b: Point): boolean => Math.abs(dot(sub(b, a), dir) / (distance(a, b) || 1)) <= SIN10;
 
-export function viewItemsOf(w: ModelWriter, frame: ViewFrame, { walls, openings }: { walls: readonly Wall[]; openings: readonly Opening[] }): ViewItems {
-  const { right, dir, o, base, line } = frame;
-  const levels = readLevels(w);
-  const heightOf = (storey: number | null) => (levels.find(({ id }) => id === storey)?.elevation ?? base) - base;
-  /// Behind a section's plane nothing is seen.
-  const seen = (points: readonly Point[]) => !line || points.some((p) => dot(sub(p, o), dir) >= 0);
-  const span = (points: readonly Point[]) => {
-    const xs = points.map((p) => dot(p, right));
-    return { x0: Math.min(...xs), x1: Math.max(...xs) };
-  };
-  const items: ViewItem[] = [];
-  const read = (reader: () => void) => {
-    try {
-      reader();
-    } catch (error) {
-      console.error(error); // the others still count
-    }
-  };
+type Records = { walls: readonly Wall[]; openings: readonly Opening[] };
 
+/// How a frame sees places of the plan.
+function sight({ right, dir, o, base, line }: ViewFrame, levels: readonly Level[]) {
+  return {
+    heightOf: (storey: number | null) => (levels.find(({ id }) => id === storey)?.elevation ?? base) - base,
+    /// Behind a section's plane nothing is seen.
+    seen: (points: readonly Point[]) => !line || points.some((p) => dot(sub(p, o), dir) >= 0),
+    span(points: readonly Point[]) {
+      const xs = points.map((p) => dot(p, right));
+      return { x0: Math.min(...xs), x1: Math.max(...xs) };
+    },
+  };
+}
+
+export function wallItems(frame: ViewFrame, levels: readonly Level[], { walls, openings }: Records): ViewItem[] {
+  const { right } = frame;
+  const { heightOf, seen, span } = sight(frame, levels);
+  const items: ViewItem[] = [];
   const shown = new Map<string, Wall>();
   for (const wall of walls) {
     const g = wallGeom(wall);
@@ -89,6 +89,33 @@ export function viewItemsOf(w: ModelWriter, frame: ViewFrame, { walls, openings 
     const y0 = heightOf(opening.storey) + opening.sill;
     items.push({ kind: 'opening', door: opening.kind === 'door', id: opening.id, guid: opening.guid, storey: opening.storey, ...span([g.at(opening.offset), g.at(opening.offset + opening.width)]), y0, y1: y0 + opening.height });
   }
+  return items;
+}
+
+export function columnItem(w: ModelWriter, frame: ViewFrame, levels: readonly Level[], column: Column): ViewItem | null {
+  const { heightOf, seen } = sight(frame, levels);
+  const { id, guid, storey, at, baseOffset, h } = column;
+  if (!seen([at])) return null;
+  const { width, depth } = sectionSize(w, column);
+  const x = dot(at, frame.right);
+  const half = Math.max(width, depth) / 2;
+  const floor = heightOf(storey);
+  return { kind: 'column', id, guid, storey, x0: x - half, x1: x + half, y0: floor + baseOffset, y1: floor + h };
+}
+
+export function viewItemsOf(w: ModelWriter, frame: ViewFrame, records: Records): ViewItems {
+  const { right, base } = frame;
+  const levels = readLevels(w);
+  const { heightOf, seen, span } = sight(frame, levels);
+  const items = wallItems(frame, levels, records);
+  const read = (reader: () => void) => {
+    try {
+      reader();
+    } catch (error) {
+      console.error(error); // the others still count
+    }
+  };
+
   read(() => {
     for (const { id, guid, kind, storey, outline, z0, z1 } of hostsOf(w)) {
       if ((kind !== 'floor' && kind !== 'drawnfloor') || !seen(outline.poly)) continue;
@@ -116,15 +143,7 @@ export function viewItemsOf(w: ModelWriter, frame: ViewFrame, { walls, openings 
     }
   });
   read(() => {
-    for (const column of readColumns(w, null, levels)) {
-      const { id, guid, storey, at, baseOffset, h } = column;
-      if (!seen([at])) continue;
-      const { width, depth } = sectionSize(w, column);
-      const x = dot(at, right);
-      const half = Math.max(width, depth) / 2;
-      const floor = heightOf(storey);
-      items.push({ kind: 'column', id, guid, storey, x0: x - half, x1: x + half, y0: floor + baseOffset, y1: floor + h });
-    }
+    for (const column of readColumns(w, null, levels)) items.push(...[columnItem(w, frame, levels, column)].filter((item) => item !== null));
   });
   read(() => {
     for (const stair of readStairs(w)) {

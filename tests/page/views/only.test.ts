@@ -7,7 +7,7 @@ import { draw } from '../plan/draws';
 
 const house = fileURLToPath(new URL('../../../bim/app/sample/sample-house.ifc', import.meta.url));
 
-test('a print of a view with annotations only has all of it or what shows; an elevation is picked by a box; rooms are coloured by area', async () => {
+test('a print of a view with annotations only has all of it or what shows; an elevation is picked by a box; rooms are coloured by area; sizes are typed in 3D', async () => {
   const { page, press } = await draw(house);
   await command(page, 'Annotations only', 'Annotate');
   await page.locator('.anno-only').waitFor();
@@ -47,4 +47,17 @@ test('a print of a view with annotations only has all of it or what shows; an el
   await by.selectOption('storey');
   await page.getByRole('list', { name: 'Colours' }).getByText('Upper floor').waitFor();
   expect(await page.evaluate(() => halvynApp.ST.viewer.spacesOn)).toBe(false);
+  await by.selectOption('');
+
+  // the size of a door is typed over it in the 3D view
+  await page.evaluate(() => {
+    halvynApp.stage.show('3d');
+    const { S, kb } = halvynApp.ST.modelUi!.kit;
+    halvynApp.select([kb + S.data!.openings.find(({ kind, width }) => kind === 'door' && width === 1000)!.id]);
+  });
+  await page.getByRole('button', { name: 'Change 1000 mm' }).click();
+  await page.keyboard.type('1100');
+  await page.keyboard.press('Enter');
+  await page.getByRole('button', { name: 'Change 1100 mm' }).waitFor();
+  expect(await page.evaluate(() => halvynApp.ST.modelUi!.kit.S.data!.openings.some(({ width }) => width === 1100))).toBe(true);
 });
