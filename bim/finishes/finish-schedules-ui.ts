@@ -6,6 +6,8 @@ import { measureCtx, readMethodSetting } from '../model/measuring/setting';
 import type { DrawExtension, DrawKit } from '../plan/draw/kit';
 import type { Schedule, Schedules } from '../plan/schedules/schedules';
 import { loopReader } from '../walls/loops/storey-loops';
+import { revealLength } from '../walls/openings/heads';
+import type { Wall } from '../walls/wall';
 import { inUse } from '../write/own-sets';
 import { curtainRows, CURTAIN_PSET, readCurtains } from './curtains';
 import { casingsOf } from './paint';
@@ -19,9 +21,24 @@ export const finishSchedules = (kit: () => DrawKit): DrawExtension => ({
   tools: [],
   schedules(): Schedules {
     const w = kit().writer();
-    return { ...(inUse(w, ROOM_PSET) ? roomSchedules(kit()) : {}), ...(inUse(w, FINISH_PSET) ? wallSchedules(kit()) : {}), ...(inUse(w, CURTAIN_PSET) ? curtainSchedules(kit()) : {}) };
+    return { ...(inUse(w, ROOM_PSET) || kit().S.data?.walls.some(({ holes = [] }) => holes.some(({ reveal }) => reveal)) ? roomSchedules(kit()) : {}), ...(inUse(w, FINISH_PSET) ? wallSchedules(kit()) : {}), ...(inUse(w, CURTAIN_PSET) ? curtainSchedules(kit()) : {}) };
   },
 });
+
+/// The finishes of reveals, which openings name themselves.
+export function revealFinishes(walls: readonly Pick<Wall, 'id' | 't' | 'holes'>[]): { finish: string; area: number; walls: number[] }[] {
+  const found = new Map<string, { area: number; walls: Set<number> }>();
+  for (const { id, t: thick, holes = [] } of walls) {
+    for (const { reveal, head, width, height } of holes) {
+      if (!reveal) continue;
+      const one = found.get(reveal.finish) ?? { area: 0, walls: new Set() };
+      found.set(reveal.finish, one);
+      one.area += revealLength(head, width, height) * (reveal.depth ?? thick);
+      one.walls.add(id);
+    }
+  }
+  return [...found].map(([finish, { area, walls: of }]) => ({ finish, area, walls: [...of] })).sort((a, b) => a.finish.localeCompare(b.finish));
+}
 
 function roomSchedules({ t, units, writer, S }: DrawKit): Schedules {
   const w = writer();
@@ -32,6 +49,11 @@ function roomSchedules({ t, units, writer, S }: DrawKit): Schedules {
   const ids = new Map(rooms.map(({ guid, id }) => [guid, id]));
   const idsOf = (guids: readonly string[]) => guids.flatMap((guid) => ids.get(guid) ?? []);
   const casings = casingsOf(casingInputs(data), doc.casings);
+  const reveals = revealFinishes(data.walls);
+  const walls = new Map(data.walls.map((wall) => [wall.guid, wall]));
+  const pieces = new Map<string, number>(); // cut from each roll so far
+  const piece = (roll: string) => pieces.set(roll, (pieces.get(roll) ?? 0) + 1).get(roll)!;
+  const papers = result.totals.flatMap(({ name, rolls }) => (rolls?.cuts ?? []).map((cut) => ({ name, ...cut }))).sort((a, b) => a.name.localeCompare(b.name) || a.roll - b.roll || a.from - b.from);
   const marks = new Map(data.openings.map(({ id, mark, name }) => [id, mark || name]));
   const found: Record<string, Schedule> = {
     roomfinishes: {
@@ -43,14 +65,22 @@ function roomSchedules({ t, units, writer, S }: DrawKit): Schedules {
     },
     finishtotals: {
       title: t('fin.sch.totals'),
-      head: ['finish', 'kind', 'area', 'tiles', 'paint', 'cans', 'adhesive', 'grout'].map((key) => t(`fin.sch.${key}`)),
-      rows: result.totals.map(({ name, kind, area, tiles, paint, materials }) => [
+      head: ['finish', 'kind', 'area', 'tiles', 'paint', 'cans', 'adhesive', 'grout', 'rolls', 'reveals'].map((key) => t(`fin.sch.${key}`)),
+      rows: [...result.totals.map(({ name, kind, area, tiles, paint, materials, rolls, reveals: long }) => [
         name, t(`fin.kind.${kind}`), fmtArea(area, units), tiles ? String(tiles) : '', paint ? paint.litres.toFixed(1) : '',
         paint ? paint.cans.map(({ size, count }) => `${count} × ${size} l`).join(', ') : '',
         materials?.adhesive ? String(Math.ceil(materials.adhesive)) : '', materials?.groutKg ? String(Math.ceil(materials.groutKg)) : '',
-      ]),
-      nums: result.totals.map(({ area, tiles }) => ({ area, tiles })),
-      ids: result.totals.map(({ finish }) => idsOf([...new Set(result.rows.filter((row) => row.finish === finish).map(({ room }) => room))])),
+        rolls?.rolls ? String(rolls.rolls) : '', long ? lenMark(long, units) : '',
+      ]), ...reveals.map(({ finish, area }) => [finish, t('fin.sch.reveals.of'), fmtArea(area, units), ...Array.from({ length: 7 }, () => '')])],
+      nums: [...result.totals.map(({ area, tiles }) => ({ area, tiles })), ...reveals.map(({ area }) => ({ area, tiles: 0 }))],
+      ids: [...result.totals.map(({ finish }) => idsOf([...new Set(result.rows.filter((row) => row.finish === finish).map(({ room }) => room))])), ...reveals.map(({ walls }) => walls)],
+    },
+    wallpaper: {
+      title: t('fin.sch.paper'),
+      head: ['finish', 'roll', 'piece', 'room', 'wall', 'length', 'from'].map((key) => t(`fin.sch.${key}`)),
+      rows: papers.map(({ name, roll, from, strip }) => [name, String(roll), String(piece(`${name} ${roll}`)), strip.roomName, walls.get(strip.wall)?.mark || walls.get(strip.wall)?.name || String(strip.side), lenMark(strip.length, units), lenMark(from, units)]),
+      nums: papers.map(({ roll, from, strip: { length } }) => ({ roll, length, from })),
+      ids: papers.map(({ strip }) => (walls.has(strip.wall) ? [walls.get(strip.wall)!.id] : [])),
     },
     casings: {
       title: t('fin.sec.casings'),

@@ -15,6 +15,7 @@ import { CASING_DEFAULTS, casingsOf, COAT_DEFAULTS, type Can, type Coat } from '
 import { freshId, offeredFinishes } from './project-finishes';
 import { casingInputs, finishData, readFinishes, saveFinishesOp } from './room-finish-model';
 import { cleanFinishes, FINISH_KINDS, FLOOR_PATTERNS, SURFACES, type Finish, type FinishesDoc, type Surface } from './room-finishes';
+import { MATCHES, ROLL_DEFAULTS, type Roll } from './rolls';
 import { TILE_DEFAULTS, type Tile } from './tiles';
 import { colourOf } from './wall-finish-model';
 import { ROLE_LIST, type FinishLayer } from './wall-finishes';
@@ -47,10 +48,12 @@ export function openFinishes(kit: () => DrawKit): Promise<unknown> {
   const summary = ({ id }: Finish): string => {
     const total = totals().find(({ finish }) => finish === id);
     if (!total) return t('fin.unused');
-    const { area, tiles, paint, materials } = total;
+    const { area, tiles, paint, materials, rolls, reveals } = total;
     return [
       fmtArea(area, units),
       tiles ? t('fin.sum.tiles', { n: tiles }) : '',
+      rolls?.rolls ? t('fin.sum.rolls', { n: rolls.rolls }) : '',
+      reveals ? t('fin.sum.reveals', { length: lenMark(reveals, units) }) : '',
       paint ? t('fin.sum.paint', { litres: paint.litres.toFixed(1), cans: canText(paint.cans) }) : '',
       paint?.primer ? t('fin.sum.primer', { litres: paint.primer.toFixed(1), cans: canText(paint.primerCans) }) : '',
       materials ? t('fin.sum.materials', { adhesive: Math.ceil(materials.adhesive ?? 0), grout: Math.ceil(materials.groutKg ?? 0) }) : '',
@@ -100,11 +103,11 @@ export function openFinishes(kit: () => DrawKit): Promise<unknown> {
     const own = [
       optionField(t('plan.sched.name'), name),
       optionField(t('fin.f.kind'), selectInput(FINISH_KINDS.map((kind) => [kind, t(`fin.kind.${kind}`)]), finish.kind, 'finkind', (kind) =>
-        set({ kind: kind as Finish['kind'], tile: kind === 'tile' ? (finish.tile ?? { w: 197, h: 197, joint: 3 }) : undefined, coat: kind === 'paint' ? (finish.coat ?? COAT_DEFAULTS) : undefined }))),
+        set({ kind: kind as Finish['kind'], tile: kind === 'tile' ? (finish.tile ?? { w: 197, h: 197, joint: 3 }) : undefined, coat: kind === 'paint' ? (finish.coat ?? COAT_DEFAULTS) : undefined, roll: kind === 'wallpaper' ? (finish.roll ?? ROLL_DEFAULTS) : undefined }))),
       optionField(t('fin.f.colour'), colour),
       length('fin.f.thickness', 't', finish.thickness, (thickness) => set({ thickness })),
     ];
-    return fields.replaceChildren(...own, ...(finish.tile ? tileFields(finish, finish.tile, set, length) : []), ...(finish.coat ? coatFields(finish.coat, set) : []), underFields(finish, set), h('p', { class: 'finishes-sum', role: 'status' }, summary(finish)));
+    return fields.replaceChildren(...own, ...(finish.tile ? tileFields(finish, finish.tile, set, length) : []), ...(finish.coat ? coatFields(finish.coat, set) : []), ...(finish.roll ? rollFields(finish.roll, set, length) : []), underFields(finish, set), h('p', { class: 'finishes-sum', role: 'status' }, summary(finish)));
   }
 
   function tileFields(finish: Finish, tile: Tile, set: (changes: Partial<Finish>) => void, length: (label: string, key: string, value: number, take: (mm: number) => void) => HTMLElement): HTMLElement[] {
@@ -119,6 +122,17 @@ export function openFinishes(kit: () => DrawKit): Promise<unknown> {
       number('fin.f.pack', tile.pack ?? TILE_DEFAULTS.pack, (pack) => change({ pack })),
       tick('fin.f.offcuts', !!tile.offcuts, (offcuts) => change({ offcuts })),
       tick('fin.f.directed', !!tile.directed, (directed) => change({ directed })),
+    ];
+  }
+
+  function rollFields(roll: Roll, set: (changes: Partial<Finish>) => void, length: (label: string, key: string, value: number, take: (mm: number) => void) => HTMLElement): HTMLElement[] {
+    const change = (changes: Partial<Roll>) => set({ roll: { ...roll, ...changes } });
+    return [
+      length('fin.f.rollwidth', 'rw', roll.width, (width) => change({ width })),
+      length('fin.f.rolllength', 'rl', roll.length, (long) => change({ length: long })),
+      length('fin.f.repeat', 'rr', roll.repeat, (repeat) => change({ repeat, ...(repeat > 0 && roll.match === 'none' && { match: 'straight' }) })),
+      optionField(t('fin.f.match'), selectInput(MATCHES.map((each) => [each, t(`fin.match.${each}`)]), roll.match, 'finmatch', (match) => change({ match: match as Roll['match'] }))),
+      length('fin.f.trim', 'rt', roll.trim, (trim) => change({ trim })),
     ];
   }
 

@@ -10,13 +10,13 @@ import { levelPair } from '../spaces/derive';
 import { spaceHeight } from '../spaces/spaces';
 import type { StoreyLoops } from '../walls/loops/storey-loops';
 import { facesAt } from '../walls/taper';
-import type { Wall, WallPlan } from '../walls/wall';
+import type { Opening, Wall, WallOpening, WallPlan } from '../walls/wall';
 import { wallType } from '../walls/wall-types';
 import { op, type OpResult, type Operation } from '../write/operation';
 import { ownSet } from '../write/own-sets';
 import { parsed } from '../write/rows';
 import type { ModelWriter } from '../write/writer';
-import type { CasingInput } from './paint';
+import { CASING_DEFAULTS, type CasingInput } from './paint';
 import { cleanFinishes, emptyFinishes, roomFinishes, typeOfFinish, type FinishesDoc, type RoomFinishes, type RoomInput, type RoomSide } from './room-finishes';
 import { setOut } from './tiles';
 import { readWallFinishes, syncWallFinishCoverings, wallFinishRows, writeDoc } from './wall-finish-model';
@@ -70,6 +70,12 @@ export function wallOfEdge<W extends WallPlan>(a: Point, b: Point, walls: readon
   return best;
 }
 
+/// How deep a reveal is on one side of the wall: what stands in the opening stands in the wall's middle.
+function revealDepth({ t }: Wall, opening: Opening | WallOpening): number {
+  const frame = 'openingId' in opening ? Math.min(t, opening.library?.frame.depth ?? CASING_DEFAULTS.frame) : 0;
+  return (t - frame) / 2;
+}
+
 export function roomInputs(data: ModelSnapshot, loopsOf: (storey: number) => StoreyLoops, zones: ReadonlyMap<string, number> = new Map()): RoomInput[] {
   const storeys = new Set(data.derived.spaces.flatMap(({ storey }) => (storey === null ? [] : [storey])));
   return [...storeys].flatMap((storey) => {
@@ -86,9 +92,10 @@ export function roomInputs(data: ModelSnapshot, loopsOf: (storey: number) => Sto
         if (!found) return { a, b, wall: '', openings: [] };
         const { wall, sa, sb } = found;
         const way = sb >= sa ? 1 : -1;
-        const openings = open.filter(({ wallGuid }) => wallGuid === wall.guid).flatMap(({ guid, offset, width, sill, height }) => {
+        const openings = open.filter(({ wallGuid }) => wallGuid === wall.guid).flatMap((opening) => {
+          const { guid, offset, width, sill, height } = opening;
           const from = way > 0 ? offset - sa : sa - offset - width;
-          return from + width > 0 && from < Math.abs(sb - sa) ? [{ id: guid, offset: from, width, sill, height }] : [];
+          return from + width > 0 && from < Math.abs(sb - sa) ? [{ id: guid, offset: from, width, sill, height, window: opening.kind === 'window', depth: revealDepth(wall, opening) }] : [];
         });
         return { a, b, wall: wall.guid, openings };
       }));

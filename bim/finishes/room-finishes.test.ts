@@ -43,6 +43,11 @@ test('rooms are measured for their finishes, and zones of their own are left out
   expect([tiles.tiles, paint.paint!.litres]).toEqual([80, expect.closeTo(8.64, 6)]);
   expect(paint.paint!.cans).toEqual([{ size: 10, count: 1 }]);
 
+  const paper = { ...doc, finishes: [...doc.finishes, { id: 'w', name: 'Paper', kind: 'wallpaper' as const, thickness: 0, pattern: 'grid' as const, roll: { width: 500, length: 10_000, repeat: 0, match: 'none' as const, trim: 0 } }], rooms: { [room]: { wall: 'w' } } };
+  const { rolls } = rows(paper).totals[0];
+  // 18 m round the room: 36 strips of 2.5 m, four from a roll; one of them is short, over the door
+  expect([rolls!.cuts.length, rolls!.rolls, Math.min(...rolls!.cuts.map(({ strip }) => strip.length))]).toEqual([36, 9, 500]);
+
   const zone = { id: 'z', name: '', kind: 'custom' as const, type: 't', anchor: 'a' as const, d0: 3100, d1: 4100, v0: 0, v1: 2000, top: false };
   run(wallFinishOp((walls) => withZone(withType(walls, typeOfFinish(doc.finishes[1])), south, 'left', zone)));
   expect(area()).toEqual(['floor 20', 'wall 41.2']);

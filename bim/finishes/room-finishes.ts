@@ -2,9 +2,10 @@
 /// finishes and what each room has are one document of the project.
 
 import { boxOf, distance, polygonArea, type Point } from '../../base/plane';
-import { deducts, outlineArea, type MethodRule } from '../model/measuring/methods';
+import { deducts, outlineArea, revealsOf, type MethodRule, type Reveals } from '../model/measuring/methods';
 import { line, listOf, recordOf } from '../write/rows';
 import { cleanCasings, cleanCoat, paintOf, sumPaint, type CasingSettings, type Coat, type Paint, type PaintSum } from './paint';
+import { cleanRoll, cutPlan, ROLL_DEFAULTS, stripsOf, type Cut, type Roll, type Strip } from './rolls';
 import { setOut, sumMaterials, tileMaterials, type FaceRect, type LaidTiles, type MaterialSum, type Setout, type Tile, type TileMaterials } from './tiles';
 import { cleanLayers, cleanTile, TYPE_KINDS, type DocError, type FinishLayer, type FinishType } from './wall-finishes';
 
@@ -22,6 +23,7 @@ export interface Finish {
   pattern: (typeof FLOOR_PATTERNS)[number]; // of tiles
   tile?: Tile;
   coat?: Coat;
+  roll?: Roll; // of wallpaper
   under?: FinishLayer[]; // what lies between it and the wall, from the wall outwards
 }
 
@@ -51,13 +53,15 @@ export function cleanFinishes(raw: unknown): { doc: FinishesDoc; errors: DocErro
     if (tile === null) return fail('tile');
     const coat = kind === 'paint' ? cleanCoat(finish.coat) : undefined;
     if (coat === null) return fail('coat');
+    const roll = kind === 'wallpaper' ? cleanRoll(finish.roll ?? ROLL_DEFAULTS) : undefined;
+    if (roll === null) return fail('roll');
     const under = finish.under === undefined ? undefined : cleanLayers(finish.under);
     if (under === null) return fail('layer');
     doc.finishes.push({
       id, name, kind, thickness,
       pattern: FLOOR_PATTERNS.find((one) => one === finish.pattern) ?? 'grid',
       ...(typeof finish.color === 'string' && /^#[\da-f]{6}$/i.test(finish.color) && { color: finish.color }),
-      ...(tile && { tile }), ...(coat && { coat }), ...(under && { under: under.filter(({ role }) => role !== 'finish') }),
+      ...(tile && { tile }), ...(coat && { coat }), ...(roll && { roll }), ...(under && { under: under.filter(({ role }) => role !== 'finish') }),
     });
     return undefined;
   });
@@ -80,7 +84,8 @@ export interface RoomSide {
   a: Point;
   b: Point;
   wall: string; // GlobalId; empty where none stands
-  openings: { id: string; offset: number; width: number; sill: number; height: number }[]; // along the side
+  /// Along the side; `depth` is that of the reveal in this room.
+  openings: { id: string; offset: number; width: number; sill: number; height: number; window?: boolean; depth?: number }[];
 }
 
 export interface RoomInput {
@@ -107,14 +112,19 @@ export interface RoomFinishRow {
   tiles: LaidTiles | null;
   materials: TileMaterials | null;
   paint: Paint | null;
+  reveals: Reveals | null; // as the method measures them; their area is part of the area
+  strips: Strip[] | null;
 }
 
 export interface FinishTotal extends Pick<RoomFinishRow, 'finish' | 'name' | 'kind' | 'area'> {
   rooms: string[];
   tiles: number;
+  reveals: number; // mm of those measured as lengths
   materials: MaterialSum | null;
   paint: PaintSum | null;
+  rolls: { rolls: number; cuts: Cut<RoomStrip>[] } | null;
 }
+export type RoomStrip = Strip & { roomName: string };
 
 export interface RoomFinishes {
   rows: RoomFinishRow[];
@@ -131,11 +141,12 @@ export function roomFinishes({ finishes, rooms: chosen }: FinishesDoc, rooms: re
   const rows = rooms.flatMap((room) => SURFACES.flatMap((surface): RoomFinishRow[] => {
     const finish = byId.get(chosen[room.guid]?.[surface] ?? '');
     if (!finish) return [];
-    const { area, tiles } = surface === 'wall' ? wallsOf(room, finish, rules?.wall ?? null, lay) : flatOf(room, finish, surface === 'ceiling' ? (rules?.ceiling ?? null) : null, lay);
+    const { area, tiles, reveals = null, strips = null }: Covered = surface === 'wall' ? wallsOf(room, finish, rules?.wall ?? null, lay) : flatOf(room, finish, surface === 'ceiling' ? (rules?.ceiling ?? null) : null, lay);
     return [{
       room: room.guid, roomName: room.name, surface, finish: finish.id, name: finish.name, kind: finish.kind, area, tiles,
       materials: tiles && finish.tile ? tileMaterials(tiles, finish.tile, finish.thickness) : null,
       paint: finish.coat ? paintOf(area, finish.coat) : null,
+      reveals, strips,
     }];
   }));
   const totals = finishes.flatMap((finish): FinishTotal[] => {
@@ -146,28 +157,42 @@ export function roomFinishes({ finishes, rooms: chosen }: FinishesDoc, rooms: re
       area: own.reduce((sum, { area }) => sum + area, 0),
       rooms: [...new Set(own.map(({ roomName }) => roomName))],
       tiles: own.reduce((sum, { tiles }) => sum + (tiles?.tiles ?? 0), 0),
+      reveals: own.reduce((sum, { reveals }) => sum + (reveals?.length ?? 0), 0),
       materials: sumMaterials(own), paint: sumPaint(own, finish),
+      rolls: finish.roll ? cutPlan(own.flatMap(({ roomName, strips }) => (strips ?? []).map((strip): RoomStrip => ({ ...strip, roomName }))), finish.roll) : null,
     }];
   });
   return { rows, totals };
 }
 
+interface Covered {
+  area: number;
+  tiles: LaidTiles | null;
+  reveals?: Reveals | null;
+  strips?: Strip[] | null;
+}
+
 const setoutOf = ({ pattern }: Finish): Setout => ({ start: { kind: 'corner', corner: 'bl' }, direction: 'horizontal', pattern, shift: 0.5 });
 
 /// All sides of a room, less their openings as the method measures them and what has a finish of its own.
-function wallsOf(room: RoomInput, finish: Finish, rule: MethodRule | null, lay: typeof setOut): { area: number; tiles: LaidTiles | null } {
-  const sides = room.sides.map(({ a, b, openings }) => {
+function wallsOf(room: RoomInput, finish: Finish, rule: MethodRule | null, lay: typeof setOut): Covered {
+  const sides = room.sides.map(({ a, b, wall, openings }) => {
     const long = distance(a, b);
     const holes = openings.map(({ offset, width, sill, height }): FaceRect => ({ s0: Math.max(0, offset), s1: Math.min(long, offset + width), v0: Math.max(0, sill), v1: Math.min(room.height, sill + height) })).filter(({ s0, s1, v0, v1 }) => s1 > s0 && v1 > v0);
     const open = holes.filter(({ s0, s1, v0, v1 }) => !rule || deducts((s1 - s0) * (v1 - v0), rule));
     const lost = open.reduce((sum, { s0, s1, v0, v1 }) => sum + (s1 - s0) * (v1 - v0), 0);
     const zone = { s0: 0, s1: long, v0: 0, v1: room.height };
-    return { area: long * room.height - lost, tiles: finish.tile ? lay(zone, open, finish.tile, setoutOf(finish)) : null };
+    return { wall, long, holes, area: long * room.height - lost, tiles: finish.tile ? lay(zone, open, finish.tile, setoutOf(finish)) : null };
   });
   const whole = sides.reduce((sum, { area }) => sum + area, 0);
   const area = Math.max(0, whole - room.zones);
   const share = whole > 0 ? area / whole : 0;
-  return { area, tiles: finish.tile ? sumTiles(sides.flatMap(({ tiles }) => tiles ?? []), share) : null };
+  const reveals = rule?.reveals.measured ? revealsOf(room.sides.flatMap(({ openings }) => openings.map(({ width, height, depth = 0, window = false }) => ({ width, height, depth, window }))), rule) : null;
+  return {
+    area: area + (reveals?.area ?? 0), reveals,
+    tiles: finish.tile ? sumTiles(sides.flatMap(({ tiles }) => tiles ?? []), share) : null,
+    strips: finish.roll ? stripsOf(sides.map((side) => ({ ...side, height: room.height })), finish.roll) : null,
+  };
 }
 
 /// Figures of several surfaces as one; `share` of them is really tiled.

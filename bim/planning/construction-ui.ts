@@ -20,14 +20,17 @@ import { groupsOf, inGroup, type MatchedTask, type Status, statusAt } from './ma
 import { writeMspdi } from './mspdi';
 import { openSchedule, startSchedule } from './open-ui';
 import { matchedTasks, onSchedule, type Schedule, scheduleOf, setSchedule } from './session';
+import { demandOf, readResources, shortages, type Shortage } from './resources';
+import { openResources, openResourceTable } from './resources-ui';
 import { keepBaseline, markBuilt, progressAt, readSite, siteCsv, type SiteRecord } from './site';
-import { newTask, type Task, templateCsv, writeTasks } from './tasks';
+import { needsText, newTask, parseNeeds, sameName, type Task, templateCsv, writeTasks } from './tasks';
 import { keepSchedule } from './write-plan';
 import './construction.css';
 
 const [playIcon, pauseIcon, openIcon, saveIcon, clearIcon, keepIcon, moreIcon, filmIcon, linkIcon, emptyIcon] = iconNames('player-play', 'player-pause', 'folder-open', 'download', 'x', 'device-floppy', 'dots', 'video', 'link', 'timeline');
 const DAY_MS = 150; // while it plays
 const MOST = 500; // bars drawn
+const MOST_SHORT = 5;
 const STATUSES: readonly Status[] = ['waiting', 'progress', 'built'];
 
 interface Now {
@@ -35,6 +38,7 @@ interface Now {
   schedule: Schedule;
   tasks: MatchedTask[];
   site: SiteRecord;
+  short: Shortage[];
   first: Day;
   last: Day;
 }
@@ -224,7 +228,9 @@ export function createConstructionPanel(app: HalvynContext): { element: HTMLElem
     void menu(from, t('fd.more'), [
       { label: t('fd.replan'), why: why(), action: replan },
       { label: t('fd.baseline'), why: why(), action: () => void baseline() },
-      { label: t('fd.site.mark'), why: why(), action: () => built(day ?? today()) },
+      { label: t('fd.res.open'), line: true, action: () => void openResources(app) },
+      { label: t('fd.res.file'), action: () => void openResourceTable(app) },
+      { label: t('fd.site.mark'), line: true, why: why(), action: () => built(day ?? today()) },
       { label: t('fd.site.unmark'), why: why(), action: () => built(null) },
     ]),
   );
@@ -262,6 +268,17 @@ export function createConstructionPanel(app: HalvynContext): { element: HTMLElem
       };
       return field;
     };
+    const needs = ({ name: called, needs: own }: MatchedTask) => {
+      const before = needsText(own).replaceAll('|', '; ');
+      const field = h('input', { class: 'input small', 'aria-invalid': own.some(({ name }) => current.short.some((each) => sameName(each.name) === sameName(name) && each.tasks.includes(called))) || null, value: before, placeholder: t('fd.needs.how'), 'aria-label': t('fd.needs.of', { task: called }) });
+      field.onchange = () => {
+        const { needs: next, bad } = parseNeeds(field.value);
+        if (!bad.length) return put(task, { needs: next });
+        app.status(t('fd.needs.bad', { value: bad.join(', ') }), true);
+        field.value = before;
+      };
+      return field;
+    };
     const flag = state?.flag ? h('em', { class: `fd-${state.flag}` }, t(`fd.site.${state.flag}`, { n: state.days })) : null;
     return h(
       'tr',
@@ -270,6 +287,7 @@ export function createConstructionPanel(app: HalvynContext): { element: HTMLElem
       h('td', null, input('start')),
       h('td', null, input('finish')),
       h('td', { class: 'number' }, String(task.keys.length)),
+      h('td', null, needs(task)),
       h('td', null, h('button', { type: 'button', class: 'icon-button small', 'aria-label': t('fd.link.of', { task: task.name }), 'data-tip': t('fd.link'), onclick: () => link(task) }, icon(linkIcon, 'small'))),
       h('td', { class: 'fd-span' }, h('i', { style: `--from: ${(task.start - first) / length}; --to: ${(task.finish + 1 - first) / length}` })),
     );
@@ -303,11 +321,16 @@ export function createConstructionPanel(app: HalvynContext): { element: HTMLElem
       const start = day ?? last + 1;
       change([...schedule.tasks, newTask({ name: name.value.trim(), start, finish: start + 4, rows: picked().map((value) => ({ field: 'GlobalId', value })) })]);
     };
+    const missing = (each: Shortage) => {
+      const said = t('fd.res.short', { name: each.name, need: each.need, count: each.count, from: dayText(each.from), to: dayText(each.to), tasks: each.tasks.join(', ') });
+      return h('li', null, h('button', { type: 'button', 'data-tip': t('fd.res.short.tip'), onclick: () => go(each.from) }, said));
+    };
     body.replaceChildren(
+      ...(current.short.length ? [h('ul', { class: 'fd-short', 'aria-label': t('fd.res.shortages') }, current.short.slice(0, MOST_SHORT).map(missing), current.short.length > MOST_SHORT && h('li', { class: 'muted' }, t('fd.res.more', { n: current.short.length - MOST_SHORT })))] : []),
       h('table', { class: 'table' },
-        h('thead', null, h('tr', null, h('th', null, t('fd.col.task')), h('th', null, t('fd.col.start')), h('th', null, t('fd.col.finish')), h('th', { class: 'number' }, t('fd.col.elements')), h('th'), h('th', { class: 'fd-span' }, h('span', null, dayText(first)), h('span', null, dayText(last))))),
+        h('thead', null, h('tr', null, h('th', null, t('fd.col.task')), h('th', null, t('fd.col.start')), h('th', null, t('fd.col.finish')), h('th', { class: 'number' }, t('fd.col.elements')), h('th', null, t('fd.col.needs')), h('th'), h('th', { class: 'fd-span' }, h('span', null, dayText(first)), h('span', null, dayText(last))))),
         h('tbody', null, shown.map((task) => row(task, tasks.indexOf(task), current, states?.[tasks.indexOf(task)] ?? null))),
-        h('tfoot', null, h('tr', null, h('td', { colSpan: 6 }, name)))),
+        h('tfoot', null, h('tr', null, h('td', { colSpan: 7 }, name)))),
     );
     body.scrollTop = top;
     const lost = tasks.flatMap((task) => task.unmatched.map((each) => t(each.unknownField ? 'fd.err.nofield' : 'fd.err.nomatch', { line: each.line ?? '–', field: each.field, value: each.value })));
@@ -327,7 +350,7 @@ export function createConstructionPanel(app: HalvynContext): { element: HTMLElem
     if (!schedule) return;
     const tasks = matchedTasks(entry);
     const [first, last] = tasks.reduce(([least, most], { start, finish }) => [Math.min(least, start), Math.max(most, finish)], [Infinity, -Infinity]);
-    now = { entry, schedule, tasks, site: readSite(writerOf(entry)), first, last };
+    now = { entry, schedule, tasks, site: readSite(writerOf(entry)), short: shortages(demandOf(tasks, readResources(writerOf(entry))), tasks), first, last };
     if (before !== entry || day === null) {
       // what the file brings is built; the person moves the day
       day = schedule.own ? last + 1 : first;

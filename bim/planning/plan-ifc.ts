@@ -6,7 +6,7 @@ import type { GeoCtx, Value } from '../ifc/geometry/context';
 import type { IfcFile } from '../ifc/model';
 import { lineIndex } from '../write/line-index';
 import { type Day, parseDay } from './days';
-import { type LinkType, newTask, type Task } from './tasks';
+import { type LinkType, type Need, newTask, type Task } from './tasks';
 
 /// An amount of money on some elements.
 export interface FixedPrice {
@@ -68,7 +68,16 @@ function readTasks(api: IfcAPI, mid: number, read: GeoCtx): Task[] {
   const built = new Map<number, number[]>(); // task to what it builds
   const note = (task: number, product: number) => built.set(task, [...(built.get(task) ?? []), product]);
   for (const [product, related] of relMap(api, mid, 'IFCRELASSIGNSTOPRODUCT', 'RelatingProduct').of) for (const task of related) note(task, product);
-  for (const [task, related] of relMap(api, mid, 'IFCRELASSIGNSTOPROCESS', 'RelatingProcess').of) for (const product of related) note(task, product);
+  const needs = new Map<number, Need[]>();
+  for (const relation of file.ofType('IFCRELASSIGNSTOPROCESS')) {
+    const task = read.r(relation, 'RelatingProcess');
+    if (task === undefined) continue;
+    const n = read.n(read.r(relation, 'QuantityInProcess'), 'ValueComponent') ?? 1;
+    for (const related of read.refs(read.a(relation, 'RelatedObjects'))) {
+      if (!read.is(related, 'IFCRESOURCE')) note(task, related);
+      else if (text(related, 'Name')) needs.set(task, [...(needs.get(task) ?? []), { name: text(related, 'Name'), n: Math.max(1, Math.round(n)) }]);
+    }
+  }
 
   const controls = new Map<number, number>(); // IFC2X3: task to its times
   for (const relation of file.ofType('IFCRELASSIGNSTASKS')) {
@@ -103,7 +112,7 @@ function readTasks(api: IfcAPI, mid: number, read: GeoCtx): Task[] {
       return guid ? [{ field: 'GlobalId', value: guid }] : [];
     });
     const [stage = '', ...packages] = above;
-    found.set(id, newTask({ uid: uids.get(id)!, name: text(id, 'Name') || text(id, 'LongDescription') || uids.get(id)!, ...span, stage, package: packages.at(-1) ?? '', rows }));
+    found.set(id, newTask({ uid: uids.get(id)!, name: text(id, 'Name') || text(id, 'LongDescription') || uids.get(id)!, ...span, stage, package: packages.at(-1) ?? '', needs: needs.get(id) ?? [], rows }));
   }
   for (const relation of file.ofType('IFCRELSEQUENCE')) {
     const [from, to] = [read.r(relation, 'RelatingProcess'), read.r(relation, 'RelatedProcess')];

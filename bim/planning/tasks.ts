@@ -91,7 +91,7 @@ export function parseNeeds(text: string): { needs: Need[]; bad: string[] } {
   return { needs, bad };
 }
 
-const needsText = (needs: readonly Need[]): string => needs.map(({ name, n }) => `${name}:${n}`).join('|');
+export const needsText = (needs: readonly Need[]): string => needs.map(({ name, n }) => `${name}:${n}`).join('|');
 
 // Tables
 

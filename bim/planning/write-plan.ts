@@ -7,6 +7,7 @@ import type { ModelWriter } from '../write/writer';
 import { type Day, dayText, today } from './days';
 import type { MatchedTask } from './matching';
 import { OWN_PACKAGE, OWN_STAGE } from './plan-ifc';
+import { resourceLine } from './resources';
 
 const OLD = ['IFCTASK', 'IFCWORKSCHEDULE', 'IFCSCHEDULETIMECONTROL'];
 
@@ -18,7 +19,9 @@ export const rooted = (w: ModelWriter, type: string, name: string | null, more: 
 
 /// Inside a run: takes the place of the schedule that the file had.
 export function writeSchedule(w: ModelWriter, tasks: readonly BuildingTask[], now = new Date()): number {
+  const amounts = w.index.ofType('IFCRELASSIGNSTOPROCESS').flatMap((relation) => w.read.r(relation, 'QuantityInProcess') ?? []);
   w.dropProduct(OLD.flatMap((type) => w.index.ofType(type)));
+  for (const amount of amounts) if (!w.index.someUser(amount, () => true)) w.remove(amount);
   if (!tasks.length) return 0;
   const refs = (ids: readonly number[]) => ids.map((id) => w.H(id));
   const time = (text: string) => w.T('IFCDATETIME', text);
@@ -46,6 +49,7 @@ export function writeSchedule(w: ModelWriter, tasks: readonly BuildingTask[], no
     }
     return found.members;
   };
+  const ids: number[] = [];
   const made = new Map<string, number>(); // by UID
   const built = new Map<string, number[]>(); // element to its tasks
   for (const { uid, name, start, finish, stage, package: pack, guids } of tasks) {
@@ -57,6 +61,7 @@ export function writeSchedule(w: ModelWriter, tasks: readonly BuildingTask[], no
     const id = task(name, w.v4 ? { TaskTime: w.H(times) } : {});
     if (!w.v4) rooted(w, 'IFCRELASSIGNSTASKS', null, { RelatedObjects: [w.H(id)], RelatingControl: w.H(schedule), TimeForTask: w.H(times) });
     siblings.push(id);
+    ids.push(id);
     if (uid) made.set(uid, id);
     for (const guid of guids) {
       const own = built.get(guid);
@@ -70,6 +75,17 @@ export function writeSchedule(w: ModelWriter, tasks: readonly BuildingTask[], no
     const product = w.productByGuid(guid);
     if (product !== null) rooted(w, 'IFCRELASSIGNSTOPRODUCT', null, { RelatedObjects: refs(own), RelatingProduct: w.H(product) });
   }
+  let piece: number | undefined = w.index.withText('IFCCONTEXTDEPENDENTUNIT', 'Name', 'piece')[0];
+  const pieces = () => (piece ??= w.makeNamed('IFCCONTEXTDEPENDENTUNIT', {
+    Dimensions: w.H(w.makeNamed('IFCDIMENSIONALEXPONENTS', Object.fromEntries(['Length', 'Mass', 'Time', 'ElectricCurrent', 'ThermodynamicTemperature', 'AmountOfSubstance', 'LuminousIntensity'].map((each) => [`${each}Exponent`, 0])))),
+    UnitType: w.E('USERDEFINED'), Name: w.L('piece'),
+  }));
+  tasks.forEach(({ needs }, at) => {
+    for (const { name, n } of needs) {
+      const quantity = w.makeNamed('IFCMEASUREWITHUNIT', { ValueComponent: w.T('IFCCOUNTMEASURE', n), UnitComponent: w.H(pieces()) });
+      rooted(w, 'IFCRELASSIGNSTOPROCESS', null, { RelatedObjects: [w.H(resourceLine(w, name))], RelatingProcess: w.H(ids[at]), QuantityInProcess: w.H(quantity) });
+    }
+  });
   const ends: Record<string, string> = { F: 'FINISH', S: 'START' };
   for (const { uid, preds } of tasks) {
     for (const { uid: before, type, lag } of preds) {

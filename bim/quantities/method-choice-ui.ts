@@ -46,12 +46,16 @@ async function pickMethod({ host, status, t }: HalvynContext): Promise<Method | 
 async function askRule({ status, t }: HalvynContext): Promise<Method | null> {
   const metric = isMetric(displayUnit());
   const area = h('input', { inputMode: 'decimal', value: metric ? '0.5' : '5' });
+  const [clear, reveals] = [h('input', { type: 'checkbox' }), h('input', { type: 'checkbox' })];
+  const tick = (box: HTMLElement, label: string) => h('label', { class: 'field check' }, box, h('span', null, t(label)));
   const read = () => Number(area.value.replace(',', '.') || NaN);
   const answer = await openDialog({
     title: t('measure.own.name'),
     size: 'small',
     content: [
       h('label', { class: 'field' }, h('span', null, t('measure.own.area')), h('span', { class: 'unit-input' }, area, h('i', null, metric ? 'm²' : 'ft²')), h('small', null, t('measure.own.hint'))),
+      tick(clear, 'measure.own.clear'),
+      tick(reveals, 'measure.own.reveals'),
     ],
     buttons: [{ id: 'use', label: t('measure.own.use') }],
     accept() {
@@ -60,5 +64,5 @@ async function askRule({ status, t }: HalvynContext): Promise<Method | null> {
       return good;
     },
   }).closed;
-  return answer === 'use' ? openingsMethod({ id: 'own', name: t('measure.own.name'), minArea: read(), unit: metric ? 'm2' : 'ft2', clause: t('measure.own.clause') }) : null;
+  return answer === 'use' ? openingsMethod({ id: 'own', name: t('measure.own.name'), minArea: read(), unit: metric ? 'm2' : 'ft2', clause: t('measure.own.clause'), clear: clear.checked, reveals: reveals.checked }) : null;
 }

@@ -6,6 +6,7 @@ import { readWalls } from '../walls/wall-model';
 import { drawWalls } from '../walls/wall-ops';
 import type { Operation, OpResult } from '../write/operation';
 import { guid, savedText } from '../write/sample-model';
+import { quantity } from '../write/quantities';
 import { setMethod } from './set-method';
 
 test('a wall states its side by the method of the project, and says which', async () => {
@@ -34,4 +35,16 @@ test('a wall states its side by the method of the project, and says which', asyn
   editor.redo();
   run(setMethod(builtinMethods()[0]));
   expect(stated()).toEqual(['11.46', "'BaseQuantities'"]);
+});
+
+test('walls are measured between each other where the method says so', async () => {
+  const { editor, w } = await openBuilding([0]);
+  const run = <R extends OpResult>(operation: Operation<R>) => editor.modelChange(operation, { label: 'x' });
+  const walls = (segs: { a: [number, number]; b: [number, number] }[]) => run(drawWalls({ storey: guid('level0'), typeKey: 'generic-200', height: 2500, segs }));
+  walls([{ a: [0, 0], b: [5000, 0] }, { a: [5000, 0], b: [5000, 4000] }]);
+  run(setMethod(openingsMethod({ id: 'own', name: 'Own', minArea: 0, clause: 'x', clear: true })));
+  const sides = () => readWalls(w()).map(({ id }) => quantity(w(), id, 'Qto_WallBaseQuantities', 'NetSideArea', 'area')! / 1e6);
+  expect(sides()).toEqual([12.25, 9.75]);
+  walls([{ a: [0, -2000], b: [0, 2000] }]);
+  expect(sides().slice(0, 2)).toEqual([12, 9.75]);
 });

@@ -10,6 +10,7 @@ import type { ModelWriter, QuantityRow } from '../write/writer';
 import { headArea } from './openings/heads';
 import { readWallOpenings } from './openings/holes';
 import { readOpenings } from './openings/opening-records';
+import { coveredLength } from './junctions';
 import { hasShape } from './shape';
 import { heightsFor } from './shapes/heights';
 import type { SurfaceCache } from './shapes/surfaces';
@@ -52,6 +53,7 @@ interface Measured {
   wall: Wall;
   sets: string; // of what is cut out of it
   method: string;
+  covered: number; // mm of its length
 }
 const measured = perFile((file) => new Readings<Measured>(file));
 
@@ -63,16 +65,21 @@ export function syncWallSides(w: ModelWriter): number {
   const known = measured(w.file);
   const { voids } = w.hostIndex();
   let written = 0;
-  for (const wall of readWalls(w)) {
+  const all = readWalls(w);
+  const storeys = new Map<number, Wall[]>();
+  if (rule?.junction === 'clear') for (const wall of all) (storeys.get(wall.storey) ?? storeys.set(wall.storey, []).get(wall.storey)!).push(wall);
+  for (const wall of all) {
     if (wall.foreign && !rule && !readMethodName(w, wall)) continue;
     const cuts = voids.get(wall.id) ?? [];
     const sets = cuts.map((id) => w.defs(id).map(({ def }) => def));
-    const now = { wall, sets: sets.join(';'), method };
+    const covered = coveredLength(wall, storeys.get(wall.storey) ?? []);
+    const now = { wall, sets: sets.join(';'), method, covered };
     const before = known.get(wall.id);
-    if (before && before.wall === wall && before.sets === now.sets && before.method === method) continue;
+    if (before && before.wall === wall && before.sets === now.sets && before.method === method && before.covered === covered) continue;
     const set = statingSet(w, wall.id);
     if (!set) continue;
-    if (writeNet(w, wall, set, rule, method)) written++;
+    const { gross } = set;
+    if (writeNet(w, wall, { ...set, gross: gross * (1 - (wall.len ? covered / wall.len : 0)) }, rule, method)) written++;
     known.set(wall.id, now, readingOf(w, [...sets.flat(), ...w.defsNamed(wall.id, set.name)], 1, cuts));
   }
   return written;

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { openBuilding } from '../../building/sample-building';
 import { savedText } from '../../write/sample-model';
-import { builtinMethods, cleanMethod, deducts, DEFAULT_METHOD, methodRule, openingsMethod, outlineArea, readMethodFile } from './methods';
+import { builtinMethods, cleanMethod, deducts, DEFAULT_METHOD, methodRule, openingsMethod, outlineArea, readMethodFile, revealsOf } from './methods';
 import { setMethod } from '../../quantities/set-method';
 import { measureCtx, readMethodSetting } from './setting';
 
@@ -20,9 +20,19 @@ test('openings stay in up to the size that a method states', () => {
 test('clauses that are not stated, or can not be followed, change nothing and are named', () => {
   const { method } = cleanMethod({
     id: 'a', name: 'A',
-    quantities: { 'finish.wall': { openings: { state: 'not-confirmed', clause: '', minArea: 3 }, junctions: { state: 'stated', clause: '2', mode: 'outer' } } },
+    quantities: { 'finish.wall': { openings: { state: 'not-confirmed', clause: '', minArea: 3 }, junctions: { state: 'stated', clause: '2', mode: 'outer' } }, 'wall.side': { junctions: { state: 'stated', clause: '2', mode: 'clear' } } },
   });
   expect(methodRule(method!, 'finish.wall')).toMatchObject({ minArea: 0, junction: 'centre', fallback: ['openings'], unheld: ['junctions'] });
+  expect(methodRule(method!, 'wall.side')).toMatchObject({ junction: 'clear', unheld: [] });
+});
+
+test('reveals are measured as areas, or as lengths where they are narrow', () => {
+  const reveals = { state: 'stated', clause: '5', measured: true, linearUpTo: 150 };
+  const { method } = cleanMethod({ id: 'a', name: 'A', quantities: { 'finish.wall': { reveals, openings: { state: 'stated', clause: '5', minArea: 0.5 } } } });
+  const rule = methodRule(method!, 'finish.wall', { m2: 1e6 });
+  const of = (depth: number, window: boolean, width = 900) => revealsOf([{ width, height: 2100, depth, window }], rule);
+  expect([of(100, false), of(100, true), of(200, false), of(200, true, 200)]).toEqual([{ area: 0, length: 5100, n: 1 }, { area: 0, length: 6000, n: 1 }, { area: 1_020_000, length: 0, n: 1 }, { area: 0, length: 0, n: 0 }]);
+  expect(revealsOf([{ width: 900, height: 2100, depth: 200, window: true }], methodRule(own, 'finish.wall')).n).toBe(0);
 });
 
 test.each([

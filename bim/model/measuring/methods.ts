@@ -23,6 +23,8 @@ export interface OpeningsRule {
 
 export const QUANTITIES = ['wall.side', 'finish.wall', 'finish.ceiling'] as const;
 export type Quantity = (typeof QUANTITIES)[number];
+/// "centre" measures walls along their middle lines from end to end, "clear" only between the walls that they run up to.
+export const JUNCTIONS: readonly string[] = ['centre', 'clear'];
 export const AREA_UNITS: Record<string, number> = { m2: 1, ft2: 0.09290304 }; // m²
 export const METHOD_LIMITS = { bytes: 200_000, text: 1000 }; // characters of a file, of a clause
 
@@ -66,8 +68,8 @@ export function cleanMethod(raw: unknown): { method: Method | null; errors: stri
     const path = `quantities.${key}`;
     const openings = cleanField(fields.openings, `${path}.openings`, errors, ({ minArea, unit, inclusive }) => ({ minArea: positive(minArea), unit: Object.hasOwn(AREA_UNITS, String(unit)) ? String(unit) : 'm2', inclusive: inclusive !== false }));
     let junctions = cleanField(fields.junctions, `${path}.junctions`, errors, ({ mode }) => ({ mode: text(mode, 40) || 'centre' }));
-    // walls are measured along their middle lines; another way can be named but not followed
-    if (junctions?.mode && junctions.mode !== 'centre') junctions = { state: 'not-encoded', clause: junctions.clause };
+    // another way can be named but not followed
+    if (junctions?.mode && !JUNCTIONS.includes(junctions.mode)) junctions = { state: 'not-encoded', clause: junctions.clause };
     const reveals = cleanField(fields.reveals, `${path}.reveals`, errors, ({ measured, linearUpTo }) => ({ measured: measured === true, linearUpTo: positive(linearUpTo) }));
     quantities[key] = { openings: openings ?? none, junctions: junctions ?? none, reveals: reveals ?? none };
   }
@@ -100,10 +102,25 @@ export function readMethodFile(file: string): { method: Method | null; errors: s
 
 export const DEFAULT_METHOD = 'plain';
 
-/// A method that measures openings up to a size as if they were closed.
-export function openingsMethod({ id, name, minArea, unit = 'm2', clause, source = {} }: { id: string; name: string; minArea: number; unit?: string; clause: string; source?: Partial<Method['source']> }): Method {
+export interface PlainRules {
+  id: string;
+  name: string;
+  clause: string;
+  source?: Partial<Method['source']>;
+  minArea: number; // openings up to this size are measured as if they were closed
+  unit?: string;
+  clear?: boolean; // walls only between the walls that they run up to
+  reveals?: boolean; // beside the finishes of walls
+}
+
+export function openingsMethod({ id, name, minArea, unit = 'm2', clause, source = {}, clear, reveals }: PlainRules): Method {
   const openings = { state: 'stated', clause, minArea, unit, inclusive: true };
-  return cleanMethod({ id, name, source, quantities: Object.fromEntries(QUANTITIES.map((key) => [key, { openings }])) }).method!;
+  const quantities = Object.fromEntries(QUANTITIES.map((key) => [key, {
+    openings,
+    ...(clear && key === 'wall.side' && { junctions: { state: 'stated', clause, mode: 'clear' } }),
+    ...(reveals && key === 'finish.wall' && { reveals: { state: 'stated', clause, measured: true, linearUpTo: 0 } }),
+  }]));
+  return cleanMethod({ id, name, source, quantities }).method!;
 }
 
 let builtin: readonly Method[] | null = null;
@@ -146,6 +163,26 @@ export interface Measured {
 export function measure(gross: number, openings: readonly number[]): Measured {
   const deducted = openings.reduce((sum, area) => sum + area, 0);
   return { gross, deducted, net: Math.max(0, gross - deducted) };
+}
+
+export interface Reveals {
+  area: number; // those measured as areas
+  length: number; // those measured as lengths
+  n: number; // openings
+}
+
+/// The reveals of openings that are taken off: their sides and heads, of windows also the sill, as deep as `depth`.
+export function revealsOf(openings: readonly { width: number; height: number; depth: number; window: boolean }[], rule: MethodRule): Reveals {
+  const found: Reveals = { area: 0, length: 0, n: 0 };
+  if (!rule.reveals.measured) return found;
+  for (const { width, height, depth, window } of openings) {
+    if (!(depth > 0 && width > 0 && height > 0) || !deducts(width * height, rule)) continue;
+    const girth = 2 * height + (window ? 2 : 1) * width;
+    found.n++;
+    if (rule.reveals.linearUpTo > 0 && depth <= rule.reveals.linearUpTo) found.length += girth;
+    else found.area += girth * depth;
+  }
+  return found;
 }
 
 /// An outline less its holes, as far as the rule takes them off.

@@ -77,6 +77,8 @@ export function methodLine(method: Method, t: Translate): string {
   return [
     t('measure.line', { name: method.name }),
     openings?.state === 'stated' && t('measure.openings', { area: `${openings.minArea} ${openings.unit === 'ft2' ? 'ft²' : 'm²'}`, clause: openings.clause }),
+    method.quantities['wall.side']?.junctions.mode === 'clear' && t('measure.line.clear'),
+    method.quantities['finish.wall']?.reveals.measured && t('measure.line.reveals'),
     source && t(read ? 'measure.line.source' : 'measure.line.from', { source, read }),
     state === 'checked' ? t('measure.review.checked', { by, date }) : source && t('measure.review.unchecked'),
   ].filter(Boolean).join(' ');

@@ -47,6 +47,15 @@ test.skipIf(!hasData)('the walls of a plan are waiting, in progress and built on
   expect(await names()).toHaveLength(5);
   await page.getByRole('button', { name: 'Play' }).click();
   await expect.poll(() => page.getByRole('button', { name: 'Play' }).count(), { timeout: 20_000 }).toBe(1);
+
+  // a task that needs more than there is
+  await page.getByLabel('What Wall #2 needs').click();
+  await page.keyboard.type('Crane:2');
+  await page.keyboard.press('Enter');
+  await page.getByRole('button', { name: 'More', exact: true }).filter({ visible: true }).last().click();
+  await page.getByRole('menuitem', { name: 'Resources…' }).click();
+  await page.getByRole('dialog').getByRole('button', { name: 'Save', exact: true }).click();
+  await page.getByText(/^Crane: 2 needed, 1 there, 2010-09-22 to 2010-09-22/).waitFor();
 }, 120_000);
 
 test.skipIf(!hasData)('the film of the schedule plays, and its last picture shows the whole building', async () => {
