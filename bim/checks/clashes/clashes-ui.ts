@@ -290,6 +290,7 @@ export function createClashPanel(app: HalvynContext): ClashPanel {
       return (ST.clashRes ?? []).filter((_, row) => (picked.size ? picked.has(session.now.links[row]) : !approved.has(session.now.links[row])));
     },
     changed: () => draw(),
+    again: (told) => session.run(told),
   });
   const fix = h('button', { type: 'button', class: 'button small', onclick: () => void fixes.open() }, icon(fixIcon, 'small'), t('clashfix.open'));
   const end = tool(endIcon, t('clash.end'), () => {

@@ -8,6 +8,7 @@ export default texts({
   'clash.stopped': 'The search was stopped. The clashes of the last one stay.',
   'clash.left': 'Another model became active meanwhile, so the clashes were not kept. Look for them again.',
   'clash.nothing': 'There is nothing to compare: one side of the rule set has no elements in the open models.',
+  'clash.remain': { '=0': 'No clash is left.', one: '{n} clash is left.', other: '{n} clashes are left.' },
   'clash.found': { '=0': 'No clashes.', one: '{n} clash.', other: '{n} clashes.' },
   'clash.compare': '{newn} new, {active} known, {resolved} resolved, {approved} approved.',
   'clash.saved.restored': { one: '{n} clash from the last search, as the file keeps it.', other: '{n} clashes from the last search, as the file keeps them.' },

@@ -33,7 +33,7 @@ export interface ClashFixPanel {
   open(): Promise<void>;
 }
 
-export function mountClashPanel({ app, rows, changed }: { app: HalvynContext; rows(): RawClash[]; changed(): void }): ClashFixPanel {
+export function mountClashPanel({ app, rows, changed, again }: { app: HalvynContext; rows(): RawClash[]; changed(): void; again(told: string): Promise<void> }): ClashFixPanel {
   const { t, ST } = app;
   const host = mountClashFix(app);
   const element = h('div', { class: 'clash-fixes', hidden: true });
@@ -77,6 +77,7 @@ export function mountClashPanel({ app, rows, changed }: { app: HalvynContext; ro
     const possible = [...accepted.values()].filter(host.modelOf);
     const advice = accepted.size - possible.length;
     const active = app.cur()!;
+    const mark = active.editor.changes.length;
     const entries = new Set([active, ...possible.map((one) => host.modelOf(one)!)]);
     const said: string[] = [];
     let made = 0;
@@ -101,6 +102,12 @@ export function mountClashPanel({ app, rows, changed }: { app: HalvynContext; ro
     ST.clashMsg = said.join(' ');
     changed();
     app.status(ST.clashMsg, !!why, true);
+    if (!made || why) return;
+    // what is left is found at once, and one undo takes both back
+    await again(ST.clashMsg);
+    const { editor } = active;
+    if (editor.changes.length === mark + 2) editor.group(mark, t('clashfix.title'));
+    ST.workspace?.refresh();
   };
 
   const keysOf = ({ clash }: Item) => [clash.a, clash.b].map((id) => Number(id.slice(1)));

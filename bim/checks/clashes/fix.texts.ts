@@ -16,7 +16,7 @@ export default texts({
   'clashfix.in': 'in {file}',
   'clashfix.advice': 'by hand',
   'clashfix.stale': 'The model changed meanwhile. Look for fixes again.',
-  'clashfix.applied': { '=0': 'Nothing was changed.', one: '{n} fix applied. Find clashes again to see what is left.', other: '{n} fixes applied. Find clashes again to see what is left.' },
+  'clashfix.applied': { '=0': 'Nothing was changed.', one: '{n} fix applied.', other: '{n} fixes applied.' },
   'clashfix.applied.in': { one: '{n} of them changed {file}: make it active to undo or save it.', other: '{n} of them changed {file}: make it active to undo or save them.' },
   'clashfix.applied.advice': { one: '{n} can only be drawn by hand.', other: '{n} can only be drawn by hand.' },
   'clashfix.failed': 'The fixes could not be made: {why}',

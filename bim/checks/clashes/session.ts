@@ -183,7 +183,7 @@ export function clashSession(app: HalvynContext, changed: () => void) {
 
   // ---- a run
 
-  const afterRun = async (raw: RawClash[], { rules, tol }: { rules: string; tol: number }) => {
+  const afterRun = async (raw: RawClash[], { rules, tol, told }: { rules: string; tol: number; told?: string }) => {
     load();
     const frame = modelFrame(ST.viewer, app.cur()!);
     const known = new Map<number, ElementFacts>();
@@ -200,11 +200,12 @@ export function clashSession(app: HalvynContext, changed: () => void) {
     ST.clashAt = -1;
     now.picked.clear();
     const { new: newn, active, resolved, approved } = countsOf(now.result);
-    const said = `${t('clash.found', { n: ST.clashRes.length })} ${t('clash.compare', { newn, active, resolved, approved })}`;
+    const said = told !== undefined ? `${told} ${t('clash.remain', { n: ST.clashRes.length - approved })}` : `${t('clash.found', { n: ST.clashRes.length })} ${t('clash.compare', { newn, active, resolved, approved })}`;
     ST.clashMsg = said;
     if (await save({ result: now.result }, 'clash.verb.run')) app.status(said, false, true);
   };
-  const run = async () => {
+  /// `told` stands before what is left, after fixes were applied.
+  const run = async (told?: string) => {
     const entry = app.cur();
     if (!entry || running) return;
     load();
@@ -219,7 +220,7 @@ export function clashSession(app: HalvynContext, changed: () => void) {
       });
       if (app.cur() !== entry) app.status(t('clash.left'), true);
       else if (!answer.compared) app.status((ST.clashMsg = t('clash.nothing')), true);
-      else await afterRun(answer.raw, { rules: set.name, tol: answer.tol });
+      else await afterRun(answer.raw, { rules: set.name, tol: answer.tol, told });
     } catch (error) {
       app.status(stopped ? t('clash.stopped') : wordsOf(error), !stopped);
     } finally {

@@ -44,7 +44,9 @@ test('clashes are settled from the list, and one undo takes it back', async () =
   await page.getByRole('button', { name: 'Accept the best' }).click();
   await look('clash-fixes');
   await page.getByRole('button', { name: 'Apply 2 fixes' }).click();
-  await page.getByText('2 fixes applied').first().waitFor(PATIENT);
+  await page.getByText('2 fixes applied. No clash is left.').first().waitFor(PATIENT);
+  const steps = () => page.evaluate(() => halvynApp.cur()!.editor.changes.at(-1)!.kind);
+  await expect.poll(steps, PATIENT).toBe('group');
   const after = await text();
   expect(after).not.toBe(before);
   await page.keyboard.press('Control+z');
@@ -78,11 +80,9 @@ test.skipIf(!hasData)('a fix in another open model is a step of that model', asy
   await page.getByRole('button', { name: 'Find fixes' }).click();
   await page.getByRole('button', { name: 'Accept the best' }).click();
   await page.getByRole('button', { name: 'Apply 3 fixes' }).click();
-  await page.getByText(/3 of them changed .*Electrical/).first().waitFor(PATIENT);
+  await page.getByText(/3 of them changed .*Electrical.* No clash is left/).first().waitFor(PATIENT);
   const steps = () => page.evaluate(() => [halvynApp.cur()?.name.includes('Architecture'), ...halvynApp.models.map(({ editor }) => editor.changes.length)]);
-  expect(await steps()).toEqual([true, 1, 1]);
-  await page.getByRole('button', { name: 'Find clashes' }).click();
-  await page.getByText(/ 3 resolved/).first().waitFor(PATIENT);
+  expect(await steps()).toEqual([true, 2, 1]);
   await page.locator('.model-list, .palette').getByRole('button', { name: /Electrical/ }).first().click();
   await page.keyboard.press('Control+z');
   await expect.poll(steps, PATIENT).toEqual([false, 2, 0]);
