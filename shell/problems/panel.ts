@@ -130,15 +130,43 @@ export function createProblemsPanel({ store }: Problems, show: (about: NonNullab
     const about = aboutText(problem);
     const isAccepted = store.isAccepted(problem.id);
     const reveal = () => problem.about?.length && show(problem.about);
-    const toggle = () => {
+    const toggle = (why = '') => {
       const at = [...list.children].findIndex((row) => row.contains(document.activeElement));
       drawn.delete(problem.id);
-      store.accept([problem.id], !isAccepted);
+      store.accept([problem.id], !isAccepted, why);
       // the row has gone or is another one now; the focus goes on from its place
       queueMicrotask(() => list.children[Math.min(at, list.children.length - 1)]?.querySelector<HTMLElement>('button:last-child')?.focus());
     };
     const label = t(isAccepted ? 'problems.restore' : 'problems.accept');
     const kind = t(`problems.kind.${problem.severity}`);
+    const why = store.whyAccepted(problem.id);
+    const button = h('button', { type: 'button', class: 'icon-button small', 'aria-label': label, 'data-tip': label, onclick: () => (isAccepted ? toggle() : askWhy()) }, icon(isAccepted ? restore : accept, 'small'));
+    /// The reason is typed in the problem's own row. Enter, or the same button again, accepts it, with a reason or without.
+    const askWhy = () => {
+      const field = h('input', { class: 'input', 'aria-label': t('problems.why'), placeholder: t('problems.why') });
+      const end = (act: () => void) => {
+        field.onblur = null; // its row goes now
+        act();
+      };
+      const back = () =>
+        end(() => {
+          drawn.delete(problem.id);
+          draw();
+        });
+      const accepted = () => end(() => toggle(field.value));
+      field.onkeydown = (event) => {
+        if (event.key === 'Enter') accepted();
+        else if (event.key === 'Escape') back();
+        else return;
+        event.preventDefault();
+        event.stopPropagation();
+      };
+      field.onblur = back;
+      button.onpointerdown = (event) => event.preventDefault(); // the field keeps the focus
+      button.onclick = accepted;
+      button.previousElementSibling?.after(field);
+      field.focus();
+    };
     return h(
       'li',
       { class: `problem ${problem.severity}`, 'data-problem': problem.id },
@@ -149,9 +177,10 @@ export function createProblemsPanel({ store }: Problems, show: (about: NonNullab
         h('span', { class: 'hidden-label' }, `${kind}: `),
         h('span', null, text),
         about && h('em', null, about),
+        isAccepted && why && h('em', null, t('problems.why.said', { why })),
       ),
       (problem.fixes ?? []).map((fix) => h('button', { type: 'button', class: 'button small', onclick: () => void mend(problem, fix) }, fix.text)),
-      h('button', { type: 'button', class: 'icon-button small', 'aria-label': label, 'data-tip': label, onclick: toggle }, icon(isAccepted ? restore : accept, 'small')),
+      button,
     );
   };
   const mend = async (problem: Problem, fix: NonNullable<Problem['fixes']>[number]) => {

@@ -15,6 +15,8 @@ export default texts({
   'problems.source.all': 'All checks',
   'problems.accepted': 'Also show what was accepted',
   'problems.accept': 'Accept: take it out of view',
+  'problems.why': 'Why may it stay? Enter accepts it.',
+  'problems.why.said': 'Accepted: {why}',
   'problems.restore': 'Back into view',
   'problems.show': 'Show in the model',
   'problems.more': { one: '{name} and {n} more', other: '{name} and {n} more' },

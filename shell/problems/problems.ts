@@ -41,8 +41,10 @@ export interface Problems extends ProblemsStore {
     list(filter?: ProblemFilter): Problem[];
     sources(): SourceSpec[];
     isAccepted(id: string): boolean;
-    /// Takes problems out of view, or back into it.
-    accept(ids: string[], accepted?: boolean): void;
+    /// Takes problems out of view, with the reason why they may stay, or back into it.
+    accept(ids: string[], accepted?: boolean, why?: string): void;
+    /// Why a problem was accepted; empty when nobody said.
+    whyAccepted(id: string): string;
     /// The document whose accepted problems count from now on.
     open(document: string): void;
     fix(problem: Problem, fix: string): Promise<void>;
@@ -142,10 +144,11 @@ export function createProblems(app = ''): Problems {
           .filter((problem) => accepted !== 'show' || !acceptance.has(problem.id)),
       sources: () => [...sources.values()].map(({ spec }) => spec),
       isAccepted: (id) => acceptance.has(id),
-      accept(ids, accepted = true) {
-        acceptance.change(ids, accepted);
+      accept(ids, accepted = true, why = '') {
+        acceptance.change(ids, accepted, why.trim());
         changed();
       },
+      whyAccepted: (id) => acceptance.why(id),
       open(document) {
         if (acceptance.open(document)) changed();
       },
@@ -187,34 +190,37 @@ function numbered(source: string, list: GivenProblem[]): Problem[] {
 /// What was accepted, by document. Only the latest documents are kept.
 function keptAcceptance(key: string) {
   const DOCUMENTS = 50;
-  const kept = new Map<string, string[]>();
+  const kept = new Map<string, Map<string, string>>(); // document to ids to reasons
   try {
     const pairs: unknown = JSON.parse(localStorage.getItem(key) ?? '[]');
     for (const pair of Array.isArray(pairs) ? pairs : []) {
-      if (Array.isArray(pair) && Array.isArray(pair[1])) kept.set(String(pair[0]), pair[1].map(String));
+      if (!Array.isArray(pair) || !Array.isArray(pair[1])) continue;
+      const reasons = Array.isArray(pair[2]) ? pair[2] : [];
+      kept.set(String(pair[0]), new Map(pair[1].map((id, at) => [String(id), typeof reasons[at] === 'string' ? reasons[at] : ''])));
     }
   } catch {
     // nothing kept, or no storage: the list begins with everything on view
   }
   let current = '';
-  let ids = new Set(kept.get(current));
+  let ids = new Map(kept.get(current));
   return {
     has: (id: string) => ids.has(id),
+    why: (id: string) => ids.get(id) ?? '',
     open(document: string): boolean {
       if (document === current) return false;
       current = document;
-      ids = new Set(kept.get(current));
+      ids = new Map(kept.get(current));
       return true;
     },
-    change(some: string[], accepted: boolean): void {
+    change(some: string[], accepted: boolean, why: string): void {
       for (const id of some) {
-        if (accepted) ids.add(id);
+        if (accepted) ids.set(id, why);
         else ids.delete(id);
       }
       kept.delete(current);
-      if (ids.size) kept.set(current, [...ids]);
+      if (ids.size) kept.set(current, ids);
       try {
-        localStorage.setItem(key, JSON.stringify([...kept].slice(-DOCUMENTS)));
+        localStorage.setItem(key, JSON.stringify([...kept].slice(-DOCUMENTS).map(([document, own]) => [document, [...own.keys()], [...own.values()]])));
       } catch {
         // without storage it holds until the page closes
       }
