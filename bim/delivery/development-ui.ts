@@ -14,6 +14,7 @@ import { writerOf } from '../core/writer-of';
 import { prepareLineIndex } from '../write/line-index';
 import { nextTurn } from '../ifc/api';
 import { dayText, today } from '../planning/days';
+import { openFixes } from './fixes-ui';
 import { type LodEntry, lodList } from './lod';
 import './delivery.css';
 import { checkMilestone, type Milestone, MILESTONES, milestonesCsv, type MilestoneTable, parseMilestones, STARTER } from './milestones';
@@ -130,6 +131,7 @@ export function createDevelopmentPanel(app: HalvynContext): { element: HTMLEleme
   more.onclick = () =>
     void menu(more, t('fd.more'), [
       { label: t('lod.publish'), action: publish },
+      { label: t('lod.fix.open'), action: () => void openFixes(app) },
       { label: t('lod.ms.load'), action: () => void load() },
       { label: t('lod.ms.save'), action: () => void download(milestonesCsv(table), `${table.name || t('lod.ms.file')}.csv`) },
       { label: t('verify.save'), action: () => void download(verifiedCsv(list.map((entry) => ({ ...entry, record: entry.verification }))), `${(app.cur()?.name ?? '').replace(/\.ifc$/i, '')} ${t('verify.file')}.csv`) },

@@ -11,8 +11,12 @@ export interface CarbonGroup {
   share: number; // of the whole
 }
 
+/// Making materials, bringing them, building them in.
+export const STAGES = ['a1a3', 'a4', 'a5'] as const;
+
 export interface Carbon {
   kg: number;
+  stages: Record<(typeof STAGES)[number], number>; // kg
   byId: Map<number, number>; // element to kg
   byMaterial: CarbonGroup[]; // the heaviest first
   unmatched: string[]; // materials and elements that no row speaks of
@@ -21,7 +25,7 @@ export interface Carbon {
 }
 
 export function calcCarbon(items: readonly MeasuredElement[], rows: readonly FactorRow[]): Carbon {
-  const found: Carbon = { kg: 0, byId: new Map(), byMaterial: [], unmatched: [], missing: 0, unchecked: false };
+  const found: Carbon = { kg: 0, stages: { a1a3: 0, a4: 0, a5: 0 }, byId: new Map(), byMaterial: [], unmatched: [], missing: 0, unchecked: false };
   const [known, materials, unmatched] = [new Map<string, FactorRow | null>(), new Map<string, number>(), new Set<string>()];
   for (const { id, name, label, cls, parts } of items) {
     for (const part of parts) {
@@ -42,6 +46,7 @@ export function calcCarbon(items: readonly MeasuredElement[], rows: readonly Fac
       }
       const kg = amount * (row.a1a3 + row.a4 + row.a5);
       found.kg += kg;
+      for (const stage of STAGES) found.stages[stage] += amount * row[stage];
       found.unchecked ||= !row.checked;
       found.byId.set(id, (found.byId.get(id) ?? 0) + kg);
       materials.set(called, (materials.get(called) ?? 0) + kg);

@@ -9,7 +9,7 @@ import type { ModelEntry } from '../../core/state';
 import { writerOf } from '../../core/writer-of';
 import { typedPrice } from '../bill-ui';
 import type { CostNow, CostPart, CostView } from '../cost-ui';
-import { calcCarbon } from './carbon';
+import { calcCarbon, STAGES } from './carbon';
 import { mergeTable, readTableCsv, readTableJson, tableCsv } from './factors';
 import { lifeFacts, type LifeSettings, readLifeSettings, setLifeSettings } from './settings';
 import { lifeParts, LIMIT, study, type Study, studyCsv } from './study';
@@ -104,6 +104,9 @@ export function createLifetime(view: CostView): CostPart {
           h('dl', null,
             facts.floor > 0 && [h('dt', null, t('life.perm2')), h('dd', null, t('life.kgm2', { n: number.format(carbon.kg / facts.floor) }))],
             carbon.byMaterial.slice(0, HEAVIEST).flatMap(({ key, kg, share }) => [h('dt', null, key), h('dd', null, `${tonnes(kg)} · ${Math.round(share * 100)} %`)])),
+          // over the whole study, stage by stage
+          h('h3', null, t('life.stages', { n: settings.years })),
+          h('dl', null, [...STAGES.map((stage) => [stage, carbon.stages[stage]] as const), ['b4', found.again] as const].flatMap(([stage, kg]) => (kg || stage === 'a1a3' ? [h('dt', null, t(`life.stage.${stage}`)), h('dd', null, tonnes(kg))] : [])), h('dt', null, t('cost5d.total')), h('dd', null, tonnes(carbon.kg + found.again))),
           carbon.unmatched.length > 0 && h('p', { class: 'muted', 'data-tip': carbon.unmatched.slice(0, 20).join(', ') }, t('life.unmatched', { n: carbon.unmatched.length })),
           carbon.missing > 0 && h('p', { class: 'muted' }, t('life.missing', { n: carbon.missing })),
           carbon.unchecked && h('p', { class: 'muted' }, t('life.rough')),

@@ -17,7 +17,7 @@ test('a cubic metre of concrete weighs 2400 kg and a row of the project comes be
   const [own] = readTableCsv('id,match,basis,density,a1a3,a5,checked\nconcrete,concrete,m3,,200,10,true\n').rows;
   const table = mergeTable([own]);
   expect(table[0]).toMatchObject({ id: 'concrete', origin: 'edited' });
-  expect(calcCarbon([wall], table)).toMatchObject({ kg: 420, unchecked: false });
+  expect(calcCarbon([wall], table)).toMatchObject({ kg: 420, stages: { a1a3: 400, a4: 0, a5: 20 }, unchecked: false });
 });
 
 test('carbon tables are read back as they were written, and bad rows are named by their line', () => {

@@ -38,6 +38,18 @@ test('a window is tagged, measured on site and bought, and stands in the lists',
   await page.getByRole('combobox', { name: 'Elements shown' }).selectOption('verified');
   await expect.poll(() => page.locator('.development tbody tr').count()).toBe(1);
   await app.look('development');
+  // a door that lost its mark gets the next one
+  const tag = () => page.evaluate(() => {
+    const { ifc, model } = halvynApp.cur()!;
+    const [id] = [...model.classOf].find(([, cls]) => cls === 'IfcDoor')!;
+    return [id, ifc.api.file(ifc.mid).attr(id, 'Tag')] as const;
+  });
+  const [door] = await tag();
+  await page.evaluate((id) => halvynApp.edit((editor) => void editor.setAttribute(id, 'Tag', '')), door);
+  await page.getByRole('button', { name: 'More', exact: true }).filter({ visible: true }).last().click();
+  await page.getByRole('menuitem', { name: 'Missing marks and names…' }).click();
+  await dialog.getByRole('button', { name: 'Write them' }).click();
+  await expect.poll(async () => String((await tag())[1])).toBe('D11');
   await page.evaluate(() => void halvynApp.commands.execute('model.schedules'));
   await page.getByLabel('Schedule', { exact: true }).selectOption({ label: 'Tags' });
   await expect.poll(() => page.locator('.schedules tbody').innerText()).toContain('South');
