@@ -3,6 +3,7 @@
 
 import { icon, iconNames } from '../../shell/icons/icon';
 import { h } from '../../shell/look/h';
+import { classLabel } from '../core/class-names';
 import { noLevels, startBuilding } from '../core/start-building';
 import type { HalvynContext } from '../core/state';
 import type { DrawKit } from '../plan/draw/kit';
@@ -86,8 +87,10 @@ export function createLibraryPanel(app: HalvynContext, kit: () => DrawKit): Libr
     const id = ST.swapTarget ? writer().productByGuid(ST.swapTarget.guid) : null;
     if (id === null) return;
     const diffs = compareSides(describePlaced(writer(), id), describeItem(held.item));
-    const said = (value: string | number) => (typeof value === 'number' ? lenMark(value, units) : value.replace(/^Ifc/, '') || '–');
-    const lines = diffs.map(({ what, name, from, to, level }) => h('li', { class: level === 'stop' ? 'bad' : '' }, t(`swapcheck.${what}`, { name: what === 'size' ? t(`swapcheck.dim.${name}`) : name, from: said(from), to: said(to) })));
+    const lines = diffs.map(({ what, name, from, to, level }) => {
+      const said = (value: string | number) => (typeof value === 'number' ? lenMark(value, units) : (value && what === 'class' ? classLabel(value) : value) || '–');
+      return h('li', { class: level === 'stop' ? 'bad' : '' }, t(`swapcheck.${what}`, { name: what === 'size' ? t(`swapcheck.dim.${name}`) : name, from: said(from), to: said(to) }));
+    });
     differs.replaceChildren(h('li', null, h('b', null, held.item.name)), ...(lines.length ? lines : [h('li', null, t('swapcheck.same'))]));
     differs.hidden = false;
   };

@@ -1,10 +1,11 @@
 import { describe, expect, test } from 'vitest';
 import { openBuilding } from '../building/sample-building';
-import { savedText } from '../write/sample-model';
+import { HOUSE, openIfc, savedText } from '../write/sample-model';
+import { ModelWriter } from '../write/writer';
 import { isClosed } from '../write/item-frames';
 import { bodyBox, cleanItem, validateItem } from '../write/library-item';
 import { MODELS, colourOf, itemOf } from './furniture';
-import { compareSides, describeItem } from './swap-check';
+import { compareSides, describeItem, describePlaced } from './swap-check';
 import { againstWall, changePlaced, facesOf, hangingHeight, placeItem, sidesOf, swapItem } from './placed';
 
 const model = (key: string) => MODELS.find((each) => each.key === key)!;
@@ -77,4 +78,11 @@ test('what differs between two things is told, and a chair never takes the place
   expect(compareSides(sofa, { ...sofa, elec: { volts: '230' } })).toMatchObject([{ what: 'service', name: 'volts', from: '', to: '230' }]);
   expect(compareSides(sofa, basin)[0]).toMatchObject({ level: 'note', what: 'class', from: 'IfcFurniture', to: 'IfcSanitaryTerminal' });
   expect(compareSides({ ...sofa, cls: 'IfcDoor' }, sofa)[0].level).toBe('stop');
+});
+
+test('furniture in an IFC2X3 file differs from other furniture in its size alone', async () => {
+  const { api, mid } = await openIfc(HOUSE.replace("'Brick',$,$", "'Brick'").replace('(#36,$)', '(#36)'), 'IFC2X3');
+  const w = new ModelWriter(null, api, mid);
+  const { id } = w.place(item('sofa'), { storey: 12, x: 0, y: 0 });
+  expect(compareSides(describePlaced(w, id), describeItem(item('sofa', 1))).map(({ what }) => what)).toEqual(['size']);
 });

@@ -36,12 +36,20 @@ export function describeItem(item: LibraryItem): SwapSide {
   };
 }
 
+/// The class of its type says more: an IFC2X3 file holds a sofa and a desk as furnishing elements, and
+/// basins and lamps as flow terminals, of furniture, sanitary terminal and light fixture types.
+function placedClass(w: ModelWriter, id: number): string {
+  const type = w.typeOf(id);
+  const named = (of: number) => w.file.schema.entity(w.file.type(of) ?? '')?.name ?? '';
+  return (type === null ? '' : named(type).replace(/(Type|Style)$/, '')) || named(id);
+}
+
 export function describePlaced(w: ModelWriter, id: number): SwapSide {
   const props = w.psetsOf(id)[PSETS.equipment]?.props ?? {};
   const length = (name: string) => size(Number(props[name]?.value) * w.unitMm);
   const of = (kind: string) => services(Object.fromEntries(Object.entries(props).flatMap(([name, { value }]) => (new RegExp(`^${kind}[A-Z]`).test(name) ? [[name.slice(kind.length), value]] : []))));
   return {
-    name: w.read.str(w.read.a(id, 'Name')) ?? '', cls: w.file.schema.entity(w.file.type(id) ?? '')?.name ?? '',
+    name: w.read.str(w.read.a(id, 'Name')) ?? '', cls: placedClass(w, id),
     w: length('Width'), d: length('Depth'), h: length('Height'),
     elec: of('Elec'), plumb: of('Plumb'),
   };
