@@ -1,6 +1,6 @@
 /// The model space of a DWG or DXF drawing as line work under a plan.
 
-import { noBounds, type Space } from '../../shell/drawing/compiled';
+import { emptyBounds, noBounds, type Bounds, type Space } from '../../shell/drawing/compiled';
 import type { DrawingGroup, DrawingText, PackedDrawing } from './drawings';
 
 export const MM_OF_UNIT: Readonly<Record<number, number>> = { 1: 25.4, 2: 304.8, 4: 1, 5: 10, 6: 1000, 10: 914.4, 14: 100 };
@@ -16,7 +16,7 @@ export interface CadDrawing {
 }
 
 /// Null when nothing is drawn. What lies on a layer that is off isn't taken along.
-export function drawingOfSpace({ batches }: Space, mmPerUnit: number, off: ReadonlySet<string>): CadDrawing | null {
+export function drawingOfSpace({ batches, bounds: drawn }: Space, mmPerUnit: number, off: ReadonlySet<string>): CadDrawing | null {
   const shown = batches.filter(({ layer, color }) => !off.has(layer) && color !== 'ground');
   const bounds = noBounds();
   for (const { bounds: each, lines, texts } of shown) {
@@ -25,6 +25,13 @@ export function drawingOfSpace({ batches }: Space, mmPerUnit: number, off: Reado
     bounds.minY = Math.min(bounds.minY, each.minY);
     bounds.maxX = Math.max(bounds.maxX, each.maxX);
     bounds.maxY = Math.max(bounds.maxY, each.maxY);
+  }
+  // construction lines go on for ever: they end where the rest of the drawing does
+  if (!emptyBounds(drawn)) {
+    bounds.minX = Math.max(bounds.minX, drawn.minX);
+    bounds.minY = Math.max(bounds.minY, drawn.minY);
+    bounds.maxX = Math.min(bounds.maxX, drawn.maxX);
+    bounds.maxY = Math.min(bounds.maxY, drawn.maxY);
   }
   const k = mmPerUnit / PIXEL;
   const [w, h] = [Math.ceil((bounds.maxX - bounds.minX) * k), Math.ceil((bounds.maxY - bounds.minY) * k)];
@@ -44,9 +51,11 @@ export function drawingOfSpace({ batches }: Space, mmPerUnit: number, off: Reado
     const outlines = batch.fills.flatMap(({ rings, pattern }) => (pattern ? [] : rings.map((ring) => [...ring, ring[0], ring[1]])));
     for (const line of [...batch.lines, ...outlines]) {
       for (let i = 0; i + 3 < line.length; i += 2) {
+        const inside = within(bounds, line[i], line[i + 1], line[i + 2], line[i + 3]);
+        if (!inside) continue;
         if (count >= MOST_LINES) left++;
         else {
-          group.segs.push(px(line[i]), py(line[i + 1]), px(line[i + 2]), py(line[i + 3]));
+          group.segs.push(px(inside[0]), py(inside[1]), px(inside[2]), py(inside[3]));
           count++;
         }
       }
@@ -62,6 +71,18 @@ export function drawingOfSpace({ batches }: Space, mmPerUnit: number, off: Reado
   if (!count) return null;
   const middle = (a: number, b: number) => ((a + b) / 2) * mmPerUnit;
   return { drawing: { w: Math.max(1, w), h: Math.max(1, h), layers: [...groups.values()].filter(({ segs }) => segs.length), texts }, x: middle(bounds.minX, bounds.maxX), y: middle(bounds.minY, bounds.maxY), left };
+}
+
+/// The part of a line that lies in a rectangle, or null.
+function within({ minX, minY, maxX, maxY }: Bounds, x: number, y: number, toX: number, toY: number): [number, number, number, number] | null {
+  const [dx, dy] = [toX - x, toY - y];
+  let [from, to] = [0, 1];
+  for (const [d, room] of [[-dx, x - minX], [dx, maxX - x], [-dy, y - minY], [dy, maxY - y]]) {
+    if (d < 0) from = Math.max(from, room / d);
+    else if (d > 0) to = Math.min(to, room / d);
+    else if (room < 0) return null;
+  }
+  return from <= to ? [x + dx * from, y + dy * from, x + dx * to, y + dy * to] : null;
 }
 
 const CAPITALS = 1.4; // the size of a font by the height of its capitals

@@ -1,5 +1,9 @@
 import { expect, test } from 'vitest';
 import { distance, type Point } from '../../base/plane';
+import type { Entity } from '../../formats/dwg/entities';
+import { newModel } from '../../formats/dwg/model';
+import { compileDrawing } from '../../shell/drawing/compile';
+import { drawingOfSpace } from './cad-drawing';
 import { fitFromPairs, fitted, packDrawing, scaleOnPage, unpackDrawing } from './drawings';
 import { colorOf, viewMatrix } from './pdf/page-lines';
 
@@ -33,4 +37,13 @@ test('a page is read as it is shown, with its colours and its scale', () => {
   expect([at(90, [0, 842]), at(450, [0, 842]), at(-90, [0, 0]), at(180, [0, 0]), at(45, [3, 4])]).toEqual([[842, 595], [842, 595], [842, 0], [595, 842], [3, 4]]);
   expect(['#FF8800', ['#ff8800'], [255, 136, 0], 'red', [255, 136], [255, 'x', 0]].map(colorOf)).toEqual(['#ff8800', '#ff8800', '#ff8800', null, null, null]);
   expect([['1 : 50', 'Hall'], ['Scale 1:100', '1:100'], ['1:50', '1:20'], ['12:30']].map((list) => scaleOnPage(list.map((s) => ({ s }))))).toEqual([50, 100, null, null]);
+});
+
+test('construction lines end where the rest of the drawing does', () => {
+  const [a, b, up] = [{ x: 0, y: 0, z: 0 }, { x: 4000, y: 3000, z: 0 }, { x: 0, y: 1, z: 0 }];
+  const entities = [{ type: 'LINE', start: a, end: b }, { type: 'XLINE', point: { x: 1000, y: 9, z: 0 }, vector: up }].map((entity) => ({ handle: '', layer: '0', ...entity }) as Entity);
+  const { spaces: [space] } = compileDrawing({ ...newModel(), blocks: [{ name: '*MODEL_SPACE', handle: '', record: '', base: a, flags: 0, xrefPath: '', description: '', entities }] });
+  const made = drawingOfSpace(space, 1, new Set())!;
+  expect([made.x, made.y, made.drawing.w, made.drawing.h]).toEqual([2000, 1500, 40_000, 30_000]);
+  expect(made.drawing.layers[0].segs).toEqual([0, 30_000, 40_000, 0, 10_000, 30_000, 10_000, 0]);
 });
