@@ -281,6 +281,8 @@ export default texts({
   'annos.scope.type': 'Those of its type',
   'annos.all.apply': { '=0': 'Nothing to tag', one: 'Place {n} tag', other: 'Place {n} tags' },
   'annos.all.stuck': { one: '{n} finds no free place.', other: '{n} find no free place.' },
+  'annos.all.unmarked': { one: '{n} has no mark yet.', other: '{n} have no mark yet.' },
+  'annos.all.number': 'Number them',
   'annos.all.none': 'Tick what is to have tags first.',
   'annos.all.nothing': 'Everything that is ticked has a tag already.',
   'annos.all.undo': { one: '{n} tag', other: '{n} tags' },

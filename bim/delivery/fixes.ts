@@ -11,6 +11,7 @@ import { writerOf } from '../core/writer-of';
 import { readDevices } from '../electrical/devices';
 import { nextTurn } from '../ifc/api';
 import type { CellEdit } from '../quantities/cells/cells';
+import { ownMark } from '../write/elements';
 
 export interface Tagged {
   guid: string;
@@ -86,7 +87,7 @@ export async function findFixes(entry: ModelEntry, t: (key: string) => string): 
   const devices = readDevices(w);
   const openings = [...entry.model.classOf].flatMap(([id, cls]): Tagged[] => {
     const kind = /^IfcDoor/.test(cls) ? 'door' : /^IfcWindow/.test(cls) ? 'window' : null;
-    return kind ? [{ guid: w.guidOf(id) ?? '', kind, tag: text(id, 'Tag'), label: placed(id, shortName(text(id, 'Name')) || t(`lod.fix.${kind}`)) }] : [];
+    return kind ? [{ guid: w.guidOf(id) ?? '', kind, tag: ownMark(text(id, 'Tag'), text(id, 'Name')), label: placed(id, shortName(text(id, 'Name')) || t(`lod.fix.${kind}`)) }] : [];
   });
   const spaces = [...entry.model.classOf].filter(([, cls]) => cls === 'IfcSpace').map(([id]) => ({ id, guid: w.guidOf(id) ?? '', number: text(id, 'Name'), name: text(id, 'LongName') }));
   const tags = proposeTags([

@@ -5,7 +5,7 @@
 import { arcLength } from '../../base/arcs';
 import { angleOf, direction, along, distance, dot, sub, type Point } from '../../base/plane';
 import { refuse } from '../../base/refusal';
-import { predefinedType } from '../write/elements';
+import { ownMark, predefinedType } from '../write/elements';
 import { readLevels, type Level } from '../model/levels';
 import { fieldRows, flag, identifier, length, ownSet, readFields, size, type OwnSet } from '../write/own-sets';
 import { pinGuard } from '../model/pins';
@@ -199,7 +199,7 @@ export const typesOfElements = (w: ModelWriter): ReadonlyMap<number, number> =>
 /// What every wall has, whoever made it.
 function basics(w: ModelWriter, id: number, storey: number, lp: number, type: TypeLine | null) {
   const text = (name: string) => w.read.str(w.read.a(id, name)) ?? '';
-  return { id, guid: text('GlobalId'), storey, name: text('Name'), mark: text('Tag'), typeKey: type?.key ?? '', typeName: type?.name || layersOf(w, id), lp };
+  return { id, guid: text('GlobalId'), storey, name: text('Name'), mark: ownMark(text('Tag'), text('Name')), typeKey: type?.key ?? '', typeName: type?.name || layersOf(w, id), lp };
 }
 
 /// The name of a wall's layers: with many programs it is that of the type.

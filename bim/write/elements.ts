@@ -19,6 +19,9 @@ export interface NewElement {
   angle?: number; // degrees
 }
 
+/// The mark that people gave an element. Some programs write the number in their database there, which also ends the name.
+export const ownMark = (tag: string, name: string): string => (tag && name.endsWith(`:${tag}`) ? '' : tag);
+
 /// The line id of a storey named by GlobalId.
 export function storeyId(w: ModelWriter, guid: string): number {
   const id = w.byGuid(guid);

@@ -16,7 +16,7 @@ import { chosenSource, keepAll, markAllPlan, measuredBy, savedAll, tickOf, type 
 import { askTagStyles } from './tag-style-ui';
 import { SHAPES, type Shape } from './tag-styles';
 
-const [allIcon, styleIcon, nudgeIcon] = iconNames('tags', 'palette', 'arrows-shuffle');
+const [allIcon, styleIcon, nudgeIcon, numberIcon] = iconNames('tags', 'palette', 'arrows-shuffle', 'list-numbers');
 const REACH = 10; // px
 
 export interface MarkTools extends DrawExtension {
@@ -169,6 +169,9 @@ export function markTools(app: HalvynContext, kit: () => DrawKit, here: DrawnHer
         ...looks(),
         { kind: 'button', id: 'apply', label: t('annos.all.apply', { n: plan.specs.length }), icon: allIcon, run: tagAll },
         ...(plan.stuck ? [{ kind: 'note' as const, id: 'stuck', label: t('annos.all.stuck', { n: plan.stuck }) }] : []),
+        ...(plan.unmarked
+          ? [{ kind: 'note' as const, id: 'unmarked', label: t('annos.all.unmarked', { n: plan.unmarked }) }, { kind: 'button' as const, id: 'number', label: t('annos.all.number'), icon: numberIcon, run: () => void app.commands.execute('model.number') }]
+          : []),
       ];
     }
     const plan = likePlan();

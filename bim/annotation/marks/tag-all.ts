@@ -42,6 +42,7 @@ export interface AllPlan {
   specs: MarkSpec[];
   counts: Partial<Record<Marked, number>>;
   stuck: number; // of them, that stand on something
+  unmarked: number; // doors and windows whose tag would be empty
 }
 
 export interface AllOptions extends TagAllSettings {
@@ -65,12 +66,17 @@ export function markAllPlan(context: PlanContext, marks: readonly AnnoSpec[], op
   const { src, wallSrc, runSrc, allMinRun, shape, leader, selected, measured, view, level, allScope } = options;
   const there = new Set(marks.map(elementOf));
   const counts: AllPlan['counts'] = {};
+  let unmarked = 0;
   const specs = MARKED.filter((of) => options[tickOf(of)]).flatMap((of) =>
     elementsOf(context, of).flatMap(({ element, ref }): MarkSpec[] => {
       const run = context.services.get(element)?.line ?? [];
       if (run.length > 1 && run.slice(1).reduce((sum, p, i) => sum + distance(p, run[i]), 0) < allMinRun) return [];
       if (there.has(element) || (allScope === 'selection' && !selected.has(element))) return [];
       const bare = { kind: 'mark' as const, view, level, of, ref, src: sourceFor(of, chosenSource(of, { src, wallSrc, runSrc })), shape: shape === 'auto' ? usualShape(of, look.styles) : shape, leader };
+      if (bare.src === 'mark' && context.openings.get(element)?.mark === '') {
+        unmarked++;
+        return [];
+      }
       counts[of] = (counts[of] ?? 0) + 1;
       const [along, across] = defaultOffset(bare, context, look, scale);
       return [{ ...bare, offset: [along, of === 'window' && measured?.has(element) ? -across : across] }];
@@ -79,5 +85,5 @@ export function markAllPlan(context: PlanContext, marks: readonly AnnoSpec[], op
   // doors and windows come first: a wall is long enough to find another place
   const openings = markNudge(specs.filter(({ of }) => of !== 'wall'), marks, context, look);
   const walls = markNudge(specs.filter(({ of }) => of === 'wall'), [...marks, ...openings.list], context, look);
-  return { specs: [...openings.list, ...walls.list], counts, stuck: openings.stuck.size + walls.stuck.size };
+  return { specs: [...openings.list, ...walls.list], counts, stuck: openings.stuck.size + walls.stuck.size, unmarked };
 }

@@ -2,6 +2,7 @@
 /// window, so that a saved file reads back to the same record.
 
 import { boxOf, type Point } from '../../../base/plane';
+import { ownMark } from '../../write/elements';
 import { ownSet, type OwnSet } from '../../write/own-sets';
 import { apply } from '../../ifc/geometry/math';
 import { profileShapes } from '../../ifc/geometry/sweeps/profiles';
@@ -75,7 +76,7 @@ function readOpening(w: ModelWriter, id: number, openingId: number, wall: Wall):
     typeName: library?.name ?? (type ? openingTypeName(type) : typeLine),
     typeId,
     name: text('Name'),
-    mark: text('Tag'),
+    mark: ownMark(text('Tag'), text('Name')),
     ...place,
     face: way?.face ?? (set?.text('Face') === 'right' ? 'right' : 'left'),
     hand: way?.hand ?? (set?.text('Hand') === 'b' ? 'b' : 'a'),
