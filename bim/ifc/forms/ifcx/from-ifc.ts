@@ -139,8 +139,11 @@ class Reading {
       const value = item ?? inSi(plain(stated), kind && this.scales[kind]);
       if (value !== undefined && value !== 'NOTDEFINED') values[name] = value;
     }
-    const { props = [], quantities = [] } = this.sets.get(id) ?? {};
-    return { props: Object.keys(values).length ? [{ name: '', values }, ...props] : props, quantities };
+    const typeName = textOf(file.attr(type, 'Name'));
+    if (typeName) values.TypeName = typeName;
+    const [own, common] = [this.sets.get(id), this.sets.get(type)];
+    const props = withType(own?.props, common?.props);
+    return { props: Object.keys(values).length ? [{ name: '', values }, ...props] : props, quantities: withType(own?.quantities, common?.quantities) };
   }
 
   private shapeOf(id: number, matrix: Rows): { meshes?: PlacedMesh[] } {
@@ -220,23 +223,30 @@ function setsOf(g: GeoCtx, scales: UnitScales): Map<number, Sets> {
     const kind = MEASURED[stated && typeof stated === 'object' && 'typed' in stated ? stated.typed : file.type(id)!];
     return inSi(plain(stated), kind && (g.unitFactor(g.r(id, 'Unit')) ?? scales[kind]));
   };
-  for (const relation of file.ofType('IFCRELDEFINESBYPROPERTIES', true)) {
-    const set = refOf(file.attr(relation, 'RelatingPropertyDefinition')) ?? 0;
+  const add = (set: number, objects: readonly number[]) => {
     const counted = file.type(set) === 'IFCELEMENTQUANTITY';
-    if (!counted && file.type(set) !== 'IFCPROPERTYSET') continue;
+    if (!counted && file.type(set) !== 'IFCPROPERTYSET') return;
     const values: Record<string, PropertyValue> = {};
     for (const id of refsOf(file.attr(set, counted ? 'Quantities' : 'HasProperties'))) {
       const name = textOf(file.attr(id, 'Name'));
       const value = read(id, counted ? file.readable(id)?.[3] : (file.attr(id, 'NominalValue') ?? file.attr(id, 'EnumerationValues') ?? file.attr(id, 'ListValues')));
       if (name && value !== undefined) values[name] = value;
     }
-    for (const id of refsOf(file.attr(relation, 'RelatedObjects'))) {
+    for (const id of objects) {
       let sets = found.get(id);
       if (!sets) found.set(id, (sets = { props: [], quantities: [] }));
       (counted ? sets.quantities : sets.props).push({ name: textOf(file.attr(set, 'Name')) ?? '', values });
     }
-  }
+  };
+  for (const relation of file.ofType('IFCRELDEFINESBYPROPERTIES', true)) add(refOf(file.attr(relation, 'RelatingPropertyDefinition')) ?? 0, refsOf(file.attr(relation, 'RelatedObjects')));
+  for (const type of file.ofType('IFCTYPEOBJECT', true)) for (const set of refsOf(file.attr(type, 'HasPropertySets'))) add(set, [type]);
   return found;
+}
+
+/// An element's own sets, with what only its type says.
+function withType(own: readonly ValueSet[] = [], ofType: readonly ValueSet[] = []): ValueSet[] {
+  const rest = ofType.filter(({ name }) => !own.some((set) => set.name === name));
+  return [...own.map((set) => ({ ...set, values: { ...ofType.find(({ name }) => name === set.name)?.values, ...set.values } })), ...rest];
 }
 
 /// The name of the one material that a thing is made of, also where it stands in layers, a profile or a list. A thing

@@ -110,7 +110,7 @@ it('an open model goes out in SI units, with the ground of its site, and comes b
 #1=IFCPROJECT('p',$,$,$,$,$,$,$,#2); #2=IFCUNITASSIGNMENT((#3)); #3=IFCSIUNIT(*,.LENGTHUNIT.,.MILLI.,.METRE.);
 #4=IFCSITE('s',$,'Site',$,$,#5,#20,'Meadow',$,$,$,3000.,$,$); #5=IFCLOCALPLACEMENT($,#6); #6=IFCAXIS2PLACEMENT3D(#7,$,$); #7=IFCCARTESIANPOINT((5000.,0.,0.));
 #8=IFCWALL('w',$,'Wall',$,$,$,$,$,$); #9=IFCRELAGGREGATES('a',$,$,$,#1,(#4)); #10=IFCRELCONTAINEDINSPATIALSTRUCTURE('c',$,$,$,(#8,#18),#4); #18=IFCDOOR('o',$,'Door',$,$,$,$,$,$,900.,$,$,$);
-#30=IFCDOORTYPE('t',$,'T',$,$,$,$,$,$,.DOOR.,.SINGLE_SWING_LEFT.,$,$); #31=IFCRELDEFINESBYTYPE('u',$,$,$,(#18),#30);
+#30=IFCDOORTYPE('t',$,'T',$,$,(#32),$,$,$,.DOOR.,.SINGLE_SWING_LEFT.,$,$); #32=IFCPROPERTYSET('x',$,'Fire',$,(#33)); #33=IFCPROPERTYSINGLEVALUE('Rating',$,IFCLABEL('T30'),$); #31=IFCRELDEFINESBYTYPE('u',$,$,$,(#18),#30);
 #11=IFCELEMENTQUANTITY('q',$,'Q',$,$,(#12)); #12=IFCQUANTITYLENGTH('Length',$,$,4000.,$); #13=IFCRELDEFINESBYPROPERTIES('d',$,$,$,(#8),#11);
 #14=IFCPROPERTYSET('e',$,'E',$,(#15,#16)); #15=IFCPROPERTYSINGLEVALUE('Width',$,IFCLENGTHMEASURE(200.),$); #16=IFCPROPERTYENUMERATEDVALUE('Status',$,(IFCLABEL('NEW'),IFCLABEL('OTHER')),$);
 #17=IFCRELDEFINESBYPROPERTIES('f',$,$,$,(#8),#14);
@@ -123,7 +123,7 @@ ENDSEC;`;
   const api = await new IfcAPI().Init({ booleanKernel: false });
   const model = await ifcxModelOf(api, api.OpenModel(new TextEncoder().encode(text)));
   const [wall, leaf] = model.sites[0].elements;
-  expect([wall.material, leaf.material]).toEqual(['Oak', undefined]);
+  expect([wall.material, leaf.material, leaf.props.at(-1)]).toEqual(['Oak', undefined, { name: 'Fire', values: { Rating: 'T30' } }]);
   expect([wall.quantities, wall.props]).toEqual([[{ name: 'Q', values: { Length: 4 } }], [{ name: 'E', values: { Width: 0.2, Status: 'NEW, OTHER' } }]]);
   const { text: back, issues } = await ifcxToStep(ifcxText(buildIfcx(model)));
   const again = new IfcFile(new TextEncoder().encode(back));
