@@ -247,13 +247,16 @@ export class LineIndex {
     else this.written.delete(id);
   }
 
-  /// Counts the references that a list of values lost and won. Long lists mostly change at their end, and
-  /// keep their other members.
+  /// Counts the references that a list of values lost and won. Long lists mostly win or lose single members
+  /// and keep the others.
   private recount(user: number, before: readonly StepValue[], after: readonly StepValue[]): void {
-    const most = Math.max(before.length, after.length);
+    const least = Math.min(before.length, after.length);
+    let same = 0; // members at the end that stay
+    while (same < least && before[before.length - 1 - same] === after[after.length - 1 - same]) same++;
+    const most = Math.max(before.length, after.length) - same;
     for (let i = 0; i < most; i++) {
-      const old = before[i];
-      const value = after[i];
+      const old = i < before.length - same ? before[i] : undefined;
+      const value = i < after.length - same ? after[i] : undefined;
       if (old === value) continue;
       if (Array.isArray(old) && Array.isArray(value)) {
         this.recount(user, old, value);

@@ -174,12 +174,22 @@ export class LineWriter {
 
   /// Appends references to a list attribute, without reading the whole line: lists may be long.
   append(id: number, attribute: string, ...members: number[]): void {
+    this.relist(id, attribute, (list) => [...list, ...members.map((ref) => ({ ref }))]);
+  }
+
+  /// Takes a reference out of a list attribute and gives how many members are left.
+  strike(id: number, attribute: string, member: number): number {
+    return this.relist(id, attribute, (list) => list.filter((each) => typeof each !== 'object' || each === null || !('ref' in each) || each.ref !== member));
+  }
+
+  private relist(id: number, attribute: string, change: (list: StepValue[]) => StepValue[]): number {
     const at = this.file.schema.entity(this.file.type(id) ?? '')?.index[attribute];
     const params = this.file.params(id);
     if (at === undefined || !params) throw new Error(`Line #${id} has no list ${attribute}.`);
     const list = params[at];
-    const longer = [...(Array.isArray(list) ? list : []), ...members.map((ref) => ({ ref }))];
-    this.rewrite(id, params.with(at, longer));
+    const changed = change(Array.isArray(list) ? list : []);
+    this.rewrite(id, params.with(at, changed));
+    return changed.length;
   }
 
   // Values

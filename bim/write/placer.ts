@@ -14,6 +14,7 @@ import {
   arcSample, bodyBox, decodeElec, elecText, ellipseSample, itemAsVariant, itemHash, loopPoints, planBounds, plumbSize, polyPoints, variantOf,
   type Body, type LibraryItem, type Plan, type PlanEntity, type XY,
 } from './library-item';
+import { referencesOf } from './line-index';
 import { LineWriter, type Row } from './line-writer';
 import { ids, refOf, refsOf, val, type Plain } from './lines';
 
@@ -477,9 +478,12 @@ export class IfcPlacer extends LineWriter {
   relationsOf(id: number, className: string, attribute: string): number[] {
     return this.index.users(id).filter((user) => {
       if (this.file.type(user) !== className) return false;
-      const value = this.read.a(user, attribute);
-      // lists may be long, and what is asked for is mostly new
-      return Array.isArray(value) ? value.findLastIndex((member) => this.read.ref(member) === id) >= 0 : this.read.ref(value) === id;
+      const at = this.file.schema.entity(className)?.index[attribute] ?? -1;
+      const values = this.file.readable(user) ?? [];
+      const value = values[at];
+      if (!Array.isArray(value)) return this.read.ref(value) === id;
+      // lists may be long: what a relation names in no other attribute stands in its list
+      return !referencesOf(values.filter((_, i) => i !== at)).includes(id) || value.some((member) => this.read.ref(member) === id);
     });
   }
 
@@ -504,11 +508,7 @@ export class IfcPlacer extends LineWriter {
 
   /// Takes one object out of a relation's list; a relation that relates nothing more goes.
   takeFrom(relation: number, attribute: string, id: number): void {
-    const line = this.touch(relation);
-    const left = refsOf(line[attribute]).filter((each) => each !== id);
-    line[attribute] = left.map((each) => this.H(each));
-    if (left.length) this.write(line);
-    else this.remove(relation);
+    if (!this.strike(relation, attribute, id)) this.remove(relation);
   }
 
   /// Takes a property set out of the list that a type keeps.

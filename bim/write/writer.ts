@@ -286,7 +286,8 @@ export class ModelWriter extends IfcPlacer {
   ownSet(id: number, def: number): NamedSet {
     const rel = this.defs(id).find((each) => each.def === def)!.rel;
     const givers = this.index.users(def).filter((user) => this.file.type(user) === 'IFCRELDEFINESBYPROPERTIES' || this.read.is(user, 'IFCTYPEOBJECT'));
-    const shared = givers.length > 1 || (rel !== id && this.read.refs(this.read.a(rel, 'RelatedObjects')).length > 1);
+    const related = rel === id ? null : this.read.a(rel, 'RelatedObjects');
+    const shared = givers.length > 1 || (Array.isArray(related) && related.length > 1);
     if (shared) {
       const copy = this.copySet(def);
       // a relation may give several sets at once; the object keeps the others
