@@ -4,6 +4,7 @@
 import { refuse } from '../../../base/refusal';
 import { elementNow, lineKinds, type LineElement } from './line-elements';
 import { offsetPoints, type PathPoint } from './line-geometry';
+import { pinGuard } from '../../model/pins';
 import { copyIn } from '../transform/copies';
 import { op, type Operation, type OpResult } from '../../write/operation';
 import { dividePlan, type DivideOptions } from '../../walls/divide';
@@ -50,6 +51,7 @@ export function divideLine(from: LineElement, options: DivideOptions): Operation
   const given = { ...options, gap: 0 };
   return op((w) => {
     const el = elementNow(w, from);
+    pinGuard(w, el.id);
     if (given.mode === 'courses') refuse('walls.err.div.other');
     const length = pathLength(el);
     const { cuts } = dividePlan(length, given, []);

@@ -10,6 +10,7 @@ import { readWalls } from '../../walls/wall-model';
 import { op } from '../../write/operation';
 import type { ModelWriter } from '../../write/writer';
 import { readLevels } from '../../model/levels';
+import { pinGuard } from '../../model/pins';
 import { changeBound, readBounds } from '../../walls/loops/bounds';
 import { syncAreas, syncDerived } from '../../spaces/derive';
 import { readBeams, syncBeamCuts, topOf, writeBeam } from '../../structure/beams';
@@ -17,6 +18,7 @@ import { changeGridAxisIn, readGrids, toPlan } from '../../model/grids';
 import { sectionSize } from '../../structure/sections';
 import { changeRailingIn, readRailings } from '../../stairs/railings/railings';
 import type { Lined, PathPoint } from './line-geometry';
+import { curtainLines, refLines } from './upright-lines';
 
 export interface LineElement extends Lined {
   id: number;
@@ -35,6 +37,7 @@ export interface LineKind {
   kind: string;
   drawn?: boolean; // on a view only, not in the building
   read: (w: ModelWriter, level: number) => Omit<LineElement, 'kind' | 'level'>[];
+  isShown?: (el: LineElement) => boolean; // in the plan at hand; all are without it
   /// Writes the new lines of its elements inside a run, with all that follows them.
   set: (w: ModelWriter, changes: readonly LineChange[]) => void;
 }
@@ -125,10 +128,12 @@ const railings: LineKind = {
 };
 
 /// The kinds there are. Pipes and others put theirs here.
-export const lineKinds: LineKind[] = [walls, beams, separators, gridLines, railings];
+export const lineKinds: LineKind[] = [walls, beams, separators, gridLines, railings, curtainLines, refLines];
 
 export const readLineElements = (w: ModelWriter, level: number): LineElement[] =>
   lineKinds.flatMap(({ kind, drawn, read }) => read(w, level).map((element) => ({ ...element, kind, level, ...(drawn && { drawn }) })));
+
+export const isShown = (el: LineElement): boolean => lineKinds.find(({ kind }) => kind === el.kind)?.isShown?.(el) ?? true;
 
 /// An element that was read before a step, as the step finds it: what is drawn again on redo has other line numbers.
 export function elementNow(w: ModelWriter, el: LineElement): LineElement {
@@ -140,6 +145,7 @@ export function elementNow(w: ModelWriter, el: LineElement): LineElement {
 export const setLines = (given: readonly LineChange[]) =>
   op((w) => {
     const changes = given.map(({ el, pts }) => ({ el: elementNow(w, el), pts }));
+    for (const { el } of changes) pinGuard(w, el.id);
     for (const { kind, set } of lineKinds) {
       const own = changes.filter(({ el }) => el.kind === kind);
       if (own.length) set(w, own);

@@ -1,7 +1,9 @@
 /// Geometry that all elements drawn along a line share: finding one under a point, measuring along a path, and
 /// moving a path sideways.
 
-import { cross, distance, dot, left, mul, sub, unit, type Point } from '../../../base/plane';
+import { boxOf, cross, distance, dot, left, mul, sub, unit, type Point } from '../../../base/plane';
+import { makeFrame } from '../../../base/plane-frame';
+import type { CurtainSpec, GridLine } from '../../walls/curtain/layout';
 
 export type PathPoint = [x: number, y: number] | [x: number, y: number, z: number];
 
@@ -82,20 +84,18 @@ export function onPath(pts: readonly PathPoint[], p: Point): OnPath {
 }
 
 /// What stands along a pipe or duct, by its distance from the run's start.
-export interface RunFittings<V extends { s: number } = { s: number }> {
-  valves: V[];
-  instruments: V[];
-  fieldWelds: number[];
+export interface RunFittings<V, I> {
+  valves: readonly V[];
+  instruments: readonly I[];
 }
 
 const NEAR = 0.5; // mm
 
 /// The things on a piece of a run, measured from the piece's start. One at a cut goes to the piece that ends there.
-export function along<V extends { s: number }>(run: RunFittings<V>, lo: number, hi: number): RunFittings<V> {
-  const mine = (s: number) => (lo <= NEAR ? s >= lo - NEAR : s > lo + NEAR) && s <= hi + NEAR;
-  const from = (s: number) => Math.max(0, s - lo);
-  const things = (list: readonly V[]) => list.filter(({ s }) => mine(s)).map((thing) => ({ ...thing, s: from(thing.s) }));
-  return { valves: things(run.valves), instruments: things(run.instruments), fieldWelds: run.fieldWelds.filter(mine).map(from) };
+export function along<V extends { s: number }, I extends { s: number }>(run: RunFittings<V, I>, lo: number, hi: number): { valves: V[]; instruments: I[] } {
+  const mine = ({ s }: { s: number }) => (lo <= NEAR ? s >= lo - NEAR : s > lo + NEAR) && s <= hi + NEAR;
+  const things = <T extends { s: number }>(list: readonly T[]) => list.filter(mine).map((thing) => ({ ...thing, s: Math.max(0, thing.s - lo) }));
+  return { valves: things(run.valves), instruments: things(run.instruments) };
 }
 
 /// A path moved to its left, its corners on the mitres.
@@ -120,12 +120,6 @@ export function offsetPoints(pts: readonly PathPoint[], d: number): PathPoint[] 
 
 // Upright curtain systems
 
-export interface CurtainLine {
-  frame: { v: readonly [number, number, number] };
-  outline: readonly Point[]; // u and v in the frame
-  fromLine?: boolean; // drawn along a line
-}
-
 export interface CurtainRange {
   u0: number;
   u1: number;
@@ -134,33 +128,43 @@ export interface CurtainRange {
 }
 
 /// The extent of a curtain system that stands upright on a line, or null for any other.
-export function uprightCurtain({ frame, outline, fromLine }: CurtainLine): CurtainRange | null {
-  if (!fromLine || Math.abs(frame.v[2]) < 0.999 || outline.length !== 4) return null;
-  const [us, vs] = [0, 1].map((axis) => outline.map((p) => p[axis]));
-  const range = { u0: Math.min(...us), u1: Math.max(...us), v0: Math.min(...vs), v1: Math.max(...vs) };
-  const square = outline.every(
-    ([u, v]) => Math.min(Math.abs(u - range.u0), Math.abs(u - range.u1)) <= 0.5 && Math.min(Math.abs(v - range.v0), Math.abs(v - range.v1)) <= 0.5,
-  );
-  return square ? range : null;
-}
-
-export interface GridLine {
-  at: number; // along u
-  mullion: boolean;
+export function uprightCurtain({ source, frame, outline }: Pick<CurtainSpec, 'source' | 'frame' | 'outline'>): CurtainRange | null {
+  if (source !== 'line' || Math.abs(frame.y[2]) < 0.999 || outline.length !== 4) return null;
+  const { x0: u0, x1: u1, y0: v0, y1: v1 } = boxOf(outline);
+  const square = outline.every(([u, v]) => Math.min(Math.abs(u - u0), Math.abs(u - u1)) <= 0.5 && Math.min(Math.abs(v - v0), Math.abs(v - v1)) <= 0.5);
+  return square ? { u0, u1, v0, v1 } : null;
 }
 
 /// The grid lines of a curtain system whose length changed: those inside stay, and new ones go on at the spacing.
 export function gridOver(lines: readonly GridLine[], u0: number, u1: number, was0: number, was1: number, spacing: number): GridLine[] {
   const inside = (at: number) => at > u0 + 1 && at < u1 - 1;
   const found = lines.filter(({ at }) => inside(at));
-  const mullion = lines[0]?.mullion ?? true;
+  const m = lines[0]?.m ?? true;
   if (spacing > 1) {
     const places = lines.map(({ at }) => at);
     const goOn = (from: number, step: number, on: (at: number) => boolean) => {
-      for (let at = from + step; on(at); at += step) if (inside(at)) found.push({ at, mullion });
+      for (let at = from + step; on(at); at += step) if (inside(at)) found.push({ at, m });
     };
     if (u1 > was1 + 1) goOn(places.length ? Math.max(...places) : was0, spacing, (at) => at < u1 - 1);
     if (u0 < was0 - 1) goOn(places.length ? Math.min(...places) : was1, -spacing, (at) => at > u0 + 1);
   }
   return found.sort((a, b) => a.at - b.at);
+}
+
+/// What a system becomes between two other points of the model's plan. Made longer or shorter in its own line, it
+/// keeps its uprights where they are.
+export function curtainOn(curtain: Pick<CurtainSpec, 'frame' | 'linesU' | 'spacingU'>, { u0, u1, v0, v1 }: CurtainRange, a: Point, b: Point): Pick<CurtainSpec, 'frame' | 'outline' | 'linesU'> {
+  const { frame, linesU, spacingU } = curtain;
+  const long = distance(a, b);
+  const x = mul(sub(b, a), 1 / long);
+  const along = (p: Point) => dot(sub(p, [frame.o[0], frame.o[1]]), x);
+  const isSameWay = dot(x, [frame.x[0], frame.x[1]]) > 1 - 1e-9;
+  const from = isSameWay && Math.abs(long - (u1 - u0)) > 0.01 ? along(a) : u0;
+  const to = from + long;
+  const side = Math.sign(frame.y[2]);
+  return {
+    frame: makeFrame([a[0] - x[0] * from, a[1] - x[1] * from, frame.o[2]], [x[1] * side, -x[0] * side, 0], [...x, 0]),
+    outline: [[from, v0], [to, v0], [to, v1], [from, v1]],
+    linesU: gridOver(linesU, from, to, u0, u1, spacingU),
+  };
 }

@@ -1,10 +1,14 @@
 import { describe, expect, test } from 'vitest';
 import type { Point } from '../../../base/plane';
+import { fromPlane, makeFrame } from '../../../base/plane-frame';
 import { drawBounds } from '../../spaces/room-ops';
 import { openBuilding } from '../../building/sample-building';
+import { readCurtains } from '../../walls/curtain/curtain-model';
+import { placeCurtain } from '../../walls/curtain/curtain-ops';
+import { wallCurtain } from '../../walls/curtain/layout';
 import { placeBeams, readBeams } from '../../structure/beams';
 import { placeGrid, readGrids } from '../../model/grids';
-import { moveLines, readLineElements } from './line-elements';
+import { moveLines, readLineElements, setLines } from './line-elements';
 import { along, gridOver, hitLine, offsetPoints, onPath, uprightCurtain, type PathPoint } from './line-geometry';
 
 const line = (a: Point, b: Point, t = 200) => ({ pts: [a, b], t });
@@ -23,9 +27,9 @@ test('a path runs on beyond its ends, and gives its height', () => {
 });
 
 test('a fitting at a cut goes to one piece only', () => {
-  const run = { valves: [{ s: 1000.4 }], instruments: [{ s: 0 }], fieldWelds: [999.8, 1500] };
-  expect(along(run, 0, 1000)).toEqual({ valves: [{ s: 1000.4 }], instruments: [{ s: 0 }], fieldWelds: [999.8] });
-  expect(along(run, 1000, 2000)).toEqual({ valves: [], instruments: [], fieldWelds: [500] });
+  const run = { valves: [{ s: 1000.4 }, { s: 1500 }], instruments: [{ s: 0 }] };
+  expect(along(run, 0, 1000)).toEqual({ valves: [{ s: 1000.4 }], instruments: [{ s: 0 }] });
+  expect(along(run, 1000, 2000)).toEqual({ valves: [{ s: 500 }], instruments: [] });
 });
 
 test('an offset corner lies on the bisector', () => {
@@ -37,7 +41,7 @@ test('an offset corner lies on the bisector', () => {
 });
 
 describe('a curtain system as a line', () => {
-  const at = (...places: number[]) => places.map((each) => ({ at: each, mullion: true }));
+  const at = (...places: number[]) => places.map((each) => ({ at: each, m: true }));
   test.each([
     [9000, [1200, 2400, 3600, 4800, 6000, 7200, 8400]],
     [8401, [1200, 2400, 3600, 4800, 6000, 7200]],
@@ -46,7 +50,7 @@ describe('a curtain system as a line', () => {
 
   test('only an upright rectangle is one', () => {
     const outline: Point[] = [[0, 0], [4000, 0], [4000, 3000], [0, 3000]];
-    const upright = { frame: { v: [0, 0, 1] as const }, fromLine: true };
+    const upright = { frame: makeFrame([0, 0, 0], [0, -1, 0], [1, 0, 0]), source: 'line' };
     expect(uprightCurtain({ ...upright, outline })).toEqual({ u0: 0, u1: 4000, v0: 0, v1: 3000 });
     expect(uprightCurtain({ ...upright, outline: outline.with(2, [3999.4, 3000]) })).toBeNull();
   });
@@ -64,4 +68,15 @@ test('beams, separators and grid lines of a level move as one step', async () =>
   expect(readLineElements(w(), id).map(({ pts }) => pts[0][0])).toEqual([50, 50, 50]);
   editor.undo();
   expect([readBeams(w())[0].a, readGrids(w())[0].axes[0].a]).toEqual([[0, 0], [0, 200]]);
+});
+
+test('a curtain system made longer keeps its uprights, and goes on with them', async () => {
+  const { editor, levels, w } = await openBuilding([0]);
+  const [{ id, guid: storey }] = levels();
+  editor.modelChange(placeCurtain({ storey, ...wallCurtain({ a: [0, 1000], b: [6000, 1000], z: 0, height: 3000 })!, spacingU: 1200 }));
+  const line = () => readLineElements(w(), id)[0];
+  editor.modelChange(setLines([{ el: line(), pts: [[2000, 1000], [9000, 1000]] }]));
+  editor.modelChange(moveLines([{ el: line(), dx: 0, dy: 500 }]));
+  const [{ frame, linesU }] = readCurtains(w());
+  expect([line().pts, linesU.map(({ at }) => fromPlane(frame, at, 0)[0])]).toEqual([[[2000, 1500], [9000, 1500]], [2400, 3600, 4800, 6000, 7200, 8400]]);
 });

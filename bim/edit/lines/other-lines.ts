@@ -1,7 +1,7 @@
 /// Beams, separators and other elements drawn along lines, as the tools for walls find them in the plan.
 
 import type { Point } from '../../../base/plane';
-import { readLineElements, type LineElement } from './line-elements';
+import { isShown, readLineElements, type LineElement } from './line-elements';
 import { hitLine, type LineHit } from './line-geometry';
 import type { DrawKit } from '../../plan/draw/kit';
 import { wallAt } from '../../walls/tools/opening-place';
@@ -19,7 +19,10 @@ export function otherLines(kit: () => DrawKit, pad: number, takes: (el: LineElem
       knownOf = [S.data, S.level, annoKey];
       known = readLineElements(writer(), S.level).filter((el) => takes(el) && (!!el.drawn || !viewRange.drafting));
     }
-    const hit = hitLine(known, p, pv.pxToMm(pad));
+    const hidden = new Set<LineElement>();
+    const find = () => hitLine(hidden.size ? known.filter((el) => !hidden.has(el)) : known, p, pv.pxToMm(pad));
+    let hit = find();
+    for (; hit && !isShown(hit.el); hit = find()) hidden.add(hit.el);
     const wall = hit && !viewRange.drafting && wallAt(p, wallsHere, pv.pxToMm(pad));
     return hit && wall && !(hit.sc === 0 && hit.d < Math.abs(wall.off)) ? null : hit;
   };

@@ -3,7 +3,7 @@
 
 import { distance, segmentDistance, type Point } from '../../../base/plane';
 import { iconNames } from '../../../shell/icons/icon';
-import { readLineElements, setLines, type LineElement } from './line-elements';
+import { isShown, readLineElements, setLines, type LineElement } from './line-elements';
 import type { DrawExtension, DrawKit } from '../../plan/draw/kit';
 import { together } from '../../write/together';
 import { wallAt as wallUnder } from '../../walls/tools/opening-place';
@@ -51,7 +51,8 @@ export function trimTool(kit: () => DrawKit, tool: 'trim' | 'corner'): DrawExten
     const wall = wallUnder(p, wallsShown(), pad)?.wall;
     if (wall) return ofWall(wall);
     const off = ({ pts = [] }: Part) => Math.min(...pts.slice(1).map((q, i) => segmentDistance(p, flat(pts[i]), flat(q))));
-    return linesHere().reduce<Part | null>((best, part) => (off(part) <= pad + (part.t ?? 0) / 2 && (!best || off(part) < off(best)) ? part : best), null);
+    const near = (part: Part, best: Part | null) => off(part) <= pad + (part.t ?? 0) / 2 && (!best || off(part) < off(best));
+    return linesHere().reduce<Part | null>((best, part) => (near(part, best) && isShown(part.el!) ? part : best), null);
   };
 
   /// What a click at a point would do.

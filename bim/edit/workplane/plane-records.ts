@@ -152,6 +152,15 @@ export const readRefPlanes = (w: ModelWriter): RefPlane[] =>
     base: set.length('Base', 0),
   }));
 
+/// Gives an upright plane another line in plan, inside a run.
+export function setRefLine(w: ModelWriter, id: number, a: Point, b: Point): void {
+  const plane = readRefPlanes(w).find((each) => each.id === id) ?? refuse('model.err.wp.gone');
+  const x: Vector = [(b[0] - a[0]) / distance(a, b), (b[1] - a[1]) / distance(a, b), 0];
+  const side = Math.sign(plane.frame.y[2]) || 1;
+  const frame = makeFrame([...a, plane.frame.o[2]], [x[1] * side, -x[0] * side, 0], x);
+  writeRef(w, id, plane.storey ?? storeyForZ(w, frame.o[2]), { ...plane, frame, length: distance(a, b) });
+}
+
 export const cornersOfRef = ({ frame, length, height, base }: Pick<RefPlane, 'frame' | 'length' | 'height' | 'base'>): Vector[] =>
   [[0, base], [length, base], [length, base + height], [0, base + height]].map(([u, v]) => fromPlane(frame, u, v));
 
@@ -205,7 +214,8 @@ export const changeRefPlane = (guid: string, { frame: moved, ...change }: RefPla
     const frame = frameOf(moved ?? plane.frame);
     const next = { ...plane, ...change, name: change.name?.trim() || plane.name };
     if (!frame || !(next.length >= SHORT) || !(next.height >= SHORT)) return refuse('model.err.wp.short');
-    if (taken(planes, next.name, guid)) refuse('model.err.wp.name', { name: next.name });
+    // a copy has the name of its original until it gets another one
+    if (next.name !== plane.name && taken(planes, next.name, guid)) refuse('model.err.wp.name', { name: next.name });
     writeRef(w, plane.id, plane.storey ?? storeyForZ(w, frame.o[2]), { ...next, frame });
     const work = readWorkPlane(w);
     if (work?.kind === 'reference' && work.ref === guid) w.upsertPset(projectOf(w)!, WP_PSET, [['Label', 'IFCLABEL', next.name.slice(0, LABEL)], ...frameRows(w, frame)]);

@@ -15,7 +15,7 @@ export function runOfPart(w: ModelWriter, id: number): Run | null {
   return whole === undefined ? null : (runById(w, whole) ?? null);
 }
 
-export function moveRuns(w: ModelWriter, ids: ReadonlySet<number>, { on }: MotionContext): void {
+export function moveRuns(w: ModelWriter, ids: ReadonlySet<number>, { on }: Pick<MotionContext, 'on'>): void {
   const all = readRuns(w);
   const moved = new Set(all.filter((run) => ids.has(run.id) || run.parts.some((part) => ids.has(part))));
   const next = new Map<Run, Vector[]>();

@@ -4,14 +4,16 @@ import { dispose, type Dispose } from '../../../base/dispose';
 import { iconNames } from '../../../shell/icons/icon';
 import { checkPanel } from '../../core/check-panel';
 import type { HalvynContext } from '../../core/state';
+import { lineKinds, type LineKind } from '../../edit/lines/line-elements';
 import { SPEC_MOVERS } from '../../edit/transform/kinds';
 import { drawnSection } from '../../plan/tools/section-ui';
 import { addTool } from '../../plan/tools/tool-command-ui';
 import { moveRuns, runOfPart } from './move-runs';
+import { runLines } from './run-lines';
 import { runPicture } from './run-picture-ui';
 import { runSection } from './run-properties-ui';
 import { runTool, type Around } from './run-tool-ui';
-import { runsHere } from './runs-here-ui';
+import { isVisible, runsHere } from './runs-here-ui';
 import { readLook } from './systems-tree';
 
 const [systemsIcon] = iconNames('sitemap');
@@ -27,7 +29,16 @@ export function installRuns(app: HalvynContext, around: Around): Dispose {
   ui.extend({ tools: [], readModel: () => void (kit().ed && readLook(kit().writer())) });
   const tool = runTool(kit, runs, around);
   const group = 'services';
+  const lines: LineKind = {
+    ...runLines,
+    isShown({ guid }) {
+      const here = runs().find(({ run }) => run.guid === guid);
+      return !!here && isVisible(kit(), here);
+    },
+  };
+  lineKinds.push(lines);
   return dispose(
+    () => void lineKinds.splice(lineKinds.indexOf(lines), 1),
     addTool(app, kit, tool.extension, { tool: 'pipe', id: 'pipe.draw', label: 'mep.run.pipe', icon: 'pipe', group, big: true }),
     addTool(app, kit, null, { tool: 'duct', id: 'duct.draw', label: 'mep.run.duct', icon: 'duct', group, big: true }),
     addTool(app, kit, null, { tool: 'valve', id: 'valve.place', label: 'mep.valve.place', icon: 'valve', group, tip: 'mep.valve.tip' }),

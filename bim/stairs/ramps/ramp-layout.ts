@@ -32,6 +32,7 @@ export interface RampLayout {
   rise: number;
   slope: number; // of the flights, run per rise
   steep: boolean; // steeper than the rules allow
+  narrow: boolean;
   /// A plan point at a distance along the centre line, so far to its left.
   at(s: number, off: number): Point;
   /// The way up at a distance along the centre line, in radians.
@@ -40,7 +41,7 @@ export interface RampLayout {
 
 export const MIN_RUN = 300; // mm
 const LEAST_FLIGHT = 100; // mm of run, below which landings don't fit between
-/// The inner edge of a curve may be this much steeper than its middle.
+/// The inner edge of a curve may be this much steeper than its middle, or than the rules allow.
 const INNER = 0.75;
 
 /// The layout, or the text key of what is wrong.
@@ -49,7 +50,6 @@ export function rampLayout(ramp: RampShape, rise: number, rules: RampRules): Ram
   if (!(ramp.width >= 300)) return { error: 'model.err.ramp.width' };
   const curved = ramp.shape === 'curved';
   if (curved && !(ramp.radius > ramp.width / 2 + 100)) return { error: 'model.err.ramp.radius' };
-  if (curved && ramp.radius - ramp.width / 2 < INNER * ramp.radius) return { error: 'model.err.ramp.inner' };
 
   const given = ramp.mode === 'length' ? ramp.length : ramp.mode === 'angle' && curved && ramp.sweep ? (ramp.radius * ramp.sweep * Math.PI) / 180 : 0;
   const drive = ramp.kind === 'drive';
@@ -60,6 +60,9 @@ export function rampLayout(ramp: RampShape, rise: number, rules: RampRules): Ram
   const run = given || rise * ramp.slope + landings;
   if (!(run >= MIN_RUN) || !Number.isFinite(run)) return { error: 'model.err.ramp.run' };
   const slope = (run - landings) / rise;
+  const steepest = drive ? ramp.driveMax : rules.slope;
+  const inner = curved ? 1 - ramp.width / 2 / ramp.radius : 1;
+  if (inner < INNER && inner * slope < INNER * steepest) return { error: 'model.err.ramp.inner' };
 
   const pieces: RampPiece[] = [];
   let [s, z] = [0, 0];
@@ -76,7 +79,8 @@ export function rampLayout(ramp: RampShape, rise: number, rules: RampRules): Ram
     run,
     rise,
     slope,
-    steep: slope < (drive ? ramp.driveMax : rules.slope) - 1e-6,
+    steep: slope < steepest - 1e-6,
+    narrow: !drive && ramp.width < rules.width - 0.01,
     heading,
     at(along, off) {
       if (!curved) return add(add(ramp.start, mul(direction(turn), along)), mul(left(direction(turn)), off));

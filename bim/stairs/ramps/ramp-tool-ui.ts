@@ -77,7 +77,8 @@ export function rampTool(kit: () => DrawKit): DrawExtension {
     if (!spec || !layout || !level) return undefined;
     if ('error' in layout) return status(t(layout.error), true);
     if (!commit(placeRamp({ storey: level.guid, ...spec }), { label: t('model.ramp'), verb: t('model.verb.drew') })) return undefined;
-    if (layout.steep) status(t('ramp.steep', { slope: oneIn(layout.slope) }), true);
+    const faults = [layout.steep && t('ramp.steep', { slope: oneIn(layout.slope) }), layout.narrow && t('ramp.narrow')].filter(Boolean);
+    if (faults.length) status(faults.join(' '), true);
     S.chain = [];
     pen.rest();
     return faceChanged();
@@ -229,10 +230,14 @@ export function rampSection(kit: DrawKit, ramps: readonly Ramp[], ids: ReadonlyS
       ...(ramp.topLevel ? [] : [rows.length('ramp.rise', ({ rise }) => rise, (rise) => ({ rise }))]),
       rows.number('ramp.slope', () => layout?.slope ?? ramp.slope, (slope) => ({ mode: 'slope', slope }), [2, 50]),
       rows.length('ramp.run', ({ runUsed }) => runUsed, ramp.shape === 'straight' ? (length) => ({ mode: 'length', length }) : undefined),
-      ...(ramp.kind === 'access' ? [rows.choice('ramp.rules', ({ ruleSet }) => ruleSet, RULE_SETS.map(({ id, nameKey }) => [id, t(nameKey)]), (ruleSet) => ({ ruleSet }))] : []),
+      rows.choice('ramp.kind', ({ kind }) => kind, (['access', 'drive'] as const).map((each) => [each, t(`ramp.kind.${each}`)]), (kind) => ({ kind: kind as RampSpec['kind'] })),
+      ramp.kind === 'access'
+        ? rows.choice('ramp.rules', ({ ruleSet }) => ruleSet, RULE_SETS.map(({ id, nameKey }) => [id, t(nameKey)]), (ruleSet) => ({ ruleSet }))
+        : rows.number('ramp.rule.slope', ({ driveMax }) => driveMax, (driveMax) => ({ driveMax }), [2, 50]),
       rows.flag('ramp.cut', ({ cut }) => cut, (cut) => ({ cut })),
       ...(ramp.cut ? [rows.length('ramp.headroom', ({ headroom }) => headroom, (headroom) => ({ headroom }))] : []),
       ...(ramp.steep ? [{ label: t('ramp.check'), value: t('ramp.toosteep') }] : []),
+      ...(layout?.narrow ? [{ label: t('ramp.check'), value: t('ramp.toonarrow') }] : []),
     ],
   }, ...(ramp.kind === 'access' && ramp.ruleSet === 'own' ? [ownRules] : [])];
 }

@@ -35,6 +35,8 @@ describe('layout', () => {
     expect(heightAt(layout, layout.run / 2)).toBeCloseTo(rise / 2, 6);
   });
 
+  test('a way up to a car park may turn tightly where it is gentle', () => expect(layoutOf({ shape: 'curved', kind: 'drive', radius: 6000, width: 3500, slope: 8 }, 3000).run).toBe(24_000));
+
   test.each([
     ['model.err.ramp.rise', {}, 0],
     ['model.err.ramp.radius', { shape: 'curved', radius: 600 }, 500],
