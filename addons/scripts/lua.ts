@@ -12,6 +12,7 @@ export interface ScriptTool {
 export interface LuaRun {
   source: string;
   tools: readonly ScriptTool[];
+  inputs?: Readonly<Record<string, unknown>>; // what the person answered, as `wj.inputs`
   call(tool: string, args: unknown): Promise<unknown>;
   print(text: string): void;
   wasm?: string; // address of the engine
@@ -25,7 +26,7 @@ const OVER = 'This script is stopped: it ran for {n} steps. Does a loop never en
 
 const factories = new Map<string, LuaFactory>();
 
-export async function runLua({ source, tools, call, print, wasm = '', budget = DEFAULT_BUDGET }: LuaRun): Promise<void> {
+export async function runLua({ source, tools, inputs = {}, call, print, wasm = '', budget = DEFAULT_BUDGET }: LuaRun): Promise<void> {
   let factory = factories.get(wasm);
   if (!factory) factories.set(wasm, (factory = new LuaFactory(wasm || undefined)));
   const lua = await factory.createEngine({ enableProxy: false, traceAllocations: true }).catch((error: unknown) => {
@@ -38,6 +39,7 @@ export async function runLua({ source, tools, call, print, wasm = '', budget = D
     lua.global.set('__print', (text: unknown) => print(String(text)));
     lua.global.set('__call', async (tool: string, args: unknown) => carry(await call(tool, byName(aliases.get(tool) ?? [], args))));
     lua.global.set('__tools', tools.map(({ name, help }) => ({ name, help })));
+    lua.global.set('__inputs', inputs);
     await lua.doString(PRELUDE.replace('BUDGET', String(budget * LUA_INSTR_PER_LINE)).replace('OVER', JSON.stringify(OVER.replace('{n}', budget.toLocaleString('en')))));
     lua.global.set('__source', source);
     await lua.doString('return __run()');
@@ -78,7 +80,8 @@ const PRELUDE = `
 local call, out, tools = __call, __print, __tools
 local sethook, load, tostring, select, concat, error = debug.sethook, load, tostring, select, table.concat, error
 __call, __print, __tools = nil, nil, nil
-wj = { null = setmetatable({}, { __tostring = function() return "null" end }) }
+wj = { inputs = __inputs, null = setmetatable({}, { __tostring = function() return "null" end }) }
+__inputs = nil
 local function clean(value)
   if type(value) ~= "table" then return value end
   if value.__wjnull then return wj.null end

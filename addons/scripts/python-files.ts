@@ -7,6 +7,6 @@ import lock from 'pyodide/pyodide-lock.json?url';
 import loader from 'pyodide/pyodide.mjs?url';
 import library from 'pyodide/python_stdlib.zip?url';
 
-const files = [loader, interpreter, glue, lock, library];
+export const pythonFiles = (): string[] => [loader, interpreter, glue, lock, library].map((file) => new URL(file, import.meta.url).href);
 
-export const pythonFolder = (): string => new URL('.', new URL(files[0], import.meta.url)).href;
+export const pythonFolder = (): string => new URL('.', pythonFiles()[0]).href;

@@ -7,7 +7,6 @@ import type { ScriptTool } from './lua';
 interface Pyodide {
   setStdout(to: { batched(text: string): void }): void;
   setStderr(to: { batched(text: string): void }): void;
-  toPy(value: unknown): PyDict;
   globals: { get(name: string): (() => PyDict) & { destroy(): void } };
   runPythonAsync(source: string, options: { globals: PyDict; filename: string }): Promise<unknown>;
   runPython(source: string, options: { globals: PyDict }): unknown;
@@ -20,14 +19,18 @@ interface PyDict {
 export interface PythonRun {
   source: string;
   tools: readonly ScriptTool[];
+  inputs?: Readonly<Record<string, unknown>>; // what the person answered, as `wj.inputs`
   call(tool: string, args: unknown): Promise<unknown>;
   print(text: string): void;
   base: string; // address of the folder with the interpreter
+  /// The line at which the run rests, and what gives the next one once it may go on.
+  hold?: number;
+  held?(line: number): Promise<number>;
 }
 
 let loading: Promise<Pyodide> | null = null;
 
-export async function runPython({ source, tools, call, print, base }: PythonRun): Promise<void> {
+export async function runPython({ source, tools, inputs = {}, call, print, base, hold = 0, held }: PythonRun): Promise<void> {
   loading ??= (import(/* @vite-ignore */ `${base}pyodide.mjs`) as Promise<{ loadPyodide(options: { indexURL: string }): Promise<Pyodide> }>).then(({ loadPyodide }) => loadPyodide({ indexURL: base }));
   const python = await loading.catch((error: unknown) => {
     loading = null; // the next run asks again
@@ -40,12 +43,20 @@ export async function runPython({ source, tools, call, print, base }: PythonRun)
   try {
     setUp.set('call', async (tool: string, args: string) => JSON.stringify((await call(tool, JSON.parse(args))) ?? null));
     setUp.set('tools', JSON.stringify(tools));
+    setUp.set('inputs', JSON.stringify(inputs));
     python.runPython(MODULE, { globals: setUp });
     own.set('__name__', '__main__');
+    if (held) {
+      setUp.set('source', source);
+      setUp.set('hold', hold);
+      setUp.set('held', held);
+      python.runPython(STEPPING, { globals: setUp });
+    }
     await python.runPythonAsync(source, { globals: own, filename: 'script.py' });
   } catch (error) {
     throw new Error(wordsOf(error), { cause: error });
   } finally {
+    if (held) python.runPython('import sys\nsys.settrace(None)', { globals: setUp });
     own.destroy();
     setUp.destroy();
   }
@@ -73,5 +84,31 @@ def add(tool):
     setattr(module, tool["name"], run)
 for each in json.loads(tools):
     add(each)
+module.inputs = json.loads(inputs)
 sys.modules["orvane"] = module
+`;
+
+/// Rests before the first line with code from the asked one on.
+const STEPPING = `
+def lines_of(code):
+    found = {line for _, _, line in code.co_lines() if line}
+    for each in code.co_consts:
+        if isinstance(each, types.CodeType):
+            found |= lines_of(each)
+    return found
+try:
+    coded = sorted(lines_of(compile(source, "script.py", "exec")))
+except SyntaxError:
+    coded = []
+def next_coded(line):
+    return next((each for each in coded if each >= line), 0)
+target = next_coded(hold)
+def trace(frame, event, arg):
+    global target
+    if frame.f_code.co_filename != "script.py":
+        return None
+    if event == "line" and frame.f_lineno == target:
+        target = next_coded(run_sync(held(target)))
+    return trace
+sys.settrace(trace)
 `;

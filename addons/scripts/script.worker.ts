@@ -2,16 +2,28 @@
 
 import wasm from 'wasmoon/dist/glue.wasm?url';
 import { runLua, type ScriptTool } from './lua';
+import { type LoadRecord, watchedFetch } from './runtimes';
 
-export type ToScript = { t: 'run'; source: string; tools: ScriptTool[]; python?: string } // address of the interpreter's folder
-  | { t: 'answer'; id: number; value?: unknown; fault?: string };
-export type FromScript = { t: 'call'; id: number; tool: string; args: unknown } | { t: 'print'; text: string } | { t: 'end'; fault?: string };
+export type ToScript =
+  | { t: 'run'; source: string; tools: ScriptTool[]; inputs: Record<string, unknown>; python?: string; hold?: number } // address of the interpreter's folder, and the line to rest at
+  | { t: 'answer'; id: number; value?: unknown; fault?: string }
+  | { t: 'go'; hold: number };
+export type FromScript =
+  | { t: 'call'; id: number; tool: string; args: unknown }
+  | { t: 'print'; text: string }
+  | { t: 'held'; line: number }
+  | ({ t: 'load' } & LoadRecord)
+  | { t: 'end'; fault?: string };
 
 const say = (message: FromScript) => postMessage(message);
+globalThis.fetch = watchedFetch(globalThis.fetch, (record) => say({ t: 'load', ...record }));
+
 const waiting = new Map<number, { done(value: unknown): void; fail(error: Error): void }>();
 let calls = 0;
+let goOn: ((hold: number) => void) | null = null;
 
 onmessage = async ({ data }: MessageEvent<ToScript>) => {
+  if (data.t === 'go') return goOn?.(data.hold);
   if (data.t === 'answer') {
     const call = waiting.get(data.id);
     waiting.delete(data.id);
@@ -22,9 +34,14 @@ onmessage = async ({ data }: MessageEvent<ToScript>) => {
       waiting.set(++calls, { done, fail });
       say({ t: 'call', id: calls, tool, args });
     });
+  const held = (line: number) =>
+    new Promise<number>((done) => {
+      goOn = done;
+      say({ t: 'held', line });
+    });
   try {
     const print = (text: string) => say({ t: 'print', text });
-    if (data.python) await (await import('./python')).runPython({ ...data, call, print, base: data.python });
+    if (data.python) await (await import('./python')).runPython({ ...data, call, print, base: data.python, ...(data.hold && { held }) });
     else await runLua({ ...data, call, print, wasm: new URL(wasm, location.href).href });
     say({ t: 'end' });
   } catch (error) {

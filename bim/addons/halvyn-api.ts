@@ -20,7 +20,7 @@ const [puzzle] = iconNames('puzzle');
 const MOST_PICTURE = 200_000; // characters
 const GROUP = /^[a-z0-9][a-z0-9-]{0,40}$/;
 
-export type MakePanel = (part: Pick<PanelPart, 'id' | 'title'>) => PanelHandle;
+export type MakePanel = (part: Pick<PanelPart, 'id' | 'title' | 'below'>) => PanelHandle;
 
 export function makeHalvynApi(loader: AddonLoader, own: OwnAddon, { panelTab, panelSection }: Record<'panelTab' | 'panelSection', MakePanel>): HalvynApi {
   const { id, manifest, track } = own;
@@ -200,7 +200,7 @@ export function makeHalvynApi(loader: AddonLoader, own: OwnAddon, { panelTab, pa
       changed: () => defaults.changed(),
     },
     draw: {
-      tools: async () => (await openModel().model.tools(own)).map(({ name, title = name, description = '', inputSchema = {} }) => ({ name, title, description, inputSchema })),
+      tools: async () => (await openModel().model.tools(own)).map(({ name, title = name, description = '', group, inputSchema = {} }) => ({ name, title, description, group: group === 'edit' ? group : 'read', inputSchema })),
       async run(tool, args = {}) {
         const { model } = openModel();
         const { result, guids } = await model.runTool(own, tool, args);

@@ -12,13 +12,14 @@ import './panels.css';
 const [puzzle, grip] = iconNames('puzzle', 'grip-vertical');
 const SHARED = 'addon-sections';
 
-export function panelTab({ id, title }: Pick<PanelPart, 'id' | 'title'>): PanelHandle {
-  const element = h('div', { class: 'addon-panel stack', 'data-addon-panel': id });
-  return { element, ...palette(`addon:${id}`, title, element) };
+export function panelTab({ id, title, below }: Pick<PanelPart, 'id' | 'title' | 'below'>): PanelHandle {
+  const element = h('div', { class: below ? 'addon-panel wide' : 'addon-panel stack', 'data-addon-panel': id });
+  return { element, ...palette(`addon:${id}`, title, element, below) };
 }
 
-function palette(id: string, label: string, element: HTMLElement): { show(): void; remove: Dispose } {
-  const remove = whenJoined(({ app }) => app.ST.workspace!.addPalette({ id, label, icon: puzzle, side: 'right', with: 'panel', element }, 'panel'));
+function palette(id: string, label: string, element: HTMLElement, below = false): { show(): void; remove: Dispose } {
+  const place = below ? ({ side: 'bottom', with: 'problems', tall: true } as const) : ({ side: 'right', with: 'panel' } as const);
+  const remove = whenJoined(({ app }) => app.ST.workspace!.addPalette({ id, label, icon: puzzle, element, ...place }, place.with));
   return { remove, show: () => void joinedNow()?.app.ST.workspace?.reveal(id) };
 }
 

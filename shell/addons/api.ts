@@ -123,6 +123,8 @@ export interface SettingsSection {
 export interface PanelPart {
   id: string;
   title: string;
+  /// Of a tab: it stands below the views, where it is wide, and not beside the Properties.
+  below?: boolean;
   /// Fills it, once.
   render(element: HTMLElement): void;
 }
@@ -532,7 +534,7 @@ export interface HalvynGuards {
 
 /// The tools with which assistants build, for add-ons: walls, doors, floors and more by their names.
 export interface HalvynDraw {
-  tools(): Promise<{ name: string; title: string; description: string; inputSchema: object }[]>;
+  tools(): Promise<{ name: string; title: string; description: string; group: 'read' | 'edit'; inputSchema: object }[]>;
   /// Gives what the tool answers, or fails with what it refuses. A change is one undo step.
   run(tool: string, args?: Record<string, unknown>): Promise<Record<string, unknown>>;
   /// GlobalIds of the elements that `run` has made and that are still there.

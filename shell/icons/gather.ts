@@ -43,7 +43,7 @@ export function icons(root: string): Plugin {
 
 function namedIcons(root: string): string[] {
   const names = new Set(Object.keys(ownDrawings));
-  for (const file of sources(root, ['shell', 'bim', 'drafting', 'modeller', 'page'])) {
+  for (const file of sources(root, ['shell', 'bim', 'drafting', 'modeller', 'page', 'addons'])) {
     if (file.startsWith('shell/icons/')) continue;
     const source = readFileSync(join(root, file), 'utf8');
     for (const pattern of NAMED) for (const found of source.matchAll(pattern)) names.add(found[1]);

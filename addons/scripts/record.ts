@@ -1,0 +1,291 @@
+/// Turns what the person did between Record and Stop into a Python script that does it again. It compares two pictures of
+/// the model, taken through the tools, and writes what is new or other as their calls. What no tool does is told in
+/// comments. Elements that were there before are found again by their place in the tools' lists.
+
+import { pyName, pythonLiteral, Reference } from './tools';
+
+type Point = [x: number, y: number];
+type Call = (tool: string, args: Record<string, unknown>) => Promise<Record<string, unknown>>;
+
+interface Opening {
+  guid: string;
+  kind: string;
+  type: string;
+  offset: number;
+  width: number;
+  height: number;
+  sill?: number;
+}
+
+interface Wall {
+  guid: string;
+  a: Point;
+  b: Point;
+  curved?: boolean;
+  type: string;
+  height: number;
+  openings: Opening[];
+  level: string; // GlobalId
+  levelName: string;
+}
+
+interface Level {
+  name: string;
+  guid: string;
+  elevation: number;
+  height: number;
+}
+
+export interface Snapshot {
+  levels: Level[];
+  walls: Wall[];
+  types: Record<string, number>; // elements by class
+  grids: string[];
+}
+
+export interface Step {
+  tool: string;
+  args: Record<string, unknown>;
+  as?: string; // the variable that later steps use
+}
+
+export interface Recorded {
+  text: string;
+  steps: number;
+  comments: number;
+  calls: Step[];
+}
+
+export interface Recorder {
+  readonly active: boolean;
+  start(): Promise<Snapshot>;
+  /// How many steps the script would have now.
+  count(): Promise<number>;
+  stop(): Promise<Recorded>;
+  cancel(): void;
+}
+
+export function createRecorder(call: Call): Recorder {
+  let first: Snapshot | null = null;
+  return {
+    get active() {
+      return first !== null;
+    },
+    start: async () => (first = await snapshot(call)),
+    async count() {
+      const before = first;
+      return before ? difference(before, await snapshot(call)).steps.length : 0;
+    },
+    async stop() {
+      const before = first;
+      if (!before) return { text: '', steps: 0, comments: 0, calls: [] };
+      const change = difference(before, await snapshot(call));
+      first = null;
+      return { text: scriptOf(change), steps: change.steps.length, comments: change.comments.length, calls: change.steps };
+    },
+    cancel: () => void (first = null),
+  };
+}
+
+async function snapshot(call: Call): Promise<Snapshot> {
+  const { levels = [], types = {}, grids = [] } = (await call('model_describe', {})) as unknown as Partial<Snapshot>;
+  const walls: Wall[] = [];
+  for (const { guid, name } of levels) {
+    for (let offset = 0, more = true; more; ) {
+      const part = (await call('walls_list', { level: guid, offset })) as { walls: Wall[]; total: number };
+      walls.push(...part.walls.map((wall) => ({ ...wall, level: guid, levelName: name })));
+      offset += part.walls.length;
+      more = part.walls.length > 0 && offset < part.total;
+    }
+  }
+  return { levels: levels.map(({ name, guid, elevation, height }) => ({ name, guid, elevation: elevation ?? 0, height })), walls, types, grids: [...grids] };
+}
+
+// ---- what changed
+
+const MEETING = 1; // mm
+
+interface Lookup {
+  name: string;
+  note: string;
+  guid?: string; // a wall …
+  level?: string;
+  index?: number;
+  oguid?: string; // … or an opening in one
+  wall?: Lookup;
+  opening?: number;
+}
+
+export interface Difference {
+  steps: Step[];
+  lookups: Lookup[];
+  comments: string[];
+}
+
+const near = (p: Point, q: Point): boolean => Math.hypot(p[0] - q[0], p[1] - q[1]) <= MEETING;
+const sameSize = (a = 0, b = 0): boolean => Math.abs(a - b) <= MEETING;
+const counted = (n: number, what: string): string => `${n} ${what}${n > 1 ? 's' : ''}`;
+
+/// New walls that go on from each other, as `walls_add` draws them in one call.
+export function chainsOf(walls: readonly Wall[]): Wall[][] {
+  const left = [...walls];
+  const chains: Wall[][] = [];
+  for (let next = left.shift(); next; next = left.shift()) {
+    const chain = [next];
+    for (;;) {
+      const last = chain[chain.length - 1];
+      const at = left.findIndex((wall) => wall.level === last.level && (wall.type ?? '') === (last.type ?? '') && sameSize(wall.height, last.height) && near(wall.a, last.b));
+      if (at < 0) break;
+      chain.push(...left.splice(at, 1));
+    }
+    chains.push(chain);
+  }
+  return chains;
+}
+
+export function difference(before: Snapshot, after: Snapshot): Difference {
+  const steps: Step[] = [];
+  const comments: string[] = [];
+  const { lookups, wallBefore, openingBefore } = lookupsIn(before);
+  const known = new Map(before.walls.map((wall) => [wall.guid, wall]));
+  const openingsThen = new Map(before.walls.flatMap((wall) => wall.openings.map((opening) => [opening.guid, { opening, wall }] as const)));
+  const named = new Map<string, Reference>(); // new walls, as later steps call them
+  const made = new Map<string, Step>(); // the step that draws each
+
+  // by its name a script finds a level in other models, too
+  const nameOf = (level: string): string => {
+    const own = after.levels.find(({ guid }) => guid === level)?.name ?? '';
+    return own.trim() && after.levels.filter(({ name }) => name.trim().toLowerCase() === own.trim().toLowerCase()).length === 1 ? own : level;
+  };
+  const usualHeight = (level: string): number => {
+    const own = after.levels.find(({ guid }) => guid === level);
+    const above = after.levels.filter(({ elevation }) => own && elevation > own.elevation + MEETING).sort((a, b) => a.elevation - b.elevation)[0];
+    return own ? (above ? above.elevation - own.elevation : own.height) : 0;
+  };
+
+  const fresh = after.walls.filter(({ guid }) => !known.has(guid));
+  const curved = fresh.filter((wall) => wall.curved);
+  if (curved.length) comments.push(`${counted(curved.length, 'curved wall')} can't be drawn by a tool: draw them by hand.`);
+  for (const [i, chain] of chainsOf(fresh.filter((wall) => !wall.curved)).entries()) {
+    const [{ a, level, type, height }] = chain;
+    const closed = chain.length > 2 && near(chain[chain.length - 1].b, a);
+    const points = [a, ...chain.map(({ b }) => b)];
+    const step: Step = { tool: 'walls_add', args: { level: nameOf(level), points: closed ? points.slice(0, -1) : points, ...(closed && { closed }), type, ...(!sameSize(height, usualHeight(level)) && { height }) } };
+    steps.push(step);
+    chain.forEach(({ guid }, k) => {
+      named.set(guid, new Reference(`walls${i + 1}[${k}]`));
+      made.set(guid, step);
+    });
+  }
+
+  for (const wall of after.walls) {
+    const old = known.get(wall.guid);
+    if (!old) continue;
+    const change = { ...(!near(wall.a, old.a) && { a: wall.a }), ...(!near(wall.b, old.b) && { b: wall.b }), ...(wall.type !== old.type && { type: wall.type }) };
+    if (Object.keys(change).length) steps.push({ tool: 'walls_change', args: { guid: wallBefore(wall.guid), ...change } });
+    else if (!sameSize(wall.height, old.height)) comments.push(`The height of ${placeOf(before, wall.guid)} was changed: change it by hand.`);
+  }
+
+  const wallRef = (guid: string): Reference => {
+    const step = made.get(guid);
+    if (step) step.as = named.get(guid)!.text.replace(/\[.*/, '');
+    return named.get(guid) ?? wallBefore(guid);
+  };
+  for (const wall of after.walls) {
+    for (const opening of wall.openings) {
+      const { guid, kind, type, offset, width, height, sill } = opening;
+      const then = openingsThen.get(guid);
+      const size = { width, height, ...(sill !== undefined && { sill }) };
+      if (!then) {
+        if (wall.curved && !known.has(wall.guid)) comments.push(`A ${kind} stands in a curved wall: place it by hand.`);
+        else steps.push({ tool: 'opening_add', args: { wall: wallRef(wall.guid), kind, offset, ...size, type } });
+        continue;
+      }
+      const other = Object.entries({ offset, ...size }).filter(([key, value]) => !sameSize(value, then.opening[key as 'offset']));
+      const moved = then.wall.guid !== wall.guid;
+      if (!other.length && !moved && type === then.opening.type) continue;
+      steps.push({ tool: 'opening_change', args: { guid: openingBefore(guid), ...(moved && { wall: wallRef(wall.guid), offset }), ...Object.fromEntries(other), ...(type !== then.opening.type && { type }) } });
+    }
+  }
+
+  // what no tool does
+  const now = new Set(after.walls.map(({ guid }) => guid));
+  const gone = before.walls.filter(({ guid }) => !now.has(guid)).length;
+  if (gone) comments.push(`${counted(gone, 'wall')} went: delete ${gone > 1 ? 'them' : 'it'} by hand.`);
+  const openingsNow = new Set(after.walls.flatMap(({ openings }) => openings.map(({ guid }) => guid)));
+  for (const kind of ['door', 'window']) {
+    const lost = [...openingsThen.values()].filter(({ opening, wall }) => opening.kind === kind && !openingsNow.has(opening.guid) && now.has(wall.guid)).length;
+    if (lost) comments.push(`${counted(lost, kind)} went: delete ${lost > 1 ? 'them' : 'it'} by hand.`);
+  }
+  for (const { guid, name, elevation, height } of after.levels) {
+    const old = before.levels.find((level) => level.guid === guid);
+    if (!old) comments.push(`The level "${name}" was added at ${Math.round(elevation)} mm: add it before you run this in another model.`);
+    else if (old.name !== name || !sameSize(old.elevation, elevation) || !sameSize(old.height, height)) comments.push(`The level "${name}" was changed: change it by hand.`);
+  }
+  const grids = after.grids.filter((tag) => !before.grids.includes(tag));
+  if (grids.length) comments.push(`Grid lines were drawn (${grids.join(', ')}): wj.grid_add draws some.`);
+  for (const [cls, n] of Object.entries(after.types)) {
+    const more = n - (before.types[cls] ?? 0);
+    if (more > 0 && !/^ifc(wall|wallstandardcase|door|window|openingelement|space|buildingstorey|building|site|grid)$/i.test(cls)) comments.push(`${more} ${cls} more than before${/^ifcslab$/i.test(cls) ? ': wj.floor_add draws floors' : ''}.`);
+  }
+  return { steps, lookups, comments };
+}
+
+const placeOf = ({ walls }: Snapshot, guid: string): string => {
+  const wall = walls.find((each) => each.guid === guid)!;
+  return `wall ${indexOn(walls, wall) + 1} on ${wall.levelName || 'its level'}`;
+};
+const indexOn = (walls: readonly Wall[], { level, guid }: Wall): number => walls.filter((each) => each.level === level).findIndex((each) => each.guid === guid);
+
+/// Names for elements of the first snapshot, each given once.
+function lookupsIn(before: Snapshot) {
+  const lookups: Lookup[] = [];
+  const nextName = () => `old${lookups.length + 1}`;
+  const wallLookup = (guid: string): Lookup => {
+    const known = lookups.find((each) => each.guid === guid);
+    if (known) return known;
+    const wall = before.walls.find((each) => each.guid === guid)!;
+    const made = { name: nextName(), note: placeOf(before, guid), guid, level: wall.levelName.trim() || wall.level, index: indexOn(before.walls, wall) };
+    lookups.push(made);
+    return made;
+  };
+  return {
+    lookups,
+    wallBefore: (guid: string) => new Reference(wallLookup(guid).name),
+    openingBefore(oguid: string) {
+      const known = lookups.find((each) => each.oguid === oguid);
+      if (known) return new Reference(known.name);
+      const host = before.walls.find(({ openings }) => openings.some(({ guid }) => guid === oguid))!;
+      const opening = host.openings.findIndex(({ guid }) => guid === oguid);
+      const wall = wallLookup(host.guid);
+      const made = { name: nextName(), note: `the ${host.openings[opening].kind} on ${wall.note}`, oguid, wall, opening };
+      lookups.push(made);
+      return new Reference(made.name);
+    },
+  };
+}
+
+// ---- the script
+
+/// Names from the model stand in comments, too: none may go on as code.
+const comment = (text: string): string => `# ${text.replace(/[\p{Cc}\u2028\u2029]+/gu, ' ')}`;
+const MOST_LISTED = 500; // walls in one answer of `walls_list`
+
+export function scriptOf({ steps, lookups, comments }: Difference): string {
+  const lines = ['import orvane as wj', ''];
+  if (lookups.length) {
+    lines.push('# Elements that were there before Record, found again by their place in the lists.');
+    for (const { name, note, level, index = 0, wall, opening } of lookups) {
+      const passed = Math.floor(index / MOST_LISTED) * MOST_LISTED;
+      if (!wall) lines.push(`${name}_w = wj.walls_list(level=${pythonLiteral(level)}${passed ? `, offset=${passed}` : ''})["walls"][${index - passed}]`, `${name} = ${name}_w["guid"]  ${comment(note)}`);
+      else lines.push(`${name} = ${wall.name}_w["openings"][${opening}]["guid"]  ${comment(note)}`);
+    }
+    lines.push('');
+  }
+  for (const { tool, args, as } of steps) {
+    const call = `wj.${tool}(${Object.entries(args).map(([key, value]) => `${pyName(key)}=${pythonLiteral(value)}`).join(', ')})`;
+    lines.push(as ? `${as} = ${call}["walls"]` : call);
+  }
+  if (comments.length) lines.push(...(steps.length ? [''] : []), ...comments.map(comment));
+  return `${lines.join('\n')}\n`;
+}
