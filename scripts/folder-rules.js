@@ -77,7 +77,7 @@ function faultOf(file, target, typeOnly) {
 }
 
 const shows = (file) => /-ui\.ts$/.test(file);
-const joins = (file) => /(^|\/)install\.ts$/.test(file) || file.startsWith('page/');
+const joins = (file) => /(^|\/)install\.ts$|^addons\/[^/]+\/main\.ts$/.test(file) || file.startsWith('page/');
 
 // ------------------------------------------------------------------------------------------------
 

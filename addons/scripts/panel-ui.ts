@@ -40,7 +40,9 @@ export function makePanel(api: HalvynApi, store: ScriptStore, storeChanged: () =
       line.setAttribute('role', 'button');
       line.tabIndex = 0;
       line.onclick = () => goTo(at);
-      line.onkeydown = ({ key }) => key === 'Enter' && goTo(at);
+      line.onkeydown = ({ key }) => {
+        if (key === 'Enter') goTo(at);
+      };
       gutterMarks.fault = at;
       paintGutter();
     }
