@@ -1,13 +1,14 @@
 /// Sheets as one CAD drawing. Each view stands in model space at true size, plans where they are in the building; each
 /// sheet is a layout, on which viewports show the views at their scales.
 
+import { runInSlices } from '../../base/slices';
 import { CadOut, type CadViewport } from '../../formats/dwg/cad-out';
 import type { DrawingModel } from '../../formats/dwg/model';
-import { modelDxf } from '../../formats/dxf/write';
 import { writeDrawing } from '../../shell/drawing/write/write-drawing';
 import { t } from '../../shell/texts/i18n';
 import { isMetric } from '../../shell/units/display';
 import { displayUnit } from '../core/lengths';
+import { nextTurn } from '../ifc/api';
 import type { Sheet } from '../views/records/sheets';
 import { moved, viewTitle, type ComposedSheet, type ComposedView } from './compose';
 import { isCadLayer } from './drawing/sketch';
@@ -35,7 +36,10 @@ interface Options {
   signal?: AbortSignal;
 }
 
-export function cadModel(sheets: readonly (ComposedSheet & { name: string })[], { table, of, plots, signal }: Options): DrawingModel {
+/// The page gets its turn between views and sheets.
+export const cadModel = (...asked: Parameters<typeof modelling>): Promise<DrawingModel> => runInSlices(modelling(...asked), nextTurn);
+
+function* modelling(sheets: readonly (ComposedSheet & { name: string })[], { table, of, plots, signal }: Options): Generator<void, DrawingModel> {
   const scales = sheets.flatMap(({ views }) => views.flatMap(({ cell, ratio }) => (cell.paper ? [] : ratio)));
   const out = new CadOut({ metric: isMetric(displayUnit()), ratio: scales[0] ?? 100, plots: plots && { named: plots.named, space: plots.space }, nameOf: (layer) => (isCadLayer(layer) ? t(`cad.layer.${layer}`) : layer) });
   const stands = new Map<string, { x: number; ratio: number }>();
@@ -54,7 +58,11 @@ export function cadModel(sheets: readonly (ComposedSheet & { name: string })[], 
   };
   // the lowest plan stands where it is in the building
   const plans = sheets.flatMap(({ views }, at) => views.map((view) => ({ view, placed: of[at].views[view.i] }))).filter(({ placed }) => placed.kind === 'plan');
-  for (const { view, placed } of plans) standsAt(view, `${placed.kind}:${placed.ref}`);
+  for (const { view, placed } of plans) {
+    signal?.throwIfAborted();
+    standsAt(view, `${placed.kind}:${placed.ref}`);
+    yield;
+  }
   for (const [at, sheet] of sheets.entries()) {
     signal?.throwIfAborted();
     const viewports: CadViewport[] = [];
@@ -67,6 +75,7 @@ export function cadModel(sheets: readonly (ComposedSheet & { name: string })[], 
       }
       const { kind, ref } = of[at].views[i];
       const away = standsAt(view, `${kind}:${ref}`);
+      yield;
       const { x0, y0, x1, y1 } = cell.bounds;
       const middle = [(box[0] + box[2]) / 2, (box[1] + box[3]) / 2];
       viewports.push({ box: [box[0] - RIM, box[1] - RIM, box[2] + RIM, box[3] + RIM], ratio, at: [(x0 + x1) / 2 + (middle[0] - x) * ratio + away, (y0 + y1) / 2 + (middle[1] - y) * ratio] });
@@ -74,6 +83,7 @@ export function cadModel(sheets: readonly (ComposedSheet & { name: string })[], 
     }
     for (const block of sheet.blocks) items.push(...moved(block.items, block.x, block.y));
     out.sheet({ name: sheet.name, w: sheet.w, h: sheet.h, items, viewports, setup: setupOf(of[at].paper, sheet), styleSheet: styleSheetOf(table), plot: plots?.sheets }, 'sheet');
+    yield;
   }
   return out.model();
 }
@@ -88,7 +98,6 @@ function setupOf(paper: string, { w, h }: ComposedSheet): string {
 export async function cadFile(model: DrawingModel, format?: string, signal?: AbortSignal): Promise<{ bytes: Uint8Array<ArrayBuffer>; ext: 'dwg' | 'dxf'; mime: string; notes: string[] }> {
   const { ext, version } = CAD_FORMATS[cadFormat(format)];
   const own = { ...model, version };
-  if (ext === 'dxf') return { bytes: new TextEncoder().encode(modelDxf(own).text), ext, mime: 'image/vnd.dxf', notes: [] };
-  const { bytes, report } = await writeDrawing(own, version, null, signal);
-  return { bytes: new Uint8Array(bytes), ext, mime: 'image/vnd.dwg', notes: report.notes };
+  const { bytes, report } = await writeDrawing(own, ext === 'dxf' ? 'dxf' : version, null, signal);
+  return { bytes: new Uint8Array(bytes), ext, mime: `image/vnd.${ext}`, notes: report.notes };
 }

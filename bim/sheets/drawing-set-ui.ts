@@ -2,6 +2,7 @@
 /// none yet, and dimensions the plans.
 
 import { boxOf } from '../../base/plane';
+import { runInSlices } from '../../base/slices';
 import { busy, type BusyJob } from '../../shell/busy/busy';
 import { openDialog } from '../../shell/dialogs/dialog';
 import { h } from '../../shell/look/h';
@@ -15,6 +16,7 @@ import { readPlanAnnos, savePlanAnnos, type AnnoSpec } from '../annotation/notes
 import { displayUnit } from '../core/lengths';
 import { officeTextHeight, standardFor } from '../core/office/store';
 import type { HalvynContext } from '../core/state';
+import { nextTurn } from '../ifc/api';
 import type { IfcEditor } from '../model/editor';
 import type { DrawKit } from '../plan/draw/kit';
 import type { ProjectViews } from '../views/project-views';
@@ -98,7 +100,7 @@ async function drawingSet(app: HalvynContext, views: ProjectViews, desk: SheetDe
     const ratio = planScale(walls, roomOf(desk, wanted));
     const built = views.now.levels.filter(({ id }) => walls.some(({ storey }) => storey === id));
     const cuts = wanted.series.has('sections') && built.length && !views.now.sections.some(({ kind }) => kind === 'section') ? sectionCuts(built[0].guid, { walls, openings, stairs: await stairsOf(app, kit, built[0].id) }, OUTSIDE.marks * ratio) : [];
-    const first = [...cuts.map(placeSectionLine), ...(wanted.dimensions && wanted.series.has('plans') ? writtenOn(app, views, kit, built, ratio) : [])];
+    const first = [...cuts.map(placeSectionLine), ...(wanted.dimensions && wanted.series.has('plans') ? await runInSlices(writtenOn(app, views, kit, built, ratio), nextTurn) : [])];
     if (first.length) {
       change(first);
       await app.afterEdit();
@@ -167,12 +169,14 @@ function planScale(walls: readonly Wall[], [x0, y0, x1, y1]: Room): number {
 }
 
 /// Dimensions outside, and the marks of doors and windows, for plans without any.
-function writtenOn(app: HalvynContext, views: ProjectViews, kit: DrawKit, levels: readonly { id: number; guid: string }[], ratio: number): Operation[] {
+function* writtenOn(app: HalvynContext, views: ProjectViews, kit: DrawKit, levels: readonly { id: number; guid: string }[], ratio: number): Generator<void, Operation[]> {
   const w = kit.writer();
   const [dimensions, notes] = [readWallDimensions(w), readPlanAnnos(w)];
   const { walls = [], openings = [] } = kit.S.data ?? {};
   const look = { styles: readTagStyles(w), units: displayUnit(), height: (officeTextHeight(app.cur(), 'tag') ?? TAG) * ratio, turn: 0 };
-  return levels.flatMap(({ id, guid }): Operation[] => {
+  const made: Operation[] = [];
+  for (const { id, guid } of levels) {
+    yield;
     const view = views.annotationKey(`plan:${guid}`);
     const here = notes.filter((each) => !each.issue && each.view === view) as AnnoSpec[];
     const context = planContext(w, id, { walls, openings });
@@ -183,8 +187,9 @@ function writtenOn(app: HalvynContext, views: ProjectViews, kit: DrawKit, levels
     const { chains, specs } = free ? outsideRows(context, { outlines, ...common, existing: [], near, apart }) : { chains: [], specs: [] };
     const marks = here.some(({ kind }) => kind === 'mark') ? [] : markAllPlan(context, [], { ...TAGGED, ...common, measured: measuredBy([...here, ...chains]) }, look, ratio).specs;
     const written = [...chains, ...marks];
-    return [...(specs.length ? [saveWallDimensions(specs) as Operation] : []), ...(written.length ? [savePlanAnnos(written) as Operation] : [])];
-  });
+    made.push(...(specs.length ? [saveWallDimensions(specs) as Operation] : []), ...(written.length ? [savePlanAnnos(written) as Operation] : []));
+  }
+  return made;
 }
 
 async function stairsOf(app: HalvynContext, kit: DrawKit, level: number) {

@@ -147,7 +147,7 @@ export function openPrintView(app: HalvynContext, desk: SheetDesk, kit: DrawKit,
 }
 
 async function writeCad(app: HalvynContext, composed: ComposedSheet & { name: string }, sheet: Sheet, format: string, table: PrintStyle, plots: PlotNames): Promise<void> {
-  const { bytes, ext, mime } = await busy({ title: app.t('sheet.drawing'), cancel: true }, ({ signal }) => cadFile(cadModel([composed], { table, of: [sheet], plots, signal }), format, signal));
+  const { bytes, ext, mime } = await busy({ title: app.t('sheet.drawing'), cancel: true }, async ({ signal }) => cadFile(await cadModel([composed], { table, of: [sheet], plots, signal }), format, signal));
   const saved = await app.host.download(bytes, `${safeName(composed.name)}.${ext}`, mime);
   if (saved) app.status(app.t('sheet.printed', { name: saved }), false, true);
 }

@@ -96,6 +96,13 @@ export class Sources {
     return this.ready.get(this.nameOf(view)) ?? null;
   }
 
+  /// Lets go what views draw, except for others that are still to come.
+  forget(placed: readonly Pick<PlacedView, 'kind' | 'ref' | 'ratio'>[], still: readonly Pick<PlacedView, 'kind' | 'ref'>[]): void {
+    const kept = new Set(still.map(({ kind, ref }) => `${kind}:${ref}`));
+    const gone = new Set(placed.map(({ kind, ref }) => `${kind}:${ref}`).filter((name) => !kept.has(name)));
+    for (const all of [this.cells, this.ready]) for (const name of all.keys()) if (gone.has(name.slice(0, name.lastIndexOf('@')))) all.delete(name);
+  }
+
   has(view: Pick<PlacedView, 'kind' | 'ref' | 'ratio'>): boolean {
     return !this.settle() && this.ready.has(this.nameOf(view));
   }

@@ -25,19 +25,34 @@ interface Content {
   pictures: ImageItem[]; // "I0" and so on in the content
 }
 
-/// The pages as a file, packed by the platform while the page stays usable.
-export async function toPdf(
-  lists: DrawList | readonly DrawList[],
-  { title = '', compress = true, fonts = [] }: { title?: string; compress?: boolean; fonts?: readonly TrueType[] } = {},
-): Promise<PdfPages> {
-  const uses = fonts.map((font, i) => new FontUse(font, `X${i}`));
-  const pages: Content[] = [];
-  for (const list of 'items' in lists ? [lists] : lists) {
-    const page = contentOf(list, uses);
+/// A file that gets its pages one by one, so that a long set never stands in memory as drawings.
+export class PdfOut {
+  private readonly uses = new Map<TrueType, FontUse>();
+  private readonly pages: Content[] = [];
+
+  constructor(private readonly title = '') {}
+
+  /// Packed by the platform, while the page stays usable. `fonts` are those that its texts may need.
+  async add(list: DrawList, fonts: readonly TrueType[] = [], compress = true): Promise<void> {
+    for (const font of fonts) if (!this.uses.has(font)) this.uses.set(font, new FontUse(font, `X${this.uses.size}`));
+    const page = contentOf(list, [...this.uses.values()]);
     const packed = compress ? await deflate(page.bytes) : null;
-    pages.push(packed ? { ...page, bytes: packed, deflated: true } : page);
+    this.pages.push(packed ? { ...page, bytes: packed, deflated: true } : page);
   }
-  return assemble(pages, title, uses);
+
+  get length(): number {
+    return this.pages.length;
+  }
+
+  finish(): PdfPages {
+    return assemble(this.pages, this.title, [...this.uses.values()]);
+  }
+}
+
+export async function toPdf(lists: DrawList | readonly DrawList[], { title = '', compress = true, fonts = [] }: { title?: string; compress?: boolean; fonts?: readonly TrueType[] } = {}): Promise<PdfPages> {
+  const out = new PdfOut(title);
+  for (const list of 'items' in lists ? [lists] : lists) await out.add(list, fonts, compress);
+  return out.finish();
 }
 
 /// The same at once, for those who can't wait.

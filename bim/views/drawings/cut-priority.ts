@@ -3,6 +3,7 @@
 /// its type's, else the project's for its category, else the built-in one.
 
 import { subtractPolygons } from '../../../base/overlay';
+import { runThrough } from '../../../base/slices';
 import { boxOf, centroidOf, inPolygon, isConvex, polygonArea, type Box, type Point } from '../../../base/plane';
 
 export const CUT_CATEGORIES = ['column', 'beam', 'wall', 'structuralFloor', 'roof', 'finish', 'other'] as const;
@@ -61,7 +62,12 @@ export function cutPriority(element?: CutElement | null, types?: PriorityTable, 
 
 /// New cut faces in which the stronger ones have taken their part of the weaker ones. What cuts is always the face as
 /// it came; a concave one cuts nothing, and neither does one with a hole or the hole itself. Equals don't cut.
-export function resolveCuts<T extends Loops>(faces: readonly T[], { use = true, types, cats }: CutOptions = {}): (Omit<T, 'loops'> & { loops: Point[][] })[] {
+export const resolveCuts = <T extends Loops>(faces: readonly T[], options?: CutOptions): Resolved<T>[] => runThrough(resolvingCuts(faces, options));
+
+type Resolved<T> = Omit<T, 'loops'> & { loops: Point[][] };
+
+/// The same in steps, one for each face.
+export function* resolvingCuts<T extends Loops>(faces: readonly T[], { use = true, types, cats }: CutOptions = {}): Generator<void, Resolved<T>[]> {
   const copies = faces.map(({ loops, ...face }) => ({ ...face, loops: loops.map((loop) => loop.map(([x, y]): Point => [x, y])) }));
   if (!use || faces.length < 2) return copies;
   const ranked = copies.map((face, i) => {
@@ -70,14 +76,15 @@ export function resolveCuts<T extends Loops>(faces: readonly T[], { use = true, 
     return { face, rank: cutPriority({ ...element, ...own }, types, cats), cutters: cuttersOf(face.loops) };
   });
   ranked.sort((a, b) => b.rank - a.rank);
-  ranked.forEach(({ face, rank }, at) => {
+  for (const [at, { face, rank }] of ranked.entries()) {
     for (const stronger of ranked.slice(0, at)) {
       if (stronger.rank === rank) continue;
       for (const { loop, box } of stronger.cutters) {
         face.loops = face.loops.flatMap((own) => (meet(boxOf(own), box) ? outside(own, loop) : [own]));
       }
     }
-  });
+    yield;
+  }
   return copies;
 }
 

@@ -9,7 +9,7 @@ import { BoxGrid } from '../../../base/box-grid';
 import type { Box, Point } from '../../../base/plane';
 import { chainLoops, triCut } from '../../plan/cut/plane-cut';
 import { oriented } from '../../plan/cut/storey-cut';
-import { categoryOfClass, cutPriority, resolveCuts, type CutElement, type PriorityTable } from './cut-priority';
+import { categoryOfClass, cutPriority, resolvingCuts, type CutElement, type PriorityTable } from './cut-priority';
 import { DepthImage } from './depth-image';
 import { edgesOf, RIM, type Edges } from './feature-edges';
 import { mergeCollinear } from './merge-lines';
@@ -186,7 +186,8 @@ export function* projecting(elements: Iterable<ElementTris>, request: ViewReques
   const merged = mergeCollinear(lines);
   const [types, cats] = [priorities?.types, priorities?.cats];
   cuts.sort((a, b) => cutPriority(a.element, types, cats) - cutPriority(b.element, types, cats));
-  const faces = resolveCuts(cuts, { use: request.cutPriority !== false, types, cats }).flatMap((face): CutFace[] => {
+  yield;
+  const faces = (yield* resolvingCuts(cuts, { use: request.cutPriority !== false, types, cats })).flatMap((face): CutFace[] => {
     const loops = request.box ? face.loops.map((loop) => clipPoly(loop, box)).filter((loop) => loop.length >= 3) : face.loops;
     return loops.length ? [{ ...face, loops }] : [];
   });

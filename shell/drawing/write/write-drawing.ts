@@ -1,4 +1,4 @@
-/// Writes a drawing model as a DWG file in a worker, so that the page goes on meanwhile.
+/// Writes a drawing model as a DWG or DXF file in a worker, so that the page goes on meanwhile.
 
 import type { DrawingModel } from '../../../formats/dwg/model';
 import type { Preview } from '../../../formats/dwg/write/sections';
@@ -8,7 +8,7 @@ import { workerStrings, type WorkerStrings } from '../read/read-dwg';
 
 export interface WriteRequest {
   model: PackedChunk;
-  version: string;
+  version: string; // of the DWG format, or "dxf"
   preview: Preview | null;
   words: WorkerStrings | null;
 }

@@ -141,7 +141,7 @@ test('a sheet carries notes, marks and a cloud of its own, and one step takes al
   await dialog.getByRole('button', { name: 'Close' }).last().click();
   await page.getByRole('dialog', { name: 'Save this sheet?' }).getByRole('button', { name: 'Don’t save' }).click();
   await press('Control+z');
-  expect(await saved()).toEqual([]);
+  await expect.poll(saved).toEqual([]);
 });
 
 test('walls that one view draws thick and red print so, and all black through the monochrome table; a set is written in its order', async () => {
