@@ -35,15 +35,16 @@ export interface Arranged {
 }
 
 /// All views in rows from the top left, at the largest usual scale at which they fit, but none larger than 1 : `least`.
-export function arrange(cells: readonly { i: number; cell: DrawingCell }[], [left, bottom, right, top]: Room, units: string, least = 0): Arranged {
+/// Those with a scale of their own keep it.
+export function arrange(cells: readonly { i: number; cell: DrawingCell; ratio?: number }[], [left, bottom, right, top]: Room, units: string, least = 0): Arranged {
   const room = [right - left - 2 * GAP, top - bottom - 2 * GAP];
   const scales = scalesFor(units).filter((ratio) => ratio > 0 && ratio >= least);
   let last: Arranged | null = null;
   for (const ratio of scales) {
-    const boxes = cells.map(({ i, cell }) => {
+    const boxes = cells.map(({ i, cell, ratio: own = ratio }) => {
       const { bounds, pad = [0, 0, 0, 0], paper } = cell.fitted?.(room[1] - TITLE) ?? cell;
-      const k = paper ? 1 : 1 / ratio;
-      return { i, pad, paper, w: (bounds.x1 - bounds.x0) * k + pad[0] + pad[2], h: (bounds.y1 - bounds.y0) * k + pad[1] + pad[3] + TITLE };
+      const k = paper ? 1 : 1 / own;
+      return { i, pad, paper, own, w: (bounds.x1 - bounds.x0) * k + pad[0] + pad[2], h: (bounds.y1 - bounds.y0) * k + pad[1] + pad[3] + TITLE };
     });
     const rows: { boxes: typeof boxes; w: number; h: number }[] = [];
     for (const box of boxes) {
@@ -62,8 +63,8 @@ export function arrange(cells: readonly { i: number; cell: DrawingCell }[], [lef
     const places = rows.flatMap((row) => {
       const space = fits ? (room[0] - row.w + GAP * (row.boxes.length - 1)) / (row.boxes.length + 1) : GAP;
       let x = left + GAP + space;
-      const placed = row.boxes.map(({ i, w, h, pad, paper }) => {
-        const place = { i, x: x + pad[0] + (w - pad[0] - pad[2]) / 2, y: y - (paper ? 0 : row.h - h) - pad[3] - (paper ? TITLE : 0) - (h - TITLE - pad[1] - pad[3]) / 2, ratio: paper ? 0 : ratio };
+      const placed = row.boxes.map(({ i, w, h, pad, paper, own }) => {
+        const place = { i, x: x + pad[0] + (w - pad[0] - pad[2]) / 2, y: y - (paper ? 0 : row.h - h) - pad[3] - (paper ? TITLE : 0) - (h - TITLE - pad[1] - pad[3]) / 2, ratio: paper ? 0 : own };
         x += w + space;
         return place;
       });

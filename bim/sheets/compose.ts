@@ -17,7 +17,7 @@ export interface DrawingCell {
   pad?: readonly [left: number, bottom: number, right: number, top: number]; // mm on paper round the bounds
   paper?: boolean; // its sizes are those of the paper, such as a schedule's
   bare?: boolean; // without its title and a scale
-  empty?: boolean; // a schedule without rows
+  empty?: boolean; // a schedule without rows, or a plan in which nothing stands
   north?: Point; // where north is on the paper, for plans
   /// For a CAD drawing hatches stay whole, and what hides something else is left to the caller.
   draw(place: Place, ratio: number, cad?: boolean): DrawItem[];

@@ -57,7 +57,8 @@ export function openDrawingSet(app: HalvynContext, views: ProjectViews, desk: Sh
   }));
   const block = h('select', { class: 'select' }, formats.titleBlocks.map(({ id, name, builtin }) => h('option', { value: id, selected: id === (last?.titleBlock ?? 'column') }, builtin ? t(`sf.tb.${id}`) : name)));
   const markers = views.now.sections.some(({ kind }) => kind === 'elevation');
-  const boxes = SERIES.filter((series) => markers || series !== 'interiors').map((series) => ({ series, box: h('input', { type: 'checkbox', checked: true }) }));
+  const details = views.now.callouts.length + views.now.dviews.length > 0;
+  const boxes = SERIES.filter((series) => (markers || series !== 'interiors') && (details || series !== 'details')).map((series) => ({ series, box: h('input', { type: 'checkbox', checked: true }) }));
   const dimensions = h('input', { type: 'checkbox', checked: true });
   const check = (box: HTMLInputElement, label: string) => h('label', { class: 'field check' }, box, h('span', null, label));
   const error = h('p', { class: 'bad', role: 'alert' });
@@ -126,7 +127,7 @@ function takeBack(editor: IfcEditor, mark: number): void {
 /// The sheets for all that stands on none yet.
 async function sheetsOf({ t }: HalvynContext, views: ProjectViews, desk: SheetDesk, built: readonly { guid: string }[], wanted: Wanted, { signal, progress }: BusyJob): Promise<Omit<Sheet, 'id'>[]> {
   const unit = displayUnit();
-  const { sheets, levels, sections } = views.now;
+  const { sheets, levels, sections, callouts, dviews } = views.now;
   const frame = { paper: wanted.paper, titleBlock: wanted.titleBlock };
   const room = roomOf(desk, wanted);
   const on = new Set(sheets.flatMap((sheet) => sheet.views.map(({ kind, ref }) => `${kind}:${ref}`)));
@@ -137,6 +138,10 @@ async function sheetsOf({ t }: HalvynContext, views: ProjectViews, desk: SheetDe
     elevations: free('elevation', ['north', 'east', 'south', 'west']),
     sections: free('section', sections.filter(({ kind }) => kind === 'section').map(({ guid }) => guid)),
     interiors: free('section', sections.filter(({ kind }) => kind === 'elevation').map(({ guid }) => guid)),
+    details: [
+      ...free('callout', callouts.map(({ id }) => id)).map((view) => ({ ...view, ratio: callouts.find(({ id }) => id === view.ref)!.scale })),
+      ...free('drafting', dviews.map(({ id }) => id)).map((view) => ({ ...view, ratio: dviews.find(({ id }) => id === view.ref)!.scale })),
+    ],
     schedules: free('schedule', TABLES),
   };
   const asked = SERIES.filter((series): series is keyof typeof drawn => series !== 'cover' && wanted.series.has(series));
@@ -146,7 +151,7 @@ async function sheetsOf({ t }: HalvynContext, views: ProjectViews, desk: SheetDe
   const laid = asked.flatMap((series) => {
     const measured = drawn[series].flatMap((view): SetView[] => {
       const cell = desk.sources.cellOf(view);
-      return cell && !cell.empty ? [{ ...view, cell }] : [];
+      return cell && !cell.empty ? [{ kind: view.kind, ref: view.ref, cell, ...(series === 'details' && { ratio: view.ratio }) }] : [];
     });
     return layOut(series, measured, room, unit, least);
   });

@@ -38,3 +38,9 @@ it('leaves the list of drawings its room on the cover, however long it is', () =
     expect(marks![1].x).toBeGreaterThan(A3[0]);
   }
 });
+
+it('packs details at scales of their own', () => {
+  const detail = (ref: string, size: number, ratio: number) => ({ ...view(ref, size, size), kind: 'drafting', ratio });
+  const sheets = layOut('details', [detail('a', 500, 5), detail('b', 1000, 10), detail('c', 1000, 5), detail('d', 5000, 5)], A3, 'mm', 50);
+  expect(sheets.map(({ views }) => views.map(({ ref, ratio }) => `${ref} ${ratio}`))).toEqual([['a 5', 'b 10'], ['c 5'], ['d 25']]);
+});

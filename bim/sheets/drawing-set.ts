@@ -7,14 +7,14 @@ import type { SectionLineSpec } from '../views/sections/section-lines';
 import type { Opening, Wall } from '../walls/wall';
 import { arrange, round, type Arranged } from './arrange';
 import { listSize } from './blocks';
-import type { DrawingCell } from './compose';
+import { scaleFor, type DrawingCell } from './compose';
 import type { Room } from './title-block';
 
-export const SERIES = ['cover', 'plans', 'ceilings', 'elevations', 'sections', 'interiors', 'schedules'] as const;
+export const SERIES = ['cover', 'plans', 'ceilings', 'elevations', 'sections', 'interiors', 'details', 'schedules'] as const;
 export type Series = (typeof SERIES)[number];
 
 /// The first number of each kind. Numbers that are taken are passed over.
-const FIRST: Readonly<Record<Series, number>> = { cover: 0, plans: 101, ceilings: 121, elevations: 201, sections: 301, interiors: 401, schedules: 601 };
+const FIRST: Readonly<Record<Series, number>> = { cover: 0, plans: 101, ceilings: 121, elevations: 201, sections: 301, interiors: 401, details: 501, schedules: 601 };
 
 const EDGE = 12; // mm from the frame of a cover
 const CORNER = 26; // mm that a north arrow takes
@@ -23,6 +23,7 @@ export interface SetView {
   kind: string;
   ref: string;
   cell: DrawingCell;
+  ratio?: number; // its own scale, for details
 }
 
 export interface SetSheet extends Pick<Sheet, 'number' | 'views' | 'marks'> {
@@ -31,15 +32,18 @@ export interface SetSheet extends Pick<Sheet, 'number' | 'views' | 'marks'> {
 }
 
 /// The views of a kind on as few sheets as hold them at the largest scale at which each of them fits a sheet alone.
+/// Details have scales of their own.
 export function layOut(series: Series, views: readonly SetView[], room: Room, units: string, least: number): Omit<SetSheet, 'number'>[] {
   if (!views.length) return [];
-  const placed = (some: readonly SetView[], ratio: number) => arrange(some.map(({ cell }, i) => ({ i, cell })), room, units, ratio);
-  const ratio = Math.max(least, ...views.filter(({ cell }) => !cell.paper).map((view) => placed([view], least).ratio));
+  const placed = (some: readonly SetView[], ratio: number) => arrange(some.map(({ cell, ratio: own }, i) => ({ i, cell, ...(own && { ratio: own }) })), room, units, ratio);
+  const details = series === 'details';
+  const ratio = details ? least : Math.max(least, ...views.filter(({ cell }) => !cell.paper).map((view) => placed([view], least).ratio));
   const sheets: { views: SetView[]; as: Arranged }[] = [];
-  for (const view of views) {
+  for (const each of views) {
+    const view = details ? { ...each, ratio: ownScale(each, room, units) } : each;
     const last = sheets.at(-1);
     const both = last && placed([...last.views, view], ratio);
-    if (both?.fits && both.ratio === ratio) Object.assign(last!, { views: [...last!.views, view], as: both });
+    if (both?.fits && (details || both.ratio === ratio)) Object.assign(last!, { views: [...last!.views, view], as: both });
     else sheets.push({ views: [view], as: placed([view], ratio) });
   }
   const isPlan = series === 'plans' || series === 'ceilings';
@@ -47,8 +51,16 @@ export function layOut(series: Series, views: readonly SetView[], room: Room, un
     series,
     titles: some.map(({ cell }) => cell.title),
     views: as.places.map(({ i, x, y, ratio: scale }): PlacedView => ({ kind: some[i].kind, ref: some[i].ref, x, y, ratio: scale })),
-    ...(series !== 'schedules' && { marks: [{ id: 'm1', type: 'scalebar', view: 0 }, ...(isPlan ? [{ id: 'm2', type: 'north', view: 0, x: room[2] - CORNER, y: room[3] - 4 } as const] : [])] }),
+    ...(series !== 'schedules' && !details && { marks: [{ id: 'm1', type: 'scalebar', view: 0 }, ...(isPlan ? [{ id: 'm2', type: 'north', view: 0, x: room[2] - CORNER, y: room[3] - 4 } as const] : [])] }),
   }));
+}
+
+/// The scale that a detail was given, or one that leaves others room beside it. One that is larger than the sheet is drawn
+/// smaller.
+function ownScale({ cell: { bounds }, ratio = 0 }: SetView, [x0, y0, x1, y1]: Room, units: string): number {
+  const [w, h] = [bounds.x1 - bounds.x0, bounds.y1 - bounds.y0];
+  const [wide, high] = [x1 - x0 - 2 * EDGE, y1 - y0 - 3 * EDGE];
+  return ratio && w / ratio <= wide && h / ratio <= high ? ratio : scaleFor(w, h, ratio ? [wide, high] : [wide / 2, high / 2], units);
 }
 
 /// The building above, its name and the list of so many drawings below.

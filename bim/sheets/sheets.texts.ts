@@ -58,6 +58,7 @@ export default texts({
   'dset.sections': 'Sections',
   'dset.sections.new': 'Sections: two are cut through the building',
   'dset.interiors': 'Elevations of rooms',
+  'dset.details': 'Details',
   'dset.schedules': 'Schedules',
   'dset.dimensions': 'Dimensions, and marks of doors and windows, in plans without any',
   'dset.go': 'Make the sheets',

@@ -157,9 +157,12 @@ export class Sources {
       // a scan may be larger than the drawing, and would lie over other views
       return pictures.length ? items.map((item) => (item.t === 'image' ? { ...item, clip: [x0, y0, x1, y1] as const } : item)) : items;
     };
+    const { walls, through, cut, below, above, drafting, symbols } = scene;
+    const stands = [walls, through, cut, below, above, drafting].some((list) => list.length > 0) || symbols.some(({ mark, callout: part }) => !mark && !part);
     return {
       north,
       title,
+      empty: !stands && !pictures.length && !scene.annos.length,
       bounds,
       pad,
       draw: (place, at, cad) => runThrough(steps(place, this.style(key, at, cad))),
