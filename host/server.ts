@@ -47,6 +47,7 @@ export interface DesktopHost {
   close(): Promise<void>;
 }
 
+export { LIBRARY_PORT, startLibrary } from './library';
 export { ownAddresses, RELAY_PORT, startLiveRelay } from './live-relay';
 
 export async function startHost({ pages, bridge, ports = [0], files = [], hosted = { on: false, levels: [] }, windowKeys, roots }: HostOptions): Promise<DesktopHost> {

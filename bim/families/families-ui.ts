@@ -13,6 +13,7 @@ import { wordsOf } from '../core/words-of';
 import { readMaterials } from '../model/project/materials';
 import type { DrawKit } from '../plan/draw/kit';
 import type { Operation, OpResult } from '../write/operation';
+import type { LibraryItem } from '../write/library-item';
 import type { ModelWriter } from '../write/writer';
 import { valueControl } from './editor/controls-ui';
 import { readFamilyElements } from './family-elements';
@@ -24,10 +25,11 @@ import { CATEGORIES, categoryKeyOf } from './hosts';
 import { takeFamily } from './placing-ui';
 import { sizesToCsv } from './size-table';
 import { dragToPlace } from '../library/drag-ui';
+import { listOnline, loadOnline } from '../library/online';
 import { solidPicture } from '../library/pictures-ui';
 import { starters } from './starters';
 
-const [plusIcon, editIcon, dotsIcon, inIcon, outIcon] = iconNames('plus', 'pencil', 'dots', 'upload', 'download');
+const [plusIcon, editIcon, dotsIcon, inIcon, outIcon, cloudIcon] = iconNames('plus', 'pencil', 'dots', 'upload', 'download', 'cloud');
 const JSON_FILES = [{ description: 'JSON', extensions: ['.json'] }];
 const TABLES = [{ description: 'CSV', extensions: ['.csv', '.tsv', '.txt'] }];
 
@@ -242,6 +244,31 @@ export function createFamiliesPanel(app: HalvynContext, kit: () => DrawKit): Fam
     const done = commit(importFamilies(recipes), file.name, 'model.verb.added', (why) => app.status(why, true));
     if (done) app.status(t('fam.import.done', { n: done.keys.length }), false, true);
   };
+  /// Families that the library service offers.
+  const fromLibrary = async () => {
+    const { entries } = await listOnline({ kind: 'family', per: 100 });
+    if (!entries.length) return app.status(t('fam.lib.none'), true);
+    const boxes = entries.map(() => h('input', { type: 'checkbox' }));
+    const error = h('p', { class: 'bad', role: 'alert' });
+    openDialog({
+      title: t('fam.lib.title'),
+      size: 'small',
+      content: h('div', { class: 'stack' }, h('div', { class: 'stack fam-offered' }, entries.map(({ name, maker }, i) => h('label', { class: 'field check' }, boxes[i], h('span', null, [name, maker].filter(Boolean).join(' · '))))), error),
+      buttons: [{ id: 'add', label: t('fam.item.add') }],
+      async accept() {
+        try {
+          const loaded = await Promise.all(entries.filter((_, i) => boxes[i].checked).map((entry) => loadOnline(entry)));
+          if (!loaded.length) return true;
+          const done = commit(importFamilies(loaded.map(({ item }) => item.family)), loaded[0].item.name, 'model.verb.added', (why) => void (error.textContent = why));
+          if (done) app.status(t('fam.import.done', { n: done.keys.length }), false, true);
+          return !!done;
+        } catch (problem) {
+          error.textContent = wordsOf(problem);
+          return false;
+        }
+      },
+    });
+  };
   const saveAll = async () => {
     const name = (app.cur()?.name ?? '').replace(/\.ifc$/i, '');
     const library = familyLibrary(kit().writer(), name);
@@ -266,6 +293,7 @@ export function createFamiliesPanel(app: HalvynContext, kit: () => DrawKit): Fam
     const detail = familyDetail(kit().writer());
     menu(event.currentTarget as Element, '', [
       { label: t('fam.import'), icon: inIcon, action: bringIn },
+      { label: t('fam.lib'), icon: cloudIcon, action: () => app.guard(fromLibrary) },
       { label: t('fam.savelib'), icon: outIcon, action: () => app.guard(saveAll) },
       { label: t('fam.list.save'), icon: outIcon, action: () => app.guard(saveList) },
       ...DETAIL_CHOICES.map((level, i) => ({ label: t(`fam.detail.${level}`), line: !i, checked: level === detail, action: () => commit(setFamilyDetail(level), t('fam.detail'), 'model.verb.changed') })),
@@ -299,4 +327,10 @@ function valuesText(family: FamilyRecipe, values: Values, t: HalvynContext['t'])
       return `${paramLabel(param)} ${shown}`;
     })
     .join(', ');
+}
+
+/// Adds a family of the library to the project.
+export function addFamilyItem(app: HalvynContext, kit: () => DrawKit, item: LibraryItem): void {
+  const done = kit().commit(importFamilies([item.family]), { label: item.name, verb: app.t('model.verb.added') });
+  if (done) app.status(app.t('fam.import.done', { n: done.keys.length }), false, true);
 }

@@ -6,6 +6,7 @@ import { h } from '../../shell/look/h';
 import type { HalvynContext } from '../core/state';
 import { watchSight } from '../core/watch-sight';
 import type { FamiliesPanel } from './families-ui';
+import { itemKinds, type ItemKind } from '../library/item-kinds';
 import { otherCards } from '../library/other-cards';
 import { FAMILY_OBJECT_TYPE } from './mark';
 import './families.css';
@@ -49,6 +50,11 @@ export function install(app: HalvynContext): Dispose {
 
   const cards: (typeof otherCards)[number] = (...given) => import('./library-cards-ui').then(({ wallCards }) => wallCards(...given));
   otherCards.push(cards);
+  const kinds: ItemKind[] = [
+    { fits: ({ kind, type }) => kind === 'type' && Array.isArray((type?.recipe as { layers?: unknown } | undefined)?.layers), label: 'typepack.item.add', take: async (_, __, item) => (await import('./type-pack-ui')).addTypeItem(app, kit, item) },
+    { fits: ({ kind }) => kind === 'family', label: 'fam.item.add', take: async (_, __, item) => (await import('./families-ui')).addFamilyItem(app, kit, item) },
+  ];
+  itemKinds.push(...kinds);
   const follow = () => {
     join();
     void making?.then((made) => made.refresh());
@@ -56,6 +62,7 @@ export function install(app: HalvynContext): Dispose {
   follow();
   return dispose(
     () => void otherCards.splice(otherCards.indexOf(cards), 1),
+    () => void itemKinds.splice(itemKinds.indexOf(kinds[0]), kinds.length),
     watchSight(element, () => void panel().then((made) => made.refresh())),
     app.palettes.add({ id: 'families', label: 'fam.title', icon: familyIcon, side: 'right', with: 'panel', element, actions: [actions] }),
     app.commands.add({ id: 'family.open', label: 'fam.open', tip: 'fam.open.tip', icon: familyIcon, run: open, why: noModel }),

@@ -1,6 +1,7 @@
 /// The Library panel: pictures of what can be placed, by kind or by name, and items from files. While something is
 /// being swapped, a choice takes its place.
 
+import { menu } from '../../shell/dialogs/menu';
 import { icon, iconNames } from '../../shell/icons/icon';
 import { h } from '../../shell/look/h';
 import { classLabel } from '../core/class-names';
@@ -22,7 +23,7 @@ import { compareSides, describeItem, describePlaced } from './swap-check';
 import { swapPlaced } from './swap-ui';
 import { symbolCards } from './symbol-cards-ui';
 
-const [fileIcon, swapIcon] = iconNames('file-import', 'replace');
+const [fileIcon, swapIcon, onlineIcon, moreIcon] = iconNames('file-import', 'replace', 'cloud', 'dots');
 
 const OWN = 'own'; // the kind of what the person keeps
 
@@ -156,9 +157,35 @@ export function createLibraryPanel(app: HalvynContext, kit: () => DrawKit): Libr
   }
   draw();
   refresh();
+
+  const here = h('div', null, h('div', { class: 'library-search' }, words, kinds), list);
+  const there = h('div', { hidden: true });
+  let online: Promise<{ focus(): void }> | null = null;
+  const toggle = h('button', { type: 'button', class: 'icon-button', 'aria-label': t('lib.online'), 'data-tip': `${t('lib.online')}\n${t('lib.online.tip')}`, 'aria-pressed': 'false' }, icon(onlineIcon));
+  toggle.onclick = async () => {
+    there.hidden = !there.hidden;
+    here.hidden = !there.hidden;
+    toggle.setAttribute('aria-pressed', String(here.hidden));
+    online ??= import('./online-ui').then(({ onlineLibrary }) => {
+      const made = onlineLibrary(app, kit, { take: own.take, compare, kept: own.reload });
+      there.append(made.element);
+      void made.load();
+      return made;
+    });
+    if (here.hidden) (await online).focus();
+  };
+  const more = h('button', { type: 'button', class: 'icon-button', 'aria-label': t('lib.placed'), 'data-tip': t('lib.placed') }, icon(moreIcon));
+  more.onclick = () => {
+    if (!app.cur()) return app.status(t('app.why.nomodel'), true);
+    const origins = import('./origins-ui');
+    menu(more, '', [
+      { label: `${t('lib.credits')} …`, action: () => void origins.then(({ showCredits }) => showCredits(app, kit())) },
+      { label: `${t('lib.updates')} …`, action: () => void origins.then(({ checkUpdates }) => checkUpdates(app, kit())) },
+    ]);
+  };
   return {
-    element: h('div', { class: 'library' }, swapping, h('div', { class: 'library-search' }, words, kinds), list, differs),
-    actions: [h('button', { type: 'button', class: 'icon-button', 'aria-label': t('library.file'), 'data-tip': t('library.file'), onclick: () => void app.guard(own.fromFile) }, icon(fileIcon))],
+    element: h('div', { class: 'library' }, swapping, here, there, differs),
+    actions: [toggle, more, h('button', { type: 'button', class: 'icon-button', 'aria-label': t('library.file'), 'data-tip': t('library.file'), onclick: () => void app.guard(own.fromFile) }, icon(fileIcon))],
     focus: () => words.focus(),
     refresh,
     reload: own.reload,

@@ -33,6 +33,8 @@ export interface OwnCards {
   cards(): { name: string; element: HTMLElement }[];
   reload(): Promise<void>;
   fromFile(): Promise<void>;
+  /// Takes an item into the hand of the tool that places its kind, or swaps.
+  take(held: HeldItem): Promise<void>;
 }
 
 export function ownCards(app: HalvynContext, kit: () => DrawKit, changed: () => void): OwnCards {
@@ -92,5 +94,5 @@ export function ownCards(app: HalvynContext, kit: () => DrawKit, changed: () => 
     await take(held);
   };
   void reload().catch(() => undefined); // a browser without storage keeps nothing
-  return { cards: () => cards, reload, fromFile };
+  return { cards: () => cards, reload, fromFile, take };
 }

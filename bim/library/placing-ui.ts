@@ -17,6 +17,7 @@ import { undersideAt } from './overhead-ui';
 import type { BlockPull } from './blocks';
 import { cleanConnectors } from './joins';
 import { heldAt, insertionOf, neighbours } from './neighbours-ui';
+import { registerUse } from './online';
 import { hangingHeight, placeItem, type HeldItem } from './placed';
 
 const OPEN_HEIGHT = 2438.4; // mm, 8 ft: a room under nothing
@@ -62,6 +63,7 @@ export function holdItem(app: HalvynContext, kit: () => DrawKit, first: HeldItem
     if (!made) return false;
     rememberItem({ item, meta: { library: held.meta.library ?? '', sha256: held.meta.sha256 ?? '', sourceFile: held.meta.sourceFile ?? '' } });
     S.reselect = () => [kb + made.id!];
+    registerUse(held, app.cur()?.name ?? '');
     app.status(t(pull ? 'library.placed.joined' : 'library.placed', { name: item.name, no: made.itemNumber, to: pull?.targetName }), false, true);
     return true;
   };

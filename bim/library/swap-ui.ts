@@ -2,6 +2,7 @@
 
 import type { HalvynContext } from '../core/state';
 import type { DrawKit } from '../plan/draw/kit';
+import { registerUse } from './online';
 import { swapItem, type HeldItem } from './placed';
 import { compareSides, describeItem, describePlaced } from './swap-check';
 
@@ -16,11 +17,12 @@ declare module '../core/state' {
   }
 }
 
-export function swapPlaced({ t, ST, status }: HalvynContext, { commit, kb, writer }: DrawKit, { guid, name }: SwapTarget, held: HeldItem): void {
+export function swapPlaced({ t, ST, status, cur }: HalvynContext, { commit, kb, writer }: DrawKit, { guid, name }: SwapTarget, held: HeldItem): void {
   const id = writer().productByGuid(guid);
   if (id !== null && compareSides(describePlaced(writer(), id), describeItem(held.item)).some(({ level }) => level === 'stop')) return status(t('swapcheck.stop', { from: name, to: held.item.name }), true);
   const result = commit(swapItem(guid, held, name), { label: held.item.name, verb: t('library.verb.swapped') });
   if (!result) return;
+  registerUse(held, cur()?.name ?? '');
   const { classChanged, purchase } = result;
   ST.swapTarget = null;
   ST.modelUi!.kit.S.reselect = () => [kb + result.id];

@@ -44,6 +44,7 @@ export interface LibraryItem {
   data?: { format?: string; source?: { title?: string; edition?: string }; [member: string]: unknown };
   template?: Record<string, unknown>;
   type?: Record<string, unknown>;
+  family?: unknown; // a recipe, read when it is taken in
 }
 
 export interface ItemParams {

@@ -8,7 +8,7 @@ import { asTemplate } from '../../model/project/template';
 import type { Viewer3D } from '../../view3d/viewer';
 import type { HalvynContext } from '../../core/state';
 import { readStyle } from '../style/work-style';
-import { templateStore } from './store';
+import { keepTemplate } from './store';
 
 export async function saveDialog(app: HalvynContext): Promise<void> {
   const entry = app.cur();
@@ -28,10 +28,7 @@ export async function saveDialog(app: HalvynContext): Promise<void> {
   const title = name.value.trim();
   await app.guard(async () => {
     const bytes = await asTemplate(entry.editor.save(), { engine: entry.editor.W, IfcModel, name: title, style: style.checked ? readStyle().values : undefined });
-    const store = templateStore();
-    // one template for each name: saving again brings it up to date
-    const known = (await store.list()).find((each) => each.name === title);
-    await store.putTemplate({ id: known?.id ?? crypto.randomUUID(), name: title, savedAt: Date.now(), size: bytes.length, picture: pictureOf(app.ST.viewer) }, bytes);
+    await keepTemplate(title, bytes, pictureOf(app.ST.viewer));
     if (file.checked) await app.host.download(bytes, `${title.replace(/[\\/:*?"<>|]+/g, ' ')}.ifc`, 'application/x-step');
     app.status(t('template.done', { name: title }), false, true);
   });

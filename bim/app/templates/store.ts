@@ -48,3 +48,10 @@ export function templateStore(name = 'halvyn-templates'): TemplateStore {
     },
   };
 }
+
+/// One template for each name: saving again brings it up to date.
+export async function keepTemplate(name: string, bytes: Uint8Array, picture?: string): Promise<void> {
+  const store = templateStore();
+  const known = (await store.list()).find((each) => each.name === name);
+  await store.putTemplate({ id: known?.id ?? crypto.randomUUID(), name, savedAt: Date.now(), size: bytes.length, ...(picture && { picture }) }, bytes);
+}

@@ -21,6 +21,8 @@ export default texts({
   'new.pv.err.read': 'This template can’t be read: {why}',
   'new.pv.holds': 'Levels: {levels} · elements: {elements} · types: {types}',
 
+  'template.keep': 'Keep as a template',
+  'template.err.item': 'The template {name} holds no model.',
   'template.save': 'Save as template',
   'template.save.tip': 'Lets new buildings begin with the levels, types and settings of this model.',
   'template.how': 'It keeps everything that this model holds, its elements too. You find it under New building.',

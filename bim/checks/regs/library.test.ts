@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest';
 import { sha256 } from '../../../base/sha256';
 import { packStore } from '../../../engines/regulations';
-import { readCapped, regsLibrary } from './library';
+import { readCapped } from '../../core/library-service';
+import { regsLibrary } from './library';
 
 /// A small service with one invented country.
 function service() {

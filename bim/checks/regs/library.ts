@@ -4,9 +4,9 @@
 
 import { sha256 } from '../../../base/sha256';
 import { cleanPack, type Pack } from '../../../engines/regulations';
+import { libraryBase, readCapped } from '../../core/library-service';
 import { finite, listOf, parsed, recordOf } from '../../write/rows';
 
-const SERVICE = '/api/v1/library';
 const KEY = 'wj-regs:library';
 const CHECKED = 'wj-regs:checked';
 const FORMAT = 'wj-regs-library';
@@ -42,38 +42,6 @@ const reason = (error: unknown): string => (error instanceof Error ? error.messa
 const isCode = (code: string): boolean => /^[A-Z]{2}$/.test(code);
 
 // ---- asking
-
-/// The body as bytes, given up as soon as it is larger than allowed.
-export async function readCapped(response: Response, max = MAX_ANSWER_BYTES): Promise<Uint8Array> {
-  const tooBig = () => new Error('answer too big');
-  if (Number(response.headers.get('content-length')) > max) {
-    await response.body?.cancel();
-    throw tooBig();
-  }
-  if (!response.body) {
-    const bytes = new TextEncoder().encode(await response.text());
-    if (bytes.length > max) throw tooBig();
-    return bytes;
-  }
-  const reader = response.body.getReader();
-  const chunks: Uint8Array[] = [];
-  let size = 0;
-  for (let step = await reader.read(); !step.done; step = await reader.read()) {
-    size += step.value.length;
-    if (size > max) {
-      await reader.cancel();
-      throw tooBig();
-    }
-    chunks.push(step.value);
-  }
-  const all = new Uint8Array(size);
-  let at = 0;
-  for (const chunk of chunks) {
-    all.set(chunk, at);
-    at += chunk.length;
-  }
-  return all;
-}
 
 async function bounded(address: string, ask: Fetch, timeoutMs: number, max: number): Promise<Uint8Array> {
   const stop = new AbortController();
@@ -135,7 +103,7 @@ export function regsLibrary({ storage, ask = (...given) => fetch(...given), now 
   };
   const country = async (code: string): Promise<{ name: string; rows: CountryRow[] }> => {
     if (!isCode(code)) throw new Error('a country has two letters');
-    const answer = recordOf(await boundedJson(`${SERVICE}/regulations/${code}`, ask));
+    const answer = recordOf(await boundedJson(`${libraryBase()}/regulations/${code}`, ask));
     const rows = listOf(answer.packs).slice(0, MOST_PACKS).map((each): CountryRow => {
       const row = recordOf(each);
       return { pack_id: text(row.pack_id), uuid: text(row.uuid), version: finite(row.version, null), sha256: text(row.sha256).toLowerCase(), item_url: text(row.item_url) };
@@ -150,7 +118,7 @@ export function regsLibrary({ storage, ask = (...given) => fetch(...given), now 
     const failed: string[] = rows.length ? [] : ['no packs'];
     for (const { pack_id: id, uuid, version, sha256: digest, item_url } of rows) {
       try {
-        const bytes = await bounded(`${SERVICE}/items/${encodeURIComponent(uuid)}`, ask, TIMEOUT_MS, MAX_ANSWER_BYTES);
+        const bytes = await bounded(`${libraryBase()}/items/${encodeURIComponent(uuid)}`, ask, TIMEOUT_MS, MAX_ANSWER_BYTES);
         if (digest && sha256(bytes) !== digest) throw new Error('the digest does not match');
         const { pack, errors } = cleanPack(decoded(bytes));
         if (!pack) throw new Error(errors[0]);
