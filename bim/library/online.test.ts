@@ -10,7 +10,7 @@ const json = (body: unknown, status = 200) => new Response(JSON.stringify(body),
 const service = (answers: Record<string, () => Response>) => {
   const asked: [string, string | undefined][] = [];
   const ask: Fetch = (address, options) => {
-    asked.push([address, (options?.headers as Record<string, string>).authorization]);
+    asked.push([address, (options?.headers as Record<string, string> | undefined)?.authorization]);
     return Promise.resolve((answers[address] ?? (() => json({}, 404)))());
   };
   return { asked, ask };
