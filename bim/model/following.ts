@@ -27,6 +27,7 @@ export const steps = {
   countertops: nothing, // over cabinets that came, went or moved
   devices: nothing, // tags of copied ones
   circuits: nothing, // cables between devices that moved
+  floorHeating: nothing, // loops whose manifold moved
   wallsOnGround: nothing,
   notes: nothing, // tags and dimensions of what is gone
   wallSides: nothing, // last: what is cut out of walls is as it will stay

@@ -216,7 +216,8 @@ export class ModelWriter extends IfcPlacer {
   }
 
   styleItem(item: number, style: number): number {
-    const given = this.v4 ? style : this.make('IFCPRESENTATIONSTYLEASSIGNMENT', [this.H(style)]);
+    const assigned = () => this.index.users(style).find((id) => this.file.type(id) === 'IFCPRESENTATIONSTYLEASSIGNMENT' && this.read.refs(this.read.a(id, 'Styles')).length === 1);
+    const given = this.v4 ? style : (assigned() ?? this.make('IFCPRESENTATIONSTYLEASSIGNMENT', [this.H(style)]));
     return this.make('IFCSTYLEDITEM', this.H(item), [this.H(given)], null);
   }
 

@@ -22,6 +22,7 @@ test('a regulator begins a zone of its own, whichever way its pipe was drawn', (
   const { segs, loads: ends, zones } = checkGas(pieces, { root: 'meter', loads, supplyKpa: 14 });
   expect(segs.map(({ id, kw }) => [id, kw])).toEqual([['main', 40], ['branch', 10], ['boiler', 30]]);
   expect(zones.map(({ kpa, kw }) => [kpa, kw])).toEqual([[14, 30], [2, 10]]);
+  expect(segs[1].stretches).toEqual([{ from: 2000, to: 10_000, zone: 0 }, { from: 0, to: 2000, zone: 1 }]);
   // only the last 2 m lie behind the regulator
   expect(ends[0].leftKpa).toBeCloseTo(gasAfter(2, { metres: 2, bore: ONE, kw: 10 }), 9);
   expect(ends.map(({ short, reached }) => [short, reached])).toEqual([[false, true], [false, true], [true, false]]);

@@ -33,7 +33,8 @@ export interface GasSegment {
   kw: number;
   from: number; // kPa at its beginning
   to: number;
-  zone: number;
+  zone: number; // at its end
+  stretches: { from: number; to: number; zone: number }[]; // mm from the piece's own beginning
 }
 
 export interface GasEnd {
@@ -82,6 +83,7 @@ export function checkGas(pieces: readonly GasPiece[], { root, loads, supplyKpa, 
     const start = at.get(piece.a)!;
     let { kpa, zone } = start;
     let walked = 0;
+    const borders = [{ metres: 0, zone }];
     // bends are spread over the length
     const more = 1 + (piece.bends.reduce((sum, degrees) => sum + degrees / 90, 0) * ELBOW * piece.bore) / (long || 1);
     const walk = (to: number) => {
@@ -92,10 +94,15 @@ export function checkGas(pieces: readonly GasPiece[], { root, loads, supplyKpa, 
       walk(regulator.metres);
       kpa = Math.min(kpa, regulator.kpa);
       zone = zones.push({ kpa: regulator.kpa, kw: 0 }) - 1;
+      borders.push({ metres: regulator.metres, zone });
     }
     walk(long);
     at.set(piece.b, { kpa, zone });
-    return { id, kw, from: start.kpa, to: kpa, zone };
+    const stretches = borders.map(({ metres, zone: own }, i) => {
+      const ends = [metres, borders[i + 1]?.metres ?? long].map((each) => (turned ? long - each : each) * 1000);
+      return { from: Math.min(...ends), to: Math.max(...ends), zone: own };
+    });
+    return { id, kw, from: start.kpa, to: kpa, zone, stretches };
   });
   const ends = loads.map(({ key, label, node, kw, minKpa }): GasEnd => {
     const there = at.get(node);

@@ -1,7 +1,7 @@
 /// A network from one connection to many: the farthest is reached first, the others branch off from what is there. All
 /// points are millimetres.
 
-import { BLOCKED, directionOf, findWay, SOFT, Space, tidy, type Point3 } from './search';
+import { BLOCKED, directionOf, findWay, opposite, PLAIN, SOFT, Space, tidy, type Point3 } from './search';
 
 export interface Box3 {
   min: Point3;
@@ -26,6 +26,9 @@ export interface RouteAsk {
   low: number; // heights between which it stays
   high: number;
   prefer?: number; // the height that it runs at, where nothing speaks against it
+  whole?: boolean; // its last leg is as long as all others; flexible pieces do without
+  apart?: number; // mm at least between two branches of one line
+  beside?: number; // index of another ask of the same call, whose lines it keeps to
 }
 
 export interface RouteLine {
@@ -44,8 +47,11 @@ const TIGHT = 5; // mm between runs laid together
 /// Several networks one after the other, each keeping clear of those before it.
 export function routeAll(asks: readonly RouteAsk[]): Routed[] {
   const others: Box3[] = [];
+  const done: Routed[] = [];
   return asks.map((ask) => {
-    const found = routeNetwork({ ...ask, others: [...(ask.others ?? []), ...others] });
+    const along = ask.beside === undefined ? [] : done[ask.beside].lines.flatMap(({ points }) => points.slice(1).map((b, i) => around(points[i], b, 3 * ask.clear)));
+    const found = routeNetwork({ ...ask, along, others: [...(ask.others ?? []), ...others] });
+    done.push(found);
     for (const { points } of found.lines) others.push(...points.slice(1).map((b, i) => around(points[i], b, ask.half)));
     return found;
   });
@@ -58,16 +64,23 @@ const MOST = 4e6; // places
 
 const out = ({ p, axis, lead }: RouteEnd): Point3 => [p[0] + axis[0] * lead, p[1] + axis[1] * lead, p[2] + axis[2] * lead];
 
-export function routeNetwork(ask: RouteAsk): Routed {
+/// What `routeAll` adds: the room beside the lines that it keeps to.
+type Ask = RouteAsk & { along?: readonly Box3[] };
+
+export function routeNetwork(ask: Ask): Routed {
   let found: Routed = { lines: [], missed: ask.ends.map((_, i) => i) };
   for (const beside of AROUND) {
-    found = attempt(ask, beside);
-    if (!found.missed.length) break;
+    // a last leg that is too short is better than no way
+    for (const strict of ask.whole ? [true, false] : [false]) {
+      const next = attempt(ask, beside, strict);
+      if (!found.lines.length || next.missed.length < found.missed.length) found = next;
+      if (!found.missed.length) return found;
+    }
   }
   return found;
 }
 
-function attempt({ source, ends, obstacles, crossable = [], others = [], half, clear, leg, low, high, prefer }: RouteAsk, beside: number): Routed {
+function attempt({ source, ends, obstacles, crossable = [], others = [], along = [], half, clear, leg, low, high, prefer, whole = false, apart = 0 }: Ask, beside: number, strict: boolean): Routed {
   const leads = ends.map((end) => out(end));
   const start = out(source);
   const places = [start, ...leads];
@@ -79,12 +92,13 @@ function attempt({ source, ends, obstacles, crossable = [], others = [], half, c
   const exact = prefer === undefined ? places : [...places, [start[0], start[1], prefer] as Point3];
   const space = new Space([x0, y0, z0], [x1, y1, z1], step, exact);
   const mark = ({ min, max }: Box3, by: number, kind: number) => space.fill([min[0] - by, min[1] - by, min[2] - by], [max[0] + by, max[1] + by, max[2] + by], kind);
+  if (along.length) space.only(along, SOFT);
   for (const box of crossable) mark(box, clear, SOFT);
   for (const box of obstacles) mark(box, clear - 1, BLOCKED);
   for (const box of others) mark(box, half + TIGHT, BLOCKED);
   // outside the heights it only goes up to and down from connections
   for (const [from, to] of [[z0, low - 1], [high + 1, z1]]) if (to > from) space.fill([x0, y0, from], [x1, y1, to], SOFT);
-  if (prefer !== undefined) for (const [from, to] of [[z0, prefer - 1], [prefer + 1, z1]]) space.fill([x0, y0, from], [x1, y1, to], SOFT);
+  if (prefer !== undefined) for (const [from, to] of [[z0, prefer - 1], [prefer + 1, z1]]) space.fill([x0, y0, from], [x1, y1, to], whole ? PLAIN : SOFT);
   // a connection lies on its piece: the way out of it is free
   for (const end of [source, ...ends]) {
     const tip = out(end);
@@ -108,6 +122,7 @@ function attempt({ source, ends, obstacles, crossable = [], others = [], half, c
         // a branch leaves its line square
         return there ? heading >> 1 !== there.axis : !lines.length && node === target && heading !== away;
       },
+      straight: (node, heading) => !strict || (!lines.length && node === target && heading === opposite(away)),
       nearness: (p) => gap(p[0], box.min[0], box.max[0]) + gap(p[1], box.min[1], box.max[1]) + gap(p[2], box.min[2], box.max[2]),
     });
     if (!points) {
@@ -118,6 +133,7 @@ function attempt({ source, ends, obstacles, crossable = [], others = [], half, c
     const there = lines.length ? taken.get(space.nodeAt(way[0])) : undefined;
     const line: RouteLine = { end: i, from: there ? { line: there.line, at: way[0] } : null, points: tidy([...(there ? [] : [source.p]), ...way, ends[i].p]) };
     lines.push(line);
+    if (there && apart) for (const [node, place] of taken) if (place.line === there.line && Math.hypot(...space.pointAt(node).map((value, k) => value - way[0][k])) < apart) taken.delete(node);
     take(space, taken, line, lines.length - 1, leg[0], clear);
   }
   return { lines, missed };

@@ -36,6 +36,14 @@ test('lays two pipes beside each other that never touch', () => {
   expect([b.length > 1, wide]).toEqual([true, false]);
 });
 
+test('a line keeps to the one that it belongs to', () => {
+  const pipe = (z: number, more: Partial<RouteAsk> = {}): RouteAsk => ask({ half: 8, clear: 38, leg: [60, 60], source: { p: [0, 0, z], axis: [1, 0, 0], lead: 50 }, ends: [{ p: [6000, 4000, z], axis: [0, -1, 0], lead: 50 }], low: 0, ...more });
+  const rack = box([1000, 100, 0], [5000, 3000, 2900]);
+  const [{ lines: [a] }, { lines: [b] }] = routeAll([pipe(2500, { obstacles: [rack] }), pipe(400, { beside: 0 })]);
+  const away = (p: Point3) => Math.min(...a.points.slice(1).map((end, i) => Math.hypot(...[0, 1, 2].map((k) => Math.max(Math.min(a.points[i][k], end[k]) - p[k], 0, p[k] - Math.max(a.points[i][k], end[k]))))));
+  expect(Math.max(...b.points.slice(3, -3).map(away))).toBeLessThan(150);
+});
+
 test('finds its way among 500 obstacles while a person waits', () => {
   let seed = 1;
   const random = () => (seed = (seed * 16807) % 2147483647) / 2147483647;

@@ -5,11 +5,12 @@
 export type Point3 = [x: number, y: number, z: number];
 
 export const FREE = 0;
-export const SOFT = 1; // may be crossed at a price
-export const BLOCKED = 2;
+export const PLAIN = 1; // as good as any other place, but not the height that it is to run at
+export const SOFT = 2; // may be crossed at a price
+export const BLOCKED = 3;
 
 const TURN = 1500; // mm of detour that a turn is worth
-const CROSSING = 4; // times the way through what may be crossed
+const PRICE = [1, 1.1, 4]; // times the way, for each kind of place
 
 export class Space {
   readonly lines: readonly [Float64Array, Float64Array, Float64Array];
@@ -37,6 +38,16 @@ export class Space {
         for (let x = x0; x < x1; x++) if (this.kind[row + x] < kind) this.kind[row + x] = kind;
       }
     }
+  }
+
+  /// Marks all places but those within some boxes.
+  only(boxes: readonly { min: Point3; max: Point3 }[], kind: number): void {
+    const kept = new Uint8Array(this.kind.length);
+    const all = this.kind.slice();
+    this.kind.fill(0);
+    for (const { min, max } of boxes) this.fill(min, max, BLOCKED);
+    kept.set(this.kind);
+    for (let i = 0; i < all.length; i++) this.kind[i] = kept[i] ? all[i] : Math.max(all[i], kind);
   }
 
   nodeAt([x, y, z]: Point3): number {
@@ -99,12 +110,13 @@ export interface Way {
   from: number; // place
   heading: number; // direction in which it sets out
   goal(node: number, heading: number): boolean;
+  straight(node: number, heading: number): boolean; // it goes on without a turn at the goal
   nearness(p: Point3): number; // mm at least from a place to the goal
   leg: readonly [level: number, upright: number]; // the shortest legs between two turns, mm
 }
 
 /// The places where the way turns, from its start to its goal, or null.
-export function findWay(space: Space, { from, heading, goal, nearness, leg }: Way): Point3[] | null {
+export function findWay(space: Space, { from, heading, goal, straight, nearness, leg }: Way): Point3[] | null {
   const states = space.count * 6;
   const cost = new Float32Array(states).fill(Infinity);
   const before = new Int32Array(states).fill(-1);
@@ -133,9 +145,9 @@ export function findWay(space: Space, { from, heading, goal, nearness, leg }: Wa
         const there = space.pointAt(at);
         const far = Math.abs(there[to >> 1] - here[to >> 1]);
         way += far;
-        price += far * (space.kind[at] === SOFT ? CROSSING : 1);
+        price += far * PRICE[space.kind[at]];
         here = there;
-      } while (turns && way < leg[to >> 1 === 2 ? 1 : 0] - 1e-6 && !goal(at, to));
+      } while (turns && way < leg[to >> 1 === 2 ? 1 : 0] - 1e-6 && !(goal(at, to) && straight(at, to)));
       if (at < 0) continue;
       const next = at * 6 + to;
       const total = cost[state] + price;

@@ -273,6 +273,14 @@ test('effective masses add up, and loads swing along', () => {
   expect(found.rows.reduce((sum, { mass }) => sum + mass[0], 0) / found.total[0]).toBeGreaterThan(0.99);
 });
 
+test('a support that settles pulls at the beam over it, and its neighbours push back', () => {
+  const [L, by] = [6000, -10];
+  const { set, at } = solved({ nodes: [[0, 0, 0], [L, 0, 0], [2 * L, 0, 0]], members: [[0, 1], [1, 2]], supports: { 0: [true, true, true, true, false, false], 1: [false, false, true, false, false, false], 2: FIX.pinned }, loads: [{ type: 'settle', node: '1', dir: 'Z', by }] });
+  const P = (6 * E * section.Iy * by) / L ** 3; // a beam of twice the span bends by this much under it
+  expect([at(1, 2), set.reactions[8] / P, set.reactions[2] / (-P / 2), set.reactions[14] / (-P / 2)]).toEqual([by, 1, 1, 1].map((value) => expect.closeTo(value, 6)));
+  expect(Math.abs(set.reacted[2])).toBeLessThan(1e-6 * Math.abs(P));
+});
+
 test('reactions balance the loads of a leaning frame with hinges', () => {
   const { set } = solved({
     nodes: [[0, 0, 0], [500, 300, 3500], [5000, 800, 4200], [5600, 0, 0]],

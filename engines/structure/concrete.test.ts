@@ -3,6 +3,8 @@
 import { expect, test } from 'vitest';
 import { checkFrame, cleanDesign, FIX, RELEASES, solveFrame, type FrameModel } from './index';
 import { beamFlexure, interaction, magnify, momentAt, pmRatio } from './concrete';
+import { curvature, shearStrength } from './concrete-en';
+import { barsFor, designSlabs, woodArmer } from './slab-design';
 
 test('a beam with one layer of bars bends as a = As·fy / 0.85·fc·b says, and too much steel is told', () => {
   const beam = (As: number) => beamFlexure({ b: 300, h: 500, fc: 28, fy: 420, layers: [{ d: 440, As }] });
@@ -49,5 +51,49 @@ test('a concrete beam in a frame is checked with its bars, fails with half of th
   const section = check(5).rows.find((row) => row.check === 'section')!;
   expect(section.ratio / (M / (0.9 * As * 420 * (d - (As * 420) / (2 * 0.85 * 28 * b))))).toBeCloseTo(1, 1);
   expect([check(5).util! < 1, check(2).util! > 1, check(2).rows[0].clause]).toEqual([true, true, 'ACI 318 22.4']);
-  expect([check(0).why, check(5, 'en').why]).toEqual(['rc-bars', 'rc-code']);
+  expect(check(0).why).toBe('rc-bars');
+  // EN 1992: fcd = 0.85 · 30 / 1.5 and fyd = 500 / 1.15
+  const european = check(5, 'en').rows.find((row) => row.check === 'section')!;
+  expect(european.clause).toBe('EN 1992-1-1 6.1');
+  expect(european.ratio / (M / ((As * 500) / 1.15) / (d - (As * 500) / 1.15 / (2 * 17 * b)))).toBeCloseTo(1, 1);
+});
+
+test('a slender column to EN 1992 bends by its nominal curvature', () => {
+  const column = { N: 500e3, dim: 400, d: 340, Ac: 160_000, omega: 0.3, fc: 30, fcd: 17, fyd: 500 / 1.15, l0: 6000, sways: true };
+  // 434.8 / 200 000 / (0.45 · 340) · 6000² / 10 = 51.2 mm; λ = 52, β = 0.154, Kφ = 1.23
+  expect(curvature({ ...column, Ms: [0, 10e6] }).M2 / 1e6).toBeCloseTo(31.5, 1);
+  expect(curvature({ ...column, l0: 2500, Ms: [0, 10e6] })).toEqual({ M2: 0, middle: 0 });
+});
+
+test('shear to EN 1992 with and without stirrups', () => {
+  const strength = (legs: number) => shearStrength(300, 440, 1571, 0, { fc: 30, fy: 500 }, { legs, d: 8, s: 150 }, 150_000) / 1000;
+  expect(strength(0)).toBeCloseTo(87.3, 0); // 0.12 · 1.674 · ∛35.7 · 300 · 440
+  expect(strength(2)).toBeCloseTo(288.4, 0); // 100.5 / 150 · 396 · 434.8 · 2.5
+});
+
+test('twisting moments ask for bars in both directions', () => {
+  expect(woodArmer(10, 5, 3)).toEqual({ bottomX: 13, bottomY: 8, topX: 0, topY: 0 });
+  expect(woodArmer(10, -5, 3)).toEqual({ bottomX: 11.8, bottomY: 0, topX: 0, topY: 5.9 });
+  expect(barsFor(30_000, 160, { fc: 30, fy: 500 }, 'en')).toBeCloseTo(0.447, 3); // 30 / (0.1543 · 434.8)
+  expect(barsFor(400_000, 160, { fc: 30, fy: 500 }, 'en')).toBe(Infinity);
+});
+
+test('a slab over one span needs the bars of a strip as wide', () => {
+  const [n, L] = [16, 4000];
+  const id = (x: number, y: number) => `${x} ${y}`;
+  const model: FrameModel = {
+    name: '', nodes: Array.from({ length: 3 * (n + 1) }, (_, k) => ({ id: id(k % (n + 1), Math.floor(k / (n + 1))), x: ((k % (n + 1)) * L) / n, y: 250 * Math.floor(k / (n + 1)), z: 0 })),
+    members: [], sections: [], materials: [{ id: 'concrete', E: 33_000, G: 16_500, rho: 2500 }],
+    plates: Array.from({ length: 2 * n }, (_, k) => { const [x, y] = [k % n, Math.floor(k / n)]; return { id: `p${k}`, nodes: [id(x, y), id(x + 1, y), id(x + 1, y + 1), id(x, y + 1)] as const, t: 200, material: 'concrete', from: { ref: 'slab' } }; }),
+    supports: [0, n].flatMap((x) => [0, 1, 2].map((y) => ({ node: id(x, y), fix: [x === 0, true, true, false, false, true] as const }))),
+    cases: [{ id: 'L', name: '', kind: 'live', selfWeight: 0, loads: Array.from({ length: 2 * n }, (_, k) => ({ type: 'area' as const, plate: `p${k}`, dir: 'Z' as const, p: -0.015 })) }], combos: [{ id: 'C', name: '', factors: [{ case: 'L', f: 1 }] }],
+  };
+  const design = cleanDesign({ code: 'en' });
+  const found = designSlabs(model, solveFrame(model), design, design.slab);
+  if (!found.ok) throw new Error(found.error);
+  const [{ layers, ref, util }] = found.slabs;
+  expect([ref, layers.bottomX.m / 1000]).toEqual(['slab', expect.closeTo((15 * 4 ** 2) / 8, 0)]);
+  // d = 200 − 25 − 6; 30 kNm over 0.9 d · fyd
+  expect(layers.bottomX.need / (30e6 / (0.966 * 169 * 434.8))).toBeCloseTo(1, 1);
+  expect(util).toBeCloseTo(layers.bottomX.need / 565.5, 2);
 });

@@ -11,6 +11,8 @@ export interface RcForm {
   top: Bars;
   side: Bars; // on each side, between those
   tie: { legs: number; d: number; s: number };
+  fc?: number; // of this section alone
+  fy?: number;
 }
 
 export interface Concrete {
@@ -63,12 +65,12 @@ function at({ b, h, layers, fc, fy }: RcSection, c: number) {
   return { P, M, epsT, phi, a };
 }
 
-export interface Diagram318 {
+export interface Outline {
   phiPnMax: number;
   points: { phiMn: number; phiPn: number }[]; // from pure compression to pure tension
 }
 
-export function interaction(section: RcSection): Diagram318 {
+export function interaction(section: RcSection): Outline {
   const { b, h, layers, fc, fy } = section;
   const steel = layers.reduce((sum, { As }) => sum + As, 0);
   const phiPnMax = 0.65 * 0.8 * (0.85 * fc * (b * h - steel) + fy * steel); // 22.4.2
@@ -79,7 +81,7 @@ export function interaction(section: RcSection): Diagram318 {
   return { phiPnMax, points: [...points, { phiMn: 0, phiPn: -0.9 * fy * steel }] };
 }
 
-export function pmRatio({ phiPnMax, points }: Diagram318, Pu: number, Mu: number): number {
+export function pmRatio({ phiPnMax, points }: Outline, Pu: number, Mu: number): number {
   const M = Math.abs(Mu);
   const size = Math.hypot(M, Pu);
   if (size < 1e-12) return 0;
@@ -99,7 +101,7 @@ export function pmRatio({ phiPnMax, points }: Diagram318, Pu: number, Mu: number
 }
 
 /// φMn under an axial force.
-export function momentAt({ points }: Diagram318, Pu: number): number {
+export function momentAt({ points }: Outline, Pu: number): number {
   let most = 0;
   for (let k = 1; k < points.length; k++) {
     const [p, q] = [points[k - 1], points[k]];

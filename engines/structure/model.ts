@@ -23,6 +23,7 @@ export interface Member {
   rel?: { i: Six; j: Six }; // true: the end doesn't hand this action on
   roll?: number; // degrees about the member's axis
   from?: { ref: string }; // the drawn element
+  light?: true; // a purlin or wall rail: it holds others sideways and carries no floor
 }
 
 export type SectionShape =
@@ -61,6 +62,7 @@ export type Load =
   | { type: 'point'; member: string; dir: Direction; P: number; a: number }
   | { type: 'udl'; member: string; dir: Direction; w: number; w2?: number; a?: number; b?: number }
   | { type: 'area'; plate: string; dir: Direction; p: number } // N/mm² along the direction
+  | { type: 'settle'; node: string; dir: 'X' | 'Y' | 'Z'; by: number } // a support that moves, mm
   | TotalLoad;
 
 /// A force shared over several members.

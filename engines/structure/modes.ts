@@ -20,8 +20,16 @@ export interface Mode {
   nodes: Vec3[]; // of each node of the model
 }
 
+/// A mode with all that follows from how far it swings.
+export interface Swing {
+  omega: number; // rad/s
+  gamma: Vec3; // how much shaking along X, Y and Z sets it going
+  u: Float64Array; // six movements for each node of the model
+  ends: Float64Array; // twelve forces for each member
+}
+
 export type ModalAnswer =
-  | { ok: true; rows: ModeRow[]; total: Vec3; modes: Mode[]; dofs: number }
+  | { ok: true; rows: ModeRow[]; total: Vec3; modes: Mode[]; swings: Swing[]; dofs: number }
   | { ok: false; error: SolveError };
 
 export interface ModalOptions {
@@ -62,15 +70,35 @@ export function* findingModes(given: FrameModel, { n = 6, masses = [] }: ModalOp
     const total = ways.map((Mr, axis) => dot(Mr, unit[axis])) as unknown as Vec3;
     const rows: ModeRow[] = [];
     const modes: Mode[] = [];
+    const swings: Swing[] = [];
+    const own = given.nodes.map(({ id }) => prep.idx.get(id)!);
+    // the first and the last piece of each member
+    let first = 0;
+    const tips = stations.map((list) => {
+      const from = first;
+      first += list.length - 1;
+      return [from, first - 1];
+    });
     found.forEach(({ value, vector }, at) => {
       if (!(value > 0) || !Number.isFinite(value)) return;
       const omega = Math.sqrt(value);
       const u = expanded(equations, vector);
       rows.push({ n: at + 1, hz: omega / (2 * Math.PI), period: (2 * Math.PI) / omega, mass: ways.map((Mr) => dot(Mr, u) ** 2) as unknown as Vec3 });
       const move = (node: number): Vec3 => [u[6 * node], u[6 * node + 1], u[6 * node + 2]];
+      const endsOf = (piece: number) => {
+        const local = turned(Float64Array.from(dofs[piece], (dof) => u[dof]), prep.mem[piece].ax);
+        const { k } = frame.stiff[piece];
+        return Float64Array.from({ length: 12 }, (_, r) => local.reduce((sum, value, c) => sum + k[r * 12 + c] * value, 0));
+      };
+      const ends = new Float64Array(12 * tips.length);
+      tips.forEach(([from, to], member) => {
+        ends.set(endsOf(from).subarray(0, 6), 12 * member);
+        ends.set(endsOf(to).subarray(6), 12 * member + 6);
+      });
+      swings.push({ omega, gamma: ways.map((Mr) => dot(Mr, u)) as unknown as Vec3, u: Float64Array.from({ length: 6 * own.length }, (_, dof) => u[6 * own[Math.floor(dof / 6)] + (dof % 6)]), ends });
       modes.push({ members: stations.map((list) => list.map((id) => move(prep.idx.get(id)!))), nodes: given.nodes.map(({ id }) => move(prep.idx.get(id)!)) });
     });
-    return { ok: true, rows, total, modes, dofs: equations.order.n };
+    return { ok: true, rows, total, modes, swings, dofs: equations.order.n };
   } catch (error) {
     if (error instanceof Fault) return { ok: false, error: error.error };
     return { ok: false, error: { code: 'internal', message: error instanceof Error ? error.message : String(error) } };

@@ -253,6 +253,7 @@ export interface Acting {
   nodeF: Float64Array; // six for each node
   memLoads: Piece[][];
   plateP: Vec3[]; // on each plate, N/mm² in the model's axes
+  moved: Map<number, number>; // movements of supports
 }
 
 export function loadSet({ model, nn, idx, mem, plates }: Prepared, entries: readonly { c: LoadCase; f: number }[]): Acting {
@@ -261,6 +262,7 @@ export function loadSet({ model, nn, idx, mem, plates }: Prepared, entries: read
   const members = new Map(model.members.map(({ id }, at) => [id, at]));
   const plateAt = new Map(plates.map(({ id }, at) => [id, at]));
   const plateP = plates.map((): [number, number, number] => [0, 0, 0]);
+  const moved: Acting['moved'] = new Map();
   for (const { c, f } of entries) {
     const weight = c.selfWeight * f * 1e-9 * G_ACC;
     if (weight) {
@@ -277,6 +279,10 @@ export function loadSet({ model, nn, idx, mem, plates }: Prepared, entries: read
       } else if (load.type === 'area') {
         const at = plateAt.get(load.plate);
         if (at !== undefined) along(load.dir, plates[at].ax).forEach((part, k) => (plateP[at][k] += f * load.p * part));
+      } else if (load.type === 'settle') {
+        const at = idx.get(load.node);
+        const dof = 6 * (at ?? 0) + 'XYZ'.indexOf(load.dir);
+        if (at !== undefined) moved.set(dof, (moved.get(dof) ?? 0) + f * load.by);
       } else if (load.type !== 'total') {
         const at = members.get(load.member);
         if (at === undefined) continue;
@@ -285,7 +291,7 @@ export function loadSet({ model, nn, idx, mem, plates }: Prepared, entries: read
       }
     }
   }
-  return { nodeF, memLoads, plateP };
+  return { nodeF, memLoads, plateP, moved };
 }
 
 const along = (dir: Direction, { ex, ey, ez }: Pick<Axes, 'ex' | 'ey' | 'ez'>): Vec3 => ({ x: ex, y: ey, z: ez, X: [1, 0, 0] as Vec3, Y: [0, 1, 0] as Vec3, Z: [0, 0, 1] as Vec3 })[dir];
@@ -300,7 +306,7 @@ const addForce = (sum: Float64Array, [x, y, z]: Vec3, [fx, fy, fz]: Vec3): void 
 };
 
 /// The resultant of all loads about the origin.
-export function totals({ P, mem, plates }: Prepared, { nodeF, memLoads, plateP }: Acting): Float64Array {
+export function totals({ P, mem, plates }: Prepared, { nodeF, memLoads, plateP }: Omit<Acting, 'moved'>): Float64Array {
   const sum = new Float64Array(6);
   P.forEach((at, node) => {
     addForce(sum, at, [nodeF[6 * node], nodeF[6 * node + 1], nodeF[6 * node + 2]]);
@@ -334,7 +340,20 @@ function resultOf(frame: Frame, { panels, locks }: Factor, stiff: readonly Stiff
     if (plateP[at].some(Boolean)) for (const { node, F } of plateLoads(plate, plateP[at])) for (let k = 0; k < 3; k++) load[6 * node + k] += F[k];
   });
   loadedNothing(frame, load, id);
+  // supports that move pull at what they hold; their reactions count the loads as they are given
+  const settled = new Float64Array(6 * nn);
+  for (const [dof, by] of acting.moved) if (equations.held[dof]) settled[dof] = by;
+  if (settled.some(Boolean)) {
+    const pull = (own: Int32Array, k: Float64Array, n: number) => {
+      for (let r = 0; r < n; r++) for (let c = 0; c < n; c++) if (settled[own[c]] && !equations.held[own[r]]) load[own[r]] -= k[r * n + c] * settled[own[c]];
+    };
+    mem.forEach(({ ax }, at) => {
+      if (dofs[at].some((dof) => settled[dof])) pull(dofs[at], toGlobal(ends12x12(stiff[at]), ax), 12);
+    });
+    for (const { dofs: own, k } of plateParts) if (own.some((dof) => settled[dof])) pull(own, k, 24);
+  }
   const u = expanded(equations, backSolve(equations.order, panels, reduced(equations, load)));
+  for (const [dof] of acting.moved) u[dof] += settled[dof];
 
   runaway(frame, u, id, second);
 

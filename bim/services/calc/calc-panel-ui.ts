@@ -1,18 +1,20 @@
 /// The Calculations panel: drains, water pipes, ducts, cable carriers and ventilation, each checked as the model stands. A row
 /// picks what it is about; what is proposed is taken over with a button, as one step.
 
-import { csvText, type Cell } from '../../../base/csv';
+import { csvText, parseCsv, type Cell } from '../../../base/csv';
 import { dispose, type Dispose } from '../../../base/dispose';
 import { typedNumber } from '../../../base/typed-number';
 import { CURVES, parseCurveText, scheduleRows, type AirRule, type Cable, type DemandCurve, type DuctResult, type GasKind, type GasResult, type PipeResult } from '../../../engines/flow';
+import { DEFAULT_LLF, lightingReportCsv } from '../../../engines/light';
 import { icon, iconNames } from '../../../shell/icons/icon';
 import { h } from '../../../shell/look/h';
 import type { HalvynContext } from '../../core/state';
-import { getDisplayUnits, lenMark } from '../../core/units';
+import { fmtLen, getDisplayUnits, lenMark, parseLen } from '../../core/units';
 import { watchSight } from '../../core/watch-sight';
 import { writerOf } from '../../core/writer-of';
 import { propsKit, rowsElement } from '../../plan/draw/props-kit';
 import type { ModelWriter } from '../../write/writer';
+import { runColours } from '../runs/runs-here-ui';
 import { readRuns } from '../runs/store';
 import { DUCT_SYSTEMS, PIPE_SYSTEMS, systemLabel } from '../runs/systems';
 import { nameOfRun } from '../runs/store';
@@ -21,12 +23,14 @@ import { cableList, checkCarriers, readCables, saveCableList } from './carriers-
 import { checkConnections, FLEX_MOST, type Finding } from './connections';
 import { applyProposals, calcDucts, calcGas, calcPipes, labelOf, type Checked, type CheckOf } from './checks';
 import { drainPlan, planReslope, reslopeDrains, sizeDrains } from './drains';
+import { zoneColor, zoneColours } from './gas-zones';
+import { calcLighting, type LitRoom } from './lighting-in-model';
 import { cableReport, ductReport, gasReport, pipeReport } from './reports';
 import { saveVentSettings, ventilation, readVentSettings, usual } from './ventilation-in-model';
 import './calc.css';
 
 const [csvIcon] = iconNames('download');
-const TABS = ['drains', 'pipes', 'gas', 'ducts', 'carriers', 'air', 'joints'] as const;
+const TABS = ['drains', 'pipes', 'gas', 'ducts', 'carriers', 'air', 'light', 'joints'] as const;
 type Tab = (typeof TABS)[number];
 
 interface Row {
@@ -37,6 +41,7 @@ interface Row {
   ids: readonly number[];
   button?: { label: string; run: () => void };
   box?: HTMLElement; // to type in
+  colour?: string;
 }
 
 interface Result {
@@ -44,6 +49,7 @@ interface Result {
   rows: { title: string; rows: Row[] }[];
   notes?: string[];
   actions?: { label: string; primary?: boolean; run: () => void }[];
+  toggles?: { label: string; on: boolean; run: () => void }[];
   csv?: { name: string; rows: () => Cell[][] };
   none?: string; // why there is nothing
 }
@@ -61,12 +67,24 @@ export function createCalcPanel(app: HalvynContext): { element: HTMLElement; act
     gas: { gas: 'natural' as GasKind, source: '', supplyKpa: 2, minKpa: 1.8 },
     ducts: { system: 'supply', source: '', rate: 0.8, vmax: 5, equipDp: 0 },
     drains: { useMin: false },
+    light: { height: 800, spacing: 500, llf: DEFAULT_LLF.value as number, avgLux: 0, minLux: 0, uniformity: 0, lpd: 0 },
+  };
+  let zonesOn = false;
+  /// Gas pipes in the colours of their pressures, in space and in the plan.
+  const paint = (colours: ReadonlyMap<number, string> | null) => {
+    const before = runColours.now;
+    if (colours ? before?.size === colours.size && [...colours].every(([id, colour]) => before.get(id) === colour) : !before) return;
+    const base = app.cur()?.model.keyBase ?? 0;
+    runColours.now = colours;
+    app.ST.colorOff?.(true);
+    app.ST.viewer.setColors(colours && new Map([...colours].map(([id, colour]) => [base + id, colour])));
+    void app.ST.modelUi?.kit.refresh();
   };
   const source = app.problems.source({ id: 'halvyn.mep', kind: 'check', label: t('mepc.title') });
 
   const form = h('div');
   const results = h('div', { class: 'calc-results' });
-  const tabs = h('select', { class: 'select', 'aria-label': t('mepc.title'), onchange: () => ((tab = tabs.value as Tab), (said = ''), (askOutlet = []), refresh()) }, TABS.map((each) => h('option', { value: each }, t(`mepc.tab.${each}`))));
+  const tabs = h('select', { class: 'select', 'aria-label': t('mepc.title'), onchange: () => ((tab = tabs.value as Tab), (said = ''), (askOutlet = []), (zonesOn = false), paint(null), refresh()) }, TABS.map((each) => h('option', { value: each }, t(`mepc.tab.${each}`))));
   const element = h('div', { class: 'calc' }, h('div', { class: 'calc-tab' }, tabs), form, results);
 
   const commit = (operation: Parameters<ReturnType<typeof kit>['commit']>[0], label: string) => kit().commit(operation, { label, verb: t('model.verb.changed'), onError: (_, text) => ((said = text), refresh()) });
@@ -112,6 +130,29 @@ export function createCalcPanel(app: HalvynContext): { element: HTMLElement; act
       quantity('mepc.report.rate', ducts, 'rate', 'friction');
       quantity('mepc.report.vmax', ducts, 'vmax', 'airspeed');
       quantity('mepc.report.equip', ducts, 'equipDp', 'airpressure');
+    }
+    if (tab === 'light') {
+      const own = asked.light;
+      const units = getDisplayUnits();
+      const length = (label: string, key: 'height' | 'spacing') => props.field(t(label), props.text(fmtLen(own[key], units), `calc-${key}`, (text) => {
+        const value = parseLen(text, units);
+        if (value === null || !(value > 0)) app.status(t('mepc.err.number'), true);
+        else own[key] = value;
+        refresh();
+      }));
+      const number = (label: string, key: Exclude<keyof typeof own, 'height' | 'spacing'>, most = Infinity) => props.field(t(label), props.text(own[key] ? String(own[key]) : '', `calc-${key}`, (text) => {
+        const value = text.trim() ? typedNumber(text) : 0;
+        if (!(value >= 0 && value <= most)) app.status(t('mepc.err.number'), true);
+        else own[key] = value || (key === 'llf' ? DEFAULT_LLF.value : 0);
+        refresh();
+      }));
+      length('mepc.light.height', 'height');
+      length('mepc.light.spacing', 'spacing');
+      number('mepc.light.llf', 'llf', 1);
+      number('mepc.light.avg', 'avgLux');
+      number('mepc.light.min', 'minLux');
+      number('mepc.light.uniformity', 'uniformity', 1);
+      number('mepc.light.lpd', 'lpd');
     }
     const rows = rowsElement(props.rows);
     if (tab === 'pipes' && pipes.curve === 'typed') rows.append(table('mepc.curve.hint', pipes.typed, (text) => (pipes.typed = text)));
@@ -228,10 +269,16 @@ export function createCalcPanel(app: HalvynContext): { element: HTMLElement; act
       return checked<GasResult>(w, calcGas(w, { source: from, opts }), (check) => {
         const { loads, zones } = check.res;
         const ends = new Map(check.network.ends.map((end) => [end.key, end]));
+        if (zonesOn) paint(zoneColours(w, check.res, check.network));
         return {
+          toggles: [{ label: t('mepc.gas.colours'), on: zonesOn, run() {
+            zonesOn = !zonesOn;
+            if (!zonesOn) paint(null);
+            refresh();
+          } }],
           rows: [
             { title: t('mepc.ends'), rows: loads.map(({ key, label, kw, reached, leftKpa, short }) => ({ text: `${label}, ${withMark('heat', kw)}`, note: reached ? withMark('gaspressure', leftKpa) : '–', bad: !reached ? t('mepc.apart') : short ? t('mepc.short') : undefined, ids: [ends.get(key)!.connection!.owner] })) },
-            { title: t('mepc.gas.zones'), rows: zones.map(({ kpa, kw }, i) => ({ text: t(i ? 'mepc.gas.regulator' : 'mepc.gas.meter', { n: i }), note: `${withMark('gaspressure', kpa)}, ${withMark('heat', kw)}`, ids: [] })) },
+            { title: t('mepc.gas.zones'), rows: zones.map(({ kpa, kw }, i) => ({ text: t(i ? 'mepc.gas.regulator' : 'mepc.gas.meter', { n: i }), note: `${withMark('gaspressure', kpa)}, ${withMark('heat', kw)}`, ids: [], colour: zonesOn ? zoneColor(i) : undefined })) },
           ],
           csv: { name: 'gas', rows: () => gasReport(check, opts) },
         };
@@ -266,6 +313,30 @@ export function createCalcPanel(app: HalvynContext): { element: HTMLElement; act
         ],
         notes: errors.length ? [t('mepc.cables.err', { lines: errors.join(', ') })] : [],
         csv: { name: 'cables', rows: () => cableReport(schedule) },
+      };
+    },
+    light(w) {
+      const { height, spacing, llf, ...targets } = asked.light;
+      const found = calcLighting(w, { height, spacing, llf, targets });
+      if (!found.ok) return { none: t(found.key), rows: [] };
+      const { areas, assumed } = found;
+      const lux = (value: number) => Math.round(value);
+      const failed = ({ name, key, checks }: LitRoom) => checks.filter(({ ok }) => !ok).map((check) => ({
+        code: `light.${check.key}`, severity: 'warning' as const, about: [{ kind: 'room', id: key, label: name }],
+        text: `${name}: ${t(`mepc.light.fail.${check.key}`, { found: check.found.toFixed(check.key === 'avg' || check.key === 'min' ? 0 : 2), req: check.req })}`,
+      }));
+      source.set(areas.flatMap(failed));
+      const row = (room: LitRoom): Row => ({
+        text: `${room.name} · ${room.level}`, ids: room.lamps.map(({ id }) => id), bad: failed(room).map(({ text }) => text.slice(room.name.length + 2)).join(' ') || undefined,
+        note: room.res.tooMany ? '–' : t('mepc.light.lux', { avg: lux(room.res.stats.avg), min: lux(room.res.stats.min) }), tip: t('mepc.light.tip', { n: room.lamps.length, lpd: room.res.lpd.toFixed(1) }),
+      });
+      return {
+        rows: [
+          { title: t('mepc.light.lit'), rows: areas.filter(({ lamps }) => lamps.length).map(row) },
+          { title: t('mepc.light.dark'), rows: areas.filter(({ lamps }) => !lamps.length).map((room) => ({ text: `${room.name} · ${room.level}`, note: '–', ids: [] })) },
+        ],
+        notes: [t('mepc.light.direct'), ...(assumed ? [t('mepc.light.assumed', { n: assumed })] : []), ...(areas.some(({ res }) => res.tooMany) ? [t('mepc.light.grid')] : [])],
+        csv: { name: 'lighting', rows: () => parseCsv(lightingReportCsv(areas.map(({ name, lamps, res, checks }) => ({ name, luminaires: lamps.length, res, checks })))) },
       };
     },
     joints(w) {
@@ -316,8 +387,9 @@ export function createCalcPanel(app: HalvynContext): { element: HTMLElement; act
     const result = last;
     if (!result) return results.replaceChildren();
     const pick = (ids: readonly number[]) => ids.length && app.select(ids.map((id) => app.cur()!.model.keyBase + id));
-    const line = ({ text, note, bad, tip, ids, button, box }: Row) =>
+    const line = ({ text, note, bad, tip, ids, button, box, colour }: Row) =>
       h('li', { class: 'item', tabIndex: 0, 'data-tip': bad ?? tip ?? null, onclick: () => void pick(ids), onkeydown: (event: KeyboardEvent) => void (event.key === 'Enter' && pick(ids)) },
+        colour && h('i', { class: 'calc-colour', style: `background: ${colour}` }),
         h('span', { class: 'grow' }, text, bad && h('small', null, bad)),
         box,
         button && h('button', { type: 'button', class: 'button small', onclick: button.run }, button.label),
@@ -327,6 +399,7 @@ export function createCalcPanel(app: HalvynContext): { element: HTMLElement; act
       ...(result.none ? [h('p', { class: 'calc-none' }, result.none)] : []),
       ...(result.summary ? [h('p', { class: 'calc-summary' }, result.summary)] : []),
       ...(result.actions?.length ? [h('div', { class: 'calc-actions' }, result.actions.map(({ label, primary, run }) => h('button', { type: 'button', class: primary ? 'button small primary' : 'button small', onclick: run }, label)))] : []),
+      ...(result.toggles ?? []).map(({ label, on, run }) => h('label', { class: 'field check calc-toggle' }, h('input', { type: 'checkbox', checked: on, onchange: run }), h('span', null, label))),
       ...(result.notes ?? []).map((note) => h('p', { class: 'calc-none' }, note)),
       ...result.rows.filter(({ rows }) => rows.length).map(({ title, rows }) => h('details', { class: 'section', open: true }, h('summary', null, `${title} (${rows.length})`), h('ul', null, rows.map(line)))),
     );
@@ -359,6 +432,8 @@ export function createCalcPanel(app: HalvynContext): { element: HTMLElement; act
         refresh();
       }, () => (seen = false)),
       app.on('active', () => {
+        zonesOn = false;
+        paint(null);
         said = '';
         askOutlet = [];
         source.set([]);
@@ -366,6 +441,7 @@ export function createCalcPanel(app: HalvynContext): { element: HTMLElement; act
       }),
       app.on('edit', refresh),
       () => source.dispose(),
+      () => paint(null),
     ),
   };
 }

@@ -6,7 +6,7 @@ import { op } from '../../write/operation';
 import { ownSet } from '../../write/own-sets';
 import type { ModelWriter } from '../../write/writer';
 
-const CALC_PSET = 'Orvane_MepCalc';
+export const CALC_PSET = 'Orvane_MepCalc';
 
 const ROWS = { flowLps: 'FlowLps', fixtureUnits: 'FixtureUnits', airflowLps: 'AirflowLps', gasInputKw: 'GasInputKw', minInletKpa: 'MinInletKpa', deliveryKpa: 'DeliveryKpa' } as const;
 

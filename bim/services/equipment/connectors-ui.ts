@@ -23,8 +23,8 @@ export const connectorsHere = (kit: () => DrawKit): (() => Connector[]) =>
         })),
         ...readEquipment(w).filter(({ storey }) => storey === level).flatMap((eq) => {
           const free = new Set(portsOfParts(w, [eq.id]).filter((id) => !connectionsOf(w, id).length).map((id) => w.read.str(w.read.a(id, 'Name'))));
-          return portsAt(eq).filter(({ name }) => free.has(name)).map(({ at, axis, kind, system, shape, size, h, nominal, name, direction }): Connector => ({
-            direction, owner: eq.id,
+          return portsAt(eq).filter(({ name }) => free.has(name)).map(({ at, axis, kind, system, shape, size, h, nominal, mat, name, direction }): Connector => ({
+            direction, owner: eq.id, ...(mat && { mat }),
             mark: [at[0], at[1]], p: at, axis, kind, system, shape, size, ...(h !== undefined && { h }), ...(nominal && { nominal }), end: { eq: eq.guid, port: name }, label: `${eq.name} ${portName(name)}`,
           }));
         }),

@@ -5,9 +5,11 @@ import { Matrix4 } from 'three';
 import type { Point } from '../../../base/plane';
 import { dispose, type Dispose } from '../../../base/dispose';
 import { Refusal } from '../../../base/refusal';
+import { openDialog } from '../../../shell/dialogs/dialog';
 import { iconNames } from '../../../shell/icons/icon';
+import { h } from '../../../shell/look/h';
 import type { HalvynContext, PropertyRow, SectionContent } from '../../core/state';
-import { isMetric } from '../../core/units';
+import { isMetric, lenMark } from '../../core/units';
 import type { Placing } from '../../edit/modify/placing-tool-ui';
 import { againstWall, facesOf } from '../../library/placed';
 import { undersideAt } from '../../library/overhead-ui';
@@ -19,12 +21,14 @@ import { drawnSection } from '../../plan/tools/section-ui';
 import { reading } from '../../plan/tools/reading-ui';
 import { baseItem } from '../../write/library-item';
 import { together } from '../../write/together';
-import { pipeRows } from '../runs/run';
+import { pipeMaterials, pipeRows } from '../runs/run';
+import { connectionsOf, portsOfParts } from '../runs/ports';
 import { DUCT_SYSTEMS, PIPE_SYSTEMS, systemLabel } from '../runs/systems';
-import type { Built, EquipmentPort } from './built';
+import type { Built } from './built';
+import { compareProduct } from './compare-product';
 import { portName, portSize } from './port-words';
 import { edgesOf, outlineOf } from './edges';
-import { builtOf, changeEquipment, EQUIPMENT_PSET, kindName, placed, placeEquipment, portsAt, readEquipment, removeEquipment, type Equipment, type EquipmentChange } from './equipment';
+import { builtOf, changeEquipment, EQUIPMENT_PSET, kindName, placed, placeEquipment, portsAt, readEquipment, removeEquipment, type Equipment, type EquipmentChange, type PlacedPort } from './equipment';
 import { buildEquipment, EQUIPMENT, equipmentValues, type Field, type FieldType, type Value, type Values } from './kinds';
 
 const [equipmentIcon] = iconNames('engine');
@@ -199,6 +203,28 @@ function equipmentSection(kit: DrawKit, picked: readonly Equipment[], count: num
     if (type === 'kw') return rows.number(label, (eq) => Number(value(eq)), to, [0.1, 5000], 'kW');
     return rows.length(label, (eq) => Number(value(eq)), to, 10);
   };
+  /// A product takes the place of pieces once the person has seen what changes with it.
+  const replace = async (family: string) => {
+    const name = familyChoices.read().find(([id]) => id === family)?.[1];
+    if (!name) return;
+    const product = buildEquipment('oem', equipmentValues('oem', { family }));
+    const w = kit.writer();
+    const said = new Set(picked.flatMap((eq) => {
+      const used = new Set(portsOfParts(w, [eq.id]).filter((id) => connectionsOf(w, id).length).map((id) => w.read.str(w.read.a(id, 'Name')) ?? ''));
+      return compareProduct(builtOf(eq), product, used).map((diff) => {
+        if (diff.what === 'missing') return t(diff.used ? 'mep.swap.missing.used' : 'mep.swap.missing', { port: portName(diff.port.name) });
+        if (diff.what === 'port') return t(diff.used ? 'mep.swap.port.used' : 'mep.swap.port', { port: portName(diff.port.name), from: portSize(diff.port, kit.units), to: portSize(diff.to, kit.units) });
+        const length = (value: string | number) => lenMark(Number(value), kit.units);
+        return t('swapcheck.size', { name: t(`swapcheck.dim.${diff.name}`), from: length(diff.from), to: length(diff.to) });
+      });
+    }));
+    if (said.size) {
+      const list = h('ul', { class: 'stack' }, [...said].map((line) => h('li', null, line)));
+      const answer = await openDialog({ title: t('mep.swap.title', { name }), content: list, size: 'small', buttons: [{ id: 'no', label: t('shell.cancel') }, { id: 'yes', label: t('mep.swap.yes'), kind: 'primary' }] }).closed;
+      if (answer !== 'yes') return;
+    }
+    rows.change({ kind: 'oem', values: { family }, name });
+  };
   const alike = picked.every((eq) => eq.kind === kind);
   const ports = picked.length === 1 ? portsAt(picked[0]) : [];
   return [
@@ -208,21 +234,32 @@ function equipmentSection(kit: DrawKit, picked: readonly Equipment[], count: num
       rows: [
         rows.text('mep.eq.tag', ({ tag }) => tag, (tag) => ({ tag })),
         ...(kind !== 'oem' && familyChoices.read().length
-          ? [rows.choice('mep.eq.product', () => '', [['', t('mep.oem.generic')], ...familyChoices.read()], (family) => (family ? { kind: 'oem', values: { family }, name: familyChoices.read().find(([id]) => id === family)?.[1] } : {}))]
+          ? [{ ...rows.choice('mep.eq.product', () => '', [['', t('mep.oem.generic')], ...familyChoices.read()], () => ({})), edit: (family: string) => void replace(family) }]
           : []),
         ...(alike ? EQUIPMENT[kind].fields.map(valueRow) : []),
         rows.length('mep.height', ({ z }) => z, (z) => ({ z }), -Infinity),
         rows.number('mep.eq.rotation', ({ rot }) => rot, (rot) => ({ rot }), [-360, 360], '°'),
       ],
     },
-    ...(ports.length ? [{ id: 'ports', title: t('mep.eq.ports', { n: ports.length }), rows: portRows(kit, ports) }] : []),
+    ...(ports.length ? [{ id: 'ports', title: t('mep.eq.ports', { n: ports.length }), rows: portRows(kit, ports, (portMats) => rows.change({ portMats: { ...picked[0].portMats, ...portMats } })) }] : []),
   ];
 }
 
 /// The connections of a piece; the many pairs of a manifold are one row.
-function portRows({ t, units }: DrawKit, ports: readonly EquipmentPort[]): PropertyRow[] {
+function portRows({ t, units }: DrawKit, ports: readonly PlacedPort[], change: (mats: Record<string, string>) => void): PropertyRow[] {
   const outlets = ports.filter(({ name }) => /^flow-\d+$/.test(name));
   const pair = /^(flow|return)-\d+$/;
   const single = ports.filter(({ name }) => !pair.test(name)).map((port) => ({ label: portName(port.name), value: `${portSize(port, units)}, ${systemLabel(port.kind, port.system)}` }));
-  return outlets.length ? [...single, { label: t('mep.port.outlets', { n: outlets.length }), value: portSize(outlets[0], units) }] : single;
+  // pipes that are drawn from a connection begin in its material
+  const mats = [['', t('mep.port.mat.usual')] as const, ...pipeMaterials(t)].map(([value, label]) => ({ value, label }));
+  const material = (label: string, of: readonly PlacedPort[]): PropertyRow => ({
+    label, value: of[0].mat ?? '', choices: mats, mixed: of.some(({ mat }) => mat !== of[0].mat), edit: (mat) => change(Object.fromEntries(of.map(({ name }) => [name, mat]))),
+  });
+  const pipes = ports.filter(({ kind, name }) => kind === 'pipe' && !pair.test(name));
+  return [
+    ...single,
+    ...(outlets.length ? [{ label: t('mep.port.outlets', { n: outlets.length }), value: portSize(outlets[0], units) }] : []),
+    ...pipes.map((port) => material(t('mep.port.mat', { port: portName(port.name) }), [port])),
+    ...(outlets.length ? [material(t('mep.port.mat.outlets'), ports.filter(({ name }) => pair.test(name)))] : []),
+  ];
 }

@@ -9,6 +9,7 @@ import { connectionsOf, portsOfParts } from '../runs/ports';
 import { placeRun } from '../runs/run-ops';
 import { readRuns } from '../runs/store';
 import { changeEquipment, equipmentSchedule, placeEquipment, portsAt, readEquipment, removeEquipment, type EquipmentSpec } from './equipment';
+import { compareProduct } from './compare-product';
 import { buildEquipment, EQUIPMENT, equipmentValues } from './kinds';
 
 const EMPTY = PIPES.split('\n').slice(0, 15).join('\n');
@@ -49,6 +50,28 @@ describe('a manifold with twelve outlets', () => {
     undoJournal(api, mid, placed.journal);
     expect(text().length).toBeGreaterThan(before.length); // the run is still there
   });
+});
+
+test('a connection keeps the material of its pipes until it is taken back', async () => {
+  const { run, w, place, text } = await site();
+  place('pump');
+  const mats = () => portsAt(readEquipment(w())[0]).map(({ mat }) => mat);
+  const [pump] = readEquipment(w());
+  run(changeEquipment(pump.guid, { x: 10 }));
+  expect([mats(), text().includes('PortMaterials')]).toEqual([[undefined, undefined], false]);
+  run(changeEquipment(pump.guid, { portMats: { [portsAt(pump)[1].name]: 'copper' } }));
+  run(changeEquipment(pump.guid, { x: 20 }));
+  expect(mats()).toEqual([undefined, 'copper']);
+  run(changeEquipment(pump.guid, { portMats: { [portsAt(pump)[1].name]: '' } }));
+  expect(mats()).toEqual([undefined, undefined]);
+});
+
+test('a product is compared by its size and connections before it takes a place', () => {
+  const build = (values = {}) => buildEquipment('pump', equipmentValues('pump', values));
+  const before = build();
+  expect(compareProduct(before, before, new Set())).toEqual([]);
+  const other = { ...build(), w: before.w + 100, ports: build({ size: '2' }).ports.slice(0, 1) };
+  expect(compareProduct(before, other, new Set([before.ports[1].name])).map(({ what }) => what)).toEqual(['size', 'port', 'missing']);
 });
 
 test('every kind is built with its usual values in both schemas, and reads back', async () => {

@@ -48,6 +48,16 @@ export default texts({
   'mep.port.n.return': 'Return {n}',
   'mep.port.outlets': '{n} outlet pairs',
 
+  'mep.port.mat': '{port}: pipe',
+  'mep.port.mat.outlets': 'Outlets: pipe',
+  'mep.port.mat.usual': 'As usual',
+  'mep.swap.title': 'Put {name} in its place?',
+  'mep.swap.yes': 'Replace',
+  'mep.swap.missing': '{port}: it has no such connection',
+  'mep.swap.missing.used': '{port}: it has no such connection, so what is joined there comes loose',
+  'mep.swap.port': '{port}: {to} instead of {from}',
+  'mep.swap.port.used': '{port}: {to} instead of {from}, and something is joined there',
+
   'mep.eq.kind.fan': 'Duct fan',
   'mep.eq.kind.ahu': 'Air handler',
   'mep.eq.kind.fancoil': 'Fan coil',

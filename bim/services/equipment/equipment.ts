@@ -22,6 +22,7 @@ import type { Built, EquipmentPort, Solid } from './built';
 import './air';
 import './water';
 import '../cooling/units';
+import '../cooling/branch-kit';
 import '../cooling/plant';
 import { buildEquipment, EQUIPMENT, equipmentValues, kindOf, type IfcNames, type Values } from './kinds';
 import { followPorts, type PortsOf } from './ties';
@@ -39,7 +40,11 @@ export interface EquipmentSpec {
   tag?: string;
   name?: string;
   guid?: string;
+  portMats?: PortMats;
 }
+
+/// What the pipes on a piece's connections are made of, by the connection's name, where somebody chose it.
+export type PortMats = Readonly<Record<string, string>>;
 
 export interface Equipment {
   id: number;
@@ -53,9 +58,11 @@ export interface Equipment {
   rot: number;
   tag: string;
   name: string;
+  portMats: PortMats;
 }
 
 export interface PlacedPort extends EquipmentPort {
+  mat?: string;
   local: EquipmentPort;
 }
 
@@ -93,7 +100,16 @@ function readPiece(w: ModelWriter, id: number): Equipment | null {
   const base = storey === null ? undefined : w.read.r(storey, 'ObjectPlacement');
   const matrix = at === undefined || base === undefined ? null : w.relMatrix(base, at);
   const [x, y, z] = matrix ? matrix.slice(12, 15) : ['X', 'Y', 'Z'].map((name) => set.number(name, 0));
-  return { id, guid: w.guidOf(id) ?? '', storey, kind, values, x, y, z, rot: matrix ? turnOf(matrix) : set.number('Rotation', 0), tag: set.text('Tag'), name: w.read.str(w.read.a(id, 'Name')) ?? '' };
+  return { id, guid: w.guidOf(id) ?? '', storey, kind, values, x, y, z, rot: matrix ? turnOf(matrix) : set.number('Rotation', 0), tag: set.text('Tag'), name: w.read.str(w.read.a(id, 'Name')) ?? '', portMats: portMatsOf(set.text('PortMaterials')) };
+}
+
+function portMatsOf(text: string): PortMats {
+  try {
+    const given: unknown = JSON.parse(text || '{}');
+    return typeof given === 'object' && given ? Object.fromEntries(Object.entries(given).filter((pair): pair is [string, string] => typeof pair[1] === 'string' && pair[1] !== '')) : {};
+  } catch {
+    return {};
+  }
 }
 
 /// A point or a direction of a piece in its storey's plan.
@@ -115,7 +131,7 @@ export function builtOf(eq: Equipment): Built {
 }
 
 export const portsAt = (eq: Equipment): PlacedPort[] =>
-  builtOf(eq).ports.map((port) => ({ ...port, at: placed(eq, port.at), axis: placed(eq, port.axis, true), local: port }));
+  builtOf(eq).ports.map((port) => ({ ...port, at: placed(eq, port.at), axis: placed(eq, port.axis, true), local: port, ...(Object.hasOwn(eq.portMats, port.name) && { mat: eq.portMats[port.name] }) }));
 
 export const kindName = (kind: string): string => t(`mep.eq.kind.${kind}`);
 
@@ -232,10 +248,11 @@ function itemOf(kind: string, values: Values, name: string, { w, d, h }: Built):
 
 interface Piece extends Pick<Equipment, 'kind' | 'values' | 'x' | 'y' | 'z' | 'rot' | 'tag'> {
   name: string;
+  portMats?: PortMats;
 }
 
 export function writeSets(w: ModelWriter, id: number, piece: Piece, built: Built): void {
-  const { kind, values, x, y, z, rot, tag, name } = piece;
+  const { kind, values, x, y, z, rot, tag, name, portMats } = piece;
   w.upsertPset(id, EQUIPMENT_PSET, [
     ['Kind', 'IFCLABEL', kind],
     ['Values', 'IFCTEXT', JSON.stringify(values)],
@@ -245,6 +262,7 @@ export function writeSets(w: ModelWriter, id: number, piece: Piece, built: Built
     ['Rotation', 'IFCPLANEANGLEMEASURE', round(rot, 6)],
     ['Tag', 'IFCLABEL', tag],
     ['Generic', 'IFCBOOLEAN', kind !== 'oem'],
+    ...(portMats ? [['PortMaterials', 'IFCTEXT', JSON.stringify(Object.fromEntries(Object.entries(portMats).filter(([, mat]) => mat)))] as const] : []),
   ]);
   const item = itemOf(kind, values, name, built);
   w.upsertPset(id, PSETS.library, w.libraryProps(item, { library: 'orvane-generic' }));
@@ -292,7 +310,7 @@ export function placeEquipmentIn(w: ModelWriter, spec: EquipmentSpec): number {
   const { id } = addElement(w, { className: occ, storey, guid: spec.guid, name, tag, predefined: w.v4 ? predefined : undefined, at: [x, y], z, angle: rot });
   w.relateType(id, typeFor(w, kind, values, name, id));
   writeBody(w, id, built);
-  writeSets(w, id, { kind, values, x, y, z, rot, tag, name }, built);
+  writeSets(w, id, { kind, values, x, y, z, rot, tag, name, portMats: spec.portMats }, built);
   syncPorts(w, id, built);
   joinPorts(w, storey, freePorts(w, readEquipment(w).filter((eq) => eq.id === id)));
   return id;
@@ -304,7 +322,7 @@ export const placeEquipment = (spec: EquipmentSpec) =>
     return { id, ids: [id] };
   });
 
-export type EquipmentChange = Partial<Pick<EquipmentSpec, 'kind' | 'values' | 'x' | 'y' | 'z' | 'rot' | 'tag' | 'name'>>;
+export type EquipmentChange = Partial<Pick<EquipmentSpec, 'kind' | 'values' | 'x' | 'y' | 'z' | 'rot' | 'tag' | 'name' | 'portMats'>>;
 
 /// Makes some pieces again; runs on their ports go along. `again` says that what they are built from has changed.
 export function changePieces(w: ModelWriter, changes: readonly { eq: Equipment; to: EquipmentChange }[], again = false): void {
@@ -335,7 +353,8 @@ export function changePieces(w: ModelWriter, changes: readonly { eq: Equipment; 
       writeBody(w, id, built);
       syncPorts(w, id, built);
     }
-    writeSets(w, id, next, built);
+    // a piece that never had any keeps none
+    writeSets(w, id, { ...next, portMats: to.portMats ?? (Object.keys(eq.portMats).length ? eq.portMats : undefined) }, built);
     if (eq.storey !== null) storeys.add(eq.storey);
   }
   dropUnusedTypes(w);

@@ -3,10 +3,11 @@ import { xformElements } from '../../edit/transform/transform-ops';
 import { shift } from '../../model/moving/motions';
 import type { HeatLoop } from '../../../engines/floorheat';
 import * as IfcEngine from '../../ifc/engine';
-import type { Operation } from '../../write/operation';
+import { steps } from '../../model/following';
+import { op, type Operation } from '../../write/operation';
 import { guid, openIfc, savedText } from '../../write/sample-model';
 import { ModelWriter } from '../../write/writer';
-import { placeEquipment, portsAt, readEquipment } from '../equipment/equipment';
+import { changeEquipment, placeEquipment, portsAt, readEquipment } from '../equipment/equipment';
 import { PIPES } from '../fixture';
 import { connectionsOf, portsOfParts } from '../runs/ports';
 import './move-loops';
@@ -29,6 +30,17 @@ test.each(['IFC4', 'IFC2X3'])('a loop is one bent pipe on its pair of outlets, w
   const joined = () => portsOfParts(w(), [manifold.id]).filter((id) => connectionsOf(w(), id).length).length;
   expect(joined()).toBe(2);
   expect(savedText(opened)).toContain(schema === 'IFC4' ? 'IFCARCINDEX' : 'IFCFLOWSEGMENT');
+  // a manifold that moves alone is followed by the leads, not by what lies in the room
+  const shape = () => readLoops(w())[0].points.map((p) => p.map(Math.round));
+  const drawn = shape();
+  run(changeEquipment(manifold.guid, { x: 300 }));
+  run(op((writer) => (steps.floorHeating(writer), { id: null, ids: [] })));
+  expect(joined()).toBe(2);
+  expect(shape().slice(2, 5)).toEqual(drawn.slice(2, 5));
+  expect(shape()[0]).toEqual([drawn[0][0] + 300, drawn[0][1], drawn[0][2]]);
+  run(changeEquipment(manifold.guid, { x: 0 }));
+  run(op((writer) => (steps.floorHeating(writer), { id: null, ids: [] })));
+  expect([shape(), joined()]).toEqual([drawn, 2]);
   // with its manifold it moves as one, alone it lets go
   const move = (guids: string[]) => run(xformElements(guids, shift(500, 0)));
   move([manifold.guid, readLoops(w())[0].guid]);

@@ -7,10 +7,11 @@ import { apply } from '../../ifc/geometry/math';
 import { t } from '../../../shell/texts/i18n';
 import { predefinedType } from '../../write/elements';
 import { op } from '../../write/operation';
-import { ownSet } from '../../write/own-sets';
+import { inUse, ownSet } from '../../write/own-sets';
 import type { ModelWriter } from '../../write/writer';
-import { freePorts, readEquipment } from '../equipment/equipment';
-import { linkTouching, portsOfParts, writePorts, type Joint } from '../runs/ports';
+import { steps } from '../../model/following';
+import { freePorts, portsAt, readEquipment } from '../equipment/equipment';
+import { connectionsOf, linkTouching, movePorts, portsOfParts, TOUCHING, writePorts, type Joint } from '../runs/ports';
 import { systemKind } from '../runs/systems';
 import { assign, dropEmptySystems, readSystems, systemForKey } from '../runs/systems-in-file';
 
@@ -123,6 +124,51 @@ function typeOf(w: ModelWriter, name: string): number {
   return there ?? w.makeNamed('IFCPIPESEGMENTTYPE', { GlobalId: w.guid(), OwnerHistory: w.ownerHistory(), Name: w.L(name), PredefinedType: predefinedType(w, 'IFCPIPESEGMENTTYPE', 'FLEXIBLESEGMENT') });
 }
 
+/// The pipe's body along its points.
+function writeBody(w: ModelWriter, id: number, points: readonly Point3[], { size, radius }: Pick<LoopSettings, 'size' | 'radius'>, style: number): void {
+  const { od, wall } = FLOOR_PIPES[size] ?? refuse('mep.err.size');
+  const { curve } = directrix(w, points, radius);
+  const mm = (value: number) => w.round(w.u(value));
+  const solid = w.makeNamed('IFCSWEPTDISKSOLID', { Directrix: w.H(curve), Radius: mm(od / 2), InnerRadius: mm(od / 2 - wall), ...(!w.v4 && { StartParam: 0, EndParam: filletPath(points, radius).pts.length - 1 }) });
+  w.setShape(id, [w.rep('body', 'Body', 'AdvancedSweptSolid', [solid])]);
+  w.styleItem(solid, style);
+}
+
+const styleFor = (w: ModelWriter, system: string) => w.surfaceStyle('Orvane underfloor heating', (systemKind('pipe', system)?.color ?? [196, 92, 40]).map((value) => value / 255));
+
+const pointRow = (w: ModelWriter, points: readonly Point3[]) => ['PointsMm', 'IFCTEXT', JSON.stringify(points.map((p) => p.map((mm) => w.round(mm, 2))))] as const;
+
+const joints = ([start, end]: readonly number[], points: readonly Point3[], part: number): Joint[] => [{ id: start, p: [...points[0]], part }, { id: end, p: [...points[points.length - 1]], part }];
+
+/// The first leg from the outlet's new place: straight down to the floor and on to where the pipe went from there.
+function ledTo(points: readonly Point3[], [x, y, z]: readonly number[]): Point3[] {
+  const floor = points[1][2];
+  const rest = points.slice(2);
+  return [[x, y, z], [x, y, floor], ...(rest.length > 1 ? rest : points.slice(1))];
+}
+
+/// Loops whose outlets stand elsewhere now get new leads to them; what lies in their rooms stays.
+steps.floorHeating = (w) => {
+  if (!inUse(w, LOOP_PSET)) return;
+  const pieces = new Map(readEquipment(w).map((eq) => [eq.guid, eq]));
+  for (const loop of readLoops(w)) {
+    const eq = pieces.get(loop.manifold);
+    const [flow, back] = ['flow', 'return'].map((name) => (eq?.storey === loop.storey ? portsAt(eq).find((port) => port.name === `${name}-${loop.outlet}`)?.at : undefined));
+    if (!eq || !flow || !back) continue;
+    const far = (a: readonly number[], b: readonly number[]) => Math.hypot(a[0] - b[0], a[1] - b[1], a[2] - b[2]);
+    if (Math.max(far(flow, loop.points[0]), far(back, loop.points[loop.points.length - 1])) < TOUCHING) continue;
+    const points = ledTo(ledTo(loop.points, flow).reverse(), back).reverse();
+    w.movePlacement(w.read.r(loop.id, 'ObjectPlacement')!, 0, 0, 0, 0);
+    const [system] = readSystems(w).filter(({ id }) => w.relationsOf(loop.id, 'IFCRELASSIGNSTOGROUP', 'RelatedObjects').some((relation) => w.read.r(relation, 'RelatingGroup') === id));
+    writeBody(w, loop.id, points, loop, styleFor(w, system?.key.split(':')[1] ?? 'hhw'));
+    w.upsertPset(loop.id, LOOP_PSET, [pointRow(w, points), ['LengthMm', 'IFCREAL', w.round(filletPath(points, loop.radius).length, 1)]]);
+    const ports = portsOfParts(w, [loop.id]);
+    for (const port of ports) for (const relation of connectionsOf(w, port)) w.remove(relation);
+    movePorts(w, ports, [{ p: [...points[0]], out: [0, 0, 1], flow: 'SINK', name: 'flow' }, { p: [...points[points.length - 1]], out: [0, 0, 1], flow: 'SOURCE', name: 'return' }]);
+    linkTouching(w, joints(ports, points, loop.id), freePorts(w, [eq]));
+  }
+};
+
 export interface LoopPlan {
   manifold: string; // GlobalId
   loops: readonly HeatLoop[];
@@ -138,7 +184,7 @@ export const placeLoops = ({ manifold, loops, settings, system = 'hhw' }: LoopPl
     const first = readLoops(w).reduce((most, { number }) => Math.max(most, number), 0) + 1;
     const base = w.read.r(storey, 'ObjectPlacement') ?? null;
     const type = typeOf(w, `${TYPE} ${pipe.label}`);
-    const style = w.surfaceStyle('Orvane underfloor heating', (systemKind('pipe', system)?.color ?? [196, 92, 40]).map((value) => value / 255));
+    const style = styleFor(w, system);
     const ports: Joint[] = [];
     const ids = loops.map((loop, i) => {
       const globalId = w.gid();
@@ -151,13 +197,9 @@ export const placeLoops = ({ manifold, loops, settings, system = 'hhw' }: LoopPl
       w.noteGuid(globalId, id);
       w.contain(id, storey);
       w.relateType(id, type);
-      const { curve } = directrix(w, loop.points, settings.radius);
-      const size = (mm: number) => w.round(w.u(mm));
-      const solid = w.makeNamed('IFCSWEPTDISKSOLID', { Directrix: w.H(curve), Radius: size(pipe.od / 2), InnerRadius: size(pipe.od / 2 - pipe.wall), ...(!w.v4 && { StartParam: 0, EndParam: filletPath(loop.points, settings.radius).pts.length - 1 }) });
-      w.setShape(id, [w.rep('body', 'Body', 'AdvancedSweptSolid', [solid])]);
-      w.styleItem(solid, style);
+      writeBody(w, id, loop.points, settings, style);
       w.upsertPset(id, LOOP_PSET, [
-        ['PointsMm', 'IFCTEXT', JSON.stringify(loop.points.map((p) => p.map((mm) => w.round(mm, 2))))],
+        pointRow(w, loop.points),
         ['Manifold', 'IFCLABEL', manifold], ['Outlet', 'IFCINTEGER', loop.outlet], ['Number', 'IFCINTEGER', first + i],
         ['Room', 'IFCLABEL', loop.room], ['RoomName', 'IFCLABEL', loop.roomName], ['AreaM2', 'IFCREAL', w.round(loop.area, 2)],
         ['SpacingMm', 'IFCREAL', loop.spacing], ['PipeSize', 'IFCLABEL', settings.size], ['BendRadiusMm', 'IFCREAL', settings.radius], ['LengthMm', 'IFCREAL', w.round(loop.length, 1)],
@@ -165,7 +207,7 @@ export const placeLoops = ({ manifold, loops, settings, system = 'hhw' }: LoopPl
       ]);
       const [start, end] = [loop.points[0], loop.points[loop.points.length - 1]];
       const made = writePorts(w, id, [{ p: [...start], out: [0, 0, 1], flow: 'SINK', name: 'flow' }, { p: [...end], out: [0, 0, 1], flow: 'SOURCE', name: 'return' }], { kind: 'pipe', type: systemKind('pipe', system)?.type ?? 'HEATING' });
-      ports.push({ id: made[0], p: [...start], part: id }, { id: made[1], p: [...end], part: id });
+      ports.push(...joints(made, loop.points, id));
       return id;
     });
     assign(w, systemForKey(w, 'pipe', system), ids);

@@ -16,5 +16,7 @@ SPEC_MOVERS.push({
     const ports = moved.flatMap(({ id, points }) => portsOfParts(w, [id]).map((port, i): Joint => ({ id: port, p: points[i ? points.length - 1 : 0], part: id })));
     for (const { id } of ports) for (const relation of connectionsOf(w, id)) w.remove(relation);
     linkTouching(w, ports, freePorts(w, readEquipment(w).filter(({ guid }) => moved.some(({ manifold }) => manifold === guid))));
+    // one that was taken away from its manifold is no longer its own, else it would be led back to it
+    for (const { id } of moved) if (!portsOfParts(w, [id]).some((port) => connectionsOf(w, port).length)) w.upsertPset(id, LOOP_PSET, [['Manifold', 'IFCLABEL', '']]);
   },
 });

@@ -10,11 +10,15 @@ import { undersideAt } from '../../library/overhead-ui';
 import type { DrawKit } from '../../plan/draw/kit';
 import { planSpace } from '../../plan/plan-space';
 import { readLoads } from '../calc/loads';
-import { readEquipment } from '../equipment/equipment';
+import { storeyLoops } from '../../walls/loops/storey-loops';
+import { newGlobalId } from '../../write/global-id';
+import { together } from '../../write/together';
+import { placeEquipment, readEquipment, type EquipmentSpec } from '../equipment/equipment';
 import type { Connector } from '../runs/drawn-line';
 import { placeRuns } from '../runs/run-ops';
 import type { RunSpec } from '../runs/store';
-import { askFor, jobsOf, runsFor, type Piece, type Rooms } from './connect';
+import { askRouteOptions, closedOff, routeOptions } from './route-options-ui';
+import { asksFor, jobsOf, kitted, refrigerantFor, runsFor, type Piece, type Rooms } from './connect';
 import { obstaclesIn } from './obstacles';
 import { findRoutes } from './route';
 
@@ -46,13 +50,19 @@ export function installConnect(app: HalvynContext, kit: () => DrawKit, connector
     const space = planSpace(viewer, entry, S.level);
     const region = { min: [range(0, Math.min, -AROUND), range(1, Math.min, -AROUND), -500] as [number, number, number], max: [range(0, Math.max, AROUND), range(1, Math.max, AROUND), high + 500] as [number, number, number] };
     const { solid, crossable } = space && model ? obstaclesIn(model, mul(space.fromViewer, viewer.modelMatrix(entry.mi) ?? scaling(1)), region) : { solid: [], crossable: [] };
-    return { obstacles: solid, crossable, low: 0, high };
+    const chosen = routeOptions();
+    const rooms = chosen.inside ? storeyLoops(kit().writer(), S.level!).rooms.map(({ poly }) => poly) : [];
+    const closed = closedOff(chosen, region, { rooms, high, ceiling: (x0, y0) => kit().ceilingZ(S.level, x0, y0) });
+    return { obstacles: [...solid, ...closed], crossable, low: Math.min(chosen.headMm, high), high };
   };
 
   const airflow = ({ owner, size, h, shape }: Connector): number => {
     const own = readLoads(kit().writer(), owner).airflowLps;
     return own ?? Math.round((shape === 'round' ? (Math.PI * size ** 2) / 4 : size * (h ?? size)) * 1e-6 * NECK_SPEED * 1000);
   };
+
+  /// What a unit needs, in kW.
+  const needed = ({ owner }: Connector): number => Number(readEquipment(kit().writer()).find(({ id }) => id === owner)?.values.capacity ?? 3.5);
 
   const run = async () => {
     const pieces = picked();
@@ -63,16 +73,22 @@ export function installConnect(app: HalvynContext, kit: () => DrawKit, connector
     const found: Routed[] = [];
     await app.guard(async () => {
       try {
-        found.push(...(await busy({ title: t('mep.connect.running'), cancel: true }, ({ signal }) => findRoutes(jobs.map((job) => askFor(job, rooms)), signal))));
+        found.push(...(await busy({ title: t('mep.connect.running'), cancel: true }, ({ signal }) => findRoutes(asksFor(jobs, rooms), signal))));
       } catch (error) {
         if (!(error instanceof DOMException)) throw error; // else it was stopped
       }
     });
     if (!found.length) return undefined;
-    const specs = jobs.flatMap((job, i): RunSpec[] => runsFor(job, found[i], rooms, level!.guid, airflow));
+    const kits: EquipmentSpec[] = [];
+    const specs = jobs.flatMap((job, i): RunSpec[] => {
+      if (!kitted(job)) return runsFor(job, found[i], rooms, level!.guid, airflow);
+      const network = refrigerantFor(job, found[i], level!.guid, needed, newGlobalId);
+      kits.push(...network.kits);
+      return network.runs;
+    });
     const missed = found.reduce((sum, one) => sum + one.missed.length, 0);
     if (!specs.length) return app.status(t('mep.connect.noway'), true);
-    const done = commit(placeRuns(specs), { label: t('mep.connect'), verb: t('model.verb.drew'), select: pieces.map(({ id }) => kb + id) });
+    const done = commit(kits.length ? together([...kits.map(placeEquipment), placeRuns(specs)]) : placeRuns(specs), { label: t('mep.connect'), verb: t('model.verb.drew'), select: pieces.map(({ id }) => kb + id) });
     if (done) app.status(missed ? t('mep.connect.missed', { n: missed }) : t('mep.connect.done', { n: specs.length }), missed > 0, !missed);
     return undefined;
   };
@@ -80,5 +96,7 @@ export function installConnect(app: HalvynContext, kit: () => DrawKit, connector
   return dispose(
     app.commands.add({ id: 'equipment.connect', label: 'mep.connect', tip: 'mep.connect.tip', icon: 'route', run: () => void run(), why: () => (app.cur() ? '' : t('app.why.nomodel')) }),
     app.ribbon.add({ id: 'equipment.connect', group: 'services' }),
+    app.commands.add({ id: 'equipment.routing', label: 'mep.route', tip: 'mep.route.tip', icon: 'route', run: () => void askRouteOptions(app) }),
+    app.ribbon.add({ id: 'equipment.routing', group: 'services', more: true }),
   );
 }

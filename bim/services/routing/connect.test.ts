@@ -10,7 +10,7 @@ import type { Connector } from '../runs/drawn-line';
 import { connectionsOf, portsOfParts } from '../runs/ports';
 import { placeRuns } from '../runs/run-ops';
 import { readRuns } from '../runs/store';
-import { askFor, jobsOf, runsFor, type Piece } from './connect';
+import { asksFor, jobsOf, kitted, refrigerantFor, runsFor, type Piece } from './connect';
 
 const EMPTY = PIPES.split('\n').slice(0, 15).join('\n');
 
@@ -26,8 +26,14 @@ async function joined(...pieces: [kind: string, at: Partial<EquipmentSpec>, valu
   }));
   const jobs = jobsOf(all);
   const rooms = { obstacles: [], crossable: [], low: 0, high: 2700 };
-  const routed = routeAll(jobs.map((job) => askFor(job, rooms)));
-  const specs = jobs.flatMap((job, i) => runsFor(job, routed[i], rooms, guid('storey'), () => 80));
+  const routed = routeAll(asksFor(jobs, rooms));
+  let kits = 0;
+  const specs = jobs.flatMap((job, i) => {
+    if (!kitted(job)) return runsFor(job, routed[i], rooms, guid('storey'), () => 80);
+    const network = refrigerantFor(job, routed[i], guid('storey'), ({ owner }) => Number(readEquipment(w()).find(({ id }) => id === owner)!.values.capacity), () => guid(`kit${kits++}`));
+    for (const kit of network.kits) run(placeEquipment(kit));
+    return network.runs;
+  });
   run(placeRuns(specs));
   const names = readEquipment(w()).flatMap(({ id, kind }) => portsOfParts(w(), [id]).filter((port) => connectionsOf(w(), port).length).map((port) => `${kind} ${w().read.str(w().read.a(port, 'Name'))}`));
   return { names, runs: readRuns(w()) };
@@ -56,4 +62,14 @@ test('ducts get smaller on their way from an air handler', async () => {
   expect(names.filter((name) => name.startsWith('diffuser'))).toHaveLength(3);
   // 240 L/s, then 160 and the last 80 of them
   expect(runs.filter(({ shape }) => shape === 'rect').map(({ w, h }) => [w, h]).sort((a, b) => b[0] - a[0])).toEqual([[600, 400], [250, 200]]);
+});
+
+test('refrigerant parts in kits on its way to several units, and its tubes get smaller', async () => {
+  const units = [4000, 7000, 10_000].map((x): [string, Partial<EquipmentSpec>, Record<string, unknown>] => ['split-cassette', { x, y: 3000, z: 2300 }, { capacity: 5 }]);
+  const { names, runs } = await joined(['vrf-outdoor', { x: -2000, rot: 90 }, { capacity: 15 }], ...units);
+  // two branches on each of two lines, all three ends of every kit joined
+  expect(names.filter((name) => name.startsWith('refnet')).sort()).toEqual(['branch', 'inlet', 'outlet'].flatMap((end) => Array<string>(4).fill(`refnet ${end}`)));
+  expect(names.filter((name) => name.startsWith('split-cassette'))).toHaveLength(6);
+  const gas = runs.filter(({ system }) => system === 'refg').map(({ size }) => size).sort();
+  expect(gas).toEqual(['1/2', '1/2', '1/2', '5/8', '5/8']); // 15 and 10 kW, then 5 each
 });

@@ -3,11 +3,14 @@
 import { ductForFlow } from '../../../engines/flow';
 import type { Box3, RouteAsk, Routed, RouteEnd } from '../../../engines/route';
 import { sub, type Vector } from '../../../base/plane-frame';
+import { KIT_LENGTH } from '../cooling/branch-kit';
 import type { Connector } from '../runs/drawn-line';
 import { mepLayout } from '../runs/layout';
 import { dnOf, pipeRow, pipeRows, sectionOf, type Run, type RunFields, type RunSection } from '../runs/run';
 import { runDefaults } from '../runs/run-ops';
 import { RUN_DEFAULTS, type RunSpec } from '../runs/store';
+import { DEFAULT_CLASS } from '../runs/systems';
+import { refrigerantRuns, type RefrigerantNetwork } from './branch-kits';
 
 export interface Job {
   source: Connector;
@@ -69,10 +72,10 @@ type Sized = Omit<RunFields, 'points' | 'ends' | 'valves' | 'instruments' | 'ins
 
 /// A run of a connection's own size. `over` is the room above one that faces up: where a bend of sheet metal has too
 /// little of it, the duct is a flexible one.
-function sizeFrom({ kind, system, nominal, size, shape, h }: Connector, over = Infinity): Sized {
+function sizeFrom({ kind, system, nominal, size, shape, h, mat }: Connector, over = Infinity): Sized {
   const base: Sized = { ...RUN_DEFAULTS, kind, system };
   if (kind === 'duct') return { ...base, mat: '', shape: shape === 'round' ? 'round' : 'rect', w: size, h: h ?? size, flex: shape === 'round' && over < 1.5 * size + DUCT_ROOM };
-  const usual = { ...base, ...runDefaults('pipe', system), slope: 0 };
+  const usual = { ...base, ...runDefaults('pipe', system), slope: 0, ...(mat && { mat, cls: DEFAULT_CLASS[mat] ?? '' }) };
   const rows = pipeRows(usual.mat, usual.cls);
   const dn = pipeRow('steel', '40', nominal ?? '')?.dn ?? size;
   return { ...usual, size: (rows.find((row) => row.size === nominal) ?? rows.find((row) => dnOf(row) >= dn - 0.5) ?? rows.at(-1))?.size ?? usual.size };
@@ -88,6 +91,19 @@ const endSize = (port: Connector, trunk: number | null): Sized => sizeFrom(port,
 
 const bendOf = (sec: RunSection) => sec.R ?? (sec.round ? (sec.flex ? 1 : 1.5) * sec.w : Math.max(sec.w, sec.h));
 const riseOf = (sec: RunSection) => sec.R ?? (sec.round ? (sec.flex ? 1 : 1.5) * sec.w : sec.h);
+
+const OVERHEAD = 1800; // mm: pipes between pieces that hang higher run up there, too
+
+const PAIRS: Record<string, string> = { refg: 'refl', refl: 'refg', hwr: 'hhw' };
+
+/// What the search has to know of all jobs. The second line between the same pieces keeps to the first: refrigerant goes
+/// and comes in a pair, and so does heating water.
+export const asksFor = (jobs: readonly Job[], rooms: Rooms): RouteAsk[] =>
+  jobs.map((job, i) => {
+    const owners = ({ source, ends }: Job) => [source, ...ends].map(({ owner }) => owner).sort().join();
+    const first = jobs.findIndex((other, k) => k < i && other.source.kind === 'pipe' && owners(other) === owners(job) && (other.source.system === job.source.system || PAIRS[job.source.system] === other.source.system));
+    return { ...askFor(job, rooms), ...(first >= 0 && { beside: first }) };
+  });
 
 /// What the search has to know of one job.
 export function askFor(job: Job, rooms: Rooms): RouteAsk {
@@ -108,11 +124,20 @@ export function askFor(job: Job, rooms: Rooms): RouteAsk {
     source: end(source, own), ends: ends.map((port) => end(port, sections.get(port)!)),
     obstacles: rooms.obstacles, crossable: rooms.crossable,
     half, clear: half + room,
-    leg: [2 * bendOf(own) + room, 2 * riseOf(own) + room],
+    // a branch kit takes more room than a bend
+    leg: kitted(job) ? [KIT_LENGTH / 2 + 2 * bendOf(own) + room, KIT_LENGTH / 2 + 2 * riseOf(own) + room] : [2 * bendOf(own) + room, 2 * riseOf(own) + room],
+    ...(kitted(job) && { apart: KIT_LENGTH + 2 * room }),
     low: rooms.low, high,
+    ...(own.kind === 'pipe' && { whole: true, ...(ends.every(({ p }) => p[2] > OVERHEAD) && { prefer: Math.min(high, Math.max(...ends.map(({ p }) => p[2]))) }) }),
     ...(own.kind === 'duct' && { prefer: trunk ?? Math.min(high, Math.max(rooms.low, source.p[2])) }),
   };
 }
+
+/// Refrigerant parts in kits, not in tees.
+export const kitted = ({ source, ends }: Job): boolean => ends.length > 1 && /^ref[lg]$/.test(source.system);
+
+export const refrigerantFor = (job: Job, { lines }: Routed, storey: string, kwOf: (end: Connector) => number, guid: () => string): RefrigerantNetwork =>
+  refrigerantRuns({ source: job.source, ends: job.ends, sized: sizeFrom(job.source), storey, lines, kwOf, guid });
 
 /// The runs of a routed network. Where ducts carry less after a branch they get smaller, unless their legs are too short
 /// for the reducers. `airflow` says what each end takes, in L/s.

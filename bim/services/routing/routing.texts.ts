@@ -9,4 +9,9 @@ export default texts({
   'mep.connect.noway': 'There is no way between them. Make room, or take smaller connections.',
   'mep.connect.done': { one: '{n} run drawn.', other: '{n} runs drawn.' },
   'mep.connect.missed': { one: '{n} connection couldn’t be reached.', other: '{n} connections couldn’t be reached.' },
+  'mep.route': 'Where runs go',
+  'mep.route.tip': 'What Connect keeps to: headroom, ceilings and rooms.',
+  'mep.route.head': 'Headroom below them',
+  'mep.route.keepCeil': 'Over the ceilings',
+  'mep.route.inside': 'Only through rooms and the walls between them',
 });

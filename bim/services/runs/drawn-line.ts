@@ -18,6 +18,7 @@ export interface Connector {
   size: number; // mm
   h?: number;
   nominal?: string;
+  mat?: string; // of pipes that begin here, when somebody chose it
   direction: 'in' | 'out'; // of the flow through it
   owner: number;
   end: RunEnd;

@@ -8,7 +8,7 @@ import type { SceneArc, SceneSymbol } from '../../plan/scene/scene';
 import type { Part } from './layout';
 import { removeRuns } from './run-ops';
 import type { Run, RunSection } from './run';
-import { inHand, isVisible, type RunHere, type RunsHere } from './runs-here-ui';
+import { inHand, isVisible, runColours, type RunHere, type RunsHere } from './runs-here-ui';
 import { joins, systemKind } from './systems';
 import { nameOfRun } from './store';
 
@@ -19,7 +19,11 @@ export function runPicture(kit: () => DrawKit, runs: RunsHere): DrawExtension {
     scene(scene) {
       const { kb, S } = kit();
       if (S.kind !== 'plan' && S.kind !== 'rcp') return;
-      for (const here of shown()) scene.symbols.push(...symbolsOf(here, kb));
+      const colours = runColours.now;
+      for (const here of shown()) {
+        const symbols = symbolsOf(here, kb);
+        scene.symbols.push(...(colours ? symbols.map((symbol) => ({ ...symbol, pen: { w: 0, dash: 'solid' as const, ...symbol.pen, color: colours.get(Number(symbol.key) - kb) ?? symbol.pen?.color ?? '' } })) : symbols));
+      }
     },
     ownKeys(keys, kb) {
       for (const { run } of runs()) for (const part of run.parts) keys.add(kb + part);

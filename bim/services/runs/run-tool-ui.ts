@@ -13,7 +13,7 @@ import { createOptions, fieldsOf, type OptionField } from '../../plan/tools/opti
 import { createPen } from '../../plan/tools/pen-ui';
 import { pointsOf, type Connector, type Corner } from './drawn-line';
 import { valveLength, type ShortLeg } from './layout';
-import { dnOf, pipeRow, pipeRows, pipeSources, sectionOf, type RunEnd, type RunSection } from './run';
+import { dnOf, pipeMaterials, pipeRow, pipeRows, sectionOf, type RunEnd, type RunSection } from './run';
 import { addValve, conduitOd, CONDUIT_SIZES, placeRun, runDefaults } from './run-ops';
 import { sides } from './run-picture-ui';
 import { inHand, runNear, type NearRun, type RunsHere } from './runs-here-ui';
@@ -82,7 +82,7 @@ export function runTool(kit: () => DrawKit, runs: RunsHere, around: Around): Run
     const classes = CLASSES[pipe.mat] ?? [];
     return [
       choice('system', 'mep.system', pipe.system, Object.keys(PIPE_SYSTEMS).map((key) => [key, systemLabel('pipe', key)]), (system) => put(runDefaults('pipe', system), pipe)),
-      choice('mat', 'mep.mat', pipe.mat, [...MATERIALS.map((mat) => [mat, t(`mep.mat.${mat}`)] as const), ...pipeSources.flatMap((source) => source.materials())], (mat) => sized({ mat, cls: DEFAULT_CLASS[mat] ?? '' })),
+      choice('mat', 'mep.mat', pipe.mat, pipeMaterials(t), (mat) => sized({ mat, cls: DEFAULT_CLASS[mat] ?? '' })),
       ...(classes.length > 1 ? [choice('cls', 'mep.cls', pipe.cls, classes.map((cls) => [cls, t(`mep.cls.${pipe.mat}`, { cls })]), (cls) => sized({ cls }))] : []),
       choice('size', 'mep.size', pipe.size, rows.map((row) => [row.size, row.label ?? (metric && row.dn ? `DN ${row.dn} (${row.size}")` : `${row.size}"`)]), (size) => put({ size }, pipe)),
       heightField(pipe),
@@ -167,9 +167,10 @@ export function runTool(kit: () => DrawKit, runs: RunsHere, around: Around): Run
   };
 
   /// A run takes on the system and size of the connection that it begins on.
-  const takeFrom = ({ kind, system, nominal, size, shape, h, p: [, , z], axis }: Connector) => {
+  const takeFrom = ({ kind, system, nominal, size, shape, h, mat, p: [, , z], axis }: Connector) => {
     if (kind === 'pipe') {
       if (Object.hasOwn(PIPE_SYSTEMS, system) && system !== pipe.system) put(runDefaults('pipe', system), pipe);
+      if (mat) put({ mat, cls: DEFAULT_CLASS[mat] ?? '' }, pipe);
       const rows = pipeRows(pipe.mat, pipe.cls);
       const dn = pipeRow('steel', '40', nominal ?? '')?.dn ?? size;
       const found = rows.find((row) => row.size === nominal) ?? rows.find((row) => dnOf(row) >= dn - 0.5) ?? rows.at(-1);
@@ -336,7 +337,6 @@ export function runTool(kit: () => DrawKit, runs: RunsHere, around: Around): Run
   };
 }
 
-const MATERIALS = ['copper', 'steel', 'pvc', 'pex', 'pvc-sold', 'pvc-esg', 'acr'];
 const CLASSES: Record<string, string[]> = { steel: ['40', '80'], pvc: ['40', '80'], copper: ['K', 'L', 'M'], 'pvc-esg': ['SN', 'SR'] };
 
 /// How far a run goes straight out of a connection before it turns: its bend and a little pipe.

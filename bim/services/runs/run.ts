@@ -78,6 +78,11 @@ export interface PipeSource {
 }
 export const pipeSources: PipeSource[] = [];
 
+const MATERIALS = ['copper', 'steel', 'pvc', 'pex', 'pvc-sold', 'pvc-esg', 'acr'] as const;
+
+/// What pipes are made of, with the project's own specifications.
+export const pipeMaterials = (t: (key: string) => string): (readonly [mat: string, label: string])[] => [...MATERIALS.map((mat) => [mat, t(`mep.mat.${mat}`)] as const), ...pipeSources.flatMap((source) => source.materials())];
+
 export function pipeRow(mat: string, cls: string, size: string): PipeSize | null {
   for (const source of pipeSources) {
     const found = source.size(mat, size);

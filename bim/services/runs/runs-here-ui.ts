@@ -70,6 +70,9 @@ export const inHand: { now: () => { kind: RunKind; system: string } | null } = {
 /// Runs that another feature shows alone, by their GlobalIds.
 export const isolated: { runs: ReadonlySet<string> | null } = { runs: null };
 
+/// Colours that another feature gives to parts of runs, by their line numbers.
+export const runColours: { now: ReadonlyMap<number, string> | null } = { now: null };
+
 /// How far below its floor a storey's own runs still show, dashed: drains lie there. A view that is given a lowest height
 /// keeps to it.
 const UNDER_FLOOR = 1500; // mm

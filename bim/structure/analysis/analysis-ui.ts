@@ -15,7 +15,10 @@ import { writerOf } from '../../core/writer-of';
 import { figure, kN, kNm, number } from './figures';
 import type { FrameRecord } from './frame';
 import { analysisPicture, type Picture } from './picture';
+import { jointRows, slabText } from './joints';
+import { createQuake, type Shown } from './quake-ui';
 import { exportReport } from './report-ui';
+import { swayNote } from './report';
 import { massesOf, MODE_COUNTS } from './settings';
 import { checksOf, partResults, reactionRows, slabRows } from './results';
 import { storeyRows } from './storeys';
@@ -35,7 +38,7 @@ export interface AnalysisPanel {
 
 export function createAnalysisPanel(app: HalvynContext): AnalysisPanel {
   const { ST, t } = app;
-  const view = { key: '', mode: 'loads' as Mode, scale: 0, table: 'members' as 'members' | 'supports' | 'slabs' | 'storeys' | 'modes', swing: 0 };
+  const view = { key: '', mode: 'loads' as Mode, scale: 0, table: 'members' as 'members' | 'joints' | 'supports' | 'slabs' | 'storeys' | 'modes', swing: 0, part: 'modes' as 'modes' | Shown };
   let seen = false;
   const session = analysisSession(app, () => draw());
   const side = createSettingsSide(app, session);
@@ -48,11 +51,21 @@ export function createAnalysisPanel(app: HalvynContext): AnalysisPanel {
     const result = current();
     if (result === told) return;
     told = result;
-    problems.set([...(result?.check ? checksOf(result.frame, result.check) : [])].flatMap(([gid, { util, rows: [worst] }]) => {
+    const short = (result?.slabs ?? []).flatMap((slab) => {
+      if (!(slab.util > 1)) return [];
+      const vars = { slab: session.labelOf(slab.ref), util: percent(slab.util), layer: slabText(slab, t) };
+      return [{ id: `structure:slab:${slab.ref}`, code: 'structure.strength', severity: 'warning' as const, msg: { key: 'frame.p.slab', vars }, text: t('frame.p.slab', vars), about: [{ kind: 'element', id: slab.ref, label: vars.slab }] }];
+    });
+    const weak = jointRows(result?.joints ?? [], session.now.settings.design.joints, t).flatMap(({ ref, text, worst: { ratio } }) => {
+      if (!(ratio > 1)) return [];
+      const vars = { member: session.labelOf(ref), util: percent(ratio), joint: text };
+      return [{ id: `structure:joint:${ref}:${text}`, code: 'structure.strength', severity: 'warning' as const, msg: { key: 'frame.p.joint', vars }, text: t('frame.p.joint', vars), about: [{ kind: 'element', id: ref, label: vars.member }] }];
+    });
+    problems.set([...short, ...weak, ...[...(result?.check ? checksOf(result.frame, result.check) : [])].flatMap(([gid, { util, rows: [worst] }]) => {
       if (!(util! > 1)) return [];
       const vars = { member: session.labelOf(gid), util: percent(util!), check: t(`frame.check.${worst.check}`), clause: worst.clause };
       return [{ id: `structure:${gid}`, code: 'structure.strength', severity: 'warning' as const, msg: { key: 'frame.p.strength', vars }, text: t('frame.p.strength', vars), about: [{ kind: 'element', id: gid, label: vars.member }] }];
-    }));
+    })]);
   };
 
   const current = (): AnalysisResult | null => (session.stale ? null : session.result);
@@ -100,7 +113,7 @@ export function createAnalysisPanel(app: HalvynContext): AnalysisPanel {
       const axesAt = (at: number) => ({ P: thin[at][0], ...memberAxes(frame.model, frame.model.members[at], nodes)! });
       const { arrows, lines, labels } = loadPicture(frame, axesAt, loadsNow(frame), Math.max(400, size * 0.06));
       const heads = arrows.flatMap(({ from, to }) => [[from, to], ...head(from, to)]);
-      return { ...base, thick: [...heads, ...lines].map((points) => ({ points, colour: '--accent' })), labels: labels.map(({ at, load, F }) => ({ at, text: loadText(F, load.type === 'udl'), value: Math.max(...F.map(Math.abs)) })) };
+      return { ...base, thick: [...heads, ...lines].map((points) => ({ points, colour: '--accent' })), labels: labels.map(({ at, load, F }) => ({ at, text: load.type === 'settle' ? lengths.text(Math.abs(F[0])) : loadText(F, load.type === 'udl'), value: Math.max(...F.map(Math.abs)) })) };
     }
     if (view.mode === 'reactions') {
       const rows = reactionRows(frame, result.sol, set);
@@ -219,7 +232,7 @@ export function createAnalysisPanel(app: HalvynContext): AnalysisPanel {
       choose(t('frame.ui.result'), 'result', keys.map((key) => [key, nameOfKey(key, frame)]), view.key, (key) => (view.key = key)),
       choose(t('frame.ui.mode'), 'mode', MODES.filter((mode) => frame.slabs.length || !mode.startsWith('slab')).map((mode) => [mode, t(`frame.ui.mode-${mode.toLowerCase()}`)]), view.mode, (mode) => (view.mode = mode as Mode)),
       ...(view.mode === 'deflected' ? [h('span', { class: 'unit-input frame-scale', 'data-tip': t('frame.ui.scale-tip') }, h('i', null, '×'), scale)] : []),
-      h('span', { class: 'segments' }, (['members', 'supports', ...(frame.slabs.length ? (['slabs'] as const) : []), ...(result.frame.storeys ? (['storeys'] as const) : []), 'modes'] as const).map((table) =>
+      h('span', { class: 'segments' }, (['members', ...(result.joints.length ? (['joints'] as const) : []), 'supports', ...(frame.slabs.length ? (['slabs'] as const) : []), ...(result.frame.storeys ? (['storeys'] as const) : []), 'modes'] as const).map((table) =>
         h('button', { type: 'button', 'aria-pressed': String(view.table === table), onclick: () => {
           view.table = table;
           draw();
@@ -267,6 +280,16 @@ export function createAnalysisPanel(app: HalvynContext): AnalysisPanel {
       ...(rows.length > MOST_ROWS ? [h('p', { class: 'muted' }, t('frame.ui.more', { n: rows.length - MOST_ROWS }))] : []),
     ];
   };
+  const jointsTable = ({ frame, joints }: AnalysisResult) => {
+    const rows = jointRows(joints, session.now.settings.design.joints, t).map(({ ref, text, n, worst: { ratio, clause, set } }) => ({
+      gid: ref,
+      cells: [session.labelOf(ref), h('td', null, n > 1 ? `${n} × ${text}` : text), h('td', { class: 'governs' }, clause), h('td', { class: `number${ratio > 1 ? ' over' : ''}`, 'data-tip': nameOfKey(set, frame) }, percent(ratio))],
+    }));
+    return [
+      table([t('frame.ui.col-member'), t('frame.joint.col-joint'), t('frame.ui.col-governs'), t('frame.ui.col-util')], rows, [], 3),
+      ...(rows.length > MOST_ROWS ? [h('p', { class: 'muted' }, t('frame.ui.more', { n: rows.length - MOST_ROWS }))] : []),
+    ];
+  };
   const supportsTable = ({ frame, sol }: AnalysisResult, set: ResultSet) => {
     const rows = reactionRows(frame, sol, set).map(({ node, near, R }) => ({ gid: near, cells: [`${node} · ${session.labelOf(near)}`, ...R.slice(0, 3).map(kN), ...R.slice(3).map(kNm)] }));
     const sums = ([x, y, z]: ArrayLike<number> & Iterable<number>) => [x, y, z].map(kN);
@@ -278,10 +301,17 @@ export function createAnalysisPanel(app: HalvynContext): AnalysisPanel {
     ];
   };
 
-  const slabsTable = ({ frame, sol }: AnalysisResult, set: ResultSet) => [
-    table([t('frame.ui.col-slab'), [t('frame.ui.col-defl'), lengths.mark()].filter(Boolean).join(', '), ...['mx', 'my'].flatMap((way) => [t('frame.ui.col-sag', { m: way }), t('frame.ui.col-hog', { m: way })])],
-      slabRows(frame, sol, set).map(({ gid, move, mx, my }) => ({ gid, cells: [session.labelOf(gid), lengths.num(Math.round(move * 10) / 10), ...[...mx, ...my].map(figure)] }))),
-  ];
+  const slabsTable = ({ frame, sol, slabs }: AnalysisResult, set: ResultSet) => {
+    const designs = new Map(slabs.map((each) => [each.ref, each]));
+    const bars = (gid: string) => {
+      const slab = designs.get(gid);
+      return slab ? [h('td', null, slabText(slab, t)), h('td', { class: `number${slab.util > 1 ? ' over' : ''}` }, percent(slab.util))] : [h('td'), h('td')];
+    };
+    return [
+      table([t('frame.ui.col-slab'), ...(slabs.length ? [t('frame.slab.col-bars'), t('frame.ui.col-util')] : []), [t('frame.ui.col-defl'), lengths.mark()].filter(Boolean).join(', '), ...['mx', 'my'].flatMap((way) => [t('frame.ui.col-sag', { m: way }), t('frame.ui.col-hog', { m: way })])],
+        slabRows(frame, sol, set).map(({ gid, move, mx, my }) => ({ gid, cells: [session.labelOf(gid), ...(slabs.length ? bars(gid) : []), lengths.num(Math.round(move * 10) / 10), ...[...mx, ...my].map(figure)] })), [], slabs.length ? 2 : 1),
+    ];
+  };
 
   const storeysTable = ({ frame, sol }: AnalysisResult) => {
     const { head, rows, sum, about } = storeyRows(frame, sol, view.key, session.now.settings, t);
@@ -295,7 +325,16 @@ export function createAnalysisPanel(app: HalvynContext): AnalysisPanel {
     ].filter((each) => typeof each === 'object');
   };
 
+  const quake = createQuake(app, session);
   const modesTable = () => {
+    const parts = h('div', { class: 'frame-bar' }, h('span', { class: 'segments' }, (['modes', 'spectrum', 'shake', 'push'] as const).map((part) =>
+      h('button', { type: 'button', 'aria-pressed': String(view.part === part), onclick: () => {
+        view.part = part;
+        draw();
+      } }, t(`frame.quake.part-${part}`)))));
+    return [parts, ...(view.part === 'modes' ? modeRows() : quake(view.part))];
+  };
+  const modeRows = () => {
     const { swing } = session;
     const { fem, cases } = session.now.settings;
     const count = h('select', { class: 'select', 'aria-label': t('frame.fem.count') }, MODE_COUNTS.map((n) => h('option', { value: String(n), selected: n === fem.modes }, t('frame.fem.modes', { n }))));
@@ -339,7 +378,7 @@ export function createAnalysisPanel(app: HalvynContext): AnalysisPanel {
       ...(session.result && session.stale ? [notice('warn', staleIcon, t('frame.ui.stale'), t('frame.ui.stale-text'), again())] : []),
       ...(session.problem ? [notice('bad', staleIcon, t('frame.ui.failed'), session.problem, false)] : []),
     );
-    const notes = frame?.notes.map(({ key, n }) => h('li', null, t(key, { n }))) ?? [];
+    const notes = [...(result?.check && frame ? swayNote(result, (key) => nameOfKey(key, frame), t) : []), ...(frame?.notes.map(({ key, n }) => t(key, { n })) ?? [])].map((text) => h('li', null, text));
     if (!result || !set) {
       const text = !frame || !count ? t('frame.err.empty') : t('frame.ui.aid', { n: frame.parts.size + frame.slabs.length });
       main.replaceChildren(
@@ -348,7 +387,7 @@ export function createAnalysisPanel(app: HalvynContext): AnalysisPanel {
       );
       return;
     }
-    main.replaceChildren(...(view.table === 'modes' ? modesTable() : view.table === 'members' ? membersTable(result) : view.table === 'storeys' && result.frame.storeys ? storeysTable(result) : view.table === 'slabs' && result.frame.slabs.length ? slabsTable(result, set) : supportsTable(result, set)), notes.length ? h('ul', { class: 'frame-notes muted' }, notes) : '');
+    main.replaceChildren(...(view.table === 'modes' ? modesTable() : view.table === 'members' ? membersTable(result) : view.table === 'joints' && result.joints.length ? jointsTable(result) : view.table === 'storeys' && result.frame.storeys ? storeysTable(result) : view.table === 'slabs' && result.frame.slabs.length ? slabsTable(result, set) : supportsTable(result, set)), notes.length ? h('ul', { class: 'frame-notes muted' }, notes) : '');
   };
 
   const draw = () => {

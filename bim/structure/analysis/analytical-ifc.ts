@@ -184,7 +184,10 @@ function actionLoads(w: ModelWriter, action: number, { toN, toMm, node, member, 
   const numbers = (id: number | undefined, names: readonly string[]) => names.map((name) => read.n(id, name, 0));
   if (node) {
     const F = [...numbers(load, ['ForceX', 'ForceY', 'ForceZ']).map((value) => value * toN), ...numbers(load, ['MomentX', 'MomentY', 'MomentZ']).map((value) => value * toN * toMm)];
-    return F.some(Boolean) ? [{ type: 'node', at: [node.x, node.y, node.z], F }] : [];
+    const at: Vec3 = [node.x, node.y, node.z];
+    const settled = read.s.has('IFCSTRUCTURALLOADSINGLEDISPLACEMENT') && read.is(load, 'IFCSTRUCTURALLOADSINGLEDISPLACEMENT') ? numbers(load, ['DisplacementX', 'DisplacementY', 'DisplacementZ']) : [];
+    if (settled.length) return settled.flatMap((by, k): CaseLoad[] => (by ? [{ type: 'settle', at, dir: (['X', 'Y', 'Z'] as const)[k], by: by * toMm }] : []));
+    return F.some(Boolean) ? [{ type: 'node', at, F }] : [];
   }
   if (!member) return [];
   if (read.is(load, 'IFCSTRUCTURALLOADSINGLEFORCE')) {
@@ -227,6 +230,10 @@ export function frameFromFile(file: FileModel, settings: AnalysisSettings, name:
     if (load.type === 'node') {
       const node = file.nodes.find(({ id }) => far(at.get(id)!, load.at) <= SAME);
       return node ? [{ type: 'node', node: node.id, F: load.F }] : drop();
+    }
+    if (load.type === 'settle') {
+      const node = file.nodes.find(({ id }) => far(at.get(id)!, load.at) <= SAME);
+      return node ? [{ type: 'settle', node: node.id, dir: load.dir, by: load.by }] : drop();
     }
     if (load.type === 'total') return load.members.some(lengthOf) ? [{ ...load, members: load.members.flatMap((gid) => (parts.get(gid) ?? []).map(({ k }) => file.members[k].id)) }] : drop();
     const own = parts.get(load.member);

@@ -97,6 +97,9 @@ export function frameOfElements(elements: readonly FrameElement[], settings: Ana
   const loose = looseElements(elements, cuts, held, joints.length);
   const used = new Set(cuts.flatMap((list, at) => (loose.has(at) ? [] : list.map(({ joint }) => joint))));
 
+  const beamed = elements.some(({ cls }) => cls === 'IFCBEAM');
+  const light = ({ cls, type }: FrameElement) => beamed && type === 'beam' && cls !== 'IFCBEAM'; // purlins and wall rails
+
   const sections = new Map<string, FrameSection>();
   const members: Member[] = [];
   const parts = new Map<string, Part[]>();
@@ -127,7 +130,7 @@ export function frameOfElements(elements: readonly FrameElement[], settings: Ana
       members.push({
         id: list.length > 2 ? `${gid}:${k + 1}` : gid,
         i: ids.get(from.joint)!, j: ids.get(to.joint)!, section: sections.get(key)!.id, material,
-        from: { ref: gid }, ...(Math.abs(roll) > 1e-6 ? { roll } : {}), ...([...rel.i, ...rel.j].some(Boolean) ? { rel } : {}),
+        from: { ref: gid }, ...(light(element) ? { light: true as const } : {}), ...(Math.abs(roll) > 1e-6 ? { roll } : {}), ...([...rel.i, ...rel.j].some(Boolean) ? { rel } : {}),
       });
     }
     parts.set(gid, own);
@@ -145,7 +148,7 @@ export function frameOfElements(elements: readonly FrameElement[], settings: Ana
   const long = lengthsOf(plain, parts);
   const lengthOf = (gid: string) => long.get(gid) ?? 0;
   const names = new Map(elements.map((element) => [element.gid, element.name]));
-  const loads = loadsOf(settings, { nodes, members, parts, long, plates: floors.plates.map(({ id }) => id) });
+  const loads = loadsOf(settings, { nodes, members, supports, parts, long, plates: floors.plates.map(({ id }) => id) });
   const inWalls = [...held.values()].filter(({ wall }) => wall).length;
   return {
     model: { ...plain, cases: loads.cases, combos: settings.combos },
@@ -421,7 +424,7 @@ function lengthsOf({ nodes, members }: Plain, parts: ReadonlyMap<string, readonl
   return new Map([...parts].map(([gid, own]) => [gid, own.reduce((sum, { k }) => sum + far(at.get(members[k].i)!, at.get(members[k].j)!), 0)]));
 }
 
-function loadsOf({ cases }: AnalysisSettings, { nodes, members, parts, long, plates }: Plain & { parts: ReadonlyMap<string, readonly Part[]>; long: ReadonlyMap<string, number>; plates: readonly string[] }): { cases: LoadCase[]; dropped: number } {
+function loadsOf({ cases }: AnalysisSettings, { nodes, members, supports, parts, long, plates }: Plain & { supports: readonly Support[] } & { parts: ReadonlyMap<string, readonly Part[]>; long: ReadonlyMap<string, number>; plates: readonly string[] }): { cases: LoadCase[]; dropped: number } {
   const at = new Map(nodes.map(({ id, x, y, z }) => [id, [x, y, z] as Vec3]));
   let dropped = 0;
   const drop = (): Load[] => {
@@ -433,6 +436,10 @@ function loadsOf({ cases }: AnalysisSettings, { nodes, members, parts, long, pla
     if (load.type === 'node') {
       const node = nodes.find(({ id }) => far(at.get(id)!, load.at) <= MERGE_TOL);
       return node ? [{ type: 'node', node: node.id, F: load.F }] : drop();
+    }
+    if (load.type === 'settle') {
+      const node = nodes.find(({ id }) => far(at.get(id)!, load.at) <= MERGE_TOL);
+      return node && supports.some((each) => each.node === node.id && each.fix['XYZ'.indexOf(load.dir)]) ? [{ type: 'settle', node: node.id, dir: load.dir, by: load.by }] : drop();
     }
     const own = parts.get(load.member);
     if (!own?.length) return drop();
@@ -455,10 +462,10 @@ function loadsOf({ cases }: AnalysisSettings, { nodes, members, parts, long, pla
     return found.length ? found : drop();
   };
   const placed = cases.map(({ id, name, kind, selfWeight, loads }): LoadCase => {
-    const lines = totalLines(loads.filter(({ type }) => type !== 'node' && type !== 'floor') as Load[], (gid) => long.get(gid) ?? 0) as Exclude<CaseLoad, { type: 'total' }>[];
+    const lines = totalLines(loads.filter(({ type }) => type !== 'node' && type !== 'floor' && type !== 'settle') as Load[], (gid) => long.get(gid) ?? 0) as Exclude<CaseLoad, { type: 'total' }>[];
     const lost = loads.filter((load) => load.type === 'total' && !load.members.some((gid) => long.get(gid))).length;
     dropped += lost;
-    return { id, name, kind, selfWeight, loads: [...loads.filter((load): load is Extract<CaseLoad, { type: 'node' | 'floor' }> => load.type === 'node' || load.type === 'floor'), ...lines].flatMap(place) };
+    return { id, name, kind, selfWeight, loads: [...loads.filter((load): load is Extract<CaseLoad, { type: 'node' | 'floor' | 'settle' }> => load.type === 'node' || load.type === 'floor' || load.type === 'settle'), ...lines].flatMap(place) };
   });
   return { cases: placed, dropped };
 }

@@ -26,9 +26,8 @@ export function withLateralCases(before: AnalysisSettings, next: AnalysisSetting
 }
 
 export function withLateral(frame: FrameRecord, settings: AnalysisSettings): FrameRecord {
-  const { model, elements } = frame;
-  const beams = new Set(elements.flatMap(({ gid, cls }) => (cls === 'IFCBEAM' ? [gid] : []))); // not purlins and wall rails
-  const floors = suggestFloors(model, ({ from }) => !beams.size || beams.has(from?.ref ?? ''));
+  const { model } = frame;
+  const floors = suggestFloors(model, ({ light }) => !light);
   const wanted = settings.cases.filter(({ made }) => made);
   if (!floors.length) return wanted.length ? { ...frame, notes: [...frame.notes, { key: 'frame.note.no-floors', n: wanted.length }] } : frame;
 

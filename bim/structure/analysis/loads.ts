@@ -1,6 +1,6 @@
 /// Loads as the panel lists and changes them: those that are alike but for their member are one row.
 
-import type { Direction } from '../../../engines/structure';
+import type { Direction, Vec3 } from '../../../engines/structure';
 import type { AnalysisCombo, AnalysisSettings, CaseLoad } from './settings';
 
 export interface LoadRow {
@@ -36,6 +36,7 @@ export function wayOf(load: CaseLoad): { way: Way | Direction; value: number } {
   const [dir, value] =
     load.type === 'node' ? [(['X', 'Y', 'Z'] as const)[largest(load.F) % 3], load.F[largest(load.F)] / 1000]
     : load.type === 'floor' ? (['Z', load.p * 1000] as const)
+    : load.type === 'settle' ? [load.dir, load.by]
     : load.type === 'udl' ? [load.dir, load.w]
     : [load.dir, (load.type === 'point' ? load.P : load.F) / 1000];
   return dir === 'Z' && value < 0 ? { way: 'down', value: -value } : { way: dir, value };
@@ -50,6 +51,8 @@ export function resized(load: CaseLoad, value: number): CaseLoad {
   switch (load.type) {
     case 'udl':
       return { ...load, w: next, ...(load.w2 === undefined || !load.w ? {} : { w2: (load.w2 * next) / load.w }) };
+    case 'settle':
+      return { ...load, by: next };
     case 'floor':
       return { ...load, p: next / 1000 };
     case 'point':
@@ -64,15 +67,16 @@ export function resized(load: CaseLoad, value: number): CaseLoad {
 }
 
 export interface LoadForm {
-  kind: 'udl' | 'point' | 'total' | 'floor';
+  kind: 'udl' | 'point' | 'total' | 'floor' | 'settle';
   way: Way;
   value: number; // kN/m or kN
   at: number | null; // mm along each member; the middle when absent
 }
 
-export function newLoads({ kind, way, value, at }: LoadForm, members: readonly { gid: string; long: number }[]): CaseLoad[] {
+export function newLoads({ kind, way, value, at }: LoadForm, members: readonly { gid: string; long: number; foot: Vec3 }[]): CaseLoad[] {
   const { dir, value: size } = signed(way, value);
   if (kind === 'floor') return [{ type: 'floor', p: -Math.abs(value) / 1000 }];
+  if (kind === 'settle') return members.map(({ foot }) => ({ type: 'settle', at: foot, dir: /[XY]/.test(dir) ? (dir as 'X' | 'Y') : 'Z', by: size }));
   if (kind === 'total') return [{ type: 'total', members: members.map(({ gid }) => gid), dir, F: size * 1000, share: 'length' }];
   return members.map(({ gid, long }) => (kind === 'udl' ? { type: 'udl', member: gid, dir, w: size } : { type: 'point', member: gid, dir, P: size * 1000, a: Math.min(at ?? long / 2, long) }));
 }

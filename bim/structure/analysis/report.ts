@@ -1,8 +1,9 @@
 /// What the report of an analysis says: the frame with its loads, what holds it, and what the loads do to it.
 
-import type { FrameCheck, Load, ResultSet } from '../../../engines/structure';
+import type { FrameCheck, Joint, Load, ResultSet, SlabDesign } from '../../../engines/structure';
 import { figure, kN, kNm, number } from './figures';
 import type { FrameRecord } from './frame';
+import { jointTables, slabTables } from './joints';
 import { comboText, wayOf } from './loads';
 import type { ReportPicture, ReportTable } from './report-pages';
 import { checksOf, partResults, reactionRows, slabRows, type PartResult } from './results';
@@ -21,6 +22,8 @@ export interface ReportInput {
   frame: FrameRecord;
   sol: Solved;
   check: FrameCheck | null;
+  joints: readonly Joint[];
+  slabs: readonly SlabDesign[];
   settings: AnalysisSettings;
   swing: SwingResult | null;
   key: string; // the result that is shown
@@ -76,6 +79,7 @@ export function reportTables(input: ReportInput): ReportTable[] {
     ...assumptions,
     [t('frame.rep.method'), sol.secondOrder ? t('frame.so.note', { seg: sol.secondOrder.segments }) : t('frame.rep.first')],
     ...(check ? [[t('frame.des.h'), t('frame.rep.design-basis', { code: t(`frame.des.code-${design.code}`), grade: design.grade, defl: design.deflLimit })], [t('frame.rep.note'), t(sol.secondOrder ? 'frame.des.sway-second' : design.sway > 1 ? 'frame.des.sway-note' : 'frame.des.sway-braced', { k: number(design.sway) })]] : []),
+    ...swayNote(input, (each) => setName(frame, sol.results[each]), t).map((text) => [t('frame.rep.note'), text]),
     ...frame.notes.map(({ key, n }) => [t('frame.rep.note'), t(key, { n })]),
   ], 2);
   const sections = table(t('frame.rep.sections'), [t('frame.ui.col-section'), 'A, cm²', 'Iy, cm4', 'Iz, cm4', 'It, cm4'], model.sections.map(({ name, A, Iy, Iz, J }) => [name, cm2(A), cm4(Iy), cm4(Iz), cm4(J)]));
@@ -115,7 +119,14 @@ export function reportTables(input: ReportInput): ReportTable[] {
   const shown = sol.results[input.key];
   const slabs = table(`${t('frame.ui.table-slabs')}: ${setName(frame, shown)}`, [t('frame.ui.col-slab'), 'mm', ...['mx', 'my'].flatMap((m) => [t('frame.ui.col-sag', { m }), t('frame.ui.col-hog', { m })])],
     slabRows(frame, sol, shown).map(({ gid, move, mx, my }) => [slabNames.get(gid) || gid, ...[move, ...mx, ...my].map(figure)]));
-  return [about, ...(frame.slabs.length ? [slabs] : []), ...(sections.rows.length ? [sections] : []), materials, cases, ...(loads.rows.length ? [loads] : []), ...(combos.rows.length ? [combos] : []), ...(check ? [designTable(input, check, label)] : []), ...totalTables(frame, t), ...storeyTables(frame, sol, settings, t), ...reactions, ...(worst.size ? [forces, deflections] : []), ...(swing ? [modesTable(swing, t)] : []), ...unconfirmedTable(settings, t)];
+  return [about, ...(frame.slabs.length ? [slabs] : []), ...(sections.rows.length ? [sections] : []), materials, cases, ...(loads.rows.length ? [loads] : []), ...(combos.rows.length ? [combos] : []), ...(check ? [designTable(input, check, label)] : []), ...jointTables(input.joints, design.joints, label, (each) => setName(frame, sol.results[each]), t), ...slabTables(input.slabs, frame, (each) => setName(frame, sol.results[each]), t), ...totalTables(frame, t), ...storeyTables(frame, sol, settings, t), ...reactions, ...(worst.size ? [forces, deflections] : []), ...(swing ? [modesTable(swing, t)] : []), ...unconfirmedTable(settings, t)];
+}
+
+/// What a first-order analysis makes of a frame that sways, where it matters.
+export function swayNote({ check }: Pick<ReportInput, 'check'>, nameOf: (key: string) => string, t: Say): string[] {
+  if (!check?.sway || check.sway.factor < 1.005) return [];
+  const { alpha, factor, set } = check.sway;
+  return [t(alpha < 3 ? 'frame.des.soft' : 'frame.des.alpha', { alpha: number(alpha, 1), set: nameOf(set), by: Math.round(100 * (factor - 1)) })];
 }
 
 /// The worst check of each element, those over their strength first.
@@ -151,6 +162,7 @@ function loadLines({ model }: FrameRecord, label: (gid: string) => string, t: Sa
     loads.flatMap((load: Load) => {
       if (load.type === 'area' || load.type === 'total') return [];
       if (load.type === 'node') return [[name, load.node, `${load.F.slice(0, 3).map(kN).join(' / ')} kN; ${load.F.slice(3).map(kNm).join(' / ')} kNm`]];
+      if (load.type === 'settle') return [[name, load.node, t('frame.ui.load-settles', { by: number(Math.abs(load.by), 1), dir: direction(load.dir === 'Z' && load.by < 0 ? 'down' : load.dir) })]];
       const { way, value } = wayOf({ ...load, member: '' });
       const on = label(refs.get(load.member) ?? load.member);
       if (load.type === 'point') return [[name, on, t('frame.ui.load-point', { p: figure(value), dir: direction(way), a: long(load.a) })]];

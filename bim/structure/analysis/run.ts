@@ -2,8 +2,9 @@
 /// when the person stops it.
 
 import { runInSlices } from '../../../base/slices';
-import { checking, findingModes, solving, type CheckAnswer, type Design, type FrameModel, type ModalAnswer, type ModalOptions, type Solution, type SolveOptions } from '../../../engines/structure';
+import { checking, checkJoints, designSlabs, findingModes, pushing, solving, type CheckAnswer, type Design, type FrameModel, type JointAnswer, type ModalAnswer, type ModalOptions, type PushAnswer, type PushOptions, type ShakeResult, type SlabAnswer, type Solution, type SolveOptions } from '../../../engines/structure';
 import { nextTurn } from '../../ifc/api';
+import { shakingModes, type ShakeRequest } from './quake';
 
 export interface SolveRequest {
   model: FrameModel;
@@ -14,6 +15,13 @@ export interface SolveRequest {
 export interface Analysed {
   sol: Solution;
   check: CheckAnswer | null; // null when the frame wasn't solved
+  joints: JointAnswer | null;
+  slabs: SlabAnswer | null;
+}
+
+export interface PushRequest {
+  model: FrameModel;
+  push: PushOptions;
 }
 
 export interface ModesRequest {
@@ -21,12 +29,13 @@ export interface ModesRequest {
   modes: ModalOptions;
 }
 
-export type Work = SolveRequest | ModesRequest;
-export type WorkAnswer = { progress: number } | { result: Analysed | ModalAnswer };
+export type Work = SolveRequest | ModesRequest | ShakeRequest | PushRequest;
+export type Worked = Analysed | ModalAnswer | ShakeResult | PushAnswer;
+export type WorkAnswer = { progress: number } | { result: Worked };
 
 const SOLVING = 0.8; // of the time
 
-export const working = (work: Work): Generator<number, Analysed | ModalAnswer> => ('modes' in work ? findingModes(work.model, work.modes) : analysing(work));
+export const working = (work: Work): Generator<number, Worked> => ('shake' in work ? shakingModes(work) : 'push' in work ? pushing(work.model, work.push) : 'modes' in work ? findingModes(work.model, work.modes) : analysing(work));
 
 function* analysing({ model, options, design }: SolveRequest): Generator<number, Analysed> {
   const solved = solving(model, options);
@@ -36,14 +45,14 @@ function* analysing({ model, options, design }: SolveRequest): Generator<number,
     step = solved.next();
   }
   const sol = step.value;
-  if (!sol.ok) return { sol, check: null };
+  if (!sol.ok) return { sol, check: null, joints: null, slabs: null };
   const checked = checking(model, sol, design);
   let next = checked.next();
   while (!next.done) {
     yield SOLVING + (1 - SOLVING) * next.value;
     next = checked.next();
   }
-  return { sol, check: next.value };
+  return { sol, check: next.value, joints: checkJoints(model, sol, design), slabs: designSlabs(model, sol, design, design.slab) };
 }
 
 export interface Watched {
@@ -52,16 +61,18 @@ export interface Watched {
 }
 
 export const solveAside = (request: SolveRequest, watched?: Watched) => aside(request, watched) as Promise<Analysed>;
+export const shakeAside = (request: ShakeRequest, watched?: Watched) => aside(request, watched) as Promise<ShakeResult>;
+export const pushAside = (request: PushRequest, watched?: Watched) => aside(request, watched) as Promise<PushAnswer>;
 export const modesAside = (request: ModesRequest, watched?: Watched) => aside(request, watched) as Promise<ModalAnswer>;
 
-function aside(request: Work, { signal, progress }: Watched = {}): Promise<Analysed | ModalAnswer> {
+function aside(request: Work, { signal, progress }: Watched = {}): Promise<Worked> {
   let worker: Worker;
   try {
     worker = new Worker(new URL('./analysis.worker.ts', import.meta.url), { type: 'module', name: 'structure' });
   } catch {
     return onPage(request, { signal, progress });
   }
-  const answer = new Promise<Analysed | ModalAnswer>((resolve, reject) => {
+  const answer = new Promise<Worked>((resolve, reject) => {
     if (signal?.aborted) reject(signal.reason as Error);
     signal?.addEventListener('abort', () => reject(signal.reason as Error), { once: true });
     worker.onmessage = ({ data }: MessageEvent<WorkAnswer>) => {
@@ -74,13 +85,13 @@ function aside(request: Work, { signal, progress }: Watched = {}): Promise<Analy
   return answer.finally(() => worker.terminate());
 }
 
-async function onPage(request: Work, { signal, progress }: Watched): Promise<Analysed | ModalAnswer> {
+async function onPage(request: Work, { signal, progress }: Watched): Promise<Worked> {
   const steps = working(request);
   const told = {
     next() {
       const step = steps.next();
       if (!step.done) progress?.(step.value);
-      return step as IteratorResult<void, Analysed | ModalAnswer>;
+      return step as IteratorResult<void, Worked>;
     },
   };
   return runInSlices(told, async () => {

@@ -2,7 +2,7 @@
 /// person asks. A result belongs to the state of the model that it was made from; after any change it is out of date.
 
 import { runInSlices } from '../../../base/slices';
-import type { FrameCheck, ModalAnswer, Solution } from '../../../engines/structure';
+import type { FrameCheck, Joint, ModalAnswer, Motion, PushAnswer, SlabDesign, Solution } from '../../../engines/structure';
 import { busy } from '../../../shell/busy/busy';
 import { isMetric } from '../../../shell/units/display';
 import { commit } from '../../core/commit';
@@ -17,7 +17,8 @@ import { frameFromFile, readAnalyticalIfc, settingsFromFile, type FileModel } fr
 import { frameOfElements, withSkipped, type FrameRecord } from './frame';
 import { withLateral } from './lateral';
 import { readingFrame, type FrameRead } from './read-elements';
-import { modesAside, solveAside } from './run';
+import { bySpectrum, motionOf, storiesIn, type QuakeAnswer } from './quake';
+import { modesAside, pushAside, shakeAside, solveAside } from './run';
 import { writeAnalyticalIfc } from './write-analytical';
 import { cleanAnalysis, comboBasis, defaultAnalysis, massesOf, proposedAnalysis, readAnalysis, withMadeCombos, writeAnalysis, type AnalysisSettings } from './settings';
 
@@ -28,6 +29,8 @@ export interface AnalysisResult {
   frame: FrameRecord;
   sol: Solved;
   check: FrameCheck | null; // null without a design code
+  joints: Joint[];
+  slabs: SlabDesign[];
   ms: number;
 }
 
@@ -69,6 +72,9 @@ export function analysisSession(app: HalvynContext, changed: () => void) {
   let result: AnalysisResult | null = null;
   let problem = ''; // why the last run gave nothing
   let swing: SwingResult | null = null;
+  let quake: QuakeAnswer | null = null;
+  let push: (Extract<PushAnswer, { ok: true }> & { version: string }) | null = null;
+  let record: { name: string; motion: Motion } | null = null; // of the ground, as long as the page is open
   let running = false;
 
   const versionOf = ({ mi, ifc }: ModelEntry) => `${mi} ${ifc.api.file(ifc.mid).version}`;
@@ -143,12 +149,12 @@ export function analysisSession(app: HalvynContext, changed: () => void) {
     try {
       if (!(await refresh()) || !now.frame) return;
       const { frame, settings, version: at } = now;
-      const { sol, check } = await busy({ title: t('frame.ui.running'), cancel: true }, ({ signal, progress }) => {
+      const { sol, check, joints, slabs } = await busy({ title: t('frame.ui.running'), cancel: true }, ({ signal, progress }) => {
         signal.addEventListener('abort', () => (stopped = true));
         return solveAside({ model: frame.model, options: { secondOrder: settings.secondOrder }, design: settings.design }, { signal, progress });
       });
       if (sol.ok) {
-        result = { version: at, frame, sol, check: check?.ok ? check : null, ms: Math.round(performance.now() - start) };
+        result = { version: at, frame, sol, check: check?.ok ? check : null, joints: joints?.ok ? joints.joints : [], slabs: slabs?.ok ? slabs.slabs : [], ms: Math.round(performance.now() - start) };
         const { counts } = result.check ?? {};
         const said = counts && frame.model.members.length ? ` ${t('frame.des.checked', { n: counts.checked, bad: counts.failed, skip: counts.notChecked })}` : '';
         app.status(t('frame.ui.ran', { n: frame.model.members.length, dofs: sol.dofs, ms: result.ms }) + said, false, true);
@@ -179,24 +185,16 @@ export function analysisSession(app: HalvynContext, changed: () => void) {
     changed();
   };
 
-  /// Finds the lowest modes of the frame as it is now.
-  const runModes = async (): Promise<void> => {
+  /// Runs what takes a while; whatever stops it is told.
+  const during = async (work: () => Promise<boolean>): Promise<void> => {
     if (running) return;
     running = true;
     problem = '';
     changed();
-    let stopped = false;
     try {
-      if (!(await refresh()) || !now.frame) return;
-      const { frame, settings, version: at } = now;
-      const found = await busy({ title: t('frame.fem.running'), cancel: true }, ({ signal, progress }) => {
-        signal.addEventListener('abort', () => (stopped = true));
-        return modesAside({ model: frame.model, modes: { n: settings.fem.modes, masses: massesOf(settings) } }, { signal, progress });
-      });
-      swing = found.ok ? { ...found, version: at, frame } : null;
-      if (found.ok) app.status(t('frame.fem.ran', { n: found.rows.length, dofs: found.dofs }), false, true);
-      else app.status((problem = errorText(found.error, frame)), true);
+      await work();
     } catch (error) {
+      const stopped = error instanceof DOMException && error.name === 'AbortError';
       if (!stopped) problem = wordsOf(error);
       app.status(stopped ? t('frame.ui.stopped') : problem, !stopped);
     } finally {
@@ -204,6 +202,50 @@ export function analysisSession(app: HalvynContext, changed: () => void) {
       changed();
     }
   };
+
+  /// Finds the lowest modes of the frame as it is now. Whether there are any.
+  const findModes = async (): Promise<boolean> => {
+    if (!(await refresh()) || !now.frame) return false;
+    const { frame, settings, version: at } = now;
+    const found = await busy({ title: t('frame.fem.running'), cancel: true }, ({ signal, progress }) => modesAside({ model: frame.model, modes: { n: settings.fem.modes, masses: massesOf(settings) } }, { signal, progress }));
+    swing = found.ok ? { ...found, version: at, frame } : null;
+    if (found.ok) app.status(t('frame.fem.ran', { n: found.rows.length, dofs: found.dofs }), false, true);
+    else app.status((problem = errorText(found.error, frame)), true);
+    return found.ok;
+  };
+  const runModes = () => during(findModes);
+
+  /// Asks the modes for an earthquake, and finds them first where they are missing.
+  const runQuake = (kind: QuakeAnswer['kind']) => during(async () => {
+    if (!(await refresh()) || (swing?.version !== version() && !(await findModes())) || !swing) return false;
+    const { settings } = now;
+    const { frame, version: at } = swing;
+    if (kind === 'spectrum') {
+      quake = bySpectrum(frame, swing, settings, at);
+      if (!quake) app.status(t('frame.quake.none'), true);
+      return !!quake;
+    }
+    const shake = motionOf(settings, record?.motion ?? null);
+    if (!shake) {
+      app.status(t('frame.quake.no-record'), true);
+      return false;
+    }
+    const { rows, total, swings, dofs } = swing;
+    const request = { shake: { nodes: frame.model.nodes, modes: { ok: true as const, rows, total, modes: [], swings, dofs }, stories: storiesIn(frame), ...shake, axis: settings.quake.axis, xi: settings.quake.xi } };
+    const { dt, roof, shear, ends, stories } = await busy({ title: t('frame.quake.running'), cancel: true }, ({ signal, progress }) => shakeAside(request, { signal, progress }));
+    quake = { kind, version: at, frame, ends, stories, dt, roof, pull: shear };
+    return true;
+  });
+
+  /// Pushes the frame sideways until it gives way.
+  const runPush = () => during(async () => {
+    if (!(await refresh()) || !now.frame) return false;
+    const { frame, settings, version: at } = now;
+    const found = await busy({ title: t('frame.push.running'), cancel: true }, ({ signal, progress }) => pushAside({ model: frame.model, push: { axis: settings.quake.axis, masses: massesOf(settings), design: settings.design } }, { signal, progress }));
+    if (found.ok) push = { ...found, version: at };
+    else app.status((problem = found.error.code === 'no-weight' ? t('frame.push.no-weight') : errorText(found.error, frame)), true);
+    return found.ok;
+  });
 
   const labelOf = (gid: string): string => now.labels.get(gid) ?? gid;
 
@@ -238,6 +280,18 @@ export function analysisSession(app: HalvynContext, changed: () => void) {
     get stale() {
       return result !== null && result.version !== version();
     },
-    refresh, save, run, runModes, writeModel, labelOf,
+    get quake() {
+      return quake?.version === version() ? quake : null;
+    },
+    get push() {
+      return push?.version === version() ? push : null;
+    },
+    get record() {
+      return record;
+    },
+    keepRecord(loaded: NonNullable<typeof record>) {
+      record = loaded;
+    },
+    refresh, save, run, runModes, runQuake, runPush, writeModel, labelOf,
   };
 }

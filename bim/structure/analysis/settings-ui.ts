@@ -1,23 +1,27 @@
 /// What the analysis assumes, carries and combines, as the panel's left side shows and changes it.
 
 import { typedNumber } from '../../../base/typed-number';
-import { FORM, generateCombos, gradesOf, RISKS, SEISMIC_SYSTEMS, type Design, type RcForm } from '../../../engines/structure';
+import { BOLT_TABLE, BOLTS, designValues, FORM, generateCombos, gradesOf, RISKS, SEISMIC_SYSTEMS, SITE_CLASSES, SLAB_LAYERS, usualConcrete, type Design, type RcForm } from '../../../engines/structure';
+import { busy } from '../../../shell/busy/busy';
 import { icon, iconNames } from '../../../shell/icons/icon';
 import { h } from '../../../shell/look/h';
 import { keepTyping } from '../../core/keep-typing';
 import { lengths } from '../../core/lengths';
 import type { HalvynContext } from '../../core/state';
 import { writerOf } from '../../core/writer-of';
+import { siteOf } from '../../model/site';
 import { freeName } from '../../write/rows';
 import { number } from './figures';
 import { groundsOf, withLateralCases } from './lateral';
 import { changeCase, comboOf, comboText, DIRECTIONS, loadRows, newLoads, resized, wayOf, type LoadForm, type LoadRow, type Way } from './loads';
 import type { FrameElement } from './read-elements';
 import type { AnalysisSession } from './session';
+import { askService, serviceAddress, setServiceAddress } from './site-values';
 import { CASE_KINDS, withMadeCombos, type AnalysisSettings, type CaseKind, type Lateral, type Link } from './settings';
 
 const [removeIcon, addIcon] = iconNames('x', 'plus');
 const LETTER: Record<CaseKind, string> = { dead: 'D', live: 'L', roof: 'R', snow: 'S', wind: 'W', seismic: 'E', other: 'X' };
+const UNIT = { udl: 'kN/m', floor: 'kN/m²', point: 'kN', total: 'kN', node: 'kN', settle: 'mm' } as const;
 const HOLDS = ['fixed', 'pinned', 'free'] as const;
 
 type Choices = readonly (readonly [string, string])[];
@@ -79,8 +83,8 @@ export function createSettingsSide(app: HalvynContext, session: AnalysisSession)
   const loadItem = (row: LoadRow, index: number) => {
     const { load, members } = row;
     const { way, value } = wayOf(load);
-    const unit = load.type === 'udl' ? 'kN/m' : load.type === 'floor' ? 'kN/m²' : 'kN';
-    const on = load.type === 'floor' ? t('frame.ui.load-floor') : load.type === 'node' ? t('frame.ui.load-at-node') : members.length === 1 ? session.labelOf(members[0]) : t('frame.ui.load-members', { n: members.length });
+    const unit = UNIT[load.type];
+    const on = load.type === 'floor' ? t('frame.ui.load-floor') : load.type === 'settle' ? t('frame.ui.load-at-foot') : load.type === 'node' ? t('frame.ui.load-at-node') : members.length === 1 ? session.labelOf(members[0]) : t('frame.ui.load-members', { n: members.length });
     const extra = load.type === 'point' ? t('frame.ui.load-point-at', { a: lengths.text(load.a) }) : load.type === 'total' ? t('frame.ui.load-shared') : '';
     const text = [wayText(way), extra, on].filter(Boolean).join(', ');
     return h(
@@ -108,7 +112,9 @@ export function createSettingsSide(app: HalvynContext, session: AnalysisSession)
     const place = () => {
       if (!all.length && form.kind !== 'floor') return void app.status(t('frame.ui.load-none-selected'), true);
       if (!Number.isFinite(form.value) || !form.value) return void app.status(t('frame.ui.load-bad-value'), true);
-      const members = all.map(({ gid, a, b }) => ({ gid, long: Math.hypot(a[0] - b[0], a[1] - b[1], a[2] - b[2]) }));
+      const on = form.kind === 'settle' ? picked().filter(({ type }) => type === 'column') : all;
+      if (form.kind === 'settle' && !on.length) return void app.status(t('frame.ui.load-no-column'), true);
+      const members = on.map(({ gid, a, b }) => ({ gid, long: Math.hypot(a[0] - b[0], a[1] - b[1], a[2] - b[2]), foot: a[2] <= b[2] ? a : b }));
       save((old) => changeCase(old, form.case, (loads) => [...loads, ...newLoads(form, members)]), 'frame.total.undo-add');
     };
     return section(
@@ -124,16 +130,16 @@ export function createSettingsSide(app: HalvynContext, session: AnalysisSession)
       }),
       cases.some(({ made }) => made) && h('p', { class: 'muted' }, t('frame.lat.made')),
       h('fieldset', { class: 'bare frame-form' },
-        h('legend', null, form.kind === 'floor' ? t('frame.ui.load-on-slabs') : chosen.length ? t('frame.ui.load-on-selected', { n: chosen.length }) : t('frame.ui.load-on-beams', { n: all.length })),
+        h('legend', null, form.kind === 'settle' ? t('frame.ui.load-on-feet') : form.kind === 'floor' ? t('frame.ui.load-on-slabs') : chosen.length ? t('frame.ui.load-on-selected', { n: chosen.length }) : t('frame.ui.load-on-beams', { n: all.length })),
         h('div', { class: 'fields' },
-          select('form.kind', t('frame.ui.load-kind'), (['udl', 'point', 'total', ...(settings().slabs ? (['floor'] as const) : [])] as const).map((kind) => [kind, t(`frame.ui.kind-${kind}`)]), form.kind, (kind) => {
+          select('form.kind', t('frame.ui.load-kind'), (['udl', 'point', 'total', ...(settings().slabs ? (['floor'] as const) : []), 'settle'] as const).map((kind) => [kind, t(`frame.ui.kind-${kind}`)]), form.kind, (kind) => {
             form.kind = kind as LoadForm['kind'];
             draw();
           }),
           h('label', { class: 'field' }, h('span', null, t('frame.ui.load-value')), input('form.value', t('frame.ui.load-value'), number(form.value, 3), (typed) => {
             form.value = typedNumber(typed);
             return true;
-          }, form.kind === 'udl' ? 'kN/m' : form.kind === 'floor' ? 'kN/m²' : 'kN')),
+          }, UNIT[form.kind])),
           select('form.way', t('frame.ui.load-way'), DIRECTIONS.map((way) => [way, wayText(way)]), form.way, (way) => (form.way = way as Way)),
           select('form.case', t('frame.ui.col-case'), cases.map(({ id, name }) => [id, name]), form.case, (id) => (form.case = id)),
           form.kind === 'point' && h('label', { class: 'field' }, h('span', null, t('frame.ui.load-from-start')), input('form.at', t('frame.ui.load-from-start'), form.at === null ? '' : lengths.num(form.at), (typed) => {
@@ -228,6 +234,12 @@ export function createSettingsSide(app: HalvynContext, session: AnalysisSession)
     const set = (change: Partial<Design>) =>
       save((old) => {
         const next = { ...old, design: { ...old.design, ...change } };
+        // what the other code has for concrete, unless it was changed
+        if (change.code) {
+          const [was, is] = [usualConcrete(old.design.code), usualConcrete(change.code)];
+          const follow = <S extends { fc: number; fy: number }>(own: S): S => (own.fc === was.fc && own.fy === was.fy ? { ...own, ...is } : own);
+          Object.assign(next.design, { concrete: follow(old.design.concrete), slab: follow(old.design.slab) });
+        }
         return change.code && !old.combos.some(({ limit }) => limit) ? withMadeCombos(next) : next;
       }, 'frame.des.undo');
     const chosen = picked();
@@ -280,35 +292,106 @@ export function createSettingsSide(app: HalvynContext, session: AnalysisSession)
     const { concrete } = design;
     const set = (change: (old: Design['concrete']) => Partial<Design['concrete']>) =>
       save((old) => ({ ...old, design: { ...old.design, concrete: { ...old.design.concrete, ...change(old.design.concrete) } } }), 'frame.rc.h');
+    const called = (field: 'fc' | 'fy' | 'cover') => t(`frame.rc.${field}${design.code === 'en' && field !== 'cover' ? 'k' : ''}`);
     const value = (field: 'fc' | 'fy' | 'cover', low: number, high: number) =>
-      h('label', { class: 'field' }, h('span', null, t(`frame.rc.${field}`)), input(`rc.${field}`, t(`frame.rc.${field}`), number(concrete[field]), (text) => {
+      h('label', { class: 'field' }, h('span', null, called(field)), input(`rc.${field}`, called(field), number(concrete[field]), (text) => {
         const next = typedNumber(text);
         if (!(next >= low && next <= high)) return false;
         set(() => ({ [field]: next }));
         return true;
       }, field === 'cover' ? 'mm' : 'N/mm²'));
-    const bars = (name: string, field: keyof RcForm) => {
+    const formOf = ({ forms }: Design['concrete'], key: string): RcForm => (Object.hasOwn(forms, key) ? forms[key] : FORM);
+    const change = (key: string, next: Partial<RcForm>) => set((old) => ({ forms: { ...old.forms, [key]: { ...formOf(old, key), ...next } } }));
+    /// A section's own strength; empty: that of all.
+    const strength = (name: string, field: 'fc' | 'fy', low: number, high: number) => {
+      const own = formOf(concrete, name.toUpperCase())[field];
+      return h('label', { class: 'field' }, h('span', null, called(field)), input(`rc.${name.toUpperCase()}.${field}`, `${called(field)}, ${name}`, own ? number(own) : '', (text) => {
+        const next = text ? typedNumber(text) : undefined;
+        if (next !== undefined && !(next >= low && next <= high)) return false;
+        change(name.toUpperCase(), { [field]: next });
+        return true;
+      }, 'N/mm²'));
+    };
+    const bars = (name: string, field: 'bottom' | 'top' | 'side' | 'tie') => {
       const key = name.toUpperCase();
-      const formOf = ({ forms }: Design['concrete']) => (Object.hasOwn(forms, key) ? forms[key] : FORM);
-      const form = formOf(concrete);
+      const form = formOf(concrete, key);
       const text = field === 'tie' ? (form.tie.legs ? `${form.tie.legs} × ${form.tie.d} / ${form.tie.s}` : '') : form[field].n ? `${form[field].n} × ${form[field].d}` : '';
       const label = t(`frame.rc.${field}`);
       return h('label', { class: 'field' }, h('span', null, label), input(`rc.${key}.${field}`, `${label}, ${name}`, text, (typed) => {
         const found = (field === 'tie' ? /^(\d+)\s*[x×*]\s*(\d+)\s*[/@]\s*(\d+)$/i : /^(\d+)\s*[x×*]\s*(\d+)$/i).exec(typed);
         if (typed && !found) return false;
-        const [n, d, s] = found ? found.slice(1).map(Number) : [0, form[field].d, form.tie.s];
-        set((old) => ({ forms: { ...old.forms, [key]: { ...formOf(old), [field]: field === 'tie' ? { legs: n, d, s } : { n, d } } } }));
+        const [n, d, s] = found ? found.slice(1).map(Number) : [0, field === 'tie' ? form.tie.d : form[field].d, form.tie.s];
+        change(key, { [field]: field === 'tie' ? { legs: n, d, s } : { n, d } });
         return true;
       }));
     };
     return section(
       'concrete',
       t('frame.rc.h'),
-      h('p', { class: 'muted' }, t(design.code === 'en' ? 'frame.why.rc-code' : 'frame.rc.about')),
-      ...(design.code === 'en' ? [] : [
-        h('div', { class: 'fields' }, value('fc', 17, 100), value('fy', 200, 690), value('cover', 10, 150)),
-        ...names.map((name) => h('fieldset', { class: 'bare frame-form' }, h('legend', null, name), h('div', { class: 'fields' }, (['bottom', 'top', 'side', 'tie'] as const).map((field) => bars(name, field))))),
-      ]),
+      h('p', { class: 'muted' }, t(design.code === 'en' ? 'frame.rc.about-en' : 'frame.rc.about')),
+      h('div', { class: 'fields' }, value('fc', 12, 100), value('fy', 200, 690), value('cover', 10, 150)),
+      ...names.map((name) => h('fieldset', { class: 'bare frame-form' }, h('legend', null, name), h('div', { class: 'fields' }, (['bottom', 'top', 'side', 'tie'] as const).map((field) => bars(name, field)), strength(name, 'fc', 12, 100), strength(name, 'fy', 200, 690)))),
+    );
+  };
+
+  // ---- the bars of slabs
+
+  const slabSection = () => {
+    const { design } = settings();
+    if (!session.now.frame?.slabs.length || design.code === 'none') return '';
+    const { slab } = design;
+    const set = (change: Partial<Design['slab']>) => save((old) => ({ ...old, design: { ...old.design, slab: { ...old.design.slab, ...change } } }), 'frame.slab.h');
+    const european = design.code === 'en' ? 'k' : '';
+    const value = (field: 'h' | 'cover' | 'fc' | 'fy', label: string, low: number, high: number, unit: string) =>
+      h('label', { class: 'field' }, h('span', null, label), input(`slab.${field}`, label, slab[field] ? number(slab[field]) : '', (text) => {
+        const next = text ? typedNumber(text) : field === 'h' ? 0 : NaN;
+        if (!(next >= low && next <= high)) return false;
+        set({ [field]: next });
+        return true;
+      }, unit));
+    return section(
+      'slab',
+      t('frame.slab.h'),
+      h('p', { class: 'muted' }, t('frame.slab.about')),
+      h('div', { class: 'fields' },
+        SLAB_LAYERS.map((layer) => {
+          const label = t(`frame.slab.${layer.toLowerCase()}`);
+          return h('label', { class: 'field' }, h('span', null, label), input(`slab.${layer}`, label, `${slab[layer].d} / ${slab[layer].s}`, (text) => {
+            const found = /^(\d+)\s*[/@]\s*(\d+)$/.exec(text);
+            const [d, s] = found ? found.slice(1).map(Number) : [0, 0];
+            if (!(d >= 6 && d <= 40 && s >= 50 && s <= 600)) return false;
+            set({ [layer]: { d, s } });
+            return true;
+          }));
+        }),
+        value('cover', t('frame.slab.cover'), 10, 100, 'mm'), value('h', t('frame.slab.thick'), 0, 2000, 'mm'), value('fc', t(`frame.rc.fc${european}`), 10, 120, 'N/mm²'), value('fy', t(`frame.rc.fy${european}`), 200, 700, 'N/mm²'),
+      ),
+    );
+  };
+
+  // ---- joints of steel members
+
+  const jointSection = () => {
+    const { design } = settings();
+    if (design.code === 'none' || !session.now.frame?.model.members.some(({ material }) => material === 'steel')) return '';
+    const { joints } = design;
+    const set = (change: Partial<Design['joints']>) => save((old) => ({ ...old, design: { ...old.design, joints: { ...old.design.joints, ...change } } }), 'frame.joint.h');
+    const classes = Object.keys(BOLT_TABLE).sort((a, b) => Number(a) - Number(b)).map((each) => [each, each] as const);
+    return section(
+      'joints',
+      t('frame.joint.h'),
+      h('p', { class: 'muted' }, t(design.code === 'en' ? 'frame.joint.about' : 'frame.joint.about-aisc')),
+      design.code === 'en' && h('div', { class: 'fields' },
+        select('joint.bolt', t('frame.joint.bolt'), BOLTS.map(([d]) => [String(d), `M${d}`]), String(joints.bolt), (bolt) => set({ bolt: Number(bolt) })),
+        select('joint.cls', t('frame.joint.cls'), classes, joints.cls, (cls) => set({ cls })),
+        select('joint.anchor', t('frame.joint.anchor'), classes, joints.anchor, (anchor) => set({ anchor })),
+        h('label', { class: 'field' }, h('span', null, t('frame.joint.plate')), input('joint.plate', t('frame.joint.plate'), number(joints.plate), (text) => {
+          const plate = typedNumber(text);
+          if (!(plate >= 4 && plate <= 60)) return false;
+          set({ plate });
+          return true;
+        }, 'mm')),
+      ),
     );
   };
 
@@ -324,7 +407,7 @@ export function createSettingsSide(app: HalvynContext, session: AnalysisSession)
         const first = next.cases.some(({ made }) => made) && !old.cases.some(({ made }) => made);
         return first && session.now.read?.slabs.length ? { ...next, lateral: { ...next.lateral, rigid: true } } : next;
       }, 'frame.lat.h');
-    const value = (field: 'speed' | 'SDS' | 'SD1' | 'S1' | 'R' | 'Cd', low: number, high: number, unit = ' ') =>
+    const value = (field: 'speed' | 'SDS' | 'SD1' | 'R' | 'Cd', low: number, high: number, unit = ' ') =>
       h('label', { class: 'field' }, h('span', null, t(`frame.lat.${field.toLowerCase()}`)), input(`lateral.${field}`, t(`frame.lat.${field.toLowerCase()}`), lateral[field] ? number(lateral[field], 3) : '', (text) => {
         const next = text ? typedNumber(text) : low;
         if (!(next >= low && next <= high)) return false;
@@ -332,6 +415,35 @@ export function createSettingsSide(app: HalvynContext, session: AnalysisSession)
         return true;
       }, unit));
     const rigid = h('input', { type: 'checkbox', checked: lateral.rigid, 'data-field': 'rigid', onchange: () => set({ rigid: rigid.checked }) });
+    /// SDS and SD1 follow from the values of the site.
+    const setSite = (change: Partial<Lateral['site']> & { S1?: number }) => {
+      const { S1 = lateral.S1, ...own } = change;
+      const site = { ...lateral.site, ...own };
+      const found = site.Ss > 0 && S1 > 0 ? designValues({ edition: '7-16', Ss: site.Ss, S1, siteClass: site.cls, ...(site.Fa && { Fa: site.Fa }), ...(site.Fv && { Fv: site.Fv }), d1exception: true }) : null;
+      if (found?.error) app.status(t(`frame.site.err.${found.error}`), true);
+      set({ S1, site, ...(found && !found.error && { SDS: round(found.SDS), SD1: round(found.SD1) }) });
+      if (found && !found.error && found.warnings.length) app.status(t('frame.site.d-exception'));
+    };
+    const round = (value: number) => Math.round(value * 1e4) / 1e4;
+    const siteValue = (field: 'Ss' | 'S1' | 'Fa' | 'Fv', most: number, unit = ' ') => {
+      const at = field === 'S1' ? lateral.S1 : lateral.site[field];
+      const label = t(`frame.site.${field.toLowerCase()}`);
+      return h('label', { class: 'field' }, h('span', null, label), input(`site.${field}`, label, at ? number(at, 3) : '', (text) => {
+        const next = text ? typedNumber(text) : 0;
+        if (!(next >= 0 && next <= most)) return false;
+        setSite({ [field]: next });
+        return true;
+      }, unit));
+    };
+    const entry = app.cur();
+    const place = entry ? siteOf(entry.ifc.api, entry.ifc.mid) : null;
+    const ask = h('button', {
+      type: 'button', class: 'button quiet small', disabled: !place, 'data-tip': place ? t('frame.site.ask-tip', { host: new URL(serviceAddress()).host }) : t('frame.site.no-place'),
+      onclick: () => void app.guard(async () => {
+        const found = await busy({ title: t('frame.site.asking') }, () => askService({ latitude: place!.lat, longitude: place!.lon, riskCategory: lateral.risk, siteClass: lateral.site.cls }));
+        set({ S1: found.S1!, site: { ...lateral.site, Ss: found.Ss! }, ...(found.SDS && { SDS: found.SDS }), ...(found.SD1 && { SD1: found.SD1 }) });
+      }),
+    }, t('frame.site.ask'));
     const grounds = groundsOf(now);
     return section(
       'lateral',
@@ -344,10 +456,24 @@ export function createSettingsSide(app: HalvynContext, session: AnalysisSession)
       ),
       h('p', { class: 'muted' }, t('frame.lat.quake-note')),
       h('div', { class: 'fields' },
-        value('SDS', 0, 5, 'g'), value('SD1', 0, 5, 'g'), value('S1', 0, 5, 'g'), value('R', 1, 10), value('Cd', 1, 10),
+        value('SDS', 0, 5, 'g'), value('SD1', 0, 5, 'g'), value('R', 1, 10), value('Cd', 1, 10),
         select('lateral.risk', t('frame.lat.risk'), RISKS.map((each) => [each, each]), lateral.risk, (risk) => set({ risk: risk as Lateral['risk'] })),
         select('lateral.system', t('frame.lat.system'), SEISMIC_SYSTEMS.map((each) => [each, t(`frame.lat.system-${each}`)]), lateral.system, (system) => set({ system: system as Lateral['system'] })),
       ),
+      h('details', { class: 'frame-made', open: open.has('site'), ontoggle: ({ target }: Event) => void ((target as HTMLDetailsElement).open ? open.add('site') : open.delete('site')) },
+        h('summary', null, t('frame.site.h')),
+        h('p', { class: 'muted' }, t('frame.site.about')),
+        h('div', { class: 'fields' },
+          siteValue('Ss', 5, 'g'), siteValue('S1', 5, 'g'),
+          select('site.cls', t('frame.site.cls'), SITE_CLASSES.map((each) => [each, t(`frame.site.cls-${each.toLowerCase()}`)]), lateral.site.cls, (cls) => setSite({ cls })),
+          siteValue('Fa', 10), siteValue('Fv', 10),
+          h('label', { class: 'field' }, h('span', null, t('frame.site.service')), input('site.service', t('frame.site.service'), serviceAddress(), (text) => {
+            if (!setServiceAddress(text)) return false;
+            draw();
+            return true;
+          })),
+        ),
+        ask),
     );
   };
 
@@ -407,7 +533,7 @@ export function createSettingsSide(app: HalvynContext, session: AnalysisSession)
   const draw = () => {
     const restore = keepTyping(element);
     const top = element.scrollTop;
-    element.replaceChildren(loadsSection(), lateralSection(), assumeSection(), designSection(), concreteSection(), casesSection());
+    element.replaceChildren(loadsSection(), lateralSection(), assumeSection(), designSection(), jointSection(), concreteSection(), slabSection(), casesSection());
     element.scrollTop = top;
     restore();
   };

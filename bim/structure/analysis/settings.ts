@@ -1,7 +1,7 @@
 /// What a person assumes, loads and combines: one record for each project, kept as JSON in a property set of it.
 /// Whatever text stands there, reading it gives a record that the analysis can use, or null.
 
-import { cleanDesign, generateCombos, GROUNDS, RISKS, SEISMIC_SYSTEMS, type Design, type DesignCode, type Direction, type Risk, type SeismicSystem, type Six, type Vec3 } from '../../../engines/structure';
+import { cleanDesign, COMBINATIONS, generateCombos, GROUNDS, RISKS, SEISMIC_SYSTEMS, SHAKES, SITE_CLASSES, type AccelerationUnit, type Combination, type Design, type DesignCode, type Direction, type Risk, type SeismicSystem, type Shake, type Six, type Vec3 } from '../../../engines/structure';
 import { listOf, parsed, readRows, recordOf, writeRows } from '../../write/rows';
 import { op } from '../../write/operation';
 import type { ModelWriter } from '../../write/writer';
@@ -15,7 +15,8 @@ export type CaseLoad =
   | { type: 'point'; member: string; dir: Direction; P: number; a: number }
   | { type: 'udl'; member: string; dir: Direction; w: number; w2?: number; a?: number; b?: number }
   | { type: 'total'; members: readonly string[]; dir: Direction; F: number; share: 'equal' | 'length' }
-  | { type: 'floor'; p: number }; // N/mm² on all slabs, upwards
+  | { type: 'floor'; p: number } // N/mm² on all slabs, upwards
+  | { type: 'settle'; at: Vec3; dir: 'X' | 'Y' | 'Z'; by: number }; // a support that moves, mm
 
 export const CASE_KINDS = ['dead', 'live', 'roof', 'snow', 'wind', 'seismic', 'other'] as const;
 export type CaseKind = (typeof CASE_KINDS)[number];
@@ -36,6 +37,23 @@ export interface Lateral {
   Cd: number;
   risk: Risk;
   system: SeismicSystem;
+  site: { Ss: number; cls: string; Fa: number; Fv: number }; // what SDS and SD1 came from; 0: by the tables
+}
+
+/// An earthquake by the modes of the frame.
+export interface QuakeSettings {
+  rows: readonly (readonly [T: number, Sa: number])[]; // of the design spectrum; empty: by the values of the site
+  unit: AccelerationUnit;
+  xi: number;
+  method: Combination;
+  rule: 'percent' | 'srss';
+  kind: Shake | 'record';
+  axis: 0 | 1;
+  amp: number; // g, or times the record
+  f: number;
+  cycles: number;
+  dur: number;
+  dt: number; // of records that don't say it
 }
 
 export interface AnalysisCase {
@@ -72,6 +90,7 @@ export interface AnalysisSettings {
   secondOrder: boolean;
   design: Design;
   lateral: Lateral;
+  quake: QuakeSettings;
   fem: { modes: number; mass: readonly { case: string; f: number }[] | null }; // null: by the kind of each load
 }
 
@@ -82,13 +101,28 @@ export interface DefaultNames {
 }
 
 function cleanLateral(value: unknown): Lateral {
-  const { rigid, speed, ground, SDS, SD1, S1, R, Cd, risk, system } = recordOf(value);
+  const { rigid, speed, ground, SDS, SD1, S1, R, Cd, risk, system, site } = recordOf(value);
+  const { Ss, cls, Fa, Fv } = recordOf(site);
   const within = (given: unknown, low: number, high: number, usual: number) => (typeof given === 'number' && given >= low && given <= high ? given : usual);
   return {
     rigid: rigid === true, speed: within(speed, 0, 150, 0), ground: one(ground, [...GROUNDS.en, ...GROUNDS['asce-aisc']], ''),
     SDS: within(SDS, 0, 5, 0), SD1: within(SD1, 0, 5, 0), S1: within(S1, 0, 5, 0),
     R: within(R, 1, 10, 3), Cd: within(Cd, 1, 10, 3), // steel that is not detailed for earthquakes
     risk: one(risk, RISKS, 'II'), system: one(system, SEISMIC_SYSTEMS, 'other'),
+    site: { Ss: within(Ss, 0, 5, 0), cls: one(cls, SITE_CLASSES, 'D'), Fa: within(Fa, 0, 10, 0), Fv: within(Fv, 0, 10, 0) },
+  };
+}
+
+function cleanQuake(value: unknown): QuakeSettings {
+  const { rows, unit, xi, method, rule, kind, axis, amp, f, cycles, dur, dt } = recordOf(value);
+  const within = (given: unknown, low: number, high: number, usual: number) => (typeof given === 'number' && given >= low && given <= high ? given : usual);
+  return {
+    rows: listOf(rows).slice(0, 500).flatMap((row): [number, number][] => {
+      const [T, Sa] = listOf(row);
+      return typeof T === 'number' && typeof Sa === 'number' && T >= 0 && Sa >= 0 ? [[T, Sa]] : [];
+    }),
+    unit: one(unit, ['g', 'ms2', 'mms2'], 'g'), xi: within(xi, 0.001, 0.3, 0.05), method: one(method, COMBINATIONS, 'cqc'), rule: one(rule, ['percent', 'srss'], 'percent'),
+    kind: one(kind, [...SHAKES, 'record'], 'sine'), axis: axis === 1 ? 1 : 0, amp: within(amp, 0.001, 1000, 0.1), f: within(f, 0.05, 50, 1), cycles: within(cycles, 1, 500, 10), dur: within(dur, 0.01, 60, 0.5), dt: within(dt, 1e-4, 1, 0.01),
   };
 }
 
@@ -108,6 +142,7 @@ export const defaultAnalysis = ({ dead, live, both }: DefaultNames): AnalysisSet
   secondOrder: false,
   design: cleanDesign({}),
   lateral: cleanLateral({}),
+  quake: cleanQuake({}),
   fem: { modes: 6, mass: null },
 });
 
@@ -174,6 +209,10 @@ function cleanLoad(value: unknown): CaseLoad[] {
       const F = number(load.F, LARGE);
       return members.length && F ? [{ type: 'total', members, dir, F, share: one(load.share, ['equal', 'length'], 'length') }] : [];
     }
+    case 'settle': {
+      const [at, by] = [place(load.at), number(load.by, 1e4)];
+      return at && by ? [{ type: 'settle', at, dir: one(load.dir, ['X', 'Y', 'Z'], 'Z'), by }] : [];
+    }
     case 'floor': {
       const p = number(load.p, 1e3);
       return p ? [{ type: 'floor', p }] : [];
@@ -227,6 +266,7 @@ export function cleanAnalysis(value: unknown, names: DefaultNames): AnalysisSett
     secondOrder: given.secondOrder === true,
     design: cleanDesign(given.design),
     lateral: cleanLateral(given.lateral),
+    quake: cleanQuake(given.quake),
     fem: {
       modes: MODE_COUNTS.find((each) => each === recordOf(given.fem).modes) ?? 6,
       mass: Array.isArray(recordOf(given.fem).mass) ? listOf(recordOf(given.fem).mass).flatMap((each) => {

@@ -136,6 +136,11 @@ export function loadPicture({ model }: FrameRecord, axesAt: (member: number) => 
       const F = load.F.slice(0, 3).map((each) => (each ?? 0) * f) as unknown as Vec3;
       const size = Math.hypot(...F);
       if (head && size) out.labels.push({ at: arrow(head, [F[0] / size, F[1] / size, F[2] / size], 1), load, F });
+    } else if (load.type === 'settle') {
+      const head = nodes.get(load.node);
+      const value = load.by * f;
+      const axis = DIRECTION[load.dir];
+      if (head && value) out.labels.push({ at: arrow(head, value < 0 ? [-axis[0], -axis[1], -axis[2]] : axis, 1), load, F: [value, 0, 0] });
     } else if (load.type === 'point' || load.type === 'udl') {
       const at = members.get(load.member);
       if (at === undefined) continue;

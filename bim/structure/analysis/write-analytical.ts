@@ -114,12 +114,13 @@ function write(w: ModelWriter, model: FrameModel, names: ReadonlyMap<string, str
   const action = (load: Load): number[] => {
     if (load.type === 'area' || load.type === 'total') return [];
     const local = load.type !== 'node' && /[xyz]/.test(load.dir);
-    const on = load.type === 'node' ? vertices.get(load.node)?.connection : lines.get(load.member);
+    const on = load.type === 'node' || load.type === 'settle' ? vertices.get(load.node)?.connection : lines.get(load.member);
     if (on === undefined) return [];
     const along = (value: number) => ['X', 'Y', 'Z'].map((axis) => (load.type !== 'node' && load.dir.toUpperCase() === axis ? value : null));
     let applied: number;
     let representation = null;
     if (load.type === 'node') applied = w.make('IFCSTRUCTURALLOADSINGLEFORCE', null, ...[0, 1, 2].map((k) => force(load.F[k] ?? 0)), ...[3, 4, 5].map((k) => moment(load.F[k] ?? 0)));
+    else if (load.type === 'settle') applied = w.make('IFCSTRUCTURALLOADSINGLEDISPLACEMENT', null, ...along(w.round(w.u(load.by))), null, null, null);
     else if (load.type === 'point') {
       applied = w.make('IFCSTRUCTURALLOADSINGLEFORCE', null, ...along(force(load.P)), null, null, null);
       const member = model.members.find(({ id }) => id === load.member)!;

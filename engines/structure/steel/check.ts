@@ -1,6 +1,7 @@
 /// Checks every member of steel or concrete of a solved frame to the chosen code, and says which clause governs, in which combination.
 /// Members are as long as the pieces between their nodes; a lying beam that others cut is as long as the whole for
-/// bending and buckling about its strong axis and for its deflection, since what cuts it only holds it sideways.
+/// bending and buckling about its strong axis and for its deflection, since what cuts it only holds it sideways. So is a
+/// column that only wall rails cut, about the axis that these don't hold it in.
 
 import { diagram, type Diagram } from '../diagram';
 import type { FrameModel, Vec3 } from '../model';
@@ -9,10 +10,12 @@ import * as aisc from './aisc';
 import * as en from './en';
 import * as hollow from './hollow';
 import { rcMember, type RcCheck } from '../concrete';
+import { enRcMember } from '../concrete-en';
+import { raisedForSway, type Swayed } from '../sway';
 import { gradeProps, type Design } from './settings';
 
 export type CheckName = 'tension' | 'compression' | 'shear-z' | 'shear-y' | 'bending-y' | 'bending-z' | 'section' | 'buckling' | 'ltb' | 'member-y' | 'member-z' | 'deflection' | RcCheck;
-export type WhyNot = 'not-steel' | 'no-shape' | 'grade' | 'class-4' | 'slender-compression' | 'slender-flange' | 'noncompact-web' | 'slender-wall' | 'rc-code' | 'rc-bars' | 'rc-shape';
+export type WhyNot = 'not-steel' | 'no-shape' | 'grade' | 'class-4' | 'slender-compression' | 'slender-flange' | 'noncompact-web' | 'slender-wall' | 'rc-bars' | 'rc-shape';
 
 export interface CheckRow {
   check: CheckName;
@@ -30,6 +33,7 @@ export interface MemberCheck {
 export interface FrameCheck {
   ok: true;
   counts: { checked: number; failed: number; notChecked: number };
+  sway: Swayed['least']; // of a first-order analysis with sideways loads
   members: MemberCheck[]; // as in the model
 }
 
@@ -52,14 +56,16 @@ export function* checking(model: FrameModel, sol: Solution, design: Design): Gen
   if (!sol.ok) return { ok: false, error: 'not-solved' };
   const sets = setsFor(model, sol.results);
   if (!sets.strength.length) return { ok: false, error: 'no-combos' };
+  const { results, least } = sol.secondOrder ? { results: sol.results, least: null } : raisedForSway(model, sol, design.code);
+  const raised = { ...sets, strength: setsFor(model, results).strength };
   const wholes = wholesOf(model, sol.prep);
   const members: MemberCheck[] = [];
   for (let at = 0; at < model.members.length; at++) {
-    members.push(checkMember(model, sol.prep, at, wholes[at], sets, design, sol.secondOrder ? 1 : design.sway));
+    members.push(checkMember(model, sol.prep, at, wholes[at], swaysByLength(model, sol.prep, at, design) ? sets : raised, design, sol.secondOrder ? 1 : design.sway));
     if (at % 50 === 49) yield at / model.members.length;
   }
   const checked = members.filter(({ util }) => util !== null);
-  return { ok: true, counts: { checked: checked.length, failed: checked.filter(({ util }) => util! > 1).length, notChecked: members.length - checked.length }, members };
+  return { ok: true, counts: { checked: checked.length, failed: checked.filter(({ util }) => util! > 1).length, notChecked: members.length - checked.length }, sway: least, members };
 }
 
 interface Sets {
@@ -68,12 +74,15 @@ interface Sets {
 }
 
 /// Combinations say what they are for; a person's own ones count for strength, and for deflection where no others are.
-function setsFor({ combos }: FrameModel, results: Readonly<Record<string, ResultSet>>): Sets {
+export function setsFor({ combos }: FrameModel, results: Readonly<Record<string, ResultSet>>): Sets {
   const of = (limits: readonly (string | undefined)[]) =>
     combos.flatMap(({ id, limit }): [string, ResultSet][] => (limits.includes(limit) && results[`combo:${id}`] ? [[`combo:${id}`, results[`combo:${id}`]]] : []));
   const service = of(['sls']);
   return { strength: of([undefined, 'uls']), service: service.length ? service : of([undefined]) };
 }
+
+/// European columns and those of concrete make up for swaying by their buckling length alone.
+const swaysByLength = (model: FrameModel, prep: Prepared, at: number, { code }: Design): boolean => isUpright(prep.mem[at]) && (code === 'en' || model.members[at].material === 'concrete');
 
 interface Whole {
   members: number[]; // the pieces of the drawn element, in order
@@ -82,19 +91,48 @@ interface Whole {
 
 const isUpright = ({ ax }: Prepared['mem'][number]): boolean => Math.abs(ax.ex[2]) > 0.7;
 
-function wholesOf({ members }: FrameModel, { mem }: Prepared): Whole[] {
-  const groups = new Map<string, Whole>();
+/// For each member the pieces that bend together about its strong axis, and about its weak one.
+function wholesOf({ members, supports, plates = [] }: FrameModel, { mem }: Prepared): { y: Whole; z: Whole }[] {
+  const held = new Set([...supports.map(({ node }) => node), ...plates.flatMap(({ nodes }) => nodes)]);
+  const ending = new Map<string, number[]>();
+  members.forEach(({ i, j }, at) => [i, j].forEach((node) => ending.set(node, [...(ending.get(node) ?? []), at])));
+  const upright = { y: new Map<number, Whole>(), z: new Map<number, Whole>() };
+  const columns = new Map<string, number[]>();
+  members.forEach(({ from }, at) => {
+    if (from && isUpright(mem[at])) columns.set(from.ref, [...(columns.get(from.ref) ?? []), at]);
+  });
+  for (const pieces of columns.values()) {
+    const own = new Set(pieces);
+    /// Whether something holds the column at a node against moving along one of its own axes.
+    const stays = (node: string, axis: 'ey' | 'ez', of: number) => held.has(node) || ending.get(node)!.some((at) => !own.has(at) && (!members[at].light || Math.abs(dot(mem[at].ax.ex, mem[of].ax[axis])) > 0.7));
+    for (const [way, axis] of [['y', 'ez'], ['z', 'ey']] as const) {
+      let now: Whole | null = null;
+      pieces.forEach((at, k) => {
+        const [before, { ax: { L } }] = [members[pieces[k - 1]], mem[at]];
+        const shared = before && [members[at].i, members[at].j].find((node) => node === before.i || node === before.j);
+        if (!now || !shared || stays(shared, axis, at)) now = { members: [], L: 0 };
+        now.members.push(at);
+        now.L += L;
+        upright[way].set(at, now);
+      });
+    }
+  }
+  const lying = new Map<string, Whole>();
   return members.map(({ from, id }, at) => {
-    const key = isUpright(mem[at]) || !from ? `#${id}` : from.ref;
-    const group = groups.get(key) ?? { members: [], L: 0 };
+    const alone = { members: [at], L: mem[at].ax.L };
+    if (isUpright(mem[at])) return { y: upright.y.get(at) ?? alone, z: upright.z.get(at) ?? alone };
+    const key = from?.ref ?? `#${id}`;
+    const group = lying.get(key) ?? { members: [], L: 0 };
+    lying.set(key, group);
     group.members.push(at);
-    group.L += mem[at].ax.L;
-    groups.set(key, group);
-    return group;
+    group.L += alone.L;
+    return { y: group, z: alone };
   });
 }
 
-function checkMember(model: FrameModel, prep: Prepared, at: number, whole: Whole, sets: Sets, design: Design, sway: number): MemberCheck {
+const dot = (a: Vec3, b: Vec3): number => a[0] * b[0] + a[1] * b[1] + a[2] * b[2];
+
+function checkMember(model: FrameModel, prep: Prepared, at: number, { y: whole, z: across }: { y: Whole; z: Whole }, sets: Sets, design: Design, sway: number): MemberCheck {
   const member = model.members[at];
   const section = model.sections.find(({ id }) => id === member.section)!;
   const material = model.materials.find(({ id }) => id === member.material)!;
@@ -102,7 +140,6 @@ function checkMember(model: FrameModel, prep: Prepared, at: number, whole: Whole
   const concrete = material.id === 'concrete';
   if (material.E < 150_000 && !concrete) return not('not-steel');
   const own = design.overrides[member.id] ?? design.overrides[member.from?.ref ?? ''] ?? {};
-  const { L } = prep.mem[at].ax;
   const upright = isUpright(prep.mem[at]);
   // a column that is hinged at both ends leans on the others and holds nothing up sideways
   const swaying = (turn: 4 | 5) => (upright && !(member.rel?.i?.[turn] && member.rel.j?.[turn]) ? sway : 1);
@@ -117,13 +154,13 @@ function checkMember(model: FrameModel, prep: Prepared, at: number, whole: Whole
     return { util: rows[0]?.ratio ?? 0, rows };
   };
   if (concrete) {
-    if (design.code !== 'asce-aisc') return not('rc-code'); // the factors of one code don't fit the strengths of the other
     const [h, b] = [Math.sqrt((12 * section.Iy) / section.A), Math.sqrt((12 * section.Iz) / section.A)];
     if (Math.abs((b * h) / section.A - 1) > 0.02) return not('rc-shape');
     const name = section.name.toUpperCase();
     const form = Object.hasOwn(design.concrete.forms, name) ? design.concrete.forms[name] : undefined;
     if (!form?.bottom.n || !form.top.n) return not('rc-bars');
-    const check = rcMember(b, h, form, design.concrete, { kL: { y: whole.L * k.y, z: L * k.z }, sways: { y: k.y > 1, z: k.z > 1 }, beam: !upright });
+    const own = { ...design.concrete, fc: form.fc ?? design.concrete.fc, fy: form.fy ?? design.concrete.fy };
+    const check = (design.code === 'en' ? enRcMember : rcMember)(b, h, form, own, { kL: { y: whole.L * k.y, z: across.L * k.z }, sways: { y: k.y > 1, z: k.z > 1 }, beam: !upright });
     for (const [key, set] of sets.strength) {
       const { d, Vy, Vz } = forcesOf(prep, set, at);
       check({ N: d.N, My: d.My, Mz: d.Mz, Vy, Vz }, note(key));
@@ -134,7 +171,7 @@ function checkMember(model: FrameModel, prep: Prepared, at: number, whole: Whole
   if (!shape) return not('no-shape');
   const grade = gradeProps(design.code, own.grade ?? design.grade, shape.kind === 'I' ? shape.tf : shape.t);
   if (!grade) return not('grade');
-  const lengths = { y: whole.L * k.y, z: L * k.z, lt: own.lb ?? L * design.lbRatio };
+  const lengths = { y: whole.L * k.y, z: across.L * k.z, lt: own.lb ?? across.L * design.lbRatio };
   const given = { section, shape, ...grade, E: material.E, G: material.G, lengths, leastCm: { y: k.y > 1 ? 0.9 : 0, z: k.z > 1 ? 0.9 : 0 }, design };
   for (const [key, set] of sets.strength) {
     const why = strength(given, forcesOf(prep, set, at), note(key));

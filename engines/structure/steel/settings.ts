@@ -2,6 +2,8 @@
 /// Whatever record is handed in, cleaning it gives settings that a check can use.
 
 import { FORM, type Bars, type Concrete, type RcForm } from '../concrete';
+import { cleanSlab, type SlabSettings } from '../slab-settings';
+import { boltClass, BOLTS } from './bolt-sizes';
 
 export type DesignCode = 'en' | 'asce-aisc' | 'none';
 
@@ -56,7 +58,17 @@ export interface Design {
   na: { combos: ComboNA; steel: SteelNA };
   overrides: Record<string, Override>;
   concrete: Concrete;
+  slab: SlabSettings;
+  joints: JointSettings;
 }
+
+export interface JointSettings {
+  bolt: number; // diameter, mm
+  cls: string;
+  plate: number; // thickness of fin plates, mm
+  anchor: string; // class
+}
+export const JOINTS: JointSettings = { bolt: 20, cls: '8.8', plate: 10, anchor: '4.6' };
 
 interface Grade {
   fy: readonly (readonly [t: number, fy: number, fu: number])[]; // up to a thickness, mm
@@ -113,19 +125,29 @@ export function cleanNA(x: unknown): ComboNA {
   };
 }
 
-function cleanConcrete(x: unknown): Concrete {
+function cleanJoints(x: unknown): JointSettings {
+  const { bolt, cls, plate, anchor } = record(x);
+  const known = (value: unknown, usual: string) => (typeof value === 'string' && boltClass(value) ? value : usual);
+  return { bolt: BOLTS.find(([d]) => d === bolt)?.[0] ?? JOINTS.bolt, cls: known(cls, JOINTS.cls), plate: within(plate, 4, 60, JOINTS.plate), anchor: known(anchor, JOINTS.anchor) };
+}
+
+/// What concrete and its bars usually have, N/mm².
+export const usualConcrete = (code: DesignCode): Pick<Concrete, 'fc' | 'fy'> => (code === 'en' ? { fc: 30, fy: 500 } : { fc: 28, fy: 420 });
+
+function cleanConcrete(x: unknown, usual: Pick<Concrete, 'fc' | 'fy'>): Concrete {
   const given = record(x);
   const bars = (value: unknown, usual: Bars): Bars => ({ n: Math.round(within(record(value).n, 0, 40, usual.n)), d: within(record(value).d, 6, 60, usual.d) });
   const form = (value: unknown): RcForm => {
-    const { bottom, top, side, tie } = record(value);
+    const { bottom, top, side, tie, fc, fy } = record(value);
     const { legs, d, s } = record(tie);
     return {
       bottom: bars(bottom, FORM.bottom), top: bars(top, FORM.top), side: bars(side, FORM.side),
       tie: { legs: Math.round(within(legs, 0, 12, FORM.tie.legs)), d: within(d, 4, 25, FORM.tie.d), s: within(s, 25, 1000, FORM.tie.s) },
+      ...(inside(fc, 12, 100) ? { fc } : {}), ...(inside(fy, 200, 690) ? { fy } : {}),
     };
   };
   return {
-    fc: within(given.fc, 17, 100, 28), fy: within(given.fy, 200, 690, 420), cover: within(given.cover, 10, 150, 40),
+    fc: within(given.fc, 12, 100, usual.fc), fy: within(given.fy, 200, 690, usual.fy), cover: within(given.cover, 10, 150, 40),
     forms: Object.fromEntries(Object.entries(record(given.forms)).slice(0, 500).map(([name, each]) => [name.slice(0, 200).toUpperCase(), form(each)])),
   };
 }
@@ -152,6 +174,8 @@ export function cleanDesign(x: unknown): Design {
     torsionFree: given.torsionFree !== false,
     na: { combos: cleanNA(record(given.na).combos), steel: cleanSteelNA(record(given.na).steel) },
     overrides: Object.fromEntries(overrides),
-    concrete: cleanConcrete(given.concrete),
+    concrete: cleanConcrete(given.concrete, usualConcrete(code)),
+    slab: cleanSlab({ ...usualConcrete(code), ...record(given.slab) })!,
+    joints: cleanJoints(given.joints),
   };
 }

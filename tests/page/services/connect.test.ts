@@ -35,4 +35,21 @@ test('picked equipment is joined with ducts round a beam', async () => {
   await look('connected');
   await press('Control+z');
   expect(await page.evaluate(count, 'IFCDUCTSEGMENT')).toBe(0);
+
+  // refrigerant parts in kits
+  await press('Delete');
+  await pick('Equipment');
+  await kind.selectOption('vrf-outdoor');
+  await click(0, 0);
+  await kind.selectOption('split-cassette');
+  for (const [x, y] of [[6000, 2500], [8000, -2500], [10_500, 1500]]) await click(x, y);
+  await press('Escape');
+  await page.evaluate(() => {
+    const { model } = halvynApp.ST;
+    halvynApp.select([...model!.classOf].flatMap(([id, cls]) => (/Unitary/.test(cls) ? [model!.keyBase + id] : [])));
+  });
+  const joined = await page.evaluate(count, 'IFCRELCONNECTSPORTS');
+  await pick('Connect');
+  await expect.poll(() => page.evaluate(count, 'IFCRELCONNECTSPORTS')).toBeGreaterThan(joined + 16);
+  await look('connected-refrigerant');
 });

@@ -68,6 +68,8 @@ test('a specification and a product are made and used', async () => {
 
   await click(2000, 1000);
   await page.locator('.properties').getByRole('combobox', { name: 'Product' }).selectOption('quiet-32');
+  await look('product-compared');
+  await page.getByRole('dialog').getByRole('button', { name: 'Replace' }).click();
   await expect.poll(() => page.locator('.properties').textContent()).toContain('Quiet 32');
   await look('product-placed');
 });

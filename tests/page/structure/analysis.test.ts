@@ -49,6 +49,9 @@ test('a drawn portal is analysed, reported, and out of date after an edit', asyn
   await panel.locator('.frame-results .over').first().waitFor();
   await panel.getByRole('combobox', { name: 'What is drawn over the model' }).selectOption('util');
   await look('analysis-utilisation');
+  await panel.getByRole('button', { name: 'Joints' }).click();
+  await expect.poll(() => panel.locator('.frame-results tbody').textContent()).toMatch(/Welded .*4 × M\d+ 4\.6/);
+  await look('analysis-joints');
   await panel.getByRole('combobox', { name: 'What is drawn over the model' }).selectOption('My');
   await expect.poll(drawn).toMatchObject({ strips: 3 });
   await look('analysis-moments');
@@ -117,6 +120,22 @@ test('a drawn portal is analysed, reported, and out of date after an edit', asyn
   expect(Number(await panel.locator('.frame-results tfoot td').nth(2).textContent())).toBe(V);
   expect(Number(await panel.locator('.frame-results tbody td').nth(4).textContent())).toBeGreaterThan(0);
   await look('analysis-storeys');
+
+  // the same earthquake through the modes of the frame, and a shake in time
+  await panel.getByRole('button', { name: 'Vibration' }).click();
+  await panel.getByRole('button', { name: 'Design spectrum' }).click();
+  await panel.getByRole('button', { name: 'Work out' }).click();
+  const shears = await panel.getByText('Base shear along X').textContent();
+  expect(Number(/along Y: ([\d.]+)/.exec(shears!)![1])).toBeGreaterThanOrEqual(0.99 * V);
+  await look('analysis-spectrum');
+  await panel.getByRole('button', { name: 'Ground motion' }).click();
+  await panel.getByRole('button', { name: 'Shake' }).click();
+  await panel.getByText('Roof against the ground').waitFor();
+  await look('analysis-shake');
+  await panel.getByRole('button', { name: 'Pushover' }).click();
+  await panel.getByRole('button', { name: 'Push', exact: true }).click();
+  await panel.getByText('It gives way at').waitFor();
+  await look('analysis-push');
   const again = download();
   await page.getByRole('button', { name: 'Report', exact: true }).click();
   await writeFile('test-results/analysis-storeys.pdf', Uint8Array.from((await again).bytes));

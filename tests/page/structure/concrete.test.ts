@@ -35,4 +35,14 @@ test('a drawn concrete frame is checked once its bars are typed', async () => {
   await panel.getByRole('combobox', { name: 'What is drawn over the model' }).selectOption('util');
   await look('concrete-utilisation');
   expect(await panel.locator('.frame-results tbody td:nth-child(4)').allTextContents()).toEqual([1, 2, 3].map(() => expect.stringMatching(/^\d+ %$/)));
+
+  // the same bars to Eurocode, and one section of stronger concrete
+  await panel.locator('[data-field="code"]').selectOption({ label: 'Eurocode 3' });
+  await panel.getByText('To EN 1992').waitFor();
+  const own = panel.locator('[data-field^="rc."][data-field$=".fc"]').nth(1);
+  await own.fill('50');
+  await own.press('Enter');
+  await panel.getByRole('button', { name: 'Analyse again' }).click();
+  await expect.poll(() => panel.locator('.frame-results tbody td:nth-child(3)').allTextContents()).toEqual(Array(3).fill(expect.stringMatching(/^1-1 |^[569]/)));
+  await look('concrete-eurocode');
 });
