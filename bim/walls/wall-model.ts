@@ -176,10 +176,11 @@ function readWall(w: ModelWriter, id: number, storey: number, keyed: KeyedType |
   const there = (lines: readonly (number | undefined)[]) => lines.filter((line) => line !== undefined);
   // an own wall mostly stands right on its storey, and then hangs on nothing above its placement
   const half = set?.yes('Half') ? w.defNamed(id, HALF_PSET)?.def : undefined;
+  const material = w.materialRel(id); // its relation may name thousands of walls: it stands alone
   const onStorey = set && w.read.r(lp, 'PlacementRelTo') === w.read.r(storey, 'ObjectPlacement');
   const reading = onStorey
     ? readingOf(w, there([w.read.r(lp, 'RelativePlacement'), def, half]), 1, there([id, lp, storey]))
-    : readingOf(w, there([id, lp, def, w.read.r(id, 'Representation'), w.materialRel(id)?.rel]), 4);
+    : readingOf(w, there([id, lp, def, w.read.r(id, 'Representation'), material?.def]), 4, there([material?.rel]));
   const kept: Kept = { wall, storey, type: typeKey };
   known.set(id, kept, reading);
   return kept;

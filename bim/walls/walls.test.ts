@@ -1,4 +1,4 @@
-import { beforeEach, describe, expect, test } from 'vitest';
+import { beforeEach, describe, expect, test, vi } from 'vitest';
 import { planLoops } from '../../base/loops';
 import { polygonArea, type Point } from '../../base/plane';
 import { randomFrom } from '../../base/random';
@@ -211,6 +211,23 @@ describe('walls of other programs', () => {
     expect(readWalls(w())[0]).toMatchObject({ len: 5000, t: 200, height: 3000 });
     expect(readWalls(w())[0].foreign).toBeUndefined();
   });
+});
+
+test('walls that share one material are each read for themselves, however many there are', async () => {
+  const linesRead = async (count: number) => {
+    const ids = Array.from({ length: count }, (_, i) => 1000 + i);
+    const more = ids.map((id) => `#${id}=IFCWALL('${guid(`wall${id}`)}',$,$,$,$,#28,#27,$,$);`).join('\n');
+    const all = ids.map((id) => `#${id}`).join();
+    const model = await openIfc(`${HOUSE}\n${more}
+      #900=IFCMATERIAL('Brick',$,$);
+      #901=IFCRELASSOCIATESMATERIAL('${guid('material')}',$,$,$,(${all}),#900);
+      #902=IFCRELCONTAINEDINSPATIALSTRUCTURE('${guid('more')}',$,$,$,(${all}),#12);`);
+    const file = model.api.file(model.mid);
+    const readable = vi.spyOn(file, 'readable');
+    expect(readWalls(new ModelWriter(IfcEngine, model.api, model.mid))).toHaveLength(count + 2);
+    return readable.mock.calls.length;
+  };
+  expect(await linesRead(200)).toBeLessThan(2.5 * (await linesRead(100)));
 });
 
 test('a window stands in the middle of another program’s wall, whose placement lies at its face, and stays there', async () => {

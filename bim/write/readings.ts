@@ -50,9 +50,9 @@ export class Readings<T> {
 
   set(id: number, value: T, reading: Reading): void {
     if (this.version !== this.file.version) this.follow();
-    const before = this.kept.get(id)?.reading.lines;
+    const before = new Set(this.kept.get(id)?.reading.lines);
     for (const line of reading.lines) {
-      if (before?.includes(line)) continue;
+      if (before.has(line)) continue;
       const readers = this.readers.get(line);
       if (readers) readers.push(id);
       else this.readers.set(line, [id]);
