@@ -250,6 +250,11 @@ export function xformRoofPlaneIn(w: ModelWriter, guid: string, { pt }: { pt(p: P
   writePlane(w, { ...plane, points: plane.points.map(pt), key: '' }, readLevels(w));
 }
 
+/// Draws a plane on another level, inside a run that has put it where that level's planes are held.
+export function putPlaneOn(w: ModelWriter, guid: string, level: string, base: number): void {
+  writePlane(w, { ...find(w, guid), level, base, key: '' }, readLevels(w));
+}
+
 export const removeRoofPlanes = (guids: readonly string[]): Operation<OpResult> =>
   op((w) => {
     const gone = readRoofPlanes(w).filter(({ guid }) => guids.includes(guid));

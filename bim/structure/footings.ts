@@ -126,11 +126,21 @@ function addFooting(w: ModelWriter, storey: number, at: Point, fields: ValuesOf<
   return made.id;
 }
 
-/// Writes a footing's body and data from its settings, and the piles of a cap.
+/// Writes a footing from its settings, with new piles for a cap.
 function writeFooting(w: ModelWriter, { id, guid, storey, at }: { id: number; guid: string; storey: number; at: Point }, fields: ValuesOf<typeof FOOTING>): void {
-  const cap = fields.kind === 'pilecap';
+  writeBlock(w, id, fields);
+  if (fields.kind !== 'pilecap') return;
   const { angle, top, thickness } = fields;
-  const sizes = cap ? capSize(fields.piles, fields.pileSpacing, fields.pileDia) : { width: fields.width, length: fields.length };
+  pileLayout(fields.piles, fields.pileSpacing).forEach((offset, index) => {
+    const place = add(at, turned(offset, (angle * Math.PI) / 180));
+    addPile(w, storey, place, { diameter: fields.pileDia, length: fields.pileLength, top: top - thickness, kind: fields.pileKind, cap: guid, index });
+  });
+}
+
+/// The footing's own body and data.
+function writeBlock(w: ModelWriter, id: number, fields: ValuesOf<typeof FOOTING>): void {
+  const { top, thickness } = fields;
+  const sizes = fields.kind === 'pilecap' ? capSize(fields.piles, fields.pileSpacing, fields.pileDia) : { width: fields.width, length: fields.length };
   const [x, y] = [sizes.width / 2, sizes.length / 2];
   setBody(w, id, [w.box(-x, -y, top - thickness, x, y, top)]);
   w.associateMaterial(id, w.material('concrete'));
@@ -142,12 +152,6 @@ function writeFooting(w: ModelWriter, { id, guid, storey, at }: { id: number; gu
     ['Height', 'length', thickness],
     ['GrossVolume', 'volume', sizes.width * sizes.length * thickness],
   ]);
-  if (cap) {
-    pileLayout(fields.piles, fields.pileSpacing).forEach((offset, index) => {
-      const place = add(at, turned(offset, (angle * Math.PI) / 180));
-      addPile(w, storey, place, { diameter: fields.pileDia, length: fields.pileLength, top: top - thickness, kind: fields.pileKind, cap: guid, index });
-    });
-  }
 }
 
 function addPile(w: ModelWriter, storey: number, at: Point, fields: ValuesOf<typeof PILE>): number {
@@ -217,6 +221,13 @@ export const changeFooting = (guid: string, changes: FootingChanges) =>
     footingFollower.sync?.(w, storey);
     return { id, ids: [id] };
   });
+
+/// Raises a footing with its piles, or a lone pile, inside a run.
+export function raiseFootingIn(w: ModelWriter, guid: string, by: number): void {
+  const footing = readFootings(w).find((each) => each.guid === guid);
+  if (footing) writeBlock(w, footing.id, { ...footing, top: footing.top + by });
+  for (const pile of readPiles(w)) if (pile.guid === guid || pile.cap === guid) writePile(w, pile.id, { ...pile, top: pile.top + by });
+}
 
 export const changePile = (guid: string, changes: Partial<Omit<typeof PILE_DEFAULTS, 'kind'>>) =>
   op((w) => {

@@ -2,12 +2,14 @@
 
 import { refuse } from '../../../base/refusal';
 import { changeDrawnFloorIn, findFloor } from '../../floors/drawn-floors';
-import { readLevels, type Level } from '../../model/levels';
+import { levelAbove, readLevels, type Level } from '../../model/levels';
+import { putPlaneOn, readRoofPlanes } from '../../roofs/roof-planes';
 import { changeRailingIn, readRailings } from '../../stairs/railings/railings';
 import { readRamps, xformRampIn } from '../../stairs/ramps/ramps';
 import { readStairs, xformStairIn } from '../../stairs/stairs';
 import { readBeams, syncBeamCuts, topOf, writeBeam } from '../../structure/beams';
 import { changeColumnIn, readColumns } from '../../structure/columns';
+import { raiseFootingIn, readPiles } from '../../structure/footings';
 import { translation } from '../../ifc/geometry/math';
 import { materialEntity } from '../../model/project/ifc-materials';
 import { moveContainment } from '../../walls/openings/opening-writer';
@@ -16,7 +18,7 @@ import { lintelOf, updateWall } from '../../walls/wall-edit';
 import { readWalls } from '../../walls/wall-model';
 import { op } from '../../write/operation';
 import type { ModelWriter } from '../../write/writer';
-import { movePlaced } from '../../model/moving/placed';
+import { movePlaced, wholeOf } from '../../model/moving/placed';
 import { inPlace } from '../transform/put-on-storey';
 import { transformIn } from '../transform/transform-ops';
 import { kindIndex, planMaterial, planMove, topFor, type Keep, type Movable, type MoveKind } from './relevel';
@@ -40,8 +42,8 @@ export const moveToLevel = ({ guids, level, keep = 'height' }: LevelMove) =>
     const ways = new Map([...new Set(moved.map(({ record }) => record.storey!))].map((storey) => [storey, inPlace(w, storey, to.id)]));
     for (const { kind, record } of moved) {
       const from = levels.find(({ id }) => id === record.storey) ?? refuse('relevel.err.nolevel');
-      carry(w, record, from, to);
-      WRITE[kind]?.(w, record, { from, to, levels, keep });
+      if (kind !== 'roofplane') carry(w, record, from, to);
+      levelWriters[kind]?.(w, record, { from, to, levels, keep });
     }
     // storeys whose plans lie otherwise: everything stays in its place all the same
     for (const [storey, way] of ways) {
@@ -60,29 +62,33 @@ function carry(w: ModelWriter, { id }: Movable, from: Level, to: Level): void {
   const { voids, fills } = w.hostIndex();
   const inside = (voids.get(id) ?? []).flatMap((opening) => [...(fills.get(opening) ?? []), lintelOf(w, opening) ?? []].flat());
   for (const each of [id, ...inside]) if (w.containerOf(each) !== null) recontain(w, each, to.id);
-  const own = w.read.r(id, 'ObjectPlacement');
   const [ground, next] = [from, to].map((level) => w.read.r(level.id, 'ObjectPlacement'));
-  const rise = to.elevation - from.elevation;
-  if (own === undefined) return;
-  const alone = w.index.users(own).every((user) => user === id || w.read.r(user, 'ObjectPlacement') !== own);
-  if (ground !== undefined && next !== undefined && w.read.r(own, 'PlacementRelTo') === ground && alone) w.write({ ...w.touch(own), PlacementRelTo: w.H(next) });
-  else movePlaced(w, [id], translation(0, 0, w.u(rise)));
+  const onGround = (one: number): number | null => {
+    const own = w.read.r(one, 'ObjectPlacement');
+    const alone = own !== undefined && w.index.users(own).every((user) => user === one || w.read.r(user, 'ObjectPlacement') !== own);
+    return ground !== undefined && alone && w.read.r(own, 'PlacementRelTo') === ground ? own : null;
+  };
+  if (w.read.r(id, 'ObjectPlacement') === undefined) return;
+  if (next === undefined || onGround(id) === null) return movePlaced(w, [id], translation(0, 0, w.u(to.elevation - from.elevation)));
+  // parts may stand on the level themselves
+  for (const own of wholeOf(w, [id]).flatMap((one) => onGround(one) ?? [])) w.write({ ...w.touch(own), PlacementRelTo: w.H(next) });
 }
 
-interface Move {
+export interface Move {
   from: Level;
   to: Level;
   levels: Level[];
   keep: Keep;
 }
-type Write = (w: ModelWriter, record: Movable, move: Move) => void;
+export type Write = (w: ModelWriter, record: Movable, move: Move) => void;
 
 const raise: Write = (w, { id }, { from, to, keep }) => {
   if (keep === 'height') movePlaced(w, [id], translation(0, 0, w.u(from.elevation - to.elevation)));
 };
 
-/// What each kind keeps beside its placement: its heights above the level, and how far up it reaches.
-const WRITE: Partial<Record<MoveKind, Write>> = {
+/// What each kind keeps beside its placement: its heights above the level, and how far up it reaches. Features add
+/// theirs.
+export const levelWriters: Partial<Record<MoveKind, Write>> = {
   wall(w, record, move) {
     const { from, to, levels, keep } = move;
     const old = readWalls(w, to.id).find(({ id }) => id === record.id);
@@ -133,7 +139,16 @@ const WRITE: Partial<Record<MoveKind, Write>> = {
     if (!own) return raise(w, record, move);
     changeRailingIn(w, own.guid, { base: own.base + (move.keep === 'height' ? move.from.elevation - move.to.elevation : 0) });
   },
-  roofplane: raise,
+  roofplane(w, { guid }, { from, to, levels, keep }) {
+    const plane = readRoofPlanes(w).find((each) => each.guid === guid)!;
+    const holding = levels.find(({ id }) => id === plane.storey) ?? from;
+    carry(w, plane, holding, levelAbove(levels, to.id) ?? to);
+    putPlaneOn(w, guid, to.guid, plane.base + (keep === 'height' ? from.elevation - to.elevation : 0));
+  },
+  footing(w, { guid }, { from, to, keep }) {
+    for (const pile of readPiles(w)) if (pile.cap === guid) carry(w, pile, from, to);
+    if (keep === 'height') raiseFootingIn(w, guid, from.elevation - to.elevation);
+  },
 };
 
 export const setMaterial = ({ guids, material: wanted }: { guids: readonly string[]; material: string }) =>

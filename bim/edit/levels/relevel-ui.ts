@@ -7,6 +7,7 @@ import { levelHigher, levelsBeside } from '../../model/levels';
 import { readMaterials } from '../../model/project/materials';
 import type { DrawKit } from '../../plan/draw/kit';
 import { lenMark } from '../../core/units';
+import { outermost } from '../transform/transform-ops';
 import { doneText, planMaterial, planMove, skipText, type Keep, type Left, type Outcome } from './relevel';
 import { moveToLevel, setMaterial } from './relevel-ops';
 
@@ -14,11 +15,8 @@ type Choices = readonly (readonly [value: string, label: string])[];
 
 export function relevelDialogs(app: HalvynContext, kit: () => DrawKit): { move(): Promise<void>; material(): Promise<void> } {
   const { t } = app;
-  const picked = () => {
-    const { selectedKeys, writer, kb } = kit();
-    const w = writer();
-    return selectedKeys().flatMap((key) => w.guidOf(key - kb) ?? []);
-  };
+  const guidsOf = (ids: readonly number[]) => ids.flatMap((id) => kit().writer().guidOf(id) ?? []);
+  const picked = () => kit().selectedKeys().map((key) => key - kit().kb);
   const chooser = (choices: Choices, value: string, changed: () => void) => {
     const select = h('select', { class: 'select', onchange: changed }, choices.map(([each, label]) => new Option(label, each)));
     select.value = value;
@@ -43,8 +41,8 @@ export function relevelDialogs(app: HalvynContext, kit: () => DrawKit): { move()
     async move() {
       const { S, writer, commit, units } = kit();
       const levels = S.data?.levels ?? [];
-      const guids = picked();
       const w = writer();
+      const guids = guidsOf(outermost(w, picked()));
       const [from] = guids.map((guid) => w.storeyOfId(w.productByGuid(guid) ?? 0)).filter((id) => id !== null);
       const choices = levels.toReversed().map(({ guid, name, elevation }) => [guid, `${name} (${lenMark(elevation, units)})`] as const);
       // the next one of the same building
@@ -63,7 +61,7 @@ export function relevelDialogs(app: HalvynContext, kit: () => DrawKit): { move()
       say('move', commit(moveToLevel(spec()), { label: t('model.elements', { n: guids.length }), verb: t('relevel.verb', { name }), select: kit().selectedKeys() }), name);
     },
     async material() {
-      const guids = picked();
+      const guids = guidsOf(picked());
       const all = readMaterials(kit().writer());
       let select!: HTMLSelectElement;
       const fields = (changed: () => void) => {

@@ -7,6 +7,8 @@ import { openBuilding, type SampleBuilding } from '../../building/sample-buildin
 import { placeColumns } from '../../structure/column-ops';
 import { readColumns } from '../../structure/columns';
 import { setPinned } from '../../model/pins';
+import { placeRoofPlane, readRoofPlanes } from '../../roofs/roof-planes';
+import { placeFootings, readFootings, readPiles } from '../../structure/footings';
 import { placeOpening } from '../../walls/openings/opening-ops';
 import { readOpenings } from '../../walls/openings/opening-records';
 import { readWalls } from '../../walls/wall-model';
@@ -81,4 +83,15 @@ test('what stays is told with its reason', () => {
   const w = house.w();
   expect(w.read.str(w.read.a(w.materialRel(column.id)!.def, 'Name'))).toBe('Timber');
   expect(() => run(setMaterial({ guids: [column.guid], material: 'unobtainium' }))).toThrow('relevel.err.nomaterial');
+});
+
+test('roof planes and pile caps with their piles keep their place in space, also in what they remember', () => {
+  run(placeRoofPlane({ level: guid('level0'), points: [[0, 0], [6000, 0], [6000, 4000], [0, 4000]], base: 2500 }));
+  run(placeFootings({ storey: guid('level0'), points: [[1000, 1000]], kind: 'pilecap', piles: 5 }));
+  const lows = () => ['IFCROOF', 'IFCFOOTING', 'IFCPILE'].map((type) => Math.round(Math.min(...house.w().trianglesOf(house.w().index.ofType(type)[0]).filter((_, i) => i % 3 === 2))));
+  const before = lows();
+  run(moveToLevel({ guids: [readRoofPlanes(house.w())[0].guid, readFootings(house.w())[0].guid], level: guid('level2') }));
+  expect(lows()).toEqual(before);
+  expect([readRoofPlanes(house.w())[0].base, readFootings(house.w())[0].top]).toEqual([-3500, -6000]);
+  expect(planMove(house.w(), { guids: readPiles(house.w()).map((pile) => pile.guid), level: guid('level0') }).would).toEqual([]);
 });

@@ -17,7 +17,7 @@ export default texts({
   'relevel.skipped': 'Unchanged: {list}.',
   'relevel.skipn': '{n} {why}',
   'relevel.skip.none': 'no longer in the model',
-  'relevel.skip.kind': 'that go with their walls',
+  'relevel.skip.kind': 'that go with what they belong to',
   'relevel.skip.same': 'already there',
   'relevel.skip.pinned': 'pinned',
   'relevel.skip.height': 'that reach from level to level',

@@ -10,10 +10,12 @@ import { readLevels, topLevelChoices, type Level } from '../../model/levels';
 import { ownSet } from '../../write/own-sets';
 import { readRailings } from '../../stairs/railings/railings';
 import { readRamps } from '../../stairs/ramps/ramps';
+import { readRoofPlanes } from '../../roofs/roof-planes';
 import { ROOF_PSET } from '../../roofs/roofs';
 import { readStairs } from '../../stairs/stairs';
 import { readBeams } from '../../structure/beams';
 import { readColumns } from '../../structure/columns';
+import { readFootings, readPiles } from '../../structure/footings';
 import { isPinned } from '../../model/pins';
 import type { ProjectMaterial } from '../../model/project/material';
 import { readMaterials } from '../../model/project/materials';
@@ -21,7 +23,7 @@ import { readWalls } from '../../walls/wall-model';
 import type { ModelWriter } from '../../write/writer';
 
 export type Keep = 'height' | 'offset'; // in space, or above the level
-export type MoveKind = 'wall' | 'column' | 'beam' | 'floor' | 'item' | 'stair' | 'ramp' | 'railing' | 'roofplane';
+export type MoveKind = 'wall' | 'column' | 'beam' | 'floor' | 'item' | 'stair' | 'ramp' | 'railing' | 'roofplane' | 'footing' | 'run';
 
 export interface Movable {
   id: number;
@@ -42,6 +44,9 @@ export const movables: { kind: MoveKind; read: (w: ModelWriter) => readonly Mova
   { kind: 'ramp', read: (w) => readRamps(w) },
   { kind: 'stair', read: (w) => readStairs(w) },
   { kind: 'railing', read: (w) => readRailings(w) },
+  { kind: 'footing', read: (w) => [...readFootings(w), ...readPiles(w)] },
+  // on the level that it is drawn on, though the one above holds it
+  { kind: 'roofplane', read: (w) => readRoofPlanes(w).map((plane) => ({ ...plane, storey: w.byGuid(plane.level) })) },
 ];
 
 /// What stands by itself counts as an item, or as what its class says; so do the elements of other programs.
@@ -49,6 +54,11 @@ const CLASSES: [begin: string, kind: MoveKind][] = [
   ['IFCWALL', 'wall'], ['IFCCOLUMN', 'column'], ['IFCBEAM', 'beam'], ['IFCSLAB', 'floor'], ['IFCSTAIR', 'stair'], ['IFCRAMP', 'ramp'], ['IFCRAILING', 'railing'],
 ];
 const FOLLOWS = [FLOOR_PSET, CEILING_PSET, ROOF_PSET]; // sets of elements that are laid by the walls below
+const OWN_SETS = /^Orvane_/;
+/// Rows of own sets that tell what an element stands in or on, or the room that it is laid in.
+const BELONGS = /^(Hosts?|Roof|Wall|Cap|SeedX)$/;
+const belongs = (w: ModelWriter, id: number): boolean =>
+  w.defs(id).some(({ def }) => OWN_SETS.test(w.psetName(def)) && Object.entries(w.propsOf(def)).some(([name, { value }]) => BELONGS.test(name) && value !== null && value !== ''));
 
 function itemAt(w: ModelWriter, id: number): Indexed | null {
   const guid = w.guidOf(id);
@@ -90,6 +100,7 @@ export function planMove(w: ModelWriter, { guids = [], level, keep = 'height' }:
     const why = !found
       ? w.productByGuid(guid) === null ? 'none' : 'kind'
       : found.record.storey === target.id ? 'same'
+      : belongs(w, found.record.id) ? 'kind'
       : isPinned(w, found.record.id) ? 'pinned'
       : keep === 'height' && (kind === 'stair' || kind === 'ramp') ? 'height'
       : '';

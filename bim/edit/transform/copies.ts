@@ -6,6 +6,7 @@ import { addShaft, readShafts, type Shaft } from '../../floors/shafts';
 import { NUMBER_PSET, numberCreated } from '../../model/element-numbers';
 import { IfcElements, type ElementsSnapshot } from '../../model/elements';
 import { setPinned } from '../../model/pins';
+import { readPiles } from '../../structure/footings';
 import { voidWall } from '../../walls/openings/cuts';
 import { nextMark } from '../../walls/openings/opening-records';
 import { moveContainment } from '../../walls/openings/opening-writer';
@@ -34,7 +35,7 @@ export interface TakenFrom {
   stand?: Stand;
 }
 
-/// Takes elements as they stand now. A door alone brings its opening along.
+/// Takes elements as they stand now. A door alone brings its opening along, a pile cap its piles.
 export function takeCopy(w: ModelWriter, ids: readonly number[]): Taken {
   const { filledBy, voidHost } = w.hostIndex();
   const taken = new Set(ids);
@@ -47,6 +48,8 @@ export function takeCopy(w: ModelWriter, ids: readonly number[]): Taken {
     hosts.set(opening, { host: w.guidOf(host) ?? '' });
   }
   if (hosts.size) noteStands(w, hosts);
+  const caps = new Set(ids.flatMap((id) => (w.file.type(id) === 'IFCFOOTING' ? (w.guidOf(id) ?? []) : [])));
+  if (caps.size) for (const { id, cap } of readPiles(w)) if (caps.has(cap)) taken.add(id);
   const all = new Set(wholeOf(w, taken));
   for (const id of [...all]) {
     const lintel = w.file.type(id) === 'IFCOPENINGELEMENT' ? lintelOf(w, id) : null;

@@ -101,22 +101,17 @@ export const SPEC_MOVERS: MovedKind[] = [
   },
   {
     kind: 'footing',
-    className: 'IFCFOOTING',
-    pset: FOOTING_PSET,
+    owns: (w, id) => (w.file.type(id) === 'IFCFOOTING' && !!ownSet(w, id, FOOTING_PSET)) || (w.file.type(id) === 'IFCPILE' && !!ownSet(w, id, PILE_PSET)),
     move(w, ids, motion) {
       const piles = readPiles(w);
+      const going = new Set(ids);
       each(readFootings(w), ids, motion, (footing, { pt, ang }) => {
         place(w, footing.id, pt(footing.at), ang(footing.angle));
         w.upsertPset(footing.id, FOOTING_PSET, [['Angle', 'IFCREAL', w.round(ang(footing.angle), 4)]]);
-        for (const pile of piles) if (pile.cap === footing.guid && !ids.has(pile.id)) place(w, pile.id, pt(pile.at), 0);
+        for (const pile of piles) if (pile.cap === footing.guid) going.add(pile.id);
       });
+      each(piles, going, motion, (pile, { pt }) => place(w, pile.id, pt(pile.at), 0));
     },
-  },
-  {
-    kind: 'pile',
-    className: 'IFCPILE',
-    pset: PILE_PSET,
-    move: (w, ids, motion) => each(readPiles(w), ids, motion, (pile, { pt }) => place(w, pile.id, pt(pile.at), 0)),
   },
   {
     kind: 'ramp',

@@ -33,9 +33,24 @@ function contextOf(w: ModelWriter, motion: Motion, plan: number | null): MotionC
   return { on, world: worldOf(motion, frame === undefined ? w.storeyWorld(0) : w.storeyWorld(frame)) };
 }
 
+/// What parts stand for: the pipe run, stair or the like that was drawn, and is written anew with all its parts.
+function drawnWholes(w: ModelWriter, ids: Iterable<number>): Set<number> {
+  const drawn = new Map<number, boolean>();
+  const isDrawn = (whole: number): boolean => {
+    const known = drawn.get(whole) ?? (w.read.is(whole, 'IFCELEMENT') && byKind(w, [whole]).kinds.some(({ kind: { kind } }) => kind !== 'framing' && kind !== 'item'));
+    drawn.set(whole, known);
+    return known;
+  };
+  const up = (id: number): number => {
+    const whole = w.read.r(w.relationsOf(id, 'IFCRELAGGREGATES', 'RelatedObjects')[0], 'RelatingObject');
+    return whole !== undefined && isDrawn(whole) ? up(whole) : id;
+  };
+  return new Set([...ids].map(up));
+}
+
 /// Elements without those that stand in, or belong to, another one of them.
 export function outermost(w: ModelWriter, ids: Iterable<number>): number[] {
-  const all = new Set(ids);
+  const all = drawnWholes(w, ids);
   const { filledBy, voidHost } = w.hostIndex();
   const above = (id: number): number | undefined => {
     const up = filledBy.get(id) ?? voidHost.get(id);
@@ -157,7 +172,7 @@ export const moveElements = (moves: readonly ElementMove[], { copy = false, ...w
       ways.set(`${dx} ${dy}`, way);
     }
     const inside = new Set(movable(w, moves.map(({ guid }) => guid)));
-    const steps = [...ways.values()].map(({ by, guids }): Step => ({ ids: idsOf(w, guids).filter((id) => inside.has(id)), motion: shift(...by) })).filter(({ ids }) => ids.length);
+    const steps = [...ways.values()].map(({ by, guids }): Step => ({ ids: outermost(w, idsOf(w, guids)).filter((id) => inside.has(id)), motion: shift(...by) })).filter(({ ids }) => ids.length);
     if (!copy) for (const id of inside) pinGuard(w, id);
     const plan = planOf(w, where);
     if (!copy) transformIn(w, steps, { plan });

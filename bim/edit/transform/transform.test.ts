@@ -7,6 +7,7 @@ import { readDrawnFloors } from '../../floors/drawn-floors';
 import { readCeilings } from '../../floors/ceilings/ceilings';
 import { placeColumns } from '../../structure/column-ops';
 import { readColumns } from '../../structure/columns';
+import { placeFootings, readFootings, readPiles } from '../../structure/footings';
 import { nameRoom } from '../../spaces/room-ops';
 import { readRooms } from '../../spaces/spaces';
 import { openBuilding, type SampleBuilding } from '../../building/sample-building';
@@ -134,4 +135,15 @@ test('pinned elements and nothing at all are refused, and nothing is written', (
   expect(() => run(moveElements([{ guid: wall.guid, dx: 1, dy: 0 }]))).toThrow('model.pin.err.prop');
   expect(() => run(xformElements([], shift(1, 0)))).toThrow('model.move.nothing');
   expect(text()).toBe(before);
+});
+
+test('the piles of a cap go with it once, and come with its copy', () => {
+  run(placeFootings({ storey: guid('level0'), points: [[1000, 1000]], kind: 'pilecap', piles: 5 }));
+  const piles = () => readPiles(house.w());
+  const [cap] = readFootings(house.w());
+  const middle = () => piles().map(({ at }) => round(at)).at(-1);
+  run(moveElements([cap, ...piles()].map((one) => ({ guid: one.guid, dx: 5000, dy: 0 }))));
+  expect(middle()).toEqual([6000, 1000]);
+  run(moveElements([{ guid: cap.guid, dx: 0, dy: 4000 }], { copy: true }));
+  expect([piles().length, middle()]).toEqual([10, [6000, 5000]]);
 });

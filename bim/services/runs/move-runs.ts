@@ -3,6 +3,7 @@
 
 import { distance, meetLines, segmentDistance, sub as subPlane, type Point } from '../../../base/plane';
 import { add, dot, mul, sub, type Vector } from '../../../base/plane-frame';
+import type { Write } from '../../edit/levels/relevel-ops';
 import type { MotionContext } from '../../edit/transform/kinds';
 import type { ModelWriter } from '../../write/writer';
 import { legsOf, runVertices, sectionOf, type Leg, type Run } from './run';
@@ -66,3 +67,10 @@ function legUnder(p: Vector, host: Run): Leg | undefined {
     return Math.hypot(...sub(p, foot)) <= reach;
   });
 }
+
+/// Brings a run that was put on another level in step with its height there.
+export const runToLevel: Write = (w, { id }, { from, to, keep }) => {
+  const run = runById(w, id);
+  if (run && keep === 'height') writeDef(w, id, { ...run, points: run.points.map(([x, y, z]) => [x, y, z + from.elevation - to.elevation]) });
+  for (const storey of [from.id, to.id]) regenMep(w, storey);
+};

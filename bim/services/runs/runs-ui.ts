@@ -4,21 +4,26 @@ import { dispose, type Dispose } from '../../../base/dispose';
 import { iconNames } from '../../../shell/icons/icon';
 import { checkPanel } from '../../core/check-panel';
 import type { HalvynContext } from '../../core/state';
+import { movables } from '../../edit/levels/relevel';
+import { levelWriters } from '../../edit/levels/relevel-ops';
 import { lineKinds, type LineKind } from '../../edit/lines/line-elements';
 import { SPEC_MOVERS } from '../../edit/transform/kinds';
 import { drawnSection } from '../../plan/tools/section-ui';
 import { addTool } from '../../plan/tools/tool-command-ui';
-import { moveRuns, runOfPart } from './move-runs';
+import { moveRuns, runOfPart, runToLevel } from './move-runs';
 import { runLines } from './run-lines';
 import { runPicture } from './run-picture-ui';
 import { runSection } from './run-properties-ui';
 import { runTool, type Around } from './run-tool-ui';
 import { isVisible, runsHere } from './runs-here-ui';
+import { readRuns } from './store';
 import { readLook } from './systems-tree';
 
 const [systemsIcon] = iconNames('sitemap');
 
 SPEC_MOVERS.push({ kind: 'run', owns: (w, id) => runOfPart(w, id) !== null, move: moveRuns });
+movables.push({ kind: 'run', read: (w) => readRuns(w) });
+levelWriters.run = runToLevel;
 
 export function installRuns(app: HalvynContext, around: Around): Dispose {
   const ui = app.ST.modelUi;
