@@ -1,7 +1,7 @@
 /// The panel to write, record, keep and run scripts in.
 
 import type { HalvynApi, PanelHandle } from '../../shell/addons/api';
-import { iconButton, make } from './dom';
+import { download, iconButton, make, pick } from './dom';
 import { EXAMPLES } from './examples';
 import { freeId, readPluginFolder, type ScriptStore, type StoredScript } from './folders';
 import { askInputs } from './form-ui';
@@ -277,18 +277,7 @@ export function makePanel(api: HalvynApi, store: ScriptStore, storeChanged: () =
 
   // ---- files
 
-  const save = (text: string, name: string, type: string) => {
-    const address = URL.createObjectURL(new Blob([text], { type }));
-    make('a', { href: address, download: name }).click();
-    setTimeout(() => URL.revokeObjectURL(address), 2000);
-  };
-  const saveFile = () => save(source.value, `${(open?.name ?? 'script').replace(/[^\p{L}\p{N} _-]+/gu, '').trim() || 'script'}${ENDINGS[chosen()]}`, chosen() === 'lua' ? 'text/x-lua' : 'text/x-python');
-  const pick = (settings: Partial<HTMLInputElement>) =>
-    new Promise<File[]>((done) => {
-      const input = make('input', { type: 'file', ...settings });
-      input.onchange = () => done([...(input.files ?? [])]);
-      input.click();
-    });
+  const saveFile = () => download(source.value, `${(open?.name ?? 'script').replace(/[^\p{L}\p{N} _-]+/gu, '').trim() || 'script'}${ENDINGS[chosen()]}`, chosen() === 'lua' ? 'text/x-lua' : 'text/x-python');
   const openFile = async () => {
     const [file] = await pick({ accept: '.py,.lua,text/plain' });
     if (!file) return;
@@ -324,7 +313,7 @@ export function makePanel(api: HalvynApi, store: ScriptStore, storeChanged: () =
     try {
       const answer = await fetch(api.url('files/orvane.py.txt')!);
       if (!answer.ok) throw new Error(String(answer.status));
-      save(await answer.text(), 'orvane.py', 'text/x-python');
+      download(await answer.text(), 'orvane.py', 'text/x-python');
     } catch {
       say(t('outside.failed'), 'error');
     }

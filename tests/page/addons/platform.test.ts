@@ -14,8 +14,8 @@ const here = (name: string) => fileURLToPath(new URL(name, import.meta.url));
 /// What add-ons can leave behind in the application.
 const traces = (page: Page) =>
   page.evaluate(() => ({
-    commands: halvynApp.commands.ids().filter((id) => id.includes(':') && !id.startsWith('scripts:')),
-    groups: halvynApp.ribbon.tabs.find(({ id }) => id === 'addons')!.groups.map(({ id }) => id).filter((id) => id !== 'scripts:'),
+    commands: halvynApp.commands.ids().filter((id) => id.includes(':') && !/^(scripts|visual-script):/.test(id)),
+    groups: halvynApp.ribbon.tabs.find(({ id }) => id === 'addons')!.groups.map(({ id }) => id).filter((id) => !/^(scripts|visual-script):/.test(id)),
     panels: [...document.querySelectorAll('[data-addon-panel], [data-addon-section], [data-addon-settings]:not([data-dp-app])')].length,
     problems: halvynApp.problems.store.sources().filter(({ id }) => id.startsWith('addon.')).length,
   }));
