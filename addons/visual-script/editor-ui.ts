@@ -178,7 +178,9 @@ export function makeEditor(api: HalvynApi): PanelHandle {
   const portButton = (port: Port, label: string, wired: boolean) => {
     const button = make('button', { type: 'button', className: `graph-port${wired ? ' wired' : ''}`, title: t(`wire.${port.side}`) });
     button.setAttribute('aria-label', label);
-    button.onpointerdown = (event) => event.button === 0 && wire(port, event);
+    button.onpointerdown = (event) => {
+      if (event.button === 0) wire(port, event);
+    };
     // by the keyboard: Enter on an output, then on an input
     button.onclick = ({ detail }) => {
       if (detail) return;
