@@ -226,7 +226,21 @@ export function makeHalvynApi(loader: AddonLoader, own: OwnAddon, { panelTab, pa
       setRunSizes: async (changes) => openModel().model.services.setRunSizes(own, changes),
       setRunInstruments: async (changes) => openModel().model.services.setRunInstruments(own, changes),
       addPorts: (w, element, ports) => openModel().model.services.addPorts(w, element, ports),
+      placeEquipment: async (piece) => openModel().model.elements.placeEquipment(own, piece),
+      changeEquipment: async (guid, changes) => openModel().model.elements.changeEquipment(own, guid, changes),
+      removeEquipment: async (guids) => openModel().model.elements.removeEquipment(own, guids),
+      placeLineSet: async (a, b) => openModel().model.elements.placeLineSet(own, a, b),
     },
+    fixtures: {
+      families: () => openModel().model.elements.fixtureFamilies(),
+      list: () => openModel().model.elements.fixtures(),
+      place: async (fixture) => openModel().model.elements.placeFixture(own, fixture),
+    },
+    elec: {
+      changeDevice: async (guid, changes) => openModel().model.elements.changeDevice(own, guid, changes),
+      removeDevices: async (guids) => openModel().model.elements.removeDevices(own, guids),
+    },
+    analysis: { read: async () => openModel().model.elements.analysis() },
     designChecks: {
       provide(provider) {
         if (typeof provider?.check !== 'function') throw new Error('designChecks.provide: ({ check() })');

@@ -30,6 +30,7 @@ import { ModelWriter } from '../write/writer';
 import { ADDONS_CHANGED, join } from './join';
 import { planPick } from './plan-pick';
 import { noteAddon, readDoc } from './project-record';
+import { elementsSide } from './elements-side';
 import { servicesSide } from './services-side';
 
 export type JoinedModel = ReturnType<typeof modelSide>;
@@ -348,6 +349,7 @@ export function modelSide(app: HalvynContext, toolsFor: ToolsFor) {
   return {
     steps, picking: planPick(app), tools, runTool, removeDrawn, newElement, setProperty, setAttribute, keysOf, write, commit, addBodies, removeBodies, setVisible, roomPlans, buildings, properties,
     services: servicesSide(w, commit),
+    elements: elementsSide(w, commit),
     addDesignProvider, designChanged,
     read: <T>(look: (reader: ModelReader) => T): T => look(w() as ModelReader),
     levels: () => readLevels(w()).map(({ guid, name, elevation, height }) => ({ guid, name, elevation, height })),

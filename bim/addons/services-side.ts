@@ -18,7 +18,7 @@ const MOST_CHANGES = 500;
 const MOST_PORTS = 32;
 const PORT_PSET = 'Pset_DistributionPortTypePipe';
 
-type Commit = <R extends OpResult & object>(own: OwnAddon, label: string, operation: Operation<R>) => Promise<R>;
+export type Commit = <R extends OpResult & object>(own: OwnAddon, label: string, operation: Operation<R>) => Promise<R>;
 
 export function servicesSide(w: () => ModelWriter, commit: Commit) {
   return {

@@ -348,6 +348,9 @@ export interface HalvynApi extends AddonApi {
   readonly draw: HalvynDraw;
   readonly planPick: HalvynPlanPick;
   readonly mep: HalvynMep;
+  readonly fixtures: HalvynFixtures;
+  readonly elec: HalvynElec;
+  readonly analysis: HalvynAnalysis;
   readonly designChecks: HalvynDesignChecks;
   readonly regulations: HalvynRegulations;
 }
@@ -579,6 +582,131 @@ export interface HalvynMep {
   setRunInstruments(changes: readonly { guid: string; instruments: readonly RunInstrument[] }[]): Promise<{ n: number }>;
   /// Gives an element 1 to 32 ports, and their line numbers back. Only with the writer that `model.write` hands over.
   addPorts(w: ModelWriter, element: ElementId, ports: readonly NewPort[]): number[];
+  /// Places a boiler, a pump, a cooling unit or another kind of equipment. An unknown kind is refused with the list of all.
+  placeEquipment(piece: NewEquipment): Promise<Placed>;
+  /// Changes or moves equipment. Pipes on its ports go along.
+  changeEquipment(guid: string, changes: EquipmentChanges): Promise<{ guid: string }>;
+  /// Removes equipment, and says of how much. Everything else is skipped.
+  removeEquipment(guids: readonly string[]): Promise<{ n: number }>;
+  /// Draws the refrigerant lines between two units or branch kits on one level.
+  placeLineSet(a: string, b: string): Promise<{ guids: string[]; created: string[] }>;
+}
+
+/// A new element, and all that was made with it, by GlobalIds.
+export interface Placed {
+  guid: string;
+  created: string[];
+}
+
+export interface NewEquipment {
+  /// "pump", "boiler", "split-outdoor" and so on.
+  kind: string;
+  /// GlobalId of its level.
+  storey: string;
+  x: number;
+  y: number;
+  /// Above the level.
+  z?: number;
+  /// Degrees, counter-clockwise.
+  rot?: number;
+  /// Sizes and ratings of the kind, such as { capacity: 5 } in kW. What is left out is as usual.
+  values?: Record<string, unknown>;
+  tag?: string;
+  name?: string;
+  /// Names the undo step.
+  label?: string;
+}
+
+export interface EquipmentChanges {
+  values?: Record<string, unknown>;
+  x?: number;
+  y?: number;
+  z?: number;
+  rot?: number;
+  tag?: string;
+  label?: string;
+}
+
+/// Sanitary fixtures, lights and appliances that are made from families.
+export interface HalvynFixtures {
+  /// Keys of the families that `place` takes.
+  families(): string[];
+  list(): Fixture[];
+  place(fixture: NewFixture): Promise<Placed>;
+}
+
+export interface Fixture {
+  guid: string;
+  /// Key of its family.
+  family: string;
+  /// "wc", "lavatory", "sink" and so on, or null.
+  fixture: string | null;
+  /// GlobalId of its level.
+  storey: string;
+  x: number;
+  y: number;
+  z: number;
+  /// Degrees.
+  rot: number;
+  /// Name of the family's size.
+  size: string;
+}
+
+export interface NewFixture {
+  family: string;
+  /// GlobalId of its level.
+  storey: string;
+  x: number;
+  y: number;
+  rot?: number;
+  /// Choose the size.
+  values?: Record<string, string | number>;
+  /// Names the undo step.
+  label?: string;
+}
+
+/// Sockets, switches, lights and boards.
+export interface HalvynElec {
+  changeDevice(guid: string, changes: DeviceChanges): Promise<{ guid: string }>;
+  /// Removes devices, and says how many. Everything else is skipped.
+  removeDevices(guids: readonly string[]): Promise<{ n: number }>;
+}
+
+export interface DeviceChanges {
+  tag?: string;
+  circuit?: string;
+  /// W
+  load?: number;
+  /// Of its middle above the level.
+  height?: number;
+  /// In the level's plan. One on a wall goes to the nearest wall there.
+  at?: [x: number, y: number];
+  /// Degrees. One on a wall keeps the wall's.
+  angle?: number;
+  label?: string;
+}
+
+/// What the structural analysis works on.
+export interface HalvynAnalysis {
+  read(): Promise<{
+    /// Load cases, combinations and the rest of what the project keeps, or null.
+    settings: Record<string, unknown> | null;
+    elements: FrameElement[];
+  }>;
+}
+
+/// A column, beam or brace between two points of the model, along the middle of its section.
+export interface FrameElement {
+  gid: string;
+  /// "IFCCOLUMN"
+  cls: string;
+  type: 'beam' | 'column' | 'brace';
+  name: string;
+  a: readonly [x: number, y: number, z: number];
+  b: readonly [x: number, y: number, z: number];
+  size: { width: number; depth: number };
+  /// Name of its section, or an empty text.
+  section: string;
 }
 
 /// A pipe or duct, drawn as a line of corners. Trays and conduits are ducts of the systems "tray" and "conduit".

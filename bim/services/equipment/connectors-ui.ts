@@ -6,8 +6,8 @@ import type { DrawKit } from '../../plan/draw/kit';
 import { reading } from '../../plan/tools/reading-ui';
 import { readFixturePorts } from '../fixtures/ports-in-file';
 import type { Connector } from '../runs/drawn-line';
-import { connectionsOf, portsOfParts } from '../runs/ports';
-import { portsAt, readEquipment } from './equipment';
+import { connectorsOf } from './connectors';
+import { readEquipment } from './equipment';
 import { portName } from './port-words';
 
 const APART = 60; // mm between the marks of connections that lie over one another
@@ -21,13 +21,7 @@ export const connectorsHere = (kit: () => DrawKit): (() => Connector[]) =>
           direction: flow, owner,
           mark: [p[0], p[1]], p, axis: dir, kind: domain, system, shape: 'round', size, ...(nominal && { nominal }), end: { eq: ownerGuid, port: name }, label: [fixture && t(`mep.fixture.${fixture}`), portName(name)].filter(Boolean).join(' '),
         })),
-        ...readEquipment(w).filter(({ storey }) => storey === level).flatMap((eq) => {
-          const free = new Set(portsOfParts(w, [eq.id]).filter((id) => !connectionsOf(w, id).length).map((id) => w.read.str(w.read.a(id, 'Name'))));
-          return portsAt(eq).filter(({ name }) => free.has(name)).map(({ at, axis, kind, system, shape, size, h, nominal, mat, name, direction }): Connector => ({
-            direction, owner: eq.id, ...(mat && { mat }),
-            mark: [at[0], at[1]], p: at, axis, kind, system, shape, size, ...(h !== undefined && { h }), ...(nominal && { nominal }), end: { eq: eq.guid, port: name }, label: `${eq.name} ${portName(name)}`,
-          }));
-        }),
+        ...readEquipment(w).filter(({ storey }) => storey === level).flatMap((eq) => connectorsOf(w, eq)),
       ]),
     [],
   );
