@@ -5,12 +5,13 @@ import type { DrawItem } from '../../formats/pdf/draw-list';
 import type { LegendEntry } from '../views/records/legend';
 import { finite, line, listOf, recordOf } from '../write/rows';
 import type { Sheet } from '../views/records/sheets';
+import { layoutCalc, type CalcRow } from './calc';
 import type { ComposedView, SheetBlock } from './compose';
 import { capitalOf, pointsFor, runOf } from './drawing/sketch';
 import { BETWEEN, columnsFor, ROW, tableColumns, tableItems } from './drawing/table';
 import type { IssueHistory } from './history';
 import { northArrow, northItems, revisionRows, revisionTable, scaleBar, scaleBarItems } from './marks';
-import { COLUMN_W, fillFields, layoutNotes, ownNotesItems, pack, wrapText } from './own-notes';
+import { calcItems, COLUMN_W, fillFields, layoutNotes, ownNotesItems, pack, wrapText } from './own-notes';
 import { symbolLegend, type LegendSymbol } from './symbol-legend';
 import type { Room } from './title-block';
 
@@ -20,6 +21,8 @@ export interface BlockContext {
   issues: IssueHistory['issues'];
   sheets: readonly Pick<Sheet, 'number' | 'title' | 'fields'>[]; // all of the project, in their order
   symbols(): readonly LegendSymbol[]; // on the project's plans
+  /// What a calculation of the project comes to, once the model was read for it.
+  calc(set: string): { name: string; rows: readonly CalcRow[] } | null;
   credits(): readonly (readonly string[])[]; // maker, licence and file of library items
   units: string;
   t(key: string, values?: Record<string, unknown>): string;
@@ -44,6 +47,13 @@ export function sheetBlocks(sheet: Sheet, views: readonly ComposedView[], [, bot
       const w = layout.columns.length * (layout.colWidth + layout.gap) - layout.gap;
       return [{ key: `own:${i}`, name: set.name, w: Math.max(w, layout.colWidth), h: layout.height, items: ownNotesItems(layout, { x: 0, y: 0 }), at: placed }];
     }),
+    ...(sheet.calcBlocks ?? []).flatMap((placed, i): Unplaced[] => {
+      const set = context.calc(placed.set);
+      if (!set) return [];
+      const width = placed.width ?? COLUMN_W;
+      const layout = layoutCalc(set.rows, width);
+      return [{ key: `calc:${i}`, name: set.name, w: width, h: layout.height, items: calcItems(layout, { x: 0, y: 0 }), at: placed }];
+    }),
     ...(sheet.symbolLegend ? symbolBlock(sheet, context) : []),
     ...(sheet.legend?.length ? [legendBlock(sheet, top - bottom - 2 * CLEAR, t)] : []),
     ...(sheet.marks ?? []).flatMap((mark, i): Unplaced[] => {
@@ -67,6 +77,7 @@ export function sheetBlocks(sheet: Sheet, views: readonly ComposedView[], [, bot
     }),
   ];
   let y = top - CLEAR;
+  const fixed = blocks.flatMap(({ at, w, h }) => (at?.x !== undefined && at.y !== undefined ? [{ x: at.x, y: at.y, w, h }] : []));
   const used = new Map<ComposedView, number>(); // from a drawing's right end, by what stands under it
   return blocks.map(({ at, under, ...block }) => {
     if (at?.x !== undefined && at.y !== undefined) return { ...block, x: at.x, y: at.y };
@@ -75,7 +86,10 @@ export function sheetBlocks(sheet: Sheet, views: readonly ComposedView[], [, bot
       used.set(under, taken + block.w + 2 * CLEAR);
       return { ...block, x: 2 * under.x - under.box[0] - taken - block.w, y: under.box[1] - 2 };
     }
-    const place = { ...block, x: right - CLEAR - block.w, y };
+    const x = right - CLEAR - block.w;
+    // the column goes round what somebody put there
+    for (const other of fixed.toSorted((a, b) => b.y - a.y)) if (other.x + other.w > x && other.y > y - block.h && other.y - other.h < y) y = other.y - other.h - 2 * CLEAR;
+    const place = { ...block, x, y };
     y -= block.h + 2 * CLEAR;
     return place;
   });
@@ -164,8 +178,8 @@ function legendBlock({ legend = [], legendTitle = '' }: Sheet, high: number, t: 
 }
 
 /// The width that unplaced notes and the legend take from the drawing area.
-export const sideWidth = ({ legend, ownNotes = [] }: Pick<Sheet, 'legend' | 'ownNotes'>): number => {
-  const notes = ownNotes.filter(({ x }) => x === undefined).map(({ width, columns }) => width ?? columns * COLUMN_W);
+export const sideWidth = ({ legend, ownNotes = [], calcBlocks = [] }: Pick<Sheet, 'legend' | 'ownNotes' | 'calcBlocks'>): number => {
+  const notes = [...ownNotes, ...calcBlocks.map((block) => ({ ...block, columns: 1 }))].filter(({ x }) => x === undefined).map(({ width, columns }) => width ?? columns * COLUMN_W);
   const widest = Math.max(0, ...notes, legend?.length ? LEGEND.width : 0);
   return widest && widest + 2 * CLEAR;
 };

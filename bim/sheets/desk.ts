@@ -13,7 +13,7 @@ import { nextTurn } from '../ifc/api';
 import { readProjectInfo } from '../model/project/info';
 import type { DrawKit } from '../plan/draw/kit';
 import type { ProjectViews } from '../views/project-views';
-import { readNoteSets, type TextSet } from '../views/records/text-sets';
+import { readCalcSets, readNoteSets, type TextSet } from '../views/records/text-sets';
 import type { PlacedView, Sheet } from '../views/records/sheets';
 import { composing, type ComposedSheet, type DrawingCell } from './compose';
 import { PEN_SETS, setForScale } from './drawing/pens';
@@ -21,6 +21,7 @@ import { creditRows, creditsOf, mergeCredits } from './credits';
 import { sheetBlocks, sideWidth, type BlockContext } from './blocks';
 import { BUILTIN_TITLEBLOCKS, fieldKeyOf, readFormats, STRIP, type SheetFormats, type TitleBlock } from './formats';
 import { readHistory, type IssueHistory } from './history';
+import type { CalcRow } from './calc';
 import { cloudItems } from './marks';
 import { choiceFor, readPenSets, resolveBase, type PenSets } from './pen-sets';
 import { readPageSetups } from './page-setups';
@@ -47,6 +48,10 @@ interface Project {
   pageSetups: PageSetups;
   symbols?: LegendSymbol[]; // once a sheet asks for them
   credits?: string[][];
+  calcs: ReadonlyMap<string, TextSet>;
+  /// Works out a calculation from the model; there once a sheet with one was composed.
+  calculate?: (text: string) => CalcRow[];
+  worked: Map<string, CalcRow[]>; // by their texts
 }
 
 export class SheetDesk {
@@ -59,6 +64,8 @@ export class SheetDesk {
     private readonly app: HalvynContext,
     private readonly views: ProjectViews,
     kit: () => DrawKit,
+    /// Reads the model for calculations.
+    private readonly calculator: () => Promise<(text: string) => CalcRow[]>,
   ) {
     this.sources = new Sources(app, views, kit, (key, ratio) => {
       const { pens } = this.now;
@@ -81,6 +88,8 @@ export class SheetDesk {
       papers,
       info: Object.fromEntries(info) as Record<string, string>,
       notes: new Map((w ? readNoteSets(w) : []).map((set) => [set.id, set])),
+      calcs: new Map((w ? readCalcSets(w) : []).map((set) => [set.id, set])),
+      worked: new Map(),
       issues: w ? readHistory(w).issues : [],
       pens: w && readPenSets(w),
       order: w ? readSheetOrder(w) : cleanSheetOrder(null),
@@ -159,7 +168,16 @@ export class SheetDesk {
     const now = this.now;
     const credits = () => (now.credits ??= creditRows(mergeCredits(creditsOf(this.views.writer()!, this.app.cur()!.name))));
     const symbols = () => (now.symbols ??= legendSymbols(this.views.writer()!, displayUnit()));
-    return { notes, values, issues, sheets, symbols, credits, units: displayUnit(), t };
+    return { notes, values, issues, sheets, symbols, credits, calc: (id) => this.calculation(id), units: displayUnit(), t };
+  }
+
+  private calculation(id: string): { name: string; rows: readonly CalcRow[] } | null {
+    const { calcs, worked, calculate } = this.now;
+    const set = calcs.get(id);
+    if (!set) return null;
+    const rows = worked.get(set.text) ?? calculate?.(set.text);
+    if (rows) worked.set(set.text, rows);
+    return { name: set.name, rows: rows ?? [{ kind: 'text', name: set.name, value: '' }] };
   }
 
   /// What a placed view draws, as far as it was loaded. One that fits itself is drawn for the scale that it last came to.
@@ -187,6 +205,10 @@ export class SheetDesk {
   /// The sheet with all that it shows. Views that fit themselves are drawn for the scale that they come to.
   async compose(sheet: Sheet, progress?: (done: number, total: number) => void): Promise<ComposedSheet> {
     for (;;) {
+      if (sheet.calcBlocks?.length && !this.now.calculate) {
+        const { now } = this;
+        now.calculate = await this.calculator();
+      }
       if (!(await this.sources.load(sheet.views, progress))) continue;
       const first = await runInSlices(this.composing(sheet), nextTurn);
       const fitted = first.views.filter(({ i }) => !sheet.views[i].ratio && sheet.views[i].kind !== 'schedule').map(({ i, ratio }) => ({ ...sheet.views[i], ratio }));

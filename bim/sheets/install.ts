@@ -17,7 +17,11 @@ export function install(app: HalvynContext): Dispose {
   const kit = () => ST.modelUi!.kit;
   let desk: Promise<SheetDesk> | null = null;
   let editor: Promise<SheetEditor> | null = null;
-  const theDesk = () => (desk ??= import('./desk').then(({ SheetDesk: Desk }) => new Desk(app, ST.views!, kit)));
+  const theDesk = () => (desk ??= import('./desk').then(({ SheetDesk: Desk }) => new Desk(app, ST.views!, kit, async () => {
+      const [{ calculated }, { docSource }] = await Promise.all([import('./documents/calculated'), import('./documents/source')]);
+      const source = await docSource(app, ST.views!);
+      return (text) => calculated(text, source);
+    })));
   const theEditor = () =>
     (editor ??= Promise.all([import('./editor/editor-ui'), theDesk()]).then(
       ([{ createSheetEditor }, made]) => createSheetEditor(app, ST.views!, kit, made),

@@ -17,6 +17,7 @@ import { creditsOf, creditsTable, mergeCredits } from '../credits';
 import { changelogMarkdown, readHistory } from '../history';
 import { readHandover } from '../handover';
 import { readSheetOrder, sheetOrder } from '../sheet-sets';
+import { calcMarkdown, calculated } from './calculated';
 import { offeredFields, type DocField, type DocTable } from './offered';
 import type { DocSource } from './template';
 
@@ -63,7 +64,7 @@ export async function docSource(app: HalvynContext, views: ProjectViews): Promis
     if (typeof given !== 'string') tables.set(name, given);
     return `${heading && `${heading}\n\n`}${typeof given === 'string' ? given : mdTable(given.head, given.rows, given.right)}`;
   };
-  return {
+  const source: DocSource & { tables: Map<string, DocTable> } = {
     tables,
     ixs: [await readyIndex(entry, { spaces: true })],
     facts: { ...facts, file: entry.name, date: today() },
@@ -78,5 +79,11 @@ export async function docSource(app: HalvynContext, views: ProjectViews): Promis
       const measure = measureOf(field);
       return measure === 'length' ? units.length / (lengths.parse('1') || 1) : measure ? units[measure] : 1;
     },
+    sizeOf(field) {
+      const measure = measureOf(field);
+      return measure ? { length: { power: 1, mm: units.length }, area: { power: 2, mm: units.area * 1e6 }, volume: { power: 3, mm: units.volume * 1e9 } }[measure] : { power: 0, mm: 1 };
+    },
+    calc: (text) => calcMarkdown(calculated(text, source)),
   };
+  return source;
 }

@@ -3,6 +3,7 @@ import { readFileSync } from 'node:fs';
 import * as engine from '../../ifc/engine';
 import { IfcModel } from '../../model/ifc-model';
 import { propertyIndex } from '../../model/index/property-index';
+import { calculated } from './calculated';
 import { fillTemplate, workOut, type DocSource } from './template';
 
 const ifc = await IfcModel.create(engine);
@@ -41,3 +42,23 @@ describe('a template', () => {
 it.each([['1 + 2 * 3', 7], ['-(2 - [a]) / 2', 4], ['[b] + 1', null], ['2 +', null], ['1 / 0', null], ['alert(1)', null]])('%s is %s', (text, value) =>
   expect(workOut(text, (name) => (name === 'a' ? 10 : null))).toBe(value),
 );
+
+describe('a calculation', () => {
+  const sized: DocSource = { ...source, sizeOf: ({ label }) => (/area$/i.test(label) ? { power: 2, mm: 1e6 } : { power: 0, mm: 1 }), facts: { 'site.area': '400' } };
+  const rows = (text: string) => calculated(text, sized).map(({ name, value }) => `${name}: ${value}`);
+
+  it('adds up what the model has, and goes on with it', () => {
+    const [, area, rooms, places, enough] = rows('# Parking\nFloor area = [sum Net floor area of IfcSpace]\nRooms = [count IfcSpace]\nPlaces = ceil(number([Floor area]) / 40)\nEnough = Places <= 4');
+    const whole = sized.ixs[0].values('p:Qto_SpaceBaseQuantities.NetFloorArea');
+    const sum = [...whole.values()].reduce<number>((all, each) => all + Number(each), 0);
+    expect(parseFloat(area.slice('Floor area: '.length))).toBeCloseTo(sum, 1);
+    expect(rooms).toBe('Rooms: 10');
+    expect(places).toBe(`Places: ${Math.ceil(sum / 40)}`);
+    expect(enough).toMatch(/^Enough: /);
+  });
+
+  it('says what is wrong in its line, and works the others out', () => {
+    const [wrong, right] = calculated('Moon = [the moon] + 1\nTwo = 1 + 1\n', sized);
+    expect([wrong.kind, right]).toEqual(['bad', { kind: 'value', name: 'Two', value: '2' }]);
+  });
+});

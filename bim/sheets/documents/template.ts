@@ -23,6 +23,10 @@ export interface DocSource {
   shown(field: IndexField, value: IndexValue): string;
   /// Sizes count in these in expressions and rules: a unit of the file in the person's own.
   factor?(field: IndexField): number;
+  /// What a size counts: the power of the length, and how many mm, mm² or mm³ a unit of the file is.
+  sizeOf?(field: IndexField): { power: number; mm: number };
+  /// A calculation in Markdown, for what stands in a section "calc".
+  calc?(text: string): string;
   /// Fields that give Markdown, by their first word; what stands behind it is the argument.
   /// What an element says of itself beside the index, by the attribute's name in small letters.
   attribute?(ix: PropertyIndex, id: number, name: string): string | undefined;
@@ -62,6 +66,7 @@ export async function fillTemplate(text: string, source: DocSource): Promise<Fil
       if (length > MOST) break;
       if (typeof part === 'string') out += part;
       else if ('field' in part) out += await valueOf(part.field, element, pool);
+      else if (part.head.toLowerCase() === 'calc') out += source.calc?.(await written(part.body, element, pool)) ?? '';
       else {
         const selected = select(part.head, pool, all, source, warn);
         for (const each of selected) out += await written(part.body, each, selected);
@@ -157,6 +162,31 @@ function select(head: string, pool: readonly Element[], all: readonly Element[],
     .map(({ element }) => element);
 }
 
+/// What the numbers of a field come to over the elements that a section selects: "Net floor area of IfcSpace where …". Null for
+/// what nothing has.
+export function numbersOf(text: string, source: DocSource): { numbers: number[]; power: number } | null {
+  const [, name = '', head = ''] = /^(?:(.+?)\s+of\s+)(\S.*)$/i.exec(text.trim()) ?? [];
+  const all = source.ixs.flatMap((ix) => ix.ids.map((id): Element => ({ ix, id })));
+  let lost = false;
+  const pool = select(head, all, all, source, () => (lost = true));
+  const fields = lost || !head ? null : resolveField(name, pool);
+  if (!fields) return null;
+  const { power, mm } = source.sizeOf?.(fields[0]) ?? { power: 0, mm: 1 };
+  const numbers = pool.flatMap((element) => {
+    const value = read(element, fields);
+    return value !== undefined && value !== '' && Number.isFinite(Number(value)) ? [Number(value) * mm] : [];
+  });
+  return { numbers, power };
+}
+
+/// How many elements a section selects; null when it says something that isn't known.
+export function countOf(head: string, source: DocSource): number | null {
+  const all = source.ixs.flatMap((ix) => ix.ids.map((id): Element => ({ ix, id })));
+  let lost = false;
+  const { length } = select(head, all, all, source, () => (lost = true));
+  return lost ? null : length;
+}
+
 const said = (value: IndexValue | undefined): string => (value === undefined ? '' : String(value));
 
 function rulesOf(words: readonly Word[], pool: readonly Element[], source: DocSource): { rules: FindRule[] } | { error: Warning['key']; name: string } {
@@ -194,11 +224,14 @@ function resolveField(name: string, pool: readonly Element[]): IndexField[] | nu
   return known.get(name)!;
 }
 
+/// Files write "NetFloorArea" where people read "Net floor area".
+const plain = (name: string) => name.toLowerCase().replace(/\s/g, '');
+
 function fieldNamed(name: string, pool: readonly Element[]): IndexField[] | null {
   const wanted = name.trim().toLowerCase();
   const own = NAMES[wanted] ?? wanted;
   const indexes = [...new Set(pool.map(({ ix }) => ix))];
-  const fits = indexes.flatMap((ix) => ix.fields).filter(({ id, label, group }) => (group ? [label, `${group}.${label}`, `${group}: ${label}`].some((each) => each.toLowerCase() === wanted) : id === own));
+  const fits = indexes.flatMap((ix) => ix.fields).filter(({ id, label, group }) => (group ? [label, `${group}.${label}`, `${group}: ${label}`].some((each) => plain(each) === plain(wanted)) : id === own));
   const found = [...new Map(fits.map((field) => [field.id, field])).values()];
   if (found.length < 2) return found.length ? found : null;
   const uses = new Map(found.map(({ id }) => [id, pool.slice(0, 200).filter(({ ix, id: element }) => ix.value(id, element) !== undefined).length]));

@@ -9,9 +9,9 @@ import { getDisplayUnits, lenMark, parseLen } from '../../core/units';
 import type { Operation } from '../../write/operation';
 import { editKeynotes } from '../../views/looks/keynotes-ui';
 import { buildLegend, type LegendEntry, type LegendOffer } from '../../views/records/legend';
-import { MAX_CLOUDS, type NoteBlock, type SheetMark } from '../../views/records/sheet-parts';
+import { MAX_CLOUDS, type CalcBlock, type NoteBlock, type SheetMark } from '../../views/records/sheet-parts';
 import type { Sheet } from '../../views/records/sheets';
-import { deleteNoteSet, saveNoteSet, type TextSet } from '../../views/records/text-sets';
+import { deleteCalcSet, deleteNoteSet, saveCalcSet, saveNoteSet, type TextSet } from '../../views/records/text-sets';
 import { round } from '../arrange';
 import type { ComposedSheet } from '../compose';
 import type { SheetDesk } from '../desk';
@@ -40,7 +40,7 @@ export interface SheetParts {
   stop(): boolean;
 }
 
-const [notesIcon, tableIcon, barIcon, northIcon, cloudIcon, legendIcon, plusIcon, titleIcon, symbolsIcon] = iconNames('file-text', 'table', 'ruler-2', 'compass', 'cloud', 'list-numbers', 'plus', 'heading', 'category');
+const [notesIcon, tableIcon, barIcon, northIcon, cloudIcon, legendIcon, plusIcon, titleIcon, symbolsIcon, calcIcon] = iconNames('file-text', 'table', 'ruler-2', 'compass', 'cloud', 'list-numbers', 'plus', 'heading', 'category', 'calculator');
 const NEAR = 3; // mm
 const MOST_COLUMNS = 6;
 
@@ -58,18 +58,24 @@ export function sheetParts(app: HalvynContext, desk: SheetDesk, bench: Bench, as
     const own = (bench.sheet.ownNotes ??= []);
     put(`own:${own.push({ set, columns: 1 }) - 1}`);
   };
-  const editNotes = (set: Partial<TextSet>, done: (id: string) => void) => {
+  const placeCalc = (set: string) => {
+    const own = (bench.sheet.calcBlocks ??= []);
+    put(`calc:${own.push({ set }) - 1}`);
+  };
+  /// The texts of notes and of calculations are written in the same way.
+  const editNotes = (set: Partial<TextSet>, done: (id: string) => void, kind: 'own' | 'calc' = 'own') => {
     const name = h('input', { class: 'input', value: set.name ?? '', maxLength: 80, autocomplete: 'off', autofocus: !set.id });
     const text = h('textarea', { class: 'input', rows: 12, value: set.text ?? '', spellcheck: true });
     const error = h('p', { class: 'bad', role: 'alert' });
     openDialog({
-      title: t(set.id ? 'sheet.own.edit' : 'sheet.own.new'),
-      content: h('div', { class: 'stack' }, bench.field(t('sheet.own.name'), name), bench.field(t('sheet.own.text'), text), h('p', { class: 'muted small' }, t('sheet.own.help')), error),
-      buttons: [{ id: '', label: t('shell.cancel') }, { id: 'save', label: t('sheet.own.save') }],
+      title: t(`sheet.${kind}.${set.id ? 'edit' : 'new'}`),
+      content: h('div', { class: 'stack' }, bench.field(t('sheet.own.name'), name), bench.field(t('sheet.own.text'), text), h('p', { class: 'muted small' }, t(`sheet.${kind}.help`)), error),
+      buttons: [{ id: '', label: t('shell.cancel') }, { id: 'save', label: t(`sheet.${kind}.save`) }],
       accept(answer) {
         if (!answer) return true;
-        const label = t('ns.what', { name: name.value.trim() });
-        const refusal = bench.commit(saveNoteSet({ ...set, name: name.value, text: text.value }), label, set.id ? 'model.verb.changed' : 'model.verb.made', ({ noteSet }) => done(noteSet!));
+        const label = kind === 'calc' ? name.value.trim() : t('ns.what', { name: name.value.trim() });
+        const save = kind === 'calc' ? saveCalcSet : saveNoteSet;
+        const refusal = bench.commit(save({ ...set, name: name.value, text: text.value }), label, set.id ? 'model.verb.changed' : 'model.verb.made', ({ noteSet, calcSet }) => done((noteSet ?? calcSet)!));
         error.textContent = refusal ?? '';
         return !refusal;
       },
@@ -95,7 +101,9 @@ export function sheetParts(app: HalvynContext, desk: SheetDesk, bench: Bench, as
   const placeSymbols = () => {
     const { sheet, composed } = bench;
     const [, , right = 300, top = 280] = composed?.area ?? [];
-    sheet.symbolLegend ??= { x: round(right - 64), y: round(top - 8) };
+    const x = right - 64;
+    const above = (composed?.blocks ?? []).filter((block) => block.x + block.w > x).map((block) => block.y - block.h - 4);
+    sheet.symbolLegend ??= { x: round(x), y: round(Math.min(top - 8, ...above)) };
     put('symbols');
   };
   const makeLegend = () => {
@@ -191,14 +199,8 @@ export function sheetParts(app: HalvynContext, desk: SheetDesk, bench: Bench, as
   const item = (image: string, label: string, act: () => void, data?: string) =>
     h('button', { type: 'button', class: 'item with-icon', onclick: act, ...(data && { 'data-part': data }) }, icon(image, 'small'), h('span', null, label));
 
-  const notesFacts = (block: NoteBlock, i: number) => {
-    const set = desk.now.notes.get(block.set);
+  const widthOf = (block: CalcBlock) => {
     const units = getDisplayUnits();
-    const columns = h('input', { class: 'input', type: 'number', min: '1', max: String(MOST_COLUMNS), value: String(block.columns) });
-    columns.onchange = () => {
-      block.columns = Math.min(MOST_COLUMNS, Math.max(1, Math.round(columns.valueAsNumber) || 1));
-      bench.changed();
-    };
     const width = h('input', { class: 'input', value: block.width ? lenMark(block.width, units) : '', placeholder: t('sheet.own.width.usual'), autocomplete: 'off' });
     width.onchange = () => {
       const mm = parseLen(width.value, units);
@@ -207,9 +209,18 @@ export function sheetParts(app: HalvynContext, desk: SheetDesk, bench: Bench, as
       width.value = block.width ? lenMark(block.width, units) : '';
       bench.changed();
     };
+    return bench.field(t('sheet.own.width'), width);
+  };
+  const notesFacts = (block: NoteBlock, i: number) => {
+    const set = desk.now.notes.get(block.set);
+    const columns = h('input', { class: 'input', type: 'number', min: '1', max: String(MOST_COLUMNS), value: String(block.columns) });
+    columns.onchange = () => {
+      block.columns = Math.min(MOST_COLUMNS, Math.max(1, Math.round(columns.valueAsNumber) || 1));
+      bench.changed();
+    };
     return [
       h('h3', null, set?.name ?? ''),
-      h('div', { class: 'fields' }, bench.field(t('sheet.own.columns'), columns), bench.field(t('sheet.own.width'), width)),
+      h('div', { class: 'fields' }, bench.field(t('sheet.own.columns'), columns), widthOf(block)),
       h(
         'div',
         { class: 'sheet-acts' },
@@ -219,6 +230,25 @@ export function sheetParts(app: HalvynContext, desk: SheetDesk, bench: Bench, as
           const refusal = bench.commit(deleteNoteSet(set.id), t('ns.what', { name: set.name }), 'model.verb.deleted');
           if (refusal) return bench.say(refusal, true);
           bench.sheet.ownNotes = bench.sheet.ownNotes?.filter((each) => each.set !== set.id);
+          put('');
+        }),
+      ),
+    ];
+  };
+  const calcFacts = (block: CalcBlock, i: number) => {
+    const set = desk.now.calcs.get(block.set);
+    return [
+      h('h3', null, set?.name ?? ''),
+      widthOf(block),
+      h(
+        'div',
+        { class: 'sheet-acts' },
+        set && button(t('sheet.calc.edit'), () => editNotes(set, () => bench.changed(), 'calc')),
+        button(t('sheet.remove'), () => remove(`calc:${i}`)),
+        set && button(t('sheet.own.delete'), () => {
+          const refusal = bench.commit(deleteCalcSet(set.id), set.name, 'model.verb.deleted');
+          if (refusal) return bench.say(refusal, true);
+          bench.sheet.calcBlocks = bench.sheet.calcBlocks?.filter((each) => each.set !== set.id);
           put('');
         }),
       ),
@@ -240,13 +270,14 @@ export function sheetParts(app: HalvynContext, desk: SheetDesk, bench: Bench, as
 
   const entryOf = (key: string) => {
     const [kind, at] = key.split(':');
-    const { ownNotes, marks } = bench.sheet;
-    return { kind, i: Number(at), notes: kind === 'own' ? ownNotes?.[Number(at)] : undefined, mark: kind === 'mark' ? marks?.[Number(at)] : undefined };
+    const { ownNotes, calcBlocks, marks } = bench.sheet;
+    return { kind, i: Number(at), calc: kind === 'calc' ? calcBlocks?.[Number(at)] : undefined, notes: kind === 'own' ? ownNotes?.[Number(at)] : undefined, mark: kind === 'mark' ? marks?.[Number(at)] : undefined };
   };
   const remove = (key: string) => {
     const { kind, i } = entryOf(key);
     const { sheet } = bench;
     if (kind === 'own') sheet.ownNotes?.splice(i, 1);
+    else if (kind === 'calc') sheet.calcBlocks?.splice(i, 1);
     else if (kind === 'mark') sheet.marks?.splice(i, 1);
     else if (kind === 'legend') delete sheet.legend;
     else if (kind === 'symbols') delete sheet.symbolLegend;
@@ -261,6 +292,8 @@ export function sheetParts(app: HalvynContext, desk: SheetDesk, bench: Bench, as
         h('summary', null, t('sheet.parts')),
         [...desk.now.notes.values()].map(({ id, name }) => item(notesIcon, name, () => placeNotes(id), id)),
         item(plusIcon, t('sheet.own.new'), () => editNotes({}, placeNotes)),
+        [...desk.now.calcs.values()].map(({ id, name }) => item(calcIcon, name, () => placeCalc(id), id)),
+        item(plusIcon, t('sheet.calc.new'), () => editNotes({}, placeCalc, 'calc')),
         item(barIcon, t('smark.scalebar'), () => addMark('scalebar')),
         item(northIcon, t('smark.north'), () => addMark('north')),
         item(tableIcon, t('smark.revtable'), () => addMark('revtable')),
@@ -272,8 +305,8 @@ export function sheetParts(app: HalvynContext, desk: SheetDesk, bench: Bench, as
         item(symbolsIcon, t('smark.symbols'), placeSymbols),
       ),
     facts(key) {
-      const { kind, i, notes, mark } = entryOf(key);
-      if (notes) return h('section', { class: 'stack sheet-view' }, notesFacts(notes, i));
+      const { kind, i, notes, calc, mark } = entryOf(key);
+      if (notes || calc) return h('section', { class: 'stack sheet-view' }, notes ? notesFacts(notes, i) : calcFacts(calc!, i));
       const { legend, symbolLegend } = bench.sheet;
       if (!mark && !(kind === 'legend' && legend) && !(kind === 'symbols' && symbolLegend)) return null;
       return h('section', { class: 'stack sheet-view' }, h('h3', null, t(mark ? `smark.${mark.type}` : kind === 'symbols' ? 'smark.symbols' : 'model.sh.legend.title')), mark?.type === 'revtable' && tableFacts(mark), h('div', { class: 'sheet-acts' }, kind === 'legend' && button(t('keynotes.edit'), () => void wordLegend()), button(t('sheet.remove'), () => remove(key))));
@@ -304,8 +337,8 @@ export function sheetParts(app: HalvynContext, desk: SheetDesk, bench: Bench, as
       );
     },
     place(key, x, y) {
-      const { kind, notes, mark } = entryOf(key);
-      const at = notes ?? mark ?? (kind === 'symbols' ? bench.sheet.symbolLegend : undefined);
+      const { kind, notes, calc, mark } = entryOf(key);
+      const at = notes ?? calc ?? mark ?? (kind === 'symbols' ? bench.sheet.symbolLegend : undefined);
       if (at) Object.assign(at, { x: round(x), y: round(y) });
       bench.changed();
     },

@@ -123,6 +123,12 @@ test('a sheet carries notes, marks and a cloud of its own, and one step takes al
   await notes.getByRole('button', { name: 'Save notes' }).click();
   await block('General').waitFor();
   expect(await block('General').textContent()).toContain('Sizes in Sample house');
+  await dialog.getByRole('button', { name: 'New calculation …' }).click();
+  const calculation = page.getByRole('dialog', { name: 'New calculation' });
+  await calculation.getByLabel('Name').fill('Parking');
+  await calculation.getByLabel('Text').fill('# Parking\nRooms = [count IfcSpace]\nPlaces = ceil(Rooms / 4)');
+  await calculation.getByRole('button', { name: 'Save calculation' }).click();
+  await expect.poll(() => block('Parking').textContent()).toContain('Places3');
   await dialog.getByRole('button', { name: 'Revision cloud' }).click();
   const { x, y } = (await page.locator('.sheet-page').boundingBox())!;
   await page.mouse.move(x + 300, y + 200);
