@@ -1,10 +1,10 @@
 /// Calculations with what the open model and the project give them: "[sum Net floor area of IfcSpace]", "[site.area]".
 
+import { FORMULA_LENGTH } from '../../../base/formula';
 import { mdEscape, mdTable } from '../../../formats/documents/markdown';
 import { fmtM2, fmtM3, lenMark } from '../../../shell/units/display';
 import { t } from '../../../shell/texts/i18n';
 import { displayUnit, lengths } from '../../core/lengths';
-import { formulaWords } from '../../quantities/layout/arrange-ui';
 import { calcRows, type CalcRow } from '../calc';
 import { countOf, numbersOf, type DocSource } from './template';
 
@@ -18,7 +18,8 @@ const SUMS: Readonly<Record<string, (numbers: readonly number[]) => number>> = {
 export const calculated = (text: string, source: DocSource): CalcRow[] =>
   calcRows(text, {
     unit: lengths.parse('1') || 1,
-    problem: formulaWords,
+    // schedules say the same of theirs
+    problem: ({ code, at }) => t(`sched.fx.err.${code}`, { at, n: FORMULA_LENGTH }),
     find(name) {
       const [, how = '', rest = ''] = /^(\w+)\s+(.*)$/.exec(name) ?? [];
       const word = how.toLowerCase();
