@@ -42,7 +42,7 @@ describe('texts', () => {
     ['°', false, 4],
     ['ì', false, 2.78],
     ['é', false, 5.56],
-    ['漢', false, 5.56],
+    ['漢', false, 10],
     ['~', false, 5.84],
     ['ÿ', false, 5],
   ])('%s (bold %s) is %d wide at height 10', (text, bold, width) => {

@@ -47,11 +47,20 @@ export function winAnsi(s: string): { str: string; missing: number } {
 /// The text as a whole PDF string.
 export const lit = (s: string): string => `(${winAnsi(s).str})`;
 
+/// Signs as wide as they are high, which other fonts draw; and marks of Thai, which stand on the letter before them.
+const EAST = /[\u1100-\u11ff\u3000-\u30ff\u3400-\u9fff\uac00-\ud7af\uf900-\ufaff\uff00-\uffef\u0e31\u0e34-\u0e3a\u0e47-\u0e4e]/u;
+const MARK = /[\u0e00-\u0e7f]/u;
+
 /// How far the text runs at a height, in the height's unit. Bold is taken as a twentieth wider.
 export function textWidth(s: string, h: number, bold = false): number {
   let width = 0;
   for (const char of s.normalize('NFC')) {
-    const code = codeOf(char) ?? MISSING;
+    const own = codeOf(char);
+    if (own === null && EAST.test(char)) {
+      width += MARK.test(char) ? 0 : 1000;
+      continue;
+    }
+    const code = own ?? MISSING;
     width += (code < 0x80 ? LOW_WIDTHS[code - 0x20] : HIGH_WIDTHS[code - 0x80]) ?? 0;
   }
   return (width / 1000) * h * (bold ? 1.05 : 1);

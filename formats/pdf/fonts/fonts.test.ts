@@ -79,3 +79,12 @@ it('a page in several scripts can be searched, and holds only the fonts that it 
   const checked = said('qpdf', '--check', join(folder, 'a.pdf'));
   if (checked !== null) expect(checked).toContain('No syntax or stream encoding errors');
 });
+
+it('reads fonts made for the web, and writes Thai and Chinese with them', async () => {
+  const web = (name: string, part: string) => new TrueType(new Uint8Array(readFileSync(createRequire(import.meta.url).resolve(`@fontsource/noto-sans-${name}/files/noto-sans-${name}-${part}-400-normal.woff`))));
+  const fonts = [web('thai', 'thai'), web('sc', 'chinese-simplified'), web('kr', 'korean')];
+  const text = (s: string, y: number) => ({ t: 'text', s, x: 10, y, size: 10, align: 'left' }) as const;
+  const { bytes, missing } = await toPdf({ w: 100, h: 50, items: [text('ห้องน้ำ', 10), text('浴室 キッチン 거실', 20)] }, { fonts });
+  expect(missing).toBe(0);
+  expect(bytes.length).toBeLessThan(40_000); // only the signs that it shows
+});

@@ -1,6 +1,8 @@
 /// TrueType fonts: which glyph stands for a character, how far it runs, and a smaller font with only some of the glyphs.
 /// Numbers in font files are big-endian.
 
+import { unzlibSync } from 'fflate';
+
 export type Tables = Readonly<Record<string, Uint8Array>>;
 
 export class TrueType {
@@ -15,12 +17,7 @@ export class TrueType {
   private readonly long: boolean; // offsets of 32 bits
 
   constructor(bytes: Uint8Array) {
-    const view = viewOf(bytes);
-    const tables: Record<string, Uint8Array> = {};
-    for (let i = 0; i < view.getUint16(4); i++) {
-      const at = 12 + 16 * i;
-      tables[latin(bytes, at, 4)] = bytes.subarray(view.getUint32(at + 8), view.getUint32(at + 8) + view.getUint32(at + 12));
-    }
+    const tables = latin(bytes, 0, 4) === 'wOFF' ? unpacked(bytes) : tablesOf(bytes);
     for (const tag of ['head', 'hhea', 'hmtx', 'maxp', 'loca', 'glyf', 'cmap']) if (!tables[tag]) throw new Error(`The font has no table "${tag}"`);
     this.tables = tables;
     const head = viewOf(tables.head);
@@ -97,6 +94,29 @@ export class TrueType {
     viewOf(font).setUint32(tableOffset(font, 'head') + 8, (0xb1b0afba - checksum(font, 0, font.length)) >>> 0);
     return font;
   }
+}
+
+function tablesOf(bytes: Uint8Array): Record<string, Uint8Array> {
+  const view = viewOf(bytes);
+  const tables: Record<string, Uint8Array> = {};
+  for (let i = 0; i < view.getUint16(4); i++) {
+    const at = 12 + 16 * i;
+    tables[latin(bytes, at, 4)] = bytes.subarray(view.getUint32(at + 8), view.getUint32(at + 8) + view.getUint32(at + 12));
+  }
+  return tables;
+}
+
+/// A font made for the web has the same tables, each packed by itself.
+function unpacked(bytes: Uint8Array): Record<string, Uint8Array> {
+  const view = viewOf(bytes);
+  const tables: Record<string, Uint8Array> = {};
+  for (let i = 0; i < view.getUint16(12); i++) {
+    const at = 44 + 20 * i;
+    const [offset, packed, length] = [4, 8, 12].map((field) => view.getUint32(at + field));
+    const data = bytes.subarray(offset, offset + packed);
+    tables[latin(bytes, at, 4)] = packed < length ? unzlibSync(data, { out: new Uint8Array(length) }) : data;
+  }
+  return tables;
 }
 
 const viewOf = (bytes: Uint8Array) => new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
