@@ -1,6 +1,7 @@
 /// The handover documents in a dialog: the list, a form for one of them, and the package.
 
 import { zipSync } from 'fflate';
+import { writeXlsx } from '../../formats/xlsx/write';
 import { busy } from '../../shell/busy/busy';
 import type { HostFile } from '../../shell/files/host-file';
 import { openDialog } from '../../shell/dialogs/dialog';
@@ -11,12 +12,13 @@ import type { HalvynContext } from '../core/state';
 import { wordsOf } from '../core/words-of';
 import type { DrawKit } from '../plan/draw/kit';
 import type { ProjectViews } from '../views/project-views';
+import { readProjectInfo } from '../model/project/info';
 import { cadReader } from '../underlay/cad-reader';
 import type { Operation } from '../write/operation';
 import { creditsInDrawing, creditsInFile, creditsOf, creditsTable, mergeCredits, type Credit } from './credits';
 import { today } from './desk';
 import { creditsHead } from './documents/source';
-import { addHandoverOp, editHandoverOp, HANDOVER_KINDS, handoverPackage, isLoaded, missingKinds, readHandover, removeHandoverOp, type HandoverDoc, type HandoverKind, type HandoverWords, type StoredDoc } from './handover';
+import { addHandoverOp, editHandoverOp, HANDOVER_KINDS, handoverPackage, handoverRows, isLoaded, missingKinds, readHandover, removeHandoverOp, type HandoverDoc, type HandoverKind, type HandoverWords, type StoredDoc } from './handover';
 import { safeName } from './print-names';
 import './sheets.css';
 
@@ -155,7 +157,12 @@ export function openHandover(app: HalvynContext, views: ProjectViews, kit: DrawK
       const unread = members.filter(({ credits }) => !credits).map(({ own }) => own);
       const credits = creditsTable(mergeCredits([...creditsOf(views.writer()!, app.cur()!.name), ...members.flatMap((member) => member.credits ?? [])]), creditsHead());
       const said = [credits, unread.length && t('credits.unread', { files: unread.join(', ') })].filter(Boolean).join('\n\n');
-      const extra = said ? { 'CREDITS.md': new TextEncoder().encode(`# ${t('credits.title')}\n\n${said}\n`) } : undefined;
+      const rows = handoverRows(all, { kind: kindName, on: `${today()}T00:00:00`, facility: readProjectInfo(views.writer()!).groups.flatMap(({ fields: own }) => own).find(({ key }) => key === 'project.name')?.value?.toString() });
+      const cobie = all.length ? await writeXlsx({ sheets: [{ name: 'Document', rows: [Object.keys(rows[0]), ...rows.map((row) => Object.values(row))], headings: 1, frozen: 1 }] }) : null;
+      const extra = {
+        ...(said && { 'CREDITS.md': new TextEncoder().encode(`# ${t('credits.title')}\n\n${said}\n`) }),
+        ...(cobie && { [`${safeName(name)} COBie documents.xlsx`]: cobie }),
+      };
       const index = t('handover.readme', { name, date: today(), list: all.map((doc) => `- ${kindName(doc.kind)}: ${doc.title}`).join('\n') });
       const bytes = await busy({ title: t('handover.title') }, () => zipSync(handoverPackage({ docs: all, name, index, words, extra, ifc: app.cur()!.editor.save() }), { level: 1 }));
       const saved = await app.host.download(new Uint8Array(bytes), `${safeName(name)} handover.zip`, 'application/zip');

@@ -3,7 +3,7 @@ import { keepFile } from '../core/kept-files';
 import { undoJournal } from '../write/journal';
 import { HOUSE, openIfc, savedText } from '../write/sample-model';
 import { ModelWriter } from '../write/writer';
-import { addHandoverOp, cleanDoc, docLocation, editHandoverOp, handoverCsv, handoverPackage, missingKinds, readHandover, removeHandoverOp, type HandoverDoc } from './handover';
+import { addHandoverOp, cleanDoc, docLocation, editHandoverOp, handoverCsv, handoverPackage, handoverRows, missingKinds, readHandover, removeHandoverOp, type HandoverDoc } from './handover';
 
 const doc = (more: Partial<HandoverDoc> = {}): Partial<HandoverDoc> => ({ kind: 'warranty', title: 'Roof', date: '2026-03-07', issuer: 'Lind & Co', reference: 'W-7', location: 'https://lind.example/roof.pdf?v=2', ...more });
 const file = (content: string, name = 'report.pdf') => {
@@ -59,4 +59,11 @@ it('refuses what can’t be kept, and guards its list against formulas', () => {
   expect(() => cleanDoc(doc({ kind: 'x' as never }))).toThrow('handover.err.kind');
   expect(handoverCsv([cleanDoc(doc({ title: '=1+1' }))], words)).toContain(",'=1+1,");
   expect(missingKinds([cleanDoc(doc())])).not.toContain('warranty');
+});
+
+it('lists documents as a COBie workbook has them', () => {
+  const doc = { kind: 'warranty', title: 'Boiler', date: '2026-02-03', issuer: 'Lind', reference: '', file: null, rel: 'abc' } as const;
+  const [kept, web] = handoverRows([{ ...doc, location: 'manuals/boiler.pdf' }, { ...doc, location: 'https://a.example/boiler.pdf' }], { kind: () => 'Warranty', facility: 'House' });
+  expect(kept).toMatchObject({ Name: 'Boiler', Directory: 'manuals/', File: 'boiler.pdf', RowName: 'House', Description: 'Warranty, dated 2026-02-03, issued by Lind', Reference: 'manuals/boiler.pdf' });
+  expect([web.Directory, web.File]).toEqual(['n/a', 'n/a']);
 });

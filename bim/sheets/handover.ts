@@ -161,6 +161,21 @@ export interface HandoverWords {
 export const handoverCsv = (docs: readonly HandoverDoc[], { kind, head, yes, no }: HandoverWords): string =>
   csvText([head, ...docs.map((doc) => [kind(doc.kind), doc.title, doc.date, doc.issuer, doc.reference, doc.location, doc.file ? (isLoaded(doc) ? yes : no) : '', doc.file?.sha256 ?? ''])]);
 
+const SYSTEM = 'Halvyn';
+
+/// The documents as rows of the sheet "Document" of a COBie workbook, under its column names.
+export const handoverRows = (docs: readonly StoredDoc[], { kind, by = NONE, on = '', facility = NONE }: { kind(kind: HandoverKind): string; by?: string; on?: string; facility?: string }): Record<string, string>[] =>
+  docs.map((doc) => {
+    const { title, issuer, date, reference, location, rel } = doc;
+    const web = /^https?:/i.test(location);
+    const [, directory = '', file = ''] = /^(.*[\\/])?([^\\/]*)$/.exec(location) ?? [];
+    return {
+      Name: title || location, CreatedBy: by, CreatedOn: on, Category: kind(doc.kind), ApprovalBy: issuer || NONE, Stage: 'As built', SheetName: 'Facility', RowName: facility,
+      Directory: web ? NONE : directory || NONE, File: web ? NONE : file, ExtSystem: SYSTEM, ExtObject: 'IfcDocumentInformation', ExtIdentifier: rel || NONE,
+      Description: [kind(doc.kind), date && `dated ${date}`, issuer && `issued by ${issuer}`].filter(Boolean).join(', '), Reference: reference || location,
+    };
+  });
+
 export interface PackageParts {
   docs: readonly HandoverDoc[];
   name: string; // of the model, without its ending

@@ -47,17 +47,20 @@ export function winAnsi(s: string): { str: string; missing: number } {
 /// The text as a whole PDF string.
 export const lit = (s: string): string => `(${winAnsi(s).str})`;
 
-/// Signs as wide as they are high, which other fonts draw; and marks of Thai, which stand on the letter before them.
-const EAST = /[\u1100-\u11ff\u3000-\u30ff\u3400-\u9fff\uac00-\ud7af\uf900-\ufaff\uff00-\uffef\u0e31\u0e34-\u0e3a\u0e47-\u0e4e]/u;
-const MARK = /[\u0e00-\u0e7f]/u;
+/// Signs as wide as they are high, which other fonts draw, and marks of Thai, which stand on the letter before them.
+const WIDE = [[0x1100, 0x11ff], [0x3000, 0x30ff], [0x3400, 0x9fff], [0xac00, 0xd7af], [0xf900, 0xfaff], [0xff00, 0xffef]] as const;
+const ON_TOP = [[0x0e31, 0x0e31], [0x0e34, 0x0e3a], [0x0e47, 0x0e4e]] as const;
+const among = (code: number, ranges: readonly (readonly [number, number])[]) => ranges.some(([from, to]) => code >= from && code <= to);
 
 /// How far the text runs at a height, in the height's unit. Bold is taken as a twentieth wider.
 export function textWidth(s: string, h: number, bold = false): number {
   let width = 0;
   for (const char of s.normalize('NFC')) {
     const own = codeOf(char);
-    if (own === null && EAST.test(char)) {
-      width += MARK.test(char) ? 0 : 1000;
+    const point = char.codePointAt(0)!;
+    if (own === null && among(point, ON_TOP)) continue;
+    if (own === null && among(point, WIDE)) {
+      width += 1000;
       continue;
     }
     const code = own ?? MISSING;
