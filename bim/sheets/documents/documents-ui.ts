@@ -21,6 +21,7 @@ import type { Operation } from '../../write/operation';
 import type { SheetDesk } from '../desk';
 import { safeName } from '../print-names';
 import { readSheetOrder, sheetOrder } from '../sheet-sets';
+import { libraryTemplate, libraryTemplates, type OfferedTemplate } from './library';
 import { offeredTemplates } from './offered';
 import { packOf } from './pack';
 import { deleteTemplate, readTemplates, saveTemplate, type DocTemplate } from './records';
@@ -32,7 +33,7 @@ const BUILTIN = ['report', 'rooms', 'openings', 'drawings'] as const;
 const PAPER = { metric: [210, 297], imperial: [215.9, 279.4] } as const;
 const PAUSE = 400; // ms after typing
 const MOST_SHOWN = 40; // pages
-const [plus] = iconNames('plus');
+const [plus, cloud] = iconNames('plus', 'cloud-download');
 
 export function openDocuments(app: HalvynContext, views: ProjectViews, desk: SheetDesk, kit: DrawKit): void {
   const { t } = app;
@@ -94,12 +95,28 @@ export function openDocuments(app: HalvynContext, views: ProjectViews, desk: She
     fill();
     void draw();
   };
+  let shared: OfferedTemplate[] | null = null; // of the library, once somebody asked
+  /// Lists what the library has, or takes one of its templates over.
+  const askLibrary = async (uuid = '') => {
+    try {
+      if (uuid) pick(await libraryTemplate(uuid));
+      else {
+        shared = await libraryTemplates();
+        fill();
+        if (!shared.length) say(t('docs.lib.none'));
+      }
+    } catch (error) {
+      say(wordsOf(error), true);
+    }
+  };
   const fill = () => {
     const item = (template: DocTemplate) => h('button', { type: 'button', class: 'item', 'aria-pressed': template.id === chosen.id, onclick: () => pick(template) }, template.name);
     const kept = own();
     list.replaceChildren(
       ...offered().map(item),
       ...(kept.length ? [h('p', { class: 'muted small' }, t('docs.own')), ...kept.map(item)] : []),
+      ...(shared?.length ? [h('p', { class: 'muted small' }, t('docs.lib')), ...shared.map(({ uuid, name: own }) => h('button', { type: 'button', class: 'item', 'aria-pressed': chosen.id === `lib:${uuid}`, onclick: () => void askLibrary(uuid) }, own))] : []),
+      ...(shared?.length ? [] : [h('button', { type: 'button', class: 'item muted', onclick: () => void askLibrary() }, icon(cloud, 'small'), t('docs.lib.ask'))]),
       h('button', { type: 'button', class: 'item muted', onclick: () => pick({ id: '', name: t('docs.new'), text: templateOf('docs.new.text') }) }, icon(plus, 'small'), t('docs.new')),
     );
   };

@@ -7,6 +7,7 @@ import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { unzipSync } from 'fflate';
 import { expect, onTestFinished, test } from 'vitest';
+import { startLibrary } from '../../../host/library';
 import { command } from '../harness';
 import { draw } from '../plan/draws';
 import { given } from './given';
@@ -62,4 +63,20 @@ test('a room book with an Arabic room is seen as it prints, kept in the project,
   await page.getByRole('button', { name: 'Documents …', exact: true }).click();
   await dialog.getByRole('button', { name: 'Room book' }).waitFor();
   expect(await dialog.getByRole('button', { name: 'Our rooms' }).count()).toBe(0);
+
+  // the office's library has a template, and a file that is none
+  const shelf = await mkdtemp(join(tmpdir(), 'library-'));
+  onTestFinished(() => rm(shelf, { recursive: true, force: true }));
+  const item = (name: string, template: object) => writeFile(join(shelf, `${name}.json`), JSON.stringify({ uuid: name, name, kind: 'template', version: 1, template }));
+  await item('Doors', { key: 'doors', text: '# Doors\n\n{{#calc}}\nAll doors = [count IfcDoor]\n{{/}}' });
+  await item('Broken', {});
+  const library = await startLibrary({ folder: shelf, address: '127.0.0.1' });
+  onTestFinished(() => library.close());
+  await page.evaluate((service) => localStorage.setItem('halvyn.library', JSON.stringify({ service, feeds: [] })), `http://127.0.0.1:${library.port}/api/v1/library`);
+  await dialog.getByRole('button', { name: 'From the library …' }).click();
+  await dialog.getByRole('button', { name: 'Broken' }).click();
+  await dialog.getByText('This is no template that can be used.').waitFor();
+  await dialog.getByRole('button', { name: 'Doors', exact: true }).click();
+  await dialog.locator('.sheet-page').getByText('All doors').first().waitFor();
+  await dialog.locator('.sheet-page').getByText('10', { exact: true }).first().waitFor();
 });
