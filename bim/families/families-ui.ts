@@ -21,15 +21,18 @@ import { familyFile, familyLibrary, LIBRARY_ENDING, libraryText, readFamilyLibra
 import { familyPicture } from './family-mesh';
 import { dependentsOf, duplicateFamily, importFamilies, importSizes, newFamily, newSize, removeFamily, removeSizes, renameFamily, renameSize, saveFamily, setFamilyDetail } from './family-ops';
 import { DETAIL_CHOICES, elementsOfType, evalCtx, familyDetail, familyFor, familyGroups, sizesOf, type FamilyGroup, type SizeType } from './family-store';
-import { CATEGORIES, categoryKeyOf } from './hosts';
+import { foreignFamilies, type ForeignFamily } from './foreign';
+import { CATEGORIES, categoryKeyOf, categoryOfClass } from './hosts';
 import { takeFamily } from './placing-ui';
 import { sizesToCsv } from './size-table';
 import { dragToPlace } from '../library/drag-ui';
+import { itemOfElement } from '../library/from-model';
 import { listOnline, loadOnline } from '../library/online';
 import { solidPicture } from '../library/pictures-ui';
+import { holdItem } from '../library/placing-ui';
 import { starters } from './starters';
 
-const [plusIcon, editIcon, dotsIcon, inIcon, outIcon, cloudIcon] = iconNames('plus', 'pencil', 'dots', 'upload', 'download', 'cloud');
+const [plusIcon, editIcon, dotsIcon, inIcon, outIcon, cloudIcon, selectIcon] = iconNames('plus', 'pencil', 'dots', 'upload', 'download', 'cloud', 'pointer');
 const JSON_FILES = [{ description: 'JSON', extensions: ['.json'] }];
 const TABLES = [{ description: 'CSV', extensions: ['.csv', '.tsv', '.txt'] }];
 
@@ -211,6 +214,29 @@ export function createFamiliesPanel(app: HalvynContext, kit: () => DrawKit): Fam
     );
   };
 
+  /// Things of another program: another one like them is placed as a library item.
+  const foreignRow = ({ key, name, cls, sizes }: ForeignFamily): HTMLElement => {
+    const shown = open.has(key);
+    const toggle = () => {
+      if (!open.delete(key)) open.add(key);
+      refresh();
+    };
+    const placed = sizes.reduce((sum, { elements }) => sum + elements.length, 0);
+    const like = (id: number) => {
+      const held = itemOfElement(kit().writer(), id);
+      const { item, meta: { library, sha256, sourceFile, stretch } } = held;
+      if (!app.ST.modelUi!.placeLibrary({ item, library, sha256, sourceFile, stretch })) holdItem(app, kit, held);
+    };
+    const select = (elements: readonly number[]) => app.select(elements.map((id) => kit().kb + id), { frame: true });
+    return h('div', { class: 'fam-item foreign' },
+      h('div', { class: 'fam-line' },
+        h('button', { type: 'button', class: 'fam-head', 'aria-expanded': shown, onclick: toggle }, h('span', null, h('b', null, name), h('small', null, `${t(`fam.cat.${categoryOfClass(cls)}`)} · ${t('fam.sizes', { n: sizes.length })} · ${t('fam.placed', { n: placed })}`))),
+        small(t('fam.foreign.select', { name }), selectIcon, () => select(sizes.flatMap(({ elements }) => elements)))),
+      shown && h('ul', null, sizes.map((size) => h('li', null,
+        h('button', { type: 'button', class: 'fam-place', 'data-tip': t('fam.foreign.like'), onclick: () => app.guard(() => like(size.elements[0])) }, icon(plusIcon, 'small'), h('span', null, size.name), h('small', null, String(size.elements.length))),
+        small(t('fam.foreign.select', { name: size.name }), selectIcon, () => select(size.elements))))));
+  };
+
   const fits = (name: string, category: string) => {
     const text = `${name} ${t(`fam.cat.${category}`)}`.toLocaleLowerCase();
     return (!kinds.value || kinds.value === category) && words.value.toLocaleLowerCase().split(/\s+/).every((word) => text.includes(word));
@@ -221,9 +247,11 @@ export function createFamiliesPanel(app: HalvynContext, kit: () => DrawKit): Fam
     const groups = [...familyGroups(w).values()];
     const own = groups.filter(({ name, fam }) => fits(name, fam ? categoryKeyOf(fam) : 'generic')).sort((a, b) => a.name.localeCompare(b.name));
     const ready = starters().filter((family) => fits(family.name, categoryKeyOf(family)) && !groups.some(({ name }) => name === family.name));
+    const others = foreignFamilies(w).filter(({ name, cls }) => fits(name, categoryOfClass(cls))).sort((a, b) => a.name.localeCompare(b.name));
     const cards = ready.map((family) => draggable(family.key, h('button', { type: 'button', class: 'library-card', onclick: () => void take(family.key) }, picture(w, family, {}), h('span', null, family.name))));
     list.replaceChildren(
       ...(groups.length ? own.map((group) => rowOf(w, group)) : [h('div', { class: 'empty' }, icon('components'), h('p', null, t('fam.empty')), h('button', { type: 'button', class: 'button primary', onclick: create }, t('fam.new')))]),
+      ...(others.length ? [h('h3', null, t('fam.foreign')), ...others.map(foreignRow)] : []),
       ...(cards.length ? [h('h3', null, t('fam.ready')), h('div', { class: 'library-cards' }, cards)] : []),
     );
   };

@@ -2,6 +2,7 @@ import { beforeAll, beforeEach, expect, test } from 'vitest';
 import { addHotspot, addSolid, renameParam, setSolidField, type EditResult, type FamilyRecipe } from '../../engines/family';
 import { openBuilding, type SampleBuilding } from '../building/sample-building';
 import { moveElements } from '../edit/transform/transform-ops';
+import { addRefPlane } from '../edit/workplane/plane-records';
 import { placeCeiling } from '../floors/ceilings/place-ceilings';
 import { placeDrawnFloor } from '../floors/floor-ops';
 import { setBooleanKernel } from '../ifc/geometry/booleans';
@@ -17,9 +18,11 @@ import { ModelWriter } from '../write/writer';
 import { readFamilyElements, standing } from './family-elements';
 import { familyFile, familyLibrary, readFamilyLibrary } from './family-files';
 import {
-  duplicateFamily, importFamilies, importSizes, moveFamilyElement, newFamily, newSize, placeFamilies, placeFamily, placeFamilyOpening, removeFamily, renameFamily, resizeFamilyElements, saveFamily, setFamilyInstance, setFamilySize,
+  duplicateFamily, importFamilies, importSizes, moveFamilyElement, newFamily, newSize, placeFamilies, placeFamily, placeFamilyOpening, rehostFamilyElements, removeFamily, renameFamily, resizeFamilyElements, saveFamily, setFamilyInstance, setFamilySize,
 } from './family-ops';
 import { familyFor, familyGroups, sizesOf } from './family-store';
+import { guessFamily } from './foreign';
+import { readHost } from './hosts';
 import { starterRecipe } from './starters';
 
 let house: SampleBuilding;
@@ -228,4 +231,26 @@ test('what hangs on a wall goes with it, stays where the wall only grows, and ke
   expect(at()).toEqual([2000, 1150, 1000]);
   run(moveElements([{ guid: wall, dx: 500, dy: 0 }, { guid: house.w().guidOf(id!)!, dx: 500, dy: 0 }]));
   expect(at()).toEqual([2500, 1150, 1000]);
+});
+
+test.each([
+  ['Desk: 1600', ['Desk: 1600:12', 'Desk: 1800:13'], 'Desk', 'occurrence'],
+  ['Chair:Oak', ['a', 'b'], 'Chair', 'type'],
+  ['Table 1200 x 800', ['Table', 'Other: 1'], 'Table … x …', 'numbers'],
+])('%s of another program is told by its names', (type, elements, name, how) => {
+  expect(guessFamily('IfcFurniture', type, elements)).toMatchObject({ name, how });
+});
+
+test('things hang on an upright reference plane, and lie on a level one', () => {
+  run(addRefPlane({ storey: guid('level0'), frame: { o: [0, 3000, 0], n: [0, 1, 0], x: [1, 0, 0] }, length: 4000 }));
+  run(addRefPlane({ storey: guid('level0'), frame: { o: [0, 0, 700], n: [0, 0, 1], x: [1, 0, 0] }, length: 2000, height: 2000 }));
+  const { key } = run(newFamily({ name: 'Board', category: 'wallpiece' }));
+  const board = run(placeFamily({ storey: guid('level0'), family: key, x: 2000, y: 2800 }));
+  expect([standing(house.w(), board.id!), readHost(house.w(), board.id!)]).toMatchObject([{ x: 2000, y: 3000, z: 1000 }, { kind: 'reference', mode: 'vertical' }]);
+  const chair = run(newFamily({ name: 'Chair', category: 'furniture' })).key;
+  const seat = run(placeFamily({ storey: guid('level0'), family: chair, x: 500, y: 500 }));
+  expect(standing(house.w(), seat.id!)!.z).toBe(700);
+  // both to other places, with what lies between them
+  run(rehostFamilyElements([board.id!, seat.id!].map((id) => house.w().guidOf(id)!), { mode: 'level', point: [0, 0] }));
+  expect([board, seat].map(({ id }) => standing(house.w(), id!)).map((at) => [at!.x, at!.y])).toEqual([[0, 0], [-1500, -2500]]);
 });

@@ -1,22 +1,24 @@
-/// What a placed element sits on: a floor, a roof, a ceiling or a wall. The element keeps its host's GlobalId and its own
+/// What a placed element sits on: a floor, a roof, a ceiling, a wall or a reference plane. The element keeps its host's GlobalId and its own
 /// place relative to it.
 
-import { angleOf, centroidOf, turned, type Point } from '../../base/plane';
+import { angleOf, centroidOf, distance, inPolygon, turned, type Point } from '../../base/plane';
 import type { FamilyRecipe } from '../../engines/family';
+import { cornersOfRef, readRefPlanes, REF_PSET } from '../edit/workplane/plane-records';
 import { hostsOf } from '../floors/hosts';
+import { apply, invert } from '../ifc/geometry/math';
 import { surfaceForWall, surfaceOf as surfaceOfBuilding, type SurfaceCache } from '../walls/shapes/surfaces';
 import { facesAt } from '../walls/taper';
-import type { Wall } from '../walls/wall';
+import type { WallPlan } from '../walls/wall';
 import { wallGeom, wallMap } from '../walls/wall-geometry';
 import { readWalls } from '../walls/wall-model';
 import type { Row } from '../write/line-writer';
-import { ownSet } from '../write/own-sets';
+import { inUse, ownSet } from '../write/own-sets';
 import type { ModelWriter } from '../write/writer';
 
 export const HOST_PSET = 'Orvane_FamilyHost';
 export const HOST_MODES = ['level', 'face', 'vertical', 'free'] as const;
 export type HostMode = (typeof HOST_MODES)[number];
-export const HOST_KINDS = ['floor', 'roof', 'ceiling', 'wall'] as const;
+export const HOST_KINDS = ['floor', 'roof', 'ceiling', 'wall', 'reference'] as const;
 export type HostKind = (typeof HOST_KINDS)[number];
 
 /// Lengths in mm, angles in degrees, heights above the storey, places in its plan.
@@ -26,7 +28,7 @@ export interface HostSurface {
   origin: Point;
   angle: number;
   height: (p: Point) => number | null; // null beside it
-  wall?: Wall;
+  wall?: WallPlan; // of what is upright
 }
 
 /// Where an element lies on its host: along and across it, above it, and how far it is turned.
@@ -66,13 +68,33 @@ export function storeyScene(w: ModelWriter, storey: number, cache: SurfaceCache 
   return [...surfaces, ...wallScene(w, storey)];
 }
 
-export const wallScene = (w: ModelWriter, storey: number): HostSurface[] =>
-  readWalls(w, storey).map((wall) => {
+/// A storey's reference planes. An upright one holds things as a wall without thickness does.
+function referenceScene(w: ModelWriter, storey: number): HostSurface[] {
+  const back = inUse(w, REF_PSET) ? invert(w.storeyWorld(storey)) : null;
+  if (!back) return [];
+  return readRefPlanes(w).flatMap((plane): HostSurface[] => {
+    const corners = plane.storey === storey ? cornersOfRef(plane).map((p) => apply(back, ...(p as [number, number, number]))) : [];
+    const [a, b, , d] = corners.map(([x, y]): Point => [x, y]);
+    if (!a) return [];
+    const [base, top] = [Math.min(...corners.map(([, , z]) => z)), Math.max(...corners.map(([, , z]) => z))];
+    const { guid } = plane;
+    if (distance(a, d) < SAME) return [{ guid, kind: 'reference', origin: a, angle: degrees(angleOf([b[0] - a[0], b[1] - a[1]])), height: () => base, wall: { a, b, t: 0 } }];
+    const outline = corners.map(([x, y]): Point => [x, y]);
+    return top - base < SAME ? [{ guid, kind: 'reference', origin: centroidOf(outline), angle: 0, height: (p) => (inPolygon(outline, p) ? base : null) }] : [];
+  });
+}
+const SAME = 1; // mm
+
+/// Its walls, and its reference planes.
+export const wallScene = (w: ModelWriter, storey: number): HostSurface[] => [
+  ...readWalls(w, storey).map((wall): HostSurface => {
     const d: Point = [wall.b[0] - wall.a[0], wall.b[1] - wall.a[1]];
     return { guid: wall.guid, kind: 'wall', origin: wall.a, angle: degrees(angleOf(d)), height: () => wall.baseOffset, wall };
-  });
+  }),
+  ...referenceScene(w, storey),
+];
 
-export const seatOf = ({ a, b, t }: Pick<Wall, 'a' | 'b' | 't'>): number[] => [...a, ...b, t].map((mm) => Math.round(mm * 100) / 100 || 0);
+export const seatOf = ({ a, b, t }: Pick<WallPlan, 'a' | 'b' | 't'>): number[] => [...a, ...b, t].map((mm) => Math.round(mm * 100) / 100 || 0);
 
 export const surfaceOf = (scene: readonly HostSurface[], guid: string): HostSurface | null => scene.find((surface) => surface.guid === guid) ?? null;
 
@@ -191,4 +213,5 @@ export const categoryFor = ({ category, kind, host }: Pick<FamilyRecipe, 'catego
   categoryOf(category ?? '') ?? CATEGORIES.find((each) => each.kind === kind && (each.hosting === 'wall') === (host === 'wall')) ?? CATEGORIES.at(-1)!;
 export const categoryKeyOf = (family: Pick<FamilyRecipe, 'category' | 'kind' | 'host'>): string => categoryFor(family).key;
 export const hostingOf = (family: Pick<FamilyRecipe, 'category' | 'kind' | 'host'>): 'wall' | HostMode => (family.host === 'wall' ? 'wall' : categoryFor(family).hosting);
-
+/// The category in which elements of a class are looked for.
+export const categoryOfClass = (cls: string): string => CATEGORIES.find(({ ifc: [own] }) => own === cls)?.key ?? (cls === 'IfcFurnishingElement' ? 'furniture' : 'generic');

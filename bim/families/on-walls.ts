@@ -24,7 +24,7 @@ export function syncOnWalls(w: ModelWriter, storey: number): void {
   let scene: ReturnType<typeof wallScene> | null = null;
   for (const id of new Set(ids)) {
     const host = w.storeyOf(id) === storey ? readHost(w, id) : null;
-    if (!host?.seat || host.kind !== 'wall') continue;
+    if (!host?.seat || (host.kind !== 'wall' && host.kind !== 'reference')) continue;
     scene ??= wallScene(w, storey);
     const { wall, origin, angle } = scene.find(({ guid }) => guid === host.host) ?? {};
     const now = wall && seatOf(wall);

@@ -2,7 +2,7 @@
 /// every click until Escape, on what lies under the pointer.
 
 import { BufferAttribute, BufferGeometry, EdgesGeometry, Matrix4 } from 'three';
-import type { Point } from '../../base/plane';
+import { turned, type Point } from '../../base/plane';
 import { evaluateFamily, type FamilyRecipe } from '../../engines/family';
 import { noLevels, startBuilding } from '../core/start-building';
 import type { HalvynContext } from '../core/state';
@@ -13,9 +13,10 @@ import type { LibraryEntry } from '../walls/tools/library-openings';
 import { baseItem } from '../write/library-item';
 import { planLines } from './family-body';
 import { familyMeshes } from './family-mesh';
-import { baseOf, importFamily, placeFamily, placeFamilyOpening } from './family-ops';
+import { baseOf, importFamily, placeFamily, placeFamilyOpening, rehostFamilyElements } from './family-ops';
 import { evalCtx, familyFor, familyGroups, sizesOf, type SizeType } from './family-store';
-import { categoryFor, hostingOf, HOST_MODES, resolveHost, storeyScene, type HostMode, type HostSurface } from './hosts';
+import { grippedOf } from './grips';
+import { categoryFor, hostingOf, HOST_MODES, readHost, resolveHost, storeyScene, type HostMode, type HostSurface } from './hosts';
 import { starterRecipe } from './starters';
 
 /// Takes a family into the hand. One to start from joins the model with its first use.
@@ -99,6 +100,54 @@ function holdFamily(app: HalvynContext, kit: () => DrawKit, key: string, wanted?
   };
   start();
 }
+
+/// Takes placed elements into the hand, to put them on another host. They keep their distance from one another.
+export function rehostPicked(app: HalvynContext, kit: () => DrawKit, guids: readonly string[]): void {
+  const { t } = app;
+  const w = kit().writer();
+  const on = guids.flatMap((guid) => grippedOf(w, w.productByGuid(guid) ?? 0) ?? []);
+  const [first] = on;
+  if (!first) return;
+  const { S } = kit();
+  const usual = readHost(w, first.id)?.mode ?? (hostingOf(first.family) as HostMode);
+  let mode: HostMode = usual === 'level' ? 'face' : usual;
+  const scene = storeyScene(w, S.level);
+  const { prefer } = categoryFor(first.family);
+  const height = () => (mode === 'vertical' ? UPRIGHT : first.at.z);
+  const options = createOptions(kit, () => [
+    { kind: 'choice', id: 'host', label: t('fam.host'), tip: t('fam.host.tip'), choices: HOST_MODES.map((each) => [each, t(`fam.host.${each}`)]), value: mode, set: (value) => void (mode = value as HostMode) },
+  ]);
+  const segs = on.flatMap(({ family, values, ctx, at }) =>
+    planLines(evaluateFamily(family, values, ctx), family).map(({ pts, closed }) => {
+      const placed = pts.map((p): Point => {
+        const [x, y] = turned(p, (at.rot * Math.PI) / 180);
+        return [at.x + x, at.y + y];
+      });
+      return placed.flatMap((p, i) => (i || closed ? [...placed.at(i - 1)!, ...p] : []));
+    }));
+  options.refresh();
+  kit().ask('startPlacing', {
+    label: on.length > 1 ? t('fam.placed', { n: on.length }) : first.family.name,
+    icon: 'components',
+    hint: t('fam.host.pick.hint'),
+    ghosts: [{ segs, arcs: [] }],
+    edges: [],
+    from: [first.at.x, first.at.y],
+    turns: false,
+    options: options.element,
+    fit(p, turn) {
+      if (mode === 'level' || mode === 'free') return null;
+      const { x, y, rot, record } = resolveHost(scene, p, mode, { prefer, height: height(), turn: first.at.rot + turn });
+      return record ? { p: [x, y], turn: rot - first.at.rot } : null;
+    },
+    put(p) {
+      const done = kit().commit(rehostFamilyElements(guids, { mode, point: p, prefer }), { label: first.family.name, verb: t('model.verb.moved'), select: on.map(({ id }) => kit().kb + id) });
+      if (done) kit().setTool('select');
+      return !!done;
+    },
+  } satisfies Placing);
+}
+const UPRIGHT = 1200; // mm at which things hang on a wall that stood elsewhere
 
 export function edgesOf(ev: ReturnType<typeof evaluateFamily>): Placing['edges'] {
   if (!ev.ok) return [];

@@ -10,6 +10,7 @@ import { readOpenings } from '../walls/openings/opening-records';
 import { readInstance } from './family-elements';
 import { resizeFamilyElements, setFamilyInstance, setFamilySize } from './family-ops';
 import { sizeOfType, sizesOf } from './family-store';
+import { rehostPicked } from './placing-ui';
 
 const [editIcon] = iconNames('pencil');
 
@@ -65,7 +66,7 @@ export function familySection(app: HalvynContext, kit: () => DrawKit, edit: (key
       id: 'family',
       title: family.name,
       rows: [...(sizeParams(family).length ? [size] : []), ...shown.map(rowOf)],
-      element: h('div', { class: 'library-swap-row' }, button),
+      element: h('div', { class: 'library-swap-row line' }, button, family.host !== 'wall' && h('button', { type: 'button', class: 'button small', 'data-tip': t('fam.rehost.tip'), onclick: () => rehostPicked(app, kit, guids) }, t('fam.rehost'))),
     };
   };
 }

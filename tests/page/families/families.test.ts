@@ -118,9 +118,9 @@ test('a table grows by its grips, in the plan and in the window of its family', 
   await panel.getByRole('button', { name: 'Edit Table with legs' }).click();
   const editor = page.locator('.fam-editor');
   const grip = editor.locator('.grip', { hasText: 'Width' });
-  await expect.poll(() => grip.boundingBox()).toBeTruthy(); // it comes anew with each drawing
-  const box = (await grip.boundingBox())!;
-  const [x, y] = [box.x + box.width / 2, box.y + box.height / 2];
+  let box: Awaited<ReturnType<typeof grip.boundingBox>> = null;
+  await expect.poll(async () => (box = await grip.boundingBox())).toBeTruthy(); // it comes anew with each drawing
+  const [x, y] = [box!.x + box!.width / 2, box!.y + box!.height / 2];
   await page.mouse.move(x, y);
   await page.mouse.down();
   await page.mouse.move(x - 20, y + 4, { steps: 4 });
@@ -139,4 +139,16 @@ test('a table grows by its grips, in the plan and in the window of its family', 
   await look('families-symbols');
   await press('Control+z');
   await expect.poll(widths).toEqual([1600, 2100]);
+
+  // both are taken to another place together
+  const spots = () => page.evaluate(() => {
+    const w = halvynApp.ST.modelUi!.kit.writer();
+    return [...halvynApp.cur()!.model.classOf].filter(([, cls]) => cls === 'IfcFurniture').map(([id]) => w.read.placement(w.read.r(id, 'ObjectPlacement')).slice(12, 14).map(Math.round));
+  });
+  const before = await spots();
+  await press('Control+a');
+  await page.getByRole('tab', { name: 'Properties' }).click();
+  await page.getByRole('button', { name: 'Put elsewhere…' }).click();
+  await click(500, 800);
+  await expect.poll(async () => (await spots()).map(([px, py], i) => [px - before[i][0], py - before[i][1]])).toEqual([[-1500, -700], [-1500, -700]]); // the one at 2000, 1500 goes to the pointer
 });
