@@ -11,3 +11,5 @@ export { boundsOf } from './bounds';
 export { ruleOf, symbolGeometry, type EvSymbolPart, type SymbolItem } from './symbol';
 export * from './edit';
 export { dragHandle, dragHotspot, hotspotHandles, sizeHandles, snap, solve1, type DragResult, type Handle } from './handles';
+export * from './block';
+export { atan2, sinCos, sinCosDeg } from './trig';

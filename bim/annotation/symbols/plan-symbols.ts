@@ -7,6 +7,7 @@ import { spotOn, type WallSpot } from '../../walls/wall-spot';
 import { addElement, storeyId } from '../../write/elements';
 import { inUse, ownSet } from '../../write/own-sets';
 import { line } from '../../write/rows';
+import { readChosen, type Chosen } from './adjustable';
 import type { Row } from '../../write/line-writer';
 import { op } from '../../write/operation';
 import type { ModelWriter } from '../../write/writer';
@@ -29,6 +30,7 @@ export interface PlanSymbol {
   side: 1 | -1;
   offset: number; // mm along the wall
   base: number; // radians, the wall's way out when it was last seated
+  chosen: Chosen; // of one that is made to measure
 }
 
 const DEGREE = Math.PI / 180;
@@ -44,7 +46,7 @@ export function readPlanSymbols(w: ModelWriter, storey: number | null = null): P
       id, guid: w.guidOf(id) ?? '', storey: on, level: set.text('Level'), set: set.text('Set'), key: set.text('Key'),
       name: w.read.str(w.read.a(id, 'Name')) ?? '', tag: set.text('Tag'),
       at: [set.length('X', 0), set.length('Y', 0)], angle: set.number('Angle', 0) * DEGREE,
-      wall: set.text('Wall'), side: set.number('Side', 1) < 0 ? -1 : 1, offset: set.length('Offset', 0), base: set.number('Base', 0) * DEGREE,
+      wall: set.text('Wall'), side: set.number('Side', 1) < 0 ? -1 : 1, offset: set.length('Offset', 0), base: set.number('Base', 0) * DEGREE, chosen: readChosen(set.text('Values')),
     }];
   });
 }
@@ -76,13 +78,16 @@ export const placePlanSymbol = ({ level, set, key, name, tag = '', at, angle, sp
     return { id, ids: [id] };
   });
 
+const withChosen = (now: Chosen, { values, states }: Partial<Chosen>): Chosen => ({ values: { ...now.values, ...values }, states: { ...now.states, ...states } });
+
 /// Changes what is given. One that is moved by hand lets go of its wall, unless it is put on another.
-export function changePlanSymbolIn(w: ModelWriter, id: number, { tag, angle, at, spot = null }: { tag?: unknown; angle?: unknown; at?: readonly unknown[]; spot?: NewPlanSymbol['spot'] }): void {
+export function changePlanSymbolIn(w: ModelWriter, id: number, { tag, angle, at, spot = null, chosen }: { tag?: unknown; angle?: unknown; at?: readonly unknown[]; spot?: NewPlanSymbol['spot']; chosen?: Partial<Chosen> }): void {
   const place = at && at.length === 2 && at.every(Number.isFinite) ? ([...at] as Point) : null;
   const rows: Row[] = [
     ...(typeof tag === 'string' ? [['Tag', 'IFCLABEL', line(tag, TAG)] as const] : []),
     ...(typeof angle === 'number' && Number.isFinite(angle) ? [['Angle', 'IFCREAL', degrees(angle)] as const] : []),
     ...(place ? [...placeRows(w, place), ...wallRows(w, spot)] : []),
+    ...(chosen ? [['Values', 'IFCTEXT', JSON.stringify(withChosen(readChosen(ownSet(w, id, PLAN_SYMBOL_PSET)?.text('Values') ?? ''), chosen))] as const] : []),
   ];
   if (rows.length) w.upsertPset(id, PLAN_SYMBOL_PSET, rows);
 }

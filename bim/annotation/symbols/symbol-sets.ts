@@ -2,6 +2,7 @@
 /// mm: x out of the wall from its face and y along it, or round the middle of what stands free.
 
 import type { Point } from '../../../base/plane';
+import { ADJUSTABLE, adjusted, BLOCKS, blockOf } from './adjustable';
 
 export interface PlanDrawing {
   lines: readonly (readonly Point[])[]; // polylines
@@ -59,10 +60,13 @@ export const SYMBOL_SETS = {
   },
 } as const satisfies Record<string, Record<string, PlanDrawing>>;
 
-export const SET_IDS = Object.keys(SYMBOL_SETS) as (keyof typeof SYMBOL_SETS)[];
-export const keysOf = (set: string): string[] => (Object.hasOwn(SYMBOL_SETS, set) ? Object.keys(SYMBOL_SETS[set as keyof typeof SYMBOL_SETS]) : []);
+export const SET_IDS = [...Object.keys(SYMBOL_SETS), ADJUSTABLE];
+export const keysOf = (set: string): string[] => (set === ADJUSTABLE ? Object.keys(BLOCKS) : Object.hasOwn(SYMBOL_SETS, set) ? Object.keys(SYMBOL_SETS[set as keyof typeof SYMBOL_SETS]) : []);
 
+/// A symbol that is made to measure is drawn as it comes.
 export function drawingOf(set: string, key: string): PlanDrawing | null {
+  const block = blockOf(set, key);
+  if (block) return adjusted(block, { values: {}, states: {} });
   const symbols: Record<string, PlanDrawing> | undefined = Object.hasOwn(SYMBOL_SETS, set) ? SYMBOL_SETS[set as keyof typeof SYMBOL_SETS] : undefined;
   return symbols && Object.hasOwn(symbols, key) ? symbols[key] : null;
 }
