@@ -21,15 +21,24 @@ export interface Fence {
   height: number;
   postSpacing: number;
   gates: Gate[];
+  type?: string; // its name, when it is one of the library's
+  sizes?: Partial<FenceSizes>; // where they differ from the usual ones
 }
 
+export interface FenceSizes {
+  post: number; // wide
+  embed: number; // of a post in the ground
+  gap: number; // over the ground
+  panel: number; // thick
+  rail: number;
+  rails: number; // how many; 0 for as many as its height needs
+  picket: number; // wide
+  picketGap: number;
+}
+export const FENCE_SIZES: FenceSizes = { post: 100, embed: 600, gap: 50, panel: 30, rail: 50, rails: 0, picket: 90, picketGap: 10 };
+export const sizesOf = ({ sizes }: Pick<Fence, 'sizes'>): FenceSizes => ({ ...FENCE_SIZES, ...sizes });
+
 export const FENCE_DEFAULTS = { style: 'panel', terrain: 'raked', height: 1800, postSpacing: 2400 } as const;
-const POST = 100;
-const EMBED = 600; // of a post in the ground
-const GAP = 50; // over the ground
-const PANEL = 30; // thick
-const RAIL = 50;
-const PICKET = { width: 90, gap: 10 };
 const CHORD = 30; // that a bay may lie off a curve
 const DOUBLE = 1800; // from here on a gate has two leaves
 const LEAST = 100; // of a bay
@@ -103,10 +112,12 @@ export interface Post {
 export interface FenceLayout {
   bays: Bay[];
   posts: Post[];
+  wide: number; // of a post
   length: number;
 }
 
 export function layFence(fence: Fence, ground: (p: Point) => number): FenceLayout {
+  const { post: wide, embed, gap } = sizesOf(fence);
   const { gates, postSpacing, terrain, height } = fence;
   const pieces = piecesOf(fence).filter(({ length }) => length > 1);
   const bays = pieces.flatMap((piece, i): Bay[] => {
@@ -127,11 +138,11 @@ export function layFence(fence: Fence, ground: (p: Point) => number): FenceLayou
       const heights = [0, 0.25, 0.5, 0.75, 1].map((t) => ground(mix(a, b, t)));
       const [za, zb] = [heights[0], heights[4]];
       if (terrain === 'stepped' || gate) {
-        const z = Math.max(...heights) + GAP;
+        const z = Math.max(...heights) + gap;
         found.push({ a, b, za: z, zb: z, gate });
       } else {
         const hump = Math.max(...heights.map((z, at) => z - za - ((zb - za) * at) / 4));
-        found.push({ a, b, za: za + hump + GAP, zb: zb + hump + GAP, gate });
+        found.push({ a, b, za: za + hump + gap, zb: zb + hump + gap, gate });
       }
     };
     const fill = (s0: number, s1: number) => {
@@ -155,14 +166,14 @@ export function layFence(fence: Fence, ground: (p: Point) => number): FenceLayou
   const post = (p: Point, top: number, u: Point) => {
     const known = posts.find((each) => distance(each.p, p) < LEAST);
     if (known) known.top = Math.max(known.top, top);
-    else posts.push({ p, base: ground(p) - EMBED, top, u });
+    else posts.push({ p, base: ground(p) - embed, top, u });
   };
   for (const { a, b, za, zb } of bays) {
     const u = unit(sub(b, a)) ?? ([1, 0] as Point);
     post(a, za + height, u);
     post(b, zb + height, u);
   }
-  return { bays, posts, length: pieces.reduce((sum, { length }) => sum + length, 0) };
+  return { bays, posts, wide, length: pieces.reduce((sum, { length }) => sum + length, 0) };
 }
 
 /// A bar or board between two plan points: its underside at either end, how high and how thick it is.
@@ -178,41 +189,43 @@ interface Board {
 const leavesOf = ({ a, b }: Bay): number => (distance(a, b) >= DOUBLE ? 2 : 1);
 
 /// Everything that a fence is built of.
-export function boardsOf({ style, height }: Pick<Fence, 'style' | 'height'>, { bays, posts }: FenceLayout): Board[] {
+export function boardsOf(fence: Pick<Fence, 'style' | 'height' | 'sizes'>, { bays, posts }: FenceLayout): Board[] {
+  const { style, height } = fence;
+  const { post: wide, panel, rail, rails: wanted, picket, picketGap } = sizesOf(fence);
   const part = (bay: Bay, t0: number, t1: number, up: number, high: number, thick: number): Board => {
     const z = (t: number) => bay.za + (bay.zb - bay.za) * t + up;
     return { a: mix(bay.a, bay.b, t0), b: mix(bay.a, bay.b, t1), za: z(t0), zb: z(t1), high, thick };
   };
   const infill = (bay: Bay): Board[] => {
     const length = distance(bay.a, bay.b);
-    const edge = Math.min(0.4, POST / 2 / length);
+    const edge = Math.min(0.4, wide / 2 / length);
     if (bay.gate) {
       const leaves = leavesOf(bay);
       const slit = 10 / length;
       const width = (1 - 2 * edge) / leaves;
       return Array.from({ length: leaves }, (_, i) => part(bay, edge + width * i + slit, edge + width * (i + 1) - slit, 0, height - 50, 40));
     }
-    if (style === 'panel') return [part(bay, edge, 1 - edge, 0, height - 50, PANEL)];
-    const count = style === 'rails' ? Math.max(2, Math.round(height / 450)) : 2;
-    const rails = Array.from({ length: count }, (_, i) => part(bay, edge, 1 - edge, style === 'rails' ? ((height - 150) * (i + 0.5)) / count + 50 : height * (i ? 0.8 : 0.15), RAIL * (style === 'rails' ? 2 : 1), RAIL));
+    if (style === 'panel') return [part(bay, edge, 1 - edge, 0, height - 50, panel)];
+    const count = wanted || (style === 'rails' ? Math.max(2, Math.round(height / 450)) : 2);
+    const rails = Array.from({ length: count }, (_, i) => part(bay, edge, 1 - edge, style === 'rails' ? ((height - 150) * (i + 0.5)) / count + 50 : height * (count > 1 ? 0.15 + (0.65 * i) / (count - 1) : 0.5), rail * (style === 'rails' ? 2 : 1), rail));
     if (style === 'rails') return rails;
     const room = length * (1 - 2 * edge);
-    const pickets = Math.max(1, Math.floor((room + PICKET.gap) / (PICKET.width + PICKET.gap)));
+    const pickets = Math.max(1, Math.floor((room + picketGap) / (picket + picketGap)));
     const step = (1 - 2 * edge) / pickets;
-    const wide = Math.min(step, PICKET.width / length);
+    const share = Math.min(step, picket / length);
     const out = left(unit(sub(bay.b, bay.a)) ?? [1, 0]);
     // nailed on the outer side of the rails
-    const boards = Array.from({ length: pickets }, (_, i) => part(bay, edge + step * (i + 0.5) - wide / 2, edge + step * (i + 0.5) + wide / 2, 0, height - 50, 20));
+    const boards = Array.from({ length: pickets }, (_, i) => part(bay, edge + step * (i + 0.5) - share / 2, edge + step * (i + 0.5) + share / 2, 0, height - 50, 20));
     return [...rails, ...boards.map((board) => ({ ...board, a: along(board.a, out, 35), b: along(board.b, out, 35) }))];
   };
   return [
-    ...posts.map(({ p, base, top, u }): Board => ({ a: along(p, u, -POST / 2), b: along(p, u, POST / 2), za: base, zb: base, high: top - base, thick: POST })),
+    ...posts.map(({ p, base, top, u }): Board => ({ a: along(p, u, -wide / 2), b: along(p, u, wide / 2), za: base, zb: base, high: top - base, thick: wide })),
     ...bays.flatMap(infill),
   ];
 }
 
 /// Lines of the plan: posts and bays, and each gate's leaves standing open with the way they swing.
-export function fencePlan({ bays, posts }: FenceLayout): { lines: number[][]; posts: number[][]; swings: { c: Point; r: number; a0: number; a1: number }[]; leaves: number[][] } {
+export function fencePlan({ bays, posts, wide }: FenceLayout): { lines: number[][]; posts: number[][]; swings: { c: Point; r: number; a0: number; a1: number }[]; leaves: number[][] } {
   const swings: { c: Point; r: number; a0: number; a1: number }[] = [];
   const leaves: number[][] = [];
   for (const bay of bays) {
@@ -231,7 +244,7 @@ export function fencePlan({ bays, posts }: FenceLayout): { lines: number[][]; po
     lines: bays.filter(({ gate }) => !gate).map(({ a, b }) => [...a, ...b]),
     posts: posts.map(({ p, u }) => {
       const n = left(u);
-      const corner = (i: number, j: number) => along(along(p, u, (i * POST) / 2), n, (j * POST) / 2);
+      const corner = (i: number, j: number) => along(along(p, u, (i * wide) / 2), n, (j * wide) / 2);
       const ring = [corner(-1, -1), corner(1, -1), corner(1, 1), corner(-1, 1)];
       return ring.flatMap((q, i) => [...q, ...ring[(i + 1) % 4]]);
     }),

@@ -3,9 +3,12 @@
 import { arcMid, arcPoints, bulgeThrough } from '../../../base/arcs';
 import { distance, type Point } from '../../../base/plane';
 import { iconNames } from '../../../shell/icons/icon';
-import type { SectionContent } from '../../core/state';
+import { libraryPlaces } from '../../core/library-service';
+import type { HalvynContext, SectionContent } from '../../core/state';
 import { fmtLen, lenMark, unitMark } from '../../core/units';
+import { wordsOf } from '../../core/words-of';
 import { apply, I4, invert } from '../../ifc/geometry/math';
+import { listOnline, loadOnline, type OnlineEntry } from '../../library/online';
 import { readLevels } from '../../model/levels';
 import type { DrawExtension, DrawKit } from '../../plan/draw/kit';
 import { createOptions, fieldsOf, type OptionField } from '../../plan/tools/options-ui';
@@ -13,10 +16,12 @@ import type { OwnKind } from '../../plan/tools/owned-ui';
 import { reading } from '../../plan/tools/reading-ui';
 import { rowsOf } from '../../plan/tools/rows-ui';
 import { spotTool } from '../../plan/tools/spot-tool-ui';
+import { parsed } from '../../write/rows';
 import { lineTool } from '../line-tool-ui';
 import type { Ground } from '../terrain/ground-here-ui';
 import { toWorld } from '../terrain/ground-tools-ui';
 import { FENCE_DEFAULTS, FENCE_SLOPES, FENCE_STYLES, fencePlan, layFence, nearestOnFence, piecesOf, type Fence, type FenceLayout } from './fence-layout';
+import { fenceTypeOf, type FenceType } from './fence-types';
 import { changeFence, FENCE_PSET, placeFence, readFences, removeFences, type FenceInModel } from './fences';
 
 const [fenceIcon, gateIcon] = iconNames('fence', 'door');
@@ -64,24 +69,69 @@ export function fencePicture(kit: () => DrawKit, here: () => FencesHere, working
   };
 }
 
-export function fenceTool(kit: () => DrawKit): DrawExtension {
-  const { t } = kit();
-  const settings: Pick<Fence, 'style' | 'terrain' | 'height' | 'postSpacing'> = { ...FENCE_DEFAULTS };
+const FILE = '#file'; // of the list of types
+
+export function fenceTool(app: HalvynContext, kit: () => DrawKit): DrawExtension {
+  const { t } = app;
+  const settings: Pick<Fence, 'style' | 'terrain' | 'height' | 'postSpacing' | 'type' | 'sizes'> = { ...FENCE_DEFAULTS };
+  let offered: OnlineEntry[] | null = null; // by the library; asked once somebody draws a fence
+  const use = (type: FenceType | null) => {
+    Object.assign(settings, { type: undefined, sizes: undefined }, type);
+    if (type) app.status(t('fence.type.used', { name: type.type }), false, true);
+    options.refresh();
+  };
+  const choose = async (value: string) => {
+    if (!value) return use(null);
+    const entry = offered?.find(({ uuid }) => uuid === value);
+    const [file] = value === FILE ? await app.host.openFile([{ description: 'JSON', extensions: ['.json'] }]) : [];
+    if (!entry && !file) return options.refresh();
+    const type = fenceTypeOf(file ? parsed(await file.text()) : (await loadOnline(entry!)).item);
+    if (type) use(type);
+    else {
+      app.status(t('fence.err.item'), true);
+      options.refresh();
+    }
+  };
   const options = createOptions(kit, (): OptionField[] => {
     const { choice, length } = fieldsOf(settings);
+    const types = (offered ?? []).map(({ uuid, name }) => [uuid, name] as const);
+    const chosen = types.find(([, name]) => name === settings.type)?.[0] ?? (settings.type ? 'own' : '');
     return [
+      {
+        kind: 'choice', id: 'type', label: t('fence.type'), value: chosen,
+        choices: [['', t('fence.type.none')], ...types, ...(chosen === 'own' ? [['own', settings.type!] as const] : []), [FILE, t('fence.type.file')]],
+        set: (value) => void choose(value).catch((error: unknown) => app.status(wordsOf(error), true)),
+      },
       choice('style', t('fence.style'), FENCE_STYLES.map((style) => [style, t(`fence.style.${style}`)])),
       length('height', t('fence.height'), 300),
       length('postSpacing', t('fence.spacing'), 300),
       choice('terrain', t('fence.slope'), FENCE_SLOPES.map((slope) => [slope, t(`fence.slope.${slope}`)])),
     ];
   });
-  return lineTool(kit, {
+  const tool = lineTool(kit, {
     tool: 'fence',
     closes: true,
     face: () => ({ label: t('fence.name'), icon: fenceIcon, hint: t('fence.hint'), options: options.element }),
     finish: (points) => !!kit().commit(placeFence({ ...settings, pts: toWorld(kit(), points), level: kit().level?.elevation ?? 0 }), { label: t('fence.name'), verb: t('model.verb.placed') }),
   });
+  return {
+    ...tool,
+    toolChanged(name) {
+      tool.toolChanged?.(name);
+      if (name !== 'fence' || offered || !libraryPlaces().service) return;
+      offered = [];
+      void listOnline({ kind: 'type', per: 100 }).then(({ entries }) => {
+        offered = entries.filter(({ category }) => category.startsWith('barrier'));
+        options.refresh();
+      }, () => undefined); // without the library there is still the file
+    },
+    /// The library hands a type over, and the tool is taken with it.
+    takeFenceType(type: FenceType) {
+      use(type);
+      kit().setTool('fence');
+      return true;
+    },
+  };
 }
 
 const NEAR = 14; // px
@@ -186,6 +236,7 @@ export function fenceSection(kit: DrawKit, { fences }: FencesHere, ids: Readonly
     id: FENCE_PSET,
     title: t('fence.name'),
     rows: [
+      ...(picked.some(({ type }) => type) ? [rows.text('fence.type', ({ type = '' }) => type)] : []),
       rows.choice('fence.style', ({ style }) => style, FENCE_STYLES.map((style) => [style, t(`fence.style.${style}`)]), (style) => ({ style: style as Fence['style'] })),
       rows.length('fence.height', ({ height }) => height, (height) => ({ height }), 300),
       rows.length('fence.spacing', ({ postSpacing }) => postSpacing, (postSpacing) => ({ postSpacing }), 300),

@@ -2,7 +2,8 @@ import { expect, test } from 'vitest';
 import { distance, type Point } from '../../../base/plane';
 import { openBuilding } from '../../building/sample-building';
 import { placeTerrain } from '../terrain/terrain';
-import { FENCE_DEFAULTS, layFence, nearestOnFence, piecesOf, pointAt, type Fence } from './fence-layout';
+import { boardsOf, FENCE_DEFAULTS, layFence, nearestOnFence, piecesOf, pointAt, type Fence } from './fence-layout';
+import { fenceTypeOf } from './fence-types';
 import { changeFence, placeFence, readFences } from './fences';
 
 const fence = (given: Partial<Fence>): Fence => ({ ...FENCE_DEFAULTS, pts: [[0, 0], [10_000, 0]], closed: false, bulges: [], gates: [], ...given });
@@ -53,4 +54,19 @@ test.each([['.MILLI.'], ['$']])('a fence stands on the ground, follows it and is
   expect(one()).toMatchObject({ pts: [[0, 0], [0, 10_000]], bulges: [0.3], style: 'pickets' });
   expect(pointAt(piecesOf(one())[0], one().gates[0].s)[1]).toBeCloseTo(5000, 0); // the gate stays where it was
   expect(() => editor.modelChange(placeFence({ pts: [[0, 0], [100, 0]] }))).toThrow();
+});
+
+test('a fence type says how a fence is built, in metres or millimetres', async () => {
+  const barrier = { subtype: 'fence', style: 'rails', height: 1200, postSize: 80, rails: 3, picketW: -1, terrain: 'flying' };
+  const type = fenceTypeOf({ kind: 'type', name: 'Paddock', type: { element: 'barrier', barrier } })!;
+  expect(type).toEqual({ type: 'Paddock', style: 'rails', height: 1200, sizes: { post: 80, rails: 3 } });
+  expect(fenceTypeOf({ kind: 'fence-type', name: 'Old', params: { height: 1.5, embed: 0.5, rails: 9 } })).toEqual({ type: 'Old', height: 1500, sizes: { embed: 500 } });
+  expect([fenceTypeOf({ kind: 'type', type: { element: 'wall' } }), fenceTypeOf(null)]).toEqual([null, null]);
+
+  const { editor, w } = await openBuilding([0]);
+  editor.modelChange(placeFence({ ...type, pts: [[0, 0], [4000, 0]] }));
+  const [fence] = readFences(w());
+  expect([fence.type, fence.sizes]).toEqual(['Paddock', { post: 80, rails: 3 }]);
+  // two bays of three rails, and three posts
+  expect(boardsOf(fence, layFence(fence, () => 0))).toHaveLength(9);
 });

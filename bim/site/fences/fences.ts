@@ -10,7 +10,7 @@ import type { Row } from '../../write/line-writer';
 import type { ModelWriter } from '../../write/writer';
 import { addToSite, markedWith } from '../terrain/marked';
 import { groundAt, onGround, setGroundBody, siteMap } from '../terrain/terrain';
-import { boardsOf, FENCE_DEFAULTS, FENCE_SLOPES, FENCE_STYLES, gatesKept, layFence, piecesOf, type Fence } from './fence-layout';
+import { boardsOf, FENCE_DEFAULTS, FENCE_SLOPES, FENCE_STYLES, gatesKept, layFence, piecesOf, type Fence, type FenceSizes } from './fence-layout';
 
 export const FENCE_PSET = 'Orvane_Fence';
 const WOOD = [0.58, 0.5, 0.41];
@@ -26,12 +26,28 @@ export interface FenceInModel extends Fence {
 
 const metres = (mm: number) => Math.round(mm * 1000) / 1e6;
 
-const pack = ({ pts, gates, height, postSpacing, level, bulges, closed, style, terrain }: Fence & { level: number }): string =>
+const pack = ({ pts, gates, height, postSpacing, level, bulges, closed, style, terrain, type, sizes }: Fence & { level: number }): string =>
   JSON.stringify({
     units: 'm', pts: pts.map(([x, y]) => ({ x: metres(x), y: metres(y) })), closed, style, terrain, height: metres(height), postSpacing: metres(postSpacing), level: metres(level),
     gates: gates.map(({ s, width }) => ({ s: metres(s), width: metres(width), name: '' })),
     ...(bulges.some(Boolean) && { bulges }),
+    ...(type && { type }),
+    ...Object.fromEntries(SIZE_NAMES.flatMap(([own, name]) => (sizes?.[own] === undefined ? [] : [[name, own === 'rails' ? sizes[own] : metres(sizes[own])]]))),
   });
+
+/// The sizes as library types and stored records call them.
+const SIZE_NAMES: readonly (readonly [keyof FenceSizes, string])[] = [['post', 'postSize'], ['embed', 'embed'], ['gap', 'gap'], ['panel', 'panelThk'], ['rail', 'railSize'], ['rails', 'rails'], ['picket', 'picketW'], ['picketGap', 'picketGap']];
+
+/// What a record says of sizes, in millimetres by `factor`.
+export function sizesIn(from: Record<string, unknown>, factor: number): Pick<Fence, 'sizes'> {
+  const sizes = Object.fromEntries(SIZE_NAMES.flatMap(([own, name]): (readonly [string, number])[] => {
+    const value = from[name];
+    if (typeof value !== 'number' || !(value >= 0 && value * factor < 1e6)) return [];
+    if (own === 'rails') return Number.isInteger(value) && value >= 1 && value <= 8 ? [[own, value]] : [];
+    return [[own, Math.round(value * factor * 1000) / 1000]];
+  }));
+  return Object.keys(sizes).length ? { sizes } : {};
+}
 
 function unpack(text: string): (Fence & { level: number }) | null {
   try {
@@ -51,6 +67,8 @@ function unpack(text: string): (Fence & { level: number }) | null {
       postSpacing: Math.max(300, mm(stored.postSpacing) || FENCE_DEFAULTS.postSpacing),
       gates: list(stored.gates).map(({ s, width }) => ({ s: mm(s), width: mm(width) })).filter(({ width }) => width > 0),
       level: mm(stored.level),
+      ...(typeof stored.type === 'string' && { type: stored.type }),
+      ...sizesIn(stored, 1000),
     };
   } catch {
     return null; // what another program left there is a railing like others

@@ -5,10 +5,12 @@ import type { Point } from '../../../base/plane';
 import type { HalvynContext } from '../../core/state';
 import { SPEC_MOVERS } from '../../edit/transform/kinds';
 import { apply } from '../../ifc/geometry/math';
+import { itemKinds, type ItemKind } from '../../library/item-kinds';
 import { ownedElements } from '../../plan/tools/owned-ui';
 import { drawnSection } from '../../plan/tools/section-ui';
 import { addTool } from '../../plan/tools/tool-command-ui';
 import { groundHere } from '../terrain/ground-here-ui';
+import { fenceTypeOf } from './fence-types';
 import { FENCE_PSET, moveFencesIn } from './fences';
 import { fenceGrips, fenceKinds, fencePicture, fenceSection, fencesHere, fenceTool, FENCE_TOOLS, gateTool } from './fences-ui';
 
@@ -27,9 +29,16 @@ export function installFences(app: HalvynContext): Dispose | undefined {
   ui.extend(fencePicture(kit, here, () => FENCE_TOOLS.includes(kit().S.tool)));
   ui.extend(ownedElements(kit, fenceKinds));
   ui.extend(fenceGrips(kit, here));
+  const drawn: ItemKind = {
+    fits: (item) => !!fenceTypeOf(item),
+    label: 'fence.type.draw',
+    take: (_, own, item) => void own().ask('takeFenceType', fenceTypeOf(item)),
+  };
+  itemKinds.push(drawn);
   return dispose(
+    () => void itemKinds.splice(itemKinds.indexOf(drawn), 1),
     drawnSection(app, kit, 'fences', (ids) => fenceSection(kit(), here(), ids)),
-    addTool(app, kit, fenceTool(kit), { tool: 'fence', id: 'fence.draw', label: 'fence.name', tip: 'fence.tip', icon: 'fence', group: 'plot', big: true }),
+    addTool(app, kit, fenceTool(app, kit), { tool: 'fence', id: 'fence.draw', label: 'fence.name', tip: 'fence.tip', icon: 'fence', group: 'plot', big: true }),
     addTool(app, kit, gateTool(kit, here), { tool: 'fencegate', id: 'fence.gate', label: 'fence.gate.name', tip: 'fence.gate.tip', icon: 'door', group: 'plot' }),
   );
 }

@@ -19,6 +19,7 @@ const TOOL = 'railing';
 const REACH = 9; // px
 const PICK = 60; // mm on each side of the line
 const KINDS = ['guard', 'handrail'] as const;
+const OTHER_TOOLS = ['halfwall', 'fence'] as const;
 
 export const railingsHere = (kit: () => DrawKit) => reading(kit, (w, level) => readRailings(w, level), []);
 
@@ -33,7 +34,12 @@ export function railingTool(kit: () => DrawKit): DrawExtension {
   const options = createOptions(kit, () => {
     const { choice, length } = fieldsOf(settings);
     return [
-      choice('kind', t('res.rail.kind'), KINDS.map((each) => [each, t(`res.rail.${each}`)])),
+      {
+        kind: 'choice', id: 'kind', label: t('res.rail.kind'), value: settings.kind,
+        choices: [...KINDS, ...OTHER_TOOLS].map((each) => [each, t(`res.rail.${each}`)]),
+        // what stands on the ground or is a low wall is drawn by tools of their own
+        set: (kind) => (KINDS.some((each) => each === kind) ? void (settings.kind = kind as Railing['kind']) : kit().setTool(kind)),
+      },
       length('height', t('struct.height'), LEAST_HEIGHT),
       length('base', t('res.rail.base'), -Infinity),
       choice('profileId', t('res.rail.section'), sections(kit())),

@@ -3,6 +3,8 @@ import { texts } from '../../../base/texts';
 export default texts({
   'res.rail': 'Railing',
   'res.rail.guard': 'Railing',
+  'res.rail.halfwall': 'Half wall',
+  'res.rail.fence': 'Fence',
   'res.rail.handrail': 'Handrail',
   'res.rail.kind': 'Kind',
   'res.rail.base': 'Base',

@@ -21,6 +21,7 @@ async function office() {
   await write('desk', { ...item, name: 'Oak desk', version: 2, source_attrs: [] });
   await write('broken', { ...item, name: 'Broken desk', body: { type: 'mesh', positions: [0, 0, 0, 1, 0, 0, 0, 1, 0], indices: [0, 1, 9] } });
   await write('wall', { ...item, name: 'Office wall', kind: 'type', category: 'types/wall', body: null, plan: { layers: [], entities: [] }, type: { element: 'wall', recipe: { key: 'wall-office', name: 'Office wall', exterior: false, layers: [{ kind: 'material', mat: 'Brick', t: 115, function: 'structure', core: true }] } } });
+  await write('fence', { ...item, name: 'Paddock', kind: 'type', category: 'barriers/fence', body: null, type: { element: 'barrier', barrier: { subtype: 'fence', style: 'rails', height: 1200 } } });
   await write('family', { ...item, name: 'Office table', kind: 'family', category: 'families/furniture', body: null, family: { ...starterRecipe(starters()[0].key), key: 'office-table', name: 'Office table', starter: undefined } });
   await write('kit', { ...item, name: 'Work place', kind: 'kit', category: 'kits/quick', body: null, kit: { type: 'quick-kit', version: '1.1.0', members: [{ uuid: 'desk', name: 'Oak desk' }], changelog: [{ version: '1.0.0', date: '2026-01-02', added: ['Desk'] }, { version: '1.1.0', date: '2026-02-03', changed: ['Sizes'] }] } });
   await write('mine/shelf', { ...item, name: 'My shelf' });
@@ -43,7 +44,7 @@ test('an office library is searched and its items are placed', async () => {
   await dialog.getByLabel('Your key there').fill(library.key);
   await dialog.getByRole('button', { name: 'OK' }).click();
   const names = () => panel.locator('.library-online .library-card').allTextContents();
-  await expect.poll(names).toEqual(['Broken desk', 'Oak desk', 'Office table', 'Work place', 'Office wall', 'My shelf']);
+  await expect.poll(names).toEqual(['Broken desk', 'Oak desk', 'Office table', 'Paddock', 'Work place', 'Office wall', 'My shelf']);
   await look('online-list');
   await panel.locator('.library-online').getByRole('searchbox').fill('oak D16 desk');
   await expect.poll(names).toEqual(['Broken desk', 'Oak desk']);
@@ -77,6 +78,11 @@ test('an office library is searched and its items are placed', async () => {
   await panel.getByRole('button', { name: 'Office table' }).click();
   await panel.getByRole('button', { name: 'Add to the project' }).click();
   await expect.poll(status).toContain('1 family');
+  await panel.getByRole('button', { name: 'Back to the list' }).click();
+  await panel.getByRole('button', { name: 'Paddock' }).click();
+  await panel.getByRole('button', { name: 'Draw a fence of it' }).click();
+  await expect.poll(() => page.locator('.plan-options select').first().locator('option:checked').textContent()).toBe('Paddock');
+  await press('Escape');
   await panel.getByRole('button', { name: 'Things', exact: true }).click();
   await panel.getByRole('button', { name: 'Work place' }).click();
   await panel.getByText('What has changed').click();
