@@ -33,8 +33,11 @@ export function levelRooms(editor: ModelHandle, storey: string): LevelRoom[] {
 export function roomOpenings(editor: ModelHandle, storey: string): StoreyOpenings {
   const w = writerOf(editor);
   const id = storeyOf(w, storey);
+  return id === null ? { doors: [], windows: [] } : doorsAndWindows(w, id);
+}
+
+export function doorsAndWindows(w: ModelWriter, id: number): StoreyOpenings {
   const found: StoreyOpenings = { doors: [], windows: [] };
-  if (id === null) return found;
   const walls = new Map(readWalls(w, id).map((wall) => [wall.id, wall]));
   for (const opening of readOpenings(w, id, [...walls.values()])) {
     const wall = walls.get(opening.wall);

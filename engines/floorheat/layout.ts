@@ -56,8 +56,13 @@ export interface HeatResult {
 const FAN = 600; // mm in which the pipes spread from the outlets to their leads
 const STRAIGHT = 200; // mm that leads go on before they turn
 const SIDE = 12.5; // mm by which the flow and return of one outlet pass each other
-const PASSING = 30; // dearer than the way along a wall
-const WALL = 12;
+const PASSING = 40; // dearer than the way along a wall
+const WALL = 150;
+const EDGE = 12; // right beside a wall
+const DOOR = 60; // dear enough that no lead turns round in a doorway
+const NARROW = 4; // nearer to a wall than pipes are to lie
+const THICK = 500; // mm: the thickest wall
+const SIDES = Array.from({ length: 8 }, (_, k): Point => [Math.cos((k * Math.PI) / 8), Math.sin((k * Math.PI) / 8)]);
 
 interface Part {
   room: number;
@@ -137,16 +142,33 @@ function fieldOf(ask: HeatAsk): Field {
   const field: Field = { x0: first(x(0), x0), y0: first(y, y0), nx: 0, ny: 0, price: new Uint8Array() };
   field.nx = Math.ceil((x1 + 300 - field.x0) / CELL) + 1;
   field.ny = Math.ceil((y1 + 300 - field.y0) / CELL) + 1;
-  field.price = new Uint8Array(field.nx * field.ny).fill(WALL);
+  field.price = new Uint8Array(field.nx * field.ny).fill(BLOCKED);
+  const bounds = all.map(({ poly }) => boundsOf(poly));
+  const inRoom = ([px, py]: Point) => all.some((room, i) => px > bounds[i][0] && px < bounds[i][2] && py > bounds[i][1] && py < bounds[i][3] && inside(room, [px, py]));
+  /// Whether rooms lie on both sides of a place, as they do of a wall or door between them, and not of the outer ones.
+  const between = ([px, py]: Point, most: number) => SIDES.some(([dx, dy]) => [1, -1].every((side) => {
+    for (let off = CELL; off <= most; off += CELL) if (inRoom([px + side * off * dx, py + side * off * dy])) return true;
+    return false;
+  }));
+  for (let cell = 0; cell < field.price.length; cell++) {
+    const p = middleOf(field, cell);
+    const near = bounds.some(([ax, ay, bx, by]) => p[0] > ax - THICK && p[0] < bx + THICK && p[1] > ay - THICK && p[1] < by + THICK);
+    if (near && !inRoom(p) && between(p, THICK)) field.price[cell] = WALL;
+  }
+  const keep = ask.clearance + LEAD / 2;
   for (const room of all) {
     eachIn(field, boundsOf(room.poly), (cell) => {
       const p = middleOf(field, cell);
       if (!inside(room, p)) return;
       const off = fromEdges(room, p);
-      field.price[cell] = off < 75 ? WALL : off < 450 ? 1 : ask.rooms.includes(room) ? 3 : 1;
+      field.price[cell] = off < 75 ? EDGE : off < keep ? NARROW : off < 450 ? 1 : ask.rooms.includes(room) ? 3 : 1;
     });
   }
-  for (const { x: dx, y: dy, w } of ask.doors) eachIn(field, [dx - w / 2, dy - w / 2, dx + w / 2, dy + w / 2], (cell) => void (field.price[cell] = Math.min(field.price[cell], 1)));
+  for (const { x: dx, y: dy, w } of ask.doors) if (between([dx, dy], THICK + CELL)) eachIn(field, [dx - w / 2, dy - w / 2, dx + w / 2, dy + w / 2], (cell) => {
+    // the first lead takes the middle of a doorway and leaves room on both sides
+    const [px, py] = middleOf(field, cell);
+    field.price[cell] = Math.min(field.price[cell], Math.round(DOOR + (1.5 * Math.hypot(px - dx, py - dy)) / CELL));
+  });
   for (const block of ask.blocks) eachIn(field, boundsOf(block), (cell) => void (within(block, middleOf(field, cell)) && (field.price[cell] = BLOCKED)));
   const [from, to] = [x(0) - CELL, x(ask.manifold.outlets.length - 1) + CELL];
   eachIn(field, [from, -200, to, y - CELL / 2], (cell) => void (field.price[cell] = BLOCKED));
@@ -273,7 +295,7 @@ function cover(field: Field, weave: Weave, cells: readonly number[], price: numb
   }
 }
 
-function attempt(ask: HeatAsk, base: Field, parts: readonly Part[], order: readonly number[], laneOf: readonly number[]): HeatLoop[] {
+function attempt(ask: HeatAsk, base: Field, parts: readonly Part[], order: readonly number[], laneOf: readonly number[]): { loops: HeatLoop[]; walls: number } {
   const { x, y } = lanes(ask);
   const laid = new Map<number, Laid>();
   const held = heldBy(ask, base);
@@ -314,6 +336,7 @@ function attempt(ask: HeatAsk, base: Field, parts: readonly Part[], order: reado
     for (const [i] of crossed) if (!lay(i)) laid.delete(i);
   }
   const loops: HeatLoop[] = [];
+  let walls = 0;
   const pipes: (readonly Point3[])[] = [...(ask.pipes ?? [])];
   for (const [i, one] of laid) {
     const points = pipeOf(ask, base, one, laneOf[i]);
@@ -321,12 +344,13 @@ function attempt(ask: HeatAsk, base: Field, parts: readonly Part[], order: reado
     const least = ask.od + 2;
     if (!ok || length > ask.maxLength || pathClash(pts, pts, least) || pipes.some((other) => pathClash(pts, other, least))) continue;
     pipes.push(pts);
+    walls += one.lead.cells.filter((cell) => base.price[cell] === WALL).length;
     const room = ask.rooms[one.part.room];
     const { gx, gy } = one.part.weave;
     const area = one.coil.cells.length * 4 * gx * gy;
     loops.push({ room: room.key, roomName: room.name, outlet: one.outlet.outlet, points, length, area: area / 1e6, covered: Math.min(1, area / areaOf(room.poly)), spacing: room.spacing ?? ask.spacing });
   }
-  return loops;
+  return { loops, walls };
 }
 
 /// Parts from left to right as the leads come to them, so that these need not cross.
@@ -368,16 +392,16 @@ function search(ask: HeatAsk): HeatResult {
   const outward = sorted.flatMap((_, k) => [sorted[k], sorted[sorted.length - 1 - k]]).filter((part, i, all) => all.indexOf(part) === i);
   const orders = [outward, outward.toReversed(), sorted, sorted.toReversed()];
   let best: HeatLoop[] = [];
+  let through = Infinity; // squares of wall that its leads go through
   const heated = (loops: readonly HeatLoop[]) => loops.reduce((sum, { area }) => sum + area, 0);
   const rooms = (loops: readonly HeatLoop[]) => new Set(loops.map(({ room }) => room)).size;
   for (const order of orders) {
     if (best.length && ask.deadline?.()) break;
-    const loops = attempt(ask, field, parts, order, laneOf);
-    if (loops.length === parts.length) {
-      best = loops;
-      break;
-    }
-    if (rooms(loops) > rooms(best) || (rooms(loops) === rooms(best) && heated(loops) > heated(best) + 0.1)) best = loops;
+    const { loops, walls } = attempt(ask, field, parts, order, laneOf);
+    const whole = loops.length === parts.length;
+    const more = rooms(loops) - rooms(best) || (Math.abs(heated(loops) - heated(best)) > 0.1 ? heated(loops) - heated(best) : 0);
+    if (best.length === parts.length ? whole && walls < through : whole || more > 0) [best, through] = [loops, walls];
+    if (whole && !walls) break;
   }
   const got = new Set(best.map(({ room }) => room));
   return { loops: best.sort((a, b) => a.outlet - b.outlet), missed: ask.rooms.filter(({ key }) => !got.has(key)).map(({ name }) => name) };

@@ -114,6 +114,9 @@ export function installEquipment(app: HalvynContext): Dispose {
     held.tag = nextTag(held.tag);
     S.reselect = () => [kb + made.id!];
     options.refresh();
+    const then = after;
+    after = null;
+    if (then) queueMicrotask(then);
     return true;
   };
 
@@ -140,10 +143,23 @@ export function installEquipment(app: HalvynContext): Dispose {
     kit().ask('startPlacing', placing);
   };
 
+  /// Other tools put a piece in hand that they need, and go on once it is placed.
+  let after: (() => void) | null = null;
+  const placeKind = (kind: unknown, then: unknown): true => {
+    Object.assign(held, { kind, values: {}, z: null });
+    start();
+    after = then as () => void;
+    return true;
+  };
+
   const isOn = () => on && kit().S.tool === 'placing';
   ui.extend({
     tools: [],
-    toolChanged: (name) => void (on = on && name === 'placing'),
+    placeKind,
+    toolChanged(name) {
+      on &&= name === 'placing';
+      if (name !== 'placing') after = null;
+    },
     scene(scene) {
       const { S, kb } = kit();
       if (S.kind !== 'plan' && S.kind !== 'rcp') return;

@@ -63,6 +63,7 @@ export function installFloorHeating(app: HalvynContext): Dispose {
   const fields = (): OptionField[] => {
     const own = now();
     const { length } = fieldsOf(own);
+    if (!manifolds().length) return [{ kind: 'button', id: 'place', label: t('mep.ufh.place'), icon: heatIcon, run: () => void kit().ask('placeKind', 'manifold', () => kit().setTool(TOOL)) }];
     const set = (field: OptionField): OptionField => ({ ...field, set: (value: never) => ((field as { set(value: never): void }).set(value), keep()) }) as OptionField;
     return [
       { kind: 'choice', id: 'manifold', label: t('mep.eq.kind.manifold'), value: chosen()?.eq.guid ?? '', choices: manifolds().map(({ eq, outlets }) => [eq.guid, t('mep.ufh.free', { name: eq.tag || eq.name, n: outlets.length })]), set: (guid) => void (manifold = guid) },

@@ -2,6 +2,7 @@ import { texts } from '../../../base/texts';
 
 export default texts({
   'mep.ufh': 'Floor heating',
+  'mep.ufh.place': 'Place a manifold',
   'mep.ufh.tip': 'Lays the loops of underfloor heating from a manifold through the rooms that you pick.',
   'mep.ufh.hint': 'Click the rooms to heat.',
   'mep.ufh.hint.more': 'Click more rooms, or [Enter] to lay the pipes.',
@@ -17,7 +18,7 @@ export default texts({
   'mep.ufh.covered': 'Of the room',
   'mep.ufh.loopname': 'Loop {n}, {room}',
   'mep.ufh.nomanifold': 'No manifold',
-  'mep.ufh.nomanifold.yet': 'Place a manifold on this storey first, with the Equipment tool.',
+  'mep.ufh.nomanifold.yet': 'Place a manifold on this storey first.',
   'mep.ufh.full': 'All outlets of this manifold are in use. Give it more of them.',
   'mep.ufh.pick': 'Click the rooms to heat first.',
   'mep.ufh.noroom': 'There is no closed room here.',
