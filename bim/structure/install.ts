@@ -16,7 +16,7 @@ import { structureHere, type Structure } from './structure-here-ui';
 import { structureKinds, structurePicture } from './structure-picture-ui';
 import { structureSections } from './structure-properties-ui';
 
-const [analysisIcon, portalIcon] = iconNames('building-bridge-2', 'building-warehouse');
+const [analysisIcon, portalIcon, hazardIcon] = iconNames('building-bridge-2', 'building-warehouse', 'wind');
 
 declare module '../plan/draw/kit' {
   interface DrawKit {
@@ -53,6 +53,10 @@ export function install(app: HalvynContext): Dispose | void {
     checkPanel(app, {
       id: 'analysis', label: 'frame.ui.title', tip: 'frame.ui.tip', icon: analysisIcon, side: 'bottom', with: 'problems', tall: true, guest: true, group: 'analyse', big: true,
       load: async () => (await import('./analysis/analysis-ui')).createAnalysisPanel(app),
+    }),
+    checkPanel(app, {
+      id: 'hazard', label: 'hazard.title', tip: 'hazard.tip', icon: hazardIcon, side: 'bottom', with: 'problems', tall: true, guest: true, group: 'analyse',
+      load: async () => (await import('./hazard/hazard-ui')).createHazardPanel(app),
     }),
   );
 }

@@ -25,3 +25,4 @@ export { responseSpectrum, shaking, type Axis, type ShakeOptions, type ShakeResu
 export { asceSpectrum, COMBINATIONS, inMm, parseGroundMotion, SHAKES, spectrumFn, syntheticMotion, type AccelerationUnit, type Combination, type Motion, type Shake } from './spectrum';
 export { storiesOf, type DriftRow, type Story } from './stories';
 export { pushing, type Hinge, type PushAnswer, type PushOptions } from './push';
+export { floodRun, frameBuilding, groundMotion, quakeRun, shearBuilding, staticSway, windRun, type BadBuilding, type FloodDoor, type FloodRoom, type FloodRun, type QuakeRun, type StoreyModel, type WindRun, type WindStorey } from './hazard';
