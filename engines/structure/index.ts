@@ -26,3 +26,4 @@ export { asceSpectrum, COMBINATIONS, inMm, parseGroundMotion, SHAKES, spectrumFn
 export { storiesOf, type DriftRow, type Story } from './stories';
 export { pushing, type Hinge, type PushAnswer, type PushOptions } from './push';
 export { floodRun, frameBuilding, groundMotion, quakeRun, shearBuilding, staticSway, windRun, type BadBuilding, type FloodDoor, type FloodRoom, type FloodRun, type QuakeRun, type StoreyModel, type WindRun, type WindStorey } from './hazard';
+export { reserves, type ComboReserve } from './reserve';

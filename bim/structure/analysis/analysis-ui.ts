@@ -28,7 +28,8 @@ import { deflected, feetOf, fittingScale, loadPicture, membersOf, MODES, ordinat
 import './analysis.css';
 
 const MOST_ROWS = 300;
-const [runIcon, reportIcon, frameIcon, staleIcon, writeIcon] = iconNames('player-play', 'file-type-pdf', 'building-bridge-2', 'alert-triangle', 'file-export');
+const QUIET = 400; // ms
+const [runIcon, reportIcon, frameIcon, staleIcon, writeIcon, liveIcon] = iconNames('player-play', 'file-type-pdf', 'building-bridge-2', 'alert-triangle', 'file-export', 'repeat');
 
 export interface AnalysisPanel {
   element: HTMLElement;
@@ -38,7 +39,7 @@ export interface AnalysisPanel {
 
 export function createAnalysisPanel(app: HalvynContext): AnalysisPanel {
   const { ST, t } = app;
-  const view = { key: '', mode: 'loads' as Mode, scale: 0, table: 'members' as 'members' | 'joints' | 'supports' | 'slabs' | 'storeys' | 'modes', swing: 0, part: 'modes' as 'modes' | Shown };
+  const view = { key: '', mode: 'loads' as Mode, scale: 0, table: 'members' as 'members' | 'joints' | 'reserve' | 'supports' | 'slabs' | 'storeys' | 'modes', swing: 0, part: 'modes' as 'modes' | Shown };
   let seen = false;
   const session = analysisSession(app, () => draw());
   const side = createSettingsSide(app, session);
@@ -232,7 +233,7 @@ export function createAnalysisPanel(app: HalvynContext): AnalysisPanel {
       choose(t('frame.ui.result'), 'result', keys.map((key) => [key, nameOfKey(key, frame)]), view.key, (key) => (view.key = key)),
       choose(t('frame.ui.mode'), 'mode', MODES.filter((mode) => frame.slabs.length || !mode.startsWith('slab')).map((mode) => [mode, t(`frame.ui.mode-${mode.toLowerCase()}`)]), view.mode, (mode) => (view.mode = mode as Mode)),
       ...(view.mode === 'deflected' ? [h('span', { class: 'unit-input frame-scale', 'data-tip': t('frame.ui.scale-tip') }, h('i', null, '×'), scale)] : []),
-      h('span', { class: 'segments' }, (['members', ...(result.joints.length ? (['joints'] as const) : []), 'supports', ...(frame.slabs.length ? (['slabs'] as const) : []), ...(result.frame.storeys ? (['storeys'] as const) : []), 'modes'] as const).map((table) =>
+      h('span', { class: 'segments' }, (['members', ...(result.joints.length ? (['joints'] as const) : []), ...(result.check ? (['reserve'] as const) : []), 'supports', ...(frame.slabs.length ? (['slabs'] as const) : []), ...(result.frame.storeys ? (['storeys'] as const) : []), 'modes'] as const).map((table) =>
         h('button', { type: 'button', 'aria-pressed': String(view.table === table), onclick: () => {
           view.table = table;
           draw();
@@ -289,6 +290,15 @@ export function createAnalysisPanel(app: HalvynContext): AnalysisPanel {
       table([t('frame.ui.col-member'), t('frame.joint.col-joint'), t('frame.ui.col-governs'), t('frame.ui.col-util')], rows, [], 3),
       ...(rows.length > MOST_ROWS ? [h('p', { class: 'muted' }, t('frame.ui.more', { n: rows.length - MOST_ROWS }))] : []),
     ];
+  };
+  const reserveTable = ({ frame, sol }: AnalysisResult) => {
+    const { reserve } = session;
+    const find = h('button', { type: 'button', class: `button small${reserve ? '' : ' primary'}`, disabled: session.running || !!sol.secondOrder, onclick: () => void session.runReserve() }, icon(runIcon, 'small'), t('frame.res.find'));
+    const rows = (reserve ?? []).map(({ combo, factor, atLeast, member, row }) => {
+      const ref = frame.model.members[member]?.from?.ref ?? '';
+      return { gid: ref, cells: [nameOfKey(`combo:${combo}`, frame), h('td', { class: `number${(factor ?? 1) < 1 ? ' over' : ''}` }, factor === Infinity ? `> ${number(atLeast ?? 0, 0)}` : factor === null ? '–' : `× ${number(factor, 2)}`), h('td', null, session.labelOf(ref)), h('td', { class: 'governs' }, row ? `${t(`frame.check.${row.check}`)}, ${row.clause}` : '')] };
+    });
+    return [h('div', { class: 'frame-bar' }, find, h('span', { class: 'muted' }, t(sol.secondOrder ? 'frame.res.second' : 'frame.res.about'))), ...(rows.length ? [table([t('frame.ui.combo-name'), t('frame.res.col'), t('frame.res.first'), t('frame.ui.col-governs')], rows, [], 1)] : [])];
   };
   const supportsTable = ({ frame, sol }: AnalysisResult, set: ResultSet) => {
     const rows = reactionRows(frame, sol, set).map(({ node, near, R }) => ({ gid: near, cells: [`${node} · ${session.labelOf(near)}`, ...R.slice(0, 3).map(kN), ...R.slice(3).map(kNm)] }));
@@ -387,7 +397,7 @@ export function createAnalysisPanel(app: HalvynContext): AnalysisPanel {
       );
       return;
     }
-    main.replaceChildren(...(view.table === 'modes' ? modesTable() : view.table === 'members' ? membersTable(result) : view.table === 'joints' && result.joints.length ? jointsTable(result) : view.table === 'storeys' && result.frame.storeys ? storeysTable(result) : view.table === 'slabs' && result.frame.slabs.length ? slabsTable(result, set) : supportsTable(result, set)), notes.length ? h('ul', { class: 'frame-notes muted' }, notes) : '');
+    main.replaceChildren(...(view.table === 'modes' ? modesTable() : view.table === 'members' ? membersTable(result) : view.table === 'joints' && result.joints.length ? jointsTable(result) : view.table === 'reserve' && result.check ? reserveTable(result) : view.table === 'storeys' && result.frame.storeys ? storeysTable(result) : view.table === 'slabs' && result.frame.slabs.length ? slabsTable(result, set) : supportsTable(result, set)), notes.length ? h('ul', { class: 'frame-notes muted' }, notes) : '');
   };
 
   const draw = () => {
@@ -412,6 +422,20 @@ export function createAnalysisPanel(app: HalvynContext): AnalysisPanel {
     else paint();
   });
 
+  // solves again once nothing was changed for a while
+  let waiting = 0;
+  const follow = () => {
+    clearTimeout(waiting);
+    if (live.getAttribute('aria-pressed') !== 'true' || !seen || !session.result || !session.stale) return;
+    waiting = window.setTimeout(() => {
+      if (session.running) follow();
+      else void session.run();
+    }, QUIET);
+  };
+  const live = h('button', { type: 'button', class: 'icon-button small', 'aria-label': t('frame.ui.live'), 'aria-pressed': 'false', 'data-tip': t('frame.ui.live-tip'), onclick: () => {
+    live.setAttribute('aria-pressed', String(live.getAttribute('aria-pressed') !== 'true'));
+    follow();
+  } }, icon(liveIcon, 'small'));
   const run = h('button', { type: 'button', class: 'button small primary', 'data-tip': t('frame.ui.run-tip'), onclick: () => void session.run() }, icon(runIcon, 'small'), t('frame.ui.run'));
   const report = h('button', { type: 'button', class: 'button quiet small', 'data-tip': t('frame.ui.report-tip'), onclick: () => {
     const result = current();
@@ -429,9 +453,10 @@ export function createAnalysisPanel(app: HalvynContext): AnalysisPanel {
   draw();
   return {
     element,
-    actions: [run, report, write],
+    actions: [run, live, report, write],
     dispose: dispose(
       () => sight.disconnect(),
+      () => clearTimeout(waiting),
       picture.dispose,
       () => problems.dispose(),
       app.on('active', () => {
@@ -441,6 +466,7 @@ export function createAnalysisPanel(app: HalvynContext): AnalysisPanel {
       app.on('edit', () => {
         if (session.stale) draw();
         refresh();
+        follow();
       }),
       app.on('selection', () => seen && side.draw()),
       onUnitsChange(() => draw()),

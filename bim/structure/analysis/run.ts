@@ -2,7 +2,7 @@
 /// when the person stops it.
 
 import { runInSlices } from '../../../base/slices';
-import { checking, checkJoints, designSlabs, findingModes, pushing, solving, type CheckAnswer, type Design, type FrameModel, type JointAnswer, type ModalAnswer, type ModalOptions, type PushAnswer, type PushOptions, type ShakeResult, type SlabAnswer, type Solution, type SolveOptions } from '../../../engines/structure';
+import { checking, checkJoints, designSlabs, findingModes, pushing, reserves, solving, type CheckAnswer, type ComboReserve, type Design, type FrameModel, type JointAnswer, type ModalAnswer, type ModalOptions, type PushAnswer, type PushOptions, type ShakeResult, type SlabAnswer, type Solution, type SolveOptions } from '../../../engines/structure';
 import { nextTurn } from '../../ifc/api';
 import { shakingModes, type ShakeRequest } from './quake';
 
@@ -19,6 +19,12 @@ export interface Analysed {
   slabs: SlabAnswer | null;
 }
 
+export interface ReserveRequest {
+  model: FrameModel;
+  reserve: Extract<Solution, { ok: true }>;
+  design: Design;
+}
+
 export interface PushRequest {
   model: FrameModel;
   push: PushOptions;
@@ -29,13 +35,13 @@ export interface ModesRequest {
   modes: ModalOptions;
 }
 
-export type Work = SolveRequest | ModesRequest | ShakeRequest | PushRequest;
-export type Worked = Analysed | ModalAnswer | ShakeResult | PushAnswer;
+export type Work = SolveRequest | ModesRequest | ShakeRequest | PushRequest | ReserveRequest;
+export type Worked = Analysed | ModalAnswer | ShakeResult | PushAnswer | ComboReserve[];
 export type WorkAnswer = { progress: number } | { result: Worked };
 
 const SOLVING = 0.8; // of the time
 
-export const working = (work: Work): Generator<number, Worked> => ('shake' in work ? shakingModes(work) : 'push' in work ? pushing(work.model, work.push) : 'modes' in work ? findingModes(work.model, work.modes) : analysing(work));
+export const working = (work: Work): Generator<number, Worked> => ('shake' in work ? shakingModes(work) : 'push' in work ? pushing(work.model, work.push) : 'reserve' in work ? reserves(work.model, work.reserve, work.design) : 'modes' in work ? findingModes(work.model, work.modes) : analysing(work));
 
 function* analysing({ model, options, design }: SolveRequest): Generator<number, Analysed> {
   const solved = solving(model, options);
@@ -62,6 +68,7 @@ export interface Watched {
 
 export const solveAside = (request: SolveRequest, watched?: Watched) => aside(request, watched) as Promise<Analysed>;
 export const shakeAside = (request: ShakeRequest, watched?: Watched) => aside(request, watched) as Promise<ShakeResult>;
+export const reserveAside = (request: ReserveRequest, watched?: Watched) => aside(request, watched) as Promise<ComboReserve[]>;
 export const pushAside = (request: PushRequest, watched?: Watched) => aside(request, watched) as Promise<PushAnswer>;
 export const modesAside = (request: ModesRequest, watched?: Watched) => aside(request, watched) as Promise<ModalAnswer>;
 

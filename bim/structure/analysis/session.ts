@@ -2,7 +2,7 @@
 /// person asks. A result belongs to the state of the model that it was made from; after any change it is out of date.
 
 import { runInSlices } from '../../../base/slices';
-import type { FrameCheck, Joint, ModalAnswer, Motion, PushAnswer, SlabDesign, Solution } from '../../../engines/structure';
+import type { ComboReserve, FrameCheck, Joint, ModalAnswer, Motion, PushAnswer, SlabDesign, Solution } from '../../../engines/structure';
 import { busy } from '../../../shell/busy/busy';
 import { isMetric } from '../../../shell/units/display';
 import { commit } from '../../core/commit';
@@ -18,7 +18,7 @@ import { frameOfElements, withSkipped, type FrameRecord } from './frame';
 import { withLateral } from './lateral';
 import { readingFrame, type FrameRead } from './read-elements';
 import { bySpectrum, motionOf, storiesIn, type QuakeAnswer } from './quake';
-import { modesAside, pushAside, shakeAside, solveAside } from './run';
+import { modesAside, pushAside, reserveAside, shakeAside, solveAside } from './run';
 import { writeAnalyticalIfc } from './write-analytical';
 import { cleanAnalysis, comboBasis, defaultAnalysis, massesOf, proposedAnalysis, readAnalysis, withMadeCombos, writeAnalysis, type AnalysisSettings } from './settings';
 
@@ -73,6 +73,7 @@ export function analysisSession(app: HalvynContext, changed: () => void) {
   let problem = ''; // why the last run gave nothing
   let swing: SwingResult | null = null;
   let quake: QuakeAnswer | null = null;
+  let reserve: { version: string; rows: ComboReserve[] } | null = null;
   let push: (Extract<PushAnswer, { ok: true }> & { version: string }) | null = null;
   let record: { name: string; motion: Motion } | null = null; // of the ground, as long as the page is open
   let running = false;
@@ -237,6 +238,14 @@ export function analysisSession(app: HalvynContext, changed: () => void) {
     return true;
   });
 
+  /// How much more each combination of the result bears.
+  const runReserve = () => during(async () => {
+    if (!result || result.version !== version()) return false;
+    const { frame, sol, version: at } = result;
+    reserve = { version: at, rows: await busy({ title: t('frame.res.running'), cancel: true }, ({ signal, progress }) => reserveAside({ model: frame.model, reserve: sol, design: now.settings.design }, { signal, progress })) };
+    return true;
+  });
+
   /// Pushes the frame sideways until it gives way.
   const runPush = () => during(async () => {
     if (!(await refresh()) || !now.frame) return false;
@@ -283,6 +292,9 @@ export function analysisSession(app: HalvynContext, changed: () => void) {
     get quake() {
       return quake?.version === version() ? quake : null;
     },
+    get reserve() {
+      return reserve?.version === version() ? reserve.rows : null;
+    },
     get push() {
       return push?.version === version() ? push : null;
     },
@@ -292,6 +304,6 @@ export function analysisSession(app: HalvynContext, changed: () => void) {
     keepRecord(loaded: NonNullable<typeof record>) {
       record = loaded;
     },
-    refresh, save, run, runModes, runQuake, runPush, writeModel, labelOf,
+    refresh, save, run, runModes, runQuake, runPush, runReserve, writeModel, labelOf,
   };
 }

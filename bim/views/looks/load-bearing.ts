@@ -66,6 +66,32 @@ function statedOf(w: ModelWriter, id: number, set: string): boolean | null {
   return values.find((value) => typeof value === 'boolean') ?? null;
 }
 
+export interface LoadDiffers {
+  id: number;
+  guid: string;
+  kind: string;
+  typeKey: string;
+  value: boolean;
+  typeValue: boolean;
+}
+
+/// Elements that a person set against their type.
+export function loadBearingDiffers(w: ModelWriter): readonly LoadDiffers[] {
+  const defaults = typeDefaults(w);
+  if (!defaults.size) return [];
+  const known = differing.get(w.index);
+  if (known?.version === w.file.version) return known.found;
+  const found = Object.keys(CLASSES).flatMap((cls) => w.index.ofType(cls)).flatMap((id) => {
+    const found = readOne(w, id, defaults);
+    const typeValue = found?.typeKey ? defaults.get(typeProp(found.kind, found.typeKey)) : undefined;
+    return found?.source === 'own' && found.value !== null && typeValue !== undefined && typeValue !== found.value ? [{ id, guid: w.guidOf(id) ?? '', kind: found.kind, typeKey: found.typeKey, value: found.value, typeValue }] : [];
+  });
+  differing.set(w.index, { version: w.file.version, found });
+  return found;
+}
+/// Asked with each selection, and the same until something is written.
+const differing = new WeakMap<ModelWriter['index'], { version: number; found: readonly LoadDiffers[] }>();
+
 export const loadBearingOf = (w: ModelWriter, id: number): boolean | null => readOne(w, id)?.value ?? null;
 
 /// Inside a running change: sets an element's value, or gives it back to its type with null. False when its class has none.

@@ -15,7 +15,7 @@ import { duplicateView } from '../records/copies';
 import { setPlanView } from '../records/plan-views';
 import { saveTemplate } from '../records/templates';
 import { handContext } from './hand-views';
-import { readOne, setLoadBearing, setTypeDefault, structureSet } from './load-bearing';
+import { loadBearingDiffers, readOne, setLoadBearing, setTypeDefault, structureSet } from './load-bearing';
 import { cleanOverride, effectiveHand, penFor, readViewHands, readViewPens, setViewHand, setViewPens, type PenOverride } from './pens';
 import { phasedElements, phaseOp, PHASE_VIEWS, phaseShows, readPhase, type Phase } from './phases';
 import { applyStructureView, setStructureMode, structureMode, type StructureMode } from './structure-view';
@@ -121,7 +121,9 @@ describe('what carries load', () => {
     run(setLoadBearing([one.guid], false)); // the same as the type: no value of its own
     run(setTypeDefault('wall', 'generic-200', true));
     expect([value(one), value(two)]).toEqual([[true, 'type'], [false, 'own']]);
+    expect(loadBearingDiffers(house.w())).toEqual([{ id: expect.any(Number), guid: two.guid, kind: 'wall', typeKey: 'generic-200', value: false, typeValue: true }]);
     run(setLoadBearing([two.guid], null));
+    expect(loadBearingDiffers(house.w())).toEqual([]);
     expect(value(two)).toEqual([true, 'type']);
     run(setTypeDefault('wall', 'generic-200', null));
     expect(value(one)).toEqual([true, 'file']);

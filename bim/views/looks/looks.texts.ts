@@ -78,6 +78,7 @@ export default texts({
   'work.load.tip': 'Views can show only the structure, or all else pale.',
   'work.load.type': 'All of this type',
   'work.load.type.tip': 'Elements follow their type until you say otherwise for one of them.',
+  'work.load.others': { one: '{n} of this type is set otherwise', other: '{n} of this type are set otherwise' },
   'work.load.unset': 'Not stated',
   'work.load.bytype': 'As its type: {value}',
   'work.yes': 'Yes',

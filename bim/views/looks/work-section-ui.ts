@@ -1,14 +1,15 @@
 /// What the properties panel says of selected elements in a conversion: whether they carry load, and their phase.
 
+import { h } from '../../../shell/look/h';
 import type { HalvynContext, Picked, PropertyRow, SectionContent } from '../../core/state';
 import { ModelWriter } from '../../write/writer';
 import type { Operation } from '../../write/operation';
-import { readOne, setLoadBearing, setTypeDefault, typeDefaults, typeProp } from './load-bearing';
+import { loadBearingDiffers, readOne, setLoadBearing, setTypeDefault, typeDefaults, typeProp } from './load-bearing';
 import { phaseOp, PHASES, readPhase, type Phase } from './phases';
 
 const MANY = 500; // elements of which the first ones speak for all
 
-export function workSection({ t, edit }: HalvynContext, { entry, ids }: Picked): SectionContent | null {
+export function workSection({ t, edit, select }: HalvynContext, { entry, ids }: Picked): SectionContent | null {
   const { editor, ifc, model } = entry;
   const w = new ModelWriter(editor.W, ifc.api, ifc.mid);
   const built = ids.filter((id) => !/^Ifc(Annotation|Grid|Space|VirtualElement|Opening|BuildingStorey|Building|Site|Project|Zone|Group)/.test(model.classOf.get(id) ?? 'IfcProject'));
@@ -57,5 +58,8 @@ export function workSection({ t, edit }: HalvynContext, { entry, ids }: Picked):
     choices: [{ value: '', label: t('work.phase.none') }, ...(Object.keys(PHASES) as Phase[]).map((phase) => ({ value: phase, label: t(`work.phase.${phase}`) }))],
     edit: (to) => change(phaseOp(guids, (Object.keys(PHASES) as Phase[]).find((phase) => phase === to) ?? null), 'work.phase'),
   });
-  return { id: 'work', title: t('work.title'), rows, folded: !phases.some(Boolean) && loads.every(({ value }) => value === null) };
+  const [first] = loads;
+  const others = first?.typeKey && defaults.has(typeProp(first.kind, first.typeKey)) ? loadBearingDiffers(w).filter(({ kind, typeKey }) => kind === first.kind && typeKey === first.typeKey) : [];
+  const element = others.length ? h('button', { type: 'button', class: 'button quiet small', onclick: () => select(others.map(({ id }) => model.keyBase + id)) }, t('work.load.others', { n: others.length })) : undefined;
+  return { id: 'work', element, title: t('work.title'), rows, folded: !phases.some(Boolean) && loads.every(({ value }) => value === null) };
 }

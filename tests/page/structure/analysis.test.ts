@@ -52,6 +52,10 @@ test('a drawn portal is analysed, reported, and out of date after an edit', asyn
   await panel.getByRole('button', { name: 'Joints' }).click();
   await expect.poll(() => panel.locator('.frame-results tbody').textContent()).toMatch(/Welded .*4 × M\d+ 4\.6/);
   await look('analysis-joints');
+  await panel.getByRole('button', { name: 'Reserve', exact: true }).click();
+  await panel.getByRole('button', { name: 'Find the reserve' }).click();
+  await panel.locator('.frame-results tbody .over').first().waitFor();
+  await look('analysis-reserve');
   await panel.getByRole('combobox', { name: 'What is drawn over the model' }).selectOption('My');
   await expect.poll(drawn).toMatchObject({ strips: 3 });
   await look('analysis-moments');
