@@ -143,16 +143,17 @@ function copied(w: ModelWriter, ids: readonly number[], motion: Motion): CopySte
 /// Takes copies to their places, and gives them with the rooms that they enclose.
 function placeCopies(w: ModelWriter, steps: readonly CopyStep[], plan: number | null): number[] {
   transformIn(w, steps, { plan, fresh: true });
-  return steps.flatMap(({ ids, motion, rooms }) => {
+  const all = steps.flatMap(({ ids, motion, rooms }) => {
     if (!rooms.length) return ids;
     const { on } = contextOf(w, motion, plan);
     return [...ids, ...putRooms(w, rooms, ({ storey, seed }) => ({ storey, at: on(storey).pt(seed) })).values()];
   });
+  if (!all.length) refuse('model.move.nothing'); // shafts and other cuts can't be copied alone
+  return all;
 }
 
 function copies(w: ModelWriter, ids: readonly number[], motions: readonly Motion[], plan: number | null) {
   const all = placeCopies(w, motions.map((motion) => copied(w, ids, motion)), plan);
-  if (!all.length) refuse('model.move.nothing'); // shafts and other cuts can't be copied alone
   return { id: all[0], ids: all, made: named(w, all) };
 }
 

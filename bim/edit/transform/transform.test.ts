@@ -147,3 +147,9 @@ test('the piles of a cap go with it once, and come with its copy', () => {
   run(moveElements([{ guid: cap.guid, dx: 0, dy: 4000 }], { copy: true }));
   expect([piles().length, middle()]).toEqual([10, [6000, 5000]]);
 });
+
+test('a room of another program is not copied without its walls, whatever the way', () => {
+  run(op((w) => ({ id: w.makeNamed('IFCSPACE', { GlobalId: w.L(guid('space')) }) })));
+  expect(() => run(xformElements([guid('space')], shift(9000, 0), { copy: true }))).toThrow('model.move.nothing');
+  expect(() => run(moveElements([{ guid: guid('space'), dx: 9000, dy: 0 }], { copy: true }))).toThrow('model.move.nothing');
+});
