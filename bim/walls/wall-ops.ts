@@ -67,8 +67,9 @@ const remakes = (changes: WallChanges): boolean => changes.typeKey !== undefined
 /// Runs a change of walls, which gives those that changed, and brings everything up to date that follows them: the
 /// walls held to them, what stands in them, joins, bodies and rooms.
 function change(w: ModelWriter, before: readonly Wall[], driven: readonly string[], work: () => string[], rethick = false): void {
-  const changed = new Set(work());
   const old = new Map(before.map((wall) => [wall.guid, wall]));
+  if (rethick) w.partMaterials([...new Set(driven)].flatMap((guid) => old.get(guid)?.id ?? []));
+  const changed = new Set(work());
   for (const storey of new Set(driven.flatMap((guid) => old.get(guid)?.storey ?? []))) reachWalls(w, storey, driven, old);
   for (const guid of followHolds(w, before, [...changed], driven)) changed.add(guid);
   const rejoined = rejoinFaces(w, before, changed);

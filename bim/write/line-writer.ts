@@ -177,9 +177,10 @@ export class LineWriter {
     this.relist(id, attribute, (list) => [...list, ...members.map((ref) => ({ ref }))]);
   }
 
-  /// Takes a reference out of a list attribute and gives how many members are left.
-  strike(id: number, attribute: string, member: number): number {
-    return this.relist(id, attribute, (list) => list.filter((each) => typeof each !== 'object' || each === null || !('ref' in each) || each.ref !== member));
+  /// Takes references out of a list attribute and gives how many members are left.
+  strike(id: number, attribute: string, ...members: number[]): number {
+    const gone = new Set(members);
+    return this.relist(id, attribute, (list) => list.filter((each) => typeof each !== 'object' || each === null || !('ref' in each) || !gone.has(each.ref)));
   }
 
   private relist(id: number, attribute: string, change: (list: StepValue[]) => StepValue[]): number {

@@ -242,12 +242,38 @@ export class ModelWriter extends IfcPlacer {
     const old = this.materialRel(id);
     if (old?.def === definition) return old.rel;
     if (old) this.takeFrom(old.rel, 'RelatedObjects', id);
+    return this.relateMaterial(id, definition);
+  }
+
+  private relateMaterial(id: number, definition: number): number {
     return this.makeNamed('IFCRELASSOCIATESMATERIAL', {
       GlobalId: this.guid(),
       OwnerHistory: this.ownerHistory(),
       RelatedObjects: [this.H(id)],
       RelatingMaterial: this.H(definition),
     });
+  }
+
+  /// Objects that share a relation to their material each get one of their own. It comes before giving many of them
+  /// another: taking them out one by one would have all of them read again each time.
+  partMaterials(ids: readonly number[]): void {
+    const kept = new Set<number>(); // relations that one of the objects stays in
+    const others = new Map<number, { def: number; ids: number[] }>();
+    for (const id of ids) {
+      const material = this.materialRel(id);
+      if (!material) continue;
+      const { rel, def } = material;
+      const parted = others.get(rel) ?? { def, ids: [] };
+      if (kept.has(rel)) {
+        parted.ids.push(id);
+        others.set(rel, parted);
+      }
+      kept.add(rel);
+    }
+    for (const [rel, { def, ids: parted }] of others) {
+      this.strike(rel, 'RelatedObjects', ...parted);
+      for (const id of parted) this.relateMaterial(id, def);
+    }
   }
 
   // Property and quantity sets
