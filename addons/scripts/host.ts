@@ -1,5 +1,5 @@
-/// Runs scripts for the panel, in a worker that stays from run to run. All that a run draws is one undo step, and a run
-/// that fails or is stopped leaves the model as it was.
+/// Runs scripts for the panel, in a worker beside the page. All that a run draws is one undo step, and a run that fails or
+/// is stopped leaves the model as it was.
 
 import type { HalvynApi } from '../../shell/addons/api';
 import type { Answers } from './headers';
@@ -37,6 +37,7 @@ export function scriptHost(api: HalvynApi, { print, load, held }: Sink) {
     clearTimeout(timer);
     timer = window.setTimeout(() => stop?.(t('late', { n: LONGEST / 1000 })), LONGEST);
   };
+  const start = () => new Worker(new URL('./script.worker.ts', import.meta.url), { type: 'module' });
   const dismiss = () => {
     worker?.terminate();
     worker = null;
@@ -49,11 +50,12 @@ export function scriptHost(api: HalvynApi, { print, load, held }: Sink) {
   const run = async ({ source, language, name, offset = 0, inputs = {}, hold }: Run): Promise<void> => {
     const stopped = new Promise<never>((_, fail) => (stop = (why) => fail(new Stopped(why))));
     stopped.catch(() => {});
+    let python: string | undefined;
     try {
       const tools = await api.draw.tools();
-      const python = language === 'python' ? (await import('./python-files')).pythonFolder() : undefined;
+      if (language === 'python') python = (await import('./python-files')).pythonFolder();
       await api.model.steps(name, () => {
-        const own = (worker ??= new Worker(new URL('./script.worker.ts', import.meta.url), { type: 'module' }));
+        const own = (worker ??= start());
         watch();
         const answer = (message: ToScript) => own.postMessage(message);
         const ended = new Promise<void>((done, fail) => {
@@ -86,6 +88,12 @@ export function scriptHost(api: HalvynApi, { print, load, held }: Sink) {
       if (error instanceof Stopped) dismiss(); // it may still run
       throw error;
     } finally {
+      if (worker && python) {
+        // a script may have changed what the next one imports: that one gets an interpreter of its own, ready by then
+        dismiss();
+        worker = start();
+        worker.postMessage({ t: 'ready', python } satisfies ToScript);
+      }
       clearTimeout(timer);
       stop = null;
       resting = false;

@@ -1,5 +1,5 @@
-/// Runs one Python script against the tools. The interpreter is large, so it stays for the next run; names that a script
-/// makes don't. While a tool works, the interpreter is suspended, which takes a browser that can do that.
+/// Runs one Python script against the tools. An interpreter serves one run, since a script may change what the next one
+/// would import. While a tool works, the interpreter is suspended, which takes a browser that can do that.
 
 import type { ScriptTool } from './lua';
 
@@ -30,12 +30,17 @@ export interface PythonRun {
 
 let loading: Promise<Pyodide> | null = null;
 
-export async function runPython({ source, tools, inputs = {}, call, print, base, hold = 0, held }: PythonRun): Promise<void> {
+/// Makes the interpreter ready, from the folder at an address.
+export function loadPython(base: string): Promise<Pyodide> {
   loading ??= (import(/* @vite-ignore */ `${base}pyodide.mjs`) as Promise<{ loadPyodide(options: { indexURL: string }): Promise<Pyodide> }>).then(({ loadPyodide }) => loadPyodide({ indexURL: base }));
-  const python = await loading.catch((error: unknown) => {
-    loading = null; // the next run asks again
+  return loading.catch((error: unknown) => {
+    loading = null; // the next one asks again
     throw error;
   });
+}
+
+export async function runPython({ source, tools, inputs = {}, call, print, base, hold = 0, held }: PythonRun): Promise<void> {
+  const python = await loadPython(base);
   python.setStdout({ batched: print });
   python.setStderr({ batched: print });
   const setUp = python.globals.get('dict')();

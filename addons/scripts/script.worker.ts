@@ -5,6 +5,7 @@ import { runLua, type ScriptTool } from './lua';
 import { type LoadRecord, watchedFetch } from './runtimes';
 
 export type ToScript =
+  | { t: 'ready'; python: string } // makes an interpreter ready
   | { t: 'run'; source: string; tools: ScriptTool[]; inputs: Record<string, unknown>; python?: string; hold?: number } // address of the interpreter's folder, and the line to rest at
   | { t: 'answer'; id: number; value?: unknown; fault?: string }
   | { t: 'go'; hold: number };
@@ -24,6 +25,7 @@ let goOn: ((hold: number) => void) | null = null;
 
 onmessage = async ({ data }: MessageEvent<ToScript>) => {
   if (data.t === 'go') return goOn?.(data.hold);
+  if (data.t === 'ready') return void (await import('./python')).loadPython(data.python).catch(() => {}); // the run will say why
   if (data.t === 'answer') {
     const call = waiting.get(data.id);
     waiting.delete(data.id);

@@ -35,10 +35,14 @@ test('a script draws a room as one step; one that fails or never ends leaves not
   await expect.poll(said).toContain('Stopped.');
   await expect.poll(walls).toBe(0);
 
-  await source.fill('import orvane as wj\nwj.walls_add(points=[[0, 9000], [5000, 9000]])\nwj.walls_add(level="Attic", points=[[0, 0], [1, 0]])');
+  await source.fill('import orvane as wj, math; math.pi = 3\nwj.walls_add(points=[[0, 9000], [5000, 9000]])\nwj.walls_add(level="Attic", points=[[0, 0], [1, 0]])');
   await run.click();
   await expect.poll(said).toMatch(/line 3: No level "Attic".*Nothing of it stays in the model/s);
   expect([await walls(), await steps()]).toEqual([0, []]);
+  // nor does what it did to Python
+  await source.fill('import math\nprint(math.pi)');
+  await run.click();
+  await expect.poll(said).toMatch(/^3.14\d+\nDone\.$/m);
 
   await page.getByRole('combobox', { name: 'Language' }).selectOption('Lua');
   await run.click();
