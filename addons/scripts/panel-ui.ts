@@ -46,11 +46,14 @@ export function makePanel(api: HalvynApi, store: ScriptStore, storeChanged: () =
       gutterMarks.fault = at;
       paintGutter();
     }
-    output.append(line);
+    put(line);
+    return line;
+  };
+  const put = (...lines: HTMLElement[]) => {
+    output.append(...lines);
     showOutput();
     while (output.childElementCount > MOST_LINES) output.firstElementChild!.remove();
     output.scrollTop = output.scrollHeight;
-    return line;
   };
   const clear = () => {
     output.replaceChildren();
@@ -158,7 +161,7 @@ export function makePanel(api: HalvynApi, store: ScriptStore, storeChanged: () =
     line.textContent = t(`run.${of === 'lua' ? 'lua.' : ''}${done ? 'loaded' : 'loading'}`, { mb, pct: Math.round((loaded / total) * 100) });
   };
   const host = scriptHost(api, {
-    print: (text) => void say(text),
+    print: (text) => put(...text.split('\n').slice(-MOST_LINES).map((line) => make('div', {}, line))),
     load,
     held(line) {
       gutterMarks.here = line;

@@ -2,6 +2,7 @@
 
 import wasm from 'wasmoon/dist/glue.wasm?url';
 import { runLua, type ScriptTool } from './lua';
+import { paced } from './output';
 import { type LoadRecord, watchedFetch } from './runtimes';
 
 export type ToScript =
@@ -31,22 +32,26 @@ onmessage = async ({ data }: MessageEvent<ToScript>) => {
     waiting.delete(data.id);
     return data.fault === undefined ? call?.done(data.value) : call?.fail(new Error(data.fault));
   }
+  const { print, flush } = paced((text) => say({ t: 'print', text }));
   const call = (tool: string, args: unknown) =>
     new Promise<unknown>((done, fail) => {
+      flush();
       waiting.set(++calls, { done, fail });
       say({ t: 'call', id: calls, tool, args });
     });
   const held = (line: number) =>
     new Promise<number>((done) => {
+      flush();
       goOn = done;
       say({ t: 'held', line });
     });
   try {
-    const print = (text: string) => say({ t: 'print', text });
     if (data.python) await (await import('./python')).runPython({ ...data, call, print, base: data.python, ...(data.hold && { held }) });
     else await runLua({ ...data, call, print, wasm: new URL(wasm, location.href).href });
+    flush();
     say({ t: 'end' });
   } catch (error) {
+    flush();
     say({ t: 'end', fault: error instanceof Error ? error.message : String(error) });
   }
 };

@@ -4,6 +4,7 @@ import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { freeId, readPluginFolder, scriptStore, type StoredScript } from './folders';
 import { coerceInputs, parseHeader, setHeaderLine } from './headers';
+import { paced } from './output';
 import { createRecorder } from './record';
 import { keepList, PYTHON_MB } from './runtimes';
 import { describeTools, fitEmpty, template } from './tools';
@@ -158,4 +159,19 @@ test('no name of the model goes on as code', async () => {
   const old = wall('1', [0, 0], [4000, 0]);
   const text = await recorded([old], [wall('1', [0, 0], [4000, 0], [door('d')])], levels);
   expect(text.split('\n').filter((line) => /^import/.test(line))).toEqual(['import orvane as wj']);
+});
+
+test('a flood of lines comes in few pieces, with the latest of it', () => {
+  const said: string[] = [];
+  let now = 0;
+  const { print, flush } = paced((text) => said.push(text), () => now);
+  for (let i = 0; i < 10_000; i++) print(`${i}`);
+  expect(said).toHaveLength(20); // at once
+  now = 100;
+  print('later');
+  expect(said[20].split('\n')).toEqual(['… (9480)', ...Array.from({ length: 500 }, (_, i) => `${9500 + i}`)]);
+  expect(said.slice(21)).toEqual(['later']);
+  for (let i = 0; i < 25; i++) print('x'.repeat(150_000));
+  flush();
+  expect(said.at(-1)!.length).toBeLessThan(100_020);
 });
