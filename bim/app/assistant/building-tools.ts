@@ -14,7 +14,7 @@ import { placeDrawnFloor } from '../../floors/floor-ops';
 import { placeItems } from '../../library/placed';
 import { gridLayout } from '../../model/grid-lines';
 import { placeGrid, readGrids } from '../../model/grids';
-import { type Level, levelHigher, readLevels } from '../../model/levels';
+import { levelHigher, readLevels } from '../../model/levels';
 import { readOpenings } from '../../walls/openings/opening-records';
 import { changeOpening, placeOpening } from '../../walls/openings/opening-ops';
 import { DOOR_TYPES, openingType, WINDOW_TYPES } from '../../walls/openings/opening-types';
@@ -25,34 +25,16 @@ import { readWalls } from '../../walls/wall-model';
 import type { Operation, OpResult } from '../../write/operation';
 import { together } from '../../write/together';
 import type { ModelWriter } from '../../write/writer';
-import { apply, type Doer, openEntry } from './steps';
+import type { Doer } from './steps';
+import { at, FAR, guid, input, level, levelRef, m2, mm, namesOf, point, points, round, toolHands } from './tool-parts';
 
-const FAR = 10_000_000; // mm
 const MOST_WALLS = 500;
 const SHORTEST = 1; // mm
-const BY_ZERO = 1; // mm
 
-const input = (properties: Record<string, JsonSchema>, required: string[] = []): JsonSchema => ({ type: 'object', properties, required, additionalProperties: false });
-const guid: JsonSchema = { type: 'string', minLength: 1, maxLength: 64 };
-const mm = (description: string, minimum = -FAR): JsonSchema => ({ type: 'number', minimum, maximum: FAR, description: `${description}, in mm` });
-const point: JsonSchema = { type: 'array', items: { type: 'number', minimum: -FAR, maximum: FAR }, minItems: 2, maxItems: 2, description: '[x, y] in the level’s plan, in mm' };
-const points = (minItems: number, description: string): JsonSchema => ({ type: 'array', items: point, minItems, maxItems: 1000, description });
-const level: JsonSchema = { type: 'string', minLength: 1, maxLength: 200, description: 'Name or GlobalId of a level. Without it, the one at height 0.' };
 const typeOf = (what: string, keys: readonly { key: string }[]): JsonSchema => ({ type: 'string', minLength: 1, maxLength: 80, description: `Type of ${what}. The project’s own types have keys, too; ready-made ones are ${keys.map(({ key }) => key).join(', ')}. The first of them without it.` });
 
-const round = (value: number) => Math.round(value * 10) / 10;
-const m2 = (value: number) => Math.round(value * 100) / 100;
-const at = ([x, y]: Point): Point => [round(x), round(y)];
-
 export function buildingTools(core: () => { app: HalvynContext } | null, doer?: Doer): ToolDefinition[] {
-  const open = () => {
-    const { app, entry } = openEntry(core()?.app ?? null);
-    return { app, entry, w: writerOf(entry) };
-  };
-  const step = async <R extends object>(app: HalvynContext, label: string, operation: Operation<R>): Promise<{ result: R; undo: string }> =>
-    apply(app, label, (editor, name) => editor.modelChange(operation, { label: name }), doer);
-  /// A tool that changes the model. Its preview makes the change and takes it back.
-  const edits = (tool: Omit<ToolDefinition, 'group' | 'rollbackPreview'>): ToolDefinition => ({ ...tool, group: 'edit', rollbackPreview: true });
+  const { open, step, edits } = toolHands(core, doer);
   const massing = input({
     program: { type: 'array', minItems: 1, maxItems: 500, description: 'The rooms that are wanted.', items: input({ name: { type: 'string', maxLength: 60 }, area_m2: { type: 'number', minimum: 0 }, count: { type: 'integer', minimum: 1, maximum: 1000 }, ground: { type: 'boolean', description: 'true = on the ground floor' } }, ['area_m2']) },
     envelope: points(3, 'Outline of what may be built on'),
@@ -269,19 +251,6 @@ export function buildingTools(core: () => { app: HalvynContext } | null, doer?: 
 }
 
 // ---- looking up
-
-/// A level by its GlobalId or name, or the one at height 0.
-export function levelRef(w: ModelWriter, named?: unknown): Level {
-  const levels = readLevels(w);
-  if (!levels.length) throw new ToolError('not_found', 'The model has no levels (IfcBuildingStorey).');
-  if (named === undefined) return levels.find(({ elevation }) => Math.abs(elevation) <= BY_ZERO) ?? levels[0];
-  const wanted = String(named).trim();
-  const found = levels.find((each) => each.guid === wanted) ?? levels.find((each) => each.name.trim().toLowerCase() === wanted.toLowerCase());
-  if (!found) throw new ToolError('not_found', `No level "${named}". Levels: ${levels.map(({ name }) => name).join(', ')}.`);
-  return found;
-}
-
-const namesOf = (w: ModelWriter, ids: readonly number[]) => ids.flatMap((id) => w.guidOf(id) ?? []);
 
 function wallBy(w: ModelWriter, of: string): Wall | undefined {
   const id = w.byGuid(of);

@@ -26,9 +26,11 @@ import { unitsOfModel } from '../../model/length-unit';
 import { saveEntry, unsaved } from '../saving';
 import type { HalvynContext, ModelEntry } from '../../core/state';
 import type { AssistantFiles } from '../../core/assistant/files';
-import { buildingTools, levelRef } from './building-tools';
+import { buildingTools } from './building-tools';
 import { findTools } from './find-tools';
+import { placingTools } from './placing-tools';
 import { apply, assertIdle, type Doer, openEntry, reachesPerson, stepsAhead, walkSteps } from './steps';
+import { levelRef } from './tool-parts';
 
 export interface ToolParts {
   core(): Core | null; // none until the first file is open
@@ -79,6 +81,7 @@ export function modelTools({ core, files, note, people, suggested, doer }: ToolP
     },
     ...findTools(() => open().entry),
     ...buildingTools(core, doer),
+    ...placingTools(core, doer),
     {
       name: 'model_activate',
       title: 'Work on another model',
