@@ -126,16 +126,22 @@ const under = (w: ModelWriter, guid?: string) => buildingOf(w, guid === undefine
 
 export const newLevel = (spec: LevelSpec) =>
   op((w) => {
-    const before = readLevels(w);
-    const building = under(w, spec.building);
-    const next = before.find((level) => level.building === building && level.elevation > spec.elevation);
-    // between two others, it reaches no further than the next
-    const height = Math.min(spec.height ?? Infinity, next ? next.elevation - spec.elevation : Infinity);
-    const { id } = addLevel(w, { ...spec, building, height: Number.isFinite(height) ? height : undefined });
-    keepStacked(w, before, [id]);
-    regenAll(w);
+    const id = levelIn(w, spec);
     return { id, ids: [id] };
   });
+
+/// Inside another operation.
+export function levelIn(w: ModelWriter, spec: LevelSpec): number {
+  const before = readLevels(w);
+  const building = under(w, spec.building);
+  const next = before.find((level) => level.building === building && level.elevation > spec.elevation);
+  // between two others, it reaches no further than the next
+  const height = Math.min(spec.height ?? Infinity, next ? next.elevation - spec.elevation : Infinity);
+  const { id } = addLevel(w, { ...spec, building, height: Number.isFinite(height) ? height : undefined });
+  keepStacked(w, before, [id]);
+  regenAll(w);
+  return id;
+}
 
 export const newLevelBelow = ({ name, height, building: wanted }: { name?: string; height?: number; building?: string } = {}) =>
   op((w) => {

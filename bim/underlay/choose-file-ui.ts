@@ -8,7 +8,7 @@ import type { HostFile } from '../../shell/files/host-file';
 import { h } from '../../shell/look/h';
 import type { HalvynContext } from '../core/state';
 import { cadReader } from './cad-reader';
-import { drawingOfPage, DRAWING_MIME, packDrawing, PER_POINT, scaleOnPage } from './drawings';
+import { drawingOfPage, DRAWING_MIME, MM_PER_POINT, packDrawing, PER_POINT, readRatio, scaleOnPage } from './drawings';
 import { LIMITS, type Picture } from './pictures';
 import type { PdfRecord } from './pdf/pdf-host';
 import { prepare } from './prepare';
@@ -20,11 +20,15 @@ export interface Chosen {
   left?: number; // lines beyond those that are kept
 }
 
-const MM_PER_POINT = 25.4 / 72;
+/// A PDF whose pages are all to become levels.
+interface Plans {
+  plans: Uint8Array;
+}
+
 const FAR = 1e6; // mm from the origin, beyond which a drawing's own place is that of a map
 const ENDINGS = ['.pdf', '.dwg', '.dxf', '.png', '.jpg', '.jpeg'];
 
-export async function chooseFile(app: HalvynContext): Promise<{ file: HostFile; chosen: Chosen } | null> {
+export async function chooseFile(app: HalvynContext): Promise<{ file: HostFile; chosen: Chosen | Plans } | null> {
   const { t } = app;
   const [file] = await app.host.openFile([{ description: t('pic.files'), extensions: ENDINGS }]);
   if (!file) return null;
@@ -37,7 +41,7 @@ export async function chooseFile(app: HalvynContext): Promise<{ file: HostFile; 
     const chosen = kind === 'pdf' ? await fromPdf(app, file) : kind ? await fromCad(app, file, kind as 'dwg' | 'dxf') : await prepare(await file.file());
     if (!chosen) return null;
     if ('error' in chosen) return refused(chosen.error);
-    if ('picture' in chosen) return { file, chosen };
+    if ('picture' in chosen || 'plans' in chosen) return { file, chosen };
     const { bytes, mime, w, h: high } = chosen;
     return { file, chosen: { bytes, picture: { mime, w, h: high } } };
   } catch (error) {
@@ -46,7 +50,7 @@ export async function chooseFile(app: HalvynContext): Promise<{ file: HostFile; 
   }
 }
 
-type Answer = Chosen | { error: string } | null;
+type Answer = Chosen | Plans | { error: string } | null;
 
 function packed(drawing: Parameters<typeof packDrawing>[0], picture: Partial<Picture>, left: number): Answer {
   const bytes = packDrawing(drawing);
@@ -86,21 +90,20 @@ async function pageOf(app: HalvynContext, file: HostFile, record: PdfRecord, { p
   };
   page.onchange = () => void follow();
   await follow();
-  const ratio = (): number => {
-    const [, over, under] = scale.value.replace(',', '.').match(/^\s*(?:([\d.]+)\s*[:/])?\s*([\d.]+)\s*$/) ?? [];
-    return Number(under) / Number(over ?? 1) || 0;
-  };
+  const ratio = () => readRatio(scale.value);
   const answer = await openDialog({
     title: file.name,
     size: 'small',
     content: h('div', { class: 'stack' }, info.pages > 1 && field('pic.pdf.page', page), field('pic.pdf.look', look), field('pic.pdf.scale', scale), note),
-    buttons: [{ id: 'lay', label: t('pic.pdf.lay') }],
-    accept() {
+    buttons: info.pages > 1 ? [{ id: 'plans', label: t('pic.pdf.plans') }, { id: 'lay', label: t('pic.pdf.lay') }] : [{ id: 'lay', label: t('pic.pdf.lay') }],
+    accept(button) {
+      if (button === 'plans') return true;
       const good = !scale.value.trim() || ratio() > 0;
       if (!good) app.status(t('pic.err.scale'), true);
       return good;
     },
   }).closed;
+  if (answer === 'plans') return { plans: record.bytes };
   if (answer !== 'lay') return null;
   const n = chosenPage();
   const known = ratio();

@@ -65,6 +65,7 @@ export function packDrawing({ w, h, layers, texts }: Omit<PackedDrawing, 'n'>): 
   return new TextEncoder().encode(JSON.stringify(data));
 }
 
+export const MM_PER_POINT = 25.4 / 72;
 export const PER_POINT = 100; // pixels, so that whole ones are finer than a plan's pens at any scale
 
 export function drawingOfPage({ w, h, groups, texts }: PageLines): Omit<PackedDrawing, 'n'> {
@@ -82,6 +83,12 @@ export function drawingOfPage({ w, h, groups, texts }: PageLines): Omit<PackedDr
 export function scaleOnPage(texts: readonly { s: string }[]): number | null {
   const named = new Set(texts.flatMap(({ s }) => s.match(/^\D*\b1\s*:\s*(\d{1,5})\s*$/)?.[1] ?? []));
   return named.size === 1 ? Number([...named][0]) || null : null;
+}
+
+/// 50 of "1 : 50", 0 for what is no scale.
+export function readRatio(text: string): number {
+  const [, over, under] = text.replace(',', '.').match(/^\s*(?:([\d.]+)\s*[:/])?\s*([\d.]+)\s*$/) ?? [];
+  return Number(under) / Number(over ?? 1) || 0;
 }
 
 // Alignment

@@ -156,23 +156,29 @@ export function pictureData(w: ModelWriter, id: number): string | null {
 
 export const addPicture = (given: Partial<Picture>, base64: string, storey: string) =>
   op((w) => {
-    const picture = makePicture(given);
-    const level = storeyId(w, storey);
-    if (readPictures(w).filter((each) => each.storey === level).length >= LIMITS.perLevel) refuse('pic.err.many', { n: LIMITS.perLevel });
-    const { id, guid } = addElement(w, { className: 'IFCANNOTATION', storey: level, name: picture.name, objectType: PICTURE_PSET });
-    w.upsertPset(id, PICTURE_PSET, rowsOf(picture));
-    const extension = ({ 'image/jpeg': 'jpg', [DRAWING_MIME]: 'json' } as Record<string, string>)[picture.mime] ?? 'png';
-    const identifier = w.L(`pic-${guid}`);
-    const ref = w.makeNamed('IFCDOCUMENTREFERENCE', {
-      Location: w.L(w.v4 ? `data:${picture.mime};base64,${base64}` : `pictures/${guid}.${extension}`),
-      Identification: identifier,
-      ItemReference: identifier,
-      Name: w.L(picture.name),
-    });
-    if (!w.v4) w.upsertPset(id, DATA_PSET, [['Data', 'IFCTEXT', base64]]);
-    w.makeNamed('IFCRELASSOCIATESDOCUMENT', { GlobalId: w.guid(), OwnerHistory: w.ownerHistory(), RelatedObjects: [w.H(id)], RelatingDocument: w.H(ref) });
+    const { id, guid } = addPictureIn(w, given, base64, storey);
     return { id, ids: [id], guid };
   });
+
+/// Inside another operation.
+export function addPictureIn(w: ModelWriter, given: Partial<Picture>, base64: string, storey: string): { id: number; guid: string } {
+  const picture = makePicture(given);
+  const level = storeyId(w, storey);
+  if (readPictures(w).filter((each) => each.storey === level).length >= LIMITS.perLevel) refuse('pic.err.many', { n: LIMITS.perLevel });
+  const { id, guid } = addElement(w, { className: 'IFCANNOTATION', storey: level, name: picture.name, objectType: PICTURE_PSET });
+  w.upsertPset(id, PICTURE_PSET, rowsOf(picture));
+  const extension = ({ 'image/jpeg': 'jpg', [DRAWING_MIME]: 'json' } as Record<string, string>)[picture.mime] ?? 'png';
+  const identifier = w.L(`pic-${guid}`);
+  const ref = w.makeNamed('IFCDOCUMENTREFERENCE', {
+    Location: w.L(w.v4 ? `data:${picture.mime};base64,${base64}` : `pictures/${guid}.${extension}`),
+    Identification: identifier,
+    ItemReference: identifier,
+    Name: w.L(picture.name),
+  });
+  if (!w.v4) w.upsertPset(id, DATA_PSET, [['Data', 'IFCTEXT', base64]]);
+  w.makeNamed('IFCRELASSOCIATESDOCUMENT', { GlobalId: w.guid(), OwnerHistory: w.ownerHistory(), RelatedObjects: [w.H(id)], RelatingDocument: w.H(ref) });
+  return { id, guid };
+}
 
 const MOVES: readonly (keyof Picture)[] = ['x', 'y', 'angle', 'mmPerPx'];
 

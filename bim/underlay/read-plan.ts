@@ -4,13 +4,15 @@ import type { PageText } from '../../engines/tracing';
 import { penOf, type PackedDrawing } from './drawings';
 import type { PlanRequest, ReadPlan } from './find-plan';
 import type { StoredPicture } from './pictures';
-import { matrix, toPlan, type Matrix } from './placed';
+import { matrix, toPlan, type Matrix, type Placed } from './placed';
 import { linesInPlan } from './shown-drawing';
 
 export type ShownPicture = { drawing: PackedDrawing } | { light: ImageBitmap };
 
-export function readPlan(picture: StoredPicture, shown: ShownPicture, signal: AbortSignal): Promise<ReadPlan> {
-  const request = 'drawing' in shown ? drawingRequest(picture, shown.drawing) : scanRequest(picture, shown.light);
+export const readPlan = (picture: StoredPicture, shown: ShownPicture, signal: AbortSignal): Promise<ReadPlan> =>
+  found('drawing' in shown ? drawingRequest(picture, shown.drawing) : scanRequest(picture, shown.light), signal);
+
+export function found(request: PlanRequest, signal: AbortSignal): Promise<ReadPlan> {
   const worker = new Worker(new URL('./find-plan.worker.ts', import.meta.url), { type: 'module', name: 'walls of a plan' });
   const answer = new Promise<ReadPlan>((resolve, reject) => {
     worker.onmessage = ({ data }: MessageEvent<ReadPlan>) => resolve(data);
@@ -21,14 +23,14 @@ export function readPlan(picture: StoredPicture, shown: ShownPicture, signal: Ab
   return answer.finally(() => worker.terminate());
 }
 
-export function drawingRequest(picture: StoredPicture, drawing: PackedDrawing): PlanRequest {
+export function drawingRequest(picture: Placed & Pick<StoredPicture, 'layersOff'>, drawing: Pick<PackedDrawing, 'layers' | 'texts'>): PlanRequest {
   const m = matrix(picture);
   // what is dashed lies above or below the plan
   const off = [...picture.layersOff, ...drawing.layers.flatMap(({ key, pen }) => (penOf(pen).dashed ? [key] : []))];
   return { lines: { segs: linesInPlan(drawing, m, off), texts: textsInPlan(drawing, m, picture.angle) } };
 }
 
-function textsInPlan({ texts }: PackedDrawing, m: Matrix, angle: number): PageText[] {
+function textsInPlan({ texts }: Pick<PackedDrawing, 'texts'>, m: Matrix, angle: number): PageText[] {
   const k = Math.hypot(m[0], m[1]);
   return texts.map(({ s, x, y, h, w, rot }) => {
     const [px, py] = toPlan(m, [x, y]);
@@ -36,7 +38,7 @@ function textsInPlan({ texts }: PackedDrawing, m: Matrix, angle: number): PageTe
   });
 }
 
-function scanRequest(picture: StoredPicture, light: ImageBitmap): PlanRequest {
+export function scanRequest(picture: Placed & Pick<StoredPicture, 'locked'>, light: CanvasImageSource): PlanRequest {
   const { w, h, x, y, mmPerPx, angle, locked } = picture;
   const ctx = new OffscreenCanvas(w, h).getContext('2d', { willReadFrequently: true })!;
   ctx.fillStyle = '#fff'; // behind what is clear

@@ -72,7 +72,7 @@ export function onDark(color: string): string {
 }
 
 /// The lines that are switched on, as one flat list in plan.
-export function linesInPlan({ layers }: PackedDrawing, [a, b, c, d, e, f]: Matrix, off: readonly string[] = []): number[] {
+export function linesInPlan({ layers }: Pick<PackedDrawing, 'layers'>, [a, b, c, d, e, f]: Matrix, off: readonly string[] = []): number[] {
   const lines: number[] = [];
   for (const { key, segs } of layers) {
     if (off.includes(key)) continue;

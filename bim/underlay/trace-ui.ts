@@ -12,7 +12,7 @@ import { tracePlan } from './trace';
 
 const USUAL_HEIGHT = 3000; // mm, of a level that has none
 
-const countOf = ({ walls }: FoundPlan) => {
+export const countOf = ({ walls }: FoundPlan) => {
   const openings = walls.flatMap((wall) => wall.openings);
   const d = openings.filter(({ kind }) => kind === 'door').length;
   return { w: walls.length, d, n: openings.length - d };

@@ -241,8 +241,10 @@ export function underlays(app: HalvynContext, kit: () => DrawKit): Underlays {
       const entry = app.cur();
       const found = await chooseFile(app);
       if (!found || app.cur() !== entry) return; // a large file takes seconds, and another model may be in front by now
-      const { file, chosen: { picture, bytes, left } } = found;
+      const { file, chosen } = found;
       await kit().prepareWorkspace();
+      if ('plans' in chosen) return (await import('./plans-ui')).plansOfPdf(app, kit(), file.name, chosen.plans);
+      const { picture, bytes, left } = chosen;
       const { level, pv, commit, S, kb } = kit();
       if (!level) return app.status(t('model.err.nolevel'), true);
       const [x, y] = pv.toPlan(...middleOf(ST.modelUi!.planRect())) ?? [0, 0];

@@ -3,5 +3,6 @@
 
 export type { Arc } from './arcs';
 export { findWalls, type FinderOptions, type FoundOpening, type FoundPlan, type FoundWall, type PlanLines } from './find-walls';
+export { layOver } from './over';
 export { pictureLines, type Picture, type PictureLines, type PictureOptions } from './picture';
 export { roomLabels, type PageText, type RoomLabel } from './room-labels';

@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest';
-import { findWalls, pictureLines, roomLabels, type FoundPlan } from './index';
+import { findWalls, layOver, pictureLines, roomLabels, type FoundPlan } from './index';
 import type { Point } from './plane';
 
 const box = (x0: number, y0: number, x1: number, y1: number): number[] => [x0, y0, x1, y0, x1, y0, x1, y1, x1, y1, x0, y1, x0, y1, x0, y0];
@@ -104,4 +104,11 @@ test('rooms are named by texts that are names', () => {
   // upside down, words run to the left
   const [turned] = roomLabels([at('Living', 100, 0, { w: 30, rot: Math.PI }), at('room', 67, 0, { w: 20, rot: Math.PI })]);
   expect([turned.name, turned.at]).toEqual(['Living room', [73.5, -3.5]]);
+});
+
+test('plans lie over each other by their corners, even when one has a wing more', () => {
+  const house: Point[] = [[0, 0], [8000, 0], [8000, 6000], [0, 6000], [4000, 0], [4000, 6000]];
+  const upper = [...house.slice(0, 5), [12_000, 0] as Point].map(([x, y]): Point => [x + 5007, y - 3001]);
+  expect(layOver(upper, house)).toEqual([-5007, 3001]);
+  expect(layOver(upper, [[0, 0], [100, 7000]])).toBeNull();
 });
