@@ -1,7 +1,8 @@
 /// A PDF with a plan on each page becomes a building: each page gets its level and its scale, its walls are shown on it
 /// as they are found, and all pages are made in one step, each over the one below.
 
-import { distance, type Point } from '../../base/plane';
+import { arcOf, pointOfArc } from '../../base/arcs';
+import { distance, mix, type Point } from '../../base/plane';
 import { busy } from '../../shell/busy/busy';
 import { openDialog } from '../../shell/dialogs/dialog';
 import { h } from '../../shell/look/h';
@@ -204,22 +205,25 @@ export async function plansOfPdf(app: HalvynContext, kit: DrawKit, file: string,
       ctx.translate((w / 2) * k, (high / 2) * k);
       ctx.rotate((turn * Math.PI) / 180);
       ctx.scale(px, -px);
-      const stroke = (a: Point, b: Point, thick: number, color: string) => {
-        ctx.strokeStyle = color;
-        ctx.lineWidth = Math.max(thick, 2 / px);
-        ctx.beginPath();
-        ctx.moveTo(...a);
-        ctx.lineTo(...b);
-        ctx.stroke();
-      };
-      for (const { a, b, t: thick, openings } of plan.walls) {
-        const along = (mm: number): Point => [a[0] + ((b[0] - a[0]) * mm) / distance(a, b), a[1] + ((b[1] - a[1]) * mm) / distance(a, b)];
+      for (const { a, b, t: thick, bulge, openings } of plan.walls) {
+        const round = arcOf(a, b, bulge);
+        const whole = round?.len ?? distance(a, b);
+        const at = (mm: number): Point => (round ? pointOfArc(round, round.a0 + (round.theta * mm) / whole) : mix(a, b, mm / whole));
+        const stroke = (from: number, to: number, color: string) => {
+          ctx.strokeStyle = color;
+          ctx.lineWidth = Math.max(thick, 2 / px);
+          ctx.beginPath();
+          const steps = round ? 24 : 1;
+          for (let i = 0; i <= steps; i++) ctx.lineTo(...at(from + ((to - from) * i) / steps));
+          ctx.stroke();
+        };
         let from = 0;
-        for (const { offset, width, kind } of [...openings, { offset: distance(a, b), width: 0, kind: '' }]) {
-          stroke(along(from), along(offset), thick, FOUND.wall);
+        for (const { offset, width, kind } of openings) {
+          stroke(from, offset, FOUND.wall);
           from = offset + width;
-          if (kind) stroke(along(offset), along(from), thick, kind === 'door' ? FOUND.door : FOUND.window);
+          stroke(offset, from, FOUND[kind]);
         }
+        stroke(from, whole, FOUND.wall);
       }
       ctx.restore();
     }

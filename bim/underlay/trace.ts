@@ -81,7 +81,7 @@ export const tracePages = (pages: readonly TracedPage[]) =>
 function traceIn(w: ModelWriter, { storey, topLevel, height, walls, labels, turn }: TracedPlan): Traced {
   const level = storeyId(w, storey);
   if (turn) movePictureIn(w, turn.picture, { pt: (p) => p, ang: (degrees) => degrees + turn.by, k: 1 });
-  const made = walls.map(({ a, b, t }) => addWall(w, { storey: level, a, b, typeKey: plainWall(t), height, ...(topLevel && { topLevel }) }));
+  const made = walls.map(({ a, b, t, bulge }) => addWall(w, { storey: level, a, b, ...(bulge && { bulge }), typeKey: plainWall(t), height, ...(topLevel && { topLevel }) }));
   reachWalls(w, level, made.map(({ guid }) => guid));
   const ids = made.map(({ id }) => id);
   let skipped = 0;

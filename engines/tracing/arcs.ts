@@ -90,8 +90,12 @@ export function findArcs(segs: readonly number[], tol: number): { arcs: Arc[]; u
 
 function through(given: readonly Point[], tol: number): Arc | null {
   // a line that an arc runs into smoothly, as into a jamb, is none of it
-  const inner = given.length > 5 ? circleOf(given.slice(1, -1)) : null;
-  const off = (p: Point) => !!inner && Math.abs(distance(p, inner.c) - inner.r) > 0.01 * inner.r + tol / 4;
+  const within = given.slice(1, -1);
+  const inner = given.length > 5 ? circleOf(within) : null;
+  const away = (p: Point) => Math.abs(distance(p, inner!.c) - inner!.r);
+  // a drawn arc is exact, a scanned one is as good as its other points
+  const slack = inner && Math.min(0.01 * inner.r + tol / 4, Math.max(tol / 4, ...within.map((p) => 3 * away(p))));
+  const off = (p: Point) => slack !== null && away(p) > slack;
   const points = given.slice(off(given[0]) ? 1 : 0, off(given.at(-1)!) ? -1 : undefined);
   const circle = circleOf(points);
   if (!circle) return null;

@@ -6,6 +6,7 @@
 /// out and counted.
 
 import { findArcs, type Arc } from './arcs';
+import { curvedWalls, findCurved, isWithin, meetCurved, type CurvedWall, type Straight } from './find-curved';
 import { Cells, cross, distance, dot, left, sub, type Point } from './plane';
 import type { PageText } from './room-labels';
 import { straightLines, type Direction, type Line } from './straight-lines';
@@ -36,12 +37,13 @@ export interface FoundWall {
   a: Point; // ends of its middle line
   b: Point;
   t: number;
+  bulge?: number; // of a curved one: the tangent of a quarter of its angle, which runs counter-clockwise
   openings: FoundOpening[];
 }
 
 export interface FoundPlan {
   walls: FoundWall[];
-  /// What was left out: strips like walls that stand apart, curved walls, swings without a wall, gaps without a sign.
+  /// What was left out: strips and arcs like walls that stand apart, swings without a wall, gaps without a sign.
   left: { apart: number; curved: number; swings: number; gaps: number };
 }
 
@@ -104,7 +106,7 @@ export function findWalls({ segs, arcs: known = [], texts = [] }: PlanLines, { t
     if (panesIn(run, s0, s1, tol)) return { s0, s1, opening: { kind: 'window', leaves: 1, hinge: 'a', side: 'left' } };
     return null;
   };
-  const runs = withoutBoxes(withoutStairs(withoutInner(rowsOf(strips, tol).flatMap((row) => runsOf(row, between)), tol)), tol).filter((run) => !swings.some((arc) => isLeaf(run, arc, tol)));
+  let runs = withoutBoxes(withoutStairs(withoutInner(rowsOf(strips, tol).flatMap((row) => runsOf(row, between)), tol)), tol).filter((run) => !swings.some((arc) => isLeaf(run, arc, tol)));
   for (const run of runs) {
     let known: number[] | null = null;
     const jambs = () => (known ??= jambsOf(run, directions, tol));
@@ -112,13 +114,18 @@ export function findWalls({ segs, arcs: known = [], texts = [] }: PlanLines, { t
     doorsInside(run, jambs, swings, hung, tol);
   }
   extendToDoors(runs, swings, hung, tol);
+  const curved = findCurved(arcs, { segs, swings, hung, tol, least, most });
+  if (curved.length) runs = besideCurved(runs, curved, tol);
   meet(runs, tol);
+  const beside = runs.filter(({ scrap }) => !scrap).map(asStraight);
+  const links = curved.map((wall) => meetCurved(wall, beside, tol).map(({ run }) => run));
+  for (const met of links) for (const run of met) for (const other of met) if (other !== run) run.meets.add(other);
   const kept = standing(runs, texts);
-  const walls = kept.map(wallOf);
   const whole = new Set(kept);
+  const round = curved.filter((_, i) => !kept.length || links[i].some((run) => whole.has(run)));
+  const walls = [...kept.map(wallOf), ...round.flatMap(curvedWalls)];
   const apart = runs.filter((run) => !whole.has(run) && run.s1 - run.s0 >= WORTH_TELLING).length;
-  const curved = arcs.filter((arc, i) => arc.r > most && arcs.some((other, j) => j > i && distance(arc.c, other.c) < 5 * tol && Math.abs(arc.r - other.r) >= least && Math.abs(arc.r - other.r) <= most)).length;
-  return { walls, left: { apart, curved, swings: swings.filter((arc) => !hung.has(arc)).length, gaps: kept.reduce((sum, { unclear }) => sum + unclear, 0) } };
+  return { walls, left: { apart, curved: curved.length - round.length, swings: swings.filter((arc) => !hung.has(arc)).length, gaps: [...kept, ...round].reduce((sum, { unclear }) => sum + unclear, 0) } };
 }
 
 // Strips
@@ -506,6 +513,56 @@ function standing(runs: readonly Run[], texts: readonly PageText[]): Run[] {
   }
   const longest = Math.max(...parts.map(({ length }) => length), 0);
   return parts.filter(({ runs: own, length }) => length === longest || (length > 0.2 * longest && (own.length > 1 || own[0].gaps.length > 0))).flatMap(({ runs: own }) => own);
+}
+
+/// Frames of windows in a curved wall are strips, too; and a wall that it ends at goes on behind it.
+function besideCurved(runs: readonly Run[], curved: readonly CurvedWall[], tol: number): Run[] {
+  const inside = (p: Point, more = 0, longer?: number) => curved.some((wall) => isWithin(wall, p, SLIT + tol + more, longer));
+  const found: Run[] = [];
+  const holds = (p: Point, run: Run) => runs.some(({ at, d, s0, s1, t }) => t > run.t + tol && Math.abs(dot(p, left(at.u)) - d) <= t / 2 + tol && dot(p, at.u) >= s0 - t && dot(p, at.u) <= s1 + t);
+  const free = runs.filter((run) => {
+    const [middle, ...ends] = [(run.s0 + run.s1) / 2, run.s0, run.s1].map((s) => place(run.at, s, run.d));
+    return run.t > THICK || !inside(middle) || !ends.every((p) => inside(p) || holds(p, run));
+  });
+  for (const run of [...free].sort((a, b) => a.s0 - b.s0)) {
+    const before = found.find((each) => each.at === run.at && Math.abs(each.d - run.d) <= tol && Math.abs(each.t - run.t) <= 2 * tol && run.s0 > each.s1 && run.s0 - each.s1 < WIDEST_DOOR && inside(place(run.at, (each.s1 + run.s0) / 2, run.d), run.t / 2));
+    if (!before) {
+      found.push(run);
+      continue;
+    }
+    before.s1 = run.s1;
+    before.gaps.push(...run.gaps);
+    before.unclear = Math.max(0, before.unclear - 1) + run.unclear;
+  }
+  // where it runs into a corner, it hides how the others meet
+  for (const run of found) {
+    for (const other of found) {
+      const crossing = other === run ? null : crossingOf(run, other);
+      if (!crossing || !inside(place(run.at, crossing.own, run.d), run.t, 3 * run.t)) continue;
+      for (const end of ['s0', 's1'] as const) {
+        const short = (crossing.own - run[end]) * (end === 's1' ? 1 : -1);
+        if (short > 0 && short < WIDEST_DOOR / 2 && inside(place(run.at, run[end], run.d), run.t)) run[end] = crossing.own;
+      }
+    }
+  }
+  return found;
+}
+
+/// As its ends are led to a curved wall.
+function asStraight(run: Run): Straight & { run: Run } {
+  return {
+    run,
+    u: run.at.u,
+    t: run.t,
+    get ends(): [Point, Point] {
+      return [place(run.at, run.s0, run.d), place(run.at, run.s1, run.d)];
+    },
+    lead(end, to) {
+      const s = dot(to, run.at.u);
+      if (end) run.s1 = s;
+      else run.s0 = s;
+    },
+  };
 }
 
 function wallOf({ at, d, t, s0, s1, gaps }: Run): FoundWall {

@@ -53,6 +53,25 @@ describe('walls', () => {
     expect(said(plan)).toEqual(EXPECTED);
   });
 
+  test('a round wall with a window and a door closes a room with straight ones', () => {
+    // half a circle of 3 m on a wall 6.3 m long; faces, jambs, a pane and the swing
+    const [c, inner, outer]: [Point, number, number] = [[3000, 0], 2850, 3150];
+    const gaps = [[40, 60], [110, 129]];
+    const faces = [inner, outer].flatMap((r) => [[0, 40], [60, 110], [129, 180]].flatMap(([from, to]) => arc(c, r, from, to, 20)));
+    const jamb = (angle: number) => [inner, outer].flatMap((r) => [c[0] + r * Math.cos((angle * Math.PI) / 180), c[1] + r * Math.sin((angle * Math.PI) / 180)]);
+    const hinge = jamb(110).slice(0, 2) as Point;
+    const swing = arc(hinge, 940, 209, 290);
+    const straight = [-150, 0, 150, 0, 5850, 0, 6150, 0, 150, 0, 5850, 0, -150, -300, 6150, -300, -150, -300, -150, 0, 6150, -300, 6150, 0];
+    const plan = findWalls({ segs: [...straight, ...faces, ...gaps.flat().flatMap(jamb), ...arc(c, 3000, 40, 60, 8), ...swing] });
+    const [wall, round] = plan.walls;
+    expect(said(plan)).toHaveLength(2);
+    expect(plan.left).toEqual({ apart: 0, curved: 0, swings: 0, gaps: 0 });
+    expect([wall.t, round.t].map(Math.round)).toEqual([300, 300]);
+    for (const p of [round.a, round.b]) expect(p[1]).toBeCloseTo(-150, 0); // on the straight wall's middle line
+    expect(round.bulge).toBeGreaterThan(1 - 0.06);
+    expect(round.openings.map(({ kind, width, side, hinge: at }) => [kind, Math.round(width / 50) * 50, side, at])).toEqual([['window', 1050, 'left', 'a'], ['door', 1000, 'left', 'a']]);
+  });
+
   test('what is unclear is left out and counted', () => {
     const plan = findWalls({ segs: [...ROOM, ...arc([20_000, 0], 900, 0, 90), ...arc([3000, 20_000], 5000, 0, 90, 40), ...arc([3000, 20_000], 5200, 0, 90, 40), ...box(0, 9000, 1500, 9300)] });
     expect([said(plan), plan.left]).toEqual([EXPECTED, { apart: 1, curved: 1, swings: 1, gaps: 0 }]);
