@@ -18,6 +18,7 @@ export interface StairShape {
   tread: number; // mm; of a spiral stair on its walk line
   split: number; // steps before the landing; 0 divides them evenly
   gap: number; // mm between parallel flights
+  land?: 'landing' | 'winders'; // how a quarter or half turn is made
   post: number; // mm across, of a spiral stair
   built?: string; // "steel" stairs are laid out by their rule
   rule?: string;
@@ -42,6 +43,7 @@ export interface StairFlight {
   treads: StairTread[];
   spiral?: true; // its steps are wedges
   curved?: true;
+  wound?: true; // the winders of a turn
 }
 export interface StairLanding {
   kind: 'landing';
@@ -101,6 +103,7 @@ export function stairLayout(stair: StairShape, height: number): StairLayout | { 
     return done(base, [only], [start, along(start, direction(angle), (risers - 1) * tread)]);
   }
 
+  if (stair.land === 'winders') return winding(stair, base, flight);
   if (risers < 4) return { error: 'res.err.stair.few' };
   const first = Math.min(risers - 3, Math.max(1, stair.split || Math.round((risers - 2) / 2)));
   const second = risers - 2 - first;
@@ -127,6 +130,48 @@ export function stairLayout(stair: StairShape, height: number): StairLayout | { 
     }
   }
   return done(base, [low, landing, high], [start, ...turnAt, along(begin, direction(heading), second * tread)]);
+}
+
+const WINDERS = 3; // of a quarter turn
+const SLANT = Math.tan(Math.PI / 6); // between two of them
+
+/// A turn of wedges round the inner corner in place of a landing, each a step further up.
+function winding({ kind, width, turn, start, gap, split, ...stair }: StairShape, base: Pick<StairLayout, 'risers' | 'riser' | 'tread' | 'height'>, flight: (from: Point, heading: number, z0: number, count: number) => StairFlight): StairLayout | { error: string } {
+  const { risers, riser, tread } = base;
+  const quarters = kind === 'l' ? 1 : 2;
+  const straight = risers - 1 - quarters * WINDERS;
+  if (straight < 2) return { error: 'res.err.stair.fewwinders' };
+  const first = Math.min(straight - 1, Math.max(1, split || Math.round(straight / 2)));
+  const way = turn === 'left' ? 1 : -1;
+  const angle = (stair.angle * Math.PI) / 180;
+  const u = direction(angle);
+  const n = mul(left(u), way);
+  const run = first * tread;
+  const at = (s: number, off: number): Point => add(along(start, u, run + s), mul(n, off));
+  const [half, cut] = [width / 2, width * SLANT];
+  // round the inner corner at (0, half), from the edge that one comes over to the one that one leaves over
+  const near: Point[][] = [
+    [at(0, half), at(0, -half), at(cut, -half)],
+    [at(0, half), at(cut, -half), at(width, -half), at(width, half - cut)],
+    [at(0, half), at(width, half - cut), at(width, half + (quarters > 1 ? gap / 2 : 0)), ...(quarters > 1 && gap > 0 ? [at(0, half + gap / 2)] : [])],
+  ];
+  // the other quarter of a half turn mirrors the first about the middle between the flights
+  const middle = half + gap / 2;
+  const mirror = (p: Point): Point => add(p, mul(n, 2 * (middle - ((p[0] - start[0]) * n[0] + (p[1] - start[1]) * n[1]))));
+  const wedges = quarters > 1 ? [...near, ...near.toReversed().map((poly) => poly.map(mirror).reverse())] : near;
+  const low = flight(start, angle, 0, first);
+  const z = first * riser;
+  const turned: StairFlight = {
+    kind: 'flight', from: at(0, 0), angle, z0: z, spiral: true, curved: true, wound: true,
+    treads: wedges.map((poly, i) => ({ poly: anticlockwise(poly), z: z + (i + 1) * riser, i: first + i })),
+  };
+  const begin = kind === 'l' ? at(half, half) : at(0, width + gap);
+  const heading = kind === 'l' ? angle + (way * Math.PI) / 2 : angle + Math.PI;
+  const last = flight(begin, heading, z + wedges.length * riser, straight - first);
+  for (const [i, step] of last.treads.entries()) step.i = first + wedges.length + i;
+  const bend = Array.from({ length: 5 }, (_, i): Point => at(half * Math.sin((i * Math.PI) / 8), half - half * Math.cos((i * Math.PI) / 8)));
+  const walk = quarters > 1 ? [...bend, ...bend.toReversed().map(mirror)] : bend;
+  return done(base, [low, turned, last], [start, ...walk, along(begin, direction(heading), last.treads.length * tread)]);
 }
 
 const USUAL_RADIUS = 1800; // mm

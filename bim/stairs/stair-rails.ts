@@ -17,8 +17,10 @@ export function stairRailing(layout: StairLayout, stair: Pick<StairShape, 'width
   const runs: Point3[][] = [];
   const flights = layout.pieces.filter((piece): piece is StairFlight => piece.kind === 'flight');
   const landing = layout.pieces.find((piece): piece is StairLanding => piece.kind === 'landing');
-  const lines = flights.map((flight) => (flight.spiral ? wedgeLine(flight, layout, side, stair) : flightLine(flight, layout, off)));
-  if (!landing) runs.push(...lines);
+  const turn = flights.find(({ wound }) => wound);
+  const lines = flights.map((flight) => (flight.wound ? [] : flight.spiral ? wedgeLine(flight, layout, side, stair) : flightLine(flight, layout, off)));
+  if (turn) runs.push(...(inner ? innerTurn : outerTurn)(lines[0], lines[2], flights, stair.width));
+  else if (!landing) runs.push(...lines);
   else if (stair.kind === 'straight') runs.push(...lines, ...layout.pieces.flatMap((piece) => (piece.kind === 'landing' ? [beside(piece, side)] : [])));
   else {
     const [low, high] = lines;
@@ -69,6 +71,27 @@ function wedgeLine({ treads }: StairFlight, { centre, riser }: StairLayout, side
     const middle = mul(poly.reduce((sum, p) => add(sum, p), [0, 0] as Point), 1 / poly.length);
     return [...along(centre, unit(sub(middle, centre)) ?? [1, 0], radius), z + riser / 2];
   });
+}
+
+/// Past winders on their inner side: both flights end at posts by the corner, where the steps come together.
+function innerTurn(low: readonly Point3[], high: readonly Point3[], [first, turn, last]: readonly StairFlight[]): Point3[][] {
+  const [u, v] = [direction(first.angle), direction(last.angle)];
+  const [top, bottom] = [low[low.length - 1], high[0]];
+  const back = u[0] * v[0] + u[1] * v[1] < -0.5;
+  const corner = back ? null : meeting(low, u, high);
+  const [end, begin] = [corner ?? along(flat(top), u, 2 * OFF_EDGE), corner ?? along(flat(bottom), v, -2 * OFF_EDGE)];
+  const steps = turn.treads.map(({ z }) => z);
+  return [[...low.slice(0, -1), [...end, steps[0]]], [[...begin, steps[steps.length - 1]], ...high.slice(1)]];
+}
+
+/// One rail up the outer side, round the corners that it turns.
+function outerTurn(low: readonly Point3[], high: readonly Point3[], [first, turn, last]: readonly StairFlight[], width: number): Point3[][] {
+  const { treads } = turn;
+  const rise = treads[1].z - treads[0].z;
+  const [, ...corners] = round(low[low.length - 1], direction(first.angle), high[0], direction(last.angle), width);
+  // each corner lies in the middle step of its quarter
+  const bends = corners.slice(0, -1).map(([x, y], i): Point3 => [x, y, treads[3 * i + 1].z + rise / 2]);
+  return [[...low, ...bends, ...high]];
 }
 
 /// Along a landing that one goes straight over.

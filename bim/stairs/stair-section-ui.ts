@@ -8,7 +8,7 @@ import type { DrawKit } from '../plan/draw/kit';
 import { rowsOf, type Rows } from '../plan/tools/rows-ui';
 import { LEAST_HEIGHT } from './railings/railing-parts';
 import { isSteel, STAIR_KINDS, type StairLayout } from './stair-layout';
-import { builtFor, RAILINGS, TURNS } from './stair-tool-ui';
+import { builtFor, LANDS, RAILINGS, TURNS } from './stair-tool-ui';
 import { profileOf, readSteelStairs, STEEL_PSET, steelOf, type SteelStair } from './steel/steel-model';
 import { cutList, cutListCsv, defaults, RULES, TREAD_TYPES, type TreadType } from './steel/steel-stair';
 import { changeStair, layoutOf, STAIR_PSET, stairHeight, type Stair, type StairSpec } from './stairs';
@@ -33,6 +33,7 @@ export function stairSection(kit: DrawKit, stairs: readonly Stair[], ids: Readon
     rows: [
       rows.choice('stair.kind', ({ kind }) => kind, STAIR_KINDS.map((each) => [each, t(`stair.kind.${each}`)]), (kind) => ({ kind: kind as StairSpec['kind'] })),
       ...(stair.kind === 'straight' || stair.kind === 'curved' ? [] : [rows.choice('stair.turn', ({ turn }) => turn, TURNS.map((each) => [each, t(`stair.turn.${each}`)]), (turn) => ({ turn: turn as StairSpec['turn'] }))]),
+      ...(landing ? [rows.choice('stair.land', ({ land }) => land, LANDS.map((each) => [each, t(`stair.land.${each}`)]), (land) => ({ land: land as StairSpec['land'] }))] : []),
       rows.length('struct.width', ({ width }) => width, (width) => ({ width }), 500),
       rows.choice('struct.top', (one) => (one.top === 'rise' ? RISE : one.topLevel), [['', t('stair.next')], ...tops, [RISE, t('stair.rise')]], (to) => (to === RISE ? { top: 'rise', rise: height } : { top: 'level', topLevel: to })),
       ...(stair.top === 'rise' ? [rows.length('stair.rise', ({ rise }) => rise, (rise) => ({ rise }), 50)] : []),

@@ -16,6 +16,7 @@ const [stairIcon] = iconNames('stair');
 const TOOL = 'stair';
 export const RAILINGS = ['both', 'left', 'right', 'none'] as const;
 export const TURNS = ['left', 'right'] as const;
+export const LANDS = ['landing', 'winders'] as const;
 export const BUILT = ['solid', 'strings', 'plates', 'steel'] as const;
 /// Only straight stairs are made of steel.
 export const builtFor = (kind: StairSpec['kind']) => BUILT.filter((each) => each !== 'steel' || kind === 'straight');
@@ -41,6 +42,7 @@ export function stairTool(kit: () => DrawKit): DrawExtension {
         },
       },
       ...(settings.kind === 'straight' || settings.kind === 'curved' ? [] : [choice('turn', t('stair.turn'), TURNS.map((each) => [each, t(`stair.turn.${each}`)]))]),
+      ...(settings.kind === 'l' || settings.kind === 'u' ? [choice('land', t('stair.land'), LANDS.map((each) => [each, t(`stair.land.${each}`)]))] : []),
       length('width', t('struct.width'), 500),
       ...(isSteel(settings)
         ? [{ ...rule, set: (value: string) => void Object.assign(settings, { rule: value, railHeight: defaults(value).railTop }) }, choice('treadType', t('stair.treads'), TREAD_TYPES.map((each) => [each, t(`stair.treads.${each}`)]))]

@@ -7,7 +7,7 @@ import { placeDrawnFloor } from '../floors/floor-ops';
 import { changeLevel } from '../building/level-changes';
 import { openBuilding, type SampleBuilding } from '../building/sample-building';
 import { stairRailing } from './stair-rails';
-import { flightSide, STAIR_KINDS, stairLayout, type StairLayout, type StairShape } from './stair-layout';
+import { flightSide, STAIR_KINDS, stairLayout, type StairFlight, type StairLayout, type StairShape } from './stair-layout';
 import { drawWalls } from '../walls/wall-ops';
 import { changeStair, layoutOf, placeStair, readStairs, removeStairs, SPIRAL_DEFAULTS, STAIR_CUT, STAIR_DEFAULTS, stairHeight, xformStairIn } from './stairs';
 
@@ -15,8 +15,9 @@ const shape = (more: Partial<StairShape> = {}): StairShape => ({ ...STAIR_DEFAUL
 const laid = (more: Partial<StairShape> = {}, height = 2880) => stairLayout(shape(more), height) as StairLayout;
 
 describe('layouts', () => {
-  test.each(STAIR_KINDS.flatMap((kind) => (['left', 'right'] as const).map((turn) => [kind, turn] as const)))('every step of a %s stair turning %s is one riser up, beside the one before', (kind, turn) => {
-    const { pieces, riser, risers } = laid({ kind, turn });
+  const forms = [...STAIR_KINDS.map((kind) => [kind, 'landing'] as const), ['l', 'winders'] as const, ['u', 'winders'] as const];
+  test.each(forms.flatMap(([kind, land]) => (['left', 'right'] as const).map((turn) => [kind, turn, land] as const)))('every step of a %s stair turning %s on a %s is one riser up, beside the one before', (kind, turn, land) => {
+    const { pieces, riser, risers } = laid({ kind, turn, land });
     const steps = pieces.flatMap((piece): { poly: Point[]; z: number }[] => (piece.kind === 'landing' ? [piece] : piece.treads));
     expect(steps.map(({ z }) => Math.round(z / riser))).toEqual(Array.from({ length: risers - 1 }, (_, i) => i + 1));
     for (const [i, { poly }] of steps.entries()) {
@@ -157,4 +158,21 @@ describe('in the model', () => {
     expect([up().height, up({ topLevel: levels[2].guid }).height, up({ top: 'rise', rise: 900 })]).toEqual([2800, 5600, { height: 900, top: null }]);
     expect(up({ fixedHeight: 1000 }, levels[2].id)).toEqual({ height: 1000, top: null });
   });
+});
+
+test.each([['l', 3, 'QUARTER'], ['u', 6, 'HALF']] as const)('winders take the place of a landing (%s)', async (kind, wedges, type) => {
+  const wound = laid({ kind, land: 'winders' });
+  const turn = wound.pieces[1] as StairFlight;
+  expect(turn.treads).toHaveLength(wedges);
+  // they fill the turn: a square for each quarter, and the strip between two flights
+  expect(Math.round(turn.treads.reduce((sum, { poly }) => sum + polygonArea(poly), 0))).toBe(kind === 'l' ? 1_000_000 : 2_100_000);
+  expect(stairLayout(shape({ kind, land: 'winders' }), 700)).toEqual({ error: 'res.err.stair.fewwinders' });
+
+  const { editor, w, levels } = await openBuilding([0, 2800]);
+  editor.modelChange(placeStair({ storey: levels()[0].guid, kind, land: 'winders', start: [0, 0] }));
+  const [{ id, guid, land }] = readStairs(w());
+  const typeNow = () => w().read.enm(w().read.a(id, 'PredefinedType'));
+  expect([land, typeNow()]).toEqual(['winders', `${type}_WINDING_STAIR`]);
+  editor.modelChange(changeStair(guid, { land: 'landing' }));
+  expect(typeNow()).toBe(`${type}_TURN_STAIR`);
 });

@@ -36,6 +36,7 @@ const FIELDS = {
   tread: size('Tread', 0),
   split: real('Split', 0),
   gap: length('Gap', 0),
+  land: choice('Land', 'landing', 'winders'),
   post: length('Post', 0),
   through: points('Through'),
   end: points('End'),
@@ -57,6 +58,7 @@ const FIELDS = {
 };
 
 export interface StairSpec extends StairShape {
+  land: 'landing' | 'winders';
   built: 'solid' | 'strings' | 'plates' | 'steel'; // in concrete, of treads between strings, of plates that a wall holds, or by a workshop
   rule: string; // that a steel one is laid out by
   treadType: TreadType;
@@ -81,7 +83,7 @@ export interface Stair extends StairSpec {
 }
 
 export const STAIR_DEFAULTS: Omit<StairSpec, 'start'> = {
-  kind: 'straight', turn: 'left', angle: 0, width: 1000, riserMax: 180, tread: 270, split: 0, gap: 100, post: 150,
+  kind: 'straight', turn: 'left', angle: 0, width: 1000, riserMax: 180, tread: 270, split: 0, gap: 100, land: 'landing', post: 150,
   through: null, end: null, built: 'solid', rule: DEFAULT_RULE, treadType: 'folded', plate: 50, embed: 120, wallSide: 'left', railings: 'both', railHeight: 900, well: true, top: 'level', topLevel: '', rise: 0, fixedHeight: 0,
 };
 export const SPIRAL_DEFAULTS = { riserMax: 200, tread: 230, width: 762 };
@@ -117,6 +119,8 @@ export function layoutOf(stair: Stair, levels: readonly Level[]): StairLayout | 
 // Writing
 
 const TYPES = { straight: 'STRAIGHT_RUN_STAIR', l: 'QUARTER_TURN_STAIR', u: 'HALF_TURN_STAIR', curved: 'CURVED_RUN_STAIR', spiral: 'SPIRAL_STAIR' } as const;
+const WINDING = { l: 'QUARTER_WINDING_STAIR', u: 'HALF_WINDING_STAIR' } as const;
+const typeOf = ({ kind, land }: StairSpec): string => (land === 'winders' && (kind === 'l' || kind === 'u') ? WINDING[kind] : TYPES[kind]);
 
 const flightOf = (layout: StairLayout): number => (layout.pieces[0].kind === 'flight' ? layout.pieces[0].treads.length : 0);
 
@@ -143,7 +147,7 @@ function writeStair(w: ModelWriter, id: number, storey: number, spec: StairSpec,
       body(part, steel ? members(new RegExp(`^Landing ${landings}[LR]?$`)) : [w.extrude(w.profile(piece.poly), piece.z - WAIST, WAIST)]);
       continue;
     }
-    const part = addPart(w, id, { className: 'IFCSTAIRFLIGHT', name: t('res.stair.flight'), predefined: piece.curved ? 'CURVED' : piece.spiral ? 'SPIRAL' : 'STRAIGHT' });
+    const part = addPart(w, id, { className: 'IFCSTAIRFLIGHT', name: t('res.stair.flight'), predefined: piece.wound ? 'WINDER' : piece.curved ? 'CURVED' : piece.spiral ? 'SPIRAL' : 'STRAIGHT' });
     flights++;
     body(part, steel ? members(new RegExp(`^Flight ${flights}[LR]?$`)) : flightSolids(w, piece, layout, { ...spec, built: spec.built === 'steel' ? 'plates' : spec.built }));
     const length = (mm: number) => w.T('IFCPOSITIVELENGTHMEASURE', w.round(w.u(mm), 4));
@@ -194,7 +198,7 @@ export interface NewStair extends Partial<StairSpec> {
 export function writeStairNew(w: ModelWriter, { storey, guid, ...spec }: NewStair): { id: number; guid: string } {
   const whole: StairSpec = { ...STAIR_DEFAULTS, ...(spec.kind === 'spiral' ? SPIRAL_DEFAULTS : {}), ...spec };
   const on = storeyId(w, storey);
-  const made = addElement(w, { className: 'IFCSTAIR', storey: on, guid, name: t('res.stair'), predefined: TYPES[whole.kind] });
+  const made = addElement(w, { className: 'IFCSTAIR', storey: on, guid, name: t('res.stair'), predefined: typeOf(whole) });
   writeStair(w, made.id, on, whole);
   return made;
 }
@@ -211,9 +215,10 @@ export const changeStair = (guid: string, changes: Partial<StairSpec>) =>
   op((w) => {
     const stair = findStair(w, guid);
     pinGuard(w, stair.id);
-    const { kind = stair.kind } = changes;
-    if (kind !== stair.kind) w.write({ ...w.touch(stair.id), [w.v4 ? 'PredefinedType' : 'ShapeType']: predefinedType(w, 'IFCSTAIR', TYPES[kind], w.v4 ? 'PredefinedType' : 'ShapeType') });
-    writeStair(w, stair.id, stair.storey!, { ...stair, ...changes });
+    const next = { ...stair, ...changes };
+    const field = w.v4 ? 'PredefinedType' : 'ShapeType';
+    if (typeOf(next) !== typeOf(stair)) w.write({ ...w.touch(stair.id), [field]: predefinedType(w, 'IFCSTAIR', typeOf(next), field) });
+    writeStair(w, stair.id, stair.storey!, next);
     return { id: stair.id, ids: [stair.id] };
   });
 
