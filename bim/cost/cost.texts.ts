@@ -1,6 +1,11 @@
 import { texts } from '../../base/texts';
 
 export default texts({
+  'takeoff.title': 'Take-off',
+  'takeoff.tip': 'Lists what there is of each type, for the take-off application or as a file.',
+  'takeoff.empty': 'There is nothing to count in this model yet.',
+  'takeoff.saved': { one: '{name} lists one type.', other: '{name} lists {n} types.' },
+  'takeoff.done': { one: '{app} has the take-off of one type.', other: '{app} has the take-off of {n} types.' },
   'cost5d.title': 'Costs',
   'cost5d.tip': 'How much there is of everything, what it costs, and when.',
   'cost5d.view.bill': 'Bill',
