@@ -15,7 +15,7 @@ import { casingInputs, dressedRooms, finishData, FINISH_PSET as ROOM_PSET, readF
 import { coverings, FINISH_PSET, readWallFinishes, wallFinishRows } from './wall-finish-model';
 import { byFinish, byRoom, type FinishRow } from './wall-finishes';
 
-const cubic = (mm3: number): string => `${(mm3 / 1e9).toFixed(4)} m³`;
+export const cubic = (mm3: number): string => `${(mm3 / 1e9).toFixed(4)} m³`;
 
 export const finishSchedules = (kit: () => DrawKit): DrawExtension => ({
   tools: [],
@@ -126,7 +126,7 @@ function curtainSchedules({ t, units, writer, S }: DrawKit): Schedules {
   return Object.fromEntries(Object.entries(found).filter(([, { rows: own }]) => own.length));
 }
 
-function wallSchedules({ t, units, writer }: DrawKit): Schedules {
+export function wallSchedules({ t, units, writer }: DrawKit): Schedules {
   const w = writer();
   const rows = wallFinishRows(readWallFinishes(w), w);
   const there = rows.filter(({ lost }) => !lost);

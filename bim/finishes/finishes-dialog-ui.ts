@@ -23,14 +23,15 @@ import './finishes.css';
 
 const UNDER = ROLE_LIST.filter((role) => role !== 'finish');
 
-export function openFinishes(kit: () => DrawKit): Promise<unknown> {
+/// With one of them chosen, or the first.
+export function openFinishes(kit: () => DrawKit, first?: string): Promise<unknown> {
   const { t } = kit();
   const w = kit().writer();
   const data = kit().S.data;
   if (!data) return Promise.resolve();
   // a copy, which only saving makes the project's
   const draft: FinishesDoc = structuredClone({ ...readFinishes(w), finishes: offeredFinishes(w) });
-  let current = draft.finishes[0]?.id ?? '';
+  let current = first ?? draft.finishes[0]?.id ?? '';
   let cans = ''; // as typed
   const loopsOf = loopReader(w, data.levels);
   const measure = measureCtx(data, readMethodSetting(w).method, t);

@@ -1,6 +1,7 @@
 /// Countertops, linings and finishes, with their tools.
 
 import { dispose, type Dispose } from '../../base/dispose';
+import { checkPanel } from '../core/check-panel';
 import type { HalvynContext } from '../core/state';
 import { ownedElements } from '../plan/tools/owned-ui';
 import { drawnSection } from '../plan/tools/section-ui';
@@ -60,6 +61,10 @@ export function install(app: HalvynContext): Dispose | void {
       why: () => (!app.cur() ? app.t('app.why.nomodel') : upright?.frame || picked() ? '' : app.t('evfin.why')),
     }),
     app.ribbon.add({ id: 'finish.face', group: 'walls', more: true }),
+    checkPanel(app, {
+      id: 'wallfinishes', label: 'wfin.title', tip: 'wfin.tip', icon: 'grid-pattern', side: 'bottom', with: 'problems', guest: true, group: 'rooms',
+      load: async () => (await import('./wall-finishes-panel-ui')).createWallFinishes(app),
+    }),
     app.commands.add({
       id: 'finish.rooms', label: 'fin.open', tip: 'fin.open.tip', icon: 'paint',
       run: async () => (await import('./finishes-dialog-ui')).openFinishes(kit),
