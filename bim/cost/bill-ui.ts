@@ -118,7 +118,7 @@ export function billSheet(view: CostView, now: CostNow): Sheet {
   return {
     name: t('cost5d.view.bill'),
     rows: [[t('cost5d.col.kind'), t('cost5d.col.name'), t('cost5d.col.chapter'), t('cost5d.col.qty'), t('cost5d.col.unit'), t('cost5d.col.price'), `${t('cost5d.col.cost')} (${now.plan.shownIn})`], ...rows, ...time, total],
-    columns: [{ width: 18 }, { width: 40 }, { width: 24 }, { width: 12 }, { width: 10 }, { width: 12 }, { width: 16 }],
+    columns: [{ width: 18 }, { width: 40 }, { width: 24 }, { width: 12, numbers: 2 }, { width: 10 }, { width: 12, numbers: 'money' }, { width: 16, numbers: 'money' }],
     headings: 1, frozen: 1, strong: new Set([rows.length + time.length + 1]),
   };
 }

@@ -23,6 +23,8 @@ export interface BillLine {
   offers: Unit[]; // units in which it can be measured
 }
 
+/// IFC2X3 tells plain walls and members from others by a class of their own, which says nothing of what they cost.
+const kindOf = (cls: string) => cls.replace(/(STANDARDCASE|ELEMENTEDCASE)$/, '');
 const METRIC: Unit[] = ['item', 'm2', 'm3', 'm', 'kg'];
 
 export function billOf({ lines, unpriced }: Pick<CostResult, 'lines' | 'unpriced'>, rows: readonly PriceRow[], by: Grouping): BillLine[] {
@@ -31,7 +33,7 @@ export function billOf({ lines, unpriced }: Pick<CostResult, 'lines' | 'unpriced
   const put = (part: Pick<PricedLine, 'id' | 'cls' | 'label' | 'material' | 'storey'>, row: PriceRow | null, unit: Unit | '', qty: number, cents: number | null, offers: Unit[]) => {
     const piece = !part.material;
     const label = part.material || part.label;
-    const group = by === 'storey' ? part.storey : by === 'chapter' ? (row?.chapter ?? '') : part.cls;
+    const group = by === 'storey' ? part.storey : by === 'chapter' ? (row?.chapter ?? '') : kindOf(part.cls);
     const key = [group, label, row?.id ?? '', unit].join('\n');
     let line = bill.get(key);
     if (!line) bill.set(key, (line = { key, group, label, cls: part.cls, piece, unit, qty: 0, row, cents: cents === null ? null : 0, ids: [], offers, seen: new Set() }));

@@ -10,7 +10,7 @@ export function install(app: HalvynContext): void {
   app.commands.add({ id: 'model.appraisal', label: 'appr.title', tip: 'appr.tip', icon: paysIcon, why: () => (app.cur() ? '' : app.t('app.why.nomodel')), run: async () => (await import('./appraisal/appraisal-ui')).openAppraisal(app) });
   app.commands.add({ id: 'model.takeoff', label: 'takeoff.title', tip: 'takeoff.tip', icon: 'list-numbers', why: () => (app.cur() ? '' : app.t('app.why.nomodel')), run: async () => (await import('./takeoff-ui')).handTakeoff(app) });
   checkPanel(app, {
-    id: 'cost', label: 'cost5d.title', tip: 'cost5d.tip', icon: costIcon, side: 'bottom', with: 'problems', guest: true, group: 'quantities', big: true,
+    id: 'cost', label: 'cost5d.title', tip: 'cost5d.tip', icon: costIcon, side: 'bottom', with: 'problems', tall: true, guest: true, group: 'quantities', big: true,
     load: async () => (await import('./cost-ui')).createCostPanel(app),
   });
   app.ribbon.add({ id: 'model.appraisal', group: 'quantities' });

@@ -112,5 +112,5 @@ export function createMonths(view: CostView): CostPart {
 export function monthsSheet({ app: { t } }: CostView, { result: { months, unscheduled, grand }, plan }: CostNow): Sheet {
   const head = [t('cost5d.col.month'), t('cost5d.col.model'), t('cost5d.col.time'), `${t('cost5d.col.cost')} (${plan.shownIn})`, t('cost5d.col.sum')];
   const rows = months.map((row) => [row.month, row.model / 100, row.time / 100, row.cents / 100, row.sum / 100]);
-  return { name: t('cost5d.view.months'), rows: [head, ...rows, [t('cost5d.unscheduled'), unscheduled / 100, 0, unscheduled / 100, grand / 100]], columns: head.map(() => ({ width: 18 })), headings: 1, frozen: 1 };
+  return { name: t('cost5d.view.months'), rows: [head, ...rows, [t('cost5d.unscheduled'), unscheduled / 100, 0, unscheduled / 100, grand / 100]], columns: head.map(() => ({ width: 18, numbers: 'money' })), headings: 1, frozen: 1 };
 }

@@ -17,7 +17,7 @@ const PREVIEW = 8;
 export async function importPrices(view: CostView): Promise<void> {
   const { app } = view;
   const { t } = app;
-  const [file] = await app.host.openFile([{ description: t('cost5d.pl.files'), extensions: ['.xlsx', '.csv', '.txt', '.tsv', '.json'] }]);
+  const [file] = await app.host.openFile([{ description: t('cost5d.pl.files'), extensions: ['.xlsx', '.ods', '.csv', '.txt', '.tsv', '.json'] }]);
   if (!file) return;
   const bytes = await file.bytes();
   const { name } = file;

@@ -32,7 +32,7 @@ import { withFormulas } from './layout/formulas';
 import { applyLayout, flat, type Laid, type LaidLine, withStandard } from './layout/layout';
 import { MAX_SETUPS, readSetups, saveSetupsOp, type Setup, setupId, withProps } from './layout/setups';
 import { describeSchedule } from './layout/table';
-import { elementsSheet, toSheet, toTsv } from './layout/workbook';
+import { elementsSheet, toSheet, toTsv, withTotal } from './layout/workbook';
 import { offerSchedules } from './plan-schedules';
 import { importedSchedules } from './schedules';
 
@@ -270,7 +270,7 @@ export function installSchedules(app: HalvynContext): Dispose {
     note.textContent = schedule?.note ?? '';
     note.hidden = !schedule?.note || table.hidden;
     why.textContent = t(OF_LAYERS.includes(choice.value) ? 'layers.none' : 'sched.empty');
-    drawn = presented?.laid ?? null;
+    drawn = presented ? withTotal(presented.laid, presented.shown.total) : null;
     if (!schedule || !drawn) return;
     const laid = drawn;
     const { head, rows, ids, total = [], kinds = [] } = schedule;
@@ -324,7 +324,7 @@ export function installSchedules(app: HalvynContext): Dispose {
         head: [t('sched.sheet.line'), t('sched.sheet.first'), t('sched.sheet.elements')],
         nameOf: (id) => app.nameOf(entry.model.keyBase + id),
       });
-      const bytes = await writeXlsx({ title: found.laid.title, sheets: [toSheet(found.laid, displayUnit()), names] }, nextTurn);
+      const bytes = await writeXlsx({ title: found.laid.title, sheets: [toSheet(withTotal(found.laid, found.shown.total), displayUnit()), names] }, nextTurn);
       const file = csvName(entry.name, found.laid.title).replace(/csv$/, 'xlsx');
       const saved = await app.host.download(bytes, file, 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet');
       if (saved) app.status(t('sched.xlsx.done', { file: saved }), false, true);
@@ -334,7 +334,7 @@ export function installSchedules(app: HalvynContext): Dispose {
       const entry = app.cur();
       const found = entry && present(entry, choice.value);
       if (!found) return;
-      const text = toTsv(found.laid);
+      const text = toTsv(withTotal(found.laid, found.shown.total));
       try {
         await navigator.clipboard.writeText(text);
         app.status(t('sched.sheets.copied', { n: found.laid.lines.length }), false, true);
@@ -366,7 +366,7 @@ export function installSchedules(app: HalvynContext): Dispose {
   };
   return dispose(
     cells.dispose,
-    app.palettes.add({ id: 'schedules', label: 'sched.title', icon: 'table', side: 'bottom', with: 'problems', element, actions: [h('div', { class: 'quantities-bar' }, choice), method, arranging, copying, sheets, download] }),
+    app.palettes.add({ id: 'schedules', label: 'sched.title', icon: 'table', side: 'bottom', with: 'problems', tall: true, element, actions: [h('div', { class: 'quantities-bar' }, choice), method, arranging, copying, sheets, download] }),
     app.commands.add({
       id: 'model.schedules',
       label: 'sched.title',

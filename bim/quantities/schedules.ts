@@ -11,6 +11,7 @@ import { listOf } from '../model/imported/classes';
 import { orvaneIds } from '../model/imported/own-elements';
 import { hostsOf, quantityIndex, typeNames } from '../model/imported/relations';
 import type { ColumnAbout } from '../plan/schedules/schedules';
+import { shortName } from '../core/names';
 import { perFile } from '../write/readings';
 import type { WallFace } from './layers';
 import { importedRooms, meshToPlan } from './imported-rooms';
@@ -70,7 +71,7 @@ export function importedSchedules({ api, mid, model, index, units, skip = orvane
   const storeyNames = new Map(model.storeys.map(({ id, name }) => [id, name]));
   const storeyOf = (id: number) => storeyNames.get(model.storeyOf.get(id) ?? -1) ?? '';
   const text = (id: number, name: string) => indexText(attributes(file, id)(name)) ?? '';
-  const typeOf = (id: number) => types.get(id) || text(id, 'ObjectType') || text(id, 'Name');
+  const typeOf = (id: number) => shortName(types.get(id) || text(id, 'ObjectType') || text(id, 'Name'));
   const words = { t, fmtLen, fmtArea };
   const about = (id: string, kind: ColumnAbout['kind'], more: Partial<ColumnAbout> = {}): ColumnAbout => ({ id, title: t(`model.sch.${id}`), kind, ...more });
 
@@ -83,13 +84,13 @@ export function importedSchedules({ api, mid, model, index, units, skip = orvane
     const found = ids.map((id): Filling => {
       const host = hosts.get(id);
       const state = file.edits.get(id) ?? file.gone.has(id);
-      const [type, level, wall] = [types.get(id) ?? '', storeyOf(id), host === undefined ? '' : typeOf(host)];
+      const [type, level, wall] = [shortName(types.get(id) ?? ''), storeyOf(id), host === undefined ? '' : typeOf(host)];
       const before = known.get(id);
       if (before && before.state === state && before.around[0] === shown && before.around[1] === type && before.around[2] === level && before.around[3] === wall) return before;
       const value = attributes(file, id);
       const said = (name: string) => indexText(value(name)) ?? '';
       const sizes = ['OverallWidth', 'OverallHeight'].map((name) => Number(indexValue(value(name)) ?? NaN) * units.length);
-      const row = [said('Tag') || `#${id}`, type || said('ObjectType') || said('Name'), ...sizes.map((size) => (Number.isFinite(size) ? fmtLen(size) : '')), level, wall];
+      const row = [said('Tag') || `#${id}`, type || shortName(said('ObjectType') || said('Name')), ...sizes.map((size) => (Number.isFinite(size) ? fmtLen(size) : '')), level, wall];
       const made = { state, around: [shown, type, level, wall], row, sizes, nums: sizes.map((size) => size || 0), ids: [id] };
       known.set(id, made);
       return made;

@@ -1,8 +1,9 @@
-/// Reads the cells of spreadsheet workbooks (Office Open XML, ECMA-376) as plain values: formulas give their
-/// last result, and dates, which spreadsheets keep as numbers, the ISO text.
+/// Reads the cells of spreadsheet workbooks (Office Open XML, ECMA-376, and OpenDocument) as plain values: formulas
+/// give their last result, and dates, which spreadsheets keep as numbers, the ISO text.
 
 import { unzipSync } from 'fflate';
 import { SaxesParser } from 'saxes';
+import { readOpenDocument } from './open-document';
 
 export type SheetValue = string | number | boolean | undefined;
 
@@ -47,6 +48,7 @@ export async function readXlsx(bytes: Uint8Array, { maxBytes = 1e9, pause }: Rea
     return found;
   };
   const workbook = (await targets('')).find(({ type }) => type === 'officeDocument')?.path ?? 'xl/workbook.xml';
+  if (!part(workbook) && part('content.xml')) return readOpenDocument((visit) => walk('content.xml', visit));
   if (!part(workbook)) throw new Error('The file is no workbook');
 
   const listed: { name: string; id: string }[] = [];
@@ -74,7 +76,7 @@ export async function readXlsx(bytes: Uint8Array, { maxBytes = 1e9, pause }: Rea
 
 // ---- XML
 
-interface Visitor {
+export interface Visitor {
   open?(tag: string, attributes: Record<string, string | undefined>): void;
   text?(text: string): void;
   close?(tag: string): void;

@@ -7,7 +7,12 @@ import type { Cell } from '../../base/csv';
 export interface SheetColumn {
   width?: number; // characters
   text?: boolean; // what is typed into its empty cells stays text, too: "007"
+  numbers?: NumberFormat; // how its numbers are shown; absent: as they are
 }
+
+/// Decimals, or money. Only money parts its thousands: what is copied from a spreadsheet comes as it is shown there,
+/// and "1.250" would be read as another number elsewhere.
+export type NumberFormat = 0 | 1 | 2 | 3 | 'money';
 
 export interface Sheet {
   name: string;
@@ -77,7 +82,7 @@ export async function writeXlsx({ title = '', sheets }: Workbook, pause?: () => 
     write(`${HEAD}<worksheet xmlns="${MAIN}">${viewOf(sheet)}${columnsOf(sheet)}<sheetData>`);
     for (let row = 0; row < sheet.rows.length; row += ROWS_AT_ONCE) {
       const some = sheet.rows.slice(row, row + ROWS_AT_ONCE);
-      write(some.map((cells, i) => rowXml(cells, row + i + 1, row + i < (sheet.headings ?? 0) || !!sheet.strong?.has(row + i))).join(''));
+      write(some.map((cells, i) => rowXml(cells, row + i + 1, row + i < (sheet.headings ?? 0) || !!sheet.strong?.has(row + i), sheet.columns)).join(''));
       await pause?.();
     }
     write('</sheetData></worksheet>', true);
@@ -86,20 +91,24 @@ export async function writeXlsx({ title = '', sheets }: Workbook, pause?: () => 
   return joined(chunks);
 }
 
-/// Formats by their place: 0 as typed, 1 heading, 2 text, 3 a number in a bold row.
+/// Formats by their place: 0 as typed, 1 heading, 2 text, 3 a number in a bold row, then those of NUMBERS, and the
+/// same for bold rows.
 const GENERAL = 0;
 const HEADING = 1;
 const TEXT = 2;
 const STRONG = 3;
+const NUMBERS: readonly [NumberFormat, id: number][] = [[0, 1], [1, 164], [2, 2], [3, 165], ['money', 4]]; // ids below 164 are built in
 const STYLES =
-  `<styleSheet xmlns="${MAIN}"><fonts count="2"><font><sz val="11"/><name val="Calibri"/></font><font><b/><sz val="11"/><name val="Calibri"/></font></fonts>` +
+  `<styleSheet xmlns="${MAIN}"><numFmts count="2"><numFmt numFmtId="164" formatCode="0.0"/><numFmt numFmtId="165" formatCode="0.000"/></numFmts><fonts count="2"><font><sz val="11"/><name val="Calibri"/></font><font><b/><sz val="11"/><name val="Calibri"/></font></fonts>` +
   '<fills count="2"><fill><patternFill patternType="none"/></fill><fill><patternFill patternType="gray125"/></fill></fills>' +
   '<borders count="1"><border><left/><right/><top/><bottom/><diagonal/></border></borders>' +
   '<cellStyleXfs count="1"><xf numFmtId="0" fontId="0" fillId="0" borderId="0"/></cellStyleXfs>' +
-  '<cellXfs count="4"><xf numFmtId="0" fontId="0" fillId="0" borderId="0" xfId="0"/>' +
+  `<cellXfs count="${4 + 2 * NUMBERS.length}"><xf numFmtId="0" fontId="0" fillId="0" borderId="0" xfId="0"/>` +
   '<xf numFmtId="49" fontId="1" fillId="0" borderId="0" xfId="0" applyNumberFormat="1" applyFont="1"/>' +
   '<xf numFmtId="49" fontId="0" fillId="0" borderId="0" xfId="0" applyNumberFormat="1"/>' +
-  '<xf numFmtId="0" fontId="1" fillId="0" borderId="0" xfId="0" applyFont="1"/></cellXfs>' +
+  '<xf numFmtId="0" fontId="1" fillId="0" borderId="0" xfId="0" applyFont="1"/>' +
+  [0, 1].map((font) => NUMBERS.map(([, format]) => `<xf numFmtId="${format}" fontId="${font}" fillId="0" borderId="0" xfId="0" applyNumberFormat="1" applyFont="1"/>`).join('')).join('') +
+  '</cellXfs>' +
   '<cellStyles count="1"><cellStyle name="Normal" xfId="0" builtinId="0"/></cellStyles></styleSheet>';
 
 function viewOf({ frozen }: Sheet): string {
@@ -112,11 +121,16 @@ function columnsOf({ columns = [] }: Sheet): string {
   return `<cols>${columns.map(({ width = 9, text }, at) => `<col min="${at + 1}" max="${at + 1}" width="${width}" style="${text ? TEXT : GENERAL}" customWidth="1"/>`).join('')}</cols>`;
 }
 
-function rowXml(cells: readonly Cell[], row: number, heading: boolean): string {
+function rowXml(cells: readonly Cell[], row: number, heading: boolean, columns: readonly SheetColumn[] = []): string {
+  const numberStyle = (column: number) => {
+    const at = NUMBERS.findIndex(([format]) => format === columns[column]?.numbers);
+    if (at < 0) return heading ? STRONG : GENERAL;
+    return STRONG + 1 + at + (heading ? NUMBERS.length : 0);
+  };
   const written = cells.map((cell, column) => {
     const place = ` r="${columnName(column)}${row}"`;
     if (typeof cell === 'boolean') return `<c${place} t="b"><v>${Number(cell)}</v></c>`;
-    if (typeof cell === 'number') return Number.isFinite(cell) ? `<c${place}${heading ? ` s="${STRONG}"` : ''}><v>${cell}</v></c>` : '';
+    if (typeof cell === 'number') return Number.isFinite(cell) ? `<c${place}${numberStyle(column) ? ` s="${numberStyle(column)}"` : ''}><v>${cell}</v></c>` : '';
     if (!cell) return '';
     return `<c${place} s="${heading ? HEADING : TEXT}" t="inlineStr"><is><t xml:space="preserve">${escape(cell.slice(0, MAX_CELL))}</t></is></c>`;
   });

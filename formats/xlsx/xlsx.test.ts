@@ -48,6 +48,18 @@ test('workbooks of other programs', async () => {
   expect(rows[2]).toEqual([1.5, 'ax', true, '#REF!']);
 });
 
+test('spreadsheets of LibreOffice', async () => {
+  const cells =
+    '<table:table-row table:number-rows-repeated="2"><table:table-cell table:number-columns-repeated="16384"/></table:table-row>' +
+    '<table:table-row><table:table-cell table:number-columns-repeated="2"/><table:table-cell office:value-type="float" office:value="1.5"><text:p>1.50</text:p></table:table-cell>' +
+    '<table:table-cell office:value-type="string"><office:annotation><text:p>aside</text:p></office:annotation><text:p>two<text:s text:c="2"/><text:span>spaces</text:span></text:p><text:p>lines</text:p></table:table-cell></table:table-row>' +
+    '<table:table-row table:number-rows-repeated="1048573"><table:table-cell table:number-columns-repeated="16384"/></table:table-row>';
+  const content = `<office:document-content xmlns:office="o" xmlns:table="t" xmlns:text="x"><table:table table:name="Doors">${cells}</table:table></office:document-content>`;
+  const [{ name, rows }] = await readXlsx(zipSync({ 'content.xml': strToU8(content) }));
+  expect(name).toBe('Doors');
+  expect(rows).toEqual([[], [], [undefined, undefined, 1.5, 'two  spaces\nlines']]);
+});
+
 test('a file that would unpack into too much is refused, and so is what is no workbook', async () => {
   const large = foreign(`<row><c t="inlineStr"><is><t>${'a'.repeat(1e6)}</t></is></c></row>`);
   expect(large.length).toBeLessThan(1e4);

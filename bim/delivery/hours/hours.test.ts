@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { addEdit, Clock, dayAt, hoursCsv, mergeHours, newHours, readHoursCsv, totals } from './hours';
+import { addEdit, adoptStages, Clock, dayAt, hoursCsv, mergeHours, newHours, readHoursCsv, totals } from './hours';
 
 const start = new Date(2026, 10, 3, 10).getTime();
 const made = () => ({ ...newHours('Tower A.ifc', 'EUR', ['Design', 'Permit']), current: 's1' });
@@ -30,4 +30,22 @@ test('hours come back from their file, and two tabs keep the larger count', () =
   expect(readHoursCsv('Day,Stage,Hours\n2026-01-01,s1,2\n')).toBeNull();
   const other = { ...made(), days: { '2026-11-03': { s1: 120 } } };
   expect(mergeHours(record, other)).toMatchObject({ days: { '2026-11-03': { s1: 120, s2: 33.333 } }, edits: [{ stage: 's2' }] });
+});
+
+test('a stage and fees typed in another tab stay, and so does what this tab changed', () => {
+  const base = made();
+  const [stored, mine] = [structuredClone(base), structuredClone(base)];
+  const added = { fee: null, hours: null, rate: null };
+  stored.stages.push({ id: 's9', name: 'Permit', ...added });
+  stored.days = { '2026-11-03': { s9: 50 } };
+  stored.stages[0].fee = 7000;
+  mine.stages.push({ id: 's9', name: 'Site', ...added });
+  mine.days = { '2026-11-03': { s9: 30 } };
+  mine.stages[0].rate = 55;
+  const merged = mergeHours(stored, adoptStages(base, stored, mine));
+  expect(merged.stages.slice(base.stages.length).map(({ id, name }) => [id, name])).toEqual([['s10', 'Site'], ['s9', 'Permit']]);
+  expect([merged.stages[0].fee, merged.stages[0].rate]).toEqual([7000, 55]);
+  expect(merged.days).toEqual({ '2026-11-03': { s10: 30, s9: 50 } });
+  // what this tab removed stays removed
+  expect(adoptStages(base, structuredClone(base), { ...structuredClone(base), stages: [] }).stages).toEqual([]);
 });

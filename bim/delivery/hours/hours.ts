@@ -2,7 +2,7 @@
 /// of them and in use; what it counts never leaves this browser unless they save it.
 
 import { csvText, parseCsv, readCsvCell } from '../../../base/csv';
-import { isRecord, oneLine } from '../document';
+import { isRecord, newId, oneLine } from '../document';
 
 const GAP = 90; // seconds between two ticks that still count
 const LIMIT = { day: 86_400, edit: 1000 * 3600, edits: 2000, stages: 100 };
@@ -127,6 +127,37 @@ export function mergeHours(stored: Hours | null, mine: Hours): Hours {
   const has = new Set(mine.edits.map(same));
   for (const edit of stored?.edits ?? []) if (known.has(edit.stage) && !has.has(same(edit)) && mine.edits.length < LIMIT.edits) mine.edits.push(edit);
   return mine;
+}
+
+/// What another tab changed since this one last read or wrote the record (`base`): its stages and settings hold where
+/// this tab has left its own as they were.
+export function adoptStages(base: Hours | null, stored: Hours | null, mine: Hours): Hours {
+  if (!stored) return mine;
+  const stageOf = (record: Hours | null, id: string) => record?.stages.find((stage) => stage.id === id);
+  for (const stage of mine.stages) {
+    const theirs = stageOf(stored, stage.id);
+    // both tabs gave one number to a new stage
+    if (theirs && !stageOf(base, stage.id) && theirs.name !== stage.name) renumber(mine, stage, newId([...mine.stages, ...stored.stages], 's'));
+  }
+  mine.stages = mine.stages.filter(({ id }) => stageOf(stored, id) || !stageOf(base, id) || id === mine.current || secondsOf(mine, id));
+  for (const theirs of stored.stages) {
+    const [own, before] = [stageOf(mine, theirs.id), stageOf(base, theirs.id)];
+    if (!own && !before) mine.stages.push({ ...theirs });
+    if (own && before) Object.assign(own, ...STAGE_FIELDS.map((field) => own[field] === before[field] && { [field]: theirs[field] }));
+  }
+  if (base) Object.assign(mine, ...(['currency', 'idleMin'] as const).map((field) => mine[field] === base[field] && { [field]: stored[field] }));
+  return mine;
+}
+const STAGE_FIELDS = ['name', 'fee', 'hours', 'rate'] as const;
+
+function renumber(record: Hours, stage: Stage, id: string): void {
+  for (const own of Object.values(record.days)) {
+    if (stage.id in own) own[id] = own[stage.id];
+    delete own[stage.id];
+  }
+  for (const edit of record.edits) if (edit.stage === stage.id) edit.stage = id;
+  if (record.current === stage.id) record.current = id;
+  stage.id = id;
 }
 
 const HEAD = ['Stage', 'Name', 'Fee', 'Hours budget', 'Rate'];

@@ -3,7 +3,7 @@
 import type { HalvynContext, ModelEntry } from '../../core/state';
 import { costPlan } from '../../cost/settings';
 import { writerOf } from '../../core/writer-of';
-import { cleanHours, Clock, type Hours, mergeHours, newHours, type Why } from './hours';
+import { adoptStages, cleanHours, Clock, type Hours, mergeHours, newHours, type Why } from './hours';
 
 const TICK = 15_000;
 const WRITE = 30_000;
@@ -48,15 +48,18 @@ export function onHours(changed: () => void): () => void {
 function begin(app: HalvynContext): HoursSession {
   const clock = new Clock();
   let [project, record, why]: [string, Hours | null, Why] = ['', null, 'no-project'];
+  let base: Hours | null = null; // as it was stored when this tab last read or wrote it
   let [written, dirty, blocked, lastInput] = [0, false, false, Date.now()];
   for (const type of ['pointerdown', 'pointermove', 'keydown', 'wheel']) addEventListener(type, () => (lastInput = Date.now()), { capture: true, passive: true });
 
   const write = (force = false) => {
     if (!record || !project || !dirty || (!force && Date.now() - written < WRITE)) return;
-    mergeHours(stored(project), record);
+    const theirs = stored(project);
+    mergeHours(theirs, adoptStages(base, theirs, record));
     try {
       localStorage.setItem(KEY + project, JSON.stringify(record));
       [written, dirty, blocked] = [Date.now(), false, false];
+      base = structuredClone(record);
     } catch {
       blocked = true; // it goes on counting in memory
     }
@@ -67,6 +70,7 @@ function begin(app: HalvynContext): HoursSession {
     if (id === project) return;
     write(true);
     [project, record] = [id, id ? stored(id) : null];
+    base = structuredClone(record);
     clock.reset();
   };
   const tick = () => {
@@ -96,6 +100,7 @@ function begin(app: HalvynContext): HoursSession {
     },
     replace(next) {
       record = next;
+      base = stored(project);
       dirty = true;
       write(true);
       tick();

@@ -117,7 +117,7 @@ export function editCells(app: HalvynContext, table: HTMLTableElement, rows: Lon
     const { edits, skipped } = planPaste(now, at, text, options());
     if (edits.length) return void write(edits, at, t('sched.cell.undo.paste'), skipped);
     const left = Object.keys(skipped).length > 0;
-    app.status(left ? t('sched.cell.pasted.none', { why: reasons(skipped) }) : t('sched.cell.pasted', { n: 0 }), left);
+    app.status(left ? t('sched.cell.pasted.none', { why: reasons(skipped) }) : t('sched.cell.pasted.same'), left);
   };
   document.addEventListener('paste', paste);
 

@@ -57,6 +57,14 @@ test('a block from a spreadsheet goes into the cells that can take it, as one st
   expect(openings().map(({ mark }) => mark)).toEqual(['A', 'B', 'C']);
 });
 
+test('a sheet that comes back whole changes only what was edited in it', async () => {
+  const { table, options } = await windows();
+  const [first, second] = table.lines.map(({ cells: [mark] }) => mark);
+  const block = `Mark\tWidth (mm)\tFire rating\tLevel\n${first}\t1000.0\t\tGround\n${second}\t1100\t\tGround`;
+  const { edits, skipped } = planPaste(table, [0, 0], block, options);
+  expect([edits.map(({ kind, value }) => [kind, value]), skipped]).toEqual([[['width', 1100]], {}]);
+});
+
 test('a property typed for one element stays out of the set that others share, and keeps its type', async () => {
   const { house, table, options, openings } = await windows();
   const ids = openings().map(({ id }) => id);

@@ -8,6 +8,7 @@ export default texts({
   'sched.cell.undo.paste': 'Pasted cells',
   'sched.cell.pasted': { one: 'One cell is changed.', other: '{n} cells are changed.' },
   'sched.cell.pasted.some': { one: 'One cell is changed, {m} left as they were: {why}.', other: '{n} cells are changed, {m} left as they were: {why}.' },
+  'sched.cell.pasted.same': 'Nothing is changed: the cells say the same.',
   'sched.cell.pasted.none': 'Nothing is changed: {why}.',
   'sched.cell.skip.outside': { one: 'one runs past the schedule', other: '{n} run past the schedule' },
   'sched.cell.skip.total': { one: 'one heads or adds up rows', other: '{n} head or add up rows' },

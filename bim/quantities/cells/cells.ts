@@ -17,7 +17,7 @@ export type CellKind = NonNullable<ColumnAbout['edit']> | 'prop';
 export type SkipReason = 'outside' | 'total' | 'several' | 'fixed' | 'value' | 'refused';
 export type Skipped = Partial<Record<SkipReason, number>>;
 
-export type Cell = { why: SkipReason } | { kind: CellKind; id: number; prop?: string; shown: string };
+export type Cell = { why: SkipReason } | { kind: CellKind; id: number; prop?: string; shown: string; value?: number | null };
 
 export interface CellEdit {
   kind: CellKind;
@@ -35,7 +35,7 @@ export function cellAt({ lines, cols }: Pick<Laid, 'lines' | 'cols'>, row: numbe
   const kind = column.edit ?? (column.prop ? 'prop' : null);
   if (!kind) return { why: 'fixed' };
   if (line.ids.length !== 1) return { why: 'several' };
-  return { kind, id: line.ids[0], shown: line.cells[col], ...(column.prop && { prop: column.prop }) };
+  return { kind, id: line.ids[0], shown: line.cells[col], value: line.vals[col], ...(column.prop && { prop: column.prop }) };
 }
 
 export interface EditOptions {
@@ -53,24 +53,39 @@ export function editOf(cell: Exclude<Cell, { why: SkipReason }>, given: string, 
   if (kind === 'prop') return { kind, guid: guidOf(id), value: text, prop, hint: hint?.(id, prop!) };
   if (kind === 'width' || kind === 'height') {
     const mm = length(text);
+    // a spreadsheet may show more decimals of the same length: "1.250" for "1.25"
+    const exact = decimals(text) >= decimals(cell.shown) && typeof cell.value === 'number' && Math.abs(mm - cell.value) <= length('1') / 2 / 10 ** decimals(text);
+    if (exact) return null;
     return mm > 0 ? { kind, guid: guidOf(id), value: mm } : { error: 'value' };
   }
   // a room always has a number and a name
   return text || kind === 'mark' ? { kind, guid: guidOf(id), value: text } : { error: 'value' };
 }
 
+/// A spreadsheet gives numbers without their unit and with other decimals.
+function isShown(text: string, shown = ''): boolean {
+  if (text.trim() === shown.trim()) return true;
+  const [number] = /^-?[\d.]+(?= \D+$|$)/.exec(shown) ?? [];
+  return !!number && !!text.trim() && Math.abs(Number(text) - Number(number)) < 1.001 / 10 ** decimals(number);
+}
+const decimals = (text: string) => /[.,](\d+)/.exec(text)?.[1].length ?? 0;
+
 export interface PastePlan {
   edits: CellEdit[];
   skipped: Skipped;
 }
 
-export function planPaste(laid: Pick<Laid, 'lines' | 'cols'>, [row, col]: readonly [row: number, col: number], block: string, options: EditOptions): PastePlan {
+/// What stands in a pasted block as it is shown changes nothing, and neither do the headings above it.
+export function planPaste(laid: Pick<Laid, 'lines' | 'cols'> & { head?: readonly string[] }, [row, col]: readonly [row: number, col: number], block: string, options: EditOptions): PastePlan {
   const plan: PastePlan = { edits: [], skipped: {} };
   const skip = (why: SkipReason) => void (plan.skipped[why] = (plan.skipped[why] ?? 0) + 1);
-  pastedRows(block).forEach((texts, i) =>
+  const rows = pastedRows(block);
+  const isHeading = (text: string, k: number) => !!laid.head?.[col + k] && (text === laid.head[col + k] || text.startsWith(`${laid.head[col + k]} (`));
+  if (rows.length > 1 && rows[0].every(isHeading)) rows.shift();
+  rows.forEach((texts, i) =>
     texts.forEach((text, k) => {
       const cell = cellAt(laid, row + i, col + k);
-      if ('why' in cell) return skip(cell.why);
+      if ('why' in cell) return isShown(text, laid.lines[row + i]?.cells[col + k]) ? undefined : skip(cell.why);
       const edit = editOf(cell, text, options);
       if (edit && 'error' in edit) skip(edit.error);
       else if (edit) plan.edits.push(edit);

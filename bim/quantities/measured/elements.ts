@@ -108,7 +108,7 @@ export function kindAndSize(label: string): { kind: string; size: string } {
 
 /// "Window:900 x 1200:900 x 1200:145788", as some programs name elements, is one of "Window: 900 x 1200".
 function family(name = ''): string {
-  const words = name.replace(/:\d+$/, '').split(':').map((word) => word.trim());
+  const words = name.replace(/(:\d+)+$/, '').split(':').map((word) => word.trim());
   return words.length > 1 ? [...new Set(words)].join(': ') : '';
 }
 

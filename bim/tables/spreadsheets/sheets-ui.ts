@@ -80,7 +80,7 @@ export async function saveSheet(app: HalvynContext): Promise<void> {
 // ---- in
 
 export async function openSheet(app: HalvynContext): Promise<void> {
-  const [file] = await app.host.openFile([{ description: t('propsheet.in.files'), extensions: ['.xlsx', '.csv', '.txt', '.tsv'] }]);
+  const [file] = await app.host.openFile([{ description: t('propsheet.in.files'), extensions: ['.xlsx', '.ods', '.csv', '.txt', '.tsv'] }]);
   if (file) await importFile(app, file);
 }
 

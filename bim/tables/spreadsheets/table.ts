@@ -150,7 +150,7 @@ const GUID = /^[\w$]{22}$/;
 
 export async function readPropsTable(bytes: Uint8Array, name: string): Promise<PropsTable> {
   const zipped = bytes[0] === 0x50 && bytes[1] === 0x4b;
-  if (!zipped && /\.(xls|xlsb|ods|numbers)$/i.test(name)) throw new SheetError('format');
+  if (!zipped && /\.(xls|xlsb|numbers)$/i.test(name)) throw new SheetError('format');
   if (zipped) {
     const sheets = (await readXlsx(bytes, { pause: nextTurn })).map(({ rows }) => rows);
     const found = sheets.map((rows) => tableOf(rows, '')).find((table) => table !== null);
