@@ -58,11 +58,11 @@ export function install(app: HalvynContext): Dispose {
     app.commands.add({ id: 'model.specification', label: 'spec.title', tip: 'spec.tip', icon: specIcon, why: () => (app.cur() ? '' : t('app.why.nomodel')), run: async () => (await import('./specification/specification-ui')).openSpecification(app) }),
     app.ribbon.add({ id: 'model.specification', group: 'quantities' }),
     checkPanel(app, {
-      id: 'development', label: 'lod.title', tip: 'lod.tip', icon: levelIcon, side: 'bottom', with: 'problems', guest: true, group: 'check',
+      id: 'development', label: 'lod.title', tip: 'lod.tip', icon: levelIcon, side: 'bottom', with: 'problems', tall: true, guest: true, group: 'check',
       load: async () => (await import('./development-ui')).createDevelopmentPanel(app),
     }),
     checkPanel(app, {
-      id: 'brief', label: 'brief.title', tip: 'brief.tip', icon: briefIcon, side: 'bottom', with: 'problems', guest: true, group: 'quantities',
+      id: 'brief', label: 'brief.title', tip: 'brief.tip', icon: briefIcon, side: 'bottom', with: 'problems', tall: true, guest: true, group: 'quantities',
       load: async () => (await import('./brief/brief-ui')).createBriefPanel(app),
     }),
     // who began to count goes on counting without opening the panel
@@ -77,7 +77,7 @@ export function install(app: HalvynContext): Dispose {
       load: async () => (await import('./hours/hours-ui')).createHoursPanel(app),
     }),
     checkPanel(app, {
-      id: 'owed', label: 'dlv.title', tip: 'dlv.tip', icon: owedIcon, side: 'bottom', with: 'problems', guest: true, group: 'quantities',
+      id: 'owed', label: 'dlv.title', tip: 'dlv.tip', icon: owedIcon, side: 'bottom', with: 'problems', tall: true, guest: true, group: 'quantities',
       load: async () => (await import('./owed-ui')).createOwedPanel(app),
     }),
   );

@@ -11,6 +11,7 @@ import { readMethodSetting, measureCtx } from '../model/measuring/setting';
 import { lengthInput, optionField, selectInput } from '../plan/draw/fields';
 import type { DrawKit } from '../plan/draw/kit';
 import { loopReader } from '../walls/loops/storey-loops';
+import { importedRooms } from './imported-rooms';
 import { CASING_DEFAULTS, casingsOf, COAT_DEFAULTS, type Can, type Coat } from './paint';
 import { freshId, offeredFinishes } from './project-finishes';
 import { casingInputs, finishData, readFinishes, saveFinishesOp } from './room-finish-model';
@@ -34,6 +35,7 @@ export function openFinishes(kit: () => DrawKit, first?: string): Promise<unknow
   let current = first ?? draft.finishes[0]?.id ?? '';
   let cans = ''; // as typed
   const loopsOf = loopReader(w, data.levels);
+  const theirs = importedRooms(w, data.levels);
   const measure = measureCtx(data, readMethodSetting(w).method, t);
   const units = getDisplayUnits();
   const message = h('p', { class: 'finishes-message', role: 'alert' });
@@ -173,7 +175,7 @@ export function openFinishes(kit: () => DrawKit, first?: string): Promise<unknow
   }
 
   function drawRooms(): void {
-    const all = data!.derived.spaces.filter(({ key }) => key);
+    const all = [...data!.derived.spaces.filter(({ key }) => key), ...theirs];
     const finishes = [['', '–'], ...draft.finishes.map(({ id, name }) => [id, name] as const)] as const;
     const choose = (guids: readonly string[], surface: Surface, id: string) => {
       for (const guid of guids) {

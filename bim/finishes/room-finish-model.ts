@@ -16,6 +16,7 @@ import { op, type OpResult, type Operation } from '../write/operation';
 import { ownSet } from '../write/own-sets';
 import { parsed } from '../write/rows';
 import type { ModelWriter } from '../write/writer';
+import { importedRooms, type ListedRoom, type RoomShape, shapeOfImported } from './imported-rooms';
 import { CASING_DEFAULTS, type CasingInput } from './paint';
 import { cleanFinishes, emptyFinishes, roomFinishes, typeOfFinish, type FinishesDoc, type RoomFinishes, type RoomInput, type RoomSide } from './room-finishes';
 import { setOut } from './tiles';
@@ -81,35 +82,42 @@ export function roomInputs(data: ModelSnapshot, loopsOf: (storey: number) => Sto
   return [...storeys].flatMap((storey) => {
     const loops = loopsOf(storey);
     const levels = levelPair(data.levels, storey);
-    const walls = data.walls.filter((wall) => wall.storey === storey);
-    const open = [...data.openings, ...walls.flatMap(({ holes = [] }) => holes)];
     return data.derived.spaces.filter((space) => space.storey === storey).flatMap((space): RoomInput[] => {
       const loop = loopAt([...loops.rooms], space.seed);
-      if (!loop) return [];
-      const sides = [loop.poly, ...loop.holes].flatMap((ring) => ring.map((a, i): RoomSide => {
-        const b = ring[(i + 1) % ring.length];
-        const found = wallOfEdge(a, b, walls);
-        if (!found) return { a, b, wall: '', openings: [] };
-        const { wall, sa, sb } = found;
-        const way = sb >= sa ? 1 : -1;
-        const openings = open.filter(({ wallGuid }) => wallGuid === wall.guid).flatMap((opening) => {
-          const { guid, offset, width, sill, height } = opening;
-          const from = way > 0 ? offset - sa : sa - offset - width;
-          return from + width > 0 && from < Math.abs(sb - sa) ? [{ id: guid, offset: from, width, sill, height, window: opening.kind === 'window', depth: revealDepth(wall, opening) }] : [];
-        });
-        return { a, b, wall: wall.guid, openings };
-      }));
-      const { h } = spaceHeight(levels, loop, loops, data.derived.ceilings);
-      return [{ id: space.id, guid: space.guid, name: `${space.number} ${space.name}`.trim(), storey, poly: loop.poly, holes: loop.holes, area: loop.area, height: h, sides, zones: zones.get(space.guid) ?? 0 }];
+      return loop ? [inputOf(data, storey, space, { ...loop, height: spaceHeight(levels, loop, loops, data.derived.ceilings).h }, zones)] : [];
     });
   });
+}
+
+function inputOf(data: ModelSnapshot, storey: number, { id, guid, number, name }: Omit<ListedRoom, 'storey'>, { poly, holes, area, height }: RoomShape, zones: ReadonlyMap<string, number>): RoomInput {
+  const walls = data.walls.filter((wall) => wall.storey === storey);
+  const open = [...data.openings, ...walls.flatMap(({ holes: own = [] }) => own)];
+  const sides = [poly, ...holes].flatMap((ring) => ring.map((a, i): RoomSide => {
+    const b = ring[(i + 1) % ring.length];
+    const found = wallOfEdge(a, b, walls);
+    if (!found) return { a, b, wall: '', openings: [] };
+    const { wall, sa, sb } = found;
+    const way = sb >= sa ? 1 : -1;
+    const openings = open.filter(({ wallGuid }) => wallGuid === wall.guid).flatMap((opening) => {
+      const { guid: key, offset, width, sill, height: high } = opening;
+      const from = way > 0 ? offset - sa : sa - offset - width;
+      return from + width > 0 && from < Math.abs(sb - sa) ? [{ id: key, offset: from, width, sill, height: high, window: opening.kind === 'window', depth: revealDepth(wall, opening) }] : [];
+    });
+    return { a, b, wall: wall.guid, openings };
+  }));
+  return { id, guid, name: `${number} ${name}`.trim(), storey, poly, holes, area, height, sides, zones: zones.get(guid) ?? 0 };
 }
 
 /// The finishes of all rooms, measured as the project measures.
 export function finishData(w: ModelWriter, doc: FinishesDoc, data: ModelSnapshot, loopsOf: (storey: number) => StoreyLoops, measure: Pick<MeasureContext, 'rules'> | null = null): { rooms: RoomInput[]; result: RoomFinishes } {
   const zones = new Map<string, number>();
   for (const { space, net } of wallFinishRows(readWallFinishes(w), w)) zones.set(space, (zones.get(space) ?? 0) + net);
-  const rooms = roomInputs(data, loopsOf, zones);
+  // of the rooms of other programs, only those with finishes are measured
+  const theirs = Object.keys(doc.rooms).some((guid) => !data.derived.spaces.some((space) => space.guid === guid)) ? importedRooms(w, data.levels) : [];
+  const rooms = [...roomInputs(data, loopsOf, zones), ...theirs.flatMap((room): RoomInput[] => {
+    const shape = doc.rooms[room.guid] && shapeOfImported(w, room);
+    return shape ? [inputOf(data, room.storey!, room, shape, zones)] : [];
+  })];
   return { rooms, result: roomFinishes(doc, rooms, { rules: measure && { wall: measure.rules['finish.wall'], ceiling: measure.rules['finish.ceiling'] }, setOut }) };
 }
 

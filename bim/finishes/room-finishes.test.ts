@@ -2,11 +2,13 @@ import { expect, test } from 'vitest';
 import type { Point } from '../../base/plane';
 import { snapshotModel } from '../building/plan/snapshot';
 import { openBuilding } from '../building/sample-building';
+import { dropSet } from '../model/project/info';
+import { ROOM_PSET } from '../spaces/spaces';
 import { loopReader } from '../walls/loops/storey-loops';
 import { placeOpening } from '../walls/openings/opening-ops';
 import { drawWalls } from '../walls/wall-ops';
 import { readWalls } from '../walls/wall-model';
-import type { Operation, OpResult } from '../write/operation';
+import { op, type Operation, type OpResult } from '../write/operation';
 import { guid } from '../write/sample-model';
 import { casingInputs, finishData, readFinishes, saveFinishesOp, wallOfEdge } from './room-finish-model';
 import { cleanFinishes, type FinishesDoc } from './room-finishes';
@@ -54,4 +56,13 @@ test('rooms are measured for their finishes, and zones of their own are left out
   run(saveFinishesOp({ ...doc, finishes: doc.finishes.map((each) => (each.id === 't' ? { ...each, name: 'Grey tiles' } : each)) }));
   expect(wallFinishRows(readWallFinishes(w()), w())[0].typeName).toBe('Grey tiles');
   expect(casingInputs(data())[0]).toMatchObject({ kind: 'door', wall: 200, exterior: false });
+
+  // a room of another program is measured by its body
+  run(op((own) => {
+    const id = own.productByGuid(room)!;
+    dropSet(own, id, ROOM_PSET);
+    return { id, ids: [id] };
+  }));
+  expect(data().derived.spaces).toEqual([]);
+  expect(area()).toEqual(['floor 20', 'wall 41.2']);
 });

@@ -18,6 +18,7 @@ import { op, type OpResult, type Operation } from '../write/operation';
 import { fieldRows, identifier, inUse, ownSet, readFields, shapeKey } from '../write/own-sets';
 import { parsed } from '../write/rows';
 import type { ModelWriter } from '../write/writer';
+import { importedRoomAt } from './imported-rooms';
 import { rectArea, setOut, subtract, tileMaterials, type FaceRect } from './tiles';
 import { cleanDoc, COVERING_FORMAT, emptyDoc, faceFrame, resolveZone, type FaceInfo, type FinishRow, type FinishType, type ResolvedZone, type WallFinishesDoc, type Zone } from './wall-finishes';
 
@@ -75,9 +76,9 @@ export function wallRows(w: ModelWriter, only?: ReadonlySet<string>): FinishedWa
   const all = readWalls(w);
   const walls = all.filter((wall) => !wall.bulge && (!only || only.has(wall.guid)));
   const open = [...readOpenings(w, null, walls), ...readWallOpenings(w, walls)];
-  const storeys = new Map([...new Set(walls.map(({ storey }) => storey))].map((storey) => [storey, { loops: storeyLoops(w, storey), rooms: readRooms(w, storey) }]));
+  const storeys = new Map([...new Set(walls.map(({ storey }) => storey))].map((storey) => [storey, { loops: storeyLoops(w, storey), rooms: readRooms(w, storey), imported: importedRoomAt(w, storey) }]));
   return walls.map((wall) => {
-    const { loops, rooms } = storeys.get(wall.storey)!;
+    const { loops, rooms, imported } = storeys.get(wall.storey)!;
     const outline = loops.wallPolys.get(wall.guid) ?? [];
     const sides = (['left', 'right'] as const).map((face) => {
       const { origin, dir, normal, len } = faceFrame(wall, face);
@@ -86,7 +87,7 @@ export function wallRows(w: ModelWriter, only?: ReadonlySet<string>): FinishedWa
       const extent = stations.length > 1 ? ([Math.min(...stations), Math.max(...stations)] as const) : ([0, len] as const);
       const before: Point = along(along(origin, dir, (extent[0] + extent[1]) / 2), normal, 50);
       const loop = loopAt([...loops.rooms], before);
-      const room = loop && rooms.find(({ seed }) => loopAt([loop], seed));
+      const room = (loop && rooms.find(({ seed }) => loopAt([loop], seed))) ?? imported(before);
       return [face, { extent, room: room ? { name: `${room.number} ${room.name}`.trim(), guid: room.guid } : null }] as const;
     });
     const of = Object.fromEntries(sides) as Record<Side, { extent: readonly [number, number]; room: FinishedWall['room'][Side] }>;

@@ -55,6 +55,9 @@ export const STARTER: readonly FactorRow[] = [
   rough('bitumen', 'bitumen|roofing felt|roofing|membrane|damp proofing', 1100, 1.2),
   rough('asphalt', 'asphalt', 2300, 0.06),
   rough('ceramic', 'tile|ceramic|porcelain|fliese', 2000, 0.8),
+  // the layer between the boards is mostly air
+  { ...rough('steel-studs', 'stud|stud layer|metal stud|steel stud|metallständer', 30, 2.5), classes: ['IFCWALL', 'IFCCOVERING', 'IFCSLAB'] },
+  { ...rough('timber-studs', 'wood stud|timber stud|wood framing|timber framing|holzständer', 70, 0.3), classes: ['IFCWALL', 'IFCCOVERING', 'IFCSLAB', 'IFCROOF'] },
   byArea('carpet', 'carpet|teppich', 10),
   byArea('sheet-floor', 'linoleum|vinyl|pvc|rubber', 6),
   byArea('window', 'window', 90, ['IFCWINDOW']),
