@@ -1,7 +1,7 @@
 /// A network from one connection to many: the farthest is reached first, the others branch off from what is there. All
 /// points are millimetres.
 
-import { BLOCKED, directionOf, findWay, opposite, PLAIN, SOFT, Space, tidy, type Point3 } from './search';
+import { BLOCKED, directionOf, findWay, OPEN, opposite, PLAIN, SOFT, Space, tidy, type Point3 } from './search';
 
 export interface Box3 {
   min: Point3;
@@ -19,6 +19,7 @@ export interface RouteAsk {
   ends: readonly RouteEnd[];
   obstacles: readonly Box3[];
   crossable?: readonly Box3[]; // walls, which openings can be made in
+  open?: readonly Box3[]; // where it is in the way, and goes only if it must
   others?: readonly Box3[]; // runs that were laid just before, which it may lie close to
   half: number; // of its own width
   clear: number; // from its centre line to anything else
@@ -80,7 +81,7 @@ export function routeNetwork(ask: Ask): Routed {
   return found;
 }
 
-function attempt({ source, ends, obstacles, crossable = [], others = [], along = [], half, clear, leg, low, high, prefer, whole = false, apart = 0 }: Ask, beside: number, strict: boolean): Routed {
+function attempt({ source, ends, obstacles, crossable = [], open = [], others = [], along = [], half, clear, leg, low, high, prefer, whole = false, apart = 0 }: Ask, beside: number, strict: boolean): Routed {
   const leads = ends.map((end) => out(end));
   const start = out(source);
   const places = [start, ...leads];
@@ -93,6 +94,7 @@ function attempt({ source, ends, obstacles, crossable = [], others = [], along =
   const space = new Space([x0, y0, z0], [x1, y1, z1], step, exact);
   const mark = ({ min, max }: Box3, by: number, kind: number) => space.fill([min[0] - by, min[1] - by, min[2] - by], [max[0] + by, max[1] + by, max[2] + by], kind);
   if (along.length) space.only(along, SOFT);
+  for (const box of open) mark(box, 0, OPEN);
   for (const box of crossable) mark(box, clear, SOFT);
   for (const box of obstacles) mark(box, clear - 1, BLOCKED);
   for (const box of others) mark(box, half + TIGHT, BLOCKED);

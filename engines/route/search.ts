@@ -6,11 +6,12 @@ export type Point3 = [x: number, y: number, z: number];
 
 export const FREE = 0;
 export const PLAIN = 1; // as good as any other place, but not the height that it is to run at
-export const SOFT = 2; // may be crossed at a price
-export const BLOCKED = 3;
+export const OPEN = 2; // in the middle of a room, where pipes are in the way
+export const SOFT = 3; // may be crossed at a price
+export const BLOCKED = 4;
 
 const TURN = 1500; // mm of detour that a turn is worth
-const PRICE = [1, 1.1, 4]; // times the way, for each kind of place
+const PRICE = [1, 1.1, 3, 4]; // times the way, for each kind of place
 
 export class Space {
   readonly lines: readonly [Float64Array, Float64Array, Float64Array];

@@ -64,7 +64,7 @@ export function createCalcPanel(app: HalvynContext): { element: HTMLElement; act
   let said = '';
   const asked = {
     pipes: { system: 'cw', source: '', vmax: 2.4, availKpa: 300, minKpa: 100, curve: 'tank', typed: '' },
-    gas: { gas: 'natural' as GasKind, source: '', supplyKpa: 2, minKpa: 1.8 },
+    gas: { gas: 'natural' as GasKind, source: '', supplyKpa: 2, minKpa: 1.7 }, // EN 437: natural gas
     ducts: { system: 'supply', source: '', rate: 0.8, vmax: 5, equipDp: 0 },
     drains: { useMin: false },
     light: { height: 800, spacing: 500, llf: DEFAULT_LLF.value as number, avgLux: 0, minLux: 0, uniformity: 0, lpd: 0 },
@@ -278,7 +278,7 @@ export function createCalcPanel(app: HalvynContext): { element: HTMLElement; act
           } }],
           rows: [
             { title: t('mepc.ends'), rows: loads.map(({ key, label, kw, reached, leftKpa, short }) => ({ text: `${label}, ${withMark('heat', kw)}`, note: reached ? withMark('gaspressure', leftKpa) : '–', bad: !reached ? t('mepc.apart') : short ? t('mepc.short') : undefined, ids: [ends.get(key)!.connection!.owner] })) },
-            { title: t('mepc.gas.zones'), rows: zones.map(({ kpa, kw }, i) => ({ text: t(i ? 'mepc.gas.regulator' : 'mepc.gas.meter', { n: i }), note: `${withMark('gaspressure', kpa)}, ${withMark('heat', kw)}`, ids: [], colour: zonesOn ? zoneColor(i) : undefined })) },
+            { title: t('mepc.gas.zones'), rows: zones.map(({ kpa, kw }, i) => ({ text: t(i ? 'mepc.gas.regulator' : 'mepc.gas.meter', { n: i }), note: [withMark('gaspressure', kpa), ...(kw > 0 ? [withMark('heat', kw)] : [])].join(', '), ids: [], colour: zonesOn ? zoneColor(i) : undefined })) },
           ],
           csv: { name: 'gas', rows: () => gasReport(check, opts) },
         };

@@ -32,6 +32,7 @@ export interface Built {
   z0?: number; // of its lowest point, when that isn't 0
   mesh?: Omit<MeshBody, 'type'>; // in place of the solids
   back?: true; // its back, y = 0, goes to a wall
+  rear?: number; // mm that its pipes, on the +y side, need to a wall
   hangs?: true; // it hangs from the ceiling
 }
 

@@ -132,9 +132,12 @@ export function installEquipment(app: HalvynContext): Dispose {
       from: [0, 0],
       options: options.element,
       // its back goes to a wall; library items stand in front of theirs, equipment behind it
-      fit: !built?.back ? undefined : (p) => {
+      fit: !built?.back && !built?.rear ? undefined : (p) => {
         const found = againstWall(p, { ...baseItem(''), body: { type: 'box', x: -built.w / 2, y: -built.d, z: 0, w: built.w, d: built.d, h: built.h } }, facesOf(kit().S.outlines.values()));
-        return found && { p: found.p, turn: found.turn + 180 };
+        if (!found || !built.rear) return found && { p: found.p, turn: found.turn + 180 };
+        // its pipes go to the wall, with room for their bends
+        const [a, off] = [(found.turn * Math.PI) / 180, built.d / 2 + built.rear];
+        return { p: [found.p[0] + off * Math.sin(a), found.p[1] - off * Math.cos(a)], turn: found.turn };
       },
       put,
     };

@@ -42,7 +42,7 @@ const boiler: Kind = {
       pipePort('gas', 'gas', 'in', gas, [-L / 4, side, 200], Y),
       ductPort('flue', 'exhaust', 'out', [0, 0, H + 150], UP, flue),
     ];
-    return { w: L, d: W, h: H + 150, solids: [box(-L / 2, -W / 2, 0, L / 2, W / 2, H), cyl([0, 0, H], [0, 0, H + 150], flue / 2), ...stubs(ports)], plan: [rect(-L / 2, -W / 2, L / 2, W / 2)], ports };
+    return { w: L, d: W, h: H + 150, solids: [box(-L / 2, -W / 2, 0, L / 2, W / 2, H), cyl([0, 0, H], [0, 0, H + 150], flue / 2), ...stubs(ports)], plan: [rect(-L / 2, -W / 2, L / 2, W / 2)], ports, rear: 300 };
   },
 };
 

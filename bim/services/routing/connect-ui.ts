@@ -4,6 +4,7 @@ import { busy } from '../../../shell/busy/busy';
 import { dispose, type Dispose } from '../../../base/dispose';
 import type { Routed } from '../../../engines/route';
 import { apply, mul, scaling } from '../../ifc/geometry/math';
+import { inPolygon } from '../../../base/plane';
 import type { HalvynContext } from '../../core/state';
 import { SLABS } from '../../library/overhead';
 import { undersideAt } from '../../library/overhead-ui';
@@ -17,7 +18,7 @@ import { placeEquipment, readEquipment, type EquipmentSpec } from '../equipment/
 import type { Connector } from '../runs/drawn-line';
 import { placeRuns } from '../runs/run-ops';
 import type { RunSpec } from '../runs/store';
-import { askRouteOptions, closedOff, routeOptions } from './route-options-ui';
+import { askRouteOptions, closedOff, openAir, routeOptions } from './route-options-ui';
 import { asksFor, jobsOf, kitted, refrigerantFor, runsFor, type Piece, type Rooms } from './connect';
 import { obstaclesIn } from './obstacles';
 import { findRoutes } from './route';
@@ -38,7 +39,13 @@ export function installConnect(app: HalvynContext, kit: () => DrawKit, connector
     });
   };
 
-  const roomsFor = (pieces: readonly Piece[]): Rooms => {
+  /// What stays inside by itself: lines between pieces that all stand in rooms.
+  const indoors = (pieces: readonly Piece[]): boolean => {
+    const { rooms } = storeyLoops(kit().writer(), kit().S.level!);
+    return pieces.every(({ ports }) => ports.some(({ p, axis }) => rooms.some(({ poly }) => inPolygon(poly, [p[0] - 100 * axis[0], p[1] - 100 * axis[1]])))); // those at walls lie on their faces
+  };
+
+  const roomsFor = (pieces: readonly Piece[], inside: boolean): Rooms => {
     const { S, level, levelAbove, storeyMatrix } = kit();
     const entry = app.cur()!;
     const { viewer, model } = app.ST;
@@ -50,10 +57,10 @@ export function installConnect(app: HalvynContext, kit: () => DrawKit, connector
     const space = planSpace(viewer, entry, S.level);
     const region = { min: [range(0, Math.min, -AROUND), range(1, Math.min, -AROUND), -500] as [number, number, number], max: [range(0, Math.max, AROUND), range(1, Math.max, AROUND), high + 500] as [number, number, number] };
     const { solid, crossable } = space && model ? obstaclesIn(model, mul(space.fromViewer, viewer.modelMatrix(entry.mi) ?? scaling(1)), region) : { solid: [], crossable: [] };
-    const chosen = routeOptions();
-    const rooms = chosen.inside ? storeyLoops(kit().writer(), S.level!).rooms.map(({ poly }) => poly) : [];
+    const chosen = { ...routeOptions(), inside };
+    const rooms = storeyLoops(kit().writer(), S.level!).rooms.map(({ poly }) => poly);
     const closed = closedOff(chosen, region, { rooms, high, ceiling: (x0, y0) => kit().ceilingZ(S.level, x0, y0) });
-    return { obstacles: [...solid, ...closed], crossable, low: Math.min(chosen.headMm, high), high };
+    return { obstacles: [...solid, ...closed], crossable, open: openAir(region, { rooms, high }), low: Math.min(chosen.headMm, high), high };
   };
 
   const airflow = ({ owner, size, h, shape }: Connector): number => {
@@ -68,12 +75,17 @@ export function installConnect(app: HalvynContext, kit: () => DrawKit, connector
     const pieces = picked();
     const jobs = jobsOf(pieces);
     if (!jobs.length) return app.status(t(pieces.length > 1 ? 'mep.connect.nofit' : 'mep.connect.pick'), true);
-    const rooms = roomsFor(pieces);
+    let rooms = roomsFor(pieces, routeOptions().inside || indoors(pieces));
     const { level, commit, kb } = kit();
     const found: Routed[] = [];
     await app.guard(async () => {
       try {
-        found.push(...(await busy({ title: t('mep.connect.running'), cancel: true }, ({ signal }) => findRoutes(asksFor(jobs, rooms), signal))));
+        found.push(...(await busy({ title: t('mep.connect.running'), cancel: true }, async ({ signal }) => {
+          const first = await findRoutes(asksFor(jobs, rooms), signal);
+          if (routeOptions().inside || first.every(({ missed }) => !missed.length)) return first;
+          rooms = roomsFor(pieces, false);
+          return findRoutes(asksFor(jobs, rooms), signal);
+        })));
       } catch (error) {
         if (!(error instanceof DOMException)) throw error; // else it was stopped
       }

@@ -51,6 +51,11 @@ test('a boiler feeds the main connections of a manifold', async () => {
   expect(names.sort()).toEqual(['boiler return', 'boiler supply', 'manifold main-flow', 'manifold main-return']);
 });
 
+test('one gas meter feeds two boilers, which don’t heat each other', async () => {
+  const { names } = await joined(['boiler', { x: -5000 }], ['boiler', { x: -3000 }], ['gas-meter', {}]);
+  expect(names.sort()).toEqual(['boiler gas', 'boiler gas', 'gas-meter outlet']);
+});
+
 test('a split unit gets its liquid and gas lines, each in the tube that its capacity needs', async () => {
   const { names, runs } = await joined(['split-outdoor', { x: -3000, rot: 90 }], ['split-wall', { x: 3000, y: 2000, z: 2200 }]);
   expect(names.filter((name) => name.includes('ref-'))).toHaveLength(4);

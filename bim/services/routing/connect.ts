@@ -31,9 +31,11 @@ const OUTLET = /^(flow|return)-(\d+)$/;
 const apart = (a: Connector, b: Connector) => Math.abs(a.p[0] - b.p[0]) + Math.abs(a.p[1] - b.p[1]) + Math.abs(a.p[2] - b.p[2]);
 
 /// Leads each connection of the piece that serves to those of the others for the same system. A manifold gives every piece
-/// a pair of outlets of its own; what is served by something greater is joined by its main connections.
+/// a pair of outlets of its own; what is served by something greater is joined by its main connections. What the first one
+/// doesn't carry, such as a boiler's gas, comes from the next.
 export function jobsOf(pieces: readonly Piece[]): Job[] {
-  const [first, ...others] = [...pieces].sort((a, b) => rank(a) - rank(b));
+  const sorted = [...pieces].sort((a, b) => rank(a) - rank(b));
+  const [first, ...others] = sorted;
   if (!first) return [];
   const fits = (a: Connector, b: Connector) => a.kind === b.kind && a.system === b.system && a.direction !== b.direction;
   const name = ({ end }: Connector) => end?.port ?? '';
@@ -51,19 +53,32 @@ export function jobsOf(pieces: readonly Piece[]): Job[] {
     });
   }
   const used = new Set<Connector>();
-  return first.ports.flatMap((source): Job[] => {
-    const ends = others.flatMap((piece) => {
-      const port = piece.ports.find((one) => !used.has(one) && !OUTLET.test(name(one)) && fits(source, one));
-      return port ? [port] : [];
+  const served = new Set<string>();
+  const key = ({ kind, system }: Connector) => `${kind} ${system}`;
+  return sorted.flatMap((from) => {
+    // boilers beside each other don't heat each other
+    const other = sorted.filter((piece) => piece !== from && piece.kind !== from.kind);
+    const to = other.length ? other : sorted.filter((piece) => piece !== from);
+    const jobs = from.ports.filter((source) => !served.has(key(source)) && !OUTLET.test(name(source))).flatMap((source): Job[] => {
+      const ends = to.flatMap((piece) => {
+        const port = piece.ports.find((one) => !used.has(one) && !OUTLET.test(name(one)) && fits(source, one));
+        return port ? [port] : [];
+      });
+      // one meter serves all boilers, not one boiler the meter
+      const alike = sorted.filter((piece) => piece !== from && other.length && piece.kind === from.kind && piece.ports.some((one) => one.direction === source.direction && key(one) === key(source)));
+      if (alike.length && ends.length < 2) return [];
+      for (const end of ends) used.add(end);
+      return ends.length ? [{ source, ends }] : [];
     });
-    for (const end of ends) used.add(end);
-    return ends.length ? [{ source, ends }] : [];
+    for (const { source } of jobs) served.add(key(source));
+    return jobs;
   });
 }
 
 export interface Rooms {
   obstacles: Box3[];
   crossable: Box3[];
+  open?: Box3[]; // where pipes are in the way
   low: number;
   high: number; // mm above the storey, of what is overhead
 }
@@ -128,7 +143,7 @@ export function askFor(job: Job, rooms: Rooms): RouteAsk {
     leg: kitted(job) ? [KIT_LENGTH / 2 + 2 * bendOf(own) + room, KIT_LENGTH / 2 + 2 * riseOf(own) + room] : [2 * bendOf(own) + room, 2 * riseOf(own) + room],
     ...(kitted(job) && { apart: KIT_LENGTH + 2 * room }),
     low: rooms.low, high,
-    ...(own.kind === 'pipe' && { whole: true, ...(ends.every(({ p }) => p[2] > OVERHEAD) && { prefer: Math.min(high, Math.max(...ends.map(({ p }) => p[2]))) }) }),
+    ...(own.kind === 'pipe' && { whole: true, ...(rooms.open && { open: rooms.open }), ...(ends.every(({ p }) => p[2] > OVERHEAD) && { prefer: Math.min(high, Math.max(...ends.map(({ p }) => p[2]))) }) }),
     ...(own.kind === 'duct' && { prefer: trunk ?? Math.min(high, Math.max(rooms.low, source.p[2])) }),
   };
 }

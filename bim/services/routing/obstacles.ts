@@ -6,7 +6,7 @@ import { apply, type Matrix } from '../../ifc/geometry/math';
 import type { LoadedModel } from '../../model/types';
 
 /// Bearing parts, floors and other services.
-const SOLID = /^Ifc(Beam|Column|Member|Slab|Roof|Footing|Pile|Stair|Ramp|Plate|Tank|Boiler|Chiller|Pump|Fan|UnitaryEquipment|AirTerminal|SpaceHeater|(Pipe|Duct|CableCarrier|Flow)(Segment|Fitting))/;
+const SOLID = /^Ifc(Beam|Column|Member|Slab|Roof|Footing|Pile|Stair|Ramp|Plate|Tank|Boiler|Chiller|Pump|Fan|UnitaryEquipment|AirTerminal|SpaceHeater|SanitaryTerminal|ElectricAppliance|(Pipe|Duct|CableCarrier|Flow)(Segment|Fitting))/;
 /// Openings can be made in these.
 const CROSSABLE = /^Ifc(Wall|CurtainWall|Covering)/;
 

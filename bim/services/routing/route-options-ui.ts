@@ -9,7 +9,10 @@ import type { HalvynContext } from '../../core/state';
 import { fmtLen, getDisplayUnits, parseLen, unitMark } from '../../core/units';
 
 const STORE = 'halvyn.routing';
-const SQUARE = 500; // mm
+const IN_WALL = 250; // mm beside a room
+const AT_WALL = 300;
+const AT_FLOOR = 150;
+const AT_CEILING = 500;
 
 export interface RouteOptions {
   headMm: number; // 0: as low as the floor
@@ -58,18 +61,36 @@ interface Storey {
   high: number;
 }
 
-/// What the choices close off, as boxes over the squares of a region.
-export function closedOff({ keepCeil, inside }: RouteOptions, { min, max }: Box3, { rooms, ceiling, high }: Storey): Box3[] {
+/// What the choices close off, as boxes over the squares of a region. Pipes may lie in the walls of the rooms, outer ones
+/// too, since taps and basins are joined there.
+export function closedOff({ keepCeil, inside }: RouteOptions, region: Box3, { rooms, ceiling, high }: Storey): Box3[] {
   if (!keepCeil && !(inside && rooms.length)) return [];
+  const near = (p: Point) => around(IN_WALL).some(([x, y]) => rooms.some((poly) => inPolygon(poly as Point[], [p[0] + x, p[1] + y])));
+  return strips(region, 100, (x, y) => {
+    if (inside && rooms.length && !near([x, y])) return [region.min[2], region.max[2]];
+    const over = keepCeil ? ceiling(x, y) : null;
+    return over !== null && over < high ? [region.min[2], over] : null;
+  });
+}
+
+/// The middle of the rooms, away from their walls, floors and ceilings: there pipes are in the way.
+export function openAir(region: Box3, { rooms, high }: Pick<Storey, 'rooms' | 'high'>): Box3[] {
+  const beside = around(AT_WALL);
+  return strips(region, 200, (x, y) => (rooms.some((poly) => beside.every(([dx, dy]) => inPolygon(poly as Point[], [x + dx, y + dy]))) ? [AT_FLOOR, high - AT_CEILING] : null));
+}
+
+const around = (by: number): Point[] => [[0, 0], ...Array.from({ length: 8 }, (_, k): Point => [by * Math.cos((k * Math.PI) / 4), by * Math.sin((k * Math.PI) / 4)])];
+
+/// Squares of a region with the heights that are told of them; those in a row that are alike are one box.
+function strips({ min, max }: Box3, square: number, heights: (x: number, y: number) => readonly [number, number] | null): Box3[] {
   const found: Box3[] = [];
-  // walls between rooms belong to the inside
-  const near = (p: Point) => rooms.some((poly) => inPolygon(poly as Point[], p)) || [[SQUARE, 0], [-SQUARE, 0], [0, SQUARE], [0, -SQUARE]].filter(([x, y]) => rooms.some((poly) => inPolygon(poly as Point[], [p[0] + x, p[1] + y]))).length > 1;
-  for (let x = min[0]; x < max[0]; x += SQUARE) {
-    for (let y = min[1]; y < max[1]; y += SQUARE) {
-      const p: Point = [x + SQUARE / 2, y + SQUARE / 2];
-      const over = keepCeil ? ceiling(...p) : null;
-      const top = inside && rooms.length && !near(p) ? max[2] : over !== null && over < high ? over : null;
-      if (top !== null) found.push({ min: [x, y, min[2]], max: [x + SQUARE, y + SQUARE, top] });
+  for (let y = min[1]; y < max[1]; y += square) {
+    let now = null as Box3 | null;
+    for (let x = min[0]; x < max[0]; x += square) {
+      const range = heights(x + square / 2, y + square / 2);
+      if (!range) now = null;
+      else if (now?.max[2] === range[1]) now.max[0] = x + square;
+      else found.push((now = { min: [x, y, range[0]], max: [x + square, y + square, range[1]] }));
     }
   }
   return found;
