@@ -12,11 +12,12 @@ import { readLevels } from '../../model/levels';
 import type { DrawKit } from '../../plan/draw/kit';
 import { loopsOf } from '../../walls/loops/kept-loops';
 import { foreignCode, groundSpec, placeOf, type Reproject } from './make-ground';
+import type { TiffImage } from './raster';
 import { POINT_FILES, readIfcSurfaces, surveyFromDrawing, surveyFromGrid, surveyFromText, type Survey, type SurveySurface } from './survey';
 import { existingSurface, finishedSurface, FT, placeTerrain, readTerrain, type Terrain } from './terrain';
 
 const CLOUDS = ['.las', '.laz', '.e57', '.ply', '.pcd'];
-const ENDINGS = [...POINT_FILES, '.dxf', '.dwg', ...CLOUDS, '.asc', '.xml', '.landxml', '.ifc'];
+const ENDINGS = [...POINT_FILES, '.dxf', '.dwg', ...CLOUDS, '.asc', '.tif', '.tiff', '.xml', '.landxml', '.ifc'];
 
 const DETAIL_KEY = 'halvyn.terrain.detail';
 let chosen: number | null = null;
@@ -45,7 +46,7 @@ export async function groundFromFile(app: HalvynContext, kit: DrawKit): Promise<
   if (!file) return false;
   kit.status(t('res.tr.reading', { name: file.name }));
   try {
-    const survey = await readGroundFile(file);
+    const survey = await readGroundFile(file, kit);
     if (!survey) {
       kit.status('');
       return false;
@@ -75,10 +76,14 @@ async function groundUnit(file: HostFile, { pts, lines }: Survey): Promise<numbe
   return UNITS.find(([id]) => id === answer?.unit)?.[1] ?? null;
 }
 
-async function readGroundFile(file: HostFile): Promise<Survey | null> {
+async function readGroundFile(file: HostFile, kit: DrawKit): Promise<Survey | null> {
   const { name } = file;
   const ending = /\.\w+$/.exec(name)?.[0].toLowerCase() ?? '';
   if (CLOUDS.includes(ending)) return surveyFromCloud(await file.file(), name);
+  if (ending === '.tif' || ending === '.tiff') {
+    const [{ fromBlob }, { groundRaster }] = await Promise.all([import('geotiff'), import('./raster-place')]);
+    return groundRaster(kit.writer(), name, (await (await fromBlob(await file.file())).getImage()) as TiffImage);
+  }
   const bytes = await file.bytes();
   const text = () => new TextDecoder().decode(bytes);
   if (ending === '.dxf') {

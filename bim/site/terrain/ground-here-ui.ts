@@ -57,8 +57,10 @@ function readGround(w: ModelWriter, level: number): GroundHere {
     const shape = padShape(w, pad, levels);
     return shape ? [{ ...pad, poly: shape.poly.map(there), z: shape.z }] : [];
   });
-  const { meanZ } = surface.stats();
-  const nearest = levels.toSorted((a, b) => Math.abs(a.elevation - meanZ) - Math.abs(b.elevation - meanZ))[0];
+  // the ground counts where the building stands, however far the site goes up or down
+  const [stands] = levels.flatMap(({ id }) => loopsOf(w, id).outlines.slice(0, 1).map(({ centroid: [x, y] }) => apply(w.storeyWorld(id), x, y, 0)));
+  const height = surface.elevationAt(stands?.[0] ?? 0, stands?.[1] ?? 0) ?? surface.stats().meanZ;
+  const nearest = levels.toSorted((a, b) => Math.abs(a.elevation - height) - Math.abs(b.elevation - height))[0];
   const guid = w.guidOf(level);
   const shown = pads.length ? pads.some((pad) => pad.level === guid) : nearest?.id === level;
 

@@ -12,7 +12,7 @@ export default texts({
   'res.brush': 'Shape ground',
   'res.brush.tip': 'Raises, lowers, flattens and smooths the ground by hand, in the plan and in 3D.',
   'res.tr.file': 'Read from a file',
-  'res.tr.file.tip': 'Points (CSV, TXT, XYZ), contours of a drawing (DWG, DXF), point clouds, LandXML or IFC.',
+  'res.tr.file.tip': 'Points (CSV, TXT, XYZ), heights (GeoTIFF, ASC), contours of a drawing (DWG, DXF), point clouds, LandXML or IFC.',
   'res.tr.xml': 'Save as LandXML',
   'res.tr.xml.tip': 'The existing and the finished ground for the civil engineers.',
   'res.tr.detail': 'Detail',
@@ -102,5 +102,8 @@ export default texts({
   'res.err.hardscapeoff': 'This outline reaches beyond the terrain.',
   'res.err.region': 'A region needs at least three corners.',
   'res.err.readground': 'The ground could not be read: {why}',
+  'res.err.picture': '{name} is a picture and holds no heights. Lay it under the plan as a map picture instead.',
+  'res.err.rasteraway': '{name} does not reach the place where the model stands on the map.',
+  'res.err.rasterbig': '{name} covers too many cells. Cut it to the surroundings of the building first.',
   'res.err.noground': '{name} holds no ground: no points with heights, contours or triangles.',
 });
