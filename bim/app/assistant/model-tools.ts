@@ -27,6 +27,7 @@ import { saveEntry, unsaved } from '../saving';
 import type { HalvynContext, ModelEntry } from '../../core/state';
 import type { AssistantFiles } from '../../core/assistant/files';
 import { buildingTools } from './building-tools';
+import { electricalTools } from './electrical-tools';
 import { findTools } from './find-tools';
 import { placingTools } from './placing-tools';
 import { apply, assertIdle, type Doer, openEntry, reachesPerson, stepsAhead, walkSteps } from './steps';
@@ -82,6 +83,7 @@ export function modelTools({ core, files, note, people, suggested, doer }: ToolP
     ...findTools(() => open().entry),
     ...buildingTools(core, doer),
     ...placingTools(core, doer),
+    ...electricalTools(core, doer),
     {
       name: 'model_activate',
       title: 'Work on another model',

@@ -1,31 +1,10 @@
 import { expect, test } from 'vitest';
-import { createDispatcher } from '../../../base/tool-dispatcher';
-import { openBuilding } from '../../building/sample-building';
-import type { HalvynContext } from '../../core/state';
 import { readColumns } from '../../structure/columns';
 import { readFootings, readPiles } from '../../structure/footings';
-import { buildingTools } from './building-tools';
 import { placingTools } from './placing-tools';
+import { toolSite, type Answer } from './sample-tools';
 
-type Answer = Record<string, unknown>;
-
-/// A building of two storeys, and the tools on it.
-async function site() {
-  const { editor, w } = await openBuilding([0, 3000]);
-  const { api, mid } = w();
-  const entry = { editor, ifc: { api, mid } };
-  const app = { ST: { busy: false, modelUi: null }, cur: () => entry, edit: (change: (on: typeof editor) => void) => change(editor), status() {} };
-  const tools = createDispatcher();
-  const core = () => ({ app: app as unknown as HalvynContext });
-  tools.add(...buildingTools(core), ...placingTools(core));
-  const call = async (name: string, args: Answer): Promise<Answer> => {
-    const { isError, content, structuredContent } = await tools.call(name, args);
-    return isError ? { refused: String(content[0].text) } : structuredContent!;
-  };
-  const steps = () => editor.changes.map(({ label }) => label.replace('Assistant: ', ''));
-  return { call, steps, w };
-}
-
+const site = () => toolSite(placingTools);
 const guid = expect.stringMatching(/^.{22}$/);
 const house = { points: [[0, 0], [8000, 0], [8000, 6000], [0, 6000]], closed: true };
 
