@@ -31,7 +31,7 @@ import { createArrange, type Arranged, type Draft } from './layout/arrange-ui';
 import { withFormulas } from './layout/formulas';
 import { applyLayout, flat, type Laid, type LaidLine, withStandard } from './layout/layout';
 import { MAX_SETUPS, readSetups, saveSetupsOp, type Setup, setupId, withProps } from './layout/setups';
-import { describeSchedule } from './layout/table';
+import { type Column, describeSchedule } from './layout/table';
 import { elementsSheet, toSheet, toTsv, withTotal } from './layout/workbook';
 import { offerSchedules } from './plan-schedules';
 import { importedSchedules } from './schedules';
@@ -86,7 +86,13 @@ function widest(head: readonly string[], rows: readonly string[][]): string[] {
 declare module '../core/state' {
   interface State {
     /// The schedules as views: what the list of views and sheets name them by.
-    schedules?: { list(): { key: string; name: string }[]; open(key: string): boolean; table(key: string): Promise<Shown | null> };
+    schedules?: {
+      list(): { key: string; name: string }[];
+      open(key: string): boolean;
+      table(key: string): Promise<Shown | null>;
+      /// The same with the columns that it could show, in an arrangement of its own where one is given.
+      arranged(key: string, draft?: Draft): Promise<{ shown: Shown; cols: readonly Column[] } | null>;
+    };
   }
 }
 
@@ -229,11 +235,11 @@ export function installSchedules(app: HalvynContext): Dispose {
 
   const fmt = { length: lengths.text, area: (mm2: number) => fmtArea(mm2, displayUnit()), volume: (mm3: number) => fmtVolMm3(mm3, displayUnit()) };
   /// The schedule in the layout that the person, the project and the office gave it.
-  const present = (entry: ModelEntry, key: string): Presented | undefined => {
+  const present = (entry: ModelEntry, key: string, given?: Draft): Presented | undefined => {
     const setup = setupOf(key);
     const source = tableOf(entry, setup?.source ?? key);
     if (!source) return undefined;
-    const draft: Draft = setup ?? drafts.get(key) ?? { layout: {}, props: [], formulas: [] };
+    const draft: Draft = given ?? setup ?? drafts.get(key) ?? { layout: {}, props: [], formulas: [] };
     const index = indexOf(entry, { spaces: true });
     const words = { yes: t('sched.yes'), no: t('sched.no'), varies: t('sched.varies') };
     const described = withProps(describeSchedule(source), draft.props.map(({ name }) => name), index, words);
@@ -246,7 +252,7 @@ export function installSchedules(app: HalvynContext): Dispose {
     if (missing.length && !draft.layout.columns) layout.columns!.push(...missing);
     const laid = applyLayout({ ...whole, title }, layout, { fmt, words: { total: t('model.sch.total'), subtotal: (n) => t('sched.subtotal', { n }), novalue: t('sched.novalue') }, vars: { schedule: title, project: entry.name } });
     const arranged = { table: whole, draft, layout, setup, title };
-    const plain = !setup && !drafts.has(key) && !Object.keys(from).length;
+    const plain = !given && !setup && !drafts.has(key) && !Object.keys(from).length;
     if (plain) return { shown: source, arranged, laid };
     const kinds = laid.lines.filter(({ kind }) => kind !== 'total').map(({ kind }) => kind);
     return { shown: { ...flat(laid), kinds }, arranged, laid };
@@ -355,13 +361,15 @@ export function installSchedules(app: HalvynContext): Dispose {
       redraw();
       return true;
     },
-    async table(key) {
+    table: async (key) => (await app.ST.schedules!.arranged(key))?.shown ?? null,
+    async arranged(key, draft) {
       const entry = app.cur();
       if (!entry) return null;
       await readyIndex(entry);
       if (entry !== app.cur()) return null;
       offerOwn();
-      return present(entry, key)?.shown ?? null;
+      const found = present(entry, key, draft);
+      return found ? { shown: found.shown, cols: found.arranged.table.cols } : null;
     },
   };
   return dispose(

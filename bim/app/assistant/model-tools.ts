@@ -30,6 +30,7 @@ import { buildingTools } from './building-tools';
 import { electricalTools } from './electrical-tools';
 import { findTools } from './find-tools';
 import { placingTools } from './placing-tools';
+import { scheduleTools } from './schedule-tools';
 import { apply, assertIdle, type Doer, openEntry, reachesPerson, stepsAhead, walkSteps } from './steps';
 import { levelRef } from './tool-parts';
 
@@ -84,6 +85,7 @@ export function modelTools({ core, files, note, people, suggested, doer }: ToolP
     ...buildingTools(core, doer),
     ...placingTools(core, doer),
     ...electricalTools(core, doer),
+    ...scheduleTools(core, doer),
     {
       name: 'model_activate',
       title: 'Work on another model',

@@ -58,6 +58,19 @@ test('an assistant builds a house by the tools alone, and takes it back', async 
     return [halvynApp.nameOf(key), ...hidden, halvynSetVisible!([guid], true), vis.isHidden(wall)];
   }, made.walls)).toEqual(['Ground floor', 1, true, 0, 1, false]);
 
+  // what was placed is listed, in schedules that the project keeps
+  expect((await call('columns_add', { points: [[2000, 2000], [6000, 2000]] })).data.columns).toHaveLength(2);
+  const { data: listing } = await call<{ schedules: { key: string; rows: number }[] }>('schedule_list');
+  expect(listing.schedules.map(({ key, rows }) => [key, rows])).toEqual(expect.arrayContaining([['doors', 1], ['rooms', 1], ['equipment', furnished.placed.length]]));
+  const saved = await call('schedule_setup_save', { source: 'Doors', name: 'Doors by level', columns: ['Width', 'Fire rating', 'Type'], group_by: 'storey', totals: 'grand' });
+  expect(saved.data).toMatchObject({ id: 'doors-by-level', head: ['Width', 'Fire rating', 'Type'], kinds: ['group', 'row'], rows: [['Ground floor', '', ''], ['900 mm', '', 'Single door L']] });
+  const arranged = await call('schedule_arrange', { id: 'doors by level', group_by: 'none', columns: ['Type', 'Opening'], formulas: [{ heading: 'Opening', formula: '[Width] * [Height]' }] });
+  expect(arranged.data).toMatchObject({ rows: [['Single door L', '1.89 m²']], undo: 'Assistant: arrange the schedule Doors by level' });
+  expect((await call('schedule_read', { source: 'walls', group_by: 'colour' })).text).toContain('Group by one of: type, thickness');
+  expect((await call('schedule_read', { source: 'rooms', columns: ['Name', 'Area'], totals: 'grand' })).data).toMatchObject({ head: ['Name', 'Area'], total: ['Total', '45.24 m²'] });
+  expect((await call('finishes_get')).data.rooms).toMatchObject([{ number: '1', height: 2800, stretches: [{ length: 7800, openings: 2 }, {}, {}, {}] }]);
+  expect((await call('schedule_setup_remove', { id: 'doors-by-level' })).data).toMatchObject({ left: 0 });
+
   // while the person draws, nobody comes between
   await press('w');
   await click(-3000, 0);
