@@ -5,7 +5,7 @@ import { applyDisplayToScene, cleanDisplay, displayOf, parseDisplay, serializeDi
 import type { Crop } from '../records/plan-settings';
 import { clipSegs, cropScene } from './crop-scene';
 import { cropOfPage, pageOfCrop, pageRect, planCorners, turnForLine } from './page-turn';
-import { underlaySegments } from './underlay';
+import { moved, readUnderlay, underlaySegments, underlayText } from './underlay';
 
 const rounded = (values: readonly number[]) => values.map((value) => Math.round(value) || 0);
 
@@ -60,6 +60,13 @@ test('an underlay has walls, cut lines and symbols with their arcs in twelve cho
   expect(segs.length / 4).toBe(4 + 1 + 1 + 12);
   expect(segs.slice(0, 4)).toEqual([100, 0, 110, 0]);
   expect(rounded(segs.slice(-2))).toEqual([100, 10]);
+});
+
+test('an underlay keeps its place; one of earlier files is a level alone', () => {
+  const setting = { view: 'callout:c1', dx: 1000, dy: -5, turn: 90 };
+  expect(readUnderlay(underlayText(setting))).toEqual(setting);
+  expect([readUnderlay('0abc').view, underlayText(readUnderlay('0abc')), underlayText(readUnderlay(''))]).toEqual(['plan:0abc', '0abc', '']);
+  expect(rounded(moved([1, 0, 0, 2], setting))).toEqual([1000, -4, 998, -5]);
 });
 
 describe('per-view display', () => {

@@ -18,6 +18,7 @@ import { cleanTurn, PLAN_DETAILS, type Detail, type PlanSettings, type PlanTurn 
 import { cleanStairs, type StairSettings } from '../../stairs/stair-settings';
 import { effectiveView, setPlanView, UNCHANGED, type EffectiveView, type ViewSource } from '../records/plan-views';
 import { readRows } from '../../write/rows';
+import { readUnderlay, underlayText } from './underlay';
 import { saveTemplate, type Template } from '../records/templates';
 import { scalesFor, scaleText } from '../records/scales';
 
@@ -82,8 +83,18 @@ export function createRangeUi(app: HalvynContext, views: ProjectViews, run: Run)
       through: h('input', { class: 'input', type: 'number', min: '0', max: String(MOST_THROUGH), step: '10', 'aria-label': t('model.pv.cat.through', { what: t(words) }) }),
     }));
     const follows = h('select', { class: 'select' });
-    const under = h('select', { class: 'select' }, new Option(t('model.pv.underlay.none'), ''), views.now.levels.filter(({ guid }) => guid !== target.level).map(({ guid, name }) => new Option(name, guid)));
-    under.value = effective.underlay;
+    const below = readUnderlay(effective.underlay);
+    const offered = { plan: views.now.levels.map(({ guid }) => `plan:${guid}`), rcp: views.now.levels.map(({ guid }) => `rcp:${guid}`), callout: [...views.now.callouts, ...views.now.copies].map(({ id }) => `callout:${id}`) };
+    const fits = (view: string) => view !== key && ['plan', 'rcp'].includes(views.rootOf(view)?.kind ?? '');
+    const under = h('select', { class: 'select' }, new Option(t('model.pv.underlay.none'), ''));
+    for (const [kind, all] of Object.entries(offered)) {
+      const options = all.filter(fits).map((view) => new Option(views.anyName(view), view));
+      if (options.length) under.append(h('optgroup', { label: t(`model.vs.kind.${kind}`) }, options));
+    }
+    under.value = below.view;
+    const [underX, underY, underTurn] = [below.dx, below.dy, below.turn].map((value, i) => h('input', { class: 'input', inputMode: 'decimal', autocomplete: 'off', value: i < 2 ? fmtLen(value, units) : String(value) }));
+    const whereUnder = h('div', { class: 'fields' });
+    under.onchange = () => (whereUnder.hidden = !under.value);
     const note = h('p', { class: 'notice small', hidden: true });
     const error = h('p', { class: 'bad', role: 'alert' });
 
@@ -178,6 +189,8 @@ export function createRangeUi(app: HalvynContext, views: ProjectViews, run: Run)
         h('tbody', null, categories.map(({ words, shown, halftone, through }) => h('tr', null, h('td', null, t(words)), h('td', null, shown), h('td', null, halftone), h('td', null, through)))),
       ),
     );
+    whereUnder.append(mm('model.pv.underlay.dx', underX), mm('model.pv.underlay.dy', underY), field('model.pv.underlay.turn', underTurn));
+    whereUnder.hidden = !under.value;
     const isPlan = target.kind === 'plan';
     if (isPlan) fillTemplates(effective.template);
     else show(own);
@@ -189,6 +202,7 @@ export function createRangeUi(app: HalvynContext, views: ProjectViews, run: Run)
         'div',
         { class: 'stack' },
         h('div', { class: 'fields' }, isPlan && field('model.pv.tpl', follows), field('model.pv.underlay', under)),
+        whereUnder,
         note,
         controls,
         isPlan && h('div', { class: 'line tpl' }, tplName, tplSave, tplDelete),
@@ -198,11 +212,13 @@ export function createRangeUi(app: HalvynContext, views: ProjectViews, run: Run)
       accept(button) {
         if (!button) return true;
         const settings = follows.value ? {} : rangeFields();
-        if (!settings) {
+        const [dx, dy] = [underX, underY].map(({ value }) => (value.trim() ? parseLen(value, units) : 0));
+        const underlay = { view: under.value, dx, dy, turn: underTurn.value.trim() ? typedNumber(underTurn.value) : 0 };
+        if (!settings || ![dx, dy, underlay.turn].every(Number.isFinite)) {
           error.textContent = t('model.err.length');
           return false;
         }
-        const change = { ...settings, underlay: under.value, ...(isPlan && { template: follows.value }) };
+        const change = { ...settings, underlay: underlayText(underlay), ...(isPlan && { template: follows.value }) };
         const operation = target.copy ? saveCopy(target.copy, { range: change }) : setPlanView(target.level, change, target.kind, UNCHANGED);
         const refusal = run(operation as Operation, t(isPlan ? 'model.pv.what' : 'model.pv.rcpwhat', { level: level.name }), 'model.verb.changed');
         error.textContent = refusal ?? '';

@@ -22,7 +22,7 @@ import { setPlanView, UNCHANGED } from '../records/plan-views';
 import { sheetsOfView } from '../records/sheets';
 import { cropScene } from './crop-scene';
 import { cropOfPage, pageOfCrop, pageRect, planCorners, turnForLine } from './page-turn';
-import { underlaySegments } from './underlay';
+import { moved, readUnderlay, underlaySegments } from './underlay';
 
 const [calloutIcon, cropIcon, squareIcon] = iconNames('capture', 'crop', 'angle');
 const BUBBLE = 4.5; // mm on paper, radius
@@ -178,18 +178,18 @@ export function viewTools(app: HalvynContext, views: ProjectViews, kit: () => Dr
     }
   };
 
-  /// The plan of one level as lines in that of another. Nothing while it is being cut: this one shows already, and is
-  /// drawn once more when it has come.
-  const underlaySegs = (other: number, shown: number): number[] | null => {
+  /// Another view as lines in the plan of a level. Nothing while it is being cut: this one shows already, and is drawn
+  /// once more when it has come.
+  const underlaySegs = (view: string, level: number, kind: PlanKind, shown: number): number[] | null => {
     const { data } = kit().S;
-    const key = `${other}:${shown}`;
+    const key = `${view} ${shown}`;
     if (under.data === data && under.key === key) return under.segs;
-    const [from, to] = [kit().storeyMatrix(other), kit().storeyMatrix(shown)];
+    const [from, to] = [kit().storeyMatrix(level), kit().storeyMatrix(shown)];
     const inverse = to && invert(to);
     if (!from || !inverse) return null;
     under.busy = true;
     void kit()
-      .sceneFor(other)
+      .sceneFor(level, kind, view.startsWith('callout:') ? view.slice(8) : '')
       .then((scene) => Object.assign(under, { data, key, segs: underlaySegments(scene, mul(inverse, from)) }))
       .catch((error: unknown) => console.warn('[views]', error))
       .finally(() => {
@@ -199,12 +199,13 @@ export function viewTools(app: HalvynContext, views: ProjectViews, kit: () => Dr
     return null;
   };
   const addUnderlay = (scene: PlanScene, shown: string) => {
-    const guid = views.planSettings(shown)?.underlay;
-    const level = guid ? views.levelOf(guid) : undefined;
+    const setting = readUnderlay(views.planSettings(shown)?.underlay ?? '');
+    const root = setting.view && setting.view !== shown ? views.rootOf(setting.view) : null;
+    const level = root && (root.kind === 'plan' || root.kind === 'rcp') ? views.levelOf(root.ref) : undefined;
     // an underlay has none of its own
-    if (under.busy || !level || level.id === kit().S.level) return;
-    const segs = underlaySegs(level.id, kit().S.level);
-    if (segs?.length) scene.underlay = { segs, level: level.id };
+    if (under.busy || !level) return;
+    const segs = underlaySegs(setting.view, level.id, root!.kind as PlanKind, kit().S.level);
+    if (segs?.length) scene.underlay = { segs: moved(segs, setting), level: level.id };
   };
 
   const tools: Record<string, { label: string; icon: string; hints: [string, string]; click(p: Point): void }> = {

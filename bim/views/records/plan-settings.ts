@@ -36,7 +36,7 @@ export interface ViewSettings extends PlanSettings {
   template: string; // name of the one it follows
   hiddenGuids: string[];
   crop: Crop | null;
-  underlay: string; // GlobalId of the level drawn under it
+  underlay: string; // what is drawn under it, see `readUnderlay`
   designChoice: Record<string, string>; // set of design options to the option shown
 }
 
@@ -101,7 +101,7 @@ export function cleanPlanRange(raw: unknown, kind: PlanKind = 'plan'): ViewSetti
     template: line(template),
     hiddenGuids: textsOf(hiddenGuids),
     crop: cropOf(crop),
-    underlay: typeof underlay === 'string' ? underlay.slice(0, 22) : '',
+    underlay: typeof underlay === 'string' ? underlay.slice(0, 120) : '',
     designChoice: cleanChoice(designChoice),
   };
 }
