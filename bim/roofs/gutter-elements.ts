@@ -12,7 +12,7 @@ import { hanging } from '../walls/regen';
 import { STYLES } from '../walls/openings/solids';
 import { addElement } from '../write/elements';
 import { op, type OpResult, type Operation } from '../write/operation';
-import { fieldRows, identifier, inUse, ownSet, readFields, shapeKey, text } from '../write/own-sets';
+import { fieldRows, identifier, inUse, ownersOf, ownSet, readFields, shapeKey, text } from '../write/own-sets';
 import type { ModelWriter } from '../write/writer';
 import { gutterParts, type GutterPart } from './gutter-solids';
 import { cleanGutters, eaveList, GUTTER_DEFAULTS, hasGutter, movedEdges, type Gutters } from './gutters';
@@ -31,7 +31,6 @@ const CLASSES = {
   pipe: { v4: 'IFCPIPESEGMENT', v2: 'IFCFLOWSEGMENT', predefined: 'RIGIDSEGMENT', name: 'gutter.downpipe' },
   board: { v4: 'IFCMEMBER', v2: 'IFCMEMBER', predefined: 'USERDEFINED', name: 'gutter.board' },
 } as const;
-const CLASS_NAMES = ['IFCPIPESEGMENT', 'IFCFLOWSEGMENT', 'IFCMEMBER'];
 
 export interface GutterElement {
   id: number;
@@ -41,8 +40,9 @@ export interface GutterElement {
   key: string;
 }
 
+/// Boards are members, of which a framed house has thousands.
 export const readGutterElements = (w: ModelWriter): GutterElement[] =>
-  !inUse(w, GUTTER_PSET) ? [] : CLASS_NAMES.flatMap((name) => (w.file.schema.entity(name) ? w.index.ofType(name) : [])).flatMap((id) => {
+  ownersOf(w, GUTTER_PSET).flatMap((id) => {
     const set = ownSet(w, id, GUTTER_PSET);
     return set ? [{ ...readFields(set, FIELDS), id, guid: w.guidOf(id) ?? '' }] : [];
   });

@@ -51,6 +51,7 @@ export class LineIndex {
   private namedBy = new Map<number, Map<number, number>>(); // line to the written lines that refer to it, and how often
   private writtenOf = new Map<string, Set<number>>(); // by class
   private guids = new Map<string, Set<number>>(); // of written lines
+  private named = new Map<string, WrittenTexts[]>(); // of written lines, by class: those that were asked for
   private records = new Map<string, Uint32Array>(); // of the file as read, by class
   private texts = new Map<string, ScannedTexts>(); // by class and attribute
   private references: ScannedReferences | null = null;
@@ -115,8 +116,18 @@ export class LineIndex {
     const at = this.file.schema.entity(type)?.index[attribute];
     if (at === undefined) return [];
     const records = finish(this.textsOf(type, attribute, at)).find(text);
-    const written = [...(this.writtenOf.get(type) ?? [])].filter((id) => textOf(this.file.params(id)?.[at]) === text);
-    return [...this.untouched(records), ...written];
+    return [...this.untouched(records), ...(this.writtenTexts(type, at).get(text) ?? [])];
+  }
+
+  private writtenTexts(type: string, at: number): ReadonlyMap<string, Set<number>> {
+    const all = this.named.get(type) ?? [];
+    let found = all.find((each) => each.at === at);
+    if (!found) {
+      found = { at, lines: new Map() };
+      this.named.set(type, [...all, found]);
+      for (const id of this.writtenOf.get(type) ?? []) addText(found, id, textOf(this.file.params(id)?.[at]));
+    }
+    return found.lines;
   }
 
   private textsOf(type: string, attribute: string, at: number): ScannedTexts {
@@ -235,6 +246,7 @@ export class LineIndex {
     const guid = line && isRooted(this.file, line.type) && typeof line.params[0] === 'string' ? line.params[0] : null;
 
     this.recount(id, old?.params ?? [], line?.params ?? []);
+    this.rename(id, old, line);
 
     if (old?.guid !== guid) {
       if (old?.guid) this.guids.get(old.guid)?.delete(id);
@@ -245,6 +257,18 @@ export class LineIndex {
     }
     if (line) this.written.set(id, { type: line.type, params: line.params, guid });
     else this.written.delete(id);
+  }
+
+  private rename(id: number, old: Written | undefined, line: Omit<Written, 'guid'> | undefined): void {
+    for (const type of new Set([old?.type, line?.type])) {
+      for (const texts of this.named.get(type ?? '') ?? []) {
+        const before = old?.type === type ? textOf(old?.params[texts.at]) : null;
+        const now = line?.type === type ? textOf(line?.params[texts.at]) : null;
+        if (before === now) continue;
+        if (before !== null) texts.lines.get(before)?.delete(id);
+        addText(texts, id, now);
+      }
+    }
   }
 
   /// Counts the references that a list of values lost and won. Long lists mostly win or lose single members
@@ -287,6 +311,19 @@ export class LineIndex {
     this.stamps.set(type, (this.stamps.get(type) ?? 0) + 1);
     if (UNIT_CLASSES.has(type)) this.reader = null;
   }
+}
+
+/// The texts that written lines of one class have in one attribute.
+interface WrittenTexts {
+  at: number;
+  lines: Map<string, Set<number>>;
+}
+
+function addText({ lines }: WrittenTexts, id: number, text: string | null): void {
+  if (text === null) return;
+  const same = lines.get(text);
+  if (same) same.add(id);
+  else lines.set(text, new Set([id]));
 }
 
 function textOf(value: StepValue | undefined): string | null {

@@ -152,3 +152,10 @@ export function shapeKey(...parts: unknown[]): string {
 /// Whether any element has a set of a name. It answers without reading the elements.
 export const inUse = (w: ModelWriter, name: string): boolean =>
   w.index.derive(`uses ${name}`, ['IFCPROPERTYSET'], () => w.index.withText('IFCPROPERTYSET', 'Name', name).length > 0);
+
+/// The elements that have a set of a name. Where thousands of their class don't, reading each would take long.
+export function ownersOf(w: ModelWriter, name: string): number[] {
+  const sets = w.index.withText('IFCPROPERTYSET', 'Name', name);
+  const relations = new Set(sets.flatMap((set) => w.relationsOf(set, 'IFCRELDEFINESBYPROPERTIES', 'RelatingPropertyDefinition')));
+  return [...new Set([...relations].flatMap((relation) => w.read.refs(w.read.a(relation, 'RelatedObjects'))))];
+}
