@@ -3,7 +3,7 @@
 /// the storey, heights count from the project's zero.
 
 import { arcOf, pointOfArc } from '../../../base/arcs';
-import { along, cross, distance, inPolygon, left, mix, segmentDistance, sub, unit, type Point, type Polygon } from '../../../base/plane';
+import { along, cross, distance, inPolygon, left, mix, nearestOn, segmentDistance, segmentsCross, sub, unit, type Point, type Polygon } from '../../../base/plane';
 import { cleanLimits, type LimitField, type LimitValues } from './limits';
 
 export interface DesignRoom {
@@ -30,6 +30,8 @@ export interface DesignWall {
   building: number; // line id, 0 for none
   buildingName: string;
   shaped: boolean;
+  z0: number;
+  z1: number;
 }
 
 export interface DesignOpening {
@@ -127,7 +129,7 @@ export function runDesignChecks(input: DesignInput, limits: unknown): DesignResu
     ...entryChecks(input, walls, outside),
     ...roomChecks(input, values, byStorey),
     ...bedroomChecks(input, byStorey, outside),
-    ...stairChecks(input, values),
+    ...stairChecks(input, values, byStorey),
     ...edgeChecks(input, values),
   ];
   return {
@@ -333,9 +335,31 @@ export function headroomOf({ walk, parts }: Pick<DesignFlight, 'walk' | 'parts'>
   return least;
 }
 
-function stairChecks({ stairs, ramps, slabs, covered = new Set() }: DesignInput, limits: LimitValues): Finding[] {
+const BODY = 1500; // mm over a step in which a wall stops one, wherever it begins
+const STEPPED_OVER = 100; // mm
+
+/// The first wall that stands across a flight, without a way through it there.
+export function wallAcross({ walk }: Pick<DesignFlight, 'walk'>, walls: readonly DesignWall[], hosted: Hosted): DesignWall | null {
+  const gaps = [...hosted.values()].flat().filter(({ opening }) => opening.kind !== 'window');
+  return walls.find((wall) => {
+    const stations = wall.bulge ? Array.from({ length: 17 }, (_, i) => (wall.len * i) / 16) : [0, wall.len];
+    const line = stations.map((s) => wallPoint(wall, s));
+    return walk.slice(1).some(({ p, z }, i) => {
+      if (wall.z0 > z + BODY || wall.z1 < z + STEPPED_OVER) return false;
+      return line.slice(1).some((b, k) => {
+        const a = line[k];
+        if (!segmentsCross(walk[i].p, p, a, b) && segmentDistance(p, a, b) >= wall.t / 2) return false;
+        const at = stations[k] + nearestOn(p, a, b) * (stations[k + 1] - stations[k]);
+        return !gaps.some(({ wall: host, opening }) => host === wall && at > opening.offset && at < opening.offset + opening.width);
+      });
+    });
+  }) ?? null;
+}
+
+function stairChecks({ stairs, ramps, slabs, walls, covered = new Set() }: DesignInput, limits: LimitValues, hosted: Hosted): Finding[] {
   return [...stairs, ...ramps].flatMap((flight) => {
     const over = headroomOf(flight, slabs);
+    const across = wallAcross(flight, walls, hosted);
     const checks: [topic: string, value: number | undefined, limit: LimitField, low: boolean][] = [
       ['riser', flight.riser, 'riserMax', false],
       ['tread', flight.tread, 'treadMin', true],
@@ -343,12 +367,13 @@ function stairChecks({ stairs, ramps, slabs, covered = new Set() }: DesignInput,
       ['headroom', over?.room, 'headroom', true],
       ['slope', flight.slope, 'rampSlope', true],
     ];
-    return checks.flatMap(([topic, value, limit, low]) => {
+    const blocked = across ? [finding('stairs', 'blocked', flight.guid, { level: 'act', vars: { name: flight.name }, figures: [], guids: [flight.guid, across.guid], storey: flight.storey })] : [];
+    return blocked.concat(checks.flatMap(([topic, value, limit, low]) => {
       const bad = value !== undefined && (low ? value < limits[limit] - 0.5 : value > limits[limit] + 0.5);
       if (!bad || covered.has(`${flight.guid}|${topic}`)) return [];
       const guids = [flight.guid, ...(topic === 'headroom' ? [over!.slab.guid] : [])];
       return [finding('stairs', topic, flight.guid, { level: topic === 'headroom' ? 'act' : 'look', vars: { name: flight.name }, figures: [{ id: topic, value, unit: topic === 'slope' ? 'ratio' : 'mm' }], guids, storey: flight.storey, limit })];
-    });
+    }));
   });
 }
 

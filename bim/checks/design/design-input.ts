@@ -58,12 +58,12 @@ export function* readingDesign(entry: ModelEntry, words: DesignWords): Generator
   const hosted = new Set(openings.map(({ id }) => id));
   const all: DesignWall[] = [];
   const rooms: DesignRoom[] = [];
-  for (const { id } of levels) {
+  for (const { id, elevation } of levels) {
     const building = buildingOf.get(id) ?? 0;
     const buildingName = building ? nameOf(building) : '';
     const here = walls.filter(({ storey }) => storey === id);
     // a lining stands for no wall of its own: what it covers is a wall already
-    for (const wall of here) if (!wall.lining) all.push({ ...wall, external: isExternal(w, wall), building, buildingName, shaped: !!wall.shape });
+    for (const wall of here) if (!wall.lining) all.push({ ...wall, external: isExternal(w, wall), building, buildingName, shaped: !!wall.shape, z0: elevation + wall.baseOffset, z1: elevation + wall.baseOffset + wall.height });
     yield;
     rooms.push(...roomsOn(entry, w, id, spaces, [...here, ...readScreens(w, id)], words.room));
     yield;

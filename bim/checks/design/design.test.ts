@@ -27,7 +27,7 @@ test.each([
 
 // two rooms side by side, 4 by 3 m each, with walls of 200 mm
 
-const wall = (guid: string, a: Point, b: Point, more: Partial<DesignWall> = {}): DesignWall => ({ guid, storey: 1, a, b, bulge: 0, len: Math.hypot(b[0] - a[0], b[1] - a[1]), t: 200, external: false, building: 9, buildingName: 'House', shaped: false, ...more });
+const wall = (guid: string, a: Point, b: Point, more: Partial<DesignWall> = {}): DesignWall => ({ guid, storey: 1, a, b, bulge: 0, len: Math.hypot(b[0] - a[0], b[1] - a[1]), t: 200, external: false, building: 9, buildingName: 'House', shaped: false, z0: 0, z1: 2800, ...more });
 const WALLS = [wall('south', [0, 0], [8000, 0]), wall('east', [8000, 0], [8000, 3000]), wall('north', [8000, 3000], [0, 3000]), wall('west', [0, 3000], [0, 0]), wall('middle', [4000, 0], [4000, 3000])];
 const room = (name: string, x0: number, x1: number, more: Partial<DesignRoom> = {}): DesignRoom => ({
   guid: name, name, labels: [name], storey: 1, poly: [[x0, 100], [x1, 100], [x1, 2900], [x0, 2900]], holes: [], area: (x1 - x0) * 2800, walls: [], separated: false, ...more,
@@ -77,6 +77,15 @@ test('headroom counts the lowest floor over a stair, not its own landing', () =>
   const flight = { walk: [{ p: [500, 500] as Point, z: 1000 }, { p: [1500, 500] as Point, z: 1200 }], parts: new Set(['own']) };
   expect(headroomOf(flight, [slab('own', 1500), slab('high', 3200), slab('low', 2900), slab('at', 1001)])?.slab.guid).toBe('low');
   expect(headroomOf(flight, [])).toBeNull();
+});
+
+test('a wall across a stair', () => {
+  const up = { guid: 'stair', name: 'Stair', storey: 1, ends: [], width: 900, parts: new Set<string>(), walk: Array.from({ length: 14 }, (_, i) => ({ p: [2500 + i * 270, 2000] as Point, z: 190 * (i + 1) })) };
+  const [front, between, lit] = [opening('south', 'door', 500), opening('middle', 'door', 1000), opening('south', 'window', 5500)];
+  expect(kinds(house([front, between, lit], { stairs: [up] }))).toEqual(['blocked Stair']);
+  expect(kinds(house([front, opening('middle', 'door', 1600), lit], { stairs: [up] }))).toEqual([]);
+  // one that ends under the steps carries them
+  expect(kinds(house([front, between, lit], { stairs: [up], walls: WALLS.map((one) => (one.guid === 'middle' ? { ...one, z1: 1100 } : one)) }))).toEqual([]);
 });
 
 test('what a provider says a finding rests on', () => {

@@ -53,6 +53,8 @@ export default texts({
   'dc.f.width.why': 'Two people don’t pass each other, and furniture doesn’t get up.',
   'dc.f.headroom.title': 'Low headroom: {name}',
   'dc.f.headroom.why': 'One hits one’s head on the floor above. Open it further, or move the stair.',
+  'dc.f.blocked.title': 'A wall stands in the way: {name}',
+  'dc.f.blocked.why': 'A wall crosses the steps, so one gets no further. Move one of them, or open the wall there.',
   'dc.f.slope.title': 'Steep ramp: {name}',
   'dc.f.slope.why': 'A wheelchair can’t be pushed up here.',
   'dc.f.openedge.title': 'Open edge: {name}',

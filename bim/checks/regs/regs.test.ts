@@ -29,7 +29,7 @@ test('each thing is held against the rules that are about it', () => {
 });
 
 test('the way out leads from door to door', () => {
-  const wall = (guid: string, a: Point, b: Point): DesignWall => ({ guid, storey: 1, a, b, bulge: 0, len: Math.hypot(b[0] - a[0], b[1] - a[1]), t: 200, external: false, building: 9, buildingName: '', shaped: false });
+  const wall = (guid: string, a: Point, b: Point): DesignWall => ({ guid, storey: 1, a, b, bulge: 0, len: Math.hypot(b[0] - a[0], b[1] - a[1]), t: 200, external: false, building: 9, buildingName: '', shaped: false, z0: 0, z1: 2800 });
   const room = (name: string, x0: number, x1: number): DesignRoom => ({ guid: name, name, labels: [], storey: 1, poly: [[x0, 100], [x1, 100], [x1, 2900], [x0, 2900]], holes: [], area: 1e7, walls: [], separated: false });
   const door = (guid: string, offset: number): DesignOpening => ({ guid: `${guid}${offset}`, name: '', wall: guid, kind: 'door', offset, width: 1000, height: 2100, sillAbs: 0 });
   const input: DesignInput = {
