@@ -108,6 +108,7 @@ const bendOf = (sec: RunSection) => sec.R ?? (sec.round ? (sec.flex ? 1 : 1.5) *
 const riseOf = (sec: RunSection) => sec.R ?? (sec.round ? (sec.flex ? 1 : 1.5) * sec.w : sec.h);
 
 const OVERHEAD = 1800; // mm: pipes between pieces that hang higher run up there, too
+const BELOW: Box3 = { min: [-1e9, -1e9, -1e9], max: [1e9, 1e9, OVERHEAD] };
 
 const PAIRS: Record<string, string> = { refg: 'refl', refl: 'refg', hwr: 'hhw' };
 
@@ -135,6 +136,7 @@ export function askFor(job: Job, rooms: Rooms): RouteAsk {
     return { p: [port.p[0], port.p[1], port.p[2]], axis: [port.axis[0], port.axis[1], port.axis[2]], lead: Math.max(least, up) };
   };
   const high = rooms.high - own.h / 2 - room;
+  const overhead = ends.every(({ p }) => p[2] > OVERHEAD);
   return {
     source: end(source, own), ends: ends.map((port) => end(port, sections.get(port)!)),
     obstacles: rooms.obstacles, crossable: rooms.crossable,
@@ -143,7 +145,7 @@ export function askFor(job: Job, rooms: Rooms): RouteAsk {
     leg: kitted(job) ? [KIT_LENGTH / 2 + 2 * bendOf(own) + room, KIT_LENGTH / 2 + 2 * riseOf(own) + room] : [2 * bendOf(own) + room, 2 * riseOf(own) + room],
     ...(kitted(job) && { apart: KIT_LENGTH + 2 * room }),
     low: rooms.low, high,
-    ...(own.kind === 'pipe' && { whole: true, ...(rooms.open && { open: rooms.open }), ...(ends.every(({ p }) => p[2] > OVERHEAD) && { prefer: Math.min(high, Math.max(...ends.map(({ p }) => p[2]))) }) }),
+    ...(own.kind === 'pipe' && { whole: true, open: [...(rooms.open ?? []), ...(overhead ? [BELOW] : [])], ...(overhead && { prefer: Math.min(high, Math.max(...ends.map(({ p }) => p[2]))) }) }),
     ...(own.kind === 'duct' && { prefer: trunk ?? Math.min(high, Math.max(rooms.low, source.p[2])) }),
   };
 }

@@ -3,6 +3,7 @@
 import type { FrameCheck, Joint, Load, ResultSet, SlabDesign } from '../../../engines/structure';
 import { figure, kN, kNm, number } from './figures';
 import type { FrameRecord } from './frame';
+import type { QuakeAnswer } from './quake';
 import { jointTables, slabTables } from './joints';
 import { comboText, wayOf } from './loads';
 import type { ReportPicture, ReportTable } from './report-pages';
@@ -26,6 +27,7 @@ export interface ReportInput {
   slabs: readonly SlabDesign[];
   settings: AnalysisSettings;
   swing: SwingResult | null;
+  quake: QuakeAnswer | null;
   key: string; // the result that is shown
   assumptions: readonly (readonly [string, string])[]; // words
   t: Say;
@@ -78,7 +80,7 @@ export function reportTables(input: ReportInput): ReportTable[] {
     [t('frame.rep.size'), t('frame.rep.counts', { nodes: model.nodes.length, members: model.members.length, dofs: sol.dofs })],
     ...assumptions,
     [t('frame.rep.method'), sol.secondOrder ? t('frame.so.note', { seg: sol.secondOrder.segments }) : t('frame.rep.first')],
-    ...(check ? [[t('frame.des.h'), t('frame.rep.design-basis', { code: t(`frame.des.code-${design.code}`), grade: design.grade, defl: design.deflLimit })], [t('frame.rep.note'), t(sol.secondOrder ? 'frame.des.sway-second' : design.sway > 1 ? 'frame.des.sway-note' : 'frame.des.sway-braced', { k: number(design.sway) })]] : []),
+    ...(check ? [[t('frame.des.h'), t('frame.rep.design-basis', { code: t(`frame.des.code-${design.code}`), grade: design.grade, defl: design.deflLimit })], [t('frame.rep.note'), t('frame.rep.lengths')], [t('frame.rep.note'), t(sol.secondOrder ? 'frame.des.sway-second' : design.sway > 1 ? 'frame.des.sway-note' : 'frame.des.sway-braced', { k: number(design.sway) })]] : []),
     ...swayNote(input, (each) => setName(frame, sol.results[each]), t).map((text) => [t('frame.rep.note'), text]),
     ...frame.notes.map(({ key, n }) => [t('frame.rep.note'), t(key, { n })]),
   ], 2);
@@ -119,7 +121,7 @@ export function reportTables(input: ReportInput): ReportTable[] {
   const shown = sol.results[input.key];
   const slabs = table(`${t('frame.ui.table-slabs')}: ${setName(frame, shown)}`, [t('frame.ui.col-slab'), 'mm', ...['mx', 'my'].flatMap((m) => [t('frame.ui.col-sag', { m }), t('frame.ui.col-hog', { m })])],
     slabRows(frame, sol, shown).map(({ gid, move, mx, my }) => [slabNames.get(gid) || gid, ...[move, ...mx, ...my].map(figure)]));
-  return [about, ...(frame.slabs.length ? [slabs] : []), ...(sections.rows.length ? [sections] : []), materials, cases, ...(loads.rows.length ? [loads] : []), ...(combos.rows.length ? [combos] : []), ...(check ? [designTable(input, check, label)] : []), ...jointTables(input.joints, design.joints, label, (each) => setName(frame, sol.results[each]), t), ...slabTables(input.slabs, frame, (each) => setName(frame, sol.results[each]), t), ...totalTables(frame, t), ...storeyTables(frame, sol, settings, t), ...reactions, ...(worst.size ? [forces, deflections] : []), ...(swing ? [modesTable(swing, t)] : []), ...unconfirmedTable(settings, t)];
+  return [about, ...(frame.slabs.length ? [slabs] : []), ...(sections.rows.length ? [sections] : []), materials, cases, ...(loads.rows.length ? [loads] : []), ...(combos.rows.length ? [combos] : []), ...(check ? [designTable(input, check, label)] : []), ...jointTables(input.joints, design.joints, label, (each) => setName(frame, sol.results[each]), t), ...slabTables(input.slabs, frame, (each) => setName(frame, sol.results[each]), t), ...totalTables(frame, t), ...storeyTables(frame, sol, settings, t), ...reactions, ...(worst.size ? [forces, deflections] : []), ...(swing ? [modesTable(swing, t)] : []), ...quakeTables(input.quake, t), ...unconfirmedTable(settings, t)];
 }
 
 /// What a first-order analysis makes of a frame that sways, where it matters.
@@ -142,6 +144,21 @@ function designTable({ frame, sol, t }: ReportInput, check: FrameCheck, label: (
       util === null ? t('frame.rep.not-checked') : number(util, 2),
     ]),
   };
+}
+
+/// What an earthquake does to the storeys, by the modes of the frame.
+function quakeTables(quake: QuakeAnswer | null, t: Say): ReportTable[] {
+  if (!quake) return [];
+  const shear = quake.shear ?? [quake.pull!.reduce((most, V) => Math.max(most, Math.abs(V)), 0)];
+  return [{
+    title: t(`frame.quake.part-${quake.kind}`),
+    head: [t('frame.lat.col-storey'), 'h (mm)', ...['X', 'Y'].flatMap((dir) => [`${t('frame.lat.col-drift', { dir })} (mm)`, t('frame.ui.col-ratio')])],
+    numeric: [1, 2, 3, 4, 5],
+    rows: [
+      ...quake.stories.map(({ name, h, dx, dy, ratioX, ratioY }) => [name, number(h, 0), ...[[dx, ratioX], [dy, ratioY]].flatMap(([by, ratio]) => [figure(Math.abs(by ?? 0)), ratio ? `1/${Math.round(1 / ratio)}` : '-'])]),
+      [`${t('frame.quake.base')}: ${shear.map((V) => `${kN(V)} kN`).join(' / ')}`, '', '', '', '', ''],
+    ],
+  }];
 }
 
 function modesTable({ rows, total }: SwingResult, t: Say): ReportTable {

@@ -1,5 +1,6 @@
 /// A concrete frame gets its bars and is checked with them.
 
+import { writeFile } from 'node:fs/promises';
 import { expect, test } from 'vitest';
 import { site } from '../building/build';
 
@@ -45,4 +46,15 @@ test('a drawn concrete frame is checked once its bars are typed', async () => {
   await panel.getByRole('button', { name: 'Analyse again' }).click();
   await expect.poll(() => panel.locator('.frame-results tbody td:nth-child(3)').allTextContents()).toEqual(Array(3).fill(expect.stringMatching(/^1-1 |^[569]/)));
   await look('concrete-eurocode');
+
+  // ten times the load is too much, and the report says where and by which clause
+  await panel.locator('.frame-load input').first().fill('120');
+  await panel.locator('.frame-load input').first().press('Enter');
+  await panel.getByRole('button', { name: 'Analyse again' }).click();
+  await panel.locator('.frame-results .over').first().waitFor();
+  const saved = page.evaluate(() => new Promise<number[]>((done) => {
+    halvynApp.host.download = async (data, name) => (done([...(data as Uint8Array)]), name);
+  }));
+  await page.getByRole('button', { name: 'Report', exact: true }).click();
+  await writeFile('test-results/concrete.pdf', Uint8Array.from(await saved));
 });
