@@ -12,6 +12,7 @@ export interface OwnKind {
   pset: string | null; // null where the class alone tells, or `mine`
   mine?: (w: ReturnType<DrawKit['writer']>, id: number) => boolean;
   label: string; // text key, for those without a name
+  labelOnly?: true; // the name is that of something else, such as the site that has the plot
   remove: (guids: readonly string[]) => Operation;
   /// Names an element otherwise than by its GlobalId.
   nameOf?: (w: ReturnType<DrawKit['writer']>, id: number) => string;
@@ -26,7 +27,7 @@ export function ownedElements(kit: () => DrawKit, kinds: readonly OwnKind[]): Dr
     const own = kinds.find(({ className, pset, mine }) => className === type && (pset === null || ownSet(w, id, pset) !== null) && (!mine || mine(w, id)));
     if (!own) return null;
     const guid = own.nameOf?.(w, id) ?? w.guidOf(id) ?? '';
-    return { kind: own.kind, guid, label: w.read.str(w.read.a(id, 'Name')) || kit().t(own.label) };
+    return { kind: own.kind, guid, label: (!own.labelOnly && w.read.str(w.read.a(id, 'Name'))) || kit().t(own.label) };
   };
   return {
     tools: [],

@@ -13,7 +13,9 @@ import { readOptionSets, solidOf } from '../../building/massing/mass-options';
 import { padShape, readPads } from '../terrain/pads';
 import { existingSurface, groundSurface, readTerrain } from '../terrain/terrain';
 import { PASSES, reachOut, runsThrough } from './building-line';
+import { modelNeeds } from './needs';
 import { readBuildingLines, readPlot } from './plot';
+import { readFloods, readUtilities, shortages } from './supply';
 
 export interface LimitWords {
   t(key: string, values?: Record<string, unknown>): string;
@@ -98,6 +100,19 @@ export function limitProblems(w: ModelWriter, model: LoadedModel | null, { t, le
       most = Math.max(most, by);
     }
     if (high.length) add('height', plot.guid, t('plot.p.height', { limit: length(plot.height), by: length(most) }), high.sort((a, b) => b.by - a.by).map(({ guid }) => guid));
+  }
+
+  for (const flood of readFloods(w)) {
+    for (const level of levels) {
+      const by = flood.level + flood.freeboard - level.elevation;
+      const low = by > PASSES ? loopReader(w, levels)(level.id).outlines.filter(({ centroid }) => !flood.area || inPolygon(flood.area, apply(w.storeyWorld(level.id), ...centroid, 0).slice(0, 2) as Point)) : [];
+      if (low.length) add('flood', `${flood.guid}:${level.guid}`, t('flood.problem', { level: level.name, by: length(by) }), [level.guid]);
+    }
+  }
+  const utilities = readUtilities(w);
+  const rounded = (value: number, unit: string) => `${Math.round(value * 1e4) / 1e4} ${unit}`;
+  for (const { kind, guids, capacity, demand, unit } of utilities.some((each) => each.capacity > 0) ? shortages(utilities, modelNeeds(w)) : []) {
+    add('utility', kind, t('utility.problem', { kind: t(`utility.${kind}`), capacity: rounded(capacity, unit), demand: rounded(demand, unit) }), guids);
   }
 
   if (terrain) {

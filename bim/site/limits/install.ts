@@ -15,7 +15,15 @@ import { groundHere } from '../terrain/ground-here-ui';
 import { limitProblems } from './check-limits';
 import { buildingLineTool, limitGrips, limitKinds, limitPicture, limitSection, limitsHere, LIMIT_TOOLS, plotTool } from './limits-ui';
 import { LINE_PSET, moveBuildingLinesIn } from './plot';
+import { moveUtilitiesIn, UTILITY_PSET } from './supply';
+import { utilitiesHere, utilityKind, utilityPicture, utilitySection, utilityTool } from './supply-ui';
 
+SPEC_MOVERS.push({
+  kind: 'utility',
+  className: 'IFCANNOTATION',
+  pset: UTILITY_PSET,
+  move: (w, ids, { world }) => moveUtilitiesIn(w, ids, ([x, y]) => apply(world, x, y, 0).slice(0, 2) as Point),
+});
 SPEC_MOVERS.push({
   kind: 'bline',
   className: 'IFCANNOTATION',
@@ -29,7 +37,9 @@ export function installLimits(app: HalvynContext): Dispose | undefined {
   const kit = () => ui.kit;
   const here = limitsHere(kit, groundHere(kit));
   ui.extend(limitPicture(kit, here, () => LIMIT_TOOLS.includes(kit().S.tool)));
-  ui.extend(ownedElements(kit, limitKinds));
+  const utilities = utilitiesHere(kit);
+  ui.extend(utilityPicture(kit, utilities, () => here().shown));
+  ui.extend(ownedElements(kit, [...limitKinds, utilityKind]));
   ui.extend(limitGrips(kit, here));
   const source = app.problems.source({
     id: 'halvyn.site',
@@ -46,8 +56,9 @@ export function installLimits(app: HalvynContext): Dispose | undefined {
     () => source.dispose(),
     app.on('edit', again),
     app.on('active', again),
-    drawnSection(app, kit, 'limits', (ids) => limitSection(kit(), here(), ids)),
+    drawnSection(app, kit, 'limits', (ids) => limitSection(kit(), here(), ids) ?? utilitySection(kit(), utilities(), ids)),
     addTool(app, kit, plotTool(kit), { tool: 'plot', id: 'plot.draw', label: 'plot.name', tip: 'plot.tip', icon: 'shape', group: 'plot', big: true }),
     addTool(app, kit, buildingLineTool(kit), { tool: 'bline', id: 'plot.line', label: 'plot.line', tip: 'plot.line.tip', icon: 'line-dashed', group: 'plot', big: true }),
+    addTool(app, kit, utilityTool(kit), { tool: 'utility', id: 'plot.utility', label: 'utility.name', tip: 'utility.tip', icon: 'plug-connected', group: 'plot' }),
   );
 }

@@ -2,8 +2,8 @@
 
 import { mix, polygonArea, distance, type Point } from '../../../base/plane';
 import { iconNames } from '../../../shell/icons/icon';
-import type { SectionContent } from '../../core/state';
-import { fmtArea, lenMark } from '../../core/units';
+import type { PropertyRow, SectionContent } from '../../core/state';
+import { fmtArea, fmtLen, lenMark, parseLen, unitMark } from '../../core/units';
 import { apply, I4, invert } from '../../ifc/geometry/math';
 import { readLevels } from '../../model/levels';
 import type { Overlay } from '../../plan/canvas/plan-view';
@@ -18,19 +18,21 @@ import { lineTool } from '../line-tool-ui';
 import type { Ground } from '../terrain/ground-here-ui';
 import { toWorld } from '../terrain/ground-tools-ui';
 import { changePlot, LINE_PSET, placeBuildingLine, placePlot, PLOT_PSET, readBuildingLines, readPlot, removeBuildingLines, removePlot, reshapeBuildingLine, type BuildingLine, type Plot } from './plot';
+import { readFloods, setFloodLevel, type Flood } from './supply';
 
 const [plotIcon, lineIcon] = iconNames('shape', 'line-dashed');
 
 export const LIMIT_TOOLS = ['plot', 'bline'];
 
 export const limitKinds: OwnKind[] = [
-  { kind: 'plot', className: 'IFCSITE', pset: PLOT_PSET, mine: (w, id) => readPlot(w)?.id === id, label: 'plot.name', remove: removePlot },
+  { kind: 'plot', className: 'IFCSITE', pset: PLOT_PSET, mine: (w, id) => readPlot(w)?.id === id, label: 'plot.name', labelOnly: true, remove: removePlot },
   { kind: 'bline', className: 'IFCANNOTATION', pset: LINE_PSET, label: 'plot.line', remove: removeBuildingLines },
 ];
 
 export interface LimitsHere {
   shown: boolean; // on this level
   plot: Plot | null; // outlines in the plan
+  flood: Flood | null; // of the whole site
   lines: BuildingLine[];
 }
 
@@ -41,9 +43,9 @@ export const limitsHere = (kit: () => DrawKit, ground: Ground) =>
       const toPlan = invert(w.storeyWorld(level)) ?? I4;
       const there = <T extends { points: Point[] }>(one: T): T => ({ ...one, points: one.points.map(([x, y]) => apply(toPlan, x, y, 0).slice(0, 2) as Point) });
       const plot = readPlot(w);
-      return { shown: ground().terrain ? ground().shown : readLevels(w)[0]?.id === level, plot: plot && there(plot), lines: readBuildingLines(w).map(there) };
+      return { shown: ground().terrain ? ground().shown : readLevels(w)[0]?.id === level, plot: plot && there(plot), flood: readFloods(w).find(({ area }) => !area) ?? null, lines: readBuildingLines(w).map(there) };
     },
-    { shown: false, plot: null, lines: [] },
+    { shown: false, plot: null, flood: null, lines: [] },
   );
 
 const sidesOf = (points: readonly Point[], closed: boolean) => points.slice(closed ? 0 : 1).map((p, i): [Point, Point] => (closed ? [p, points[(i + 1) % points.length]] : [points[i], p]));
@@ -74,7 +76,7 @@ const sideNumbers = (kit: () => DrawKit, here: () => LimitsHere): Overlay => (ct
 };
 
 export function limitPicture(kit: () => DrawKit, here: () => LimitsHere, working: () => boolean): DrawExtension {
-  kit().pv.layers.push(sideNumbers(kit, here));
+  kit().pv.overlays.push(sideNumbers(kit, here)); // they come and go with what is picked
   return {
     tools: [],
     ownKeys(keys, keyBase) {
@@ -157,7 +159,22 @@ export const limitGrips = (kit: () => DrawKit, here: () => LimitsHere): DrawExte
     return line ? { ...line, change: (points) => void commit(reshapeBuildingLine(line.guid, toWorld(kit(), points)), { label: t('plot.line'), ...meta }) } : null;
   });
 
-export function limitSection(kit: DrawKit, { plot, lines }: LimitsHere, ids: ReadonlySet<number>): SectionContent[] | null {
+/// Empty where no water comes.
+function floodRow(kit: DrawKit, flood: Flood | null): PropertyRow {
+  const { t, units } = kit;
+  return {
+    label: t('flood.level'),
+    value: flood ? fmtLen(flood.level, units) : '',
+    unit: units === 'ftin' ? '' : unitMark(units),
+    edit(typed) {
+      const level = typed.trim() ? parseLen(typed, units) : null;
+      if (level !== null && !Number.isFinite(level)) kit.status(t('model.err.length'), true);
+      else kit.commit(setFloodLevel({ level }), { label: t('flood.name'), verb: t('model.verb.changed'), select: kit.selectedKeys() });
+    },
+  };
+}
+
+export function limitSection(kit: DrawKit, { plot, flood, lines }: LimitsHere, ids: ReadonlySet<number>): SectionContent[] | null {
   const { t, units } = kit;
   const yes = (on: boolean) => t(on ? 'prop.yes' : 'prop.no');
   if (plot && ids.size === 1 && ids.has(plot.id)) {
@@ -172,6 +189,8 @@ export function limitSection(kit: DrawKit, { plot, lines }: LimitsHere, ids: Rea
         { label: t('plot.area'), value: fmtArea(Math.abs(polygonArea(plot.points)), units) },
         { ...rows.length('plot.height', ({ height }) => height, (height) => ({ height }), 0), tip: t('plot.height.tip') },
         same ? all : { ...all, value: '', mixed: true },
+        { ...floodRow(kit, flood), tip: t('flood.level.tip') },
+        ...(flood ? [rowsOf<Flood, number>(kit, [flood], t('flood.name'), (_, freeboard) => setFloodLevel({ freeboard })).length('flood.freeboard', ({ freeboard }) => freeboard, (mm) => mm, 0)] : []),
         ...setbacks.map((_, i) => ({ ...rows.length('plot.setback.side', () => setbacks[i], (mm) => ({ setbacks: setbacks.with(i, mm) }), 0), label: t('plot.setback.side', { n: i + 1 }) })),
       ],
     }];

@@ -8,6 +8,7 @@ import { placeTerrain } from '../terrain/terrain';
 import { buildingLine, reachOut, runsThrough } from './building-line';
 import { limitProblems } from './check-limits';
 import { changePlot, placeBuildingLine, placePlot, readBuildingLines, readPlot, removeBuildingLines } from './plot';
+import { addUtility, changeUtility, readFloods, readUtilities, setFloodLevel, shortages } from './supply';
 
 const square = (size: number, x = 0, y = x): Point[] => [[x, y], [x + size, y], [x + size, y + size], [x, y + size]];
 
@@ -42,6 +43,31 @@ test('a mass is held against the plot like the building that it is to become', a
   expect(found(square(8000), 3)).toEqual(['plot.p.mass.height 2000']);
   expect(found(square(8000, 5000, 0), 2)).toEqual(['plot.p.mass.line 1000']);
   expect(found(square(8000, 8000, 0), 2)).toEqual(['plot.p.mass.boundary 1000']);
+});
+
+test('a floor below the flood level is told of; so are mains that bring too little', async () => {
+  const { editor, w, levels } = await openBuilding([0, 3000]);
+  const commit = (operation: Parameters<typeof editor.modelChange>[0]) => editor.modelChange(operation);
+  const found = () => limitProblems(w(), null, words).map(({ text }) => text);
+  const ring = square(10_000);
+  commit(drawWalls({ storey: levels()[0].guid, typeKey: 'ext-300', segs: ring.map((a, i) => ({ a, b: ring[(i + 1) % 4] })), height: 2800 }));
+  commit(placePlot({ points: square(20_000, -5000) }));
+  commit(setFloodLevel({ level: -400 }));
+  expect(found()).toEqual([]);
+  commit(setFloodLevel({ freeboard: 500 }));
+  expect(found()).toEqual(['flood.problem 100']);
+  commit(setFloodLevel({ level: null }));
+  expect([found(), readFloods(w())]).toEqual([[], []]);
+
+  commit(addUtility({ kind: 'power', at: [1000, -2000], capacity: 2 }));
+  commit(addUtility({ kind: 'power', at: null, capacity: 3 }));
+  const [first] = readUtilities(w());
+  expect([first.at!.map(Math.round), first.unit]).toEqual([[1000, -2000], 'kW']);
+  const short = (value: number) => shortages(readUtilities(w()), { power: { value, unit: 'kW' } }).map(({ capacity }) => capacity);
+  expect([short(5), short(5.0001)]).toEqual([[], [5]]);
+  commit(changeUtility(first.guid, { kind: 'water' }));
+  expect(readUtilities(w())[0]).toMatchObject({ kind: 'water', unit: 'L/s' });
+  expect(() => commit(changeUtility(first.guid, { unit: 'kW' }))).toThrow();
 });
 
 test('footprints against a ring and a line', () => {
