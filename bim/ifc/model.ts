@@ -303,7 +303,8 @@ export class IfcFile {
     });
   }
 
-  /// Takes the line out of the derived indexes as it was, and puts it in again as it is.
+  /// Brings the derived indexes in step with a line that changes. Relations may name thousands of others, and mostly
+  /// win or lose a few.
   private change(id: number, write: () => void): void {
     this.watch?.(id);
     // the first edit turns file order into id order; a file whose ids do not rise is indexed anew
@@ -311,14 +312,25 @@ export class IfcFile {
       this.inverses.clear();
       this.building.clear();
     }
-    const touched = [...this.inverses.values(), ...this.building];
-    for (const inverse of touched) inverse.drop(this, id);
-    this.references?.drop(this, id);
+    const inverses = [...this.inverses.values()].map((inverse) => ({ inverse, before: inverse.targets(this, id) }));
+    const named = this.references?.targets(this, id) ?? [];
+    for (const inverse of this.building) inverse.drop(id, inverse.targets(this, id));
     write();
     this.version++;
-    for (const inverse of touched) inverse.add(this, id);
-    for (const inverse of this.building) inverse.written.add(id);
-    this.references?.add(this, id);
+    for (const { inverse, before } of inverses) {
+      const { lost, won } = changed(before, inverse.targets(this, id));
+      inverse.drop(id, lost);
+      inverse.add(this, id, won);
+    }
+    for (const inverse of this.building) {
+      inverse.add(this, id);
+      inverse.written.add(id);
+    }
+    if (this.references) {
+      const { lost, won } = changed(named, this.references.targets(this, id));
+      this.references.drop(id, lost);
+      this.references.add(id, won);
+    }
   }
 
   private eachScanned(visit: (id: number, record: number) => void): void {
@@ -560,13 +572,13 @@ class Inverse {
     private readonly name: string,
   ) {}
 
-  private targets(file: IfcFile, id: number): number[] {
+  targets(file: IfcFile, id: number): number[] {
     const type = file.type(id);
     return type && this.types.has(type) ? file.refs(id, this.name) : [];
   }
 
-  add(file: IfcFile, id: number): void {
-    for (const target of this.targets(file, id)) {
+  add(file: IfcFile, id: number, targets = this.targets(file, id)): void {
+    for (const target of targets) {
       const list = this.map.get(target);
       if (!list) this.map.set(target, [id]);
       else if (list[list.length - 1] <= id || !file.edits.size) list.push(id);
@@ -574,8 +586,8 @@ class Inverse {
     }
   }
 
-  drop(file: IfcFile, id: number): void {
-    for (const target of this.targets(file, id)) {
+  drop(id: number, targets: readonly number[]): void {
+    for (const target of targets) {
       const list = this.map.get(target);
       if (!list) continue;
       const at = placeIn(list, id) - 1;
@@ -618,7 +630,7 @@ class References implements RefIndex {
       if (to >= 0) this.from[next[to]++] = id;
       else this.list(target).push(id); // a line that isn't there, or not yet
     });
-    for (const id of file.edits.keys()) this.add(file, id);
+    for (const id of file.edits.keys()) this.add(id, this.targets(file, id));
   }
 
   private eachScanned(visit: (id: number, to: number, target: number) => void): void {
@@ -648,23 +660,36 @@ class References implements RefIndex {
     return list;
   }
 
-  add(file: IfcFile, id: number): void {
-    this.each(file, id, (to) => this.list(to).push(id));
+  add(id: number, targets: readonly number[]): void {
+    for (const to of targets) this.list(to).push(id);
   }
-  drop(file: IfcFile, id: number): void {
-    this.each(file, id, (to) => {
+  drop(id: number, targets: readonly number[]): void {
+    for (const to of targets) {
       const list = this.list(to);
       const at = list.lastIndexOf(id);
       if (at >= 0) list.splice(at, 1);
-    });
+    }
   }
 
-  private each(file: IfcFile, id: number, visit: (to: number) => void): void {
+  targets(file: IfcFile, id: number): number[] {
+    const found: number[] = [];
+    const visit = (to: number) => void found.push(to);
     const written = file.edits.get(id);
     const record = file.record(id);
     if (written) refsIn(written.params, visit);
     else if (record >= 0 && !file.gone.has(id)) eachRef(file.bytes, file.ix.starts[record], file.ix.ends[record], visit);
+    return found;
   }
+}
+
+/// What stands between the parts at both ends that two lists have in common.
+function changed(before: readonly number[], after: readonly number[]): { lost: number[]; won: number[] } {
+  const least = Math.min(before.length, after.length);
+  let start = 0;
+  while (start < least && before[start] === after[start]) start++;
+  let end = 0;
+  while (end < least - start && before[before.length - 1 - end] === after[after.length - 1 - end]) end++;
+  return { lost: before.slice(start, before.length - end), won: after.slice(start, after.length - end) };
 }
 
 function refsIn(value: StepValue, visit: (to: number) => void): void {

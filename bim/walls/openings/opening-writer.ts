@@ -9,7 +9,6 @@ import { refuse } from '../../../base/refusal';
 import { ownSet } from '../../write/own-sets';
 import { pinGuard } from '../../model/pins';
 import type { Row } from '../../write/line-writer';
-import { refsOf } from '../../write/lines';
 import type { ModelWriter } from '../../write/writer';
 import { retype } from '../../write/retype';
 import type { LibraryRecord, Opening, OpeningDetail, Wall } from '../wall';
@@ -184,12 +183,7 @@ function moveToWall(w: ModelWriter, opening: Opening, wall: Wall): void {
 
 /// Contains an element in one storey only.
 export function moveContainment(w: ModelWriter, id: number, storey: number): void {
-  for (const relation of w.relationsOf(id, 'IFCRELCONTAINEDINSPATIALSTRUCTURE', 'RelatedElements')) {
-    const line = w.touch(relation);
-    const rest = refsOf(line.RelatedElements).filter((each) => each !== id);
-    if (rest.length) w.write({ ...line, RelatedElements: rest.map((each) => w.H(each)) });
-    else w.remove(relation);
-  }
+  for (const relation of w.relationsOf(id, 'IFCRELCONTAINEDINSPATIALSTRUCTURE', 'RelatedElements')) w.takeFrom(relation, 'RelatedElements', id);
   w.contain(id, storey);
 }
 
