@@ -27,6 +27,7 @@ import { saveEntry, unsaved } from '../saving';
 import type { HalvynContext, ModelEntry } from '../../core/state';
 import type { AssistantFiles } from '../../core/assistant/files';
 import { buildingTools } from './building-tools';
+import { bulkTools } from './bulk-tools';
 import { electricalTools } from './electrical-tools';
 import { findTools } from './find-tools';
 import { placingTools } from './placing-tools';
@@ -86,6 +87,7 @@ export function modelTools({ core, files, note, people, suggested, doer }: ToolP
     ...placingTools(core, doer),
     ...electricalTools(core, doer),
     ...scheduleTools(core, doer),
+    ...bulkTools(core, doer),
     {
       name: 'model_activate',
       title: 'Work on another model',
