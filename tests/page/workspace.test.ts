@@ -202,6 +202,7 @@ test('the problems list shows, filters, accepts and mends', async () => {
   expect(await rows.count()).toBe(2);
 
   await rows.first().getByRole('button', { name: 'Accept' }).click();
+  await page.keyboard.press('Enter'); // without a reason
   expect(await flag.innerText()).toBe('1 problem');
   await page.getByRole('button', { name: 'Also show what was accepted' }).click();
   expect(await rows.count()).toBe(2);
