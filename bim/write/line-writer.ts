@@ -179,8 +179,10 @@ export class LineWriter {
 
   /// Takes references out of a list attribute and gives how many members are left.
   strike(id: number, attribute: string, ...members: number[]): number {
-    const gone = new Set(members);
-    return this.relist(id, attribute, (list) => list.filter((each) => typeof each !== 'object' || each === null || !('ref' in each) || !gone.has(each.ref)));
+    const [first, ...others] = members; // mostly one, out of thousands
+    const more = others.length ? new Set(others) : null;
+    const goes = (each: StepValue) => typeof each === 'object' && each !== null && 'ref' in each && (each.ref === first || !!more?.has(each.ref));
+    return this.relist(id, attribute, (list) => list.filter((each) => !goes(each)));
   }
 
   private relist(id: number, attribute: string, change: (list: StepValue[]) => StepValue[]): number {
