@@ -16,6 +16,7 @@ export default texts({
   'model.err.nobuilding2': 'There is no closed building outline here.',
   'model.err.noroom': 'There is no closed room here.',
   'model.err.gone': 'This element is not in the model any more.',
+  'model.err.twice': 'There is one like this here already.',
   'model.err.length': 'Type a length, such as 1200 or 4\'-6".',
   'model.err.pitch': 'Type a pitch of more than 0° and less than 80°.',
   'model.err.roof.preset': 'This kind of roof needs a building with four sides.',

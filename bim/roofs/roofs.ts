@@ -187,6 +187,7 @@ export function addRoof(w: ModelWriter, { storey, seed, preset = 'hip', shape, .
   const levels = readLevels(w);
   const loops = storeyLoops(w, walls, levels);
   const outline = loopAt(loops.outlines, seed) ?? refuse('model.err.nobuilding2');
+  if (roofsOver(w, walls, levels).some((roof) => loopAt([outline], roof.seed))) refuse('model.err.twice');
   const edges = given.edges ?? formatEdges(presetEdges(outline.poly, loops.walls, preset) ?? refuse('model.err.roof.preset'));
   const above = levelAbove(levels, walls);
   const { id } = addElement(w, { className: 'IFCROOF', storey: above?.id ?? walls, name: t('model.roof'), predefined: 'FREEFORM' });

@@ -1,6 +1,6 @@
 /// What a person does with columns, each as one undo step. Beams that are cut at columns follow.
 
-import type { Point } from '../../base/plane';
+import { distance, type Point } from '../../base/plane';
 import { refuse } from '../../base/refusal';
 import { t } from '../../shell/texts/i18n';
 import { pinGuard } from '../model/pins';
@@ -16,7 +16,10 @@ export const placeColumns = ({ storey, points, ...given }: { storey: string; poi
   return op((w) => {
     const on = storeyId(w, storey);
     const h = topOf(readLevels(w), { ...fields, storey: on });
-    const ids = points.map((at) => {
+    const there = readColumns(w, on).filter(({ topLevel, topOffset, height, baseOffset }) => topLevel === fields.topLevel && topOffset === fields.topOffset && height === fields.height && baseOffset === fields.baseOffset);
+    const free = points.filter((p) => !there.some(({ at }) => distance(at, p) < 1));
+    if (points.length && !free.length) refuse('model.err.twice');
+    const ids = free.map((at) => {
       const made = addElement(w, { className: 'IFCCOLUMN', storey: on, name: t('model.col'), predefined: 'COLUMN', at, angle: fields.angle });
       writeColumn(w, { ...fields, ...made, storey: on, at, h });
       return made.id;

@@ -195,7 +195,10 @@ export const placeFootings = ({
   const fields = { ...FOOTING_DEFAULTS, ...given };
   return op((w) => {
     const on = storeyId(w, storey);
-    const ids = points.map((at) => addFooting(w, on, at, fields));
+    const there = readFootings(w, on).filter(({ top }) => Math.abs(top - fields.top) < 1);
+    const free = points.filter((p) => !there.some(({ at }) => distance(at, p) < 1));
+    if (points.length && !free.length) refuse('model.err.twice');
+    const ids = free.map((at) => addFooting(w, on, at, fields));
     if (lowerColumns && lowerColumnsOnto(w, on, readFootings(w, on).filter(({ id }) => ids.includes(id)), [])) syncBeamCuts(w);
     footingFollower.sync?.(w, on);
     return { id: ids[0] ?? null, ids };

@@ -28,10 +28,11 @@ export async function openBring(app: HalvynContext, kit: () => DrawKit, open: (i
   let source = sources.at(0) ?? null;
 
   const fromFile = async (): Promise<Source | null> => {
+    // not as work of the application: some browsers never tell that nothing was chosen
+    const [file] = await app.host.openFile([{ description: 'IFC', extensions: ['.ifc'] }]);
+    if (!file) return null;
     let read: Source | null = null;
     await app.guard(async () => {
-      const [file] = await app.host.openFile([{ description: 'IFC', extensions: ['.ifc'] }]);
-      if (!file) return;
       const made = await busy({ title: t('model.dv.bring.reading', { name: file.name }) }, async () => {
         const bytes = await file.bytes();
         if (!hasRecords(bytes)) return null;

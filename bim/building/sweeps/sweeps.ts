@@ -179,6 +179,8 @@ export const addSweep = (raw: Partial<SweepSpec>) => {
     if (spec.mode === 'path' && !readLevels(w).length) refuse('model.err.nolevel');
     const runs = sweepRuns(w, spec);
     if (runs.lost || !runs.pieces.length) refuse('sweep.err.nohost');
+    const key = keyOf(spec, runs);
+    if (readSweeps(w).some((sweep) => sweep.key === key)) refuse('model.err.twice');
     const id = write(w, spec, runs) ?? refuse('sweep.err.nohost');
     return { id, ids: [id], guid: w.guidOf(id) ?? '' };
   });

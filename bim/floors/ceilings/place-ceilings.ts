@@ -15,8 +15,11 @@ type On<T> = Omit<T, 'storey'> & { storey: string }; // GlobalId
 export const placeCeiling = ({ storey, ...spec }: On<NewCeiling>) =>
   op((w) => {
     const on = storeyId(w, storey);
-    if (!spec.points && spec.seed) pickLoop(w, on, spec.seed);
+    const loop = !spec.points && spec.seed ? pickLoop(w, on, spec.seed) : null;
+    const there = loop ? readCeilings(w, on).filter(({ mode, seed }) => mode === 'room' && loopAt([loop], seed)) : [];
     const id = typedCeiling(w, { ...spec, storey: on });
+    const made = readCeilings(w, on).find((ceiling) => ceiling.id === id);
+    if (there.some(({ height }) => made && Math.abs(height - made.height) < 1)) refuse('model.err.twice');
     followStoreys(w, [on]);
     return { id, ids: [id] };
   });
