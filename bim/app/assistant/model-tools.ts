@@ -32,6 +32,7 @@ import { electricalTools } from './electrical-tools';
 import { findTools } from './find-tools';
 import { placingTools } from './placing-tools';
 import { scheduleTools } from './schedule-tools';
+import { servicesTools } from './services-tools';
 import { apply, assertIdle, type Doer, openEntry, reachesPerson, stepsAhead, walkSteps } from './steps';
 import { levelRef } from './tool-parts';
 
@@ -88,6 +89,7 @@ export function modelTools({ core, files, note, people, suggested, doer }: ToolP
     ...electricalTools(core, doer),
     ...scheduleTools(core, doer),
     ...bulkTools(core, doer),
+    ...servicesTools(core, doer),
     {
       name: 'model_activate',
       title: 'Work on another model',

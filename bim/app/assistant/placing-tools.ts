@@ -265,10 +265,10 @@ export function placingTools(core: () => { app: HalvynContext } | null, doer?: D
     edits({
       name: 'equipment_add',
       title: 'Add equipment',
-      description: 'Places a piece of building services equipment, sized by values of its kind.',
+      description: 'Places a piece of building services equipment, sized by values of its kind. Its connections come back as [x, y, z] in the level’s plan, for run_add.',
       inputSchema: input({
         level, kind: text(`One of ${Object.keys(EQUIPMENT).join(', ')}`), at: point, z: mm('Above the level'), rotation: degrees('Turn'),
-        values: { type: 'object', description: 'Such as { "capacity": 5 } in kW; what is left out is as usual for its kind' }, tag: text('Its mark', 40), name: text('Its name', 120),
+        values: { type: 'object', description: 'Such as { "capacity": 5 } in kW; what is left out is as usual for its kind. The answer names all that its kind has.' }, tag: text('Its mark', 40), name: text('Its name', 120),
       }, ['kind', 'at']),
       async run({ level: named, kind: asked, at, z, rotation, values, tag, name }) {
         const { app, w } = open();
@@ -278,7 +278,12 @@ export function placingTools(core: () => { app: HalvynContext } | null, doer?: D
         if (!Object.hasOwn(EQUIPMENT, kind)) throw new ToolError('invalid_argument', `Unknown kind ${kind}. Kinds: ${Object.keys(EQUIPMENT).join(', ')}.`);
         const made = await make(on, app, `add ${kind}`, placeEquipment({ storey: on.guid, kind, x, y, z: some(z, 0), rot: some(rotation, 0), values: (values as Fields) ?? {}, tag: some(tag, ''), ...only({ name }) }));
         const piece = readEquipment(made.w).find(({ id }) => id === made.result.id);
-        return { level: on.name, equipment: made.made[0] ?? null, kind, ports: piece ? portsAt(piece).map((port) => port.name) : [], undo: made.undo };
+        const ports = piece ? portsAt(piece) : [];
+        const spot = (place: readonly number[]) => place.map(round);
+        return {
+          level: on.name, equipment: made.made[0] ?? null, kind, values: piece?.values ?? {}, ports: ports.map((port) => port.name),
+          connections: ports.map((port) => ({ name: port.name, kind: port.kind, system: port.system, at: spot(port.at), facing: spot(port.axis) })), undo: made.undo,
+        };
       },
     }),
     {
