@@ -33,6 +33,7 @@ import { findTools } from './find-tools';
 import { placingTools } from './placing-tools';
 import { scheduleTools } from './schedule-tools';
 import { servicesTools } from './services-tools';
+import { solarTools } from './solar-tools';
 import { apply, assertIdle, type Doer, openEntry, reachesPerson, stepsAhead, walkSteps } from './steps';
 import { levelRef } from './tool-parts';
 
@@ -90,6 +91,7 @@ export function modelTools({ core, files, note, people, suggested, doer }: ToolP
     ...scheduleTools(core, doer),
     ...bulkTools(core, doer),
     ...servicesTools(core, doer),
+    ...solarTools(core, doer),
     {
       name: 'model_activate',
       title: 'Work on another model',

@@ -71,6 +71,16 @@ test('an assistant builds a house by the tools alone, and takes it back', async 
   expect((await call('finishes_get')).data.rooms).toMatchObject([{ number: '1', height: 2800, stretches: [{ length: 7800, openings: 2 }, {}, {}, {}] }]);
   expect((await call('schedule_setup_remove', { id: 'doors-by-level' })).data).toMatchObject({ left: 0 });
 
+  // sunlight on the roof
+  expect((await call('roof_add', { style: 'gable-short', pitch: 35 })).refused).toBe(false);
+  const place = { site: { lat: 48 } };
+  await expect.poll(async () => ((await call('pv_arrays_check', place)).data.faces as object[])?.length).toBe(2);
+  const { data: roofs } = await call<{ faces: { id: string; azimuthDeg: number }[] }>('pv_arrays_check', place);
+  expect((await call('pv_array_add', { face: roofs.faces.find(({ azimuthDeg }) => azimuthDeg === 180)!.id, ...place })).data).toMatchObject({ modules: 14, kwp: 6.02, tiltDeg: 35 });
+  expect((await call('pv_yield', place)).data).toMatchObject({ total: { kwp: 6.02, shadeLossPct: 0, specificKwhPerKwp: expect.toSatisfy((kwh: number) => kwh > 1500 && kwh < 2200) } }); // a sky that is always clear
+  expect((await call('pv_strings')).data).toMatchObject({ ok: true, arrays: [{ modulesPerString: 14, strings: 1 }] });
+  expect((await call('pv_oneline', { svg: true })).data).toMatchObject({ totals: { modules: 14 }, svg: expect.stringContaining('</svg>') });
+
   // while the person draws, nobody comes between
   await press('w');
   await click(-3000, 0);
