@@ -1,10 +1,12 @@
 /// The model space of a DWG or DXF drawing as line work under a plan.
 
+import type { DrawingModel } from '../../formats/dwg/model';
 import { emptyBounds, noBounds, type Bounds, type Space } from '../../shell/drawing/compiled';
 import type { DrawingGroup, DrawingText, PackedDrawing } from './drawings';
 
 export const MM_OF_UNIT: Readonly<Record<number, number>> = { 1: 25.4, 2: 304.8, 4: 1, 5: 10, 6: 1000, 10: 914.4, 14: 100 };
 
+const XREF = 4; // flag of a block
 const MOST_LINES = 400_000;
 const PIXEL = 0.1; // mm
 
@@ -13,6 +15,22 @@ export interface CadDrawing {
   x: number; // its middle in the drawing's own place, mm
   y: number;
   left: number; // lines beyond those that a drawing may have
+}
+
+/// What a drawing holds that is no line work, or isn't shown in it: the number of things, or their names.
+export interface LeftOut {
+  off: number; // on layers that are off
+  tone: number; // hatches too fine for lines
+  pictures: number;
+  xrefs: string[]; // drawings that it shows from other files
+  others: string[]; // kinds of things
+}
+
+export function leftOut({ batches, images }: Space, off: ReadonlySet<string>, blocks: DrawingModel['blocks'], notes: readonly string[]): LeftOut {
+  const hidden = new Set(batches.filter(({ layer }) => off.has(layer)).flatMap(({ lineOf, fillOf, textOf }) => [...lineOf, ...fillOf, ...textOf]));
+  const tones = new Set(batches.filter(({ layer }) => !off.has(layer)).flatMap(({ fills, fillOf }) => fillOf.filter((_, i) => fills[i].pattern === 'tone')));
+  const xrefs = blocks.filter(({ flags, entities }) => flags & XREF && !entities.length).map(({ name, xrefPath }) => xrefPath.split(/[\\/]/).at(-1) || name);
+  return { off: hidden.size, tone: tones.size, pictures: images.length, xrefs, others: [...notes] };
 }
 
 /// Null when nothing is drawn. What lies on a layer that is off isn't taken along.

@@ -18,6 +18,7 @@ export interface Chosen {
   picture: Partial<Picture>;
   bytes: Uint8Array;
   left?: number; // lines beyond those that are kept
+  without?: string; // what else of it isn't laid, in words
 }
 
 /// A PDF whose pages are all to become levels.
@@ -26,6 +27,7 @@ interface Plans {
 }
 
 const FAR = 1e6; // mm from the origin, beyond which a drawing's own place is that of a map
+const MOST_NAMED = 8;
 const ENDINGS = ['.pdf', '.dwg', '.dxf', '.png', '.jpg', '.jpeg'];
 
 export async function chooseFile(app: HalvynContext): Promise<{ file: HostFile; chosen: Chosen | Plans } | null> {
@@ -124,9 +126,9 @@ async function pageOf(app: HalvynContext, file: HostFile, record: PdfRecord, { p
 }
 
 async function fromCad(app: HalvynContext, file: HostFile, kind: 'dwg' | 'dxf'): Promise<Answer> {
-  const [{ compileDrawing }, { drawingOfSpace, MM_OF_UNIT, MM_PER_PIXEL }] = await Promise.all([import('../../shell/drawing/compile'), import('./cad-drawing')]);
+  const [{ compileDrawing }, { drawingOfSpace, leftOut, MM_OF_UNIT, MM_PER_PIXEL }] = await Promise.all([import('../../shell/drawing/compile'), import('./cad-drawing')]);
   const model = await busy({ title: app.t('pic.reading', { name: file.name }) }, () => cadReader.read!(file, kind));
-  const { spaces: [space], layers } = compileDrawing(model);
+  const { spaces: [space], layers, notes } = compileDrawing(model);
   const off = new Set(layers.filter((layer) => layer.off).map(({ name }) => name));
   const size = Math.max(space.bounds.maxX - space.bounds.minX, space.bounds.maxY - space.bounds.minY);
   const unit = MM_OF_UNIT[Number(model.header.INSUNITS)] ?? (await askUnit(file, size));
@@ -134,7 +136,11 @@ async function fromCad(app: HalvynContext, file: HostFile, kind: 'dwg' | 'dxf'):
   const made = drawingOfSpace(space, unit, off);
   if (!made) return { error: 'pic.err.empty' };
   const own = Math.hypot(made.x, made.y) < FAR ? { x: made.x, y: made.y } : {};
-  return packed(made.drawing, { mmPerPx: MM_PER_PIXEL, scaled: true, ...own }, made.left);
+  const answer = packed(made.drawing, { mmPerPx: MM_PER_PIXEL, scaled: true, ...own }, made.left);
+  const without = leftOut(space, off, model.blocks, notes);
+  const listed = (['off', 'tone', 'pictures'] as const).flatMap((kind) => (without[kind] ? [app.t(`pic.without.${kind}`, { n: without[kind] })] : []));
+  const named = (['xrefs', 'others'] as const).flatMap((kind) => (without[kind].length ? [app.t(`pic.without.${kind}`, { list: without[kind].slice(0, MOST_NAMED).join(', ') })] : []));
+  return answer && 'picture' in answer ? { ...answer, without: [...listed, ...named].join(', ') } : answer;
 }
 
 const UNITS: readonly (readonly [id: string, mm: number])[] = [['m', 1000], ['mm', 1], ['cm', 10], ['ft', 304.8], ['in', 25.4]];

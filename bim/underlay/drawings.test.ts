@@ -3,7 +3,7 @@ import { distance, type Point } from '../../base/plane';
 import type { Entity } from '../../formats/dwg/entities';
 import { newModel } from '../../formats/dwg/model';
 import { compileDrawing } from '../../shell/drawing/compile';
-import { drawingOfSpace } from './cad-drawing';
+import { drawingOfSpace, leftOut } from './cad-drawing';
 import { fitFromPairs, fitted, packDrawing, scaleOnPage, unpackDrawing } from './drawings';
 import { colorOf, viewMatrix } from './pdf/page-lines';
 
@@ -46,4 +46,13 @@ test('construction lines end where the rest of the drawing does', () => {
   const made = drawingOfSpace(space, 1, new Set())!;
   expect([made.x, made.y, made.drawing.w, made.drawing.h]).toEqual([2000, 1500, 40_000, 30_000]);
   expect(made.drawing.layers[0].segs).toEqual([0, 30_000, 40_000, 0, 10_000, 30_000, 10_000, 0]);
+});
+
+test('what a CAD drawing holds that is not laid is named', () => {
+  const origin = { x: 0, y: 0, z: 0 };
+  const block = (name: string, entities: Entity[], xrefPath = '') => ({ name, handle: '', record: '', base: origin, flags: xrefPath ? 4 : 0, xrefPath, description: '', entities });
+  const line = { type: 'LINE', handle: '', start: origin, end: { x: 5, y: 5, z: 0 } };
+  const blocks = [block('*MODEL_SPACE', [{ ...line, layer: '0' }, { ...line, layer: 'Old' }, { ...line, layer: 'Old' }, { type: 'MULTILEADERX', handle: '', layer: '0' }] as unknown as Entity[]), block('site', [], 'C:\\plans\\site.dwg')];
+  const { spaces: [space], notes } = compileDrawing({ ...newModel(), blocks });
+  expect(leftOut(space, new Set(['Old']), blocks, notes)).toEqual({ off: 2, tone: 0, pictures: 0, xrefs: ['site.dwg'], others: ['MULTILEADERX'] });
 });

@@ -244,7 +244,7 @@ export function underlays(app: HalvynContext, kit: () => DrawKit): Underlays {
       const { file, chosen } = found;
       await kit().prepareWorkspace();
       if ('plans' in chosen) return (await import('./plans-ui')).plansOfPdf(app, kit(), file.name, chosen.plans);
-      const { picture, bytes, left } = chosen;
+      const { picture, bytes, left, without } = chosen;
       const { level, pv, commit, S, kb } = kit();
       if (!level) return app.status(t('model.err.nolevel'), true);
       const [x, y] = pv.toPlan(...middleOf(ST.modelUi!.planRect())) ?? [0, 0];
@@ -252,7 +252,7 @@ export function underlays(app: HalvynContext, kit: () => DrawKit): Underlays {
       if (!added) return;
       S.reselect = () => [kb + added.id!];
       if (!picture.scaled) startScaling(added.guid);
-      app.status([t(picture.scaled ? 'pic.placed.scaled' : 'pic.placed'), left && t('pic.cut', { n: left })].filter(Boolean).join(' '), !!left);
+      app.status([t(picture.scaled ? 'pic.placed.scaled' : 'pic.placed'), left && t('pic.cut', { n: left }), without && t('pic.without', { list: without })].filter(Boolean).join(' '), !!left);
     },
     dispose: dispose(
       app.properties.section({ id: 'pictures', order: 10, content: (picked) => section(picked) }),
