@@ -1,4 +1,4 @@
-/// The pictures under a level's plan, made ready for paper: on white, as strong as the plan shows them.
+/// The pictures under a level's plan or behind an elevation or section, made ready for paper: on white, as strong as the plan shows them.
 
 import { matrix, pictureData, readPictures } from '../underlay/pictures';
 import { fromBase64 } from '../underlay/prepare';
@@ -7,10 +7,11 @@ import type { PlanPicture } from './drawing/plan';
 
 const MOST = 3500; // pixels along the longer side: 300 for an inch of A3
 
-export async function picturesUnder(w: ModelWriter, level: number): Promise<PlanPicture[]> {
+/// `under` is the level's line id, or the view's key.
+export async function picturesUnder(w: ModelWriter, under: number | string): Promise<PlanPicture[]> {
   const made = await Promise.all(
     readPictures(w)
-      .filter(({ storey, hidden }) => storey === level && !hidden)
+      .filter(({ storey, hidden, view }) => (view || storey) === under && !hidden)
       .map(async (picture): Promise<PlanPicture | null> => {
         const text = pictureData(w, picture.id);
         const bitmap = text && (await createImageBitmap(new Blob([fromBase64(text)], { type: picture.mime })).catch(() => null));

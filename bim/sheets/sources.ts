@@ -196,6 +196,7 @@ export class Sources {
     const only = this.asShown ? annoState(key) : OFF;
     const tiles = zonesSeen(views.writer()!, facesSeen(frame, data?.walls ?? [], (storey) => elevations.get(storey) ?? frame.base));
     const ground = !frame.line && view.bounds.y0 > BASEMENT ? view.bounds.y0 : null;
+    const pictures = only.mode === 'off' ? await picturesUnder(views.writer()!, frame.key) : [];
     return {
       title: frame.line || key !== base ? views.anyName(key) : app.t('sheet.title.elevation', { name: views.anyName(key) }),
       bounds,
@@ -208,7 +209,9 @@ export class Sources {
         const joints = jointsSeen(tiles, LEAST_TILE * ratio);
         if (keeps(only, 'marks')) written.symbols.push(...marksInView(views.writer()!, frame, { walls: data?.walls ?? [], openings: data?.openings ?? [], elevationOf: (storey) => elevations.get(storey) ?? frame.base }, style.heights.tag * ratio, displayUnit()));
         if (joints.length && only.mode === 'off') written.symbols.push({ key: 'tiles', thin: [joints] });
-        if (only.mode === 'off') return [...uprightItems({ view, levels, ground }, place, style, crop), ...planItems(written, place, style, crop)];
+        const { x0, y0, x1, y1 } = onPaper(bounds, place.at);
+        const behind = pictures.map(({ jpeg, px, corners: [a, b, c] }): DrawItem => ({ t: 'image', jpeg, px, corners: [place.at(a), place.at(b), place.at(c)], clip: [x0, y0, x1, y1] }));
+        if (only.mode === 'off') return [...behind, ...uprightItems({ view, levels, ground }, place, style, crop), ...planItems(written, place, style, crop)];
         const faded = only.mode === 'fade' ? uprightItems({ view, levels: [], ground }, place, style, crop).map(fadedItem) : [];
         const marks = keeps(only, 'marks') ? uprightItems({ view: { ...view, lines: [], cuts: [] }, levels, ground: null }, place, style, crop) : [];
         return [...faded, ...marks, ...planItems(written, place, style, crop)];

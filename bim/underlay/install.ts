@@ -6,7 +6,7 @@ import type { HalvynContext, ModelEntry } from '../core/state';
 import type { Underlays } from './underlay-ui';
 import './underlay.css';
 
-const [pictureIcon] = iconNames('photo');
+const [pictureIcon, pasteIcon] = iconNames('photo', 'photo-plus');
 
 export function install(app: HalvynContext): Dispose {
   const { ST, t } = app;
@@ -24,7 +24,10 @@ export function install(app: HalvynContext): Dispose {
   return dispose(
     app.on('active', follow),
     app.commands.add({ id: 'underlay.picture', label: 'pic.insert', tip: 'pic.insert.tip', icon: pictureIcon, why: () => (app.cur() ? '' : t('app.why.nomodel')), run: async () => (await load()).insert() }),
+    // the keys are those of pasting elements, which go first when some were copied
+    app.commands.add({ id: 'underlay.paste', label: 'pic.paste', tip: 'pic.paste.tip', icon: pasteIcon, keys: 'Ctrl+V', why: () => (app.cur() ? '' : t('app.why.nomodel')), run: async () => (await load()).paste() }),
     app.ribbon.add({ id: 'underlay.picture', group: 'place', more: true }),
+    app.ribbon.add({ id: 'underlay.paste', group: 'import', more: true }),
     app.ribbon.add({ id: 'underlay.picture', group: 'import' }),
     () => void room?.then((made) => made.dispose()),
   );

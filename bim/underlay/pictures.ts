@@ -1,4 +1,4 @@
-/// Pictures that lie under a level's plan, to be traced. Each is an annotation of its level that says where it lies;
+/// Pictures that lie under a level's plan, or behind an elevation or section. Each is an annotation of a level that says where it lies;
 /// the picture itself is kept inside the file, so a saved model and its recovery copies carry it along.
 
 import { add, distance, sub, type Point } from '../../base/plane';
@@ -31,6 +31,7 @@ export interface Picture {
   locked: boolean;
   scaled: boolean; // from a known length
   hidden: boolean;
+  view: string; // key of the elevation or section that it stands in, whose axes its place counts in; empty in plan
 }
 
 export interface StoredPicture extends Picture {
@@ -60,6 +61,7 @@ export function makePicture(given: Partial<Record<keyof Picture, unknown>>): Pic
     locked: given.locked === true,
     scaled: given.scaled === true,
     hidden: given.hidden === true,
+    view: String(given.view || '').slice(0, 80),
   };
 }
 
@@ -108,6 +110,7 @@ const rowsOf = (picture: Picture): Row[] => [
   ['Locked', 'IFCBOOLEAN', picture.locked],
   ['Scaled', 'IFCBOOLEAN', picture.scaled],
   ['Hidden', 'IFCBOOLEAN', picture.hidden],
+  ...(picture.view ? [['View', 'IFCLABEL', picture.view] satisfies Row] : []),
 ];
 
 /// A text that no key could be written as stands for itself.
@@ -127,7 +130,7 @@ export function readPictures(w: ModelWriter): StoredPicture[] {
     const number = (name: string) => set.number(name, NaN);
     const picture = makePicture({
       name: set.text('Name'), mime: set.text('Mime'), w: number('Width'), h: number('Height'), x: number('X'), y: number('Y'),
-      mmPerPx: number('MmPerPx'), angle: number('Angle'), opacity: number('Opacity'), locked: set.yes('Locked'), scaled: set.yes('Scaled'), hidden: set.yes('Hidden'),
+      mmPerPx: number('MmPerPx'), angle: number('Angle'), opacity: number('Opacity'), locked: set.yes('Locked'), scaled: set.yes('Scaled'), hidden: set.yes('Hidden'), view: set.text('View'),
     });
     const layersOff = (set.text('LayersOff') ?? '').split(',').filter(Boolean).map(keyOf);
     return [{ ...picture, layersOff, id, guid: w.guidOf(id) ?? '', storey: storeys.get(id) ?? null }];

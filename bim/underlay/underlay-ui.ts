@@ -15,11 +15,12 @@ import type { DrawExtension, DrawKit } from '../plan/draw/kit';
 import type { Overlay } from '../plan/canvas/plan-view';
 import { lenMark, parseLen } from '../core/units';
 import { createAligner } from './align-ui';
-import { chooseFile } from './choose-file-ui';
+import { chooseFile, type Chosen } from './choose-file-ui';
 import { DRAWING_MIME, unpackDrawing } from './drawings';
 import { addPicture, changeLayers, changePicture, matrix, movePictureIn, PICTURE_PSET, pictureCorners, pictureData, readPictures, removePictures, scaleByPoints, type Picture, type StoredPicture } from './pictures';
-import { fromBase64, toBase64 } from './prepare';
+import { fromBase64, prepare, toBase64 } from './prepare';
 import { toPicture } from './placed';
+import { uprightPictures } from './upright-ui';
 import { linesInPlan, paintDrawing, showDrawing, type ShownDrawing } from './shown-drawing';
 
 const TOOL = 'picscale';
@@ -36,22 +37,27 @@ interface Shown {
 
 export interface Underlays {
   insert(): Promise<void>;
+  paste(): Promise<void>; // a picture of the system's clipboard
   dispose: Dispose;
 }
 
 export function underlays(app: HalvynContext, kit: () => DrawKit): Underlays {
   const { t, ST } = app;
   const decoded = new Map<string, Shown | ShownDrawing | null>(); // by GlobalId; null for one that can't be shown
-  let known: { of: unknown; all: StoredPicture[] } = { of: null, all: [] };
+  let known: { of: unknown; version: number; all: StoredPicture[] } = { of: null, version: 0, all: [] };
   let scaling: { guid: string; points: Point[] } | null = null;
 
   const all = (): StoredPicture[] => {
-    const { S, writer } = kit();
-    if (S.data && known.of !== S.data) known = { of: S.data, all: readPictures(writer()) };
+    const entry = app.cur();
+    const file = entry?.ifc.api.file(entry.ifc.mid);
+    if (!file) return [];
+    const { version } = file;
+    if (known.of !== file || known.version !== version) known = { of: file, version, all: readPictures(kit().writer()) };
     return known.all;
   };
-  const here = () => all().filter(({ storey, hidden }) => storey === kit().S.level && !hidden);
+  const here = () => all().filter(({ storey, hidden, view }) => storey === kit().S.level && !hidden && !view);
 
+  const show = ({ view }: Picture) => (view ? ST.drawing?.canvas?.render() : kit().pv.render());
   const load = async (picture: StoredPicture) => {
     decoded.set(picture.guid, null);
     const text = pictureData(kit().writer(), picture.id);
@@ -60,14 +66,14 @@ export function underlays(app: HalvynContext, kit: () => DrawKit): Underlays {
       const drawing = unpackDrawing(fromBase64(text));
       if (drawing) decoded.set(picture.guid, showDrawing(drawing));
       // what catches the pointer is gathered with the scene
-      setTimeout(() => kit().buildScene());
+      setTimeout(() => (picture.view ? show(picture) : kit().buildScene()));
       return problems.invalidate();
     }
     try {
       const light = await createImageBitmap(new Blob([fromBase64(text)], { type: picture.mime }));
       if (!decoded.has(picture.guid)) return light.close(); // its model has gone meanwhile
       decoded.set(picture.guid, { light, dark: darkened(light) });
-      kit().pv.render();
+      show(picture);
     } catch {
       // the problems list names it
     }
@@ -86,9 +92,9 @@ export function underlays(app: HalvynContext, kit: () => DrawKit): Underlays {
       }),
   });
 
-  const paint: Overlay = (ctx, view, { sheet }) => {
+  const painted = (list: () => readonly StoredPicture[]): Overlay => (ctx, view, { sheet }) => {
     const dark = isDark(sheet);
-    for (const picture of here()) {
+    for (const picture of list()) {
       if (!decoded.has(picture.guid)) void load(picture);
       const shown = decoded.get(picture.guid);
       if (!shown) continue;
@@ -109,7 +115,7 @@ export function underlays(app: HalvynContext, kit: () => DrawKit): Underlays {
       ctx.restore();
     }
   };
-  kit().pv.underlays.push(paint);
+  kit().pv.underlays.push(painted(here));
 
   // Scaling
 
@@ -129,7 +135,17 @@ export function underlays(app: HalvynContext, kit: () => DrawKit): Underlays {
     }).closed;
     return answer === 'scale' ? parseLen(length.value, units) : null;
   };
+  const scale = async (picture: StoredPicture, a: Point, b: Point): Promise<boolean> => {
+    const mm = await askLength(a, b);
+    try {
+      return mm !== null && !!change(picture, scaleByPoints(picture, a, b, mm), 'pic.verb.scaled');
+    } catch (error) {
+      app.status(wordsOf(error), true);
+      return false;
+    }
+  };
   const startScaling = (guid: string) => {
+    if (all().some((each) => each.guid === guid && each.view)) return upright?.startScaling(guid);
     kit().setTool(TOOL); // the tool before ends first, which clears what is held here
     scaling = { guid, points: [] };
     kit().faceChanged();
@@ -142,17 +158,12 @@ export function underlays(app: HalvynContext, kit: () => DrawKit): Underlays {
     const [a, b] = S.chain;
     const picture = all().find(({ guid }) => guid === scaling!.guid);
     S.chain = [];
-    void askLength(a, b).then((mm) => {
-      if (mm === null || !picture) return kit().faceChanged();
-      try {
-        change(picture, scaleByPoints(picture, a, b, mm), 'pic.verb.scaled');
-        kit().setTool('select');
-      } catch (error) {
-        app.status(wordsOf(error), true);
-      }
-    });
+    if (picture) void scale(picture, a, b).then((done) => (done ? kit().setTool('select') : kit().faceChanged()));
   });
   const change = ({ guid, name, id }: StoredPicture, patch: Partial<Picture>, verb: string) => kit().commit(changePicture(guid, patch), { label: name, verb: t(verb), select: [kit().kb + id] });
+
+  const { drawing } = ST;
+  const upright = drawing && uprightPictures(app, drawing, { all, painted, change, scale, keyBase: () => kit().kb });
 
   const aligner = createAligner(kit, {
     find: (guid) => all().find((each) => each.guid === guid),
@@ -218,7 +229,7 @@ export function underlays(app: HalvynContext, kit: () => DrawKit): Underlays {
     className: 'IFCANNOTATION',
     pset: PICTURE_PSET,
     move(w, ids, { on }) {
-      for (const { id, guid, storey } of readPictures(w)) if (ids.has(id)) movePictureIn(w, guid, on(storey ?? 0));
+      for (const { id, guid, storey, view } of readPictures(w)) if (ids.has(id) && !view) movePictureIn(w, guid, on(storey ?? 0));
     },
   };
   SPEC_MOVERS.push(mover);
@@ -236,23 +247,44 @@ export function underlays(app: HalvynContext, kit: () => DrawKit): Underlays {
   };
   kit().pv.overlays.unshift(outline);
 
+  /// Lays a picture in the middle of what is looked at: under the plan, or behind the elevation or section in front.
+  const lay = async (name: string, { picture, bytes, left, without }: Chosen) => {
+    await kit().prepareWorkspace();
+    const { level, pv, commit, S, kb } = kit();
+    if (!level) return app.status(t('model.err.nolevel'), true);
+    const { frame, canvas } = ST.drawing ?? {};
+    const base = frame && S.levels.find(({ id }) => id === frame.storey);
+    const [x, y] = base && canvas ? canvas.toPlan(...middleOf(canvas.element.getBoundingClientRect())) : pv.toPlan(...middleOf(ST.modelUi!.planRect()));
+    const place = base ? { ...picture, x, y, view: frame.key } : { x, y, ...picture };
+    const added = commit(addPicture({ name: name.replace(/\.\w+$/, ''), opacity: FAINT, ...place }, toBase64(bytes), (base ?? level).guid), { label: name, verb: t('model.verb.placed') });
+    if (!added) return;
+    if (base) app.select([kb + added.id!]);
+    else S.reselect = () => [kb + added.id!];
+    if (!picture.scaled) startScaling(added.guid);
+    app.status([t(picture.scaled ? 'pic.placed.scaled' : 'pic.placed'), left && t('pic.cut', { n: left }), without && t('pic.without', { list: without })].filter(Boolean).join(' '), !!left);
+  };
+
   return {
     async insert() {
       const entry = app.cur();
       const found = await chooseFile(app);
       if (!found || app.cur() !== entry) return; // a large file takes seconds, and another model may be in front by now
       const { file, chosen } = found;
+      if (!('plans' in chosen)) return lay(file.name, chosen);
       await kit().prepareWorkspace();
-      if ('plans' in chosen) return (await import('./plans-ui')).plansOfPdf(app, kit(), file.name, chosen.plans);
-      const { picture, bytes, left, without } = chosen;
-      const { level, pv, commit, S, kb } = kit();
-      if (!level) return app.status(t('model.err.nolevel'), true);
-      const [x, y] = pv.toPlan(...middleOf(ST.modelUi!.planRect())) ?? [0, 0];
-      const added = commit(addPicture({ name: file.name.replace(/\.\w+$/, ''), x, y, opacity: FAINT, ...picture }, toBase64(bytes), level.guid), { label: file.name, verb: t('model.verb.placed') });
-      if (!added) return;
-      S.reselect = () => [kb + added.id!];
-      if (!picture.scaled) startScaling(added.guid);
-      app.status([t(picture.scaled ? 'pic.placed.scaled' : 'pic.placed'), left && t('pic.cut', { n: left }), without && t('pic.without', { list: without })].filter(Boolean).join(' '), !!left);
+      await (await import('./plans-ui')).plansOfPdf(app, kit(), file.name, chosen.plans);
+    },
+    async paste() {
+      const entry = app.cur();
+      const items = await navigator.clipboard.read().catch(() => []);
+      const found = items.flatMap((item) => item.types.filter((type) => /^image\/(png|jpeg)$/.test(type)).map((type) => item.getType(type)))[0];
+      if (!found) return app.status(t('pic.paste.none'), true);
+      const made = await prepare(await found);
+      if (app.cur() !== entry) return;
+      const name = t('pic.paste.name');
+      if ('error' in made) return app.status(t(made.error, { name }), true);
+      const { bytes, mime, w, h: high } = made;
+      await lay(name, { bytes, picture: { mime, w, h: high } });
     },
     dispose: dispose(
       app.properties.section({ id: 'pictures', order: 10, content: (picked) => section(picked) }),
@@ -260,7 +292,7 @@ export function underlays(app: HalvynContext, kit: () => DrawKit): Underlays {
         for (const shown of decoded.values()) if (shown && 'light' in shown) shown.light.close();
         decoded.clear();
         inPlan.clear();
-        known = { of: null, all: [] };
+        known = { of: null, version: 0, all: [] };
         problems.invalidate();
       }),
       app.on('edit', () => problems.invalidate()),
@@ -276,13 +308,14 @@ export function underlays(app: HalvynContext, kit: () => DrawKit): Underlays {
     const [picture] = own;
     const { guid, locked, w } = picture;
     const button = (label: string, sign: string, run: () => void) => h('button', { type: 'button', class: 'button small', disabled: locked, onclick: run }, icon(sign, 'small'), t(label));
-    const tools = [button('pic.scale.tool', scaleIcon, () => startScaling(guid)), button('pic.align.tool', alignIcon, () => aligner.start(picture)),
-      button('pic.trace.tool', traceIcon, () => {
-        const shown = decoded.get(guid);
-        if (shown) void import('./trace-ui').then(({ traceUnderlay }) => traceUnderlay(app, kit(), picture, shown)).catch((error: unknown) => {
-          if ((error as Error).name !== 'AbortError') app.status(wordsOf(error), true);
-        });
-      })];
+    const trace = () => {
+      const shown = decoded.get(guid);
+      if (shown) void import('./trace-ui').then(({ traceUnderlay }) => traceUnderlay(app, kit(), picture, shown)).catch((error: unknown) => {
+        if ((error as Error).name !== 'AbortError') app.status(wordsOf(error), true);
+      });
+    };
+    const planTools = picture.view ? [] : [button('pic.align.tool', alignIcon, () => aligner.start(picture)), button('pic.trace.tool', traceIcon, trace)];
+    const tools = [button('pic.scale.tool', scaleIcon, () => startScaling(guid)), ...planTools];
     return {
       id: PICTURE_PSET,
       title: t('pic.title'),

@@ -3,7 +3,11 @@ import { texts } from '../../base/texts';
 export default texts({
   'pic.title': 'Picture',
   'pic.insert': 'Plan to trace',
-  'pic.insert.tip': 'Lays a PDF, DWG or DXF drawing, a scanned plan or a photograph under the plan of this level.',
+  'pic.insert.tip': 'Lays a PDF, DWG or DXF drawing, a scanned plan or a photograph under the plan of this level, or behind the elevation or section in front.',
+  'pic.paste': 'Paste a picture',
+  'pic.paste.tip': 'Lays a picture from the clipboard, as a screenshot, under the plan or behind the elevation in front.',
+  'pic.paste.name': 'Pasted picture',
+  'pic.paste.none': 'There is no picture in the clipboard, or the browser may not read it.',
   'pic.files': 'Drawings and pictures',
   'pic.reading': 'Reading {name}',
   'pic.placed': 'Click two points whose distance you know, so that the picture gets its true size.',
