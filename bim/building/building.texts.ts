@@ -20,6 +20,7 @@ export default texts({
   'model.err.length': 'Type a length, such as 1200 or 4\'-6".',
   'model.err.pitch': 'Type a pitch of more than 0° and less than 80°.',
   'model.err.roof.preset': 'This kind of roof needs a building with four sides.',
+  'model.err.roof.there': 'This building has a roof already. Pick it to change it, or delete it first.',
   'model.err.roof.shape': 'No roof with these settings fits over this building.',
   'model.err.ce.allhave': 'Every room of this level has a ceiling already.',
   'model.err.ce.shape': 'This outline is no usable ceiling. Draw at least three corners, and no edges that cross.',

@@ -9,6 +9,7 @@ import { bodyOutline } from '../write/elements';
 import { rowsOf, type Rows } from '../plan/tools/rows-ui';
 import { levelsBeside } from '../model/levels';
 import { isGlazed } from '../roofs/glazed-roof';
+import { edgesSection } from '../roofs/roof-edges-ui';
 import type { RoofShape } from '../roofs/roof-shape';
 import { changeRoofs, type Roof, type RoofChanges } from '../roofs/roofs';
 import { changeFloors } from './loop-floors';
@@ -88,7 +89,7 @@ export function floorSections(kit: DrawKit, { floors, falls }: { floors: readonl
         thick(rows, roofs, (thickness) => ({ thickness })),
         rows.length('roof.plate', ({ plate }) => plate, (plate) => ({ plate }), 0),
       ],
-    }];
+    }, ...[roofs.length === 1 ? edgesSection(kit, roofs[0]) : null].flatMap((edges) => edges ?? [])];
   }
   const ceilings = all(derived.ceilings);
   if (ceilings.length) {

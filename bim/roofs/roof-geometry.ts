@@ -1,7 +1,7 @@
 /// Reading a roof's plan: its height at a point, and the lines where its faces meet. The plan itself is built in
 /// `roof-plan.ts`.
 
-import { distance, dot, inPolygon, sub, type Point, type Polygon } from '../../base/plane';
+import { cross, distance, dot, inPolygon, mix, segmentDistance, sub, type Point, type Polygon } from '../../base/plane';
 
 export interface RoofFace {
   poly: Point[]; // convex, in plan
@@ -45,20 +45,34 @@ export function heightAt(plan: RoofPlan, p: Point): number | undefined {
   return heights.length ? Math.max(...heights) : undefined;
 }
 
-/// The lines that two faces share: ridges, hips and valleys.
-export function ridgeLines(faces: readonly Pick<RoofFace, 'poly'>[]): [ax: number, ay: number, bx: number, by: number][] {
-  const met = new Map<string, number>();
-  const lines: [number, number, number, number][] = [];
-  for (const { poly } of faces) {
-    poly.forEach((a, i) => {
-      const b = poly[(i + 1) % poly.length];
-      const key = [a, b].map(([x, y]) => `${Math.round(x)},${Math.round(y)}`).sort().join(';');
-      const times = (met.get(key) ?? 0) + 1;
-      met.set(key, times);
-      if (times === 2 && distance(a, b) > 0) lines.push([...a, ...b]);
-    });
+const SAME = 1; // mm
+
+/// The lines that two faces share: ridges, hips and valleys. Where pitches differ, several faces may lie along one side of
+/// another; that is still one line.
+export function ridgeLines(faces: readonly Pick<RoofFace, 'poly' | 'edge' | 'slope'>[]): [ax: number, ay: number, bx: number, by: number][] {
+  const sides = faces.flatMap((face) => face.poly.map((a, i) => ({ face, a, b: face.poly[(i + 1) % face.poly.length] }))).filter(({ a, b }) => distance(a, b) > SAME);
+  const lines = sides.flatMap(({ face, a, b }): [Point, Point][] => {
+    const long = distance(a, b);
+    const covered = sides.flatMap((other): [number, number][] => {
+      const level = other.face.edge === face.edge && other.face.slope === face.slope; // parts of one face
+      if (level || [other.a, other.b].some((p) => Math.abs(cross(sub(b, a), sub(p, a))) / long > SAME)) return [];
+      const [from, to] = [other.a, other.b].map((p) => Math.min(long, Math.max(0, dot(sub(p, a), sub(b, a)) / long))).sort((p, q) => p - q);
+      return to - from > SAME ? [[from, to]] : [];
+    }).sort((p, q) => p[0] - q[0]);
+    const runs: [number, number][] = [];
+    for (const [from, to] of covered) {
+      const last = runs.at(-1);
+      if (last && from <= last[1] + SAME) last[1] = Math.max(last[1], to);
+      else runs.push([from, to]);
+    }
+    return runs.map(([from, to]) => [mix(a, b, from / long), mix(a, b, to / long)]);
+  });
+  // each is found from both of its sides
+  const found: [Point, Point][] = [];
+  for (const line of lines.reverse().sort((p, q) => distance(...q) - distance(...p))) {
+    if (!found.some((other) => line.every((p) => segmentDistance(p, ...other) <= 2 * SAME))) found.push(line);
   }
-  return lines;
+  return found.map(([a, b]) => [...a, ...b]);
 }
 
 /// Whether all turns of a polygon go the same way.

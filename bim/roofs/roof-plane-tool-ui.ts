@@ -70,12 +70,12 @@ export function roofPlanePicture(kit: () => DrawKit, planes: () => readonly Roof
     scene(scene) {
       const { kb, S } = kit();
       if (S.kind === 'rcp') return;
-      for (const { id, guid, points, level, glazed } of planes()) {
+      for (const { id, guid, points, level, glazed, pitch } of planes()) {
         // from the level above, the slab itself is in sight
         if (kit().level?.guid !== level) continue;
         const sides = points.map((p, i) => [...p, ...points[(i + 1) % points.length]]);
         const middle = glazed ? [[...mix(points[0], points[1], 0.5), ...mix(points[2], points[3] ?? points[2], 0.5)]] : [];
-        scene.symbols.push({ key: kb + id, guid, poly: points, dashed: [...sides, ...middle], thin: slopeArrow(points), pickLines: sides, roof: true });
+        scene.symbols.push({ key: kb + id, guid, poly: points, dashed: [...sides, ...middle], ...(pitch && { thin: slopeArrow(points) }), pickLines: sides, roof: true });
       }
     },
     pick(key) {

@@ -5,19 +5,19 @@ import { loopAt } from '../../base/loops';
 import { distance, mix, type Point } from '../../base/plane';
 import { iconNames } from '../../shell/icons/icon';
 import type { DrawExtension, DrawKit, OverlayRecord } from '../plan/draw/kit';
-import { together } from '../write/together';
 import { fmtPitch, lenMark } from '../core/units';
 import { createOptions, fieldsOf, type OptionField } from '../plan/tools/options-ui';
 import { reading } from '../plan/tools/reading-ui';
 import { spotTool } from '../plan/tools/spot-tool-ui';
 import { readLevels } from '../model/levels';
 import { addPicker, newTypes } from '../assemblies/type-field-ui';
-import { edgeKinds, formatEdges, parseEdges, presetEdges, type EdgeSetting, type RoofPreset } from './roof-edges';
+import { edgeKinds, formatEdges, presetEdges, type RoofPreset } from './roof-edges';
+import { setEdge } from './roof-edges-ui';
 import { faceHeight, ridgeLines } from './roof-geometry';
 import type { BuiltRoof } from './roof-plan';
-import { placeRoofOnWalls, wallsUpToGables } from './roof-on-walls';
+import { placeRoofOnWalls } from './roof-on-walls';
 import { readShape } from './roof-shape';
-import { changeRoofs, placeRoof, planOf, placedRoof, ROOF_DEFAULTS, roofsOver, type PlacedRoof } from './roofs';
+import { placeRoof, planOf, placedRoof, ROOF_DEFAULTS, roofsOver, type PlacedRoof } from './roofs';
 
 const [roofIcon] = iconNames('roof');
 const PRESETS: readonly RoofPreset[] = ['gable-short', 'gable-long', 'hip', 'shed'];
@@ -116,21 +116,15 @@ export function roofPicture(kit: () => DrawKit): DrawExtension {
       const found = picked();
       const at = found ? edges(found).findIndex((middle) => distance(middle, p) <= kit().pv.pxToMm(REACH)) : -1;
       if (!found || at < 0) return false;
-      const { roof, outline } = found;
-      const { S, commit, t, kb } = kit();
-      const walls = S.loops!.walls;
-      const now = edgeKinds(outline.poly, walls, roof);
-      const settings = new Map<string, EdgeSetting>(parseEdges(roof.edges));
-      settings.set(now[at].key, { kind: now[at].kind === 'gable' ? 'pitch' : 'gable' });
-      const change = changeRoofs(roof.guid, { edges: formatEdges(settings) });
-      commit(together([change, wallsUpToGables(roof.guid)]), { label: t('model.roof'), verb: t('model.verb.changed'), select: [kb + roof.id] });
+      const now = edgeKinds(found.outline.poly, kit().S.loops!.walls, found.roof);
+      setEdge(kit(), found, now[at], { kind: now[at].kind === 'gable' ? 'pitch' : 'gable' });
       return true;
     },
     overlay(overlay) {
       const found = picked();
       if (!found) return;
       showRoof(overlay, found.plan);
-      for (const p of edges(found)) overlay.grips.push({ p, kind: 'side' });
+      edges(found).forEach((p, i) => overlay.grips.push({ p, kind: 'side', label: String(i + 1) }));
     },
   };
 }

@@ -38,6 +38,13 @@ describe('the plan of a roof', () => {
     expect(heightAt(plan, [5000, 4000])).toBeCloseTo(2000 + 0.5 * 3000, 6);
   });
 
+  test('a ridge stays one line where the faces beside it meet at other places', () => {
+    const outline: Point[] = [[0, 0], [12_000, 0], [12_000, 7000], [7000, 7000], [7000, 11_000], [0, 11_000]];
+    const plan = roofPlan(outline, outline.map((_, i) => (i === 1 ? gable() : pitched(i ? 0.5 : 1))), 0, 0.5)!;
+    // three hips, the valley, the ridges of both wings and the hip that joins them
+    expect(ridgeLines(plan.faces)).toHaveLength(7);
+  });
+
   test('gables all round make no roof', () => expect(roofPlan(rect(1000, 1000), Array(4).fill(gable()), 0, 1)).toBeNull());
 
   test('any building is covered once, without gaps', () => {

@@ -59,7 +59,7 @@ export interface OverlayRecord {
   lines: number[][]; // segments of four numbers
   dashed: number[][];
   points: Point[];
-  grips: { p: Point; kind?: 'end' | 'side' | 'arrow'; hot?: boolean }[];
+  grips: { p: Point; kind?: 'end' | 'side' | 'arrow'; hot?: boolean; label?: string }[];
   walls: Point[][]; // outlines of what is about to be made
   symbols: SceneSymbol[];
   dims: { a: Point; b: Point; text: string; offPx?: number; at?: number; hot?: boolean; size?: number }[];

@@ -67,7 +67,10 @@ export function drawOverlayRecord(ctx: CanvasRenderingContext2D, view: PlanView,
     ctx.fillStyle = accent;
     ctx.fill();
   }
-  for (const grip of overlay.grips) drawGrip(ctx, at(grip.p), grip.kind ?? 'end', !!grip.hot, colours);
+  for (const grip of overlay.grips) {
+    drawGrip(ctx, at(grip.p), grip.kind ?? 'end', !!grip.hot, colours);
+    if (grip.label) drawWord(ctx, at(grip.p), grip.label, accent, colours);
+  }
   if (overlay.snap) {
     drawSnap(ctx, at(overlay.snap.p), overlay.snap.kind, accent);
     drawCatch(ctx, at(overlay.snap.p), overlay.snap, accent, colours);
@@ -110,12 +113,16 @@ function drawSnap(ctx: CanvasRenderingContext2D, [x, y]: Point, kind: SnapKind, 
 /// Says in a word what caught the pointer. Angles stand beside the length already.
 function drawCatch(ctx: CanvasRenderingContext2D, [x, y]: Point, { kind, crossing }: NonNullable<OverlayRecord['snap']>, colour: string, colours: PlanColours): void {
   if (kind === 'free' || kind === 'angle') return;
+  drawWord(ctx, [x, y], t(`snap.kind.${crossing ? 'cross' : kind}`), colour, colours);
+}
+
+/// A word beside a mark, readable over any lines.
+function drawWord(ctx: CanvasRenderingContext2D, [x, y]: Point, word: string, colour: string, colours: PlanColours): void {
   ctx.font = `500 11px ${colours.font}`;
   ctx.textAlign = 'left';
   ctx.textBaseline = 'alphabetic';
   ctx.lineWidth = 3.5;
   ctx.strokeStyle = colours.sheet;
-  const word = t(`snap.kind.${crossing ? 'cross' : kind}`);
   ctx.strokeText(word, x + 10, y - 9);
   ctx.fillStyle = colour;
   ctx.fillText(word, x + 10, y - 9);

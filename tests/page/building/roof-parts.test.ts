@@ -25,6 +25,13 @@ test('a gable, gutters and a dormer on an L-shaped house follow a wall that move
   await click(12_100, 3500);
   expect(await steps()).toBe(before + 1);
   await look('roof-l-gable');
+  const pitch = page.getByRole('textbox', { name: 'Edge 1: Pitch' });
+  await pitch.fill('45');
+  await pitch.press('Enter');
+  await expect.poll(() => pitch.inputValue()).toBe('45°');
+  await look('roof-l-pitches');
+  await press('Control+z');
+  await expect.poll(() => pitch.inputValue()).toBe('35°');
 
   await page.evaluate(() => halvynApp.commands.execute('roof.gutter'));
   await click(3000, -600);
