@@ -25,7 +25,7 @@ export function install(app: HalvynContext): void {
   installDesign(app);
   installRegulations(app);
   checkPanel(app, {
-    id: 'audit', label: 'audit.title', tip: 'audit.tip', icon: auditIcon, side: 'bottom', with: 'problems', guest: true, group: 'check',
+    id: 'audit', label: 'audit.title', tip: 'audit.tip', icon: auditIcon, side: 'bottom', with: 'problems', tall: true, guest: true, group: 'check',
     load: async () => (await import('./audit/audit-ui')).createAuditPanel(app),
   });
 }

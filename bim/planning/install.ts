@@ -12,7 +12,7 @@ declare global {
 
 export function install(app: HalvynContext): () => void {
   const remove = checkPanel(app, {
-    id: 'construction', label: 'fd.title', tip: 'fd.tip', icon: planIcon, side: 'bottom', with: 'problems', guest: true, group: 'quantities',
+    id: 'construction', label: 'fd.title', tip: 'fd.tip', icon: planIcon, side: 'bottom', with: 'problems', tall: true, guest: true, group: 'quantities',
     load: async () => (await import('./construction-ui')).createConstructionPanel(app),
   });
   globalThis.halvynFourD = {

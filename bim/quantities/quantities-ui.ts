@@ -174,7 +174,7 @@ export function installQuantities(app: HalvynContext): Dispose {
   const panel = createQuantitiesPanel(app);
   return dispose(
     panel.dispose,
-    app.palettes.add({ id: 'quantities', label: 'qto.title', icon: 'sum', side: 'bottom', with: 'problems', element: panel.element, actions: panel.actions }),
+    app.palettes.add({ id: 'quantities', label: 'qto.title', icon: 'sum', side: 'bottom', with: 'problems', tall: true, element: panel.element, actions: panel.actions }),
     app.commands.add({
       id: 'model.quantities',
       label: 'qto.open',
