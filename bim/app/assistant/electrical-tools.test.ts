@@ -34,6 +34,14 @@ test('a board feeds its sockets, and its schedule adds them up', async () => {
   expect((await call('circuit_add', { panel: a })).refused).toContain('kind board');
 });
 
+test('loads add up by the rooms that devices are in', async () => {
+  const { call } = await toolSite(electricalTools);
+  expect((await call('loads_check')).refused).toContain('There is no room');
+  await call('walls_add', { points: [[0, 0], [4000, 0], [4000, 4000], [0, 4000]], closed: true });
+  await call('devices_add', { devices: [{ kind: 'socket', at: [2000, 200], circuit: '1' }, { kind: 'luminaire', at: [2000, 2000] }, { kind: 'socket.outdoor', at: [2000, -200] }] });
+  expect(await call('loads_check')).toMatchObject({ total: { devices: 3, load_w: 420 }, not_in_a_room: { devices: 1, load_w: 200 }, rooms: [{ area_m2: 14.44, devices: 2, load_w: 220, w_per_m2: 15.24, by_circuit: [{ circuit: '1', load_w: 200 }, { circuit: '', load_w: 20 }] }] });
+});
+
 test('devices are listed, changed, linked and removed', async () => {
   const { call, others: [a, b, c, light, toggle] } = await wired();
   expect(await call('devices_list', { level: 'level 0', kind: 'socket', offset: 1, limit: 1 })).toMatchObject({ level: 'Level 0', total: 3, returned: 1, next: 'offset: 2', devices: [{ guid: b, load_w: 200, height_mm: 300, at: [4000, 100], angle_deg: 90, wall: guid }] });

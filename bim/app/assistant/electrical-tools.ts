@@ -3,7 +3,7 @@
 /// Each change is one undo step.
 
 import type { JsonSchema } from '../../../base/json-schema';
-import type { Point } from '../../../base/plane';
+import { inPolygon, polygonArea, type Point } from '../../../base/plane';
 import { type Fields, type ToolDefinition, ToolError } from '../../../base/tool-dispatcher';
 import { t } from '../../../shell/texts/i18n';
 import type { HalvynContext } from '../../core/state';
@@ -13,13 +13,15 @@ import { isBoard, isLight, isSwitch, KINDS, kindOf, type Kind } from '../../elec
 import { changeDevice, hostSpot, readDevices, removeDevices, type Device, type DeviceSpec } from '../../electrical/devices';
 import { setElecSettings, type ElecSettings } from '../../electrical/elec-settings';
 import { readLevels } from '../../model/levels';
+import { roomsToHeat } from '../../services/floorheat/layout';
 import { REACH } from '../../walls/wall-spot';
 import { readWalls } from '../../walls/wall-model';
 import { together } from '../../write/together';
 import type { ModelWriter } from '../../write/writer';
 import type { Doer } from './steps';
-import { at as rounded, guid, input, level, levelRef, mm, point, round, toolHands } from './tool-parts';
+import { at as rounded, guid, input, level, levelRef, m2, mm, point, round, toolHands } from './tool-parts';
 
+const BESIDE = 10; // mm
 const MOST = { listed: 1000, placed: 500, rows: 500, others: 200, csv: 60_000 };
 
 const guids = (description: string): JsonSchema => ({ type: 'array', items: guid, minItems: 1, maxItems: MOST.listed, description });
@@ -177,6 +179,32 @@ export function electricalTools(core: () => { app: HalvynContext } | null, doer?
       },
     }),
 
+    {
+      name: 'loads_check',
+      title: 'Add up loads by room',
+      description: 'What the electrical devices in each room draw, also by circuit and for each m².',
+      group: 'read',
+      untrusted: true,
+      after: ['devices_list'],
+      inputSchema: input({ limit }),
+      run({ limit: most = MOST.others }) {
+        const { w } = open();
+        const devices = readDevices(w).filter(({ kind }) => !isBoard(kind));
+        const left = new Set(devices);
+        const sum = (all: Iterable<Device>) => decimals([...all].reduce((total, { load }) => total + load, 0), 10);
+        const rooms = readLevels(w).flatMap((on) => roomsToHeat(w, on.id).map(({ name, poly, holes = [] }) => {
+          const within = (p: Point) => inPolygon(poly as Point[], p) && !holes.some((hole) => inPolygon(hole as Point[], p));
+          // one on a wall sits on the room's very edge
+          const own = devices.filter((device) => device.storey === on.id && left.has(device) && within([device.at[0] + BESIDE * Math.cos(device.angle), device.at[1] + BESIDE * Math.sin(device.angle)]));
+          for (const device of own) left.delete(device);
+          const area = (Math.abs(polygonArea(poly as Point[])) - holes.reduce((all, hole) => all + Math.abs(polygonArea(hole as Point[])), 0)) / 1e6;
+          const circuits = [...new Set(own.map(({ circuit }) => circuit))].map((circuit) => ({ circuit, devices: own.filter((each) => each.circuit === circuit) }));
+          return { name, level: on.name, area_m2: m2(area), devices: own.length, load_w: sum(own), w_per_m2: m2(sum(own) / area), by_circuit: circuits.map(({ circuit, devices: some }) => ({ circuit, devices: some.length, load_w: sum(some) })) };
+        }));
+        if (!rooms.length) throw new ToolError('not_found', 'There is no room to add loads up in: the open model has no room outline.', { next: ['Draw closed walls; then call loads_check again.'] });
+        return { untrusted: true, total: { devices: devices.length, load_w: sum(devices), area_m2: m2(rooms.reduce((all, room) => all + room.area_m2, 0)) }, not_in_a_room: { devices: left.size, load_w: sum(left) }, rooms: rooms.slice(0, most as number) };
+      },
+    },
     {
       name: 'circuits_list',
       title: 'List circuits',

@@ -31,9 +31,11 @@ import { bulkTools } from './bulk-tools';
 import { electricalTools } from './electrical-tools';
 import { findTools } from './find-tools';
 import { placingTools } from './placing-tools';
+import { productTools } from './product-tools';
 import { scheduleTools } from './schedule-tools';
 import { servicesTools } from './services-tools';
 import { solarTools } from './solar-tools';
+import { studyTools } from './study-tools';
 import { apply, assertIdle, type Doer, openEntry, reachesPerson, stepsAhead, walkSteps } from './steps';
 import { levelRef } from './tool-parts';
 
@@ -92,6 +94,8 @@ export function modelTools({ core, files, note, people, suggested, doer }: ToolP
     ...bulkTools(core, doer),
     ...servicesTools(core, doer),
     ...solarTools(core, doer),
+    ...studyTools(core, doer),
+    ...productTools(core, doer),
     {
       name: 'model_activate',
       title: 'Work on another model',

@@ -10,7 +10,7 @@ export type Answer = Record<string, unknown>;
 export async function toolSite(...sets: ((core: () => { app: HalvynContext }) => ToolDefinition[])[]) {
   const { editor, w } = await openBuilding([0, 3000]);
   const { api, mid } = w();
-  const entry = { editor, ifc: { api, mid } };
+  const entry = { editor, ifc: { api, mid }, model: { keyBase: 0, classOf: new Map(), batches: [] } }; // without the elements of other programs
   const app = { ST: { busy: false, modelUi: null }, cur: () => entry, edit: (change: (on: typeof editor) => void) => change(editor), status() {} };
   const tools = createDispatcher();
   for (const set of [buildingTools, ...sets]) tools.add(...set(() => ({ app: app as unknown as HalvynContext })));
@@ -20,5 +20,5 @@ export async function toolSite(...sets: ((core: () => { app: HalvynContext }) =>
     return isError ? { refused: String(content[0].text) } : structuredContent!;
   };
   const steps = () => editor.changes.map(({ label }) => label.replace('Assistant: ', ''));
-  return { call, steps, w };
+  return { call, steps, w, editor };
 }

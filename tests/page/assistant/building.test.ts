@@ -71,6 +71,11 @@ test('an assistant builds a house by the tools alone, and takes it back', async 
   expect((await call('finishes_get')).data.rooms).toMatchObject([{ number: '1', height: 2800, stretches: [{ length: 7800, openings: 2 }, {}, {}, {}] }]);
   expect((await call('schedule_setup_remove', { id: 'doors-by-level' })).data).toMatchObject({ left: 0 });
 
+  // what it costs and causes
+  await call('prices_set', { rows: [{ id: 'door', match: ['door'], unit: 'item', mat: 400, lab: 100 }], currency: 'EUR' });
+  expect((await call('cost_calc')).data).toMatchObject({ currency: 'EUR', total: 500, lines: [{ quantity: 1, cost: 500 }] });
+  expect((await call('carbon_calc')).data).toMatchObject({ totalKgCO2e: expect.toSatisfy((kg: number) => kg > 1000), floorAreaM2: expect.closeTo(45.24, 0) });
+
   // sunlight on the roof
   expect((await call('roof_add', { style: 'gable-short', pitch: 35 })).refused).toBe(false);
   const place = { site: { lat: 48 } };
