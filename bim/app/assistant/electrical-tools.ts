@@ -18,6 +18,7 @@ import { REACH } from '../../walls/wall-spot';
 import { readWalls } from '../../walls/wall-model';
 import { together } from '../../write/together';
 import type { ModelWriter } from '../../write/writer';
+import { linkedWallsOn } from './link-tools';
 import type { Doer } from './steps';
 import { at as rounded, guid, input, level, levelRef, m2, mm, point, round, toolHands } from './tool-parts';
 
@@ -103,17 +104,18 @@ export function electricalTools(core: () => { app: HalvynContext } | null, doer?
     edits({
       name: 'devices_add',
       title: 'Add electrical devices',
-      description: `Places devices. Sockets, switches and boards go to the nearest wall face within ${REACH} mm of their point, lights and smoke detectors under what is overhead.`,
+      description: `Places devices. Sockets, switches and boards go to the nearest wall face within ${REACH} mm of their point, also of linked models, lights and smoke detectors under what is overhead.`,
       after: ['walls_list'],
       inputSchema: input({ level, devices: { type: 'array', minItems: 1, maxItems: MOST.placed, items: input({ kind: { type: 'string', enum: [...KINDS] }, at: point, angle_deg: angle, ...deviceFields }, ['kind', 'at']) }, units }, ['devices']),
       async run({ level: named, devices, units: country = 'mm' }) {
         const { app, w } = open();
         const on = levelRef(w, named);
         const walls = readWalls(w, on.id);
+        const linked = linkedWallsOn(app, on.id);
         const specs = (devices as Fields[]).map((device): DeviceSpec => {
           const kind = device.kind as Kind;
           const at = device.at as Point;
-          const spot = kindOf(kind).mount === 'wall' ? hostSpot(walls, [], at) : null;
+          const spot = kindOf(kind).mount === 'wall' ? hostSpot(walls, linked, at) : null;
           if (kindOf(kind).mount === 'wall' && !spot) throw new ToolError('invalid_argument', `No wall on ${on.name} is within ${REACH} mm of ${JSON.stringify(at)}, where a ${kind} would sit. Nothing was placed.`, { next: ['Call walls_list for the walls, and give a point beside one.'] });
           const { dist: _, ...place } = spot ?? { dist: 0, at };
           return {
@@ -135,7 +137,7 @@ export function electricalTools(core: () => { app: HalvynContext } | null, doer?
       async run({ guid: of, tag, circuit, load_w: load, height_mm: height, at, angle_deg: turn }) {
         const { app, w } = open();
         const device = deviceOf(w, of);
-        const change = given({ tag, circuit, load, height, at, angle: turn === undefined ? undefined : ((turn as number) * Math.PI) / 180 });
+        const change = given({ tag, circuit, load, height, at, linked: at === undefined ? undefined : linkedWallsOn(app, device.storey), angle: turn === undefined ? undefined : ((turn as number) * Math.PI) / 180 });
         if (!Object.keys(change).length) throw new ToolError('invalid_argument', 'Give at least one of tag, circuit, load_w, height_mm, at, angle_deg.');
         if (tag !== undefined && readDevices(w).some((other) => other.guid !== of && other.tag === String(tag).trim() && other.tag)) throw new ToolError('invalid_argument', `The tag "${tag}" is used by another device.`);
         const { undo } = await step(app, `change ${device.tag}`, changeDevice(device.guid, change));

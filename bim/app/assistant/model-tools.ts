@@ -30,6 +30,7 @@ import { buildingTools } from './building-tools';
 import { bulkTools } from './bulk-tools';
 import { electricalTools } from './electrical-tools';
 import { findTools } from './find-tools';
+import { linkTools } from './link-tools';
 import { placingTools } from './placing-tools';
 import { productTools } from './product-tools';
 import { scheduleTools } from './schedule-tools';
@@ -96,6 +97,7 @@ export function modelTools({ core, files, note, people, suggested, doer }: ToolP
     ...solarTools(core, doer),
     ...studyTools(core, doer),
     ...productTools(core, doer),
+    ...linkTools(core),
     {
       name: 'model_activate',
       title: 'Work on another model',

@@ -32,6 +32,12 @@ test('a socket on a linked wall goes where that wall goes', async () => {
   await page.getByText('structure.ifc is linked.').waitFor();
   await page.getByRole('dialog').getByRole('button', { name: 'Close' }).last().click();
 
+  // assistants see its wall, too
+  await page.evaluate(() => halvynApp.host.control!.configure!({ enabled: true, groups: ['read'] }));
+  const told = (tool: string) => page.evaluate(async (name) => (await halvynApp.host.control!.call!(name, {})).structuredContent, tool);
+  await expect.poll(() => told('link_walls_list')).toMatchObject({ total: 1, walls: [{ a: [0, 1000], b: [4000, 1000], thickness_mm: 200, link_name: 'structure.ifc' }] });
+  expect(await told('links_list')).toMatchObject({ links: [{ name: 'structure.ifc', loaded: true }] });
+
   await page.evaluate(() => halvynApp.ST.modelUi!.kit.pv.fit({ x0: -1000, y0: -1000, x1: 5000, y1: 3000 }));
   await page.getByRole('tab', { name: 'Services', exact: true }).click();
   await tool('Socket');
