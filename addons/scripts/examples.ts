@@ -34,6 +34,29 @@ print(ask["count"], "rooms")
 `,
     },
     {
+      id: 'house',
+      source: `# A house: the outside walls of every level with their windows, a stair up to the next one, and a roof on the last.
+import orvane as wj
+
+width, depth = 9000, 7000
+outline = [[0, 0], [width, 0], [width, depth], [0, depth]]
+levels = wj.model_describe()["levels"]
+for i, level in enumerate(levels):
+    name = level["name"]
+    walls = wj.walls_add(level=name, points=outline, closed=True, type="ext-300")["walls"]
+    wj.floor_add(level=name, points=outline)
+    for side in (0, 2):
+        for offset in (1500, 6000):
+            wj.opening_add(wall=walls[side], kind="window", offset=offset, width=1400)
+    if i == 0:
+        wj.opening_add(wall=walls[0], kind="door", offset=4000)
+    if i < len(levels) - 1:
+        wj.stair_add(level=name, start=[2500, depth - 1500])
+wj.roof_add(level=levels[-1]["name"], style="gable-short", pitch=38)
+print(len(levels), "levels")
+`,
+    },
+    {
       id: 'doors',
       source: `# Which doors are narrower than 900 mm?
 import orvane as wj

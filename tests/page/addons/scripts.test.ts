@@ -19,6 +19,14 @@ test('a script draws a room as one step; one that fails or never ends leaves not
   await press('Control+z');
   await expect.poll(walls).toBe(0);
 
+  await page.getByRole('tab', { name: 'Examples' }).click();
+  await page.getByRole('button', { name: 'Open', exact: true }).nth(2).click();
+  await run.click();
+  await expect.poll(said).toMatch(/2 levels\nDone\.$/);
+  expect([await walls(), await steps()]).toEqual([8, ['Script']]);
+  await press('Control+z');
+  await expect.poll(walls).toBe(0);
+
   // to the cursor's line, and on
   await source.fill('import orvane as wj\nfor i in range(2):\n    # a wall\n    wj.walls_add(points=[[0, i * 9000], [5000, i * 9000]])\nprint("end")');
   await source.press('Control+Home');

@@ -71,13 +71,22 @@ test('an assistant builds a house by the tools alone, and takes it back', async 
   expect((await call('finishes_get')).data.rooms).toMatchObject([{ number: '1', height: 2800, stretches: [{ length: 7800, openings: 2 }, {}, {}, {}] }]);
   expect((await call('schedule_setup_remove', { id: 'doors-by-level' })).data).toMatchObject({ left: 0 });
 
+  // a second storey, reached by a stair, with its rooms named
+  const { data: above } = await call<{ walls: string[] }>('walls_add', { level: 'Upper floor', ...house });
+  expect((await call('opening_add', { wall: above.walls[0], kind: 'window', offset: 3000 })).refused).toBe(false);
+  expect((await call('floor_add', { level: 'Upper floor', points: house.points })).refused).toBe(false);
+  expect((await call('stair_add', { start: [1000, 1500], width: 1000 })).data).toMatchObject({ stair: expect.any(String), kind: 'straight' });
+  const { data: rooms } = await call<{ rooms: { guid: string; level: string }[] }>('rooms_list');
+  expect(rooms.rooms.map(({ level }) => level)).toEqual(['Ground floor', 'Upper floor']);
+  expect((await call('room_change', { guid: rooms.rooms[1].guid, name: 'Studio' })).data).toMatchObject({ number: '2', name: 'Studio' });
+
   // what it costs and causes
   await call('prices_set', { rows: [{ id: 'door', match: ['door'], unit: 'item', mat: 400, lab: 100 }], currency: 'EUR' });
   expect((await call('cost_calc')).data).toMatchObject({ currency: 'EUR', total: 500, lines: [{ quantity: 1, cost: 500 }] });
-  expect((await call('carbon_calc')).data).toMatchObject({ totalKgCO2e: expect.toSatisfy((kg: number) => kg > 1000), floorAreaM2: expect.closeTo(45.24, 0) });
+  expect((await call('carbon_calc')).data).toMatchObject({ totalKgCO2e: expect.toSatisfy((kg: number) => kg > 1000), floorAreaM2: expect.closeTo(90.5, 0) });
 
   // sunlight on the roof
-  expect((await call('roof_add', { style: 'gable-short', pitch: 35 })).refused).toBe(false);
+  expect((await call('roof_add', { level: 'Upper floor', style: 'gable-short', pitch: 35 })).refused).toBe(false);
   const place = { site: { lat: 48 } };
   await expect.poll(async () => ((await call('pv_arrays_check', place)).data.faces as object[])?.length).toBe(2);
   const { data: roofs } = await call<{ faces: { id: string; azimuthDeg: number }[] }>('pv_arrays_check', place);
