@@ -30,6 +30,7 @@ import { buildingTools } from './building-tools';
 import { bulkTools } from './bulk-tools';
 import { electricalTools } from './electrical-tools';
 import { findTools } from './find-tools';
+import { lineTools } from './line-tools';
 import { linkTools } from './link-tools';
 import { placingTools } from './placing-tools';
 import { productTools } from './product-tools';
@@ -98,6 +99,7 @@ export function modelTools({ core, files, note, people, suggested, doer }: ToolP
     ...studyTools(core, doer),
     ...productTools(core, doer),
     ...linkTools(core),
+    ...lineTools(core, doer),
     {
       name: 'model_activate',
       title: 'Work on another model',
