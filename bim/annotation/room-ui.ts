@@ -106,6 +106,7 @@ export function annotationRoom(app: HalvynContext, kit: () => DrawKit, asked: ()
       () => movers.forEach((mover) => SPEC_MOVERS.splice(SPEC_MOVERS.indexOf(mover), 1)),
       () => void ofStorey.splice(ofStorey.indexOf(syncPlanSymbols), 1),
       () => void wallHolders.splice(wallHolders.indexOf(retieAnnos), 1),
+      symbols.dispose,
       drawnSection(app, kit, 'plan-symbols', symbols.section),
       () => void PASTED.splice(PASTED.indexOf(showInView), 1),
       () => void lineKinds.splice(lineKinds.indexOf(lines), 1),

@@ -2,6 +2,7 @@
 
 import { add, distance, sub, turned, type Point } from '../../../base/plane';
 import { dynamicFields, fitValue, gripList, gripValue, tableChoice, type DynamicBlock, type ShownGrip } from '../../../engines/family';
+import { dispose, type Dispose } from '../../../base/dispose';
 import { h } from '../../../shell/look/h';
 import type { HalvynContext, PropertyRow, SectionContent } from '../../core/state';
 import { lenMark } from '../../core/units';
@@ -26,6 +27,7 @@ const REACH_PX = 9; // of a grip
 export interface SymbolTools {
   extensions: DrawExtension[];
   section(ids: ReadonlySet<number>): SectionContent[] | null;
+  dispose: Dispose;
 }
 
 export function symbolTools(app: HalvynContext, kit: () => DrawKit, asked: () => string): SymbolTools {
@@ -103,7 +105,24 @@ export function symbolTools(app: HalvynContext, kit: () => DrawKit, asked: () =>
     remove: (items) => removePlanSymbols(items.map(({ guid }) => guid)),
   };
 
+  const problems = app.problems.source({
+    id: 'halvyn.plansymbols',
+    kind: 'check',
+    label: t('plansym.tool'),
+    run() {
+      if (!app.cur()) return [];
+      const symbols = all();
+      const lost = new Set(symbolsWithoutWall(kit().writer(), symbols));
+      return symbols.flatMap(({ guid, set, key, tag, name }) =>
+        [...(lost.has(guid) ? ['nowall'] : []), ...(drawingOf(set, key) ? [] : ['missing'])].map((code) => {
+          const vars = { name: tag || name || key };
+          return { id: `symbols.${code}:${guid}`, code: `symbols.placed.${code}`, severity: 'warning' as const, text: t(`plansym.problem.${code}`, vars), msg: { key: `plansym.problem.${code}`, vars }, about: [{ kind: 'element', id: guid, label: vars.name }] };
+        }));
+    },
+  });
+
   return {
+    dispose: dispose(problems.dispose, ...(['edit', 'active'] as const).map((event) => app.on(event, () => problems.invalidate()))),
     extensions: [placing, picture, symbolGrips(kit, all)],
     section(ids) {
       const picked = all().filter(({ id }) => ids.has(id));

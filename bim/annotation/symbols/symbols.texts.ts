@@ -8,6 +8,8 @@ export default texts({
   'plansym.tag': 'Tag',
   'plansym.angle': 'Turned by',
   'plansym.lost': 'Its wall is gone. It stays where it was and follows no wall any more.',
+  'plansym.problem.nowall': 'The symbol “{name}” lost its wall: it stays where it was and no longer follows a wall.',
+  'plansym.problem.missing': 'The symbol “{name}” is not available here; the plan shows a box in its place.',
   'plansym.plumbing': 'Plumbing',
   'plansym.plumbing.wc': 'Toilet',
   'plansym.plumbing.basin': 'Washbasin',
