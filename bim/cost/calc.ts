@@ -176,15 +176,15 @@ export function cashFlow(tasks: readonly Spreadable[], { profile = 'even' as Pro
 }
 
 export interface MonthRow {
-  month: string; // "2026-09"
+  month: string; // "2026-09"; "2026-09-21" for a day, or for the week that begins then
   model: number; // cents
   time: number;
   cents: number;
   sum: number;
 }
 
-export function monthTable(tasks: readonly Spreadable[], time: readonly Spreadable[], profile: Profile): MonthRow[] {
-  const flow = (of: readonly Spreadable[]) => cashFlow(of, { profile, per: 'month' }).points;
+export function monthTable(tasks: readonly Spreadable[], time: readonly Spreadable[], profile: Profile, per: Period = 'month'): MonthRow[] {
+  const flow = (of: readonly Spreadable[]) => cashFlow(of, { profile, per }).points;
   const [model, lines] = [tasks, time].map((of) => new Map(flow(of).map((point) => [point.label, point.cents])));
   return flow([...tasks, ...time]).map(({ label, cents: amount, sum }) => ({ month: label, model: model.get(label) ?? 0, time: lines.get(label) ?? 0, cents: amount, sum }));
 }

@@ -8,19 +8,22 @@ import { dayText, parseDay, today } from '../planning/days';
 import { groupsOf } from '../planning/matching';
 import { openSchedule, startSchedule } from '../planning/open-ui';
 import { typedPrice } from './bill-ui';
-import { PROFILES, type Profile, valueAt } from './calc';
+import { monthTable, type Period, PERIODS, PROFILES, type Profile, valueAt } from './calc';
 import type { CostNow, CostPart, CostView } from './cost-ui';
 import { idOf } from './prices';
 import { cleanTimeLine, TIME_UNITS, type TimeLine } from './time-lines';
 
 const [removeIcon, calendarIcon] = iconNames('x', 'calendar-dollar');
 
+const MOST = 1000; // lines
+
 export function createMonths(view: CostView): CostPart {
   const { app, money } = view;
   const { t } = app;
   let at = today();
+  let by: Period = 'month';
   const element = h('div', { class: 'cost-sheet cost-months' });
-  const month = (label: string) => new Date(`${label}-01T00:00:00Z`).toLocaleDateString(formatLocale(), { month: 'short', year: 'numeric', timeZone: 'UTC' });
+  const period = (label: string) => new Date(by === 'month' ? `${label}-01T00:00:00Z` : `${label}T00:00:00Z`).toLocaleDateString(formatLocale(), { month: 'short', year: 'numeric', timeZone: 'UTC', ...(by !== 'month' && { day: 'numeric' }) });
 
   const empty = (now: CostNow) =>
     h(
@@ -69,12 +72,19 @@ export function createMonths(view: CostView): CostPart {
     draw(now) {
       const { tasks, plan, result } = now;
       if (!tasks.length) return element.replaceChildren(empty(now));
-      const { months, time, tasks: costs, unscheduled, grand } = result;
+      const { time, tasks: costs, unscheduled, grand } = result;
+      const dated = time.filter(({ days }) => days.length);
+      const months = (by === 'month' ? result.months : monthTable(costs, dated, plan.profile, by)).slice(0, MOST);
+      const each = h('select', { class: 'select small', 'aria-label': t('cost5d.period') }, [...PERIODS].reverse().map((one) => h('option', { value: one, selected: one === by }, t(`cost5d.period.${one}`))));
+      each.onchange = () => {
+        by = each.value as Period;
+        view.draw();
+      };
       const most = Math.max(1, ...months.map(({ cents }) => cents));
       const profile = h('select', { class: 'select small', 'aria-label': t('cost5d.profile'), 'data-tip': t('cost5d.profile') }, PROFILES.map((each) => h('option', { value: each, selected: each === plan.profile }, t(`cost5d.profile.${each}`))));
       profile.onchange = () => void view.save({ profile: profile.value as Profile }, 'cost5d.undo.profile');
       const date = h('input', { class: 'input small', type: 'date', value: dayText(at), 'aria-label': t('cost5d.at') });
-      const value = valueAt([...costs, ...time.filter(({ days }) => days.length)], at, plan.profile);
+      const value = valueAt([...costs, ...dated], at, plan.profile);
       date.onchange = () => {
         at = parseDay(date.value) ?? at;
         view.draw();
@@ -83,12 +93,12 @@ export function createMonths(view: CostView): CostPart {
         h('div', { class: 'grow' }, h(
           'table',
           { class: 'table' },
-          h('thead', null, h('tr', null, h('th', null, t('cost5d.col.month')), h('th', { class: 'number' }, t('cost5d.col.model')), h('th', { class: 'number' }, t('cost5d.col.time')), h('th', { class: 'number' }, `${t('cost5d.col.cost')} (${plan.shownIn})`), h('th', { class: 'cost-bars' }, profile), h('th', { class: 'number' }, t('cost5d.col.sum')))),
+          h('thead', null, h('tr', null, h('th', null, each), h('th', { class: 'number' }, t('cost5d.col.model')), h('th', { class: 'number' }, t('cost5d.col.time')), h('th', { class: 'number' }, `${t('cost5d.col.cost')} (${plan.shownIn})`), h('th', { class: 'cost-bars' }, profile), h('th', { class: 'number' }, t('cost5d.col.sum')))),
           h(
             'tbody',
             null,
             months.map((row) =>
-              h('tr', null, h('td', null, month(row.month)), h('td', { class: 'number' }, money(row.model)), h('td', { class: 'number' }, money(row.time)), h('td', { class: 'number' }, money(row.cents)), h('td', { class: 'cost-bars' }, h('i', { style: `--share: ${row.cents / most}` })), h('td', { class: 'number' }, money(row.sum))),
+              h('tr', null, h('td', null, period(row.month)), h('td', { class: 'number' }, money(row.model)), h('td', { class: 'number' }, money(row.time)), h('td', { class: 'number' }, money(row.cents)), h('td', { class: 'cost-bars' }, h('i', { style: `--share: ${row.cents / most}` })), h('td', { class: 'number' }, money(row.sum))),
             ),
             unscheduled > 0 && h('tr', null, h('td', null, t('cost5d.unscheduled')), h('td', { class: 'number' }, money(unscheduled)), h('td'), h('td', { class: 'number' }, money(unscheduled)), h('td', { class: 'cost-bars' }), h('td', { class: 'number' }, money(grand))),
           ),

@@ -140,6 +140,7 @@ export default texts({
   'phase.sch.demolition': 'Demolition',
   'dlv.col.element': 'Element',
   'dlv.title': 'Deliverables',
+  'dlv.source': 'Brief, site and details',
   'dlv.tip': 'What the project owes, by when, and who does what.',
   'dlv.view.deliverables': 'Deliverables',
   'dlv.view.responsibilities': 'Responsibilities',

@@ -5,12 +5,16 @@ import { dispose, type Dispose } from '../../base/dispose';
 import { iconNames } from '../../shell/icons/icon';
 import { checkPanel } from '../core/check-panel';
 import type { HalvynContext } from '../core/state';
+import { dayText, today } from '../planning/days';
 import { offerSchedules } from '../quantities/plan-schedules';
 import { offeredTemplates, registerDocField } from '../sheets/documents/offered';
 import { alongWithIssue } from '../sheets/issue';
 import { readSheets } from '../views/records/sheets';
 import { writerOf } from '../core/writer-of';
+import { briefProblems, readBrief } from './brief/brief';
+import { drawnRooms } from './brief/drawn-rooms';
 import { issueInto, listTable, matrixTable, readDeliverables } from './deliverables';
+import { recordProblems } from './records';
 import { readResponsibilities } from './responsibilities';
 import { deliverySections } from './sections-ui';
 import { readDetails } from './specification/details';
@@ -28,15 +32,19 @@ export function install(app: HalvynContext): Dispose {
   for (const word of ['areas', 'brief', 'options', 'costs', 'changes', 'stage']) registerDocField(word, async () => (await import('./packs/pack-fields')).FIELDS[word](app, app.cur()!));
   const lost = app.problems.source({
     id: 'halvyn.stages',
-    label: t('spec.title'),
+    label: t('dlv.source'),
     run() {
       const w = app.cur() && writerOf(app.cur()!);
-      const details = Object.entries(w ? readDetails(w) : {});
-      const sheets = new Set(details.length && w ? readSheets(w).map(({ id }) => id) : []);
-      return details.flatMap(([kind, list]) => list.filter(({ sheet }) => sheet && !sheets.has(sheet)).map(({ id, title }) => {
+      if (!w) return [];
+      const brief = readBrief(w);
+      const guidOf = (id: number) => w.guidOf(id) ?? '';
+      const details = Object.entries(readDetails(w));
+      const sheets = new Set(details.length ? readSheets(w).map(({ id }) => id) : []);
+      const lostDetails = details.flatMap(([kind, list]) => list.filter(({ sheet }) => sheet && !sheets.has(sheet)).map(({ id, title }) => {
         const vars = { title, kind: kind.slice(kind.indexOf(':') + 1) };
         return { id: `${kind}:${id}`, code: 'types.sheet', severity: 'warning' as const, msg: { key: 'spec.detail.lost', vars }, text: t('spec.detail.lost', vars) };
       }));
+      return [...lostDetails, ...recordProblems(w, dayText(today()), t), ...(brief.rooms.length ? briefProblems(brief, drawnRooms(app), t, guidOf) : [])];
     },
   });
   return dispose(

@@ -5,7 +5,7 @@ import { IfcModel } from '../model/ifc-model';
 import type { Operation } from '../write/operation';
 import { guid, HOUSE, ifcText } from '../write/sample-model';
 import { ModelWriter } from '../write/writer';
-import { addSiteRecord, describeSiteRecord, isOverdue, readSiteRecords, resubmit, reviewSiteRecord } from './records';
+import { addSiteRecord, describeSiteRecord, isOverdue, readSiteRecords, recordProblems, resubmit, reviewSiteRecord } from './records';
 
 test('a shop drawing goes back and forth until it is approved; two of one title stay two', async () => {
   const ifc = await IfcModel.create(IfcEngine, undefined, { booleanKernel: false });
@@ -22,6 +22,17 @@ test('a shop drawing goes back and forth until it is approved; two of one title 
   run(resubmit('SD-1', { on: '2026-10-08' }));
   expect(all()[2]).toMatchObject({ rev: 'B', status: 'open', trade: 'Joiner', due: '2026-10-10', elements: [guid('wallA')], reviews: [{ rev: 'A', state: 'revise', by: 'Ada' }] });
   expect([isOverdue(all()[2], '2026-10-10'), isOverdue(all()[2], '2026-10-11')]).toEqual([false, true]);
+  const w = () => new ModelWriter(IfcEngine, ifc.api, ifc.mid);
+  const problems = (day: string) => recordProblems(w(), day, (key) => key).map(({ id, about }) => [id, about?.length]);
+  expect([problems('2026-10-10'), problems('2026-10-11')]).toEqual([[], [['SD-1:overdue', 1]]]);
+  const said = (set: string) => w().readPset(w().productByGuid(guid('wallA'))!, set);
+  expect(said('Orvane_ShopDrawing')).toMatchObject({ Reference: 'SD-1', Revision: 'B', Status: 'open' });
+  run(addSiteRecord({ kind: 'instruction', title: 'Raise it', elements: [guid('wallA')], on: '2026-10-09' }));
+  expect(said('Orvane_SiteInstruction')).toMatchObject({ References: 'SI-2' });
+  run(reviewSiteRecord('SI-2', 'closed', { on: '2026-10-09' }));
+  expect(said('Orvane_SiteInstruction')).toBeNull();
+  editor.undo();
+  editor.undo();
   run(reviewSiteRecord('SD-1', 'approved', { on: '2026-10-12' }));
   expect(() => run(resubmit('SD-1', { on: '2026-10-13' }))).toThrow();
   expect(() => run(reviewSiteRecord('SI-1', 'approved', { on: '2026-10-13' }))).toThrow();

@@ -26,6 +26,8 @@ export default texts({
   'site.status.closed': 'Closed',
   'site.last': '{state} by {by} on {on}',
   'site.again': '{ref} came back revised',
+  'site.p.overdue': 'Shop drawing {ref} “{title}” was due on {due}.',
+  'site.p.revise': 'Shop drawing {ref} {rev} “{title}” goes back to be revised.',
   'site.err.title': 'Say what it is about.',
   'site.err.gone': 'This record is not in the project any more.',
   'site.err.state': 'This can’t become of it.',

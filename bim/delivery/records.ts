@@ -2,8 +2,12 @@
 /// history beside its issues; what the history has no room for is kept beside it.
 
 import { refuse } from '../../base/refusal';
+import type { Translate } from '../../base/texts';
+import type { GivenProblem } from '../../shell/problems/problems';
+import { dropSet } from '../model/project/info';
 import { type IssueHistory, type IssueRecord, nextRev, putRecord, readHistory } from '../sheets/history';
 import { writeHistory } from '../sheets/issue';
+import type { Row } from '../write/line-writer';
 import { op } from '../write/operation';
 import type { ModelWriter } from '../write/writer';
 import { isRecord, oneLine, readDocument, writeDocument } from './document';
@@ -57,6 +61,52 @@ export const hasSiteRecords = (w: ModelWriter): boolean => readDocument(w, KEPT)
 
 export const isOverdue = ({ status, due }: Pick<SiteRecord, 'status' | 'due'>, today: string): boolean => status === 'open' && due !== '' && due < today;
 
+const MARKS = { 'shop-drawing': 'Orvane_ShopDrawing', instruction: 'Orvane_SiteInstruction' } as const;
+
+/// What elements say of it themselves, so that other programs read it, too: the newest shop drawing of each, and the
+/// instructions that are still open.
+function marksOf(records: readonly IssueRecord[], kind: SiteKind): Map<string, Row[]> {
+  const marks = new Map<string, Row[]>();
+  const open = new Map<string, string[]>();
+  for (const { ref, rev, status, elements } of records.filter((record) => record.kind === kind).reverse()) {
+    for (const guid of elements) {
+      if (kind === 'shop-drawing') {
+        if (!marks.has(guid)) marks.set(guid, [['Reference', 'IFCLABEL', ref], ['Revision', 'IFCLABEL', rev], ['Status', 'IFCLABEL', status]]);
+      } else if (status !== 'closed') {
+        open.set(guid, [...(open.get(guid) ?? []), ref]);
+        marks.set(guid, [['References', 'IFCLABEL', open.get(guid)!.join(', ').slice(0, 255)]]);
+      }
+    }
+  }
+  return marks;
+}
+
+function mark(w: ModelWriter, before: readonly IssueRecord[], after: readonly IssueRecord[]): void {
+  for (const [kind, set] of Object.entries(MARKS) as [SiteKind, string][]) {
+    const [old, now] = [marksOf(before, kind), marksOf(after, kind)];
+    for (const guid of new Set([...old.keys(), ...now.keys()])) {
+      const rows = now.get(guid);
+      const id = w.productByGuid(guid);
+      if (id === null || JSON.stringify(old.get(guid)) === JSON.stringify(rows)) continue;
+      if (rows) w.upsertPset(id, set, rows);
+      else dropSet(w, id, set);
+    }
+  }
+}
+
+/// What a person should look after: drawings that are late, and those that go back.
+export function recordProblems(w: ModelWriter, today: string, t: Translate): GivenProblem[] {
+  if (!hasSiteRecords(w)) return [];
+  return readSiteRecords(w).flatMap((record): GivenProblem[] => {
+    const { id, kind, ref, rev, title, due, status, elements } = record;
+    const code = kind !== 'shop-drawing' ? '' : isOverdue(record, today) ? 'overdue' : status === 'revise' ? 'revise' : '';
+    if (!code) return [];
+    const vars = { ref, title, due, rev };
+    const about = elements.slice(0, 20).map((guid) => ({ kind: 'element', id: guid, label: ref }));
+    return [{ id: `${id}:${code}`, code: `shop.${code}`, severity: code === 'revise' ? 'note' : 'warning', msg: { key: `site.p.${code}`, vars }, text: t(`site.p.${code}`, vars), about }];
+  });
+}
+
 /// One step: history and extras change together or not at all.
 const change = (make: (history: IssueHistory, extras: (id: string) => Extras) => { record: IssueRecord; extras: Extras }) =>
   op((w) => {
@@ -67,6 +117,7 @@ const change = (make: (history: IssueHistory, extras: (id: string) => Extras) =>
     const next = putRecord(history, record);
     const kept = new Set(next.records.map(({ id }) => id));
     writeHistory(w, next);
+    mark(w, history.records, next.records);
     const project = writeDocument(w, KEPT, Object.fromEntries([...Object.entries(all).filter(([id]) => kept.has(id)), [record.id, extras]]));
     return { id: project, ids: [project], ref: record.ref };
   });

@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import { addIssue, changelogMarkdown, changelogTable, cleanHistory, comparePrints, emptyHistory, fromSheetIssues, LIMITS, mergeHistory, nextRev, packPrints, planIssue, putRecord, readHistoryJson, unpackPrints, type IssueHistory } from './history';
+import { addIssue, changelogMarkdown, changelogTable, cleanHistory, comparePrints, explainChanges, emptyHistory, fromSheetIssues, LIMITS, mergeHistory, nextRev, packPrints, planIssue, putRecord, readHistoryJson, unpackPrints, type IssueHistory, type IssueRecord } from './history';
 import { revisionRows } from './marks';
 
 const sheet = (id: string, hash: string) => ({ id, number: id.toUpperCase(), title: `Sheet ${id}`, hash, def: '', scope: null });
@@ -67,4 +67,11 @@ it('the change log is a table that a "|" doesn’t break', () => {
   const history = issued(['a1']);
   history.issues[0].note = 'a|b';
   expect(changelogMarkdown(history).split('\n')[2]).toBe('| A | 2026-01-01 | information | 1 | 0 | a\\|b |');
+});
+
+it('changes since an issue are explained by the instructions about them', () => {
+  const changes = { changed: [{ guid: 'a', props: true, shape: false }], added: ['b'], removed: ['c'], same: 1 };
+  const record = (ref: string, elements: string[], date: string, issue = '') => ({ kind: 'instruction', ref, elements, date, issue }) as unknown as IssueRecord;
+  const records = [record('SI-1', ['a', 'x'], '2026-10-02'), record('SI-2', ['b'], '2026-09-30'), record('SI-3', ['c'], '2026-09-01', 'i1')];
+  expect(explainChanges(changes, records, { id: 'i1', date: '2026-10-01' })).toEqual({ explained: 2, refs: ['SI-1', 'SI-3'] });
 });

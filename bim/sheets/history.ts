@@ -248,6 +248,16 @@ export interface PrintChanges {
   same: number;
 }
 
+/// The site instructions that speak of what changed since an issue: those given for it, or on its day and later.
+export function explainChanges({ changed, added, removed }: PrintChanges, records: readonly IssueRecord[], issue: Pick<Issue, 'id' | 'date'>): { explained: number; refs: string[] } {
+  const told = new Map<string, string[]>();
+  for (const { kind, ref, elements, issue: against, date } of records) {
+    if (kind === 'instruction' && (against === issue.id || date >= issue.date)) for (const guid of elements) told.set(guid, [...(told.get(guid) ?? []), ref]);
+  }
+  const found = [...changed.map(({ guid }) => guid), ...added, ...removed].flatMap((guid) => (told.has(guid) ? [told.get(guid)!] : []));
+  return { explained: found.length, refs: [...new Set(found.flat())] };
+}
+
 export function comparePrints(old: Prints = new Map(), now: Prints = new Map()): PrintChanges {
   const found: PrintChanges = { added: [...now.keys()].filter((guid) => !old.has(guid)), removed: [], changed: [], same: 0 };
   for (const [guid, before] of old) {

@@ -15,7 +15,7 @@ import type { Sheet } from '../views/records/sheets';
 import type { Operation } from '../write/operation';
 import { today, type SheetDesk } from './desk';
 import { allPrints, type ElementPrints } from './element-prints';
-import { changelogMarkdown, changelogTable, historyJson, isFull, mergeHistory, nextCode, PURPOSES, readHistory, readHistoryJson, RECORD_KINDS, RECORD_STATES, type FileRecord, type Issue, type LogWords } from './history';
+import { changelogMarkdown, changelogTable, explainChanges, historyJson, isFull, mergeHistory, nextCode, PURPOSES, readHistory, readHistoryJson, RECORD_KINDS, RECORD_STATES, type FileRecord, type Issue, type LogWords } from './history';
 import { changesFor, keptPrints, planFor, printsToKeep, recordIssueOp, setHistoryOp, type ChangesSince, type IssueSpec } from './issue';
 import { safeName } from './print-names';
 import { byNumber, pagesOf, readReceipts, readSheetOrder, receiptsForIssue, sheetOrder } from './sheet-sets';
@@ -164,7 +164,10 @@ export function openIssues(app: HalvynContext, views: ProjectViews, desk: SheetD
     const receipts = receiptsForIssue(readReceipts(writer()), issue);
     const since = h('span', { class: 'note' });
     const shown = changes?.of === issue.id ? changes.found : null;
-    if (shown) since.textContent = t('issued.changes.sum', shown.counts);
+    if (shown) {
+      const { explained, refs } = explainChanges(shown.elements, history().records, issue);
+      since.textContent = [t('issued.changes.sum', shown.counts), explained > 0 && t('issued.changes.why', { n: explained, refs: refs.slice(0, 12).join(', ') })].filter(Boolean).join(' ');
+    }
     const compare = async () => {
       const found = await busy({ title: t('issued.comparing') }, async () => changesFor(writer(), issue.id, await printsNow())).catch(() => null);
       if (!found) return say(t('issued.err.nochanges'), true);

@@ -264,6 +264,7 @@ export default texts({
   'issued.changes': 'What changed since',
   'issued.changes.tip': 'Compares the model with what it was when these sheets went out.',
   'issued.changes.sum': 'Since then {changed} elements changed, {added} came and {removed} went; {same} are as they were.',
+  'issued.changes.why': { one: 'One of them follows from site instructions ({refs}).', other: '{n} of them follow from site instructions ({refs}).' },
   'issued.changes.select': 'Select them',
   'issued.comparing': 'Comparing the model …',
   'issued.write': 'PDF of these sheets',

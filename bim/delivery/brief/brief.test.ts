@@ -5,7 +5,7 @@ import { IfcModel } from '../../model/ifc-model';
 import { op } from '../../write/operation';
 import { HOUSE, ifcText } from '../../write/sample-model';
 import { ModelWriter } from '../../write/writer';
-import { answer, EMPTY, parseRooms, readBrief, saveBrief } from './brief';
+import { answer, briefProblems, EMPTY, parseRooms, readBrief, saveBrief } from './brief';
 
 test('room lists are read as people write them', () => {
   const { rooms, skipped } = parseRooms('Office, 12.5\nMeeting room, small, 2, 18 m2\nKitchen; 14 sqm\nStore; 12,5\n# all of it\n\nBad; 2.5; 3\nHall\nBedroom\t3\t14,2');
@@ -25,6 +25,12 @@ test('drawn rooms answer the lines of their name or kind', () => {
   const { rows, others } = answer({ rooms, tolerance: 5 }, drawn);
   expect(rows.map(({ status, drawn: own }) => [status, own.length])).toEqual([['met', 2], ['over', 1], ['short', 1], ['notdrawn', 0]]);
   expect(others.map(({ name }) => name)).toEqual(['Hall']);
+});
+
+test('rooms that are too few or too small are told', () => {
+  const brief = { ...EMPTY, rooms: parseRooms('Office, 2, 12\nHall, 20').rooms };
+  const found = briefProblems(brief, [{ id: 1, name: 'Office', area: 12 }], (key) => key, (id) => `g${id}`);
+  expect(found.map(({ id, msg, about }) => [id, msg?.vars, about?.map((each) => each.id)])).toEqual([['brief:office', { name: 'Office', count: 2, n: 1, asked: 24, drawn: 12 }, ['g1']]]);
 });
 
 test('the brief stays in the file, and a damaged one is not written over', async () => {

@@ -20,6 +20,7 @@ export default texts({
   'brief.pick': 'Selects these rooms',
   'brief.others': 'Drawn, but not asked for',
   'brief.total': 'Total, {gross} with walls and corridors',
+  'brief.p.short': '{name}: {n} of {count} rooms and {drawn} of {asked} m² are drawn.',
   'brief.status.met': 'As asked',
   'brief.status.over': 'Larger',
   'brief.status.short': 'Too little',

@@ -3,6 +3,8 @@
 
 import { csvText } from '../../../base/csv';
 import { refuse } from '../../../base/refusal';
+import type { Translate } from '../../../base/texts';
+import type { GivenProblem } from '../../../shell/problems/problems';
 import { norm } from '../../quantities/measured/match';
 import { op } from '../../write/operation';
 import type { ModelWriter } from '../../write/writer';
@@ -133,6 +135,13 @@ export function answer({ rooms, tolerance }: Pick<Brief, 'rooms' | 'tolerance'>,
   }
   return { rows, others };
 }
+
+/// Rooms that the client asked for and that are too few or too small. What isn't drawn yet is no problem.
+export const briefProblems = (brief: Brief, drawn: readonly DrawnRoom[], t: Translate, guidOf: (id: number) => string): GivenProblem[] =>
+  answer(brief, drawn).rows.filter(({ status }) => status === 'short').map(({ name, count, asked, area_drawn, drawn: found }) => {
+    const vars = { name, count, n: found.length, asked: Math.round(asked * 10) / 10, drawn: Math.round(area_drawn * 10) / 10 };
+    return { id: `brief:${norm(name)}`, code: 'brief.short', severity: 'warning', msg: { key: 'brief.p.short', vars }, text: t('brief.p.short', vars), about: found.map((room) => ({ kind: 'element', id: guidOf(room.id), label: room.name })) };
+  });
 
 export const briefCsv = (rows: readonly Answered[]): string =>
   csvText([['room', 'count', 'area of one m2', 'asked m2', 'rooms drawn', 'drawn m2', 'status'], ...rows.map(({ name, count, area, asked, drawn, area_drawn, status }) => [name, count, area, Number(asked.toFixed(2)), drawn.length, Number(area_drawn.toFixed(2)), status])]);
