@@ -81,7 +81,7 @@ export function install(app: HalvynContext): Dispose {
       if (isCounted(entry)) hoursSession(app);
     }),
     checkPanel(app, {
-      id: 'hours', label: 'hours.title', tip: 'hours.tip', icon: hoursIcon, side: 'bottom', with: 'problems', guest: true, group: 'quantities',
+      id: 'hours', label: 'hours.title', tip: 'hours.tip', icon: hoursIcon, side: 'bottom', with: 'problems', tall: true, guest: true, group: 'quantities',
       load: async () => (await import('./hours/hours-ui')).createHoursPanel(app),
     }),
     checkPanel(app, {

@@ -1,7 +1,7 @@
 /// Which level each kind of element must have reached at each milestone of the project. Rows are found by
 /// classification code first, then by class.
 
-import { csvText, readCsvCell } from '../../base/csv';
+import { csvText, readCsvCell, separatorOf } from '../../base/csv';
 import { csvRecords } from '../../base/csv-records';
 import { parseLod, type LodEntry } from './lod';
 
@@ -49,7 +49,7 @@ const NONE = /^(|-|none)$/i;
 
 /// Columns name, ifc, system and code, then one for each milestone.
 export function parseMilestones(text: string, name = ''): { table: MilestoneTable | null; problems: TableProblem[] } {
-  const [head, ...records] = csvRecords(text);
+  const [head, ...records] = csvRecords(text, separatorOf(text));
   const titles = head?.cells.map((cell) => cell.trim().toLowerCase()) ?? [];
   if (!titles.includes('name') || !MILESTONES.some((each) => titles.includes(each))) return { table: null, problems: [{ code: 'lod.table.head', line: 1 }] };
   const problems: TableProblem[] = [];

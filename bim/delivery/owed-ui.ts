@@ -15,6 +15,7 @@ import { readHistory } from '../sheets/history';
 import { readSheets } from '../views/records/sheets';
 import type { Operation, OpResult } from '../write/operation';
 import { addDeliverable, addFromModel, type Deliverable, type Deliverables, deliverablesCsv, firstStages, isLate, KINDS, liveOf, readDeliverables, saveDeliverables, STATUSES } from './deliverables';
+import { readDeliverablesCsv } from './deliverables-table';
 import { newId, sameText } from './document';
 import { dutyIssues, type Letter, LETTERS, type Party, readResponsibilities, readResponsibilitiesCsv, type Responsibilities, responsibilitiesCsv, saveResponsibilities, starterTable } from './responsibilities';
 import { siteRecords } from './records-ui';
@@ -195,6 +196,15 @@ export function createOwedPanel(app: HalvynContext): { element: HTMLElement; act
     if (await putTable(next)) app.status(`${t('resp.csv.done', { n: changed })} ${unread}`.trim(), errors.length > 0, true);
   };
 
+  const openList = async () => {
+    const [file] = await app.host.openFile([{ description: t('dlv.title'), extensions: ['.csv'] }]);
+    if (!file) return;
+    const { data: next, parties, added, changed, errors } = readDeliverablesCsv(await file.text(), data, table.parties);
+    const unread = errors.slice(0, 6).map(({ key, fill }) => t(key, fill)).join(' ');
+    if (!added && !changed) return app.status(unread || t('resp.csv.none'), errors.length > 0);
+    if (await put(next, parties)) app.status(`${t('dlv.csv.done', { added, changed })} ${unread}`.trim(), errors.length > 0, true);
+  };
+
   const records = siteRecords(app, save);
 
   // ---- the panel
@@ -221,7 +231,7 @@ export function createOwedPanel(app: HalvynContext): { element: HTMLElement; act
       { label: t('dlv.parties'), action: () => void editParties() },
       ...(owed ? [{ label: t('dlv.stages'), action: () => void editStages() }] : []),
       { label: t('dlv.csv'), line: true, action: () => void (owed ? download(deliverablesCsv(data, table.parties), t('dlv.file')) : download(responsibilitiesCsv(table), t('resp.file'))) },
-      ...(owed ? [] : [{ label: t('resp.csv.open'), action: () => void openCsv() }, { label: t('resp.print'), action: () => printPage(t('resp.title'), body.querySelector('table')) }]),
+      ...(owed ? [{ label: t('resp.csv.open'), action: () => void openList() }, { label: t('resp.print'), action: () => printPage(t('dlv.title'), body.querySelector('table')) }] : [{ label: t('resp.csv.open'), action: () => void openCsv() }, { label: t('resp.print'), action: () => printPage(t('resp.title'), body.querySelector('table')) }]),
     ]);
   };
   const refresh = soon(() => {

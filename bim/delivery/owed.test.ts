@@ -3,6 +3,7 @@ import { openBuilding } from '../building/sample-building';
 import { alongWithIssue, planFor, recordIssueOp } from '../sheets/issue';
 import { readSheets, saveSheet } from '../views/records/sheets';
 import { addDeliverable, addFromModel, applyIssue, type Deliverables, deliverablesCsv, firstStages, issueInto, listTable, matrixTable, readDeliverables, saveDeliverables } from './deliverables';
+import { readDeliverablesCsv } from './deliverables-table';
 import { newId } from './document';
 import { dutyIssues, readResponsibilities, readResponsibilitiesCsv, responsibilitiesCsv, saveResponsibilities, starterTable } from './responsibilities';
 
@@ -43,6 +44,21 @@ test('the list follows the sheets, tells what is late, and leaves as a table', (
   expect(deliverablesCsv(data, [party]).split('\r\n')[3]).toBe('d3,Report,report,,"\'=Ada, architect",Tender,2026-01-01,not started,,');
   expect(applyIssue(data, { id: '1', name: '', code: 'B', date: '', sheets: [{ id: 'sheet-2' }] }).changed).toBe(1);
   expect(newId([{ id: 'p2' }], 'p', ['p5'])).toBe('p6');
+});
+
+test('a list filled in elsewhere changes what was changed there', () => {
+  const stages = [{ id: 's1', name: 'Design' }];
+  const data = ['Plan', 'Report'].reduce<Deliverables>((all, title) => addDeliverable(all, { title, kind: 'report', party: 'p1', stage: 's1' }), { deliverables: [], stages });
+  const csv = deliverablesCsv(data, [party]);
+  expect(readDeliverablesCsv(csv, data, [party])).toEqual({ data, parties: [party], added: 0, changed: 0, errors: [] });
+  const lines = csv.split('\r\n');
+  lines[1] = lines[1].replace('not started', 'Issued');
+  lines[2] = 'd2,Report,report,,Eve,Tender,22.09.2026,never,,';
+  const read = readDeliverablesCsv([...lines.slice(0, 3), ',Model,model,,,,2026-01-02,,,'].join('\r\n'), data, [party]);
+  expect(read.data.deliverables.map(({ title, party: by, stage, due, status }) => [title, by, stage, due, status])).toEqual([
+    ['Plan', 'p1', 's1', '', 'issued'], ['Report', 'p2', 's2', '2026-09-22', 'not started'], ['Model', '', '', '2026-01-02', 'not started'],
+  ]);
+  expect([read.added, read.changed, read.errors]).toEqual([1, 2, [{ key: 'dlv.err.csvcell', fill: { line: 3, value: 'never' } }]]);
 });
 
 test('responsibilities read back as they were written, and are checked', async () => {

@@ -1,7 +1,7 @@
 /// Who does what in the project: tasks under headings, and for each party whether it is responsible, accountable,
 /// consulted or informed.
 
-import { csvText, readCsvCell } from '../../base/csv';
+import { csvText, readCsvCell, separatorOf } from '../../base/csv';
 import { csvRecords } from '../../base/csv-records';
 import { refuse } from '../../base/refusal';
 import { op } from '../write/operation';
@@ -103,7 +103,7 @@ export function readResponsibilitiesCsv(text: string, before: Responsibilities):
   const table = structuredClone(before);
   const failed = (key: string) => ({ table: before, changed: 0, errors: [{ key }] });
   if (text.length > LIMITS.csv) return failed('resp.err.csvbig');
-  const [head, ...records] = csvRecords(text);
+  const [head, ...records] = csvRecords(text, separatorOf(text));
   if (!head || head.cells.length < 3) return failed('resp.err.csvhead');
   const errors: { key: string; fill?: Record<string, unknown> }[] = [];
   let changed = 0;

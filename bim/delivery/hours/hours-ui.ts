@@ -8,7 +8,7 @@ import { soon } from '../../../shell/workspace/soon';
 import type { HalvynContext } from '../../core/state';
 import { watchSight } from '../../core/watch-sight';
 import { newId } from '../document';
-import { addEdit, dayAt, type Hours, hoursCsv, readHoursCsv, type Stage, totals } from './hours';
+import { addEdit, byDay, dayAt, type Hours, hoursCsv, readHoursCsv, type Stage, totals } from './hours';
 import { hoursSession, onHours } from './session';
 import '../delivery.css';
 
@@ -78,6 +78,15 @@ export function createHoursPanel(app: HalvynContext): { element: HTMLElement; ac
     return record.current && h('div', { class: 'line hours-edit' }, day, hours, note, h('button', { type: 'button', class: 'button small', 'data-tip': t('hours.book.tip'), onclick: book }, t('hours.book')));
   };
 
+  let open = false; // the list of days
+  const daysOf = (record: Hours) => {
+    const days = byDay(record);
+    const list = h('details', { class: 'hours-days', open }, h('summary', null, t('hours.days', { n: days.length })), h('table', { class: 'table' }, days.slice(0, 400).flatMap(({ day, seconds, rows }) => rows.map((each, at) =>
+      h('tr', null, h('td', null, at ? '' : new Date(`${day}T00:00:00Z`).toLocaleDateString(formatLocale(), { dateStyle: 'medium', timeZone: 'UTC' })), h('td', null, each.stage), h('td', { class: 'number' }, number.format(each.seconds / 3600)), h('td', { class: 'muted' }, each.notes.join(', ')), h('td', { class: 'number' }, at ? '' : number.format(seconds / 3600)))))));
+    list.ontoggle = () => (open = list.open);
+    return days.length > 0 && list;
+  };
+
   const draw = () => {
     const record = session.record();
     const why = session.why();
@@ -93,6 +102,7 @@ export function createHoursPanel(app: HalvynContext): { element: HTMLElement; ac
       ),
       state,
       h('div', { class: 'hours-edit' }, adding(), correction(record)),
+      daysOf(record) || '',
     );
     if (within) body.querySelector<HTMLElement>(`[aria-label="${CSS.escape(within)}"]`)?.focus({ preventScroll: true });
   };
@@ -107,7 +117,7 @@ export function createHoursPanel(app: HalvynContext): { element: HTMLElement; ac
     const name = `${record.project.replace(/\.\w+$/, '').replace(/[^\p{L}\p{N}_.-]+/gu, '_') || 'project'}-time.csv`;
     void app.host.download(`\ufeff${hoursCsv(record)}`, name, 'text/csv;charset=utf-8').then((saved) => saved && app.status(t('qto.downloaded', { name: saved }), false, true));
   };
-  const open = async () => {
+  const openFile = async () => {
     const [file] = await app.host.openFile([{ description: t('hours.title'), extensions: ['.csv'] }]);
     const record = file && readHoursCsv(await file.text());
     if (record) {
@@ -116,5 +126,5 @@ export function createHoursPanel(app: HalvynContext): { element: HTMLElement; ac
     } else if (file) app.status(t('hours.bad', { name: file.name }), true);
   };
   const tool = (symbol: string, label: string, run: () => unknown) => h('button', { type: 'button', class: 'icon-button small', 'aria-label': t(label), 'data-tip': t(label), onclick: () => void run() }, icon(symbol, 'small'));
-  return { element: body, actions: [tool(openIcon, 'hours.open', open), tool(saveIcon, 'hours.save', save)], dispose: dispose(onHours(quiet), watchSight(body, draw)) };
+  return { element: body, actions: [tool(openIcon, 'hours.open', openFile), tool(saveIcon, 'hours.save', save)], dispose: dispose(onHours(quiet), watchSight(body, draw)) };
 }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { addEdit, adoptStages, Clock, dayAt, hoursCsv, mergeHours, newHours, readHoursCsv, totals } from './hours';
+import { addEdit, adoptStages, byDay, Clock, dayAt, hoursCsv, mergeHours, newHours, readHoursCsv, totals } from './hours';
 
 const start = new Date(2026, 10, 3, 10).getTime();
 const made = () => ({ ...newHours('Tower A.ifc', 'EUR', ['Design', 'Permit']), current: 's1' });
@@ -19,6 +19,7 @@ test('corrections never take more than there is, and fees say what is left', () 
   Object.assign(record.stages[0], { fee: 1000, hours: 4, rate: 100 });
   const edit = (hours: string) => addEdit(record, { day: '2026-11-03', stage: 's1', hours, at: 5 });
   expect([edit('2,5'), edit('-3'), edit('0'), edit('many'), addEdit(record, { day: '2026-13-01', stage: 's1', hours: 1, at: 5 })]).toEqual(['', 'negative', 'hours', 'hours', 'day']);
+  expect(byDay(record)).toMatchObject([{ day: '2026-11-03', seconds: 9000, rows: [{ stage: 'Design', seconds: 9000 }] }]);
   expect(totals(record)[0]).toMatchObject({ used: 2.5, part: 62.5, cost: 250, left: 750, over: false });
 });
 

@@ -22,6 +22,7 @@ export default texts({
   'hours.why.no-focus': 'The clock stands while you work in another window.',
   'hours.why.idle': 'The clock stands until you go on.',
   'hours.blocked': 'This browser keeps nothing, so save the hours before you close it.',
+  'hours.days': { one: 'One day', other: '{n} days' },
   'hours.day': 'Day',
   'hours.hours': 'Hours, −1 to take off',
   'hours.note': 'Note',

@@ -103,6 +103,19 @@ export function totals(record: Hours) {
   });
 }
 
+/// What was counted and corrected on each day, the newest first.
+export function byDay({ stages, days, edits }: Hours): { day: string; seconds: number; rows: { stage: string; seconds: number; notes: string[] }[] }[] {
+  const all = [...new Set([...Object.keys(days), ...edits.map(({ day }) => day)])].sort().reverse();
+  return all.map((day) => {
+    const rows = stages.flatMap(({ id, name }) => {
+      const own = edits.filter((edit) => edit.day === day && edit.stage === id);
+      const seconds = own.reduce((sum, edit) => sum + edit.seconds, days[day]?.[id] ?? 0);
+      return seconds || own.length ? [{ stage: name, seconds, notes: own.map(({ note }) => note).filter(Boolean) }] : [];
+    });
+    return { day, seconds: rows.reduce((sum, row) => sum + row.seconds, 0), rows };
+  });
+}
+
 export function addEdit(record: Hours, { day, stage, hours, note = '', at }: { day: string; stage: string; hours: string | number; note?: string; at: number }): '' | 'day' | 'stage' | 'hours' | 'full' | 'negative' {
   if (!DAY.test(day) || Number.isNaN(Date.parse(day))) return 'day';
   if (!record.stages.some(({ id }) => id === stage)) return 'stage';
