@@ -1,7 +1,7 @@
 /// A network from one connection to many: the farthest is reached first, the others branch off from what is there. All
 /// points are millimetres.
 
-import { BLOCKED, directionOf, findWay, OPEN, opposite, PLAIN, SOFT, Space, tidy, type Point3 } from './search';
+import { BLOCKED, directionOf, findWay, OPEN, opposite, PLAIN, reaches, SOFT, Space, tidy, type Point3 } from './search';
 
 export interface Box3 {
   min: Point3;
@@ -17,6 +17,7 @@ export interface RouteEnd {
 export interface RouteAsk {
   source: RouteEnd;
   ends: readonly RouteEnd[];
+  trunk?: readonly Point3[]; // a line that is there already, from which all ends branch off
   obstacles: readonly Box3[];
   crossable?: readonly Box3[]; // walls, which openings can be made in
   open?: readonly Box3[]; // where it is in the way, and goes only if it must
@@ -27,6 +28,7 @@ export interface RouteAsk {
   low: number; // heights between which it stays
   high: number;
   prefer?: number; // the height that it runs at, where nothing speaks against it
+  falls?: boolean; // from its ends to where it leads, as drains do
   whole?: boolean; // its last leg is as long as all others; flexible pieces do without
   apart?: number; // mm at least between two branches of one line
   beside?: number; // index of another ask of the same call, whose lines it keeps to
@@ -35,7 +37,7 @@ export interface RouteAsk {
 export interface RouteLine {
   end: number; // index of the connection that it leads to
   points: Point3[]; // from the source, or from the line that it leaves
-  from: { line: number; at: Point3 } | null;
+  from: { line: number; at: Point3 } | null; // line −1: the one that was there
 }
 
 export interface Routed {
@@ -81,10 +83,10 @@ export function routeNetwork(ask: Ask): Routed {
   return found;
 }
 
-function attempt({ source, ends, obstacles, crossable = [], open = [], others = [], along = [], half, clear, leg, low, high, prefer, whole = false, apart = 0 }: Ask, beside: number, strict: boolean): Routed {
+function attempt({ source, ends, trunk, obstacles, crossable = [], open = [], others = [], along = [], half, clear, leg, low, high, prefer, whole = false, falls = false, apart = 0 }: Ask, beside: number, strict: boolean): Routed {
   const leads = ends.map((end) => out(end));
   const start = out(source);
-  const places = [start, ...leads];
+  const places = [...(trunk ?? [start]), ...leads];
   const range = (axis: 0 | 1) => [Math.min(...places.map((p) => p[axis])) - beside, Math.max(...places.map((p) => p[axis])) + beside];
   const [[x0, x1], [y0, y1]] = [range(0), range(1)];
   const [z0, z1] = [Math.min(low, ...places.map((p) => p[2])), Math.max(high, ...places.map((p) => p[2]))];
@@ -102,7 +104,7 @@ function attempt({ source, ends, obstacles, crossable = [], open = [], others = 
   for (const [from, to] of [[z0, low - 1], [high + 1, z1]]) if (to > from) space.fill([x0, y0, from], [x1, y1, to], SOFT);
   if (prefer !== undefined) for (const [from, to] of [[z0, prefer - 1], [prefer + 1, z1]]) space.fill([x0, y0, from], [x1, y1, to], whole ? PLAIN : SOFT);
   // a connection lies on its piece: the way out of it is free
-  for (const end of [source, ...ends]) {
+  for (const end of trunk ? ends : [source, ...ends]) {
     const tip = out(end);
     space.kind[space.nodeAt(tip)] = 0;
   }
@@ -110,21 +112,26 @@ function attempt({ source, ends, obstacles, crossable = [], open = [], others = 
   const lines: RouteLine[] = [];
   const missed: number[] = [];
   const taken = new Map<number, { line: number; axis: number }>(); // places that a branch can leave from
+  const there = trunk ? [{ end: -1, from: null, points: [...trunk] }] : [];
+  if (trunk) take(space, taken, there[0], -1, leg[0] / 2, clear);
   const far = (p: Point3) => Math.abs(p[0] - start[0]) + Math.abs(p[1] - start[1]) + Math.abs(p[2] - start[2]);
-  const order = ends.map((_, i) => i).sort((a, b) => far(leads[b]) - far(leads[a]));
+  // drains come the widest first, as they are given, so that the others join these
+  const order = ends.map((_, i) => i).sort((a, b) => (falls ? 0 : far(leads[b]) - far(leads[a])));
   const target = space.nodeAt(start);
   const away = directionOf(source.axis);
   const gap = (value: number, from: number, to: number) => Math.max(0, from - value, value - to);
   for (const i of order) {
-    const box = lines.length ? boundsOf(lines) : { min: start, max: start };
-    const points = findWay(space, {
-      from: space.nodeAt(leads[i]), heading: directionOf(ends[i].axis), leg,
+    const all = [...there, ...lines];
+    const box = all.length ? boundsOf(all) : { min: start, max: start };
+    const from = space.nodeAt(leads[i]);
+    const points = reaches(space, from, (node) => taken.has(node) || (!all.length && node === target)) && findWay(space, {
+      from, heading: directionOf(ends[i].axis), leg, falls,
       goal(node, heading) {
-        const there = taken.get(node);
+        const on = taken.get(node);
         // a branch leaves its line square
-        return there ? heading >> 1 !== there.axis : !lines.length && node === target && heading !== away;
+        return on ? heading >> 1 !== on.axis : !all.length && node === target && heading !== away;
       },
-      straight: (node, heading) => !strict || (!lines.length && node === target && heading === opposite(away)),
+      straight: (node, heading) => !strict || (!all.length && node === target && heading === opposite(away)),
       nearness: (p) => gap(p[0], box.min[0], box.max[0]) + gap(p[1], box.min[1], box.max[1]) + gap(p[2], box.min[2], box.max[2]),
     });
     if (!points) {
@@ -132,10 +139,10 @@ function attempt({ source, ends, obstacles, crossable = [], open = [], others = 
       continue;
     }
     const way = points.toReversed();
-    const there = lines.length ? taken.get(space.nodeAt(way[0])) : undefined;
-    const line: RouteLine = { end: i, from: there ? { line: there.line, at: way[0] } : null, points: tidy([...(there ? [] : [source.p]), ...way, ends[i].p]) };
+    const on = all.length ? taken.get(space.nodeAt(way[0])) : undefined;
+    const line: RouteLine = { end: i, from: on ? { line: on.line, at: way[0] } : null, points: tidy([...(on ? [] : [source.p]), ...way, ends[i].p]) };
     lines.push(line);
-    if (there && apart) for (const [node, place] of taken) if (place.line === there.line && Math.hypot(...space.pointAt(node).map((value, k) => value - way[0][k])) < apart) taken.delete(node);
+    if (on && apart) for (const [node, place] of taken) if (place.line === on.line && Math.hypot(...space.pointAt(node).map((value, k) => value - way[0][k])) < apart) taken.delete(node);
     take(space, taken, line, lines.length - 1, leg[0], clear);
   }
   return { lines, missed };
@@ -147,6 +154,7 @@ function take(space: Space, taken: Map<number, { line: number; axis: number }>, 
     const [a, b] = [points[i - 1], points[i]];
     const direction = directionOf([b[0] - a[0], b[1] - a[1], b[2] - a[2]]);
     const axis = direction >> 1;
+    if ([0, 1, 2].some((k) => k !== axis && Math.abs(b[k] - a[k]) > 1)) continue; // slanting lines have no places
     const end = space.nodeAt(b);
     for (let node = space.nodeAt(a), n = 0; node >= 0 && n < 1e5; node = space.next(node, direction), n++) {
       const p = space.pointAt(node);

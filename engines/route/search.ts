@@ -105,6 +105,7 @@ export const directionOf = (v: readonly number[]): number => {
   const axis = [0, 1, 2].reduce((best, k) => (Math.abs(v[k]) > Math.abs(v[best]) ? k : best), 0);
   return axis * 2 + (v[axis] > 0 ? 1 : 0);
 };
+const UPWARD = 5;
 export const opposite = (direction: number): number => direction ^ 1;
 
 export interface Way {
@@ -114,10 +115,11 @@ export interface Way {
   straight(node: number, heading: number): boolean; // it goes on without a turn at the goal
   nearness(p: Point3): number; // mm at least from a place to the goal
   leg: readonly [level: number, upright: number]; // the shortest legs between two turns, mm
+  falls?: boolean; // never up
 }
 
 /// The places where the way turns, from its start to its goal, or null.
-export function findWay(space: Space, { from, heading, goal, straight, nearness, leg }: Way): Point3[] | null {
+export function findWay(space: Space, { from, heading, goal, straight, nearness, leg, falls = false }: Way): Point3[] | null {
   const states = space.count * 6;
   const cost = new Float32Array(states).fill(Infinity);
   const before = new Int32Array(states).fill(-1);
@@ -132,7 +134,7 @@ export function findWay(space: Space, { from, heading, goal, straight, nearness,
     if (heap.popped > cost[state] + nearness(space.pointAt(node)) + 1) continue; // a better one was taken since
     if (goal(node, now)) return corners(space, before, state);
     for (let to = 0; to < 6; to++) {
-      if (to === opposite(now)) continue;
+      if (to === opposite(now) || (falls && to === UPWARD)) continue;
       const turns = to !== now;
       let [at, way, price] = [node, 0, turns ? TURN : 0];
       let here = space.pointAt(node);
@@ -228,4 +230,24 @@ class Heap {
     items[at] = item;
     return top;
   }
+}
+
+/// Whether any way at all leads from a place to one of the others, turns aside: the search for the best one takes much
+/// longer where there is none.
+export function reaches(space: Space, from: number, goal: (node: number) => boolean): boolean {
+  const seen = new Uint8Array(space.kind.length);
+  const queue = new Int32Array(space.kind.length);
+  let length = 1;
+  queue[0] = from;
+  seen[from] = 1;
+  for (let at = 0; at < length; at++) {
+    if (goal(queue[at])) return true;
+    for (let direction = 0; direction < 6; direction++) {
+      const next = space.next(queue[at], direction);
+      if (next < 0 || seen[next] || space.kind[next] === BLOCKED) continue;
+      seen[next] = 1;
+      queue[length++] = next;
+    }
+  }
+  return false;
 }

@@ -16,11 +16,12 @@ import { newGlobalId } from '../../write/global-id';
 import { together } from '../../write/together';
 import { placeEquipment, readEquipment, type EquipmentSpec } from '../equipment/equipment';
 import type { Connector } from '../runs/drawn-line';
+import type { Run } from '../runs/run';
 import { placeRuns } from '../runs/run-ops';
-import type { RunSpec } from '../runs/store';
+import { readRuns, type RunSpec } from '../runs/store';
 import { askRouteOptions, closedOff, openAir, routeOptions } from './route-options-ui';
-import { asksFor, jobsOf, kitted, refrigerantFor, runsFor, type Piece, type Rooms } from './connect';
-import { obstaclesIn } from './obstacles';
+import { asksFor, jobsOf, kitted, refrigerantFor, runsFor, trunkJob, type Piece, type Rooms } from './connect';
+import { obstaclesIn, WITHOUT_FLOORS } from './obstacles';
 import { findRoutes } from './route';
 
 const AROUND = 15_000; // mm beside the picked pieces in which obstacles count
@@ -45,7 +46,7 @@ export function installConnect(app: HalvynContext, kit: () => DrawKit, connector
     return pieces.every(({ ports }) => ports.some(({ p, axis }) => rooms.some(({ poly }) => inPolygon(poly, [p[0] - 100 * axis[0], p[1] - 100 * axis[1]])))); // those at walls lie on their faces
   };
 
-  const roomsFor = (pieces: readonly Piece[], inside: boolean): Rooms => {
+  const roomsFor = (pieces: readonly Piece[], inside: boolean, trunks: readonly Run[]): Rooms => {
     const { S, level, levelAbove, storeyMatrix } = kit();
     const entry = app.cur()!;
     const { viewer, model } = app.ST;
@@ -56,7 +57,7 @@ export function installConnect(app: HalvynContext, kit: () => DrawKit, connector
     const high = undersideAt(app, at, SLABS) ?? (levelAbove && level ? levelAbove.elevation - level.elevation : (level?.height ?? 3000));
     const space = planSpace(viewer, entry, S.level);
     const region = { min: [range(0, Math.min, -AROUND), range(1, Math.min, -AROUND), -500] as [number, number, number], max: [range(0, Math.max, AROUND), range(1, Math.max, AROUND), high + 500] as [number, number, number] };
-    const { solid, crossable } = space && model ? obstaclesIn(model, mul(space.fromViewer, viewer.modelMatrix(entry.mi) ?? scaling(1)), region) : { solid: [], crossable: [] };
+    const { solid, crossable } = space && model ? obstaclesIn(model, mul(space.fromViewer, viewer.modelMatrix(entry.mi) ?? scaling(1)), region, new Set(trunks.flatMap(({ parts }) => parts)), trunks.some(({ points }) => points.some(([, , z]) => z < 0)) ? WITHOUT_FLOORS : undefined) : { solid: [], crossable: [] };
     const chosen = { ...routeOptions(), inside };
     const rooms = storeyLoops(kit().writer(), S.level!).rooms.map(({ poly }) => poly);
     const closed = closedOff(chosen, region, { rooms, high, ceiling: (x0, y0) => kit().ceilingZ(S.level, x0, y0) });
@@ -73,9 +74,12 @@ export function installConnect(app: HalvynContext, kit: () => DrawKit, connector
 
   const run = async () => {
     const pieces = picked();
-    const jobs = jobsOf(pieces);
+    // a run that is picked with them is what they are joined to
+    const chosen = new Set(kit().selectedKeys().map((key) => key - kit().kb));
+    const trunks = readRuns(kit().writer(), kit().S.level).filter(({ id, parts }) => chosen.has(id) || parts.some((part) => chosen.has(part)));
+    const jobs = trunks.length ? trunks.flatMap((run) => trunkJob(run, pieces)) : jobsOf(pieces);
     if (!jobs.length) return app.status(t(pieces.length > 1 ? 'mep.connect.nofit' : 'mep.connect.pick'), true);
-    let rooms = roomsFor(pieces, routeOptions().inside || indoors(pieces));
+    let rooms = roomsFor(pieces, routeOptions().inside || indoors(pieces), trunks);
     const { level, commit, kb } = kit();
     const found: Routed[] = [];
     await app.guard(async () => {
@@ -83,7 +87,7 @@ export function installConnect(app: HalvynContext, kit: () => DrawKit, connector
         found.push(...(await busy({ title: t('mep.connect.running'), cancel: true }, async ({ signal }) => {
           const first = await findRoutes(asksFor(jobs, rooms), signal);
           if (routeOptions().inside || first.every(({ missed }) => !missed.length)) return first;
-          rooms = roomsFor(pieces, false);
+          rooms = roomsFor(pieces, false, trunks);
           return findRoutes(asksFor(jobs, rooms), signal);
         })));
       } catch (error) {

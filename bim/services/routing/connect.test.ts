@@ -8,9 +8,10 @@ import { placeEquipment, portsAt, readEquipment, type EquipmentSpec } from '../e
 import { PIPES } from '../fixture';
 import type { Connector } from '../runs/drawn-line';
 import { connectionsOf, portsOfParts } from '../runs/ports';
-import { placeRuns } from '../runs/run-ops';
-import { readRuns } from '../runs/store';
-import { asksFor, jobsOf, kitted, refrigerantFor, runsFor, type Piece } from './connect';
+import type { Run } from '../runs/run';
+import { placeRuns, runDefaults } from '../runs/run-ops';
+import { readRuns, RUN_DEFAULTS } from '../runs/store';
+import { asksFor, jobsOf, kitted, refrigerantFor, runsFor, trunkJob, type Piece } from './connect';
 
 const EMPTY = PIPES.split('\n').slice(0, 15).join('\n');
 
@@ -54,6 +55,16 @@ test('a boiler feeds the main connections of a manifold', async () => {
 test('one gas meter feeds two boilers, which don’t heat each other', async () => {
   const { names } = await joined(['boiler', { x: -5000 }], ['boiler', { x: -3000 }], ['gas-meter', {}]);
   expect(names.sort()).toEqual(['boiler gas', 'boiler gas', 'gas-meter outlet']);
+});
+
+test('fixtures branch off from a run that is there', () => {
+  const port = (x: number): Connector => ({ mark: [x, 0], p: [x, 2300, 550], axis: [0, 1, 0], kind: 'pipe', system: 'cw', shape: 'round', size: 21.3, nominal: '1/2', direction: 'in', owner: x, end: { eq: `${x}`, port: 'cold' }, label: '' });
+  const main: Run = { ...RUN_DEFAULTS, ...runDefaults('pipe', 'cw'), kind: 'pipe', system: 'cw', size: '3/4', storey: 1, id: 1, guid: 'main', parts: [], keys: [], points: [[-2000, 2400, 2500], [6000, 2400, 2500]], ends: [null, null] };
+  const jobs = trunkJob(main, [1000, 3000].map((x) => ({ id: x, kind: '', ports: [port(x), { ...port(x), system: 'san' }] })));
+  const rooms = { obstacles: [], crossable: [], low: 0, high: 2700 };
+  const [found] = routeAll(asksFor(jobs, rooms));
+  const runs = runsFor(jobs[0], found, rooms, guid('storey'), () => 0);
+  expect([found.missed, runs.map(({ points }) => points[0].slice(1)), runs.map(({ ends }) => ends![1])]).toEqual([[], [[2400, 2500], [2400, 2500]], expect.arrayContaining([{ eq: '1000', port: 'cold' }, { eq: '3000', port: 'cold' }])]);
 });
 
 test('a split unit gets its liquid and gas lines, each in the tube that its capacity needs', async () => {

@@ -9,12 +9,13 @@ import { mepLayout } from '../runs/layout';
 import { dnOf, pipeRow, pipeRows, sectionOf, type Run, type RunFields, type RunSection } from '../runs/run';
 import { runDefaults } from '../runs/run-ops';
 import { RUN_DEFAULTS, type RunSpec } from '../runs/store';
-import { DEFAULT_CLASS } from '../runs/systems';
+import { DEFAULT_CLASS, PIPE_SYSTEMS } from '../runs/systems';
 import { refrigerantRuns, type RefrigerantNetwork } from './branch-kits';
 
 export interface Job {
   source: Connector;
   ends: Connector[];
+  trunk?: Vector[]; // of a run that is there: the ends branch off from it
 }
 
 export interface Piece {
@@ -73,6 +74,14 @@ export function jobsOf(pieces: readonly Piece[]): Job[] {
     for (const { source } of jobs) served.add(key(source));
     return jobs;
   });
+}
+
+/// Leads the free connections of pieces to a run that carries what they need.
+export function trunkJob({ kind, system, shape, w, h, size, mat, points, id, guid }: Run, pieces: readonly Piece[]): Job[] {
+  const ends = pieces.flatMap(({ ports }) => ports.filter((port) => port.kind === kind && port.system === system && !OUTLET.test(port.end?.port ?? ''))).sort((a, b) => b.size - a.size);
+  if (!ends.length) return [];
+  const source: Connector = { mark: [points[0][0], points[0][1]], p: points[0], axis: [1, 0, 0], kind, system, shape, size: w, h, nominal: size, mat, direction: 'out', owner: id, end: { eq: guid, port: '' }, label: '' };
+  return [{ source, ends, trunk: points }];
 }
 
 export interface Rooms {
@@ -136,22 +145,26 @@ export function askFor(job: Job, rooms: Rooms): RouteAsk {
     return { p: [port.p[0], port.p[1], port.p[2]], axis: [port.axis[0], port.axis[1], port.axis[2]], lead: Math.max(least, up) };
   };
   const high = rooms.high - own.h / 2 - room;
+  const depth = Math.min(...(job.trunk ?? [source.p]).map(([, , z]) => z));
+  const falls = PIPE_SYSTEMS[source.system]?.drain === true && ends.every(({ p }) => p[2] >= depth);
   const overhead = ends.every(({ p }) => p[2] > OVERHEAD);
   return {
+    ...(job.trunk && { trunk: job.trunk.map(([x, y, z]): [number, number, number] => [x, y, z]) }),
     source: end(source, own), ends: ends.map((port) => end(port, sections.get(port)!)),
     obstacles: rooms.obstacles, crossable: rooms.crossable,
     half, clear: half + room,
     // a branch kit takes more room than a bend
     leg: kitted(job) ? [KIT_LENGTH / 2 + 2 * bendOf(own) + room, KIT_LENGTH / 2 + 2 * riseOf(own) + room] : [2 * bendOf(own) + room, 2 * riseOf(own) + room],
     ...(kitted(job) && { apart: KIT_LENGTH + 2 * room }),
-    low: rooms.low, high,
-    ...(own.kind === 'pipe' && { whole: true, open: [...(rooms.open ?? []), ...(overhead ? [BELOW] : [])], ...(overhead && { prefer: Math.min(high, Math.max(...ends.map(({ p }) => p[2]))) }) }),
+    low: job.trunk ? Math.min(rooms.low, depth) : rooms.low, high,
+    ...(falls && { falls }),
+    ...(own.kind === 'pipe' && { whole: true, open: [...(rooms.open ?? []), ...(overhead ? [BELOW] : [])], ...(job.trunk ? { prefer: depth } : overhead && { prefer: Math.min(high, Math.max(...ends.map(({ p }) => p[2]))) }) }),
     ...(own.kind === 'duct' && { prefer: trunk ?? Math.min(high, Math.max(rooms.low, source.p[2])) }),
   };
 }
 
 /// Refrigerant parts in kits, not in tees.
-export const kitted = ({ source, ends }: Job): boolean => ends.length > 1 && /^ref[lg]$/.test(source.system);
+export const kitted = ({ source, ends, trunk }: Job): boolean => !trunk && ends.length > 1 && /^ref[lg]$/.test(source.system);
 
 export const refrigerantFor = (job: Job, { lines }: Routed, storey: string, kwOf: (end: Connector) => number, guid: () => string): RefrigerantNetwork =>
   refrigerantRuns({ source: job.source, ends: job.ends, sized: sizeFrom(job.source), storey, lines, kwOf, guid });

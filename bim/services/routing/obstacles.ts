@@ -7,6 +7,8 @@ import type { LoadedModel } from '../../model/types';
 
 /// Bearing parts, floors and other services.
 const SOLID = /^Ifc(Beam|Column|Member|Slab|Roof|Footing|Pile|Stair|Ramp|Plate|Tank|Boiler|Chiller|Pump|Fan|UnitaryEquipment|AirTerminal|SpaceHeater|SanitaryTerminal|ElectricAppliance|(Pipe|Duct|CableCarrier|Flow)(Segment|Fitting))/;
+/// For drains, which lie below the floor.
+export const WITHOUT_FLOORS = new RegExp(SOLID.source.replace('Slab|', ''));
 /// Openings can be made in these.
 const CROSSABLE = /^Ifc(Wall|CurtainWall|Covering)/;
 

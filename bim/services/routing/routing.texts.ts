@@ -2,9 +2,9 @@ import { texts } from '../../../base/texts';
 
 export default texts({
   'mep.connect': 'Connect',
-  'mep.connect.tip': 'Joins the picked equipment with pipes and ducts, round beams and other services.',
+  'mep.connect.tip': 'Joins the picked equipment and fixtures with pipes and ducts, round beams and other services. A pipe or duct that is picked with them is what they are joined to.',
   'mep.connect.running': 'Looking for ways…',
-  'mep.connect.pick': 'Pick two pieces or more first, such as an air handler and its diffusers.',
+  'mep.connect.pick': 'Pick two pieces or more first, such as an air handler and its diffusers, or fixtures and a pipe.',
   'mep.connect.nofit': 'None of these have free connections for the same system.',
   'mep.connect.noway': 'There is no way between them. Make room, or take smaller connections.',
   'mep.connect.done': { one: '{n} run drawn.', other: '{n} runs drawn.' },

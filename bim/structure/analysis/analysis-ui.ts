@@ -29,7 +29,7 @@ import './analysis.css';
 
 const MOST_ROWS = 300;
 const QUIET = 400; // ms
-const [runIcon, reportIcon, frameIcon, staleIcon, writeIcon, liveIcon] = iconNames('player-play', 'file-type-pdf', 'building-bridge-2', 'alert-triangle', 'file-export', 'repeat');
+const [runIcon, reportIcon, frameIcon, staleIcon, writeIcon, liveIcon, onlyIcon] = iconNames('player-play', 'file-type-pdf', 'building-bridge-2', 'alert-triangle', 'file-export', 'repeat', 'eye-check');
 
 export interface AnalysisPanel {
   element: HTMLElement;
@@ -436,6 +436,21 @@ export function createAnalysisPanel(app: HalvynContext): AnalysisPanel {
     live.setAttribute('aria-pressed', String(live.getAttribute('aria-pressed') !== 'true'));
     follow();
   } }, icon(liveIcon, 'small'));
+  /// Leaves out of the 3D view what isn't analysed.
+  const only: HTMLButtonElement = h('button', { type: 'button', class: 'icon-button small', 'aria-label': t('frame.ui.only'), 'aria-pressed': 'false', 'data-tip': t('frame.ui.only-tip'), onclick: () => showFrame(only.getAttribute('aria-pressed') !== 'true') }, icon(onlyIcon, 'small'));
+  const showFrame = (on: boolean) => {
+    const entry = app.cur();
+    const { frame } = session.now;
+    only.setAttribute('aria-pressed', String(on));
+    if (on && entry && frame) {
+      const w = writerOf(entry);
+      ST.viewer.vis.isolate([...frame.elements, ...frame.slabs].flatMap(({ gid }) => {
+        const id = w.productByGuid(gid);
+        return id ? [entry.model.keyBase + id] : [];
+      }));
+    } else ST.viewer.vis.showAll();
+    ST.viewer.applyVisibility();
+  };
   const run = h('button', { type: 'button', class: 'button small primary', 'data-tip': t('frame.ui.run-tip'), onclick: () => void session.run() }, icon(runIcon, 'small'), t('frame.ui.run'));
   const report = h('button', { type: 'button', class: 'button quiet small', 'data-tip': t('frame.ui.report-tip'), onclick: () => {
     const result = current();
@@ -453,10 +468,11 @@ export function createAnalysisPanel(app: HalvynContext): AnalysisPanel {
   draw();
   return {
     element,
-    actions: [run, live, report, write],
+    actions: [run, live, only, report, write],
     dispose: dispose(
       () => sight.disconnect(),
       () => clearTimeout(waiting),
+      () => only.getAttribute('aria-pressed') === 'true' && showFrame(false),
       picture.dispose,
       () => problems.dispose(),
       app.on('active', () => {

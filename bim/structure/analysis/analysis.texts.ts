@@ -300,6 +300,8 @@ export default texts({
   'frame.slab.need': 'Needed',
   'frame.slab.has': 'There',
   'frame.p.slab': 'The bars of {slab} are used to {util}. {layer}.',
+  'frame.ui.only': 'Structure only',
+  'frame.ui.only-tip': 'Shows only the elements that are analysed.',
   'frame.ui.live': 'Analyse after each change',
   'frame.ui.live-tip': 'Analyses again by itself a moment after you changed something.',
   'frame.ui.table-reserve': 'Reserve',
