@@ -56,7 +56,8 @@ export function createPropertiesPanel(app: HalvynContext, sections: readonly Pro
     // a feature that shows a set in its own way takes the plain one's place
     const named = new Map(content.map((each) => [each[1].id ?? each[1].title, each]));
     const shown = [...named.values()].sort((a, b) => a[0] - b[0]);
-    return [heading(picked, built.data), ...shown.map(([, each]) => section(each))];
+    const partly = picked.ids.length > MOST_READ && h('div', { class: 'notice' }, h('div', null, h('span', null, t('prop.partly', { n: MOST_READ }))));
+    return [heading(picked, built.data), ...(partly ? [partly] : []), ...shown.map(([, each]) => section(each))];
   };
 
   const heading = ({ ids, cls, keys }: Picked, data: ReturnType<typeof elementSections>['data']) => {

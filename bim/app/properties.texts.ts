@@ -20,6 +20,7 @@ export default texts({
   'prop.layers': 'Build-up',
   'prop.name': 'Name',
   'prop.mixed': 'Different values',
+  'prop.partly': 'This is what the first {n} elements have in common. Select fewer to change it.',
   'prop.copy': 'Copy {name}',
   'prop.copied': 'Copied: {value}',
   'prop.copy.all': 'Copy all values',

@@ -3,8 +3,7 @@
 
 import { formatLocale, has, t } from '../../shell/texts/i18n';
 import { fmtM2, fmtM3, isMetric } from '../../shell/units/display';
-import type { IfcEditor } from '../model/editor';
-import { EDITABLE_ATTRS } from '../model/editor';
+import { EDITABLE_ATTRS, type ValueEdit } from '../model/editor';
 import { classLabel } from './class-names';
 import { type DataRow, type DataSet, type ElementData, readElement, words } from './element-data';
 import { displayUnit, lengths } from './lengths';
@@ -12,7 +11,7 @@ import { parseLen } from './units';
 import { type FileUnits, unitsOfModel } from '../model/length-unit';
 import type { HalvynContext, Picked, PropertyRow, SectionContent } from './state';
 
-export const MOST_READ = 200; // elements whose properties are compared
+export const MOST_READ = 2000; // elements whose properties are compared
 
 /// Marks of measures that the file gives in SI units.
 const MARKS: Record<string, string> = {
@@ -63,21 +62,13 @@ export function elementSections(app: HalvynContext, { entry, ids }: Picked): { i
   const data = ids.slice(0, MOST_READ).map((id) => readElement(entry, id));
   const units = unitsOfModel(entry.ifc.api, entry.ifc.mid);
   const editable = !entry.link && ids.length <= MOST_READ;
-  const change = (work: (editor: IfcEditor, each: ElementData) => unknown, label: string) => () =>
-    app.edit((editor) => {
-      const mark = editor.changes.length;
-      try {
-        for (const each of data) work(editor, each);
-      } finally {
-        if (data.length > 1) editor.group(mark, label); // one may refuse what others took
-      }
-    });
+  const change = (edit: (each: ElementData, at: number) => ValueEdit) => app.edit((editor) => editor.setValues(data.map(edit)));
 
   // a room has its number and name in a section of its own
   const rooms = data.every(({ cls }) => cls === 'IfcSpace');
   const attributes = EDITABLE_ATTRS.filter((name) => !(rooms && name === 'Name') && data.every((each) => name in each.attributes)).map((name): PropertyRow => {
     const values = new Set(data.map((each) => each.attributes[name]));
-    const edit = (text: string) => change((editor, each) => editor.setAttribute(each.id, name, text), name)();
+    const edit = (value: string) => change(({ id }) => ({ id, attribute: name, value }));
     return { label: t(`prop.attr.${name}`), value: values.size === 1 ? [...values][0] : '', mixed: values.size > 1, edit: editable ? edit : undefined };
   });
   const identity = { id: 'identity', title: t('prop.identity'), rows: [...attributes, ...fixedRows(data)] };
@@ -88,12 +79,9 @@ export function elementSections(app: HalvynContext, { entry, ids }: Picked): { i
       if (same.some((other) => !other)) return [];
       const texts = same.map((other) => shownValue(other!, units));
       const mixed = texts.some(({ value }) => value !== texts[0].value);
-      const edit = (text: string) => {
-        const typed = fileText(row, text, units);
-        return change((editor, each) => {
-          const ref = same[data.indexOf(each)]?.ref;
-          if (ref) editor.setProperty(each.id, ref, typed);
-        }, row.name)();
+      const edit = (typed: string) => {
+        const text = fileText(row, typed, units);
+        return change(({ id }, at) => ({ id, ref: same[at]!.ref!, text }));
       };
       const yes = row.measure === 'yes' ? ['yes', 'no'].map((word) => ({ value: t(`prop.${word}`), label: t(`prop.${word}`) })) : undefined;
       const can = editable && same.every((other) => other?.ref);

@@ -63,6 +63,21 @@ describe('properties', () => {
     expect(editor.placer().psetsOf(30).Pset_WallCommon.props.FireRating.value).toBe('F90');
   });
 
+  test('values of several elements are one step, after which all that hangs on them follows once', () => {
+    let followed = 0;
+    editor.derive = () => void followed++;
+    editor.setValues([30, 35].map((id) => ({ id, ref: rating, text: 'F90' })));
+    const ratings = () => [30, 35].map((id) => editor.placer().psetsOf(id).Pset_WallCommon.props.FireRating.value);
+    expect([ratings(), editor.changes.length, followed]).toEqual([['F90', 'F90'], 1, 1]);
+    editor.undo();
+    expect(text()).toBe(original);
+    editor.redo();
+    expect(ratings()).toEqual(['F90', 'F90']);
+    editor.undo();
+    expect(() => editor.setValues([{ id: 30, attribute: 'Name', value: 'B' }, { id: 999, attribute: 'Name', value: 'B' }])).toThrow();
+    expect(text()).toBe(original);
+  });
+
   test('a deleted element takes no values any more', () => {
     editor.removeElements([30]);
     const left = text();

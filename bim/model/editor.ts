@@ -67,6 +67,24 @@ export const ATTR_TYPE: Record<string, string | undefined> = {
   Tag: 'IFCIDENTIFIER',
 };
 
+/// A value that an element gets.
+export type ValueEdit = AttributeEdit | PropertyEdit;
+interface AttributeEdit {
+  id: number;
+  attribute: string;
+  value: string | null | undefined;
+}
+interface PropertyEdit {
+  id: number;
+  ref: PropertyRef;
+  text: string;
+}
+
+interface PlannedValue {
+  write: (w: ModelWriter) => void;
+  change: Omit<EditorChange, 'journal'> & { id: number };
+}
+
 interface Result {
   journal: Journal;
   id?: number | null;
@@ -409,28 +427,47 @@ export class IfcEditor {
 
   /// Sets one of the editable attributes; a blank value clears it. False when it was so already.
   setAttribute(id: number, attribute: string, value: string | null | undefined, options: RecordOption = {}): boolean {
+    return this.setValues([{ id, attribute, value }], options);
+  }
+
+  /// Sets one property value. A set that others use too becomes the element's own first. False when it was so already.
+  setProperty(id: number, ref: PropertyRef, text: string, options: RecordOption = {}): boolean {
+    return this.setValues([{ id, ref, text }], options);
+  }
+
+  /// Sets an attribute or property of several elements as one step, of which nothing is written when one refuses.
+  setValues(edits: readonly ValueEdit[], options: RecordOption = {}): boolean {
+    const planned = edits.flatMap((edit) => ('ref' in edit ? this.planProperty(edit) : this.planAttribute(edit)) ?? []);
+    if (!planned.length) return false;
+    const [{ change }] = planned;
+    this.step(
+      () => this.writer().run((w) => {
+        for (const { write } of planned) write(w);
+      }),
+      () => (planned.length === 1 ? change : { kind: change.kind, label: change.label, ids: planned.map((each) => each.change.id) }),
+      options,
+    );
+    return true;
+  }
+
+  private planAttribute({ id, attribute, value }: AttributeEdit): PlannedValue | null {
     const type = Object.hasOwn(ATTR_TYPE, attribute) ? ATTR_TYPE[attribute] : undefined;
     if (!type) throw new Error(`${attribute} cannot be edited.`);
     const next = value === null || value === undefined || !String(value).trim() ? null : String(value);
     const { read, file } = this.writer();
     if (!file.type(this.now(id))) throw worded('ifcedit.err.property');
     const old = read.str(read.a(this.now(id), attribute)) ?? null;
-    if (old === next) return false;
-    this.step(
-      () => this.writer().run((w) => {
-        const line = w.touch(this.now(id));
-        if (!(attribute in line)) throw new Error(`${attribute} cannot be edited.`);
-        line[attribute] = next === null ? null : w.T(type, next);
-        w.write(line);
-      }),
-      () => ({ kind: 'attr', id, attr: attribute, label: attribute, old, value: next }),
-      options,
-    );
-    return true;
+    if (old === next) return null;
+    const write = (w: ModelWriter) => {
+      const line = w.touch(this.now(id));
+      if (!(attribute in line)) throw new Error(`${attribute} cannot be edited.`);
+      line[attribute] = next === null ? null : w.T(type, next);
+      w.write(line);
+    };
+    return { write, change: { kind: 'attr', id, attr: attribute, label: attribute, old, value: next } };
   }
 
-  /// Sets one property value. A set that others use too becomes the element's own first.
-  setProperty(id: number, ref: PropertyRef, text: string, options: RecordOption = {}): boolean {
+  private planProperty({ id, ref, text }: PropertyEdit): PlannedValue | null {
     const w = this.writer();
     const given = this.now(ref.psetId);
     const place = w.read.refs(w.read.a(given, 'HasProperties')).indexOf(ref.propId);
@@ -440,13 +477,8 @@ export class IfcEditor {
     if (!line || !('NominalValue' in line) || !this.api.file(this.openModel()).type(this.now(id))) throw worded('ifcedit.err.property');
     const old = val(line.NominalValue);
     const value = val(this.typedValue(line.NominalValue, text));
-    if (old === value) return false;
-    this.step(
-      () => this.writer().run((run) => this.writeProperty(run, id, ref, place, text)),
-      () => ({ kind: 'prop', id, ref, propName: ref.propName, label: ref.propName, old, value }),
-      options,
-    );
-    return true;
+    if (old === value) return null;
+    return { write: (run) => this.writeProperty(run, id, ref, place, text), change: { kind: 'prop', id, ref, propName: ref.propName, label: ref.propName, old, value } };
   }
 
   /// The element's own sets that a reference may mean, the likeliest first. Other programs write several of
