@@ -29,6 +29,15 @@ interface Wall {
   levelName: string;
 }
 
+/// A column, a stair, a roof …, with the call that draws it.
+interface Placed {
+  guid: string;
+  class: string;
+  tool: string;
+  args: Record<string, unknown>;
+  level: string; // GlobalId
+}
+
 interface Level {
   name: string;
   guid: string;
@@ -39,6 +48,7 @@ interface Level {
 export interface Snapshot {
   levels: Level[];
   walls: Wall[];
+  placed: Placed[];
   types: Record<string, number>; // elements by class
   grids: string[];
 }
@@ -90,15 +100,21 @@ export function createRecorder(call: Call): Recorder {
 async function snapshot(call: Call): Promise<Snapshot> {
   const { levels = [], types = {}, grids = [] } = (await call('model_describe', {})) as unknown as Partial<Snapshot>;
   const walls: Wall[] = [];
-  for (const { guid, name } of levels) {
-    for (let offset = 0, more = true; more; ) {
-      const part = (await call('walls_list', { level: guid, offset })) as { walls: Wall[]; total: number };
-      walls.push(...part.walls.map((wall) => ({ ...wall, level: guid, levelName: name })));
-      offset += part.walls.length;
-      more = part.walls.length > 0 && offset < part.total;
+  const placed: Placed[] = [];
+  /// All of a list, which comes in parts.
+  const whole = async <T>(tool: string, key: string, level: string): Promise<T[]> => {
+    const all: T[] = [];
+    for (;;) {
+      const { total, [key]: part } = (await call(tool, { level, offset: all.length })) as { total: number } & Record<string, T[]>;
+      all.push(...part);
+      if (!part.length || all.length >= total) return all;
     }
+  };
+  for (const { guid, name } of levels) {
+    walls.push(...(await whole<Wall>('walls_list', 'walls', guid)).map((wall) => ({ ...wall, level: guid, levelName: name })));
+    placed.push(...(await whole<Placed>('placed_list', 'elements', guid)).map((each) => ({ ...each, level: guid })));
   }
-  return { levels: levels.map(({ name, guid, elevation, height }) => ({ name, guid, elevation: elevation ?? 0, height })), walls, types, grids: [...grids] };
+  return { levels: levels.map(({ name, guid, elevation, height }) => ({ name, guid, elevation: elevation ?? 0, height })), walls, placed, types, grids: [...grids] };
 }
 
 // ---- what changed
@@ -208,7 +224,24 @@ export function difference(before: Snapshot, after: Snapshot): Difference {
     }
   }
 
+  const placedThen = new Map(before.placed.map((each) => [each.guid, each]));
+  const added = after.placed.filter(({ guid }) => !placedThen.has(guid));
+  steps.push(...placingSteps(added, nameOf));
+
   // what no tool does
+  const placedNow = new Map(after.placed.map((each) => [each.guid, each]));
+  const changed = new Map<string, number[]>(); // by class: how many changed, how many went
+  for (const { guid, class: cls, args } of before.placed) {
+    const other = placedNow.get(guid);
+    if (other && JSON.stringify(other.args) === JSON.stringify(args)) continue;
+    const counts = changed.get(cls) ?? [0, 0];
+    counts[other ? 0 : 1]++;
+    changed.set(cls, counts);
+  }
+  for (const [cls, [other, lost]] of changed) {
+    if (other) comments.push(`${other} ${cls} changed: change ${other > 1 ? 'them' : 'it'} by hand.`);
+    if (lost) comments.push(`${lost} ${cls} went: delete ${lost > 1 ? 'them' : 'it'} by hand.`);
+  }
   const now = new Set(after.walls.map(({ guid }) => guid));
   const gone = before.walls.filter(({ guid }) => !now.has(guid)).length;
   if (gone) comments.push(`${counted(gone, 'wall')} went: delete ${gone > 1 ? 'them' : 'it'} by hand.`);
@@ -224,11 +257,34 @@ export function difference(before: Snapshot, after: Snapshot): Difference {
   }
   const grids = after.grids.filter((tag) => !before.grids.includes(tag));
   if (grids.length) comments.push(`Grid lines were drawn (${grids.join(', ')}): wj.grid_add draws some.`);
+  const parts = new Set(added.flatMap(({ tool }) => PARTS[tool] ?? []));
   for (const [cls, n] of Object.entries(after.types)) {
-    const more = n - (before.types[cls] ?? 0);
-    if (more > 0 && !/^ifc(wall|wallstandardcase|door|window|openingelement|space|buildingstorey|building|site|grid)$/i.test(cls)) comments.push(`${more} ${cls} more than before${/^ifcslab$/i.test(cls) ? ': wj.floor_add draws floors' : ''}.`);
+    const more = n - (before.types[cls] ?? 0) - added.filter((each) => each.class === cls).length;
+    if (more > 0 && !parts.has(cls) && !/^ifc(wall|wallstandardcase|door|window|openingelement|space|buildingstorey|building|site|grid)$/i.test(cls)) comments.push(`${more} ${cls} more than before.`);
   }
   return { steps, lookups, comments };
+}
+
+/// Classes of what a tool draws along with the element itself.
+const PARTS: Record<string, readonly string[]> = {
+  footings_add: ['IfcPile'],
+  stair_add: ['IfcStairFlight', 'IfcSlab', 'IfcRailing', 'IfcMember', 'IfcPlate'],
+  ramp_add: ['IfcRampFlight', 'IfcSlab', 'IfcRailing'],
+  roof_add: ['IfcSlab', 'IfcCovering', 'IfcMember'],
+  roof_plane_add: ['IfcSlab'],
+};
+
+/// One call for all that differ only in where they stand.
+function placingSteps(added: readonly Placed[], nameOf: (level: string) => string): Step[] {
+  const steps = new Map<string, Step>();
+  for (const { guid, tool, args, level } of added) {
+    const places = ['points', 'segments'].find((key) => Array.isArray(args[key]) && (args[key] as unknown[]).length === 1);
+    const same = places ? JSON.stringify([tool, level, { ...args, [places]: 0 }]) : guid;
+    const step = steps.get(same);
+    if (step) (step.args[places!] as unknown[]).push(...(args[places!] as unknown[]));
+    else steps.set(same, { tool, args: { level: nameOf(level), ...args, ...(places && { [places]: [...(args[places] as unknown[])] }) } });
+  }
+  return [...steps.values()];
 }
 
 const placeOf = ({ walls }: Snapshot, guid: string): string => {

@@ -116,7 +116,7 @@ const door = (guid: string, offset = 500): Opening => ({ guid, kind: 'door', typ
 
 async function recorded(before: ReturnType<typeof wall>[], after: ReturnType<typeof wall>[], levels = [{ name: 'Ground', guid: 'g', elevation: 0, height: 3000 }]) {
   let now = before;
-  const recorder = createRecorder(async (tool) => (tool === 'model_describe' ? { levels, types: {}, grids: [] } : { walls: now, total: now.length }));
+  const recorder = createRecorder(async (tool) => (tool === 'model_describe' ? { levels, types: {}, grids: [] } : tool === 'placed_list' ? { elements: [], total: 0 } : { walls: now, total: now.length }));
   expect(await recorder.stop()).toEqual({ text: '', steps: 0, comments: 0, calls: [] });
   await recorder.start();
   now = after;
@@ -152,6 +152,27 @@ wj.opening_change(guid=old2, offset=700)
 wj.opening_add(wall=old1, kind="door", offset=2000, width=900, height=2100, type="door")
 `);
   expect(await recorded(old, [wall('1', [0, 0], [5000, 0])])).toContain('wj.walls_change(guid=old1, b=[5000, 0])\n\n# 1 wall went: delete it by hand.\n');
+});
+
+test('elements that a tool places are placed again, alike ones by one call', async () => {
+  const levels = [{ name: 'Ground', guid: 'g', elevation: 0, height: 3000 }];
+  const column = (guid: string, x: number, width = 300) => ({ guid, class: 'IfcColumn', tool: 'columns_add', args: { points: [[x, 0]], width } });
+  const stair = { guid: 's', class: 'IfcStair', tool: 'stair_add', args: { start: [0, 0] } };
+  let elements: unknown[] = [column('1', 0), column('2', 1)];
+  let types: Record<string, number> = { IfcColumn: 2 };
+  const recorder = createRecorder(async (tool) => (tool === 'model_describe' ? { levels, types, grids: [] } : tool === 'placed_list' ? { elements, total: elements.length } : { walls: [], total: 0 }));
+  await recorder.start();
+  elements = [column('1', 5), column('3', 10), column('4', 20), column('5', 30, 400), stair];
+  types = { IfcColumn: 5, IfcStair: 1, IfcStairFlight: 2, IfcSlab: 1 }; // one column by another program
+  expect((await recorder.stop()).text).toBe(`import orvane as wj
+
+wj.columns_add(level="Ground", points=[[10, 0], [20, 0]], width=300)
+wj.columns_add(level="Ground", points=[[30, 0]], width=400)
+wj.stair_add(level="Ground", start=[0, 0])
+
+# 1 IfcColumn changed: change it by hand.
+# 1 IfcColumn went: delete it by hand.
+`);
 });
 
 test('no name of the model goes on as code', async () => {

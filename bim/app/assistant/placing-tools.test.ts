@@ -69,3 +69,31 @@ test('equipment tells its ports, and rooms take names', async () => {
   expect(await call('room_change', { guid: room.guid, name: 'Hall' })).toMatchObject({ number: '1', name: 'Hall' });
   expect((await call('room_change', { guid: room.guid })).refused).toContain('name and / or number');
 });
+
+test('what stands on a level comes with the calls that draw it again', async () => {
+  const { call } = await site();
+  await call('walls_add', house);
+  await call('columns_add', { points: [[1000, 1000], [3000, 1000]], shape: 'round', width: 300, angle: 15 });
+  await call('columns_add', { points: [[5000, 1000]], shape: 'steel', section: 'HEB200', height: 2500, base_offset: -100 });
+  await call('beams_add', { segments: [{ a: [0, 3000], b: [8000, 3000] }], section: 'IPE300', top_offset: -200 });
+  await call('footings_add', { points: [[1000, 1000]], kind: 'pilecap', piles: 2, top: -500 });
+  await call('piles_add', { points: [[20_000, 0]], kind: 'driven' });
+  await call('floor_add', { points: [[0, 0], [8000, 0], [8000, 6000], [0, 6000]], thickness: 180, offset: -20 });
+  await call('stair_add', { start: [1500, 2000], kind: 'u', turn: 'right', width: 1000 });
+  await call('ramp_add', { start: [12_000, 0], angle: 90, rise: 300 });
+  await call('railing_add', { points: [[0, 9000], [4000, 9000]], kind: 'handrail' });
+  await call('roof_plane_add', { points: [[0, -3000], [4000, -3000], [4000, -1000], [0, -1000]], pitch: 10 });
+  await call('roof_add', { style: 'gable-short', pitch: 35, overhang: 0, fascia: false });
+  await call('equipment_add', { kind: 'ahu', at: [6000, 4000], rotation: 90, tag: 'A1' });
+
+  const { elements, total } = (await call('placed_list')) as unknown as { elements: { tool: string; class: string; args: Answer }[]; total: number };
+  expect([total, new Set(elements.map(({ tool }) => tool)).size]).toEqual([13, 11]);
+  expect(elements[0]).toEqual({ guid, class: 'IFCCOLUMN', tool: 'columns_add', args: { points: [[1000, 1000]], shape: 'round', width: 300, depth: 300, material: 'concrete', angle: 15 } });
+  expect((await call('placed_list', { offset: 12 })).elements).toHaveLength(1);
+
+  const again = await site();
+  await again.call('walls_add', house);
+  for (const { tool, args } of elements) expect(await again.call(tool, args)).not.toHaveProperty('refused');
+  const drawn = (await again.call('placed_list')) as unknown as { elements: { tool: string; args: Answer }[] };
+  expect(drawn.elements.map(({ tool, args }) => [tool, args])).toEqual(elements.map(({ tool, args }) => [tool, args]));
+});

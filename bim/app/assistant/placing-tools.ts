@@ -33,11 +33,13 @@ import type { Operation, OpResult } from '../../write/operation';
 import { ownSet } from '../../write/own-sets';
 import { spacesOf } from '../../write/space-line';
 import type { ModelWriter } from '../../write/writer';
+import { placedOn } from './placed-elements';
 import type { Doer } from './steps';
 import { guid, input, level, levelRef, mm, namesOf, point, points, round, toolHands } from './tool-parts';
 
 const SHORTEST_BEAM = 100; // mm
 const MOST_ROOMS = 200; // at once
+const MOST_PLACED = 500;
 const [USUAL_PITCH, USUAL_OVERHANG] = [26.565, 304.8]; // 1 in 2; a foot
 
 const degrees = (description: string): JsonSchema => ({ type: 'number', minimum: -360, maximum: 360, description: `${description}, in degrees anticlockwise from the x axis` });
@@ -286,6 +288,22 @@ export function placingTools(core: () => { app: HalvynContext } | null, doer?: D
         };
       },
     }),
+    {
+      name: 'placed_list',
+      title: 'List placed elements',
+      description: `Columns, beams, foundations, floors, stairs, ramps, railings, roofs and equipment of a level, each with the tool and the arguments that draw it again. Up to ${MOST_PLACED} at once.`,
+      group: 'read',
+      untrusted: true,
+      inputSchema: input({ level, offset: { type: 'integer', minimum: 0, description: 'Elements to pass over, to go on where an answer ended' } }),
+      run({ level: named, offset = 0 }) {
+        const { w, entry } = open();
+        const on = levelRef(w, named);
+        const found = placedOn(w, on);
+        const from = offset as number;
+        const shown = found.slice(from, from + MOST_PLACED).map(({ id, ...each }) => ({ class: entry.model.classOf.get(id) ?? w.file.type(id), ...each }));
+        return { untrusted: true, level: on.name, total: found.length, elements: shown, ...(from + shown.length < found.length && { next: `offset: ${from + shown.length}` }) };
+      },
+    },
     {
       name: 'rooms_list',
       title: 'List rooms',

@@ -19,11 +19,22 @@ test('a script draws a room as one step; one that fails or never ends leaves not
   await press('Control+z');
   await expect.poll(walls).toBe(0);
 
+  // a house of two storeys, recorded: stair, floors and roof are drawn again, too
+  const elements = () => page.evaluate(() => [...halvynApp.cur()!.model.classOf.values()].sort());
+  await page.getByRole('button', { name: 'Record' }).click();
   await page.getByRole('tab', { name: 'Examples' }).click();
   await page.getByRole('button', { name: 'Open', exact: true }).nth(2).click();
   await run.click();
   await expect.poll(said).toMatch(/2 levels\nDone\.$/);
   expect([await walls(), await steps()]).toEqual([8, ['Script']]);
+  const house = await elements();
+  await page.getByRole('button', { name: /Stop recording/ }).click();
+  await expect.poll(() => source.inputValue()).toMatch(/wj\.stair_add.*wj\.roof_add\([^\n]*\n$/s);
+  await press('Control+z');
+  await expect.poll(walls).toBe(0);
+  await run.click();
+  await expect.poll(said).toBe('Done.');
+  expect(await elements()).toEqual(house);
   await press('Control+z');
   await expect.poll(walls).toBe(0);
 
