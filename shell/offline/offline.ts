@@ -8,6 +8,7 @@ const LIST = 'offline.json';
 
 interface FileList {
   files: string[]; // paths from the page's folder
+  extra?: string[]; // in a copy: what add-ons asked to keep
 }
 
 export interface OfflineCopy {
@@ -39,7 +40,7 @@ export async function offlineCopy(): Promise<OfflineCopy | null> {
 
 /// Keeps all files, or fails and leaves the copy that was there usable. The pages themselves come last: they name
 /// the scripts that must lie beside them by then.
-export async function keepOffline(signal: AbortSignal, progress: (part: number) => void): Promise<OfflineCopy> {
+export async function keepOffline(signal: AbortSignal, progress: (part: number) => void, extra = extraPaths()): Promise<OfflineCopy> {
   const base = here();
   const fresh = await fetch(base + LIST, { cache: 'no-cache', signal });
   if (!fresh.ok) throw new Error(`${LIST}: ${fresh.status}`);
@@ -48,29 +49,34 @@ export async function keepOffline(signal: AbortSignal, progress: (part: number) 
   void navigator.storage?.persist?.().catch(() => false);
 
   const cache = await caches.open(COPY);
-  const pages = list.files.filter((path) => path.endsWith('.html'));
-  const others = [...list.files.filter((path) => !path.endsWith('.html')), ...extraPaths()].map((path) => new URL(path, base).href);
+  const own = new Set(list.files.map((path) => new URL(path, base).href));
+  const all = new Set([...own, ...extra.map((path) => new URL(path, base).href)]);
+  const total = all.size;
+  const pages = [...own].filter((address) => address.endsWith('.html'));
   let bytes = 0;
   let done = 0;
   const keep = async (address: string) => {
     const named = /-[\w-]{8,}\.\w+$/.test(address) ? await cache.match(address) : undefined; // by its content
     const answer = named ?? (await fetch(address, { cache: 'no-cache', signal }));
-    if (!answer.ok) throw new Error(`${address}: ${answer.status}`);
+    if (!answer.ok) {
+      if (own.has(address)) throw new Error(`${address}: ${answer.status}`);
+      all.delete(address); // an add-on's file that is gone holds up nothing
+      return;
+    }
     const body = await answer.blob();
     if (!named) await cache.put(address, new Response(body, { headers: { 'content-type': answer.headers.get('content-type') ?? '' } }));
     bytes += body.size;
-    progress(++done / (others.length + pages.length));
+    progress(++done / total);
   };
-  const waiting = [...new Set(others)];
-  const all = new Set([...waiting, ...pages.map((path) => base + path), base + LIST]);
+  const waiting = [...all].filter((address) => !pages.includes(address));
   const take = async () => {
     for (let next = waiting.pop(); next; next = waiting.pop()) await keep(next);
   };
   await Promise.all(Array.from({ length: AT_ONCE }, take));
-  for (const path of pages) await keep(base + path);
+  for (const address of pages) await keep(address);
   const since = Date.now();
-  await cache.put(base + LIST, new Response(JSON.stringify({ ...list, bytes }), { headers: { 'content-type': 'application/json', [KEPT]: String(since) } }));
-  for (const { url } of await cache.keys()) if (!all.has(url)) await cache.delete(url);
+  await cache.put(base + LIST, new Response(JSON.stringify({ ...list, extra, bytes }), { headers: { 'content-type': 'application/json', [KEPT]: String(since) } }));
+  for (const { url } of await cache.keys()) if (!all.has(url) && url !== base + LIST) await cache.delete(url);
   return { bytes, since };
 }
 
@@ -81,8 +87,9 @@ export async function renewOffline(): Promise<void> {
   if (!canKeepOffline() || !(await caches.has(COPY))) return;
   try {
     const [kept, now] = await Promise.all([(await caches.open(COPY)).match(here() + LIST), fetch(here() + LIST, { cache: 'no-cache' })]);
-    const files = async (answer: Response | undefined) => answer && JSON.stringify(((await answer.json()) as FileList).files);
-    if (now.ok && (await files(kept)) !== (await files(now))) await keepOffline(new AbortController().signal, () => {});
+    const older = (await kept?.json()) as FileList | undefined;
+    // add-ons may not have started yet, or have no part in this page: what they asked for stays
+    if (now.ok && JSON.stringify(older?.files) !== JSON.stringify(((await now.json()) as FileList).files)) await keepOffline(new AbortController().signal, () => {}, [...new Set([...(older?.extra ?? []), ...extraPaths()])]);
   } catch (error) {
     console.info('[offline] The copy stays as it was.', error);
   }
