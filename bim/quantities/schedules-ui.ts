@@ -177,7 +177,7 @@ export function installSchedules(app: HalvynContext): Dispose {
     const snap = snapshotModel(entry.editor);
     const faces = wallFaces(snap);
     const measure = measureCtx(snap, readMethodSetting(new ModelWriter(entry.editor.W, api, mid)).method, t);
-    const found = importedSchedules({ api, mid, model: entry.model, index, units: unitsOfModel(api, mid), skip: new Set(), faces, t, fmtLen: lengths.text, fmtArea: (mm2) => fmtArea(mm2, displayUnit()) });
+    const found = importedSchedules({ api, mid, model: entry.model, index, units: unitsOfModel(api, mid), skip: new Set(), faces, sills: new Map(snap.openings.map(({ id, sill }) => [id, sill])), t, fmtLen: lengths.text, fmtArea: (mm2) => fmtArea(mm2, displayUnit()) });
     if (found.walls && measure) found.walls.note = measure.line;
     return found as Record<string, Shown>;
   };

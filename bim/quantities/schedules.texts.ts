@@ -79,6 +79,7 @@ export default texts({
   'model.sch.type': 'Type',
   'model.sch.width': 'Width',
   'model.sch.height': 'Height',
+  'model.sch.sill': 'Sill',
   'model.sch.level': 'Level',
   'model.sch.host': 'In wall',
   'model.sch.thickness': 'Thickness',

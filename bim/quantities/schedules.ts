@@ -51,6 +51,7 @@ export interface ImportedSchedulesOptions extends ScheduleWords {
   /// Elements that are left out: the suite's own, which the drawn schedules list, when absent.
   skip?: ReadonlySet<number>;
   faces?: ReadonlyMap<number, WallFace>; // of the walls that can be measured
+  sills?: ReadonlyMap<number, number>; // mm, of the windows that stand in such a wall
 }
 
 interface Filling {
@@ -63,7 +64,7 @@ interface Filling {
 }
 const rowsOf = perFile(() => new Map<number, Filling>());
 
-export function importedSchedules({ api, mid, model, index, units, skip = orvaneIds(api, mid), faces = new Map(), t = (key) => key, fmtLen = String, fmtArea = String }: ImportedSchedulesOptions): Schedules {
+export function importedSchedules({ api, mid, model, index, units, skip = orvaneIds(api, mid), faces = new Map(), sills = new Map(), t = (key) => key, fmtLen = String, fmtArea = String }: ImportedSchedulesOptions): Schedules {
   const file = api.file(mid);
   const foreign = (type: string) => listOf(api, mid, model, type).filter((id) => !skip.has(id));
   const types = typeNames(api, mid);
@@ -81,31 +82,34 @@ export function importedSchedules({ api, mid, model, index, units, skip = orvane
   const shown = fmtLen(1234.5); // in the unit that people read now
   const fillings = (key: 'doors' | 'windows', type: string): Schedule => {
     const ids = foreign(type);
+    const withSills = key === 'windows' && ids.some((id) => sills.has(id));
+    const measures = withSills ? (['width', 'height', 'sill'] as const) : (['width', 'height'] as const);
     const found = ids.map((id): Filling => {
       const host = hosts.get(id);
       const state = file.edits.get(id) ?? file.gone.has(id);
+      const sill = key === 'windows' ? sills.get(id) : undefined;
       const [type, level, wall] = [shortName(types.get(id) ?? ''), storeyOf(id), host === undefined ? '' : typeOf(host)];
       const before = known.get(id);
-      if (before && before.state === state && before.around[0] === shown && before.around[1] === type && before.around[2] === level && before.around[3] === wall) return before;
+      if (before && before.state === state && before.around[0] === shown && before.around[1] === type && before.around[2] === level && before.around[3] === wall && before.around[4] === `${withSills} ${sill}`) return before;
       const value = attributes(file, id);
       const said = (name: string) => indexText(value(name)) ?? '';
-      const sizes = ['OverallWidth', 'OverallHeight'].map((name) => Number(indexValue(value(name)) ?? NaN) * units.length);
+      const sizes = [...['OverallWidth', 'OverallHeight'].map((name) => Number(indexValue(value(name)) ?? NaN) * units.length), ...(withSills ? [sill ?? NaN] : [])];
       const row = [said('Tag') || `#${id}`, type || shortName(said('ObjectType') || said('Name')), ...sizes.map((size) => (Number.isFinite(size) ? fmtLen(size) : '')), level, wall];
-      const made = { state, around: [shown, type, level, wall], row, sizes, nums: sizes.map((size) => size || 0), ids: [id] };
+      const made = { state, around: [shown, type, level, wall, `${withSills} ${sill}`], row, sizes, nums: sizes.map((size) => size || 0), ids: [id] };
       known.set(id, made);
       return made;
     });
     const sizes = found.map((each) => each.sizes);
     return finish(key, words, {
       title: t(`model.sch.${key}`),
-      head: ['mark', 'type', 'width', 'height', 'level', 'host'].map((each) => t(`model.sch.${each}`)),
+      head: ['mark', 'type', ...measures, 'level', 'host'].map((each) => t(`model.sch.${each}`)),
       rows: found.map(({ row }) => row),
       nums: found.map(({ nums }) => nums),
       ids: found.map((each) => each.ids),
       about: [
         about('mark', 'text', { edit: 'mark' }),
         about('type', 'text', { role: 'type' }),
-        ...(['width', 'height'] as const).map((id, at) => about(id, 'length', { sum: false, edit: id, values: sizes.map((each) => (Number.isFinite(each[at]) ? each[at] : null)) })),
+        ...measures.map((id, at) => about(id, 'length', { sum: false, edit: id, values: sizes.map((each) => (Number.isFinite(each[at]) ? each[at] : null)) })),
         about('level', 'text', { role: 'level' }),
         about('host', 'text'),
       ],

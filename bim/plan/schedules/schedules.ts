@@ -12,7 +12,7 @@ export interface ColumnAbout {
   role?: string; // what rows may be grouped by: "level", "type", "room"
   sum?: boolean; // false for numbers that mean nothing added up
   values?: (number | null)[]; // behind the cells, in mm, mm² and mm³
-  edit?: 'mark' | 'name' | 'number' | 'width' | 'height'; // what typing into a cell changes
+  edit?: 'mark' | 'name' | 'number' | 'width' | 'height' | 'sill'; // what typing into a cell changes
 }
 
 export interface Schedule {

@@ -51,12 +51,12 @@ export function editOf(cell: Exclude<Cell, { why: SkipReason }>, given: string, 
   const text = given.trim();
   if (text === cell.shown.trim()) return null;
   if (kind === 'prop') return { kind, guid: guidOf(id), value: text, prop, hint: hint?.(id, prop!) };
-  if (kind === 'width' || kind === 'height') {
+  if (kind === 'width' || kind === 'height' || kind === 'sill') {
     const mm = length(text);
     // a spreadsheet may show more decimals of the same length: "1.250" for "1.25"
     const exact = decimals(text) >= decimals(cell.shown) && typeof cell.value === 'number' && Math.abs(mm - cell.value) <= length('1') / 2 / 10 ** decimals(text);
     if (exact) return null;
-    return mm > 0 ? { kind, guid: guidOf(id), value: mm } : { error: 'value' };
+    return mm > 0 || (kind === 'sill' && mm === 0) ? { kind, guid: guidOf(id), value: mm } : { error: 'value' };
   }
   // a room always has a number and a name
   return text || kind === 'mark' ? { kind, guid: guidOf(id), value: text } : { error: 'value' };
@@ -113,7 +113,7 @@ export const writeCells = (edits: readonly CellEdit[]) =>
 
 function writeCell(w: ModelWriter, { kind, guid, value, prop = '', hint }: CellEdit): number {
   const id = w.productByGuid(guid) ?? refuse('model.err.gone');
-  if (kind === 'width' || kind === 'height') updateOpening(w, guid, { [kind]: Number(value) });
+  if (kind === 'width' || kind === 'height' || kind === 'sill') updateOpening(w, guid, { [kind]: Number(value) });
   else if (kind === 'number' || kind === 'name') renameRoom(w, id, { [kind]: String(value) });
   else if (kind === 'prop') writeProperty(w, id, targetFor(w, id, prop, hint), String(value));
   else {
