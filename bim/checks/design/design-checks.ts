@@ -81,10 +81,11 @@ export interface DesignInput {
   slabs: DesignSlab[];
   guards: { storey: number; points: Point[] }[]; // railings
   levels: { id: number; elevation: number }[];
+  columns?: { guid: string; name: string; storey: number; across: number; height: number }[]; // drawn here
   covered?: ReadonlySet<string>; // "GlobalId|topic" that active regulations report already
 }
 
-export type Group = 'openings' | 'rooms' | 'stairs' | 'edges' | 'living';
+export type Group = 'openings' | 'rooms' | 'stairs' | 'columns' | 'edges' | 'living';
 export type Level = 'act' | 'look' | 'ok';
 
 export interface Basis {
@@ -130,6 +131,7 @@ export function runDesignChecks(input: DesignInput, limits: unknown): DesignResu
     ...roomChecks(input, values, byStorey),
     ...bedroomChecks(input, byStorey, outside),
     ...stairChecks(input, values, byStorey),
+    ...columnChecks(input, values),
     ...edgeChecks(input, values),
   ];
   return {
@@ -376,6 +378,13 @@ function stairChecks({ stairs, ramps, slabs, walls, covered = new Set() }: Desig
     }));
   });
 }
+
+const columnChecks = ({ columns = [] }: DesignInput, limits: LimitValues): Finding[] =>
+  columns.flatMap(({ guid, name, storey, across, height }) =>
+    ([['thin', 'width', across, 'columnAcross'], ['short', 'height', height, 'columnHeight']] as const).flatMap(([kind, id, value, limit]) =>
+      value < limits[limit] - 0.5 ? [finding('columns', kind, guid, { level: 'look', vars: { name }, figures: [{ id, value, unit: 'mm' }], guids: [guid], storey, limit })] : [],
+    ),
+  );
 
 // ---- edges
 

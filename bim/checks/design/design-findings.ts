@@ -112,7 +112,7 @@ export async function collect(app: HalvynContext): Promise<ShownFinding[] | null
     }
   };
   await guarded('The checks', async () => {
-    const words = { room: t('dc.word.room'), floor: t('dc.word.floor'), stair: t('dc.word.stair'), ramp: t('dc.word.ramp') };
+    const words = { room: t('dc.word.room'), floor: t('dc.word.floor'), stair: t('dc.word.stair'), ramp: t('dc.word.ramp'), column: t('dc.word.column') };
     const pause = async () => {
       await nextTurn();
       if (gone()) throw new Error('The model changed.');

@@ -22,6 +22,8 @@ import { rampLayout } from '../../stairs/ramps/ramp-layout';
 import { rulesFor } from '../../stairs/ramps/ramp-rules';
 import { readRamps, riseOf } from '../../stairs/ramps/ramps';
 import { layoutOf, readStairs, stairHeight } from '../../stairs/stairs';
+import { readColumns } from '../../structure/columns';
+import { sectionSize } from '../../structure/sections';
 import { readScreens } from '../../walls/curtain/screens';
 import { loopsOf } from '../../walls/loops/kept-loops';
 import { withHoles } from '../../walls/openings/holes';
@@ -38,6 +40,7 @@ export interface DesignWords {
   floor: string;
   stair: string;
   ramp: string;
+  column?: string;
 }
 
 export const readDesignInput = (entry: ModelEntry, words: DesignWords): DesignInput => runThrough(readingDesign(entry, words));
@@ -85,6 +88,11 @@ export function* readingDesign(entry: ModelEntry, words: DesignWords): Generator
     ramps: rampsOf(w, levels, words.ramp, nameOf),
     slabs: slabsOf(w, levels, words.floor, nameOf),
     levels: levels.map(({ id, elevation }) => ({ id, elevation })),
+    columns: readColumns(w, null, levels).flatMap((column) => {
+      const { width, depth } = sectionSize(w, column);
+      const { id, guid, storey, shape, h, baseOffset } = column;
+      return storey === null ? [] : [{ guid, name: nameOf(id) || (words.column ?? ''), storey, across: shape === 'round' ? width : Math.min(width, depth), height: h - baseOffset }];
+    }),
   };
 }
 

@@ -16,7 +16,7 @@ import { collect, keepLimits, onDesignChange, type ShownFinding, storedLimits } 
 import { cleanLimits, DESIGN_FIELDS, DESIGN_START, DESIGN_UNITS, type LimitField } from './limits';
 import './design.css';
 
-const GROUPS = ['openings', 'rooms', 'living', 'stairs', 'edges'] as const;
+const GROUPS = ['openings', 'rooms', 'living', 'stairs', 'columns', 'edges'] as const;
 const MOST_CARDS = 60; // of a group
 const [showIcon, fineIcon] = iconNames('eye', 'circle-check');
 

@@ -8,6 +8,7 @@ import * as IfcEngine from '../../ifc/engine';
 import { IfcEditor } from '../../model/editor';
 import { IfcModel } from '../../model/ifc-model';
 import { readRooms } from '../../spaces/spaces';
+import { placeColumns } from '../../structure/column-ops';
 import { readWalls } from '../../walls/wall-model';
 import { cornerAt, type DesignInput, type DesignOpening, type DesignRoom, type DesignWall, headroomOf, isBedroomName, outsideWalls, roomHasWayIn, runDesignChecks, wallPoint } from './design-checks';
 import { cleanBasis, designProblems, type ShownFinding } from './design-findings';
@@ -113,6 +114,11 @@ test('the sample house is fine, until a room loses its door', async () => {
   editor.removeElements(doors);
   expect(found().findings.map(({ kind }) => kind)).toContain('nodoorin');
   expect(found().findings.filter(({ kind }) => kind === 'nodoor').length).toBeGreaterThan(3);
+
+  const [level] = readRooms(writerOf(entry));
+  editor.modelChange(placeColumns({ storey: writerOf(entry).guidOf(level.storey!)!, points: [[2000, 2000]], width: 400, depth: 50, height: 900 }), { label: 'x' });
+  expect(found().findings.filter(({ group }) => group === 'columns').map(({ kind, figures }) => [kind, figures[0].value])).toEqual([['thin', 50], ['short', 900]]);
+  editor.undo();
 
   // linings are no outer walls
   const outer = () => found().findings.find(({ kind }) => kind === 'nodoorin')?.figures[0].value;

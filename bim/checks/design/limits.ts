@@ -16,6 +16,8 @@ const TABLE = {
   stairWidth: ['mm', 800, 500, 5000],
   headroom: ['mm', 2000, 1500, 4000],
   rampSlope: ['ratio', 12, 4, 50], // run for one of rise
+  columnAcross: ['mm', 80, 20, 1000],
+  columnHeight: ['mm', 1500, 100, 5000],
   edgeDrop: ['mm', 600, 100, 3000],
   wayWidth: ['mm', 600, 400, 2000], // past furniture
 } as const satisfies Record<string, readonly [unit: LimitUnit, start: number, lo: number, hi: number]>;
