@@ -162,7 +162,7 @@ export function createReceiptPanel(app: HalvynContext): ReceiptPanel {
     if (saved) app.status(t('rcpt.saved', { name: saved }), false, true);
   };
 
-  /// Into the upper left corner of the 3D view, below what floats there.
+  /// Into the upper left corner of the 3D view, below what floats there and above the lists under the view.
   const place = () => {
     if (element.hidden) return;
     const view = app.stage.view3d.clientWidth ? app.stage.view3d.getBoundingClientRect() : app.stage.element.getBoundingClientRect();
@@ -173,7 +173,7 @@ export function createReceiptPanel(app: HalvynContext): ReceiptPanel {
     const top = Math.max(EDGE, Math.min(edge + EDGE, innerHeight - 280));
     element.style.left = `${left}px`;
     element.style.top = `${top}px`;
-    element.style.maxHeight = `${Math.max(220, Math.min(innerHeight - top - 56, innerHeight - 16))}px`;
+    element.style.maxHeight = `${Math.max(220, Math.min(innerHeight - top - 56, view.bottom - top - EDGE))}px`;
   };
   const show = async () => {
     if (!(await counted())) return app.status(t('rcpt.needs'), true);
