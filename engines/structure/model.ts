@@ -23,6 +23,7 @@ export interface Member {
   rel?: { i: Six; j: Six }; // true: the end doesn't hand this action on
   roll?: number; // degrees about the member's axis
   from?: { ref: string }; // the drawn element
+  tie?: true; // one of two braces that cross: pressed it gives way, and the other one pulls for both
   light?: true; // a purlin or wall rail: it holds others sideways and carries no floor
 }
 
@@ -30,6 +31,17 @@ export type SectionShape =
   | { kind: 'I'; d: number; bf: number; tw: number; tf: number; r: number }
   | { kind: 'RHS'; h: number; b: number; t: number; ro: number; hot: boolean }
   | { kind: 'CHS'; D: number; t: number; hot: boolean };
+
+/// A channel or an angle.
+export interface OpenShape {
+  kind: 'C' | 'L';
+  t: number; // of its thickest wall
+  ey: number; // from the middle to the farthest edge, square to the strong axis
+  ez: number;
+  Av: number;
+  flange: number; // width over thickness of what stands out
+  web: number; // and of what is held on both sides
+}
 
 export interface FrameSection {
   id: string;
@@ -40,6 +52,7 @@ export interface FrameSection {
   J: number;
   roll?: number; // degrees from the drawn axes to the principal ones
   shape?: SectionShape;
+  open?: OpenShape; // where it has no other shape
 }
 
 export interface FrameMaterial {

@@ -6,6 +6,7 @@ import type { Routed } from '../../../engines/route';
 import { apply, mul, scaling } from '../../ifc/geometry/math';
 import { inPolygon } from '../../../base/plane';
 import type { HalvynContext } from '../../core/state';
+import { lenMark } from '../../core/units';
 import { SLABS } from '../../library/overhead';
 import { undersideAt } from '../../library/overhead-ui';
 import type { DrawKit } from '../../plan/draw/kit';
@@ -20,7 +21,7 @@ import type { Run } from '../runs/run';
 import { placeRuns } from '../runs/run-ops';
 import { readRuns, type RunSpec } from '../runs/store';
 import { askRouteOptions, closedOff, openAir, routeOptions } from './route-options-ui';
-import { asksFor, jobsOf, kitted, refrigerantFor, runsFor, trunkJob, type Piece, type Rooms } from './connect';
+import { asksFor, jobsOf, kitted, refrigerantFor, runsFor, tooHigh, trunkJob, type Piece, type Rooms } from './connect';
 import { obstaclesIn, WITHOUT_FLOORS } from './obstacles';
 import { findRoutes } from './route';
 
@@ -103,7 +104,8 @@ export function installConnect(app: HalvynContext, kit: () => DrawKit, connector
       return network.runs;
     });
     const missed = found.reduce((sum, one) => sum + one.missed.length, 0);
-    if (!specs.length) return app.status(t('mep.connect.noway'), true);
+    const over = Math.ceil(tooHigh(jobs, rooms) / 50) * 50;
+    if (!specs.length) return app.status(over > 0 ? t('mep.connect.low', { by: lenMark(over, kit().units) }) : t('mep.connect.noway'), true);
     const done = commit(kits.length ? together([...kits.map(placeEquipment), placeRuns(specs)]) : placeRuns(specs), { label: t('mep.connect'), verb: t('model.verb.drew'), select: pieces.map(({ id }) => kb + id) });
     if (done) app.status(missed ? t('mep.connect.missed', { n: missed }) : t('mep.connect.done', { n: specs.length }), missed > 0, !missed);
     return undefined;

@@ -163,6 +163,14 @@ export function askFor(job: Job, rooms: Rooms): RouteAsk {
   };
 }
 
+/// How much lower air terminals have to hang for the bends over them; 0 where there is room.
+export function tooHigh(jobs: readonly Job[], rooms: Rooms): number {
+  return Math.max(0, ...jobs.flatMap((job) => {
+    const { ends, high } = askFor(job, rooms);
+    return ends.flatMap(({ p, axis, lead }) => (axis[2] > 0.9 ? [p[2] + lead - high] : []));
+  }));
+}
+
 /// Refrigerant parts in kits, not in tees.
 export const kitted = ({ source, ends, trunk }: Job): boolean => !trunk && ends.length > 1 && /^ref[lg]$/.test(source.system);
 

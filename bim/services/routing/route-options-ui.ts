@@ -11,7 +11,6 @@ import { fmtLen, getDisplayUnits, parseLen, unitMark } from '../../core/units';
 const STORE = 'halvyn.routing';
 const IN_WALL = 250; // mm beside a room
 const AT_WALL = 300;
-const AT_FLOOR = 150;
 const AT_CEILING = 500;
 
 export interface RouteOptions {
@@ -73,10 +72,10 @@ export function closedOff({ keepCeil, inside }: RouteOptions, region: Box3, { ro
   });
 }
 
-/// The middle of the rooms, away from their walls, floors and ceilings: there pipes are in the way.
+/// The middle of the rooms, away from their walls and ceilings: there pipes are in the way.
 export function openAir(region: Box3, { rooms, high }: Pick<Storey, 'rooms' | 'high'>): Box3[] {
   const beside = around(AT_WALL);
-  return strips(region, 200, (x, y) => (rooms.some((poly) => beside.every(([dx, dy]) => inPolygon(poly as Point[], [x + dx, y + dy]))) ? [AT_FLOOR, high - AT_CEILING] : null));
+  return strips(region, 200, (x, y) => (rooms.some((poly) => beside.every(([dx, dy]) => inPolygon(poly as Point[], [x + dx, y + dy]))) ? [0, high - AT_CEILING] : null));
 }
 
 const around = (by: number): Point[] => [[0, 0], ...Array.from({ length: 8 }, (_, k): Point => [by * Math.cos((k * Math.PI) / 4), by * Math.sin((k * Math.PI) / 4)])];

@@ -7,6 +7,7 @@ export default texts({
   'mep.connect.pick': 'Pick two pieces or more first, such as an air handler and its diffusers, or fixtures and a pipe.',
   'mep.connect.nofit': 'None of these have free connections for the same system.',
   'mep.connect.noway': 'There is no way between them. Make room, or take smaller connections.',
+  'mep.connect.low': 'Ducts need more room over the air terminals. Hang them {by} lower.',
   'mep.connect.done': { one: '{n} run drawn.', other: '{n} runs drawn.' },
   'mep.connect.missed': { one: '{n} connection couldn’t be reached.', other: '{n} connections couldn’t be reached.' },
   'mep.route': 'Where runs go',

@@ -161,6 +161,7 @@ export default texts({
   'frame.total.undo-edit': 'Loads',
 
   'frame.note.snapped': { one: '{n} end was moved to meet another member.', other: '{n} ends were moved to meet other members.' },
+  'frame.note.ties': { one: '{n} crossed brace only pulls.', other: '{n} crossed braces only pull: each takes what both would.' },
   'frame.note.walls': { one: '{n} end of a beam lies on a wall.', other: '{n} ends of beams lie on walls.' },
   'frame.note.loose': { one: '{n} element is left out: nothing holds it.', other: '{n} elements are left out: nothing holds them.' },
   'frame.note.dropped': { one: '{n} load is left out: what it acted on is not in the frame.', other: '{n} loads are left out: what they acted on is not in the frame.' },
@@ -423,7 +424,7 @@ export default texts({
   'frame.check.rc-ductile': 'Steel yields too late',
   'frame.check.rc-least': 'Least reinforcement',
   'frame.check.rc-shear': 'Shear',
-  'frame.why.no-shape': 'Only I-sections and tubes are checked.',
+  'frame.why.no-shape': 'Only I-sections, tubes, channels and angles are checked.',
   'frame.why.grade': 'The steel grade has no strength for this thickness.',
   'frame.why.class-4': 'Its walls buckle before they yield (class 4).',
   'frame.why.slender-compression': 'Its walls are slender in compression.',

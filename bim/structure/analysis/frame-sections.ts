@@ -1,6 +1,6 @@
 /// The cross-sections of analysed members, as the steel tables, profiles and bodies give them.
 
-import { figuresOf, iShapeJ, openJ, rectangleJ, tubeJ, type FrameSection, type SectionFigures, type SectionShape } from '../../../engines/structure';
+import { figuresOf, iShapeJ, openJ, rectangleJ, tubeJ, type FrameSection, type OpenShape, type SectionFigures, type SectionShape } from '../../../engines/structure';
 import { boxOf, exactArea, familyRows, findSection, outline, sectionFamilies, type SteelSection } from '../steel/sections';
 
 export type Section = Omit<FrameSection, 'id'>;
@@ -64,7 +64,25 @@ export function fittingSection(names: readonly unknown[], measured: Measured): S
 /// Its outline is drawn finely, since the fillets are part of its area.
 export function steelSection(row: SteelSection): Section {
   const shape = shapeOf(row);
-  return { name: row.name, ...withoutCentre(figuresOf(outline(row, 16), torsionOf(row))), ...(shape ? { shape } : {}) };
+  const figures = figuresOf(outline(row, 16), torsionOf(row));
+  const open = shape ? null : openOf(row, figures);
+  return { name: row.name, ...withoutCentre(figures), ...(shape ? { shape } : {}), ...(open ? { open } : {}) };
+}
+
+function openOf(row: SteelSection, { centre: [cx, cy], roll }: SectionFigures): OpenShape | null {
+  if (row.kind !== 'C' && row.kind !== 'L') return null;
+  const [points] = outline(row);
+  const turned = (degrees: number) => {
+    const [c, s] = [Math.cos((degrees * Math.PI) / 180), Math.sin((degrees * Math.PI) / 180)];
+    return points.map(([x, y]): [number, number] => [(x - cx) * c + (y - cy) * s, (y - cy) * c - (x - cx) * s]);
+  };
+  // in its principal axes nothing is left to turn
+  const own = [turned(roll), turned(-roll)].reduce((a, b) => (Math.abs(figuresOf([a]).roll) <= Math.abs(figuresOf([b]).roll) ? a : b));
+  const far = (axis: 0 | 1) => Math.max(...own.map((p) => Math.abs(p[axis])));
+  if ('tf' in row) return { kind: 'C', t: row.tf, ey: far(1), ez: far(0), Av: row.d * row.tw, flange: (row.bf - row.tw - row.r) / row.tf, web: (row.d - 2 * row.tf - 2 * row.r) / row.tw };
+  const { b, h = b, t } = row;
+  // EN 1993-1-1, table 5.2: 15 for each leg and 11.5 for both, where others have 14
+  return { kind: 'L', t, ey: far(1), ez: far(0), Av: Math.max(b, h) * t, flange: 14 * Math.max(Math.max(b, h) / t / 15, (b + h) / (2 * t) / 11.5), web: 0 };
 }
 
 const withoutCentre = ({ A, Iy, Iz, J, roll }: SectionFigures) => ({ A, Iy, Iz, J, roll });

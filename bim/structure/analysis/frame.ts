@@ -100,6 +100,8 @@ export function frameOfElements(elements: readonly FrameElement[], settings: Ana
   const beamed = elements.some(({ cls }) => cls === 'IFCBEAM');
   const light = ({ cls, type }: FrameElement) => beamed && type === 'beam' && cls !== 'IFCBEAM'; // purlins and wall rails
 
+  const ties = new Set(elements.filter(({ type }) => type === 'brace').flatMap((one, at, all) => all.slice(at + 1).flatMap((other) => (crossed(one, other) ? [one, other] : []))));
+
   const sections = new Map<string, FrameSection>();
   const members: Member[] = [];
   const parts = new Map<string, Part[]>();
@@ -130,7 +132,7 @@ export function frameOfElements(elements: readonly FrameElement[], settings: Ana
       members.push({
         id: list.length > 2 ? `${gid}:${k + 1}` : gid,
         i: ids.get(from.joint)!, j: ids.get(to.joint)!, section: sections.get(key)!.id, material,
-        from: { ref: gid }, ...(light(element) ? { light: true as const } : {}), ...(Math.abs(roll) > 1e-6 ? { roll } : {}), ...([...rel.i, ...rel.j].some(Boolean) ? { rel } : {}),
+        from: { ref: gid }, ...(light(element) ? { light: true as const } : {}), ...(ties.has(element) ? { tie: true as const } : {}), ...(Math.abs(roll) > 1e-6 ? { roll } : {}), ...([...rel.i, ...rel.j].some(Boolean) ? { rel } : {}),
       });
     }
     parts.set(gid, own);
@@ -157,6 +159,7 @@ export function frameOfElements(elements: readonly FrameElement[], settings: Ana
     skipped: [],
     notes: [
       ...(moves.length ? [{ key: 'frame.note.snapped', n: moves.length }] : []),
+      ...(ties.size ? [{ key: 'frame.note.ties', n: ties.size }] : []),
       ...(inWalls ? [{ key: 'frame.note.walls', n: inWalls }] : []),
       ...(loose.size + floors.leftOut.length ? [{ key: 'frame.note.loose', n: loose.size + floors.leftOut.length }] : []),
       ...(!settings.slabs && slabs.length ? [{ key: 'frame.note.slabs-off', n: slabs.length }] : []),
@@ -169,6 +172,12 @@ export function frameOfElements(elements: readonly FrameElement[], settings: Ana
     totals: totalsOf(settings.cases as readonly LoadCase[], lengthOf, (gid) => names.get(gid) || gid),
     elements,
   };
+}
+
+/// Two braces as long as each other that pass at their middles.
+function crossed({ a, b }: FrameElement, { a: c, b: d }: FrameElement): boolean {
+  const [one, other] = [far(a, b), far(c, d)];
+  return Math.abs(one - other) < 0.05 * one && far(between(a, b, 0.5), between(c, d, 0.5)) < 0.1 * one && Math.abs(dot(sub(b, a), sub(d, c))) < 0.95 * one * other;
 }
 
 /// Adds the elements that were not read.

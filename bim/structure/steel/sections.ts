@@ -143,9 +143,14 @@ export function outline(section: SteelSection | Plate, steps = 4): Point[][] {
       return [[[-x, -y], [x, -y], [x, -y + t], ...fillet([-x + t, -y + t], 1, 1, t, steps).reverse(), [-x + t, y], [-x, y]]];
     }
     case 'C': {
-      const { tw, tf, r } = section;
+      const { tw, tf, r, toe, d } = section;
       const web = -x + tw;
-      return [[[-x, -y], [x, -y], [x, -y + tf], ...fillet([web, -y + tf], 1, 1, r, steps).reverse(), ...fillet([web, y - tf], 1, -1, r, steps), [x, y - tf], [x, y], [-x, y]]];
+      // those with round toes get thinner towards them, and have their thickness halfway
+      const slope = toe ? (d > 300 ? 0.05 : 0.08) : 0;
+      const [root, end] = [tf + slope * (x - tw), tf - slope * x];
+      const cut = 0.7 * (toe ?? 0);
+      const tips = (sign: 1 | -1): Point[] => (cut ? [[x, sign * (y - end + cut)], [x - cut, sign * (y - end)]] : [[x, sign * (y - end)]]);
+      return [[[-x, -y], [x, -y], ...tips(-1), ...fillet([web, -y + root], 1, 1, r, steps).reverse(), ...fillet([web, y - root], 1, -1, r, steps), ...tips(1).reverse(), [x, y], [-x, y]]];
     }
     case 'I': {
       const { tw, tf, r } = section;

@@ -4,7 +4,7 @@
 /// column that only wall rails cut, about the axis that these don't hold it in.
 
 import { diagram, type Diagram } from '../diagram';
-import type { FrameModel, Vec3 } from '../model';
+import type { FrameModel, SectionShape, Vec3 } from '../model';
 import type { Prepared, ResultSet, Solution } from '../solve';
 import * as aisc from './aisc';
 import * as en from './en';
@@ -12,6 +12,7 @@ import * as hollow from './hollow';
 import { rcMember, type RcCheck } from '../concrete';
 import { enRcMember } from '../concrete-en';
 import { raisedForSway, type Swayed } from '../sway';
+import { aiscOpen, enOpen } from './open';
 import { gradeProps, type Design } from './settings';
 
 export type CheckName = 'tension' | 'compression' | 'shear-z' | 'shear-y' | 'bending-y' | 'bending-z' | 'section' | 'buckling' | 'ltb' | 'member-y' | 'member-z' | 'deflection' | RcCheck;
@@ -167,14 +168,15 @@ function checkMember(model: FrameModel, prep: Prepared, at: number, { y: whole, 
     }
     return found();
   }
-  const { shape } = section;
-  if (!shape) return not('no-shape');
-  const grade = gradeProps(design.code, own.grade ?? design.grade, shape.kind === 'I' ? shape.tf : shape.t);
+  const { shape, open } = section;
+  if (!shape && !open) return not('no-shape');
+  const grade = gradeProps(design.code, own.grade ?? design.grade, shape?.kind === 'I' ? shape.tf : (shape ?? open!).t);
   if (!grade) return not('grade');
   const lengths = { y: whole.L * k.y, z: across.L * k.z, lt: own.lb ?? across.L * design.lbRatio };
   const given = { section, shape, ...grade, E: material.E, G: material.G, lengths, leastCm: { y: k.y > 1 ? 0.9 : 0, z: k.z > 1 ? 0.9 : 0 }, design };
   for (const [key, set] of sets.strength) {
-    const why = strength(given, forcesOf(prep, set, at), note(key));
+    const forces = forcesOf(prep, set, at);
+    const why = strength(given, member.tie ? onlyPulled(forces) : forces, note(key));
     if (why) return not(why);
   }
   if (whole.members[0] === at) {
@@ -208,6 +210,9 @@ function forcesOf(prep: Prepared, set: ResultSet, at: number): Forces {
   };
 }
 
+/// What a brace takes when the one that crosses it gives way.
+const onlyPulled = (forces: Forces): Forces => ({ ...forces, pressed: 0, pulled: Math.max(forces.pulled, forces.pressed), d: { ...forces.d, N: forces.d.N.map(Math.abs) } });
+
 /// The largest distance of a bent element from the straight line between its moved ends.
 function deflection(prep: Prepared, set: ResultSet, members: readonly number[]): number {
   const points: { s: number; u: Vec3 }[] = [];
@@ -237,7 +242,7 @@ function deflection(prep: Prepared, set: ResultSet, members: readonly number[]):
 
 interface Given {
   section: FrameModel['sections'][number];
-  shape: NonNullable<FrameModel['sections'][number]['shape']>;
+  shape?: FrameModel['sections'][number]['shape'];
   fy: number;
   fu: number;
   E: number;
@@ -250,8 +255,9 @@ interface Given {
 type Note = (check: CheckName, clause: string, ratio: number) => void;
 
 function strength(given: Given, f: Forces, note: Note): WhyNot | null {
-  const { shape, design } = given;
+  const { shape, design, section } = given;
   const european = design.code === 'en';
+  if (!shape) return (european ? enOpen({ ...given, open: section.open! }, design.na.steel, f, note) : aiscOpen({ ...given, open: section.open! }, f, note)) ? null : 'class-4';
   if (shape.kind === 'I') return european ? enI(given, shape, f, note) : aiscI(given, shape, f, note);
   const tube = hollow.hollowShape(given.section);
   if (!tube) return 'no-shape';
@@ -265,7 +271,7 @@ function alongIt({ d }: Forces, ratio: (N: number, My: number, Mz: number, V: nu
   return worst;
 }
 
-function enI({ section, fy, E, G, lengths, leastCm, design }: Given, shape: Extract<Given['shape'], { kind: 'I' }>, f: Forces, note: Note): WhyNot | null {
+function enI({ section, fy, E, G, lengths, leastCm, design }: Given, shape: Extract<SectionShape, { kind: 'I' }>, f: Forces, note: Note): WhyNot | null {
   const na = design.na.steel;
   const p = en.props(shape, section);
   const cls = en.classUnder(p, fy, f.pressed);
@@ -327,7 +333,7 @@ function enTube({ section, fy, E, lengths, leastCm, design }: Given, shape: NonN
 /// H1-1: forces and moments together.
 const together = (Pr: number, Pc: number, Mx: number, My: number): number => (Pr / Pc >= 0.2 ? Pr / Pc + (8 / 9) * (Mx + My) : Pr / (2 * Pc) + Mx + My);
 
-function aiscI({ section, fy, fu, E, G, lengths, design: _ }: Given, shape: Extract<Given['shape'], { kind: 'I' }>, f: Forces, note: Note): WhyNot | null {
+function aiscI({ section, fy, fu, E, G, lengths, design: _ }: Given, shape: Extract<SectionShape, { kind: 'I' }>, f: Forces, note: Note): WhyNot | null {
   const p = aisc.props(shape, section);
   const slender = aisc.slender(p, fy, E);
   // a web that is only lightly pressed is no column's

@@ -136,3 +136,26 @@ test('columns buckle over twice their length in first order, unless the frame is
   expect(buckling({ sway: 2.5 })).toBeCloseTo(over(2.5), 6);
   for (const ratio of [buckling({ sway: 1 }), buckling({ overrides: { m: { ky: 1, kz: 1 } } }), buckling({}, { pinned: true }), buckling({}, { secondOrder: true })]) expect(ratio).toBeCloseTo(over(1), 4);
 });
+
+test('channels and angles are checked by their elastic strength', () => {
+  const [upn, angle] = ['UPN200', 'EA100x100x10'].map(section);
+  // the tables of the mills: 191 cm³ and 27 cm³
+  expect([upn.Iy / upn.open!.ey / 191e3, upn.Iz / upn.open!.ez / 27e3].every((part) => Math.abs(part - 1) < 0.04)).toBe(true);
+  const model: FrameModel = {
+    name: '', nodes: [{ id: 'a', x: 0, y: 0, z: 0 }, { id: 'b', x: 3000, y: 0, z: 0 }], members: [{ id: 'm', i: 'a', j: 'b', section: upn.id, material: 'steel', rel: { i: RELEASES.pinned, j: RELEASES.pinned } }],
+    sections: [upn, angle], materials: [{ id: 'steel', E: 210_000, G: 81_000, rho: 7850 }], supports: ['a', 'b'].map((node) => ({ node, fix: FIX.fixed })),
+    cases: [{ id: 'L', name: '', kind: 'live', selfWeight: 0, loads: [{ type: 'udl', member: 'm', dir: 'Z', w: -10 }] }], combos: [{ id: 'C', name: '', factors: [{ case: 'L', f: 1 }] }],
+  };
+  const check = (code: string, grade: string) => {
+    const found = checkFrame(model, solveFrame(model), cleanDesign({ code, grade }));
+    if (!found.ok) throw new Error(found.error);
+    return found.members[0].rows;
+  };
+  const M = (10 * 3000 ** 2) / 8;
+  expect(check('en', 'S235').find((row) => row.check === 'section')!.ratio / (M / (191e3 * 235))).toBeCloseTo(1, 1);
+  expect(check('asce-aisc', 'A36')[0].ratio / (M / (0.9 * 191e3 * 250))).toBeGreaterThan(0.98);
+  // a tie of 100 × 10 holds 1920 mm² · 235
+  const tie = { ...model, members: [{ ...model.members[0], section: angle.id }], supports: [{ node: 'a', fix: FIX.fixed }, { node: 'b', fix: [false, true, true, true, true, true] as const }], cases: [{ ...model.cases[0], loads: [{ type: 'node' as const, node: 'b', F: [225.6e3, 0, 0, 0, 0, 0] }] }] };
+  const tied = checkFrame(tie, solveFrame(tie), cleanDesign({ code: 'en', grade: 'S235' }));
+  expect(tied.ok && tied.members[0].rows.find((row) => row.check === 'tension')!.ratio).toBeCloseTo(0.5, 1);
+});
