@@ -186,7 +186,7 @@ export async function askName(title: string, label: string, value = '', longest 
 }
 
 /// Under a list, empty or not: one more.
-const more = (label: string, run: () => void): HTMLElement => h('div', { class: 'wexlan-add' }, h('button', { type: 'button', class: 'button small', onclick: run }, icon('plus', 'small'), label));
+export const more = (label: string, run: () => void): HTMLElement => h('div', { class: 'wexlan-add' }, h('button', { type: 'button', class: 'button small', onclick: run }, icon('plus', 'small'), label));
 
 /// Tags hide and show groups together.
 export function createTags(host: PanelHost): Panel & { add(): void } {

@@ -35,6 +35,7 @@ import { askName, createInfo, createOutline, createScenes, createTags, type Pane
 import { ribbonPlan, TOOL_ICONS, toolbox } from './ribbon-plan';
 import { openReport } from './report-ui';
 import { createValueBox } from './value-box-ui';
+import { createVariables } from './variables-ui';
 import './wexlan.css';
 
 export interface Studio {
@@ -98,7 +99,12 @@ export function mountStudio({ root, host, commands, autosave, closed }: StudioPa
   stage.view3d.append(tip);
   const trail = h('nav', { class: 'wexlan-trail', 'aria-label': t('wexlan.trail'), hidden: true });
   stage.view3d.append(trail);
-  const valueBox = createValueBox({ value: (text) => tools.value(text), left: () => view.canvas.focus({ preventScroll: true }) });
+  const typed = (text: string): boolean => {
+    const taken = tools.value(text);
+    settled(); // the tool may have been busy until now
+    return taken;
+  };
+  const valueBox = createValueBox({ value: typed, left: () => view.canvas.focus({ preventScroll: true }) });
 
   // ---- what follows a change
 
@@ -118,14 +124,13 @@ export function mountStudio({ root, host, commands, autosave, closed }: StudioPa
     refresh();
   };
   const settled = () => {
-    if (seen === model.version) return;
+    if (seen === model.version || tools.tool.busy) return;
     seen = model.version;
-    if (tools.tool.busy) return;
     follow();
     if (unsaved()) doc?.copy?.changed();
     else void doc?.copy?.clean();
   };
-  const panels = () => [info, outline, tags, scenes];
+  const panels = () => [info, outline, tags, scenes, variables];
   const refresh = () => {
     for (const panel of panels()) panel.refresh();
     drawTrail();
@@ -238,6 +243,10 @@ export function mountStudio({ root, host, commands, autosave, closed }: StudioPa
   const outline = createOutline(panelHost);
   const tags = createTags(panelHost);
   const scenes = createScenes(panelHost);
+  const variables = createVariables(panelHost, async () => {
+    const [file] = await host.openFile([{ description: 'CSV', extensions: ['.csv', '.txt'] }]);
+    return file ? file.text() : null;
+  });
   tools = new Tools(toolHost, makeTool);
 
   // ---- pointer and keys
@@ -299,6 +308,7 @@ export function mountStudio({ root, host, commands, autosave, closed }: StudioPa
       const held = /^(Shift|Control|Alt)$/.test(event.key);
       if (!atStage(event) || (event.repeat && held) || (!held && !plain)) return;
       if (tools.key(event.key)) event.preventDefault();
+      settled();
     },
     { capture: true },
   );
@@ -510,6 +520,7 @@ export function mountStudio({ root, host, commands, autosave, closed }: StudioPa
         { id: 'outline', label: 'wexlan.panel.outline', side: 'right', icon: 'list-tree', element: outline.element },
         { id: 'tags', label: 'wexlan.panel.tags', side: 'right', icon: 'tag', element: tags.element, with: 'outline' },
         { id: 'scenes', label: 'wexlan.panel.scenes', side: 'right', icon: 'camera', element: scenes.element, with: 'outline' },
+        { id: 'variables', label: 'wexlan.panel.variables', side: 'right', icon: 'variable', element: variables.element, with: 'outline' },
       ],
       commands,
       problems: createProblems('wexlan'),

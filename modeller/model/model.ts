@@ -9,6 +9,7 @@ import { Def, type DefKind, type Placement } from '../geometry/def';
 import { copySel, deleteSel, faceWithEdges, type Item, signature } from '../geometry/selection';
 import { apply, applyDir, distance, ident, IDENT, invert, type Matrix, mmul, type Vec3 } from '../geometry/vec';
 import type { SavedCamera } from '../../shell/view/camera';
+import { cleanVariables, type Variable } from '../units/variables';
 import { cleanText, defFrom, defToJSON, isColor, isPoint, type StoredDef } from './stored';
 
 export interface Tag {
@@ -83,6 +84,7 @@ export class Model {
   scenes: Scene[] = [];
   section: Section | null = null;
   sectionBox: SectionBox | null = null;
+  variables: Variable[] = [];
   nextId = 1;
   version = 0;
   dirty = false;
@@ -101,7 +103,7 @@ export class Model {
 
   reset(): void {
     this.defs = new Map([['root', new Def('root')]]);
-    [this.tags, this.scenes, this.section, this.sectionBox, this.nextId] = [[], [], null, null, 1];
+    [this.tags, this.scenes, this.variables, this.section, this.sectionBox, this.nextId] = [[], [], [], null, null, 1];
     this.dims = new Map();
     this.guides = new Map();
     [this.undoStack, this.redoStack, this.open, this.dirty] = [[], [], null, false];
@@ -253,8 +255,8 @@ export class Model {
   // ---- the file's form
 
   private headText(nextId = this.nextId): string {
-    const { tags, scenes, section, sectionBox } = this;
-    return JSON.stringify({ nextId, tags, scenes, section, sectionBox, dims: [...this.dims], guides: [...this.guides] });
+    const { tags, scenes, variables, section, sectionBox } = this;
+    return JSON.stringify({ nextId, tags, scenes, variables, section, sectionBox, dims: [...this.dims], guides: [...this.guides] });
   }
 
   toJSON(): Record<string, unknown> {
@@ -275,7 +277,7 @@ export class Model {
   }
 
   private readHead(given: unknown): void {
-    const { nextId, tags, scenes, section, sectionBox, dims, guides } = given as Record<string, unknown>;
+    const { nextId, tags, scenes, variables, section, sectionBox, dims, guides } = given as Record<string, unknown>;
     const list = (value: unknown): unknown[] => (Array.isArray(value) ? value.slice(0, 10_000) : []);
     const record = (value: unknown) => (typeof value === 'object' && value !== null ? value : {}) as Record<string, unknown>;
     this.nextId = Number.isSafeInteger(nextId) ? Math.max(1, nextId as number) : 1;
@@ -290,6 +292,7 @@ export class Model {
       const angle = typeof fov === 'number' && fov > 1 && fov < 170 ? fov : 35;
       return [{ name: cleanText(name, 80), cam: { eye, target, fov: angle, persp: persp !== false }, hiddenTags: list(hiddenTags).map((each) => cleanText(each, 80)) }];
     });
+    this.variables = cleanVariables(variables);
     const { p, n } = record(section);
     this.section = isPoint(p) && isPoint(n) ? { p, n } : null;
     const { min, max } = record(sectionBox);

@@ -7,7 +7,8 @@ import { edgeBetween, type Def } from '../geometry/def';
 import type { Item } from '../geometry/selection';
 import { add, apply, applyDir, distance, dot, sub, unit, type Vec3 } from '../geometry/vec';
 import type { Model } from '../model/model';
-import { parseValue } from '../units/typed-value';
+import { parseValue, type TypedValue } from '../units/typed-value';
+import { lookupOf } from '../units/variables';
 import { type Axes, infer, type Lock, rayAt, type Snap, type SnapKind, type SnapOptions } from '../view/infer';
 import { closest, isSamePath, isWithin, type PickScene } from '../view/scene';
 import type { Context, CopyMade, Pointer, Tool, ToolDesk, ToolHost } from './tool';
@@ -116,7 +117,7 @@ export class Tools implements ToolDesk {
   value(text: string): boolean {
     const typed = text.trim();
     if (this.safe(() => this.tool.rawValue(typed))) return true;
-    const value = parseValue(typed, this.host.units);
+    const value = this.read(typed);
     if (!value || value.kind === 'error') {
       this.host.print(value?.message ?? t('m3d.tool.type_a_length'), 'bad');
       return false;
@@ -124,6 +125,11 @@ export class Tools implements ToolDesk {
     const taken = this.safe(() => this.tool.value(value, typed) !== false) ?? false;
     if (!taken) this.host.print(t('m3d.tool.no_value_here'), 'bad');
     return taken;
+  }
+
+  read(text: string): TypedValue | null {
+    const { model, units } = this.host;
+    return parseValue(text, units, lookupOf(model.variables, units));
   }
 
   escape(): boolean {

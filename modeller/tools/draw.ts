@@ -7,7 +7,7 @@ import type { Def } from '../geometry/def';
 import { addEdge, addPolygon, candidatePlanes, reface } from '../geometry/regions';
 import { add, cross, distance, dot, EPS, length, mix, scale, sub, unit, type Vec3 } from '../geometry/vec';
 import type { Step } from '../model/model';
-import { parseValue, type TypedValue } from '../units/typed-value';
+import type { TypedValue } from '../units/typed-value';
 import { basePlane, rayAt, type Snap } from '../view/infer';
 import { rayPlane } from '../view/scene';
 import { type Pointer, Tool } from './tool';
@@ -217,7 +217,7 @@ export class RectTool extends PlaneTool {
     const parts = text.includes(';') ? text.split(';') : /[x×*]/i.test(text) ? text.split(/\s*[x×*]\s*/i) : text.split(',');
     if (parts.length !== 2 || !this.rect) return false;
     const sizes = parts.map((part) => {
-      const value = part.trim() ? parseValue(part, this.h.units) : null;
+      const value = part.trim() ? this.T.read(part) : null;
       return value?.kind === 'len' ? value.v : null;
     });
     // an empty part keeps its side

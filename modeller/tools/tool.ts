@@ -83,6 +83,8 @@ export interface ToolDesk {
   local(p: Vec3): Vec3;
   localDir(v: Vec3): Vec3;
   towardEye(p: Vec3): Vec3;
+  /// Reads a typed value, in which names of the model may stand.
+  read(text: string): TypedValue | null;
   /// Runs one step of the person. What is refused is said, and nothing changes.
   step<T>(label: string, work: (def: Def, model: Model) => T): T | undefined;
 }

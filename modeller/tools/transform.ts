@@ -6,7 +6,6 @@ import type { Def } from '../geometry/def';
 import { copySel, faceWithEdges, type Item, signature, transformSel } from '../geometry/selection';
 import { apply, cross, distance, dot, EPS, length, type Matrix, rotation, scale, scaling, sub, translation, unit, type Vec3 } from '../geometry/vec';
 import type { TypedValue } from '../units/typed-value';
-import { parseValue } from '../units/typed-value';
 import { basePlane, rayAt, type Snap } from '../view/infer';
 import { isSamePath, isWithin, type PickScene, type Placed, rayPlane } from '../view/scene';
 import { sidesOf } from './controller';
@@ -408,7 +407,7 @@ export class ScaleTool extends TransformTool {
   override rawValue(text: string): boolean {
     if (!this.grip) return false;
     const read = (part: string): number => {
-      const value = parseValue(part, this.h.units);
+      const value = this.T.read(part);
       return value?.kind === 'num' ? value.v : value?.kind === 'len' ? (value.num ?? NaN) : NaN;
     };
     const parts = text.replace(/^\s*=/, '').split(';').map(read);

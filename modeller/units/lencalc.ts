@@ -26,9 +26,9 @@ export class CalcError extends Error {
   }
 }
 
-/// The metres that a name stands for, or null for an unknown one.
+/// The metres that a name stands for, with its number when it has no unit; null for an unknown one.
 export interface NameLookup {
-  (name: string): number | null;
+  (name: string): { v: number; num?: number } | null;
   names?: readonly string[];
 }
 
@@ -184,9 +184,9 @@ class Reader {
   private named({ text, pos }: Token): Value {
     const call = this.sign('(');
     if (!call) {
-      const v = this.lookup?.(text) ?? null;
-      if (v === null) throw new CalcError('name', pos, text);
-      return { v, dim: 1 };
+      const known = this.lookup?.(text);
+      if (!known) throw new CalcError('name', pos, text);
+      return known.num === undefined ? { v: known.v, dim: 1 } : { v: known.num, dim: 0, bare: true };
     }
     const work = Object.hasOwn(FUNCTIONS, text) ? FUNCTIONS[text] : null;
     if (!work) throw new CalcError('function', pos, text);
@@ -221,12 +221,16 @@ export function hasArithmetic(src: string): boolean {
   }
 }
 
-/// The names that a text would ask about.
-export function namesIn(src: string): string[] {
+/// The names that a text would ask about, with their places in it.
+export function namesAt(src: string): { text: string; pos: number }[] {
   try {
     const list = tokens(clean(src).replace(/^=/, ' '));
-    return list.filter((token, i) => token.kind === 'name' && list[i + 1].text !== '(').map((token) => token.text);
+    return list.filter((token, i) => token.kind === 'name' && list[i + 1].text !== '(');
   } catch {
     return [];
   }
 }
+
+export const namesIn = (src: string): string[] => namesAt(src).map(({ text }) => text);
+
+export const isFunction = (name: string): boolean => Object.hasOwn(FUNCTIONS, name);

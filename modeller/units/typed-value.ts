@@ -3,6 +3,7 @@
 import { t } from '../../shell/texts/i18n';
 import { calculate, type Calculated, type NameLookup } from './lencalc';
 import { clean, dms } from './unit-table';
+import { distance, nameKey } from './variables';
 
 export type TypedValue =
   | { kind: 'len'; v: number; num?: number } // metres, and the bare number as typed
@@ -35,16 +36,6 @@ export function calcMessage({ code, pos, text }: Omit<Extract<Calculated, { ok: 
   const values = { pos: pos + 1, text };
   if (code === 'broken') return t('m3d.vars.err.broken', values);
   if (code !== 'name') return t(`calc.err.${code}`, values);
-  const near = name?.names?.find((known) => isNear(known.toLowerCase(), text.toLowerCase()));
-  return near ? t('m3d.vars.err.name_near', { ...values, near }) : t('m3d.vars.err.name', values);
-}
-
-/// One letter more, less or other, or two exchanged.
-function isNear(a: string, b: string): boolean {
-  if (a === b) return true;
-  if (Math.abs(a.length - b.length) > 1 || Math.min(a.length, b.length) < 2) return false;
-  let start = 0;
-  while (start < a.length && a[start] === b[start]) start++;
-  const [restA, restB] = [a.slice(start), b.slice(start)];
-  return restA.slice(1) === restB.slice(1) || restA.slice(1) === restB || restA === restB.slice(1) || (restA[0] === restB[1] && restA[1] === restB[0] && restA.slice(2) === restB.slice(2));
+  const likely = (name?.names ?? []).map((known) => ({ known, away: distance(nameKey(known), nameKey(text)) })).sort((a, b) => a.away - b.away)[0];
+  return likely && likely.away <= (text.length > 4 ? 2 : 1) ? t('m3d.vars.err.name_near', { ...values, near: likely.known }) : t('m3d.vars.err.name', values);
 }

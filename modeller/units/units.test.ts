@@ -35,7 +35,7 @@ test('feet, angles and slopes are read as people write them', () => {
 describe('typed values', () => {
   test('calculations keep lengths and numbers apart', () => {
     const metres = (text: string, unit = 'mm') => {
-      const result = calculate(text, unit, (name) => (name === 'wall' ? 2.5 : null));
+      const result = calculate(text, unit, (name) => (name === 'wall' ? { v: 2.5 } : null));
       return result.ok ? Number(result.v.toFixed(6)) : result.code;
     };
     const cases: [string, string | number][] = [

@@ -24,4 +24,13 @@ export default texts({
   'm3d.vars.err.name': 'Nothing is named “{text}”.',
   'm3d.vars.err.name_near': 'Nothing is named “{text}”. Did you mean “{near}”?',
   'm3d.vars.err.broken': '“{text}” can’t be worked out itself.',
+  'm3d.vars.err.badname_empty': 'It needs a name.',
+  'm3d.vars.err.badname_long': 'The name is too long.',
+  'm3d.vars.err.badname_form': 'A name is one word of letters and digits, as “wall_2”.',
+  'm3d.vars.err.badname_taken': '“{text}” is a unit or a function already.',
+  'm3d.vars.err.exists': 'There is a “{text}” already.',
+  'm3d.vars.err.full': 'The list is full.',
+  'm3d.vars.err.novalue': '“{text}” needs a length, a number or a calculation.',
+  'm3d.vars.err.long': 'The text of “{text}” would be too long.',
+  'm3d.vars.err.used': '“{text}” needs it.',
 });
