@@ -131,8 +131,8 @@ export function parseCsv(text: string): Variable[] {
   let first = true;
   for (const line of text.replace(/^\ufeff/, '').split(/\r\n|\r|\n/)) {
     if (!line.trim() || rows.length >= MAX_VARIABLES) continue;
-    const [, name, value = ''] = /^\s*("(?:[^"]|"")*"|[^,;\t]*)\s*(?:[,;\t](.*))?$/s.exec(line) ?? [, line];
-    const row = { name: plain(name!), text: plain(value) };
+    const [, name = line, value = ''] = /^\s*("(?:[^"]|"")*"|[^,;\t]*)\s*(?:[,;\t](.*))?$/s.exec(line) ?? [];
+    const row = { name: plain(name), text: plain(value) };
     if (!first || nameKey(row.name) !== 'name' || nameKey(row.text) !== 'value') rows.push(row);
     first = false;
   }
