@@ -10,6 +10,7 @@ import { type Def, faceArea, type Placement } from '../geometry/def';
 import type { Item } from '../geometry/selection';
 import { solidInfo } from '../geometry/surface';
 import { det3, distance } from '../geometry/vec';
+import { addFolder, deleteFolder, type Folder, freeName, putIn } from '../model/folders';
 import type { Model } from '../model/model';
 import { formatArea, formatLength, formatVolume } from '../units/units';
 import { IFC_CLASSES } from './classes';
@@ -33,7 +34,7 @@ export interface Panel {
 }
 
 const [cubeIcon, cubesIcon, tagIcon, cameraIcon, eyeIcon, shutIcon] = iconNames('cube', 'packages', 'tag', 'camera', 'eye', 'eye-off');
-iconNames('dots', 'plus', 'chevron-right', 'pointer', 'vector', 'line', 'square');
+iconNames('folder', 'folder-lock', 'dots', 'plus', 'chevron-right', 'pointer', 'vector', 'line', 'square');
 
 const row = (label: string, value: Child): HTMLElement => h('div', { class: 'property' }, h('span', null, label), value instanceof Node ? value : h('span', { class: 'value' }, value));
 
@@ -121,19 +122,62 @@ export function createInfo(host: PanelHost): Panel {
   return { element, refresh };
 }
 
-/// The groups within groups. A click selects, a double click opens.
+/// The groups within groups, and the folders that hold those of the model. A click selects, a double click opens.
 export function createOutline(host: PanelHost): Panel {
   const list = h('ul', { class: 'tree', 'aria-label': t('wexlan.panel.outline') });
   const empty = h('div', { class: 'empty' }, icon(cubeIcon), h('p', null, t('wexlan.outline.empty')));
-  const element = h('div', { class: 'wexlan-list' }, list, empty);
+  const element = h('div', { class: 'wexlan-list' }, list, empty, more(t('wexlan.folder.add'), () => newFolder()));
+  const held = () => (host.path.length ? [] : host.sel.filter((item) => item.t === 'i').map(({ id }) => id));
+  const putAll = (model: Model, ids: readonly number[], folder: string | undefined) => {
+    for (const id of ids) putIn(model.root, model.root.insts.get(id)!, folder);
+  };
+  const newFolder = (parent?: string) =>
+    host.change(t('wexlan.undo.folder'), (_, model) => {
+      const { id } = addFolder(model, '', parent);
+      putAll(model, held(), id);
+    });
+  const folderRow = (folder: Folder, depth: number, ids: readonly number[]): HTMLElement => {
+    const { id, name, shut, locked } = folder;
+    const set = (label: string, part: Partial<Folder>) => host.change(label, (_, model) => (model.folders = model.folders.map((each) => (each.id === id ? { ...each, ...part } : each))));
+    const fold = h('button', { type: 'button', class: 'fold', tabIndex: -1, 'aria-hidden': 'true' }, icon('chevron-right', 'small'));
+    fold.onclick = (event) => {
+      event.stopPropagation();
+      set(t('wexlan.undo.folder'), { shut: shut ? undefined : true });
+    };
+    const dots = h('button', { type: 'button', class: 'icon-button small', 'aria-label': t('wexlan.more', { name }), 'aria-haspopup': 'menu' }, icon('dots', 'small'));
+    dots.onclick = (event) => {
+      event.stopPropagation();
+      const chosen = held();
+      void menu(dots, name, [
+        { label: t('wexlan.folder.take'), why: chosen.length ? '' : t('wexlan.why.group'), action: () => host.change(t('wexlan.undo.folder'), (_, model) => putAll(model, chosen, id)) },
+        { label: t(locked ? 'wexlan.folder.unlock' : 'wexlan.folder.lock'), action: () => set(t('wexlan.undo.folder'), { locked: locked ? undefined : true }) },
+        { label: t('wexlan.folder.inside'), action: () => newFolder(id) },
+        {
+          label: t('wexlan.rename'),
+          action: async () => {
+            const next = await askName(t('wexlan.rename'), t('wexlan.info.name'), name, 120);
+            if (next && next !== name) set(t('wexlan.undo.name'), { name: freeName(host.model, next, id) });
+          },
+        },
+        { label: t('wexlan.folder.delete'), action: () => host.change(t('wexlan.undo.folder'), (_, model) => deleteFolder(model, id)) },
+      ]);
+    };
+    const item = h('li', { class: 'item', role: 'treeitem', tabIndex: 0, style: `--depth: ${depth}`, 'aria-expanded': String(!shut) }, fold, icon(locked ? 'folder-lock' : 'folder', 'small'), h('span', null, name), dots);
+    item.onclick = () => {
+      host.setPath([]);
+      host.setSel(ids.map((each) => ({ t: 'i', id: each })));
+    };
+    item.onkeydown = (event) => void (event.key === 'Enter' && item.click());
+    return item;
+  };
   const folded = new Set<string>();
   const refresh = () => {
     const { model } = host;
     const rows: HTMLElement[] = [];
-    const add = (def: Def, path: number[]) => {
+    const add = (def: Def, path: number[], depth = path.length, folder?: string) => {
       for (const [id, inst] of def.insts) {
         const own = model.def(inst.def);
-        if (!own || rows.length > 2000) continue;
+        if (!own || rows.length > 2000 || (!path.length && inst.folder !== folder)) continue;
         const here = [...path, id];
         const key = here.join();
         const holds = own.insts.size > 0;
@@ -155,7 +199,7 @@ export function createOutline(host: PanelHost): Panel {
           if (!folded.delete(key)) folded.add(key);
           refresh();
         };
-        const item = h('li', { class: 'item', role: 'treeitem', tabIndex: 0, style: `--depth: ${path.length}`, 'aria-selected': String(selected), 'aria-expanded': holds ? String(!folded.has(key)) : null }, fold, icon(own.kind === 'component' ? cubesIcon : cubeIcon, 'small'), h('span', null, name), eye);
+        const item = h('li', { class: 'item', role: 'treeitem', tabIndex: 0, style: `--depth: ${depth}`, 'aria-selected': String(selected), 'aria-expanded': holds ? String(!folded.has(key)) : null }, fold, icon(own.kind === 'component' ? cubesIcon : cubeIcon, 'small'), h('span', null, name), eye);
         item.onclick = () => {
           host.setPath(path);
           host.setSel([{ t: 'i', id }]);
@@ -167,9 +211,20 @@ export function createOutline(host: PanelHost): Panel {
         item.onkeydown = (event) => void (event.key === 'Enter' && item.click());
         if (host.path.join() === key) item.setAttribute('aria-current', 'true');
         rows.push(item);
-        if (holds && !folded.has(key) && here.length < 32) add(own, here);
+        if (holds && !folded.has(key) && here.length < 32) add(own, here, depth + 1);
       }
     };
+    const within = (folder: string): number[] => [...[...model.root.insts].flatMap(([id, inst]) => (inst.folder === folder ? [id] : [])), ...model.folders.flatMap(({ id, parent }) => (parent === folder ? within(id) : []))];
+    const addFolders = (parent: string | undefined, depth: number) => {
+      for (const folder of model.folders) {
+        if (folder.parent !== parent) continue;
+        rows.push(folderRow(folder, depth, within(folder.id)));
+        if (folder.shut) continue;
+        addFolders(folder.id, depth + 1);
+        add(model.root, [], depth + 1, folder.id);
+      }
+    };
+    addFolders(undefined, 0);
     add(model.root, []);
     list.setAttribute('role', 'tree');
     list.hidden = !rows.length;

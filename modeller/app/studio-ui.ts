@@ -24,6 +24,7 @@ import type { Placement } from '../geometry/def';
 import type { Item } from '../geometry/selection';
 import { ENDING, readFile, writeFile } from '../model/file';
 import { LONGEST_TEXT, Model, type Snap } from '../model/model';
+import { applyVis, captureVis } from '../model/visibility';
 import { makeTool } from '../tools/all';
 import { Tools } from '../tools/controller';
 import type { Overlay, Pointer, ToolHost } from '../tools/tool';
@@ -214,10 +215,7 @@ export function mountStudio({ root, host, commands, autosave, closed }: StudioPa
     goTo(at) {
       const scene = model.scenes[at];
       if (!scene) return;
-      const hidden = new Set(scene.hiddenTags);
-      if (model.tags.some(({ name, hidden: now }) => !!now !== hidden.has(name))) {
-        panelHost.change(t('wexlan.undo.scene'), (_, m) => (m.tags = m.tags.map(({ name }) => ({ name, ...(hidden.has(name) && { hidden: true as const }) }))));
-      }
+      if (JSON.stringify(captureVis(model)) !== JSON.stringify(scene.vis)) panelHost.change(t('wexlan.undo.scene'), (_, m) => applyVis(m, scene.vis));
       const from = view.cam.saved();
       const began = performance.now();
       const step = () => {
@@ -229,12 +227,12 @@ export function mountStudio({ root, host, commands, autosave, closed }: StudioPa
       step();
     },
     keepScene(at) {
-      const hiddenTags = model.tags.filter((tag) => tag.hidden).map(({ name }) => name);
+      const vis = captureVis(model);
       const { eye, target, fov, persp } = view.cam.saved();
       const cam = { eye, target, fov, persp };
       panelHost.change(t('wexlan.undo.scene'), (_, m) => {
         const name = at === undefined ? t('wexlan.scene.name', { n: m.scenes.length + 1 }) : m.scenes[at].name;
-        const scene = { name, cam, hiddenTags };
+        const scene = { name, cam, vis };
         m.scenes = at === undefined ? [...m.scenes, scene] : m.scenes.map((each, i) => (i === at ? scene : each));
       });
     },

@@ -25,6 +25,7 @@ export interface Placement {
   name?: string;
   color?: string;
   tag?: string;
+  folder?: string; // of the outline
   hidden?: true;
   ifcClass?: string;
   ifcStatus?: string;

@@ -10,6 +10,8 @@ import { copySel, deleteSel, faceWithEdges, type Item, signature } from '../geom
 import { apply, applyDir, distance, ident, IDENT, invert, type Matrix, mmul, type Vec3 } from '../geometry/vec';
 import type { SavedCamera } from '../../shell/view/camera';
 import { cleanVariables, type Variable } from '../units/variables';
+import { cleanFolders, type Folder, keepLocked, lockState, type LockState } from './folders';
+import { cleanBox, cleanSection, readVis, type Section, type SectionBox, type Visibility } from './visibility';
 import { cleanText, defFrom, defToJSON, isColor, isPoint, type StoredDef } from './stored';
 
 export interface Tag {
@@ -39,18 +41,7 @@ export interface Guide {
 export interface Scene {
   name: string;
   cam: SavedCamera;
-  hiddenTags: string[];
-}
-
-export interface Section {
-  p: Vec3;
-  n: Vec3; // towards what is cut away
-}
-
-/// Only what lies within it is shown.
-export interface SectionBox {
-  min: Vec3;
-  max: Vec3;
+  vis: Visibility;
 }
 
 export interface Snap {
@@ -74,6 +65,7 @@ interface Preview {
   start: Map<string, string>; // definitions that frames edit, as they were
   head: string;
   nextId: number;
+  locked: LockState | null;
 }
 
 export class Model {
@@ -85,6 +77,7 @@ export class Model {
   section: Section | null = null;
   sectionBox: SectionBox | null = null;
   variables: Variable[] = [];
+  folders: Folder[] = [];
   nextId = 1;
   version = 0;
   dirty = false;
@@ -103,7 +96,7 @@ export class Model {
 
   reset(): void {
     this.defs = new Map([['root', new Def('root')]]);
-    [this.tags, this.scenes, this.variables, this.section, this.sectionBox, this.nextId] = [[], [], [], null, null, 1];
+    [this.tags, this.scenes, this.variables, this.folders, this.section, this.sectionBox, this.nextId] = [[], [], [], [], null, null, 1];
     this.dims = new Map();
     this.guides = new Map();
     [this.undoStack, this.redoStack, this.open, this.dirty] = [[], [], null, false];
@@ -255,8 +248,8 @@ export class Model {
   // ---- the file's form
 
   private headText(nextId = this.nextId): string {
-    const { tags, scenes, variables, section, sectionBox } = this;
-    return JSON.stringify({ nextId, tags, scenes, variables, section, sectionBox, dims: [...this.dims], guides: [...this.guides] });
+    const { tags, scenes, variables, folders, section, sectionBox } = this;
+    return JSON.stringify({ nextId, tags, scenes, variables, folders, section, sectionBox, dims: [...this.dims], guides: [...this.guides] });
   }
 
   toJSON(): Record<string, unknown> {
@@ -273,11 +266,13 @@ export class Model {
     this.reset();
     this.defs = defs;
     this.readHead(record);
+    const known = new Set(this.folders.map(({ id }) => id));
+    for (const def of defs.values()) for (const inst of def.insts.values()) if (inst.folder && !known.has(inst.folder)) delete inst.folder;
     this.version++;
   }
 
   private readHead(given: unknown): void {
-    const { nextId, tags, scenes, variables, section, sectionBox, dims, guides } = given as Record<string, unknown>;
+    const { nextId, tags, scenes, variables, folders, section, sectionBox, dims, guides } = given as Record<string, unknown>;
     const list = (value: unknown): unknown[] => (Array.isArray(value) ? value.slice(0, 10_000) : []);
     const record = (value: unknown) => (typeof value === 'object' && value !== null ? value : {}) as Record<string, unknown>;
     this.nextId = Number.isSafeInteger(nextId) ? Math.max(1, nextId as number) : 1;
@@ -286,17 +281,16 @@ export class Model {
       return name ? [{ name, ...(record(tag).hidden === true && { hidden: true as const }) }] : [];
     });
     this.scenes = list(scenes).flatMap((scene) => {
-      const { name, cam, hiddenTags } = record(scene);
+      const { name, cam, vis, hiddenTags } = record(scene);
       const { eye, target, fov, persp } = record(cam);
       if (!isPoint(eye) || !isPoint(target) || distance(eye, target) < 1e-6) return [];
       const angle = typeof fov === 'number' && fov > 1 && fov < 170 ? fov : 35;
-      return [{ name: cleanText(name, 80), cam: { eye, target, fov: angle, persp: persp !== false }, hiddenTags: list(hiddenTags).map((each) => cleanText(each, 80)) }];
+      return [{ name: cleanText(name, 80), cam: { eye, target, fov: angle, persp: persp !== false }, vis: readVis(vis, hiddenTags) }];
     });
     this.variables = cleanVariables(variables);
-    const { p, n } = record(section);
-    this.section = isPoint(p) && isPoint(n) ? { p, n } : null;
-    const { min, max } = record(sectionBox);
-    this.sectionBox = isPoint(min) && isPoint(max) && min.every((value, i) => value < max[i]) ? { min, max } : null;
+    this.folders = cleanFolders(folders);
+    this.section = cleanSection(section);
+    this.sectionBox = cleanBox(sectionBox);
     const end = (value: unknown): DimEnd | null => {
       const each = record(value);
       if (!isPoint(each.p)) return null;
@@ -350,11 +344,13 @@ export class Model {
   /// document as it was.
   change<T>(label: string, work: (model: Model) => T, scope?: readonly string[]): T {
     const before = this.snap();
+    const locked = lockState(this);
     const touched = () => {
       for (const def of this.defs.values()) if (!scope || scope.includes(def.id)) def.rev++;
     };
     try {
       const result = work(this);
+      keepLocked(this, locked);
       touched();
       this.push(label, before);
       return result;
@@ -378,18 +374,20 @@ export class Model {
 
   begin(): void {
     if (this.open) this.abort();
-    this.open = { ids: new Set(this.defs.keys()), start: new Map(), head: this.headText(), nextId: this.nextId };
+    this.open = { ids: new Set(this.defs.keys()), start: new Map(), head: this.headText(), nextId: this.nextId, locked: lockState(this) };
   }
 
-  /// Shows an edit from the preview's start. Gives nothing when it can't be made.
+  /// Shows an edit from the preview's start. Gives nothing when it can't be made, and throws what the person should know.
   preview<T>(work: (model: Model) => T, scope: readonly string[]): T | undefined {
     this.revert(scope);
     try {
       const result = work(this);
+      keepLocked(this, this.open!.locked);
       for (const id of scope) this.defs.get(id)!.rev++;
       return result;
-    } catch {
+    } catch (error) {
       this.revert(scope);
+      if (error instanceof Refusal && error.key === 'm3d.folder.locked') throw error;
       return undefined;
     } finally {
       this.version++;
@@ -429,8 +427,10 @@ export class Model {
   amendLast(step: Step | null, work: (model: Model) => unknown, scope: readonly string[]): boolean {
     if (!step || step !== this.lastStep || this.open) return false;
     this.restore(step.b);
+    const locked = lockState(this);
     try {
       work(this);
+      keepLocked(this, locked);
       for (const id of scope) this.defs.get(id)!.rev++;
     } catch {
       for (const id of scope) this.defs.get(id)!.rev++;
@@ -483,4 +483,4 @@ function refuseCycles(defs: ReadonlyMap<string, Def>): void {
   for (const id of defs.keys()) visit(id);
 }
 
-export { applyDir, isColor };
+export { applyDir, isColor, type Section, type SectionBox };

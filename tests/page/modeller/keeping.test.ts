@@ -41,6 +41,17 @@ test('a group is copied and pasted, tagged, hidden, kept in scenes, and recovere
   await page.keyboard.press('Enter');
   await expect.poll(placed).toEqual([{ x: 0, tag: '' }, { x: 2000, tag: 'Later' }]);
 
+  // in a locked folder the copy stays where it is
+  await showPanel(page, 'Groups');
+  await page.getByRole('button', { name: 'New folder' }).click();
+  await page.getByRole('button', { name: 'More for Folder' }).click();
+  await page.getByRole('menuitem', { name: 'Lock what lies in it' }).click();
+  await app.look('wexlan-folder');
+  await page.getByRole('treeitem', { name: 'Folder' }).first().click();
+  await page.keyboard.press('Delete');
+  await expect.poll(() => page.getByRole('status').allInnerTexts()).toContain('It lies in the locked folder “Folder”.');
+  expect(await placed()).toHaveLength(2);
+
   // a scene with it, one from above without it, and back
   await showPanel(page, 'Scenes');
   await page.getByRole('button', { name: 'Keep this view' }).first().click();

@@ -1,0 +1,81 @@
+/// What a scene keeps of what is shown: hidden groups and tags, and how the view is cut.
+
+import type { Placement } from '../geometry/def';
+import type { Vec3 } from '../geometry/vec';
+import type { Model } from './model';
+import { cleanText, isPoint } from './stored';
+
+export interface Section {
+  p: Vec3;
+  n: Vec3; // towards what is cut away
+}
+
+/// Only what lies within it is shown.
+export interface SectionBox {
+  min: Vec3;
+  max: Vec3;
+}
+
+export interface Visibility {
+  hidden: number[][]; // where hidden groups stand, as paths from the root
+  tags: string[]; // the hidden ones
+  section: Section | null;
+  box: SectionBox | null;
+}
+
+const DEEPEST = 33;
+const MOST = 10_000;
+
+const record = (value: unknown) => (typeof value === 'object' && value !== null ? value : {}) as Record<string, unknown>;
+
+export function cleanSection(given: unknown): Section | null {
+  const { p, n } = record(given);
+  return isPoint(p) && isPoint(n) ? { p, n } : null;
+}
+
+export function cleanBox(given: unknown): SectionBox | null {
+  const { min, max } = record(given);
+  return isPoint(min) && isPoint(max) && min.every((value, i) => value < max[i]) ? { min, max } : null;
+}
+
+/// Reads what a scene keeps. Older files name its hidden tags alone.
+export function readVis(given: unknown, oldTags: unknown): Visibility {
+  const { hidden, tags, section, box } = record(given);
+  const list = (value: unknown): unknown[] => (Array.isArray(value) ? value.slice(0, MOST) : []);
+  return {
+    hidden: list(hidden).filter((path): path is number[] => Array.isArray(path) && path.every(Number.isSafeInteger)),
+    tags: list(tags ?? oldTags).map((name) => cleanText(name, 80)),
+    section: cleanSection(section),
+    box: cleanBox(box),
+  };
+}
+
+export function captureVis(model: Model): Visibility {
+  const hidden: number[][] = [];
+  const visit = (insts: ReadonlyMap<number, Placement>, path: readonly number[]) => {
+    for (const [id, inst] of insts) {
+      const here = [...path, id];
+      if (inst.hidden) hidden.push(here);
+      if (here.length < DEEPEST) visit(model.def(inst.def)?.insts ?? new Map(), here);
+    }
+  };
+  visit(model.root.insts, []);
+  const { section, sectionBox } = model;
+  return structuredClone({ hidden, tags: model.tags.filter((tag) => tag.hidden).map(({ name }) => name), section, box: sectionBox });
+}
+
+/// Shows what was captured, as far as it is there still.
+export function applyVis(model: Model, { hidden, tags, section, box }: Visibility): void {
+  const away = new Set(hidden.flatMap((path) => model.placementAt(path)?.inst ?? []));
+  for (const def of model.defs.values()) {
+    for (const inst of def.insts.values()) {
+      if (!!inst.hidden === away.has(inst)) continue;
+      if (away.has(inst)) inst.hidden = true;
+      else delete inst.hidden;
+      def.rev++;
+    }
+  }
+  const shut = new Set(tags.map((name) => name.toLowerCase()));
+  model.tags = model.tags.map(({ hidden: _, ...tag }) => ({ ...tag, ...(shut.has(tag.name.toLowerCase()) && { hidden: true as const }) }));
+  [model.section, model.sectionBox] = structuredClone([section, box]);
+}
