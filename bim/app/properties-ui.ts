@@ -205,7 +205,14 @@ function choice({ choices = [], value, mixed, edit }: PropertyRow, id: string, k
     (!known || mixed) && h('option', { value: '', selected: true, disabled: true, hidden: true }, mixed ? t('prop.mixed') : value),
     choices.map((each) => h('option', { value: each.value, selected: known && !mixed && each.value === value }, each.label)),
   );
-  select.onchange = () => void edit?.(select.value);
+  const shown = select.value;
+  select.onchange = async () => {
+    await edit?.(select.value);
+    // a change has the panel drawn anew by then; a refused choice leaves it as it was
+    requestAnimationFrame(() => {
+      if (select.isConnected) select.value = shown;
+    });
+  };
   return select;
 }
 

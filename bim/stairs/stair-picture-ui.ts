@@ -6,6 +6,7 @@ import type { HalvynContext } from '../core/state';
 import { levelsBeside, readLevels } from '../model/levels';
 import { planMap, type PlanMap } from '../model/storey-frames';
 import type { Overlay } from '../plan/canvas/plan-view';
+import { lenMark } from '../core/units';
 import type { DrawExtension, DrawKit } from '../plan/draw/kit';
 import type { SceneSymbol } from '../plan/scene/scene';
 import type { Schedule, Schedules } from '../plan/schedules/schedules';
@@ -202,18 +203,19 @@ export function stairPicture(app: HalvynContext, kit: () => DrawKit, seen: () =>
 }
 
 /// The cut lists of all steel stairs, each row with the stairs that it is for.
-function steelSchedule({ t, writer }: DrawKit): Schedule {
+function steelSchedule({ t, units, writer }: DrawKit): Schedule {
   const all = readSteelStairs(writer()).map(({ id, rec }) => ({ id, steel: steelOf(rec) }));
   const list = cutList({ parts: all.flatMap(({ steel }) => steel.parts) }, { profileOf });
   const treads = all.map(({ steel }) => treadDetail(steel)).filter(({ bolted }) => bolted);
+  const shown = (mm: number) => lenMark(mm, units);
   const users = (section: string, role: string) => all.flatMap(({ id, steel }) => (steel.parts.some((part) => part.profileName === section && part.role === role) ? [id] : []));
   return {
     title: t('steel.list'),
     head: [t('steel.list.group'), t('steel.list.part'), t('struct.section'), t('struct.length'), t('plan.sched.count'), t('steel.list.each'), t('steel.list.total')],
-    rows: list.rows.map(({ group, role, section, length, qty, unitKg, totalKg }) => [group, role, section, `${length} mm`, String(qty), unitKg.toFixed(2), totalKg.toFixed(2)]),
+    rows: list.rows.map(({ group, role, section, length, qty, unitKg, totalKg }) => [group, role, section, shown(length), String(qty), unitKg.toFixed(2), totalKg.toFixed(2)]),
     nums: list.rows.map(({ length, qty, unitKg, totalKg }) => ({ length, qty, unitKg, totalKg })),
     ids: list.rows.map(({ section, role }) => users(section, role)),
     total: [t('plan.sched.total', { n: list.rows.length }), '', '', '', String(list.count), '', list.totalKg.toFixed(1)],
-    ...(treads.length && { note: [...new Set(treads.map(({ width, depth, holeD, holeAt }) => t('steel.list.holes', { width, depth, hole: holeD, at: holeAt.join(', ') })))].join(' ') }),
+    ...(treads.length && { note: [...new Set(treads.map(({ width, depth, holeD, holeAt }) => t('steel.list.holes', { width: shown(width), depth: shown(depth), hole: shown(holeD), at: holeAt.map(shown).join(', ') })))].join(' ') }),
   };
 }

@@ -68,7 +68,7 @@ export default texts({
   'steel.list.part': 'Part',
   'steel.list.each': 'Each, kg',
   'steel.list.total': 'Total, kg',
-  'steel.list.holes': 'Each tread is {width} × {depth} mm with holes of {hole} mm at {at} mm.',
+  'steel.list.holes': 'Each tread is {width} × {depth} with holes of {hole} at {at}.',
   'stair.plate': 'Tread thickness',
   'stair.wallside': 'Wall',
   'stair.embed': 'In the wall',

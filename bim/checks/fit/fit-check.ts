@@ -3,6 +3,7 @@
 
 import { inPolygon, mix, segmentDistance, sub, unit, type Point, type Polygon } from '../../../base/plane';
 import type { GivenProblem } from '../../../shell/problems/problems';
+import { getDisplayUnits, lenMark } from '../../core/units';
 
 export const GENERIC_CLEAR = 600; // in front of a piece of no known kind
 export const WALK = 800; // the way through a room
@@ -328,7 +329,7 @@ export function fitRows(room: FitRoom, doors: readonly FitDoor[], given: readonl
 
 export function fitProblems(rows: readonly FitRow[], { id: room = 'room', label, t }: { id?: string; label(id: string): string; t(key: string, values?: Record<string, unknown>): string }): GivenProblem[] {
   return rows.filter(({ ok }) => !ok).map(({ id, check, need, got, door = '', other }) => {
-    const vars = { piece: label(id), need: `${need} mm`, got: `${got} mm`, door, other: other ? label(other) : '' };
+    const vars = { piece: label(id), need: lenMark(need, getDisplayUnits()), got: lenMark(got, getDisplayUnits()), door, other: other ? label(other) : '' };
     return {
       id: ['fit', room, id, check, ...(other ? [other] : [])].join(':'),
       code: `fit.${check}`,

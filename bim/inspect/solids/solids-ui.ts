@@ -8,6 +8,7 @@ import { openDialog } from '../../../shell/dialogs/dialog';
 import { h } from '../../../shell/look/h';
 import { formatLocale } from '../../../shell/texts/i18n';
 import { lengths } from '../../core/lengths';
+import { writerOf } from '../../core/writer-of';
 import { lengthUnitOf } from '../../model/length-unit';
 import type { HalvynContext, Picked, PropertyRow, SectionContent } from '../../core/state';
 import { nextTurn } from '../../ifc/api';
@@ -54,8 +55,11 @@ function profileSection(app: HalvynContext, { entry, ids, cls }: Picked): Sectio
   if (ids.length !== 1 || cls.startsWith('IfcWall')) return null;
   const { t } = app;
   const { api, mid } = entry.ifc;
-  // the drawing tools make these bodies anew from sizes of their own
-  if (orvaneIds(api, mid).has(ids[0])) return null;
+  // the drawing tools make these bodies anew from sizes of their own, also those of a pipe's or a stair's parts
+  const own = orvaneIds(api, mid);
+  const w = writerOf(entry);
+  const whole = w.read.r(w.relationsOf(ids[0], 'IFCRELAGGREGATES', 'RelatedObjects')[0], 'RelatingObject');
+  if (own.has(ids[0]) || (whole !== undefined && own.has(whole))) return null;
   const file = api.file(mid);
   const solid = sweptSolid(file, ids[0]);
   const profile = solid === undefined ? undefined : profileOf(file, solid);

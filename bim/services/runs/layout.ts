@@ -5,6 +5,7 @@
 import { add, cross, dot, mul, sub, unit, type Vector } from '../../../base/plane-frame';
 import { refuse, Refusal } from '../../../base/refusal';
 import { t } from '../../../shell/texts/i18n';
+import { getDisplayUnits, lenMark } from '../../core/units';
 import { bendR, legsOf, legWds, reachOf, runVertices, sectionOf, type Leg, type Run, type RunSection, type ValveRecord } from './run';
 import { joins } from './systems';
 import { products } from './valves';
@@ -353,9 +354,9 @@ export function refuseLayout({ error, detail }: { error: string; detail?: ShortL
   if (error !== 'mep.err.short' || !detail) refuse(error);
   const counts = new Map<string, number>();
   for (const { kind } of detail.fits) counts.set(kind, (counts.get(kind) ?? 0) + 1);
-  const mm = (value: number) => `${Math.max(0, Math.round(value))} mm`;
+  const shown = (value: number) => lenMark(Math.max(0, Math.round(value)), getDisplayUnits());
   const fits = [...counts].map(([kind, n]) => t(`mep.fit.n.${kind}`, { n })).join(', ');
-  throw Object.assign(new Refusal('mep.err.short.at', { leg: detail.leg + 1, fits, have: mm(detail.have), need: mm(detail.need), length: mm(detail.length) }), { detail });
+  throw Object.assign(new Refusal('mep.err.short.at', { leg: detail.leg + 1, fits, have: shown(detail.have), need: shown(detail.need), length: shown(detail.length) }), { detail });
 }
 
 /// Finds items by where they are: each lies between two points, and so much about them.

@@ -13,7 +13,9 @@ export interface KindEditor {
 }
 
 export function kindRows(type: OpeningType, detail: OpeningDetail | null, { t, length, refused, set }: KindEditor): PropertyRow[] {
-  return fieldsOf(type).map(({ k, label, kind, start, min = 0, max = Infinity, options = [] }: KindField): PropertyRow => {
+  // bars that are not there have no width
+  const fields = fieldsOf(type).filter(({ k }) => k !== 'barWidth' || detail?.barsAcross || detail?.barsUp);
+  return fields.map(({ k, label, kind, start, min = 0, max = Infinity, options = [] }: KindField): PropertyRow => {
     // a garage door from before there were such settings is one whole panel
     const value = detail?.[k] ?? (k === 'panels' && !detail ? 1 : start);
     if (kind === 'len') return length(label, Number(value), (mm) => set(k, mm), min);
