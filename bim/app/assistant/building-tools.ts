@@ -19,6 +19,7 @@ import { readOpenings } from '../../walls/openings/opening-records';
 import { changeOpening, placeOpening } from '../../walls/openings/opening-ops';
 import { DOOR_TYPES, openingType, WINDOW_TYPES } from '../../walls/openings/opening-types';
 import { WALL_TYPES } from '../../walls/starter-types';
+import { reportText, swapWallType } from '../../walls/type-swap';
 import type { Opening, Wall } from '../../walls/wall';
 import { changeWall, drawWalls } from '../../walls/wall-ops';
 import { readWalls } from '../../walls/wall-model';
@@ -29,6 +30,7 @@ import type { Doer } from './steps';
 import { at, FAR, guid, input, level, levelRef, m2, mm, namesOf, point, points, round, toolHands } from './tool-parts';
 
 const MOST_WALLS = 500;
+const MOST_RETYPED = 2000;
 const SHORTEST = 1; // mm
 
 const typeOf = (what: string, keys: readonly { key: string }[]): JsonSchema => ({ type: 'string', minLength: 1, maxLength: 80, description: `Type of ${what}. The project’s own types have keys, too; ready-made ones are ${keys.map(({ key }) => key).join(', ')}. The first of them without it.` });
@@ -94,6 +96,18 @@ export function buildingTools(core: () => { app: HalvynContext } | null, doer?: 
         const { undo } = await step(app, 'change a wall', changeWall(of as string, { ...(a ? { a: a as Point } : {}), ...(b ? { b: b as Point } : {}), ...(type ? { typeKey: type as string } : {}) }));
         const wall = wallBy(open().w, of as string);
         return { ...(wall ? wallRecord(wall) : { guid: of }), undo };
+      },
+    }),
+    edits({
+      name: 'walls_retype',
+      title: 'Give walls another type',
+      description: 'Gives many walls another type and tells what moved: corners, doors and windows, and the areas of rooms. Nothing changes if a door or window no longer fits.',
+      after: ['walls_list'],
+      inputSchema: input({ walls: { type: 'array', items: guid, minItems: 1, maxItems: MOST_RETYPED, description: 'GlobalIds of the walls' }, type: typeOf('the walls', WALL_TYPES) }, ['walls', 'type']),
+      async run({ walls, type }) {
+        const { app } = open();
+        const { result: { swap }, undo } = await step(app, 'give walls another type', swapWallType(walls as string[], type as string));
+        return { type: swap.type.name, changed: swap.summary.fill.n, report: reportText(swap).map(({ text }) => text), undo };
       },
     }),
     edits({

@@ -36,6 +36,7 @@ import { placingTools } from './placing-tools';
 import { productTools } from './product-tools';
 import { scheduleTools } from './schedule-tools';
 import { servicesTools } from './services-tools';
+import { siteTools } from './site-tools';
 import { solarTools } from './solar-tools';
 import { studyTools } from './study-tools';
 import { apply, assertIdle, type Doer, openEntry, reachesPerson, stepsAhead, walkSteps } from './steps';
@@ -100,6 +101,7 @@ export function modelTools({ core, files, note, people, suggested, doer }: ToolP
     ...productTools(core, doer),
     ...linkTools(core),
     ...lineTools(core, doer),
+    ...siteTools(core, doer),
     {
       name: 'model_activate',
       title: 'Work on another model',

@@ -240,14 +240,16 @@ function writePlantingShape(w: ModelWriter, id: number, { points, mode }: Planti
 
 // What a person does, each as one undo step
 
-export const placeTree = ({ x, y, ...given }: NewTree) =>
+export const placeTrees = (trees: readonly NewTree[]) =>
   op((w) => {
-    if (!Number.isFinite(x) || !Number.isFinite(y)) refuse('trp.err.at');
+    if (!trees.every(({ x, y }) => Number.isFinite(x) && Number.isFinite(y))) refuse('trp.err.at');
     const batch = startBatch(w);
-    const id = writeTree(w, batch, { x, y, ...given });
+    const ids = trees.map((tree) => writeTree(w, batch, tree));
     finishBatch(w, batch);
-    return { id, ids: [id] };
+    return { id: ids[0] ?? null, ids };
   });
+
+export const placeTree = (tree: NewTree) => placeTrees([tree]);
 
 export const placePlanting = ({ name, guid: wanted, ...given }: Partial<PlantingRecord> & { name?: string; guid?: string }) =>
   op((w): OpResult & { count: number } => {

@@ -17,9 +17,9 @@ import { spotTool } from '../../plan/tools/spot-tool-ui';
 import { lineTool } from '../line-tool-ui';
 import { toWorld } from '../terrain/ground-tools-ui';
 import type { Ground } from '../terrain/ground-here-ui';
-import { PLANTING_DEFAULTS, type MixEntry, type PlantingRecord } from './layout';
+import { PLANTING_DEFAULTS, type PlantingRecord } from './layout';
 import { changePlanting, changeTree, placePlanting, placeTree, PLANTING_PSET, readPlantings, readTrees, removePlantings, removeTrees, TREE_PSET, type Planting, type Tree } from './planting-model';
-import { loadSpecies, species, type Species } from './species';
+import { loadSpecies, mixEntry, species, type Species } from './species';
 import { SHAPES, type CrownShape, type TreeSpec } from './tree-mesh';
 
 const [treeIcon, plantingIcon] = iconNames('tree', 'trees');
@@ -133,9 +133,6 @@ export function treeTool(kit: () => DrawKit): DrawExtension {
     },
   };
 }
-
-/// A species as part of a mix, as it stands some years after it was planted.
-const mixEntry = ({ key, name, kind, width, height, shape }: Species): MixEntry => ({ key, name, kind, shape, minWidth: (width * 0.35) / 1000, maxWidth: (width * 0.6) / 1000, height: (height * 0.45) / 1000 });
 
 export function plantingTool(kit: () => DrawKit): DrawExtension {
   const { t } = kit();

@@ -1,5 +1,6 @@
 /// The plants that the tools offer, from the built-in library: botanical names, and sizes of grown plants.
 
+import type { MixEntry } from './layout';
 import type { CrownShape } from './tree-mesh';
 
 export interface Species {
@@ -37,6 +38,9 @@ export function loadSpecies(): Promise<readonly Species[]> {
   });
   return loading;
 }
+
+/// A species as part of a mix, as it stands some years after it was planted.
+export const mixEntry = ({ key, name, kind, width, height, shape }: Species): MixEntry => ({ key, name, kind, shape, minWidth: (width * 0.35) / 1000, maxWidth: (width * 0.6) / 1000, height: (height * 0.45) / 1000 });
 
 export function speciesOf({ key, botanical, names, type, form = '', size }: Entry): Species | null {
   if (!['tree', 'shrub', 'hedge'].includes(type)) return null;
