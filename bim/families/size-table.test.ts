@@ -34,3 +34,9 @@ test('what is wrong in a table is said with its row', () => {
   expect([notes, sizes.map(({ values }) => values.Width)]).toEqual([[{ key: 'fam.csv.column', fill: { name: 'Colour' } }], [1000]]);
   expect(sizesFromCsv(family, `Name\n${'A\n'.repeat(1001)}`).errors[0].key).toBe('fam.err.csvrows');
 });
+
+test('a type catalogue of another program gives the sizes', () => {
+  const { sizes, errors, notes } = sizesFromCsv(family, ',Width##length##inches,Height##length##millimeters,Code##other##,Cost##currency##\nSmall,30,2000,B,12\n"Big, wide",1.2 m,2100,,\n');
+  expect([errors, notes]).toEqual([[], [{ key: 'fam.csv.column', fill: { name: 'Cost' } }]]);
+  expect(sizes.map(({ name, values }) => [name, values.Width, values.Height, values.Code])).toEqual([['Small', 762, 2000, 'B'], ['Big, wide', 1200, 2100, 'A']]);
+});

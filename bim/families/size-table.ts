@@ -42,6 +42,10 @@ export function cellValue({ kind, value }: Pick<Param, 'kind' | 'value'>, raw: s
   return number !== null && Number.isFinite(number) && Math.abs(number) <= LIMITS.value ? { value: cleanValue(kind, number) } : BAD;
 }
 
+/// What the type catalogues of other programs write behind a column's name, as in "Width##length##millimeters".
+const CATALOGUE_UNITS: Record<string, string | undefined> = { millimeters: 'mm', centimeters: 'cm', meters: 'm', inches: 'in', decimal_inches: 'in', feet: 'ft', decimal_feet: 'ft' };
+const unitOf = ([, kind = '', unit = '']: readonly string[]): string => (folded(kind) === 'length' ? (CATALOGUE_UNITS[folded(unit).replaceAll(' ', '_')] ?? '') : '');
+
 export interface SizeTable {
   sizes: FamilySize[];
   errors: Said[];
@@ -59,8 +63,11 @@ export function sizesFromCsv(family: FamilyRecipe, text: string, { check }: { ch
   if (rows.length > CSV_LIMITS.rows) return wrong('fam.err.csvrows', { n: CSV_LIMITS.rows }), table;
 
   const left = new Set(heads(family).keys());
-  const columns = head.map((cell): Param | 'name' | null => {
-    const title = readCsvCell(cell).trim();
+  const titles = head.map((cell) => readCsvCell(cell).split('##'));
+  const catalogue = titles.slice(1).some(({ length }) => length > 1);
+  const columns = titles.map(([own], i): Param | 'name' | null => {
+    if (catalogue && !i) return 'name';
+    const title = own.trim();
     const name = folded(title);
     const param = [...left].find(({ key }) => key === title) ?? [...left].find(({ label, key }) => folded(label || key) === name) ?? [...left].find(({ key }) => folded(key) === name);
     if (param && left.delete(param)) return param;
@@ -81,7 +88,8 @@ export function sizesFromCsv(family: FamilyRecipe, text: string, { check }: { ch
       if (cell.length > CSV_LIMITS.cell) wrong('fam.err.csvcell', { ...where, n: CSV_LIMITS.cell });
       else if (column === 'name') name = cleanText(cell, LIMITS.name);
       else if (own.has(column)) {
-        const read = cellValue(column, cell);
+        const unit = PLAIN.test(cell.trim()) ? unitOf(titles[i]) : '';
+        const read = cellValue(column, `${cell.trim()}${unit}`);
         if ('bad' in read) wrong(read.bad, where);
         else values[column.key] = read.value;
       }

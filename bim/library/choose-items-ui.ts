@@ -29,7 +29,7 @@ export async function chooseItems(file: string, items: readonly HeldItem[], note
     content: h('div', { class: 'stack' },
       h('div', { class: 'line' }, words, all),
       h('div', { class: 'library-choices' }, rows),
-      notes.length > 0 && h('details', null, h('summary', null, t('library.bring.notes', { n: notes.length })), h('ul', null, notes.slice(0, 100).map((note) => h('li', null, note))))),
+      notes.length > 0 && h('details', { open: notes.length < 4 }, h('summary', null, t('library.bring.notes', { n: notes.length })), h('ul', null, notes.slice(0, 100).map((note) => h('li', null, note))))),
     buttons: [{ id: 'keep', label: t('library.bring.go') }],
   });
   return (await closed) === 'keep' ? items.filter((_, i) => boxes[i].checked) : [];

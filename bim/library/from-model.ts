@@ -162,7 +162,7 @@ function covers(plan: Plan, width: number, depth: number): boolean {
 const PARTS = 60; // of a symbol
 
 /// The outline of each part of a body, from above.
-function outlineOf(positions: readonly number[], indices: readonly number[]): PlanEntity[] {
+export function outlineOf(positions: readonly number[], indices: readonly number[]): PlanEntity[] {
   const faces = Array.from({ length: indices.length / 3 }, (_, i) => indices.slice(i * 3, i * 3 + 3));
   const parts = connectedParts(faces);
   const hull = (list: Iterable<number>) => convexHull([...new Set(list)].map((corner): XY => [positions[corner * 3], positions[corner * 3 + 1]]));

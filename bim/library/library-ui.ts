@@ -145,7 +145,7 @@ export function createLibraryPanel(app: HalvynContext, kit: () => DrawKit): Libr
   onUnitsChange(() => {
     for (const [model, element] of cards) element.dataset.tip = `${modelName(model)}\n${model.sizes.map(sizeText).join('\n')}`;
   });
-  for (const [i, source] of [...otherCards, symbolCards].entries()) {
+  for (const [i, source] of [...otherCards, () => symbolCards(app, () => draw())].entries()) {
     others[i] = [];
     void Promise.resolve(source(app, kit)).then((more) => {
       others[i] = more;
@@ -185,7 +185,7 @@ export function createLibraryPanel(app: HalvynContext, kit: () => DrawKit): Libr
   };
   return {
     element: h('div', { class: 'library' }, swapping, here, there, differs),
-    actions: [toggle, more, h('button', { type: 'button', class: 'icon-button', 'aria-label': t('library.file'), 'data-tip': t('library.file'), onclick: () => void app.guard(own.fromFile) }, icon(fileIcon))],
+    actions: [toggle, more, h('button', { type: 'button', class: 'icon-button', 'aria-label': t('library.file'), 'data-tip': t('library.file'), onclick: () => void own.fromFile() }, icon(fileIcon))],
     focus: () => words.focus(),
     refresh,
     reload: own.reload,

@@ -1,6 +1,7 @@
 /// The person's own pieces in the Library panel: kept from models, and brought in from files.
 
 import { menu } from '../../shell/dialogs/menu';
+import type { HostFile } from '../../shell/files/host-file';
 import { icon, iconNames } from '../../shell/icons/icon';
 import { h } from '../../shell/look/h';
 import { noLevels, startBuilding } from '../core/start-building';
@@ -11,6 +12,7 @@ import { convexHull, entityPoints } from '../write/library-item';
 import { chooseItems } from './choose-items-ui';
 import { dragToPlace } from './drag-ui';
 import { itemFiles } from './item-files';
+import { objFiles } from './obj-items';
 import { itemPicture } from './item-picture-ui';
 import { dropItem, keepItems, ownItems, type OwnItem } from './own-items';
 import type { HeldItem } from './placed';
@@ -71,11 +73,15 @@ export function ownCards(app: HalvynContext, kit: () => DrawKit, changed: () => 
     changed();
   };
 
+  const readers = [...itemFiles, objFiles];
   const fromFile = async () => {
-    const extensions = ['.json', ...itemFiles.flatMap((reader) => reader.extensions)];
+    const extensions = ['.json', ...readers.flatMap((reader) => reader.extensions)];
+    // not as work of the application: some browsers never tell that nothing was chosen
     const [file] = await app.host.openFile([{ description: t('model.lib.files'), extensions }]);
-    if (!file) return;
-    const reader = itemFiles.find((each) => each.extensions.some((ending) => file.name.toLowerCase().endsWith(ending)));
+    if (file) await app.guard(() => read(file));
+  };
+  const read = async (file: HostFile) => {
+    const reader = readers.find((each) => each.extensions.some((ending) => file.name.toLowerCase().endsWith(ending)));
     if (reader) {
       const { items, notes } = await reader.read(file);
       if (!items.length) return app.status(t('library.bring.none', { file: file.name }), true);
