@@ -27,13 +27,20 @@ export interface Carbon {
 export function calcCarbon(items: readonly MeasuredElement[], rows: readonly FactorRow[]): Carbon {
   const found: Carbon = { kg: 0, stages: { a1a3: 0, a4: 0, a5: 0 }, byId: new Map(), byMaterial: [], unmatched: [], missing: 0, unchecked: false };
   const [known, materials, unmatched] = [new Map<string, FactorRow | null>(), new Map<string, number>(), new Set<string>()];
+  const ofClasses = rows.filter(({ classes }) => classes.length);
   for (const { id, name, label, cls, parts } of items) {
     for (const part of parts) {
       const { material } = part;
       const key = `${cls}\n${material || name}`;
       let row = known.get(key);
       // a window may be called by its size alone
-      if (row === undefined) known.set(key, (row = matchRow(rows, { material, name: `${name} ${cls.slice(3)}`, cls })));
+      if (row === undefined) {
+        const asked = { material, name: `${name} ${cls.slice(3)}`, cls };
+        row = matchRow(rows, asked);
+        // a "glass door" is a door where nobody knows how much glass it has
+        if (row && quantityFor(part, { unit: row.basis, density: row.density }) === undefined) row = matchRow(ofClasses, asked) ?? row;
+        known.set(key, row);
+      }
       const called = material || label;
       if (!row) {
         unmatched.add(called);

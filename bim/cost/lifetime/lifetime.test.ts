@@ -13,6 +13,8 @@ test('a cubic metre of concrete weighs 2400 kg and a row of the project comes be
   const found = calcCarbon([wall, window], mergeTable());
   expect(found.byId.get(1)).toBeCloseTo(2 * 2400 * 0.13);
   expect(found.byId.get(2)).toBeCloseTo(1.08 * 90);
+  const glazed = calcCarbon([element(3, 'IFCDOOR', 'Single glass door', [{ material: '', count: 1, area: 2 }]), element(4, 'IFCWALL', 'Wall', [{ material: 'Metal stud layer', volume: 1 }])], mergeTable());
+  expect([glazed.byId.get(3), glazed.byId.get(4)]).toEqual([80, 75]);
   expect(found).toMatchObject({ unmatched: ['Unobtainium'], missing: 0, unchecked: true });
   const [own] = readTableCsv('id,match,basis,density,a1a3,a5,checked\nconcrete,concrete,m3,,200,10,true\n').rows;
   const table = mergeTable([own]);
