@@ -61,7 +61,7 @@ test.each([['rafter', 'pratt', 'pitched'], ['truss', 'pratt', 'pitched'], ['trus
   const purlins = read.elements.filter(({ name }) => name.startsWith('Purlin')).map(({ gid }) => gid);
   const settings = cleanAnalysis({ ...usual, cases: [usual.cases[0], { ...usual.cases[1], loads: [{ type: 'total', members: purlins, dir: 'Z', F: -180_000, share: 'length' }] }] }, names);
   const frame = frameOfElements(read.elements, settings, { name: '' });
-  expect([frame.leftOut, frame.notes.filter(({ key }) => key !== 'frame.note.snapped')]).toEqual([[], []]);
+  expect([frame.leftOut, frame.notes.filter(({ key }) => key !== 'frame.note.snapped' && key !== 'frame.note.ties')]).toEqual([[], []]);
   const solution = solveFrame(frame.model);
   if (!solution.ok) throw new Error(JSON.stringify(solution.error));
   const { reacted, u } = solution.results['case:L'];

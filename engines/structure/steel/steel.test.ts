@@ -159,3 +159,17 @@ test('channels and angles are checked by their elastic strength', () => {
   const tied = checkFrame(tie, solveFrame(tie), cleanDesign({ code: 'en', grade: 'S235' }));
   expect(tied.ok && tied.members[0].rows.find((row) => row.check === 'tension')!.ratio).toBeCloseTo(0.5, 1);
 });
+
+test('one of two crossing braces takes the force of both, and doesn’t buckle', () => {
+  const upn = section('UPN80');
+  const model = (tie: boolean): FrameModel => ({
+    name: '', nodes: [{ id: 'a', x: 0, y: 0, z: 0 }, { id: 'b', x: 5000, y: 0, z: 0 }], members: [{ id: 'm', i: 'a', j: 'b', section: upn.id, material: 'steel', ...(tie ? { tie } : {}) }],
+    sections: [upn], materials: [{ id: 'steel', E: 210_000, G: 81_000, rho: 7850 }], supports: [{ node: 'a', fix: FIX.fixed }, { node: 'b', fix: [false, true, true, true, true, true] }],
+    cases: [{ id: 'W', name: '', kind: 'wind', selfWeight: 0, loads: [{ type: 'node', node: 'b', F: [-30e3, 0, 0, 0, 0, 0] }] }], combos: [{ id: 'C', name: '', factors: [{ case: 'W', f: 1 }] }],
+  });
+  const util = (tie: boolean) => {
+    const found = checkFrame(model(tie), solveFrame(model(tie)), cleanDesign({ code: 'en', grade: 'S235' }));
+    return found.ok && found.members[0].util!;
+  };
+  expect([util(false) > 1, util(true)]).toEqual([true, expect.closeTo(30e3 / (upn.A * 235), 3)]);
+});
