@@ -169,7 +169,7 @@ test('one of two crossing braces takes the force of both, and doesn’t buckle',
   });
   const util = (tie: boolean) => {
     const found = checkFrame(model(tie), solveFrame(model(tie)), cleanDesign({ code: 'en', grade: 'S235' }));
-    return found.ok && found.members[0].util!;
+    return found.ok ? found.members[0].util! : NaN;
   };
   expect([util(false) > 1, util(true)]).toEqual([true, expect.closeTo(30e3 / (upn.A * 235), 3)]);
 });
