@@ -160,7 +160,7 @@ test.each([true, false])('earthquake and wind act on the floors of a building wh
   expect(settings.cases).toHaveLength(10);
   const { model, storeys } = withLateral(frameOfElements(elements, settings, { name: '', slabs: floors }), settings);
   expect([storeys!.floors.map(({ z }) => z), model.diaphragms?.length]).toEqual([[3000, 6000], 2]);
-  const { V, W, Cs } = storeys!.quake!;
+  const { V, W, Cs } = storeys!.quake!.X;
   if (slabs) expect(W).toBeGreaterThan(2 * 6 * 5 * 0.2 * 24_000);
   const solution = solveFrame(model);
   if (!solution.ok) throw new Error(solution.error.message);

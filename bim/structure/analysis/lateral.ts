@@ -7,7 +7,7 @@ import { MADE_CASES, type AnalysisCase, type AnalysisSettings, type MadeCase } f
 
 export interface Storeys {
   floors: Floor[];
-  quake: Elf | null;
+  quake: Record<'X' | 'Y', Elf> | null; // along each direction
   forces: Map<string, number[]>; // of each load case that is made: N on each floor
 }
 
@@ -31,12 +31,13 @@ export function withLateral(frame: FrameRecord, settings: AnalysisSettings): Fra
   const wanted = settings.cases.filter(({ made }) => made);
   if (!floors.length) return wanted.length ? { ...frame, notes: [...frame.notes, { key: 'frame.note.no-floors', n: wanted.length }] } : frame;
 
-  const { SDS, SD1, S1, R, risk, system, speed, ground, rigid } = settings.lateral;
+  const { SDS, SD1, S1, R, Tx, Ty, risk, system, speed, ground, rigid } = settings.lateral;
   const base = baseOf(model);
   const places = new Map(model.nodes.map((node) => [node.id, node]));
   const on = floors.map(({ nodes }) => nodes.map((id) => places.get(id)!));
   const weights = quakes(settings) && wanted.some(({ kind }) => kind === 'seismic') ? floorWeights(model, floors, settings.cases.flatMap(({ id, kind }) => (kind === 'dead' ? [{ case: id, f: 1 }] : []))) : null;
-  const quake = weights && elf({ levels: floors.map(({ id, z }, at) => ({ id, z, w: weights.floors[at] })), base, SDS, SD1, S1, R, Ie: IMPORTANCE[risk], system });
+  const along = (T: number) => elf({ levels: floors.map(({ id, z }, at) => ({ id, z, w: weights!.floors[at] })), base, SDS, SD1, S1, R, Ie: IMPORTANCE[risk], system, T: T || null });
+  const quake = weights && { X: along(Tx), Y: along(Ty) };
   const extent = (values: readonly number[]): readonly [number, number] => [values.reduce((a, b) => Math.min(a, b), Infinity), values.reduce((a, b) => Math.max(a, b), -Infinity)];
   const sides = { X: extent(model.nodes.map(({ x }) => x)), Y: extent(model.nodes.map(({ y }) => y)) };
   const top = extent(model.nodes.map(({ z }) => z))[1] - base;
@@ -49,9 +50,9 @@ export function withLateral(frame: FrameRecord, settings: AnalysisSettings): Fra
     const sign = made!.endsWith('1') ? 1 : -1;
     if (made!.startsWith('E')) {
       if (!quake) continue;
-      forces.set(id, quake.levels.map(({ Fx }) => Fx));
+      forces.set(id, quake[dir].levels.map(({ Fx }) => Fx));
       // as if the weight lay a twentieth of the floor's width to one side
-      loads.set(id, quake.levels.flatMap(({ Fx }, at) => {
+      loads.set(id, quake[dir].levels.flatMap(({ Fx }, at) => {
         const [from, to] = extent(on[at].map(({ x, y }) => (dir === 'X' ? y : x)));
         return spread(on[at], (node) => weights.nodes.get(node) ?? 0, dir, Fx, { off: sign * 0.05 * (to - from) });
       }));

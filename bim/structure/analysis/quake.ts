@@ -38,7 +38,7 @@ export function bySpectrum(frame: FrameRecord, modes: Modes, settings: AnalysisS
   const { rows, made } = spectrumOf(settings);
   const spectrum = spectrumFn({ rows, unit: made ? 'g' : unit });
   if (!spectrum) return null;
-  const found = responseSpectrum(frame.model, modes, storiesIn(frame), { spectrum, dirs: [0, 1], xi, method, rule, least: made ? (frame.storeys?.quake?.V ?? 0) : 0 });
+  const found = responseSpectrum(frame.model, modes, storiesIn(frame), { spectrum, dirs: [0, 1], xi, method, rule, least: made ? Math.max(frame.storeys?.quake?.X.V ?? 0, frame.storeys?.quake?.Y.V ?? 0) : 0 });
   return { kind: 'spectrum', version, frame, ends: found.ends, stories: found.stories, shear: found.shear, raised: Math.max(...found.raised) };
 }
 

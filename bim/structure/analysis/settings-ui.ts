@@ -407,7 +407,7 @@ export function createSettingsSide(app: HalvynContext, session: AnalysisSession)
         const first = next.cases.some(({ made }) => made) && !old.cases.some(({ made }) => made);
         return first && session.now.read?.slabs.length ? { ...next, lateral: { ...next.lateral, rigid: true } } : next;
       }, 'frame.lat.h');
-    const value = (field: 'speed' | 'SDS' | 'SD1' | 'R' | 'Cd', low: number, high: number, unit = ' ') =>
+    const value = (field: 'speed' | 'SDS' | 'SD1' | 'R' | 'Cd' | 'Tx' | 'Ty', low: number, high: number, unit = ' ') =>
       h('label', { class: 'field' }, h('span', null, t(`frame.lat.${field.toLowerCase()}`)), input(`lateral.${field}`, t(`frame.lat.${field.toLowerCase()}`), lateral[field] ? number(lateral[field], 3) : '', (text) => {
         const next = text ? typedNumber(text) : low;
         if (!(next >= low && next <= high)) return false;
@@ -425,6 +425,7 @@ export function createSettingsSide(app: HalvynContext, session: AnalysisSession)
       if (found && !found.error && found.warnings.length) app.status(t('frame.site.d-exception'));
     };
     const round = (value: number) => Math.round(value * 1e4) / 1e4;
+    const round3 = (value: number) => Math.round(value * 1e3) / 1e3;
     const siteValue = (field: 'Ss' | 'S1' | 'Fa' | 'Fv', most: number, unit = ' ') => {
       const at = field === 'S1' ? lateral.S1 : lateral.site[field];
       const label = t(`frame.site.${field.toLowerCase()}`);
@@ -456,10 +457,20 @@ export function createSettingsSide(app: HalvynContext, session: AnalysisSession)
       ),
       h('p', { class: 'muted' }, t('frame.lat.quake-note')),
       h('div', { class: 'fields' },
-        value('SDS', 0, 5, 'g'), value('SD1', 0, 5, 'g'), value('R', 1, 10), value('Cd', 1, 10),
+        value('SDS', 0, 5, 'g'), value('SD1', 0, 5, 'g'), value('R', 1, 10), value('Cd', 1, 10), value('Tx', 0, 20, 's'), value('Ty', 0, 20, 's'),
         select('lateral.risk', t('frame.lat.risk'), RISKS.map((each) => [each, each]), lateral.risk, (risk) => set({ risk: risk as Lateral['risk'] })),
         select('lateral.system', t('frame.lat.system'), SEISMIC_SYSTEMS.map((each) => [each, t(`frame.lat.system-${each}`)]), lateral.system, (system) => set({ system: system as Lateral['system'] })),
       ),
+      h('button', {
+        type: 'button', class: 'button quiet small add', 'data-tip': t('frame.lat.periods-tip'), disabled: session.running, onclick: async () => {
+          if (!session.swing) await session.runModes();
+          const { swing } = session;
+          if (!swing) return;
+          // the mode that moves most of the mass in each direction
+          const along = (axis: 0 | 1) => swing.rows.reduce((a, b) => (b.mass[axis] > a.mass[axis] ? b : a)).period;
+          set({ Tx: round3(along(0)), Ty: round3(along(1)) });
+        },
+      }, t('frame.lat.periods')),
       h('details', { class: 'frame-made', open: open.has('site'), ontoggle: ({ target }: Event) => void ((target as HTMLDetailsElement).open ? open.add('site') : open.delete('site')) },
         h('summary', null, t('frame.site.h')),
         h('p', { class: 'muted' }, t('frame.site.about')),

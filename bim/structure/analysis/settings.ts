@@ -35,6 +35,8 @@ export interface Lateral {
   S1: number;
   R: number;
   Cd: number;
+  Tx: number; // s, of the frame itself; 0: by its height
+  Ty: number;
   risk: Risk;
   system: SeismicSystem;
   site: { Ss: number; cls: string; Fa: number; Fv: number }; // what SDS and SD1 came from; 0: by the tables
@@ -101,13 +103,13 @@ export interface DefaultNames {
 }
 
 function cleanLateral(value: unknown): Lateral {
-  const { rigid, speed, ground, SDS, SD1, S1, R, Cd, risk, system, site } = recordOf(value);
+  const { rigid, speed, ground, SDS, SD1, S1, R, Cd, Tx, Ty, risk, system, site } = recordOf(value);
   const { Ss, cls, Fa, Fv } = recordOf(site);
   const within = (given: unknown, low: number, high: number, usual: number) => (typeof given === 'number' && given >= low && given <= high ? given : usual);
   return {
     rigid: rigid === true, speed: within(speed, 0, 150, 0), ground: one(ground, [...GROUNDS.en, ...GROUNDS['asce-aisc']], ''),
     SDS: within(SDS, 0, 5, 0), SD1: within(SD1, 0, 5, 0), S1: within(S1, 0, 5, 0),
-    R: within(R, 1, 10, 3), Cd: within(Cd, 1, 10, 3), // steel that is not detailed for earthquakes
+    R: within(R, 1, 10, 3), Cd: within(Cd, 1, 10, 3), Tx: within(Tx, 0, 20, 0), Ty: within(Ty, 0, 20, 0), // steel that is not detailed for earthquakes
     risk: one(risk, RISKS, 'II'), system: one(system, SEISMIC_SYSTEMS, 'other'),
     site: { Ss: within(Ss, 0, 5, 0), cls: one(cls, SITE_CLASSES, 'D'), Fa: within(Fa, 0, 10, 0), Fv: within(Fv, 0, 10, 0) },
   };

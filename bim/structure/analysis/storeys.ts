@@ -22,7 +22,7 @@ export function storeyRows({ model, storeys }: FrameRecord, { prep, results }: S
   const id = key.replace(/^case:/, '');
   const own = key.startsWith('case:') ? forces.get(id) : undefined;
   const made = own && cases.find((each) => each.id === id)?.made;
-  const shaken = quake && made?.startsWith('E');
+  const shaken = made?.startsWith('E') ? quake?.[made[1] as 'X' | 'Y'] : null;
   const drifts = storyDrifts(model, floors, prep, results[key]);
   const checks = shaken ? driftCheck(drifts, { Cd, Ie: IMPORTANCE[risk], risk, dir: made![1] as 'X' | 'Y' }) : null;
   const unit = (text: string) => [text, lengths.mark()].filter(Boolean).join(', ');
@@ -39,7 +39,7 @@ export function storeyRows({ model, storeys }: FrameRecord, { prep, results }: S
     head,
     rows: rows.reverse(),
     sum: own ? head.map((_, at) => (at === 0 ? t('frame.lat.sum') : at === 2 ? kN(own.reduce((a, b) => a + b, 0)) : '')) : null,
-    about: shaken ? t('frame.lat.about', { V: kN(quake.V), Cs: number(quake.Cs, 4), eq: quake.csEq, W: kN(quake.W), T: figure(quake.T) }) : '',
+    about: shaken ? t('frame.lat.about', { V: kN(shaken.V), Cs: number(shaken.Cs, 4), eq: shaken.csEq, W: kN(shaken.W), T: figure(shaken.T) }) : '',
   };
 }
 

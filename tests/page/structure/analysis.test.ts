@@ -115,6 +115,17 @@ test('a drawn portal is analysed, reported, and out of date after an edit', asyn
     await input.press('Enter');
     if (made) await panel.locator('option', { hasText: made }).first().waitFor({ state: 'attached' });
   }
+  await panel.locator('summary', { hasText: 'From the site' }).click();
+  for (const [field, value] of [['S1', '0.6'], ['Ss', '1.5']]) {
+    const input = panel.locator(`[data-field="site.${field}"]`);
+    await input.fill(value);
+    await input.press('Enter');
+  }
+  // ground of class D: 2/3 · 1.5, and 2/3 · 1.7 · 0.6 half as large again
+  await expect.poll(() => Promise.all(['SDS', 'SD1'].map((field) => panel.locator(`[data-field="lateral.${field}"]`).inputValue()))).toEqual(['1', '1.02']);
+  await panel.getByRole('button', { name: 'Take the periods of the frame' }).click();
+  await expect.poll(() => panel.locator('[data-field="lateral.Ty"]').inputValue()).toMatch(/^0\.\d+$/);
+  await look('analysis-site');
   await panel.getByRole('button', { name: 'Analyse again' }).click();
   await panel.getByRole('button', { name: 'Storeys' }).click();
   await panel.getByRole('combobox', { name: 'Load case or combination' }).selectOption({ label: 'Earthquake Y, weight to one side' });
