@@ -6,7 +6,8 @@ import { fromFile } from '../../shell/files/host-file';
 import { Camera, type Vec3, VIEWS } from '../../shell/view/camera';
 import { csvName, equipmentCsv, equipmentList } from './equipment';
 import { fillLinked, findFile, findLinked, indexFolder } from './linked';
-import { decodeDxf, drawingKind, parseDrawing, readDrawingModel } from './read-drawing';
+import { decodeDxf, readDrawingModel } from '../../shell/drawing/read/read-drawing';
+import { drawingKind, parseDrawing } from './read-drawing';
 import { compileScene, ocsMatrix, spline3 } from './scene3d';
 
 const at = (x: number, y: number, z = 0) => ({ x, y, z });

@@ -44,6 +44,7 @@ export interface Desk {
   keepScene(): void;
   addTag(): void;
   report(): void;
+  import(): Promise<void>;
 }
 
 const KEYS: Readonly<Record<string, string>> = {
@@ -52,7 +53,7 @@ const KEYS: Readonly<Record<string, string>> = {
 };
 
 iconNames('arrow-back-up', 'arrow-forward-up', 'trash', 'eye-off', 'eye', 'scissors', 'copy', 'clipboard', 'select-all', 'wave-sine', 'flip-horizontal', 'cube', 'packages', 'package', 'login', 'logout', 'copy-plus', 'focus-centered');
-iconNames('device-floppy', 'folder-open', 'file-plus', 'file-export', 'photo', 'building', 'camera', 'tag', 'square-toggle', 'axis-x', 'section', 'x', 'file-3d', 'line-dashed', 'cube-3d-sphere', 'square', 'shadow', 'report');
+iconNames('file-import', 'device-floppy', 'folder-open', 'file-plus', 'file-export', 'photo', 'building', 'camera', 'tag', 'square-toggle', 'axis-x', 'section', 'x', 'file-3d', 'line-dashed', 'cube-3d-sphere', 'square', 'shadow', 'report');
 
 interface Clip {
   def: StoredDef;
@@ -230,6 +231,7 @@ export function addCommands(desk: Desk): void {
   const filled = () => open() || (model.box() ? '' : t('wexlan.why.empty'));
   add('file.save', 'wexlan.save', 'device-floppy', () => desk.save(), { keys: 'Ctrl+S' });
   add('file.saveas', 'wexlan.saveas', 'device-floppy', () => desk.save(true), { keys: 'Ctrl+Shift+S' });
+  add('file.import', 'wexlan.import', 'file-import', () => desk.import(), { tip: 'wexlan.import.about' });
   add('file.close', 'wexlan.close', 'x', () => desk.close());
   add('export.stl', 'wexlan.export.stl', 'file-3d', () => give(exportSTL(model), `${base()}.stl`, 'model/stl'), { why: filled, tip: 'wexlan.tip.stl' });
   add('export.obj', 'wexlan.export.obj', 'file-export', async () => {

@@ -36,7 +36,7 @@ export const ribbonPlan: RibbonPlan[] = [
     id: 'file',
     label: 'wexlan.tab.file',
     groups: [
-      { id: 'file', label: 'wexlan.group.file', tools: ['file.new*', 'file.open*', 'file.save', 'file.saveas', 'file.close'] },
+      { id: 'file', label: 'wexlan.group.file', tools: ['file.new*', 'file.open*', 'file.import', 'file.save', 'file.saveas', 'file.close'] },
       { id: 'export', label: 'wexlan.group.export', tools: ['export.ifc*', 'export.stl', 'export.obj', 'export.picture'] },
       { id: 'suite', label: 'wexlan.group.suite', tools: ['app.halvyn*'] },
     ],

@@ -31,6 +31,7 @@ import type { Overlay, Pointer, ToolHost } from '../tools/tool';
 import { localeUnits } from '../units/units';
 import { View3D, type ViewStyle } from '../view/view3d';
 import { addCommands, type Desk } from './commands';
+import { IMPORTED, importFile, isImported } from './import-ui';
 import { openPart, returnPart, takePart } from './part';
 import { askName, createInfo, createOutline, createScenes, createTags, type PanelHost } from './panels-ui';
 import { ribbonPlan, TOOL_ICONS, toolbox } from './ribbon-plan';
@@ -379,8 +380,30 @@ export function mountStudio({ root, host, commands, autosave, closed }: StudioPa
     canvas.focus({ preventScroll: true });
   };
 
+  const refused = (file: HostFile, error: unknown) => say(t('wexlan.open.failed', { file: file.name, why: error instanceof Refusal ? t(error.key, error.fill) : String(error) }), 'bad');
+
+  /// Puts a drawing or a mesh into the open model, or into a new one.
+  const bring = async (file: HostFile) => {
+    try {
+      const put = await importFile(file);
+      if (!put) return;
+      if (!doc) await create();
+      tools.set('select');
+      setPath([]);
+      const empty = !model.box();
+      const { item, said } = model.change(t('wexlan.undo.import'), put);
+      setSel([item]);
+      settled();
+      if (empty) view.fit(VIEWS.iso);
+      say(said, 'done');
+    } catch (error) {
+      refused(file, error);
+    }
+  };
+
   const open = async (files: HostFile[]) => {
     const [file] = files;
+    if (file && isImported(file.name)) return bring(file);
     if (!file || !(await mayLeave())) return;
     busy = true;
     workspace?.refresh();
@@ -394,7 +417,7 @@ export function mountStudio({ root, host, commands, autosave, closed }: StudioPa
       host.noteFile(file.size, file.name);
     } catch (error) {
       await host.recent.refused(file);
-      say(t('wexlan.open.failed', { file: file.name, why: error instanceof Refusal ? t(error.key, error.fill) : String(error) }), 'bad');
+      refused(file, error);
     } finally {
       busy = false;
       refresh();
@@ -437,6 +460,10 @@ export function mountStudio({ root, host, commands, autosave, closed }: StudioPa
     keepScene: () => panelHost.keepScene(),
     addTag: () => tags.add(),
     report: () => openReport(model, units),
+    async import() {
+      const [file] = await host.openFile([{ description: t('wexlan.import.about'), extensions: IMPORTED }]);
+      if (file) await bring(file);
+    },
   };
   addCommands(desk);
   const run = async (id: string, block = 'menu') => {

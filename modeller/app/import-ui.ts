@@ -1,0 +1,47 @@
+/// Bringing meshes and drawings of other programs into the open model.
+
+import { busy } from '../../shell/busy/busy';
+import { resolveUnit } from '../../shell/dialogs/unit-question';
+import type { HostFile } from '../../shell/files/host-file';
+import { t } from '../../shell/texts/i18n';
+import { addDrawing, DRAWING_ENDINGS, readDrawing } from '../exchange/drawings';
+import { addMeshes, MESH_ENDINGS, readMeshes, statedScale } from '../exchange/mesh-files';
+import type { Item } from '../geometry/selection';
+import type { Model } from '../model/model';
+
+export const IMPORTED = [...MESH_ENDINGS, ...DRAWING_ENDINGS];
+export const isImported = (name: string): boolean => IMPORTED.some((ending) => name.toLowerCase().endsWith(ending));
+
+const METRES: Readonly<Record<string, number>> = { mm: 0.001, cm: 0.01, m: 1, in: 0.0254, ft: 0.3048 };
+
+export interface Imported {
+  item: Item;
+  said: string;
+}
+
+/// Reads a file, and gives what puts it into a model; nothing when the person closed the question for its unit.
+export async function importFile(file: HostFile): Promise<((model: Model) => Imported) | null> {
+  const name = file.name.replace(/\.[^.]+$/, '');
+  const ask = async (suggest: string) => {
+    const answer = await resolveUnit({ file: file.name, format: file.name.split('.').at(-1)!.toUpperCase(), choices: Object.keys(METRES), suggest });
+    return answer && METRES[answer.unit];
+  };
+  const reading = <T>(work: () => Promise<T>) => busy({ title: t('wexlan.import.reading', { file: file.name }) }, work);
+  if (DRAWING_ENDINGS.some((ending) => file.name.toLowerCase().endsWith(ending))) {
+    const drawing = await reading(async () => readDrawing(file.name, await file.bytes()));
+    const { minX, maxX } = drawing.space.bounds;
+    const metres = drawing.metres ?? (await ask(maxX - minX > 1000 ? 'mm' : 'm'));
+    return metres
+      ? (model) => {
+          const { item, moved, textsLeft } = addDrawing(model, drawing, name, metres);
+          return { item, said: [t('wexlan.import.done', { file: file.name }), moved && t('wexlan.import.moved'), textsLeft && t('wexlan.import.texts', { n: textsLeft })].filter(Boolean).join(' ') };
+        }
+      : null;
+  }
+  const bytes = await file.bytes();
+  const root = await reading(() => readMeshes(file.name, bytes));
+  const stated = statedScale(file.name, bytes);
+  const stl = /\.stl$/i.test(file.name);
+  const metres = stated?.metres ?? (await ask(stl ? 'mm' : 'm'));
+  return metres ? (model) => ({ item: addMeshes(model, root, name, stated ?? { metres, up: stl ? 'z' : 'y' }), said: t('wexlan.import.done', { file: file.name }) }) : null;
+}

@@ -1,0 +1,26 @@
+import { expect, test } from 'vitest';
+import { Model } from '../model/model';
+import { addDrawing, readDrawing } from './drawings';
+
+const dxf = (entities: string, units = 4) => new TextEncoder().encode(`0\nSECTION\n2\nHEADER\n9\n$ACADVER\n1\nAC1015\n9\n$INSUNITS\n70\n${units}\n0\nENDSEC\n0\nSECTION\n2\nENTITIES\n${entities}\n0\nENDSEC\n0\nEOF\n`);
+const line = (layer: string, ...[x0, y0, x1, y1]: number[]) => `0\nLINE\n8\n${layer}\n10\n${x0}\n20\n${y0}\n11\n${x1}\n21\n${y1}`;
+
+test('a drawing lies on the ground in metres, by layers, with its texts', async () => {
+  const read = await readDrawing('a.dxf', dxf([line('Walls', 0, 0, 4000, 0), line('Walls', 4000, 0, 4000, 3000), line('Axes', 0, 0, 0, 1000), '0\nTEXT\n8\nAxes\n10\n500\n20\n600\n40\n200\n1\nKitchen'].join('\n')));
+  expect(read.metres).toBe(0.001);
+  const model = new Model();
+  const { item, moved } = addDrawing(model, read, 'Plan', read.metres!);
+  const whole = model.def(model.root.insts.get(item.id)!.def)!;
+  expect([...whole.insts.values()].map(({ name, def }) => [name, model.def(def)!.edges.size, model.def(def)!.verts.size])).toEqual([['Walls', 2, 3], ['Axes', 1, 2]]);
+  expect([model.box()!.max, moved]).toEqual([[4, 3, 0], false]);
+  expect([...model.dims.values()]).toMatchObject([{ text: 'Kitchen', a: { p: [0.5, 0.6, 0] } }]);
+});
+
+test('one that lies far away begins at the origin, and an empty one is refused', async () => {
+  const model = new Model();
+  const { moved } = addDrawing(model, await readDrawing('a.dxf', dxf(line('0', 4.5e8, 5.2e9, 4.5e8 + 1000, 5.2e9))), 'Site', 0.001);
+  expect([moved, model.box()!.min, model.box()!.max[0]]).toEqual([true, [0, 0, 0], 1]);
+  const empty = await readDrawing('a.dxf', dxf('0\nPOINT\n8\n0\n10\n1\n20\n1', 0));
+  expect(empty.metres).toBeNull();
+  expect(() => addDrawing(model, empty, '', 1)).toThrow('m3d.io.empty');
+});
