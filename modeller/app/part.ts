@@ -3,9 +3,9 @@
 import { decodeMesh, localMesh, type Mesh } from '../../formats/partlink/mesh';
 import { isLink, makeUpdate, type PartPackage } from '../../formats/partlink/update';
 import type { PartStore } from '../../shell/files/part-links';
+import { addFaces } from '../exchange/flat-faces';
 import { flatTris } from '../exchange/triangles';
-import { type Def, eAdd, fAdd, vAdd } from '../geometry/def';
-import { mergeCoplanar } from '../geometry/surface';
+import { type Def, vAdd } from '../geometry/def';
 import type { Model } from '../model/model';
 
 const MM = 1000; // in a metre
@@ -30,12 +30,8 @@ export async function takePart(store: PartStore, link: string): Promise<Part | n
 /// Makes faces of a mesh: triangles that lie in one plane are one.
 export function facesFrom(def: Def, { positions, indices }: Mesh): void {
   const names = Array.from({ length: positions.length / 3 }, (_, i) => vAdd(def, [positions[i * 3] / MM, positions[i * 3 + 1] / MM, positions[i * 3 + 2] / MM]));
-  for (let at = 0; at < indices.length; at += 3) {
-    const [a, b, c] = [0, 1, 2].map((corner) => names[indices[at + corner]]);
-    for (const [from, to] of [[a, b], [b, c], [c, a]]) eAdd(def, from, to);
-    fAdd(def, [[a, b, c]]);
-  }
-  mergeCoplanar(def, [...def.edges.keys()]);
+  const corner = (at: number) => names[indices[at]];
+  addFaces(def, Array.from({ length: indices.length / 3 }, (_, i) => ({ loop: [corner(i * 3), corner(i * 3 + 1), corner(i * 3 + 2)] })));
 }
 
 export const openPart = (model: Model, part: Part): void => {

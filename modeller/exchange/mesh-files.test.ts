@@ -1,7 +1,9 @@
 import { expect, test, vi } from 'vitest';
+import { faceArea, vAdd } from '../geometry/def';
 import { addPolygon } from '../geometry/regions';
 import { pushPull, solidInfo } from '../geometry/surface';
 import { Model } from '../model/model';
+import { addFaces, type Triangle } from './flat-faces';
 import { addMeshes, readMeshes, statedScale, type MeshScale } from './mesh-files';
 import { exportOBJ } from './obj';
 import { exportSTL } from './stl';
@@ -59,4 +61,18 @@ test('what is no mesh, packed or empty is refused, and nothing is fetched', asyn
   await expect(readMeshes('a.glb', bytes('nonsense'))).rejects.toThrow('m3d.io.unread');
   await expect(into('a.obj', bytes('v 0 0 0'), { metres: 1, up: 'z' })).rejects.toThrow('m3d.io.empty');
   await expect(readMeshes('a.gltf', gltf([{ mesh: 0 }], { buffers: [{ uri: 'beside.bin', byteLength: 36 }] }))).rejects.toThrow('m3d.io.unread');
+});
+
+test('triangles round a hole are one face with a hole', () => {
+  const model = new Model();
+  const { root } = model;
+  const at = (x: number, y: number) => vAdd(root, [x, y, 0]);
+  const [outer, inner] = [[at(0, 0), at(3, 0), at(3, 3), at(0, 3)], [at(1, 1), at(2, 1), at(2, 2), at(1, 2)]];
+  const ring = outer.flatMap((v, i): Triangle[] => {
+    const j = (i + 1) % 4;
+    return [{ loop: [v, outer[j], inner[i]] }, { loop: [outer[j], inner[j], inner[i]] }];
+  });
+  addFaces(root, ring);
+  expect([...root.faces.values()].map(({ loops }) => loops.map((loop) => loop.length))).toEqual([[4, 4]]);
+  expect([root.edges.size, faceArea(root, [...root.faces.values()][0])]).toEqual([8, 8]);
 });

@@ -3,12 +3,13 @@
 
 import { type BufferGeometry, type Material, Matrix4, Mesh, type Object3D, Quaternion, Vector3 } from 'three';
 import { Refusal } from '../../base/refusal';
-import { type Def, eAdd, fAdd, vAdd } from '../geometry/def';
+import { type Def, vAdd } from '../geometry/def';
 import type { Item } from '../geometry/selection';
-import { mergeCoplanar, softenEdges } from '../geometry/surface';
+import { softenEdges } from '../geometry/surface';
 import { ident, type Vec3 } from '../geometry/vec';
 import type { Model } from '../model/model';
 import { cleanText } from '../model/stored';
+import { addFaces, type Triangle } from './flat-faces';
 
 export const MESH_ENDINGS = ['.glb', '.gltf', '.dae', '.obj', '.stl'];
 
@@ -19,7 +20,6 @@ export interface MeshScale {
 }
 
 const MOST = 300_000; // triangles
-const MERGED = 20_000; // triangles up to which flat ones become one face
 const ROUND = 40; // degrees below which an edge is only shading
 const TEXT = (bytes: Uint8Array) => new TextDecoder().decode(bytes);
 
@@ -116,13 +116,12 @@ function fill(def: Def, { geometry, material }: Mesh<BufferGeometry, Material | 
     return v;
   };
   const mirrored = shape.determinant() < 0;
+  const triangles: Triangle[] = [];
   for (let i = 0; i + 2 < count; i += 3) {
     const [a, b, c] = [corner(i), corner(i + (mirrored ? 2 : 1)), corner(i + (mirrored ? 1 : 2))];
-    if (a === b || b === c || c === a) continue;
-    for (const [from, to] of [[a, b], [b, c], [c, a]]) eAdd(def, from, to);
-    fAdd(def, [[a, b, c]], paint.has(i) ? paint.get(i) : paints[0]);
+    if (a !== b && b !== c && c !== a) triangles.push({ loop: [a, b, c], color: paint.has(i) ? paint.get(i) : paints[0] });
   }
-  if (def.faces.size <= MERGED) mergeCoplanar(def, [...def.edges.keys()], true);
+  addFaces(def, triangles);
   softenEdges(def, [...def.edges.keys()], ROUND);
 }
 
